@@ -1,0 +1,108 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <utility>
+
+// Pictures between decoders, the presentation clock, image algorithms and renderers.
+
+namespace qzplay {
+
+// A picture in the decoder's own memory that stands in for the planes of a pool frame: nothing is copied.
+// Let go when the pool hands the frame out again, or with the pool.
+class BorrowedPicture {
+public:
+    using Release = void (*)(void* picture);
+
+    BorrowedPicture() = default;
+    BorrowedPicture(void* picture, Release release, const std::uint8_t* first, const std::uint8_t* end)
+        : picture_(picture), release_(release), first_(first), end_(end) {}
+    BorrowedPicture(BorrowedPicture&& other) noexcept { swap(other); }
+    BorrowedPicture& operator=(BorrowedPicture&& other) noexcept {
+        BorrowedPicture taken(std::move(other));
+        swap(taken);
+        return *this;
+    }
+    ~BorrowedPicture() { reset(); }
+
+    void reset() {
+        if (release_) release_(picture_);
+        picture_ = nullptr;
+        release_ = nullptr;
+        first_ = end_ = nullptr;
+    }
+    void* get() const { return picture_; }
+    // Whether this address lies in the picture's luma plane.
+    bool contains(const void* address) const { return address && address >= first_ && address < end_; }
+
+private:
+    void swap(BorrowedPicture& other) noexcept {
+        std::swap(picture_, other.picture_);
+        std::swap(release_, other.release_);
+        std::swap(first_, other.first_);
+        std::swap(end_, other.end_);
+    }
+    void* picture_ = nullptr;
+    Release release_ = nullptr;
+    const std::uint8_t* first_ = nullptr;
+    const std::uint8_t* end_ = nullptr;
+};
+
+namespace RefState {
+enum : int { Unused = 0, HeldByDecoder = 1, Free = 2 };
+}
+
+// One frame of the reference pool, as decoders see it. The planes have borders: `widths` are the bytes
+// from row to row, and planes point at the first byte of the border, not of the picture.
+struct RefFrame {
+    std::uint8_t* planes[3] = {};
+    int widths[3] = {};
+    int heights[3] = {};
+    std::atomic<int>* state = nullptr;  // RefState, written by the decoder
+    int index = 0;
+    std::uint8_t* quantTable = nullptr;  // one byte a macroblock, where a decoder is asked for it
+    BorrowedPicture borrowed;
+};
+
+// Where decoders get their picture buffers. GetRefFrame may wait until presentation gives one back, so it
+// is never called under a lock that the presentation needs.
+class IGetRefFrame {
+public:
+    virtual ~IGetRefFrame() = default;
+    // 1, or -1 for a size of 0 or less.
+    virtual int SetFrameSize(int width, int height) = 0;
+    // Null when there is none and waiting is over. The frame that holds the address `inUse` is never given;
+    // without `allocate` the frame may come without memory, for decoders that bring their own.
+    virtual RefFrame* GetRefFrame(const void* inUse, int allocate) = 0;
+    virtual void ReleaseAllRefs() = 0;
+};
+
+struct VideoDecodeInput {
+    RefFrame* reference = nullptr;  // receives the picture; the decoder owner asks for one when null
+    const std::uint8_t* payload = nullptr;
+    int payloadLength = 0;
+    int notH265 = 0;
+    int decodeMode = 0;
+    std::uint32_t options = 0;
+    int spare = 0;
+};
+
+namespace PictureKind {
+enum : int { None = 0, Memory = 1, HardwareSurface = 3, PresentedByDecoder = 4 };
+}
+
+// A decoded picture on its way to the screen: always 4:2:0. It owns nothing; poolIndex says which pool
+// frame or block keeps its bytes.
+struct VideoDecodeOutput {
+    std::uint8_t* planes[3] = {};
+    int strides[3] = {};
+    int widths[3] = {};
+    int heights[3] = {};
+    int kind = PictureKind::None;
+    int poolIndex = 0;
+    std::intptr_t hardware[7] = {};
+    std::intptr_t bufferHandle = 0;  // nonzero: a decoder buffer that must be released
+    int bitDepth = 8;
+};
+
+}  // namespace qzplay
