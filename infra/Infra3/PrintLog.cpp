@@ -8,7 +8,6 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <map>
 #include <mutex>
 #include <string>
@@ -16,6 +15,7 @@
 
 #include "infra/Infra3/LogFile.h"
 #include "infra/Infra3/LogPrefix.h"
+#include "infra/Utils/PackedTime.h"
 
 namespace Quzon::Infra {
 namespace {
@@ -54,20 +54,6 @@ bool moduleOn(std::string_view module) {
     std::lock_guard lock(all.tableMutex);
     const auto entry = all.table.find(module);
     return entry == all.table.end() || entry->second;
-}
-
-SP_TIME localNow() {
-    timespec now{};
-    std::tm fields{};
-    ::clock_gettime(CLOCK_REALTIME, &now);
-    ::localtime_r(&now.tv_sec, &fields);
-    return {fields.tm_year + 1900,
-            fields.tm_mon + 1,
-            fields.tm_mday,
-            fields.tm_hour,
-            fields.tm_min,
-            fields.tm_sec,
-            static_cast<int>(now.tv_nsec / 1'000'000)};
 }
 
 void show(std::string_view line, int level, bool begins, bool ends) {

@@ -1,0 +1,82 @@
+#include <gtest/gtest.h>
+#include <stdlib.h>
+#include <time.h>
+
+#include <random>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "infra/Utils/Checksum.h"
+#include "infra/Utils/PackedTime.h"
+#include "infra/Utils/Path.h"
+
+using namespace Quzon::Infra;
+
+namespace {
+
+std::span<const std::uint8_t> bytes(std::string_view text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+}  // namespace
+
+TEST(Checksum, GivesThePublishedCheckValues) {
+    const auto digits = bytes("123456789");
+    EXPECT_EQ(crc32(digits), 0xCBF43926);
+    EXPECT_EQ(crc32(digits.subspan(4), crc32(digits.first(4))), 0xCBF43926);
+    EXPECT_EQ(crc32({}, 7), 7u);
+    EXPECT_EQ(crc32Mpeg2(digits), 0x0376E6E7);
+    EXPECT_EQ(crc16Arc(digits), 0xBB3D);
+    EXPECT_EQ(md5Hex(bytes("abc")), "900150983cd24fb0d6963f7d28e17f72");
+}
+
+TEST(Checksum, EightBytesAtOnceGiveTheSameAsOneByOne) {
+    std::mt19937 random(1);
+    std::vector<std::uint8_t> data(600);
+    for (auto& byte : data) byte = static_cast<std::uint8_t>(random());
+    for (const std::size_t size : {0u, 7u, 8u, 33u, 508u}) {
+        const auto part = std::span(data).subspan(size % 5, size);
+        std::uint32_t plain = 0xFFFFFFFF;
+        for (const auto& byte : part) plain = crc32Mpeg2({&byte, 1}, plain);
+        EXPECT_EQ(crc32Mpeg2(part), plain) << size;
+    }
+}
+
+TEST(PackedTime, PacksEveryFieldAndOrdersLikeTime) {
+    const SP_TIME late{2063, 12, 31, 23, 59, 59};
+    EXPECT_EQ(packTime({2024, 3, 15, 9, 7, 5}), 24u << 26 | 3 << 22 | 15 << 17 | 9 << 12 | 7 << 6 | 5);
+    const SP_TIME back = unpackTime(packTime(late));
+    EXPECT_EQ(std::tie(back.year, back.month, back.day), std::tie(late.year, late.month, late.day));
+    EXPECT_EQ(std::tie(back.hour, back.minute, back.second), std::tie(late.hour, late.minute, late.second));
+    EXPECT_LT(packTime({2024, 3, 31, 23, 59, 59}), packTime({2024, 4, 1, 0, 0, 0}));
+}
+
+TEST(PackedTime, TheSystemKnowsDaylightSaving) {
+    ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    ::tzset();
+    EXPECT_EQ(toSeconds({2024, 1, 15, 12, 0, 0}), 1705316400);
+    EXPECT_EQ(toSeconds({2024, 7, 15, 12, 0, 0}), 1721037600);
+    EXPECT_EQ(toSeconds({1970, 1, 1, 0, 59, 59}), -1);
+    EXPECT_EQ(toLocalTime(1721037600)->hour, 12);
+    EXPECT_FALSE(toLocalTime(INT64_MAX));
+}
+
+TEST(Path, NoLoginReachesALog) {
+    for (const auto& [path, want] : {
+             std::pair{"/home/a@b/x.zav", "/home/a@b/x.zav"},
+             std::pair{"efs://me:p@ss:w@host:80/x", "efs://***@host:80/x"},
+             std::pair{"open efs://me:pass@host:80/x", "open efs://***@host:80/x"},
+             std::pair{"a@efs://me:passhost:80/x", "a@efs://***"},
+             std::pair{"efs://@", "efs://***@"},
+         })
+        EXPECT_EQ(pathForLog(path), want);
+}
+
+TEST(Path, OnlyRecorderDisksHoldRecords) {
+    for (const char* path : {"/mnt/PhysicalDrive0/part1/x", "/mnt/PhysicalDrive12/"})
+        EXPECT_TRUE(isDiskRecord(path)) << path;
+    for (const char* path : {"", "/mnt/usb/x.zav", "/mnt/PhysicalDrive/x", "/mnt/PhysicalDrive1",
+                             "/mnt/PhysicalDrive1x/y", "/mnt/physicaldrive1/x", "x/mnt/PhysicalDrive1/x"})
+        EXPECT_FALSE(isDiskRecord(path)) << path;
+}
