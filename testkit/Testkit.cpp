@@ -2,6 +2,8 @@
 
 #include <stdlib.h>
 
+#include <algorithm>
+#include <cstdio>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
@@ -25,6 +27,23 @@ void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> 
     std::ofstream out(path, std::ios::binary);
     out.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     if (!out.flush()) throw std::runtime_error("cannot write " + path.string());
+}
+
+Probe probe(const char* name) {
+    std::ifstream in(clip((std::string(name) + ".probe").c_str()));
+    Probe result;
+    for (std::string line; std::getline(in, line);) {
+        ProbedFrame frame;
+        if (std::sscanf(line.c_str(), "frame,%zu,%zu,%d,%d,%c", &frame.position, &frame.size, &frame.width,
+                        &frame.height, &frame.kind) == 5)
+            result.frames.push_back(frame);
+        else
+            std::sscanf(line.c_str(), "stream,%d/%d", &result.rate, &result.per);
+    }
+    if (result.frames.empty() || result.rate == 0)
+        throw std::runtime_error(std::string("nothing known of ") + name);
+    std::ranges::sort(result.frames, {}, &ProbedFrame::position);
+    return result;
 }
 
 TempFolder::TempFolder() {

@@ -14,6 +14,21 @@ std::filesystem::path clip(const char* name);
 std::vector<std::uint8_t> readFile(const std::filesystem::path& path);
 void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> bytes);
 
+// What ffprobe says about the pictures of a clip, in the order of the stream.
+struct ProbedFrame {
+    std::size_t position = 0;
+    std::size_t size = 0;
+    int width = 0;
+    int height = 0;
+    char kind = 0;  // I, P or B
+};
+struct Probe {
+    int rate = 0;  // rate/per frames a second
+    int per = 0;
+    std::vector<ProbedFrame> frames;
+};
+Probe probe(const char* name);
+
 // A folder of the test's own, gone with the object: tests run side by side.
 class TempFolder {
 public:

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "infra/Records/FrameRecord.h"
+#include "streamparser/Src/ESParse/BitReader.h"
+
+// What the headers inside a video elementary stream tell: the one module for demultiplexers and muxers.
+// Everything here reads frames in start-code form where they lie, bounded by the bytes given; damaged
+// headers give less, never a wrong access.
+
+namespace Quzon::StreamParser {
+
+// What a sequence header says about all its pictures, whatever the codec.
+struct VideoFormat {
+    int width = 0;  // as shown: cropping is taken off
+    int height = 0;
+    std::uint64_t rate = 0;  // rate/per frames a second; 0 when the header does not tell
+    std::uint64_t per = 1;
+    bool interlaced = false;  // pictures may be coded as fields
+    int bitDepth = 8;
+    int aspectWidth = 0;  // of one sample, where the header spells it out
+    int aspectHeight = 0;
+
+    // Whole frames a second, at least 1; 0 when the header does not tell.
+    int FrameRate() const;
+};
+
+// One parser belongs to one stream and one thread. It remembers the parameter sets that it has seen, so
+// that frames without any are described as well.
+class CESParser {
+public:
+    virtual ~CESParser() = default;
+
+    // Describes the frame in `data`: sub type, field flags and, once they are known, picture size, frame
+    // rate, scan mode and bit depth. Fields that the stream does not tell stay as they are. 0, or -1 when
+    // the data holds no picture header that can be read.
+    virtual int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) = 0;
+    // VideoSubType of the first picture; -1 when there is none.
+    virtual int GetFrameType(Bytes data) const = 0;
+    // VideoCodec.
+    virtual int GetEncodeType() const = 0;
+    // Whether the bytes hold a coded picture.
+    virtual bool HasPicture(Bytes data) const = 0;
+    // Whether the bytes open a new picture instead of going on with one.
+    virtual bool IsFrameStart(Bytes data) const = 0;
+
+protected:
+    static void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame);
+};
+
+// Null for a codec (VideoCodec) whose stream has no parser.
+std::unique_ptr<CESParser> CreateESParser(int encodeType);
+
+// Picture size and the like from the sequence headers of a key frame, or from a JPEG picture; nothing when
+// the data has none.
+std::optional<VideoFormat> FindVideoFormat(int encodeType, Bytes data);
+
+// Which codec a payload is in, by the first start code that only one of them has.
+namespace DetectedCodec {
+enum : int { None = -1, MPEG4 = 0, H264 = 1, H265 = 2, MPEG2 = 3 };
+}
+int DetectVideoCodec(Bytes payload);
+
+}  // namespace Quzon::StreamParser

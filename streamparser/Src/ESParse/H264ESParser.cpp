@@ -1,0 +1,284 @@
+#include "streamparser/Src/ESParse/H264ESParser.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "streamparser/Src/ESParse/StartCode.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+
+// The profiles whose sets tell chroma format and bit depths.
+constexpr int kProfilesWithChroma[] = {44, 83, 86, 100, 110, 118, 122, 128, 138, 144, 244};
+
+void SkipScalingList(CBitReader& bits, int size) {
+    unsigned last = 8, next = 8;
+    for (int i = 0; i < size && bits.Ok(); ++i) {
+        if (next != 0) next = (last + static_cast<unsigned>(bits.GetSE())) & 0xFF;
+        if (next != 0) last = next;
+    }
+}
+
+const char* ReadChroma(CBitReader& bits, H264Sps& sps) {
+    sps.chromaFormat = bits.GetUE();
+    if (sps.chromaFormat > 3) return "chroma_format_idc out of range";
+    if (sps.chromaFormat == 3) sps.separateColourPlanes = bits.GetBit();
+    const std::uint32_t luma = bits.GetUE();
+    const std::uint32_t chroma = bits.GetUE();
+    if (luma != chroma) return "Different chroma and luma bit depth.";
+    if (luma > 6) return "Illagel bit depth.";
+    sps.format.bitDepth = 8 + static_cast<int>(luma);
+    bits.GetBit();  // qpprime_y_zero_transform_bypass
+    if (bits.GetBit()) {
+        const int lists = sps.chromaFormat == 3 ? 12 : 8;
+        for (int i = 0; i < lists; ++i)
+            if (bits.GetBit()) SkipScalingList(bits, i < 6 ? 16 : 64);
+    }
+    return nullptr;
+}
+
+const char* SkipPictureOrder(CBitReader& bits) {
+    switch (bits.GetUE()) {
+        case 0:
+            return bits.GetUE() > 12 ? "Out of range." : nullptr;
+        case 1: {
+            bits.GetBit();
+            bits.GetSE();
+            bits.GetSE();
+            const std::uint32_t cycle = bits.GetUE();
+            if (cycle > 255) return "Out of range.";
+            for (std::uint32_t i = 0; i < cycle && bits.Ok(); ++i) bits.GetSE();
+            return nullptr;
+        }
+        case 2:
+            return nullptr;
+        default:
+            return "Out of range.";
+    }
+}
+
+const char* ReadPictureSize(CBitReader& bits, H264Sps& sps) {
+    constexpr std::uint32_t kMostBlocks = 65536 / 16;
+    const std::uint32_t columns = bits.GetUE();
+    const std::uint32_t rows = bits.GetUE();
+    sps.frameMbsOnly = bits.GetBit();
+    if (columns >= kMostBlocks || rows >= kMostBlocks) return "picture size out of range";
+    const std::int64_t fields = sps.frameMbsOnly ? 1 : 2;
+    std::int64_t width = (std::int64_t{columns} + 1) * 16;
+    std::int64_t height = (std::int64_t{rows} + 1) * 16 * fields;
+    sps.format.interlaced = !sps.frameMbsOnly;
+    if (!sps.frameMbsOnly) bits.GetBit();  // mb_adaptive_frame_field
+    bits.GetBit();                         // direct_8x8_inference
+    if (bits.GetBit()) {
+        const bool subsampled = sps.chromaFormat == 1 || sps.chromaFormat == 2;
+        const std::int64_t unitX = subsampled ? 2 : 1;
+        const std::int64_t unitY = (sps.chromaFormat == 1 ? 2 : 1) * fields;
+        const std::int64_t left = bits.GetUE(), right = bits.GetUE(), top = bits.GetUE(),
+                           bottom = bits.GetUE();
+        const std::int64_t shownWidth = width - unitX * (left + right);
+        const std::int64_t shownHeight = height - unitY * (top + bottom);
+        if (shownWidth <= 0 || shownHeight <= 0) return "cropping leaves no picture";
+        width = shownWidth;
+        height = shownHeight;
+    }
+    sps.format.width = static_cast<int>(width);
+    sps.format.height = static_cast<int>(height);
+    return nullptr;
+}
+
+void ReadVui(CBitReader& bits, VideoFormat& format) {
+    if (bits.GetBit() && bits.GetBits(8) == 255) {
+        format.aspectWidth = static_cast<int>(bits.GetBits(16));
+        format.aspectHeight = static_cast<int>(bits.GetBits(16));
+    }
+    if (bits.GetBit()) bits.GetBit();  // overscan
+    if (bits.GetBit()) {               // video signal type
+        bits.GetBits(4);
+        if (bits.GetBit()) bits.GetBits(24);
+    }
+    if (bits.GetBit()) {  // chroma location
+        bits.GetUE();
+        bits.GetUE();
+    }
+    if (bits.GetBit()) {
+        const std::uint64_t unitsInTick = bits.GetBits(32);
+        const std::uint64_t timeScale = bits.GetBits(32);
+        if (bits.Ok() && unitsInTick && timeScale) {  // a tick is a field
+            format.rate = timeScale;
+            format.per = unitsInTick * 2;
+        }
+    }
+}
+
+const char* ReadSps(CBitReader& bits, H264Sps& sps) {
+    bits.GetBits(8);  // unit header
+    sps.profile = static_cast<int>(bits.GetBits(8));
+    sps.constraints = static_cast<int>(bits.GetBits(8));
+    sps.level = static_cast<int>(bits.GetBits(8));
+    sps.id = bits.GetUE();
+    if (sps.id >= 32) return "sps_id out of range";
+    if (std::ranges::find(kProfilesWithChroma, sps.profile) != std::end(kProfilesWithChroma))
+        if (const char* fault = ReadChroma(bits, sps)) return fault;
+    const std::uint32_t frameNumBits = bits.GetUE();
+    if (frameNumBits > 12) return "Out of range.";
+    sps.frameNumBits = static_cast<int>(frameNumBits) + 4;
+    if (const char* fault = SkipPictureOrder(bits)) return fault;
+    bits.GetUE();   // max_num_ref_frames
+    bits.GetBit();  // gaps_in_frame_num_allowed
+    if (const char* fault = ReadPictureSize(bits, sps)) return fault;
+    if (!bits.Ok()) return "cut short";
+    // A damaged end costs the timing only.
+    if (bits.GetBit()) ReadVui(bits, sps.format);
+    return nullptr;
+}
+
+int SubTypeOf(std::uint32_t sliceType) {
+    switch (sliceType % 5) {
+        case 0:
+        case 3:
+            return VideoSubType::Predicted;
+        case 1:
+            return VideoSubType::Bidirectional;
+        default:
+            return VideoSubType::Key;
+    }
+}
+
+int UnitType(Bytes unit) { return unit[0] & 0x1F; }
+bool IsSlice(Bytes unit) { return UnitType(unit) == H264Unit::Slice || UnitType(unit) == H264Unit::IdrSlice; }
+
+}  // namespace
+
+H264SpsResult ReadH264Sps(Bytes unit) {
+    H264SpsResult result;
+    CBitReader bits(unit, CBitReader::Kind::Unit);
+    result.fault = ReadSps(bits, result.sps);
+    return result;
+}
+
+std::optional<VideoFormat> FindH264Format(Bytes data) {
+    while (NextUnit(data)) {
+        if (UnitType(data) != H264Unit::Sps) continue;
+        const H264SpsResult result = ReadH264Sps(data);
+        if (!result.fault) return result.sps.format;
+    }
+    return std::nullopt;
+}
+
+bool CH264ESParser::IsUnitHeader(std::uint8_t header) {
+    if (header & 0x80) return false;
+    const bool reference = header & 0x60;
+    switch (header & 0x1F) {
+        case 5:
+        case 7:
+        case 8:
+        case 13:
+            return reference;
+        case 6:
+        case 9:
+        case 10:
+        case 11:
+        case 12:
+            return !reference;
+        default:
+            return true;
+    }
+}
+
+const H264Sps* CH264ESParser::AddSps(Bytes unit) {
+    const H264SpsResult result = ReadH264Sps(unit);
+    if (result.fault) return nullptr;
+    lastSps_ = static_cast<int>(result.sps.id);
+    return &sps_[result.sps.id].emplace(result.sps);
+}
+
+void CH264ESParser::AddPps(Bytes unit) {
+    CBitReader bits(unit, CBitReader::Kind::Unit);
+    bits.GetBits(8);
+    const std::uint32_t pps = bits.GetUE();
+    const std::uint32_t sps = bits.GetUE();
+    if (bits.Ok() && pps < spsOfPps_.size() && sps < sps_.size())
+        spsOfPps_[pps] = static_cast<std::uint8_t>(sps);
+}
+
+const H264Sps* CH264ESParser::SpsOf(std::uint32_t pps) const {
+    if (pps < spsOfPps_.size() && spsOfPps_[pps] < sps_.size() && sps_[spsOfPps_[pps]])
+        return &*sps_[spsOfPps_[pps]];
+    return lastSps_ < 0 ? nullptr : &*sps_[static_cast<std::size_t>(lastSps_)];
+}
+
+std::optional<H264SliceHeader> CH264ESParser::ReadSliceHeader(Bytes unit) const {
+    CBitReader bits(unit, CBitReader::Kind::Unit);
+    bits.GetBits(8);
+    H264SliceHeader slice;
+    slice.firstMacroblock = bits.GetUE();
+    slice.sliceType = bits.GetUE();
+    const std::uint32_t pps = bits.GetUE();
+    if (!bits.Ok() || slice.sliceType > 9) return std::nullopt;
+    slice.subType = SubTypeOf(slice.sliceType);
+    slice.sps = SpsOf(pps);
+    if (const H264Sps* sps = slice.sps) {
+        if (sps->separateColourPlanes) bits.GetBits(2);
+        slice.frameNumber = bits.GetBits(sps->frameNumBits);
+        if (!sps->frameMbsOnly && bits.GetBit())
+            slice.structure = bits.GetBit() ? PictureStructure::BottomField : PictureStructure::TopField;
+        if (!bits.Ok()) return std::nullopt;
+    }
+    return slice;
+}
+
+bool CH264ESParser::NextSlice(Bytes& rest, H264SliceHeader& slice) {
+    while (NextUnit(rest)) {
+        if (UnitType(rest) == H264Unit::Sps) AddSps(rest);
+        if (UnitType(rest) == H264Unit::Pps) AddPps(rest);
+        if (!IsSlice(rest)) continue;
+        if (const auto found = ReadSliceHeader(rest)) {
+            slice = *found;
+            return true;
+        }
+    }
+    return false;
+}
+
+int CH264ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
+    H264SliceHeader slice;
+    if (!NextSlice(data, slice)) return -1;
+    frame.subType = slice.subType;
+    if (slice.sps) FillFormat(slice.sps->format, frame);
+    frame.fieldFlags = slice.structure == PictureStructure::Frame ? 0 : slice.structure;
+    // Only behind a field it is worth looking for the other one.
+    while ((frame.fieldFlags == 1 || frame.fieldFlags == 2) && NextSlice(data, slice))
+        frame.fieldFlags |= slice.structure;
+    return 0;
+}
+
+int CH264ESParser::GetFrameType(Bytes data) const {
+    while (NextUnit(data))
+        if (IsSlice(data))
+            if (const auto slice = ReadSliceHeader(data)) return slice->subType;
+    return -1;
+}
+
+int CH264ESParser::GetPictureStructure(Bytes data) {
+    H264SliceHeader slice;
+    return NextSlice(data, slice) ? slice.structure : PictureStructure::Unknown;
+}
+
+bool CH264ESParser::HasPicture(Bytes data) const {
+    while (NextUnit(data))
+        if (IsSlice(data)) return true;
+    return false;
+}
+
+bool CH264ESParser::IsFrameStart(Bytes data) const {
+    while (NextUnit(data)) {
+        const int type = UnitType(data);
+        if (type == H264Unit::Sps || type == H264Unit::Pps || type == H264Unit::AccessUnit) return true;
+        // The first bit of a slice is set when its first macroblock is 0.
+        if (IsSlice(data)) return data.size() > 1 && (data[1] & 0x80);
+    }
+    return false;
+}
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,147 @@
+#include "streamparser/Src/ESParse/ESParser.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/tests/UnitWriter.h"
+#include "testkit/Testkit.h"
+
+using namespace Quzon::StreamParser;
+
+namespace {
+
+using Data = std::vector<std::uint8_t>;
+
+Data startCode(const Data& unit) {
+    Data out{0, 0, 0, 1};
+    out.insert(out.end(), unit.begin(), unit.end());
+    return out;
+}
+Data operator+(Data left, const Data& right) {
+    left.insert(left.end(), right.begin(), right.end());
+    return left;
+}
+
+}  // namespace
+
+TEST(ESParser, DescribesEveryFrameAsFfprobeDoes) {
+    struct Case {
+        const char* name;
+        int encodeType, detected, interlace;
+    };
+    for (const Case& c :
+         {Case{"plain.h264", VideoCodec::H264High, DetectedCodec::H264, ScanMode::Progressive},
+          Case{"bframes.h264", VideoCodec::H264, DetectedCodec::H264, ScanMode::Progressive},
+          Case{"interlaced.h264", VideoCodec::H264, DetectedCodec::H264, ScanMode::Interlaced},
+          Case{"cropped.h264", VideoCodec::H264, DetectedCodec::H264, ScanMode::Progressive}}) {
+        SCOPED_TRACE(c.name);
+        const Data clip = testkit::readFile(testkit::clip(c.name));
+        const testkit::Probe probe = testkit::probe(c.name);
+        EXPECT_EQ(DetectVideoCodec(clip), c.detected);
+        const auto parser = CreateESParser(c.encodeType);
+        ASSERT_TRUE(parser);
+        for (const testkit::ProbedFrame& want : probe.frames) {
+            const Bytes data = Bytes(clip).subspan(want.position, want.size);
+            SP_FRAME_INFO frame;
+            ASSERT_EQ(parser->ParseFrameInfo(data, frame), 0);
+            EXPECT_EQ(frame.width, want.width);
+            EXPECT_EQ(frame.height, want.height);
+            EXPECT_EQ(frame.frameRate, (probe.rate + probe.per / 2) / probe.per);
+            EXPECT_EQ(frame.interlace, c.interlace);
+            EXPECT_EQ(frame.fieldFlags, 0);
+            EXPECT_EQ("IPB"[frame.subType], want.kind);
+            EXPECT_EQ(parser->GetFrameType(data), frame.subType);
+            EXPECT_TRUE(parser->HasPicture(data));
+            EXPECT_TRUE(parser->IsFrameStart(data));
+            EXPECT_FALSE(parser->HasPicture(data.first(4)));
+        }
+        const auto format = FindVideoFormat(c.encodeType, clip);
+        ASSERT_TRUE(format);
+        EXPECT_EQ(format->rate * static_cast<unsigned>(probe.per),
+                  format->per * static_cast<unsigned>(probe.rate));
+    }
+}
+
+namespace {
+
+struct H264Set {
+    std::uint32_t id = 0, chroma = 1, lumaDepth = 0, chromaDepth = 0;
+    std::uint32_t columns = 120, rows = 34;
+    bool frames = false, scalingLists = false;
+    std::uint32_t cropBottom = 2;
+};
+
+Data write(const H264Set& set) {
+    UnitWriter out;
+    out.bits(8, 0x67).bits(8, 100).bits(8, 0).bits(8, 41).ue(set.id);
+    out.ue(set.chroma);
+    if (set.chroma == 3) out.bits(1, 0);
+    out.ue(set.lumaDepth).ue(set.chromaDepth).bits(1, 0).bits(1, set.scalingLists);
+    if (set.scalingLists) {
+        out.bits(1, 1).se(-8);  // the first list ends at once
+        out.bits(1, 1);
+        for (int i = 0; i < 16; ++i) out.se(1);
+        for (int i = 2; i < (set.chroma == 3 ? 12 : 8); ++i) out.bits(1, 0);
+    }
+    out.ue(0).ue(0).ue(4).ue(1).bits(1, 0);
+    out.ue(set.columns - 1).ue(set.rows - 1).bits(1, set.frames);
+    if (!set.frames) out.bits(1, 1);
+    out.bits(1, 1).bits(1, 1).ue(0).ue(0).ue(0).ue(set.cropBottom).bits(1, 0);
+    return out.unit();
+}
+
+Data slice(int type, std::uint32_t first, std::uint32_t sliceType, std::uint32_t frameNumber, int structure) {
+    UnitWriter out;
+    out.bits(8, static_cast<std::uint32_t>(0x60 | type)).ue(first).ue(sliceType).ue(0).bits(4, frameNumber);
+    out.bits(1, structure != PictureStructure::Frame);
+    if (structure != PictureStructure::Frame) out.bits(1, structure == PictureStructure::BottomField);
+    return out.bits(32, 0x12345678).unit();
+}
+
+}  // namespace
+
+TEST(H264ESParser, ReadsParameterSets) {
+    struct Case {
+        const char* name;
+        H264Set set;
+        bool good;
+        int width, height;
+    };
+    for (const Case& c :
+         {Case{"1080 lines coded as 1088", {}, true, 1920, 1080},
+          Case{"scaling lists", {.scalingLists = true}, true, 1920, 1080},
+          Case{"4:4:4 crops single lines", {.chroma = 3, .scalingLists = true}, true, 1920, 1084},
+          Case{"id out of range", {.id = 32}, false, 0, 0},
+          Case{"unequal bit depths", {.lumaDepth = 2}, false, 0, 0},
+          Case{"bit depth out of range", {.lumaDepth = 7, .chromaDepth = 7}, false, 0, 0},
+          Case{"no picture left by cropping", {.cropBottom = 272}, false, 0, 0},
+          Case{"size out of range", {.columns = 1 << 30}, false, 0, 0}}) {
+        SCOPED_TRACE(c.name);
+        const H264SpsResult result = ReadH264Sps(write(c.set));
+        EXPECT_EQ(result.fault == nullptr, c.good) << (result.fault ? result.fault : "");
+        if (!c.good) continue;
+        EXPECT_EQ(result.sps.format.width, c.width);
+        EXPECT_EQ(result.sps.format.height, c.height);
+        EXPECT_TRUE(result.sps.format.interlaced);
+    }
+}
+
+TEST(H264ESParser, JoinsTheFieldsOfAFrame) {
+    CH264ESParser parser;
+    const Data key = startCode(write({})) + startCode(slice(5, 0, 7, 0, PictureStructure::TopField));
+    const Data second = startCode(slice(1, 0, 5, 0, PictureStructure::BottomField));
+    SP_FRAME_INFO frame;
+    EXPECT_EQ(parser.GetPictureStructure(key), PictureStructure::TopField);
+    ASSERT_EQ(parser.ParseFrameInfo(key, frame), 0);
+    EXPECT_EQ(frame.fieldFlags, 1);
+    ASSERT_EQ(parser.ParseFrameInfo(key + second, frame), 0);
+    EXPECT_EQ(frame.fieldFlags, 3);
+    EXPECT_EQ(frame.subType, VideoSubType::Key);
+    ASSERT_EQ(parser.ParseFrameInfo(second, frame), 0);
+    EXPECT_EQ(frame.fieldFlags, 2);
+    EXPECT_EQ(frame.subType, VideoSubType::Predicted);
+    EXPECT_TRUE(parser.IsFrameStart(second));
+    EXPECT_FALSE(parser.IsFrameStart(startCode(slice(1, 60, 5, 0, PictureStructure::BottomField))));
+}
