@@ -1,0 +1,33 @@
+#pragma once
+
+#include "infra/Records/FrameRecord.h"
+
+namespace Quzon::StreamParser {
+
+// Many formats describe the picture in key frames alone: this carries it on to the video frames behind them.
+// One belongs to one video stream.
+class CFrameHelper {
+public:
+    void FillFrameInfo(SP_FRAME_INFO& frame) {
+        if (frame.type != FrameType::Video) return;
+        if (frame.subType == VideoSubType::Key) {
+            if (frame.frameRate == 0) frame.frameRate = 25;
+            key_ = {frame.encodeType, frame.frameRate, frame.width, frame.height, frame.interlace, true};
+        } else if (key_.seen) {
+            frame.encodeType = key_.encodeType;
+            frame.frameRate = key_.frameRate;
+            frame.width = key_.width;
+            frame.height = key_.height;
+            frame.interlace = key_.interlace;
+        }
+    }
+    void Reset() { key_ = {}; }
+
+private:
+    struct {
+        int encodeType, frameRate, width, height, interlace;
+        bool seen;
+    } key_{};
+};
+
+}  // namespace Quzon::StreamParser
