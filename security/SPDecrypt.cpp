@@ -4,8 +4,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <span>
 
+#include "infra/Utils/Checksum.h"
 #include "security/Aes.h"
 
 namespace Quzon::StreamParser {
@@ -23,17 +23,6 @@ std::array<std::uint8_t, N> field(const void* data, int length) {
 
 bool sha256(const void* data, std::size_t length, std::uint8_t* digest) {
     return EVP_Digest(data, length, digest, nullptr, EVP_sha256(), nullptr) == 1;
-}
-
-// CRC-16/ARC.
-std::uint16_t crc16(std::span<const std::uint8_t> data) {
-    std::uint16_t crc = 0;
-    for (const std::uint8_t byte : data) {
-        crc = static_cast<std::uint16_t>(crc ^ byte);
-        for (int bit = 0; bit < 8; ++bit)
-            crc = static_cast<std::uint16_t>((crc >> 1) ^ (crc & 1 ? 0xA001 : 0));
-    }
-    return crc;
 }
 
 }  // namespace
@@ -127,7 +116,7 @@ bool CSPDecrypt::proves(std::uint16_t checkValue, const KeyId& id, const Key& ke
     std::copy(id.begin(), id.end(), block.begin() + 2);
     std::copy(key.begin(), key.end(), block.begin() + 19);
     std::array<std::uint8_t, 32> digest{};
-    return sha256(block.data(), block.size(), digest.data()) && crc16(digest) == checkValue;
+    return sha256(block.data(), block.size(), digest.data()) && Infra::crc16Arc(digest) == checkValue;
 }
 
 bool CSPDecrypt::DeriveKey(const void* passphrase, int length, std::uint8_t* output, int outputLength) {

@@ -1,41 +1,37 @@
 #include "security/SecurityKey.h"
 
-#include <openssl/evp.h>
-#include <zlib.h>
+#include <optional>
+#include <string>
 
-#include <algorithm>
-#include <array>
-
+#include "infra/Utils/Checksum.h"
 #include "security/EncryptedRegion.h"
+
+using Quzon::Infra::crc32;
+using Quzon::Infra::md5Hex;
 
 namespace qzplay {
 namespace {
 
 // A frame's key check is the CRC-32 of the key's MD5 in upper-case hexadecimal digits, the format's magic
-// and two bytes of the frame's own. All but the last two are the same for every frame.
-bool checkSeedOf(const void* key, int length, std::uint32_t& seed) {
-    std::array<std::uint8_t, 16> digest{};
-    if (EVP_Digest(key, static_cast<std::size_t>(length), digest.data(), nullptr, EVP_md5(), nullptr) != 1)
-        return false;
-    std::array<std::uint8_t, 36> text{};
-    for (std::size_t i = 0; i < digest.size(); ++i) {
-        text[2 * i] = static_cast<std::uint8_t>("0123456789ABCDEF"[digest[i] >> 4]);
-        text[2 * i + 1] = static_cast<std::uint8_t>("0123456789ABCDEF"[digest[i] & 15]);
-    }
-    std::copy_n("QZAV", 4, text.begin() + 32);
-    seed = static_cast<std::uint32_t>(crc32(0, text.data(), text.size()));
-    return true;
+// and two bytes of the frame's own. All but the last two are the same for every frame. Nothing when the
+// system refuses MD5.
+std::optional<std::uint32_t> checkSeedOf(const void* key, int length) {
+    std::string text = md5Hex({static_cast<const std::uint8_t*>(key), static_cast<std::size_t>(length)});
+    if (text.empty()) return std::nullopt;
+    for (char& c : text)
+        if (c >= 'a') c = static_cast<char>(c - 'a' + 'A');
+    text += "QZAV";
+    return crc32({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
 }
 
 }  // namespace
 
 bool SecurityKey::Set(const void* key, int length) {
     if (!key || (length != 16 && length != 24 && length != 32)) return true;
-    std::uint32_t seed = 0;
-    Quzon::Security::AesContextPtr context(
-        checkSeedOf(key, length, seed) ? Quzon::Security::AesCreateContext(key, length) : nullptr);
+    const auto seed = checkSeedOf(key, length);
+    Quzon::Security::AesContextPtr context(seed ? Quzon::Security::AesCreateContext(key, length) : nullptr);
     const std::lock_guard lock(mutex_);
-    checkSeed_ = seed;
+    checkSeed_ = seed.value_or(0);
     context_.swap(context);
     return context_ != nullptr;
 }
@@ -48,7 +44,7 @@ int SecurityKey::Decrypt(SP_FRAME_INFO& frame) {
     const std::lock_guard lock(mutex_);
     if (!context_) return -1;
     if (encryption.hasKeyCheck && encryption.keyCheck != 0 &&
-        crc32(checkSeed_, encryption.keySalt.data(), encryption.keySalt.size()) != encryption.keyCheck)
+        crc32(encryption.keySalt, checkSeed_) != encryption.keyCheck)
         return -2;
     const auto region = Quzon::Security::encryptedRegion(frame);
     if (!region || !Quzon::Security::AesDecryptBlocks(context_.get(), region->data(), region->data(),

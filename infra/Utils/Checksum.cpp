@@ -3,7 +3,9 @@
 #include <openssl/evp.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <array>
+#include <functional>
 
 #include "infra/Utils/ByteReader.h"
 
@@ -35,6 +37,17 @@ constexpr auto kArc = [] {
     return table;
 }();
 
+template <typename Combine>
+std::uint32_t combineWords(std::span<const std::uint8_t> data, Combine combine) {
+    std::uint32_t result = 0;
+    const std::size_t whole = data.size() / 4 * 4;
+    for (std::size_t at = 0; at < whole; at += 4)
+        result = combine(result, getLe<std::uint32_t>(data.data() + at));
+    std::array<std::uint8_t, 4> last{};
+    std::copy(data.begin() + static_cast<std::ptrdiff_t>(whole), data.end(), last.begin());
+    return combine(result, getLe<std::uint32_t>(last.data()));
+}
+
 }  // namespace
 
 std::uint32_t crc32(std::span<const std::uint8_t> data, std::uint32_t start) {
@@ -62,6 +75,9 @@ std::uint16_t crc16Arc(std::span<const std::uint8_t> data, std::uint16_t start) 
         sum = static_cast<std::uint16_t>(sum >> 8 ^ kArc[(sum ^ byte) & 0xFF]);
     return sum;
 }
+
+std::uint32_t sumWords32(std::span<const std::uint8_t> data) { return combineWords(data, std::plus<>()); }
+std::uint32_t xorWords32(std::span<const std::uint8_t> data) { return combineWords(data, std::bit_xor<>()); }
 
 std::string md5Hex(std::span<const std::uint8_t> data) {
     std::array<std::uint8_t, 16> digest{};

@@ -31,6 +31,13 @@ TEST(Checksum, GivesThePublishedCheckValues) {
     EXPECT_EQ(md5Hex(bytes("abc")), "900150983cd24fb0d6963f7d28e17f72");
 }
 
+TEST(Checksum, WordsEndWithZeros) {
+    const std::vector<std::uint8_t> data = {1, 2, 3, 4, 5};
+    EXPECT_EQ(sumWords32(data), 0x04030206u);
+    EXPECT_EQ(xorWords32(data), 0x04030204u);
+    EXPECT_EQ(sumWords32({}), 0u);
+}
+
 TEST(Checksum, EightBytesAtOnceGiveTheSameAsOneByOne) {
     std::mt19937 random(1);
     std::vector<std::uint8_t> data(600);

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+// The QZAV frame, in which recorders store and send everything: what its bytes mean, once for reader and
+// writer. All numbers are little-endian.
+//
+//   header     24  "QZAV", kind, sub kind, 1, 0, frame number (4), total length (4), date and time (4,
+//   packed),
+//                  time stamp in ms (2), length of the extension, sum of the 23 bytes before
+//   extension      0 to 255 bytes of records; each begins with its tag
+//   payload
+//   trailer     8  "qzav", total length (4)
+
+namespace Quzon::Qzav {
+
+constexpr std::array<std::uint8_t, 4> kHeaderMagic = {'Q', 'Z', 'A', 'V'};
+constexpr std::array<std::uint8_t, 4> kTrailerMagic = {'q', 'z', 'a', 'v'};
+constexpr std::size_t kHeaderSize = 24;
+constexpr std::size_t kTrailerSize = 8;
+constexpr std::size_t kMaxExtension = 255;
+constexpr std::uint32_t kMaxFrameLength = 20'971'519;
+
+namespace At {
+enum : std::size_t {
+    Kind = 4,
+    SubKind = 5,
+    Number = 8,
+    TotalLength = 12,
+    DateTime = 16,
+    TimeStamp = 20,
+    ExtensionLength = 22,
+    HeaderSum = 23,
+};
+}
+
+constexpr std::uint8_t headerSum(const std::uint8_t* header) {
+    std::uint8_t sum = 0;
+    for (std::size_t i = 0; i < At::HeaderSum; ++i) sum = static_cast<std::uint8_t>(sum + header[i]);
+    return sum;
+}
+
+namespace Kind {
+enum : std::uint8_t {
+    PrivateData = 0x55,  // the sub kind is the sub type; 0 stands for 256
+    Audio = 0xF0,
+    Data = 0xF1,
+    DataToo = 0xF2,
+    Picture = 0xFB,    // stands alone: JPEG, or video of nothing but key frames
+    Predicted = 0xFC,  // sub kind 1: from the key frame alone
+    Key = 0xFD,        // sub kinds 1 and 2: the "smart" ones
+    Bidirectional = 0xFE,
+};
+}
+
+// Data frames: sub kind to sub type. Sub kind 6 is an attachment and names its sub type in its payload.
+constexpr std::uint8_t kAttachmentSubKind = 6;
+constexpr std::array<std::uint8_t, 26> kDataSubTypes = {15, 0,  0, 0, 0,  7,  0,  0, 13, 12, 10, 9,  17,
+                                                        14, 11, 0, 0, 22, 21, 23, 0, 24, 25, 26, 27, 28};
+
+// An attachment begins with its tag, the CRC-32 of its data and their length (4 bytes each).
+constexpr std::size_t kAttachmentHead = 12;
+struct AttachmentTag {
+    std::uint8_t subType;
+    std::array<std::uint8_t, 4> tag;
+};
+constexpr std::array<AttachmentTag, 3> kAttachmentTags = {
+    {{4, {'T', 'E', 'X', 'T'}}, {5, {'J', 'P', 'E', 'G'}}, {6, {'B', 'M', 'P', ' '}}}};
+
+// Codes of the extension records, each by its position. Code 0 says nothing: a sample rate is then 8000.
+constexpr std::array<std::uint8_t, 16> kVideoCodecs = {0, 1, 2, 1, 0, 3, 0, 0, 4, 9, 10, 11, 12, 35, 129, 13};
+constexpr std::array<std::uint32_t, 14> kSampleRates = {8000,  4000,  8000,  11025, 16000,  20000,  22050,
+                                                        32000, 44100, 48000, 96000, 128000, 192000, 64000};
+constexpr std::array<std::uint32_t, 22> kBitRates = {
+    0,     16000, 32000,  5300,   6300,   8000,   24000,  40000,  48000,  56000,  64000,
+    80000, 96000, 112000, 128000, 144000, 160000, 192000, 224000, 256000, 320000, 384000};
+
+// The code to write for a value; 0 when the format has none.
+template <typename T, std::size_t N>
+constexpr std::uint8_t codeOf(const std::array<T, N>& table, std::uint32_t value) {
+    for (std::size_t code = 1; code < N; ++code)
+        if (table[code] == value) return static_cast<std::uint8_t>(code);
+    return 0;
+}
+
+}  // namespace Quzon::Qzav
