@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/H265ESParser.h"
+#include "streamparser/Src/ESParse/MPEG2ESParser.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 
 namespace Quzon::StreamParser {
@@ -27,6 +31,12 @@ std::unique_ptr<CESParser> CreateESParser(int encodeType) {
         case VideoCodec::H264High:
         case VideoCodec::H264Other:
             return std::make_unique<CH264ESParser>();
+        case VideoCodec::H265:
+            return std::make_unique<CH265ESParser>();
+        case VideoCodec::MPEG4:
+            return std::make_unique<CMPEG4ESParser>();
+        case VideoCodec::MPEG2:
+            return std::make_unique<CMPEG2ESParser>();
         default:
             return nullptr;
     }
@@ -38,9 +48,42 @@ std::optional<VideoFormat> FindVideoFormat(int encodeType, Bytes data) {
         case VideoCodec::H264High:
         case VideoCodec::H264Other:
             return FindH264Format(data);
+        case VideoCodec::H265:
+            return FindH265Format(data);
+        case VideoCodec::MPEG4:
+            return FindMpeg4Format(data);
+        case VideoCodec::MPEG2:
+            return FindMpeg2Format(data);
+        case VideoCodec::MJPEG:
+            return ReadJpegFormat(data);
         default:
             return std::nullopt;
     }
+}
+
+std::optional<VideoFormat> ReadJpegFormat(Bytes picture) {
+    Infra::ByteReader reader(picture);
+    if (reader.be<std::uint16_t>() != 0xFFD8) return std::nullopt;
+    while (reader.ok()) {
+        if (reader.u8() != 0xFF) continue;
+        std::uint8_t marker = 0xFF;
+        while (marker == 0xFF) marker = reader.u8();                                     // fill bytes
+        if (marker == 0 || marker == 1 || (marker >= 0xD0 && marker <= 0xD8)) continue;  // without a length
+        const std::size_t length = reader.be<std::uint16_t>();
+        // Frame headers are C0 to CF, but for the tables among them.
+        if (marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC) {
+            VideoFormat format;
+            format.bitDepth = reader.u8();
+            format.height = reader.be<std::uint16_t>();
+            format.width = reader.be<std::uint16_t>();
+            if (!reader.ok() || format.width == 0 || format.height == 0) return std::nullopt;
+            return format;
+        }
+        if (marker == 0xD9 || marker == 0xDA || length < 2)
+            return std::nullopt;  // no header before the picture
+        reader.skip(length - 2);
+    }
+    return std::nullopt;
 }
 
 int DetectVideoCodec(Bytes payload) {

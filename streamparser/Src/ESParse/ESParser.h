@@ -56,6 +56,8 @@ std::unique_ptr<CESParser> CreateESParser(int encodeType);
 // Picture size and the like from the sequence headers of a key frame, or from a JPEG picture; nothing when
 // the data has none.
 std::optional<VideoFormat> FindVideoFormat(int encodeType, Bytes data);
+// Size and bit depth of a picture that begins with the JPEG mark.
+std::optional<VideoFormat> ReadJpegFormat(Bytes picture);
 
 // Which codec a payload is in, by the first start code that only one of them has.
 namespace DetectedCodec {

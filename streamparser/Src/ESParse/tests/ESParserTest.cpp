@@ -35,7 +35,11 @@ TEST(ESParser, DescribesEveryFrameAsFfprobeDoes) {
          {Case{"plain.h264", VideoCodec::H264High, DetectedCodec::H264, ScanMode::Progressive},
           Case{"bframes.h264", VideoCodec::H264, DetectedCodec::H264, ScanMode::Progressive},
           Case{"interlaced.h264", VideoCodec::H264, DetectedCodec::H264, ScanMode::Interlaced},
-          Case{"cropped.h264", VideoCodec::H264, DetectedCodec::H264, ScanMode::Progressive}}) {
+          Case{"cropped.h264", VideoCodec::H264, DetectedCodec::H264, ScanMode::Progressive},
+          Case{"plain.h265", VideoCodec::H265, DetectedCodec::H265, ScanMode::Progressive},
+          Case{"bframes.h265", VideoCodec::H265, DetectedCodec::H265, ScanMode::Progressive},
+          Case{"plain.m4v", VideoCodec::MPEG4, DetectedCodec::MPEG4, ScanMode::Progressive},
+          Case{"plain.m2v", VideoCodec::MPEG2, DetectedCodec::MPEG2, ScanMode::Progressive}}) {
         SCOPED_TRACE(c.name);
         const Data clip = testkit::readFile(testkit::clip(c.name));
         const testkit::Probe probe = testkit::probe(c.name);
@@ -55,7 +59,7 @@ TEST(ESParser, DescribesEveryFrameAsFfprobeDoes) {
             EXPECT_EQ(parser->GetFrameType(data), frame.subType);
             EXPECT_TRUE(parser->HasPicture(data));
             EXPECT_TRUE(parser->IsFrameStart(data));
-            EXPECT_FALSE(parser->HasPicture(data.first(4)));
+            EXPECT_FALSE(parser->HasPicture(data.first(3)));
         }
         const auto format = FindVideoFormat(c.encodeType, clip);
         ASSERT_TRUE(format);

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+
+#include "infra/Records/FrameRecord.h"
+#include "streamparser/Src/ESParse/BitReader.h"
+
+// Frames of compressed sound: AAC behind ADTS headers and MPEG audio.
+
+namespace Quzon::StreamParser {
+
+inline constexpr std::size_t kAdtsHeaderSize = 7;
+
+// Sample rate by the index that AAC headers carry; 0 for an index without one.
+int AacSampleRate(std::uint32_t index);
+
+// Fills sample rate and channels from the header at the start of the data. 0, or 6 when it is not whole.
+int ParseAdtsHeader(Bytes data, SP_FRAME_INFO& frame);
+
+// Makes the ADTS header for a payload whose AudioSpecificConfig stands in its container. 0, or -1 when the
+// configuration is not whole or the payload is too long for such a header.
+int BuildAdtsHeader(Bytes config, std::size_t payloadLength,
+                    std::array<std::uint8_t, kAdtsHeaderSize>& header);
+
+// Version and layer are the two bits each that a header carries: version 3 MPEG-1, 2 MPEG-2, 0 MPEG-2.5;
+// layer 3 Layer I, 2 Layer II, 1 Layer III. 0 for reserved values.
+int MpegAudioSamplesPerFrame(int version, int layer);
+// kbit/s; 0 for other layers and for indexes without a rate.
+int MpegLayer2Bitrate(int version, int layer, int index);
+
+struct MpegAudioInfo {
+    Bytes frame;
+    int sampleRate = 0;
+    int bitRate = 0;  // bit/s
+    int channels = 0;
+    int bitsPerSample = 16;
+    double durationMs = 0;
+    int error = 0;  // -1: no whole frame
+};
+// Finds the first frame in the data. Returns the offset behind it, or the length of the data when there is
+// no whole frame; what the header of a cut frame tells is filled in all the same.
+std::size_t ParseMpegAudioHeader(Bytes data, MpegAudioInfo& info);
+
+// How many frames follow one another from the start of the data. MPEG audio is counted for Layer II only:
+// of other layers the first one counts.
+int CountMpegAudioFrames(Bytes data, int sampleRate);
+int CountAdtsFrames(Bytes data);
+
+// Play time of a sound frame's payload in ms; 0 when its encode type or sample rate does not tell.
+double AudioFrameDurationMs(const SP_FRAME_INFO& frame);
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+
+#include "streamparser/Src/ESParse/ESParser.h"
+
+namespace Quzon::StreamParser {
+
+namespace H265Unit {
+enum : int { Vps = 32, Sps = 33, Pps = 34 };
+constexpr int TypeOf(std::uint8_t header) { return header >> 1 & 0x3F; }
+constexpr bool IsSlice(int type) { return type <= 9 || (type >= 16 && type <= 21); }
+}  // namespace H265Unit
+
+struct H265Sps {
+    std::uint32_t vpsId = 0;
+    std::uint32_t subLayers = 1;
+    bool temporalIdNested = false;
+    // Profile space, tier and profile, compatibility flags, constraint flags and level, as they stand there.
+    std::array<std::uint8_t, 12> generalProfile{};
+    std::uint32_t id = 0;
+    std::uint32_t chromaFormat = 1;
+    VideoFormat format;  // without a rate when only the video parameter set has one
+};
+
+// A sequence parameter set, from its two header bytes on. `fault` says why the rest could not be read; what
+// was read before stays.
+struct H265SpsResult {
+    H265Sps sps;
+    const char* fault = nullptr;
+};
+H265SpsResult ReadH265Sps(Bytes unit);
+std::optional<VideoFormat> FindH265Format(Bytes data);
+
+class CH265ESParser : public CESParser {
+public:
+    int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) override;
+    int GetFrameType(Bytes data) const override;
+    int GetEncodeType() const override { return VideoCodec::H265; }
+    bool HasPicture(Bytes data) const override;
+    bool IsFrameStart(Bytes data) const override;
+
+    // Whether the bytes can be the header of a unit: forbidden bit clear, base layer.
+    static bool IsUnitHeader(Bytes unit) {
+        return unit.size() >= 2 && (unit[0] & 0x81) == 0 && (unit[1] & 0xF8) == 0;
+    }
+
+    // Takes in a unit that is a parameter set; other units change nothing. Returns a sequence parameter set
+    // that could be read, with the rate of its video parameter set when it has none of its own.
+    const H265Sps* AddParameterSet(Bytes unit);
+
+private:
+    struct Rate {
+        std::uint64_t rate = 0, per = 1;
+    };
+    struct Pps {
+        std::uint8_t sps = 0;
+        std::uint8_t extraSliceBits = 0;
+    };
+    struct Slice {
+        int subType;
+        const H265Sps* sps;  // null while unknown
+    };
+    // Nothing for a unit that begins no picture.
+    std::optional<Slice> ReadFirstSlice(Bytes unit) const;
+
+    std::array<Rate, 16> vps_;
+    std::array<std::optional<H265Sps>, 16> sps_;
+    std::array<Pps, 64> pps_{};
+};
+
+}  // namespace Quzon::StreamParser
