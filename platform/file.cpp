@@ -1,0 +1,145 @@
+#include "platform/file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <utility>
+
+namespace platform {
+namespace {
+
+// -1 for numbers that mean nothing.
+int openFlags(Access access, Disposition disposition) {
+    int flags = O_CLOEXEC;
+    switch (access) {
+        case Access::read:
+            flags |= O_RDONLY;
+            break;
+        case Access::write:
+            flags |= O_WRONLY;
+            break;
+        case Access::readWrite:
+            flags |= O_RDWR;
+            break;
+        default:
+            return -1;
+    }
+    switch (disposition) {
+        case Disposition::createNew:
+            return flags | O_CREAT | O_EXCL;
+        case Disposition::createAlways:
+            return flags | O_CREAT | O_TRUNC;
+        case Disposition::openExisting:
+            return flags;
+        case Disposition::openAlways:
+            return flags | O_CREAT;
+        case Disposition::truncateExisting:
+            return flags | O_TRUNC;
+    }
+    return -1;
+}
+
+bool isFolder(int file) {
+    struct stat status;
+    return ::fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+// Calls `move(done)` until all bytes are moved, the file ends or an error comes, which is kept.
+template <typename Move>
+std::size_t moveAll(std::size_t bytes, int& error, Move move) {
+    std::size_t done = 0;
+    error = 0;
+    while (done < bytes) {
+        const ssize_t moved = move(done);
+        if (moved < 0 && errno == EINTR) continue;
+        if (moved < 0) error = errno;
+        if (moved <= 0) break;
+        done += static_cast<std::size_t>(moved);
+    }
+    return done;
+}
+
+}  // namespace
+
+bool File::result(int error) {
+    error_ = error;
+    return error == 0;
+}
+
+bool File::open(const std::string& path, Access access, Disposition disposition) {
+    const int flags = openFlags(access, disposition);
+    if (flags < 0) return result(EINVAL);
+    const int file = ::open(path.c_str(), flags, 0666);
+    if (file < 0) return result(errno);
+    if (isFolder(file)) {
+        ::close(file);
+        return result(EISDIR);
+    }
+    close();
+    file_ = file;
+    position_ = 0;
+    return result(0);
+}
+
+bool File::close() {
+    if (!isOpen()) return result(EBADF);
+    return result(::close(std::exchange(file_, -1)) == 0 ? 0 : errno);
+}
+
+std::size_t File::read(void* buffer, std::size_t bytes) {
+    const auto done = moveAll(bytes, error_, [&](std::size_t at) {
+        return ::pread(file_, static_cast<char*>(buffer) + at, bytes - at,
+                       position_ + static_cast<std::int64_t>(at));
+    });
+    position_ += static_cast<std::int64_t>(done);
+    return done;
+}
+
+std::size_t File::write(const void* buffer, std::size_t bytes) {
+    const auto done = moveAll(bytes, error_, [&](std::size_t at) {
+        return ::pwrite(file_, static_cast<const char*>(buffer) + at, bytes - at,
+                        position_ + static_cast<std::int64_t>(at));
+    });
+    position_ += static_cast<std::int64_t>(done);
+    return done;
+}
+
+bool File::seek(std::int64_t distance, From from) {
+    std::int64_t start = 0;
+    if (from == From::current) start = position_;
+    if (from == From::end) {
+        start = size();
+        if (start < 0) return false;
+    }
+    std::int64_t target = 0;
+    const bool tooFar = from == From::end ? __builtin_sub_overflow(start, distance, &target)
+                                          : __builtin_add_overflow(start, distance, &target);
+    if (!isOpen() || tooFar || target < 0) return result(isOpen() ? EINVAL : EBADF);
+    position_ = target;
+    return result(0);
+}
+
+std::int64_t File::size() {
+    const auto size = ::lseek(file_, 0, SEEK_END);  // also right for block devices, whose status says 0
+    result(size < 0 ? errno : 0);
+    return size;
+}
+
+bool readStatus(const std::string& path, FileStatus& status) {
+    struct statx found;
+    if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &found) != 0) return false;
+    status.size = static_cast<std::int64_t>(found.stx_size);
+    status.modified = found.stx_mtime.tv_sec;
+    status.accessed = found.stx_atime.tv_sec;
+    status.created = found.stx_mask & STATX_BTIME ? found.stx_btime.tv_sec : found.stx_ctime.tv_sec;
+    status.isFolder = S_ISDIR(found.stx_mode);
+    return true;
+}
+
+bool isAccessible(const std::string& path, int mode) { return ::access(path.c_str(), mode) == 0; }
+
+bool createFolder(const std::string& path) { return ::mkdir(path.c_str(), 0777) == 0; }
+
+}  // namespace platform

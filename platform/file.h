@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+
+namespace platform {
+
+// The values are the numbers that callers of the programs' own file classes pass.
+enum class Access : std::uint32_t { read = 0x80000000, write = 0x40000000, readWrite = read | write };
+enum class Disposition : std::uint32_t {
+    createNew = 1,     // fails when the file exists
+    createAlways = 2,  // empties a file that exists
+    openExisting = 3,
+    openAlways = 4,  // creates the file when it is missing
+    truncateExisting = 5,
+};
+enum class From : std::uint32_t { begin = 0, current = 1, end = 2 };
+
+// A file or a block device with a position of its own. One thread at a time uses the object.
+class File {
+public:
+    File() = default;
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
+    ~File() { close(); }
+
+    // A file that was open stays open when this fails, and is closed when it succeeds. Folders are refused.
+    bool open(const std::string& path, Access access, Disposition disposition);
+    bool isOpen() const { return file_ >= 0; }
+    // False when nothing was open, or when the system could not keep what was written.
+    bool close();
+
+    // The bytes that were moved. Fewer than asked for means the end of the file or trouble: error() tells.
+    std::size_t read(void* buffer, std::size_t bytes);
+    std::size_t write(const void* buffer, std::size_t bytes);
+
+    // From the end the distance counts back: 10 is ten bytes before it. A place before the beginning is
+    // refused, and the position stays.
+    bool seek(std::int64_t distance, From from = From::begin);
+    std::int64_t position() const { return position_; }
+    // -1 when the system doesn't tell.
+    std::int64_t size();
+
+    // What the system said about the last call above: an errno value, 0 after a success.
+    int error() const { return error_; }
+
+private:
+    bool result(int error);
+
+    int file_ = -1;
+    int error_ = 0;
+    std::int64_t position_ = 0;
+};
+
+struct FileStatus {
+    std::int64_t size = 0;
+    // Seconds since 1970.
+    std::int64_t modified = 0;
+    std::int64_t accessed = 0;
+    std::int64_t created = 0;  // the last change of any kind where the file system doesn't keep it
+    bool isFolder = false;
+};
+
+// The rest gives false with errno set. For removing, renaming and listing there is std::filesystem.
+bool readStatus(const std::string& path, FileStatus& status);
+// With 0 the path exists, 2 it may be written, 4 read, 6 both.
+bool isAccessible(const std::string& path, int mode);
+bool createFolder(const std::string& path);
+
+}  // namespace platform
