@@ -103,6 +103,8 @@ struct VideoDecodeOutput {
     std::intptr_t hardware[7] = {};
     std::intptr_t bufferHandle = 0;  // nonzero: a decoder buffer that must be released
     int bitDepth = 8;
+    bool fullRange = false;  // luma from 0 to 255, not from 16 to 235
+    bool bt709 = false;      // the colour matrix of high definition, not that of BT.601
 };
 
 }  // namespace qzplay

@@ -45,6 +45,8 @@ enum : int {
     DecoderListener = 1157,
     ReversePlay = 1158,
     DecoderType = 1159,
+    PictureListener = 1162,
+    LockCloseHW = 1163,
     RenderType = 2177,
     FirstCallback = 8321,
     LastCallback = 8357,

@@ -1,0 +1,39 @@
+#include "qzplay/Src/VideoDecode/FFmpegDecoder.h"
+#include "qzplay/Src/VideoDecode/VideoDecode.h"
+
+namespace qzplay {
+namespace {
+
+class DecoderFactory final : public IDecoderFactory {
+public:
+    std::unique_ptr<IVideoDecode> Create(int encodeType, int decoderType) override {
+        switch (encodeType) {
+            case VideoCodec::SVAC:
+            case VideoCodec::SVAC2:
+            case VideoCodec::H26L:
+                return nullptr;  // libavcodec does not know them
+            case VideoCodec::H264:
+            case VideoCodec::H264High:
+            case VideoCodec::H264Other:
+                if (decoderType != DecoderType::Software) return nullptr;
+                break;
+            case VideoCodec::H265:
+                if (decoderType == DecoderType::Hardware || decoderType == DecoderType::HardwareFast)
+                    return nullptr;
+                break;
+            default:
+                break;
+        }
+        return std::make_unique<FFmpegDecoder>();
+    }
+    bool HasHardware() override { return false; }
+};
+
+}  // namespace
+
+IDecoderFactory& defaultDecoderFactory() {
+    static DecoderFactory factory;
+    return factory;
+}
+
+}  // namespace qzplay

@@ -1,0 +1,263 @@
+#include "qzplay/Src/VideoDecode/FFmpegDecoder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "infra/Infra3/PrintLog.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavutil/frame.h>
+#include <libavutil/pixdesc.h>
+#include <libswscale/swscale.h>
+}
+
+namespace qzplay {
+namespace {
+
+namespace LogLevel = Quzon::Infra::LogLevel;
+constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\VideoDecode\\FFmpegDecoder"};
+
+// A coded frame whose picture has not come after this many others, besides one a thread, has none: H.264
+// and H.265 keep back at most 16 pictures, each of which can have come as two fields.
+constexpr std::size_t kLongestDelay = 32;
+
+AVCodecID codecOf(int encodeType) {
+    static constexpr std::pair<int, AVCodecID> kCodecs[] = {
+        {VideoCodec::MPEG4, AV_CODEC_ID_MPEG4},         {VideoCodec::H264, AV_CODEC_ID_H264},
+        {VideoCodec::MJPEG, AV_CODEC_ID_MJPEG},         {VideoCodec::H264High, AV_CODEC_ID_H264},
+        {VideoCodec::JPEG2000, AV_CODEC_ID_JPEG2000},   {VideoCodec::H264Other, AV_CODEC_ID_H264},
+        {VideoCodec::MPEG2, AV_CODEC_ID_MPEG2VIDEO},    {VideoCodec::H265, AV_CODEC_ID_HEVC},
+        {VideoCodec::H263, AV_CODEC_ID_H263},           {VideoCodec::MSMPEG4v1, AV_CODEC_ID_MSMPEG4V1},
+        {VideoCodec::MSMPEG4v2, AV_CODEC_ID_MSMPEG4V2}, {VideoCodec::MSMPEG4v3, AV_CODEC_ID_MSMPEG4V3},
+        {VideoCodec::WMV1, AV_CODEC_ID_WMV1},           {VideoCodec::WMV2, AV_CODEC_ID_WMV2},
+        {VideoCodec::Raw, AV_CODEC_ID_RAWVIDEO},        {VideoCodec::H261, AV_CODEC_ID_H261},
+    };
+    for (const auto& [type, codec] : kCodecs) {
+        if (type == encodeType) return codec;
+    }
+    return AV_CODEC_ID_NONE;
+}
+
+// The record of a raw picture says only that it is raw; its length tells how.
+AVPixelFormat rawFormat(const VideoDecodeParams& params, int length) {
+    const std::int64_t pixels = std::int64_t{params.width} * params.height;
+    if (pixels <= 0 || length < pixels * 3 / 2) return AV_PIX_FMT_NONE;
+    if (length < pixels * 2) return AV_PIX_FMT_YUV420P;
+    if (length < pixels * 3) return AV_PIX_FMT_YUYV422;
+    return length < pixels * 4 ? AV_PIX_FMT_BGR24 : AV_PIX_FMT_BGRA;
+}
+
+// How the raw decoder is told.
+bool markBottomUp(AVCodecContext& context) {
+    static constexpr char kMark[] = "BottomUp";
+    context.extradata = static_cast<std::uint8_t*>(av_mallocz(sizeof kMark + AV_INPUT_BUFFER_PADDING_SIZE));
+    if (!context.extradata) return false;
+    std::memcpy(context.extradata, kMark, sizeof kMark);
+    context.extradata_size = sizeof kMark;
+    return true;
+}
+
+// The formats of JPEG say that luma goes from 0 to 255; libswscale would rather be told apart.
+AVPixelFormat withoutRange(AVPixelFormat format) {
+    switch (format) {
+        case AV_PIX_FMT_YUVJ420P:
+            return AV_PIX_FMT_YUV420P;
+        case AV_PIX_FMT_YUVJ422P:
+            return AV_PIX_FMT_YUV422P;
+        case AV_PIX_FMT_YUVJ444P:
+            return AV_PIX_FMT_YUV444P;
+        case AV_PIX_FMT_YUVJ440P:
+            return AV_PIX_FMT_YUV440P;
+        default:
+            return format;
+    }
+}
+
+// Grey and RGB pictures get the limited range when they are converted.
+bool isFullRange(const AVFrame& picture) {
+    const auto format = static_cast<AVPixelFormat>(picture.format);
+    if (withoutRange(format) != format) return true;
+    const AVPixFmtDescriptor* parts = av_pix_fmt_desc_get(format);
+    return picture.color_range == AVCOL_RANGE_JPEG && parts && parts->nb_components >= 3 &&
+           !(parts->flags & AV_PIX_FMT_FLAG_RGB);
+}
+
+void freePicture(void* picture) {
+    auto* frame = static_cast<AVFrame*>(picture);
+    av_frame_free(&frame);
+}
+
+}  // namespace
+
+FFmpegDecoder::~FFmpegDecoder() { Close(); }
+
+int FFmpegDecoder::SetInt32(int id, int value) {
+    if (id != PropertyId::DecodeThreads) return 0;
+    threads_ = std::clamp(value, 1, 64);
+    return 1;
+}
+
+int FFmpegDecoder::Open(const VideoDecodeParams& params) {
+    Close();
+    params_ = params;
+    if (params.encodeType == VideoCodec::Raw) return 1;  // opened once the length of a picture is known
+    return openCodec(AV_PIX_FMT_NONE);
+}
+
+int FFmpegDecoder::openCodec(int pixelFormat) {
+    const AVCodec* codec = avcodec_find_decoder(codecOf(params_.encodeType));
+    if (!codec) return DecodeError::Failed;
+    context_ = avcodec_alloc_context3(codec);
+    packet_ = av_packet_alloc();
+    received_ = av_frame_alloc();
+    if (!context_ || !packet_ || !received_) return DecodeError::Failed;
+    context_->width = params_.width;
+    context_->height = params_.height;
+    context_->thread_count = threads_;
+    context_->log_level_offset = AV_LOG_MAX_OFFSET;  // damage is ours to report, not for the console
+    if (codec->id == AV_CODEC_ID_RAWVIDEO) {
+        context_->pix_fmt = static_cast<AVPixelFormat>(pixelFormat);
+        const bool lastRowFirst = pixelFormat == AV_PIX_FMT_BGR24 || pixelFormat == AV_PIX_FMT_BGRA;
+        if (lastRowFirst && !markBottomUp(*context_)) return DecodeError::Failed;
+    }
+    return avcodec_open2(context_, codec, nullptr) < 0 ? DecodeError::Failed : 1;
+}
+
+int FFmpegDecoder::Close() {
+    giveUp(0);
+    for (RefFrame* frame : std::exchange(ready_, {})) *frame->state = RefState::Free;
+    avcodec_free_context(&context_);
+    av_packet_free(&packet_);
+    av_frame_free(&received_);
+    sws_freeContext(std::exchange(converter_, nullptr));
+    return 1;
+}
+
+int FFmpegDecoder::GetInterface(int kind, void** out) {
+    if (kind == IDecodeGetFrame::kKind) *out = static_cast<IDecodeGetFrame*>(this);
+    if (kind == IThrowFrame::kKind) *out = static_cast<IThrowFrame*>(this);
+    return 0;
+}
+
+int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
+                          VideoDecodeOutput& output) {
+    output = {};
+    if (!input.reference || !input.payload || input.payloadLength <= 0) return DecodeError::Failed;
+    if (!context_ && params_.encodeType == VideoCodec::Raw)
+        openCodec(rawFormat(params_, input.payloadLength));
+    if (!context_ || !avcodec_is_open(context_)) return DecodeError::Failed;
+
+    const int sent = send(input);
+    collect();
+    giveUp(kLongestDelay + static_cast<std::size_t>(threads_));
+    if (!ready_.empty()) return take(output);
+    if (sent >= 0) return 0;
+    // Damage costs this picture. The decoder goes on with the next one, as it can; a new one would have to
+    // wait for the next key frame.
+    QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, encodeType:%d, nRet:%d\n", frame.number,
+           params_.encodeType, sent);
+    return sent == AVERROR_INVALIDDATA ? 0 : DecodeError::Failed;
+}
+
+int FFmpegDecoder::send(const VideoDecodeInput& input) {
+    const int made = av_new_packet(packet_, input.payloadLength);  // a copy: libavcodec reads past the end
+    if (made < 0) return made;
+    std::memcpy(packet_->data, input.payload, static_cast<std::size_t>(input.payloadLength));
+    packet_->pts = sent_++;
+    *input.reference->state = RefState::HeldByDecoder;
+    held_.push_back({packet_->pts, input.reference});
+
+    int result = avcodec_send_packet(context_, packet_);
+    if (result == AVERROR(EAGAIN)) {  // it wants to get rid of pictures first
+        collect();
+        result = avcodec_send_packet(context_, packet_);
+    }
+    av_packet_unref(packet_);
+    return result;
+}
+
+void FFmpegDecoder::collect() {
+    while (avcodec_receive_frame(context_, received_) >= 0) file(received_);
+}
+
+// Gives the picture to the pool frame of its own coded frame.
+void FFmpegDecoder::file(AVFrame* picture) {
+    const auto own = std::find_if(held_.begin(), held_.end(),
+                                  [&](const Held& held) { return held.number == picture->pts; });
+    AVFrame* kept = own == held_.end() ? nullptr : toYuv420(picture);
+    av_frame_unref(picture);
+    if (!kept) return;
+    const std::uint8_t* first = kept->data[0];
+    own->frame->borrowed =
+        BorrowedPicture(kept, freePicture, first, first + std::ptrdiff_t{kept->linesize[0]} * kept->height);
+    ready_.push_back(own->frame);
+    held_.erase(own);
+}
+
+// The picture moved into a frame of its own, converted where it is not 8-bit 4:2:0. Null without memory.
+AVFrame* FFmpegDecoder::toYuv420(AVFrame* picture) {
+    AVFrame* kept = av_frame_alloc();
+    if (!kept) return nullptr;
+    const AVPixelFormat source = withoutRange(static_cast<AVPixelFormat>(picture->format));
+    if (source == AV_PIX_FMT_YUV420P && picture->linesize[0] > 0) {
+        av_frame_move_ref(kept, picture);
+        return kept;
+    }
+    av_frame_copy_props(kept, picture);
+    kept->format = AV_PIX_FMT_YUV420P;
+    kept->width = picture->width;
+    kept->height = picture->height;
+    kept->color_range = isFullRange(*picture) ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
+    converter_ =
+        sws_getCachedContext(converter_, kept->width, kept->height, source, kept->width, kept->height,
+                             AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr, nullptr, nullptr);
+    if (converter_ && av_frame_get_buffer(kept, 0) >= 0 &&
+        sws_scale(converter_, picture->data, picture->linesize, 0, picture->height, kept->data,
+                  kept->linesize) > 0)
+        return kept;
+    av_frame_free(&kept);
+    return nullptr;
+}
+
+int FFmpegDecoder::take(VideoDecodeOutput& output) {
+    RefFrame* frame = ready_.front();
+    ready_.pop_front();
+    const auto* picture = static_cast<const AVFrame*>(frame->borrowed.get());
+    for (int i = 0; i < 3; ++i) {
+        output.planes[i] = picture->data[i];
+        output.strides[i] = picture->linesize[i];
+        output.widths[i] = i ? (picture->width + 1) / 2 : picture->width;
+        output.heights[i] = i ? (picture->height + 1) / 2 : picture->height;
+    }
+    output.kind = PictureKind::Memory;
+    output.poolIndex = frame->index;
+    output.fullRange = isFullRange(*picture);
+    output.bt709 = picture->colorspace == AVCOL_SPC_BT709;
+    *frame->state = RefState::Free;
+    return 1;
+}
+
+int FFmpegDecoder::GetFrame(VideoDecodeOutput& output) {
+    output = {};
+    if (ready_.empty() && !held_.empty() && context_ && avcodec_send_packet(context_, nullptr) >= 0) {
+        collect();
+        avcodec_flush_buffers(context_);  // ready for a new start
+        giveUp(0);
+    }
+    return ready_.empty() ? 0 : take(output);
+}
+
+void FFmpegDecoder::ThrowFrames() {
+    if (context_) avcodec_flush_buffers(context_);
+    giveUp(0);
+    for (RefFrame* frame : std::exchange(ready_, {})) *frame->state = RefState::Free;
+}
+
+// Frees the pool frames of all but the newest coded frames: no picture will come for the others.
+void FFmpegDecoder::giveUp(std::size_t keep) {
+    for (; held_.size() > keep; held_.pop_front()) *held_.front().frame->state = RefState::Free;
+}
+
+}  // namespace qzplay

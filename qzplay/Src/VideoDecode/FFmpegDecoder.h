@@ -1,0 +1,60 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+
+#include "qzplay/Src/VideoDecode/IVideoDecode.h"
+
+struct AVCodecContext;
+struct AVFrame;
+struct AVPacket;
+struct SwsContext;
+
+namespace qzplay {
+
+// Every codec that libavcodec decodes. Pictures are not copied: the pool frame that was passed in with a
+// coded frame takes over the decoder's picture of just that frame, whenever it comes out.
+//
+// With n threads (property 1154; 0 is one) the first picture comes n - 1 frames later.
+class FFmpegDecoder final : public IVideoDecode, public IDecodeGetFrame, public IThrowFrame {
+public:
+    FFmpegDecoder() = default;
+    ~FFmpegDecoder() override;
+    FFmpegDecoder(const FFmpegDecoder&) = delete;
+    FFmpegDecoder& operator=(const FFmpegDecoder&) = delete;
+
+    int SetInt32(int id, int value) override;
+    int Open(const VideoDecodeParams& params) override;
+    int Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input, VideoDecodeOutput& output) override;
+    int Close() override;
+    int GetInterface(int kind, void** out) override;
+
+    int GetFrame(VideoDecodeOutput& output) override;
+    void ThrowFrames() override;
+
+private:
+    struct Held {
+        std::int64_t number;  // travels through the decoder as the time stamp
+        RefFrame* frame;
+    };
+
+    int openCodec(int pixelFormat);
+    int send(const VideoDecodeInput& input);
+    void collect();
+    void file(AVFrame* picture);
+    AVFrame* toYuv420(AVFrame* picture);
+    int take(VideoDecodeOutput& output);
+    void giveUp(std::size_t keep);
+
+    int threads_ = 1;
+    VideoDecodeParams params_;
+    AVCodecContext* context_ = nullptr;
+    AVPacket* packet_ = nullptr;
+    AVFrame* received_ = nullptr;
+    SwsContext* converter_ = nullptr;
+    std::int64_t sent_ = 0;
+    std::deque<Held> held_;        // coded frames inside the decoder, oldest first
+    std::deque<RefFrame*> ready_;  // pictures that came out together with another one
+};
+
+}  // namespace qzplay
