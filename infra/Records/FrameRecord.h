@@ -194,6 +194,14 @@ struct SP_ENCRYPTION {
     std::array<std::uint8_t, 16> key{};
 };
 
+struct SP_DATA_PREFIX22 {
+    std::uint16_t first = 0;
+    std::uint16_t second = 0;
+    std::uint8_t third = 0;
+    std::uint8_t fourth = 0;
+    std::uint32_t fifth = 0;
+};
+
 struct SP_FRAME_INFO {
     int type = 0;        // FrameType
     int subType = 0;     // VideoSubType, or the kind of a data frame
@@ -245,13 +253,7 @@ struct SP_FRAME_INFO {
 
     // Prefixes of data frames 21 and 22, in the order in which they stand there.
     std::array<std::uint8_t, 3> prefix21{};
-    struct {
-        std::uint16_t first = 0;
-        std::uint16_t second = 0;
-        std::uint8_t third = 0;
-        std::uint8_t fourth = 0;
-        std::uint32_t fifth = 0;
-    } prefix22;
+    SP_DATA_PREFIX22 prefix22;
 
     std::int64_t payloadPosition = 0;  // in all input fed so far, or in the file
     std::int64_t framePosition = 0;

@@ -1,0 +1,150 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "infra/Records/DiskRecord.h"
+#include "infra/Records/FrameRecord.h"
+
+// The mux library: turns described frames into the bytes of one container. Order of calls: SG_CreateHandle,
+// SG_CreateHeader, any number of SG_InputFrame, SG_CreateTailer, SG_DestroyHandle. A handle is used by one
+// thread at a time. Every byte leaves through the caller's output function, called within these calls; what a
+// call is given is read during that call only.
+
+namespace Quzon::StreamPackage {
+
+class CPackage;
+using SGHandle = CPackage*;
+
+namespace SGResult {
+enum : int {
+    Ok = 0,
+    NullHandle = 1,
+    Failure = 3,
+    OutOfMemory = 4,
+    Unsupported = 5,  // the container does not take this frame or encode type
+    NullArgument = 6,
+};
+}
+
+namespace ContainerType {
+enum : int { ZAV = 3, ZAVToo = 19 };
+}
+
+namespace SeekMode {
+enum : int { FromStart = 0, Append = 1, FromEnd = 2 };
+}
+
+// One piece of container output.
+struct SGOutputInfo {
+    std::uint32_t size = 28;
+    const std::uint8_t* data = nullptr;
+    std::uint32_t length = 0;  // a receiver that took less says so here
+    int seekMode = SeekMode::Append;
+    std::int64_t position = 0;
+};
+
+// The frame that a piece of output holds, or the last one packed.
+struct SGFrameDescription {
+    int type = 0;     // 'V', 'A', 'X' for data, 'U' for anything else
+    int subType = 0;  // 1 key, 2 predicted, 3 bidirectional, 9 and 25 to 27 the others in their order
+    std::int64_t presentationTime = 0;  // ms
+    std::int64_t decodingTime = 0;
+    bool valid = false;  // the fields below hold something: not for data frames
+    int encodeType = 0;  // in the second numbering, see CPackage::GetPacketCapacityCPP
+    int width = 0;
+    int height = 0;
+    int frameRate = 0;
+    int sampleRate = 0;
+    int bitRate = 0;
+    int channels = 0;
+    _QZTIME dateTime = 0;  // 0 unless the frame came with its own
+};
+
+struct SGCallbacks {
+    std::uint32_t size = 24;  // below 24 the last function is taken as absent
+    void* user = nullptr;
+    void* (*allocate)(std::size_t size) = nullptr;  // the heap, unless given
+    void (*free)(void* memory) = nullptr;
+    void (*output)(SGOutputInfo* output, void* user) = nullptr;
+    // Called in place of the one above by muxers that describe their output.
+    void (*output2)(SGOutputInfo* output, const SGFrameDescription* frame, void* user) = nullptr;
+};
+
+// Settings for a whole container, all optional; each muxer reads what its format knows.
+struct SGHeaderInfo {
+    int videoEncodeType = 0;  // 0: no video
+    int width = 0;
+    int height = 0;
+    int frameRate = 0;
+    int audioEncodeType = 0;  // 0: no sound
+    int sampleRate = 0;
+    int bitsPerSample = 0;
+    int channels = 0;
+    std::int64_t startTime = -1;      // ms; -1: the first frame tells
+    std::uint32_t reservedSpace = 0;  // for an index at the front
+
+    // ZAV
+    bool stampWithCurrentTime = false;  // whatever the frames say
+    std::uint8_t userRecordLength = 0;  // an empty user record of this length until a frame brings its data
+    int checksumKind = 0;               // 1 sum, 2 exclusive-or, 3 CRC-32; 0 leaves it
+    bool noChecksum = false;
+};
+
+// One frame to pack. The fields mean what they mean in SP_FRAME_INFO.
+struct SGFrameInfo {
+    std::uint32_t size = 256;
+    const std::uint8_t* payload = nullptr;
+    std::uint32_t payloadLength = 0;
+    int type = 0;
+    int subType = 0;
+    int encodeType = 0;
+    std::uint32_t timeStamp = 0;  // ms; 0: the muxer derives it
+    std::int64_t wallClock = 0;   // seconds since 1970; 0: none
+    std::uint32_t number = 0;     // 0: the muxer counts
+
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    std::uint32_t frameRate = 0;
+    int interlace = ScanMode::Interlaced;
+
+    std::uint32_t sampleRate = 0;
+    std::uint32_t bitsPerSample = 0;
+    std::uint32_t channels = 0;
+    std::uint32_t audioBitRate = 0;
+    bool audioGap = false;  // frames before this one are missing
+
+    // From here on for ZAV alone. The part of the payload to encrypt, once the muxer has a key:
+    std::uint16_t encryptOffset = 0;
+    std::uint32_t encryptLength = 0;
+
+    // Extension records, named by their tags; each is written when its first value says something.
+    std::uint8_t byte8B = 0;  // key frames
+    std::uint8_t byte91 = 0;  // key frames, and brings the next two along
+    std::uint8_t byte9A = 0;
+    std::array<std::uint16_t, 3> words9A{};
+    std::uint16_t rateNumerator = 0;
+    std::uint16_t rateDenominator = 0;
+    std::array<std::uint8_t, 2> bytes94{};
+    std::array<std::uint8_t, 2> bytes96{};
+    const std::uint8_t* gridTable = nullptr;  // 16 bytes for each region
+    std::uint8_t gridColumns = 0;
+    std::uint8_t gridRows = 0;
+    const std::uint8_t* userData = nullptr;  // stays for later key frames
+    std::uint8_t userDataLength = 0;
+
+    std::array<std::uint8_t, 3> prefix21{};
+    SP_DATA_PREFIX22 prefix22;
+};
+
+// Null for a container type without a muxer.
+SGHandle SG_CreateHandle(int type, const SGCallbacks* callbacks);
+int SG_DestroyHandle(SGHandle handle);
+int SG_CreateHeader(SGHandle handle, const SGHeaderInfo* header);
+int SG_InputFrame(SGHandle handle, const SGFrameInfo* frame);
+int SG_CreateTailer(SGHandle handle);
+
+const char* SG_GetVersion();
+
+}  // namespace Quzon::StreamPackage

@@ -1,0 +1,48 @@
+#include "streampackage/Src/tool/MuxServices.h"
+
+#include <ctime>
+
+#include "infra/Records/FrameRecord.h"
+#include "infra/Utils/PackedTime.h"
+
+namespace Quzon::StreamPackage {
+
+std::int64_t CurrentTime() { return std::time(nullptr); }
+
+_QZTIME PackLocalTime(std::int64_t seconds) {
+    const auto local = Infra::toLocalTime(seconds == 0 ? CurrentTime() : seconds);
+    return local ? Infra::packTime(*local) : 0;
+}
+
+int WaveFormatTag(int encodeType) {
+    switch (encodeType) {
+        case AudioCodec::PCM8:
+        case AudioCodec::PCM16Other:
+            return 1;
+        case AudioCodec::MsAdpcm:
+            return 2;
+        case AudioCodec::G711a:
+            return 6;
+        case AudioCodec::G711u:
+        case AudioCodec::G711uOther:
+            return 7;
+        case AudioCodec::G723_1:
+            return 0x14;
+        case 11:
+            return 0x40;
+        case AudioCodec::G729:
+            return 0x44;
+        case AudioCodec::MP2:
+            return 0x50;
+        case AudioCodec::MP3:
+            return 0x55;
+        case AudioCodec::AAC:
+            return 0xFF;
+        case AudioCodec::AMR:
+            return 0x4201;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace Quzon::StreamPackage

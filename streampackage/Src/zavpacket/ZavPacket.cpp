@@ -1,0 +1,404 @@
+#include "streampackage/Src/zavpacket/ZavPacket.h"
+
+#include <algorithm>
+#include <concepts>
+
+#include "infra/Utils/ByteReader.h"
+#include "infra/Utils/Checksum.h"
+
+namespace Quzon::StreamPackage {
+
+using namespace Qzav;
+
+namespace {
+
+using u8 = std::uint8_t;
+using u16 = std::uint16_t;
+using u32 = std::uint32_t;
+
+// The payload is put behind room for the longest head; the head then ends where the payload begins.
+constexpr std::size_t kHeadRoom = kHeaderSize + kMaxExtension;
+constexpr std::size_t kMostPrefix = 20;
+// Readers take a frame beyond their limit for damage.
+constexpr std::size_t kMostPayload = kMaxFrameLength - kHeadRoom - kMostPrefix - kTrailerSize;
+
+struct KindPair {
+    std::uint8_t kind;
+    std::uint8_t subKind;
+};
+
+KindPair videoKind(int subType, int encodeType) {
+    if (encodeType == VideoCodec::MJPEG) return {Kind::Picture, 0};
+    switch (subType) {
+        case VideoSubType::Key:
+            return {Kind::Key, 0};
+        case VideoSubType::KeySmart:
+            return {Kind::Key, 1};
+        case VideoSubType::KeySmartLong:
+            return {Kind::Key, 2};
+        case VideoSubType::KeyJpeg:
+            return {Kind::Picture, 0};
+        case VideoSubType::Predicted:
+            return {Kind::Predicted, 0};
+        case VideoSubType::ReferencePredicted:
+            return {Kind::Predicted, 1};
+        case VideoSubType::Bidirectional:
+            return {Kind::Bidirectional, 0};
+        default:
+            return {0, 0};
+    }
+}
+
+const AttachmentTag* attachmentTag(int subType) {
+    const auto* tag = std::find_if(kAttachmentTags.begin(), kAttachmentTags.end(),
+                                   [&](const AttachmentTag& entry) { return entry.subType == subType; });
+    return tag == kAttachmentTags.end() ? nullptr : tag;
+}
+
+// The inverse of what readers make of them, so that every sub type comes back.
+KindPair dataKind(int subType) {
+    if (attachmentTag(subType)) return {Kind::Data, kAttachmentSubKind};
+    const auto* known = std::find(kDataSubTypes.begin() + 1, kDataSubTypes.end(), subType);
+    if (known != kDataSubTypes.end())
+        return {Kind::Data, static_cast<std::uint8_t>(known - kDataSubTypes.begin())};
+    if (subType == kDataSubTypes[0]) return {Kind::Data, 0};
+    return {Kind::PrivateData, static_cast<std::uint8_t>(subType)};
+}
+
+int describedSubType(int subType) {
+    switch (subType) {
+        case VideoSubType::Key:
+            return 1;
+        case VideoSubType::Predicted:
+            return 2;
+        case VideoSubType::Bidirectional:
+            return 3;
+        case VideoSubType::KeyJpeg:
+            return 9;
+        case VideoSubType::KeySmart:
+            return 25;
+        case VideoSubType::ReferencePredicted:
+            return 26;
+        case VideoSubType::KeySmartLong:
+            return 27;
+        default:
+            return 0;
+    }
+}
+
+KindPair kindOf(const SGFrameInfo& frame) {
+    if (frame.type == FrameType::Video) return videoKind(frame.subType, frame.encodeType);
+    return frame.type == FrameType::Audio ? KindPair{Kind::Audio, 0} : dataKind(frame.subType);
+}
+
+// What readers expect, and take off again, before the data of some sub types. Returns its length.
+std::size_t putPrefix(const SGFrameInfo& frame, std::uint8_t* at) {
+    if (frame.type != FrameType::Data) return 0;
+    if (const AttachmentTag* tag = attachmentTag(frame.subType)) {
+        std::copy(tag->tag.begin(), tag->tag.end(), at);
+        Infra::putLe(at + 4, Infra::crc32({frame.payload, frame.payloadLength}));
+        Infra::putLe(at + 8, frame.payloadLength);
+        return kAttachmentHead;
+    }
+    if (frame.subType == 21) {
+        at[0] = 4;
+        std::copy(frame.prefix21.begin(), frame.prefix21.end(), at + 1);
+        return 4;
+    }
+    if (frame.subType == 22) {
+        Infra::putLe<std::uint16_t>(at, 20);
+        Infra::putLe(at + 2, frame.prefix22.first);
+        Infra::putLe(at + 4, frame.prefix22.second);
+        at[6] = frame.prefix22.third;
+        at[10] = frame.prefix22.fourth;
+        Infra::putLe(at + 12, frame.prefix22.fifth);
+        return 20;
+    }
+    return 0;
+}
+
+}  // namespace
+
+// The records of one frame. One that does not fit into the 255 bytes is left out, never cut.
+class CZavPacket::Extension {
+public:
+    // Each field takes the bytes of its type, little-endian.
+    template <std::unsigned_integral... Fields>
+    void Add(u8 tag, Fields... fields) {
+        AddWithData({}, tag, fields...);
+    }
+    template <std::unsigned_integral... Fields>
+    void AddWithData(std::span<const u8> data, u8 tag, Fields... fields) {
+        if ((sizeof(tag) + ... + sizeof(fields)) + data.size() > bytes_.size() - length_) return;
+        Put(tag);
+        (Put(fields), ...);
+        AddRecord(data);
+    }
+    void AddRecord(std::span<const u8> record) {
+        if (record.size() > bytes_.size() - length_) return;
+        std::copy(record.begin(), record.end(), bytes_.begin() + static_cast<std::ptrdiff_t>(length_));
+        length_ += record.size();
+    }
+    std::span<const u8> Bytes() const { return {bytes_.data(), length_}; }
+
+private:
+    template <typename Field>
+    void Put(Field field) {
+        Infra::putLe(bytes_.data() + length_, field);
+        length_ += sizeof(field);
+    }
+    std::array<u8, kMaxExtension> bytes_;
+    std::size_t length_ = 0;
+};
+
+CZavPacket::CZavPacket(const SGCallbacks& callbacks) : CPackage(callbacks), rememberedTime_(CurrentTime()) {}
+
+int CZavPacket::WriteHeader(const SGHeaderInfo* header) {
+    if (!header) return SGResult::Ok;
+    stampWithCurrentTime_ = header->stampWithCurrentTime;
+    if (header->userRecordLength > 2) {
+        userRecord_ = {0xB1, header->userRecordLength};
+        userRecordLength_ = header->userRecordLength;
+    }
+    if (header->checksumKind != 0) checksumKind_ = header->checksumKind - 1;
+    if (header->noChecksum) checksum_ = false;
+    return SGResult::Ok;
+}
+
+int CZavPacket::SetEncrypt(int kind, const void* key, int length) {
+    cipher_ = CAes();
+    if (!key || length == 0) return SGResult::Ok;
+    return kind == 0 && cipher_.SetKey(key, length) ? SGResult::Ok : SGResult::Failure;
+}
+
+bool CZavPacket::IsFrameSupported(const SGFrameInfo& frame) const {
+    if (frame.type == FrameType::Video)
+        return frame.encodeType == VideoCodec::H264 ||
+               std::ranges::find(VideoTypes(), frame.encodeType) != VideoTypes().end();
+    return frame.type == FrameType::Data || (frame.type == FrameType::Audio && frame.encodeType != 0);
+}
+
+std::span<const int> CZavPacket::VideoTypes() const {
+    static constexpr std::array kTypes = {4, 1, 12, 3, 9, 35, 129, 11};
+    return kTypes;
+}
+
+std::span<const int> CZavPacket::AudioTypes() const {
+    static constexpr std::array kTypes = {14, 22, 26, 31, 16, 11, 34, 25, 30, 29, 28, 27, 8, 32, 33};
+    return kTypes;
+}
+
+int CZavPacket::GetFrameInfo(SGFrameDescription* info) const {
+    if (!info) return SGResult::NullArgument;
+    *info = last_;
+    return SGResult::Ok;
+}
+
+int CZavPacket::InputData(const SGFrameInfo& frame) {
+    if (const int refusal = CheckFrame(frame)) return refusal;
+    if (frame.payloadLength > kMostPayload) return SGResult::Failure;
+    if (frame.type == FrameType::Video) {
+        if (isKeySubType(frame.subType)) {
+            key_ = {frame.encodeType, frame.interlace, frame.width, frame.height, frame.frameRate};
+            keySeen_ = true;
+        }
+        if (!keySeen_) return SGResult::Failure;
+    }
+
+    Region encrypted;
+    if (const int error = PutPayload(frame, encrypted)) return error;
+    Extension extension;
+    AddVideoFormat(frame, extension);
+    AddAudioFormat(frame, extension);
+    AddCommon(frame, encrypted, extension);
+    AddUserData(frame, extension);
+    const Stamps stamps = NextStamps(frame);
+    const auto whole = PutHeader(frame, extension, stamps);
+    Describe(frame, stamps);
+    Deliver(whole, SeekMode::Append, 0, &last_);
+    return SGResult::Ok;
+}
+
+// Puts prefix and payload into the frame buffer and encrypts there what the frame asks for, in whole blocks.
+int CZavPacket::PutPayload(const SGFrameInfo& frame, Region& encrypted) {
+    std::array<std::uint8_t, kMostPrefix> prefix{};
+    const std::size_t prefixLength = putPrefix(frame, prefix.data());
+    const std::size_t room = kHeadRoom + prefixLength + frame.payloadLength + kTrailerSize;
+    if (frame_.Capacity() < room)
+        if (const int error = frame_.Reserve(room + room / 4)) return error;
+
+    static constexpr std::array<std::uint8_t, kHeadRoom> kHead{};
+    frame_.Clear();
+    frame_.Append(kHead.data(), kHead.size());
+    frame_.Append(prefix.data(), prefixLength);
+    frame_.Append(frame.payload, frame.payloadLength);
+
+    if (!cipher_.HasKey() || frame.encryptOffset >= frame.payloadLength) return SGResult::Ok;
+    const std::size_t length =
+        std::min(frame.encryptLength, frame.payloadLength - frame.encryptOffset) / 16 * 16;
+    if (length == 0) return SGResult::Ok;
+    encrypted = {prefixLength + frame.encryptOffset, length};
+    std::uint8_t* const at = frame_.Data().data() + kHeadRoom + encrypted.offset;
+    std::size_t written = length;
+    // The record that tells readers of it holds 16 bits of the offset.
+    const bool done = encrypted.offset <= 0xFFFF && cipher_.Encrypt(at, length, at, &written);
+    return done ? SGResult::Ok : SGResult::Failure;
+}
+
+std::uint32_t CZavPacket::Checksum(std::span<const std::uint8_t> data) const {
+    switch (checksumKind_) {
+        case 0:
+            return Infra::sumWords32(data);
+        case 1:
+            return Infra::xorWords32(data);
+        default:
+            return Infra::crc32(data);
+    }
+}
+
+void CZavPacket::AddVideoFormat(const SGFrameInfo& frame, Extension& extension) const {
+    if (frame.type != FrameType::Video) return;
+    const bool own = isKeySubType(frame.subType) || frame.encodeType == VideoCodec::MJPEG;
+    const bool fromKey = frame.subType == VideoSubType::ReferencePredicted;
+    if (own || fromKey) {
+        const u8 scan = static_cast<u8>(ScanMode::Progressive - key_.interlace);
+        if ((key_.width | key_.height) % 8 == 0 && key_.width < 2048 && key_.height < 2048)
+            extension.Add(0x80, scan, u8(key_.width / 8), u8(key_.height / 8));
+        else
+            extension.Add(0x82, scan, u16{0}, u16(key_.width), u16(key_.height));
+    }
+    const bool ownRate = frame.frameRate != key_.frameRate && (frame.subType == VideoSubType::Predicted ||
+                                                               frame.subType == VideoSubType::Bidirectional);
+    if (own || fromKey || ownRate) {
+        const u8 codec = codeOf(kVideoCodecs, static_cast<u32>(key_.encodeType));
+        extension.Add(0x81, u8{0}, codec, u8(std::min(own ? key_.frameRate : frame.frameRate, 255u)));
+    }
+    if (own && frame.byte91 != 0) {
+        extension.Add(0x91, u16{0}, frame.byte91, u32{0});
+        extension.Add(0x9A, frame.byte9A, frame.words9A[0], frame.words9A[1], frame.words9A[2]);
+    }
+}
+
+void CZavPacket::AddAudioFormat(const SGFrameInfo& frame, Extension& extension) const {
+    if (frame.type != FrameType::Audio) return;
+    const u8 codec = u8(frame.encodeType == AudioCodec::G711uOther ? AudioCodec::G711u : frame.encodeType);
+    const u8 rate = codeOf(kSampleRates, frame.sampleRate);
+    extension.Add(0x83, u8(frame.channels), codec, rate);
+    if (frame.audioBitRate != 0)
+        extension.Add(0x8C, u8{8}, u8(frame.channels), codec, rate, codeOf(kBitRates, frame.audioBitRate),
+                      u16{0});
+}
+
+void CZavPacket::AddCommon(const SGFrameInfo& frame, Region encrypted, Extension& extension) const {
+    if (checksum_) {
+        const auto payload = frame_.Data().subspan(kHeadRoom);
+        const u32 sum =
+            Checksum(encrypted.length > 0 ? payload.subspan(encrypted.offset, encrypted.length) : payload);
+        extension.Add(0x88, sum, u16{0}, u8(checksumKind_));
+    }
+    if (encrypted.length > 0) extension.Add(0x95, u8{0}, u16(encrypted.offset), u32(encrypted.length));
+    if (frame.gridTable)
+        extension.AddWithData({frame.gridTable, std::size_t{16} * frame.gridColumns * frame.gridRows}, 0x99,
+                              u8{0}, frame.gridColumns, frame.gridRows, u16(key_.width), u16(key_.height));
+    if (frame.byte8B != 0 && frame.subType == VideoSubType::Key) extension.Add(0x8B, frame.byte8B, u16{0});
+    if (frame.rateNumerator != 0)
+        extension.Add(0x92, u8{0}, frame.rateNumerator, frame.rateDenominator, u16{0});
+    if (frame.bytes96[0] > 1) extension.Add(0x96, frame.bytes96[0], frame.bytes96[1], u8{0});
+    if (frame.bytes94[0] != 0) extension.Add(0x94, frame.bytes94[0], frame.bytes94[1], u8{0});
+}
+
+void CZavPacket::AddUserData(const SGFrameInfo& frame, Extension& extension) {
+    if (frame.type != FrameType::Video ||
+        !(isKeySubType(frame.subType) || frame.subType == VideoSubType::ReferencePredicted ||
+          frame.encodeType == VideoCodec::MJPEG))
+        return;
+    if (frame.userData && frame.userDataLength > 0) {
+        userRecordLength_ = 0;
+        if (frame.userDataLength > userRecord_.size() - 2) return;
+        userRecordLength_ = frame.userDataLength + std::size_t{2};
+        userRecord_[0] = 0xB1;
+        userRecord_[1] = static_cast<std::uint8_t>(userRecordLength_);
+        std::copy_n(frame.userData, frame.userDataLength, userRecord_.begin() + 2);
+    }
+    extension.AddRecord({userRecord_.data(), userRecordLength_});
+}
+
+CZavPacket::Stamps CZavPacket::NextStamps(const SGFrameInfo& frame) {
+    std::uint32_t& next = nextNumber_[static_cast<std::size_t>(frame.type)];
+    if (frame.number != 0) next = frame.number;
+    const std::uint32_t number = next++;
+
+    std::uint32_t timeStamp = frame.timeStamp;
+    if (timeStamp == 0 && frame.type == FrameType::Video && key_.frameRate != 0)
+        timeStamp = derivedTimeStamp_ =
+            static_cast<std::uint32_t>((std::uint64_t{number} - 1) * 1000 / key_.frameRate);
+    else if (timeStamp == 0 && frame.type != FrameType::Video)
+        timeStamp = derivedTimeStamp_;
+    return {number, timeStamp, DateTime(frame)};
+}
+
+// Sound and data between the pictures of a recording without times of its own share the last picture's.
+_QZTIME CZavPacket::DateTime(const SGFrameInfo& frame) {
+    const bool video = frame.type == FrameType::Video;
+    const bool own = frame.wallClock != 0 && !stampWithCurrentTime_;
+    const std::int64_t now = CurrentTime();
+    if (video && !own) rememberedTime_ = now;
+    const bool remembered = video || videoWritten_ || frame.type == FrameType::Data;
+    videoWritten_ = videoWritten_ || video;
+    return PackLocalTime(own ? frame.wallClock : remembered ? rememberedTime_ : now);
+}
+
+// Writes all but the payload and returns the whole frame.
+std::span<const std::uint8_t> CZavPacket::PutHeader(const SGFrameInfo& frame, const Extension& extension,
+                                                    const Stamps& stamps) {
+    const auto records = extension.Bytes();
+    const std::size_t start = kHeadRoom - records.size() - kHeaderSize;
+    const auto length = static_cast<std::uint32_t>(frame_.Length() - start + kTrailerSize);
+
+    std::array<std::uint8_t, kTrailerSize> trailer{};
+    std::copy(kTrailerMagic.begin(), kTrailerMagic.end(), trailer.begin());
+    Infra::putLe(trailer.data() + 4, length);
+    frame_.Append(trailer.data(), trailer.size());
+
+    const auto whole = frame_.Data().subspan(start);
+    std::uint8_t* const header = whole.data();
+    const KindPair kind = kindOf(frame);
+    std::copy(kHeaderMagic.begin(), kHeaderMagic.end(), header);
+    header[At::Kind] = kind.kind;
+    header[At::SubKind] = kind.subKind;
+    header[6] = 1;
+    Infra::putLe(header + At::Number, stamps.number);
+    Infra::putLe(header + At::TotalLength, length);
+    Infra::putLe(header + At::DateTime, stamps.dateTime);
+    Infra::putLe(header + At::TimeStamp, static_cast<std::uint16_t>(stamps.timeStamp));
+    header[At::ExtensionLength] = static_cast<std::uint8_t>(records.size());
+    header[At::HeaderSum] = headerSum(header);
+    std::copy(records.begin(), records.end(), header + kHeaderSize);
+    return whole;
+}
+
+void CZavPacket::Describe(const SGFrameInfo& frame, const Stamps& stamps) {
+    last_ = {};
+    last_.presentationTime = last_.decodingTime = stamps.timeStamp;
+    if (frame.type == FrameType::Data) {
+        last_.type = 'X';
+        return;
+    }
+    last_.valid = true;
+    last_.encodeType = SecondEncodeNumber(frame.type, frame.encodeType);
+    if (frame.wallClock != 0 && !stampWithCurrentTime_) last_.dateTime = stamps.dateTime;
+    if (frame.type == FrameType::Audio) {
+        last_.type = 'A';
+        last_.sampleRate = static_cast<int>(frame.sampleRate);
+        last_.bitRate = static_cast<int>(frame.audioBitRate);
+        last_.channels = static_cast<int>(frame.channels);
+        return;
+    }
+    last_.type = 'V';
+    last_.subType = describedSubType(frame.subType);
+    last_.width = static_cast<int>(frame.width);
+    last_.height = static_cast<int>(frame.height);
+    last_.frameRate = static_cast<int>(frame.frameRate);
+}
+
+}  // namespace Quzon::StreamPackage

@@ -1,0 +1,73 @@
+#include <gtest/gtest.h>
+
+#include <stdlib.h>
+#include <time.h>
+
+#include <vector>
+
+#include "streampackage/Src/StreamPackageAPI.h"
+#include "streampackage/Src/tool/ByteWriter.h"
+#include "streampackage/Src/tool/GrowBuffer.h"
+#include "streampackage/Src/tool/MuxServices.h"
+
+using namespace Quzon::StreamPackage;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+TEST(GrowBuffer, GrowsByItsRuleAndKeepsWhatItHolds) {
+    CGrowBuffer buffer;
+    const Bytes data(20000, 7);
+    EXPECT_EQ(buffer.Append(data.data(), 1), SGResult::OutOfMemory);
+    EXPECT_EQ(buffer.AppendGrowing(nullptr, 1), SGResult::NullArgument);
+    EXPECT_EQ(buffer.AppendGrowing(data.data(), 0), SGResult::Ok);
+    EXPECT_EQ(buffer.Capacity(), 0u);
+    EXPECT_EQ(buffer.AppendGrowing(data.data(), data.size()), SGResult::Ok);
+    EXPECT_EQ(buffer.Capacity(), 32768u);
+    EXPECT_EQ(buffer.Append(data.data(), data.size()), SGResult::OutOfMemory);
+    EXPECT_EQ(buffer.Grow(), SGResult::Ok);
+    EXPECT_EQ(buffer.Capacity(), 65536u);
+    EXPECT_EQ(Bytes(buffer.Data().begin(), buffer.Data().end()), data);
+
+    EXPECT_EQ(buffer.Reserve(300000), SGResult::Ok);
+    EXPECT_EQ(buffer.Length(), 0u);
+    EXPECT_EQ(buffer.Grow(), SGResult::Ok);
+    EXPECT_EQ(buffer.Capacity(), 365536u);
+}
+
+TEST(ByteWriter, WritesFieldsAndTellsTheirLength) {
+    Bytes out(64);
+    std::size_t at = 0;
+    at += WriteLe<std::uint16_t>(out.data() + at, 0x0102);
+    at += WriteBe<std::uint16_t>(out.data() + at, 0x0102);
+    at += WriteBe24(out.data() + at, 0x010203);
+    at += WriteLe<std::uint64_t>(out.data() + at, 0x0102030405060708);
+    at += WriteBe<std::uint64_t>(out.data() + at, 0x0102030405060708);
+    out.resize(at);
+    EXPECT_EQ(out, (Bytes{2, 1, 1, 2, 1, 2, 3, 8, 7, 6, 5, 4, 3, 2, 1, 1, 2, 3, 4, 5, 6, 7, 8}));
+    EXPECT_EQ(WriteBe24(nullptr, 1), 0u);
+}
+
+TEST(ByteWriter, DescriptorLengthsTakeSevenBitsAByte) {
+    struct Case {
+        std::uint32_t length;
+        Bytes bytes;
+    };
+    for (const Case& c : {Case{100, {0x64}}, Case{200, {0x81, 0x48}}, Case{16383, {0xFF, 0x7F}},
+                          Case{16384, {0x81, 0x80, 0x00}}, Case{2097152, {0x81, 0x80, 0x80, 0x00}}}) {
+        Bytes out(4);
+        out.resize(WriteDescriptorLength(out.data(), c.length));
+        EXPECT_EQ(out, c.bytes) << c.length;
+    }
+}
+
+TEST(MuxServices, PacksLocalTimes) {
+    ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    ::tzset();
+    EXPECT_EQ(PackLocalTime(1721037600), 24u << 26 | 7 << 22 | 15 << 17 | 12 << 12);
+    EXPECT_EQ(PackLocalTime(INT64_MAX), 0u);
+    EXPECT_NE(PackLocalTime(0), 0u) << "now";
+}
+
+}  // namespace
