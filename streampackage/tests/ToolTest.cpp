@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "streampackage/Src/StreamPackageAPI.h"
+#include "streampackage/Src/tool/AudioTool.h"
 #include "streampackage/Src/tool/ByteWriter.h"
 #include "streampackage/Src/tool/GrowBuffer.h"
 #include "streampackage/Src/tool/MuxServices.h"
@@ -68,6 +69,53 @@ TEST(MuxServices, PacksLocalTimes) {
     EXPECT_EQ(PackLocalTime(1721037600), 24u << 26 | 7 << 22 | 15 << 17 | 12 << 12);
     EXPECT_EQ(PackLocalTime(INT64_MAX), 0u);
     EXPECT_NE(PackLocalTime(0), 0u) << "now";
+}
+
+TEST(AudioTool, TellsHowLongAFrameLasts) {
+    const auto repeat = [](const Bytes& header, std::size_t length, int times) {
+        Bytes data;
+        for (int i = 0; i < times; ++i) {
+            data.insert(data.end(), header.begin(), header.end());
+            data.resize(data.size() + length - header.size());
+        }
+        return data;
+    };
+    struct Case {
+        const char* name;
+        int encodeType;
+        std::uint32_t rate, bits, channels;
+        Bytes data;
+        double ms;
+    };
+    for (const Case& c : {
+             Case{"AAC", AudioCodec::AAC, 8000, 16, 1, repeat({0xFF, 0xF1, 0x6C, 0x40, 0x08, 0x00}, 64, 1),
+                  128},
+             Case{"two AAC frames behind junk", AudioCodec::AAC, 48000, 16, 1,
+                  [&] {
+                      Bytes data = repeat({0xFF, 0xF1, 0x4C, 0x40, 0x08, 0x00}, 64, 2);
+                      data.insert(data.begin(), 3, 0xFF);
+                      return data;
+                  }(),
+                  2 * 1024 / 48.0},
+             Case{"A-law", AudioCodec::G711a, 8000, 8, 1, Bytes(320), 40},
+             Case{"PCM", AudioCodec::PCM16Other, 8000, 16, 2, Bytes(320), 10},
+             Case{"PCM without channels", AudioCodec::PCM16Other, 8000, 16, 0, Bytes(320), 0},
+             Case{"MPEG-1 Layer II, 192 kbit/s", AudioCodec::MP2, 48000, 16, 2,
+                  repeat({0xFF, 0xFD, 0xA4}, 576, 3), 72},
+             Case{"MPEG-2 Layer II, 64 kbit/s", AudioCodec::MP2, 24000, 16, 1,
+                  repeat({0xFF, 0xF5, 0x84}, 384, 2), 96},
+             Case{"MPEG-1 Layer III", AudioCodec::MP2, 48000, 16, 2, repeat({0xFF, 0xFB, 0x94}, 384, 1), 0},
+             Case{"no sample rate", AudioCodec::G711a, 0, 8, 1, Bytes(320), 0},
+         }) {
+        SGFrameInfo frame;
+        frame.payload = c.data.data();
+        frame.payloadLength = static_cast<std::uint32_t>(c.data.size());
+        frame.encodeType = c.encodeType;
+        frame.sampleRate = c.rate;
+        frame.bitsPerSample = c.bits;
+        frame.channels = c.channels;
+        EXPECT_DOUBLE_EQ(GetAudioFrameDuration(frame), c.ms) << c.name;
+    }
 }
 
 }  // namespace

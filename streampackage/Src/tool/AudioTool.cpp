@@ -1,0 +1,73 @@
+#include "streampackage/Src/tool/AudioTool.h"
+
+#include <algorithm>
+
+#include "streamparser/Src/ESParse/AudioFrame.h"
+
+namespace Quzon::StreamPackage {
+
+int CountAdtsFrames(std::span<const std::uint8_t> data) {
+    int count = 0;
+    for (std::size_t at = 0; at + 5 < data.size();) {
+        if (data[at] != 0xFF || (data[at + 1] & 0xF6) != 0xF0) {
+            ++at;
+            continue;
+        }
+        const std::size_t length =
+            std::size_t{data[at + 3] & 3u} << 11 | std::size_t{data[at + 4]} << 3 | data[at + 5] >> 5;
+        if (length > 0) ++count;
+        at += length > 0 ? length : 2;
+    }
+    return count;
+}
+
+MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, std::uint32_t sampleRate) {
+    enum : int { Mpeg25 = 0, Reserved = 1 };
+    MpegAudioCount count;
+    for (std::size_t at = 0; sampleRate > 0 && at + 2 < data.size();) {
+        const std::size_t header = at++;
+        if (data[header] != 0xFF || data[header + 1] < 0xE0) continue;
+        const int version = data[header + 1] >> 3 & 3;
+        if (version != Reserved)
+            count.version = version;
+        else if (count.version == Mpeg25)
+            continue;  // no sound header before that could lend its version
+        count.layer = data[header + 1] >> 1 & 3;
+        if (count.version == Mpeg25) continue;
+        const std::uint64_t kbits =
+            StreamParser::MpegLayer2Bitrate(count.version, count.layer, data[header + 2] >> 4);
+        if (kbits == 0) continue;
+        ++count.frames;
+        at = header + std::max<std::uint64_t>(1, 144 * kbits * 1000 / sampleRate);
+    }
+    return count;
+}
+
+double GetAudioFrameDuration(const SGFrameInfo& frame) {
+    if (frame.sampleRate == 0 || !frame.payload) return 0;
+    const std::span payload(frame.payload, frame.payloadLength);
+    const double rate = frame.sampleRate;
+    switch (frame.encodeType) {
+        case AudioCodec::PCM8:
+        case AudioCodec::PCM16Other: {
+            const std::uint64_t bytesPerSecond =
+                std::uint64_t{frame.channels} * frame.bitsPerSample * frame.sampleRate / 8;
+            return bytesPerSecond > 0 ? frame.payloadLength * 1000.0 / static_cast<double>(bytesPerSecond)
+                                      : 0;
+        }
+        case AudioCodec::G711a:
+        case AudioCodec::G711uOther:
+            return frame.channels > 0 ? frame.payloadLength * 1000.0 / (rate * frame.channels) : 0;
+        case AudioCodec::AAC:
+            return CountAdtsFrames(payload) * 1024000.0 / rate;
+        case AudioCodec::MP2: {
+            const MpegAudioCount count = CountMpegAudioFrames(payload, frame.sampleRate);
+            return count.frames * 1000.0 *
+                   StreamParser::MpegAudioSamplesPerFrame(count.version, count.layer) / rate;
+        }
+        default:
+            return 0;
+    }
+}
+
+}  // namespace Quzon::StreamPackage

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "streampackage/Src/StreamPackageAPI.h"
+
+// How long the sound in a frame lasts: muxers advance their clock by it where frames carry no time stamp.
+
+namespace Quzon::StreamPackage {
+
+// In ms; 0 for encode types that don't tell it by their length or headers, and without a sample rate.
+double GetAudioFrameDuration(const SGFrameInfo& frame);
+
+// Frames with an ADTS header, also behind bytes that belong to none.
+int CountAdtsFrames(std::span<const std::uint8_t> data);
+
+struct MpegAudioCount {
+    int frames = 0;   // of Layer II
+    int version = 0;  // the bits of the last header seen, see MpegAudioSamplesPerFrame
+    int layer = 0;
+};
+MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, std::uint32_t sampleRate);
+
+}  // namespace Quzon::StreamPackage
