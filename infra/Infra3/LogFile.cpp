@@ -14,6 +14,8 @@
 #include <tuple>
 #include <vector>
 
+#include "infra/Infra3/FileSystem.h"
+
 namespace Quzon::Infra {
 namespace {
 
@@ -37,10 +39,10 @@ struct OldLog {
     auto age() const { return std::tie(modified, date.year, date.month, date.day, index); }
 };
 
-std::optional<OldLog> readName(const fs::path& entry, const std::string& path) {
-    const std::string name = entry.filename().string();
+std::optional<OldLog> readName(const FolderEntry& entry, const std::string& path) {
+    const std::string name = entry.path.filename().string();
     const std::string stem = fs::path(path).filename().string();
-    OldLog old{entry, {}, 0, {}};
+    OldLog old{entry.path, {}, 0, entry.modified};
     int end = 0;
     if (!name.starts_with(stem)) return std::nullopt;
     const char* suffix = name.c_str() + stem.size();
@@ -51,17 +53,14 @@ std::optional<OldLog> readName(const fs::path& entry, const std::string& path) {
 }
 
 std::vector<OldLog> findOldLogs(const std::string& path) {
-    std::vector<OldLog> found;
-    std::error_code error;
-    fs::directory_iterator entry(fs::path(path).parent_path(), error);
-    if (error) std::printf("[PrintLog:%d]no such logpath\n", __LINE__);
-    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
-        auto old = readName(entry->path(), path);
-        if (!old) continue;
-        std::error_code gone;
-        old->modified = entry->last_write_time(gone);
-        if (!gone) found.push_back(std::move(*old));
+    const auto entries = listFolder(fs::path(path).parent_path());
+    if (!entries) {
+        std::printf("[PrintLog:%d]no such logpath\n", __LINE__);
+        return {};
     }
+    std::vector<OldLog> found;
+    for (const FolderEntry& entry : *entries)
+        if (auto old = readName(entry, path)) found.push_back(std::move(*old));
     return found;
 }
 
