@@ -4,6 +4,8 @@
 #include <unordered_map>
 #include <utility>
 
+#include "platform/x11window.h"
+
 namespace platform {
 namespace {
 
@@ -41,7 +43,8 @@ std::shared_ptr<Window> findWindow(WindowHandle handle) {
         const auto found = registry().windows.find(handle);
         if (found != registry().windows.end()) window = found->second;
     }
-    return window && window->alive() ? window : nullptr;
+    if (!window) return findX11Window(handle);
+    return window->alive() ? window : nullptr;
 }
 
 }  // namespace platform
