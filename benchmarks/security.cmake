@@ -1,0 +1,1 @@
+benchmark(decrypt DEPENDS security)
