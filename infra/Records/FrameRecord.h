@@ -68,6 +68,7 @@ enum : int {
     MPEG2 = 25,
     SVAC = 26,
     QZPS = 31,
+    IfvStream = 130,
     IFV = 140,
     MP3 = 155,
     AAC = 156,

@@ -17,7 +17,7 @@ int VideoFormat::FrameRate() const {
     return static_cast<int>(std::max<std::uint64_t>(1, (rate + per / 2) / per));
 }
 
-void CESParser::FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame) {
+void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame) {
     frame.width = format.width;
     frame.height = format.height;
     frame.interlace = format.interlaced ? ScanMode::Interlaced : ScanMode::Progressive;

@@ -26,6 +26,7 @@ struct VideoFormat {
     // Whole frames a second, at least 1; 0 when the header does not tell.
     int FrameRate() const;
 };
+void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame);
 
 // One parser belongs to one stream and one thread. It remembers the parameter sets that it has seen, so
 // that frames without any are described as well.
@@ -45,9 +46,6 @@ public:
     virtual bool HasPicture(Bytes data) const = 0;
     // Whether the bytes open a new picture instead of going on with one.
     virtual bool IsFrameStart(Bytes data) const = 0;
-
-protected:
-    static void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame);
 };
 
 // Null for a codec (VideoCodec) whose stream has no parser.

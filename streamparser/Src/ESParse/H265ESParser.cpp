@@ -209,6 +209,7 @@ std::optional<VideoFormat> FindH265Format(Bytes data) {
 }
 
 const H265Sps* CH265ESParser::AddParameterSet(Bytes unit) {
+    if (!IsUnitHeader(unit)) return nullptr;
     CBitReader bits(unit, CBitReader::Kind::Unit);
     bits.GetBits(16);
     switch (UnitType(unit)) {
@@ -240,7 +241,7 @@ const H265Sps* CH265ESParser::AddParameterSet(Bytes unit) {
     }
 }
 
-std::optional<CH265ESParser::Slice> CH265ESParser::ReadFirstSlice(Bytes unit) const {
+std::optional<H265SliceHeader> CH265ESParser::ReadSliceHeader(Bytes unit) const {
     const int type = UnitType(unit);
     if (!H265Unit::IsSlice(type)) return std::nullopt;
     CBitReader bits(unit, CBitReader::Kind::Unit);
@@ -254,13 +255,13 @@ std::optional<CH265ESParser::Slice> CH265ESParser::ReadFirstSlice(Bytes unit) co
     if (!bits.Ok() || kind > 2) return std::nullopt;
     constexpr int kSubTypes[] = {VideoSubType::Bidirectional, VideoSubType::Predicted, VideoSubType::Key};
     const auto& sps = sps_[pps_[id].sps];
-    return Slice{kSubTypes[kind], sps ? &*sps : nullptr};
+    return H265SliceHeader{kSubTypes[kind], sps ? &*sps : nullptr};
 }
 
 int CH265ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
     while (NextUnit(data)) {
         AddParameterSet(data);
-        const auto slice = ReadFirstSlice(data);
+        const auto slice = ReadSliceHeader(data);
         if (!slice) continue;
         frame.subType = slice->subType;
         frame.fieldFlags = 0;
@@ -272,7 +273,7 @@ int CH265ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
 
 int CH265ESParser::GetFrameType(Bytes data) const {
     while (NextUnit(data))
-        if (const auto slice = ReadFirstSlice(data)) return slice->subType;
+        if (const auto slice = ReadSliceHeader(data)) return slice->subType;
     return -1;
 }
 

@@ -7,7 +7,7 @@
 namespace Quzon::StreamParser {
 
 namespace H265Unit {
-enum : int { Vps = 32, Sps = 33, Pps = 34 };
+enum : int { Vps = 32, Sps = 33, Pps = 34, AccessUnit = 35, PrefixSei = 39 };
 constexpr int TypeOf(std::uint8_t header) { return header >> 1 & 0x3F; }
 constexpr bool IsSlice(int type) { return type <= 9 || (type >= 16 && type <= 21); }
 }  // namespace H265Unit
@@ -32,6 +32,12 @@ struct H265SpsResult {
 H265SpsResult ReadH265Sps(Bytes unit);
 std::optional<VideoFormat> FindH265Format(Bytes data);
 
+// The first slice of a picture.
+struct H265SliceHeader {
+    int subType = VideoSubType::Predicted;
+    const H265Sps* sps = nullptr;  // null while unknown
+};
+
 class CH265ESParser : public CESParser {
 public:
     int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) override;
@@ -48,6 +54,8 @@ public:
     // Takes in a unit that is a parameter set; other units change nothing. Returns a sequence parameter set
     // that could be read, with the rate of its video parameter set when it has none of its own.
     const H265Sps* AddParameterSet(Bytes unit);
+    // Nothing for a unit that begins no picture.
+    std::optional<H265SliceHeader> ReadSliceHeader(Bytes unit) const;
 
 private:
     struct Rate {
@@ -57,12 +65,6 @@ private:
         std::uint8_t sps = 0;
         std::uint8_t extraSliceBits = 0;
     };
-    struct Slice {
-        int subType;
-        const H265Sps* sps;  // null while unknown
-    };
-    // Nothing for a unit that begins no picture.
-    std::optional<Slice> ReadFirstSlice(Bytes unit) const;
 
     std::array<Rate, 16> vps_;
     std::array<std::optional<H265Sps>, 16> sps_;

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 
 #include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/tests/ReadAllHeaders.h"
 #include "streamparser/Src/ESParse/tests/UnitWriter.h"
 #include "testkit/Testkit.h"
 
@@ -66,6 +68,33 @@ TEST(ESParser, DescribesEveryFrameAsFfprobeDoes) {
         EXPECT_EQ(format->rate * static_cast<unsigned>(probe.per),
                   format->per * static_cast<unsigned>(probe.rate));
     }
+}
+
+TEST(ESParser, SurvivesDamage) {
+    std::mt19937 random(5);
+    for (const char* name :
+         {"interlaced.h264", "bframes.h265", "plain.m4v", "plain.m2v", "picture.jpg", "tone.aac"}) {
+        SCOPED_TRACE(name);
+        const Data clip = testkit::readFile(testkit::clip(name));
+        for (std::size_t length = 0; length < 300; ++length)
+            readAllHeaders(Data(clip.begin(), clip.begin() + static_cast<std::ptrdiff_t>(length)));
+        for (int round = 0; round < 2000; ++round) {
+            Data damaged(clip.begin(), clip.begin() + 300);
+            for (unsigned flips = random() % 10; flips > 0; --flips)
+                damaged[random() % damaged.size()] = static_cast<std::uint8_t>(random() % 3 ? random() : 0);
+            readAllHeaders(damaged);
+        }
+    }
+}
+
+TEST(ESParser, ReadsTheSizeOfJpegPictures) {
+    const Data picture = testkit::readFile(testkit::clip("picture.jpg"));
+    const auto format = FindVideoFormat(VideoCodec::MJPEG, picture);
+    ASSERT_TRUE(format);
+    EXPECT_EQ(format->width, 350);
+    EXPECT_EQ(format->height, 286);
+    EXPECT_EQ(format->bitDepth, 8);
+    EXPECT_FALSE(FindVideoFormat(VideoCodec::MJPEG, Bytes(picture).subspan(1)));
 }
 
 namespace {

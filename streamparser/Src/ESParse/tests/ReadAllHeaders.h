@@ -1,0 +1,30 @@
+#pragma once
+
+#include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/ESParser.h"
+
+// Every reader of elementary-stream headers on the same bytes, whatever they are: for fuzzing and for
+// damaged clips.
+inline void readAllHeaders(Quzon::StreamParser::Bytes data) {
+    using namespace Quzon::StreamParser;
+    DetectVideoCodec(data);
+    for (const int encodeType :
+         {VideoCodec::MPEG4, VideoCodec::H264, VideoCodec::MJPEG, VideoCodec::MPEG2, VideoCodec::H265}) {
+        FindVideoFormat(encodeType, data);
+        const auto parser = CreateESParser(encodeType);
+        if (!parser) continue;
+        SP_FRAME_INFO frame;
+        parser->ParseFrameInfo(data, frame);
+        parser->ParseFrameInfo(data, frame);  // with the parameter sets known
+        parser->GetFrameType(data);
+        parser->HasPicture(data);
+        parser->IsFrameStart(data);
+    }
+    SP_FRAME_INFO sound;
+    ParseAdtsHeader(data, sound);
+    sound.payload = data.data();
+    sound.payloadLength = static_cast<int>(data.size());
+    for (sound.encodeType = 0; sound.encodeType < 40; ++sound.encodeType) AudioFrameDurationMs(sound);
+    MpegAudioInfo info;
+    for (Bytes rest = data; !rest.empty();) rest = rest.subspan(ParseMpegAudioHeader(rest, info));
+}
