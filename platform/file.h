@@ -6,7 +6,7 @@
 
 namespace platform {
 
-// The values are the numbers that callers of the programs' own file classes pass.
+// The values are the numbers that callers of CKWFile pass.
 enum class Access : std::uint32_t { read = 0x80000000, write = 0x40000000, readWrite = read | write };
 enum class Disposition : std::uint32_t {
     createNew = 1,     // fails when the file exists
@@ -42,7 +42,7 @@ public:
     // -1 when the system doesn't tell.
     std::int64_t size();
 
-    // What the system said about the last call above: an errno value, 0 after a success.
+    // What the system said to the last call above: an errno value, 0 after a success.
     int error() const { return error_; }
 
 private:
@@ -62,7 +62,7 @@ struct FileStatus {
     bool isFolder = false;
 };
 
-// The rest gives false with errno set. For removing, renaming and listing there is std::filesystem.
+// These give false with errno set. For removing, renaming and listing there is std::filesystem.
 bool readStatus(const std::string& path, FileStatus& status);
 // With 0 the path exists, 2 it may be written, 4 read, 6 both.
 bool isAccessible(const std::string& path, int mode);

@@ -18,8 +18,8 @@ std::string moduleFolder(const void* address) {
         file = module->l_name;
     }
     std::error_code error;
-    if (file.empty())
-        file = fs::read_symlink("/proc/self/exe", error);  // the program itself has no name there
+    // The program itself has no name there.
+    if (file.empty()) file = fs::read_symlink("/proc/self/exe", error);
     return fs::absolute(file, error).parent_path() / "";
 }
 

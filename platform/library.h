@@ -15,7 +15,7 @@ std::string moduleFolder(const void* address);
 // /opt/x/libKestrine.so.
 std::string libraryFile(const std::string& path);
 
-// Null when there is no such file, when it is no library or when it lacks something.
+// By full path. Null when there is no such file, when it is no library or when it lacks something.
 void* loadLibrary(const std::string& file);
 // Null when the library has no function of this name.
 void* findFunction(void* library, const char* name);

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "qzplay/Src/Common/CheckFrame.h"
+#include "qzplay/Src/Common/FrameIndex.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 
@@ -75,6 +76,34 @@ TEST(CheckFrame, CountsMissingFrames) {
     }
     check.Reset();
     EXPECT_EQ(check.GetFrameGap(5000), 1);
+}
+
+TEST(FrameIndex, GivesANodeBackItsPlaceAndKind) {
+    FrameNode node{.position = 5'000'000'000,
+                   .headerLength = 24,
+                   .length = 900,
+                   .absoluteTime = 1'700'000'000,
+                   .number = 7,
+                   .time = 280,
+                   .frame = {}};
+    node.frame.type = 255;
+    node.frame.subType = 18;
+    node.frame.frameLength = 901;
+    FrameIndex index;
+    FrameNode back;
+    back.frame.width = 352;  // no business of the index
+    EXPECT_EQ(CopyFrameIndexToIndex(&index, &node), &index);
+    EXPECT_EQ(CopyIndexToFrameIndex(&back, &index), &back);
+    EXPECT_EQ(back.position, 5'000'000'000);
+    EXPECT_EQ(back.headerLength, 24);
+    EXPECT_EQ(back.length, 900);
+    EXPECT_EQ(back.absoluteTime, 1'700'000'000u);
+    EXPECT_EQ(back.number, 7);
+    EXPECT_EQ(back.time, 280);
+    EXPECT_EQ(back.frame.type, 255);
+    EXPECT_EQ(back.frame.subType, 18);
+    EXPECT_EQ(back.frame.frameLength, 901);
+    EXPECT_EQ(back.frame.width, 352);
 }
 
 }  // namespace

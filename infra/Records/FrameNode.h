@@ -1,0 +1,17 @@
+#pragma once
+
+#include <cstdint>
+
+#include "infra/Records/FrameRecord.h"
+
+// One frame on its way from a source through the play engine: its place in the file and the record that the
+// demultiplexer filled. A pushed frame has no place in a file.
+struct FrameNode {
+    std::int64_t position = -1;
+    int headerLength = 0;
+    int length = 0;                  // in the file
+    std::uint32_t absoluteTime = 0;  // seconds since 1970, local; 0 unknown
+    int number = -1;                 // counted through the whole file
+    int time = -1;                   // ms after the file's first frame
+    SP_FRAME_INFO frame;
+};
