@@ -1,0 +1,2 @@
+find_package(ZLIB REQUIRED)
+benchmark(infra DEPENDS infra ZLIB::ZLIB)
