@@ -100,6 +100,18 @@ TEST_F(PrintLog, LinesPassByLevelAndModule) {
     EXPECT_TRUE(std::regex_match(text(), lines)) << text();
 }
 
+TEST_F(PrintLog, CommandsChooseWhatStandsBeforeAMessage) {
+    filter({"-logfunction", "on"});
+    filter({"-logtime", "off"});
+    PrintLogLine(LogLevel::Error, "VEXOSDK", "Src/x", "open", 7, "Unknown", "a\n");
+    filter({"-logfunction", "off"});
+    filter({"-unknown", "on"});
+    PrintLogLine(LogLevel::Error, "VEXOSDK", "Src/x", "open", 7, "Unknown", "b\n");
+    EXPECT_TRUE(std::regex_match(
+        text(), std::regex(R"(\[\S+T error VEXOSDK x:7 open\]a\n\[\S+T error VEXOSDK x:7\]b\n)")))
+        << text();
+}
+
 TEST_F(PrintLog, AMessageWithoutLineEndIsContinuedAndALongOneIsCut) {
     PrintLogInfo("one, ");
     EXPECT_EQ(PrintLogInfo("two\n"), 4);
