@@ -25,16 +25,18 @@ struct FormatInfo {
 
 const FormatInfo& info(PixelFormat format) {
     static constexpr FormatInfo kFormats[] = {
-        {AV_PIX_FMT_BGRA, 1, 4, 0, 1, 1},    {AV_PIX_FMT_BGR24, 1, 3, 0, 1, 1},
-        {AV_PIX_FMT_YUV420P, 3, 1, 1, 2, 2}, {AV_PIX_FMT_YUYV422, 1, 2, 0, 2, 1},
-        {AV_PIX_FMT_UYVY422, 1, 2, 0, 2, 1}, {AV_PIX_FMT_P010LE, 2, 2, 4, 2, 2},
-        {AV_PIX_FMT_NV12, 2, 1, 2, 2, 2},
+        {AV_PIX_FMT_BGRA, 1, 4, 0, 1, 1},     {AV_PIX_FMT_BGR24, 1, 3, 0, 1, 1},
+        {AV_PIX_FMT_YUV420P, 3, 1, 1, 2, 2},  {AV_PIX_FMT_YUYV422, 1, 2, 0, 2, 1},
+        {AV_PIX_FMT_UYVY422, 1, 2, 0, 2, 1},  {AV_PIX_FMT_P010LE, 2, 2, 4, 2, 2},
+        {AV_PIX_FMT_NV12, 2, 1, 2, 2, 2},     {AV_PIX_FMT_ARGB, 1, 4, 0, 1, 1},
+        {AV_PIX_FMT_RGB24, 1, 3, 0, 1, 1},    {AV_PIX_FMT_RGB565LE, 1, 2, 0, 1, 1},
+        {AV_PIX_FMT_RGB555LE, 1, 2, 0, 1, 1}, {AV_PIX_FMT_GRAY8, 1, 1, 0, 1, 1},
     };
     return kFormats[static_cast<int>(format)];
 }
 
 constexpr int kLargestSide = 32767;  // what window systems count with
-constexpr int kRowSpare = 32;        // libswscale writes whole groups of pixels
+constexpr int kGroup = 32;           // libswscale writes whole groups of pixels, at most so many
 
 constexpr int roundUp(int value, int step) { return (value + step - 1) / step * step; }
 
@@ -89,7 +91,7 @@ void copyRows(const Pixels& from, const Pixels& to) {
 std::unique_ptr<Surface> Surface::create(PixelFormat format, int width, int height) {
     if (width <= 0 || height <= 0 || width > kLargestSide || height > kLargestSide) return nullptr;
     const FormatInfo& layout = info(format);
-    const int pitch = roundUp(width * layout.pixelBytes + kRowSpare * layout.pixelBytes, 64);
+    const int pitch = roundUp((width + kGroup) * layout.pixelBytes, 64);
     const int chromaPitch = layout.planes == 3 ? pitch / 2 : pitch;
     const std::size_t luma = static_cast<std::size_t>(pitch) * height;
     const std::size_t chroma = static_cast<std::size_t>(chromaPitch) * ((height + 1) / 2);
@@ -105,7 +107,7 @@ std::unique_ptr<Surface> Surface::create(PixelFormat format, int width, int heig
 
     auto* first = static_cast<std::uint8_t*>(memory);
     Pixels& pixels = surface->pixels_;
-    pixels = {format, width, height, {first}, {pitch}};
+    pixels = {format, width, height, {first}, {pitch}, kGroup};
     if (layout.planes == 2) {
         pixels.planes[1] = first + luma;
         pixels.pitches[1] = chromaPitch;
@@ -138,15 +140,16 @@ struct Blitter::Setup {
     bool operator==(const Setup&) const = default;
 };
 
-Blitter::Blitter() = default;
+Blitter::Blitter(Filter filter) : filter_(filter) {}
 Blitter::~Blitter() { sws_freeContext(context_); }
 
 bool Blitter::prepare(const Setup& setup) {
     if (context_ && *setup_ == setup) return true;
+    static constexpr int kMethods[] = {SWS_POINT, SWS_BILINEAR, SWS_BICUBIC, SWS_AREA};
     sws_freeContext(context_);
-    context_ =
-        sws_getContext(setup.sourceWidth, setup.sourceHeight, info(setup.source).code, setup.targetWidth,
-                       setup.targetHeight, info(setup.target).code, SWS_BILINEAR, nullptr, nullptr, nullptr);
+    context_ = sws_getContext(setup.sourceWidth, setup.sourceHeight, info(setup.source).code,
+                              setup.targetWidth, setup.targetHeight, info(setup.target).code,
+                              kMethods[static_cast<int>(filter_)], nullptr, nullptr, nullptr);
     if (!context_) return false;
     setup_ = std::make_unique<Setup>(setup);
     const auto matrix = [](bool bt709) { return sws_getCoefficients(bt709 ? SWS_CS_ITU709 : SWS_CS_ITU601); };
@@ -177,12 +180,18 @@ bool Blitter::blit(const Pixels& source, Rect from, const Pixels& target, Rect t
     from = evened(source.format, from);
     to = evened(target.format, to);
 
-    // libswscale writes up to the next multiple of 16 pixels. That is harmless where the row ends behind
-    // them; elsewhere the picture takes the way over a surface of its own.
-    const int drawn = roundUp(to.width(), 16);
-    const bool endsRow =
-        to.right == target.width && (to.left + drawn) * info(target.format).pixelBytes <= target.pitches[0];
-    if (drawn == to.width() || endsRow) return stretch(source, from, target, to);
+    const bool same = source.format == target.format && from.width() == to.width() &&
+                      from.height() == to.height() && source.fullRange == target.fullRange &&
+                      source.bt709 == target.bt709;
+    if (same) {
+        copyRows(cut(source, from), cut(target, to));
+        return true;
+    }
+    // libswscale writes whole groups of pixels, in some cases whole rows. Where those are somebody else's the
+    // picture takes the way over a surface of its own.
+    const bool ownsRows =
+        to.left == 0 && to.right == target.width && roundUp(to.width(), kGroup) <= to.width() + target.spare;
+    if (ownsRows) return stretch(source, from, target, to);
 
     if (!spare_ || spare_->format() != target.format || spare_->width() != to.width() ||
         spare_->height() != to.height())

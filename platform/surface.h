@@ -11,7 +11,8 @@ struct SwsContext;
 
 namespace platform {
 
-enum class PixelFormat { BGRA, BGR24, YV12, YUY2, UYVY, P010, NV12 };
+// Named by the bytes of a pixel in memory; the 16-bit ones by the bits of a little-endian word.
+enum class PixelFormat { BGRA, BGR24, YV12, YUY2, UYVY, P010, NV12, ARGB, RGB24, RGB565, RGB555, Grey };
 
 struct Rect {
     int left = 0;
@@ -32,6 +33,7 @@ struct Pixels {
     int height = 0;
     std::uint8_t* planes[3] = {};
     int pitches[3] = {};
+    int spare = 0;           // pixels behind each row that belong to nobody
     bool fullRange = false;  // luma from 0 to 255, not from 16 to 235
     bool bt709 = false;      // the matrix of high definition, not that of BT.601
 };
@@ -61,6 +63,7 @@ public:
     int width() const { return pixels_.width; }
     int height() const { return pixels_.height; }
     int pitch() const { return pixels_.pitches[0]; }
+    std::size_t size() const { return size_; }  // in bytes, from planes[0] on
 
     // For window systems.
     int memoryFile() const { return file_; }
@@ -75,11 +78,13 @@ private:
     std::size_t size_ = 0;
 };
 
+enum class Filter { Nearest, Bilinear, Bicubic, Area };
+
 // Scales and converts pictures. Preparing for a new pair of sizes or formats costs about as much as a
 // picture, so whoever shows a stream of pictures keeps one of these. One thread at a time.
 class Blitter {
 public:
-    Blitter();
+    explicit Blitter(Filter filter = Filter::Bilinear);
     ~Blitter();
     Blitter(const Blitter&) = delete;
     Blitter& operator=(const Blitter&) = delete;
@@ -94,6 +99,7 @@ private:
     bool prepare(const Setup& setup);
     bool stretch(const Pixels& source, Rect from, const Pixels& target, Rect to);
 
+    const Filter filter_;
     std::unique_ptr<Setup> setup_;
     SwsContext* context_ = nullptr;
     std::unique_ptr<Surface> spare_;

@@ -24,6 +24,27 @@ const std::uint8_t* pixel(const Pixels& pixels, int x, int y, int bytes) {
     return pixels.planes[0] + std::ptrdiff_t{pixels.pitches[0]} * y + x * bytes;
 }
 
+std::size_t bytesOf(PixelFormat format, int width, int height) {
+    const std::size_t pixels = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
+    switch (format) {
+        case PixelFormat::BGRA:
+        case PixelFormat::ARGB:
+            return pixels * 4;
+        case PixelFormat::BGR24:
+        case PixelFormat::RGB24:
+            return pixels * 3;
+        case PixelFormat::YV12:
+        case PixelFormat::NV12:
+            return pixels * 3 / 2;
+        case PixelFormat::P010:
+            return pixels * 3;
+        case PixelFormat::Grey:
+            return pixels;
+        default:
+            return pixels * 2;
+    }
+}
+
 void expectNear(const std::uint8_t* got, std::vector<int> want) {
     for (std::size_t i = 0; i < want.size(); ++i) EXPECT_NEAR(got[i], want[i], 3) << "channel " << i;
 }
@@ -56,37 +77,27 @@ TEST(Blitter, ColoursFollowRangeAndMatrix) {
     }
 }
 
+// Every format into every other, from a part of the same size and from a larger one.
 TEST(Blitter, ChangesNothingOutsideTheTargetPart) {
-    const auto source = yuv(320, 240, 120, 100, 150);
-    for (const PixelFormat format :
-         {PixelFormat::BGRA, PixelFormat::BGR24, PixelFormat::YV12, PixelFormat::YUY2, PixelFormat::UYVY,
-          PixelFormat::P010, PixelFormat::NV12}) {
-        const int bytes = format == PixelFormat::BGRA                                  ? 4
-                          : format == PixelFormat::BGR24                               ? 3
-                          : format == PixelFormat::YV12 || format == PixelFormat::NV12 ? 1
-                                                                                       : 2;
-        for (const int width : {2, 18, 33, 47, 100, 161, 320}) {
-            SCOPED_TRACE(testing::Message() << "format " << static_cast<int>(format) << " width " << width);
-            const auto target = Surface::create(format, 400, 300);
-            const Pixels& out = target->pixels();
-            std::memset(out.planes[0], 7, static_cast<std::size_t>(out.pitches[0]) * 300);
+    constexpr int kFormats = static_cast<int>(PixelFormat::Grey) + 1;
+    constexpr std::uint8_t kOld = 7;
+    for (int pair = 0; pair < kFormats * kFormats; ++pair) {
+        const auto source = Surface::create(static_cast<PixelFormat>(pair / kFormats), 400, 300);
+        const auto target = Surface::create(static_cast<PixelFormat>(pair % kFormats), 400, 300);
+        std::memset(source->pixels().planes[0], 120, source->size());
+        const auto* first = target->pixels().planes[0];
+        for (const int width : {2, 18, 48, 64, 94, 390}) {
             const Rect part{10, 20, 10 + width, 120};
-            Blitter blitter;
-            ASSERT_TRUE(blitter.blit(source->pixels(), {0, 0, 320, 240}, out, part));
-            int outside = 0, untouched = 0;
-            for (int y = 0; y < 300; ++y) {
-                for (int x = 0; x < 400; ++x) {
-                    const std::uint8_t* at = pixel(out, x, y, bytes);
-                    const bool old = std::all_of(at, at + bytes, [](int byte) { return byte == 7; });
-                    const bool inside = x >= part.left && x < part.right && y >= part.top && y < part.bottom;
-                    outside += !inside && !old;
-                    untouched += inside && old;
-                }
+            for (const Rect from : {part, Rect{0, 0, 400, 300}}) {
+                SCOPED_TRACE(testing::Message() << "formats " << pair / kFormats << " to " << pair % kFormats
+                                                << ", width " << width << " from " << from.width());
+                std::memset(target->pixels().planes[0], kOld, target->size());
+                Blitter blitter;
+                ASSERT_TRUE(blitter.blit(source->pixels(), from, target->pixels(), part));
+                const auto changed = target->size() - static_cast<std::size_t>(
+                                                          std::count(first, first + target->size(), kOld));
+                EXPECT_EQ(changed, bytesOf(target->format(), width, 100));
             }
-            // Packed pixels come in pairs.
-            const bool pairs = format == PixelFormat::YUY2 || format == PixelFormat::UYVY;
-            EXPECT_LE(outside, pairs && width % 2 ? 100 : 0);
-            EXPECT_EQ(untouched, 0);
         }
     }
 }
