@@ -39,6 +39,7 @@ enum : int {
     Ok = 0,
     Damaged = 2,          // frame length 4: the search goes on behind those four bytes
     HeaderChecksum = 3,
+    PayloadChecksum = 4,
     StrayTrailer = 5,
     NumberGap = 7,        // no payload: says that frames before the next one are missing
     AttachmentDamaged = 8,
@@ -287,4 +288,13 @@ constexpr bool isKeySubType(int subType) {
 }
 constexpr bool isKeyFrame(const SP_FRAME_INFO& frame) {
     return frame.type == FrameType::Video && isKeySubType(frame.subType);
+}
+
+// For a record that outlives its input: nothing in it leads to bytes any more.
+inline void forgetBytes(SP_FRAME_INFO& frame) {
+    frame.payload = frame.frame = frame.overlay = nullptr;
+    frame.overlayLength = 0;
+    frame.ext.privateData = frame.ext.dataB0 = frame.ext.dataB1 = nullptr;
+    frame.ext.privateLength = 0;
+    frame.ext.lengthB0 = frame.ext.lengthB1 = 0;
 }

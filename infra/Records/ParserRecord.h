@@ -61,3 +61,18 @@ struct SP_KEY_BLOCK {
     int secondLength = 0;
     const std::uint8_t* publicKey = nullptr;  // 64 bytes, types 10 to 13 only
 };
+
+// What RTP packets carry: they don't tell it themselves.
+struct SP_RTP_PARAM {
+    int encodeType = 0;
+    int payloadType = 0;
+    int audioSampleRate = 0;
+    int audioChannels = 0;
+    int channelCount = 0;
+    int channelId = 0;
+    int discardFlag = 0;  // drop a frame in which packets are missing
+    int audioPayloadType = 0;
+    int audioEncodeType = 0;
+    int deinterlace = 0;
+    int frameRate = 0;
+};

@@ -24,4 +24,8 @@ private:
     std::forward_list<std::vector<std::uint8_t>> buffers_;
 };
 
+// Copies all bytes that the record leads to, and leads it to the copy: for a frame that is kept while the
+// input goes on. The pointers hold as long as the result, wherever that is moved.
+std::vector<std::uint8_t> OwnBytes(SP_FRAME_INFO& frame);
+
 }  // namespace Quzon::StreamParser

@@ -1,0 +1,48 @@
+#include "streamparser/Src/ParserMethod/Formats.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+
+template <typename Analyser>
+std::unique_ptr<IStreamAnalzyer> Stream() {
+    return std::make_unique<Analyser>();
+}
+// Where two formats are certain at the same byte, the earlier row holds.
+constexpr Format kFormats[] = {
+    {StreamType::QZAV, CQZAVStream::Detect, Stream<CQZAVStream>, nullptr},
+};
+
+// So much data of a bare stream is looked at for the marks of a container around it.
+constexpr std::size_t kPatience = 64 * 1024;
+
+}  // namespace
+
+const Format* FindFormat(int type) {
+    const auto found = std::ranges::find(kFormats, type, &Format::type);
+    return found == std::end(kFormats) ? nullptr : found;
+}
+
+const Format* DetectFormat(Bytes data, bool ended) {
+    const bool beginsWithCode = FindStartCode(data.first(std::min<std::size_t>(data.size(), 4))) <= 1;
+    const Format* best = nullptr;
+    std::size_t certain = 0;
+    for (const Format& format : kFormats) {
+        std::size_t at = format.detect ? format.detect(data) : 0;
+        if (at == 0) continue;
+        if (format.bare && !beginsWithCode) at += kPatience;
+        if ((at <= data.size() || ended) && (!best || at < certain)) {
+            best = &format;
+            certain = at;
+        }
+    }
+    return best;
+}
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstddef>
+#include <memory>
+
+#include "streamparser/Src/FileAnalzyer/IFileAnalzyer.h"
+#include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
+
+namespace Quzon::StreamParser {
+
+// A format is its analyser and one row in Formats.cpp.
+struct Format {
+    int type;  // StreamType
+
+    // How many bytes of the data it takes to be certain of the format: the end of the mark that proves it,
+    // wherever it stands, for a recording may begin in the middle of a frame. 0 while nothing proves it. More
+    // data never changes the answer. Null: the format is never found, only asked for by its type.
+    std::size_t (*detect)(Bytes data);
+
+    // Null where the format cannot be had that way.
+    std::unique_ptr<IStreamAnalzyer> (*stream)();
+    std::unique_ptr<IFileAnalzyer> (*file)();
+
+    // The marks of a bare elementary stream stand inside containers, too: unless the data begins with one,
+    // a container gets its chance first.
+    bool bare = false;
+};
+
+// Null for a type that nothing can read yet.
+const Format* FindFormat(int type);
+// The format that is certain first; null while none is. `ended`: there is no more data to wait for.
+const Format* DetectFormat(Bytes data, bool ended);
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,110 @@
+#include "streamparser/Src/ParserMethod/StreamParser.h"
+
+#include <memory>
+
+#include "streamparser/Src/ParserMethod/HandleMgr.h"
+#include "streamparser/Src/ParserMethod/StreamAnalyzer.h"
+#include "streamparser/Src/Tools/ParserLog.h"
+
+using namespace Quzon::StreamParser;
+namespace LogLevel = Quzon::Infra::LogLevel;
+
+namespace {
+
+constexpr const char* kSource = ".\\Src\\StreamParser";
+
+CHandleMgr& Handles() {
+    static CHandleMgr handles;
+    return handles;
+}
+
+// Runs the call on the object behind the handle, which lives at least as long.
+template <typename Object, typename Call>
+int With(int handle, Call call) {
+    const auto object = Handles().Find<Object>(handle);
+    return object ? call(*object) : ParserResult::NoHandle;
+}
+
+}  // namespace
+
+const char* SP_GetVersion() { return "1.3.44.44542"; }
+
+int SP_Startup(const SP_STARTUP*) { return ParserResult::Ok; }
+
+int SP_CreateStreamParser(int bufferSize) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_CreateStreamParser nBufferSize %d.\n", bufferSize);
+    return Handles().Add(std::make_shared<CStreamAnalyzer>());
+}
+
+int SP_GetStreamType(int handle, unsigned* streamType) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_GetStreamType handle %ld, streamType pointer %p.\n",
+               static_cast<long>(handle), static_cast<void*>(streamType));
+    if (!streamType) return ParserResult::BadArgument;
+    *streamType = 0;
+    return With<CStreamAnalyzer>(handle, [&](CStreamAnalyzer& stream) {
+        *streamType = static_cast<unsigned>(stream.GetStreamType());
+        PARSER_LOG(kSource, LogLevel::Trace, "SP_GetStreamType handle %ld, streamType %d.\n",
+                   static_cast<long>(handle), static_cast<int>(*streamType));
+        return int{ParserResult::Ok};
+    });
+}
+
+int SP_InputData(int handle, const void* data, int length) {
+    return With<CStreamAnalyzer>(handle,
+                                 [=](CStreamAnalyzer& stream) { return stream.InputData(data, length); });
+}
+
+int SP_GetOneFrame(int handle, SP_FRAME_INFO* frame) {
+    return With<CStreamAnalyzer>(handle, [=](CStreamAnalyzer& stream) {
+        return frame ? stream.GetOneFrame(*frame) : int{ParserResult::BadArgument};
+    });
+}
+
+int SP_StreamEncryptKey(int handle, int type, const void* key, int length) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_StreamEncryptKey handle %ld, type %d, key %p, keylen %d.\n",
+               static_cast<long>(handle), type, key, length);
+    return With<CStreamAnalyzer>(handle,
+                                 [=](CStreamAnalyzer& stream) { return stream.SetKey(type, key, length); });
+}
+
+int SP_GetRemainData(int handle, const std::uint8_t** data, int* length) {
+    return With<CStreamAnalyzer>(handle, [=](CStreamAnalyzer& stream) {
+        return data && length ? stream.GetRemainData(*data, *length) : int{ParserResult::BadArgument};
+    });
+}
+
+int SP_FlushBuffer(int handle) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_FlushBuffer handle %ld.\n", static_cast<long>(handle));
+    return With<CStreamAnalyzer>(handle, [](CStreamAnalyzer& stream) { return stream.Flush(); });
+}
+
+int SP_ClearBuffer(int handle) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_ClearBuffer handle %ld.\n", static_cast<long>(handle));
+    return With<CStreamAnalyzer>(handle, [](CStreamAnalyzer& stream) {
+        stream.Clear();
+        return int{ParserResult::Ok};
+    });
+}
+
+int SP_SetParam(int handle, int type, const void* block, unsigned size) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_SetParam handle %ld, nParamType %d.\n",
+               static_cast<long>(handle), type);
+    if (!block) return ParserResult::BadArgument;
+    return With<CStreamAnalyzer>(handle, [=](CStreamAnalyzer& stream) -> int {
+        if (type == 0) {
+            if (size < sizeof(SP_RTP_PARAM)) return ParserResult::BadArgument;
+            return stream.SetRtpParam(*static_cast<const SP_RTP_PARAM*>(block));
+        }
+        if (type < 2 || type > 8) return ParserResult::Ok;
+        if (size != sizeof(SP_KEY_BLOCK)) return ParserResult::BadArgument;
+        const int keyType = type + 5;
+        if (keyType != KeyType::Stream) return stream.SetKey(keyType, block, static_cast<int>(size));
+        const auto& key = *static_cast<const SP_KEY_BLOCK*>(block);
+        return stream.SetKey(keyType, key.key, key.keyLength);
+    });
+}
+
+int SP_Destroy(int handle) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_Destroy handle %ld.\n", static_cast<long>(handle));
+    return Handles().Destroy(handle) ? ParserResult::Ok : ParserResult::NoHandle;
+}

@@ -1,0 +1,247 @@
+#include "streamparser/Src/StreamAnalzyer/QZAV/QZAVExtension.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "infra/Records/QzavFrame.h"
+#include "infra/Utils/ByteReader.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+
+// One whole record from its tag on. Bytes behind its end read as zeros: some records come in short forms.
+struct Record {
+    Bytes bytes;
+    std::size_t offset;  // of the tag in the frame
+
+    std::uint8_t u8(std::size_t at) const { return at < bytes.size() ? bytes[at] : std::uint8_t{0}; }
+    std::uint16_t u16(std::size_t at) const { return static_cast<std::uint16_t>(u8(at) | u8(at + 1) << 8); }
+    std::uint32_t u32(std::size_t at) const { return u16(at) | std::uint32_t{u16(at + 2)} << 16; }
+    std::uint32_t u24(std::size_t at) const { return u32(at) & 0xFFFFFF; }
+    void copy(std::size_t at, std::span<std::uint8_t> to) const {
+        for (std::uint8_t& byte : to) byte = u8(at++);
+    }
+    // Null when the record doesn't hold them.
+    const std::uint8_t* data(std::size_t at, std::size_t length) const {
+        return length > 0 && at + length <= bytes.size() ? &bytes[at] : nullptr;
+    }
+};
+
+int ScanModeOf(std::uint8_t structure) {
+    if (structure == 1) return ScanMode::InterlacedOther;
+    return structure == 2 ? ScanMode::Interlaced : ScanMode::Progressive;
+}
+
+int VideoCodecOf(std::uint8_t code) {
+    return code < Qzav::kVideoCodecs.size() ? Qzav::kVideoCodecs[code] : 0;
+}
+
+void ReadSound(std::uint8_t channels, std::uint8_t codec, std::uint8_t rate, SP_FRAME_INFO& frame) {
+    frame.channels = channels;
+    frame.encodeType = codec == AudioCodec::G711u ? int{AudioCodec::G711uOther} : codec;
+    frame.bitsPerSample = codec == AudioCodec::PCM8 || codec == AudioCodec::Talk ? 8 : 16;
+    frame.sampleRate = static_cast<int>(Qzav::kSampleRates[rate < Qzav::kSampleRates.size() ? rate : 0]);
+}
+
+// The short sound record leaves the bit rate to the codec.
+int BitRateOf(std::uint8_t codec) {
+    switch (codec) {
+        case 36:
+            return 48000;
+        case 27:
+            return 40000;
+        case 28:
+        case 34:
+        case 44:
+            return 32000;
+        case 29:
+        case 42:
+        case 43:
+            return 24000;
+        case 30:
+        case 41:
+            return 16000;
+        default:
+            return 0;
+    }
+}
+
+void SetEncryption(const Record& record, int method, std::uint32_t offset, std::uint32_t length,
+                   SP_FRAME_INFO& frame) {
+    frame.encryption.method = method;
+    frame.encryption.offset = offset;
+    frame.encryption.length = length;
+    frame.encryption.recordOffset = static_cast<std::uint32_t>(record.offset);
+}
+
+int RingMethodOf(std::uint8_t code) {
+    constexpr int kMethods[] = {0, 10, 12, 11, 13};
+    return code < std::size(kMethods) ? kMethods[code] : 0;
+}
+
+void ReadGrid(const Record& r, SP_FRAME_INFO& frame) {
+    frame.ext.gridColumns = r.u8(2);
+    frame.ext.gridRows = r.u8(3);
+    frame.ext.gridWidth = r.u16(4);
+    frame.ext.gridHeight = r.u16(6);
+    frame.ext.gridTableOffset = static_cast<std::uint32_t>(r.offset + 8);
+    frame.ext.gridTableSize = static_cast<std::uint16_t>(r.bytes.size() - 8);
+}
+
+void ReadPrivateData(const Record& r, SP_FRAME_INFO& frame) {
+    frame.ext.word9C |= r.u24(1);
+    frame.ext.privateLength = r.u16(4);
+    frame.ext.privateData = r.data(8, frame.ext.privateLength);
+    if (!frame.ext.privateData) return;
+    if (r.u8(6) == 0) frame.ext.byte6Of9C = 1;
+    if (r.u8(7) == 0) frame.ext.byte7Of9C = 1;
+}
+
+void ReadTableB4(const Record& r, SP_FRAME_INFO& frame) {
+    const std::size_t size = std::size_t{r.u8(2)} * r.u8(3) * 8;
+    if (!r.data(4, size)) return;
+    frame.ext.columnsB4 = r.u8(2);
+    frame.ext.rowsB4 = r.u8(3);
+    frame.ext.tableOffsetB4 = static_cast<std::uint32_t>(r.offset + 4);
+    frame.ext.tableSizeB4 = static_cast<std::uint16_t>(size);
+}
+
+void ReadRingKey(const Record& r, SP_FRAME_INFO& frame) {
+    SetEncryption(r, RingMethodOf(r.u8(2)), r.u24(3), r.u24(6), frame);
+    r.copy(27, frame.encryption.vector);
+    frame.encryption.algorithm = RingMethodOf(r.u8(43));
+    r.copy(44, frame.encryption.keyId);
+    r.copy(64, frame.encryption.key);
+}
+
+struct Tag {
+    std::uint8_t tag;
+    std::uint8_t length;  // 0: the record's second byte tells
+    void (*read)(const Record&, SP_FRAME_INFO&);
+};
+
+// clang-format off
+// Where each byte goes. Tags that aren't here are stepped over; 0x84 and 0x88 say nothing to a reader.
+constexpr Tag kTags[] = {
+    {0x80, 4, [](const Record& r, SP_FRAME_INFO& f) {
+        f.interlace = ScanModeOf(r.u8(1));
+        f.width = r.u8(2) * 8;
+        f.height = r.u8(3) * 8;
+    }},
+    {0x81, 4, [](const Record& r, SP_FRAME_INFO& f) {
+        f.encodeType = VideoCodecOf(r.u8(2));
+        f.frameRate = r.u8(3);
+    }},
+    {0x82, 8, [](const Record& r, SP_FRAME_INFO& f) {
+        f.interlace = ScanModeOf(r.u8(1));
+        f.width = r.u16(4);
+        f.height = r.u16(6);
+    }},
+    {0x83, 4, [](const Record& r, SP_FRAME_INFO& f) {
+        ReadSound(r.u8(1), r.u8(2), r.u8(3), f);
+        f.audioBitRate = BitRateOf(r.u8(2));
+    }},
+    {0x85, 4, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes85); }},
+    {0x88, 8, nullptr},
+    {0x89, 4, [](const Record& r, SP_FRAME_INFO& f) {
+        SetEncryption(r, r.u8(1) <= 2 ? r.u8(1) + 1 : 0, 0, static_cast<std::uint32_t>(f.payloadLength), f);
+    }},
+    {0x8A, 8, [](const Record& r, SP_FRAME_INFO& f) {
+        f.encodeType = VideoCodecOf(r.u8(2));
+        f.codedWidth = r.u16(4);
+        f.codedHeight = r.u16(6);
+    }},
+    {0x8B, 4, [](const Record& r, SP_FRAME_INFO& f) { f.byte8B = r.u8(1); }},
+    {0x8C, 8, [](const Record& r, SP_FRAME_INFO& f) {
+        ReadSound(r.u8(2), r.u8(3), r.u8(4), f);
+        f.audioBitRate = r.u8(5) < Qzav::kBitRates.size() ? static_cast<int>(Qzav::kBitRates[r.u8(5)]) : 0;
+    }},
+    {0x91, 8, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes91); }},
+    {0x92, 8, [](const Record& r, SP_FRAME_INFO& f) {
+        f.rateNumerator = r.u16(2);
+        f.rateDenominator = r.u16(4);
+    }},
+    {0x93, 8, [](const Record& r, SP_FRAME_INFO& f) {
+        f.ext.has93 = 1;
+        f.ext.values93 = {r.u8(1), r.u8(2), r.u8(3), r.u8(4)};
+    }},
+    {0x94, 4, [](const Record& r, SP_FRAME_INFO& f) {
+        f.streamType = StreamType::QZAVVariant;
+        r.copy(1, f.bytes94);
+    }},
+    {0x95, 8, [](const Record& r, SP_FRAME_INFO& f) {
+        SetEncryption(r, r.u8(1) <= 6 ? r.u8(1) + 1 : 0, r.u16(2), r.u32(4), f);
+    }},
+    {0x96, 4, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.bytes96); }},
+    {0x99, 8, ReadGrid},
+    {0x9A, 8, [](const Record& r, SP_FRAME_INFO& f) {
+        f.ext.byte9A = r.u8(1);
+        f.ext.words9A = {r.u16(2), r.u16(4), r.u16(6)};
+    }},
+    {0x9B, 8, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes9B); }},
+    {0x9C, 8, ReadPrivateData},
+    {0xA0, 4, [](const Record& r, SP_FRAME_INFO& f) { f.wordA0 = r.u16(2); }},
+    {0xA1, 4, [](const Record& r, SP_FRAME_INFO& f) { f.byteA1 = r.u8(1) & 0x80; }},
+    {0xB0, 0, [](const Record& r, SP_FRAME_INFO& f) {
+        f.ext.dataB0 = r.data(8, r.u8(7));
+        f.ext.lengthB0 = f.ext.dataB0 ? r.u8(7) : std::uint8_t{0};
+        f.ext.wordB0 = r.u16(2);
+    }},
+    {0xB1, 0, [](const Record& r, SP_FRAME_INFO& f) {
+        f.ext.dataB1 = r.data(2, r.bytes.size() - 2);
+        f.ext.lengthB1 = static_cast<std::uint8_t>(r.bytes.size() - 2);
+    }},
+    {0xB2, 0, [](const Record& r, SP_FRAME_INFO& f) { f.ext.referenceNumber = f.number - r.u16(2); }},
+    {0xB3, 0, [](const Record& r, SP_FRAME_INFO& f) {
+        f.encryption.hasKeyCheck = true;
+        f.encryption.keyCheck = r.u16(2) | std::uint32_t{r.u16(6)} << 16;
+        r.copy(4, f.encryption.keySalt);
+    }},
+    {0xB4, 0, ReadTableB4},
+    {0xB5, 0, [](const Record& r, SP_FRAME_INFO& f) {
+        const int method = r.u8(2) == 1 ? 8 : r.u8(2) == 2 ? 13 : 0;
+        SetEncryption(r, method, r.u16(3), r.u24(6), f);
+        r.copy(9, std::span(f.encryption.keyId).first(16));
+        f.encryption.checkValue = r.u16(25);
+        r.copy(27, f.encryption.vector);
+    }},
+    {0xB6, 0, ReadRingKey},
+};
+// clang-format on
+
+const Tag* Find(std::uint8_t tag) {
+    const Tag* found =
+        std::find_if(std::begin(kTags), std::end(kTags), [tag](const Tag& t) { return t.tag == tag; });
+    return found == std::end(kTags) ? nullptr : found;
+}
+
+}  // namespace
+
+void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame) {
+    for (std::size_t at = 0; at < extension.size();) {
+        Record record{extension.subspan(at), Qzav::kHeaderSize + at};
+        const std::uint8_t tag = record.u8(0);
+        const Tag* known = Find(tag);
+        std::size_t length = 4;
+        if (tag == 0x99) {
+            length = 8 + std::size_t{record.u8(2)} * record.u8(3) * 16;
+        } else if (tag == 0x9C) {
+            length = 8 + std::size_t{record.u16(4)};
+        } else if (tag < 0xB0) {
+            if (known) length = known->length;
+        } else if (known && tag != 0xB2 && record.u8(1) <= 2) {
+            known = nullptr;  // an empty record
+        } else if (record.u8(1) != 0) {
+            length = record.u8(1);
+        }
+        if (length > record.bytes.size()) return;
+        record.bytes = record.bytes.first(length);
+        if (known && known->read) known->read(record, frame);
+        at += length;
+    }
+    if (frame.encodeType == VideoCodec::MPEG4 || frame.encodeType == VideoCodec::H264)
+        frame.interlace = ScanMode::Progressive;
+}
+
+}  // namespace Quzon::StreamParser

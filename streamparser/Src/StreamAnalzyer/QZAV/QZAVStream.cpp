@@ -1,0 +1,378 @@
+#include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "infra/Records/QzavFrame.h"
+#include "infra/Utils/ByteReader.h"
+#include "infra/Utils/Checksum.h"
+#include "infra/Utils/PackedTime.h"
+#include "security/EncryptedRegion.h"
+#include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/StreamAnalzyer/QZAV/QZAVExtension.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+
+using Infra::getBe;
+using Infra::getLe;
+
+constexpr int kKeyDistribution = 25;
+constexpr std::uint8_t kStreamKeyRecord = 0xB5;
+constexpr std::uint8_t kRingRecord = 0xB6;
+constexpr std::size_t kEnvelope = Qzav::kHeaderSize + Qzav::kTrailerSize;
+constexpr std::uint32_t kHeader = getBe<std::uint32_t>(Qzav::kHeaderMagic.data());
+constexpr std::uint32_t kTrailer = getBe<std::uint32_t>(Qzav::kTrailerMagic.data());
+
+bool HasSoundHeader(const std::uint8_t* header) {
+    return getBe<std::uint32_t>(header) == kHeader && Qzav::headerSum(header) == header[Qzav::At::HeaderSum];
+}
+
+int DataSubType(std::uint8_t kind, std::uint8_t subKind) {
+    if (kind == Qzav::Kind::PrivateData) return subKind ? subKind : 256;
+    return subKind < Qzav::kDataSubTypes.size() ? Qzav::kDataSubTypes[subKind] : 0;
+}
+
+void SetKind(std::uint8_t kind, std::uint8_t subKind, SP_FRAME_INFO& frame) {
+    const auto is = [&frame](int type, int subType) {
+        frame.type = type;
+        frame.subType = subType;
+    };
+    switch (kind) {
+        case Qzav::Kind::Key:
+            return is(FrameType::Video, subKind == 1   ? VideoSubType::KeySmart
+                                        : subKind == 2 ? VideoSubType::KeySmartLong
+                                                       : VideoSubType::Key);
+        case Qzav::Kind::Predicted:
+            return is(FrameType::Video,
+                      subKind == 1 ? VideoSubType::ReferencePredicted : VideoSubType::Predicted);
+        case Qzav::Kind::Bidirectional:
+            return is(FrameType::Video, VideoSubType::Bidirectional);
+        case Qzav::Kind::Picture:
+            return is(FrameType::Video, VideoSubType::KeyJpeg);
+        case Qzav::Kind::Audio:
+            return is(FrameType::Audio, 0);
+        case Qzav::Kind::Data:
+        case Qzav::Kind::DataToo:
+        case Qzav::Kind::PrivateData:
+            return is(FrameType::Data, DataSubType(kind, subKind));
+        default:
+            return is(FrameType::None, 0);
+    }
+}
+
+bool IsClear(const SP_FRAME_INFO& frame) {
+    return frame.encryption.method == 0 || frame.encryption.decrypted;
+}
+
+Bytes PayloadOf(const SP_FRAME_INFO& frame) {
+    return {frame.payload, static_cast<std::size_t>(frame.payloadLength)};
+}
+
+void SkipPayload(SP_FRAME_INFO& frame, std::size_t bytes) {
+    frame.payload += bytes;
+    frame.payloadLength -= static_cast<int>(bytes);
+}
+
+// Two kinds of data begin with a prefix that tells its own length.
+void TakePrefix(SP_FRAME_INFO& frame) {
+    const Bytes payload = PayloadOf(frame);
+    Infra::ByteReader reader(payload);
+    std::size_t length = 0;
+    if (frame.subType == 21) {
+        length = reader.u8();
+        if (length > payload.size()) return;
+        for (std::uint8_t& byte : frame.prefix21) byte = reader.u8();
+    } else if (frame.subType == 22) {
+        length = reader.le<std::uint16_t>();
+        if (length > payload.size()) return;
+        frame.prefix22.first = reader.le<std::uint16_t>();
+        frame.prefix22.second = reader.le<std::uint16_t>();
+        frame.prefix22.third = static_cast<std::uint8_t>(reader.le<std::uint16_t>());
+        reader.skip(2);
+        frame.prefix22.fourth = reader.u8();
+        if (length == 20) {
+            reader.skip(1);
+            frame.prefix22.fifth = reader.le<std::uint32_t>();
+        }
+    }
+    SkipPayload(frame, length);
+}
+
+// A picture or a text with a head of its own.
+void TakeAttachment(SP_FRAME_INFO& frame) {
+    const Bytes payload = PayloadOf(frame);
+    frame.status = FrameStatus::AttachmentDamaged;
+    if (payload.size() < Qzav::kAttachmentHead) return;
+    for (const Qzav::AttachmentTag& known : Qzav::kAttachmentTags)
+        if (std::equal(known.tag.begin(), known.tag.end(), payload.begin())) frame.subType = known.subType;
+    const std::uint32_t check = getLe<std::uint32_t>(&payload[4]);
+    const std::uint32_t length = getLe<std::uint32_t>(&payload[8]);
+    SkipPayload(frame, Qzav::kAttachmentHead);
+    const Bytes data = payload.subspan(Qzav::kAttachmentHead);
+    if (length == data.size() && Infra::crc32(data) == check)
+        frame.status = FrameStatus::Ok;
+    else
+        frame.payloadLength = static_cast<int>(std::min<std::size_t>(length, data.size()));
+}
+
+void TakePicture(const SP_FRAME_INFO& from, SP_FRAME_INFO& to) {
+    to.encodeType = from.encodeType;
+    to.interlace = from.interlace;
+    to.width = from.width;
+    to.height = from.height;
+    to.frameRate = from.frameRate;
+    to.codedWidth = from.codedWidth;
+    to.codedHeight = from.codedHeight;
+    to.byte8B = from.byte8B;
+    to.h265Value = from.h265Value;
+}
+
+// Frames predicted from the key frame alone share its extension, too.
+void TakeExtension(const SP_FRAME_INFO_EX& key, SP_FRAME_INFO& frame) {
+    const SP_FRAME_INFO_EX own = frame.ext;
+    frame.ext = key;
+    frame.ext.frameNumber = own.frameNumber;
+    frame.ext.subType = own.subType;
+    frame.ext.privateData = own.privateData;
+    frame.ext.privateLength = own.privateLength;
+}
+
+// The headers inside the stream know better than the recorder how large the picture is.
+void MeasurePicture(SP_FRAME_INFO& frame) {
+    if (!isKeyFrame(frame) || !IsClear(frame) || frame.ext.gridWidth * frame.ext.gridHeight != 0) return;
+    const Bytes payload = PayloadOf(frame);
+    const auto format = FindVideoFormat(frame.encodeType, payload);
+    if (!format) return;
+    const auto isSize = [](int size) { return size >= 1 && size <= 14999; };
+    if (isSize(format->width) && isSize(format->height)) {
+        frame.width = format->width;
+        frame.height = format->height;
+    }
+    if (frame.encodeType == VideoCodec::H265) frame.h265Value = format->bitDepth;
+    const bool h264 = frame.encodeType == VideoCodec::H264 || frame.encodeType == VideoCodec::H264High ||
+                      frame.encodeType == VideoCodec::H264Other;
+    if (h264 && format->interlaced) {
+        const int structure = CH264ESParser().GetPictureStructure(payload);
+        if (structure == PictureStructure::TopField || structure == PictureStructure::BottomField)
+            frame.interlace = ScanMode::Interlaced;
+    }
+}
+
+}  // namespace
+
+std::size_t CQZAVStream::Detect(Bytes head) {
+    for (std::size_t at = 0; at + Qzav::kHeaderSize <= head.size(); ++at) {
+        const void* magic = ::memmem(&head[at], head.size() - at, Qzav::kHeaderMagic.data(), 4);
+        if (!magic) break;
+        at = static_cast<std::size_t>(static_cast<const std::uint8_t*>(magic) - head.data());
+        if (at + Qzav::kHeaderSize > head.size()) break;
+        const std::uint8_t kind = head[at + Qzav::At::Kind];
+        const bool known = kind == 0x80 || kind == 0xF0 || kind == 0xF1 || (kind >= 0xFB && kind <= 0xFE);
+        const std::uint32_t length = getLe<std::uint32_t>(&head[at + Qzav::At::TotalLength]);
+        if (known && length <= 10 * 1024 * 1024 && HasSoundHeader(&head[at])) return at + Qzav::kHeaderSize;
+    }
+    return 0;
+}
+
+int CQZAVStream::SetDecryptKey(int type, const void* key, int length) {
+    if (!key || length <= 0) return ParserResult::BadArgument;
+    bool taken = false;
+    if (type == KeyType::Aes) taken = aes_.SetKey(key, length);
+    if (type == KeyType::Stream) taken = decrypt_.SetKey(type, key, length);
+    if (type == KeyType::Caller && length == sizeof(SP_KEY_BLOCK)) {
+        const auto& block = *static_cast<const SP_KEY_BLOCK*>(key);
+        taken = decrypt_.AddKey(block.key, block.keyLength, block.second, block.secondLength);
+    }
+    return taken ? ParserResult::Ok : ParserResult::BadArgument;
+}
+
+void CQZAVStream::Reset() {
+    CStreamParseBase::Reset();
+    lastNumber_.reset();
+    keyFrames_.clear();
+    lastKey_ = nullptr;
+}
+
+bool CQZAVStream::IsStartCode(std::uint32_t window) { return window == kHeader || window == kTrailer; }
+
+bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
+    const auto stepOver = [&](int status) {
+        frame.status = status;
+        frame.frame = input.All().data() + start;
+        frame.frameLength = 4;
+        return true;
+    };
+    if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == kTrailer)
+        return stepOver(FrameStatus::StrayTrailer);
+    // Nothing is shorter than an empty frame, and only the last one has nothing behind it.
+    if (input.Size() - start < (input.Ended() ? kEnvelope : 48)) return false;
+
+    const std::uint8_t* header = input.GetData(start, Qzav::kHeaderSize).data();
+    frame.time = Infra::unpackTime(getLe<std::uint32_t>(header + Qzav::At::DateTime));
+    frame.timeStamp = getLe<std::uint16_t>(header + Qzav::At::TimeStamp);
+    const std::uint32_t length = getLe<std::uint32_t>(header + Qzav::At::TotalLength);
+    if (!HasSoundHeader(header) || length < kEnvelope + header[Qzav::At::ExtensionLength] ||
+        length > Qzav::kMaxFrameLength)
+        return stepOver(FrameStatus::Damaged);
+
+    const Bytes bytes = input.GetData(start, length);
+    if (bytes.empty()) return false;
+    const std::uint8_t* trailer = &bytes[length - Qzav::kTrailerSize];
+    if (getBe<std::uint32_t>(trailer) != kTrailer || getLe<std::uint32_t>(trailer + 4) != length)
+        return stepOver(FrameStatus::Damaged);
+
+    Describe(bytes, frame);
+    MeasurePicture(frame);
+    Inherit(frame);
+    CheckNumber(frame);
+    return true;
+}
+
+int CQZAVStream::ParseRecord(std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
+    if (bytes.size() < Qzav::kHeaderSize || getBe<std::uint32_t>(bytes.data()) != kHeader ||
+        Qzav::kHeaderSize + bytes[Qzav::At::ExtensionLength] > bytes.size())
+        return ParserResult::BadArgument;
+    const SP_FRAME_INFO known = frame;
+    frame.ext = {};
+    frame.encryption = {};
+    Describe(bytes, frame);
+    if (frame.type == FrameType::Video) {
+        TakePicture(known, frame);
+    }
+    if (frame.subType == VideoSubType::ReferencePredicted) TakeExtension(known.ext, frame);
+    return ParserResult::Ok;
+}
+
+// Everything that the frame's own bytes tell.
+void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
+    const std::uint8_t subKind = bytes[Qzav::At::SubKind];
+    const std::size_t extension = bytes[Qzav::At::ExtensionLength];
+    const std::size_t length = getLe<std::uint32_t>(&bytes[Qzav::At::TotalLength]);
+    const Bytes payload = bytes.subspan(Qzav::kHeaderSize + extension);
+    SetKind(bytes[Qzav::At::Kind], subKind, frame);
+    frame.streamType = StreamType::QZAV;
+    frame.number = static_cast<int>(getLe<std::uint32_t>(&bytes[Qzav::At::Number]));
+    frame.ext.frameNumber = frame.number;
+    if (frame.type == FrameType::Video) frame.ext.subType = frame.subType;
+    frame.frame = bytes.data();
+    frame.frameLength = static_cast<int>(bytes.size());
+    frame.payload = payload.data();
+    frame.payloadLength = static_cast<int>(
+        std::min(length > kEnvelope + extension ? length - kEnvelope - extension : 0, payload.size()));
+    ReadQZAVExtension(bytes.subspan(Qzav::kHeaderSize, extension), frame);
+    Decrypt(frame);
+    if (frame.type != FrameType::Data) return;
+    TakePrefix(frame);
+    if (frame.subType == kKeyDistribution) LearnKeys(PayloadOf(frame));
+    if (subKind == Qzav::kAttachmentSubKind && IsClear(frame)) TakeAttachment(frame);
+}
+
+void CQZAVStream::Decrypt(SP_FRAME_INFO& frame) {
+    const SP_ENCRYPTION& encryption = frame.encryption;
+    const bool claimed = encryption.method != 0 && encryption.length != 0;
+    // Neither the secured units of this codec nor the keys of the key ring can be read yet.
+    const bool unreadable = (frame.type == FrameType::Video && frame.encodeType == VideoCodec::SVAC2) ||
+                            (claimed && frame.frame[encryption.recordOffset] == kRingRecord);
+    if (unreadable || (claimed && !DecryptRegion(frame))) frame.status = FrameStatus::DecryptionFailed;
+}
+
+// Turns the payload where it stands; the record that says "encrypted" says so no more. Without a key all
+// stays as it is, for the play graph may have one. False when the region or the key is wrong.
+bool CQZAVStream::DecryptRegion(SP_FRAME_INFO& frame) {
+    SP_ENCRYPTION& encryption = frame.encryption;
+    const auto region = Security::encryptedRegion(frame);
+    if (!region) return false;
+    std::uint8_t* record = const_cast<std::uint8_t*>(frame.frame) + encryption.recordOffset;
+    if (record[0] == kStreamKeyRecord) {
+        if (encryption.method == 8 && keysInStream_) encryption.method = 9;
+        if (encryption.method > 9 || !decrypt_.HasKey()) return true;
+        if (!decrypt_.Decrypt(frame, region->data(), static_cast<int>(region->size()), region->data()))
+            return false;
+        record[2] = 0;
+    } else {
+        if (encryption.method != 1 || !aes_.HasKey()) return true;
+        std::size_t length = region->size();
+        if (!aes_.Decrypt(region->data(), region->size(), region->data(), &length)) return false;
+        record[1] = 0xFF;
+    }
+    encryption.decrypted = true;
+    return true;
+}
+
+// A key-distribution frame: a list of keys, or one key that a caller's key unwraps.
+void CQZAVStream::LearnKeys(Bytes payload) {
+    Infra::ByteReader reader(payload);
+    const int form = reader.u8();
+    if (form == 3) {
+        const std::size_t length = reader.le<std::uint16_t>();
+        reader.skip(1);
+        const Bytes keys = reader.take(length > 0 ? length - 1 : 0);
+        if (!keys.empty()) decrypt_.SetKey(KeyType::Stream, keys.data(), static_cast<int>(keys.size()));
+    }
+    if (form != 4) return;
+    const std::size_t ownerLength = reader.u8();
+    const std::size_t itemsLength = reader.le<std::uint16_t>();
+    const int mode = reader.u8();
+    reader.skip(3);
+    const Bytes owner = reader.take(ownerLength);
+    if (!reader.ok()) return;
+    keysInStream_ = true;
+    Infra::ByteReader items(reader.rest().first(std::min(itemsLength, reader.left())));
+    while (items.left() > 0) {
+        const int type = items.u8();
+        const std::size_t length = items.u8();
+        Infra::ByteReader item(items.take(length));
+        if (type != 1) continue;
+        SP_KEY_RECORD record;
+        record.unwrapMode = item.u8();
+        std::ranges::copy(item.take(record.keyId.size()), record.keyId.begin());
+        std::ranges::copy(item.take(record.vector.size()), record.vector.begin());
+        record.key = item.rest().data();
+        record.keyLength = static_cast<int>(item.left());
+        record.ownerId = owner.data();
+        record.ownerIdLength = static_cast<int>(owner.size());
+        decrypt_.SetDecryptMode(mode);
+        if (item.ok()) decrypt_.AddKeyRecord(record);
+        return;
+    }
+}
+
+// Frames behind a key frame are described by it.
+void CQZAVStream::Inherit(SP_FRAME_INFO& frame) {
+    if (frame.type != FrameType::Video || frame.subType == VideoSubType::KeyJpeg) return;
+    const std::uint8_t group = frame.bytes94[1];
+    if (isKeyFrame(frame)) {
+        SP_FRAME_INFO& key = keyFrames_[group];
+        key = frame;
+        forgetBytes(key);
+        lastKey_ = &key;
+        return;
+    }
+    if (const auto key = keyFrames_.find(group); key != keyFrames_.end()) lastKey_ = &key->second;
+    if (!lastKey_) return;
+    const int ownRate = frame.frameRate;
+    TakePicture(*lastKey_, frame);
+    if (ownRate != 0) frame.frameRate = ownRate;
+    if (frame.subType == VideoSubType::ReferencePredicted) TakeExtension(lastKey_->ext, frame);
+}
+
+// Numbers count on by one, or repeat; anything else tells that frames are missing.
+void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
+    if (frame.type != FrameType::Video || frame.bytes96[0] != 0) return;
+    const auto number = static_cast<std::uint32_t>(frame.number);
+    if (lastNumber_ && number - *lastNumber_ > 1) {
+        SP_FRAME_INFO notice;
+        notice.type = frame.type;
+        notice.number = static_cast<int>(number - 1);
+        notice.timeStamp = frame.timeStamp;
+        notice.time = frame.time;
+        notice.status = FrameStatus::NumberGap;
+        DeliverFrame(notice);
+    }
+    lastNumber_ = number;
+}
+
+}  // namespace Quzon::StreamParser

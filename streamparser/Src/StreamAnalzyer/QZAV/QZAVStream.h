@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+
+#include "security/SPAes.h"
+#include "security/SPDecrypt.h"
+#include "streamparser/Src/StreamAnalzyer/StreamParseBase.h"
+
+namespace Quzon::StreamParser {
+
+// Frames of the recorders' own format (infra/Records/QzavFrame.h). Protected payloads are decrypted where
+// they stand in the input, as far as keys are there; a frame whose key is missing is handed on as it is.
+class CQZAVStream : public CStreamParseBase {
+public:
+    int GetStreamType() const override { return StreamType::QZAV; }
+    int SetDecryptKey(int type, const void* key, int length) override;
+    void Reset() override;
+
+    // Describes one whole frame that was read back from a file. What only the frames before it told, such as
+    // the picture size of a predicted frame, is in the record already and stays. Ok or BadArgument.
+    int ParseRecord(std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame);
+
+    // See Format::detect.
+    static std::size_t Detect(Bytes head);
+
+protected:
+    bool IsStartCode(std::uint32_t window) override;
+    bool BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) override;
+    // A damaged frame is four bytes long: what it hides is found behind them.
+    bool FindFrameEnd(const CLogicData&, std::size_t, SP_FRAME_INFO&) override { return true; }
+
+private:
+    void Describe(Bytes bytes, SP_FRAME_INFO& frame);
+    void Decrypt(SP_FRAME_INFO& frame);
+    bool DecryptRegion(SP_FRAME_INFO& frame);
+    void LearnKeys(Bytes payload);
+    void Inherit(SP_FRAME_INFO& frame);
+    void CheckNumber(const SP_FRAME_INFO& frame);
+
+    CSPAes aes_;
+    CSPDecrypt decrypt_;
+    bool keysInStream_ = false;
+
+    std::optional<std::uint32_t> lastNumber_;          // of a video frame
+    std::map<std::uint8_t, SP_FRAME_INFO> keyFrames_;  // the last one of each group of frames
+    const SP_FRAME_INFO* lastKey_ = nullptr;           // in keyFrames_
+};
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,316 @@
+#include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <functional>
+#include <string>
+
+#include "infra/Utils/Checksum.h"
+#include "infra/Utils/PackedTime.h"
+#include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
+#include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
+
+using namespace Quzon::StreamParser;
+using Quzon::Infra::putLe;
+namespace Kind = Quzon::Qzav::Kind;
+using Stream = std::vector<std::uint8_t>;
+
+namespace {
+
+Stream operator+(Stream left, const Stream& right) {
+    left.insert(left.end(), right.begin(), right.end());
+    return left;
+}
+
+std::vector<SeenFrame> parse(const Stream& stream, std::size_t piece = 0) {
+    CQZAVStream analyser;
+    return parseInPieces(analyser, stream, piece);
+}
+SP_FRAME_INFO parseOne(const QzavBuilder& frame) {
+    const auto frames = parse(frame.bytes());
+    EXPECT_EQ(frames.size(), 1u);
+    return frames.empty() ? SP_FRAME_INFO() : frames[0].info;
+}
+
+std::vector<std::pair<int, int>> numbersAndStatus(const std::vector<SeenFrame>& frames) {
+    std::vector<std::pair<int, int>> list;
+    for (const SeenFrame& frame : frames) list.emplace_back(frame.info.number, frame.info.status);
+    return list;
+}
+
+}  // namespace
+
+TEST(QZAVStream, ReadsTheHeader) {
+    const SP_TIME when{2024, 5, 17, 13, 45, 59, 0};
+    const QzavBuilder frame{
+        .number = 77, .payload = {1, 2, 3}, .time = Quzon::Infra::packTime(when), .timeStamp = 4711};
+    const auto frames = parse(frame.bytes());
+    ASSERT_EQ(frames.size(), 1u);
+    const SP_FRAME_INFO& info = frames[0].info;
+    EXPECT_EQ(frames[0].payload, frame.payload);
+    EXPECT_EQ(frames[0].frame, frame.bytes());
+    EXPECT_EQ(info.streamType, StreamType::QZAV);
+    EXPECT_EQ(info.number, 77);
+    EXPECT_EQ(info.timeStamp, 4711u);
+    EXPECT_EQ(std::tuple(info.time.year, info.time.month, info.time.day, info.time.hour, info.time.minute,
+                         info.time.second),
+              std::tuple(2024, 5, 17, 13, 45, 59));
+    EXPECT_EQ(info.payloadPosition, 24);
+}
+
+TEST(QZAVStream, TellsWhatKindOfFrameItIs) {
+    struct Case {
+        std::uint8_t kind, subKind;
+        int type, subType;
+    };
+    for (const Case& c :
+         {Case{0xFD, 0, 1, 0}, Case{0xFD, 1, 1, 18}, Case{0xFD, 2, 1, 20}, Case{0xFC, 0, 1, 1},
+          Case{0xFC, 1, 1, 19}, Case{0xFE, 0, 1, 2}, Case{0xFB, 0, 1, 8}, Case{0xF0, 0, 2, 0},
+          Case{0xF1, 0, 3, 15}, Case{0xF2, 12, 3, 17}, Case{0xF1, 25, 3, 28}, Case{0xF1, 26, 3, 0},
+          Case{0x55, 0, 3, 256}, Case{0x55, 9, 3, 9}, Case{0x80, 3, 0, 0}}) {
+        SCOPED_TRACE(std::to_string(c.kind) + "/" + std::to_string(c.subKind));
+        const SP_FRAME_INFO info = parseOne({.kind = c.kind, .subKind = c.subKind, .payload = Stream(30)});
+        EXPECT_EQ(std::pair(info.type, info.subType), std::pair(c.type, c.subType));
+    }
+}
+
+TEST(QZAVStream, ReadsExtensionRecords) {
+    struct Case {
+        const char* name;
+        std::uint8_t kind;
+        Stream extension;
+        std::function<std::vector<int>(const SP_FRAME_INFO&)> read;
+        std::vector<int> want;
+    };
+    using Info = const SP_FRAME_INFO&;
+    const auto sound = [](Info i) {
+        return std::vector{i.encodeType, i.channels, i.bitsPerSample, i.sampleRate, i.audioBitRate};
+    };
+    const auto picture = [](Info i) {
+        return std::vector{i.encodeType, i.width, i.height, i.interlace, i.frameRate};
+    };
+    const auto region = [](Info i) {
+        return std::vector<int>{i.encryption.method, int(i.encryption.offset), int(i.encryption.length),
+                                int(i.encryption.recordOffset)};
+    };
+    const Stream unknown = {0x7F, 1, 2,    3, 0xC0, 5, 0,
+                            0,    0, 0xC1, 0, 0,    0};  // stepped over: 4, 5 and 4 bytes
+    for (const Case& c : {
+             Case{"short picture", 0xFD, {0x80, 1, 90, 72, 0x81, 0, 12, 25}, picture, {12, 720, 576, 1, 25}},
+             Case{"long picture",
+                  0xFD,
+                  {0x82, 2, 0, 0, 0x81, 7, 0x39, 4, 0x81, 0, 8, 30},
+                  picture,
+                  {4, 1921, 1081, 0, 30}},
+             Case{"MPEG-4 is progressive", 0xFD, {0x80, 2, 1, 1, 0x81, 0, 1, 1}, picture, {1, 8, 8, 2, 1}},
+             Case{"behind unknown records", 0xFD, unknown + Stream{0x80, 0, 1, 2}, picture, {0, 8, 16, 2, 0}},
+             Case{"codec that nobody knows", 0xFD, {0x81, 0, 16, 255}, picture, {0, 0, 0, 0, 255}},
+             Case{"sound", 0xF0, {0x83, 1, 10, 2}, sound, {22, 1, 16, 8000, 0}},
+             Case{"sound, rate from the codec", 0xF0, {0x83, 2, 27, 14}, sound, {27, 2, 16, 8000, 40000}},
+             Case{"sound, long form", 0xF0, {0x8C, 0, 2, 7, 9, 11, 0, 0}, sound, {7, 2, 8, 48000, 80000}},
+             Case{"all encrypted", 0xF0, {0x89, 3, 0, 0}, region, {0, 0, 60, 24}},
+             Case{"partly encrypted",
+                  0xF0,
+                  {0x7F, 0, 0, 0, 0x95, 3, 2, 0, 48, 0, 0, 0},
+                  region,
+                  {4, 2, 48, 28}},
+             Case{"grid of regions",
+                  0xFD,
+                  Stream{0x99, 0, 1, 2, 64, 0, 48, 0} + Stream(32),
+                  [](Info i) {
+                      return std::vector<int>{
+                          i.ext.gridColumns,          i.ext.gridRows,     i.ext.gridWidth, i.ext.gridHeight,
+                          int(i.ext.gridTableOffset), i.ext.gridTableSize};
+                  },
+                  {1, 2, 64, 48, 32, 32}},
+             Case{"private data",
+                  0xFD,
+                  {0x9C, 1, 2, 3, 2, 0, 0, 9, 0xAA, 0xBB},
+                  [](Info i) {
+                      return std::vector<int>{int(i.ext.word9C), i.ext.privateLength, i.ext.byte6Of9C,
+                                              i.ext.byte7Of9C};
+                  },
+                  {0x030201, 2, 1, 0}},
+             Case{"reference",
+                  0xFD,
+                  {0xB2, 4, 3, 0},
+                  [](Info i) { return std::vector{i.ext.referenceNumber}; },
+                  {-2}},
+             Case{"key check",
+                  0xFD,
+                  {0xB3, 8, 1, 2, 3, 4, 5, 6},
+                  [](Info i) {
+                      return std::vector<int>{int(i.encryption.keyCheck), i.encryption.keySalt[0],
+                                              i.encryption.keySalt[1]};
+                  },
+                  {0x06050201, 3, 4}},
+             Case{"variant",
+                  0xFD,
+                  {0x94, 5, 6, 0},
+                  [](Info i) {
+                      return std::vector<int>{i.streamType, i.bytes94[0], i.bytes94[1]};
+                  },
+                  {13, 5, 6}},
+         }) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(c.read(parseOne({.kind = c.kind, .extension = c.extension, .payload = Stream(60)})),
+                  c.want);
+    }
+}
+
+TEST(QZAVStream, EndsTheExtensionAtARecordThatClaimsMore) {
+    const Stream size = {0x80, 0, 1, 1};
+    for (const Stream& liar :
+         {Stream{0x99, 0, 255, 255, 1, 0, 1, 0}, Stream{0x9C, 0, 0, 0, 255, 255, 0, 0},
+          Stream{0xB0, 200, 0, 0, 0, 0, 0, 255}, Stream{0xB1, 255}, Stream{0xB4, 250, 255, 255},
+          Stream{0xB5, 44, 1}, Stream{0xB6, 80, 1}, Stream{0x82}}) {
+        SCOPED_TRACE(int{liar[0]});
+        const SP_FRAME_INFO info = parseOne({.extension = size + liar, .payload = Stream(30)});
+        EXPECT_EQ(info.width, 8);
+        EXPECT_EQ(info.status, FrameStatus::Ok);
+        EXPECT_EQ(info.ext.gridTableSize, 0);
+        EXPECT_FALSE(info.ext.privateData || info.ext.dataB0 || info.ext.dataB1 || info.ext.tableSizeB4);
+        EXPECT_EQ(info.encryption.method, 0);
+    }
+}
+
+TEST(QZAVStream, FindsTheWayBackAfterDamage) {
+    const Stream one = QzavBuilder{.number = 1, .payload = {1}}.bytes(),
+                 two = QzavBuilder{.number = 2, .payload = {2}}.bytes();
+    const auto with = [&one](std::size_t at, std::uint8_t value) {
+        Stream bytes = one;
+        bytes[at] = value;
+        return bytes;
+    };
+    const auto withLength = [](std::uint32_t length) {
+        Stream bytes = QzavBuilder{.number = 1, .payload = {1}}.bytes();
+        putLe(&bytes[12], length);
+        bytes[23] = Quzon::Qzav::headerSum(bytes.data());
+        return bytes;
+    };
+    struct Case {
+        const char* name;
+        Stream stream;
+        std::vector<std::pair<int, int>> frames;
+    };
+    for (const Case& c : {
+             Case{"begins in the middle", Stream(one.begin() + 10, one.end()) + two, {{0, 5}, {2, 0}}},
+             Case{"header sum", with(23, 0) + two, {{0, 2}, {0, 5}, {2, 0}}},
+             Case{"length 0", withLength(0) + two, {{0, 2}, {0, 5}, {2, 0}}},
+             Case{"length 31", withLength(31) + two, {{0, 2}, {0, 5}, {2, 0}}},
+             Case{"length too large", withLength(20'971'520) + two, {{0, 2}, {0, 5}, {2, 0}}},
+             Case{"length 4 GB", withLength(0xFFFFFFFF) + two, {{0, 2}, {0, 5}, {2, 0}}},
+             Case{"length beyond the end", withLength(5000) + two, {{0, 2}, {0, 5}, {2, 0}}},
+             Case{"trailer", with(one.size() - 8, 'x') + two, {{0, 2}, {2, 0}}},
+             Case{"trailer's length", with(one.size() - 1, 1) + two, {{0, 2}, {0, 5}, {2, 0}}},
+             Case{"an empty last frame", one + QzavBuilder{.number = 2}.bytes(), {{1, 0}, {2, 0}}},
+         }) {
+        for (const std::size_t piece : {0u, 1u, 7u}) {
+            SCOPED_TRACE(c.name + std::string(" in pieces of ") + std::to_string(piece));
+            EXPECT_EQ(numbersAndStatus(parse(c.stream, piece)), c.frames);
+        }
+    }
+}
+
+TEST(QZAVStream, ReportsMissingFrames) {
+    Stream stream;
+    for (const std::uint32_t number : {5u, 6u, 6u, 9u})
+        stream = stream + QzavBuilder{.kind = Kind::Predicted, .number = number}.bytes();
+    // Sound counts on its own, and a second track isn't counted.
+    stream = stream + QzavBuilder{.kind = Kind::Audio, .number = 500}.bytes();
+    stream =
+        stream + QzavBuilder{.kind = Kind::Predicted, .number = 300, .extension = {0x96, 1, 0, 0}}.bytes();
+    const std::vector<std::pair<int, int>> want = {{5, 0}, {6, 0},   {6, 0},  {8, 7},
+                                                   {9, 0}, {500, 0}, {300, 0}};
+    EXPECT_EQ(numbersAndStatus(parse(stream)), want);
+}
+
+TEST(QZAVStream, DescribesFramesByTheirKeyFrame) {
+    const auto picture = [](std::uint8_t group, std::uint8_t width) {
+        return Stream{0x80, 0, width, 2, 0x81, 0, 12, 25, 0x94, 1, group, 0,
+                      0x9B, 7, 7,     7, 7,    0, 0,  0,  0xB1, 4, 1,     1};
+    };
+    const auto frames =
+        parse(QzavBuilder{.kind = Kind::Predicted}.bytes() +
+              QzavBuilder{.kind = Kind::Key, .extension = picture(1, 10)}.bytes() +
+              QzavBuilder{.kind = Kind::Key, .extension = picture(2, 20)}.bytes() +
+              QzavBuilder{.kind = Kind::Predicted, .extension = {0x94, 1, 1, 0, 0x81, 0, 0, 12}}.bytes() +
+              QzavBuilder{.kind = Kind::Predicted, .extension = {0x94, 1, 2, 0}}.bytes() +
+              QzavBuilder{.kind = Kind::Predicted, .subKind = 1, .extension = {0x94, 1, 1, 0}}.bytes());
+    ASSERT_EQ(frames.size(), 6u);
+    const auto seen = [&frames](std::size_t i) {
+        const SP_FRAME_INFO& info = frames[i].info;
+        return std::vector<int>{info.encodeType, info.width, info.frameRate, info.ext.bytes9B[0],
+                                info.ext.subType};
+    };
+    EXPECT_EQ(seen(0), (std::vector{0, 0, 0, 0, 1}));
+    EXPECT_EQ(seen(3), (std::vector{12, 80, 12, 0, 1}));
+    EXPECT_EQ(seen(4), (std::vector{12, 160, 25, 0, 1}));
+    EXPECT_EQ(seen(5), (std::vector{12, 80, 25, 7, 19}));
+    EXPECT_EQ(frames[5].info.ext.dataB1, nullptr);  // the key frame's bytes are gone
+}
+
+TEST(QZAVStream, DecryptsWholeBlocksWhereTheyStand) {
+    const Stream key(16, 7), clear = {'t', 'w', 'e', 'n', 't', 'y', ' ', 'b', 'y', 't',
+                                      'e', 's', ' ', 'l', 'o', 'n', 'g', '!', '!', '!'};
+    Stream secret = clear;
+    CSPAes aes;
+    std::size_t length = secret.size();
+    ASSERT_TRUE(aes.SetKey(key.data(), 16) && aes.Encrypt(secret.data(), 20, secret.data(), &length));
+    const auto frame = [&](std::uint8_t offset, std::uint32_t claimed) {
+        Stream record = {0x95, 0, offset, 0, 0, 0, 0, 0};
+        putLe(&record[4], claimed);
+        return QzavBuilder{.extension = record, .payload = secret}.bytes();
+    };
+
+    CQZAVStream analyser;
+    EXPECT_EQ(parseInPieces(analyser, frame(0, 20), 0)[0].payload, secret);
+    EXPECT_EQ(analyser.SetDecryptKey(KeyType::Aes, key.data(), 15), ParserResult::BadArgument);
+    EXPECT_EQ(analyser.SetDecryptKey(KeyType::Aes, key.data(), 16), ParserResult::Ok);
+    const auto decrypted = parseInPieces(analyser, frame(0, 20), 0);
+    EXPECT_EQ(decrypted[0].payload, clear);
+    EXPECT_EQ(decrypted[0].frame[25], 0xFF);
+    EXPECT_TRUE(decrypted[0].info.encryption.decrypted);
+    for (const auto& [offset, claimed] : {std::pair{1, 20u}, {0, 21u}, {200, 0xFFFFFFFFu}}) {
+        const auto refused = parseInPieces(analyser, frame(static_cast<std::uint8_t>(offset), claimed), 0);
+        EXPECT_EQ(refused[0].info.status, FrameStatus::DecryptionFailed) << claimed;
+        EXPECT_EQ(refused[0].payload, secret);
+    }
+}
+
+TEST(QZAVStream, TakesPrefixesAndAttachments) {
+    const Stream text = {'h', 'i'};
+    const auto attachment = [&text](const char* tag, std::uint32_t check, std::uint32_t length) {
+        Stream head(12);
+        std::copy_n(tag, 4, head.begin());
+        putLe(&head[4], check);
+        putLe(&head[8], length);
+        return head + text;
+    };
+    const std::uint32_t check = Quzon::Infra::crc32(text);
+    struct Case {
+        const char* name;
+        std::uint8_t subKind;
+        Stream payload, left;
+        int subType, status;
+    };
+    for (const Case& c : {
+             Case{"text", 6, attachment("TEXT", check, 2), text, 4, 0},
+             Case{"picture", 6, attachment("JPEG", check, 2), text, 5, 0},
+             Case{"wrong sum", 6, attachment("BMP ", check + 1, 2), text, 6, 8},
+             Case{"wrong length", 6, attachment("BMP ", check, 0xFFFFFFFF), text, 6, 8},
+             Case{"no room for the head", 6, {'T', 'E', 'X', 'T'}, {'T', 'E', 'X', 'T'}, 0, 8},
+             Case{"prefix of kind 21", 18, {4, 1, 2, 3, 'x'}, {'x'}, 21, 0},
+             Case{"prefix of kind 22", 17, Stream{12, 0, 1, 0, 2, 0, 3, 0, 0, 0, 4, 0} + text, text, 22, 0},
+             Case{"prefix longer than all", 18, {6, 1, 2, 3, 'x'}, {6, 1, 2, 3, 'x'}, 21, 0},
+             Case{"no prefix at all", 17, {}, {}, 22, 0},
+         }) {
+        SCOPED_TRACE(c.name);
+        const auto frames =
+            parse(QzavBuilder{.kind = Kind::Data, .subKind = c.subKind, .payload = c.payload}.bytes());
+        ASSERT_EQ(frames.size(), 1u);
+        EXPECT_EQ(frames[0].payload, c.left);
+        EXPECT_EQ(std::pair(frames[0].info.subType, frames[0].info.status), std::pair(c.subType, c.status));
+    }
+}
