@@ -91,6 +91,7 @@ int DetectVideoCodec(Bytes payload) {
         const int code = payload[0];
         if (code == 0xB0 || code == 0xB6) return DetectedCodec::MPEG4;
         if (code == 0xB3 || code == 0xB5 || code == 0xB8) return DetectedCodec::MPEG2;
+        if (code & 0x80) continue;  // no unit of the others
         const int h264 = code & 0x1F;
         if (h264 == 1 || h264 == 7) return DetectedCodec::H264;
         const int h265 = code >> 1 & 0x3F;

@@ -4,7 +4,11 @@
 #include <iterator>
 
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/ParserMethod/Marks.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
+#include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
+#include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
+#include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
 
 namespace Quzon::StreamParser {
 
@@ -17,10 +21,21 @@ std::unique_ptr<IStreamAnalzyer> Stream() {
 // Where two formats are certain at the same byte, the earlier row holds.
 constexpr Format kFormats[] = {
     {StreamType::QZAV, CQZAVStream::Detect, Stream<CQZAVStream>, nullptr},
+    {StreamType::PS, DetectProgramStream, nullptr, nullptr},
+    {StreamType::TS, DetectTransportStream, nullptr, nullptr},
+    {StreamType::AVI, DetectAvi, nullptr, nullptr},
+    {StreamType::WAV, DetectWave, nullptr, nullptr},
+    {StreamType::FLV, DetectFlv, nullptr, nullptr},
+    {StreamType::MP4, DetectMp4, nullptr, nullptr},
+    {StreamType::ASF, DetectAsf, nullptr, nullptr},
+    {StreamType::H265, DetectH265, Stream<CRawH265Stream>, nullptr, true},
+    {StreamType::H264, DetectH264, Stream<CRawH264Stream>, nullptr, true},
+    {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, nullptr, true},
+    {StreamType::MPEG2, DetectMpeg2, Stream<CRawMPEG2Stream>, nullptr, true},
 };
 
 // So much data of a bare stream is looked at for the marks of a container around it.
-constexpr std::size_t kPatience = 64 * 1024;
+constexpr std::size_t kPatience = 1024 * 1024;
 
 }  // namespace
 

@@ -1,0 +1,72 @@
+#include "streamparser/Src/ParserMethod/Marks.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/StartCode.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+
+constexpr std::size_t kTransportPacket = 188;
+constexpr std::uint8_t kTransportSync = 0x47;
+
+bool Has(Bytes data, std::size_t at, std::string_view mark) {
+    return data.size() >= at + mark.size() &&
+           std::equal(mark.begin(), mark.end(), data.begin() + at,
+                      [](char a, std::uint8_t b) { return static_cast<std::uint8_t>(a) == b; });
+}
+
+std::size_t DetectRiff(Bytes data, std::string_view kind) {
+    return Has(data, 0, "RIFF") && Has(data, 8, kind) ? 12 : 0;
+}
+
+std::size_t DetectBare(Bytes data, int codec) {
+    for (Bytes unit = data; NextUnit(unit);) {
+        const std::uint8_t code[] = {0, 0, 1, unit[0]};
+        const int found = DetectVideoCodec(code);
+        if (found != DetectedCodec::None) return found == codec ? data.size() - unit.size() + 1 : 0;
+    }
+    return 0;
+}
+
+}  // namespace
+
+std::size_t DetectProgramStream(Bytes data) {
+    for (Bytes unit = data; NextUnit(unit);)
+        // The byte behind the code tells MPEG-2 and MPEG-1 packs.
+        if (unit[0] == 0xBA && unit.size() > 1 && ((unit[1] & 0xC0) == 0x40 || (unit[1] & 0xF0) == 0x20))
+            return data.size() - unit.size() + 2;
+    return 0;
+}
+
+std::size_t DetectTransportStream(Bytes data) {
+    for (std::size_t at = 0; at < kTransportPacket && at + 2 * kTransportPacket < data.size(); ++at)
+        if (data[at] == kTransportSync && data[at + kTransportPacket] == kTransportSync &&
+            data[at + 2 * kTransportPacket] == kTransportSync)
+            return at + 2 * kTransportPacket + 1;
+    return 0;
+}
+
+std::size_t DetectAvi(Bytes data) { return DetectRiff(data, "AVI "); }
+std::size_t DetectWave(Bytes data) { return DetectRiff(data, "WAVE"); }
+std::size_t DetectFlv(Bytes data) { return Has(data, 0, "FLV\1") ? 4 : 0; }
+
+std::size_t DetectMp4(Bytes data) {
+    for (const char* box : {"ftyp", "moov", "mdat", "free", "skip", "wide"})
+        if (Has(data, 4, box)) return 8;
+    return 0;
+}
+
+std::size_t DetectAsf(Bytes data) {
+    return Has(data, 0, "\x30\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9") ? 10 : 0;
+}
+
+std::size_t DetectH264(Bytes data) { return DetectBare(data, DetectedCodec::H264); }
+std::size_t DetectH265(Bytes data) { return DetectBare(data, DetectedCodec::H265); }
+std::size_t DetectMpeg4(Bytes data) { return DetectBare(data, DetectedCodec::MPEG4); }
+std::size_t DetectMpeg2(Bytes data) { return DetectBare(data, DetectedCodec::MPEG2); }
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "streamparser/Src/StreamAnalzyer/LogicData.h"
+
+// The marks by which public formats are known; each is a Format::detect. Formats of recorders know their own.
+
+namespace Quzon::StreamParser {
+
+std::size_t DetectProgramStream(Bytes data);
+std::size_t DetectTransportStream(Bytes data);
+std::size_t DetectAvi(Bytes data);
+std::size_t DetectWave(Bytes data);
+std::size_t DetectFlv(Bytes data);
+std::size_t DetectMp4(Bytes data);
+std::size_t DetectAsf(Bytes data);
+
+// Video without a container, by the first start code that only one codec has.
+std::size_t DetectH264(Bytes data);
+std::size_t DetectH265(Bytes data);
+std::size_t DetectMpeg4(Bytes data);
+std::size_t DetectMpeg2(Bytes data);
+
+}  // namespace Quzon::StreamParser

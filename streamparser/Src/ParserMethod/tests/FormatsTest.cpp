@@ -1,0 +1,81 @@
+#include "streamparser/Src/ParserMethod/Formats.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
+#include "testkit/Testkit.h"
+
+using namespace Quzon::StreamParser;
+using Stream = std::vector<std::uint8_t>;
+
+namespace {
+
+Stream text(std::string_view s) { return {s.begin(), s.end()}; }
+Stream join(const Stream& a, const Stream& b) {
+    Stream all = a;
+    all.insert(all.end(), b.begin(), b.end());
+    return all;
+}
+Stream head(const char* clip) {
+    Stream bytes = testkit::readFile(testkit::clip(clip));
+    bytes.resize(std::min<std::size_t>(bytes.size(), 4096));
+    return bytes;
+}
+int typeOf(Bytes data, bool ended = false) {
+    const Format* format = DetectFormat(data, ended);
+    return format ? format->type : 0;
+}
+
+}  // namespace
+
+TEST(Formats, AreKnownByTheirMarks) {
+    const Stream h264 = head("plain.h264"), qzav = QzavBuilder{.payload = h264}.bytes();
+    Stream packets(188 * 4);
+    for (std::size_t at = 0; at < packets.size(); at += 188) packets[at] = 0x47;
+    struct Case {
+        const char* name;
+        Stream data;
+        int type;
+    };
+    using namespace std::string_view_literals;
+    for (const Case& c : {
+             Case{"QZAV", qzav, StreamType::QZAV},
+             Case{"QZAV from the middle of a frame", join({qzav.begin() + 30, qzav.end()}, qzav),
+                  StreamType::QZAV},
+             Case{"program stream", join(text("\0\0\1\xBA\x44"sv), h264), StreamType::PS},
+             Case{"program stream from the middle",
+                  join(Stream(50, 'x'), join(h264, text("\0\0\1\xBA\x44"sv))), StreamType::PS},
+             Case{"transport stream", packets, StreamType::TS},
+             Case{"transport stream from the middle", {packets.begin() + 100, packets.end()}, StreamType::TS},
+             Case{"AVI", text("RIFF....AVI LIST"), StreamType::AVI},
+             Case{"WAVE", text("RIFF....WAVEfmt "), StreamType::WAV},
+             Case{"FLV", text("FLV\1\5\0\0\0\x9"sv), StreamType::FLV},
+             Case{"MP4",
+                  text("\0\0\0\x20"
+                       "ftypisom"sv),
+                  StreamType::MP4},
+             Case{"H.264", h264, StreamType::H264},
+             Case{"H.265", head("plain.h265"), StreamType::H265},
+             Case{"MPEG-4", head("plain.m4v"), StreamType::MPEG4},
+             Case{"MPEG-2", head("plain.m2v"), StreamType::MPEG2},
+             Case{"text", text("To whom it may concern"), 0},
+             Case{"nothing", {}, 0},
+         }) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(typeOf(c.data), c.type);
+        // However little of the data came first, the answer was the same or none.
+        for (std::size_t size = 0; size < c.data.size(); size += 1 + size / 10) {
+            const int early = typeOf(Bytes(c.data).first(size));
+            EXPECT_TRUE(early == 0 || early == c.type) << size << " bytes show format " << early;
+        }
+    }
+}
+
+TEST(Formats, WaitBeforeTheyTakeAStreamForABareOne) {
+    const Stream cut = join(Stream(50, 'x'), head("plain.h264"));
+    EXPECT_EQ(typeOf(cut), 0);
+    EXPECT_EQ(typeOf(cut, true), int{StreamType::H264});
+    EXPECT_EQ(typeOf(join(cut, Stream(1 << 20))), int{StreamType::H264});
+}
