@@ -31,6 +31,8 @@ TEST(ModuleLoader, LooksBesideThePlayLibrary) {
     EXPECT_EQ(DllGetProcAddress(library, "missing"), nullptr);
     for (int loaded = 0; loaded < 3; ++loaded) EXPECT_TRUE(DllFree(library));
     EXPECT_FALSE(DllFree(nullptr));
+    SetModuleInstance(nullptr);
+    SetDllModuleHandle(nullptr);
 }
 
 }  // namespace
