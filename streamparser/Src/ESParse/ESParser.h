@@ -46,6 +46,14 @@ public:
     virtual bool HasPicture(Bytes data) const = 0;
     // Whether the bytes open a new picture instead of going on with one.
     virtual bool IsFrameStart(Bytes data) const = 0;
+
+protected:
+    // Why a parameter set could not be read. A damaged stream would say it again and again: the first one is
+    // logged.
+    void LogFault(const char* fault);
+
+private:
+    bool faultLogged_ = false;
 };
 
 // Null for a codec (VideoCodec) whose stream has no parser.
