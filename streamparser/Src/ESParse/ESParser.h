@@ -26,6 +26,7 @@ struct VideoFormat {
     // Whole frames a second, at least 1; 0 when the header does not tell.
     int FrameRate() const;
 };
+// A rate that the header does not tell leaves the record's as it is.
 void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame);
 
 // One parser belongs to one stream and one thread. It remembers the parameter sets that it has seen, so
