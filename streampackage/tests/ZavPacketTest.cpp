@@ -22,7 +22,7 @@ protected:
             test->frame.assign(output->data, output->data + output->length);
             ++test->frames;
         };
-        handle = SG_CreateHandle(ContainerType::ZAV, &callbacks);
+        handle = SG_CreateHandle(SGContainer::ZAV, &callbacks);
     }
     ~ZavPacketTest() override { SG_DestroyHandle(handle); }
 
@@ -165,7 +165,7 @@ TEST(SGInterface, OldCallersHaveNoSecondOutput) {
             EXPECT_EQ(frame->encodeType, 28);
             ++*static_cast<int*>(user);
         };
-        const SGHandle handle = SG_CreateHandle(ContainerType::ZAVToo, &callbacks);
+        const SGHandle handle = SG_CreateHandle(SGContainer::ZAVToo, &callbacks);
         const std::uint8_t sound[320] = {};
         SGFrameInfo info;
         info.payload = sound;

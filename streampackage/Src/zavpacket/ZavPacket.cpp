@@ -215,7 +215,7 @@ int CZavPacket::InputData(const SGFrameInfo& frame) {
     const Stamps stamps = NextStamps(frame);
     const auto whole = PutHeader(frame, extension, stamps);
     Describe(frame, stamps);
-    Deliver(whole, SeekMode::Append, 0, &last_);
+    Deliver(whole, SGSeek::Append, 0, &last_);
     return SGResult::Ok;
 }
 
