@@ -58,9 +58,10 @@ int parseNumber(const char* text) {
 // The frames of the video, cut by the demultiplexer.
 class Video {
 public:
-    explicit Video(const std::string& path) : path_(path), handle_(SP_CreateStreamParser(0)) {
+    explicit Video(const std::string& path) : path_(path) {
         if (!file_.open(path, platform::Access::read, platform::Disposition::openExisting))
             throw runtime_error("cannot read " + path);
+        handle_ = SP_CreateStreamParser(0);
     }
     ~Video() { SP_Destroy(handle_); }
     Video(const Video&) = delete;
@@ -90,7 +91,7 @@ private:
     std::string path_;
     platform::File file_;
     std::vector<std::uint8_t> block_ = std::vector<std::uint8_t>(1 << 20);
-    int handle_;
+    int handle_ = 0;
     bool ended_ = false;
 };
 
