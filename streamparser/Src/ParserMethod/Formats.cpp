@@ -4,6 +4,8 @@
 #include <iterator>
 
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+#include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
 #include "streamparser/Src/ParserMethod/Marks.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
@@ -18,9 +20,19 @@ template <typename Analyser>
 std::unique_ptr<IStreamAnalzyer> Stream() {
     return std::make_unique<Analyser>();
 }
+template <typename Analyser>
+std::unique_ptr<IFileAnalzyer> File() {
+    return std::make_unique<Analyser>();
+}
+// A file that holds nothing but the stream.
+template <typename Analyser>
+std::unique_ptr<IFileAnalzyer> FileOf() {
+    return std::make_unique<CFileParseBase>(std::make_unique<Analyser>());
+}
+
 // Where two formats are certain at the same byte, the earlier row holds.
 constexpr Format kFormats[] = {
-    {StreamType::QZAV, CQZAVStream::Detect, Stream<CQZAVStream>, nullptr},
+    {StreamType::QZAV, CQZAVStream::Detect, Stream<CQZAVStream>, File<CQZAVFile>},
     {StreamType::PS, DetectProgramStream, nullptr, nullptr},
     {StreamType::TS, DetectTransportStream, nullptr, nullptr},
     {StreamType::AVI, DetectAvi, nullptr, nullptr},
@@ -28,10 +40,10 @@ constexpr Format kFormats[] = {
     {StreamType::FLV, DetectFlv, nullptr, nullptr},
     {StreamType::MP4, DetectMp4, nullptr, nullptr},
     {StreamType::ASF, DetectAsf, nullptr, nullptr},
-    {StreamType::H265, DetectH265, Stream<CRawH265Stream>, nullptr, true},
-    {StreamType::H264, DetectH264, Stream<CRawH264Stream>, nullptr, true},
-    {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, nullptr, true},
-    {StreamType::MPEG2, DetectMpeg2, Stream<CRawMPEG2Stream>, nullptr, true},
+    {StreamType::H265, DetectH265, Stream<CRawH265Stream>, FileOf<CRawH265Stream>, true},
+    {StreamType::H264, DetectH264, Stream<CRawH264Stream>, FileOf<CRawH264Stream>, true},
+    {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, FileOf<CRawMPEG4Stream>, true},
+    {StreamType::MPEG2, DetectMpeg2, Stream<CRawMPEG2Stream>, FileOf<CRawMPEG2Stream>, true},
 };
 
 // So much data of a bare stream is looked at for the marks of a container around it.

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "streamparser/Src/ParserMethod/FileAnalyzer.h"
 #include "streamparser/Src/ParserMethod/HandleMgr.h"
 #include "streamparser/Src/ParserMethod/StreamAnalyzer.h"
 #include "streamparser/Src/Tools/ParserLog.h"
@@ -107,4 +108,36 @@ int SP_SetParam(int handle, int type, const void* block, unsigned size) {
 int SP_Destroy(int handle) {
     PARSER_LOG(kSource, LogLevel::Trace, "SP_Destroy handle %ld.\n", static_cast<long>(handle));
     return Handles().Destroy(handle) ? ParserResult::Ok : ParserResult::NoHandle;
+}
+
+int SP_CreateFileHandle(int type, const char* path) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_CreateFileHandle nType %d.\n", type);
+    const auto file = std::make_shared<CFileAnalyzer>();
+    return file->Open(type, path) ? Handles().Add(file) : 0;
+}
+
+int SP_FileEncryptKey(int handle, int type, const void* key, int length) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_FileEncryptKey handle %ld, nType %d, key %p, keylen %d.\n",
+               static_cast<long>(handle), type, key, length);
+    return With<CFileAnalyzer>(handle, [=](CFileAnalyzer& file) { return file.SetKey(type, key, length); });
+}
+
+int SP_FileParser(int handle, SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user) {
+    PARSER_LOG(kSource, LogLevel::Trace, "SP_FileParser %ld.\n", static_cast<long>(handle));
+    return With<CFileAnalyzer>(handle,
+                               [=](CFileAnalyzer& file) { return file.Start(onFrame, onIndexed, user); });
+}
+
+int SP_GetFrameByIndex(int handle, int index, SP_FRAME_INFO* frame) {
+    return With<CFileAnalyzer>(handle, [=](CFileAnalyzer& file) {
+        return frame ? file.GetFrame(index, *frame) : int{ParserResult::BadArgument};
+    });
+}
+
+// What an element of each kind of data looks like inside is not known yet: the consumer gets the whole.
+int SP_ParseIVS(const void* data, int length, int kind, SP_ELEMENT_CALLBACK onElement, void* user) {
+    const bool known = kind == 1 || kind == 2 || kind == 3 || kind == 21;
+    if (!data || length <= 0 || !known || !onElement) return ParserResult::BadArgument;
+    onElement(1, data, length, user);
+    return ParserResult::Ok;
 }

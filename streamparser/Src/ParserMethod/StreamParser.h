@@ -9,8 +9,9 @@
 // one file. Results are ParserResults unless told otherwise.
 //
 // A stream: SP_CreateStreamParser; keys and parameters; then for each block SP_InputData and SP_GetOneFrame
-// until it has no more; at the end SP_FlushBuffer and SP_GetOneFrame again. A file: SP_CreateFileHandle;
-// keys; SP_FileParser; then SP_GetFrameByIndex for any frame indexed so far. Either ends with SP_Destroy.
+// until it has no more; at the end SP_FlushBuffer and SP_GetOneFrame again.
+// A file: SP_CreateFileHandle; keys; SP_FileParser; then SP_GetFrameByIndex for any frame indexed so far.
+// Either ends with SP_Destroy.
 
 const char* SP_GetVersion();
 
@@ -39,3 +40,20 @@ int SP_SetParam(int handle, int type, const void* block, unsigned size);
 // Ends the handle. Calls that still run with it finish; no callback runs any more when this returns, unless
 // it is called from one.
 int SP_Destroy(int handle);
+
+// Handle, or 0 when the file cannot be opened. `type`: a StreamType, 0 to find it out.
+int SP_CreateFileHandle(int type, const char* path);
+int SP_FileEncryptKey(int handle, int type, const void* key, int length);
+
+// Both run on the indexing thread. The frame callback is called with each indexed frame and its place, and at
+// the end once more with nulls and 100 percent. A negative answer stops the reading of frame bytes, not the
+// indexing.
+using SP_FRAME_CALLBACK = int (*)(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent, void* user);
+using SP_INDEX_CALLBACK = int (*)(const SP_FILE_STATISTICS* statistics, void* user);
+int SP_FileParser(int handle, SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user);
+// The frame's bytes hold until the next call with this handle.
+int SP_GetFrameByIndex(int handle, int index, SP_FRAME_INFO* frame);
+
+// Takes the elements out of a data frame of intelligent analysis; `kind` is 1, 2, 3 or 21.
+using SP_ELEMENT_CALLBACK = int (*)(int type, const void* element, int length, void* user);
+int SP_ParseIVS(const void* data, int length, int kind, SP_ELEMENT_CALLBACK onElement, void* user);

@@ -15,6 +15,9 @@ namespace Quzon::StreamParser {
 // they stand in the input, as far as keys are there; a frame whose key is missing is handed on as it is.
 class CQZAVStream : public CStreamParseBase {
 public:
+    // Sub type of the data frames that carry keys for the frames behind them.
+    static constexpr int kKeyDistribution = 25;
+
     int GetStreamType() const override { return StreamType::QZAV; }
     int SetDecryptKey(int type, const void* key, int length) override;
     void Reset() override;

@@ -1,0 +1,125 @@
+#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+
+#include <algorithm>
+
+namespace Quzon::StreamParser {
+
+namespace {
+// Small enough to stay in the processor's cache on its way through the analyser.
+constexpr std::size_t kPiece = 256 * 1024;
+}  // namespace
+
+int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener) {
+    if (!file) return ParserResult::BadArgument;
+    listener_ = listener;
+    reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
+    const std::int64_t length = file->IsOpen() ? file->GetLength() : 0;
+    statistics_.fileSize = static_cast<std::uint32_t>(length);
+    const int result = Parse(*file, 0, length);
+    statistics_.playTime /= 1000;
+    if (listener_) listener_->OnIndexFinished(statistics_);
+    progress_ = 100;
+    return result;
+}
+
+int CFileParseBase::ParseSlice(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener,
+                               std::int64_t start, std::int64_t length) {
+    if (!file) return ParserResult::BadArgument;
+    listener_ = listener;
+    reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
+    const int result = Parse(*file, start, length);
+    progress_ = 100;
+    return result;
+}
+
+int CFileParseBase::Parse(IFileManipulate& file, std::int64_t start, std::int64_t length) {
+    if (!file.IsOpen() || !file.Seek(start, 0)) return ParserResult::NotOpen;
+    start_ = start;
+    int result = ParserResult::Ok;
+    for (std::int64_t done = 0; done < length && !stop_;) {
+        GiveKeys();
+        const std::size_t wanted = static_cast<std::size_t>(std::min<std::int64_t>(length - done, kPiece));
+        auto room = input_.Prepare(wanted);
+        if (room.empty()) {
+            // The analyser waits for something that will not come.
+            input_.Clear();
+            analyser_->Reset();
+            continue;
+        }
+        const std::int64_t read = file.Read(room.first(wanted));
+        if (read <= 0) break;
+        input_.Commit(static_cast<std::size_t>(read));
+        result = analyser_->ParseData(input_, *this);
+        done += read;
+        progress_ = static_cast<int>(static_cast<double>(done - 1) * 100.0 / static_cast<double>(length));
+    }
+    input_.SetEnded(true);
+    analyser_->FlushRemainder(input_, *this);
+    return result;
+}
+
+void CFileParseBase::GiveKeys() {
+    CKeyList keys;
+    {
+        const std::lock_guard lock(newKeys_.mutex);
+        std::swap(keys, newKeys_.list);
+    }
+    keys.GiveTo(*analyser_);
+}
+
+int CFileParseBase::SetDecryptKey(int type, const void* key, int length) {
+    if (!CKeyList::IsKey(type, key, length)) return ParserResult::BadArgument;
+    const std::lock_guard lock(newKeys_.mutex);
+    newKeys_.list.Add(type, key, length);
+    return ParserResult::Ok;
+}
+
+int CFileParseBase::OnFrame(SP_FRAME_INFO& frame) {
+    frame.framePosition += start_;
+    frame.payloadPosition += start_;
+    SP_INDEX_INFO index{frame.payloadPosition, frame.framePosition, 0};
+    Count(frame);
+    if (const int refused = index_.AddFrame(index, frame)) return refused;
+    if (!listener_) return ParserResult::Ok;
+    if (frame.encryption.decrypted) frame.encryption.method = 0;
+    return listener_->OnIndexFrame(index, frame);
+}
+
+void CFileParseBase::Count(const SP_FRAME_INFO& frame) {
+    statistics_.largestFrame =
+        std::max(statistics_.largestFrame, static_cast<std::uint32_t>(frame.frameLength));
+    if (frame.status != FrameStatus::Ok) return;
+    ++statistics_.frames;
+    if (frame.type == FrameType::Audio) ++statistics_.audioFrames;
+    if (frame.type != FrameType::Video) return;
+    ++statistics_.videoFrames;
+    if (frame.subType == VideoSubType::Key) {
+        ++statistics_.keyFrames;
+        frameRate_ = frame.frameRate;
+    }
+    if (frameRate_ > 0) statistics_.playTime += static_cast<std::uint32_t>(1000 / frameRate_);
+}
+
+int CFileParseBase::ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& bytes, SP_INDEX_INFO& index,
+                              SP_FRAME_INFO& frame) {
+    if (const int result = index_.GetFrameByIndex(entry, index, frame)) return result;
+    if (frame.frameLength <= 0) return ParserResult::BadArgument;
+    if (!reader_->IsOpen()) return ParserResult::NoReader;
+    const auto length = static_cast<std::size_t>(frame.frameLength);
+    bytes.resize(length);
+    if (!reader_->Seek(index.frameOffset, 0) || reader_->Read(bytes) != frame.frameLength)
+        return ParserResult::OutOfRange;
+    const auto header = static_cast<std::size_t>(
+        std::clamp<std::int64_t>(index.payloadOffset - index.frameOffset, 0, frame.frameLength));
+    frame.frame = bytes.data();
+    frame.payload = bytes.data() + header;
+    frame.payloadLength = std::min(frame.payloadLength, static_cast<int>(length - header));
+    return ParserResult::Ok;
+}
+
+int CFileParseBase::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) {
+    const int result = ReadFrame(entry, frameBytes_, index, frame);
+    return result == ParserResult::Ok ? RestoreFrame(index, frameBytes_, frame) : result;
+}
+
+}  // namespace Quzon::StreamParser

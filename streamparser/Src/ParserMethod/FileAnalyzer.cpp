@@ -1,0 +1,101 @@
+#include "streamparser/Src/ParserMethod/FileAnalyzer.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "streamparser/Src/ParserMethod/Formats.h"
+#include "streamparser/Src/Tools/FileManipulate.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+// So much of a file shows its format.
+constexpr std::size_t kHead = 2 * 1024 * 1024;
+}  // namespace
+
+bool CFileAnalyzer::Open(int type, const char* path) {
+    if (!path) return false;
+    type_ = type;
+    file_ = OpenFileManipulate(path, FileMode::Read);
+    return file_->IsOpen();
+}
+
+IFileAnalzyer* CFileAnalyzer::Analyser() {
+    const std::lock_guard lock(mutex_);
+    return analyser_.get();
+}
+
+int CFileAnalyzer::SetKey(int type, const void* key, int length) {
+    if (!CKeyList::IsKey(type, key, length)) return ParserResult::BadArgument;
+    {
+        const std::lock_guard lock(mutex_);
+        if (!analyser_) {
+            keys_.Add(type, key, length);
+            return ParserResult::Ok;
+        }
+    }
+    const std::lock_guard lock(reading_);
+    return analyser_->SetDecryptKey(type, key, length);
+}
+
+const Format* CFileAnalyzer::ChooseFormat() {
+    if (type_ != StreamType::Unknown) return FindFormat(type_);
+    std::vector<std::uint8_t> head(kHead);
+    std::size_t size = 0;
+    const Format* format = nullptr;
+    // Mostly the first bytes tell.
+    for (const std::size_t wanted : {kHead / 32, kHead}) {
+        const std::int64_t read = file_->Read(std::span(head).subspan(size, wanted - size));
+        if (read > 0) size += static_cast<std::size_t>(read);
+        format = DetectFormat(Bytes(head).first(size), size < wanted || size == kHead);
+        if (format || size < wanted) break;
+    }
+    return format;
+}
+
+int CFileAnalyzer::Start(SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user) {
+    const std::lock_guard lock(mutex_);
+    if (closed_ || thread_.started()) return ParserResult::ThreadFailed;
+    if (!analyser_) {
+        const Format* format = ChooseFormat();
+        if (!format || !format->file) return ParserResult::NoFileAnalyser;
+        analyser_ = format->file();
+        keys_.GiveTo(*analyser_);
+    }
+    onFrame_ = onFrame;
+    onIndexed_ = onIndexed;
+    user_ = user;
+    return thread_.start([self = shared_from_this()] { self->Run(); }) ? ParserResult::Ok
+                                                                       : ParserResult::ThreadFailed;
+}
+
+void CFileAnalyzer::Run() {
+    analyser_->ParseFile(file_, this);
+    // This alone tells the play library that the index is complete.
+    if (onFrame_ && !closed_) onFrame_(nullptr, nullptr, 100, user_);
+}
+
+int CFileAnalyzer::OnIndexFrame(const SP_INDEX_INFO& index, SP_FRAME_INFO& frame) {
+    if (closed_) return -1;
+    return onFrame_ ? onFrame_(&frame, &index, std::min(analyser_->GetProgress(), 99), user_) : 0;
+}
+
+void CFileAnalyzer::OnIndexFinished(const SP_FILE_STATISTICS& statistics) {
+    if (onIndexed_ && !closed_) onIndexed_(&statistics, user_);
+}
+
+int CFileAnalyzer::GetFrame(int index, SP_FRAME_INFO& frame) {
+    IFileAnalzyer* analyser = Analyser();
+    if (!analyser) return ParserResult::BadArgument;
+    const std::lock_guard lock(reading_);
+    SP_INDEX_INFO info;
+    return analyser->GetFrameByIndex(index, info, frame);
+}
+
+void CFileAnalyzer::Close() {
+    closed_ = true;
+    if (IFileAnalzyer* analyser = Analyser()) analyser->Stop();
+    if (thread_.id() != platform::threadId()) thread_.join();
+}
+
+}  // namespace Quzon::StreamParser
