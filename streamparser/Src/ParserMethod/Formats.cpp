@@ -44,6 +44,7 @@ constexpr Format kFormats[] = {
     {StreamType::H264, DetectH264, Stream<CRawH264Stream>, FileOf<CRawH264Stream>, true},
     {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, FileOf<CRawMPEG4Stream>, true},
     {StreamType::MPEG2, DetectMpeg2, Stream<CRawMPEG2Stream>, FileOf<CRawMPEG2Stream>, true},
+    {StreamType::IfvStream, nullptr, Stream<CIfvStream>, nullptr},
 };
 
 // So much data of a bare stream is looked at for the marks of a container around it.

@@ -11,6 +11,8 @@
 #include "security/Aes.h"
 #include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
+#include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
+#include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
 #include "testkit/Testkit.h"
@@ -110,12 +112,19 @@ TEST(FileParseBase, IndexesARecordAndReadsItBack) {
 }
 
 TEST(FileParseBase, ReadsBareStreamsBack) {
-    Indexed record(testkit::readFile(testkit::clip("plain.h264")),
-                   std::make_unique<CFileParseBase>(std::make_unique<CRawH264Stream>()));
-    EXPECT_EQ(record.analyser->ParseFile(record.file, &record.listener), 0);
-    EXPECT_EQ(record.listener.frames.frames.size(), 100u);
-    EXPECT_EQ(record.listener.statistics->playTime, 4u);
-    record.expectSameReadBack();
+    const auto check = [](const char* clip, std::unique_ptr<IStreamAnalzyer> analyser) {
+        SCOPED_TRACE(clip);
+        Indexed record(testkit::readFile(testkit::clip(clip)),
+                       std::make_unique<CFileParseBase>(std::move(analyser)));
+        EXPECT_EQ(record.analyser->ParseFile(record.file, &record.listener), 0);
+        EXPECT_EQ(record.listener.frames.frames.size(), 100u);
+        EXPECT_EQ(record.listener.statistics->playTime, 4u);
+        record.expectSameReadBack();
+    };
+    check("plain.h264", std::make_unique<CRawH264Stream>());
+    check("bframes.h265", std::make_unique<CRawH265Stream>());
+    check("plain.m4v", std::make_unique<CRawMPEG4Stream>());
+    check("plain.m2v", std::make_unique<CRawMPEG2Stream>());
 }
 
 TEST(FileParseBase, IndexesASlice) {

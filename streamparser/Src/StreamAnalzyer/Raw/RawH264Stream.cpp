@@ -37,6 +37,7 @@ void CRawH264Stream::EndUnit(Bytes unit) {
 
 void CRawH264Stream::TakeDescription(SP_FRAME_INFO& frame) {
     const auto has = [this](int subType) { return (pending_.subTypes >> subType & 1) != 0; };
+    frame.streamType = StreamType::H264;
     frame.encodeType = VideoCodec::H264High;
     frame.subType = has(VideoSubType::Key)             ? VideoSubType::Key
                     : has(VideoSubType::Bidirectional) ? VideoSubType::Bidirectional

@@ -30,7 +30,7 @@ private:
     } pending_;
 };
 
-// The stream inside IFV files.
+// The stream inside IFV files: nothing finds it, it is asked for by its type.
 class CIfvStream : public CRawH264Stream {
 public:
     int GetStreamType() const override { return StreamType::IfvStream; }

@@ -16,6 +16,7 @@ void CRawH265Stream::BeginUnit(std::size_t start, Bytes unit) {
 }
 
 void CRawH265Stream::TakeDescription(SP_FRAME_INFO& frame) {
+    frame.streamType = StreamType::H265;
     frame.encodeType = VideoCodec::H265;
     frame.subType = slice_.subType;
     if (slice_.sps) FillFormat(slice_.sps->format, frame);

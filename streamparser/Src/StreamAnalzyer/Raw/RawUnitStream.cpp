@@ -64,7 +64,6 @@ void CRawUnitStream::EndFrame(std::size_t end, int status) {
     SP_FRAME_INFO frame;
     frame.type = FrameType::Video;
     frame.status = status;
-    frame.streamType = GetStreamType();
     frame.frame = frame.payload = bytes.data();
     frame.frameLength = frame.payloadLength = static_cast<int>(bytes.size());
     TakeDescription(frame);

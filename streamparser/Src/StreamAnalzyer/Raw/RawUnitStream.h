@@ -23,7 +23,7 @@ protected:
     virtual void EndUnit(Bytes unit) = 0;
     // Whether the pending frame holds a picture yet, not parameter sets alone.
     virtual bool HasPicture() const = 0;
-    // Sub type, codec and picture format of the pending frame, which is forgotten with that.
+    // Sub type, codec, stream type and picture format of the pending frame, which is forgotten with that.
     virtual void TakeDescription(SP_FRAME_INFO& frame) = 0;
 
     bool Pending() const { return frame_.has_value(); }
@@ -41,7 +41,7 @@ private:
     // Positions in the input; they move when it is consumed.
     std::optional<std::size_t> frame_;
     std::optional<std::size_t> unit_;  // header of the last unit of that frame
-    std::size_t searched_ = 0;         // no start code begins before that is not known
+    std::size_t searched_ = 0;         // every start code before it is known
     int number_ = 0;
 };
 
