@@ -25,10 +25,13 @@ Owned<Reply> owned(Reply* reply) {
 
 class X11Window;
 
-// Never destroyed: windows of a server that went away still point here.
-class Connection {
+// Lives as long as anything of its server does.
+class Connection : public std::enable_shared_from_this<Connection> {
 public:
     explicit Connection(xcb_connection_t* server);
+    ~Connection() { xcb_disconnect(server); }
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
 
     bool broken() const { return xcb_connection_has_error(server) != 0; }
     std::shared_ptr<X11Window> find(xcb_window_t id);
@@ -50,29 +53,29 @@ private:
 // A surface's memory as the server sees it.
 class Segment final : public SurfaceReader {
 public:
-    Segment(Connection& connection, int memoryFile)
-        : connection(connection), id(xcb_generate_id(connection.server)) {
+    Segment(std::shared_ptr<Connection> owner, int memoryFile)
+        : connection(std::move(owner)), id(xcb_generate_id(connection->server)) {
         const int file = fcntl(memoryFile, F_DUPFD_CLOEXEC, 0);  // sending closes it
         if (file < 0) return;
-        const auto attached = xcb_shm_attach_fd_checked(connection.server, id, file, 1);
-        valid = !owned(xcb_request_check(connection.server, attached));
+        const auto attached = xcb_shm_attach_fd_checked(connection->server, id, file, 1);
+        valid = !owned(xcb_request_check(connection->server, attached));
     }
     ~Segment() override {
-        if (reading_) xcb_discard_reply(connection.server, last_.sequence);
-        if (valid) xcb_shm_detach(connection.server, id);
+        if (reading_) xcb_discard_reply(connection->server, last_.sequence);
+        if (valid) xcb_shm_detach(connection->server, id);
     }
     // The server answers in order: once it answers this, it has read the picture sent before.
     void mark() {
-        if (reading_) xcb_discard_reply(connection.server, last_.sequence);
-        last_ = xcb_get_input_focus(connection.server);
+        if (reading_) xcb_discard_reply(connection->server, last_.sequence);
+        last_ = xcb_get_input_focus(connection->server);
         reading_ = true;
     }
     void wait() override {
-        if (reading_) owned(xcb_get_input_focus_reply(connection.server, last_, nullptr));
+        if (reading_) owned(xcb_get_input_focus_reply(connection->server, last_, nullptr));
         reading_ = false;
     }
 
-    Connection& connection;
+    const std::shared_ptr<Connection> connection;
     const xcb_shm_seg_t id;
     bool valid = false;
 
@@ -83,19 +86,22 @@ private:
 
 class X11Window final : public Window {
 public:
-    X11Window(Connection& connection, xcb_window_t id, int depth)
-        : connection_(connection), id_(id), depth_(depth), context_(xcb_generate_id(connection.server)) {
+    X11Window(std::shared_ptr<Connection> connection, xcb_window_t id, int depth)
+        : connection_(std::move(connection)),
+          id_(id),
+          depth_(depth),
+          context_(xcb_generate_id(connection_->server)) {
         const std::uint32_t noExposures = 0;
-        xcb_create_gc(connection.server, context_, id, XCB_GC_GRAPHICS_EXPOSURES, &noExposures);
+        xcb_create_gc(connection_->server, context_, id, XCB_GC_GRAPHICS_EXPOSURES, &noExposures);
     }
-    ~X11Window() override { xcb_free_gc(connection_.server, context_); }
+    ~X11Window() override { xcb_free_gc(connection_->server, context_); }
 
     bool alive() const override {
-        connection_.update();
-        return alive_ && !connection_.broken();
+        connection_->update();
+        return alive_ && !connection_->broken();
     }
     Rect area() const override {
-        connection_.update();
+        connection_->update();
         const std::uint32_t size = size_;
         return {0, 0, static_cast<int>(size >> 16), static_cast<int>(size & 0xFFFF)};
     }
@@ -112,7 +118,7 @@ private:
     bool presentShared(Surface& surface, Rect part);
     bool presentCopied(const Pixels& pixels, Rect part);
 
-    Connection& connection_;
+    const std::shared_ptr<Connection> connection_;
     const xcb_window_t id_;
     const int depth_;
     const xcb_gcontext_t context_;
@@ -147,7 +153,7 @@ std::shared_ptr<X11Window> Connection::open(xcb_window_t id) {
     const bool exists = !owned(xcb_request_check(server, selected));
     const auto geometry = owned(xcb_get_geometry_reply(server, asked, nullptr));
     if (!exists || !geometry) return nullptr;
-    auto window = std::make_shared<X11Window>(*this, id, geometry->depth);
+    auto window = std::make_shared<X11Window>(shared_from_this(), id, geometry->depth);
     window->setSize(geometry->width, geometry->height);
     windows_[id] = window;
     return window;
@@ -161,6 +167,7 @@ void Connection::lose(xcb_window_t id) {
 }
 
 void Connection::update() {
+    const auto self = shared_from_this();  // the last window may go here
     const std::lock_guard lock(mutex_);
     while (const auto event = owned(xcb_poll_for_event(server))) {
         const int type = event->response_type & 0x7F;
@@ -174,6 +181,9 @@ void Connection::update() {
             lose(reinterpret_cast<const xcb_generic_error_t&>(*event).resource_id);
         }
     }
+    if (broken()) {
+        while (!windows_.empty()) lose(windows_.begin()->first);
+    }
 }
 
 bool X11Window::post(unsigned int message, std::uintptr_t first, std::intptr_t second) {
@@ -183,15 +193,15 @@ bool X11Window::post(unsigned int message, std::uintptr_t first, std::intptr_t s
     event.response_type = XCB_CLIENT_MESSAGE;
     event.format = 32;
     event.window = id_;
-    event.type = connection_.messageType;
+    event.type = connection_->messageType;
     event.data.data32[0] = message;
     for (int i = 0; i < 2; ++i) {
         event.data.data32[1 + 2 * i] = static_cast<std::uint32_t>(values[i]);
         event.data.data32[2 + 2 * i] = static_cast<std::uint32_t>(values[i] >> 32);
     }
-    xcb_send_event(connection_.server, 0, id_, XCB_EVENT_MASK_NO_EVENT,
+    xcb_send_event(connection_->server, 0, id_, XCB_EVENT_MASK_NO_EVENT,
                    reinterpret_cast<const char*>(&event));
-    return xcb_flush(connection_.server) > 0;
+    return xcb_flush(connection_->server) > 0;
 }
 
 bool X11Window::present(Surface& surface, Rect part) {
@@ -202,23 +212,23 @@ bool X11Window::present(Surface& surface, Rect part) {
         !alive())
         return false;
     const bool sent = presentShared(surface, part) || presentCopied(surface.pixels(), part);
-    return xcb_flush(connection_.server) > 0 && sent;
+    return xcb_flush(connection_->server) > 0 && sent;
 }
 
 bool X11Window::presentShared(Surface& surface, Rect part) {
-    if (!connection_.sharesMemory) return false;
+    if (!connection_->sharesMemory) return false;
     auto* segment = dynamic_cast<Segment*>(surface.reader.get());
-    if (!segment || &segment->connection != &connection_) {
+    if (!segment || segment->connection != connection_) {
         surface.reader = std::make_unique<Segment>(connection_, surface.memoryFile());
         segment = static_cast<Segment*>(surface.reader.get());
     }
     if (!segment->valid) {  // a server on another machine
-        connection_.sharesMemory = false;
+        connection_->sharesMemory = false;
         return false;
     }
     const auto x = static_cast<std::int16_t>(part.left);
     const auto y = static_cast<std::int16_t>(part.top);
-    xcb_shm_put_image(connection_.server, id_, context_, static_cast<std::uint16_t>(surface.pitch() / 4),
+    xcb_shm_put_image(connection_->server, id_, context_, static_cast<std::uint16_t>(surface.pitch() / 4),
                       static_cast<std::uint16_t>(surface.height()), static_cast<std::uint16_t>(x),
                       static_cast<std::uint16_t>(y), static_cast<std::uint16_t>(part.width()),
                       static_cast<std::uint16_t>(part.height()), x, y, static_cast<std::uint8_t>(depth_),
@@ -230,7 +240,7 @@ bool X11Window::presentShared(Surface& surface, Rect part) {
 // Through the connection, in as many pieces as its longest request makes necessary.
 bool X11Window::presentCopied(const Pixels& pixels, Rect part) {
     const std::size_t rowBytes = static_cast<std::size_t>(part.width()) * 4;
-    const std::size_t room = std::size_t{xcb_get_maximum_request_length(connection_.server)} * 4;
+    const std::size_t room = std::size_t{xcb_get_maximum_request_length(connection_->server)} * 4;
     const int rows = static_cast<int>((room - std::min<std::size_t>(room, 64)) / rowBytes);
     if (rows == 0) return false;
     std::vector<std::uint8_t> piece;
@@ -242,7 +252,7 @@ bool X11Window::presentCopied(const Pixels& pixels, Rect part) {
                         pixels.planes[0] + std::ptrdiff_t{pixels.pitches[0]} * (top + y) + part.left * 4,
                         rowBytes);
         }
-        xcb_put_image(connection_.server, XCB_IMAGE_FORMAT_Z_PIXMAP, id_, context_,
+        xcb_put_image(connection_->server, XCB_IMAGE_FORMAT_Z_PIXMAP, id_, context_,
                       static_cast<std::uint16_t>(part.width()), static_cast<std::uint16_t>(count),
                       static_cast<std::int16_t>(part.left), static_cast<std::int16_t>(top), 0,
                       static_cast<std::uint8_t>(depth_), static_cast<std::uint32_t>(piece.size()),
@@ -252,13 +262,14 @@ bool X11Window::presentCopied(const Pixels& pixels, Rect part) {
 }
 
 // Null without a server. Asks again after a failure: a program may get its screen later.
-Connection* connection() {
+std::shared_ptr<Connection> connection() {
     static std::mutex mutex;
-    static Connection* current = nullptr;
+    static auto& current = *new std::shared_ptr<Connection>;  // pictures may be shown while the process ends
     const std::lock_guard lock(mutex);
     if (current) {
         current->update();  // a server that went away shows when it is read from
         if (!current->broken()) return current;
+        current.reset();
     }
     if (!std::getenv("DISPLAY")) return nullptr;
     xcb_connection_t* server = xcb_connect(nullptr, nullptr);
@@ -266,14 +277,14 @@ Connection* connection() {
         xcb_disconnect(server);
         return nullptr;
     }
-    return current = new Connection(server);
+    return current = std::make_shared<Connection>(server);
 }
 
 }  // namespace
 
 std::shared_ptr<Window> findX11Window(WindowHandle handle) {
     if (handle == 0 || handle > 0x1FFFFFFF) return nullptr;  // ids have 29 bits
-    Connection* server = connection();
+    const auto server = connection();
     const auto window = server ? server->find(static_cast<xcb_window_t>(handle)) : nullptr;
     return window && !server->broken() ? window : nullptr;
 }

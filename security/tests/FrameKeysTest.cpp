@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <string>
+#include <thread>
 
 #include "security/HookDecryptor.h"
 #include "security/SPDecrypt.h"
@@ -79,6 +80,21 @@ TEST_F(SecurityKeyTest, RegionsOutsideThePayloadAreRefused) {
         EXPECT_EQ(key.Decrypt(frame), c.result);
         EXPECT_EQ(payload == before, c.length != 32 || c.result < 0);
     }
+}
+
+TEST_F(SecurityKeyTest, KeysMayComeWhileFramesAreDecrypted) {
+    ASSERT_TRUE(key.Set(right.data(), 16));
+    const Bytes before = payload;
+    std::thread caller([this] {
+        for (int i = 0; i < 300; ++i) key.Set(right.data(), 16);
+    });
+    for (int i = 0; i < 300; ++i) {
+        payload = before;
+        SP_FRAME_INFO frame = frameOver(payload, 1, 2, 32);
+        EXPECT_EQ(key.Decrypt(frame), 1);
+        EXPECT_EQ(Bytes(payload.begin() + 2, payload.end()), kText);
+    }
+    caller.join();
 }
 
 // ---- keys of the stream and of the caller

@@ -7,16 +7,17 @@
 #include "streampackage/Src/Package.h"
 #include "streampackage/Src/zavpacket/ZavPacket.h"
 
-namespace Quzon::StreamPackage {
 namespace {
 
-namespace LogLevel = Infra::LogLevel;
-constexpr Infra::LogSource kLog{"STREAMPACKAGE", "Src\\StreamPackageAPI"};
+using Quzon::StreamPackage::CPackage;
+using Quzon::StreamPackage::CZavPacket;
+namespace LogLevel = Quzon::Infra::LogLevel;
+constexpr Quzon::Infra::LogSource kLog{"STREAMPACKAGE", "Src\\StreamPackageAPI"};
 
 CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
     switch (type) {
-        case ContainerType::ZAV:
-        case ContainerType::ZAVToo:
+        case SGContainer::ZAV:
+        case SGContainer::ZAVToo:
             return new (std::nothrow) CZavPacket(callbacks);
         default:
             return nullptr;
@@ -63,5 +64,3 @@ int SG_CreateTailer(SGHandle handle) {
 }
 
 const char* SG_GetVersion() { return "1.3.33.44413"; }
-
-}  // namespace Quzon::StreamPackage

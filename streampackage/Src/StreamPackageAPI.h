@@ -13,9 +13,9 @@
 // call is given is read during that call only.
 
 namespace Quzon::StreamPackage {
-
 class CPackage;
-using SGHandle = CPackage*;
+}
+using SGHandle = Quzon::StreamPackage::CPackage*;
 
 namespace SGResult {
 enum : int {
@@ -28,11 +28,11 @@ enum : int {
 };
 }
 
-namespace ContainerType {
+namespace SGContainer {
 enum : int { ZAV = 3, ZAVToo = 19 };
 }
 
-namespace SeekMode {
+namespace SGSeek {
 enum : int { FromStart = 0, Append = 1, FromEnd = 2 };
 }
 
@@ -41,7 +41,7 @@ struct SGOutputInfo {
     std::uint32_t size = 28;
     const std::uint8_t* data = nullptr;
     std::uint32_t length = 0;  // a receiver that took less says so here
-    int seekMode = SeekMode::Append;
+    int seekMode = SGSeek::Append;
     std::int64_t position = 0;
 };
 
@@ -146,5 +146,3 @@ int SG_InputFrame(SGHandle handle, const SGFrameInfo* frame);
 int SG_CreateTailer(SGHandle handle);
 
 const char* SG_GetVersion();
-
-}  // namespace Quzon::StreamPackage

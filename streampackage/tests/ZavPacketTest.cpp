@@ -22,7 +22,7 @@ protected:
             test->frame.assign(output->data, output->data + output->length);
             ++test->frames;
         };
-        handle = SG_CreateHandle(ContainerType::ZAV, &callbacks);
+        handle = SG_CreateHandle(SGContainer::ZAV, &callbacks);
     }
     ~ZavPacketTest() override { SG_DestroyHandle(handle); }
 
@@ -165,7 +165,7 @@ TEST(SGInterface, OldCallersHaveNoSecondOutput) {
             EXPECT_EQ(frame->encodeType, 28);
             ++*static_cast<int*>(user);
         };
-        const SGHandle handle = SG_CreateHandle(ContainerType::ZAVToo, &callbacks);
+        const SGHandle handle = SG_CreateHandle(SGContainer::ZAVToo, &callbacks);
         const std::uint8_t sound[320] = {};
         SGFrameInfo info;
         info.payload = sound;
@@ -176,6 +176,40 @@ TEST(SGInterface, OldCallersHaveNoSecondOutput) {
         EXPECT_EQ(described, size == 24 ? 1 : 0);
         EXPECT_EQ(SG_DestroyHandle(handle), SGResult::Ok);
     }
+}
+
+// The base's part in every muxer that counts where it writes.
+TEST(SGInterface, WhatTheCallerDidNotTakeIsNotCounted) {
+    class Plain : public CPackage {
+    public:
+        using CPackage::CPackage;
+        int InputData(const SGFrameInfo& frame) override {
+            position += Deliver({frame.payload, frame.payloadLength}, SGSeek::FromStart, position);
+            return SGResult::Ok;
+        }
+        bool IsFrameSupported(const SGFrameInfo&) const override { return true; }
+        std::int64_t position = 0;
+
+    protected:
+        std::span<const int> VideoTypes() const override { return {}; }
+        std::span<const int> AudioTypes() const override { return {}; }
+    };
+    const Bytes data(10);
+    SGFrameInfo frame;
+    frame.payload = data.data();
+    frame.payloadLength = 10;
+    SGCallbacks callbacks;
+    Plain muxer(callbacks);
+    muxer.InputData(frame);
+    EXPECT_EQ(muxer.position, 10) << "nobody listens: all is taken";
+    muxer.SetOutputCallback(
+        [](SGOutputInfo* output, void*) {
+            EXPECT_EQ(output->position, 10);
+            output->length = 4;
+        },
+        nullptr);
+    muxer.InputData(frame);
+    EXPECT_EQ(muxer.position, 14);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/LastError.h"
 
 namespace qzplay {
 namespace {
@@ -236,13 +237,17 @@ int CVideoDecode::Close() {
     return 1;
 }
 
-CVideoDecode::KeyResult CVideoDecode::SetDecodeKey(const std::uint8_t* key, int length) {
-    if (!key || length <= 0) return KeyResult::NoKey;
+int CVideoDecode::SetDecodeKey(const std::uint8_t* key, int length) {
+    enum { SameKey = 1, NoKey = 2 };
+    const bool isKey = key && length > 0;
     std::lock_guard lock(mutex_);
-    if (std::equal(key_.begin(), key_.end(), key, key + length)) return KeyResult::SameKey;
+    if (!isKey || std::equal(key_.begin(), key_.end(), key, key + length)) {
+        CKWLastErrorInfo::SetErrorCode(isKey ? SameKey : NoKey);
+        return 0;
+    }
     if (decoder_) decoder_->SetData(PropertyId::StreamKey, key, length);
     key_.assign(key, key + length);
-    return KeyResult::Set;
+    return 1;
 }
 
 template <typename Interface, typename Call>

@@ -50,10 +50,9 @@ public:
     void UpdateGopSize(const SP_FRAME_INFO& frame);
     int Close();
 
-    // The key of an encrypted stream of the decoder's own kind; kept for decoders made later. 0 with the
-    // reason when it is no key or the one that is set.
-    enum class KeyResult { Set, SameKey, NoKey };
-    KeyResult SetDecodeKey(const std::uint8_t* key, int length);
+    // The key of an encrypted stream of the decoder's own kind; kept for decoders made later. 0 with error 2
+    // when it is none, with error 1 when it is set already.
+    int SetDecodeKey(const std::uint8_t* key, int length);
 
     // Pictures in the decoder's own buffers. The first answers 0 where nothing has to be given back.
     int ReleaseBuffer(const VideoDecodeOutput& picture, bool keep);

@@ -13,8 +13,7 @@ int CountAdtsFrames(std::span<const std::uint8_t> data) {
             ++at;
             continue;
         }
-        const std::size_t length =
-            std::size_t{data[at + 3] & 3u} << 11 | std::size_t{data[at + 4]} << 3 | data[at + 5] >> 5;
+        const std::size_t length = StreamParser::AdtsFrameLength(data.subspan(at));
         if (length > 0) ++count;
         at += length > 0 ? length : 2;
     }

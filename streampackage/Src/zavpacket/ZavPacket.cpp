@@ -62,6 +62,7 @@ KindPair dataKind(int subType) {
     if (known != kDataSubTypes.end())
         return {Kind::Data, static_cast<std::uint8_t>(known - kDataSubTypes.begin())};
     if (subType == kDataSubTypes[0]) return {Kind::Data, 0};
+    if (subType < 0 || subType > 256) return {Kind::Data, 1};  // data of no kind
     return {Kind::PrivateData, static_cast<std::uint8_t>(subType)};
 }
 
@@ -117,38 +118,35 @@ std::size_t putPrefix(const SGFrameInfo& frame, std::uint8_t* at) {
     return 0;
 }
 
+// An extension record: each field takes the bytes of its type, little-endian.
+template <std::unsigned_integral... Fields>
+auto record(u8 tag, Fields... fields) {
+    std::array<u8, (sizeof(tag) + ... + sizeof(fields))> bytes;
+    u8* at = bytes.data();
+    const auto put = [&at](auto field) {
+        Infra::putLe(at, field);
+        at += sizeof(field);
+    };
+    put(tag);
+    (put(fields), ...);
+    return bytes;
+}
+
 }  // namespace
 
 // The records of one frame. One that does not fit into the 255 bytes is left out, never cut.
 class CZavPacket::Extension {
 public:
-    // Each field takes the bytes of its type, little-endian.
-    template <std::unsigned_integral... Fields>
-    void Add(u8 tag, Fields... fields) {
-        AddWithData({}, tag, fields...);
+    void Add(std::span<const u8> record, std::span<const u8> data = {}) {
+        if (record.size() + data.size() > bytes_.size() - Bytes().size()) return;
+        const auto end = std::copy(record.begin(), record.end(), bytes_.begin() + length_);
+        length_ = std::copy(data.begin(), data.end(), end) - bytes_.begin();
     }
-    template <std::unsigned_integral... Fields>
-    void AddWithData(std::span<const u8> data, u8 tag, Fields... fields) {
-        if ((sizeof(tag) + ... + sizeof(fields)) + data.size() > bytes_.size() - length_) return;
-        Put(tag);
-        (Put(fields), ...);
-        AddRecord(data);
-    }
-    void AddRecord(std::span<const u8> record) {
-        if (record.size() > bytes_.size() - length_) return;
-        std::copy(record.begin(), record.end(), bytes_.begin() + static_cast<std::ptrdiff_t>(length_));
-        length_ += record.size();
-    }
-    std::span<const u8> Bytes() const { return {bytes_.data(), length_}; }
+    std::span<const u8> Bytes() const { return std::span(bytes_).first(static_cast<std::size_t>(length_)); }
 
 private:
-    template <typename Field>
-    void Put(Field field) {
-        Infra::putLe(bytes_.data() + length_, field);
-        length_ += sizeof(field);
-    }
     std::array<u8, kMaxExtension> bytes_;
-    std::size_t length_ = 0;
+    std::ptrdiff_t length_ = 0;
 };
 
 CZavPacket::CZavPacket(const SGCallbacks& callbacks) : CPackage(callbacks), rememberedTime_(CurrentTime()) {}
@@ -215,7 +213,7 @@ int CZavPacket::InputData(const SGFrameInfo& frame) {
     const Stamps stamps = NextStamps(frame);
     const auto whole = PutHeader(frame, extension, stamps);
     Describe(frame, stamps);
-    Deliver(whole, SeekMode::Append, 0, &last_);
+    Deliver(whole, SGSeek::Append, 0, &last_);
     return SGResult::Ok;
 }
 
@@ -263,19 +261,19 @@ void CZavPacket::AddVideoFormat(const SGFrameInfo& frame, Extension& extension) 
     if (own || fromKey) {
         const u8 scan = static_cast<u8>(ScanMode::Progressive - key_.interlace);
         if ((key_.width | key_.height) % 8 == 0 && key_.width < 2048 && key_.height < 2048)
-            extension.Add(0x80, scan, u8(key_.width / 8), u8(key_.height / 8));
+            extension.Add(record(0x80, scan, u8(key_.width / 8), u8(key_.height / 8)));
         else
-            extension.Add(0x82, scan, u16{0}, u16(key_.width), u16(key_.height));
+            extension.Add(record(0x82, scan, u16{0}, u16(key_.width), u16(key_.height)));
     }
     const bool ownRate = frame.frameRate != key_.frameRate && (frame.subType == VideoSubType::Predicted ||
                                                                frame.subType == VideoSubType::Bidirectional);
     if (own || fromKey || ownRate) {
         const u8 codec = codeOf(kVideoCodecs, static_cast<u32>(key_.encodeType));
-        extension.Add(0x81, u8{0}, codec, u8(std::min(own ? key_.frameRate : frame.frameRate, 255u)));
+        extension.Add(record(0x81, u8{0}, codec, u8(std::min(own ? key_.frameRate : frame.frameRate, 255u))));
     }
     if (own && frame.byte91 != 0) {
-        extension.Add(0x91, u16{0}, frame.byte91, u32{0});
-        extension.Add(0x9A, frame.byte9A, frame.words9A[0], frame.words9A[1], frame.words9A[2]);
+        extension.Add(record(0x91, u16{0}, frame.byte91, u32{0}));
+        extension.Add(record(0x9A, frame.byte9A, frame.words9A[0], frame.words9A[1], frame.words9A[2]));
     }
 }
 
@@ -283,10 +281,10 @@ void CZavPacket::AddAudioFormat(const SGFrameInfo& frame, Extension& extension) 
     if (frame.type != FrameType::Audio) return;
     const u8 codec = u8(frame.encodeType == AudioCodec::G711uOther ? AudioCodec::G711u : frame.encodeType);
     const u8 rate = codeOf(kSampleRates, frame.sampleRate);
-    extension.Add(0x83, u8(frame.channels), codec, rate);
+    extension.Add(record(0x83, u8(frame.channels), codec, rate));
     if (frame.audioBitRate != 0)
-        extension.Add(0x8C, u8{8}, u8(frame.channels), codec, rate, codeOf(kBitRates, frame.audioBitRate),
-                      u16{0});
+        extension.Add(record(0x8C, u8{8}, u8(frame.channels), codec, rate,
+                             codeOf(kBitRates, frame.audioBitRate), u16{0}));
 }
 
 void CZavPacket::AddCommon(const SGFrameInfo& frame, Region encrypted, Extension& extension) const {
@@ -294,17 +292,20 @@ void CZavPacket::AddCommon(const SGFrameInfo& frame, Region encrypted, Extension
         const auto payload = frame_.Data().subspan(kHeadRoom);
         const u32 sum =
             Checksum(encrypted.length > 0 ? payload.subspan(encrypted.offset, encrypted.length) : payload);
-        extension.Add(0x88, sum, u16{0}, u8(checksumKind_));
+        extension.Add(record(0x88, sum, u16{0}, u8(checksumKind_)));
     }
-    if (encrypted.length > 0) extension.Add(0x95, u8{0}, u16(encrypted.offset), u32(encrypted.length));
+    if (encrypted.length > 0)
+        extension.Add(record(0x95, u8{0}, u16(encrypted.offset), u32(encrypted.length)));
     if (frame.gridTable)
-        extension.AddWithData({frame.gridTable, std::size_t{16} * frame.gridColumns * frame.gridRows}, 0x99,
-                              u8{0}, frame.gridColumns, frame.gridRows, u16(key_.width), u16(key_.height));
-    if (frame.byte8B != 0 && frame.subType == VideoSubType::Key) extension.Add(0x8B, frame.byte8B, u16{0});
+        extension.Add(
+            record(0x99, u8{0}, frame.gridColumns, frame.gridRows, u16(key_.width), u16(key_.height)),
+            {frame.gridTable, std::size_t{16} * frame.gridColumns * frame.gridRows});
+    if (frame.byte8B != 0 && frame.subType == VideoSubType::Key)
+        extension.Add(record(0x8B, frame.byte8B, u16{0}));
     if (frame.rateNumerator != 0)
-        extension.Add(0x92, u8{0}, frame.rateNumerator, frame.rateDenominator, u16{0});
-    if (frame.bytes96[0] > 1) extension.Add(0x96, frame.bytes96[0], frame.bytes96[1], u8{0});
-    if (frame.bytes94[0] != 0) extension.Add(0x94, frame.bytes94[0], frame.bytes94[1], u8{0});
+        extension.Add(record(0x92, u8{0}, frame.rateNumerator, frame.rateDenominator, u16{0}));
+    if (frame.bytes96[0] > 1) extension.Add(record(0x96, frame.bytes96[0], frame.bytes96[1], u8{0}));
+    if (frame.bytes94[0] != 0) extension.Add(record(0x94, frame.bytes94[0], frame.bytes94[1], u8{0}));
 }
 
 void CZavPacket::AddUserData(const SGFrameInfo& frame, Extension& extension) {
@@ -320,7 +321,7 @@ void CZavPacket::AddUserData(const SGFrameInfo& frame, Extension& extension) {
         userRecord_[1] = static_cast<std::uint8_t>(userRecordLength_);
         std::copy_n(frame.userData, frame.userDataLength, userRecord_.begin() + 2);
     }
-    extension.AddRecord({userRecord_.data(), userRecordLength_});
+    extension.Add({userRecord_.data(), userRecordLength_});
 }
 
 CZavPacket::Stamps CZavPacket::NextStamps(const SGFrameInfo& frame) {

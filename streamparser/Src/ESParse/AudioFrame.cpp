@@ -40,6 +40,11 @@ int AacSampleRate(std::uint32_t index) {
     return index < std::size(kRates) ? kRates[index] : 0;
 }
 
+std::size_t AdtsFrameLength(Bytes data) {
+    if (data.size() < 6) return 0;
+    return std::size_t{data[3] & 3u} << 11 | std::size_t{data[4]} << 3 | data[5] >> 5;
+}
+
 int ParseAdtsHeader(Bytes data, SP_FRAME_INFO& frame) {
     if (data.size() < kAdtsHeaderSize) return 6;
     if (const int rate = AacSampleRate(data[2] >> 2 & 15)) frame.sampleRate = rate;
@@ -142,7 +147,7 @@ int CountMpegAudioFrames(Bytes data, int sampleRate) {
 int CountAdtsFrames(Bytes data) {
     int count = 0;
     while (data.size() >= kAdtsHeaderSize && data[0] == 0xFF && data[1] == 0xF1) {
-        const std::size_t length = std::size_t{data[3] & 3u} << 11 | std::size_t{data[4]} << 3 | data[5] >> 5;
+        const std::size_t length = AdtsFrameLength(data);
         if (length == 0) break;
         ++count;
         if (length >= data.size()) break;

@@ -14,6 +14,9 @@ inline constexpr std::size_t kAdtsHeaderSize = 7;
 // Sample rate by the index that AAC headers carry; 0 for an index without one.
 int AacSampleRate(std::uint32_t index);
 
+// The length that an ADTS header tells, itself included; 0 when the data is too short for one.
+std::size_t AdtsFrameLength(Bytes data);
+
 // Fills sample rate and channels from the header at the start of the data. 0, or 6 when it is not whole.
 int ParseAdtsHeader(Bytes data, SP_FRAME_INFO& frame);
 

@@ -8,6 +8,7 @@
 #include "streamparser/Src/ESParse/MPEG2ESParser.h"
 #include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/Tools/ParserLog.h"
 
 namespace Quzon::StreamParser {
 
@@ -23,6 +24,12 @@ void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame) {
     frame.interlace = format.interlaced ? ScanMode::Interlaced : ScanMode::Progressive;
     frame.bitDepth = format.bitDepth;
     if (const int rate = format.FrameRate()) frame.frameRate = rate;
+}
+
+void CESParser::LogFault(const char* fault) {
+    if (faultLogged_) return;
+    faultLogged_ = true;
+    PARSER_LOG(".\\Src\\ESParse\\ESParser", Infra::LogLevel::Warn, "%s\n", fault);
 }
 
 std::unique_ptr<CESParser> CreateESParser(int encodeType) {

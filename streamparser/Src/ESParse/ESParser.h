@@ -26,6 +26,7 @@ struct VideoFormat {
     // Whole frames a second, at least 1; 0 when the header does not tell.
     int FrameRate() const;
 };
+// A rate that the header does not tell leaves the record's as it is.
 void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame);
 
 // One parser belongs to one stream and one thread. It remembers the parameter sets that it has seen, so
@@ -46,6 +47,14 @@ public:
     virtual bool HasPicture(Bytes data) const = 0;
     // Whether the bytes open a new picture instead of going on with one.
     virtual bool IsFrameStart(Bytes data) const = 0;
+
+protected:
+    // Why a parameter set could not be read. A damaged stream would say it again and again: the first one is
+    // logged.
+    void LogFault(const char* fault);
+
+private:
+    bool faultLogged_ = false;
 };
 
 // Null for a codec (VideoCodec) whose stream has no parser.

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/ESParse/Vui.h"
 
 namespace Quzon::StreamParser {
 
@@ -88,19 +89,7 @@ const char* ReadPictureSize(CBitReader& bits, H264Sps& sps) {
 }
 
 void ReadVui(CBitReader& bits, VideoFormat& format) {
-    if (bits.GetBit() && bits.GetBits(8) == 255) {
-        format.aspectWidth = static_cast<int>(bits.GetBits(16));
-        format.aspectHeight = static_cast<int>(bits.GetBits(16));
-    }
-    if (bits.GetBit()) bits.GetBit();  // overscan
-    if (bits.GetBit()) {               // video signal type
-        bits.GetBits(4);
-        if (bits.GetBit()) bits.GetBits(24);
-    }
-    if (bits.GetBit()) {  // chroma location
-        bits.GetUE();
-        bits.GetUE();
-    }
+    ReadVuiStart(bits, format);
     if (bits.GetBit()) {
         const std::uint64_t unitsInTick = bits.GetBits(32);
         const std::uint64_t timeScale = bits.GetBits(32);
@@ -188,7 +177,10 @@ bool CH264ESParser::IsUnitHeader(std::uint8_t header) {
 
 const H264Sps* CH264ESParser::AddSps(Bytes unit) {
     const H264SpsResult result = ReadH264Sps(unit);
-    if (result.fault) return nullptr;
+    if (result.fault) {
+        LogFault(result.fault);
+        return nullptr;
+    }
     lastSps_ = static_cast<int>(result.sps.id);
     return &sps_[result.sps.id].emplace(result.sps);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/ESParse/Vui.h"
 
 namespace Quzon::StreamParser {
 
@@ -104,19 +105,7 @@ void ReadTiming(CBitReader& bits, std::uint64_t& rate, std::uint64_t& per) {
 }
 
 void ReadVui(CBitReader& bits, VideoFormat& format) {
-    if (bits.GetBit() && bits.GetBits(8) == 255) {
-        format.aspectWidth = static_cast<int>(bits.GetBits(16));
-        format.aspectHeight = static_cast<int>(bits.GetBits(16));
-    }
-    if (bits.GetBit()) bits.GetBit();  // overscan
-    if (bits.GetBit()) {               // video signal type
-        bits.GetBits(4);
-        if (bits.GetBit()) bits.GetBits(24);
-    }
-    if (bits.GetBit()) {  // chroma location
-        bits.GetUE();
-        bits.GetUE();
-    }
+    ReadVuiStart(bits, format);
     bits.GetBit();  // neutral_chroma_indication
     const bool fields = bits.GetBit();
     bits.GetBit();  // frame_field_info_present
@@ -221,7 +210,10 @@ const H265Sps* CH265ESParser::AddParameterSet(Bytes unit) {
         }
         case H265Unit::Sps: {
             H265SpsResult result = ReadH265Sps(unit);
-            if (result.fault) return nullptr;
+            if (result.fault) {
+                LogFault(result.fault);
+                return nullptr;
+            }
             if (result.sps.format.rate == 0) {
                 result.sps.format.rate = vps_[result.sps.vpsId].rate;
                 result.sps.format.per = vps_[result.sps.vpsId].per;

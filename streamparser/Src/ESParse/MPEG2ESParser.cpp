@@ -33,13 +33,13 @@ void ReadSequenceExtension(CBitReader& bits, VideoFormat& format) {
     bits.GetBits(8);  // profile and level
     format.interlaced = !bits.GetBit();
     bits.GetBits(2);
-    const int width = static_cast<int>(bits.GetBits(2)) << 12, height = static_cast<int>(bits.GetBits(2))
-                                                                        << 12;
+    const std::uint32_t width = bits.GetBits(2) << 12;
+    const std::uint32_t height = bits.GetBits(2) << 12;
     bits.GetBits(22);  // bit rate, buffer size, low delay
     const std::uint32_t rate = bits.GetBits(2) + 1, per = bits.GetBits(5) + 1;
     if (!bits.Ok()) return;
-    format.width = (format.width & 0xFFF) | width;
-    format.height = (format.height & 0xFFF) | height;
+    format.width = (format.width & 0xFFF) | static_cast<int>(width);
+    format.height = (format.height & 0xFFF) | static_cast<int>(height);
     format.rate *= rate;
     format.per *= per;
 }

@@ -13,6 +13,8 @@
 #include <thread>
 #include <vector>
 
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/VideoDecode/MultiVideoDecode.h"
 #include "qzplay/Src/VideoDecode/tests/CodedClip.h"
 #include "testkit/Testkit.h"
 
@@ -393,9 +395,10 @@ TEST(VideoDecode, SettingsReachLaterDecoders) {
     Player player(factory);
     CVideoDecode& decoder = player.decoder;
     const std::uint8_t key[] = {1, 2, 3};
-    EXPECT_EQ(decoder.SetDecodeKey(key, 0), CVideoDecode::KeyResult::NoKey);
-    EXPECT_EQ(decoder.SetDecodeKey(key, 3), CVideoDecode::KeyResult::Set);
-    EXPECT_EQ(decoder.SetDecodeKey(key, 3), CVideoDecode::KeyResult::SameKey);
+    EXPECT_EQ(decoder.SetDecodeKey(key, 0), 0);
+    EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), 2);
+    EXPECT_EQ(decoder.SetDecodeKey(key, 3), 1);
+    EXPECT_EQ(decoder.SetDecodeKey(key, 3), 0);
     int someone = 0;
     decoder.SetDrawCallback(reinterpret_cast<IKWVideoRenderCallback*>(&someone), 7);
     EXPECT_EQ(decoder.SetDrawCallback(nullptr, 64), 0);
@@ -426,6 +429,42 @@ TEST(VideoDecode, ClosesWhileAFrameIsDecoded) {
     closer.join();
     player.decoder.Close();
     EXPECT_EQ(player.pool.held(), 0);
+}
+
+TEST(MultiVideoDecode, ReportsEveryPictureWithItsNode) {
+    struct Listener : IMultiVideoDecode {
+        void OnMultiVideoDecodeFinished(int reverse, const FrameNode& node, VideoDecodeOutput& picture,
+                                        int record) override {
+            EXPECT_EQ(reverse, 1);
+            EXPECT_EQ(record, node.frame.number % 2);
+            checksums[node.frame.number] = checksum(picture);
+        }
+        std::map<int, std::string> checksums;
+    };
+    const auto want = peerChecksums(testkit::clip(kPlain.name));
+    TestPool pool;
+    Listener listener;
+    {
+        CMultiVideoDecode decoder(listener);
+        for (const CodedFrame& coded : read(kPlain)) {
+            FrameNode node;
+            node.frame = coded.info;
+            const std::vector<std::uint8_t> input = coded.bytes;  // gone before its turn comes
+            node.frame.payload = input.data();
+            ASSERT_EQ(decoder.Decode(1, node, pool.GetRefFrame(nullptr, 1), DecoderType::Software,
+                                     coded.info.number % 2),
+                      1);
+        }
+        decoder.Flush();
+        ASSERT_EQ(listener.checksums.size(), want.size());
+        for (const auto& [number, sum] : listener.checksums)
+            EXPECT_EQ(sum, want[static_cast<std::size_t>(number)]) << "frame " << number;
+        EXPECT_EQ(pool.held(), 0);
+        FrameNode late;
+        late.frame = read(kPlain)[1].info;
+        EXPECT_EQ(decoder.Decode(1, late, nullptr, DecoderType::Software, 0), -1);
+    }
+    EXPECT_EQ(pool.held(), 0);
 }
 
 }  // namespace

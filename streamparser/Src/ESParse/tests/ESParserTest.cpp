@@ -5,6 +5,7 @@
 #include <random>
 #include <string>
 
+#include "infra/Infra3/PrintLog.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ESParse/tests/ReadAllHeaders.h"
 #include "streamparser/Src/ESParse/tests/UnitWriter.h"
@@ -71,6 +72,7 @@ TEST(ESParser, DescribesEveryFrameAsFfprobeDoes) {
 }
 
 TEST(ESParser, SurvivesDamage) {
+    Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::None);
     std::mt19937 random(5);
     for (const char* name :
          {"interlaced.h264", "bframes.h265", "plain.m4v", "plain.m2v", "picture.jpg", "tone.aac"}) {

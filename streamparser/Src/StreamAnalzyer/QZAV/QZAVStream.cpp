@@ -77,16 +77,19 @@ void SkipPayload(SP_FRAME_INFO& frame, std::size_t bytes) {
 
 // Two kinds of data begin with a prefix that tells its own length.
 void TakePrefix(SP_FRAME_INFO& frame) {
-    const Bytes payload = PayloadOf(frame);
-    Infra::ByteReader reader(payload);
+    Infra::ByteReader reader(PayloadOf(frame));
     std::size_t length = 0;
+    if (frame.subType == 21) length = reader.u8();
+    if (frame.subType == 22) length = reader.le<std::uint16_t>();
+    if (length > static_cast<std::size_t>(frame.payloadLength)) return;
+    if (!IsClear(frame)) {
+        // Whoever has the key later must find the region where it is. A prefix inside it can't be read yet.
+        if (frame.encryption.offset < length) return;
+        frame.encryption.offset -= static_cast<std::uint32_t>(length);
+    }
     if (frame.subType == 21) {
-        length = reader.u8();
-        if (length > payload.size()) return;
         for (std::uint8_t& byte : frame.prefix21) byte = reader.u8();
     } else if (frame.subType == 22) {
-        length = reader.le<std::uint16_t>();
-        if (length > payload.size()) return;
         frame.prefix22.first = reader.le<std::uint16_t>();
         frame.prefix22.second = reader.le<std::uint16_t>();
         frame.prefix22.third = static_cast<std::uint8_t>(reader.le<std::uint16_t>());

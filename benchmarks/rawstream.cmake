@@ -1,0 +1,2 @@
+pkg_check_modules(AVCODEC REQUIRED IMPORTED_TARGET libavcodec libavutil)
+benchmark(rawstream DEPENDS streamparser_stream testkit PkgConfig::AVCODEC)

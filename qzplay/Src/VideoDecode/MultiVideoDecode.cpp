@@ -1,0 +1,119 @@
+#include "qzplay/Src/VideoDecode/MultiVideoDecode.h"
+
+#include <utility>
+
+namespace qzplay {
+namespace {
+
+constexpr std::size_t kMostWaiting = 4;
+
+}  // namespace
+
+CMultiVideoDecode::CMultiVideoDecode(IMultiVideoDecode& listener)
+    : listener_(listener), thread_([this](std::stop_token stop) { run(std::move(stop)); }) {}
+
+CMultiVideoDecode::~CMultiVideoDecode() {
+    thread_.request_stop();
+    thread_.join();
+    decoder_.Close();
+    for (const auto& job : waiting_) {
+        if (job->picture) *job->picture->state = RefState::Free;
+    }
+    for (const auto& [index, job] : decoding_) *job->picture->state = RefState::Free;
+}
+
+int CMultiVideoDecode::Decode(int reverse, const FrameNode& node, RefFrame* picture, int decoderType,
+                              int record) {
+    if (!picture || !node.frame.payload || node.frame.payloadLength <= 0) return -1;
+    auto job = std::make_unique<Job>();
+    job->reverse = reverse;
+    job->record = record;
+    job->decoderType = decoderType;
+    job->payload.assign(node.frame.payload, node.frame.payload + node.frame.payloadLength);
+    job->node = node;
+    SP_FRAME_INFO& frame = job->node.frame;  // what it leads to is gone when its turn comes
+    frame.payload = frame.frame = frame.overlay = nullptr;
+    frame.ext.privateData = frame.ext.dataB0 = frame.ext.dataB1 = nullptr;
+    job->picture = picture;
+    job->standIn.index = picture->index;
+    job->standIn.state = &job->standInState;
+    *picture->state = RefState::HeldByDecoder;
+    put(std::move(job));
+    return 1;
+}
+
+void CMultiVideoDecode::put(std::unique_ptr<Job> job) {
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return waiting_.size() < kMostWaiting; });
+    waiting_.push_back(std::move(job));
+    changed_.notify_all();
+}
+
+void CMultiVideoDecode::Flush() {
+    put(std::make_unique<Job>());
+    std::unique_lock lock(mutex_);
+    changed_.wait(lock, [this] { return waiting_.empty() && !busy_; });
+}
+
+void CMultiVideoDecode::run(std::stop_token stop) {
+    std::unique_lock lock(mutex_);
+    while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); }) && !stop.stop_requested()) {
+        auto job = std::move(waiting_.front());
+        waiting_.pop_front();
+        busy_ = true;
+        changed_.notify_all();
+        lock.unlock();
+        if (job->picture) {
+            decode(std::move(job));
+        } else {
+            drain();
+        }
+        giveBackUnused();
+        lock.lock();
+        busy_ = false;
+        changed_.notify_all();
+    }
+}
+
+void CMultiVideoDecode::decode(std::unique_ptr<Job> next) {
+    Job& job = *next;
+    decoding_[job.picture->index] = std::move(next);
+    decoder_.SetInt32(PropertyId::DecoderType, job.decoderType);
+    VideoDecodeInput input;
+    input.reference = &job.standIn;
+    input.payload = job.payload.data();
+    input.payloadLength = static_cast<int>(job.payload.size());
+    input.notH265 = job.node.frame.encodeType != VideoCodec::H265;
+    VideoDecodeOutput picture;
+    if (decoder_.DecodeBegin(job.node.frame, input) < 1) {
+        job.standInState = RefState::Free;
+    } else if (decoder_.Decode(job.node.frame, input, picture) > 0) {
+        report(picture);
+    }
+}
+
+void CMultiVideoDecode::drain() {
+    VideoDecodeOutput picture;
+    while (decoder_.GetFrame(picture) > 0) report(picture);
+}
+
+void CMultiVideoDecode::report(VideoDecodeOutput& picture) {
+    const auto found = decoding_.extract(picture.poolIndex);
+    if (found.empty()) return;
+    Job& job = *found.mapped();
+    job.picture->borrowed = std::move(job.standIn.borrowed);
+    listener_.OnMultiVideoDecodeFinished(job.reverse, job.node, picture, job.record);
+    *job.picture->state = RefState::Free;
+}
+
+// Pool frames that the decoder let go without a picture.
+void CMultiVideoDecode::giveBackUnused() {
+    std::erase_if(decoding_, [](const auto& entry) {
+        const Job& job = *entry.second;
+        if (job.standInState != RefState::Free) return false;
+        *job.picture->state = RefState::Free;
+        return true;
+    });
+}
+
+}  // namespace qzplay

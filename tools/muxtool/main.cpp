@@ -1,0 +1,278 @@
+// muxtool: makes record files out of bare elementary streams, for tests and sample disks.
+#include <getopt.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <memory>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "infra/Utils/PackedTime.h"
+#include "platform/file.h"
+#include "streampackage/Src/Package.h"
+#include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ParserMethod/StreamParser.h"
+#include "tools/muxtool/Sound.h"
+
+namespace {
+
+using std::runtime_error;
+
+constexpr char kUsage[] =
+    "muxtool [OPTION…] VIDEO OUTPUT\n"
+    "  VIDEO             an elementary stream, such as in.h264 or in.h265\n"
+    "  --type N          container type; 3, a ZAV record file, when not given\n"
+    "  --audio FILE      sound: .alaw, .mulaw, .aac or .mp2\n"
+    "  --start TIME      local time of the first picture, \"2024-03-15 09:00:00\"; now when not given\n"
+    "  --key-file FILE   encrypts all frames with the 16, 24 or 32 bytes in it\n";
+
+struct Options {
+    int type = SGContainer::ZAV;
+    std::string video, output, audio, keyFile;
+    std::int64_t start = Quzon::Infra::toSeconds(Quzon::Infra::localNow());
+};
+
+std::int64_t parseTime(const char* text) {
+    SP_TIME time;
+    int length = 0;
+    if (std::sscanf(text, "%4d-%2d-%2d %2d:%2d:%2d%n", &time.year, &time.month, &time.day, &time.hour,
+                    &time.minute, &time.second, &length) != 6 ||
+        text[length] != 0)
+        throw runtime_error(std::string("no time: ") + text);
+    return Quzon::Infra::toSeconds(time);
+}
+
+int parseNumber(const char* text) {
+    char* end = nullptr;
+    const long number = std::strtol(text, &end, 10);
+    if (end == text || *end != 0 || number < 0 || number > 255)
+        throw runtime_error(std::string("no type: ") + text);
+    return static_cast<int>(number);
+}
+
+// The frames of the video, cut by the demultiplexer.
+class Video {
+public:
+    explicit Video(const std::string& path) : path_(path) {
+        if (!file_.open(path, platform::Access::read, platform::Disposition::openExisting))
+            throw runtime_error("cannot read " + path);
+        handle_ = SP_CreateStreamParser(0);
+    }
+    ~Video() { SP_Destroy(handle_); }
+    Video(const Video&) = delete;
+    Video& operator=(const Video&) = delete;
+
+    // The bytes hold until the next call. False at the end.
+    bool next(SP_FRAME_INFO& frame) {
+        for (;;) {
+            while (SP_GetOneFrame(handle_, &frame) == ParserResult::Ok)
+                if (frame.type == FrameType::Video && frame.payload) return true;
+            if (ended_) return false;
+            feed();
+        }
+    }
+
+private:
+    void feed() {
+        const std::size_t length = file_.read(block_.data(), block_.size());
+        if (length == 0 && file_.error() != 0) throw runtime_error("cannot read on in " + path_);
+        ended_ = length == 0;
+        const int result =
+            ended_ ? SP_FlushBuffer(handle_) : SP_InputData(handle_, block_.data(), static_cast<int>(length));
+        if (result != ParserResult::Ok && (ended_ || result != ParserResult::Undetected))
+            throw runtime_error(path_ + ": not a stream that can be read, error " + std::to_string(result));
+    }
+
+    std::string path_;
+    platform::File file_;
+    std::vector<std::uint8_t> block_ = std::vector<std::uint8_t>(1 << 20);
+    int handle_ = 0;
+    bool ended_ = false;
+};
+
+// A file whose name appears only when all is written. What is no file, such as /dev/null, is written as it
+// is.
+class PartFile {
+public:
+    explicit PartFile(const std::string& path) : path_(path), part_(path) {
+        if (!std::filesystem::exists(path) || std::filesystem::is_regular_file(path)) part_ += ".part";
+        if (!file_.open(part_, platform::Access::write, platform::Disposition::createAlways))
+            throw runtime_error("cannot write " + part_);
+    }
+    ~PartFile() {
+        std::error_code ignored;
+        if (part_ != path_) std::filesystem::remove(part_, ignored);
+    }
+    PartFile(const PartFile&) = delete;
+    PartFile& operator=(const PartFile&) = delete;
+
+    void take(SGOutputInfo& output) {
+        const bool there = file_.seek(output.position, static_cast<platform::From>(output.seekMode));
+        const std::size_t written = there ? file_.write(output.data, output.length) : 0;
+        whole_ = whole_ && written == output.length;
+        output.length = static_cast<std::uint32_t>(written);
+    }
+    void check() const {
+        if (!whole_) throw runtime_error("cannot write on in " + part_);
+    }
+    void finish() {
+        whole_ = file_.close() && whole_;
+        check();
+        if (part_ != path_) std::filesystem::rename(part_, path_);
+    }
+
+private:
+    std::string path_, part_;
+    platform::File file_;
+    bool whole_ = true;
+};
+
+class Muxer {
+public:
+    Muxer(const Options& options, const SGHeaderInfo& header) : file_(options.output), start_(options.start) {
+        SGCallbacks callbacks;
+        callbacks.user = &file_;
+        callbacks.output = [](SGOutputInfo* output, void* user) {
+            static_cast<PartFile*>(user)->take(*output);
+        };
+        handle_.reset(SG_CreateHandle(options.type, &callbacks));
+        if (!handle_) throw runtime_error("no muxer for container type " + std::to_string(options.type));
+        if (!options.keyFile.empty()) setKey(options.keyFile);
+        check(SG_CreateHeader(handle_.get(), &header));
+    }
+
+    void put(SGFrameInfo frame) {
+        frame.wallClock = start_ + frame.timeStamp / 1000;
+        if (encrypt_) frame.encryptLength = frame.payloadLength;
+        check(SG_InputFrame(handle_.get(), &frame));
+    }
+    void finish() {
+        check(SG_CreateTailer(handle_.get()));
+        file_.finish();
+    }
+
+private:
+    void setKey(const std::string& path) {
+        std::ifstream file(path, std::ios::binary);
+        const std::string key{std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
+        if (key.empty() || handle_->SetEncrypt(0, key.data(), static_cast<int>(key.size())) != SGResult::Ok)
+            throw runtime_error(path + " holds no key of 16, 24 or 32 bytes");
+        encrypt_ = true;
+    }
+    void check(int result) const {
+        file_.check();
+        if (result != SGResult::Ok) throw runtime_error("the muxer refuses, error " + std::to_string(result));
+    }
+
+    struct Destroy {
+        void operator()(SGHandle handle) const { SG_DestroyHandle(handle); }
+    };
+    PartFile file_;
+    std::unique_ptr<Quzon::StreamPackage::CPackage, Destroy> handle_;
+    std::int64_t start_;
+    bool encrypt_ = false;
+};
+
+// Whole frames a second are too coarse for 30000/1001: sound would drift away.
+struct Rate {
+    std::uint64_t rate = 25;
+    std::uint64_t per = 1;
+    std::uint32_t due(std::uint64_t frame) const {
+        return static_cast<std::uint32_t>(frame * 1000 * per / rate);
+    }
+};
+
+Rate rateOf(const SP_FRAME_INFO& key) {
+    const auto format = Quzon::StreamParser::FindVideoFormat(
+        key.encodeType, {key.payload, static_cast<std::size_t>(key.payloadLength)});
+    return format && format->rate > 0 ? Rate{format->rate, format->per} : Rate();
+}
+
+SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64_t number) {
+    SGFrameInfo frame;
+    frame.payload = picture.payload;
+    frame.payloadLength = static_cast<std::uint32_t>(picture.payloadLength);
+    frame.type = picture.type;
+    frame.subType = picture.subType;
+    frame.encodeType = picture.encodeType;
+    frame.timeStamp = rate.due(number);
+    frame.width = static_cast<std::uint32_t>(picture.width);
+    frame.height = static_cast<std::uint32_t>(picture.height);
+    frame.frameRate = static_cast<std::uint32_t>((rate.rate + rate.per / 2) / rate.per);
+    frame.interlace = picture.interlace;
+    return frame;
+}
+
+SGHeaderInfo headerFor(const SGFrameInfo& picture, const Sound& sound) {
+    SGHeaderInfo header;
+    header.videoEncodeType = picture.encodeType;
+    header.width = static_cast<int>(picture.width);
+    header.height = static_cast<int>(picture.height);
+    header.frameRate = static_cast<int>(picture.frameRate);
+    if (sound.frames.empty()) return header;
+    const SGFrameInfo& first = sound.frames.front();
+    header.audioEncodeType = first.encodeType;
+    header.sampleRate = static_cast<int>(first.sampleRate);
+    header.bitsPerSample = static_cast<int>(first.bitsPerSample);
+    header.channels = static_cast<int>(first.channels);
+    return header;
+}
+
+void run(const Options& options) {
+    Video video(options.video);
+    const Sound sound = options.audio.empty() ? Sound() : readSound(options.audio);
+    std::optional<Muxer> muxer;
+    Rate rate;
+    std::uint64_t pictures = 0;
+    auto heard = sound.frames.begin();
+    for (SP_FRAME_INFO picture; video.next(picture);) {
+        if (!muxer && !isKeyFrame(picture)) continue;  // nothing could decode it
+        if (!muxer) rate = rateOf(picture);
+        const SGFrameInfo frame = describe(picture, rate, pictures);
+        if (!muxer) muxer.emplace(options, headerFor(frame, sound));
+        for (; heard != sound.frames.end() && heard->timeStamp < frame.timeStamp; ++heard) muxer->put(*heard);
+        muxer->put(frame);
+        ++pictures;
+    }
+    if (!muxer) throw runtime_error(options.video + ": no picture in it");
+    for (; heard != sound.frames.end(); ++heard) muxer->put(*heard);
+    muxer->finish();
+}
+
+Options parse(int argc, char** argv) {
+    constexpr option kLong[] = {{"type", required_argument, nullptr, 't'},
+                                {"audio", required_argument, nullptr, 'a'},
+                                {"start", required_argument, nullptr, 's'},
+                                {"key-file", required_argument, nullptr, 'k'},
+                                {}};
+    Options options;
+    for (int choice; (choice = getopt_long(argc, argv, "", kLong, nullptr)) != -1;) {
+        if (choice == 't') options.type = parseNumber(optarg);
+        if (choice == 'a') options.audio = optarg;
+        if (choice == 's') options.start = parseTime(optarg);
+        if (choice == 'k') options.keyFile = optarg;
+        if (choice == '?') std::exit(2);
+    }
+    if (argc - optind != 2) {
+        std::fputs(kUsage, stderr);
+        std::exit(2);
+    }
+    options.video = argv[optind];
+    options.output = argv[optind + 1];
+    return options;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) try {
+    run(parse(argc, argv));
+    return 0;
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "muxtool: %s\n", error.what());
+    return 1;
+}

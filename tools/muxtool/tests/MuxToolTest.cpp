@@ -1,0 +1,83 @@
+// Records that muxtool made while the tests were built, read back as the play library reads them.
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "streamparser/Src/ParserMethod/StreamParser.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+struct Read {
+    Bytes video, sound;                           // the payloads, one behind the other
+    std::vector<SP_FRAME_INFO> pictures, sounds;  // without their bytes
+    int encrypted = 0;
+    int refused = 0;
+};
+
+Read readRecord(const char* name, const Bytes& key = {}) {
+    const Bytes file = testkit::readFile(testkit::clip(name));
+    const int handle = SP_CreateStreamParser(0);
+    if (!key.empty()) {
+        EXPECT_EQ(SP_StreamEncryptKey(handle, KeyType::Aes, key.data(), static_cast<int>(key.size())), 0);
+    }
+    EXPECT_EQ(SP_InputData(handle, file.data(), static_cast<int>(file.size())), ParserResult::Ok);
+    EXPECT_EQ(SP_FlushBuffer(handle), ParserResult::Ok);
+    Read read;
+    for (SP_FRAME_INFO frame; SP_GetOneFrame(handle, &frame) == ParserResult::Ok;) {
+        const bool picture = frame.type == FrameType::Video;
+        if (frame.status != FrameStatus::Ok) ++read.refused;
+        if (frame.encryption.method != 0 && !frame.encryption.decrypted) ++read.encrypted;
+        Bytes& to = picture ? read.video : read.sound;
+        to.insert(to.end(), frame.payload, frame.payload + frame.payloadLength);
+        (picture ? read.pictures : read.sounds).push_back(frame);
+    }
+    EXPECT_EQ(SP_Destroy(handle), 0);
+    return read;
+}
+
+TEST(MuxTool, KeepsEveryByteAndTellsTheTimes) {
+    struct Case {
+        const char *record, *video, *sound;
+        int videoCodec, soundCodec, sampleRate;
+    };
+    for (const Case& c :
+         {Case{"plain.zav", "plain.h264", "tone.alaw", VideoCodec::H264High, AudioCodec::G711a, 8000},
+          Case{"h265.zav", "plain.h265", "tone.aac", VideoCodec::H265, AudioCodec::AAC, 48000}}) {
+        SCOPED_TRACE(c.record);
+        const Read read = readRecord(c.record);
+        EXPECT_EQ(read.refused, 0);
+        EXPECT_TRUE(read.video == testkit::readFile(testkit::clip(c.video)));
+        EXPECT_TRUE(read.sound == testkit::readFile(testkit::clip(c.sound)));
+        ASSERT_EQ(read.pictures.size(), 100u);
+        for (std::size_t i = 0; i < read.pictures.size(); ++i) {
+            const SP_FRAME_INFO& picture = read.pictures[i];
+            EXPECT_EQ(picture.number, static_cast<int>(i + 1));
+            EXPECT_EQ(picture.timeStamp, i * 40);
+            EXPECT_EQ(picture.time.second, static_cast<int>(i / 25));
+            EXPECT_EQ(isKeyFrame(picture), i % 25 == 0);
+            EXPECT_EQ(picture.width, 320);
+            EXPECT_EQ(picture.height, 240);
+            EXPECT_EQ(picture.frameRate, 25);
+            EXPECT_EQ(picture.encodeType, c.videoCodec);
+        }
+        EXPECT_EQ(read.pictures.front().time.hour, 9);
+        EXPECT_EQ(read.sounds.front().encodeType, c.soundCodec);
+        EXPECT_EQ(read.sounds.front().sampleRate, c.sampleRate);
+    }
+}
+
+TEST(MuxTool, EncryptsWithTheKeyGiven) {
+    const Bytes clip = testkit::readFile(testkit::clip("plain.h264"));
+    const Read without = readRecord("encrypted.zav");
+    EXPECT_EQ(without.encrypted, 200);
+    EXPECT_EQ(without.video.size(), clip.size());
+    EXPECT_FALSE(without.video == clip);
+    const Read with = readRecord("encrypted.zav", testkit::readFile(testkit::clip("record.key")));
+    EXPECT_EQ(with.encrypted, 0);
+    EXPECT_TRUE(with.video == clip);
+}
+
+}  // namespace
