@@ -281,6 +281,14 @@ struct SP_FRAME_INFO {
     SP_FRAME_INFO_EX ext;
 };
 
+// For a record that is kept longer than the input it describes.
+inline void forgetInput(SP_FRAME_INFO& frame) {
+    frame.payload = frame.frame = frame.overlay = nullptr;
+    frame.payloadLength = frame.overlayLength = 0;
+    frame.ext.privateData = frame.ext.dataB0 = frame.ext.dataB1 = nullptr;
+    frame.ext.privateLength = frame.ext.lengthB0 = frame.ext.lengthB1 = 0;
+}
+
 // A picture that decodes without any other: where play, seeks and reverse groups begin.
 constexpr bool isKeySubType(int subType) {
     return subType == VideoSubType::Key || subType == VideoSubType::KeyJpeg ||
