@@ -1,0 +1,5 @@
+pkg_check_modules(LIBAV REQUIRED IMPORTED_TARGET libavcodec libavutil libswscale)
+pkg_check_modules(XCB REQUIRED IMPORTED_TARGET xcb xcb-shm)
+benchmark(videodecode DEPENDS video_decode testkit PkgConfig::LIBAV)
+target_sources(bench_videodecode PRIVATE ${PROJECT_SOURCE_DIR}/qzplay/Src/VideoDecode/tests/CodedClip.cpp)
+benchmark(videorender DEPENDS video_render testkit PkgConfig::LIBAV PkgConfig::XCB)
