@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <xcb/xcb.h>
@@ -21,6 +22,7 @@ std::string start(const std::string& size, const char* without, pid_t& server) {
     const std::string answer = std::to_string(ends[1]);
     server = fork();
     if (server == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);  // also when the test crashes
         const int nowhere = ::open("/dev/null", O_RDWR);
         dup2(nowhere, 1);
         dup2(nowhere, 2);

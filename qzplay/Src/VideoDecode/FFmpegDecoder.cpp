@@ -144,21 +144,25 @@ int FFmpegDecoder::GetInterface(int kind, void** out) {
 int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
                           VideoDecodeOutput& output) {
     output = {};
-    if (!input.reference || !input.payload || input.payloadLength <= 0) return DecodeError::Failed;
-    if (!context_ && params_.encodeType == VideoCodec::Raw)
-        openCodec(rawFormat(params_, input.payloadLength));
+    if (!input.reference) return DecodeError::Failed;
+    if (!input.payload || input.payloadLength <= 0) return 0;
+    if (!context_ && params_.encodeType == VideoCodec::Raw) {
+        const AVPixelFormat format = rawFormat(params_, input.payloadLength);
+        if (format == AV_PIX_FMT_NONE || openCodec(format) < 0) return DecodeError::Failed;
+    }
     if (!context_ || !avcodec_is_open(context_)) return DecodeError::Failed;
 
     const int sent = send(input);
     collect();
     giveUp(kLongestDelay + static_cast<std::size_t>(threads_));
+    if (sent < 0) {
+        QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, encodeType:%d, nRet:%d\n", frame.number,
+               params_.encodeType, sent);
+    }
     if (!ready_.empty()) return take(output);
-    if (sent >= 0) return 0;
-    // Damage costs this picture. The decoder goes on with the next one, as it can; a new one would have to
-    // wait for the next key frame.
-    QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, encodeType:%d, nRet:%d\n", frame.number,
-           params_.encodeType, sent);
-    return sent == AVERROR_INVALIDDATA ? 0 : DecodeError::Failed;
+    // Damage costs this picture, and the decoder goes on with the next one as it can: a new decoder would
+    // have to wait for the next key frame.
+    return sent >= 0 || sent == AVERROR_INVALIDDATA ? 0 : DecodeError::Failed;
 }
 
 int FFmpegDecoder::send(const VideoDecodeInput& input) {

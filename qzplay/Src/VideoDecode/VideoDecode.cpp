@@ -113,15 +113,18 @@ int CVideoDecode::DecodeBegin(const SP_FRAME_INFO& frame, VideoDecodeInput& inpu
 
     int memory = 0;
     int subType = 0;
+    VideoDecodeParams params;
     {
         std::lock_guard lock(mutex_);
         memory = poolMemory_;
         subType = subType_;
+        params = params_;
     }
     if (!input.reference) {
-        const bool layered = frame.encodeType == VideoCodec::SVAC || frame.encodeType == VideoCodec::SVAC2;
+        // The size that the decoder was made for: another one would take the pool's frames from it.
+        const bool layered = params.encodeType == VideoCodec::SVAC || params.encodeType == VideoCodec::SVAC2;
         const int factor = layered ? 2 : 1;
-        if (pictures_.SetFrameSize(frame.width * factor, frame.height * factor) < 0) return -1;
+        if (pictures_.SetFrameSize(params.width * factor, params.height * factor) < 0) return -1;
         input.reference = pictures_.GetRefFrame(nullptr, memory);
         if (!input.reference) return -1;
     }
