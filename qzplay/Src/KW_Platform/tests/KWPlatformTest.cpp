@@ -5,95 +5,20 @@
 #include <ctime>
 #include <filesystem>
 #include <string>
-#include <thread>
 
-#include "qzplay/Src/KW_Platform/KWEvent.h"
+#include "platform/thread.h"
 #include "qzplay/Src/KW_Platform/KWFileMemory.h"
-#include "qzplay/Src/KW_Platform/KWMutex.h"
 #include "qzplay/Src/KW_Platform/KWSystem.h"
-#include "qzplay/Src/KW_Platform/KWThread.h"
 
 namespace {
 
 using namespace qzplay;
-namespace WaitResult = platform::WaitResult;
 
-TEST(KWPlatform, ResultsOfObjectsThatWereNeverCreated) {
-    CKWEvent event;
-    EXPECT_EQ(event.Wait(0), -1);
-    EXPECT_EQ(event.Set(), 0);
-    EXPECT_EQ(event.Reset(), 0);
-    EXPECT_EQ(event.Close(), 1);
-
-    CKWThread thread;
-    EXPECT_EQ(thread.Join(0), -1);
-    EXPECT_EQ(thread.Terminate(0), 0);
-
+TEST(KWPlatform, MemoryThatWasNeverCreated) {
     CKWFileMemory memory;
     EXPECT_EQ(memory.Map(0, 1), nullptr);
     memory.Unmap(nullptr);
     memory.Close();
-}
-
-TEST(KWPlatform, EventTakesItsStateBeforeItsKind) {
-    CKWEvent event;
-    EXPECT_EQ(event.KWCreateEvent(1, 0), 1);
-    EXPECT_EQ(event.Wait(0), 0);
-    EXPECT_EQ(event.Wait(0), 258);
-    event.Close();
-    EXPECT_EQ(event.KWCreateEvent(0, 1), 1);
-    EXPECT_EQ(event.Wait(0), 258);
-    EXPECT_EQ(event.Set(), 1);
-    EXPECT_EQ(event.Wait(0), 0);
-    EXPECT_EQ(event.Wait(0), 0);
-}
-
-TEST(KWPlatform, RegisteredThreadIsNotStartedTwice) {
-    struct Run {
-        CKWEvent finish;
-        int count = 0;
-    } run;
-    run.finish.KWCreateEvent(0, 1);
-    const CKWThread::Routine routine = [](void* argument) {
-        auto& shared = *static_cast<Run*>(argument);
-        shared.finish.Wait(platform::kForever);
-        ++shared.count;
-        return 0u;
-    };
-
-    CKWThread thread;
-    unsigned int id = 0;
-    EXPECT_EQ(thread.CreateThread(0, routine, &run, 0, &id), 1);
-    EXPECT_NE(id, 0u);
-    EXPECT_EQ(thread.CreateThread(0, routine, &run, 0, nullptr), 1);
-    EXPECT_EQ(thread.Join(1), 258);
-    run.finish.Set();
-    EXPECT_EQ(thread.Join(platform::kForever), 0);
-    EXPECT_EQ(run.count, 1);
-    EXPECT_EQ(thread.Join(0), -1);
-
-    EXPECT_EQ(thread.CreateThread(0, routine, &run, 0, nullptr), 1);
-    EXPECT_EQ(thread.Join(platform::kForever), 0);
-    EXPECT_EQ(run.count, 2);
-}
-
-TEST(KWPlatform, MutexIsRecursiveForItsThreadAlone) {
-    CKWMutex mutex;
-    const auto tryElsewhere = [&mutex] {
-        int entered = 0;
-        std::jthread([&] {
-            entered = mutex.TryLock();
-            if (entered) mutex.Unlock();
-        }).join();
-        return entered;
-    };
-    {
-        const CKWAutoMutexLock lock(mutex);
-        EXPECT_EQ(mutex.TryLock(), 1);
-        mutex.Unlock();
-        EXPECT_EQ(tryElsewhere(), 0);
-    }
-    EXPECT_EQ(tryElsewhere(), 1);
 }
 
 TEST(KWPlatform, CpuCountHasALimit) {

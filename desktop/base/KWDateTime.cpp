@@ -1,0 +1,38 @@
+#include "desktop/base/KWDateTime.h"
+
+#include <algorithm>
+
+#include "infra/Utils/PackedTime.h"
+
+namespace KW_SOFT_BASE {
+namespace {
+
+std::int64_t toSeconds(const CKWDateTime& time) {
+    constexpr int lastYear = 2037;
+    return Quzon::Infra::toSeconds(
+        {std::min(time.year, lastYear), time.month, time.day, time.hour, time.minute, time.second, 0});
+}
+
+CKWDateTime withoutMilliseconds(const SP_TIME& time) {
+    return {time.year, time.month, time.day, time.hour, time.minute, time.second};
+}
+
+}  // namespace
+
+CKWDateTime CKWDateTime::FromTime(std::uint32_t time) {
+    return withoutMilliseconds(Quzon::Infra::toLocalTime(time).value_or(SP_TIME{}));
+}
+
+std::uint32_t CKWDateTime::ToTime() const {
+    return static_cast<std::uint32_t>(std::max<std::int64_t>(toSeconds(*this), 0));
+}
+
+std::uint32_t CKWDateTime::MakeTime(int year, int month, int day, int hour, int minute, int second) {
+    if (year < 1900 || year > 3000 || month < 1 || month > 12) return 0;
+    if (std::min({day, hour, minute, second}) < 0) return 0;
+    return static_cast<std::uint32_t>(toSeconds({year, month, day, hour, minute, second}));
+}
+
+void GetLocalDateTime(CKWDateTime* dateTime) { *dateTime = withoutMilliseconds(Quzon::Infra::localNow()); }
+
+}  // namespace KW_SOFT_BASE

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+namespace KW_SOFT_BASE {
+
+// A local date and time. Time values are seconds since 1970 in 32 bits without a sign: mind differences.
+struct CKWDateTime {
+    int year = 0;
+    int month = 0;
+    int day = 0;
+    int hour = 0;
+    int minute = 0;
+    int second = 0;
+
+    static CKWDateTime FromTime(std::uint32_t time);
+    // Searches on recorder disks end with 2037, so later years count as that one. 0 for times before 1970.
+    std::uint32_t ToTime() const;
+    // 0 for a year outside 1900 to 3000, a month that doesn't exist and numbers below 0. Day 0 is the last
+    // one of the month before. Times before 1970 wrap around.
+    static std::uint32_t MakeTime(int year, int month, int day, int hour, int minute, int second);
+
+    bool operator==(const CKWDateTime&) const = default;
+};
+
+void GetLocalDateTime(CKWDateTime* dateTime);
+
+}  // namespace KW_SOFT_BASE

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+
+namespace KW_SOFT_BASE {
+
+// For paths, and for texts of files and of Qt. Both are UTF-8 here, as is every other page.
+namespace CodePage {
+enum : unsigned int { System = 0, Utf8 = 65001 };
+}
+
+// One text in both forms: UTF-8 as Qt, files and the system take it, and wide as the user interface holds it.
+// Bytes that are no UTF-8 become replacement characters.
+//
+// The pointers stay valid until the object is set again, cleared or destroyed. They are null when it holds
+// nothing, as after a null text; an empty text gives empty texts.
+class CKWStreamConvert {
+public:
+    CKWStreamConvert() = default;
+    CKWStreamConvert(const char* multiByteText, unsigned int codePage) {
+        MultiByteToWide(multiByteText, codePage);
+    }
+    CKWStreamConvert(const wchar_t* wideText, unsigned int codePage) { WideToMultiByte(wideText, codePage); }
+
+    const wchar_t* MultiByteToWide(const char* multiByteText, unsigned int codePage);
+    const char* WideToMultiByte(const wchar_t* wideText, unsigned int codePage);
+
+    const char* GetMultiByte() const { return holdsText_ ? multiByte_.c_str() : nullptr; }
+    const wchar_t* GetWideChar() const { return holdsText_ ? wide_.c_str() : nullptr; }
+    std::string ToString() const { return multiByte_; }
+    std::wstring ToWString() const { return wide_; }
+    void Clear() { *this = {}; }
+
+private:
+    void hold(std::string multiByte, std::wstring wide);
+
+    bool holdsText_ = false;
+    std::string multiByte_;
+    std::wstring wide_;
+};
+
+}  // namespace KW_SOFT_BASE

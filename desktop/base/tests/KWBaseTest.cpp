@@ -1,0 +1,115 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
+#include "desktop/base/KWDateTime.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/KWSystem.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace KW_SOFT_BASE;
+
+TEST(KWStreamConvert, HoldsOneTextInBothForms) {
+    struct Case {
+        const char* multiByte;
+        const wchar_t* wide;
+    };
+    for (const Case& c : {Case{"abc", L"abc"}, Case{"", L""}, Case{"\xE5\xBD\x95\xE5\x83\x8F", L"录像"},
+                          Case{"caf\xC3\xA9 \xF0\x9F\x8E\xA5", L"café 🎥"}}) {
+        SCOPED_TRACE(c.multiByte);
+        const CKWStreamConvert fromBytes(c.multiByte, CodePage::Utf8);
+        EXPECT_STREQ(fromBytes.GetWideChar(), c.wide);
+        EXPECT_STREQ(fromBytes.GetMultiByte(), c.multiByte);
+        const CKWStreamConvert fromWide(c.wide, CodePage::System);
+        EXPECT_EQ(fromWide.ToString(), c.multiByte);
+        EXPECT_EQ(fromWide.ToWString(), c.wide);
+    }
+}
+
+TEST(KWStreamConvert, NothingIsNotAnEmptyText) {
+    CKWStreamConvert text(static_cast<const char*>(nullptr), CodePage::Utf8);
+    EXPECT_EQ(text.GetMultiByte(), nullptr);
+    EXPECT_EQ(text.GetWideChar(), nullptr);
+    EXPECT_EQ(text.ToString(), "");
+
+    EXPECT_STREQ(text.MultiByteToWide("", CodePage::Utf8), L"");
+    EXPECT_STREQ(text.WideToMultiByte(L"a text that is set from itself", CodePage::Utf8),
+                 "a text that is set from itself");
+    EXPECT_STREQ(text.MultiByteToWide(text.GetMultiByte() + 2, CodePage::Utf8),
+                 L"text that is set from itself");
+    text.Clear();
+    EXPECT_EQ(text.GetMultiByte(), nullptr);
+}
+
+TEST(KWStreamConvert, WhatIsNoTextBecomesReplacementCharacters) {
+    EXPECT_EQ(CKWStreamConvert("a\xFF\xC3", CodePage::Utf8).ToWString(), L"a\xFFFD\xFFFD");
+}
+
+class KWDateTime : public testing::Test {
+protected:
+    KWDateTime() {
+        ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+        ::tzset();
+    }
+    ~KWDateTime() override {
+        ::unsetenv("TZ");
+        ::tzset();
+    }
+};
+
+TEST_F(KWDateTime, ConvertsToLocalTimeAndBack) {
+    const CKWDateTime summer{2024, 7, 1, 12, 0, 0};
+    EXPECT_EQ(summer.ToTime(), 1719828000u);
+    EXPECT_EQ(CKWDateTime::FromTime(1719828000), summer);
+    EXPECT_EQ(CKWDateTime::FromTime(0), (CKWDateTime{1970, 1, 1, 1, 0, 0}));
+
+    EXPECT_EQ((CKWDateTime{2040, 1, 1, 0, 0, 0}.ToTime()), (CKWDateTime{2037, 1, 1, 0, 0, 0}.ToTime()));
+    EXPECT_EQ((CKWDateTime{1960, 1, 1, 0, 0, 0}.ToTime()), 0u);
+
+    CKWDateTime now;
+    GetLocalDateTime(&now);
+    EXPECT_NEAR(static_cast<double>(now.ToTime()), static_cast<double>(std::time(nullptr)), 600);
+}
+
+TEST_F(KWDateTime, LooseValuesAreChecked) {
+    const auto lastOfFebruary = CKWDateTime{2020, 2, 29, 0, 0, 0}.ToTime();
+    EXPECT_EQ(CKWDateTime::MakeTime(2020, 3, 0, 0, 0, 0), lastOfFebruary);
+    EXPECT_EQ(CKWDateTime::MakeTime(2020, 2, 28, 24, 0, 0), lastOfFebruary);
+    EXPECT_EQ(CKWDateTime::MakeTime(2020, 13, 1, 0, 0, 0), 0u);
+    EXPECT_EQ(CKWDateTime::MakeTime(1899, 1, 1, 0, 0, 0), 0u);
+    EXPECT_EQ(CKWDateTime::MakeTime(3001, 1, 1, 0, 0, 0), 0u);
+    EXPECT_EQ(CKWDateTime::MakeTime(2020, 1, 1, 0, -1, 0), 0u);
+}
+
+// Runs with an `xdg-open` of its own, which writes down what it was given.
+TEST(KWSystem, PathReachesTheShellAsOneArgument) {
+    namespace fs = std::filesystem;
+    const testkit::TempFolder folder;
+    const std::string program = folder / "xdg-open";
+    std::ofstream(program)
+        << "#!/bin/sh\nfor word; do echo \"$word\"; done >\"$0.tmp\"\nmv \"$0.tmp\" \"$0.words\"\n";
+    fs::permissions(program, fs::perms::owner_all);
+    const std::string pathBefore = std::getenv("PATH");
+    ::setenv("PATH", (folder.path().string() + ":" + pathBefore).c_str(), 1);
+
+    EXPECT_EQ(CKWSystem::ShellOpen("/records/Operation Manual\"; touch $(id) & .pdf"), 1);
+    std::string words;
+    for (int i = 0; i < 1000 && words.empty(); ++i) {
+        CKWSystem::Sleep(10);
+        std::getline(std::ifstream(program + ".words"), words, '\0');
+    }
+    EXPECT_EQ(words, "/records/Operation Manual\"; touch $(id) & .pdf\n");
+    ::setenv("PATH", folder.path().c_str(), 1);
+    fs::remove(program);
+    EXPECT_EQ(CKWSystem::ShellOpen("/records"), 0);
+    ::setenv("PATH", pathBefore.c_str(), 1);
+    EXPECT_EQ(CKWSystem::ShellOpen(""), 0);
+}
+
+}  // namespace
