@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace platform {
+
+// One open disk or disk image, read and written in whole sectors. It is opened for reading; only the first
+// write opens it for writing, too, so a disk that is just looked at is never touched. Any thread may read
+// while others read or write.
+class Drive {
+public:
+    static constexpr std::size_t kSectorSize = 512;
+
+    // Null when it can't be opened; `error` then tells why, as errno does.
+    static std::unique_ptr<Drive> open(const std::string& path, int& error);
+    // Another handle on the same disk, for a reader of its own. Null when the path leads elsewhere by now.
+    std::unique_ptr<Drive> reopen(int& error) const;
+    Drive(const Drive&) = delete;
+    Drive& operator=(const Drive&) = delete;
+    ~Drive();
+
+    std::uint64_t sectors() const { return sectors_; }
+
+    // Both return how many whole sectors were moved, in order from the first. Fewer than asked for means that
+    // the next one is beyond the end or can't be read or written.
+    std::size_t read(std::uint64_t first, std::span<std::uint8_t> buffer) const;
+    std::size_t write(std::uint64_t first, std::span<const std::uint8_t> data);
+
+    // Fills sectors with zeros. An image gives back the room they took.
+    bool clear(std::uint64_t first, std::uint64_t count);
+    // Returns when everything written has reached the disk.
+    bool sync();
+
+private:
+    Drive(std::string path, int file, std::uint64_t sectors);
+    int openAgain(int flags) const;
+    int writable();
+
+    const std::string path_;
+    const int readFile_;
+    const std::uint64_t sectors_;
+    std::mutex openMutex_;
+    int writeFile_ = -1;
+};
+
+// A partition of a PC partition table, in sectors.
+struct DrivePartition {
+    std::uint64_t start;
+    std::uint64_t sectors;
+};
+
+// The partitions of an MBR (logical ones included) or GPT disk, in the order of the table. Empty when there
+// is no such table. Entries that reach beyond the disk are left out.
+std::vector<DrivePartition> readPcPartitions(const Drive& drive);
+
+}  // namespace platform

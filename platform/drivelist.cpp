@@ -1,0 +1,124 @@
+#include "platform/drivelist.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace platform {
+namespace {
+
+namespace fs = std::filesystem;
+
+DriveSources sourcesOfTheSystem() {
+    DriveSources sources;
+    const char* listed = std::getenv("VAULTINE_DISKS");
+    std::istringstream images(listed ? listed : "");
+    for (std::string image; std::getline(images, image, ':');)
+        if (!image.empty()) sources.images.push_back(image);
+    return sources;
+}
+
+// The first line of a small text file, without the blanks that pad it.
+std::string firstLine(const fs::path& path) {
+    std::string line;
+    std::getline(std::ifstream(path) >> std::ws, line);
+    line.erase(line.find_last_not_of(" \t\r") + 1);
+    return line;
+}
+
+DriveEntry imageEntry(const std::string& path) {
+    struct stat status {};
+    const bool isThere = stat(path.c_str(), &status) == 0;
+    const std::string name = fs::path(path).filename();
+    return {-1,
+            {},
+            path,
+            name.empty() ? path : name,
+            isThere ? std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) : path};
+}
+
+constexpr const char* kOpticalType = "5";  // as SCSI numbers its devices
+
+std::vector<DriveEntry> disksOf(const DriveSources& sources) {
+    std::vector<DriveEntry> disks;
+    std::error_code error;
+    for (const auto& folder : fs::directory_iterator(sources.blockFolder, error)) {
+        const std::string name = folder.path().filename();
+        const fs::path device = folder.path() / "device";
+        // Without a device behind it, it is a loop device, a RAM disk or an array of other disks.
+        if (!fs::exists(device, error) || firstLine(device / "type") == kOpticalType) continue;
+        const std::string model = firstLine(device / "model");
+        disks.push_back(
+            {-1,
+             {},
+             sources.deviceFolder + "/" + name,
+             model.empty() ? name : model,
+             name + ":" + firstLine(folder.path() / "diskseq") + ":" + firstLine(folder.path() / "size")});
+    }
+    // sdb stands before sdaa.
+    std::ranges::sort(disks, [](const DriveEntry& a, const DriveEntry& b) {
+        return std::pair(a.device.size(), a.device) < std::pair(b.device.size(), b.device);
+    });
+    return disks;
+}
+
+std::vector<DriveEntry> candidates(const DriveSources& sources) {
+    std::vector<DriveEntry> all;
+    const auto add = [&](DriveEntry entry) {
+        if (std::ranges::find(all, entry.identity, &DriveEntry::identity) == all.end())
+            all.push_back(std::move(entry));
+    };
+    for (const auto& image : sources.images) add(imageEntry(image));
+    if (!sources.blockFolder.empty())
+        for (auto& disk : disksOf(sources)) add(std::move(disk));
+    return all;
+}
+
+}  // namespace
+
+void DriveList::setSources(DriveSources sources) {
+    std::lock_guard lock(mutex_);
+    sources_ = std::move(sources);
+}
+
+std::vector<DriveEntry> DriveList::scan() {
+    std::lock_guard lock(mutex_);
+    std::vector<DriveEntry> found = candidates(sources_ ? *sources_ : sourcesOfTheSystem());
+    std::array<bool, kMostDrives> taken{};
+    for (auto& drive : found) {
+        const auto known = std::ranges::find(drives_, drive.identity, &DriveEntry::identity);
+        if (known == drives_.end()) continue;
+        drive.number = known->number;
+        taken[static_cast<std::size_t>(drive.number)] = true;
+    }
+    for (auto& drive : found) {
+        if (drive.number < 0) {
+            const auto free = std::ranges::find(taken, false);
+            if (free == taken.end()) continue;
+            *free = true;
+            drive.number = static_cast<int>(free - taken.begin());
+        }
+        drive.name = "PhysicalDrive" + std::to_string(drive.number);
+    }
+    std::erase_if(found, [](const DriveEntry& drive) { return drive.number < 0; });
+    std::ranges::sort(found, {}, &DriveEntry::number);
+    return drives_ = std::move(found);
+}
+
+std::optional<DriveEntry> DriveList::find(const std::string& name) const {
+    std::lock_guard lock(mutex_);
+    const auto drive = std::ranges::find(drives_, name, &DriveEntry::name);
+    return drive == drives_.end() ? std::nullopt : std::optional(*drive);
+}
+
+DriveList& driveList() {
+    static DriveList list;
+    return list;
+}
+
+}  // namespace platform
