@@ -1,0 +1,275 @@
+#include "qzfs/DiskDriver.h"
+
+#include <grp.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <set>
+
+#include "infra/Infra3/PrintLog.h"
+#include "platform/drivelist.h"
+#include "qzfs/DeviceManager.h"
+#include "qzfs/PartitionTable.h"
+
+namespace Quzon::QZFS {
+namespace {
+
+using namespace Infra;
+constexpr LogSource kSource{"VEXOSDK", "Src\\Common\\DiskDriverIde3"};
+
+struct DiskMapEntry {
+    platform::DriveEntry drive;
+    // Held as long as the disk is known: meanwhile the system gives its path to no other disk.
+    std::shared_ptr<const platform::Drive> handle;
+    std::uint64_t start;  // sectors from the start of the drive
+    std::uint64_t sectors;
+};
+
+struct {
+    std::mutex mutex;
+    std::map<std::string, DiskMapEntry> disks;  // by device path
+    IdeInfo64 info;
+    std::vector<std::string> byIndex;
+} known;
+
+std::mutex scanning;  // held for a whole scan or erase
+
+std::optional<DiskMapEntry> findDisk(const std::string& path) {
+    std::lock_guard lock(known.mutex);
+    const auto disk = known.disks.find(path);
+    return disk == known.disks.end() ? std::nullopt : std::optional(disk->second);
+}
+
+void forget(const std::string& path) {
+    std::lock_guard lock(known.mutex);
+    known.disks.erase(path);
+}
+
+// Who may read the device, if the system has a group for that.
+std::string missingRight(const std::string& device) {
+    struct stat status {};
+    if (stat(device.c_str(), &status) != 0 || !(status.st_mode & S_IRGRP)) return "the right to read it";
+    group entry{};
+    group* found = nullptr;
+    char buffer[4096];
+    if (getgrgid_r(status.st_gid, &entry, buffer, sizeof buffer, &found) != 0 || !found)
+        return "the right to read it";
+    return std::string("membership in the group \"") + found->gr_name + "\"";
+}
+
+void tellUnopened(const platform::DriveEntry& drive, int error) {
+    static std::set<std::string> told;  // guarded by `scanning`; programs scan again and again
+    if (error == ENOMEDIUM || !told.insert(drive.identity).second) return;
+    if (error == EACCES || error == EPERM)
+        QZ_LOG(kSource, LogLevel::Error, "%s can't be read: this user lacks %s\n", drive.device.c_str(),
+               missingRight(drive.device).c_str());
+    else
+        QZ_LOG(kSource, LogLevel::Error, "%s can't be opened: %s\n", drive.device.c_str(),
+               std::strerror(error));
+}
+
+bool registerDisk(const DiskMapEntry& disk) {
+    const std::string& path = disk.drive.name;
+    {
+        std::lock_guard lock(known.mutex);
+        known.disks.insert_or_assign(path, disk);
+    }
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    const auto failed = [&](const char* step) {
+        QZ_LOG(kSource, LogLevel::Warn, "%s failed;\n", step);
+        manager.DeleteDisk(path);
+        forget(path);
+        return false;
+    };
+    if (manager.DeleteDisk(path) != CQZFSDeviceManager::Done) return failed("delete disk");
+    if (manager.AddDisk(path) != CQZFSDeviceManager::Done) return failed("add disk");
+    if (manager.CheckDisk(path) != CQZFSDeviceManager::Done) return failed("check disk");
+    std::set<std::string> names;
+    if (manager.GetPartitionNames(path, names) != CQZFSDeviceManager::Done)
+        return failed("get partition info");
+    for (const std::string& name : names) manager.MountPartition(name);
+    return true;
+}
+
+Sector readSector(const platform::Drive& drive, std::uint64_t at) {
+    Sector sector;
+    drive.read(at, sector.bytes());
+    return sector;
+}
+
+// A recorder disk may share its drive with a PC: then it is the first partition with the signature.
+bool SearchPartitionFromDiskEx(DiskMapEntry disk, const std::vector<platform::DrivePartition>& partitions) {
+    for (const platform::DrivePartition& partition : partitions) {
+        if (!hasSignature(readSector(*disk.handle, partition.start))) continue;
+        disk.start = partition.start;
+        disk.sectors = partition.sectors;
+        if (registerDisk(disk)) return true;
+    }
+    return false;
+}
+
+void examine(const platform::DriveEntry& drive) {
+    int error = 0;
+    std::shared_ptr<const platform::Drive> handle = platform::Drive::open(drive.device, error);
+    if (!handle) return tellUnopened(drive, error);
+    const DiskMapEntry whole{drive, handle, 0, handle->sectors()};
+    if (hasSignature(readSector(*handle, 0))) {
+        registerDisk(whole);
+        return;
+    }
+    const auto partitions = platform::readPcPartitions(*handle);
+    if (partitions.size() > 1) {
+        SearchPartitionFromDiskEx(whole, partitions);
+        return;
+    }
+    // A PC that was asked to "initialize" the disk has overwritten its first sector, but nothing that counts.
+    if (partitions.empty() && (isSoundTable(readSector(*handle, table::kSector)) ||
+                               isSoundTable(readSector(*handle, table::kCopy)))) {
+        QZ_LOG(kSource, LogLevel::Warn,
+               "%s: its first sector is damaged, its partition table is that of a recorder\n",
+               drive.device.c_str());
+        registerDisk(whole);
+    }
+}
+
+// Whether a disk of the last scan is still there as it was. One that is being read from stays in any case.
+bool isUnchanged(const platform::DriveEntry& drive) {
+    const auto disk = findDisk(drive.name);
+    if (!disk) return false;
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    if (disk->drive.identity == drive.identity) {
+        if (manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done) return true;
+        if (manager.DeleteDisk(drive.name) == CQZFSDeviceManager::Busy) return true;
+    } else {
+        manager.DeleteDisk(drive.name, true);
+    }
+    forget(drive.name);
+    return false;
+}
+
+void forgetMissing(const std::vector<platform::DriveEntry>& drives) {
+    std::vector<std::string> gone;
+    {
+        std::lock_guard lock(known.mutex);
+        for (const auto& [path, disk] : known.disks)
+            if (std::ranges::find(drives, path, &platform::DriveEntry::name) == drives.end())
+                gone.push_back(path);
+    }
+    for (const std::string& path : gone) {
+        CQZFSDeviceManager::instance().DeleteDisk(path, true);
+        forget(path);
+    }
+}
+
+void numberDisks(const std::vector<platform::DriveEntry>& drives) {
+    std::lock_guard lock(known.mutex);
+    known.info = {};
+    known.byIndex.clear();
+    for (const platform::DriveEntry& drive : drives) {
+        const auto disk = known.disks.find(drive.name);
+        if (disk == known.disks.end()) continue;
+        const std::size_t index = known.byIndex.size();
+        known.info.sectors[index] = disk->second.sectors;
+        known.info.mask |= 1u << index;
+        known.info.count = static_cast<std::int32_t>(index + 1);
+        known.byIndex.push_back(drive.name);
+    }
+}
+
+}  // namespace
+
+int ide_init() {
+    std::lock_guard scan(scanning);
+    const auto drives = platform::driveList().scan();
+    forgetMissing(drives);
+    for (const platform::DriveEntry& drive : drives)
+        if (!isUnchanged(drive)) examine(drive);
+    numberDisks(drives);
+    return 1;
+}
+
+int ide_getinfo64(IdeInfo64& info) {
+    std::lock_guard lock(known.mutex);
+    info = known.info;
+    return info.count;
+}
+
+bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size) {
+    std::lock_guard lock(known.mutex);
+    if (!buffer || size < 32 || index < 0 || index >= static_cast<std::int64_t>(known.byIndex.size()))
+        return false;
+    const std::string& path = known.byIndex[static_cast<std::size_t>(index)];
+    std::memcpy(buffer, path.c_str(), path.size() + 1);  // never longer than "PhysicalDrive31"
+    return true;
+}
+
+bool FormatDiskByIndex(std::int64_t index) {
+    std::lock_guard scan(scanning);
+    char path[32];
+    return GetDevicePathByIndex(index, path, sizeof path) &&
+           CQZFSDeviceManager::instance().EraseForWindows(path) == CQZFSDeviceManager::Done;
+}
+
+int DiskDevice::Open() {
+    if (drive_) return -7;
+    int error = 0;
+    if (const auto disk = findDisk(path_)) {
+        drive_ = disk->handle->reopen(error);
+        start_ = disk->start;
+        sectors_ = disk->sectors;
+    } else if (const auto drive = platform::driveList().find(path_)) {
+        drive_ = platform::Drive::open(drive->device, error);
+        start_ = 0;
+        sectors_ = drive_ ? drive_->sectors() : 0;
+    }
+    return drive_ ? 0 : -7;
+}
+
+std::unique_ptr<DiskDevice> DiskDevice::Reopen() const {
+    int error = 0;
+    auto drive = drive_ ? drive_->reopen(error) : nullptr;
+    if (!drive) return nullptr;
+    auto another = std::make_unique<DiskDevice>(path_);
+    another->drive_ = std::move(drive);
+    another->start_ = start_;
+    another->sectors_ = sectors_;
+    return another;
+}
+
+int DiskDevice::Close() {
+    drive_.reset();
+    return 0;
+}
+
+int DiskDevice::Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t& done) {
+    done = 0;
+    if (!drive_) return -7;
+    const std::size_t count = buffer.size() / platform::Drive::kSectorSize;
+    // What lies behind the recorder's partition belongs to somebody else.
+    const std::size_t within = first < sectors_ ? std::min<std::uint64_t>(count, sectors_ - first) : 0;
+    done = drive_->read(start_ + first, buffer.first(within * platform::Drive::kSectorSize));
+    return done == count ? 0 : -7;
+}
+
+int DiskDevice::Write(std::uint64_t first, std::span<const std::uint8_t> data, std::size_t& done) {
+    done = 0;
+    if (!drive_) return -7;
+    const std::size_t count = data.size() / platform::Drive::kSectorSize;
+    if (!mayWrite(first, count)) return -1;
+    done = drive_->write(start_ + first, data);
+    return done == count ? 0 : -7;
+}
+
+int DiskDevice::Clear(std::uint64_t first, std::uint64_t count) {
+    if (!drive_) return -7;
+    if (!mayWrite(first, count)) return -1;
+    return drive_->clear(start_ + first, count) ? 0 : -7;
+}
+
+int DiskDevice::Sync() { return drive_ && drive_->sync() ? 0 : -7; }
+
+}  // namespace Quzon::QZFS

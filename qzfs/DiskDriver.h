@@ -1,0 +1,70 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "platform/drive.h"
+
+// The recorder disks among the computer's drives. A disk is named by its device path, "PhysicalDrive3".
+//
+// Any thread may call. A scan changes nothing for disks that are still there: who reads from one reads on.
+namespace Quzon::QZFS {
+
+struct IdeInfo64 {
+    std::int32_t count = 0;
+    std::uint32_t reserved4 = 0;
+    std::uint32_t mask = 0;  // bit n: disk index n is in use
+    std::uint32_t reserved12 = 0;
+    std::array<std::uint64_t, 32> sectors{};  // by disk index
+};
+static_assert(sizeof(IdeInfo64) == 272);
+
+// Looks for recorder disks and mounts their partitions. A disk's index is its place in the order of the
+// drives' numbers. 1 when the scan ran to its end; a drive that can't be read is left out and named in the
+// log.
+int ide_init();
+// What the last scan found; returns the number of disks.
+int ide_getinfo64(IdeInfo64& info);
+
+// False when there is no such disk or the buffer has less than 32 bytes.
+bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size);
+// Gives the disk back to the PC: everything on it is lost. False when it wasn't done.
+bool FormatDiskByIndex(std::int64_t index);
+
+// Sectors of one recorder disk, counted from where the recorder's own area begins: on a disk with a PC
+// partition table that is a partition. A drive that isn't known as a recorder disk is taken whole.
+//
+// Results: 0 done, -1 refused, -7 not open or failed. One thread at a time uses the object.
+class DiskDevice {
+public:
+    explicit DiskDevice(std::string path) : path_(std::move(path)) {}
+
+    int Open();
+    // The same disk with a handle of its own; null when it is gone, whatever has taken its path.
+    std::unique_ptr<DiskDevice> Reopen() const;
+    int Close();
+    bool IsOpen() const { return drive_ != nullptr; }
+    std::uint64_t Sectors() const { return sectors_; }
+
+    // `done` becomes the number of sectors moved, also after a failure.
+    int Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t& done);
+    // The last sector of a disk is never written: a write that reaches it is refused as a whole.
+    int Write(std::uint64_t first, std::span<const std::uint8_t> data, std::size_t& done);
+    int Clear(std::uint64_t first, std::uint64_t count);
+    int Sync();
+
+private:
+    bool mayWrite(std::uint64_t first, std::uint64_t count) const {
+        return first < sectors_ && count < sectors_ - first;
+    }
+
+    const std::string path_;
+    std::unique_ptr<platform::Drive> drive_;
+    std::uint64_t start_ = 0, sectors_ = 0;
+};
+
+}  // namespace Quzon::QZFS

@@ -1,0 +1,294 @@
+#include "qzfs/DriverParam.h"
+
+#include <algorithm>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzfs/PartitionTable.h"
+
+namespace Quzon::QZFS {
+namespace {
+
+using namespace Infra;
+constexpr LogSource kSource{"VEXOSDK", "Src\\QZFS\\DriverParam"};
+
+// Superblocks of older disks name no copy: there, the sector may hold anything.
+constexpr MirroredSector kSuperblock{
+    superblock::kSector, superblock::kCopy, superblock::kMark,
+    [](const Sector& sound) { return sound.get(superblock::kCopySector) == superblock::kCopy; }};
+
+MirroredSector from(std::uint64_t start, MirroredSector where) {
+    where.primary += start;
+    where.copy += start;
+    return where;
+}
+
+bool isOfPartition(const Sector& sector, const PartitionDescriptor& partition) {
+    const std::uint32_t clusters = sector.get(superblock::kClusters);
+    const std::uint32_t clusterSectors = sector.get(superblock::kClusterSectors);
+    return sector.get(superblock::kMark) == kSoundMark && sector.get(superblock::kStart) == partition.start &&
+           clusters != 0 && clusterSectors != 0 && partition.size / clusterSectors >= clusters;
+}
+
+// Reads cluster entries one after the other. Sixteen neighbours share a sector, so the last one stays at
+// hand.
+class EntryReader {
+public:
+    EntryReader(const PartitionAreas& areas, CSectorCache& cache, IFileOperator& device)
+        : areas_(areas), cache_(cache), device_(device) {}
+
+    std::optional<ClusterEntry> operator()(std::uint32_t cluster) {
+        const std::uint64_t sector = areas_.entrySectorOf(cluster);
+        if (sector != current_) isReadable_ = read(current_ = sector);
+        if (!isReadable_) return std::nullopt;
+        return ClusterEntry::read(sector_.data() + cluster % ClusterEntry::kPerSector * ClusterEntry::kSize);
+    }
+
+private:
+    bool read(std::uint64_t sector) {
+        const auto* handle = cache_.GetSector(sector);
+        // The cache reads 16 sectors at once; a bad one must not hide its neighbours.
+        if (!handle) return device_.Read(sector, sector_.bytes());
+        std::copy_n(handle->data, kSectorSize, sector_.data());
+        return cache_.ReleaseSector(sector);
+    }
+
+    const PartitionAreas& areas_;
+    CSectorCache& cache_;
+    IFileOperator& device_;
+    std::uint64_t current_ = 0;  // no table begins there
+    bool isReadable_ = false;
+    Sector sector_;
+};
+
+std::vector<NamedArea> readNamedAreas(const Sector& sector, std::uint64_t partitionSectors) {
+    std::vector<NamedArea> found;
+    for (std::size_t i = 0; i < areas::kMostEntries; ++i) {
+        const std::size_t shift = i * areas::kEntrySize;
+        const std::string_view name = sector.get(Text{areas::kName.at + shift, areas::kName.size});
+        const std::uint64_t start = sector.get(areas::kStart.entry(i, areas::kEntrySize));
+        const std::uint64_t sectors = sector.get(areas::kSectors.entry(i, areas::kEntrySize));
+        if (name.empty()) break;
+        if (start <= partitionSectors && sectors <= partitionSectors - start)
+            found.push_back({std::string(name), start, sectors});
+    }
+    return found;
+}
+
+}  // namespace
+
+bool CDriverParam::MayBeWritten(std::uint64_t start, std::uint64_t size) {
+    constexpr std::uint64_t kEnd = 0x200000000;
+    return start == 0 || (start <= kEnd && size <= kEnd - start);
+}
+
+int CDriverParam::Mount(const std::string& device, const std::string& partition, const std::string& sequence,
+                        std::uint64_t start, std::uint64_t size) {
+    std::lock_guard lock(mutex_);
+    if (isMounted_) return 7;
+    if (!file_->Open(device, MayBeWritten(start, size))) return 1;
+    isMounted_ = true;
+    device_ = device;
+    name_ = partition;
+    sequence_ = sequence;
+    identifier_ = newIdentifier();
+    cache_ = std::make_unique<CSectorCache>(identifier_ + "_" + name_, *file_);
+
+    const PartitionDescriptor descriptor{start, size};
+    if (load(descriptor) == 0) {
+        correct();
+        QZ_LOG(kSource, LogLevel::Info, "The qzfs version is : %s\n",
+               isCurrentLayout(superblock_) ? "qzfs_v3" : "qzfs_v2");
+        if (errorFlag_ != Sound) checkMirrors();
+        loadTables(descriptor);
+    }
+    QZ_LOG(kSource, LogLevel::Info,
+           "Mount, dev:%s, part:%s,uuid:%s, sque:%s, Type: %d, error_flag %u, totol cluster %u, "
+           "current_cluster %u, "
+           "this:%p\n",
+           device_.c_str(), name_.c_str(), identifier_.c_str(), sequence_.c_str(), 38, errorFlag_,
+           superblock_.get(superblock::kClusters), superblock_.get(superblock::kLastCluster),
+           static_cast<void*>(this));
+    return 0;
+}
+
+void CDriverParam::Unmount() {
+    std::lock_guard lock(mutex_);
+    cache_.reset();
+    file_->Close();
+    isMounted_ = false;
+    superblock_ = {};
+    errorFlag_ = Damaged;
+    lastError_ = 0;
+    areas_.reset();
+    namedAreas_.clear();
+    index_ = std::make_shared<RecordIndex>();
+    damage_.clear();
+}
+
+int CDriverParam::load(const PartitionDescriptor& partition) {
+    const auto found = readMirroredSector(*file_, from(partition.start, kSuperblock));
+    if (!found || !isOfPartition(*found, partition)) {
+        errorFlag_ = Damaged;
+        lastError_ = found ? NoMatch : ReadFailed;
+        addDamage(partition.start + superblock::kSector, 1,
+                  found ? "superblock is damaged" : "superblock can't be read");
+        return found ? 7 : 3;
+    }
+    superblock_ = *found;
+    errorFlag_ = superblock_.get(superblock::kErrorFlag);
+    return 0;
+}
+
+// Older superblocks leave out what later ones name. None of this goes back to the disk.
+void CDriverParam::correct() {
+    using namespace superblock;
+    const std::uint32_t data = superblock_.get(kDataArea);
+    superblock_.set(kDirty, 0);
+    if (superblock_.get(kBoundarySector) == 0)
+        superblock_.set(kBoundarySector, superblock_.get(kOwnSector) + 4);
+    const std::uint32_t log = superblock_.get(kLog);
+    if (log == 0 || log == reserved::kLog) {
+        superblock_.set(kLog, data + reserved::kLog);
+        superblock_.set(kLogSectors, reserved::kLogSectors);
+    }
+    if (superblock_.get(kAreaTable) == 0 && superblock_.get(kAreaTableSectors) == 0) {
+        superblock_.set(kAreaTable, data + reserved::kAreaTable);
+        superblock_.set(kAreaTableSectors, reserved::kAreaTableSectors);
+    }
+}
+
+// The recorder has marked the partition as damaged: it is if one of its sectors still differs from its copy.
+void CDriverParam::checkMirrors() {
+    errorFlag_ = Sound;
+    if (superblock_.get(superblock::kCopySector) != superblock::kCopy) return;
+    const std::uint64_t start = superblock_.get(superblock::kStart);
+    for (const auto& [primary, copy] : {std::pair(superblock::kSector, superblock::kCopy),
+                                        std::pair(superblock::kBoundaries, superblock::kBoundariesCopy)}) {
+        Sector a, b;
+        if (file_->Read(start + primary, a.bytes()) && file_->Read(start + copy, b.bytes()) && a == b)
+            continue;
+        QZ_LOG(kSource, LogLevel::Error, "dev:%s, discovery phy sector %llu\n", device_.c_str(),
+               static_cast<unsigned long long>(start + primary));
+        addDamage(start + primary, 1, "the sector and its copy differ");
+        errorFlag_ = Damaged;
+        return;
+    }
+}
+
+std::optional<Sector> CDriverParam::readAreaTable(const PartitionAreas& places) {
+    std::optional<Sector> marked;
+    for (const std::uint32_t distance : {0u, areas::kCopyDistance}) {
+        Sector sector;
+        if (!file_->Read(places.start + places.areaTable + distance, sector.bytes())) continue;
+        if (sector.get(areas::kMagic) != areas::kMagicText) continue;
+        if (sector.isSealed()) return sector;
+        marked = sector;
+    }
+    return marked;
+}
+
+void CDriverParam::loadTables(const PartitionDescriptor& partition) {
+    const auto places = checkAreas(superblock_, partition);
+    const auto table = places ? readAreaTable(*places) : std::nullopt;
+    if (!table) {
+        QZ_LOG(kSource, LogLevel::Warn,
+               "dev:%s, part:%s: its record tables are of unknown make, no record is listed\n",
+               device_.c_str(), name_.c_str());
+        addDamage(partition.start, 0, "the record tables are of unknown make");
+        return;
+    }
+    const bool isRestored = superblock_.get(superblock::kRestoreState) == superblock::kRestored;
+    const auto logRestore = [&](const char* when) {
+        if (isRestored) return;
+        QZ_LOG(kSource, LogLevel::Info,
+               "%s, dev:%s, part:%s, sque:%s, Type: %d, error_flag %u, totol cluster %u, current_cluster %u, "
+               "this:%p\n",
+               when, device_.c_str(), name_.c_str(), sequence_.c_str(), 38, errorFlag_,
+               superblock_.get(superblock::kClusters), superblock_.get(superblock::kLastCluster),
+               static_cast<void*>(this));
+    };
+    logRestore("be_restore");
+    areas_ = places;
+    namedAreas_ = readNamedAreas(*table, partition.size);
+    index_ = std::make_shared<RecordIndex>(RecordIndex::load(*file_, *places, superblock_));
+    superblock_.set(superblock::kLastCluster, index_->lastCluster());
+    superblock_.set(superblock::kRingTail, index_->nextIndexNumber());
+    logRestore("af_restore");
+    for (const Damage& damage : index_->damage()) {
+        QZ_LOG(kSource, LogLevel::Error, "dev:%s, part:%s, sector %llu: %s\n", device_.c_str(), name_.c_str(),
+               static_cast<unsigned long long>(damage.sector), damage.what.c_str());
+        damage_.push_back(damage);
+    }
+}
+
+void CDriverParam::addDamage(std::uint64_t sector, std::uint64_t sectors, const char* what) {
+    damage_.push_back({sector, sectors, what});
+}
+
+std::uint32_t CDriverParam::GetErrorFlag() const {
+    std::lock_guard lock(mutex_);
+    return errorFlag_;
+}
+
+std::uint32_t CDriverParam::GetLastError() const {
+    std::lock_guard lock(mutex_);
+    return isMounted_ ? lastError_ : std::uint32_t{NotMounted};
+}
+
+bool CDriverParam::GetFullFlag() const {
+    std::lock_guard lock(mutex_);
+    return areas_ && superblock_.get(superblock::kLastCluster) >= areas_->clusters - 1;
+}
+
+Sector CDriverParam::GetSuperblock() const {
+    std::lock_guard lock(mutex_);
+    return superblock_;
+}
+
+std::optional<PartitionAreas> CDriverParam::GetAreas() const {
+    std::lock_guard lock(mutex_);
+    return areas_;
+}
+
+std::vector<NamedArea> CDriverParam::GetNamedAreas() const {
+    std::lock_guard lock(mutex_);
+    return namedAreas_;
+}
+
+std::shared_ptr<const RecordIndex> CDriverParam::GetIndex() const {
+    std::lock_guard lock(mutex_);
+    return index_;
+}
+
+std::vector<Damage> CDriverParam::GetDamage() const {
+    std::lock_guard lock(mutex_);
+    return damage_;
+}
+
+std::unique_ptr<IFileOperator> CDriverParam::OpenDevice() const {
+    std::lock_guard lock(mutex_);
+    return file_->Reopen();
+}
+
+std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstCluster, RecordMap& map) {
+    std::lock_guard lock(mutex_);
+    if (!areas_ || !areas_->holdsRecords(firstCluster)) return nullptr;
+
+    EntryReader entryOf(*areas_, *cache_, *file_);
+    const auto head = entryOf(firstCluster);
+    std::uint32_t kibibytes = head ? head->kibibytes : 0;
+    if (!head || head->first != firstCluster) {
+        // Its own entry is damaged, if there is such a record at all.
+        const auto record = std::ranges::find(index_->records(), firstCluster, &RecordEntry::firstCluster);
+        if (record == index_->records().end()) return nullptr;
+        kibibytes = record->kibibytes;
+    }
+    map = mapRecord(*areas_, firstCluster, kibibytes, std::ref(entryOf));
+    if (!map.isWhole)
+        QZ_LOG(kSource, LogLevel::Error, "dev:%s, part:%s, record %u: only %llu of %u KiB were found\n",
+               device_.c_str(), name_.c_str(), firstCluster,
+               static_cast<unsigned long long>(map.length / 1024), kibibytes);
+    return file_->Reopen();
+}
+
+}  // namespace Quzon::QZFS

@@ -1,0 +1,78 @@
+#include "qzfs/Format.h"
+
+#include "qzfs/PartitionTable.h"
+
+namespace Quzon::QZFS {
+namespace {
+
+// Small clusters waste little on short records; a million of them is enough for any disk.
+std::uint32_t clusterSectorsFor(std::uint64_t sectors) {
+    std::uint32_t clusterSectors = 64;
+    while (sectors / clusterSectors > 1'000'000) clusterSectors *= 2;
+    return clusterSectors;
+}
+
+bool layOut(const PartitionDescriptor& partition, Sector& superblock) {
+    std::uint32_t entrySectors = 0, stateSectors = 0;
+    const std::uint32_t clusterSectors = clusterSectorsFor(partition.size);
+    return QzfsComputeLayout(clusterSectors, partition.size, partition.start, superblock, entrySectors,
+                             stateSectors) &&
+           std::uint64_t{superblock.get(superblock::kReservedClusters)} * clusterSectors >=
+               reserved::kNamedAreas;
+}
+
+bool formatPartition(IFileOperator& device, const PartitionDescriptor& partition) {
+    using namespace superblock;
+    Sector sector;
+    if (!layOut(partition, sector)) return false;
+    // The sectors around the superblock and its copy are empty.
+    for (const std::uint64_t at : {kSector, kCopy})
+        if (!device.Clear(partition.start + at - 2, 8)) return false;
+    sector.set(kMark, kFormattingMark);
+    if (!writeSuperblock(device, sector)) return false;
+
+    const std::uint64_t entries = sector.get(kEntryTable), data = sector.get(kDataArea);
+    if (!device.Clear(partition.start + entries, data - entries) ||
+        !device.Clear(partition.start + data + reserved::kRing, reserved::kRingSectors) ||
+        !device.Clear(partition.start + data + reserved::kLog, reserved::kLogSectors) ||
+        !device.Clear(partition.start + data + reserved::kAreaTable, reserved::kAreaTableSectors))
+        return false;
+    Sector table;
+    table.set(areas::kMagic, areas::kMagicText);
+    if (!writeAreaTable(device, partition.start + sector.get(kAreaTable), table)) return false;
+
+    sector.set(kMark, kSoundMark);
+    return writeSuperblock(device, sector);
+}
+
+bool writeTwice(IFileOperator& device, std::uint64_t at, std::uint64_t copy, Sector& sector) {
+    sector.seal();
+    return device.Write(at, sector.bytes()) && device.Write(copy, sector.bytes());
+}
+
+}  // namespace
+
+bool canFormat(const PartitionDescriptor& partition) {
+    Sector superblock;
+    return layOut(partition, superblock);
+}
+
+bool writeSuperblock(IFileOperator& device, Sector& superblock) {
+    const std::uint64_t start = superblock.get(superblock::kStart);
+    return writeTwice(device, start + superblock::kSector, start + superblock::kCopy, superblock);
+}
+
+bool writeAreaTable(IFileOperator& device, std::uint64_t at, Sector& table) {
+    return writeTwice(device, at, at + areas::kCopyDistance, table);
+}
+
+bool formatDisk(const std::string& device, const std::vector<PartitionDescriptor>& partitions) {
+    CPartitionTableWriter table(device);
+    const auto file = CreateFileOperator(OperatorKind::Disk);
+    if (!table.EraseSignature() || !file->Open(device, true)) return false;
+    for (const PartitionDescriptor& partition : partitions)
+        if (!formatPartition(*file, partition)) return false;
+    return file->Sync() && table.WritePartitionTable(partitions);
+}
+
+}  // namespace Quzon::QZFS

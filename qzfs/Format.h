@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "qzfs/FileOperator.h"
+#include "qzfs/Layout.h"
+
+namespace Quzon::QZFS {
+
+// Whether a partition is big enough for its own tables: from 2.1 GiB on.
+bool canFormat(const PartitionDescriptor& partition);
+
+// Makes a recorder disk of a device. Everything on it is lost. The partition table comes last: a disk whose
+// format was cut short is no recorder disk.
+bool formatDisk(const std::string& device, const std::vector<PartitionDescriptor>& partitions);
+
+// Writes a superblock and its copy with a new checksum. False unless both were written.
+bool writeSuperblock(IFileOperator& device, Sector& superblock);
+// Writes the list of named areas and its copy.
+bool writeAreaTable(IFileOperator& device, std::uint64_t at, Sector& table);
+
+}  // namespace Quzon::QZFS

@@ -1,0 +1,247 @@
+#include "qzfs/RecordIndex.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "infra/Utils/PackedTime.h"
+
+namespace Quzon::QZFS {
+namespace {
+
+constexpr std::size_t kRunSectors = 2048;  // 1 MiB
+// What a disk can't read it loses by the page.
+constexpr std::size_t kPageSectors = 8;
+constexpr int kMostBadPages = 64;
+
+bool isPlausible(_QZTIME start, _QZTIME end) {
+    const auto isTime = [](_QZTIME packed) {
+        const SP_TIME time = Infra::unpackTime(packed);
+        return time.month >= 1 && time.month <= 12 && time.day >= 1 && time.hour < 24 && time.minute < 60 &&
+               time.second < 60;
+    };
+    return isTime(start) && isTime(end) && start <= end;
+}
+
+bool isEmpty(const std::uint8_t* bytes) {
+    return std::all_of(bytes, bytes + IndexEntry::kSize, [](std::uint8_t byte) { return byte == 0; });
+}
+
+}  // namespace
+
+void readSalvaging(IFileOperator& device, std::uint64_t first, std::span<std::uint8_t> buffer,
+                   const char* what, std::vector<Damage>& damage) {
+    for (int badPages = 0; !buffer.empty(); ++badPages) {
+        std::size_t done = 0;
+        if (device.Read(first, buffer, &done)) return;
+        first += done;
+        buffer = buffer.subspan(done * kSectorSize);
+        const std::size_t left = buffer.size() / kSectorSize;
+        const std::size_t lost =
+            badPages < kMostBadPages ? std::min(left, kPageSectors - first % kPageSectors) : left;
+        std::ranges::fill(buffer.first(lost * kSectorSize), std::uint8_t{0});
+        if (!damage.empty() && damage.back().what == what &&
+            damage.back().sector + damage.back().sectors == first)
+            damage.back().sectors += lost;
+        else
+            damage.push_back({first, lost, what});
+        first += lost;
+        buffer = buffer.subspan(lost * kSectorSize);
+    }
+}
+
+class IndexLoader {
+public:
+    IndexLoader(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock)
+        : device_(device), areas_(areas), superblock_(superblock) {}
+
+    RecordIndex load() {
+        const bool wasRestored = superblock_.get(superblock::kRestoreState) == superblock::kRestored;
+        index_.lastCluster_ = superblock_.get(superblock::kLastCluster);
+        readRing();
+        readHeads();
+        if (!wasRestored || isDoubtful_ || !index_.damage_.empty()) searchClusters();
+        if (!wasRestored) index_.lastCluster_ = std::max(index_.lastCluster_, highestUsed_);
+        finish();
+        return std::move(index_);
+    }
+
+private:
+    struct Found {
+        RecordEntry record;
+        bool isConfirmed;  // by the record's first cluster
+    };
+    struct Size {
+        std::uint32_t clusters = 0, lastBytes = 0;
+    };
+
+    void readRing() {
+        std::vector<std::uint8_t> ring(std::size_t{areas_.ringEntries} * IndexEntry::kSize / kSectorSize *
+                                       kSectorSize);
+        readSalvaging(device_, areas_.start + areas_.ring, ring, "index ring can't be read", index_.damage_);
+        for (std::uint32_t i = 1; i < ring.size() / IndexEntry::kSize; ++i) {
+            const std::uint8_t* bytes = &ring[i * IndexEntry::kSize];
+            const IndexEntry entry = IndexEntry::read(bytes);
+            if (entry.mark == IndexEntry::kValid && areas_.holdsRecords(entry.firstCluster))
+                found_.push_back({{entry.start, entry.end, entry.firstCluster, 0, i, entry.channel,
+                                   entry.type, entry.flags},
+                                  false});
+            else if (!isEmpty(bytes))
+                isDoubtful_ = true;
+        }
+        const std::uint32_t head = superblock_.get(superblock::kRingHead),
+                            tail = superblock_.get(superblock::kRingTail);
+        if (tail > head && found_.size() < tail - head) isDoubtful_ = true;
+    }
+
+    // The records' sizes stand in the cluster table. It is read in the order of the disk, and what lies
+    // between two entries is read, too, when that is quicker than to skip it.
+    void readHeads() {
+        constexpr std::uint64_t kWorthSkipping = 256;
+        std::vector<Found*> order;
+        for (Found& found : found_) order.push_back(&found);
+        std::ranges::sort(order, {}, [](const Found* found) { return found->record.firstCluster; });
+        const auto sectorOf = [&](const Found* found) {
+            return areas_.entrySectorOf(found->record.firstCluster);
+        };
+        std::vector<std::uint8_t> buffer;
+        for (auto at = order.begin(); at != order.end();) {
+            const std::uint64_t first = sectorOf(*at);
+            std::uint64_t end = first + 1;
+            auto next = at;
+            for (; next != order.end() && sectorOf(*next) < end + kWorthSkipping &&
+                   sectorOf(*next) < first + kRunSectors;
+                 ++next)
+                end = sectorOf(*next) + 1;
+            buffer.resize((end - first) * kSectorSize);
+            readSalvaging(device_, first, buffer, "cluster table can't be read", index_.damage_);
+            for (; at != next; ++at) {
+                const std::uint32_t cluster = (*at)->record.firstCluster;
+                confirm(**at, ClusterEntry::read(
+                                  &buffer[(sectorOf(*at) - first) * kSectorSize +
+                                          cluster % ClusterEntry::kPerSector * ClusterEntry::kSize]));
+            }
+        }
+    }
+
+    void confirm(Found& found, const ClusterEntry& head) {
+        RecordEntry& record = found.record;
+        found.isConfirmed = head.first == record.firstCluster && head.indexNumber == record.indexNumber &&
+                            head.start == record.start && head.end == record.end &&
+                            head.channel == record.channel && head.type == record.type &&
+                            head.flags == record.flags;
+        if (found.isConfirmed)
+            record.kibibytes = head.kibibytes;
+        else
+            isDoubtful_ = true;
+    }
+
+    // Goes through all clusters for records that the ring has lost or tells otherwise.
+    void searchClusters() {
+        std::unordered_map<std::uint32_t, Found*> byNumber;
+        for (Found& found : found_) {
+            byNumber[found.record.indexNumber] = &found;
+            if (!found.isConfirmed) sizes_[found.record.firstCluster];
+        }
+        std::vector<RecordEntry> lost;
+        forEachCluster([&](std::uint32_t cluster, const ClusterEntry& entry) {
+            if (entry.first == 0) return;
+            highestUsed_ = cluster;
+            const auto size = sizes_.find(entry.first);
+            if (size != sizes_.end()) {
+                ++size->second.clusters;
+                size->second.lastBytes = entry.usedBytes;
+            }
+            if (entry.first != cluster || entry.indexNumber == 0 || entry.indexNumber >= areas_.ringEntries)
+                return;
+            const RecordEntry head{entry.start,       entry.end,     cluster,    entry.kibibytes,
+                                   entry.indexNumber, entry.channel, entry.type, entry.flags};
+            const auto known = byNumber.find(entry.indexNumber);
+            if (known == byNumber.end())
+                lost.push_back(head);
+            else if (!known->second->isConfirmed)
+                settle(*known->second, head);
+        });
+        for (Found& found : found_)
+            if (!found.isConfirmed) estimateSize(found.record);
+        for (const RecordEntry& record : lost) found_.push_back({record, true});
+        tell(lost.size(), "records are missing in the index and were found by their clusters");
+        tell(doubtful_, "records are told differently by the index and their clusters");
+    }
+
+    void forEachCluster(const auto& visit) {
+        std::vector<std::uint8_t> buffer(kRunSectors * kSectorSize);
+        constexpr std::uint32_t kPerRun = kRunSectors * ClusterEntry::kPerSector;
+        std::vector<Damage> damage;
+        for (std::uint32_t run = areas_.firstCluster / kPerRun * kPerRun; run < areas_.clusters;) {
+            const std::uint32_t count = std::min(kPerRun, areas_.clusters - run);
+            const std::size_t sectors = (count + ClusterEntry::kPerSector - 1) / ClusterEntry::kPerSector;
+            readSalvaging(device_, areas_.entrySectorOf(run), std::span(buffer).first(sectors * kSectorSize),
+                          "cluster table can't be read", damage);
+            for (std::uint32_t i = 0; i < count; ++i)
+                if (run + i >= areas_.firstCluster)
+                    visit(run + i, ClusterEntry::read(&buffer[i * ClusterEntry::kSize]));
+            run += count;
+        }
+        // This covers whatever the first look at the table has missed.
+        if (!damage.empty())
+            std::erase_if(index_.damage_, [&](const Damage& known) { return known.what == damage[0].what; });
+        index_.damage_.insert(index_.damage_.end(), damage.begin(), damage.end());
+    }
+
+    // The ring and a record's first cluster disagree: whichever makes sense is right.
+    void settle(Found& found, const RecordEntry& head) {
+        ++doubtful_;
+        const bool isSame = found.record.firstCluster == head.firstCluster;
+        if (!isSame || !isPlausible(found.record.start, found.record.end)) found.record = head;
+        found.record.kibibytes = head.kibibytes;
+        found.isConfirmed = true;
+    }
+
+    // For a record whose first cluster's entry is lost. That cluster is its own in any case.
+    void estimateSize(RecordEntry& record) {
+        ++doubtful_;
+        const Size size = sizes_[record.firstCluster];
+        const std::uint64_t last = size.clusters > 0 ? size.lastBytes : areas_.clusterBytes();
+        const std::uint64_t bytes =
+            size.clusters * areas_.clusterBytes() + std::min(last, areas_.clusterBytes());
+        record.kibibytes = static_cast<std::uint32_t>((bytes + 1023) / 1024);
+    }
+
+    void tell(std::size_t count, const char* what) {
+        if (count > 0)
+            index_.damage_.push_back({areas_.start + areas_.ring, 0, std::to_string(count) + " " + what});
+    }
+
+    void finish() {
+        std::ranges::sort(found_, {}, [](const Found& found) {
+            return std::pair(found.record.start, found.record.indexNumber);
+        });
+        index_.nextIndexNumber_ = std::max(superblock_.get(superblock::kRingTail), 1u);
+        _QZTIME latest = 0;
+        for (const Found& found : found_) {
+            index_.records_.push_back(found.record);
+            index_.latestEnds_.push_back(latest = std::max(latest, found.record.end));
+            index_.nextIndexNumber_ = std::max(index_.nextIndexNumber_, found.record.indexNumber + 1);
+        }
+    }
+
+    IFileOperator& device_;
+    const PartitionAreas& areas_;
+    const Sector& superblock_;
+    RecordIndex index_;
+    std::vector<Found> found_;
+    std::unordered_map<std::uint32_t, Size> sizes_;  // of records that their first cluster doesn't confirm
+    bool isDoubtful_ = false;
+    std::size_t doubtful_ = 0;
+    std::uint32_t highestUsed_ = 0;
+};
+
+RecordIndex RecordIndex::load(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock) {
+    return IndexLoader(device, areas, superblock).load();
+}
+
+std::size_t RecordIndex::firstUntil(_QZTIME time) const {
+    return static_cast<std::size_t>(std::ranges::lower_bound(latestEnds_, time) - latestEnds_.begin());
+}
+
+}  // namespace Quzon::QZFS

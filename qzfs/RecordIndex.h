@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "qzfs/FileOperator.h"
+#include "qzfs/Layout.h"
+
+namespace Quzon::QZFS {
+
+// What isn't sound on a partition.
+struct Damage {
+    std::uint64_t sector;  // LBA
+    std::uint64_t sectors;
+    std::string what;
+};
+
+// Fills `buffer` with what can be read; the rest becomes zeros and is added to `damage`. A dead stretch is
+// given up after a while: each bad sector takes a disk seconds.
+void readSalvaging(IFileOperator& device, std::uint64_t first, std::span<std::uint8_t> buffer,
+                   const char* what, std::vector<Damage>& damage);
+
+struct RecordEntry {
+    _QZTIME start, end;
+    std::uint32_t firstCluster;
+    std::uint32_t kibibytes;
+    std::uint32_t indexNumber;
+    std::uint8_t channel, type, flags;
+};
+
+// All records of one partition, read once when it is mounted; queries are answered from memory. Never changes
+// after loading, so any thread may read it.
+//
+// The ring and the records' first clusters tell the same. As long as they agree only they are read; otherwise
+// the whole cluster table is searched for what the ring has lost.
+class RecordIndex {
+public:
+    static RecordIndex load(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock);
+
+    // By start time; records that start together stay in the order of the ring.
+    std::span<const RecordEntry> records() const { return records_; }
+    // The place of the first record that ends at `time` or later. Some that follow may end earlier.
+    std::size_t firstUntil(_QZTIME time) const;
+    const std::vector<Damage>& damage() const { return damage_; }
+
+    // Where the next record goes.
+    std::uint32_t nextIndexNumber() const { return nextIndexNumber_; }
+    std::uint32_t lastCluster() const { return lastCluster_; }
+
+private:
+    friend class IndexLoader;
+    std::vector<RecordEntry> records_;
+    std::vector<_QZTIME> latestEnds_;  // of all records up to each place
+    std::vector<Damage> damage_;
+    std::uint32_t nextIndexNumber_ = 1;
+    std::uint32_t lastCluster_ = 0;
+};
+
+}  // namespace Quzon::QZFS

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "qzfs/Layout.h"
+
+namespace Quzon::QZFS {
+
+// Where the bytes of one record lie.
+struct RecordExtent {
+    std::uint64_t position;  // in the record
+    std::uint64_t sector;    // LBA
+    std::uint64_t bytes;
+};
+struct RecordMap {
+    std::vector<RecordExtent> extents;  // neighbouring clusters are one extent
+    std::uint64_t length = 0;
+    bool isWhole = true;  // false: less was found than the record is said to have
+};
+
+// Null for an entry that can't be read.
+using ReadClusterEntry = std::function<std::optional<ClusterEntry>(std::uint32_t cluster)>;
+
+// Follows the chain of a record. Where a link is damaged, it goes on at the next cluster that names the
+// record. `kibibytes` is the record's size as the index tells it, for when its first cluster doesn't.
+RecordMap mapRecord(const PartitionAreas& areas, std::uint32_t firstCluster, std::uint32_t kibibytes,
+                    const ReadClusterEntry& entryOf);
+
+}  // namespace Quzon::QZFS

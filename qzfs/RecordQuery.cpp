@@ -1,0 +1,93 @@
+#include "qzfs/RecordQuery.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "qzfs/DeviceManager.h"
+
+namespace Quzon::QZFS {
+namespace {
+
+// Goes through the records of one partition that a condition asks for.
+class Cursor {
+public:
+    Cursor(const CDriverParam& partition, const QueryCondition& condition)
+        : device_(partition.device()),
+          name_(partition.name()),
+          index_(partition.GetIndex()),
+          condition_(condition) {
+        records_ = index_->records();
+        at_ = index_->firstUntil(condition.start);
+        skipOthers();
+    }
+
+    const RecordEntry* current() const { return at_ < records_.size() ? &records_[at_] : nullptr; }
+    void next() {
+        ++at_;
+        skipOthers();
+    }
+    void describe(_FILE_INFO& info) const {
+        const RecordEntry& record = records_[at_];
+        info.channel = record.channel;
+        info.type = record.type;
+        info.isProtected = record.flags & IndexEntry::kProtected;
+        info.bits = record.flags >> 3 & 3;
+        info.flags = record.flags & IndexEntry::kFlagMask;
+        info.startTime = record.start;
+        info.endTime = record.end;
+        info.kibibytes = record.kibibytes;
+        info.firstCluster = record.firstCluster;
+        info.indexValue = record.indexNumber;
+        copy(info.devicePath, device_);
+        copy(info.partitionName, name_);
+    }
+
+private:
+    template <std::size_t size>
+    static void copy(char (&field)[size], const std::string& text) {
+        std::strncpy(field, text.c_str(), size - 1);  // fills up with zeros
+        field[size - 1] = 0;
+    }
+
+    bool isWanted(const RecordEntry& record) const {
+        const auto excludes = [&](const QueryCondition::Range& range) {
+            return record.type >= range.first && record.type - range.first < range.count;
+        };
+        return record.end >= condition_.start && condition_.channels[record.channel] &&
+               (condition_.recordType == RecordType::All || condition_.recordType == record.type) &&
+               std::ranges::none_of(condition_.excludedTypes, excludes);
+    }
+    void skipOthers() {
+        while (at_ < records_.size() && records_[at_].start < condition_.end && !isWanted(records_[at_]))
+            ++at_;
+        if (at_ < records_.size() && records_[at_].start >= condition_.end) at_ = records_.size();
+    }
+
+    const std::string device_, name_;
+    const std::shared_ptr<const RecordIndex> index_;
+    const QueryCondition& condition_;
+    std::span<const RecordEntry> records_;
+    std::size_t at_ = 0;
+};
+
+}  // namespace
+
+int queryRecords(const QueryCondition& condition, std::uint32_t& count, _FILE_INFO* records) {
+    const std::uint32_t room = records ? count : 0;
+    count = 0;
+    std::vector<std::unique_ptr<Cursor>> cursors;
+    for (const auto& partition : CQZFSDeviceManager::instance().MountedPartitions(condition.partitions))
+        cursors.push_back(std::make_unique<Cursor>(*partition, condition));
+    while (count < room) {
+        Cursor* first = nullptr;
+        for (const auto& cursor : cursors)
+            if (cursor->current() && (!first || cursor->current()->start < first->current()->start))
+                first = cursor.get();
+        if (!first) break;
+        first->describe(records[count++]);
+        first->next();
+    }
+    return count > 0 ? 0 : 5;
+}
+
+}  // namespace Quzon::QZFS

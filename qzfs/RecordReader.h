@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "qzfs/DeviceManager.h"
+#include "qzfs/RecordMap.h"
+
+namespace Quzon::QZFS {
+
+// One record as a stream of bytes. One thread at a time uses it; each reader has its own handle on the disk,
+// so many may run side by side.
+class RecordReader {
+public:
+    // Null when there is no such record.
+    static std::unique_ptr<RecordReader> open(PartitionUse partition, std::uint32_t firstCluster);
+
+    std::uint64_t length() const { return map_.length; }
+    // False when a part of the record was not found.
+    bool isWhole() const { return map_.isWhole; }
+
+    // Any position; reading beyond the end then gives nothing.
+    void seek(std::uint64_t position) { position_ = position; }
+    std::uint64_t tell() const { return position_; }
+
+    // Reads on until the buffer is full, the record ends or the disk can't give more. `done` tells how far.
+    // False when the disk failed before the first byte: a seek beyond the bad place reads on.
+    bool read(std::span<std::uint8_t> buffer, std::size_t& done);
+
+private:
+    RecordReader(PartitionUse use, std::unique_ptr<IFileOperator> file, RecordMap map)
+        : use_(std::move(use)), file_(std::move(file)), map_(std::move(map)) {}
+    std::size_t readSectors(std::uint64_t position, std::span<std::uint8_t> buffer);
+    std::size_t readThroughBuffer(std::span<std::uint8_t> wanted);
+
+    // Smaller requests are served from a buffer; the copy out of it would cost large ones a third of the
+    // speed.
+    static constexpr std::size_t kBufferBytes = 512 * kSectorSize;
+
+    const PartitionUse use_;
+    const std::unique_ptr<IFileOperator> file_;
+    const RecordMap map_;
+    std::uint64_t position_ = 0;
+    std::vector<std::uint8_t> buffer_;
+    std::uint64_t bufferStart_ = 0;  // in the record
+    std::size_t buffered_ = 0;
+};
+
+}  // namespace Quzon::QZFS

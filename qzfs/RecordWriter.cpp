@@ -1,0 +1,151 @@
+#include "qzfs/RecordWriter.h"
+
+#include <algorithm>
+
+#include "qzfs/Format.h"
+
+namespace Quzon::QZFS {
+namespace {
+
+std::vector<std::uint8_t> wholeSectors(std::span<const std::uint8_t> data) {
+    std::vector<std::uint8_t> padded(data.begin(), data.end());
+    padded.resize((data.size() + kSectorSize - 1) / kSectorSize * kSectorSize);
+    return padded;
+}
+
+}  // namespace
+
+std::unique_ptr<PartitionWriter> PartitionWriter::Open(const CDriverParam& partition) {
+    const auto areas = partition.GetAreas();
+    if (partition.GetErrorFlag() != CDriverParam::Sound || !areas) return nullptr;
+    auto file = CreateFileOperator(OperatorKind::Disk);
+    if (!CDriverParam::MayBeWritten(areas->start, areas->sectorOf(areas->clusters) - areas->start) ||
+        !file->Open(partition.device(), true))
+        return nullptr;
+    std::unique_ptr<PartitionWriter> writer(new PartitionWriter(std::move(file), partition));
+    writer->superblock_.set(superblock::kRestoreState, 0);
+    if (writeSuperblock(*writer->file_, writer->superblock_)) return writer;
+    writer->isOpen_ = false;
+    return nullptr;
+}
+
+PartitionWriter::PartitionWriter(std::unique_ptr<IFileOperator> file, const CDriverParam& partition)
+    : file_(std::move(file)),
+      cache_(newIdentifier(), *file_),
+      areas_(*partition.GetAreas()),
+      superblock_(partition.GetSuperblock()),
+      namedAreas_(partition.GetNamedAreas()) {}
+
+bool PartitionWriter::Close() {
+    if (!isOpen_) return true;
+    isOpen_ = false;
+    if (!cache_.Flush()) return false;
+    superblock_.set(superblock::kRestoreState, superblock::kRestored);
+    superblock_.set(superblock::kLastWritten, superblock_.get(superblock::kLastCluster));
+    superblock_.set(superblock::kLastWrittenToo, superblock_.get(superblock::kLastCluster));
+    return writeSuperblock(*file_, superblock_) && file_->Sync();
+}
+
+std::uint32_t PartitionWriter::takeCluster() {
+    const std::uint32_t cluster =
+        std::max(superblock_.get(superblock::kLastCluster) + 1, areas_.firstCluster);
+    if (cluster >= areas_.clusters) return 0;
+    superblock_.set(superblock::kLastCluster, cluster);
+    return cluster;
+}
+
+bool PartitionWriter::put(std::uint64_t sector, std::size_t offset, const auto& entry) {
+    const auto* handle = cache_.GetSector(sector);
+    if (!handle && cache_.Flush()) handle = cache_.GetSector(sector);  // everything in the cache was waiting
+    if (!handle) return false;
+    entry.write(handle->data + offset);
+    return cache_.ReleaseSector(sector, true);
+}
+
+bool PartitionWriter::Record::Write(std::span<const std::uint8_t> data) {
+    const std::size_t clusterBytes = partition_.areas_.clusterBytes();
+    while (!data.empty()) {
+        // A full cluster waits until more comes: the last one is written by Finish.
+        if (pending_.size() == clusterBytes && !writeCluster()) return false;
+        const auto part = data.first(std::min(data.size(), clusterBytes - pending_.size()));
+        pending_.insert(pending_.end(), part.begin(), part.end());
+        data = data.subspan(part.size());
+    }
+    return true;
+}
+
+bool PartitionWriter::Record::writeCluster() {
+    const std::uint32_t cluster = partition_.takeCluster();
+    if (cluster == 0 || !partition_.file_->Write(partition_.areas_.sectorOf(cluster), wholeSectors(pending_)))
+        return false;
+    if (last_ == 0)
+        head_.first = cluster;
+    else if (!putLast(cluster))
+        return false;
+    last_ = cluster;
+    lastBytes_ = static_cast<std::uint32_t>(pending_.size());
+    written_ += pending_.size();
+    pending_.clear();
+    return true;
+}
+
+// The entry of the last cluster, once it is known what follows it.
+bool PartitionWriter::Record::putLast(std::uint32_t next) {
+    ClusterEntry entry{.next = next,
+                       .first = head_.first,
+                       .start = about_.start,
+                       .end = about_.end,
+                       .usedBytes = lastBytes_,
+                       .channel = about_.channel,
+                       .type = about_.type,
+                       .flags = about_.flags};
+    if (last_ == head_.first) {
+        head_ = entry;
+        return true;
+    }
+    return partition_.put(partition_.areas_.entrySectorOf(last_),
+                          last_ % ClusterEntry::kPerSector * ClusterEntry::kSize, entry);
+}
+
+bool PartitionWriter::Record::Finish() {
+    Sector& superblock = partition_.superblock_;
+    const std::uint32_t number = superblock.get(superblock::kRingTail);
+    if (number >= partition_.areas_.ringEntries || !writeCluster() || !putLast(ClusterEntry::kLast))
+        return false;
+    head_.kibibytes = static_cast<std::uint32_t>((written_ + 1023) / 1024);
+    head_.indexNumber = number;
+    const IndexEntry index{about_.start, about_.end,   head_.first,       about_.channel,
+                           about_.type,  about_.flags, IndexEntry::kValid};
+    const PartitionAreas& areas = partition_.areas_;
+    constexpr std::uint32_t kPerSector = kSectorSize / IndexEntry::kSize;
+    if (!partition_.put(areas.entrySectorOf(head_.first),
+                        head_.first % ClusterEntry::kPerSector * ClusterEntry::kSize, head_) ||
+        !partition_.put(areas.start + areas.ring + number / kPerSector,
+                        number % kPerSector * IndexEntry::kSize, index))
+        return false;
+    superblock.set(superblock::kRingTail, number + 1);
+    return true;
+}
+
+bool PartitionWriter::AddArea(const std::string& name, std::span<const std::uint8_t> data) {
+    if (name.empty() || name.size() >= areas::kName.size || namedAreas_.size() >= areas::kMostEntries)
+        return false;
+    std::uint64_t start = areas_.dataArea + reserved::kNamedAreas;
+    for (const NamedArea& area : namedAreas_) start = std::max(start, area.start + area.sectors);
+    const auto padded = wholeSectors(data);
+    const std::uint64_t sectors = padded.size() / kSectorSize;
+    const std::uint64_t end = areas_.dataArea + std::uint64_t{areas_.firstCluster} * areas_.clusterSectors;
+    if (start + sectors > end || !file_->Write(areas_.start + start, padded)) return false;
+    namedAreas_.push_back({name, start, sectors});
+
+    Sector table;
+    table.set(areas::kMagic, areas::kMagicText);
+    for (std::size_t i = 0; i < namedAreas_.size(); ++i) {
+        table.set(Text{areas::kName.at + i * areas::kEntrySize, areas::kName.size}, namedAreas_[i].name);
+        table.set(areas::kStart.entry(i, areas::kEntrySize), namedAreas_[i].start);
+        table.set(areas::kSectors.entry(i, areas::kEntrySize), namedAreas_[i].sectors);
+    }
+    return writeAreaTable(*file_, areas_.start + areas_.areaTable, table);
+}
+
+}  // namespace Quzon::QZFS

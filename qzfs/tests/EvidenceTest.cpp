@@ -1,0 +1,296 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "platform/drive.h"
+#include "qzfs/DeviceManager.h"
+#include "qzfs/PartitionTable.h"
+#include "qzfs/tests/TestDisk.h"
+
+// A sound disk stays as it is; a damaged one gives all that is whole, and says what isn't.
+
+using namespace Quzon::QZFS;
+
+namespace {
+
+constexpr std::size_t kCluster = 32768;
+
+// Two partitions with long and short records, some of them written side by side. A record's start is its
+// number.
+struct Evidence : testing::Test {
+    static void SetUpTestSuite() {
+        const TestDisk disk({50, 50});
+        sources.clear();
+        for (const int part : {0, 1}) {
+            const auto partition = disk.write(part);
+            const auto about = [](std::size_t number) {
+                return PartitionWriter::About{
+                    .channel = 1, .start = static_cast<_QZTIME>(number), .end = 1000};
+            };
+            for (const std::size_t size : {std::size_t{100}, 20 * kCluster + 7, kCluster}) {
+                addRecord(*partition, about(sources.size()),
+                          someBytes(size, static_cast<std::uint32_t>(sources.size())));
+                sources.push_back(someBytes(size, static_cast<std::uint32_t>(sources.size())));
+            }
+            PartitionWriter::Record a(*partition, about(sources.size())),
+                b(*partition, about(sources.size() + 1));
+            for (auto* record : {&a, &b})
+                sources.push_back(someBytes(5 * kCluster, static_cast<std::uint32_t>(sources.size()))),
+                    (void)record;
+            for (std::size_t at = 0; at < 5 * kCluster; at += kCluster) {
+                EXPECT_TRUE(a.Write({sources[sources.size() - 2].data() + at, kCluster}));
+                EXPECT_TRUE(b.Write({sources[sources.size() - 1].data() + at, kCluster}));
+            }
+            EXPECT_TRUE(a.Finish() && b.Finish());
+        }
+        sound.sectors = disk.contents();
+        sound.size = TestDisk::kSectors;
+    }
+
+    static std::shared_ptr<MemoryDisk::State> copy() { return std::make_shared<MemoryDisk::State>(sound); }
+
+    struct Reading {
+        std::map<_QZTIME, Bytes> records;
+        std::size_t damage = 0;  // places that were told
+        bool isComplete() const {
+            if (records.size() != sources.size()) return false;
+            for (std::size_t i = 0; i < sources.size(); ++i)
+                if (!records.contains(static_cast<_QZTIME>(i)) ||
+                    records.at(static_cast<_QZTIME>(i)) != sources[i])
+                    return false;
+            return true;
+        }
+    };
+
+    static Reading read(const std::shared_ptr<MemoryDisk::State>& disk) {
+        Reading reading;
+        std::vector<PartitionDescriptor> partitions;
+        CPartitionTableWriter table("disk", std::make_unique<MemoryDisk>(disk));
+        if (table.ReadPartitionTable(partitions) != 0) ++reading.damage;
+        for (const PartitionDescriptor& place : partitions) {
+            const auto partition = std::make_shared<CDriverParam>(std::make_unique<MemoryDisk>(disk));
+            EXPECT_EQ(partition->Mount("disk", "disk-0", "0", place.start, place.size), 0);
+            reading.damage += partition->GetDamage().size();
+            for (const RecordEntry& record : partition->GetIndex()->records()) {
+                const auto reader = RecordReader::open({partition, nullptr}, record.firstCluster);
+                if (!reader || !reader->isWhole()) ++reading.damage;
+                if (reader && reader->length() < 100 * kCluster)
+                    reading.records[record.start] = readAll(*reader);
+            }
+        }
+        return reading;
+    }
+
+    // All sectors but those with the records' own bytes.
+    static std::vector<std::uint64_t> tables() {
+        std::vector<std::uint64_t> found;
+        const auto parts = divideDisk(TestDisk::kSectors, {50, 50});
+        for (const auto& [sector, bytes] : sound.sectors) {
+            const std::uint64_t start = sector < parts[1].partition.start ? 0 : parts[1].partition.start;
+            const Sector& block = sound.sectors.at(start + superblock::kSector);
+            const auto areas = checkAreas(block, parts[start > 0].partition);
+            if (sector < areas->sectorOf(areas->firstCluster)) found.push_back(sector);
+        }
+        return found;
+    }
+
+    static inline MemoryDisk::State sound;
+    static inline std::vector<Bytes> sources;
+};
+
+void edit(const TestDisk& disk, std::uint64_t sector, const std::function<void(Sector&)>& change) {
+    int error = 0;
+    const auto drive = platform::Drive::open(disk.path(), error);
+    Sector bytes;
+    drive->read(sector, bytes.bytes());
+    change(bytes);
+    drive->write(sector, bytes.bytes());
+}
+
+}  // namespace
+
+TEST_F(Evidence, IsWhatTheTestsTakeItFor) {
+    const auto disk = copy();
+    const Reading reading = read(disk);
+    EXPECT_TRUE(reading.isComplete());
+    EXPECT_EQ(reading.damage, 0u);
+    EXPECT_EQ(disk->writes, 0);
+}
+
+TEST_F(Evidence, OneBadSectorIsNeverSilent) {
+    std::size_t complete = 0;
+    const auto places = tables();
+    for (const std::uint64_t sector : places) {
+        const auto disk = copy();
+        disk->unreadable = {sector};
+        const Reading reading = read(disk);
+        EXPECT_EQ(reading.records.size(), sources.size()) << "sector " << sector;
+        EXPECT_TRUE(reading.isComplete() || reading.damage > 0) << "sector " << sector;
+        EXPECT_EQ(disk->writes, 0);
+        complete += reading.isComplete();
+    }
+    // All but the cluster entries of the records themselves can be lost without any loss.
+    EXPECT_GE(complete + 8, places.size());
+}
+
+TEST_F(Evidence, ADamagedLinkLosesNothing) {
+    const auto disk = copy();
+    const Sector block = disk->sectors.at(superblock::kSector);
+    const std::uint32_t first = block.get(superblock::kReservedClusters) + 1;  // of the second record
+    const auto change = [&](std::uint32_t cluster, auto&& with) {
+        Sector& sector =
+            disk->sectors[block.get(superblock::kEntryTable) + cluster / ClusterEntry::kPerSector];
+        std::uint8_t* bytes = sector.data() + cluster % ClusterEntry::kPerSector * ClusterEntry::kSize;
+        ClusterEntry entry = ClusterEntry::read(bytes);
+        with(entry);
+        entry.write(bytes);
+    };
+    change(first + 2, [&](ClusterEntry& entry) { entry.next = first; });  // a circle
+    change(first + 5, [](ClusterEntry& entry) { entry.next = ClusterEntry::kLast; });
+    change(first + 8, [](ClusterEntry& entry) { entry = {}; });
+    change(first + 11, [](ClusterEntry& entry) { entry.next += 3; });
+    const Reading reading = read(disk);
+    EXPECT_TRUE(reading.isComplete());
+}
+
+TEST_F(Evidence, ShuffledBytesHurtOnlyTheirOwnRecords) {
+    const auto places = tables();
+    std::minstd_rand random(1);
+    for (int round = 0; round < 150; ++round) {
+        const auto disk = copy();
+        std::set<std::uint64_t> spoilt;
+        for (int i = 0; i < 1 + round % 5; ++i) {
+            const std::uint64_t sector = places[random() % places.size()];
+            disk->sectors[sector].data()[random() % kSectorSize] ^=
+                static_cast<std::uint8_t>(1 + random() % 255);
+            spoilt.insert(sector);
+        }
+        const Reading reading = read(disk);
+        // One copy of each pair must be sound; whatever else was hit is made up for by its record's other
+        // half.
+        const auto isLost = [&](std::uint64_t a, std::uint64_t b) {
+            return spoilt.contains(a) && spoilt.contains(b);
+        };
+        const std::uint64_t second = divideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
+        if (isLost(34, 66) || isLost(second + 34, second + 66) || isLost(30, 62)) continue;
+        std::size_t same = 0;
+        for (const auto& [start, bytes] : reading.records)
+            same += start < sources.size() && bytes == sources[start];
+        EXPECT_GE(same + spoilt.size(), sources.size()) << "round " << round;
+    }
+}
+
+TEST_F(Evidence, RestoresASuperblockFromItsSoundCopy) {
+    struct Case {
+        const char* name;
+        bool isProtected;
+        int writes;
+    };
+    for (const Case& c : {Case{"once", false, 1}, Case{"in memory, when the disk refuses", true, 0}}) {
+        SCOPED_TRACE(c.name);
+        const auto disk = copy();
+        disk->isProtected = c.isProtected;
+        disk->sectors[34].set(superblock::kClusters, 5);
+        EXPECT_TRUE(read(disk).isComplete());
+        EXPECT_TRUE(read(disk).isComplete());
+        EXPECT_EQ(disk->writes, c.writes);
+        EXPECT_EQ(disk->sectors == sound.sectors, !c.isProtected);
+    }
+}
+
+TEST_F(Evidence, ABadPlaceInARecordIsPassedBySeeking) {
+    const auto disk = copy();
+    const auto partition = std::make_shared<CDriverParam>(std::make_unique<MemoryDisk>(disk));
+    partition->Mount("disk", "disk-0", "0", 0, divideDisk(TestDisk::kSectors, {50, 50})[0].partition.size);
+    const std::uint32_t first = partition->GetIndex()->records()[1].firstCluster;
+    disk->unreadable = {partition->GetAreas()->sectorOf(first) + 600};
+    const auto reader = RecordReader::open({partition, nullptr}, first);
+    for (const std::size_t size : {std::size_t{1000}, sources[1].size()}) {
+        Bytes bytes, buffer(size);
+        std::size_t done = 0;
+        reader->seek(0);
+        while (reader->read(buffer, done))
+            bytes.insert(bytes.end(), buffer.begin(), buffer.begin() + static_cast<long>(done));
+        EXPECT_EQ(bytes.size(), 600 * kSectorSize);
+        EXPECT_EQ(reader->tell(), 600 * kSectorSize);
+        bytes.resize(bytes.size() + kSectorSize);
+        std::copy_n(sources[1].begin() + 600 * kSectorSize, kSectorSize, bytes.end() - kSectorSize);
+        reader->seek(601 * kSectorSize);
+        while (reader->tell() < reader->length() && reader->read(buffer, done))
+            bytes.insert(bytes.end(), buffer.begin(), buffer.begin() + static_cast<long>(done));
+        EXPECT_EQ(bytes, sources[1]);
+    }
+}
+
+TEST_F(Evidence, PartitionsAreFoundWithoutAnyTable) {
+    const auto disk = copy();
+    disk->sectors.erase(30);
+    disk->sectors.erase(62);
+    const Reading reading = read(disk);
+    EXPECT_TRUE(reading.isComplete());
+    EXPECT_GT(reading.damage, 0u);
+}
+
+TEST_F(Evidence, AnInterruptedRecordingLeavesTheOthers) {
+    const auto disk = copy();
+    for (const std::uint64_t sector : {superblock::kSector, superblock::kCopy}) {
+        Sector& block = disk->sectors[sector];
+        block.set(superblock::kRestoreState, 0);
+        block.set(superblock::kRingTail, 1);
+        block.set(superblock::kLastCluster, 0);
+        block.seal();
+    }
+    EXPECT_TRUE(read(disk).isComplete());
+    CDriverParam partition(std::make_unique<MemoryDisk>(disk));
+    partition.Mount("disk", "disk-0", "0", 0, divideDisk(TestDisk::kSectors, {50, 50})[0].partition.size);
+    const Sector block = partition.GetSuperblock(), before = sound.sectors.at(superblock::kSector);
+    EXPECT_EQ(block.get(superblock::kLastCluster), before.get(superblock::kLastCluster));
+    EXPECT_EQ(block.get(superblock::kRingTail), before.get(superblock::kRingTail));
+    EXPECT_EQ(disk->writes, 0);
+}
+
+TEST(ForeignDisk, IsMountedButNeverWrittenTo) {
+    const TestDisk disk;
+    addRecord(*disk.write(), {.end = 1}, someBytes(1000, 1));
+    Sector block;
+    edit(disk, superblock::kSector, [&](Sector& sector) {
+        sector.set(superblock::kLastWritten, sector.get(superblock::kLastCluster) + 1);
+        sector.set(superblock::kCleared, 1);
+        sector.set(superblock::kCopySector, 0);
+        sector.set(superblock::kRestoreState, 0);
+        sector.seal();
+        block = sector;
+    });
+    const std::uint64_t areaTable = block.get(superblock::kAreaTable);
+    for (const std::uint64_t sector : {superblock::kCopy, areaTable, areaTable + areas::kCopyDistance})
+        edit(disk, sector, [](Sector& bytes) { bytes = {}; });
+    const auto before = disk.contents();
+    ide_init();
+    ide_init();
+    EXPECT_TRUE(query().empty());
+    std::vector<Damage> damage;
+    EXPECT_EQ(QzfsGetDamage("PhysicalDrive0-0", damage), QzfsCode::Ok);
+    EXPECT_EQ(damage.size(), 1u);
+    EXPECT_FALSE(disk.write()) << "nobody adds records to it";
+    EXPECT_EQ(disk.contents(), before);
+}
+
+TEST(DiskScan, KnowsADiskThatAPcHasInitialized) {
+    const TestDisk disk;
+    addRecord(*disk.write(), {.end = 1}, someBytes(1000, 1));
+    edit(disk, 0, [](Sector& sector) {
+        sector = {};
+        sector.set(Field<std::uint16_t>{510}, 0xAA55);
+    });
+    ide_init();
+    ASSERT_EQ(query().size(), 1u);
+    EXPECT_EQ(readAll(query()[0]), someBytes(1000, 1));
+    // With partitions of its own it is the PC's disk, whatever is left of the recorder's.
+    edit(disk, 0, [](Sector& sector) {
+        sector.set(Field<std::uint8_t>{450}, 7);
+        sector.set(Field<std::uint32_t>{454}, 2048);
+        sector.set(Field<std::uint32_t>{458}, 4096);
+    });
+    ide_init();
+    EXPECT_TRUE(query().empty());
+}

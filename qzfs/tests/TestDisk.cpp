@@ -1,0 +1,124 @@
+#include "qzfs/tests/TestDisk.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <random>
+
+#include "infra/Infra3/PrintLog.h"
+#include "platform/drivelist.h"
+#include "qzfs/DeviceManager.h"
+
+namespace Quzon::QZFS {
+namespace {
+
+// The damage that tests make would fill their output.
+[[maybe_unused]] const int quiet = (Infra::setLogLevel(Infra::LogLevel::None), 0);
+
+}  // namespace
+
+Bytes someBytes(std::size_t size, std::uint32_t seed) {
+    std::minstd_rand random(seed + 1);
+    Bytes bytes(size);
+    for (auto& byte : bytes) byte = static_cast<std::uint8_t>(random() >> 8);
+    return bytes;
+}
+
+TestDisk::TestDisk(const std::vector<std::uint32_t>& percents) : path_(folder_ / "disk") {
+    std::ofstream(path_).close();
+    std::filesystem::resize_file(path_, kSectors * kSectorSize);
+    platform::driveList().setSources({{path_}, {}, {}});
+    ide_init();
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    EXPECT_EQ(manager.AddDisk("PhysicalDrive0"), 0);
+    EXPECT_EQ(manager.FormatDisk("PhysicalDrive0", divideDisk(kSectors, percents)), 0);
+    ide_init();
+}
+
+TestDisk::~TestDisk() {
+    platform::driveList().setSources({{}, {}, {}});
+    ide_init();
+}
+
+std::unique_ptr<PartitionWriter> TestDisk::write(int partition) const {
+    const PartitionUse use =
+        CQZFSDeviceManager::instance().UsePartition("PhysicalDrive0-" + std::to_string(partition));
+    return use.partition ? PartitionWriter::Open(*use.partition) : nullptr;
+}
+
+std::map<std::uint64_t, Sector> TestDisk::contents() const {
+    std::map<std::uint64_t, Sector> found;
+    const int file = open(path_.c_str(), O_RDONLY);
+    Bytes buffer(1 << 20);
+    off_t at = 0;
+    while ((at = lseek(file, at, SEEK_DATA)) >= 0) {
+        at = at / 4096 * 4096;
+        const ssize_t size = pread(file, buffer.data(), buffer.size(), at);
+        if (size <= 0) break;
+        for (ssize_t i = 0; i < size; i += kSectorSize) {
+            Sector sector;
+            std::copy_n(&buffer[static_cast<std::size_t>(i)], kSectorSize, sector.data());
+            if (sector != Sector{}) found[static_cast<std::uint64_t>(at + i) / kSectorSize] = sector;
+        }
+        at += size;
+    }
+    close(file);
+    return found;
+}
+
+std::uint32_t addRecord(PartitionWriter& partition, const PartitionWriter::About& about, const Bytes& data) {
+    PartitionWriter::Record record(partition, about);
+    EXPECT_TRUE(record.Write(data) && record.Finish());
+    return record.firstCluster();
+}
+
+std::vector<_FILE_INFO> query(const QueryCondition& condition, std::uint32_t room) {
+    std::vector<_FILE_INFO> records(room);
+    queryRecords(condition, room, records.data());
+    records.resize(room);
+    return records;
+}
+
+Bytes readAll(RecordReader& reader) {
+    Bytes bytes(reader.length());
+    std::size_t done = 0;
+    reader.seek(0);
+    reader.read(bytes, done);
+    bytes.resize(done);
+    return bytes;
+}
+
+Bytes readAll(const _FILE_INFO& record) {
+    const auto reader = RecordReader::open(CQZFSDeviceManager::instance().UsePartition(record.partitionName),
+                                           record.firstCluster);
+    return reader ? readAll(*reader) : Bytes{};
+}
+
+std::size_t MemoryDisk::read(std::uint64_t first, std::span<std::uint8_t> buffer) {
+    const std::size_t count = buffer.size() / kSectorSize;
+    const std::uint64_t bad = [&] {
+        const auto next = state_->unreadable.lower_bound(first);
+        return std::min(next == state_->unreadable.end() ? state_->size : *next, state_->size);
+    }();
+    const std::size_t done = first < bad ? std::min<std::uint64_t>(count, bad - first) : 0;
+    std::ranges::fill(buffer.first(done * kSectorSize), std::uint8_t{0});
+    for (auto at = state_->sectors.lower_bound(first);
+         at != state_->sectors.end() && at->first < first + done; ++at)
+        std::ranges::copy(std::as_const(at->second).bytes(),
+                          buffer.begin() + static_cast<std::ptrdiff_t>((at->first - first) * kSectorSize));
+    return done;
+}
+
+std::size_t MemoryDisk::write(std::uint64_t first, Data data) {
+    if (state_->isProtected) return 0;
+    for (std::size_t i = 0; i < data.size() / kSectorSize; ++i)
+        std::copy_n(data.data() + i * kSectorSize, kSectorSize, state_->sectors[first + i].data());
+    ++state_->writes;
+    return data.size() / kSectorSize;
+}
+
+}  // namespace Quzon::QZFS

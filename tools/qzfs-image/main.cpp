@@ -1,0 +1,336 @@
+// Makes images of recorder disks and looks into them. What it shows of a damaged disk is all that could be
+// found; what could not is told on standard error, and the exit code is then 1.
+
+#include <charconv>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+#include <map>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "infra/Infra3/PrintLog.h"
+#include "infra/Utils/PackedTime.h"
+#include "platform/drivelist.h"
+#include "qzfs/DeviceManager.h"
+#include "qzfs/Qzfs.h"
+#include "qzfs/RecordReader.h"
+#include "qzfs/RecordWriter.h"
+
+namespace {
+
+using namespace Quzon::QZFS;
+namespace fs = std::filesystem;
+
+constexpr const char* kUsage =
+    "qzfs-image format IMAGE --size SIZE [--partitions COUNT | --partitions PERCENT,PERCENT…]\n"
+    "qzfs-image add IMAGE FILE --channel N --type N --start TIME --end TIME [--partition N]\n"
+    "qzfs-image list IMAGE            records by start time, their names first\n"
+    "qzfs-image cat IMAGE RECORD      a record's bytes\n"
+    "qzfs-image info IMAGE            partitions, and what isn't sound\n"
+    "qzfs-image clean IMAGE           gives the disk back to a PC: all records are lost\n"
+    "\n"
+    "SIZE is in bytes or ends in K, M, G or T; a partition needs 2.1G. Images take only the room they use.\n"
+    "TIME is 2024-03-15T09:07:05, local. Channels count from 0; type 5 is a snapshot.\n";
+
+struct Failure : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+struct WrongUse : Failure {
+    using Failure::Failure;
+};
+
+// The image is the only disk there is.
+const std::string kDevice = "PhysicalDrive0";
+
+class Arguments {
+public:
+    Arguments(int count, char** values) {
+        for (int i = 1; i < count; ++i) {
+            const std::string value = values[i];
+            if (!value.starts_with("--")) {
+                plain_.push_back(value);
+                continue;
+            }
+            if (++i == count) throw WrongUse(value + " needs a value");
+            options_[value.substr(2)] = values[i];
+        }
+    }
+    std::string plain(std::size_t index) const {
+        if (index >= plain_.size()) throw WrongUse("something is missing");
+        return plain_[index];
+    }
+    std::optional<std::string> find(const std::string& name) const {
+        const auto option = options_.find(name);
+        return option == options_.end() ? std::nullopt : std::optional(option->second);
+    }
+    std::string option(const std::string& name) const {
+        const auto value = find(name);
+        if (!value) throw WrongUse("--" + name + " is missing");
+        return *value;
+    }
+
+private:
+    std::vector<std::string> plain_;
+    std::map<std::string, std::string> options_;
+};
+
+std::uint64_t number(const std::string& text, std::uint64_t most) {
+    std::uint64_t value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size() || value > most)
+        throw WrongUse("\"" + text + "\" is no number up to " + std::to_string(most));
+    return value;
+}
+
+std::uint64_t size(std::string text) {
+    constexpr std::string_view kUnits = "KMGT";
+    const std::size_t unit = text.empty() ? kUnits.npos : kUnits.find(text.back());
+    if (unit == kUnits.npos) return number(text, INT64_MAX);
+    text.pop_back();
+    const auto shift = 10 * (unit + 1);
+    return number(text, INT64_MAX >> shift) << shift;
+}
+
+_QZTIME time(const std::string& text) {
+    SP_TIME at{};
+    char separator = 0;
+    int length = 0;
+    const int fields = std::sscanf(text.c_str(), "%4d-%2d-%2d%c%2d:%2d:%2d%n", &at.year, &at.month, &at.day,
+                                   &separator, &at.hour, &at.minute, &at.second, &length);
+    const _QZTIME packed = Quzon::Infra::packTime(at);
+    const SP_TIME again = Quzon::Infra::unpackTime(packed);
+    const bool isTime = fields == 7 && static_cast<std::size_t>(length) == text.size() &&
+                        at.year == again.year && at.month >= 1 && at.month <= 12 && at.day >= 1 &&
+                        at.day <= 31 && at.hour < 24 && at.minute < 60 && at.second < 60;
+    if (!isTime) throw WrongUse("\"" + text + "\" is no time such as 2024-03-15T09:07:05");
+    return packed;
+}
+
+std::string text(_QZTIME packed) {
+    const SP_TIME at = Quzon::Infra::unpackTime(packed);
+    char text[64];
+    std::snprintf(text, sizeof text, "%04d-%02d-%02dT%02d:%02d:%02d", at.year, at.month, at.day, at.hour,
+                  at.minute, at.second);
+    return text;
+}
+
+void useImage(const std::string& image) { platform::driveList().setSources({{image}, {}, {}}); }
+
+bool isRecorderDisk() {
+    IdeInfo64 info;
+    ide_init();
+    return ide_getinfo64(info) == 1;
+}
+
+void openImage(const std::string& image) {
+    useImage(image);
+    int error = 0;
+    if (!platform::Drive::open(image, error)) throw Failure(image + ": " + std::strerror(error));
+    if (!isRecorderDisk()) throw Failure(image + ": no recorder disk, or its first sectors can't be read");
+}
+
+// True when nothing was found that isn't sound.
+bool tellDamage() {
+    bool isSound = true;
+    const auto tell = [&](const std::string& name, const std::string& what) {
+        std::fprintf(stderr, "%s: %s\n", name.c_str(), what.c_str());
+        isSound = false;
+    };
+    if (CQZFSDeviceManager::instance().GetDiskState(kDevice) != CQZFSDeviceManager::DiskState::Sound)
+        tell(kDevice, "its signature or partition table is damaged");
+    std::set<std::string> names;
+    QzfsGetPartitionInfo(kDevice, names);
+    for (const std::string& name : names) {
+        std::vector<Damage> damage;
+        if (QzfsGetDamage(name, damage) != QzfsCode::Ok) tell(name, "can't be mounted");
+        for (const Damage& place : damage) {
+            const std::string where = place.sectors == 0 ? ""
+                                                         : "sector " + std::to_string(place.sector) + ", " +
+                                                               std::to_string(place.sectors) + " long: ";
+            tell(name, where + place.what);
+        }
+    }
+    return isSound;
+}
+
+int format(const Arguments& arguments) {
+    const std::string image = arguments.plain(1);
+    const std::uint64_t bytes = size(arguments.option("size"));
+    const std::string list = arguments.find("partitions").value_or("1");
+    std::vector<std::uint32_t> percents;
+    if (list.find(',') == list.npos && list.size() == 1) {
+        const auto count = static_cast<std::uint32_t>(number(list, 4));
+        if (count == 0) throw WrongUse("a disk has 1 to 4 partitions");
+        for (std::uint32_t i = 0; i < count; ++i) percents.push_back(100 * (i + 1) / count - 100 * i / count);
+    } else {
+        std::istringstream shares(list);
+        for (std::string share; std::getline(shares, share, ',');)
+            percents.push_back(static_cast<std::uint32_t>(number(share, 100)));
+    }
+
+    useImage(image);
+    // Nobody wants a video, or a real disk, to become an empty image because of a slip.
+    if (fs::exists(image) && !fs::is_regular_file(image)) throw Failure(image + ": is no ordinary file");
+    if (fs::exists(image) && fs::file_size(image) > 0 && !isRecorderDisk())
+        throw Failure(image + ": holds something else; delete it first");
+    std::ofstream(image, std::ios::app).close();
+    fs::resize_file(image, 0);
+    fs::resize_file(image, bytes);
+
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    platform::driveList().scan();
+    manager.DeleteDisk(kDevice);
+    const int added = manager.AddDisk(kDevice);
+    const int result =
+        added != 0 ? added : manager.FormatDisk(kDevice, divideDisk(bytes / kSectorSize, percents));
+    if (result == CQZFSDeviceManager::BadPartitions)
+        throw Failure("the shares must add up to 100, and each partition needs 2.1G");
+    if (result != 0) throw Failure(image + ": can't be written");
+    return 0;
+}
+
+std::unique_ptr<PartitionWriter> openForWriting(const std::string& name) {
+    const PartitionUse use = CQZFSDeviceManager::instance().UsePartition(name);
+    return use.partition ? PartitionWriter::Open(*use.partition) : nullptr;
+}
+
+int add(const Arguments& arguments) {
+    const std::string path = arguments.plain(2);
+    const PartitionWriter::About about{
+        .channel = static_cast<std::uint8_t>(number(arguments.option("channel"), 255)),
+        .type = static_cast<std::uint8_t>(number(arguments.option("type"), 255)),
+        .start = time(arguments.option("start")),
+        .end = time(arguments.option("end"))};
+    const std::string partition = std::to_string(number(arguments.find("partition").value_or("0"), 33));
+    std::ifstream file(path, std::ios::binary);
+    if (!file || !fs::is_regular_file(path)) throw Failure(path + ": can't be read");
+    openImage(arguments.plain(1));
+    const auto writer = openForWriting(kDevice + "-" + partition);
+    if (!writer)
+        throw Failure("partition " + partition + ": damaged, made by a recorder, or can't be written");
+
+    PartitionWriter::Record record(*writer, about);
+    std::vector<char> buffer(1 << 20);
+    bool isWritten = true;
+    while (isWritten && file) {
+        file.read(buffer.data(), static_cast<std::streamsize>(buffer.size()));
+        isWritten = record.Write(
+            {reinterpret_cast<const std::uint8_t*>(buffer.data()), static_cast<std::size_t>(file.gcount())});
+    }
+    if (file.bad()) throw Failure(path + ": can't be read to its end");
+    if (!isWritten || !record.Finish() || !writer->Close())
+        throw Failure("partition " + partition + ": is full");
+    std::printf("%s/%u\n", partition.c_str(), record.firstCluster());
+    return 0;
+}
+
+int list(const Arguments& arguments) {
+    openImage(arguments.plain(1));
+    constexpr std::uint32_t kMost = 34 * superblock::kRingEntries;
+    std::vector<_FILE_INFO> records;
+    std::uint32_t count = 0;
+    for (std::uint32_t room = 4096; count == records.size() && room <= kMost; room *= 2) {
+        records.resize(room);
+        count = room;
+        queryRecords({.end = 0xFFFFFFFF}, count, records.data());
+    }
+    std::printf("record\tchannel\ttype\tstart\tend\tKiB\n");
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const _FILE_INFO& record = records[i];
+        std::printf("%s/%u\t%d\t%u\t%s\t%s\t%u\n", record.partitionName + kDevice.size() + 1,
+                    record.firstCluster, record.channel, record.type, text(record.startTime).c_str(),
+                    text(record.endTime).c_str(), record.kibibytes);
+    }
+    return tellDamage() ? 0 : 1;
+}
+
+int cat(const Arguments& arguments) {
+    const std::string name = arguments.plain(2);
+    const std::size_t slash = name.find('/');
+    if (slash == name.npos) throw WrongUse("\"" + name + "\" is no record as list names them");
+    openImage(arguments.plain(1));
+    const auto reader =
+        RecordReader::open(CQZFSDeviceManager::instance().UsePartition(kDevice + "-" + name.substr(0, slash)),
+                           static_cast<std::uint32_t>(number(name.substr(slash + 1), UINT32_MAX)));
+    if (!reader) throw Failure(name + ": there is no such record");
+
+    std::uint64_t lost = 0;
+    std::vector<std::uint8_t> buffer(1 << 20);
+    while (reader->tell() < reader->length()) {
+        std::size_t done = 0;
+        const std::uint64_t at = reader->tell();
+        if (!reader->read(buffer, done)) {
+            // What follows keeps its place. Disks lose whole pages.
+            constexpr std::uint64_t kPage = 4096;
+            done = std::min(kPage - at % kPage, reader->length() - at);
+            std::fill_n(buffer.begin(), done, std::uint8_t{0});
+            reader->seek(at + done);
+            lost += done;
+        }
+        if (std::fwrite(buffer.data(), 1, done, stdout) != done) throw Failure("the output can't be written");
+    }
+    if (std::fflush(stdout) != 0) throw Failure("the output can't be written");
+    if (lost > 0)
+        std::fprintf(stderr, "%s: %llu bytes can't be read and are zero\n", name.c_str(),
+                     static_cast<unsigned long long>(lost));
+    if (!reader->isWhole()) std::fprintf(stderr, "%s: a part of the record was not found\n", name.c_str());
+    return lost == 0 && reader->isWhole() ? 0 : 1;
+}
+
+void describe(const CDriverParam& partition) {
+    const Sector block = partition.GetSuperblock();
+    const auto index = partition.GetIndex();
+    const std::uint32_t clusters = block.get(superblock::kClusters),
+                        last = block.get(superblock::kLastCluster);
+    std::printf("%s\n", partition.name().c_str());
+    std::printf("  identifier      %s\n", std::string(block.get(superblock::kIdentifier)).c_str());
+    std::printf("  first sector    %llu\n", static_cast<unsigned long long>(block.get(superblock::kStart)));
+    std::printf("  cluster size    %llu KiB\n", block.get(superblock::kClusterSectors) / 2ull);
+    std::printf("  clusters used   %u of %u\n", std::max(last + 1, block.get(superblock::kReservedClusters)),
+                clusters);
+    std::printf("  records         %zu\n", index->records().size());
+    for (const NamedArea& area : partition.GetNamedAreas())
+        std::printf("  area            %s, %llu KiB\n", area.name.c_str(),
+                    static_cast<unsigned long long>(area.sectors / 2));
+}
+
+int info(const Arguments& arguments) {
+    openImage(arguments.plain(1));
+    for (const auto& partition : CQZFSDeviceManager::instance().MountedPartitions()) describe(*partition);
+    return tellDamage() ? 0 : 1;
+}
+
+int clean(const Arguments& arguments) {
+    openImage(arguments.plain(1));
+    if (!FormatDiskByIndex(0)) throw Failure(arguments.plain(1) + ": can't be written");
+    return 0;
+}
+
+int run(const Arguments& arguments) {
+    const std::map<std::string, int (*)(const Arguments&)> commands{
+        {"format", format}, {"add", add}, {"list", list}, {"cat", cat}, {"info", info}, {"clean", clean}};
+    const auto command = commands.find(arguments.plain(0));
+    if (command == commands.end()) throw WrongUse("there is no command \"" + arguments.plain(0) + "\"");
+    return command->second(arguments);
+}
+
+}  // namespace
+
+int main(int count, char** values) {
+    // The log would mix with what is printed here; everything it tells of damage is told here, too.
+    Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::None);
+    try {
+        return run(Arguments(count, values));
+    } catch (const WrongUse& error) {
+        std::fprintf(stderr, "%s\n\n%s", error.what(), kUsage);
+        return 2;
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        return 1;
+    }
+}
