@@ -1,0 +1,1 @@
+benchmark(qzfs DEPENDS qzfs testkit)
