@@ -66,8 +66,13 @@ std::size_t Drive::read(std::uint64_t first, std::span<std::uint8_t> buffer) con
     const std::size_t bytes =
         std::min<std::uint64_t>(buffer.size() / kSectorSize, sectors_ - first) * kSectorSize;
     return moveAll(bytes, [&](std::size_t done) {
-        return pread(readFile_, buffer.data() + done, bytes - done,
-                     static_cast<off_t>(first * kSectorSize + done));
+        const auto attempt = [&] {
+            return pread(readFile_, buffer.data() + done, bytes - done,
+                         static_cast<off_t>(first * kSectorSize + done));
+        };
+        // A disk that begins to fail often gives a sector at the second try.
+        const ssize_t moved = attempt();
+        return moved < 0 && errno == EIO ? attempt() : moved;
     });
 }
 
@@ -107,7 +112,8 @@ bool Drive::sync() {
 int Drive::openAgain(int flags) const {
     const int file = ::open(path_.c_str(), flags | O_CLOEXEC | O_NONBLOCK);
     if (file < 0) return -1;
-    struct stat ours {}, found {};
+    struct stat ours {
+    }, found{};
     if (fstat(readFile_, &ours) == 0 && fstat(file, &found) == 0 && ours.st_dev == found.st_dev &&
         ours.st_ino == found.st_ino && ours.st_rdev == found.st_rdev)
         return file;

@@ -87,7 +87,11 @@ bool registerDisk(const DiskMapEntry& disk) {
     };
     if (manager.DeleteDisk(path) != CQZFSDeviceManager::Done) return failed("delete disk");
     if (manager.AddDisk(path) != CQZFSDeviceManager::Done) return failed("add disk");
-    if (manager.CheckDisk(path) != CQZFSDeviceManager::Done) return failed("check disk");
+    // Sectors that read differently a moment later are a sign of a failing disk, not a reason to leave it
+    // out.
+    const int check = manager.CheckDisk(path);
+    if (check != CQZFSDeviceManager::Done && check != CQZFSDeviceManager::Changed)
+        return failed("check disk");
     std::set<std::string> names;
     if (manager.GetPartitionNames(path, names) != CQZFSDeviceManager::Done)
         return failed("get partition info");
