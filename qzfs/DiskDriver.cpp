@@ -87,8 +87,7 @@ bool registerDisk(const DiskMapEntry& disk) {
     };
     if (manager.DeleteDisk(path) != CQZFSDeviceManager::Done) return failed("delete disk");
     if (manager.AddDisk(path) != CQZFSDeviceManager::Done) return failed("add disk");
-    // Sectors that read differently a moment later are a sign of a failing disk, not a reason to leave it
-    // out.
+    // A failing disk may read differently a moment later. That is no reason to leave it out.
     const int check = manager.CheckDisk(path);
     if (check != CQZFSDeviceManager::Done && check != CQZFSDeviceManager::Changed)
         return failed("check disk");

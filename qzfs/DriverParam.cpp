@@ -29,8 +29,7 @@ bool isOfPartition(const Sector& sector, const PartitionDescriptor& partition) {
            clusters != 0 && clusterSectors != 0 && partition.size / clusterSectors >= clusters;
 }
 
-// Reads cluster entries one after the other. Sixteen neighbours share a sector, so the last one stays at
-// hand.
+// Reads cluster entries one after the other. Sixteen neighbours share a sector: the last one stays at hand.
 class EntryReader {
 public:
     EntryReader(const PartitionAreas& areas, CSectorCache& cache, IFileOperator& device)
@@ -83,10 +82,8 @@ bool CDriverParam::MayBeWritten(std::uint64_t start, std::uint64_t size) {
 
 int CDriverParam::Mount(const std::string& device, const std::string& partition, const std::string& sequence,
                         std::uint64_t start, std::uint64_t size) {
-    std::lock_guard lock(mutex_);
-    if (isMounted_) return 7;
+    if (file_->IsOpen()) return 7;
     if (!file_->Open(device, MayBeWritten(start, size))) return 1;
-    isMounted_ = true;
     device_ = device;
     name_ = partition;
     sequence_ = sequence;
@@ -94,49 +91,42 @@ int CDriverParam::Mount(const std::string& device, const std::string& partition,
     cache_ = std::make_unique<CSectorCache>(identifier_ + "_" + name_, *file_);
 
     const PartitionDescriptor descriptor{start, size};
-    if (load(descriptor) == 0) {
+    if (load(descriptor)) {
         correct();
         QZ_LOG(kSource, LogLevel::Info, "The qzfs version is : %s\n",
                isCurrentLayout(superblock_) ? "qzfs_v3" : "qzfs_v2");
         if (errorFlag_ != Sound) checkMirrors();
         loadTables(descriptor);
     }
-    QZ_LOG(kSource, LogLevel::Info,
-           "Mount, dev:%s, part:%s,uuid:%s, sque:%s, Type: %d, error_flag %u, totol cluster %u, "
-           "current_cluster %u, "
-           "this:%p\n",
-           device_.c_str(), name_.c_str(), identifier_.c_str(), sequence_.c_str(), 38, errorFlag_,
-           superblock_.get(superblock::kClusters), superblock_.get(superblock::kLastCluster),
-           static_cast<void*>(this));
+    log("Mount");
+    for (const Damage& damage : damage_)
+        QZ_LOG(kSource, LogLevel::Error, "dev:%s, part:%s, sector %llu: %s\n", device_.c_str(), name_.c_str(),
+               static_cast<unsigned long long>(damage.sector), damage.what.c_str());
     return 0;
 }
 
-void CDriverParam::Unmount() {
-    std::lock_guard lock(mutex_);
-    cache_.reset();
-    file_->Close();
-    isMounted_ = false;
-    superblock_ = {};
-    errorFlag_ = Damaged;
-    lastError_ = 0;
-    areas_.reset();
-    namedAreas_.clear();
-    index_ = std::make_shared<RecordIndex>();
-    damage_.clear();
+void CDriverParam::log(const char* what) const {
+    constexpr int kDriverType = 38;
+    QZ_LOG(kSource, LogLevel::Info,
+           "%s, dev:%s, part:%s,uuid:%s, sque:%s, Type: %d, error_flag %u, totol cluster %u, current_cluster "
+           "%u, "
+           "this:%p\n",
+           what, device_.c_str(), name_.c_str(), identifier_.c_str(), sequence_.c_str(), kDriverType,
+           errorFlag_, superblock_.get(superblock::kClusters), superblock_.get(superblock::kLastCluster),
+           static_cast<const void*>(this));
 }
 
-int CDriverParam::load(const PartitionDescriptor& partition) {
+bool CDriverParam::load(const PartitionDescriptor& partition) {
     const auto found = readMirroredSector(*file_, from(partition.start, kSuperblock));
-    if (!found || !isOfPartition(*found, partition)) {
-        errorFlag_ = Damaged;
-        lastError_ = found ? NoMatch : ReadFailed;
-        addDamage(partition.start + superblock::kSector, 1,
-                  found ? "superblock is damaged" : "superblock can't be read");
-        return found ? 7 : 3;
+    lastError_ = !found ? ReadFailed : isOfPartition(*found, partition) ? None : NoMatch;
+    if (lastError_ != None) {
+        damage_.push_back({partition.start + superblock::kSector, 1,
+                           found ? "the superblock is damaged" : "the superblock can't be read"});
+        return false;
     }
     superblock_ = *found;
     errorFlag_ = superblock_.get(superblock::kErrorFlag);
-    return 0;
+    return true;
 }
 
 // Older superblocks leave out what later ones name. None of this goes back to the disk.
@@ -169,7 +159,7 @@ void CDriverParam::checkMirrors() {
             continue;
         QZ_LOG(kSource, LogLevel::Error, "dev:%s, discovery phy sector %llu\n", device_.c_str(),
                static_cast<unsigned long long>(start + primary));
-        addDamage(start + primary, 1, "the sector and its copy differ");
+        damage_.push_back({start + primary, 1, "the sector and its copy differ"});
         errorFlag_ = Damaged;
         return;
     }
@@ -191,87 +181,22 @@ void CDriverParam::loadTables(const PartitionDescriptor& partition) {
     const auto places = checkAreas(superblock_, partition);
     const auto table = places ? readAreaTable(*places) : std::nullopt;
     if (!table) {
-        QZ_LOG(kSource, LogLevel::Warn,
-               "dev:%s, part:%s: its record tables are of unknown make, no record is listed\n",
-               device_.c_str(), name_.c_str());
-        addDamage(partition.start, 0, "the record tables are of unknown make");
+        damage_.push_back({partition.start, 0, "the record tables are of unknown make: no record is listed"});
         return;
     }
-    const bool isRestored = superblock_.get(superblock::kRestoreState) == superblock::kRestored;
-    const auto logRestore = [&](const char* when) {
-        if (isRestored) return;
-        QZ_LOG(kSource, LogLevel::Info,
-               "%s, dev:%s, part:%s, sque:%s, Type: %d, error_flag %u, totol cluster %u, current_cluster %u, "
-               "this:%p\n",
-               when, device_.c_str(), name_.c_str(), sequence_.c_str(), 38, errorFlag_,
-               superblock_.get(superblock::kClusters), superblock_.get(superblock::kLastCluster),
-               static_cast<void*>(this));
-    };
-    logRestore("be_restore");
     areas_ = places;
     namedAreas_ = readNamedAreas(*table, partition.size);
-    index_ = std::make_shared<RecordIndex>(RecordIndex::load(*file_, *places, superblock_));
-    superblock_.set(superblock::kLastCluster, index_->lastCluster());
-    superblock_.set(superblock::kRingTail, index_->nextIndexNumber());
-    logRestore("af_restore");
-    for (const Damage& damage : index_->damage()) {
-        QZ_LOG(kSource, LogLevel::Error, "dev:%s, part:%s, sector %llu: %s\n", device_.c_str(), name_.c_str(),
-               static_cast<unsigned long long>(damage.sector), damage.what.c_str());
-        damage_.push_back(damage);
-    }
-}
-
-void CDriverParam::addDamage(std::uint64_t sector, std::uint64_t sectors, const char* what) {
-    damage_.push_back({sector, sectors, what});
-}
-
-std::uint32_t CDriverParam::GetErrorFlag() const {
-    std::lock_guard lock(mutex_);
-    return errorFlag_;
-}
-
-std::uint32_t CDriverParam::GetLastError() const {
-    std::lock_guard lock(mutex_);
-    return isMounted_ ? lastError_ : std::uint32_t{NotMounted};
-}
-
-bool CDriverParam::GetFullFlag() const {
-    std::lock_guard lock(mutex_);
-    return areas_ && superblock_.get(superblock::kLastCluster) >= areas_->clusters - 1;
-}
-
-Sector CDriverParam::GetSuperblock() const {
-    std::lock_guard lock(mutex_);
-    return superblock_;
-}
-
-std::optional<PartitionAreas> CDriverParam::GetAreas() const {
-    std::lock_guard lock(mutex_);
-    return areas_;
-}
-
-std::vector<NamedArea> CDriverParam::GetNamedAreas() const {
-    std::lock_guard lock(mutex_);
-    return namedAreas_;
-}
-
-std::shared_ptr<const RecordIndex> CDriverParam::GetIndex() const {
-    std::lock_guard lock(mutex_);
-    return index_;
-}
-
-std::vector<Damage> CDriverParam::GetDamage() const {
-    std::lock_guard lock(mutex_);
-    return damage_;
-}
-
-std::unique_ptr<IFileOperator> CDriverParam::OpenDevice() const {
-    std::lock_guard lock(mutex_);
-    return file_->Reopen();
+    const bool isRestored = superblock_.get(superblock::kRestoreState) == superblock::kRestored;
+    if (!isRestored) log("be_restore");
+    index_ = RecordIndex::load(*file_, *places, superblock_);
+    superblock_.set(superblock::kLastCluster, index_.lastCluster());
+    superblock_.set(superblock::kRingTail, index_.nextIndexNumber());
+    if (!isRestored) log("af_restore");
+    damage_.insert(damage_.end(), index_.damage().begin(), index_.damage().end());
 }
 
 std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstCluster, RecordMap& map) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(cacheMutex_);
     if (!areas_ || !areas_->holdsRecords(firstCluster)) return nullptr;
 
     EntryReader entryOf(*areas_, *cache_, *file_);
@@ -279,8 +204,8 @@ std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstClust
     std::uint32_t kibibytes = head ? head->kibibytes : 0;
     if (!head || head->first != firstCluster) {
         // Its own entry is damaged, if there is such a record at all.
-        const auto record = std::ranges::find(index_->records(), firstCluster, &RecordEntry::firstCluster);
-        if (record == index_->records().end()) return nullptr;
+        const auto record = std::ranges::find(index_.records(), firstCluster, &RecordEntry::firstCluster);
+        if (record == index_.records().end()) return nullptr;
         kibibytes = record->kibibytes;
     }
     map = mapRecord(*areas_, firstCluster, kibibytes, std::ref(entryOf));

@@ -23,15 +23,14 @@ struct NamedArea {
 // One partition of a recorder disk. Mounting reads everything that queries need; all corrections of what
 // stands on the disk stay in memory. The one thing it may write is a damaged superblock from its sound twin.
 //
-// Any thread may call; what a mount has read stays valid for whoever holds it, also after an unmount.
+// It is mounted once, by whoever made it. From then on it never changes, and any thread may call.
 class CDriverParam {
 public:
     enum ErrorFlag : std::uint32_t { Sound = 0, Damaged = 15 };
-    enum LastError : std::uint32_t { NotMounted = 6, ReadFailed = 3, NoMatch = 17 };
+    enum LastError : std::uint32_t { None = 0, ReadFailed = 3, NotMounted = 6, NoMatch = 17 };
 
     explicit CDriverParam(std::unique_ptr<IFileOperator> file = CreateFileOperator(OperatorKind::Disk))
         : file_(std::move(file)) {}
-    ~CDriverParam() { Unmount(); }
     CDriverParam(const CDriverParam&) = delete;
     CDriverParam& operator=(const CDriverParam&) = delete;
 
@@ -39,50 +38,47 @@ public:
     // this object has a partition already.
     int Mount(const std::string& device, const std::string& partition, const std::string& sequence,
               std::uint64_t start, std::uint64_t size);
-    void Unmount();
 
     // Partitions that end beyond 2^33 sectors are never written to, unless they begin the disk.
     static bool MayBeWritten(std::uint64_t start, std::uint64_t size);
 
     const std::string& device() const { return device_; }
     const std::string& name() const { return name_; }
-    std::uint32_t GetErrorFlag() const;
-    std::uint32_t GetLastError() const;
-    // Whether every cluster was handed out once.
-    bool GetFullFlag() const;
-    Sector GetSuperblock() const;
+    std::uint32_t GetErrorFlag() const { return errorFlag_; }
+    std::uint32_t GetLastError() const { return lastError_; }
+    // As corrected by the mount.
+    const Sector& GetSuperblock() const { return superblock_; }
     // Nothing when the record tables are of unknown make or can't be found.
-    std::optional<PartitionAreas> GetAreas() const;
-    std::vector<NamedArea> GetNamedAreas() const;
-    // Never null; empty when there is nothing to list.
-    std::shared_ptr<const RecordIndex> GetIndex() const;
+    const std::optional<PartitionAreas>& GetAreas() const { return areas_; }
+    const std::vector<NamedArea>& GetNamedAreas() const { return namedAreas_; }
+    const RecordIndex& GetIndex() const { return index_; }
     // Everything that isn't sound here.
-    std::vector<Damage> GetDamage() const;
+    const std::vector<Damage>& GetDamage() const { return damage_; }
 
     // Where a record's bytes are, and a handle of the caller's own to read them with. Null when there is no
     // such record.
     std::unique_ptr<IFileOperator> OpenRecord(std::uint32_t firstCluster, RecordMap& map);
-    std::unique_ptr<IFileOperator> OpenDevice() const;
+    std::unique_ptr<IFileOperator> OpenDevice() const { return file_->Reopen(); }
 
 private:
-    int load(const PartitionDescriptor& partition);
+    bool load(const PartitionDescriptor& partition);
     void correct();
     void checkMirrors();
     void loadTables(const PartitionDescriptor& partition);
-    std::optional<Sector> readAreaTable(const PartitionAreas& areas);
-    void addDamage(std::uint64_t sector, std::uint64_t sectors, const char* what);
+    std::optional<Sector> readAreaTable(const PartitionAreas& places);
+    void log(const char* what) const;
 
-    mutable std::mutex mutex_;
-    bool isMounted_ = false;
-    std::string device_, name_, sequence_, identifier_;
     const std::unique_ptr<IFileOperator> file_;
-    std::unique_ptr<CSectorCache> cache_;
+    std::string device_, name_, sequence_, identifier_;
     Sector superblock_;
-    std::uint32_t errorFlag_ = Damaged, lastError_ = 0;
+    std::uint32_t errorFlag_ = Damaged, lastError_ = NotMounted;
     std::optional<PartitionAreas> areas_;
     std::vector<NamedArea> namedAreas_;
-    std::shared_ptr<const RecordIndex> index_ = std::make_shared<RecordIndex>();
+    RecordIndex index_;
     std::vector<Damage> damage_;
+
+    std::mutex cacheMutex_;  // held while the clusters of a record are looked up
+    std::unique_ptr<CSectorCache> cache_;
 };
 
 }  // namespace Quzon::QZFS

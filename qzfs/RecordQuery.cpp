@@ -11,13 +11,11 @@ namespace {
 // Goes through the records of one partition that a condition asks for.
 class Cursor {
 public:
-    Cursor(const CDriverParam& partition, const QueryCondition& condition)
-        : device_(partition.device()),
-          name_(partition.name()),
-          index_(partition.GetIndex()),
-          condition_(condition) {
-        records_ = index_->records();
-        at_ = index_->firstUntil(condition.start);
+    Cursor(std::shared_ptr<const CDriverParam> partition, const QueryCondition& condition)
+        : partition_(std::move(partition)),
+          condition_(condition),
+          records_(partition_->GetIndex().records()),
+          at_(partition_->GetIndex().firstUntil(condition.start)) {
         skipOthers();
     }
 
@@ -38,8 +36,8 @@ public:
         info.kibibytes = record.kibibytes;
         info.firstCluster = record.firstCluster;
         info.indexValue = record.indexNumber;
-        copy(info.devicePath, device_);
-        copy(info.partitionName, name_);
+        copy(info.devicePath, partition_->device());
+        copy(info.partitionName, partition_->name());
     }
 
 private:
@@ -63,11 +61,10 @@ private:
         if (at_ < records_.size() && records_[at_].start >= condition_.end) at_ = records_.size();
     }
 
-    const std::string device_, name_;
-    const std::shared_ptr<const RecordIndex> index_;
+    const std::shared_ptr<const CDriverParam> partition_;
     const QueryCondition& condition_;
-    std::span<const RecordEntry> records_;
-    std::size_t at_ = 0;
+    const std::span<const RecordEntry> records_;
+    std::size_t at_;
 };
 
 }  // namespace
@@ -77,7 +74,7 @@ int queryRecords(const QueryCondition& condition, std::uint32_t& count, _FILE_IN
     count = 0;
     std::vector<std::unique_ptr<Cursor>> cursors;
     for (const auto& partition : CQZFSDeviceManager::instance().MountedPartitions(condition.partitions))
-        cursors.push_back(std::make_unique<Cursor>(*partition, condition));
+        cursors.push_back(std::make_unique<Cursor>(partition, condition));
     while (count < room) {
         Cursor* first = nullptr;
         for (const auto& cursor : cursors)

@@ -16,17 +16,20 @@ std::vector<std::uint8_t> wholeSectors(std::span<const std::uint8_t> data) {
 }  // namespace
 
 std::unique_ptr<PartitionWriter> PartitionWriter::Open(const CDriverParam& partition) {
-    const auto areas = partition.GetAreas();
-    if (partition.GetErrorFlag() != CDriverParam::Sound || !areas) return nullptr;
+    if (!partition.GetAreas()) return nullptr;
+    const std::uint64_t start = partition.GetAreas()->start;
+    const std::uint64_t size = partition.GetAreas()->sectorOf(partition.GetAreas()->clusters) - start;
+    // Others may have added records since the partition was mounted.
+    CDriverParam current;
     auto file = CreateFileOperator(OperatorKind::Disk);
-    if (!CDriverParam::MayBeWritten(areas->start, areas->sectorOf(areas->clusters) - areas->start) ||
+    if (current.Mount(partition.device(), partition.name(), "", start, size) != 0 || !current.GetAreas() ||
+        current.GetErrorFlag() != CDriverParam::Sound || !CDriverParam::MayBeWritten(start, size) ||
         !file->Open(partition.device(), true))
         return nullptr;
-    std::unique_ptr<PartitionWriter> writer(new PartitionWriter(std::move(file), partition));
+    std::unique_ptr<PartitionWriter> writer(new PartitionWriter(std::move(file), current));
     writer->superblock_.set(superblock::kRestoreState, 0);
-    if (writeSuperblock(*writer->file_, writer->superblock_)) return writer;
-    writer->isOpen_ = false;
-    return nullptr;
+    writer->isOpen_ = writeSuperblock(*writer->file_, writer->superblock_);
+    return writer->isOpen_ ? std::move(writer) : nullptr;
 }
 
 PartitionWriter::PartitionWriter(std::unique_ptr<IFileOperator> file, const CDriverParam& partition)
@@ -46,9 +49,16 @@ bool PartitionWriter::Close() {
     return writeSuperblock(*file_, superblock_) && file_->Sync();
 }
 
+std::uint32_t PartitionWriter::nextCluster() const {
+    return std::max(superblock_.get(superblock::kLastCluster) + 1, areas_.firstCluster);
+}
+
+std::uint64_t PartitionWriter::FreeBytes() const {
+    return (areas_.clusters - std::min(nextCluster(), areas_.clusters)) * areas_.clusterBytes();
+}
+
 std::uint32_t PartitionWriter::takeCluster() {
-    const std::uint32_t cluster =
-        std::max(superblock_.get(superblock::kLastCluster) + 1, areas_.firstCluster);
+    const std::uint32_t cluster = nextCluster();
     if (cluster >= areas_.clusters) return 0;
     superblock_.set(superblock::kLastCluster, cluster);
     return cluster;

@@ -26,6 +26,7 @@ public:
     PartitionWriter& operator=(const PartitionWriter&) = delete;
 
     bool Close();
+    std::uint64_t FreeBytes() const;
 
     struct About {
         std::uint8_t channel = 0, type = 0;
@@ -62,7 +63,8 @@ public:
 
 private:
     PartitionWriter(std::unique_ptr<IFileOperator> file, const CDriverParam& partition);
-    std::uint32_t takeCluster();
+    std::uint32_t nextCluster() const;
+    std::uint32_t takeCluster();  // 0 when there is none left
     bool put(std::uint64_t sector, std::size_t offset, const auto& entry);
 
     const std::unique_ptr<IFileOperator> file_;
@@ -70,7 +72,7 @@ private:
     const PartitionAreas areas_;
     Sector superblock_;
     std::vector<NamedArea> namedAreas_;
-    bool isOpen_ = true;
+    bool isOpen_ = false;
 };
 
 }  // namespace Quzon::QZFS

@@ -71,7 +71,7 @@ struct Evidence : testing::Test {
             const auto partition = std::make_shared<CDriverParam>(std::make_unique<MemoryDisk>(disk));
             EXPECT_EQ(partition->Mount("disk", "disk-0", "0", place.start, place.size), 0);
             reading.damage += partition->GetDamage().size();
-            for (const RecordEntry& record : partition->GetIndex()->records()) {
+            for (const RecordEntry& record : partition->GetIndex().records()) {
                 const auto reader = RecordReader::open({partition, nullptr}, record.firstCluster);
                 if (!reader || !reader->isWhole()) ++reading.damage;
                 if (reader && reader->length() < 100 * kCluster)
@@ -202,7 +202,7 @@ TEST_F(Evidence, ABadPlaceInARecordIsPassedBySeeking) {
     const auto disk = copy();
     const auto partition = std::make_shared<CDriverParam>(std::make_unique<MemoryDisk>(disk));
     partition->Mount("disk", "disk-0", "0", 0, divideDisk(TestDisk::kSectors, {50, 50})[0].partition.size);
-    const std::uint32_t first = partition->GetIndex()->records()[1].firstCluster;
+    const std::uint32_t first = partition->GetIndex().records()[1].firstCluster;
     disk->unreadable = {partition->GetAreas()->sectorOf(first) + 600};
     const auto reader = RecordReader::open({partition, nullptr}, first);
     for (const std::size_t size : {std::size_t{1000}, sources[1].size()}) {

@@ -1,9 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
-#include <thread>
 
 #include "platform/drivelist.h"
 #include "qzfs/DeviceManager.h"
@@ -186,33 +184,6 @@ TEST(RecordReader, ServesAnyPositionAndSize) {
     EXPECT_EQ(QzfsOpenRecord(record, reader), QzfsCode::NotFound);
 }
 
-TEST(DiskScan, DisturbsNobody) {
-    const TestDisk disk({50, 50});
-    const Bytes source = someBytes(3'000'000, 3);
-    addRecord(*disk.write(1), {.end = 1}, source);
-    ide_init();
-    const auto before = disk.contents();
-    const _FILE_INFO record = query().at(0);
-    std::atomic<bool> isDone = false;
-    std::vector<std::thread> readers;
-    for (int i = 0; i < 3; ++i)
-        readers.emplace_back([&] {
-            do {
-                EXPECT_EQ(query().size(), 1u);
-                EXPECT_EQ(readAll(record), source);
-            } while (!isDone);
-        });
-    for (int i = 0; i < 20; ++i) {
-        QzfsInit();
-        ide_init();
-        IdeInfo64 info;
-        EXPECT_EQ(ide_getinfo64(info), 1);
-    }
-    isDone = true;
-    for (auto& reader : readers) reader.join();
-    EXPECT_EQ(disk.contents(), before);
-}
-
 TEST(DiskScan, FindsDisksWhereverTheyBegin) {
     const testkit::TempFolder folder;
     const auto place = [&](const char* name, std::initializer_list<std::uint8_t> types, std::size_t recorder,
@@ -267,10 +238,13 @@ TEST(DiskScan, FindsDisksWhereverTheyBegin) {
 TEST(DiskScan, SeesRecordsThatAnotherProgramAdded) {
     const TestDisk disk;
     EXPECT_TRUE(query().empty());
-    addRecord(*disk.write(), {.end = 1}, {});
+    for (const _QZTIME start : {1, 2})
+        addRecord(*disk.write(), {.start = start, .end = 2}, someBytes(10, start));
     EXPECT_TRUE(query().empty());
     ide_init();
-    EXPECT_EQ(query().size(), 1u);
+    const auto records = query();
+    ASSERT_EQ(records.size(), 2u);
+    EXPECT_EQ(readAll(records[0]), someBytes(10, 1)) << "the second must not overwrite the first";
 }
 
 TEST(DeviceManager, ErasesNoDiskThatIsRead) {

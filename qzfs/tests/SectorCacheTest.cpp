@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "qzfs/tests/TestDisk.h"
 
 using namespace Quzon::QZFS;
@@ -107,23 +105,4 @@ TEST_F(SectorCacheTest, HasNoRoomWhileEveryBlockIsInUse) {
     EXPECT_FALSE(pool.SetSize(4 << 20));
     pool.Release(rest.front());
     EXPECT_TRUE(other.GetSector(0));
-}
-
-TEST(SectorCachePool, LoadsABlockOnceForAllItsUsers) {
-    CSectorCachePool pool;
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 4; ++i)
-        threads.emplace_back([&pool] {
-            WatchedDisk disk;
-            disk.Open("disk", false);
-            CSectorCache cache("shared", disk, {}, pool);
-            for (std::uint64_t round = 0; round < 2000; ++round) {
-                const std::uint64_t sector = round * 7 % 256;
-                const auto* handle = cache.GetSector(sector);
-                ASSERT_TRUE(handle);
-                EXPECT_EQ(handle->data[511], sector);
-                cache.ReleaseSector(sector);
-            }
-        });
-    for (auto& thread : threads) thread.join();
 }

@@ -213,6 +213,8 @@ int add(const Arguments& arguments) {
     const auto writer = openForWriting(kDevice + "-" + partition);
     if (!writer)
         throw Failure("partition " + partition + ": damaged, made by a recorder, or can't be written");
+    const std::string full = "partition " + partition + ": has no room for it";
+    if (fs::file_size(path) > writer->FreeBytes()) throw Failure(full);
 
     PartitionWriter::Record record(*writer, about);
     std::vector<char> buffer(1 << 20);
@@ -223,8 +225,7 @@ int add(const Arguments& arguments) {
             {reinterpret_cast<const std::uint8_t*>(buffer.data()), static_cast<std::size_t>(file.gcount())});
     }
     if (file.bad()) throw Failure(path + ": can't be read to its end");
-    if (!isWritten || !record.Finish() || !writer->Close())
-        throw Failure("partition " + partition + ": is full");
+    if (!isWritten || !record.Finish() || !writer->Close()) throw Failure(full);
     std::printf("%s/%u\n", partition.c_str(), record.firstCluster());
     return 0;
 }
@@ -284,7 +285,6 @@ int cat(const Arguments& arguments) {
 
 void describe(const CDriverParam& partition) {
     const Sector block = partition.GetSuperblock();
-    const auto index = partition.GetIndex();
     const std::uint32_t clusters = block.get(superblock::kClusters),
                         last = block.get(superblock::kLastCluster);
     std::printf("%s\n", partition.name().c_str());
@@ -293,7 +293,7 @@ void describe(const CDriverParam& partition) {
     std::printf("  cluster size    %llu KiB\n", block.get(superblock::kClusterSectors) / 2ull);
     std::printf("  clusters used   %u of %u\n", std::max(last + 1, block.get(superblock::kReservedClusters)),
                 clusters);
-    std::printf("  records         %zu\n", index->records().size());
+    std::printf("  records         %zu\n", partition.GetIndex().records().size());
     for (const NamedArea& area : partition.GetNamedAreas())
         std::printf("  area            %s, %llu KiB\n", area.name.c_str(),
                     static_cast<unsigned long long>(area.sectors / 2));
