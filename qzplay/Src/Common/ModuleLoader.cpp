@@ -29,28 +29,34 @@ private:
 };
 
 // Both may be told before the constructors of this file have run.
-constinit Folder playFolder;
-constinit Folder demuxFolder;
+Folder& playFolder() {
+    static Folder folder;
+    return folder;
+}
+Folder& demuxFolder() {
+    static Folder folder;
+    return folder;
+}
 
 }  // namespace
 
 int SetModuleInstance(const void* module) {
-    playFolder.set(module);
+    playFolder().set(module);
     return 1;
 }
 
 void* LoadModuleLibrary(const char* fileName) {
-    const std::string folder = playFolder.get();
+    const std::string folder = playFolder().get();
     return fileName && !folder.empty() ? LoadDll((folder + fileName).c_str()) : nullptr;
 }
 
 bool SetDllModuleHandle(const void* module) {
-    demuxFolder.set(module);
+    demuxFolder().set(module);
     return true;
 }
 
 void* LoadDllFromModuleDir(const char* fileName) {
-    std::string folder = demuxFolder.get();
+    std::string folder = demuxFolder().get();
     if (folder.empty()) folder = platform::moduleFolder(nullptr);
     return fileName ? LoadDll((folder + fileName).c_str()) : nullptr;
 }

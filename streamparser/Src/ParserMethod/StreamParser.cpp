@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "qzplay/Src/Common/ModuleLoader.h"
 #include "streamparser/Src/ParserMethod/FileAnalyzer.h"
 #include "streamparser/Src/ParserMethod/HandleMgr.h"
 #include "streamparser/Src/ParserMethod/StreamAnalyzer.h"
@@ -30,7 +31,10 @@ int With(int handle, Call call) {
 
 const char* SP_GetVersion() { return "1.3.44.44542"; }
 
-int SP_Startup(const SP_STARTUP*) { return ParserResult::Ok; }
+int SP_Startup(const SP_STARTUP* startup) {
+    if (startup) qzplay::SetDllModuleHandle(startup->module);
+    return ParserResult::Ok;
+}
 
 int SP_CreateStreamParser(int bufferSize) {
     PARSER_LOG(kSource, LogLevel::Trace, "SP_CreateStreamParser nBufferSize %d.\n", bufferSize);

@@ -15,10 +15,9 @@
 
 const char* SP_GetVersion();
 
-// The folder from which companion libraries are loaded goes with the module; on this system they stand beside
-// it.
+// Once per process. Companion libraries are looked for beside the library that the address lies in.
 struct SP_STARTUP {
-    void* module = nullptr;
+    const void* module = nullptr;
 };
 int SP_Startup(const SP_STARTUP* startup);
 

@@ -1,5 +1,7 @@
 #include "streamparser/Src/StreamAnalzyer/LogicData.h"
 
+#include <sanitizer/asan_interface.h>
+
 #include <algorithm>
 #include <cstring>
 #include <functional>
@@ -30,7 +32,14 @@ std::span<std::uint8_t> CLogicData::Prepare(std::size_t length) {
         begin_ = 0;
         end_ = waiting;
     }
+    ASAN_UNPOISON_MEMORY_REGION(storage_.get() + end_, capacity_ - end_);
     return {storage_.get() + end_, capacity_ - end_};
+}
+
+void CLogicData::Commit(std::size_t length) {
+    end_ += length;
+    // Under the address sanitizer an analyser that reads behind the input is caught, though there is room.
+    ASAN_POISON_MEMORY_REGION(storage_.get() + end_, capacity_ - end_);
 }
 
 int CLogicData::InputData(const void* data, std::size_t length) {

@@ -24,7 +24,7 @@ public:
     // The same for a source that can write into the view itself: room for at least `length` bytes, then
     // how many of them were filled. No room is empty.
     std::span<std::uint8_t> Prepare(std::size_t length);
-    void Commit(std::size_t length) { end_ += length; }
+    void Commit(std::size_t length);
 
     std::size_t Size() const { return end_ - begin_; }
     std::uint8_t Byte(std::size_t position) const { return position < Size() ? data()[position] : 0; }

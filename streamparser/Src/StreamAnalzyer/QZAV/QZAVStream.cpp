@@ -144,7 +144,7 @@ void TakeExtension(const SP_FRAME_INFO_EX& key, SP_FRAME_INFO& frame) {
 
 // The headers inside the stream know better than the recorder how large the picture is.
 void MeasurePicture(SP_FRAME_INFO& frame) {
-    if (!isKeyFrame(frame) || !IsClear(frame) || frame.ext.gridWidth * frame.ext.gridHeight != 0) return;
+    if (!isKeyFrame(frame) || !IsClear(frame) || (frame.ext.gridWidth && frame.ext.gridHeight)) return;
     const Bytes payload = PayloadOf(frame);
     const auto format = FindVideoFormat(frame.encodeType, payload);
     if (!format) return;
