@@ -8,6 +8,7 @@
 #include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
 #include "streamparser/Src/ParserMethod/Marks.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
+#include "streamparser/Src/StreamAnalzyer/QZOld/QZOldStream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
@@ -45,6 +46,7 @@ constexpr Format kFormats[] = {
     {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, FileOf<CRawMPEG4Stream>, true},
     {StreamType::MPEG2, DetectMpeg2, Stream<CRawMPEG2Stream>, FileOf<CRawMPEG2Stream>, true},
     {StreamType::IfvStream, nullptr, Stream<CIfvStream>, nullptr},
+    {StreamType::Legacy, nullptr, Stream<CQZOldStream>, FileOf<CQZOldStream>},
 };
 
 // So much data of a bare stream is looked at for the marks of a container around it.

@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
 #include "testkit/Testkit.h"
 
@@ -78,4 +79,16 @@ TEST(Formats, WaitBeforeTheyTakeAStreamForABareOne) {
     EXPECT_EQ(typeOf(cut), 0);
     EXPECT_EQ(typeOf(cut, true), int{StreamType::H264});
     EXPECT_EQ(typeOf(join(cut, Stream(1 << 20))), int{StreamType::H264});
+}
+
+TEST(Formats, FlavoursOfTheLegacyFormatShowInTheStream) {
+    for (const auto& [clip, type] :
+         {std::pair{"plain.m4v", int{StreamType::MPEG4}}, {"plain.h264", int{StreamType::H264}}}) {
+        const Stream data = testkit::readFile(testkit::clip(clip));
+        const auto legacy = FindFormat(StreamType::Legacy)->stream();
+        EXPECT_EQ(legacy->GetStreamType(), 0);
+        EXPECT_EQ(parseInPieces(*legacy, join(Stream(20, 'x'), data), 1000),
+                  parseInPieces(*FindFormat(type)->stream(), join(Stream(20, 'x'), data), 1000));
+        EXPECT_EQ(legacy->GetStreamType(), type);
+    }
 }
