@@ -1,0 +1,81 @@
+#pragma once
+
+#include "desktop/uiframework/types.h"
+
+struct ImageRadioBox;
+struct ListCtrlStyle;
+
+// The table of records: rows with a check box, texts, buttons and a menu of their own. Clicks reach the
+// parent as notifications. A check box is known by a number of its own, which is never reused.
+
+class KW_UI_API IKWListCtrlEvent {
+public:
+    virtual ~IKWListCtrlEvent() = default;
+    virtual void ListMenu_OnAction(int /*actionId*/, int /*row*/) {}
+};
+
+class KW_UI_API CKWListCtrl {
+public:
+    explicit CKWListCtrl(IKWListCtrlEvent* sink_) : sink(sink_) {}
+    virtual ~CKWListCtrl() = default;
+    virtual int Create(unsigned long /*style*/, const tagRECT& /*rect*/, void* /*parent*/, unsigned /*id*/,
+                       bool /*checkBoxes*/) {
+        return 0;
+    }
+    virtual void SetCursor() {}
+    virtual int SetSkin(ListCtrlStyle* /*style*/) { return 0; }
+    virtual void ShowWindow(int /*show*/) {}
+    virtual void MoveWindow(tagRECT* /*rect*/) {}
+    virtual void MoveWindow(int /*x*/, int /*y*/, int /*width*/, int /*height*/) {}
+    virtual int GetCheck(int /*row*/) const { return 0; }
+    virtual int GetColumn(int, void*) const { return 0; }
+    virtual int GetItemCount() const { return 0; }
+    virtual unsigned long GetItemData(int /*row*/) const { return 0; }
+    virtual int GetItemText(int /*row*/, int /*column*/, wchar_t* /*buffer*/, int /*size*/) const {
+        return 0;
+    }
+    virtual void* GetFirstSelectedItemPosition() const { return nullptr; }
+    virtual int GetNextSelectedItem(void*& /*position*/) const { return 0; }
+    virtual unsigned long GetExtendedStyle() { return 0; }
+    virtual int SetCheck(int /*row*/, int /*check*/) { return 0; }
+    virtual int SetItemData(int /*row*/, unsigned long /*data*/) { return 0; }
+    virtual int SetItemText(int /*row*/, int /*column*/, const wchar_t* /*text*/) { return 0; }
+    virtual int SubItemHitTest(void*) { return 0; }
+    virtual int InsertColumn(int /*column*/, const wchar_t* /*text*/, int, int, int) { return 0; }
+    virtual int InsertColumnCheck(int /*column*/, ImageRadioBox& /*style*/) { return 0; }
+    virtual int SetAllCheck() { return 0; }
+    virtual int InsertItem(int /*row*/, const wchar_t* /*text*/, int /*image*/) { return 0; }
+    virtual int InsertItem(int /*row*/, const wchar_t* /*text*/) { return 0; }
+    virtual unsigned long SetExtendedStyle(unsigned long /*style*/) { return 0; }
+    virtual int DeleteAllItems() { return 0; }
+    virtual int SetColumnWidth(int /*column*/, int /*width*/) { return 0; }
+    virtual void SetColumnTextAlign(int /*column*/, unsigned /*flags*/) {}
+    virtual void SetItemWidget(int /*row*/, int /*column*/, void*) {}
+    virtual void SetItemIcon(int /*row*/, int /*column*/, const wchar_t* /*path*/) {}
+    virtual void SetObjectName(const wchar_t* /*name*/) {}
+    virtual void SetHorizontalHeaderVisible(int /*show*/) {}
+    virtual void ScrollToBottom() {}
+    virtual void SetToolTipText(int /*row*/, int /*column*/, const wchar_t* /*text*/) {}
+    virtual void SetShowGrid(int /*show*/) {}
+    virtual void SetColumnHeaderText(int /*column*/, const wchar_t* /*text*/) {}
+    virtual void SetRowColor(int /*row*/, int /*red*/, int /*green*/, int /*blue*/) {}
+    virtual void SetHighlight(int /*on*/, int /*row*/) {}
+    virtual void SetCurWinlight(int /*on*/, int /*box*/) {}
+    virtual void SetBeSortable(int /*on*/) {}
+    virtual int InsertRow(int /*count*/) { return 0; }
+    virtual int SetItemCheckBox(int /*row*/) { return 0; }
+    virtual void SortColumn(int /*column*/, int /*ascending*/) {}
+    virtual int GetSelRow(int /*box*/) { return 0; }
+    virtual int IsCheck(int /*row*/) { return 0; }
+    virtual int GetPreCheckBox(int /*box*/) { return 0; }
+    virtual int GetNextCheckBox(int /*box*/) { return 0; }
+    virtual int GetCurCheckBox(int /*row*/) { return 0; }
+    virtual void AddMenuAction(const wchar_t* /*text*/, int /*id*/) {}
+
+protected:
+    IKWListCtrlEvent* sink;
+};
+
+CKWListCtrl* CreateKWListCtrl(IKWListCtrlEvent* sink);
+// Does nothing: the list dies with its parent.
+void DestroyKWListCtrl(CKWListCtrl* list);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "desktop/uiframework/types.h"
+
+// A pop-up menu. Its actions have ids from 1 on; a separator counts as 0.
+
+class KW_UI_API IKWMenuEvent {
+public:
+    virtual ~IKWMenuEvent() = default;
+    virtual void Menu_OnAction(int /*id*/) {}
+};
+
+class KW_UI_API CKWMenu {
+public:
+    explicit CKWMenu(IKWMenuEvent* sink_) : sink(sink_) {}
+    virtual ~CKWMenu() = default;
+    virtual int Create(unsigned long /*style*/, const tagRECT& /*rect*/, void* /*parent*/, unsigned /*id*/) {
+        return 0;
+    }
+    virtual int SetSkin() { return 0; }
+    virtual void* AddMenu(const wchar_t* /*text*/) { return nullptr; }
+    virtual void Popup(int /*x*/, int /*y*/) {}
+    virtual void* AddAction(const wchar_t* /*text*/, int /*id*/) { return nullptr; }
+    virtual void AddSeparator() {}
+
+protected:
+    IKWMenuEvent* sink;
+};
+
+CKWMenu* CreateKWMenu(IKWMenuEvent* sink);

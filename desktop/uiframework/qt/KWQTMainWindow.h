@@ -1,0 +1,40 @@
+#pragma once
+
+#include "desktop/uiframework/qt/KWSkinnedWindow.h"
+
+// The program's main window. Closing it ends the program once the sink agrees.
+class CKWQTMainWindow final : public KWSkinnedWindow<QMainWindow> {
+    Q_OBJECT
+public:
+    CKWQTMainWindow(IKWDialogEvent* sink, QWidget* parent);
+    ~CKWQTMainWindow() override { reportDestruction(); }
+
+    int DoModalDlg() override { return -1; }
+    void MFCOK() override;
+    void MFCCancel() override;
+    int IsDlgZoomed() override { return zoomed_; }
+    int ModifyDlgStyleEx(unsigned long, unsigned long, unsigned) override { return 1; }
+    void SetWindowTextW(const wchar_t* title) override;
+    void SetDlgIcon(unsigned) override {}
+    void SetDlgIcon(const wchar_t* name) override;
+    // Fills the screen between the panels of the desktop, and gives the window its old place back.
+    void MacShowMaximize(bool on) override;
+    void SetTopWindow(bool on) override;
+
+Q_SIGNALS:
+    void sgnClose() override;
+    void sgnMaximized() override;
+    void sgnMinimized() override;
+    void sgnNormal() override;
+
+protected:
+    void closeEvent(QCloseEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void keyReleaseEvent(QKeyEvent* event) override;
+    QPoint titlePosition(QSize) const override { return {15, 8}; }
+
+private:
+    bool zoomed_ = false;
+    QRect normalPlace_;
+};
