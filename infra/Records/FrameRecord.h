@@ -204,6 +204,15 @@ struct SP_DATA_PREFIX22 {
     std::uint32_t fifth = 0;
 };
 
+// Recorders with several sensors tell with key frames which of them made the picture.
+struct SP_SENSORS {
+    int value = 0;
+    int first = 0;
+    int second = 0;
+    int third = 0;
+    int fourth = 0;
+};
+
 struct SP_FRAME_INFO {
     int type = 0;        // FrameType
     int subType = 0;     // VideoSubType, or the kind of a data frame
@@ -274,7 +283,7 @@ struct SP_FRAME_INFO {
     int osdValue = 0;
     int osdKind = 0;
     std::array<int, 9> fisheye{};
-    std::array<std::uint8_t, 8> sensors{};
+    SP_SENSORS sensors;
     const std::uint8_t* overlay = nullptr;  // at most 32 bytes, valid as long as the payload
     int overlayLength = 0;
 

@@ -65,6 +65,8 @@ public:
     int GetViewParam(int region, int id, double* value);
 
     int SetInt32(int id, int value) override;
+    // Values of the view in region 0.
+    int GetDouble(int id, double* value) override { return GetViewParam(0, id, value); }
 
     // A region's renderer has drawn: passes on to the callback of the region, which is the user value.
     int Draw(platform::WindowHandle window, platform::Surface* context, std::intptr_t region) override;
