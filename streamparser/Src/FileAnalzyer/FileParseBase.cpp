@@ -2,11 +2,17 @@
 
 #include <algorithm>
 
+#include "streamparser/Src/Tools/ParserLog.h"
+
 namespace Quzon::StreamParser {
 
 namespace {
 // Small enough to stay in the processor's cache on its way through the analyser.
-constexpr std::size_t kPiece = 256 * 1024;
+constexpr std::int64_t kPiece = 256 * 1024;
+// So much is left out where the file cannot be read, and twice as much each time that doesn't help.
+constexpr std::int64_t kFirstHole = 4096;
+
+constexpr const char* kSource = ".\\Src\\FileAnalzyer\\FileParseBase";
 }  // namespace
 
 int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener) {
@@ -27,7 +33,7 @@ int CFileParseBase::ParseSlice(const std::shared_ptr<IFileManipulate>& file, IIn
     if (!file) return ParserResult::BadArgument;
     listener_ = listener;
     reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
-    const int result = Parse(*file, start, length);
+    const int result = Parse(*file, start, std::min(length, file->GetLength() - start));
     progress_ = 100;
     return result;
 }
@@ -36,26 +42,48 @@ int CFileParseBase::Parse(IFileManipulate& file, std::int64_t start, std::int64_
     if (!file.IsOpen() || !file.Seek(start, 0)) return ParserResult::NotOpen;
     start_ = start;
     int result = ParserResult::Ok;
+    std::int64_t lost = 0;
+    std::int64_t hole = kFirstHole;
     for (std::int64_t done = 0; done < length && !stop_;) {
         GiveKeys();
-        const std::size_t wanted = static_cast<std::size_t>(std::min<std::int64_t>(length - done, kPiece));
-        auto room = input_.Prepare(wanted);
-        if (room.empty()) {
-            // The analyser waits for something that will not come.
-            input_.Clear();
+        const std::int64_t read = Feed(file, std::min(length - done, kPiece));
+        if (read > 0) {
+            result = analyser_->ParseData(input_, *this);
+            hole = kFirstHole;
+            done += read;
+        } else {
+            // A disk that cannot be read at one place goes on behind it.
+            const std::int64_t skipped = std::min(length - done, hole);
+            input_.Skip(skipped);
             analyser_->Reset();
-            continue;
+            lost += skipped;
+            done += skipped;
+            hole *= 2;
+            if (!file.Seek(start + done, 0)) break;
         }
-        const std::int64_t read = file.Read(room.first(wanted));
-        if (read <= 0) break;
-        input_.Commit(static_cast<std::size_t>(read));
-        result = analyser_->ParseData(input_, *this);
-        done += read;
         progress_ = static_cast<int>(static_cast<double>(done - 1) * 100.0 / static_cast<double>(length));
     }
     input_.SetEnded(true);
     analyser_->FlushRemainder(input_, *this);
-    return result;
+    if (lost == 0) return result;
+    PARSER_LOG(kSource, Infra::LogLevel::Warn, "%lld bytes of the file could not be read.\n",
+               static_cast<long long>(lost));
+    return ParserResult::ShortRead;
+}
+
+// Appends the next bytes of the file to the input; 0 when there are none to be had.
+std::int64_t CFileParseBase::Feed(IFileManipulate& file, std::int64_t length) {
+    const auto wanted = static_cast<std::size_t>(length);
+    auto room = input_.Prepare(wanted);
+    if (room.empty()) {
+        // The analyser waits for something that will not come.
+        input_.Clear();
+        analyser_->Reset();
+        room = input_.Prepare(wanted);
+    }
+    const std::int64_t read = file.Read(room.first(wanted));
+    if (read > 0) input_.Commit(static_cast<std::size_t>(read));
+    return read;
 }
 
 void CFileParseBase::GiveKeys() {

@@ -55,6 +55,7 @@ protected:
 
 private:
     int Parse(IFileManipulate& file, std::int64_t start, std::int64_t length);
+    std::int64_t Feed(IFileManipulate& file, std::int64_t length);
     void GiveKeys();
     void Count(const SP_FRAME_INFO& frame);
 

@@ -41,7 +41,7 @@ class IFileAnalzyer {
 public:
     virtual ~IFileAnalzyer() = default;
 
-    // Indexes the whole file. A ParserResult.
+    // Indexes the whole file. A ParserResult; ShortRead when parts of it could not be read and are missing.
     virtual int ParseFile(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener) = 0;
     // The same for `length` bytes from `start`, without statistics.
     virtual int ParseSlice(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener,

@@ -45,6 +45,7 @@ int CStreamAnalyzer::Flush() {
 void CStreamAnalyzer::Clear() {
     const std::lock_guard lock(mutex_);
     queue_.clear();
+    kept_ = 0;
     handedOut_.clear();
     input_.Clear();
     nextTry_ = 0;
@@ -84,12 +85,11 @@ void CStreamAnalyzer::UseAnalyser(std::unique_ptr<IStreamAnalzyer> analyser) {
 // Frames that nobody took before the next input keep their bytes. False when the caller takes none at all.
 bool CStreamAnalyzer::KeepFrames() {
     handedOut_.clear();
-    std::size_t kept = 0;
-    for (QueuedFrame& frame : queue_) {
-        if (frame.own.empty()) frame.own = OwnBytes(frame.info);
-        kept += frame.own.size();
+    for (auto frame = queue_.rbegin(); frame != queue_.rend() && frame->own.empty(); ++frame) {
+        frame->own = OwnBytes(frame->info);
+        kept_ += frame->own.size();
     }
-    return kept <= kMostKept;
+    return kept_ <= kMostKept;
 }
 
 int CStreamAnalyzer::OnFrame(SP_FRAME_INFO& frame) {
@@ -102,6 +102,7 @@ int CStreamAnalyzer::GetOneFrame(SP_FRAME_INFO& frame) {
     frame = {};
     if (queue_.empty()) return ParserResult::Empty;
     frame = queue_.front().info;
+    kept_ -= queue_.front().own.size();
     if (!queue_.front().own.empty()) handedOut_.push_back(std::move(queue_.front().own));
     queue_.pop_front();
     return ParserResult::Ok;

@@ -53,6 +53,7 @@ private:
     std::size_t nextTry_ = 0;  // size of the input at which its format is looked for again
     CKeyList keys_;
     std::deque<QueuedFrame> queue_;
+    std::size_t kept_ = 0;  // bytes that its frames own
     std::vector<std::vector<std::uint8_t>> handedOut_;
 };
 

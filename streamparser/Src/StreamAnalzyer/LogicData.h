@@ -37,6 +37,11 @@ public:
 
     void Consume(std::size_t position);
     void Clear() { Consume(Size()); }
+    // Leaves out input that could not be had, and what waits for it. Offsets go on behind the hole.
+    void Skip(std::int64_t length) {
+        Clear();
+        consumed_ += length;
+    }
 
     // True once nothing more will come: a frame that only waits for the next one to begin is whole.
     bool Ended() const { return ended_; }

@@ -150,6 +150,57 @@ TEST(FileParseBase, IndexesASlice) {
     }
 }
 
+// Reads that touch one stretch of the file end before it.
+class FileWithHole : public IFileManipulate {
+public:
+    FileWithHole(std::shared_ptr<IFileManipulate> file, std::int64_t from, std::int64_t to)
+        : file_(std::move(file)), from_(from), to_(to) {}
+    bool Open(const std::string&, int) override { return false; }
+    bool Close() override { return false; }
+    bool IsOpen() const override { return true; }
+    std::int64_t Write(std::span<const std::uint8_t>) override { return 0; }
+    std::int64_t Read(std::span<std::uint8_t> out) override {
+        if (at_ >= from_ && at_ < to_) return 0;
+        if (at_ < from_) out = out.first(std::min(out.size(), static_cast<std::size_t>(from_ - at_)));
+        const std::int64_t read = file_->Read(out);
+        at_ += read;
+        return read;
+    }
+    std::int64_t GetLength() override { return file_->GetLength(); }
+    bool Seek(std::int64_t offset, int origin) override {
+        at_ = offset;
+        return file_->Seek(offset, origin);
+    }
+    std::string GetFileName() const override { return file_->GetFileName(); }
+
+private:
+    std::shared_ptr<IFileManipulate> file_;
+    std::int64_t from_, to_, at_ = 0;
+};
+
+TEST(FileParseBase, GoesOnBehindABadSector) {
+    const Stream frame = QzavBuilder{.payload = Stream(968)}.bytes();  // 1000 bytes
+    Stream bytes;
+    for (int i = 0; i < 1000; ++i) bytes.insert(bytes.end(), frame.begin(), frame.end());
+    struct Case {
+        const char* name;
+        std::int64_t from, to;
+        std::int64_t missing;  // frames
+    };
+    for (const Case& c :
+         {Case{"none", 0, 0, 0}, Case{"the first sector", 0, 512, 5}, Case{"one sector", 512'000, 512'512, 5},
+          Case{"many", 300'000, 340'000, 62}, Case{"the end", 990'500, 1'000'000, 10}}) {
+        SCOPED_TRACE(c.name);
+        Indexed record(bytes, std::make_unique<CQZAVFile>());
+        const auto file = std::make_shared<FileWithHole>(record.file, c.from, c.to);
+        EXPECT_EQ(record.analyser->ParseFile(file, &record.listener),
+                  c.missing ? int{ParserResult::ShortRead} : 0);
+        EXPECT_EQ(1000 - record.analyser->GetIndexCount(IndexFilter::All), c.missing);
+        for (const IndexedFrame& f : record.analyser->GetIndexInfo(IndexFilter::All, 1000))
+            ASSERT_EQ(f.index.frameOffset % 1000, 0);
+    }
+}
+
 TEST(FileParseBase, SaysWhatItCannotRead) {
     Indexed record(join({picture(Kind::Key, 1), picture(Kind::Key, 2)}), std::make_unique<CQZAVFile>());
     SP_INDEX_INFO index;

@@ -22,6 +22,7 @@ using Infra::getLe;
 constexpr std::uint8_t kStreamKeyRecord = 0xB5;
 constexpr std::uint8_t kRingRecord = 0xB6;
 constexpr std::size_t kEnvelope = Qzav::kHeaderSize + Qzav::kTrailerSize;
+static_assert(Qzav::kMaxFrameLength <= kLargestFrame);
 constexpr std::uint32_t kHeader = getBe<std::uint32_t>(Qzav::kHeaderMagic.data());
 constexpr std::uint32_t kTrailer = getBe<std::uint32_t>(Qzav::kTrailerMagic.data());
 
@@ -142,6 +143,12 @@ void TakeExtension(const SP_FRAME_INFO_EX& key, SP_FRAME_INFO& frame) {
     frame.ext.privateLength = own.privateLength;
 }
 
+// Nothing can read the units of this codec yet.
+void RefuseSecuredUnits(SP_FRAME_INFO& frame) {
+    if (frame.type == FrameType::Video && frame.encodeType == VideoCodec::SVAC2)
+        frame.status = FrameStatus::DecryptionFailed;
+}
+
 // The headers inside the stream know better than the recorder how large the picture is.
 void MeasurePicture(SP_FRAME_INFO& frame) {
     if (!isKeyFrame(frame) || !IsClear(frame) || (frame.ext.gridWidth && frame.ext.gridHeight)) return;
@@ -229,6 +236,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     Describe(bytes, frame);
     MeasurePicture(frame);
     Inherit(frame);
+    RefuseSecuredUnits(frame);
     CheckNumber(frame);
     return true;
 }
@@ -240,11 +248,13 @@ int CQZAVStream::ParseRecord(std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame
     const SP_FRAME_INFO known = frame;
     frame.ext = {};
     frame.encryption = {};
+    frame.status = FrameStatus::Ok;  // there may be a key now
     Describe(bytes, frame);
     if (frame.type == FrameType::Video) {
         TakePicture(known, frame);
     }
     if (frame.subType == VideoSubType::ReferencePredicted) TakeExtension(known.ext, frame);
+    RefuseSecuredUnits(frame);
     return ParserResult::Ok;
 }
 
@@ -274,11 +284,10 @@ void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
 
 void CQZAVStream::Decrypt(SP_FRAME_INFO& frame) {
     const SP_ENCRYPTION& encryption = frame.encryption;
-    const bool claimed = encryption.method != 0 && encryption.length != 0;
-    // Neither the secured units of this codec nor the keys of the key ring can be read yet.
-    const bool unreadable = (frame.type == FrameType::Video && frame.encodeType == VideoCodec::SVAC2) ||
-                            (claimed && frame.frame[encryption.recordOffset] == kRingRecord);
-    if (unreadable || (claimed && !DecryptRegion(frame))) frame.status = FrameStatus::DecryptionFailed;
+    if (encryption.method == 0 || encryption.length == 0) return;
+    // The keys of the key ring cannot be used yet.
+    const bool ring = frame.frame[encryption.recordOffset] == kRingRecord;
+    if (ring || !DecryptRegion(frame)) frame.status = FrameStatus::DecryptionFailed;
 }
 
 // Turns the payload where it stands; the record that says "encrypted" says so no more. Without a key all

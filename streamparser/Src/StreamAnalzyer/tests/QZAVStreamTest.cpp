@@ -213,6 +213,30 @@ TEST(QZAVStream, FindsTheWayBackAfterDamage) {
     }
 }
 
+TEST(QZAVStream, OneWrongBitCostsOneFrame) {
+    const Stream extension = {0x80, 0,    1, 1, 0x9C, 1,    1, 1, 2, 0, 0, 0, 7,
+                              7,    0xB1, 4, 1, 1,    0x95, 6, 0, 0, 1, 0, 0, 0};
+    Stream stream;
+    for (std::uint32_t i = 0; i < 5; ++i)
+        stream = stream + QzavBuilder{.number = i, .extension = extension, .payload = {1, 2, 3}}.bytes();
+    const std::size_t length = stream.size() / 5;
+    const auto whole = [](const Stream& damaged) {
+        const auto frames = parse(damaged);
+        return std::ranges::count_if(frames, [](const SeenFrame& f) {
+            return f.info.type == FrameType::Video && f.info.status != FrameStatus::NumberGap;
+        });
+    };
+    for (std::size_t at = 0; at < stream.size(); ++at) {
+        for (int bit = 0; bit < 8; ++bit) {
+            Stream damaged = stream;
+            damaged[at] ^= static_cast<std::uint8_t>(1 << bit);
+            ASSERT_GE(whole(damaged), 4) << "bit " << bit << " of byte " << at;
+        }
+        ASSERT_EQ(whole({stream.begin(), stream.begin() + static_cast<std::ptrdiff_t>(at)}), at / length)
+            << "cut at " << at;
+    }
+}
+
 TEST(QZAVStream, ReportsMissingFrames) {
     Stream stream;
     for (const std::uint32_t number : {5u, 6u, 6u, 9u})
