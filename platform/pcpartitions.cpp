@@ -65,8 +65,7 @@ private:
         if (found_.size() < kMostPartitions) found_.push_back({start, sectors});
     }
 
-    // Each logical partition has a table of its own that names the next one. Damaged, they may run in a
-    // circle.
+    // Each logical partition has a table of its own that names the next one, maybe in a circle.
     void readLogical(std::uint64_t extended) {
         std::uint64_t at = extended;
         Sector sector;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <numeric>
 
-#include "platform/drivelist.h"
 #include "qzfs/Format.h"
 #include "qzfs/PartitionTable.h"
 
@@ -21,8 +20,7 @@ CQZFSDeviceManager::DiskState stateOf(int signature, int table) {
     return State::Other;
 }
 
-// The sectors that change when somebody else formats a disk or adds something to it. What can't be read is
-// zero.
+// The sectors that change when somebody else formats a disk or adds something to it; zeros if unreadable.
 std::vector<Sector> fingerprintOf(IFileOperator& device,
                                   const std::map<std::string, PartitionDescriptor>& partitions) {
     std::vector<Sector> sectors;
@@ -66,13 +64,11 @@ int CQZFSDeviceManager::AddDisk(const std::string& device) {
         std::lock_guard lock(mutex_);
         if (disks_.contains(device)) return Done;
     }
-    const auto drive = platform::driveList().find(device);
     const auto file = CreateFileOperator(OperatorKind::Disk);
-    if (!drive || !file->Open(device, false)) return NotOpened;
+    if (!file->Open(device, false)) return NotOpened;
     Disk disk;
-    disk.model = drive->model;
     disk.sectors = file->Sectors();
-    if (disk.sectors == 0 || disk.model.empty() || disk.model == "unknown") return ProbeFailed;
+    if (disk.sectors == 0) return ProbeFailed;
 
     CPartitionTableWriter reader(device);
     const int signature = reader.CheckDiskSignature();
@@ -155,7 +151,9 @@ int CQZFSDeviceManager::MountPartition(const std::string& name) {
     if (result != 0) return result;
 
     // Mounting may have restored a damaged sector.
-    auto fingerprint = fingerprintOf(*mounted->OpenDevice(), partitions);
+    const auto file = mounted->OpenDevice();
+    if (!file) return NotOpened;
+    auto fingerprint = fingerprintOf(*file, partitions);
 
     std::lock_guard lock(mutex_);
     const auto disk = disks_.find(device);

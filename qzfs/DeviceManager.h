@@ -21,8 +21,7 @@ struct PartitionShare {
 // Divides a disk: the partitions fill it but for the last sector, which is never written.
 std::vector<PartitionShare> divideDisk(std::uint64_t sectors, const std::vector<std::uint32_t>& percents);
 
-// A mounted partition that is read from. While any of these is held, its disk is neither erased nor
-// formatted.
+// A mounted partition that is read from. As long as one of these is held, its disk can't be erased.
 struct PartitionUse {
     std::shared_ptr<CDriverParam> partition;  // null when there is none of that name
     std::shared_ptr<const void> holdsDisk;
@@ -72,7 +71,6 @@ public:
 private:
     struct Disk {
         DiskState state = DiskState::Other;
-        std::string model;
         std::uint64_t sectors = 0;
         std::map<std::string, PartitionDescriptor> partitions;
         std::vector<Sector> fingerprint;

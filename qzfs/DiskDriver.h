@@ -24,8 +24,7 @@ struct IdeInfo64 {
 static_assert(sizeof(IdeInfo64) == 272);
 
 // Looks for recorder disks and mounts their partitions. A disk's index is its place in the order of the
-// drives' numbers. 1 when the scan ran to its end; a drive that can't be read is left out and named in the
-// log.
+// drives' numbers. 1 when the scan ran to its end; the log names drives that can't be read.
 int ide_init();
 // What the last scan found; returns the number of disks.
 int ide_getinfo64(IdeInfo64& info);

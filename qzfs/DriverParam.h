@@ -55,8 +55,7 @@ public:
     // Everything that isn't sound here.
     const std::vector<Damage>& GetDamage() const { return damage_; }
 
-    // Where a record's bytes are, and a handle of the caller's own to read them with. Null when there is no
-    // such record.
+    // Where a record's bytes are, and a handle of the caller's own to read them with; null without a record.
     std::unique_ptr<IFileOperator> OpenRecord(std::uint32_t firstCluster, RecordMap& map);
     std::unique_ptr<IFileOperator> OpenDevice() const { return file_->Reopen(); }
 

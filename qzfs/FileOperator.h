@@ -25,8 +25,7 @@ public:
     std::unique_ptr<IFileOperator> Reopen() const;
     std::uint64_t Sectors() const { return isOpen_ ? size() : 0; }
 
-    // True when all was moved. `done` becomes the number of sectors moved either way, in order from the
-    // first.
+    // True when all was moved. `done` always becomes the number of sectors moved, in order from the first.
     bool Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t* done = nullptr);
     bool Write(std::uint64_t first, Data data, std::size_t* done = nullptr);
     // Several pieces of memory to one run of sectors.

@@ -229,13 +229,11 @@ constexpr Text kName{8, 16};  // of entry 0, as the fields below; empty ends the
 constexpr Field<std::uint64_t> kStart{24}, kSectors{32};
 }  // namespace areas
 
-// The unit to which areas of a partition are aligned; false for cluster sizes that give none: the unit is
-// 256.
+// The unit to which areas of a partition are aligned. False for cluster sizes that give none: then it is 256.
 bool QzfsAlignmentUnit(std::uint32_t clusterSectors, std::uint32_t& unit);
 
 // Fills the superblock of an empty partition. `entrySectors` and `stateSectors` become the sizes of the
-// cluster entry table and of a table with one byte a cluster. False when the partition is too small for its
-// own tables.
+// cluster entry table and of a table with one byte a cluster. False when the partition can't hold its tables.
 bool QzfsComputeLayout(std::uint32_t clusterSectors, std::uint64_t sectors, std::uint64_t startLba,
                        Sector& superblock, std::uint32_t& entrySectors, std::uint32_t& stateSectors);
 

@@ -9,9 +9,8 @@ namespace Quzon::QZFS {
 namespace {
 
 constexpr std::size_t kRunSectors = 2048;  // 1 MiB
-// What a disk can't read it loses by the page.
-constexpr std::size_t kPageSectors = 8;
-constexpr int kMostBadPages = 64;
+constexpr const char* kRingUnreadable = "index ring can't be read";
+constexpr const char* kTableUnreadable = "cluster table can't be read";
 
 bool isPlausible(_QZTIME start, _QZTIME end) {
     const auto isTime = [](_QZTIME packed) {
@@ -26,40 +25,63 @@ bool isEmpty(const std::uint8_t* bytes) {
     return std::all_of(bytes, bytes + IndexEntry::kSize, [](std::uint8_t byte) { return byte == 0; });
 }
 
-}  // namespace
+// Reads what can be read of a damaged disk. Each bad place takes a disk seconds: at first only the page
+// around it is given up, after many of them the rest of the run.
+class SalvagingReader {
+public:
+    explicit SalvagingReader(IFileOperator& device) : device_(device) {}
 
-void readSalvaging(IFileOperator& device, std::uint64_t first, std::span<std::uint8_t> buffer,
-                   const char* what, std::vector<Damage>& damage) {
-    for (int badPages = 0; !buffer.empty(); ++badPages) {
-        std::size_t done = 0;
-        if (device.Read(first, buffer, &done)) return;
-        first += done;
-        buffer = buffer.subspan(done * kSectorSize);
-        const std::size_t left = buffer.size() / kSectorSize;
-        const std::size_t lost =
-            badPages < kMostBadPages ? std::min(left, kPageSectors - first % kPageSectors) : left;
-        std::ranges::fill(buffer.first(lost * kSectorSize), std::uint8_t{0});
-        if (!damage.empty() && damage.back().what == what &&
-            damage.back().sector + damage.back().sectors == first)
-            damage.back().sectors += lost;
-        else
-            damage.push_back({first, lost, what});
-        first += lost;
-        buffer = buffer.subspan(lost * kSectorSize);
+    // What can't be read becomes zeros and is noted as damage.
+    void read(std::uint64_t first, std::span<std::uint8_t> buffer, const char* what) {
+        while (!buffer.empty()) {
+            std::size_t done = 0;
+            if (device_.Read(first, buffer, &done)) return;
+            first += done;
+            buffer = buffer.subspan(done * kSectorSize);
+            const std::size_t left = buffer.size() / kSectorSize;
+            const std::size_t lost =
+                ++badPages_ < kMostBadPages ? std::min(left, kPageSectors - first % kPageSectors) : left;
+            std::ranges::fill(buffer.first(lost * kSectorSize), std::uint8_t{0});
+            note({first, lost, what});
+            first += lost;
+            buffer = buffer.subspan(lost * kSectorSize);
+        }
     }
-}
+    void forget(const char* what) {
+        std::erase_if(damage_, [&](const Damage& damage) { return damage.what == what; });
+    }
+    std::vector<Damage>& damage() { return damage_; }
+
+private:
+    static constexpr std::size_t kPageSectors = 8, kMostNotes = 1000;
+    static constexpr int kMostBadPages = 64;
+
+    void note(const Damage& lost) {
+        Damage* last = damage_.empty() ? nullptr : &damage_.back();
+        if (last && last->what == lost.what && last->sector + last->sectors == lost.sector)
+            last->sectors += lost.sectors;
+        else if (damage_.size() < kMostNotes)
+            damage_.push_back(lost);
+    }
+
+    IFileOperator& device_;
+    int badPages_ = 0;
+    std::vector<Damage> damage_;
+};
+
+}  // namespace
 
 class IndexLoader {
 public:
     IndexLoader(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock)
-        : device_(device), areas_(areas), superblock_(superblock) {}
+        : device_(device), disk_(device), areas_(areas), superblock_(superblock) {}
 
     RecordIndex load() {
         const bool wasRestored = superblock_.get(superblock::kRestoreState) == superblock::kRestored;
         index_.lastCluster_ = superblock_.get(superblock::kLastCluster);
         readRing();
         readHeads();
-        if (!wasRestored || isDoubtful_ || !index_.damage_.empty()) searchClusters();
+        if (!wasRestored || isDoubtful_ || !disk_.damage().empty()) searchClusters();
         if (!wasRestored) index_.lastCluster_ = std::max(index_.lastCluster_, highestUsed_);
         finish();
         return std::move(index_);
@@ -77,7 +99,7 @@ private:
     void readRing() {
         std::vector<std::uint8_t> ring(std::size_t{areas_.ringEntries} * IndexEntry::kSize / kSectorSize *
                                        kSectorSize);
-        readSalvaging(device_, areas_.start + areas_.ring, ring, "index ring can't be read", index_.damage_);
+        disk_.read(areas_.start + areas_.ring, ring, kRingUnreadable);
         for (std::uint32_t i = 1; i < ring.size() / IndexEntry::kSize; ++i) {
             const std::uint8_t* bytes = &ring[i * IndexEntry::kSize];
             const IndexEntry entry = IndexEntry::read(bytes);
@@ -113,7 +135,7 @@ private:
                  ++next)
                 end = sectorOf(*next) + 1;
             buffer.resize((end - first) * kSectorSize);
-            readSalvaging(device_, first, buffer, "cluster table can't be read", index_.damage_);
+            disk_.read(first, buffer, kTableUnreadable);
             for (; at != next; ++at) {
                 const std::uint32_t cluster = (*at)->record.firstCluster;
                 confirm(**at, ClusterEntry::read(
@@ -169,23 +191,20 @@ private:
     }
 
     void forEachCluster(const auto& visit) {
+        disk_.forget(kTableUnreadable);  // all of it is read again
         std::vector<std::uint8_t> buffer(kRunSectors * kSectorSize);
         constexpr std::uint32_t kPerRun = kRunSectors * ClusterEntry::kPerSector;
-        std::vector<Damage> damage;
-        for (std::uint32_t run = areas_.firstCluster / kPerRun * kPerRun; run < areas_.clusters;) {
+        std::uint32_t run = areas_.firstCluster / kPerRun * kPerRun;
+        while (run < areas_.clusters && areas_.entrySectorOf(run) < device_.Sectors()) {
             const std::uint32_t count = std::min(kPerRun, areas_.clusters - run);
             const std::size_t sectors = (count + ClusterEntry::kPerSector - 1) / ClusterEntry::kPerSector;
-            readSalvaging(device_, areas_.entrySectorOf(run), std::span(buffer).first(sectors * kSectorSize),
-                          "cluster table can't be read", damage);
+            disk_.read(areas_.entrySectorOf(run), std::span(buffer).first(sectors * kSectorSize),
+                       kTableUnreadable);
             for (std::uint32_t i = 0; i < count; ++i)
                 if (run + i >= areas_.firstCluster)
                     visit(run + i, ClusterEntry::read(&buffer[i * ClusterEntry::kSize]));
             run += count;
         }
-        // This covers whatever the first look at the table has missed.
-        if (!damage.empty())
-            std::erase_if(index_.damage_, [&](const Damage& known) { return known.what == damage[0].what; });
-        index_.damage_.insert(index_.damage_.end(), damage.begin(), damage.end());
     }
 
     // The ring and a record's first cluster disagree: whichever makes sense is right.
@@ -209,10 +228,11 @@ private:
 
     void tell(std::size_t count, const char* what) {
         if (count > 0)
-            index_.damage_.push_back({areas_.start + areas_.ring, 0, std::to_string(count) + " " + what});
+            disk_.damage().push_back({areas_.start + areas_.ring, 0, std::to_string(count) + " " + what});
     }
 
     void finish() {
+        index_.damage_ = std::move(disk_.damage());
         std::ranges::sort(found_, {}, [](const Found& found) {
             return std::pair(found.record.start, found.record.indexNumber);
         });
@@ -225,7 +245,8 @@ private:
         }
     }
 
-    IFileOperator& device_;
+    const IFileOperator& device_;
+    SalvagingReader disk_;
     const PartitionAreas& areas_;
     const Sector& superblock_;
     RecordIndex index_;

@@ -17,11 +17,6 @@ struct Damage {
     std::string what;
 };
 
-// Fills `buffer` with what can be read; the rest becomes zeros and is added to `damage`. A dead stretch is
-// given up after a while: each bad sector takes a disk seconds.
-void readSalvaging(IFileOperator& device, std::uint64_t first, std::span<std::uint8_t> buffer,
-                   const char* what, std::vector<Damage>& damage);
-
 struct RecordEntry {
     _QZTIME start, end;
     std::uint32_t firstCluster;

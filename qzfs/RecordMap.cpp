@@ -34,8 +34,7 @@ private:
         return std::max<std::uint64_t>(1, (bytes_ + areas_.clusterBytes() - 1) / areas_.clusterBytes());
     }
 
-    // By the links, as long as they are sound. Chains only run forward, so a damaged one can't run in a
-    // circle.
+    // By the links, as long as they are sound. Chains only run forward: no damage can make a circle.
     bool follow() {
         for (std::uint32_t at = first_;;) {
             const auto entry = ownEntry(at);

@@ -36,8 +36,7 @@ private:
     std::size_t readSectors(std::uint64_t position, std::span<std::uint8_t> buffer);
     std::size_t readThroughBuffer(std::span<std::uint8_t> wanted);
 
-    // Smaller requests are served from a buffer; the copy out of it would cost large ones a third of the
-    // speed.
+    // Smaller requests go through a buffer. Large ones don't: the copy would cost a third of their speed.
     static constexpr std::size_t kBufferBytes = 512 * kSectorSize;
 
     const PartitionUse use_;

@@ -15,36 +15,36 @@ namespace {
 
 constexpr std::size_t kCluster = 32768;
 
-// Two partitions with long and short records, some of them written side by side. A record's start is its
-// number.
+// Two partitions with long and short records, some of them written side by side.
 struct Evidence : testing::Test {
     static void SetUpTestSuite() {
         const TestDisk disk({50, 50});
         sources.clear();
         for (const int part : {0, 1}) {
             const auto partition = disk.write(part);
-            const auto about = [](std::size_t number) {
-                return PartitionWriter::About{
-                    .channel = 1, .start = static_cast<_QZTIME>(number), .end = 1000};
-            };
-            for (const std::size_t size : {std::size_t{100}, 20 * kCluster + 7, kCluster}) {
-                addRecord(*partition, about(sources.size()),
-                          someBytes(size, static_cast<std::uint32_t>(sources.size())));
-                sources.push_back(someBytes(size, static_cast<std::uint32_t>(sources.size())));
-            }
-            PartitionWriter::Record a(*partition, about(sources.size())),
-                b(*partition, about(sources.size() + 1));
-            for (auto* record : {&a, &b})
-                sources.push_back(someBytes(5 * kCluster, static_cast<std::uint32_t>(sources.size()))),
-                    (void)record;
-            for (std::size_t at = 0; at < 5 * kCluster; at += kCluster) {
-                EXPECT_TRUE(a.Write({sources[sources.size() - 2].data() + at, kCluster}));
-                EXPECT_TRUE(b.Write({sources[sources.size() - 1].data() + at, kCluster}));
-            }
-            EXPECT_TRUE(a.Finish() && b.Finish());
+            for (const std::size_t size : {std::size_t{100}, 20 * kCluster + 7, kCluster})
+                add(*partition, {size});
+            add(*partition, {5 * kCluster, 5 * kCluster});
         }
         sound.sectors = disk.contents();
         sound.size = TestDisk::kSectors;
+    }
+
+    // Records of these sizes whose clusters take turns.
+    static void add(PartitionWriter& partition, const std::vector<std::size_t>& sizes) {
+        std::map<_QZTIME, std::unique_ptr<PartitionWriter::Record>> open;
+        for (const std::size_t size : sizes) {
+            const auto start = static_cast<_QZTIME>(sources.size());
+            sources[start] = someBytes(size, start);
+            open[start] = std::make_unique<PartitionWriter::Record>(
+                partition, PartitionWriter::About{.channel = 1, .start = start, .end = 1000});
+        }
+        for (std::size_t at = 0; at < sizes.front(); at += kCluster)
+            for (const auto& [start, record] : open) {
+                const auto rest = std::span(sources[start]).subspan(at);
+                EXPECT_TRUE(record->Write(rest.first(std::min(rest.size(), kCluster))));
+            }
+        for (const auto& [start, record] : open) EXPECT_TRUE(record->Finish());
     }
 
     static std::shared_ptr<MemoryDisk::State> copy() { return std::make_shared<MemoryDisk::State>(sound); }
@@ -52,14 +52,7 @@ struct Evidence : testing::Test {
     struct Reading {
         std::map<_QZTIME, Bytes> records;
         std::size_t damage = 0;  // places that were told
-        bool isComplete() const {
-            if (records.size() != sources.size()) return false;
-            for (std::size_t i = 0; i < sources.size(); ++i)
-                if (!records.contains(static_cast<_QZTIME>(i)) ||
-                    records.at(static_cast<_QZTIME>(i)) != sources[i])
-                    return false;
-            return true;
-        }
+        bool isComplete() const { return records == sources; }
     };
 
     static Reading read(const std::shared_ptr<MemoryDisk::State>& disk) {
@@ -95,7 +88,7 @@ struct Evidence : testing::Test {
     }
 
     static inline MemoryDisk::State sound;
-    static inline std::vector<Bytes> sources;
+    static inline std::map<_QZTIME, Bytes> sources;  // by start time
 };
 
 void edit(const TestDisk& disk, std::uint64_t sector, const std::function<void(Sector&)>& change) {
@@ -166,8 +159,7 @@ TEST_F(Evidence, ShuffledBytesHurtOnlyTheirOwnRecords) {
             spoilt.insert(sector);
         }
         const Reading reading = read(disk);
-        // One copy of each pair must be sound; whatever else was hit is made up for by its record's other
-        // half.
+        // One copy of each pair must be sound. For all else, a record's other half makes up.
         const auto isLost = [&](std::uint64_t a, std::uint64_t b) {
             return spoilt.contains(a) && spoilt.contains(b);
         };
@@ -175,7 +167,7 @@ TEST_F(Evidence, ShuffledBytesHurtOnlyTheirOwnRecords) {
         if (isLost(34, 66) || isLost(second + 34, second + 66) || isLost(30, 62)) continue;
         std::size_t same = 0;
         for (const auto& [start, bytes] : reading.records)
-            same += start < sources.size() && bytes == sources[start];
+            same += sources.contains(start) && bytes == sources[start];
         EXPECT_GE(same + spoilt.size(), sources.size()) << "round " << round;
     }
 }
@@ -220,6 +212,18 @@ TEST_F(Evidence, ABadPlaceInARecordIsPassedBySeeking) {
             bytes.insert(bytes.end(), buffer.begin(), buffer.begin() + static_cast<long>(done));
         EXPECT_EQ(bytes, sources[1]);
     }
+}
+
+TEST_F(Evidence, ACopyThatEndsEarlyStillGivesWhatItHas) {
+    const auto disk = copy();
+    const auto areas = checkAreas(disk->sectors.at(superblock::kSector),
+                                  divideDisk(TestDisk::kSectors, {50, 50})[0].partition);
+    disk->size = areas->sectorOf(areas->firstCluster + 5);
+    const Reading reading = read(disk);
+    EXPECT_EQ(reading.records.size(), sources.size() / 2);
+    EXPECT_EQ(reading.records.at(0), sources[0]);
+    EXPECT_EQ(reading.records.at(1), Bytes(sources[1].begin(), sources[1].begin() + 4 * kCluster));
+    EXPECT_GT(reading.damage, 0u) << "the second partition is missing";
 }
 
 TEST_F(Evidence, PartitionsAreFoundWithoutAnyTable) {
