@@ -28,10 +28,17 @@ int CKWQTView::Create(const wchar_t*, const wchar_t* name, unsigned long style, 
     setVisible(style & KW_STYLE_VISIBLE);
     const QPointer<CKWQTView> guard(this);
     if (sink) sink->OnCreate();
-    if (!guard) return 1;
-    created_ = true;
-    if (sink) sink->OnSize(0, width(), height());
+    if (guard) {
+        created_ = true;
+        reportSize();
+    }
     return 1;
+}
+
+void CKWQTView::reportSize() {
+    if (!sink || !created_ || reported_ == size()) return;
+    reported_ = size();
+    sink->OnSize(0, width(), height());
 }
 
 void CKWQTView::MoveWindow(tagRECT* rect) { setGeometry(RectToQRect(*rect)); }
@@ -53,9 +60,7 @@ void CKWQTView::customEvent(QEvent* event) {
         DeliverUIMessage(*sink, static_cast<const CKWCustomEvent&>(*event));
 }
 
-void CKWQTView::resizeEvent(QResizeEvent*) {
-    if (sink && created_) sink->OnSize(0, width(), height());
-}
+void CKWQTView::resizeEvent(QResizeEvent*) { reportSize(); }
 
 void CKWQTView::paintEvent(QPaintEvent*) {
     QPainter painter(this);

@@ -32,7 +32,10 @@ protected:
     void hideEvent(QHideEvent* event) override;
 
 private:
+    void reportSize();
+
     bool created_ = false;  // no size is reported before the controls exist
+    QSize reported_;
     QPixmap background_;
     QColor colour_;
 };

@@ -1,0 +1,121 @@
+#include "desktop/uiframework/KWFramework.h"
+
+#include <QDir>
+#include <QFileDialog>
+#include <QScreen>
+#include <QTimer>
+#include <QTreeWidget>
+#include <QtTest/QTest>
+
+#include "desktop/uiframework/KWControls.h"
+#include "desktop/uiframework/KWTimer.h"
+#include "desktop/uiframework/qt/KWConvert.h"
+#include "testkit/QtTest.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using Framework = testkit::QtTest;
+
+TEST_F(Framework, BindsTheApplication) {
+    const std::wstring folder = QCoreApplication::applicationDirPath().toStdWString();
+    tagRECT screen{1, 1, 1, 1};
+    GetScreenRect(&screen);
+    EXPECT_EQ(screen.right, 0);
+    EXPECT_EQ(GetAppPath(), L"");
+
+    BindKWApplication(qApp);
+    EXPECT_EQ(GetAppPath(), folder);
+    EXPECT_EQ(QDir::currentPath().toStdWString(), folder);
+    EXPECT_EQ(GetModuleFilePath(), QCoreApplication::applicationFilePath().toStdWString());
+    GetScreenRect(&screen);
+    EXPECT_EQ(screen.right, QGuiApplication::primaryScreen()->geometry().width() - 1);
+
+    const testkit::TempFolder temp;
+    testkit::writeFile(temp / "Style.css", std::vector<std::uint8_t>{'Q', 'M', 'e', 'n', 'u', '{', '}'});
+    LoadKWStyleSheet((temp / "Style.css").wstring());
+    LoadKWStyleSheet((temp / "missing.css").wstring());
+    EXPECT_EQ(qApp->styleSheet(), "QMenu{}");
+}
+
+TEST_F(Framework, NeverShortensAPath) {
+    char out[5] = "old";
+    Utf8ToLocal8Bit("/abc", out, sizeof out);
+    EXPECT_STREQ(out, "/abc");
+    Utf8ToLocal8Bit("/abcd", out, sizeof out);
+    EXPECT_STREQ(out, "");
+}
+
+TEST_F(Framework, ReadsSkinTexts) {
+    EXPECT_EQ(HexWTextToQColor(L"128AFA"), QColor(18, 138, 250));
+    EXPECT_EQ(HexTextToQColor("128AF"), QColor(Qt::black));
+    EXPECT_EQ(ColorRefToQColor(0xFA8A12), QColor(18, 138, 250));
+    EXPECT_EQ(WTextToQRect(L"11, 49, 23, 14"), QRect(11, 49, 23, 14));
+    EXPECT_EQ(WTextToQRect(L""), QRect());
+    EXPECT_EQ(TextToRect("-28,7,20,15").right, -8);
+    EXPECT_EQ(TextToQSize(" 20,30 "), QSize(20, 30));
+    EXPECT_EQ(TextToQSize("20,30,"), QSize(0, 0));
+    EXPECT_EQ(WTextToQString(nullptr), QString());
+}
+
+TEST_F(Framework, RunsOneTimerAtATime) {
+    std::vector<int> ticks;
+    CKWTimer timer;
+    const auto note = [](int id, void* ticks) { static_cast<std::vector<int>*>(ticks)->push_back(id); };
+    timer.Start(1, note, &ticks);
+    const int id = timer.Start(1, note, &ticks);
+    runUntil([&] { return ticks.size() == 3; });
+    EXPECT_EQ(ticks, std::vector<int>(3, id));
+    EXPECT_EQ(timer.Stop(), id);
+    EXPECT_EQ(timer.Stop(), 0);
+}
+
+TEST_F(Framework, AsksForFoldersAndFiles) {
+    const testkit::TempFolder temp;
+    const std::wstring folder = temp.path().wstring();
+    const auto answer = [](bool accept) {
+        QTimer::singleShot(0, [accept] {
+            auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_NE(dialog, nullptr);
+            accept ? QTest::keyClick(dialog, Qt::Key_Return) : QTest::keyClick(dialog, Qt::Key_Escape);
+        });
+    };
+    KWFileDialogResult result{L"before"};
+    answer(false);
+    EXPECT_EQ(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, folder.c_str(), nullptr, nullptr), 0);
+    EXPECT_EQ(result.path, L"before");
+    answer(true);
+    EXPECT_NE(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, folder.c_str(), nullptr, nullptr), 0);
+    EXPECT_EQ(result.path, folder);
+    answer(true);  // starts where the last folder was chosen
+    EXPECT_NE(ShowKWFileDialog(&result, KW_SAVE_FILE, L"", L"cut.zav", nullptr), 0);
+    EXPECT_EQ(result.path, folder + L"/cut.zav");
+}
+
+TEST_F(Framework, HasTreesAndChildWindows) {
+    struct : IKWTreeCtrlEvent {
+        int OnItemClick(void* item, unsigned id) override { return clicked = item, this->id = id, 1; }
+        void* clicked = nullptr;
+        unsigned id = 0;
+    } treeSink;
+    IKWChildWndEvent childSink;
+    QWidget parent;
+    CKWChildWnd* const child = CreateKWChildWnd(&childSink);
+    child->Create(L"", KW_STYLE_VISIBLE, {0, 0, 100, 100}, &parent, 1);
+    EXPECT_EQ(childSink.GetUIWnd(), child);
+
+    CKWTreeCtrl* const tree = CreateKWTreeCtrl(&treeSink);
+    tree->Create(KW_STYLE_VISIBLE, {0, 0, 100, 100}, &parent, 9);
+    void* const disk = tree->InsertItem(L"Disk", nullptr);
+    void* const channel = tree->InsertItem(L"Channel 1", disk);
+    auto* const widget = parent.findChild<QTreeWidget*>();
+    widget->expandAll();
+    QTest::mouseClick(widget->viewport(), Qt::LeftButton, {},
+                      widget->visualItemRect(static_cast<QTreeWidgetItem*>(channel)).center());
+    EXPECT_EQ(treeSink.clicked, channel);
+    EXPECT_EQ(treeSink.id, 9u);
+    tree->DeleteItem(disk);
+    EXPECT_EQ(widget->topLevelItemCount(), 0);
+}
+
+}  // namespace
