@@ -1,0 +1,17 @@
+#pragma once
+
+#include "qzplay/Src/FileSource/IKWDataCallback.h"
+
+namespace qzplay {
+
+// What the pushed-stream source tells besides its frames, on its own thread and without any lock held.
+class INetFrame : public IKWDataCallback {
+public:
+    // How much of the stream has left the source and isn't played yet, in µs.
+    virtual int GetPlayDelay() = 0;
+    // The bytes held have fallen below a quarter of the most that it may hold. Comes again only after they
+    // were more.
+    virtual void OnSourceLow(int remaining) = 0;
+};
+
+}  // namespace qzplay
