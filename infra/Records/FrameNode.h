@@ -13,5 +13,6 @@ struct FrameNode {
     std::uint32_t absoluteTime = 0;  // seconds since 1970, local; 0 unknown
     int number = -1;                 // counted through the whole file
     int time = -1;                   // ms after the file's first frame
+    int entry = -1;                  // its number in the index of the demux library, which reads it back
     SP_FRAME_INFO frame;
 };

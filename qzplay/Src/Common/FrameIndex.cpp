@@ -9,6 +9,7 @@ FrameNode* CopyIndexToFrameIndex(FrameNode* to, const FrameIndex* from) {
     to->absoluteTime = from->absoluteTime;
     to->number = from->number;
     to->time = from->time;
+    to->entry = from->entry;
     to->frame.type = from->type;
     to->frame.subType = from->subType;
     to->frame.frameLength = from->frameLength;
@@ -24,7 +25,8 @@ FrameIndex* CopyFrameIndexToIndex(FrameIndex* to, const FrameNode* from) {
            from->time,
            static_cast<std::uint8_t>(from->frame.type),
            static_cast<std::uint8_t>(from->frame.subType),
-           from->frame.frameLength};
+           from->frame.frameLength,
+           from->entry};
     return to;
 }
 

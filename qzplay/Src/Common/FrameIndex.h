@@ -17,6 +17,7 @@ struct FrameIndex {
     std::uint8_t type = 0;
     std::uint8_t subType = 0;
     std::int32_t frameLength = 0;
+    std::int32_t entry = -1;
 };
 static_assert(sizeof(FrameIndex) == 40);
 

@@ -14,22 +14,25 @@ namespace {
 constexpr const char* kSource = ".\\Src\\Tools\\EfsFlile";
 
 template <typename Function>
-bool Bind(void* library, const char* name, Function& function) {
+void BindOne(void* library, const char* name, Function& function) {
     function = reinterpret_cast<Function>(qzplay::DllGetProcAddress(library, name));
-    return function != nullptr;
-}
-
-bool BindAll(void* library, NorvaneLibrary& norvane) {
-    return Bind(library, "efsCreate", norvane.efsCreate) && Bind(library, "efsClose", norvane.efsClose) &&
-           Bind(library, "isEFSHandleValid", norvane.isEFSHandleValid) &&
-           Bind(library, "efsOpenFile", norvane.efsOpenFile) &&
-           Bind(library, "efsCloseFile", norvane.efsCloseFile) &&
-           Bind(library, "isEFSFileHandleValid", norvane.isEFSFileHandleValid) &&
-           Bind(library, "efsRead", norvane.efsRead) && Bind(library, "efsSeek", norvane.efsSeek) &&
-           Bind(library, "efsTell", norvane.efsTell);
 }
 
 }  // namespace
+
+void NorvaneLibrary::Bind(void* library) {
+    BindOne(library, "efsCreate", efsCreate);
+    BindOne(library, "efsClose", efsClose);
+    BindOne(library, "isEFSHandleValid", isEFSHandleValid);
+    BindOne(library, "efsOpenFile", efsOpenFile);
+    BindOne(library, "efsCloseFile", efsCloseFile);
+    BindOne(library, "isEFSFileHandleValid", isEFSFileHandleValid);
+    BindOne(library, "efsRead", efsRead);
+    BindOne(library, "efsSeek", efsSeek);
+    BindOne(library, "efsTell", efsTell);
+    BindOne(library, "efsGetFileStat", efsGetFileStat);
+    BindOne(library, "efsGetLastError", efsGetLastError);
+}
 
 std::optional<EfsAddress> SplitEfsAddress(std::string_view text) {
     if (!IsEfsAddress(text)) return std::nullopt;
@@ -49,7 +52,10 @@ std::optional<EfsAddress> SplitEfsAddress(std::string_view text) {
 }
 
 CEFSFile::CEFSFile() : library_(qzplay::LoadDllFromModuleDir("Norvane.dll")) {
-    ready_ = library_ && BindAll(library_, norvane_);
+    if (library_) norvane_.Bind(library_);
+    const NorvaneLibrary& n = norvane_;
+    ready_ = n.efsCreate && n.efsClose && n.isEFSHandleValid && n.efsOpenFile && n.efsCloseFile &&
+             n.isEFSFileHandleValid && n.efsRead && n.efsSeek && n.efsTell;
     if (!ready_) PARSER_LOG(kSource, Warn, "Load Norvane library fail\n");
 }
 

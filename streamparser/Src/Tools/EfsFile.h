@@ -32,8 +32,18 @@ struct EfsServer {
     char unused[120] = {};
 };
 
+// Times in seconds since 1970.
+struct EfsFileStat {
+    std::int32_t created = 0;
+    std::int32_t modified = 0;
+    std::int64_t size = 0;
+};
+
 // Norvane's functions, under its names. Handles mean something to the library alone.
 struct NorvaneLibrary {
+    // What the library lacks stays null.
+    void Bind(void* library);
+
     std::int64_t (*efsCreate)(const EfsServer* server) = nullptr;
     int (*efsClose)(std::int64_t server) = nullptr;
     int (*isEFSHandleValid)(std::int64_t server) = nullptr;
@@ -43,6 +53,8 @@ struct NorvaneLibrary {
     std::int64_t (*efsRead)(std::int64_t file, void* out, std::int64_t length) = nullptr;
     int (*efsSeek)(std::int64_t file, std::int64_t offset, int origin) = nullptr;
     std::int64_t (*efsTell)(std::int64_t file) = nullptr;
+    int (*efsGetFileStat)(std::int64_t file, EfsFileStat* stat) = nullptr;
+    int (*efsGetLastError)() = nullptr;
 };
 
 class CEFSFile : public IFileManipulate {

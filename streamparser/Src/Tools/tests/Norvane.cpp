@@ -1,3 +1,5 @@
+#include <sys/stat.h>
+
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
@@ -9,7 +11,7 @@
 
 #define EXPORTED extern "C" __attribute__((visibility("default")))
 
-using Quzon::StreamParser::EfsServer;
+using Quzon::StreamParser::EfsFileStat, Quzon::StreamParser::EfsServer;
 
 namespace {
 int servers = 0;
@@ -36,3 +38,11 @@ EXPORTED int efsSeek(std::int64_t file, std::int64_t offset, int origin) {
     return std::fseek(toFile(file), static_cast<long>(offset), origin) == 0;
 }
 EXPORTED std::int64_t efsTell(std::int64_t file) { return std::ftell(toFile(file)); }
+EXPORTED int efsGetFileStat(std::int64_t file, EfsFileStat* stat) {
+    struct stat found;
+    if (file == 0 || fstat(fileno(toFile(file)), &found) != 0) return 0;
+    *stat = {static_cast<std::int32_t>(found.st_ctime), static_cast<std::int32_t>(found.st_mtime),
+             found.st_size};
+    return 1;
+}
+EXPORTED int efsGetLastError() { return 5; }

@@ -1,0 +1,164 @@
+#include "qzplay/Src/FileSource/FileParser.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/FileSource/KWStreamParser.h"
+#include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ParserMethod/StreamParser.h"
+
+namespace qzplay {
+
+using namespace Quzon::Infra;
+
+namespace {
+
+constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileParser"};
+// So many key frames may come without their codec: it stands in frames that were lost.
+constexpr int kPatience = 10;
+constexpr int kUsualRate = 25;
+
+double durationOf(const SP_FRAME_INFO& picture) {
+    if (picture.rateNumerator != 0 && picture.rateDenominator != 0)
+        return picture.rateDenominator * 1000.0 / picture.rateNumerator;
+    return 1000.0 / (picture.frameRate > 0 ? picture.frameRate : kUsualRate);
+}
+
+// These containers have no dates, but tell how long they are.
+bool tellsDuration(int streamType) { return streamType == StreamType::MP4 || streamType == StreamType::ASF; }
+
+}  // namespace
+
+bool CFileParser::Start(const char* path, std::int64_t resume) {
+    Stop();
+    path_ = path;
+    resume_ = resume;
+    state_ = {};
+    stopped_ = false;
+    try {
+        thread_ = std::jthread([this] { ParseThread(); });
+    } catch (const std::system_error&) {
+        return false;
+    }
+    return true;
+}
+
+void CFileParser::Stop() {
+    stopped_ = true;
+    if (thread_.joinable()) thread_.join();
+    // Waits for the demux library's own thread, which calls OnFrame.
+    if (const int handle = handle_.exchange(0)) SP_Destroy(handle);
+}
+
+bool CFileParser::SetDecryptKey(const void* key, int length) {
+    return keys_.SetDecryptKey(key, length, {handle_, true});
+}
+
+bool CFileParser::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size) {
+    return keys_.SetKeyRecord(type, record, size, {handle_, true});
+}
+
+bool CFileParser::ReadFrame(int entry, SP_FRAME_INFO& frame) {
+    if (SP_GetFrameByIndex(handle_, entry, &frame) != ParserResult::Ok) return false;
+    ConvertFrameRecord(frame);
+    return true;
+}
+
+void CFileParser::ParseThread() {
+    FileTime& time = state_.fileTime;
+    time = LookForFileTime(path_.c_str(), keys_, stopped_);
+    if (stopped_) return;
+    if (time.end != 0) listener_.OnFileTime(time.start, time.end);
+
+    const int handle = SP_CreateFileHandle(0, path_.c_str());
+    if (handle == 0) {
+        QZ_LOG(kLog, LogLevel::Error, "SP_CreateFileParser Failed.\n");
+        listener_.OnIndexFailed();
+        return;
+    }
+    handle_ = handle;
+    keys_.GiveTo({handle, true});
+    const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent, void* parser) {
+        return static_cast<CFileParser*>(parser)->OnFrame(frame, index, percent);
+    };
+    const auto onIndexed = [](const SP_FILE_STATISTICS* statistics, void* parser) {
+        auto& self = *static_cast<CFileParser*>(parser);
+        if (!self.stopped_ && tellsDuration(self.state_.fileTime.streamType))
+            self.listener_.OnFileTime(0, statistics->playTime);
+        return 1;
+    };
+    if (SP_FileParser(handle, onFrame, onIndexed, this) == ParserResult::Ok) return;
+    handle_ = 0;
+    SP_Destroy(handle);
+    listener_.OnIndexFailed();
+}
+
+// Negative: the demux library need not read the bytes of further frames.
+int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent) {
+    if (stopped_) return -1;
+    if (percent >= 100) {
+        QZ_LOG(kLog, LogLevel::Debug, "parse file index finished.\n");
+        Finish();
+        return -1;
+    }
+    if (!frame || !index) return 0;
+    if (HasUnknownCodec(*frame)) {
+        QZ_LOG(kLog, LogLevel::Error, "Video Encode type is unknown.\n");
+        stopped_ = true;
+        listener_.OnIndexFailed();
+        return -1;
+    }
+    state_.hasPicture = state_.hasPicture || frame->type == FrameType::Video;
+    // These say that something else is missing.
+    if (frame->status != FrameStatus::StrayTrailer && frame->status != FrameStatus::NumberGap) {
+        AddToTime(*frame);
+        FrameNode entry;
+        entry.position = index->frameOffset;
+        entry.headerLength = static_cast<int>(index->payloadOffset - index->frameOffset);
+        entry.length = frame->frameLength;
+        entry.absoluteTime = state_.dates.Read(frame->time);
+        entry.time = static_cast<int>(std::min<double>(state_.time, INT32_MAX));
+        entry.entry = static_cast<int>(index->entry);
+        entry.frame = *frame;
+        ConvertFrameRecord(entry.frame);
+        if (entry.absoluteTime != 0) state_.lastDate = entry.absoluteTime;
+        if (entry.position >= resume_) listener_.OnIndexEntry(entry);
+    }
+    listener_.OnIndexProgress(percent);
+    return state_.hasPicture ? -1 : 0;
+}
+
+bool CFileParser::HasUnknownCodec(const SP_FRAME_INFO& frame) {
+    if (frame.type != FrameType::Video || frame.subType != VideoSubType::Key) return false;
+    state_.keysWithoutCodec = frame.encodeType == 0 ? state_.keysWithoutCodec + 1 : 0;
+    return state_.keysWithoutCodec > kPatience;
+}
+
+// Time begins with the first key frame. Frames that are missing before this one had theirs. Sound sets the
+// time only where there is no picture.
+void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
+    State& s = state_;
+    if (frame.type == FrameType::Audio && !s.hasPicture) {
+        s.time += s.duration;
+        s.duration = Quzon::StreamParser::AudioFrameDurationMs(frame);
+    }
+    if (frame.type != FrameType::Video || (!s.hasKey && !isKeyFrame(frame))) return;
+    s.duration = durationOf(frame);
+    s.time = s.hasKey ? s.time + s.check.GetFrameGap(frame.number) * s.duration : 0;
+    s.hasKey = true;
+    s.check.SetDecodedFrame(frame.number);
+}
+
+void CFileParser::Finish() {
+    const FileTime& time = state_.fileTime;
+    if (time.end == 0 && !tellsDuration(time.streamType)) {
+        const double seconds = std::min<double>((state_.time + state_.duration) / 1000, UINT32_MAX);
+        const std::uint32_t end =
+            time.start != 0 ? state_.lastDate : static_cast<std::uint32_t>(std::lround(seconds));
+        listener_.OnFileTime(time.start, end);
+    }
+    listener_.OnIndexFinished();
+}
+
+}  // namespace qzplay

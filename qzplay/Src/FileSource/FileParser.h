@@ -1,0 +1,80 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <thread>
+
+#include "infra/Records/FrameNode.h"
+#include "infra/Records/ParserRecord.h"
+#include "qzplay/Src/Common/CheckFrame.h"
+#include "qzplay/Src/FileSource/FileTime.h"
+#include "qzplay/Src/FileSource/KeyRing.h"
+
+namespace qzplay {
+
+// What a file parser tells, on its threads. Finished or failed comes last.
+class IFileParserListener {
+public:
+    virtual ~IFileParserListener() = default;
+    virtual void OnIndexEntry(const FrameNode& entry) = 0;
+    virtual void OnIndexFinished() = 0;
+    virtual void OnIndexFailed() = 0;
+    // As IKWFileSourceListener::OnFileTime. Comes first where a look at both ends of the file tells it, else
+    // with the end of the index.
+    virtual void OnFileTime(std::uint32_t start, std::uint32_t end) = 0;
+    virtual void OnIndexProgress(int percent) = 0;
+};
+
+// Finds the frames of a file in the background and reads them back one by one. Its owner starts and stops it;
+// one other thread may read frames meanwhile.
+class CFileParser {
+public:
+    explicit CFileParser(IFileParserListener& listener) : listener_(listener) {}
+    CFileParser(const CFileParser&) = delete;
+    CFileParser& operator=(const CFileParser&) = delete;
+    ~CFileParser() { Stop(); }
+
+    // `resume`: where an index that the listener has already ends. Entries before it are not told again.
+    bool Start(const char* path, std::int64_t resume);
+    // No call to the listener follows. Not to be called from one.
+    void Stop();
+
+    // The frame behind an entry of this parser's; its bytes hold until the next call.
+    bool ReadFrame(int entry, SP_FRAME_INFO& frame);
+
+    // Any thread. They hold beyond Stop.
+    bool SetDecryptKey(const void* key, int length);
+    bool SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size);
+
+private:
+    void ParseThread();
+    int OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent);
+    bool HasUnknownCodec(const SP_FRAME_INFO& frame);
+    void AddToTime(const SP_FRAME_INFO& frame);
+    void Finish();
+
+    IFileParserListener& listener_;
+    CKeyRing keys_;
+    std::string path_;
+    std::int64_t resume_ = 0;
+    std::atomic<bool> stopped_ = false;
+    std::atomic<int> handle_ = 0;
+
+    // Of the indexing threads, one after the other.
+    struct State {
+        FileTime fileTime;
+        CDateReader dates;
+        std::uint32_t lastDate = 0;
+        CCheckFrame check;
+        double time = 0;      // of the frame, in ms after the first one
+        double duration = 0;  // of the same
+        bool hasPicture = false;
+        bool hasKey = false;
+        int keysWithoutCodec = 0;
+    } state_;
+
+    std::jthread thread_;
+};
+
+}  // namespace qzplay

@@ -1,0 +1,405 @@
+#include "qzplay/Src/FileSource/FileStreamSource.h"
+
+#include <algorithm>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+#include "infra/Infra3/PrintLog.h"
+#include "infra/Utils/ByteReader.h"
+#include "infra/Utils/Path.h"
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/include/vexo.h"
+#include "streamparser/Src/ParserMethod/StreamParser.h"
+
+namespace qzplay {
+
+using namespace Quzon::Infra;
+
+namespace {
+
+constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileStreamSource"};
+constexpr std::size_t kKeyFrameSize = 40;
+
+int fail(int error, int result = 0) {
+    CKWLastErrorInfo::SetErrorCode(error);
+    return result;
+}
+
+template <std::size_t Size>
+bool isOneOf(int streamType, const int (&types)[Size]) {
+    return std::ranges::find(types, streamType) != std::end(types);
+}
+
+// Formats whose index callers can't get, and those whose index isn't taken back.
+constexpr int kNotExported[] = {StreamType::PS, StreamType::TS, StreamType::MP4, StreamType::QZPS, 144, 145};
+constexpr int kNotImported[] = {StreamType::PS, StreamType::TS, 145};
+// A frame of these can't be parsed without what stands elsewhere in the file, so that an index of frames
+// alone is of no use.
+constexpr int kContainers[] = {StreamType::PS,
+                               StreamType::TS,
+                               StreamType::MP4,
+                               StreamType::AVI,
+                               StreamType::ASF,
+                               StreamType::FLV,
+                               StreamType::QZPS,
+                               StreamType::WAV,
+                               StreamType::IFV,
+                               144,
+                               145};
+
+}  // namespace
+
+CFileStreamSource::CFileStreamSource(IKWDataCallback& data, IKWFileSourceListener& listener)
+    : listener_(listener), parser_(*this), reader_({queue_, sound_, parser_, file_}, data, listener) {}
+
+int CFileStreamSource::SetSourcePath(const char* path) {
+    CFileAccessor file;
+    VEXO_FileStat stat{};
+    const auto refuse = [path](const char* format) {
+        QZ_LOG(kLog, LogLevel::Error, "%s fail.file=%s\n", format, path ? pathForLog(path).c_str() : "");
+        return 0;
+    };
+    if (!file.Open(path, 1)) return refuse("Open file");
+    if (!file.GetStat(&stat)) return refuse("Get stat");
+    if (stat.size == 0) {
+        QZ_LOG(kLog, LogLevel::Error, "FileTotalSize equals zero!\n");
+        return fail(VEXO_ERROR_FAILED);
+    }
+    header_ = {};
+    header_.size = stat.size;
+    header_.modified = stat.modified;
+    header_.created = stat.created;
+    path_ = path;
+    return 1;
+}
+
+int CFileStreamSource::Open() {
+    if (path_.empty()) return 0;
+    if (!file_.IsOpen()) {
+        file_.Close();
+        if (!file_.Open(path_.c_str(), 1, this)) {
+            file_.Close();
+            return -1;
+        }
+    }
+    if (HasMatchingIndex()) return UseImportedIndex();
+    queue_.Clear();
+    return BuildIndex(0);
+}
+
+bool CFileStreamSource::HasMatchingIndex() const {
+    return imported_.header.Matches(header_) && !isOneOf(imported_.streamType, kContainers);
+}
+
+int CFileStreamSource::UseImportedIndex() {
+    sound_.Deactivate();
+    streamType_ = imported_.streamType;
+    const FileHeader& index = imported_.header;
+    if (!index.complete) return BuildIndex(imported_.end);
+    if (index.startTime != 0 && index.endTime != 0) OnFileTime(index.startTime, index.endTime);
+    EndIndex(true, true);
+    return 1;
+}
+
+int CFileStreamSource::BuildIndex(std::int64_t resume) {
+    if (parser_.Start(path_.c_str(), resume)) return 1;
+    file_.Close();
+    return 0;
+}
+
+int CFileStreamSource::Start() {
+    if (reader_.IsStarted()) return -1;
+    if (!file_.IsOpen()) {
+        file_.Close();
+        if (path_.empty() || !file_.Open(path_.c_str(), 1)) return -1;
+    }
+    return reader_.Start() ? 1 : -1;
+}
+
+int CFileStreamSource::Stop() {
+    if (!reader_.IsStarted()) return -1;
+    reader_.Stop();
+    return 0;
+}
+
+int CFileStreamSource::Close() {
+    reader_.Stop();
+    StopFrameDetect();
+    parser_.Stop();
+    reader_.SetIndexGrowing();
+    queue_.Clear();
+    sound_.Clear();
+    file_.Close();
+    path_.clear();
+    header_ = {};
+    imported_ = {};
+    indexReady_ = false;
+    streamType_ = 0;
+    fileTime_ = 0;
+    lastProgress_ = -1;
+    return 0;
+}
+
+int CFileStreamSource::SetIndexData(const void* data, int length) {
+    if (!data || length <= static_cast<int>(CIndexWriter::kEntrySize)) return fail(VEXO_ERROR_ARGUMENT);
+    if (queue_.Count() > 0) return fail(VEXO_ERROR_INDEX_FILLED);
+    auto index = ReadIndexData({static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(length)});
+    if (!index || isOneOf(index->streamType, kNotImported)) return fail(VEXO_ERROR_FAILED);
+    imported_ = {index->header, index->streamType, 0};
+    auto end = index->entries.end();
+    if (!index->header.complete) {
+        // The last group was still growing.
+        while (end != index->entries.begin() && imported_.end == 0)
+            if (const FrameIndex& entry = *--end;
+                entry.type == FrameType::Video && isKeySubType(entry.subType))
+                imported_.end = entry.position;
+    }
+    std::for_each(index->entries.begin(), end, [this](const FrameIndex& entry) { queue_.PushBack(entry); });
+    return 1;
+}
+
+int CFileStreamSource::GetIndexData(void* data, int* length) const {
+    if (!length || isOneOf(streamType_, kNotExported)) return fail(VEXO_ERROR_INDEX_FORMAT);
+    constexpr std::size_t kEntry = CIndexWriter::kEntrySize;
+    const bool isWhole = indexReady_;  // asked first: it may grow until then
+    std::size_t count = queue_.Count();
+    if (count > (INT32_MAX - FileHeader::kSize) / kEntry) return fail(VEXO_ERROR_MEMORY);
+    if (data) {
+        const std::size_t room = *length > 0 ? static_cast<std::size_t>(*length) : 0;
+        if (room < FileHeader::kSize || (room - FileHeader::kSize) % kEntry != 0)
+            return fail(VEXO_ERROR_FAILED);
+        const std::size_t fitting = (room - FileHeader::kSize) / kEntry;
+        if (isWhole && fitting < count) return fail(VEXO_ERROR_FAILED);
+        count = std::min(count, fitting);
+        if (count == 0) return 0;
+
+        FileHeader header = header_;
+        header.complete = isWhole;
+        GetFileTime(&header.startTime, &header.endTime);
+        auto* to = static_cast<std::uint8_t*>(data);
+        header.Write(to);
+        CIndexWriter writer(streamType_);
+        FrameIndex entry;
+        for (std::size_t i = 0; i < count && queue_.Get(i, entry); ++i)
+            writer.Write(to + FileHeader::kSize + i * kEntry, entry);
+    }
+    *length = static_cast<int>(FileHeader::kSize + count * kEntry);
+    return 1;
+}
+
+int CFileStreamSource::GetKeyFrameList(void* data, int* length) const {
+    if (!length) return 0;
+    std::vector<FrameIndex> keys;
+    FrameIndex entry;
+    for (std::size_t i = 0; queue_.Get(i, entry); ++i)
+        if (entry.type == FrameType::Video && entry.subType == VideoSubType::Key) keys.push_back(entry);
+    const std::size_t size = keys.size() * kKeyFrameSize;
+    if (size > INT32_MAX) return 0;
+    if (data) {
+        const std::size_t room = *length > 0 ? static_cast<std::size_t>(*length) : 0;
+        if (room % kKeyFrameSize != 0 || room < std::max(size, kKeyFrameSize) || keys.empty()) return 0;
+        auto* to = static_cast<std::uint8_t*>(data);
+        std::fill_n(to, size, std::uint8_t{0});
+        for (const FrameIndex& key : keys) {
+            putLe(to, static_cast<std::uint64_t>(key.position));
+            putLe(to + 8, static_cast<std::uint32_t>(key.length));
+            putLe(to + 12, static_cast<std::uint32_t>(key.number));
+            putLe(to + 16, key.absoluteTime);
+            to += kKeyFrameSize;
+        }
+    }
+    *length = static_cast<int>(size);
+    return 1;
+}
+
+int CFileStreamSource::GetTotalFrames() const {
+    return indexReady_ ? queue_.FrameCount() : fail(VEXO_ERROR_NO_INDEX, -1);
+}
+
+int CFileStreamSource::GetFileTime(std::uint32_t* start, std::uint32_t* end) const {
+    const std::uint64_t both = fileTime_;
+    const auto from = static_cast<std::uint32_t>(both >> 32), to = static_cast<std::uint32_t>(both);
+    if (both == 0 || to < from) return 0;
+    *start = from;
+    *end = to;
+    return 1;
+}
+
+int CFileStreamSource::GetFileTimeMs() const {
+    if (sound_.IsActive(indexReady_)) return sound_.LastTime();
+    if (indexReady_) return queue_.LastTime();
+    std::uint32_t start = 0, end = 0;
+    GetFileTime(&start, &end);
+    return static_cast<int>(std::min<std::int64_t>((std::int64_t{end} - start) * 1000, INT32_MAX));
+}
+
+int CFileStreamSource::SeekByFrame(int number) {
+    reader_.Seek(number, SeekKind::Frame);
+    return 1;
+}
+
+int CFileStreamSource::SeekByTime(int milliseconds) {
+    reader_.Seek(milliseconds, SeekKind::Time);
+    return 1;
+}
+
+int CFileStreamSource::SeekByAbsTime(const LocalDateTime& time) {
+    reader_.Seek(time.ToTime(), SeekKind::AbsTime);
+    return 0;
+}
+
+int CFileStreamSource::SeekByFilePosition(std::int64_t position) {
+    reader_.Seek(position, SeekKind::Position);
+    return 1;
+}
+
+int CFileStreamSource::SetPlayPos(float fraction) {
+    if (header_.size == 0) return -1;
+    const double part = fraction > 0 ? std::min(double{fraction}, 1.0) : 0;
+    if (indexReady_) return SeekByTime(static_cast<int>(GetFileTimeMs() * part));
+    return SeekByFilePosition(static_cast<std::int64_t>(static_cast<double>(header_.size) * part));
+}
+
+int CFileStreamSource::SetPlayPosByFileOffset(std::int64_t position) {
+    return header_.size < position ? 0 : SeekByFilePosition(position);
+}
+
+int CFileStreamSource::SetDirection(int direction, int frame, int streamNumber) {
+    return reader_.SetDirection(direction, frame, streamNumber) ? 1 : fail(VEXO_ERROR_STATE, -1);
+}
+
+int CFileStreamSource::SetPlayRange(std::uint32_t from, std::uint32_t to) {
+    if (from == 0 && to == 0) {
+        reader_.SetProgress(CFrameReader::Progress{0, header_.size, true});
+        return 1;
+    }
+    const auto range = indexReady_ ? queue_.SetRange(from, to) : std::nullopt;
+    if (!range) return 0;
+    reader_.SetProgress(CFrameReader::Progress{range->begin, range->end, false});
+    reader_.Seek(from, SeekKind::AbsTime);
+    return 1;
+}
+
+bool CFileStreamSource::GetKeyFramePos(int value, int kind, FrameNode* frame) const {
+    return queue_.GetKeyFrame(value, kind, false, *frame);
+}
+
+bool CFileStreamSource::GetNextKeyFramePos(int value, int kind, FrameNode* frame) const {
+    return queue_.GetKeyFrame(value, kind, true, *frame);
+}
+
+bool CFileStreamSource::GetKeyFramePosByAbsTime(std::uint32_t time, FrameNode* frame) const {
+    return queue_.GetKeyFrameByAbsTime(time, false, *frame);
+}
+
+bool CFileStreamSource::GetNextKeyFramePosByAbsTime(std::uint32_t time, FrameNode* frame) const {
+    return queue_.GetKeyFrameByAbsTime(time, true, *frame);
+}
+
+int CFileStreamSource::SetDecryptKey(const void* key, int length) {
+    parser_.SetDecryptKey(key, length);
+    reader_.Stream().SetDecryptKey(key, length);
+    return 0;
+}
+
+int CFileStreamSource::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size) {
+    parser_.SetKeyRecord(type, record, size);
+    reader_.Stream().SetKeyRecord(type, record, size);
+    return 0;
+}
+
+int CFileStreamSource::StartFrameDetect() {
+    detector_ = std::jthread([this](const std::stop_token& stop) { DetectFrames(stop); });
+    return 1;
+}
+
+int CFileStreamSource::StopFrameDetect() {
+    detector_ = {};
+    return 1;
+}
+
+void CFileStreamSource::DetectFrames(const std::stop_token& stop) {
+    CFileAccessor file;
+    if (!file.Open(path_.c_str(), 1)) return;
+    std::vector<std::uint8_t> bytes;
+    FrameIndex entry;
+    for (std::size_t i = 0; !stop.stop_requested() && queue_.Get(i, entry); ++i) {
+        bytes.resize(static_cast<std::size_t>(entry.length));
+        file.Seek(entry.position, 0);
+        int read = 0;
+        for (int count = -1; read < entry.length && count != 0; read += count)
+            count = file.Read(bytes.data() + read, entry.length - read);
+        if (read < entry.length) continue;
+        FrameNode node;
+        CopyIndexToFrameIndex(&node, &entry);
+        node.frame.frame = bytes.data();
+        node.frame.payload = bytes.data() + std::clamp(entry.headerLength, 0, entry.length);
+        node.frame.payloadLength = entry.length - std::clamp(entry.headerLength, 0, entry.length);
+        listener_.OnFramePosition(node, i + 1 == queue_.Count());
+    }
+}
+
+void CFileStreamSource::OnIndexEntry(const FrameNode& entry) {
+    FrameIndex index;
+    CopyFrameIndexToIndex(&index, &entry);
+    queue_.PushBack(index);
+    sound_.PushBack(index);
+    if (entry.frame.status == FrameStatus::Ok) streamType_ = entry.frame.streamType;
+}
+
+void CFileStreamSource::OnIndexFinished() {
+    const bool isSound = sound_.IsActive(true);
+    EndIndex(isSound || queue_.Count() > 0, isSound || queue_.FrameCount() > 0);
+}
+
+void CFileStreamSource::OnIndexFailed() { EndIndex(false, false); }
+
+void CFileStreamSource::EndIndex(bool isReady, bool isFound) {
+    indexReady_ = isReady;
+    reader_.SetIndexWhole(header_.size);
+    listener_.OnIndexFinished(isFound);
+}
+
+void CFileStreamSource::OnFileTime(std::uint32_t start, std::uint32_t end) {
+    fileTime_ = std::uint64_t{start} << 32 | end;
+    listener_.OnFileTime(start, end);
+}
+
+void CFileStreamSource::OnIndexProgress(int percent) {
+    if (percent == std::exchange(lastProgress_, percent)) return;
+    listener_.OnIndexProgress(static_cast<float>(percent) / 100);
+}
+
+void CFileStreamSource::OnIndexDataInfo(const std::uint8_t* data, std::uint32_t length,
+                                        std::uint64_t fileSize) {
+    if (imported_.header.Matches(header_)) return;  // the caller's index knows every frame
+    const auto groups = ReadRecordIndex({data, length}, fileSize);
+    if (!groups || !CanBeginAt(groups->front().position)) return;
+    queue_.Clear();
+    for (const FrameIndex& group : *groups) queue_.PushBack(group);
+    imported_ = {header_, StreamType::QZAV, 0};
+    imported_.header.complete = 1;
+    imported_.header.startTime = groups->front().absoluteTime;
+    imported_.header.endTime = groups->back().absoluteTime;
+}
+
+// Whether pictures begin there that need none of an earlier group, as "smart" ones do: those are found by the
+// parser.
+bool CFileStreamSource::CanBeginAt(std::int64_t position) {
+    std::vector<std::uint8_t> bytes(1024 * 1024);
+    if (!file_.Seek(position, 0)) return false;
+    const int read = file_.Read(bytes.data(), static_cast<int>(bytes.size()));
+    const int handle = SP_CreateStreamParser(0);
+    if (read > 0) SP_InputData(handle, bytes.data(), read);
+    bool hasKey = false, hasSmart = false;
+    SP_FRAME_INFO frame;
+    while (SP_GetOneFrame(handle, &frame) == ParserResult::Ok) {
+        hasKey = hasKey || isKeyFrame(frame);
+        hasSmart = hasSmart || (frame.type == FrameType::Video && frame.subType == VideoSubType::KeySmart);
+    }
+    SP_Destroy(handle);
+    return hasKey && !hasSmart;
+}
+
+}  // namespace qzplay

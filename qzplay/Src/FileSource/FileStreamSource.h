@@ -1,0 +1,137 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <thread>
+
+#include "qzplay/Src/Common/LocalDateTime.h"
+#include "qzplay/Src/FileSource/FileAccessor.h"
+#include "qzplay/Src/FileSource/FileParser.h"
+#include "qzplay/Src/FileSource/FrameQueue.h"
+#include "qzplay/Src/FileSource/FrameReader.h"
+#include "qzplay/Src/FileSource/IKWDataCallback.h"
+#include "qzplay/Src/FileSource/IKWFileSourceListener.h"
+#include "qzplay/Src/FileSource/IndexData.h"
+#include "qzplay/Src/FileSource/RawAudioManager.h"
+
+namespace qzplay {
+
+// The source of a port that plays a file, a record on a recorder disk or a file on a storage server.
+//
+//   SetSourcePath, Open     the index is there, or is built in the background
+//   Start … Stop            a thread of its own delivers the frames, from the beginning
+//   Close                   as new, but for the keys
+//
+// These, and what sets an index, come from one thread at a time. Seeks and questions may come from any: a
+// seek returns at once, the read thread carries it out, and the newest one counts. Where the index doesn't
+// reach yet, frames pause until it does.
+class CFileStreamSource : private IFileParserListener, private IFileIndexListener {
+public:
+    CFileStreamSource(IKWDataCallback& data, IKWFileSourceListener& listener);
+    CFileStreamSource(const CFileStreamSource&) = delete;
+    CFileStreamSource& operator=(const CFileStreamSource&) = delete;
+    ~CFileStreamSource() override { Close(); }
+
+    // 1, or 0 for a file that can't be read or is empty.
+    int SetSourcePath(const char* path);
+    const std::string& GetPath() const { return path_; }
+    // 1; 0 or -1 when it failed.
+    int Open();
+    // 1, or -1 when it is started already or can't be.
+    int Start();
+    // Waits for the frame that is being delivered: whoever holds that up has to let it go first. 0, or -1
+    // when it wasn't started.
+    int Stop();
+    int Close();
+
+    // Takes an index that GetIndexData gave for this file; before Open. Nothing is searched then, unless the
+    // file has changed. 1, or 0 and a last error.
+    int SetIndexData(const void* data, int length);
+    // Without a buffer `length` becomes the size that it takes. 1, or 0 and a last error.
+    int GetIndexData(void* data, int* length) const;
+    // The same for the key frames alone, 40 bytes each: position (8), frame length, number, seconds since
+    // 1970 (4 each), zeros. No last error.
+    int GetKeyFrameList(void* data, int* length) const;
+
+    int IsIndexReady() const { return indexReady_; }
+    // Pictures. -1 and a last error as long as the index isn't ready.
+    int GetTotalFrames() const;
+    int GetFrameCount() const { return queue_.FrameCount(); }  // found so far
+    // Seconds as IKWFileSourceListener::OnFileTime has them. 0 while they are unknown.
+    int GetFileTime(std::uint32_t* start, std::uint32_t* end) const;
+    int GetFileTimeMs() const;
+
+    // The picture that was sought comes as FrameMode::Target.
+    int SeekByFrame(int number);
+    int SeekByTime(int milliseconds);
+    int SeekByAbsTime(const LocalDateTime& time);  // 0, the others 1
+    int SeekByFilePosition(std::int64_t position);
+    int SetPlayPos(float fraction);                     // -1 when nothing is open
+    int SetPlayPosByFileOffset(std::int64_t position);  // 0 behind the end of the file
+    // Turns round at this frame. An index that a recorder wrote knows groups of pictures alone:
+    // `streamNumber`, the frame's number in the stream, then tells where in the group; -1 without. 1, or -1
+    // and a last error when that is the direction already.
+    int SetDirection(int direction, int frame, int streamNumber);
+    // Plays from one second since 1970 to another. With 0 and 0 it is the whole file, and its progress is
+    // told. 0 without an index, or when nothing lies between them.
+    int SetPlayRange(std::uint32_t from, std::uint32_t to);
+
+    // The key frame from which a picture decodes, or the one after it. By Frame or Time; by second since
+    // 1970.
+    bool GetKeyFramePos(int value, int kind, FrameNode* frame) const;
+    bool GetNextKeyFramePos(int value, int kind, FrameNode* frame) const;
+    bool GetKeyFramePosByAbsTime(std::uint32_t time, FrameNode* frame) const;
+    bool GetNextKeyFramePosByAbsTime(std::uint32_t time, FrameNode* frame) const;
+
+    // As CKeyRing has them; they hold beyond Close. Always 0.
+    int SetDecryptKey(const void* key, int length);
+    int SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size);
+
+    // Reads every frame of the index for the listener, on a thread of its own. Always 1.
+    int StartFrameDetect();
+    int StopFrameDetect();
+
+private:
+    // On the parser's threads.
+    void OnIndexEntry(const FrameNode& entry) override;
+    void OnIndexFinished() override;
+    void OnIndexFailed() override;
+    void OnFileTime(std::uint32_t start, std::uint32_t end) override;
+    void OnIndexProgress(int percent) override;
+
+    // While a record is opened.
+    void OnIndexDataInfo(const std::uint8_t* data, std::uint32_t length, std::uint64_t fileSize) override;
+    bool CanBeginAt(std::int64_t position);
+
+    bool HasMatchingIndex() const;
+    int UseImportedIndex();
+    int BuildIndex(std::int64_t resume);
+    void EndIndex(bool isReady, bool isFound);
+    void DetectFrames(const std::stop_token& stop);
+
+    IKWFileSourceListener& listener_;
+
+    // Changed by the owner's thread alone, while nothing runs.
+    std::string path_;
+    FileHeader header_;
+    struct {
+        FileHeader header;
+        int streamType = 0;
+        std::int64_t end = 0;  // of an index that isn't complete
+    } imported_;
+
+    std::atomic<bool> indexReady_ = false;
+    std::atomic<int> streamType_ = 0;
+    std::atomic<std::uint64_t> fileTime_ = 0;  // start and end in one
+    int lastProgress_ = -1;                    // of the indexing thread
+
+    CFileAccessor file_;
+    CFrameQueue queue_;
+    CRawAudioManager sound_;
+    CFileParser parser_;
+    CFrameReader reader_;
+    std::jthread detector_;
+};
+
+}  // namespace qzplay

@@ -1,0 +1,206 @@
+#include "qzplay/Src/FileSource/FrameQueue.h"
+
+#include <algorithm>
+#include <new>
+#include <utility>
+
+#include "infra/Infra3/PrintLog.h"
+
+namespace qzplay {
+
+using namespace Quzon::Infra;
+
+namespace {
+constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FrameQueue"};
+}  // namespace
+
+void CFrameQueue::PushBack(FrameIndex entry) {
+    const std::lock_guard lock(mutex_);
+    const bool isPicture = entry.type == FrameType::Video;
+    const bool isKey = isPicture && isKeySubType(entry.subType);
+    if (keys_.empty() && !isKey && entry.type != FrameType::Data) return;
+    entry.number = isPicture ? frames_ : -1;
+    try {
+        entries_.push_back(entry);
+        if (entry.absoluteTime != 0) lastAbsTime_ = entry.absoluteTime;
+        if (isPicture) {
+            ++frames_;
+            lastTime_ = entry.time;
+        }
+        if (isKey) {
+            keys_.push_back(entries_.size() - 1);
+            byTime_.emplace(lastAbsTime_, keys_.back());
+        }
+    } catch (const std::bad_alloc&) {
+        QZ_LOG(kLog, LogLevel::Error,
+               "ERROR:Unable to allocate memory for FileIndex! Video displayed may be error!\n\n");
+    }
+}
+
+void CFrameQueue::Clear() {
+    {
+        const std::lock_guard lock(mutex_);
+        entries_.clear();
+        keys_.clear();
+        byTime_.clear();
+        lastAbsTime_ = 0;
+        frames_ = lastTime_ = 0;
+    }
+    Rewind();
+}
+
+std::size_t CFrameQueue::Count() const {
+    const std::lock_guard lock(mutex_);
+    return entries_.size();
+}
+
+bool CFrameQueue::Get(std::size_t place, FrameIndex& entry) const {
+    const std::lock_guard lock(mutex_);
+    if (place >= entries_.size()) return false;
+    entry = entries_[place];
+    return true;
+}
+
+int CFrameQueue::FrameCount() const {
+    const std::lock_guard lock(mutex_);
+    return frames_;
+}
+
+int CFrameQueue::LastTime() const {
+    const std::lock_guard lock(mutex_);
+    return lastTime_;
+}
+
+void CFrameQueue::Rewind() {
+    const std::lock_guard lock(mutex_);
+    direction_ = PlayDirection::Forward;
+    next_ = 0;
+    end_ = rangeEnd_ = target_ = jumpTo_ = kNone;
+}
+
+bool CFrameQueue::Next(FrameNode& entry, int& mode) {
+    const std::lock_guard lock(mutex_);
+    if (direction_ == PlayDirection::Backward && next_ >= end_ && !StepBack()) return false;
+    if (next_ >= std::min(end_, entries_.size())) return false;
+    CopyIndexToFrameIndex(&entry, &entries_[next_]);
+    mode = target_ == kNone ? FrameMode::Play : next_ < target_ ? FrameMode::Decode : FrameMode::Target;
+    if (mode == FrameMode::Target) target_ = kNone;
+    const Place jump = std::exchange(jumpTo_, kNone);
+    next_ = jump == kNone ? next_ + 1 : jump;
+    return true;
+}
+
+bool CFrameQueue::StepBack() {
+    if (group_ == 0) return false;
+    end_ = keys_[group_];
+    next_ = keys_[--group_];
+    return true;
+}
+
+bool CFrameQueue::Seek(int direction, std::int64_t target, int kind) {
+    const std::lock_guard lock(mutex_);
+    if (keys_.empty() || (kind == SeekKind::AbsTime && lastAbsTime_ == 0)) return false;
+    const Place found = Find(target, kind);
+    direction_ = direction;
+    group_ = GroupOf(found);
+    next_ = keys_[group_];
+    target_ = jumpTo_ = kNone;
+    if (direction == PlayDirection::Backward) {
+        end_ = found + 1;
+        return true;
+    }
+    end_ = rangeEnd_;
+    target_ = found;
+    // These are predicted from the key frame alone, so that nothing in between is needed.
+    for (Place place = found; place > next_ && jumpTo_ == kNone; --place)
+        if (IsPicture(place) && entries_[place].subType == VideoSubType::ReferencePredicted) jumpTo_ = place;
+    return true;
+}
+
+bool CFrameQueue::Reaches(std::int64_t target, int kind) const {
+    const std::lock_guard lock(mutex_);
+    if (keys_.empty()) return false;
+    switch (kind) {
+        case SeekKind::Frame:
+            return target < frames_;
+        case SeekKind::Time:
+            return target <= lastTime_;
+        case SeekKind::AbsTime:
+            return target <= lastAbsTime_;
+        default:
+            return target <= entries_.back().position;
+    }
+}
+
+// Of a place at or behind the first key frame.
+std::size_t CFrameQueue::GroupOf(Place place) const {
+    return static_cast<std::size_t>(std::ranges::upper_bound(keys_, place) - keys_.begin()) - 1;
+}
+
+CFrameQueue::Place CFrameQueue::GroupEnd(std::size_t group) const {
+    return group + 1 < keys_.size() ? keys_[group + 1] : entries_.size();
+}
+
+// The first key frame of a later second, or the end.
+CFrameQueue::Place CFrameQueue::FirstAfter(std::uint32_t time) const {
+    const auto later = byTime_.upper_bound(time);
+    return later == byTime_.end() ? entries_.size() : later->second;
+}
+
+CFrameQueue::Place CFrameQueue::Find(std::int64_t target, int kind) const {
+    if (kind == SeekKind::AbsTime)
+        return FindAbsTime(static_cast<std::uint32_t>(std::clamp<std::int64_t>(target, 0, UINT32_MAX)));
+    const auto later = std::ranges::upper_bound(keys_, target, {},
+                                                [&](Place place) { return ValueOf(entries_[place], kind); });
+    const std::size_t group =
+        later == keys_.begin() ? 0 : static_cast<std::size_t>(later - keys_.begin()) - 1;
+    Place found = keys_[group];
+    for (Place place = found; place < GroupEnd(group); ++place)
+        if (IsPicture(place) && ValueOf(entries_[place], kind) <= target) found = place;
+    return found;
+}
+
+// The first picture of that second, or what follows a gap in the recording.
+CFrameQueue::Place CFrameQueue::FindAbsTime(std::uint32_t time) const {
+    const auto later = byTime_.upper_bound(time);
+    if (later == byTime_.begin()) return keys_.front();
+    Place found = std::prev(later)->second;
+    const Place end = FirstAfter(time);
+    for (Place place = found; place < end; ++place) {
+        if (!IsPicture(place)) continue;
+        found = place;
+        if (entries_[place].absoluteTime >= time) return found;
+    }
+    return end < entries_.size() ? end : found;
+}
+
+std::optional<CFrameQueue::Range> CFrameQueue::SetRange(std::uint32_t from, std::uint32_t to) {
+    const std::lock_guard lock(mutex_);
+    if (keys_.empty() || from > lastAbsTime_) return std::nullopt;
+    const Place begin = FindAbsTime(from);
+    const Place end = FirstAfter(to);
+    if (begin >= end) return std::nullopt;
+    rangeEnd_ = end;
+    const FrameIndex& last = entries_[end - 1];
+    return Range{entries_[keys_[GroupOf(begin)]].position, last.position + last.length};
+}
+
+bool CFrameQueue::GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode& entry) const {
+    const std::lock_guard lock(mutex_);
+    if (keys_.empty() || (kind != SeekKind::Frame && kind != SeekKind::Time)) return false;
+    return CopyKey(GroupOf(Find(value, kind)), next, entry);
+}
+
+bool CFrameQueue::GetKeyFrameByAbsTime(std::uint32_t time, bool next, FrameNode& entry) const {
+    const std::lock_guard lock(mutex_);
+    const auto later = byTime_.upper_bound(time);
+    return later != byTime_.begin() && CopyKey(GroupOf(std::prev(later)->second), next, entry);
+}
+
+bool CFrameQueue::CopyKey(std::size_t group, bool next, FrameNode& entry) const {
+    if (next && group + 1 < keys_.size()) ++group;
+    CopyIndexToFrameIndex(&entry, &entries_[keys_[group]]);
+    return true;
+}
+
+}  // namespace qzplay

@@ -1,0 +1,86 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "qzplay/Src/Common/FrameIndex.h"
+#include "qzplay/Src/FileSource/IKWDataCallback.h"
+#include "qzplay/Src/FileSource/SeekKind.h"
+
+namespace qzplay {
+
+// The index of a file that has pictures, and the order in which play goes through it. The indexing thread
+// adds entries while the read thread takes them and exported functions look things up: any thread may call.
+//
+// Pictures are numbered here, so that a number always is a place.
+class CFrameQueue {
+public:
+    // Play begins at a key frame: sound and pictures before the first one are left out.
+    void PushBack(FrameIndex entry);
+    void Clear();
+
+    std::size_t Count() const;
+    bool Get(std::size_t place, FrameIndex& entry) const;
+    int FrameCount() const;  // pictures
+    int LastTime() const;    // of the last picture, in ms
+
+    // The next frame to read, with its FrameMode. False when there is none, or none yet.
+    bool Next(FrameNode& entry, int& mode);
+    // Forward: decoding begins at the key frame before the target and takes the shortest way from there.
+    // Backward: the group of the target is read up to it, then the groups before it, whole. Targets outside
+    // the file mean its first or last picture. False without pictures, or without dates for an AbsTime.
+    bool Seek(int direction, std::int64_t target, int kind);
+    // Whether the entries reach so far already; else more of them may still lead to a better place.
+    bool Reaches(std::int64_t target, int kind) const;
+    // Forward from the beginning to the end.
+    void Rewind();
+
+    struct Range {
+        std::int64_t begin, end;  // bytes in the file
+    };
+    // Until Rewind, forward play ends before the first group of pictures that begins after `to`. Nothing when
+    // there is no picture between the two times, which are AbsTime.
+    std::optional<Range> SetRange(std::uint32_t from, std::uint32_t to);
+
+    // The key frame from which a picture decodes; with `next` the one that follows, if there is one. By Frame
+    // or Time.
+    bool GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode& entry) const;
+    // The same for an AbsTime. False before the first key frame.
+    bool GetKeyFrameByAbsTime(std::uint32_t time, bool next, FrameNode& entry) const;
+
+private:
+    using Place = std::size_t;  // in entries_
+    static constexpr Place kNone = SIZE_MAX;
+
+    bool IsPicture(Place place) const { return entries_[place].type == FrameType::Video; }
+    std::size_t GroupOf(Place place) const;
+    Place GroupEnd(std::size_t group) const;
+    Place FirstAfter(std::uint32_t time) const;
+    Place Find(std::int64_t target, int kind) const;
+    Place FindAbsTime(std::uint32_t time) const;
+    bool StepBack();
+    bool CopyKey(std::size_t group, bool next, FrameNode& entry) const;
+
+    mutable std::mutex mutex_;
+    std::deque<FrameIndex> entries_;
+    std::vector<Place> keys_;                // key frames: each begins a group
+    std::map<std::uint32_t, Place> byTime_;  // the first key frame of each second that has any
+    std::uint32_t lastAbsTime_ = 0;
+    int frames_ = 0;
+    int lastTime_ = 0;
+
+    int direction_ = PlayDirection::Forward;
+    Place next_ = 0;
+    Place end_ = kNone;      // of the range; backward: of what is read of the group
+    std::size_t group_ = 0;  // backward: the one being read
+    Place target_ = kNone;   // of a forward seek, until it is reached
+    Place jumpTo_ = kNone;   // from the key frame before it
+    Place rangeEnd_ = kNone;
+};
+
+}  // namespace qzplay

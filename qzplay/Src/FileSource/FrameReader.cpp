@@ -1,0 +1,225 @@
+#include "qzplay/Src/FileSource/FrameReader.h"
+
+#include <algorithm>
+#include <chrono>
+#include <system_error>
+#include <utility>
+
+#include "infra/Infra3/PrintLog.h"
+
+namespace qzplay {
+
+using namespace Quzon::Infra;
+
+namespace {
+constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileStreamSource"};
+constexpr std::size_t kBuffer = 1024 * 1024;
+// So often the index is asked whether it has grown.
+constexpr std::chrono::milliseconds kPause{10};
+}  // namespace
+
+bool CFrameReader::Start() {
+    try {
+        thread_ = std::jthread([this](const std::stop_token& stop) { Run(stop); });
+    } catch (const std::system_error&) {
+        return false;
+    }
+    return true;
+}
+
+void CFrameReader::Stop() {
+    thread_ = {};
+    {
+        const std::lock_guard lock(shared_.mutex);
+        shared_.seek.reset();
+        shared_.progress.reset();
+        shared_.direction = PlayDirection::Forward;
+        shared_.startNumber = -1;
+        shared_.endReported = false;
+    }
+    direction_ = PlayDirection::Forward;
+    startNumber_ = -1;
+    owesTarget_ = false;
+    index_.frames.Rewind();
+    index_.sound.Rewind();
+}
+
+void CFrameReader::SetIndexWhole(std::int64_t fileSize) {
+    wholeSize_ = fileSize;
+    {
+        const std::lock_guard lock(shared_.mutex);
+        shared_.hasNews = true;
+    }
+    shared_.changed.notify_one();
+}
+
+void CFrameReader::Seek(std::int64_t target, int kind) {
+    {
+        const std::lock_guard lock(shared_.mutex);
+        shared_.seek = {target, kind};
+        shared_.endReported = false;
+        shared_.hasNews = true;
+    }
+    shared_.changed.notify_one();
+}
+
+bool CFrameReader::SetDirection(int direction, int frame, int streamNumber) {
+    {
+        const std::lock_guard lock(shared_.mutex);
+        if (shared_.direction == direction) return false;
+        shared_.direction = direction;
+        shared_.startNumber = streamNumber;
+    }
+    Seek(frame, SeekKind::Frame);
+    return true;
+}
+
+void CFrameReader::SetProgress(std::optional<Progress> progress) {
+    const std::lock_guard lock(shared_.mutex);
+    shared_.progress = progress;
+}
+
+void CFrameReader::Run(const std::stop_token& stop) {
+    stop_ = stop;
+    while (!stop.stop_requested())
+        if (!Step()) Pause();
+    data_.FlushDecoders();
+}
+
+void CFrameReader::Pause() {
+    std::unique_lock lock(shared_.mutex);
+    const auto hasNews = [this] { return shared_.hasNews; };
+    if (shared_.endReported)
+        shared_.changed.wait(lock, stop_, hasNews);
+    else
+        shared_.changed.wait_for(lock, stop_, kPause, hasNews);
+    shared_.hasNews = false;
+}
+
+// False when there is nothing to do at the moment.
+bool CFrameReader::Step() {
+    const std::int64_t wholeSize = wholeSize_;  // asked first: entries may come at any moment
+    const bool isWhole = wholeSize != kGrowing;
+    const bool isSound = index_.sound.IsActive(isWhole);
+    if (!CarryOutSeek(isWhole, isSound)) return false;
+    FrameNode entry;
+    int mode = FrameMode::Play;
+    if (!(isSound ? index_.sound.Next(entry) : index_.frames.Next(entry, mode))) {
+        if (isWhole) ReportEnd(wholeSize);
+        return false;
+    }
+    const bool isPicture = entry.frame.type == FrameType::Video;
+    if (owesTarget_ && isPicture && mode == FrameMode::Play) mode = FrameMode::Target;
+    const bool isRead = entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode);
+    if (mode == FrameMode::Target) owesTarget_ = !isRead;
+    TellProgress(entry);
+    return true;
+}
+
+// False while the index doesn't reach so far.
+bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
+    decltype(shared_.seek) seek;
+    {
+        const std::lock_guard lock(shared_.mutex);
+        if (!shared_.seek) return true;
+        if (!isWhole && !index_.frames.Reaches(shared_.seek->value, shared_.seek->kind)) return false;
+        seek = std::exchange(shared_.seek, std::nullopt);
+        direction_ = shared_.direction;
+        startNumber_ = std::exchange(shared_.startNumber, -1);
+    }
+    owesTarget_ = false;
+    if (!(isSound ? index_.sound.Seek(seek->value, seek->kind)
+                  : index_.frames.Seek(direction_, seek->value, seek->kind)))
+        QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");
+    data_.FlushFrame(PlayDirection::Forward, 1);
+    return true;
+}
+
+bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
+    if (!index_.parser.ReadFrame(entry.entry, entry.frame)) return false;
+    data_.OnRawData(entry.frame.frame, entry.frame.frameLength);
+    data_.DealFrame(direction_, entry, mode);
+    return true;
+}
+
+bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
+    entry_ = entry;
+    mode_ = mode;
+    delivered_ = false;
+    buffer_.resize(kBuffer);
+    if (!index_.file.Seek(entry.position, 0)) return false;
+    for (int left = entry.length; left > 0;) {
+        const int count = index_.file.Read(buffer_.data(), std::min(left, static_cast<int>(kBuffer)));
+        if (count <= 0) {
+            listener_.OnPercent(-1);
+            break;
+        }
+        left -= count;
+        if (stream_.InputData(0, buffer_.data(), count) < 0) return true;
+    }
+    stream_.Flush();
+    return delivered_;
+}
+
+// -1 ends the entry.
+int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
+    {
+        const std::lock_guard lock(shared_.mutex);
+        if (shared_.seek || stop_.stop_requested()) return -1;
+    }
+    int mode = mode_;
+    if (startNumber_ >= 0 && frame.type == FrameType::Video && index_.file.Kind() == FileKind::DiskRecord) {
+        const bool isBackward = direction_ == PlayDirection::Backward;
+        const bool isBefore = isBackward ? frame.number <= startNumber_ : frame.number < startNumber_;
+        if (!isBefore) startNumber_ = -1;
+        if (isBackward && !isBefore) return -1;
+        if (!isBackward) mode = isBefore ? FrameMode::Decode : FrameMode::Target;
+    }
+    FrameNode node = entry_;
+    node.frame = frame;
+    node.headerLength = static_cast<int>(frame.payload - frame.frame);
+    node.absoluteTime = dates_.Read(frame.time);
+    data_.DealFrame(direction_, node, mode);
+    delivered_ = true;
+    // The rest of a group follows the picture that was sought.
+    if (mode == FrameMode::Target) mode_ = FrameMode::Play;
+    return 0;
+}
+
+int CFrameReader::OnRawData(const std::uint8_t* data, int length) {
+    data_.OnRawData(data, length);
+    return 0;
+}
+
+void CFrameReader::TellProgress(const FrameNode& entry) {
+    std::optional<Progress> progress;
+    {
+        const std::lock_guard lock(shared_.mutex);
+        progress = shared_.progress;
+    }
+    if (!progress || progress->end <= progress->begin) return;
+    const std::int64_t total = progress->end - progress->begin;
+    const std::int64_t done =
+        std::clamp<std::int64_t>(entry.position + entry.length - progress->begin, 0, total);
+    listener_.OnPercent(std::min(static_cast<int>(done * 100 / total), 99));
+}
+
+void CFrameReader::ReportEnd(std::int64_t fileSize) {
+    bool isPart;
+    FrameNode end;
+    {
+        const std::lock_guard lock(shared_.mutex);
+        if (shared_.seek || shared_.endReported) return;
+        shared_.endReported = true;
+        isPart = shared_.progress && !shared_.progress->isWhole;
+    }
+    if (direction_ == PlayDirection::Forward && !isPart) {
+        end.number = index_.frames.FrameCount() - 1;
+        end.time = std::max(index_.frames.LastTime(), index_.sound.LastTime());
+        end.position = fileSize;
+    }
+    listener_.OnPercent(100);
+    data_.OnFlush(direction_, end, 0);
+}
+
+}  // namespace qzplay

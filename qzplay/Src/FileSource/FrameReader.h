@@ -1,0 +1,107 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+#include "qzplay/Src/FileSource/FileAccessor.h"
+#include "qzplay/Src/FileSource/FileParser.h"
+#include "qzplay/Src/FileSource/FrameQueue.h"
+#include "qzplay/Src/FileSource/IKWDataCallback.h"
+#include "qzplay/Src/FileSource/IKWFileSourceListener.h"
+#include "qzplay/Src/FileSource/KWStreamParser.h"
+#include "qzplay/Src/FileSource/RawAudioManager.h"
+
+namespace qzplay {
+
+// The read thread of a file source: goes through the index and delivers the frames, as fast as they are
+// taken. Entries of the parser's are read by it. Others came with an index from elsewhere: their bytes are
+// read and parsed here, and one entry may hold a whole group of pictures.
+//
+// The source starts and stops it; seeks may come from any thread, and the newest one counts.
+class CFrameReader : private IKWParserCallback {
+public:
+    struct Index {
+        CFrameQueue& frames;
+        CRawAudioManager& sound;
+        CFileParser& parser;
+        CFileAccessor& file;  // used by the read thread alone while that runs
+    };
+    CFrameReader(const Index& index, IKWDataCallback& data, IKWFileSourceListener& listener)
+        : index_(index), data_(data), listener_(listener) {}
+
+    bool Start();
+    // The next Start begins at the beginning of the file, if no seek comes before.
+    void Stop();
+    bool IsStarted() const { return thread_.joinable(); }
+
+    // No more entries come: the end of the index is the end of the file.
+    void SetIndexWhole(std::int64_t fileSize);
+    void SetIndexGrowing() { wholeSize_ = kGrowing; }
+
+    void Seek(std::int64_t target, int kind);
+    // As CFileStreamSource::SetDirection; false when that is the direction already.
+    bool SetDirection(int direction, int frame, int streamNumber);
+    // The part of the file whose progress is told; nothing for none. `isWhole`: it ends with the file.
+    struct Progress {
+        std::int64_t begin, end;
+        bool isWhole;
+    };
+    void SetProgress(std::optional<Progress> progress);
+
+    // Any thread.
+    CKWStreamParser& Stream() { return stream_; }
+
+private:
+    void Run(const std::stop_token& stop);
+    bool Step();
+    void Pause();
+    bool CarryOutSeek(bool isWhole, bool isSound);
+    bool ReadThroughParser(FrameNode& entry, int mode);
+    bool ReadByPosition(const FrameNode& entry, int mode);
+    int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
+    int OnRawData(const std::uint8_t* data, int length) override;
+    void TellProgress(const FrameNode& entry);
+    void ReportEnd(std::int64_t fileSize);
+
+    const Index index_;
+    IKWDataCallback& data_;
+    IKWFileSourceListener& listener_;
+    CKWStreamParser stream_;
+
+    struct {
+        std::mutex mutex;
+        std::condition_variable_any changed;
+        bool hasNews = false;
+        struct Target {
+            std::int64_t value;
+            int kind;
+        };
+        std::optional<Target> seek;
+        int direction = PlayDirection::Forward;
+        int startNumber = -1;
+        bool endReported = false;
+        std::optional<Progress> progress;
+    } shared_;
+    static constexpr std::int64_t kGrowing = -1;
+    std::atomic<std::int64_t> wholeSize_ = kGrowing;
+
+    // Of the read thread.
+    std::stop_token stop_;
+    int direction_ = PlayDirection::Forward;
+    int startNumber_ = -1;  // in the stream: the frame at which the direction changed
+    FrameNode entry_;       // being read by position
+    int mode_ = FrameMode::Play;
+    bool delivered_ = false;   // something of it
+    bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
+    CDateReader dates_;
+    std::vector<std::uint8_t> buffer_;
+
+    std::jthread thread_;
+};
+
+}  // namespace qzplay

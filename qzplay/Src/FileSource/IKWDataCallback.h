@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+
+#include "infra/Records/FrameNode.h"
+
+namespace qzplay {
+
+namespace PlayDirection {
+enum : int { Forward = 0, Backward = 1 };
+}
+
+// What a frame is for. After a seek, decoding begins at a key frame before the picture that was asked for.
+namespace FrameMode {
+enum : int {
+    Play = 0,
+    Decode = 1,  // only because later frames need it: not to be shown or heard
+    Target = 2,  // the first one to be shown after a seek: what was queued before is out of date
+};
+}
+
+// Where the sources of a port deliver its frames. All calls come on the source's read thread, which holds no
+// lock meanwhile; the bytes that frames and data lead to hold during the call.
+class IKWDataCallback {
+public:
+    virtual ~IKWDataCallback() = default;
+
+    // One frame, in the order in which it has to be decoded. May wait as long as enough frames are queued. In
+    // backward play groups of pictures come from the last to the first, each from its key frame on.
+    // The result doesn't stop the source.
+    virtual int DealFrame(int direction, FrameNode& node, int mode) = 0;
+    // The same bytes as they stand in the file or stream, for a recorder that keeps them unchanged.
+    virtual void OnRawData(const std::uint8_t* data, int length) = 0;
+
+    // No frame follows in this direction. `end` tells the place that was reached. Comes once after the last
+    // frame, and again after a seek has led there. With `clear` nothing of it is to be shown.
+    virtual void OnFlush(int direction, FrameNode& end, int clear) = 0;
+    // Forget what is queued and how far play is behind.
+    virtual void Reset() = 0;
+    // Forget what the decoders hold.
+    virtual void FlushDecoders() = 0;
+    // Takes the pictures that the decoder still holds back: to be shown or, with `clear`, dropped.
+    virtual void FlushFrame(int direction, int clear) = 0;
+};
+
+}  // namespace qzplay
