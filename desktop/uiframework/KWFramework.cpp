@@ -17,6 +17,7 @@ struct {
     std::wstring appPath;
     std::wstring skinPath;
     std::wstring styleSheetPath;
+    const wchar_t* (*textOfKey)(const wchar_t* key) = nullptr;
 } framework;
 
 }  // namespace
@@ -43,6 +44,9 @@ void LoadKWStyleSheet(std::wstring path) {
     if (file.open(QIODevice::ReadOnly | QIODevice::Text))
         framework.application->setStyleSheet(QString::fromUtf8(file.readAll()));
 }
+
+void SetKWLanguage(const wchar_t* (*textOfKey)(const wchar_t* key)) { framework.textOfKey = textOfKey; }
+const wchar_t* KWText(const wchar_t* key) { return framework.textOfKey ? framework.textOfKey(key) : key; }
 
 std::wstring GetAppPath() {
     if (framework.application) framework.appPath = QCoreApplication::applicationDirPath().toStdWString();
