@@ -1,0 +1,298 @@
+#include "qzplay/Src/PlayMethod/PlayMethod.h"
+
+#include <cmath>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/LastError.h"
+
+namespace qzplay {
+namespace {
+
+using namespace Quzon::Infra;
+constexpr LogSource kLog{"VEXOSDK", "Src\\PlayMethod\\PlayMethod"};
+
+constexpr int kReverseBlocks = 500;
+constexpr int kErrorNoFrame = 15;
+
+}  // namespace
+
+CPlayMethod::CPlayMethod(int port, IPlayMethod* listener, IPlayClock& clock, BlockBudget& budget)
+    : port_(port), listener_(listener), clock_(clock), memory_(*listener, budget) {
+    memory_.pool.Init();
+}
+
+CPlayMethod::~CPlayMethod() {
+    if (timerId_ >= 0) Stop();
+}
+
+int CPlayMethod::Start() {
+    if (timerId_ >= 0) return 1;
+    memory_.blocks.Init(kReverseBlocks);
+    {
+        std::lock_guard lock(mutex_);
+        memory_.pool.SetSyncFlag(syncType_);
+        paused_ = keyFrameOnly_ = changed_ = false;
+        steps_ = 0;
+        speed_ = 1;
+        restartPacing_ = true;
+        seenPicture_ = backlogged_ = soundReady_ = false;
+        lastFrameNumber_ = 0;
+        syncClock_.Reset();
+        stopped_ = false;
+    }
+    timerId_ = clock_.Register(this);
+    if (timerId_ >= 0) {
+        clock_.WakeVideo(timerId_);  // frames may have come before the id was known
+        clock_.WakeAudio(timerId_);
+        return 1;
+    }
+    QZ_LOG(kLog, LogLevel::Error, "m_nTimerID<0\n");
+    std::lock_guard lock(mutex_);
+    stopped_ = true;
+    return -1;
+}
+
+int CPlayMethod::Stop() {
+    const int id = timerId_.exchange(-1);
+    if (id < 0) {
+        QZ_LOG(kLog, LogLevel::Error, "stop failed. invalid timeid:%d\n", id);
+        return -1;
+    }
+    {
+        std::lock_guard lock(mutex_);
+        stopped_ = true;
+    }
+    memory_.pool.Wake();
+    clock_.Unregister(id);
+    Clear();
+    {
+        std::lock_guard lock(mutex_);
+        bitRate_ = {};
+        playedIndex_ = -1;
+        playedTime_ = lastPresented_ = 0;
+        steps_ = lastAudioStamp_ = direction_ = 0;
+        playing_ = {};
+        atEnd_ = changed_ = false;
+        channels_ = 0;
+        syncClock_ = {};
+    }
+    memory_.blocks.Clear();
+    return 1;
+}
+
+int CPlayMethod::IsStarted() const {
+    std::lock_guard lock(mutex_);
+    return !stopped_;
+}
+
+int CPlayMethod::Clear() {
+    std::lock_guard render(render_);
+    PlayFrameList dropped, droppedSound;
+    std::shared_ptr<const ShownPicture> last;
+    {
+        std::lock_guard lock(mutex_);
+        ++generation_;
+        dropped.Append(main_);
+        reverse_.Reverse();
+        dropped.Append(reverse_);
+        droppedSound.Append(streamAudio_);
+        last = std::move(lastShown_);
+        hasLastAudio_ = seeking_ = soundAlone_ = false;
+        restartPacing_ = true;  // the next picture is awaited
+    }
+    ThrowAll(dropped);
+    memory_.pool.Wake();
+    return 1;
+}
+
+void CPlayMethod::SetPause(int paused) {
+    {
+        std::lock_guard lock(mutex_);
+        if (paused_ && !paused) changed_ = true;
+        paused_ = paused != 0;
+    }
+    clock_.WakeVideo(timerId_);
+    clock_.WakeAudio(timerId_);
+}
+
+int CPlayMethod::SetPlaySpeed(float speed) {
+    if (!(speed > 0)) return 1;
+    {
+        std::lock_guard lock(mutex_);
+        if (std::abs(speed - speed_) <= 1e-6F) return 1;
+        // The picture on the screen stays for the rest of its time at the new speed.
+        const std::int64_t now = clock_.Now();
+        if (nextDue_ > now) {
+            nextDue_ = now + static_cast<std::int64_t>(static_cast<double>(nextDue_ - now) * speed_ / speed);
+        }
+        speed_ = speed;
+        changed_ = true;
+    }
+    clock_.WakeVideo(timerId_);
+    return 1;
+}
+
+float CPlayMethod::GetPlaySpeed() const {
+    std::lock_guard lock(mutex_);
+    return speed_;
+}
+
+void CPlayMethod::SetDirection(int direction) {
+    PlayFrameList old;
+    {
+        std::lock_guard lock(mutex_);
+        if (direction == direction_) return;
+        direction_ = direction;
+        ++generation_;
+        changed_ = restartPacing_ = true;
+        syncClock_.SetDirection(direction);
+        // At once: while paused nothing else would drop them, and decoding needs their memory.
+        old.Append(main_);
+        old.Append(reverse_);
+    }
+    if (!old.empty()) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
+    ThrowAll(old);
+    memory_.pool.Wake();
+    clock_.WakeVideo(timerId_);
+}
+
+int CPlayMethod::GetDirection() const {
+    std::lock_guard lock(mutex_);
+    return direction_;
+}
+
+void CPlayMethod::SetPoolForDirection() { memory_.pool.SetDirectionSize(GetDirection()); }
+
+int CPlayMethod::SetStepCount(int count) {
+    if (count <= 0) return 0;
+    {
+        std::lock_guard lock(mutex_);
+        if (steps_ == 0 && paused_) restartPacing_ = true;
+        steps_ = count;
+    }
+    clock_.WakeVideo(timerId_);
+    return 1;
+}
+
+void CPlayMethod::SetOpenMode(int mode) {
+    std::lock_guard lock(mutex_);
+    openMode_ = mode;
+}
+
+int CPlayMethod::SetAVSyncType(int type) {
+    PlayFrameList dropped;
+    std::lock_guard lock(mutex_);
+    if (IsTalkPort() && openMode_ == 0) return 0;
+    if (type != syncType_) dropped.Append(streamAudio_);
+    syncType_ = type;
+    memory_.pool.SetSyncFlag(type);
+    return 1;
+}
+
+int CPlayMethod::IsRealTimeDefaultSync() const {
+    std::lock_guard lock(mutex_);
+    return openMode_ == 0 && syncType_ != 1;
+}
+
+void CPlayMethod::SetKeyFrameOnly(int on) {
+    std::lock_guard lock(mutex_);
+    keyFrameOnly_ = on != 0;
+}
+
+void CPlayMethod::SetAudioClearTime(int milliseconds) {
+    std::lock_guard lock(mutex_);
+    audioClearTime_ = milliseconds;
+}
+
+void CPlayMethod::SetAudioClockOff(int off) {
+    std::lock_guard lock(mutex_);
+    syncClock_.SetSoundOff(off != 0);
+}
+
+void CPlayMethod::ReduceAudioLead(int kind) {
+    std::lock_guard lock(mutex_);
+    if (syncType_ == 1 && openMode_ == 0) syncClock_.ReduceLead(kind == 1 ? 2'000 : 10'000);
+}
+
+int CPlayMethod::IsStreamAudioBacklogged(const AudioDecodeOutput& sound, int sourceCount) {
+    AudioDecodeOutput piece = sound;
+    const int delay = listener_->GetAudioRenderDelay(&piece);
+    std::lock_guard lock(mutex_);
+    if (syncType_ != 1 || openMode_ != 0) return 0;
+    const std::int64_t waiting =
+        delay + (streamAudio_.total().soundTime + sourceCount * SoundTime(sound)) / 1000;
+    backlogged_ = waiting > (backlogged_ ? 250 : 500);
+    return backlogged_;
+}
+
+void CPlayMethod::SetPlayedTime(std::int64_t milliseconds) {
+    std::lock_guard lock(mutex_);
+    playedTime_ = milliseconds * 1000;
+    seeking_ = changed_ = true;
+}
+
+std::int64_t CPlayMethod::GetPlayedTime() const {
+    std::lock_guard lock(mutex_);
+    return playedTime_ / 1000;
+}
+
+void CPlayMethod::SetPlayedFrameIndex(int index) {
+    std::lock_guard lock(mutex_);
+    playedIndex_ = index;
+}
+
+int CPlayMethod::GetPlayedFrameIndex() const {
+    std::lock_guard lock(mutex_);
+    return playedIndex_;
+}
+
+int CPlayMethod::GetLastFrameNumber() const {
+    std::lock_guard lock(mutex_);
+    return lastFrameNumber_;
+}
+
+int CPlayMethod::GetQueuedAudioCount() const {
+    std::lock_guard lock(mutex_);
+    return main_.total().audios + streamAudio_.total().audios + inPlay_.audios;
+}
+
+int CPlayMethod::GetQueuedVideoCount() const {
+    std::lock_guard lock(mutex_);
+    return main_.total().videos + reverse_.total().videos + inPlay_.videos;
+}
+
+int CPlayMethod::GetQueuedVideoDuration() const {
+    std::lock_guard lock(mutex_);
+    return static_cast<int>(main_.total().videoTime + reverse_.total().videoTime + inPlay_.videoTime);
+}
+
+double CPlayMethod::GetBitRate() const {
+    std::lock_guard lock(mutex_);
+    return bitRate_.value;
+}
+
+int CPlayMethod::IsAtEnd() const {
+    std::lock_guard lock(mutex_);
+    return atEnd_;
+}
+
+std::shared_ptr<const ShownPicture> CPlayMethod::GetLastFrame() const {
+    std::lock_guard lock(mutex_);
+    if (!lastShown_) CKWLastErrorInfo::SetErrorCode(kErrorNoFrame);
+    return lastShown_;
+}
+
+FrameNode CPlayMethod::GetPlayingFrameRecord() const {
+    std::lock_guard lock(mutex_);
+    return playing_;
+}
+
+int CPlayMethod::GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const {
+    std::lock_guard lock(mutex_);
+    *timeStamp = lastAudioStamp_;
+    if (!hasLastAudio_) return 0;
+    *sound = lastAudio_;
+    return 1;
+}
+
+}  // namespace qzplay

@@ -1,0 +1,261 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+
+#include "qzplay/Src/PlayMethod/PlayFrameList.h"
+#include "qzplay/Src/PlayMethod/PlaySyncClock.h"
+#include "qzplay/Src/PlayMethod/PlayTimer.h"
+
+// The presentation queue of a port. Decoders push pictures and sound as fast as they can; the play method
+// tells its listener which of them to show and when, from their intervals, the speed, the direction and the
+// pause.
+
+namespace qzplay {
+
+// What the play method tells the port's play graph. It holds no lock of its own during a call, except that
+// while an SVAC stream plays (GetVideoKind) Clear waits for a picture that is being shown.
+//
+// A listener may stop the play method from any of these calls, but not destroy it.
+class IPlayMethod {
+public:
+    virtual ~IPlayMethod() = default;
+    // A picture is due, or with `thrown` was left out. Valid during the call.
+    virtual void OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int thrown) = 0;
+    // The last picture once more: every 100 ms while nothing else comes, and `forced` by Refresh.
+    virtual void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int forced) = 0;
+    // Sound is due. A `silent` piece belongs to a single step or was left out.
+    virtual void OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) = 0;
+    // The end marker was reached and the last picture had its time.
+    virtual void OnPlayEnd() = 0;
+    // Milliseconds of sound that the output still has to play, negative without an output.
+    virtual int GetAudioRenderDelay(AudioDecodeOutput* sound) = 0;
+    // The decoder gets its picture back: exactly once for each that AddVideoFrame took.
+    virtual void ReleaseVideoBuffer(VideoDecodeOutput* picture, int shown) = 0;
+    // 0, or a decision in `thrown` whether to leave this picture out.
+    virtual int ThrowDeepAdaption(SP_FRAME_INFO* frame, int* thrown) = 0;
+    virtual int GetDecoderType() = 0;  // 3: pictures stay in the decoder's own memory
+    virtual int GetVideoKind() = 0;    // a VideoCodec
+};
+
+// The picture on the screen. It stays valid as long as somebody keeps it, but not longer than the play
+// method.
+struct ShownPicture {
+    HeldPicture held;
+    FrameNode node;
+    const VideoDecodeOutput& picture() const { return *held.get(); }
+};
+
+// Decoding threads add frames and borrow picture memory; the play timer ticks; exported functions control.
+// All of them may call at once.
+class CPlayMethod : public IPlayTimer, public IGetRefFrame {
+public:
+    CPlayMethod(int port, IPlayMethod* listener, IPlayClock& clock = CPlayTimer::GetInstance(),
+                BlockBudget& budget = BlockBudget::OfMachine());
+    ~CPlayMethod() override;
+
+    // 1, or -1 when the timer takes no more ports.
+    int Start();
+    // Frees waiting decoders first, drops all frames and forgets the position. -1 when it wasn't started.
+    int Stop();
+    int IsStarted() const;
+    // Drops all frames, the one on the screen included: each is reported as thrown.
+    int Clear();
+
+    // Queues a picture; without one the entry only keeps its time. `interval` is in microseconds at speed 1;
+    // a marker stands for the end of the data. -1 leaves the picture with the caller, 1 takes it.
+    //
+    // Backwards it may wait until room for a copy comes free: call it under no lock that the listener needs.
+    int AddVideoFrame(int direction, const VideoDecodeOutput* picture, const FrameNode& node, int interval,
+                      int marker);
+    // Copies the samples. -1 backwards, where sound isn't played. Files and file streams wait here while two
+    // seconds of sound are queued and no picture.
+    int AddAudioFrame(int direction, const FrameNode& node, const AudioDecodeOutput* sound, int marker);
+
+    // The pictures of the port's decoders (IGetRefFrame). GetRefFrame waits while the port is too far ahead
+    // of presentation, and is null once it has stopped.
+    int SetFrameSize(int width, int height) override { return memory_.pool.SetFrameSize(width, height); }
+    RefFrame* GetRefFrame(const void* inUse, int allocate) override;
+    void ReleaseAllRefs() override { memory_.pool.ReleaseAllRefs(); }
+
+    void SetPause(int paused);
+    int SetPlaySpeed(float speed);
+    float GetPlaySpeed() const;
+    // 0 forward, 1 backward. Queued frames of the other direction are dropped.
+    void SetDirection(int direction);
+    int GetDirection() const;
+    // Sizes the picture pool for the direction. Flush the decoder first.
+    void SetPoolForDirection();
+    // That many pictures are still shown while paused. 0 for a count of 0 or less.
+    int SetStepCount(int count);
+    // Shows the next picture now, on this thread. 0 when there is none yet, or when one is just being shown.
+    int PlayOneFrame();
+    // Shows the last picture again. 1, or -1 when there is none.
+    int Refresh(int forced);
+    int RefreshPlay() { return Refresh(1) > 0; }
+
+    // 0 real-time stream, 1 file stream, 2 file.
+    void SetOpenMode(int mode);
+    // 0 by intervals, 1 led by sound. 0 for the ports of the real-time talk, which take no other.
+    int SetAVSyncType(int type);
+    int IsRealTimeDefaultSync() const;
+    // While the graph decodes key frames alone.
+    void SetKeyFrameOnly(int on);
+    void SetDisplayBufferCount(int count) { memory_.pool.SetDisplayBufferCount(count); }
+    // How much sound a real-time talk may queue, in milliseconds.
+    void SetAudioClearTime(int milliseconds);
+    void SetAudioClockOff(int off);
+    // Sound of a real-time stream comes 2 ms (kind 1) or 10 ms (kind 2) earlier.
+    void ReduceAudioLead(int kind);
+    // Whether more sound waits than a real-time stream may be behind; `sourceCount` pieces are still
+    // undecoded.
+    int IsStreamAudioBacklogged(const AudioDecodeOutput& sound, int sourceCount);
+
+    void SetPlayedTime(std::int64_t milliseconds);
+    std::int64_t GetPlayedTime() const;
+    void SetPlayedFrameIndex(int index);
+    int GetPlayedFrameIndex() const;
+    int GetLastFrameNumber() const;
+    int GetQueuedAudioCount() const;
+    int GetQueuedVideoCount() const;
+    int GetQueuedVideoDuration() const;  // microseconds
+    double GetBitRate() const;           // units of 1024 bits a second
+    int IsAtEnd() const;
+
+    // The picture on the screen; null and error 15 when there is none.
+    std::shared_ptr<const ShownPicture> GetLastFrame() const;
+    // The frame that play has reached.
+    FrameNode GetPlayingFrameRecord() const;
+    // 0 when no sound was played yet. The samples are gone.
+    int GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const;
+
+    std::int64_t OnVideoTick() override;
+    std::int64_t OnAudioTick() override;
+
+private:
+    // One round over the queue: what is due leaves it under the lock and is played without.
+    struct Pass {
+        int thrown = 0;         // the picture is late, or only a step in between
+        bool stepping = false;  // a single step: without sound
+        unsigned generation = 0;
+        PlayFrameList entries;
+        PlayFrameList leftOut;
+        bool turned = false;                // some of these belong to the other direction
+        std::int64_t backlog = 0;           // of a talk, whose queue was dropped for it
+        PlayFrameEntry* picture = nullptr;  // among the entries
+        std::int64_t soundQueued = -1;      // in the output and in this pass; negative without an output
+        bool ledBySound = false;
+        bool ended = false;
+        std::int64_t wait = 0;  // until the next entry is due
+    };
+    struct Played {
+        bool any = false;    // something left the queue
+        bool shown = false;  // a picture
+        std::int64_t wait = 0;
+    };
+    struct BitRate {
+        double seconds = 0;
+        std::int64_t bytes = 0;
+        double value = 0;
+    };
+
+    bool IsTalkPort() const { return port_ == 99 || port_ == 100; }
+
+    // PlayMethodAdd.cpp
+    bool IsFirstOfStream();
+    bool Accept(PlayFrameEntry& entry) const;
+    bool Hold(PlayFrameEntry& entry, const VideoDecodeOutput& picture);
+    int AddBackward(PlayFrameList& added, const VideoDecodeOutput* picture);
+    int TakeBlock(std::size_t bytes);
+    bool MakeRoom(unsigned generation);
+    void WaitForSoundToPlay();
+    bool MayDecode() const;
+    void WakeIfIdle();
+
+    // PlayMethodPresent.cpp
+    std::int64_t PaceByIntervals();
+    std::int64_t PaceBySound();
+    std::int64_t Idle(std::int64_t now);
+    bool HasSomethingToPlay() const;
+    Played PlayStep(int thrown);
+    Played PlayFrames(int thrown, bool stepping);
+    void Collect(Pass& pass);
+    void CollectEnd(Pass& pass);
+    bool IsDueBySound(Pass& pass, const PlayFrameEntry& entry);
+    bool PlayVideo(PlayFrameEntry& entry, Pass& pass);
+    bool Show(PlayFrameEntry& entry, const Pass& pass);
+    int ShowLastAgain(int forced);
+    void ThrowAll(PlayFrameList& entries);
+    float SpeedOf(const PlayFrameEntry& entry) const;
+    std::int64_t DisplayTime(const PlayFrameEntry& entry) const;
+    void CountPlayed(const PlayFrameEntry& entry);
+
+    // PlayMethodSound.cpp
+    static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
+    bool SoundWaitsForPicture() const;
+    std::int64_t SoundInOutput() const;
+    bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
+    bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
+    void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
+    void PlayAudio(PlayFrameEntry& entry, bool silent, bool leads);
+    bool HasStreamSound();
+
+    const int port_;
+    IPlayMethod* const listener_;
+    IPlayClock& clock_;
+    PlayMemory memory_;
+
+    std::atomic<int> timerId_{-1};
+    std::atomic<bool> presenting_{false};  // one pass at a time; who comes second is turned away
+    // Held during a pass over an SVAC stream, and by Clear. Taken before mutex_.
+    std::recursive_mutex render_;
+
+    // For everything below; never held during a call to the listener.
+    mutable std::mutex mutex_;
+    PlayFrameList main_;         // in the order of play
+    PlayFrameList reverse_;      // a group of pictures being decoded forward to be played backward
+    PlayFrameList streamAudio_;  // with AV sync type 1
+    PlayFrameList::Total inPlay_;
+    unsigned generation_ =
+        0;  // counts what drops all frames: a pass under way learns that its own are dropped
+
+    bool stopped_ = true;
+    bool paused_ = false;
+    int steps_ = 0;
+    int direction_ = 0;
+    bool keyFrameOnly_ = false;
+    float speed_ = 1;
+    int openMode_ = 0;
+    int syncType_ = 0;
+    int audioClearTime_ = 400;
+
+    std::int64_t nextDue_ = 0;
+    bool idle_ = false;  // the timer waits to be woken for the next frame
+    bool restartPacing_ = false;
+    bool seenPicture_ = false;  // of a stream, since the start
+    bool changed_ = false;      // the sync clock has to begin anew
+    bool seeking_ = false;      // … but not before the queue is dropped
+    PlaySyncClock syncClock_;
+    bool soundAlone_ = false;  // sound sets the pace, and is handed out kSoundLead early
+    bool soundReady_ = false;
+    bool backlogged_ = false;
+    unsigned channels_ = 0;  // bit for each sound channel seen
+
+    std::shared_ptr<const ShownPicture> lastShown_;
+    std::int64_t lastPresented_ = 0;
+    std::int64_t lastShownAt_ = 0;
+    FrameNode playing_;
+    bool atEnd_ = false;
+    bool hasLastAudio_ = false;
+    AudioDecodeOutput lastAudio_;
+    int lastAudioStamp_ = 0;
+
+    BitRate bitRate_;
+    int lastFrameNumber_ = 0;
+    int playedIndex_ = -1;
+    std::int64_t playedTime_ = 0;  // microseconds
+};
+
+}  // namespace qzplay

@@ -1,0 +1,222 @@
+// How frames come into the play method, and how decoding waits for presentation.
+
+#include <new>
+#include <utility>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/PlayMethod/PlayMethod.h"
+
+namespace qzplay {
+namespace {
+
+using namespace Quzon::Infra;
+constexpr LogSource kLog{"VEXOSDK", "Src\\PlayMethod\\PlayMethod"};
+
+using Kind = PlayFrameEntry::Kind;
+
+constexpr int kGroupsAhead = 2;    // groups of pictures that may wait for reverse play
+constexpr int kSinglesAhead = 50;  // and pictures that stand alone
+constexpr std::int64_t kSoundAhead = 2'000'000;
+
+// A list of its own: once its memory is there, nothing can fail any more that takes a picture from the
+// caller.
+PlayFrameList MakeEntry(Kind kind, int direction, const FrameNode& node) {
+    PlayFrameEntry entry;
+    entry.kind = kind;
+    entry.direction = direction != 0;
+    entry.node = node;
+    forgetInput(entry.node.frame);
+    PlayFrameList made;
+    made.Append(std::move(entry));
+    return made;
+}
+
+// Pictures of the group before it are complete when this one comes.
+bool BeginsGroup(const PlayFrameEntry& entry) {
+    const int subType = entry.node.frame.subType;
+    return isKeySubType(subType) || subType == VideoSubType::ReferencePredicted;
+}
+
+}  // namespace
+
+int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, const FrameNode& node,
+                               int interval, int marker) {
+    if (!IsStarted()) {
+        QZ_LOG(kLog, LogLevel::Debug, "m_bStop Is KW_TRUE\n");
+        return -1;
+    }
+    if (marker || (picture && picture->kind == PictureKind::None)) picture = nullptr;
+    try {
+        PlayFrameList added = MakeEntry(marker ? Kind::End : Kind::Video, direction, node);
+        added.front().interval = interval > 0 && !marker ? interval : 0;
+        const bool standsAlone = !marker && node.frame.subType == VideoSubType::KeyJpeg;
+        if (direction != 0 && !standsAlone) return AddBackward(added, picture);
+
+        if (picture && IsFirstOfStream()) Clear();
+        std::lock_guard lock(mutex_);
+        if (!Accept(added.front())) return -1;
+        if (picture && !Hold(added.front(), *picture)) return -1;
+        main_.Append(added);
+        WakeIfIdle();
+        return 1;
+    } catch (const std::bad_alloc&) {
+        QZ_LOG(kLog, LogLevel::Error, "not enough memory.\n");
+        return -1;
+    }
+}
+
+// What a stream queued before its first picture is dropped once.
+bool CPlayMethod::IsFirstOfStream() {
+    std::lock_guard lock(mutex_);
+    if (stopped_ || openMode_ == 2) return false;
+    return !std::exchange(seenPicture_, true);
+}
+
+bool CPlayMethod::Accept(PlayFrameEntry& entry) const {
+    if (stopped_) return false;
+    entry.keyFrameOnly = keyFrameOnly_;
+    entry.speed = speed_;
+    return true;
+}
+
+bool CPlayMethod::Hold(PlayFrameEntry& entry, const VideoDecodeOutput& picture) {
+    entry.picture = HeldPicture(memory_, picture);
+    return entry.picture.get() != nullptr;
+}
+
+// A group of pictures comes in the order of decoding and is complete when the next one begins. Only then is
+// it known which picture to show first: the last.
+int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* picture) {
+    PlayFrameEntry& entry = added.front();
+    const bool atEnd = entry.kind == Kind::End;
+    VideoDecodeOutput original = picture ? *picture : VideoDecodeOutput{};
+    if (!atEnd && entry.node.frame.skipInReverse) {
+        if (picture) listener_->ReleaseVideoBuffer(&original, 0);
+        return 1;
+    }
+    const std::size_t size =
+        picture && listener_->GetDecoderType() != 3 ? HeldPicture::CopySize(original) : 0;
+    if (size > 0) {
+        const int block = TakeBlock(size);
+        if (block < 0) return -1;
+        entry.picture = HeldPicture(memory_, original, block);
+    }
+    {
+        std::lock_guard lock(mutex_);
+        if (!Accept(entry)) return -1;
+        if (picture && size == 0 && !Hold(entry, original)) return -1;
+        if (atEnd || BeginsGroup(entry)) {
+            reverse_.Reverse();
+            main_.Append(reverse_);
+        }
+        (atEnd ? main_ : reverse_).Append(added);
+        WakeIfIdle();
+    }
+    if (size > 0) listener_->ReleaseVideoBuffer(&original, 0);
+    return 1;
+}
+
+int CPlayMethod::TakeBlock(std::size_t bytes) {
+    int block = -1;
+    unsigned generation = 0;
+    {
+        std::lock_guard lock(mutex_);
+        generation = generation_;
+    }
+    memory_.pool.WaitUntil([&] {
+        block = memory_.blocks.Alloc(bytes);
+        return block > 0 || !MakeRoom(generation);
+    });
+    return block;
+}
+
+// Without a block for the next picture: presentation gives one back as long as it has any. When the group
+// that is being collected holds them all, its oldest picture gives way, for blocks come free only once it is
+// complete. False when there is nothing to wait for.
+bool CPlayMethod::MakeRoom(unsigned generation) {
+    PlayFrameList oldest;
+    std::lock_guard lock(mutex_);
+    if (stopped_ || generation != generation_ || direction_ == 0) return false;
+    if (main_.total().copies + inPlay_.copies > 0) return true;
+    if (reverse_.total().copies == 0) return false;
+    while (oldest.total().copies == 0) oldest.Take(reverse_.begin(), reverse_);
+    return true;
+}
+
+int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const AudioDecodeOutput* sound,
+                               int marker) {
+    if (direction != 0) return -1;
+    try {
+        PlayFrameList added = MakeEntry(marker ? Kind::End : Kind::Audio, direction, node);
+        if (sound && !marker) {
+            AudioDecodeOutput piece = *sound;
+            piece.channelIndex = node.frame.channelIndex;
+            piece.trackValue = node.frame.bytes96[1];
+            added.front().sound = HeldSound(memory_.samples, piece);
+            if (!added.front().sound.get().pcm) return -1;
+        }
+        WaitForSoundToPlay();
+        std::lock_guard lock(mutex_);
+        if (!Accept(added.front())) return -1;
+        (syncType_ == 1 ? streamAudio_ : main_).Append(added);
+        if (syncType_ == 1) {
+            clock_.WakeAudio(timerId_);
+        } else {
+            WakeIfIdle();
+        }
+        return 1;
+    } catch (const std::bad_alloc&) {
+        return -1;
+    }
+}
+
+// Pictures come no faster than the pool gives memory for them. Sound alone has no such brake, and the queue
+// would take a whole file.
+void CPlayMethod::WaitForSoundToPlay() {
+    std::unique_lock lock(mutex_);
+    const unsigned generation = generation_;
+    const auto mayGoOn = [&] {
+        const PlayFrameList& queue = syncType_ == 1 ? streamAudio_ : main_;
+        return stopped_ || generation != generation_ || openMode_ == 0 || queue.total().videos > 0 ||
+               queue.total().soundTime <= kSoundAhead;
+    };
+    if (mayGoOn()) return;
+    lock.unlock();
+    memory_.pool.WaitUntil([&] {
+        std::lock_guard again(mutex_);
+        return mayGoOn();
+    });
+}
+
+RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
+    if (!memory_.pool.HasFrameSize()) {
+        QZ_LOG(kLog, LogLevel::Error, "GetRefFrame fail, width or height is zero.\n");
+        return nullptr;
+    }
+    RefFrame* frame = nullptr;
+    memory_.pool.WaitUntil([&] {
+        {
+            std::lock_guard lock(mutex_);
+            if (stopped_) return true;
+            if (!MayDecode()) return false;
+        }
+        frame = memory_.pool.GetRefFrame(inUse, allocate);
+        return frame != nullptr;
+    });
+    return frame;
+}
+
+bool CPlayMethod::MayDecode() const {
+    if (direction_ == 0) return true;
+    const auto waiting = [&](int PlayFrameList::Total::*kind) {
+        return main_.total().*kind + reverse_.total().*kind;
+    };
+    return waiting(&PlayFrameList::Total::groups) <= kGroupsAhead &&
+           waiting(&PlayFrameList::Total::singles) <= kSinglesAhead;
+}
+
+void CPlayMethod::WakeIfIdle() {
+    if ((idle_ || restartPacing_) && HasSomethingToPlay()) clock_.WakeVideo(timerId_);
+}
+
+}  // namespace qzplay

@@ -1,0 +1,329 @@
+// What is due, and when the next tick is wanted.
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/PlayMethod/PlayMethod.h"
+
+namespace qzplay {
+namespace {
+
+using namespace Quzon::Infra;
+constexpr LogSource kLog{"VEXOSDK", "Src\\PlayMethod\\PlayMethod"};
+
+using Kind = PlayFrameEntry::Kind;
+
+constexpr std::int64_t kMillisecond = 1'000;
+constexpr std::int64_t kTick = 4 * kMillisecond;
+constexpr std::int64_t kRefresh = 100 * kMillisecond;
+constexpr std::int64_t kLost = 80'000 * kMillisecond;   // who is later than that begins anew
+constexpr std::int64_t kLeastShown = 3 * kMillisecond;  // at high speeds pictures in between are left out
+
+}  // namespace
+
+std::int64_t CPlayMethod::OnVideoTick() {
+    if (presenting_.exchange(true)) return clock_.Now() + kTick;
+    bool bySound = false;
+    {
+        std::lock_guard lock(mutex_);
+        bySound = syncType_ == 1;
+    }
+    const std::int64_t next = bySound ? PaceBySound() : PaceByIntervals();
+    presenting_ = false;
+    return next;
+}
+
+// Each picture says when the next one is due. A port that is late leaves out what should be gone by now.
+std::int64_t CPlayMethod::PaceByIntervals() {
+    std::int64_t now = clock_.Now();
+    {
+        std::lock_guard lock(mutex_);
+        // Nothing was due while there was nothing to play.
+        if (idle_) nextDue_ = std::max(nextDue_, soundAlone_ ? now - kSoundLead : now);
+        if (restartPacing_ || now - nextDue_ > kLost) nextDue_ = now;
+        idle_ = restartPacing_ = false;
+        if (now < nextDue_ && HasSomethingToPlay()) return nextDue_;
+    }
+    for (int thrown = 0;; thrown = 1) {
+        const Played played = PlayStep(thrown);
+        now = clock_.Now();
+        std::lock_guard lock(mutex_);
+        if (!played.any) return Idle(now);
+        if (restartPacing_) return now;
+        if (played.wait <= 0) {
+            nextDue_ = now;
+            return now + kTick;
+        }
+        nextDue_ += played.wait;
+        if (now < nextDue_) return nextDue_;
+    }
+}
+
+// The sync clock knows what is due. When drawing took longer than a picture may stay, those are left out that
+// were due meanwhile.
+std::int64_t CPlayMethod::PaceBySound() {
+    std::int64_t now = clock_.Now();
+    {
+        std::lock_guard lock(mutex_);
+        idle_ = restartPacing_ = false;
+    }
+    const Played played = PlayStep(0);
+    const std::int64_t before = std::exchange(now, clock_.Now());
+    std::int64_t frameTime = 0;
+    {
+        std::lock_guard lock(mutex_);
+        if (!played.any) return played.wait > 0 ? now + std::min(played.wait, 2 * kTick) : Idle(now);
+        frameTime = syncClock_.FrameTime();
+    }
+    for (std::int64_t late = now - before - frameTime; late > 0;) {
+        const std::int64_t start = clock_.Now();
+        if (!PlayStep(1).any) break;
+        const std::int64_t gained = frameTime - (clock_.Now() - start);
+        if (gained <= 0) break;
+        late -= gained;
+    }
+    return clock_.Now();
+}
+
+std::int64_t CPlayMethod::Idle(std::int64_t now) {
+    if (HasSomethingToPlay()) return now;
+    idle_ = true;
+    return lastShown_ ? std::max(lastPresented_ + kRefresh, now) : kNoTick;
+}
+
+bool CPlayMethod::HasSomethingToPlay() const {
+    if (main_.empty() || stopped_ || (paused_ && steps_ == 0)) return false;
+    return !SoundWaitsForPicture();
+}
+
+CPlayMethod::Played CPlayMethod::PlayStep(int thrown) {
+    const std::int64_t now = clock_.Now();
+    bool playing = false, stepping = false, refresh = false;
+    {
+        std::lock_guard lock(mutex_);
+        playing = HasSomethingToPlay();
+        stepping = playing && paused_;
+        refresh = !playing && lastShown_ && now - lastPresented_ >= kRefresh;
+        if (playing && !paused_ && changed_ && !seeking_) {
+            syncClock_.Reset();
+            changed_ = false;
+        }
+    }
+    if (playing) return PlayFrames(stepping ? 0 : thrown, stepping);
+    if (refresh) ShowLastAgain(0);
+    return {};
+}
+
+CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping) {
+    std::unique_lock render(render_, std::defer_lock);
+    const int kind = listener_->GetVideoKind();
+    if (kind == VideoCodec::SVAC || kind == VideoCodec::SVAC2) render.lock();
+
+    Pass pass;
+    pass.thrown = thrown;
+    pass.stepping = stepping;
+    pass.soundQueued = SoundInOutput();
+    {
+        std::lock_guard lock(mutex_);
+        pass.generation = generation_;
+        Collect(pass);
+        inPlay_ = pass.entries.total();
+    }
+    if (pass.turned) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
+    if (pass.backlog > 0) {
+        QZ_LOG(kLog, LogLevel::Debug, "Enter AutoClearAudioFrame.m_nPort:%d,nDelayTime:%d\n", port_,
+               static_cast<int>(pass.backlog));
+    }
+    ThrowAll(pass.leftOut);
+    Played played;
+    played.any = pass.ended || !pass.entries.empty() || !pass.leftOut.empty();
+    for (PlayFrameEntry& entry : pass.entries) {
+        if (entry.kind == Kind::Audio) {
+            PlayAudio(entry, stepping, pass.ledBySound);
+        } else {
+            played.shown = PlayVideo(entry, pass);
+        }
+    }
+    played.wait = pass.wait;
+    {
+        std::lock_guard lock(mutex_);
+        inPlay_ = {};
+    }
+    // Decoding may wait for what has just left the queue.
+    if (pass.entries.total().copies > 0 || pass.ledBySound) memory_.pool.Wake();
+    if (render.owns_lock()) render.unlock();
+    if (pass.ended) listener_->OnPlayEnd();
+    return played;
+}
+
+// Takes the first picture and all sound up to the next group of pictures.
+void CPlayMethod::Collect(Pass& pass) {
+    for (auto next = main_.begin(); next != main_.end();) {
+        const auto entry = next++;
+        if (entry->direction != direction_) {
+            pass.turned = true;
+            pass.leftOut.Take(entry, main_);
+        } else if (entry->kind == Kind::End) {
+            if (entry == main_.begin() && pass.entries.empty()) CollectEnd(pass);
+            return;
+        } else if (entry->kind == Kind::Audio) {
+            if (!CollectSound(pass, entry)) return;
+        } else if (!pass.picture) {
+            if (syncType_ == 1 && !IsDueBySound(pass, *entry)) return;
+            pass.picture = &*entry;
+            pass.entries.Take(entry, main_);
+            if (soundAlone_) nextDue_ = std::max(nextDue_, clock_.Now());
+            soundAlone_ = false;
+            if (syncType_ == 1) return;
+        } else if (isKeySubType(entry->node.frame.subType) || main_.total().audios == 0) {
+            return;
+        }
+    }
+}
+
+void CPlayMethod::CollectEnd(Pass& pass) {
+    const FrameNode& end = main_.front().node;
+    if (end.position >= 0) playing_.position = end.position;
+    if (end.number >= 0) playing_.number = end.number;
+    if (end.time >= 0) playing_.time = end.time;
+    if (end.absoluteTime != 0) playing_.absoluteTime = end.absoluteTime;
+    atEnd_ = pass.ended = true;
+    PlayFrameList reached;
+    reached.Take(main_.begin(), main_);
+}
+
+bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
+    const SP_FRAME_INFO& frame = entry.node.frame;
+    const bool force = pass.thrown || pass.stepping || frame.skipInReverse;
+    pass.wait = syncClock_.ShowOrWait(clock_.Now(), frame.timeStamp, entry.interval, SpeedOf(entry), force);
+    return pass.wait == 0;
+}
+
+// True when the picture was shown, false when it was left out.
+bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
+    SP_FRAME_INFO& frame = entry.node.frame;
+    const bool hasPicture = entry.picture.get() != nullptr;
+    int thrown = pass.thrown;
+    {
+        std::lock_guard lock(mutex_);
+        if (pass.generation != generation_) return false;
+        const std::int64_t now = clock_.Now();
+        const std::int64_t stays = DisplayTime(entry);
+        const bool catchesUp = openMode_ == 0 && std::abs(frame.catchUp) > 1e-6F;
+        if (syncType_ != 1) pass.wait = catchesUp ? 0 : stays;
+        if (stays < kLeastShown && now - lastShownAt_ < kLeastShown) thrown = 1;
+        lastPresented_ = now;
+        playing_ = entry.node;
+        atEnd_ = false;
+        if (hasPicture) CountPlayed(entry);
+    }
+    if (!hasPicture) return false;
+    int advice = 0;
+    if (pass.stepping || entry.keyFrameOnly) {
+        thrown = 0;
+    } else if (listener_->ThrowDeepAdaption(&frame, &advice)) {
+        thrown = advice;
+    }
+    if (!thrown) return Show(entry, pass);
+    VideoDecodeOutput picture = *entry.picture.get();
+    listener_->OnPlayVideo(&picture, &frame, 1);
+    return false;
+}
+
+bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
+    entry.picture.MarkShown();
+    // Kept for the whole call, whatever Clear does meanwhile.
+    auto shown = std::make_shared<const ShownPicture>(ShownPicture{std::move(entry.picture), entry.node});
+    auto last = shown;
+    {
+        std::lock_guard lock(mutex_);
+        if (pass.generation != generation_) return false;
+        lastShown_.swap(last);
+        lastShownAt_ = lastPresented_;
+        lastFrameNumber_ = entry.node.frame.number;
+    }
+    last.reset();
+    VideoDecodeOutput picture = shown->picture();
+    listener_->OnPlayVideo(&picture, &entry.node.frame, 0);
+    return true;
+}
+
+float CPlayMethod::SpeedOf(const PlayFrameEntry& entry) const {
+    const bool current = keyFrameOnly_ ? entry.keyFrameOnly || entry.direction != 0 : !entry.keyFrameOnly;
+    return current ? speed_ : entry.speed;
+}
+
+std::int64_t CPlayMethod::DisplayTime(const PlayFrameEntry& entry) const {
+    return std::min(static_cast<std::int64_t>(static_cast<double>(entry.interval) / SpeedOf(entry)), kLost);
+}
+
+void CPlayMethod::CountPlayed(const PlayFrameEntry& entry) {
+    const int step = entry.direction == 0 ? 1 : -1;
+    playedIndex_ += step;
+    playedTime_ += step * std::int64_t{entry.interval};
+    if (steps_ > 0) --steps_;
+
+    if (entry.interval <= 0) return;
+    const SP_FRAME_INFO& frame = entry.node.frame;
+    const double seconds = entry.interval / 1e6 / speed_;
+    const bool closesPeriod =
+        isKeySubType(frame.subType) || frame.subType == VideoSubType::ReferencePredicted;
+    if (closesPeriod && bitRate_.bytes > 0) {
+        bitRate_ = {.seconds = 0,
+                    .bytes = 0,
+                    .value = static_cast<double>(bitRate_.bytes) * 8 / bitRate_.seconds / 1024};
+    }
+    bitRate_.bytes += frame.frameLength;
+    bitRate_.seconds += seconds;
+}
+
+int CPlayMethod::PlayOneFrame() {
+    if (presenting_.exchange(true)) return 0;
+    Played played;
+    do {
+        {
+            std::lock_guard lock(mutex_);
+            if (main_.empty() || stopped_) break;
+        }
+        played = PlayFrames(0, true);
+    } while (played.any && !played.shown);
+    presenting_ = false;
+    return played.shown;
+}
+
+int CPlayMethod::Refresh(int forced) {
+    if (presenting_.exchange(true)) return 1;  // a picture is being drawn at this moment
+    const int result = ShowLastAgain(forced);
+    presenting_ = false;
+    return result;
+}
+
+int CPlayMethod::ShowLastAgain(int forced) {
+    std::shared_ptr<const ShownPicture> last;
+    {
+        std::lock_guard lock(mutex_);
+        last = lastShown_;
+        lastPresented_ = clock_.Now();
+    }
+    if (!last) return -1;
+    VideoDecodeOutput picture = last->picture();
+    SP_FRAME_INFO frame = last->node.frame;
+    listener_->OnRefreshVideo(&picture, &frame, forced);
+    return 1;
+}
+
+void CPlayMethod::ThrowAll(PlayFrameList& entries) {
+    for (PlayFrameEntry& entry : entries) {
+        if (entry.kind == Kind::Audio) {
+            AudioDecodeOutput sound = entry.sound.get();
+            listener_->OnPlayAudio(&sound, &entry.node.frame, 1);
+        } else if (entry.picture.get()) {
+            VideoDecodeOutput picture = *entry.picture.get();
+            listener_->OnPlayVideo(&picture, &entry.node.frame, 1);
+        }
+    }
+}
+
+}  // namespace qzplay

@@ -1,0 +1,143 @@
+// Sound: with the pictures in one queue, alone, or ahead of them on a tick of its own.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "qzplay/Src/PlayMethod/PlayMethod.h"
+
+namespace qzplay {
+namespace {
+
+using Kind = PlayFrameEntry::Kind;
+
+constexpr std::int64_t kMillisecond = 1'000;
+constexpr std::int64_t kTick = 8 * kMillisecond;
+constexpr std::int64_t kReady = 150 * kMillisecond;
+constexpr std::int64_t kLongestWaitForPicture = 1'000 * kMillisecond;
+constexpr std::int64_t kInStep = 40 * kMillisecond;  // nobody notices that much between sound and picture
+
+bool IsNormal(float speed) { return std::abs(speed - 1) < 1e-6F; }
+
+}  // namespace
+
+// At the start and after a seek sound and picture begin together, unless the picture takes too long.
+bool CPlayMethod::SoundWaitsForPicture() const {
+    const PlayFrameList::Total& waiting = main_.total();
+    return !lastShown_ && waiting.videos == 0 && waiting.ends == 0 &&
+           waiting.soundTime < kLongestWaitForPicture && memory_.pool.HasFrameSize();
+}
+
+std::int64_t CPlayMethod::SoundInOutput() const {
+    AudioDecodeOutput last;
+    {
+        std::lock_guard lock(mutex_);
+        if (main_.total().audios == 0) return -1;
+        last = lastAudio_;
+    }
+    return listener_->GetAudioRenderDelay(&last) * kMillisecond;
+}
+
+// False when the pass ends here.
+bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
+    if (pass.picture && IsEarly(pass, *entry)) return false;
+    const bool hasPictures = pass.picture || main_.total().videos > 0 || (lastShown_ && openMode_ == 0);
+    std::int64_t time = SoundTime(entry->sound.get());
+    if (hasPictures) {
+        pass.entries.Take(entry, main_);
+        if (pass.soundQueued >= 0) pass.soundQueued += time;
+        return true;
+    }
+    // Several channels bring a piece each for the same time.
+    const SP_FRAME_INFO& frame = entry->node.frame;
+    if (frame.channelCount > 0 && frame.channelIndex < 32) channels_ |= 1U << frame.channelIndex;
+    if ((channels_ & 3) == 3 && frame.channelCount > 0) time /= frame.channelCount;
+    if (!lastShown_ && !soundAlone_) nextDue_ -= kSoundLead;
+    soundAlone_ = pass.ledBySound = true;
+    pass.wait = time;
+    const std::int64_t backlog = time * main_.total().audios;
+    pass.entries.Take(entry, main_);
+    if (backlog > audioClearTime_ * kMillisecond) AutoClearAudioFrame(pass, backlog);
+    return false;
+}
+
+// After a pause in the stream or a time at another speed the output is empty, and what the queue holds would
+// be heard before its picture. Stamps that don't count on, or not from the same time, say nothing.
+bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
+    const std::uint32_t stamp = sound.node.frame.timeStamp;
+    if (pass.soundQueued < 0 || !hasLastAudio_ || !IsNormal(speed_)) return false;
+    if (static_cast<int>(stamp) == lastAudioStamp_) return false;
+    const std::int64_t ahead = StampDifference(stamp, pass.picture->node.frame.timeStamp) * kMillisecond;
+    return ahead - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;
+}
+
+// A real-time talk must not fall behind: what has piled up goes, but for the end.
+void CPlayMethod::AutoClearAudioFrame(Pass& pass, std::int64_t delay) {
+    if (!IsTalkPort() || openMode_ != 0) return;
+    pass.backlog = delay;
+    for (auto next = main_.begin(); next != main_.end();) {
+        const auto entry = next++;
+        if (entry->kind != Kind::End) pass.leftOut.Take(entry, main_);
+    }
+}
+
+void CPlayMethod::PlayAudio(PlayFrameEntry& entry, bool silent, bool leads) {
+    const AudioDecodeOutput& held = entry.sound.get();
+    AudioDecodeOutput sound = held;
+    listener_->OnPlayAudio(&sound, &entry.node.frame, silent);
+    std::lock_guard lock(mutex_);
+    if (silent) return;
+    lastAudio_ = held;
+    lastAudio_.pcm = nullptr;
+    lastAudioStamp_ = static_cast<int>(entry.node.frame.timeStamp);
+    hasLastAudio_ = true;
+    if (!leads || lastShown_) return;
+    playing_ = entry.node;
+    playedTime_ += SoundTime(held);
+    atEnd_ = false;
+}
+
+std::int64_t CPlayMethod::OnAudioTick() {
+    for (;;) {
+        AudioDecodeOutput next;
+        unsigned generation = 0;
+        {
+            std::lock_guard lock(mutex_);
+            if (!HasStreamSound()) return kNoTick;
+            next = streamAudio_.front().sound.get();
+            generation = generation_;
+        }
+        const int delay = listener_->GetAudioRenderDelay(&next);
+        PlayFrameList taken;
+        auto decision = PlaySyncClock::Sound::Render;
+        {
+            std::lock_guard lock(mutex_);
+            if (generation != generation_ || streamAudio_.empty()) continue;
+            const PlayFrameEntry& entry = streamAudio_.front();
+            const std::int64_t now = clock_.Now();
+            const std::uint32_t stamp = entry.node.frame.timeStamp;
+            if (entry.kind == Kind::Audio && IsNormal(speed_))
+                decision = syncClock_.Decide(now, stamp, delay);
+            if (decision == PlaySyncClock::Sound::Hold) return now + kTick;
+            taken.Take(streamAudio_.begin(), streamAudio_);
+            if (entry.kind == Kind::Audio && decision == PlaySyncClock::Sound::Render) {
+                syncClock_.Rendered(now, stamp, SoundTime(next), delay);
+            }
+        }
+        if (taken.front().kind == Kind::End) {
+            listener_->OnPlayEnd();
+        } else if (decision == PlaySyncClock::Sound::Render) {
+            PlayAudio(taken.front(), false, true);
+        }
+        memory_.pool.Wake();  // a source that waits for sound to be played
+    }
+}
+
+bool CPlayMethod::HasStreamSound() {
+    const PlayFrameList::Total& waiting = streamAudio_.total();
+    if (syncType_ != 1 || stopped_ || paused_ || streamAudio_.empty()) return false;
+    soundReady_ = soundReady_ || openMode_ == 2 || waiting.ends > 0 || waiting.soundTime >= kReady;
+    return soundReady_;
+}
+
+}  // namespace qzplay

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+
+namespace qzplay {
+
+// Time stamps count milliseconds in 16 bits.
+constexpr int StampDifference(std::uint32_t stamp, std::uint32_t from) {
+    return static_cast<std::int16_t>(static_cast<std::uint16_t>(stamp - from));
+}
+constexpr int kStampsUnrelated = 1'000;  // that far from each other they count from different times
+
+// Paces pictures by their time stamps and by the sound that is heard at the time (AV sync type 1). Times are
+// microseconds. Its owner guards it.
+class PlaySyncClock {
+public:
+    enum class Sound { Hold, Drop, Render };
+
+    // After a change of speed or direction, a pause or a seek: the next picture is due at once.
+    void Reset();
+    void SetDirection(int direction) { direction_ = direction; }
+    // Sound that nobody hears paces nothing.
+    void SetSoundOff(bool off);
+
+    // How long until the picture is due; 0 is now, and it counts as shown. `force` takes it now in any case.
+    std::int64_t ShowOrWait(std::int64_t now, std::uint32_t stamp, int interval, float speed, bool force);
+    // Between the last two pictures.
+    std::int64_t FrameTime() const { return frameTime_; }
+
+    // `delay` is what the output has queued, in milliseconds.
+    Sound Decide(std::int64_t now, std::uint32_t stamp, int delay) const;
+    void Rendered(std::int64_t now, std::uint32_t stamp, std::int64_t duration, int delay);
+    // Lets sound come that much earlier, when there is more.
+    void ReduceLead(std::int64_t time);
+
+private:
+    std::int64_t TimeSinceLast(std::uint32_t stamp, int interval, float speed) const;
+    std::int64_t AdjustToSound(std::int64_t frameTime, std::uint32_t stamp) const;
+
+    int direction_ = 0;
+    bool soundOff_ = false;
+
+    bool started_ = false;
+    std::int64_t base_ = 0;  // when the last picture was due
+    std::uint32_t lastStamp_ = 0;
+    std::int64_t frameTime_ = 40'000;
+
+    bool soundStarted_ = false;
+    std::int64_t soundStart_ = 0;
+    std::int64_t soundLead_ = 0;  // sound handed out since then
+    // That stamp is heard at that time.
+    std::uint32_t heardStamp_ = 0;
+    std::int64_t heardAt_ = 0;
+};
+
+}  // namespace qzplay

@@ -1,0 +1,149 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "qzplay/Src/PlayMethod/tests/Player.h"
+
+namespace qzplay {
+namespace {
+
+constexpr int kRate = 8000;
+constexpr std::int64_t kPiece = 40 * kMs;  // 640 bytes of 16 bits, one channel
+
+int addSound(Player& player, int number, int stamp, int marker = 0) {
+    std::uint8_t pcm[640] = {};
+    AudioDecodeOutput sound;
+    sound.pcm = pcm;
+    sound.length = sizeof pcm;
+    sound.sampleRate = kRate;
+    sound.bits = 16;
+    sound.channels = 1;
+    FrameNode node;
+    node.number = node.frame.number = number;
+    node.time = stamp;
+    node.frame.type = FrameType::Audio;
+    node.frame.timeStamp = static_cast<std::uint16_t>(stamp);
+    return player.method.AddAudioFrame(0, node, &sound, marker);
+}
+
+// A file whose pictures and sound take turns. Returns what plays the next stretch of it.
+auto interleaved(Player& player) {
+    return [&player, next = 0](std::int64_t time) mutable {
+        player.clock.run(time, [&] {
+            while (player.hasRoom()) {
+                player.decoder.add(0, next);
+                addSound(player, next, next * 40);
+                ++next;
+            }
+        });
+    };
+}
+
+// How much later than its picture the last piece of sound is heard.
+std::int64_t soundBehindPicture(const Player& player) {
+    const Screen::Event sound = player.screen.heard.back();
+    const Screen::Event picture = player.screen.shown.back();
+    const std::int64_t heardAt = player.screen.soundEnd - kPiece;
+    return heardAt - (picture.time + (sound.number - picture.number) * kInterval);
+}
+
+TEST(PlaySound, StaysWithThePictures) {
+    Player player;
+    auto play = interleaved(player);
+    play(5000 * kMs);
+    EXPECT_EQ(soundBehindPicture(player), 0);
+    EXPECT_GE(player.screen.heard.size(), player.screen.shown.size());
+
+    // At speed 4 the output gets more than it can play; then it begins anew, as after ResetBuffer.
+    player.method.SetPlaySpeed(4);
+    play(3000 * kMs);
+    player.method.SetPlaySpeed(1);
+    player.screen.soundEnd = 0;
+    play(5000 * kMs);
+    EXPECT_LE(std::abs(soundBehindPicture(player)), 40 * kMs);
+}
+
+TEST(PlaySound, ABeginningWaitsForThePicture) {
+    Player player;
+    player.method.SetFrameSize(kWidth, kHeight);
+    for (int i = 0; i < 5; ++i) addSound(player, i, i * 40);
+    player.clock.run(300 * kMs);
+    EXPECT_TRUE(player.screen.heard.empty());
+    player.decoder.add(0, 0);
+    player.clock.run(0);
+    EXPECT_EQ(player.screen.heard.size(), 5u);
+
+    Player broken;  // its pictures never come
+    broken.method.SetFrameSize(kWidth, kHeight);
+    for (int i = 0; i < 30; ++i) addSound(broken, i, i * 40);
+    broken.clock.run(100 * kMs);
+    EXPECT_GT(broken.screen.heard.size(), 3u);
+}
+
+TEST(PlaySound, AloneItKeepsItsPaceAndTheOutputBusy) {
+    Player player;
+    const std::int64_t start = player.clock.Now();
+    int next = 0;
+    player.clock.run(20'000 * kMs, [&] {
+        for (; next < 100 && player.method.GetQueuedAudioCount() < 20; ++next)
+            addSound(player, next, next * 40);
+        if (next == 100) addSound(player, next++, 4000, 1);
+    });
+    ASSERT_EQ(player.screen.heard.size(), 100u);
+    EXPECT_EQ(player.screen.soundEnd, start + 100 * kPiece) << "the output ran dry";
+    for (const auto& [time, number] : player.screen.heard) EXPECT_GE(time, start + (number - 6) * kPiece);
+    EXPECT_EQ(player.screen.ended.size(), 1u);
+    EXPECT_EQ(player.method.GetPlayedTime(), 4000);
+}
+
+TEST(PlaySound, ASourceWaitsWhileTwoSecondsAreQueued) {
+    Player player;
+    std::thread source([&] {
+        for (int i = 0; addSound(player, i, i * 40) > 0; ++i) {
+        }
+    });
+    while (player.method.GetQueuedAudioCount() <= 50) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_EQ(player.method.GetQueuedAudioCount(), 51);
+    player.method.Stop();
+    source.join();
+}
+
+TEST(PlaySound, ATalkDropsWhatHasPiledUp) {
+    Player player(0, BlockBudget::OfMachine(), 99);
+    EXPECT_EQ(player.method.SetAVSyncType(1), 0);
+    for (int i = 0; i < 12; ++i) addSound(player, i, i * 40);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.screen.heard.size(), 1u);
+    EXPECT_EQ(player.method.GetQueuedAudioCount(), 0);
+}
+
+TEST(PlaySound, PicturesFollowTheSoundThatIsHeard) {
+    Player player;
+    ASSERT_EQ(player.method.SetAVSyncType(1), 1);
+    int next = 0;
+    const auto play = [&](std::int64_t time) {
+        player.clock.run(time, [&] {
+            for (; player.hasRoom() && player.method.GetQueuedAudioCount() < 10; ++next) {
+                player.decoder.add(0, next);
+                addSound(player, next, next * 40);
+            }
+        });
+    };
+    play(5000 * kMs);
+    EXPECT_NEAR(player.screen.shown.size(), 125, 2);
+    EXPECT_LT(std::abs(soundBehindPicture(player)), 40 * kMs);
+
+    player.screen.soundEnd += 200 * kMs;  // the output stumbles
+    play(5000 * kMs);
+    EXPECT_LE(std::abs(soundBehindPicture(player)), 40 * kMs);
+
+    player.method.SetPause(1);
+    play(1000 * kMs);
+    const std::size_t heard = player.screen.heard.size();
+    play(1000 * kMs);
+    EXPECT_EQ(player.screen.heard.size(), heard);
+}
+
+}  // namespace
+}  // namespace qzplay
