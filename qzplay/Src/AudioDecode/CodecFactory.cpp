@@ -1,0 +1,76 @@
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/AudioDecode/Codecs.h"
+#include "qzplay/Src/AudioDecode/OPUS.h"
+
+namespace qzplay {
+namespace {
+
+namespace LogLevel = Quzon::Infra::LogLevel;
+constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\AudioDecode\\CodecFactory"};
+
+// A codec that is known but not built in: its streams are told apart from silent ones.
+class CMissingCodec final : public IKWAudioDecode {
+public:
+    explicit CMissingCodec(const char* library) : library_(library) {}
+    int Open() override {
+        QZ_LOG(kLog, LogLevel::Error, "load %s dll failed.\n", library_);
+        return -1;
+    }
+    int Decode(SP_FRAME_INFO& /*frame*/, AudioDecodeOutput& /*out*/) override { return -1; }
+
+private:
+    const char* const library_;
+};
+
+}  // namespace
+
+std::unique_ptr<IKWAudioDecode> CreateAudioCodec(int encodeType) {
+    switch (encodeType) {
+        case AudioCodec::PCM8:
+            return std::make_unique<CPCM8>();
+        case AudioCodec::PCM16:
+        case AudioCodec::PCM16Other:
+            return std::make_unique<CPCM16>();
+        case AudioCodec::Talk:
+            return std::make_unique<CTalkAudio>();
+        case AudioCodec::G711a:
+            return std::make_unique<CG711a>();
+        case AudioCodec::G711u:
+        case AudioCodec::G711uOther:
+            return std::make_unique<CG711u>();
+        case AudioCodec::G726_40:
+            return std::make_unique<CG726>(5);
+        case AudioCodec::G726_32:
+            return std::make_unique<CG726>(4);
+        case AudioCodec::G726_24:
+            return std::make_unique<CG726>(3);
+        case AudioCodec::G726_16:
+            return std::make_unique<CG726>(2);
+        case AudioCodec::ImaAdpcm:
+            return std::make_unique<CIMA>();
+        case AudioCodec::MsAdpcm:
+            return std::make_unique<CMSAdpcm>();
+        case AudioCodec::Opus:
+            return std::make_unique<COPUS>();
+        case AudioCodec::AAC:
+            return std::make_unique<CMissingCodec>("aacdec");
+        case AudioCodec::AMR:
+            return std::make_unique<CMissingCodec>("amr");
+        case AudioCodec::G722_1:
+            return std::make_unique<CMissingCodec>("G7221");
+        case AudioCodec::G723_1:
+            return std::make_unique<CMissingCodec>("g7231dec");
+        case AudioCodec::G729:
+            return std::make_unique<CMissingCodec>("g729dec");
+        case AudioCodec::MP2:
+            return std::make_unique<CMissingCodec>("mp2dec");
+        case AudioCodec::MP3:
+            return std::make_unique<CMissingCodec>("mp3dec");
+        case AudioCodec::OggVorbis:
+            return std::make_unique<CMissingCodec>("oggdec");
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace qzplay
