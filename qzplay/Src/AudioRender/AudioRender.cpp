@@ -1,0 +1,233 @@
+#include "qzplay/Src/AudioRender/AudioRender.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/LastError.h"
+
+namespace qzplay {
+namespace {
+
+namespace LogLevel = Quzon::Infra::LogLevel;
+constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\AudioRender\\AudioRender"};
+constexpr int kRenderType = 1;
+constexpr int kWrongPortState = 3;
+
+// A side that is off plays what the other one plays.
+void muteSides(const AudioDecodeOutput& piece, bool left, bool right) {
+    if (piece.channels < 2 || (left && right)) return;
+    const int sample = piece.bits / 8;
+    for (int at = 0; sample > 0 && at + 2 * sample <= piece.length; at += 2 * sample) {
+        std::uint8_t* const first = piece.pcm + at;
+        std::uint8_t* const second = first + sample;
+        const auto bytes = static_cast<std::size_t>(sample);
+        if (left)
+            std::memcpy(second, first, bytes);
+        else if (right)
+            std::memcpy(first, second, bytes);
+        else
+            std::memset(first, 0, 2 * bytes);
+    }
+}
+
+template <typename Sample>
+void scale(const AudioDecodeOutput& piece, double factor) {
+    constexpr double kLowest = std::numeric_limits<Sample>::min();
+    constexpr double kHighest = std::numeric_limits<Sample>::max();
+    constexpr int kBytes = sizeof(Sample);
+    for (int at = 0; at + kBytes <= piece.length; at += kBytes) {
+        Sample sample;
+        std::memcpy(&sample, piece.pcm + at, kBytes);
+        sample = static_cast<Sample>(std::clamp(sample * factor, kLowest, kHighest));
+        std::memcpy(piece.pcm + at, &sample, kBytes);
+    }
+}
+
+}  // namespace
+
+bool CAudioRender::exists(unsigned channel) const {
+    if (channel < MAX_AUDIO_RENDER) return true;
+    QZ_LOG(kLog, LogLevel::Error, "nChannelID < 0 || nChannelID >= MAX_AUDIO_RENDER\n");
+    return false;
+}
+
+// Each under its own mutex.
+template <typename Call>
+void CAudioRender::forEachRender(Call call) {
+    for (Channel& channel : channels_) {
+        const std::lock_guard lock(channel.mutex);
+        if (channel.render) call(*channel.render);
+    }
+}
+
+bool CAudioRender::hasMainRender() {
+    {
+        Channel& main = channels_[MAIN_AUDIO_RENDER];
+        const std::lock_guard lock(main.mutex);
+        if (main.render) return true;
+    }
+    QZ_LOG(kLog, LogLevel::Error, "m_pRender[MAIN_AUDIO_RENDER] is null\n");
+    return false;
+}
+
+std::unique_ptr<IKWAudioRender> CAudioRender::create() const {
+    auto render = create_(kRenderType);
+    if (render && paused_) render->Pause(true);
+    return render;
+}
+
+int CAudioRender::Open() {
+    Channel& main = channels_[MAIN_AUDIO_RENDER];
+    const std::lock_guard lock(main.mutex);
+    if (opened_ || main.render) {
+        QZ_LOG(kLog, LogLevel::Error, "KW_NULL != m_pRender[MAIN_AUDIO_RENDER]\n");
+        return 0;
+    }
+    main.render = create();
+    if (!main.render) {
+        QZ_LOG(kLog, LogLevel::Error, "CreateAudioRender fail\n");
+        return -1;
+    }
+    opened_ = true;
+    return 0;
+}
+
+int CAudioRender::Close() {
+    opened_ = false;
+    for (Channel& channel : channels_) {
+        const std::lock_guard lock(channel.mutex);
+        channel.render.reset();
+    }
+    paused_ = false;
+    for (auto& side : sides_) side = true;
+    return 0;
+}
+
+int CAudioRender::Render(const AudioDecodeOutput& piece) {
+    AudioDecodeOutput changed = piece;
+    if (!exists(piece.channelIndex)) return -1;
+    Channel& channel = channels_[piece.channelIndex];
+    const std::lock_guard lock(channel.mutex);
+    if (!opened_) return -1;  // asked under the mutex: a channel made after Close would play on
+    if (!channel.render) channel.render = create();
+    if (!channel.render) {
+        QZ_LOG(kLog, LogLevel::Error, "KW_NULL == m_pRender[nChannelID %d\n", piece.channelIndex);
+        return -1;
+    }
+
+    if (changed.pcm) {
+        muteSides(changed, sides_[0], sides_[1]);
+        const bool enhanced = channel.enhance.Enhance(changed);
+        if (enhanced && changed.length == 0) return 0;  // it waits there for the next piece
+        const double factor = scaling_;
+        if (std::abs(factor - 1) > 0.000001) {
+            if (changed.bits == 16) scale<std::int16_t>(changed, factor);
+            if (changed.bits == 8) scale<std::int8_t>(changed, factor);
+        }
+        // Its device goes on: the time of this channel passes like that of the others.
+        if (!channel.chosen && changed.length > 0)
+            std::memset(changed.pcm, 0, static_cast<std::size_t>(changed.length));
+    }
+    return channel.render->Render(changed) == 0 ? 0 : -2;
+}
+
+int CAudioRender::ClearBuffer() {
+    forEachRender([](IKWAudioRender& render) { render.ClearBuffer(); });
+    return 1;
+}
+
+int CAudioRender::Reset(int flag) {
+    forEachRender([=](IKWAudioRender& render) { render.Reset(flag); });
+    return 1;
+}
+
+int CAudioRender::Pause(bool on) {
+    paused_ = on;
+    forEachRender([=](IKWAudioRender& render) { render.Pause(on); });
+    return 1;
+}
+
+int CAudioRender::GetBufferedTime(const AudioDecodeOutput& piece) {
+    if (!opened_ || !exists(piece.channelIndex)) return -1;
+    Channel& channel = channels_[piece.channelIndex];
+    const std::lock_guard lock(channel.mutex);
+    return channel.render ? channel.render->GetBufferedTime() : 0;
+}
+
+int CAudioRender::GetRenderError(const AudioDecodeOutput& piece) {
+    if (!opened_ || !exists(piece.channelIndex)) return 0;
+    Channel& channel = channels_[piece.channelIndex];
+    const std::lock_guard lock(channel.mutex);
+    return channel.render ? channel.render->GetRenderError() : 0;
+}
+
+int CAudioRender::GetAudioVolume() {
+    if (!hasMainRender()) {
+        CKWLastErrorInfo::SetErrorCode(kWrongPortState);
+        return 0;
+    }
+    int volume = 0;  // the same for all
+    forEachRender([&](IKWAudioRender& render) { volume = render.GetVolume(); });
+    return volume;
+}
+
+int CAudioRender::SetAudioVolume(int volume) {
+    if (!hasMainRender()) return -1;
+    int result = 0;
+    forEachRender([&](IKWAudioRender& render) { result = render.SetAudioVolume(volume); });
+    return result ? 0 : -2;
+}
+
+int CAudioRender::GetAudioChooseState(unsigned channel, int* chosen) {
+    if (!exists(channel) || !chosen) return 0;
+    const std::lock_guard lock(channels_[channel].mutex);
+    *chosen = channels_[channel].chosen;
+    return 1;
+}
+
+int CAudioRender::ChooseAudio(unsigned channel, int chosen) {
+    if (!exists(channel)) return 0;
+    const std::lock_guard lock(channels_[channel].mutex);
+    channels_[channel].chosen = chosen != 0;
+    return 1;
+}
+
+int CAudioRender::EnableAudioChannel(unsigned side, int enabled) {
+    if (side >= sides_.size()) {
+        QZ_LOG(kLog, LogLevel::Error, "nChnNum < 0 || nChnNum > 1\n");
+        return 0;
+    }
+    sides_[side] = enabled != 0;
+    return 1;
+}
+
+int CAudioRender::SetSEnhanceMode(int mode) {
+    if (mode < -1 || mode > 4) return 0;
+    for (Channel& channel : channels_) {
+        const std::lock_guard lock(channel.mutex);
+        channel.enhance.SetMode(mode);
+    }
+    return 1;
+}
+
+void CAudioRender::SetAudioClearTime(int time, int value) {
+    if (hasMainRender())
+        forEachRender([=](IKWAudioRender& render) { render.SetAudioClearTime(time, value); });
+}
+
+int CAudioRender::SetDouble(int id, double value) {
+    if (id != PropertyId::AudioScaling || !std::isfinite(value)) return 0;
+    scaling_ = value;
+    return 1;
+}
+
+int CAudioRender::GetDouble(int id, double* value) {
+    if (id != PropertyId::AudioScaling || !value) return 0;
+    *value = scaling_;
+    return 1;
+}
+
+}  // namespace qzplay
