@@ -4,11 +4,15 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QFont>
+#include <QPalette>
 #include <QScreen>
 #include <cstring>
 
 #include "desktop/uiframework/qt/KWConvert.h"
+#include "desktop/uiframework/qt/KWFocusRing.h"
 #include "desktop/uiframework/qt/KWQTFileDialog.h"
+#include "desktop/uiframework/qt/KWTheme.h"
 
 namespace {
 
@@ -20,6 +24,23 @@ struct {
     const wchar_t* (*textOfKey)(const wchar_t* key) = nullptr;
 } framework;
 
+// The pictures of the skin are made for dark text on light ground, whatever the user's desktop looks like.
+QPalette palette() {
+    QPalette colours(theme::kGround, theme::kGround);
+    colours.setColor(QPalette::Base, theme::kPaper);
+    colours.setColor(QPalette::AlternateBase, theme::kGround);
+    colours.setColor(QPalette::ToolTipBase, theme::kNight);
+    colours.setColor(QPalette::ToolTipText, theme::kNightInk);
+    colours.setColor(QPalette::Highlight, theme::kDeep);
+    colours.setColor(QPalette::HighlightedText, theme::kPaper);
+    colours.setColor(QPalette::Link, theme::kDeep);
+    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
+        colours.setColor(role, theme::kText);
+        colours.setColor(QPalette::Disabled, role, theme::kFaintText);
+    }
+    return colours;
+}
+
 }  // namespace
 
 void ChooseKWPlatform() {
@@ -27,7 +48,14 @@ void ChooseKWPlatform() {
         qputenv("QT_QPA_PLATFORM", "xcb");
 }
 
-void InitKWFramework() {}
+void InitKWFramework() {
+    QApplication::setStyle("Fusion");
+    QApplication::setPalette(palette());
+    QFont font(theme::kFont);
+    font.setPixelSize(theme::kFontPixels);
+    QApplication::setFont(font);
+    new KWFocusRing(qApp);
+}
 
 void BindKWApplication(QApplication* application) {
     framework.application = application;

@@ -17,6 +17,7 @@ class QApplication;
 // Video is drawn into X11 windows, so the program runs on X11, in a Wayland session through XWayland. A
 // platform chosen by the user in QT_QPA_PLATFORM stays.
 void ChooseKWPlatform();
+// Gives standard widgets the program's look: style, colours, font and the ring around the focus.
 void InitKWFramework();
 // Makes the program's folder the current one, because style sheets name their pictures relative to it.
 // Relative paths of the command line have to be made absolute before.

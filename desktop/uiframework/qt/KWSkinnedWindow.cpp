@@ -211,6 +211,7 @@ void KWSkinnedWindow<Window>::SetWindowTextW(const wchar_t* title) {
     if (!title_) {
         title_ = new QLabel(this);
         title_->setAttribute(Qt::WA_TransparentForMouseEvents);  // the caption is dragged through it
+        title_->lower();  // a part of the frame, below everything that stands on it
         title_->setVisible(true);
     }
     title_->setText(WTextToQString(title));

@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFileDialog>
+#include <QPushButton>
 #include <QScreen>
 #include <QTimer>
 #include <QTreeWidget>
@@ -10,6 +11,7 @@
 #include "desktop/uiframework/KWControls.h"
 #include "desktop/uiframework/KWTimer.h"
 #include "desktop/uiframework/qt/KWConvert.h"
+#include "desktop/uiframework/qt/KWTheme.h"
 #include "testkit/QtTest.h"
 #include "testkit/Testkit.h"
 
@@ -90,6 +92,28 @@ TEST_F(Framework, AsksForFoldersAndFiles) {
     answer(true);  // starts where the last folder was chosen
     EXPECT_NE(ShowKWFileDialog(&result, KW_SAVE_FILE, L"", L"cut.zav", nullptr), 0);
     EXPECT_EQ(result.path, folder + L"/cut.zav");
+}
+
+TEST_F(Framework, ShowsWhereTheKeyboardIs) {
+    InitKWFramework();
+    QWidget window;
+    window.resize(200, 200);
+    QPushButton first(&window), second(&window);
+    first.setGeometry(20, 20, 60, 20);
+    second.setGeometry(20, 60, 60, 20);
+    window.show();
+    QApplication::setActiveWindow(&window);
+    const auto ringAt = [&](const QPushButton& button) {
+        return window.grab().toImage().pixelColor(button.pos() - QPoint(1, 1)) == theme::kDeepPressed;
+    };
+    first.setFocus(Qt::MouseFocusReason);
+    EXPECT_FALSE(ringAt(first));
+    QTest::keyClick(&first, Qt::Key_Tab);
+    EXPECT_TRUE(ringAt(second));
+    second.move(60, 100);
+    EXPECT_TRUE(ringAt(second));
+    QTest::mouseClick(&first, Qt::LeftButton);
+    EXPECT_FALSE(ringAt(second));
 }
 
 TEST_F(Framework, HasTreesAndChildWindows) {

@@ -1,0 +1,75 @@
+#include "desktop/uiframework/qt/KWFocusRing.h"
+
+#include <QFocusEvent>
+#include <QLineEdit>
+#include <QPainter>
+
+#include "desktop/uiframework/qt/KWTheme.h"
+
+class KWFocusRing::Ring : public QWidget {
+public:
+    static constexpr int kWidth = 3;
+
+    explicit Ring(QWidget* window) : QWidget(window) { setAttribute(Qt::WA_TransparentForMouseEvents); }
+
+protected:
+    // Dark with a light edge: one of them stands out on any ground.
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.setPen(QPen(theme::kPaper, 1));
+        painter.drawRect(rect().adjusted(0, 0, -1, -1));
+        painter.setPen(QPen(theme::kDeepPressed, 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
+        painter.drawRect(rect().adjusted(2, 2, -2, -2));
+    }
+};
+
+KWFocusRing::KWFocusRing(QObject* application) : QObject(application) {
+    application->installEventFilter(this);
+}
+
+bool KWFocusRing::eventFilter(QObject* watched, QEvent* event) {
+    switch (event->type()) {
+        case QEvent::FocusIn: {
+            const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
+            const bool byKeyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason ||
+                                    reason == Qt::ShortcutFocusReason;
+            if (watched->isWidgetType()) follow(byKeyboard ? static_cast<QWidget*>(watched) : nullptr);
+            break;
+        }
+        case QEvent::FocusOut:
+            follow(nullptr);
+            break;
+        case QEvent::Move:
+        case QEvent::Resize:
+            if (target_ && (watched == target_ || (watched->isWidgetType() &&
+                                                   static_cast<QWidget*>(watched)->isAncestorOf(target_))))
+                place();
+            break;
+        default:
+            break;
+    }
+    return false;
+}
+
+void KWFocusRing::follow(QWidget* target) {
+    if (target && (target->isWindow() || qobject_cast<QLineEdit*>(target))) target = nullptr;
+    if (target == target_) return;
+    delete ring_;
+    target_ = target;
+    if (!target) return;
+    ring_ = new Ring(target->window());
+    place();
+    ring_->show();
+}
+
+// Around the part of the target that its parents let show.
+void KWFocusRing::place() {
+    if (!ring_) return;
+    QRect shown = target_->rect();
+    for (const QWidget* widget = target_; widget != ring_->parentWidget(); widget = widget->parentWidget()) {
+        shown.translate(widget->pos());
+        shown &= widget->parentWidget()->rect();
+    }
+    ring_->setGeometry(shown.adjusted(-Ring::kWidth, -Ring::kWidth, Ring::kWidth, Ring::kWidth));
+    ring_->raise();
+}

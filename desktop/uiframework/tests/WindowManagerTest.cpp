@@ -1,0 +1,92 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QFile>
+#include <QImage>
+#include <QProcess>
+#include <QWidget>
+
+#include "desktop/uiframework/KWDialog.h"
+#include "desktop/uiframework/KWFramework.h"
+#include "desktop/uiframework/KWSkin.h"
+#include "testkit/Testkit.h"
+#include "testkit/VirtualScreen.h"
+
+namespace {
+
+struct Sink : IKWDialogEvent {
+    int Dlg_OnInitDialog(bool) override { return 1; }
+    void OnDlgKeyDown(unsigned, unsigned pressed) override { key = pressed; }
+    void OnDlgNcActivate(int on) override { active = on; }
+    QWidget* widget() const { return static_cast<QWidget*>(GetUIWnd()); }
+
+    unsigned key = 0;
+    bool active = false;
+};
+
+template <typename Condition>
+void runUntil(Condition condition) {
+    while (!condition()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+// Mouse and keyboard as a user has them: they go through the X server and the window manager.
+void input(const char* commands) {
+    QProcess xdotool;
+    xdotool.start("xdotool", QString(commands).split(' '));
+    ASSERT_TRUE(xdotool.waitForFinished()) << "xdotool";
+    ASSERT_EQ(xdotool.exitCode(), 0);
+}
+
+TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
+    const testkit::TempFolder folder;
+    const testkit::VirtualScreen screen;
+    const QString ready = QString::fromStdString(folder / "ready");
+    QProcess openbox;
+    openbox.start("openbox", {"--startup", "touch " + ready});
+    while (!QFile::exists(ready)) ASSERT_FALSE(openbox.waitForFinished(20)) << "openbox ended";
+
+    qunsetenv("QT_QPA_PLATFORM");
+    ChooseKWPlatform();
+    int count = 1;
+    char name[] = "test";
+    char* arguments[] = {name, nullptr};
+    {
+        QApplication application(count, arguments);
+        EXPECT_EQ(QApplication::platformName(), "xcb");
+        QImage(148, 140, QImage::Format_RGB32).save(QString::fromStdString(folder / "Frame.png"));
+        SetKWSkinPath((folder.path().wstring() + L"/").c_str());
+        DialogStyle style;
+        style.frameImage = L"Frame.png";
+        style.caption = L"0,0,0,30";
+
+        Sink mainSink, dialogSink;
+        CKWDialog* const main = CreateKWMainWnd(&mainSink, nullptr);
+        main->SetSkin(&style);
+        main->MoveWindow(100, 100, 400, 300);
+        main->ShowWindow(1);
+        main->ActiveWindow();
+        runUntil([&] { return mainSink.active; });
+        input("mousemove 150 110 mousedown 1 mousemove 200 130 mousemove 350 160 mouseup 1");
+        runUntil([&] { return mainSink.widget()->pos() == QPoint(300, 150); });
+
+        CKWDialog* const dialog = CreateKWDialog(&dialogSink, mainSink.GetUIWnd(), 0);
+        dialog->SetSkin(&style);
+        dialog->MoveWindow(0, 0, 200, 150);
+        QMetaObject::invokeMethod(
+            dialogSink.widget(),
+            [&] {
+                runUntil([&] { return dialogSink.active && !mainSink.active; });
+                input("key Return");
+                runUntil([&] { return dialogSink.key == KW_KEY_RETURN; });
+                dialog->MFCOK();
+            },
+            Qt::QueuedConnection);
+        EXPECT_EQ(dialog->DoModalDlg(), 1);
+        runUntil([&] { return mainSink.active; });
+        DestroyKWMainWnd(main);
+    }
+    openbox.terminate();
+    openbox.waitForFinished();
+}
+
+}  // namespace
