@@ -9,6 +9,7 @@
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/KWSystem.h"
+#include "desktop/base/TimerManager.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -85,6 +86,17 @@ TEST_F(KWDateTime, LooseValuesAreChecked) {
     EXPECT_EQ(CKWDateTime::MakeTime(1899, 1, 1, 0, 0, 0), 0u);
     EXPECT_EQ(CKWDateTime::MakeTime(3001, 1, 1, 0, 0, 0), 0u);
     EXPECT_EQ(CKWDateTime::MakeTime(2020, 1, 1, 0, -1, 0), 0u);
+}
+
+TEST(TimerManager, OpensOnceASecond) {
+    CTimerManager gate;
+    EXPECT_FALSE(gate.TryDoTimer(1000));
+    EXPECT_TRUE(gate.TryDoTimer(1001));
+    EXPECT_FALSE(gate.TryDoTimer(2001));
+    EXPECT_TRUE(gate.TryDoTimer(2002));
+    EXPECT_TRUE(gate.TryDoTimer(0xFFFFFFFF));
+    EXPECT_FALSE(gate.TryDoTimer(999));
+    EXPECT_TRUE(gate.TryDoTimer(1000));
 }
 
 // Runs with an `xdg-open` of its own, which writes down what it was given.

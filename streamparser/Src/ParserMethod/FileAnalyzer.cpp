@@ -10,7 +10,7 @@ namespace Quzon::StreamParser {
 
 namespace {
 // So much of a file shows its format.
-constexpr std::size_t kHead = 2 * 1024 * 1024;
+constexpr std::size_t kHead = 1024 * 1024;
 }  // namespace
 
 bool CFileAnalyzer::Open(int type, const char* path) {
@@ -41,16 +41,12 @@ int CFileAnalyzer::SetKey(int type, const void* key, int length) {
 const Format* CFileAnalyzer::ChooseFormat() {
     if (type_ != StreamType::Unknown) return FindFormat(type_);
     std::vector<std::uint8_t> head(kHead);
-    std::size_t size = 0;
-    const Format* format = nullptr;
-    // Mostly the first bytes tell.
-    for (const std::size_t wanted : {kHead / 32, kHead}) {
-        const std::int64_t read = file_->Read(std::span(head).subspan(size, wanted - size));
-        if (read > 0) size += static_cast<std::size_t>(read);
-        format = DetectFormat(Bytes(head).first(size), size < wanted || size == kHead);
-        if (format || size < wanted) break;
+    // Where the beginning cannot be read, what comes behind it tells as well.
+    for (std::int64_t at = 0; at < file_->GetLength(); at = 4 * at + 4096) {
+        const std::int64_t read = file_->Seek(at, 0) ? file_->Read(head) : 0;
+        if (read > 0) return DetectFormat(Bytes(head).first(static_cast<std::size_t>(read)), true);
     }
-    return format;
+    return nullptr;
 }
 
 int CFileAnalyzer::Start(SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user) {

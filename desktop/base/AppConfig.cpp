@@ -1,0 +1,132 @@
+#include "desktop/base/AppConfig.h"
+
+#include <tinyxml2.h>
+
+#include <QCoreApplication>
+#include <QDebug>
+#include <QSaveFile>
+#include <algorithm>
+#include <limits>
+
+#include "desktop/base/ConfigPersistent.h"
+#include "desktop/base/KWStreamConvert.h"
+
+using KW_SOFT_BASE::CKWStreamConvert;
+namespace CodePage = KW_SOFT_BASE::CodePage;
+
+namespace {
+
+constexpr char kFileName[] = "config.xml";
+constexpr wchar_t kSection[] = L"UIConfig";
+
+struct Bounds {
+    int min;
+    int max;
+    int scale = 1;  // the bounds are counted in it
+};
+
+// All items with their defaults, and numbers with their bounds: the one list for reading and writing.
+template <typename Visitor>
+void visitItems(CAppConfig& config, const Visitor& visitor) {
+    const std::wstring folder = QCoreApplication::applicationDirPath().toStdWString();
+    visitor.number(L"Language", config.Language, 0, {0, std::numeric_limits<int>::max()});
+    visitor.text(L"SnapPath", config.SnapPath, folder + L"/Picture/");
+    visitor.text(L"VideoPath", config.VideoPath, folder + L"/Video/");
+    visitor.flag(L"ShowGPS", config.ShowGPS, false);
+    visitor.flag(L"isForeign", config.isForeign, false);
+    visitor.number(L"ShowTrace", config.ShowTrace, 0, {0, 7});
+    visitor.flag(L"CleanIndex", config.CleanIndex, true);
+    visitor.number(L"VideoFormat", config.VideoFormat, 0, {0, 1});
+    visitor.text(L"windowNum", config.windowNum, L"1");
+    visitor.text(L"softwareuse", config.softwareuse, L"1");
+    visitor.number(L"MapType", config.MapType, 2, {0, 2});
+    visitor.text(L"MapPath", config.MapPath, folder + L"/data/");
+    for (const std::size_t count : {1, 4, 6, 8, 9, 16}) {
+        auto& channels = config.windowChannels[static_cast<int>(count)];
+        for (std::size_t window = 1; window <= count; ++window) {
+            const std::wstring missing = std::to_wstring(window);
+            if (channels.size() < window) channels.push_back(missing);
+            visitor.text(L"Channel" + std::to_wstring(count) + L"_Win" + missing, channels[window - 1],
+                         missing);
+        }
+    }
+}
+
+struct Reader {
+    const IConfigPersistent& store;
+
+    template <typename Flag>
+    void flag(const std::wstring& key, Flag& value, bool missing) const {
+        value = store.GetBool(kSection, key.c_str(), missing);
+    }
+    template <typename Number>
+    void number(const std::wstring& key, Number& value, int missing, const Bounds& bounds) const {
+        value = std::clamp(store.GetInt(kSection, key.c_str(), missing), bounds.min * bounds.scale,
+                           bounds.max * bounds.scale);
+    }
+    void text(const std::wstring& key, std::wstring& value, const std::wstring& missing) const {
+        value = store.GetString(kSection, key.c_str(), missing.c_str());
+    }
+};
+
+std::string utf8(const std::wstring& text) {
+    return CKWStreamConvert(text.c_str(), CodePage::Utf8).ToString();
+}
+
+// The first element of this name, made when there is none.
+tinyxml2::XMLElement* child(tinyxml2::XMLElement* parent, const char* name) {
+    tinyxml2::XMLElement* found = parent->FirstChildElement(name);
+    return found ? found : parent->InsertNewChildElement(name);
+}
+
+struct Writer {
+    tinyxml2::XMLElement* section;
+
+    void flag(const std::wstring& key, bool value, bool missing) const { write(key, value, missing, 0, 1); }
+    void number(const std::wstring& key, int value, int missing, const Bounds& bounds) const {
+        write(key, value, missing, bounds.min, bounds.max)->SetAttribute("Scale", bounds.scale);
+    }
+    void text(const std::wstring& key, const std::wstring& value, const std::wstring& missing) const {
+        tinyxml2::XMLElement* item = child(section, utf8(key).c_str());
+        item->SetAttribute("value", utf8(value).c_str());
+        item->SetAttribute("Default", utf8(missing).c_str());
+    }
+
+private:
+    tinyxml2::XMLElement* write(const std::wstring& key, int value, int missing, int min, int max) const {
+        tinyxml2::XMLElement* item = child(section, utf8(key).c_str());
+        item->SetAttribute("value", value);
+        item->SetAttribute("Default", missing);
+        item->SetAttribute("Min", min);
+        item->SetAttribute("Max", max);
+        return item;
+    }
+};
+
+}  // namespace
+
+CAppConfig* CAppConfig::GetInstance() {
+    static CAppConfig config;
+    return &config;
+}
+
+void CAppConfig::Load(const IConfigPersistent& store) { visitItems(*this, Reader{store}); }
+
+bool CAppConfig::Save() {
+    tinyxml2::XMLDocument document;
+    document.LoadFile(kFileName);
+    tinyxml2::XMLNode* root = document.FirstChild();
+    if (!root || !root->ToElement()) {  // nothing that could be read back
+        document.Clear();
+        root = document.InsertEndChild(document.NewElement("Setting"));
+    }
+    visitItems(*this, Writer{child(root->ToElement(), utf8(kSection).c_str())});
+    tinyxml2::XMLPrinter text;
+    document.Print(&text);
+
+    QSaveFile file(kFileName);
+    const bool saved =
+        file.open(QIODevice::WriteOnly) && file.write(text.CStr(), text.CStrSize() - 1) >= 0 && file.commit();
+    if (!saved) qWarning("%s was not written: %s", kFileName, qPrintable(file.errorString()));
+    return saved;
+}

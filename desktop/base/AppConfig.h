@@ -1,0 +1,44 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <string>
+#include <vector>
+
+class IConfigPersistent;
+
+// The settings of the program, each named like its item in section "UIConfig" of "config.xml". They belong to
+// the GUI thread, which reads and writes them directly; others may read those that are atomic.
+//
+// Load comes once, when there is an application object and before anything looks here: the defaults come with
+// it. Save keeps what was changed since.
+class CAppConfig {
+public:
+    static CAppConfig* GetInstance();
+
+    void Load(const IConfigPersistent& store);
+    // False when "config.xml" in the current folder could not be written; it is then as it was. Items there
+    // that the program doesn't know stay.
+    bool Save();
+
+    int Language = 0;  // 0 English, any other Chinese
+
+    // Folders, with a '/' at their end.
+    std::wstring SnapPath;
+    std::wstring VideoPath;
+    std::wstring MapPath;
+
+    std::atomic<bool> ShowGPS = false;
+    std::atomic<int> ShowTrace = 0;  // lines drawn over the video: 1 rules, 2 alarms, 4 tracks
+    bool CleanIndex = false;         // empty the index folder at the end
+    int VideoFormat = 0;             // of records that are taken along: 0 ZAV, 1 AVI
+
+    // How many windows play together, as a decimal number, and the channel that each shows, window 1 first,
+    // by that number.
+    std::wstring windowNum;
+    std::map<int, std::vector<std::wstring>> windowChannels;
+
+    std::wstring softwareuse;  // only with "0" there are maps and the formatting of disks
+    int MapType = 0;           // 0 offline, 1 online, 2 the third map page
+    bool isForeign = false;
+};
