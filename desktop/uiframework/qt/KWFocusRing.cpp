@@ -53,7 +53,7 @@ bool KWFocusRing::eventFilter(QObject* watched, QEvent* event) {
 
 void KWFocusRing::follow(QWidget* target) {
     if (target && (target->isWindow() || qobject_cast<QLineEdit*>(target))) target = nullptr;
-    if (target == target_) return;
+    if (target && target == target_) return;
     delete ring_;
     target_ = target;
     if (!target) return;
@@ -64,7 +64,7 @@ void KWFocusRing::follow(QWidget* target) {
 
 // Around the part of the target that its parents let show.
 void KWFocusRing::place() {
-    if (!ring_) return;
+    if (!ring_ || ring_->parentWidget() != target_->window()) return;
     QRect shown = target_->rect();
     for (const QWidget* widget = target_; widget != ring_->parentWidget(); widget = widget->parentWidget()) {
         shown.translate(widget->pos());

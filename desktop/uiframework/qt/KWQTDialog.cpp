@@ -24,16 +24,27 @@ CKWQTDialog::CKWQTDialog(IKWDialogEvent* sink, QWidget* parent)
     connect(this, &CKWQTDialog::sgnNormal, this, &QWidget::showNormal, Qt::QueuedConnection);
 }
 
+CKWQTDialog::~CKWQTDialog() {
+    reportDestruction();
+    for (QEventLoop* run : runs_) run->quit();
+}
+
 int CKWQTDialog::DoModalDlg() {
     constexpr int kCancelled = 2;
     const QPointer<CKWQTDialog> guard(this);
-    if (isVisible()) hide();  // a window that is shown does not become modal any more
-    setWindowModality(Qt::ApplicationModal);
+    if (runs_.empty()) hide();  // a window that is shown does not become modal any more
+    setModal(true);
     if (sink) sink->Dlg_OnInitDialog(false);
     if (!guard) return kCancelled;
+    setResult(Rejected);
+    show();
     SetFocus();
-    const int result = exec();
-    return result == Rejected ? kCancelled : result;
+    QEventLoop run;
+    runs_.push_back(&run);
+    run.exec(QEventLoop::DialogExec);
+    if (!guard) return kCancelled;
+    std::erase(runs_, &run);
+    return result() == Rejected ? kCancelled : result();
 }
 
 void CKWQTDialog::SetSkin(DialogStyle* style) {
@@ -85,6 +96,12 @@ void CKWQTDialog::reject() {
 void CKWQTDialog::showEvent(QShowEvent* event) {
     QDialog::showEvent(event);
     if (sink) sink->OnDlgShowWindow(1, 0);
+}
+
+void CKWQTDialog::hideEvent(QHideEvent* event) {
+    QDialog::hideEvent(event);
+    if (event->spontaneous()) return;  // minimized
+    for (QEventLoop* run : runs_) run->quit();
 }
 
 // Escape and Return mean what the sink makes of them.

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <QEventLoop>
+#include <vector>
+
 #include "desktop/uiframework/qt/KWSkinnedWindow.h"
 
 // Every dialog of the program, and pages that are made like one.
@@ -7,7 +10,7 @@ class CKWQTDialog final : public KWSkinnedWindow<QDialog> {
     Q_OBJECT
 public:
     CKWQTDialog(IKWDialogEvent* sink, QWidget* parent);
-    ~CKWQTDialog() override { reportDestruction(); }
+    ~CKWQTDialog() override;
 
     int DoModalDlg() override;
     void MFCOK() override { accept(); }
@@ -34,10 +37,14 @@ Q_SIGNALS:
 
 protected:
     void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     QPoint titlePosition(QSize title) const override;
     bool canBeDragged() const override { return !isMaximized(); }
 
 private:
+    // Everybody who waits in DoModalDlg: a message may replace one that is still being read. All go on when
+    // the dialog is hidden, however that came about.
+    std::vector<QEventLoop*> runs_;
     Qt::AlignmentFlag titleAlign_ = Qt::AlignLeft;
 };

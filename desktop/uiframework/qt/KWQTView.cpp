@@ -74,7 +74,7 @@ void CKWQTView::mousePressEvent(QMouseEvent* event) {
 }
 
 void CKWQTView::mouseDoubleClickEvent(QMouseEvent* event) {
-    event->ignore();
+    // It ends here: the window below would take it for the beginning of a drag.
     if (sink && event->button() == Qt::LeftButton) sink->OnLButtonDblClk(0, {event->x(), event->y()});
 }
 

@@ -94,6 +94,7 @@ void KWSkinFrame::composeSide(QPainter& painter, const Pieces& pieces, bool righ
 }
 
 void KWSkinFrame::paint(QPainter& painter) const {
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);  // a button need not have its picture's size
     painter.drawPixmap(0, 0, background_);
     for (int i = 0; i < static_cast<int>(buttons_.size()); ++i) {
         const CaptionButton& button = buttons_[i];

@@ -45,6 +45,9 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
     openbox.start("openbox", {"--startup", "touch " + ready});
     while (!QFile::exists(ready)) ASSERT_FALSE(openbox.waitForFinished(20)) << "openbox ended";
 
+    // The test needs neither, and the libraries behind them never give some memory back.
+    qputenv("QT_XCB_GL_INTEGRATION", "none");
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     qunsetenv("QT_QPA_PLATFORM");
     ChooseKWPlatform();
     int count = 1;

@@ -195,6 +195,20 @@ TEST_F(Windows, ModalRunsTellHowTheyEnded) {
     }
 }
 
+TEST_F(Windows, MayRunAgainWhileTheyRun) {
+    Sink sink;
+    CKWDialog* const window = dialog(sink);
+    int inner = 0;
+    QTimer::singleShot(0, [&] {
+        QTimer::singleShot(0, [&] { window->MFCOK(); });
+        inner = window->DoModalDlg();
+    });
+    EXPECT_EQ(window->DoModalDlg(), 1);
+    EXPECT_EQ(inner, 1);
+    EXPECT_EQ(sink.said, "create run run ok");
+    DestroyKWDialog(window);
+}
+
 TEST_F(Windows, ReportKeys) {
     Sink dialogSink, mainSink;
     CKWDialog* const small = dialog(dialogSink);
