@@ -23,6 +23,13 @@ QScrollBar::handle:horizontal { min-width: 28px; }
 QScrollBar::add-line, QScrollBar::sub-line { width: 0; height: 0; }
 QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }
 
+QAbstractScrollArea::corner { background: transparent; border: none; }
+
+QCalendarWidget QToolButton { background: @deep; color: @paper; }
+QCalendarWidget QToolButton:hover { background: @deepHover; }
+QToolButton#qt_calendar_prevmonth { qproperty-icon: url(./Skin/BackwardEnable.png); qproperty-iconSize: 12px 24px; }
+QToolButton#qt_calendar_nextmonth { qproperty-icon: url(./Skin/ForwardEnable.png); qproperty-iconSize: 12px 24px; }
+
 QHeaderView { background: @groove; border: none; }
 QHeaderView::section { background: @groove; color: @text; border: none; border-right: 1px solid @line; padding: 0 6px; }
 QHeaderView::section:hover { background: @pale; }
@@ -49,9 +56,10 @@ QString styleSheet() {
     using namespace theme;
     // Longer names first: one may begin like another.
     const std::pair<const char*, QColor> colours[] = {
-        {"@faintText", kFaintText}, {"@nightInk", kNightInk}, {"@groove", kGroove}, {"@night", kNight},
-        {"@paper", kPaper},         {"@faint", kFaint},       {"@deep", kDeep},     {"@edge", kEdge},
-        {"@line", kLine},           {"@pale", kPale},         {"@text", kText},
+        {"@deepHover", kDeepHover}, {"@faintText", kFaintText}, {"@nightInk", kNightInk},
+        {"@groove", kGroove},       {"@night", kNight},         {"@paper", kPaper},
+        {"@faint", kFaint},         {"@deep", kDeep},           {"@edge", kEdge},
+        {"@line", kLine},           {"@pale", kPale},           {"@text", kText},
     };
     QString sheet = kSheet;
     for (const auto& [name, colour] : colours) sheet.replace(name, colour.name());
