@@ -34,19 +34,9 @@ bool isOneOf(int streamType, const int (&types)[Size]) {
 // Formats whose index callers can't get, and those whose index isn't taken back.
 constexpr int kNotExported[] = {StreamType::PS, StreamType::TS, StreamType::MP4, StreamType::QZPS, 144, 145};
 constexpr int kNotImported[] = {StreamType::PS, StreamType::TS, 145};
-// A frame of these can't be parsed without what stands elsewhere in the file, so that an index of frames
-// alone is of no use.
-constexpr int kContainers[] = {StreamType::PS,
-                               StreamType::TS,
-                               StreamType::MP4,
-                               StreamType::AVI,
-                               StreamType::ASF,
-                               StreamType::FLV,
-                               StreamType::QZPS,
-                               StreamType::WAV,
-                               StreamType::IFV,
-                               144,
-                               145};
+// Of these a frame can be parsed when nothing else of the file is read. An index that only tells where frames
+// stand is of no use for the others.
+constexpr int kSelfContained[] = {StreamType::QZAV, StreamType::QZAVVariant};
 
 }  // namespace
 
@@ -75,7 +65,7 @@ int CFileStreamSource::SetSourcePath(const char* path) {
 }
 
 int CFileStreamSource::Open() {
-    if (path_.empty()) return 0;
+    if (path_.empty() || !CKWStreamParser::Startup()) return 0;
     if (!file_.IsOpen()) {
         file_.Close();
         if (!file_.Open(path_.c_str(), 1, this)) {
@@ -84,12 +74,13 @@ int CFileStreamSource::Open() {
         }
     }
     if (HasMatchingIndex()) return UseImportedIndex();
+    imported_ = {};
     queue_.Clear();
     return BuildIndex(0);
 }
 
 bool CFileStreamSource::HasMatchingIndex() const {
-    return imported_.header.Matches(header_) && !isOneOf(imported_.streamType, kContainers);
+    return imported_.header.Matches(header_) && isOneOf(imported_.streamType, kSelfContained);
 }
 
 int CFileStreamSource::UseImportedIndex() {
@@ -392,14 +383,14 @@ bool CFileStreamSource::CanBeginAt(std::int64_t position) {
     const int read = file_.Read(bytes.data(), static_cast<int>(bytes.size()));
     const int handle = SP_CreateStreamParser(0);
     if (read > 0) SP_InputData(handle, bytes.data(), read);
-    bool hasKey = false, hasSmart = false;
+    bool isKey = false, hasSmart = false;
     SP_FRAME_INFO frame;
     while (SP_GetOneFrame(handle, &frame) == ParserResult::Ok) {
-        hasKey = hasKey || isKeyFrame(frame);
+        if (frame.framePosition == 0) isKey = isKeyFrame(frame);
         hasSmart = hasSmart || (frame.type == FrameType::Video && frame.subType == VideoSubType::KeySmart);
     }
     SP_Destroy(handle);
-    return hasKey && !hasSmart;
+    return isKey && !hasSmart;
 }
 
 }  // namespace qzplay

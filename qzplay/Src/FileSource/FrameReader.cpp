@@ -29,6 +29,7 @@ bool CFrameReader::Start() {
 
 void CFrameReader::Stop() {
     thread_ = {};
+    stream_.Close();
     {
         const std::lock_guard lock(shared_.mutex);
         shared_.seek.reset();
@@ -147,6 +148,7 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     mode_ = mode;
     delivered_ = false;
     buffer_.resize(kBuffer);
+    if (stream_.Open(0, this) != 0) return false;
     if (!index_.file.Seek(entry.position, 0)) return false;
     for (int left = entry.length; left > 0;) {
         const int count = index_.file.Read(buffer_.data(), std::min(left, static_cast<int>(kBuffer)));
@@ -163,6 +165,7 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
 
 // -1 ends the entry.
 int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
+    if (frame.status == FrameStatus::NumberGap) return 0;  // numbers jump wherever play does
     {
         const std::lock_guard lock(shared_.mutex);
         if (shared_.seek || stop_.stop_requested()) return -1;

@@ -4,18 +4,24 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <random>
 
+#include "infra/Utils/ByteReader.h"
+#include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/Common/ModuleLoader.h"
 #include "qzplay/Src/FileSource/tests/Player.h"
 #include "qzplay/Src/FileSource/tests/RecordDisk.h"
 #include "qzplay/include/vexo.h"
 #include "testkit/Testkit.h"
 
 using namespace qzplay;
+using Quzon::Infra::getLe, Quzon::Infra::putLe;
 
 namespace {
 
 using Frames = std::vector<Player::Frame>;
+using Bytes = std::vector<std::uint8_t>;
 
 // The record has 100 pictures, a key frame each second, and as many pieces of sound.
 const std::filesystem::path kRecord = testkit::clip("plain.zav");
@@ -44,6 +50,21 @@ std::vector<int> range(int from, int to) {
     std::vector<int> all;
     for (int i = from; i <= to; ++i) all.push_back(i);
     return all;
+}
+
+Bytes exportIndex(CFileStreamSource& source) {
+    int length = 0;
+    EXPECT_EQ(source.GetIndexData(nullptr, &length), 1);
+    Bytes data(static_cast<std::size_t>(length));
+    EXPECT_EQ(source.GetIndexData(data.data(), &length), 1);
+    return data;
+}
+
+Bytes indexOf(const std::string& path) {
+    Player player;
+    EXPECT_TRUE(player.open(path));
+    EXPECT_TRUE(player.waitForIndex());
+    return exportIndex(player.source);
 }
 
 }  // namespace
@@ -80,9 +101,12 @@ TEST(FileStreamSource, PlaysAFileToItsEnd) {
     EXPECT_EQ(player.playToEnd(), frames);
 }
 
-TEST(FileStreamSource, PlaysTheSameFromARecorderDisk) {
+TEST(FileStreamSource, PlaysTheSameFromEverywhere) {
+    const Frames local = playWhole(kRecord);
     const RecordDisk disk(testkit::readFile(kRecord));
-    EXPECT_EQ(playWhole(disk.path), playWhole(kRecord));
+    EXPECT_EQ(playWhole(disk.path), local);
+    SetModuleInstance(&kRecord);  // the storage library stands beside the test
+    EXPECT_EQ(playWhole("efs://u:p:@w@here:7/" + kRecord.string()), local);
 }
 
 TEST(FileStreamSource, RefusesWhatIsNoFile) {
@@ -94,4 +118,380 @@ TEST(FileStreamSource, RefusesWhatIsNoFile) {
     EXPECT_EQ(player.source.Open(), 0);
     EXPECT_EQ(player.source.SetSourcePath((folder / "empty").c_str()), 0);
     EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_FAILED);
+}
+
+TEST(FileStreamSource, SeeksEveryWay) {
+    Player player;
+    ASSERT_TRUE(player.open(kRecord));
+    ASSERT_EQ(player.source.Start(), 1);
+    const Frames whole = pictures(player.playToEnd());
+    CFileStreamSource& source = player.source;
+    struct Case {
+        const char* name;
+        std::function<int()> seek;
+        int target;
+    };
+    for (const Case& c : {Case{"by number", [&] { return source.SeekByFrame(60); }, 60},
+                          Case{"to the last one", [&] { return source.SeekByFrame(99); }, 99},
+                          Case{"by time", [&] { return source.SeekByTime(1000); }, 25},
+                          Case{"by date",
+                               [&] {
+                                   return 1 + source.SeekByAbsTime({2024, 3, 15, 9, 0, 2});
+                               },
+                               50},
+                          Case{"by share", [&] { return source.SetPlayPos(0.5F); }, 49},
+                          Case{"to the end", [&] { return source.SetPlayPos(1); }, 99},
+                          Case{"to the beginning", [&] { return source.SetPlayPosByFileOffset(0); }, 0}}) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(c.seek(), 1);
+        const Frames frames = pictures(player.playToEnd());
+        const int key = c.target / 25 * 25;
+        ASSERT_EQ(numbers(frames), range(key, 99));
+        for (const Player::Frame& frame : frames) {
+            const int mode = frame.number < c.target    ? FrameMode::Decode
+                             : frame.number == c.target ? FrameMode::Target
+                                                        : FrameMode::Play;
+            ASSERT_EQ(frame.mode, mode) << frame.number;
+            ASSERT_EQ(frame.checksum, whole[static_cast<std::size_t>(frame.number)].checksum);
+        }
+    }
+    EXPECT_EQ(source.SetPlayPosByFileOffset(1 << 30), 0);
+    EXPECT_EQ(player.flushes, 7);
+}
+
+TEST(FileStreamSource, PlaysBackwardInGroups) {
+    Player player;
+    ASSERT_TRUE(player.open(kRecord));
+    ASSERT_EQ(player.source.Start(), 1);
+    const Frames whole = player.playToEnd();
+    EXPECT_EQ(player.source.SetDirection(PlayDirection::Backward, 60, -1), 1);
+    EXPECT_EQ(player.source.SetDirection(PlayDirection::Backward, 60, -1), -1);
+    EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_STATE);
+    const Frames back = player.playToEnd();
+    std::vector<int> expected = range(50, 60);
+    for (const int key : {25, 0})
+        for (int i = key; i < key + 25; ++i) expected.push_back(i);
+    EXPECT_EQ(numbers(back), expected);
+    EXPECT_TRUE(std::ranges::all_of(back, [](const auto& f) {
+        return f.mode == FrameMode::Play && f.direction == PlayDirection::Backward;
+    }));
+    EXPECT_EQ(player.source.SetDirection(PlayDirection::Forward, 98, -1), 1);
+    EXPECT_EQ(numbers(player.playToEnd()), range(75, 99));
+}
+
+TEST(FileStreamSource, PlaysARangeAndTellsItsProgress) {
+    Player player;
+    ASSERT_TRUE(player.open(kRecord));
+    ASSERT_TRUE(player.waitForIndex());
+    const auto start = static_cast<std::uint32_t>(MakeTime(2024, 3, 15, 9, 0, 0));
+    EXPECT_EQ(player.source.SetPlayRange(start + 10, start + 20), 0);
+    ASSERT_EQ(player.source.SetPlayRange(start + 1, start + 2), 1);
+    ASSERT_EQ(player.source.Start(), 1);
+    EXPECT_EQ(numbers(player.playToEnd()), range(25, 74));
+    EXPECT_TRUE(std::ranges::is_sorted(player.percents));
+    EXPECT_EQ(std::ranges::count(player.percents, 100), 1);
+    EXPECT_GT(player.percents.size(), 50u);
+}
+
+TEST(FileStreamSource, TakesItsIndexBack) {
+    const Frames whole = playWhole(kRecord);
+    const Bytes index = indexOf(kRecord);
+    EXPECT_EQ(index.size(), 40u + 200 * 544);
+
+    Player player;
+    ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    EXPECT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 0);
+    EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_INDEX_FILLED);
+    ASSERT_TRUE(player.open(kRecord));
+    EXPECT_EQ(player.source.GetTotalFrames(), 100);  // at once
+    EXPECT_EQ(player.indexResult, 1);
+    ASSERT_EQ(player.source.Start(), 1);
+    EXPECT_EQ(player.playToEnd(), whole);
+    EXPECT_EQ(exportIndex(player.source), index);
+    player.source.SeekByFrame(60);
+    EXPECT_EQ(numbers(player.playToEnd()), range(50, 99));
+}
+
+TEST(FileStreamSource, GoesOnWithAnIndexThatIsNotComplete) {
+    const Frames whole = playWhole(kRecord);
+    Bytes index = indexOf(kRecord);
+    index.resize(40 + 120 * 544);  // into the third group
+    putLe(&index[8], std::uint64_t{0});
+    Player player;
+    ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    EXPECT_EQ(player.source.GetFrameCount(), 50);
+    ASSERT_TRUE(player.open(kRecord));
+    ASSERT_EQ(player.source.Start(), 1);
+    EXPECT_EQ(player.playToEnd(), whole);
+}
+
+TEST(FileStreamSource, DropsTheIndexOfAChangedFile) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    Bytes record = testkit::readFile(kRecord);
+    testkit::writeFile(path, record);
+    const Bytes index = indexOf(path);
+    record.insert(record.end(), record.begin(), record.end());  // twice as long
+    testkit::writeFile(path, record);
+    Player player;
+    ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    ASSERT_TRUE(player.open(path));
+    ASSERT_TRUE(player.waitForIndex());
+    EXPECT_EQ(player.source.GetTotalFrames(), 200);
+}
+
+TEST(FileStreamSource, RefusesIndexDataThatCannotBeRight) {
+    const Bytes good = indexOf(kRecord);
+    constexpr std::size_t kFirst = 40, kSecond = 40 + 544;
+    struct Case {
+        const char* name;
+        std::function<void(Bytes&)> spoil;
+        int error;
+    };
+    for (const Case& c : {
+             Case{"nothing but a header", [](Bytes& d) { d.resize(544); }, VEXO_ERROR_ARGUMENT},
+             Case{"cut short", [](Bytes& d) { d.pop_back(); }, VEXO_ERROR_FAILED},
+             Case{"no record size", [](Bytes& d) { putLe(&d[kFirst + 32], 0u); }, VEXO_ERROR_FAILED},
+             Case{"negative record size", [](Bytes& d) { putLe(&d[kFirst + 32], 0u - 32); },
+                  VEXO_ERROR_FAILED},
+             Case{"huge record size", [](Bytes& d) { putLe(&d[kFirst + 32], 0x7FFFFFFFu); },
+                  VEXO_ERROR_FAILED},
+             Case{"sizes that differ", [](Bytes& d) { putLe(&d[kSecond + 32], 511u); }, VEXO_ERROR_FAILED},
+             Case{"a place before the file", [](Bytes& d) { putLe(&d[kSecond], 0 - std::uint64_t{5}); },
+                  VEXO_ERROR_FAILED},
+             Case{"a place behind it", [](Bytes& d) { putLe(&d[kSecond], std::uint64_t{1} << 40); },
+                  VEXO_ERROR_FAILED},
+             Case{"a frame beyond its end", [](Bytes& d) { putLe(&d[kSecond + 12], 0x7FFFFFFFu); },
+                  VEXO_ERROR_FAILED},
+             Case{"places out of order", [](Bytes& d) { putLe(&d[kSecond], std::uint64_t{0}); },
+                  VEXO_ERROR_FAILED},
+             Case{"a format without one", [](Bytes& d) { d[d.size() - 544 + 32 + 6] = StreamType::PS; },
+                  VEXO_ERROR_FAILED},
+         }) {
+        SCOPED_TRACE(c.name);
+        Bytes data = good;
+        c.spoil(data);
+        Player player;
+        EXPECT_EQ(player.source.SetIndexData(data.data(), static_cast<int>(data.size())), 0);
+        EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), c.error);
+        EXPECT_EQ(player.source.GetFrameCount(), 0);
+    }
+}
+
+TEST(FileStreamSource, ChecksTheRoomForItsIndex) {
+    Player player;
+    EXPECT_EQ(player.source.GetTotalFrames(), -1);
+    EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_NO_INDEX);
+    ASSERT_TRUE(player.open(kRecord));
+    ASSERT_TRUE(player.waitForIndex());
+    Bytes room(40 + 200 * 544);
+    for (int length : {-1, 0, 39, 40 + 200 * 544 - 1, 40 + 199 * 544}) {
+        EXPECT_EQ(player.source.GetIndexData(room.data(), &length), 0) << length;
+        EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_FAILED);
+    }
+    int length = 0;
+    EXPECT_EQ(player.source.GetKeyFrameList(nullptr, &length), 1);
+    EXPECT_EQ(length, 4 * 40);
+    for (int wrong : {0, 40, 161}) EXPECT_EQ(player.source.GetKeyFrameList(room.data(), &wrong), 0);
+    EXPECT_EQ(player.source.GetKeyFrameList(room.data(), &length), 1);
+    FrameNode key;
+    ASSERT_TRUE(player.source.GetKeyFramePos(80, SeekKind::Frame, &key));
+    EXPECT_EQ(getLe<std::uint64_t>(&room[120]), static_cast<std::uint64_t>(key.position));
+    EXPECT_EQ(getLe<std::uint32_t>(&room[128]), static_cast<std::uint32_t>(key.length));
+    EXPECT_EQ(getLe<std::uint32_t>(&room[132]), 75u);
+    EXPECT_EQ(getLe<std::uint32_t>(&room[136]), key.absoluteTime);
+}
+
+TEST(FileStreamSource, PlaysStreamsWithoutDates) {
+    for (const char* name : {"plain.h264", "bframes.h265", "plain.m2v"}) {
+        SCOPED_TRACE(name);
+        Player player;
+        ASSERT_TRUE(player.open(testkit::clip(name)));
+        ASSERT_EQ(player.source.Start(), 1);
+        const Frames whole = player.playToEnd();
+        EXPECT_EQ(numbers(whole), range(0, 99));
+        EXPECT_EQ(player.times, (decltype(player.times){{0, 4}}));
+        // Their frames can't be read alone: such an index is built anew.
+        const Bytes index = exportIndex(player.source);
+        Player again;
+        ASSERT_EQ(again.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+        ASSERT_TRUE(again.open(testkit::clip(name)));
+        ASSERT_EQ(again.source.Start(), 1);
+        EXPECT_EQ(again.playToEnd(), whole);
+    }
+}
+
+TEST(FileStreamSource, ReadsEveryFrameForDetection) {
+    Player player;
+    ASSERT_TRUE(player.open(kRecord));
+    ASSERT_TRUE(player.waitForIndex());
+    player.source.StartFrameDetect();
+    EXPECT_TRUE(player.waitFor([&] { return player.detected; }));
+    EXPECT_EQ(player.positions.size(), 200u);
+    player.source.StopFrameDetect();
+}
+
+namespace {
+
+// Frames of the record with their bytes.
+std::vector<FrameIndex> entriesOf(const std::string& path) {
+    const Bytes data = indexOf(path);
+    return ReadIndexData(data)->entries;
+}
+
+Bytes bytesOf(const Bytes& record, const FrameIndex& entry) {
+    const auto at = record.begin() + entry.position;
+    return {at, at + entry.length};
+}
+
+// A record as some recorders write it: a header, an index of its groups of pictures, then the frames.
+struct IndexedRecord {
+    static constexpr std::uint32_t kBlock = 76, kItem = 84;
+
+    IndexedRecord() {
+        const Bytes frames = testkit::readFile(kRecord);
+        bytes.assign(kBlock + 5 * kItem, 0);  // the last item stays empty
+        std::ranges::copy(std::string_view("QZII"), bytes.begin());
+        putLe(&bytes[4], static_cast<std::uint32_t>(bytes.size()));
+        putLe(&bytes[24], 1u);
+        putLe(&bytes[28], kBlock);
+        putLe(&bytes[32], 5 * kItem);
+        std::size_t item = kBlock;
+        for (const FrameIndex& entry : entriesOf(kRecord)) {
+            if (entry.type != FrameType::Video || entry.subType != VideoSubType::Key) continue;
+            putLe(&bytes[item], static_cast<std::uint32_t>(entry.position) + kBlock + 5 * kItem);
+            putLe(&bytes[item + 8], Quzon::Infra::packTime({2024, 3, 15, 9, 0, entry.time / 1000, 0}));
+            item += kItem;
+        }
+        bytes.insert(bytes.end(), frames.begin(), frames.end());
+    }
+    std::uint8_t* item(int number) { return &bytes[kBlock + static_cast<std::size_t>(number) * kItem]; }
+
+    Bytes bytes;
+};
+
+}  // namespace
+
+TEST(FileStreamSource, UsesTheIndexInARecord) {
+    const Frames whole = playWhole(kRecord);
+    const RecordDisk disk(IndexedRecord().bytes);
+    Player player;
+    ASSERT_TRUE(player.open(disk.path));
+    EXPECT_EQ(player.source.GetTotalFrames(), 4);  // groups, at once
+    std::uint32_t start = 0, end = 0;
+    EXPECT_EQ(player.source.GetFileTime(&start, &end), 1);
+    EXPECT_EQ(end - start, 3u);
+    ASSERT_EQ(player.source.Start(), 1);
+    const auto sameBytes = [](const auto& a, const auto& b) { return a.checksum == b.checksum; };
+    EXPECT_TRUE(std::ranges::equal(player.playToEnd(), whole, sameBytes));
+
+    player.source.SeekByTime(2500);
+    Frames frames = pictures(player.playToEnd());
+    ASSERT_EQ(frames.size(), 50u);
+    EXPECT_EQ(frames[0].mode, FrameMode::Target);
+    EXPECT_EQ(frames[1].mode, FrameMode::Play);
+
+    // Turning round within a group needs the frame's number in the stream, which counts from 1 here.
+    player.source.SetDirection(PlayDirection::Backward, 1, 31);
+    frames = pictures(player.playToEnd());
+    EXPECT_EQ(frames.size(), 6u + 25);
+    player.source.SetDirection(PlayDirection::Forward, 1, 31);
+    frames = pictures(player.playToEnd());
+    ASSERT_EQ(frames.size(), 75u);
+    EXPECT_EQ(frames[4].mode, FrameMode::Decode);
+    EXPECT_EQ(frames[5].mode, FrameMode::Target);
+    EXPECT_EQ(frames[6].mode, FrameMode::Play);
+}
+
+TEST(FileStreamSource, SearchesARecordWhoseIndexIsDamaged) {
+    struct Case {
+        const char* name;
+        std::function<void(IndexedRecord&)> spoil;
+    };
+    for (const Case& c : {
+             Case{"no group", [](auto& r) { std::fill_n(r.item(0), 16, 0); }},
+             Case{"out of order", [](auto& r) { putLe(r.item(2), getLe<std::uint32_t>(r.item(1))); }},
+             Case{"a gap", [](auto& r) { putLe(r.item(2), 0x20000000u); }},
+             Case{"behind the record",
+                  [](auto& r) { putLe(r.item(3), static_cast<std::uint32_t>(r.bytes.size())); }},
+             Case{"no frame there", [](auto& r) { putLe(r.item(0), 10u), std::fill_n(r.item(1), 84, 0); }},
+             Case{"a block without end", [](auto& r) { putLe(&r.bytes[32], 0xFFFFFFFFu); }},
+             Case{"a block outside", [](auto& r) { putLe(&r.bytes[28], 0x7FFFFFFFu); }},
+         }) {
+        SCOPED_TRACE(c.name);
+        IndexedRecord record;
+        c.spoil(record);
+        const RecordDisk disk(record.bytes);
+        Player player;
+        ASSERT_TRUE(player.open(disk.path));
+        ASSERT_TRUE(player.waitForIndex());
+        EXPECT_EQ(player.source.GetTotalFrames(), 100);
+    }
+}
+
+TEST(FileStreamSource, PlaysSoundAlone) {
+    const testkit::TempFolder folder;
+    const Bytes record = testkit::readFile(kRecord);
+    Bytes sound;
+    for (const FrameIndex& entry : entriesOf(kRecord)) {
+        const Bytes frame = bytesOf(record, entry);
+        if (entry.type == FrameType::Audio) sound.insert(sound.end(), frame.begin(), frame.end());
+    }
+    testkit::writeFile(folder / "sound.zav", sound);
+    Player player;
+    ASSERT_TRUE(player.open(folder / "sound.zav"));
+    ASSERT_EQ(player.source.Start(), 1);
+    EXPECT_EQ(player.playToEnd().size(), 100u);
+    EXPECT_EQ(player.indexResult, 1);
+    EXPECT_EQ(player.source.GetFileTimeMs(), 3960);
+    player.source.SetPlayPos(0.5F);
+    const Frames half = player.playToEnd();
+    ASSERT_EQ(half.size(), 51u);
+    EXPECT_EQ(half[0].time, 1960);
+}
+
+TEST(FileStreamSource, ShowsTheNextPictureForOneThatIsLost) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    Bytes record = testkit::readFile(kRecord);
+    testkit::writeFile(path, record);
+    Player player;
+    ASSERT_TRUE(player.open(path));
+    ASSERT_TRUE(player.waitForIndex());
+    for (const FrameIndex& entry : entriesOf(path))
+        if (entry.type == FrameType::Video && entry.time == 60 * 40)
+            std::fill_n(record.begin() + entry.position, entry.length, std::uint8_t{0});
+    testkit::writeFile(path, record);
+    player.source.SeekByFrame(60);
+    ASSERT_EQ(player.source.Start(), 1);
+    const Frames frames = pictures(player.playToEnd());
+    ASSERT_EQ(frames.size(), 49u);
+    EXPECT_EQ(frames[10].number, 61);
+    EXPECT_EQ(frames[10].mode, FrameMode::Target);
+}
+
+// For the race detector above all.
+TEST(FileStreamSource, TakesCallsFromAllSides) {
+    Player player;
+    std::minstd_rand random(1);
+    for (int round = 0; round < 20; ++round) {
+        ASSERT_TRUE(player.open(kRecord));
+        ASSERT_EQ(player.source.Start(), 1);
+        const std::jthread other([&](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                player.source.GetFileTimeMs();
+                player.source.GetFrameCount();
+                player.source.SeekByTime(1000);
+            }
+        });
+        for (int i = 0; i < 50; ++i) {
+            const int frame = static_cast<int>(random() % 120);
+            if (random() % 2)
+                player.source.SeekByFrame(frame);
+            else
+                player.source.SetDirection(static_cast<int>(random() % 2), frame, -1);
+        }
+        if (round % 2) player.source.Stop();
+        player.source.Close();
+    }
 }

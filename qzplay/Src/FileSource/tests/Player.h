@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <functional>
 #include <mutex>
+#include <ostream>
 #include <string>
 #include <vector>
 
@@ -21,6 +22,9 @@ public:
         int type, number, mode, direction, time;
         std::uint32_t checksum;
         bool operator==(const Frame&) const = default;
+        friend void PrintTo(const Frame& frame, std::ostream* out) {
+            *out << frame.type << ':' << frame.number << '/' << frame.mode;
+        }
     };
 
     Player() : source(*this, *this) {}
