@@ -367,6 +367,59 @@ VEXO_API int VEXO_RealeseDDraw(void);
 /* Always 0. */
 VEXO_API int VEXO_GetCaps(void);
 
+/* ---- Recorder disks ---- */
+
+/*
+ * These have no port and store no error. Disks are numbered from 0, in the order of the computer's drives.
+ * Call VEXO_InitDisk first, and again when a disk was plugged in or out; records that are open stay open.
+ */
+
+/* Looks for recorder disks; returns how many there are. */
+VEXO_API int VEXO_InitDisk(void);
+/* Gives a disk back to the computer: everything on it is lost. Nothing happens unless confirm is 1. */
+VEXO_API int VEXO_FormatDisk(int disk, int confirm);
+
+/*
+ * Lists the records of all disks that end at `start` or later and begin before `end`, by start time. `type`
+ * is the type of the records, -1 for all. `count` holds the room in `records` and becomes the number written.
+ * 0: there are some. 5: there are none. The last three arguments mean nothing.
+ */
+VEXO_API int VEXO_QueryFileList(int type, VEXO_PACKED_TIME start, VEXO_PACKED_TIME end, uint32_t* count,
+                                VEXO_FILE_INFO* records, int unused1, int unused2, int unused3);
+
+/* What recorders keep beside the records, as they wrote it. */
+typedef struct VEXO_TAG_INFO {
+    uint8_t head[32];
+    uint8_t text[256];
+} VEXO_TAG_INFO;
+#define VEXO_CHANNEL_INFO_LENGTH 0x100000 /* for each partition */
+#define VEXO_EVENT_RECORD_LENGTH 0x80000
+
+/* Returns the number of tags written, at most `capacity`. */
+VEXO_API int VEXO_QueryTagInfo(int disk, VEXO_TAG_INFO* tags, uint32_t capacity);
+/*
+ * Writes VEXO_CHANNEL_INFO_LENGTH bytes for each partition of the disk that has such a table, of which there
+ * are at most 34, usually up to 4. Returns their number in units of 512 bytes.
+ */
+VEXO_API int VEXO_QueryChannelInfo(int disk, void* channels);
+/*
+ * Writes the events that a record brings along, at most VEXO_EVENT_RECORD_LENGTH bytes. A record without any
+ * leaves `events` as it is. Always 1.
+ */
+VEXO_API int VEXO_QueryEventRecord(const char* path, void* events);
+/* Always 1, and writes nothing. */
+VEXO_API int VEXO_GetDriveSpaceInfo(uint32_t* total, uint32_t* free);
+
+/*
+ * Makes an object that is used through an interface of its own. Known is VEXO_FILE_READER_ID: a reader of
+ * records, see FileReader.h.
+ */
+#define VEXO_FILE_READER_ID \
+    { 0xD2, 0x2A, 0x3B, 0xB7, 0x36, 0x3E, 0xDA, 0x46, 0x8A, 0x1C, 0x7E, 0x3D, 0xFD, 0xFE, 0x35, 0xD2 }
+VEXO_API int VEXO_CreateInstance(const uint8_t id[16], void** object);
+/* Ends such an object; NULL is fine. */
+VEXO_API void VEXO_Release(void* object);
+
 #ifdef __cplusplus
 }
 #endif

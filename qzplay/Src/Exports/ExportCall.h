@@ -37,11 +37,12 @@ void storeException(const char* function) noexcept;
 
 // One call of an exported function that has no port.
 //
-//   int VEXO_InitDisk(void) { return ExportCall().enter("").run([] { return QZInitDisk(); }); }
+//   int VEXO_InitDisk(void) { return ExportCall().enter().run([] { return QZInitDisk(); }); }
 class ExportCall {
 public:
     explicit ExportCall(const char* function = __builtin_FUNCTION()) : function_(function) {}
 
+    ExportCall& enter() { return enter("%s", ""); }
     __attribute__((format(printf, 2, 3))) ExportCall& enter(const char* format, ...) {
         va_list arguments;
         va_start(arguments, format);
