@@ -5,6 +5,8 @@
 namespace qzplay {
 
 // What the pushed-stream source tells besides its frames, on its own thread and without any lock held.
+//
+// OnRawData comes on another thread, as soon as the bytes do: whoever keeps the stream doesn't wait for play.
 class INetFrame : public IKWDataCallback {
 public:
     // How much of the stream has left the source and isn't played yet, in µs.

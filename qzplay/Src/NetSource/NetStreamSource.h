@@ -1,15 +1,23 @@
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
 
 #include "infra/Records/ParserRecord.h"
 #include "infra/Records/Property.h"
+#include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/NetSource/INetFrame.h"
+#include "qzplay/Src/NetSource/StreamFrames.h"
 
 namespace qzplay {
 
-// The source of a port that plays what its caller pushes: keeps the bytes until there is time for them, cuts
-// them into frames on a thread of its own and delivers those.
+// The source of a port that plays what its caller pushes: cuts it into frames as it comes, keeps those until
+// there is time for them, and delivers them on a thread of its own.
 //
 //   Open                    bytes are taken from now on
 //   Start … Stop            frames are delivered; Stop forgets everything held
@@ -17,15 +25,15 @@ namespace qzplay {
 //
 // These come from one thread at a time. Everything else may come from any thread, also while a frame is
 // being delivered, and never waits for that.
-class CNetStreamSource final : public Property {
+class CNetStreamSource final : public Property, private IKWParserCallback {
 public:
     CNetStreamSource(int port, INetFrame& data);
     ~CNetStreamSource() override;
     CNetStreamSource(const CNetStreamSource&) = delete;
     CNetStreamSource& operator=(const CNetStreamSource&) = delete;
 
-    // `bufferSize`: the most bytes it holds, undecoded frames included; 0 or less takes the usual size. 1, or
-    // 0 and a last error.
+    // It takes data as long as it holds less than `bufferSize` bytes, undecoded frames included; 0 or less
+    // means the usual size. 1, or 0 and a last error.
     int Open(int bufferSize);
     int Close();
     // 1, or 0 and error 19 when there is no thread to be had. 1 when it is started already.
@@ -33,15 +41,15 @@ public:
     // Waits for the frame that is being delivered: whoever holds that up has to let it go first.
     int Stop();
 
-    // 0 real-time stream, 1 file stream: keeps whole groups of pictures that were played, as far as the
-    // buffer reaches, so that play can go back to them. While nothing runs.
+    // 0 real-time stream, 1 file stream: keeps whole groups of pictures that were played, up to as many bytes
+    // again, so that play can go back to them. While nothing runs.
     void SetOpenMode(int mode);
     // Of a file stream: 0 keeps nothing that was played, anything else is the usual.
     int SetCacheMode(int mode);
 
-    // All or nothing: 1, or 0 and error 40 when it holds as much as it may, error 1 when it isn't open.
+    // All or nothing: 1, or 0 and error 40 when it is full, error 1 when it isn't open.
     int InputData(const void* data, int length);
-    // Forgets what is held. The next frame delivered is a key frame.
+    // Forgets what is held. The next picture delivered is a key frame.
     int ClearBuffer();
 
     // In a real-time stream no frame is delivered before so much (µs) waits here and in play together; and
@@ -55,11 +63,12 @@ public:
     int GetDelayTime() const;  // µs from the oldest to the newest frame not yet delivered, by their stamps
     int GetAudioFrameCount() const;  // among them
 
-    // Of a file stream; 1, or 0 when the frame is not held. The picture that was sought comes as
-    // FrameMode::Target. A SetDirection turns round at this frame.
+    // Of a file stream; 1, or 0 when the picture is not held: then nothing changes. Numbers and times are
+    // those of FrameNode. Forward, the picture that was sought comes as FrameMode::Target; a SetDirection
+    // turns round at it.
     int SetDirection(int direction, int frameNumber);
     int SeekByFrame(int frameNumber);
-    int SeekByTime(int milliseconds);  // after the first picture of the stream
+    int SeekByTime(int milliseconds);
 
     // As the file source has them.
     int SetDecryptKey(const void* key, int length);
@@ -68,6 +77,62 @@ public:
     // PropertyId::Flush: 1 drops what is held and what play has queued of it. 0 ends the stream for now: all
     // that is held is delivered at once, then OnFlush.
     int SetInt32(int id, int value) override;
+
+private:
+    // Bytes in a row, and what happened before and after them.
+    struct Block {
+        std::vector<std::uint8_t> bytes;
+        bool startsAnew = false;  // what came before was dropped
+        bool ends = false;
+    };
+    struct Step;
+
+    // On the parsing thread.
+    void Parse(const std::stop_token& stop);
+    bool TakeBlock(const std::stop_token& stop, Block& block);
+    int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
+    int OnRawData(const std::uint8_t* data, int length) override;
+
+    // On the delivering thread.
+    void Deliver(const std::stop_token& stop);
+    bool WaitForStep(const std::stop_token& stop);
+    void GatherTime(std::unique_lock<std::mutex>& lock, const std::stop_token& stop);
+    Step TakeStep();
+
+    // Without a direction it stays the same.
+    int Seek(std::optional<int> direction, int target, int kind);
+
+    // With the mutex held.
+    std::int64_t HeldBytes() const;
+    bool IsObsolete() const;
+    bool HasStep() const;
+    void Drop();
+
+    const int port_;
+    INetFrame& data_;
+    CKWStreamParser parser_;
+
+    struct {
+        mutable std::mutex mutex;
+        std::condition_variable_any hasBlock, hasStep;
+
+        int limit = 0;  // bytes; 0: not open
+        int openMode = 0;
+        bool keepsPlayed = true;
+        std::int64_t startTime = 0;
+
+        std::deque<Block> blocks;
+        std::int64_t unparsed = 0;  // bytes in them
+        std::int64_t parsing = 0;   // … and in the one that is being parsed
+        CStreamFrames frames;
+
+        bool ready = false;      // to deliver: enough time was gathered
+        bool outOfDate = false;  // what play has queued
+        bool beginDue = false;   // backward play is still to be told that there is nothing more
+        bool lowDue = false;     // a quarter was held
+    } shared_;
+
+    std::jthread parsing_, delivering_;
 };
 
 }  // namespace qzplay

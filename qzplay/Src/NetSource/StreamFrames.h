@@ -1,0 +1,90 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <vector>
+
+#include "infra/Records/FrameNode.h"
+#include "qzplay/Src/FileSource/FileTime.h"
+#include "qzplay/Src/FileSource/IKWDataCallback.h"
+#include "qzplay/Src/FileSource/SeekKind.h"
+
+namespace qzplay {
+
+// One frame of a pushed stream with its bytes. Whoever plays it may decrypt them in place, and notes that in
+// the record: it can be played again.
+struct StreamFrame {
+    FrameNode node;                   // pictures are counted from the first one of the stream
+    std::vector<std::uint8_t> bytes;  // all that the record leads to
+    bool isEnd = false;               // no frame: the stream ended here for a time
+
+    std::int64_t time = 0;  // µs after the first frame, as play takes them
+    // Of all frames before it.
+    std::int64_t bytesBefore = 0;
+    std::int64_t soundsBefore = 0;
+};
+using StreamFramePtr = std::shared_ptr<StreamFrame>;
+
+// The frames that wait for play and, so that play can go back, whole groups of those that were played. Knows
+// no threads: whoever owns it locks.
+class CStreamFrames {
+public:
+    // `bytes`: all that the record leads to. Pictures before the first key frame can't be decoded and are
+    // left out.
+    void Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> bytes);
+    void AddEnd();
+    // Forgets all frames. The next picture will be a key frame; play goes on forward.
+    void Clear();
+
+    bool HasNext() const;
+    // The next frame to deliver, with its FrameMode, in the order that IKWDataCallback tells. Null when there
+    // is none, or none yet.
+    StreamFramePtr Next(int& mode);
+    int Direction() const { return direction_; }
+
+    // Forward: from the key frame before the picture on. Backward: the group of the picture up to it, then
+    // the groups before. False when the picture is not held, or can't be decoded from what is held.
+    // By Frame or Time.
+    bool Seek(int direction, int target, int kind);
+
+    // Forgets the oldest of what forward play has left behind, as long as that is more. Groups are kept whole
+    // as far as possible.
+    void KeepPlayed(std::int64_t bytes);
+
+    // Of the frames that forward play has before it.
+    std::int64_t WaitingBytes() const { return newest_.bytesBefore - Oldest().bytesBefore; }
+    std::int64_t WaitingTime() const { return newest_.time - Oldest().time; }
+    int WaitingSounds() const { return static_cast<int>(newest_.soundsBefore - Oldest().soundsBefore); }
+    // Nothing came since AddEnd.
+    bool HasEnded() const { return !frames_.empty() && frames_.back()->isEnd; }
+
+private:
+    using Place = std::size_t;  // in frames_
+    static constexpr Place kNone = SIZE_MAX;
+
+    const StreamFrame& Oldest() const { return next_ < frames_.size() ? *frames_[next_] : newest_; }
+    bool IsKey(Place place) const { return isKeyFrame(frames_[place]->node.frame); }
+    Place GroupOf(Place place) const;
+    Place Find(int target, int kind) const;
+    std::int64_t TimeSinceLast(const SP_FRAME_INFO& frame);
+
+    std::deque<StreamFramePtr> frames_;
+    Place next_ = 0;
+    int direction_ = PlayDirection::Forward;
+    Place target_ = kNone;  // of a forward seek, until it is reached
+    Place group_ = kNone;   // backward: begin and end of what is being read
+    Place end_ = kNone;
+
+    StreamFrame newest_;  // what the next frame has before it
+    bool needsKey_ = true;
+    int pictures_ = 0;
+    struct {
+        int type = FrameType::None;
+        std::uint32_t stamp = 0;
+    } clock_;  // the last frame that told the time
+    CDateReader dates_;
+};
+
+}  // namespace qzplay
