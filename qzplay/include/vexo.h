@@ -263,7 +263,7 @@ typedef void (*VEXO_DigitalSignCallBack)(int port, int frame, int result, intptr
 typedef void (*VEXO_DecInfoCallBack)(int port, const VEXO_DECODER_INFO* info, intptr_t user, int reserved);
 typedef void (*VEXO_264EncodeInfoCallBack)(int port, int value, int kind, intptr_t user);
 
-/* The file. Times are in seconds since 1970, local time; progress goes to 100. */
+/* The file. Times are in seconds since 1970, local time; the index's progress goes to 1, percents to 100. */
 typedef void (*VEXO_FileRefCallBack)(int port, intptr_t user);
 typedef void (*VEXO_FileRefCallBackEx)(int port, int result, intptr_t user);
 typedef void (*VEXO_FileIndexProgressCallBack)(int port, float progress, intptr_t user);

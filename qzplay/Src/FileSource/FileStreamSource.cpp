@@ -1,11 +1,12 @@
 #include "qzplay/Src/FileSource/FileStreamSource.h"
 
 #include <algorithm>
-#include <system_error>
+#include <array>
 #include <utility>
 #include <vector>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Path.h"
 #include "qzplay/Src/Common/LastError.h"
@@ -15,6 +16,7 @@
 namespace qzplay {
 
 using namespace Quzon::Infra;
+namespace Qzav = Quzon::Qzav;
 
 namespace {
 
@@ -73,14 +75,24 @@ int CFileStreamSource::Open() {
             return -1;
         }
     }
-    if (HasMatchingIndex()) return UseImportedIndex();
+    if (CanUseImportedIndex()) return UseImportedIndex();
     imported_ = {};
     queue_.Clear();
     return BuildIndex(0);
 }
 
-bool CFileStreamSource::HasMatchingIndex() const {
-    return imported_.header.Matches(header_) && isOneOf(imported_.streamType, kSelfContained);
+// Records on disks have no time of modification: what stands at the last place tells whether it is still the
+// same one.
+bool CFileStreamSource::CanUseImportedIndex() {
+    const std::size_t count = queue_.Count();
+    FrameIndex last;
+    std::array<std::uint8_t, Qzav::kHeaderSize> start{};
+    if (!imported_.header.Matches(header_) || !isOneOf(imported_.streamType, kSelfContained)) return false;
+    if (count == 0) return true;  // nothing but a beginning
+    return queue_.Get(count - 1, last) && file_.Seek(last.position, 0) &&
+           file_.Read(start.data(), static_cast<int>(start.size())) == static_cast<int>(start.size()) &&
+           std::equal(Qzav::kHeaderMagic.begin(), Qzav::kHeaderMagic.end(), start.begin()) &&
+           getLe<std::uint32_t>(&start[Qzav::At::TotalLength]) <= static_cast<std::uint32_t>(last.length);
 }
 
 int CFileStreamSource::UseImportedIndex() {
@@ -88,7 +100,7 @@ int CFileStreamSource::UseImportedIndex() {
     streamType_ = imported_.streamType;
     const FileHeader& index = imported_.header;
     if (!index.complete) return BuildIndex(imported_.end);
-    if (index.startTime != 0 && index.endTime != 0) OnFileTime(index.startTime, index.endTime);
+    if (index.endTime != 0) OnFileTime(index.startTime, index.endTime);
     EndIndex(true, true);
     return 1;
 }

@@ -104,7 +104,7 @@ private:
     void OnIndexDataInfo(const std::uint8_t* data, std::uint32_t length, std::uint64_t fileSize) override;
     bool CanBeginAt(std::int64_t position);
 
-    bool HasMatchingIndex() const;
+    bool CanUseImportedIndex();
     int UseImportedIndex();
     int BuildIndex(std::int64_t resume);
     void EndIndex(bool isReady, bool isFound);

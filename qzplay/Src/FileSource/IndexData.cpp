@@ -25,9 +25,9 @@ std::uint32_t u32(std::int64_t value) { return static_cast<std::uint32_t>(value)
 std::uint16_t u16(int value) { return static_cast<std::uint16_t>(value); }
 
 bool isPossible(const FrameIndex& entry, const FrameIndex* before, std::int64_t fileSize) {
-    return entry.position >= 0 && entry.length > 0 && entry.position <= fileSize - entry.length &&
-           entry.type >= FrameType::Video && entry.type <= FrameType::Data &&
-           (!before || entry.position > before->position);
+    return entry.position >= 0 && entry.length > 0 && entry.length <= kLongestGroup &&
+           entry.position <= fileSize - entry.length && entry.type >= FrameType::Video &&
+           entry.type <= FrameType::Data && (!before || entry.position > before->position);
 }
 
 }  // namespace
@@ -77,6 +77,7 @@ std::optional<ImportedIndex> ReadIndexData(std::span<const std::uint8_t> data) {
     if (data.size() <= FileHeader::kSize + kPlaceSize + kLeastRecord) return std::nullopt;
     ImportedIndex index;
     index.header = FileHeader::Read(data.data());
+    if (index.header.size <= 0) return std::nullopt;
     data = data.subspan(FileHeader::kSize);
     const std::uint32_t recordSize = getLe<std::uint32_t>(&data[kPlaceSize]);
     const std::size_t stride = std::size_t{recordSize} + kPlaceSize;

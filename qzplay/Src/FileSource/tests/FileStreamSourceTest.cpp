@@ -240,6 +240,17 @@ TEST(FileStreamSource, DropsTheIndexOfAChangedFile) {
     EXPECT_EQ(player.source.GetTotalFrames(), 200);
 }
 
+TEST(FileStreamSource, DropsAnIndexWhosePlacesAreWrong) {
+    Bytes index = indexOf(kRecord);
+    std::uint8_t* const last = &index[index.size() - 544];
+    putLe(last, getLe<std::uint64_t>(last) - 1);
+    Player player;
+    ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    ASSERT_TRUE(player.open(kRecord));
+    ASSERT_EQ(player.source.Start(), 1);
+    EXPECT_EQ(player.playToEnd(), playWhole(kRecord));
+}
+
 TEST(FileStreamSource, RefusesIndexDataThatCannotBeRight) {
     const Bytes good = indexOf(kRecord);
     constexpr std::size_t kFirst = 40, kSecond = 40 + 544;
