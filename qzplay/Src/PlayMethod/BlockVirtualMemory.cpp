@@ -40,10 +40,29 @@ void CBlockVirtualMemory::Init(int blocks) {
 int CBlockVirtualMemory::Alloc(std::size_t bytes) {
     std::lock_guard lock(mutex_);
     Block* const block = FindFree(bytes);
-    if (!block || (block->size != bytes && !Create(*block, bytes))) return -1;
-    block->used = true;
-    ++used_;
-    return static_cast<int>(block - blocks_.data());
+    if (!block || bytes == 0) return -1;
+    if (block->size == bytes) return Use(*block);
+    if (!Reserve(*block, bytes)) return -1;
+    block->memory = std::make_unique<platform::ScratchMemory>();
+    if (block->memory->create(bytes)) block->view = block->memory->map(0, bytes);
+    if (!block->view) {
+        Close(*block);
+        return -1;
+    }
+    // The view is all that is needed; hundreds of open files would be too many for a process.
+    block->memory->close();
+    return Use(*block);
+}
+
+int CBlockVirtualMemory::AllocToKeep(std::size_t bytes) {
+    std::lock_guard lock(mutex_);
+    Block* const block = FindFree(0);
+    return block && Reserve(*block, bytes) ? Use(*block) : -1;
+}
+
+void CBlockVirtualMemory::Keep(int index, BorrowedPicture picture) {
+    std::lock_guard lock(mutex_);
+    if (Block* const block = Find(index)) block->picture = std::move(picture);
 }
 
 // One that fits as it is saves the system's work; else one of another size makes room for the new one.
@@ -57,37 +76,36 @@ CBlockVirtualMemory::Block* CBlockVirtualMemory::FindFree(std::size_t bytes) {
     return other;
 }
 
-bool CBlockVirtualMemory::Create(Block& block, std::size_t bytes) {
+int CBlockVirtualMemory::Use(Block& block) {
+    block.used = true;
+    ++used_;
+    return static_cast<int>(&block - blocks_.data());
+}
+
+bool CBlockVirtualMemory::Reserve(Block& block, std::size_t bytes) {
     Close(block);
-    if (bytes == 0 || !budget_.Take(bytes, withMemory_ < kAlways)) return false;
-    block.memory = std::make_unique<platform::ScratchMemory>();
-    if (block.memory->create(bytes)) block.view = block.memory->map(0, bytes);
-    if (!block.view) {
-        block.memory.reset();
-        budget_.GiveBack(bytes);
-        return false;
-    }
-    // The view is all that is needed; hundreds of open files would be too many for a process.
-    block.memory->close();
+    if (!budget_.Take(bytes, reserved_ < kAlways)) return false;
     block.size = bytes;
-    ++withMemory_;
+    ++reserved_;
     return true;
 }
 
 void CBlockVirtualMemory::Close(Block& block) {
-    if (!block.memory) return;
+    if (block.size == 0) return;
     budget_.GiveBack(block.size);
-    --withMemory_;
+    --reserved_;
     block = {};
 }
 
 int CBlockVirtualMemory::Free(int index) {
+    BorrowedPicture last;  // let go without the lock: it can take a while
     std::lock_guard lock(mutex_);
     Block* const block = Find(index);
     if (!block) return -1;
+    last = std::move(block->picture);
     block->used = false;
     --used_;
-    if (block->expiring || budget_.IsShort()) Close(*block);
+    if (!block->view || block->expiring || budget_.IsShort()) Close(*block);
     return 1;
 }
 

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 
+#include "infra/Records/Picture.h"
 #include "platform/scratch.h"
 
 namespace qzplay {
@@ -43,11 +44,15 @@ public:
     ~CBlockVirtualMemory() { Clear(); }
 
     void Init(int blocks);
-    // The number of a block of at least that size, or -1.
+    // The number of a block of that size, or -1.
     int Alloc(std::size_t bytes);
+    // The same for a picture that stays in its decoder's memory: Keep brings it. Copying it would cost more
+    // than all else that reverse play does.
+    int AllocToKeep(std::size_t bytes);
+    void Keep(int block, BorrowedPicture picture);
     // 1, or -1 for a block that isn't in use.
     int Free(int block);
-    // Valid until the block is freed; null for one that isn't in use.
+    // Valid until the block is freed; null for one without memory of its own.
     std::uint8_t* Map(int block);
     int GetFreeCount() const;
     // Gives all memory back. A block still in use follows when it is freed.
@@ -57,14 +62,16 @@ private:
     struct Block {
         std::unique_ptr<platform::ScratchMemory> memory;
         std::uint8_t* view = nullptr;
-        std::size_t size = 0;
+        BorrowedPicture picture;
+        std::size_t size = 0;  // taken from the budget
         bool used = false;
         bool expiring = false;
     };
 
     Block* Find(int block);
     Block* FindFree(std::size_t bytes);
-    bool Create(Block& block, std::size_t bytes);
+    int Use(Block& block);
+    bool Reserve(Block& block, std::size_t bytes);
     void Close(Block& block);
 
     BlockBudget& budget_;
@@ -72,7 +79,7 @@ private:
     std::array<Block, kMostBlocks> blocks_;  // the first one is never used
     int count_ = 0;
     int used_ = 0;
-    int withMemory_ = 0;
+    int reserved_ = 0;
 };
 
 }  // namespace qzplay

@@ -35,30 +35,38 @@ HeldPicture::HeldPicture(PlayMemory& memory, const VideoDecodeOutput& picture) :
     if (held_ || picture.poolIndex == 0) memory_ = &memory;
 }
 
-HeldPicture::HeldPicture(PlayMemory& memory, const VideoDecodeOutput& picture, int block)
+HeldPicture::HeldPicture(PlayMemory& memory, const VideoDecodeOutput& picture, int block, bool borrowed)
     : memory_(&memory), picture_(picture), block_(block) {
-    std::uint8_t* to = memory.blocks.Map(block);
-    for (int i = 0; i < 3; ++i) {
-        const Plane plane = CopiedPlane(picture, i);
-        picture_.planes[i] = to;
-        picture_.strides[i] = static_cast<int>(plane.stride);
-        const std::uint8_t* from = picture.planes[i];
-        for (std::size_t y = 0; y < plane.rows; ++y, from += picture.strides[i], to += plane.stride) {
-            std::memcpy(to, from, plane.row);
-        }
-    }
+    if (!borrowed) CopyTo(memory.blocks.Map(block));
     picture_.poolIndex = block;
     picture_.bufferHandle = 0;
 }
 
-std::size_t HeldPicture::CopySize(const VideoDecodeOutput& picture) {
+void HeldPicture::TakeOver(int poolIndex) {
+    memory_->blocks.Keep(block_, memory_->pool.TakeBorrowed(poolIndex));
+}
+
+void HeldPicture::CopyTo(std::uint8_t* to) {
+    const VideoDecodeOutput original = picture_;
+    for (int i = 0; i < 3; ++i) {
+        const Plane plane = CopiedPlane(original, i);
+        picture_.planes[i] = to;
+        picture_.strides[i] = static_cast<int>(plane.stride);
+        const std::uint8_t* from = original.planes[i];
+        for (std::size_t y = 0; y < plane.rows; ++y, from += original.strides[i], to += plane.stride) {
+            std::memcpy(to, from, plane.row);
+        }
+    }
+}
+
+std::size_t HeldPicture::BlockSize(const VideoDecodeOutput& picture) {
     if (!picture.planes[0] || !picture.planes[1] || !picture.planes[2]) return 0;
     return CopiedPlane(picture, 0).size() + CopiedPlane(picture, 1).size() + CopiedPlane(picture, 2).size();
 }
 
 HeldPicture::~HeldPicture() {
     if (!memory_) return;
-    if (IsCopy()) {
+    if (IsInBlock()) {
         memory_->blocks.Free(block_);
         memory_->pool.Wake();
         return;
@@ -126,7 +134,7 @@ void PlayFrameList::Count(const PlayFrameEntry& entry, int sign) {
     if (entry.kind != PlayFrameEntry::Kind::Video) return;
     total_.videos += sign;
     total_.videoTime += sign * std::int64_t{entry.interval};
-    total_.copies += entry.picture.IsCopy() ? sign : 0;
+    total_.inBlocks += entry.picture.IsInBlock() ? sign : 0;
     if (entry.direction == 0) return;
     switch (entry.node.frame.subType) {
         case VideoSubType::Key:

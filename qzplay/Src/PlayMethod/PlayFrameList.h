@@ -35,8 +35,10 @@ public:
     // The decoder's own picture: the listener's ReleaseVideoBuffer gets it back. Empty when the pool has
     // become smaller and the picture's frame is no longer part of it; then it stays with the caller.
     HeldPicture(PlayMemory& memory, const VideoDecodeOutput& picture);
-    // A copy in that block. The original stays with the caller.
-    HeldPicture(PlayMemory& memory, const VideoDecodeOutput& picture, int block);
+    // In a block that was taken for it: copied there, or borrowed and still to be taken over. The original's
+    // buffer can go back to the decoder.
+    HeldPicture(PlayMemory& memory, const VideoDecodeOutput& picture, int block, bool borrowed);
+    void TakeOver(int poolIndex);
     HeldPicture(HeldPicture&& other) noexcept { swap(other); }
     HeldPicture& operator=(HeldPicture&& other) noexcept {
         HeldPicture taken(std::move(other));
@@ -45,15 +47,16 @@ public:
     }
     ~HeldPicture();
 
-    // What a copy needs; 0 for a picture that isn't in memory.
-    static std::size_t CopySize(const VideoDecodeOutput& picture);
+    // What it needs in a block; 0 for a picture that isn't in memory.
+    static std::size_t BlockSize(const VideoDecodeOutput& picture);
 
     const VideoDecodeOutput* get() const { return memory_ ? &picture_ : nullptr; }
-    bool IsCopy() const { return block_ > 0; }
+    bool IsInBlock() const { return block_ > 0; }
     void MarkShown() { shown_ = true; }
 
 private:
     void swap(HeldPicture& other) noexcept;
+    void CopyTo(std::uint8_t* to);
 
     PlayMemory* memory_ = nullptr;
     VideoDecodeOutput picture_;
@@ -110,7 +113,7 @@ public:
         int videos = 0;
         int audios = 0;
         int ends = 0;
-        int copies = 0;              // pictures in blocks
+        int inBlocks = 0;            // pictures
         int groups = 0;              // that wait for reverse play
         int singles = 0;             // pictures that stand alone and wait for reverse play
         std::int64_t videoTime = 0;  // microseconds at speed 1

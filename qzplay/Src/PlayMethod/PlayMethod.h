@@ -15,8 +15,9 @@
 
 namespace qzplay {
 
-// What the play method tells the port's play graph. It holds no lock of its own during a call, except that
-// while an SVAC stream plays (GetVideoKind) Clear waits for a picture that is being shown.
+// What the play method tells the port's play graph: on the threads of the play timer, or on that of the
+// caller who drops frames, steps or refreshes. No call is made under a lock that a listener could need, but
+// while an SVAC stream plays (GetVideoKind) Clear waits for the picture that is being shown.
 //
 // A listener may stop the play method from any of these calls, but not destroy it.
 class IPlayMethod {
@@ -65,9 +66,11 @@ public:
     int Clear();
 
     // Queues a picture; without one the entry only keeps its time. `interval` is in microseconds at speed 1;
-    // a marker stands for the end of the data. -1 leaves the picture with the caller, 1 takes it.
+    // a marker stands for the end of the data. -1 leaves the picture with the caller; 1 takes it, and the
+    // caller doesn't touch it any more.
     //
-    // Backwards it may wait until room for a copy comes free: call it under no lock that the listener needs.
+    // Backwards it may wait until a picture was shown: call it under no lock that the listener needs. A
+    // picture that is being decoded while Clear runs still comes after it.
     int AddVideoFrame(int direction, const VideoDecodeOutput* picture, const FrameNode& node, int interval,
                       int marker);
     // Copies the samples. -1 backwards, where sound isn't played. Files and file streams wait here while two
@@ -168,7 +171,7 @@ private:
     bool Accept(PlayFrameEntry& entry) const;
     bool Hold(PlayFrameEntry& entry, const VideoDecodeOutput& picture);
     int AddBackward(PlayFrameList& added, const VideoDecodeOutput* picture);
-    int TakeBlock(std::size_t bytes);
+    int TakeBlock(std::size_t bytes, bool borrowed);
     bool MakeRoom(unsigned generation);
     void WaitForSoundToPlay();
     bool MayDecode() const;
@@ -179,6 +182,7 @@ private:
     std::int64_t PaceBySound();
     std::int64_t Idle(std::int64_t now);
     bool HasSomethingToPlay() const;
+    bool HasStep() const;
     Played PlayStep(int thrown);
     Played PlayFrames(int thrown, bool stepping);
     void Collect(Pass& pass);
@@ -218,8 +222,8 @@ private:
     PlayFrameList reverse_;      // a group of pictures being decoded forward to be played backward
     PlayFrameList streamAudio_;  // with AV sync type 1
     PlayFrameList::Total inPlay_;
-    unsigned generation_ =
-        0;  // counts what drops all frames: a pass under way learns that its own are dropped
+    // Counts what drops all frames, so that a pass under way learns that its own are dropped, too.
+    unsigned generation_ = 0;
 
     bool stopped_ = true;
     bool paused_ = false;

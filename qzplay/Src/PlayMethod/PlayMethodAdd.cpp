@@ -95,16 +95,18 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         return 1;
     }
     const std::size_t size =
-        picture && listener_->GetDecoderType() != 3 ? HeldPicture::CopySize(original) : 0;
+        picture && listener_->GetDecoderType() != 3 ? HeldPicture::BlockSize(original) : 0;
+    const bool borrowed = size > 0 && memory_.pool.IsBorrowed(original.poolIndex, original.planes[0]);
     if (size > 0) {
-        const int block = TakeBlock(size);
+        const int block = TakeBlock(size, borrowed);
         if (block < 0) return -1;
-        entry.picture = HeldPicture(memory_, original, block);
+        entry.picture = HeldPicture(memory_, original, block, borrowed);
     }
     {
         std::lock_guard lock(mutex_);
         if (!Accept(entry)) return -1;
         if (picture && size == 0 && !Hold(entry, original)) return -1;
+        if (borrowed) entry.picture.TakeOver(original.poolIndex);
         if (atEnd || BeginsGroup(entry)) {
             reverse_.Reverse();
             main_.Append(reverse_);
@@ -116,7 +118,7 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
     return 1;
 }
 
-int CPlayMethod::TakeBlock(std::size_t bytes) {
+int CPlayMethod::TakeBlock(std::size_t bytes, bool borrowed) {
     int block = -1;
     unsigned generation = 0;
     {
@@ -124,7 +126,7 @@ int CPlayMethod::TakeBlock(std::size_t bytes) {
         generation = generation_;
     }
     memory_.pool.WaitUntil([&] {
-        block = memory_.blocks.Alloc(bytes);
+        block = borrowed ? memory_.blocks.AllocToKeep(bytes) : memory_.blocks.Alloc(bytes);
         return block > 0 || !MakeRoom(generation);
     });
     return block;
@@ -137,9 +139,9 @@ bool CPlayMethod::MakeRoom(unsigned generation) {
     PlayFrameList oldest;
     std::lock_guard lock(mutex_);
     if (stopped_ || generation != generation_ || direction_ == 0) return false;
-    if (main_.total().copies + inPlay_.copies > 0) return true;
-    if (reverse_.total().copies == 0) return false;
-    while (oldest.total().copies == 0) oldest.Take(reverse_.begin(), reverse_);
+    if (main_.total().inBlocks + inPlay_.inBlocks > 0) return true;
+    if (reverse_.total().inBlocks == 0) return false;
+    while (oldest.total().inBlocks == 0) oldest.Take(reverse_.begin(), reverse_);
     return true;
 }
 

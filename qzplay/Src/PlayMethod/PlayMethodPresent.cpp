@@ -54,7 +54,7 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         if (restartPacing_) return now;
         if (played.wait <= 0) {
             nextDue_ = now;
-            return now + kTick;
+            return HasSomethingToPlay() ? now + kTick : Idle(now);
         }
         nextDue_ += played.wait;
         if (now < nextDue_) return nextDue_;
@@ -94,9 +94,12 @@ std::int64_t CPlayMethod::Idle(std::int64_t now) {
 }
 
 bool CPlayMethod::HasSomethingToPlay() const {
-    if (main_.empty() || stopped_ || (paused_ && steps_ == 0)) return false;
-    return !SoundWaitsForPicture();
+    if (main_.empty() || stopped_) return false;
+    return paused_ ? steps_ > 0 && HasStep() : !SoundWaitsForPicture();
 }
+
+// Sound alone is no step.
+bool CPlayMethod::HasStep() const { return main_.total().videos > 0 || main_.total().ends > 0; }
 
 CPlayMethod::Played CPlayMethod::PlayStep(int thrown) {
     const std::int64_t now = clock_.Now();
@@ -152,7 +155,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping) {
         inPlay_ = {};
     }
     // Decoding may wait for what has just left the queue.
-    if (pass.entries.total().copies > 0 || pass.ledBySound) memory_.pool.Wake();
+    if (pass.entries.total().inBlocks > 0 || pass.ledBySound) memory_.pool.Wake();
     if (render.owns_lock()) render.unlock();
     if (pass.ended) listener_->OnPlayEnd();
     return played;
@@ -285,7 +288,7 @@ int CPlayMethod::PlayOneFrame() {
     do {
         {
             std::lock_guard lock(mutex_);
-            if (main_.empty() || stopped_) break;
+            if (!HasStep() || stopped_) break;
         }
         played = PlayFrames(0, true);
     } while (played.any && !played.shown);

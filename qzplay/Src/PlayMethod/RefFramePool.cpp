@@ -135,6 +135,16 @@ int CRefFramePool::ChangeRefCount(int index, int add) {
     return 1;
 }
 
+bool CRefFramePool::IsBorrowed(int index, const void* address) const {
+    std::lock_guard lock(mutex_);
+    return index > 0 && index < kCapacity && frames_[index].descriptor.borrowed.contains(address);
+}
+
+BorrowedPicture CRefFramePool::TakeBorrowed(int index) {
+    std::lock_guard lock(mutex_);
+    return std::move(frames_.at(static_cast<std::size_t>(index)).descriptor.borrowed);
+}
+
 void CRefFramePool::SetDirectionSize(int backward) {
     std::lock_guard lock(mutex_);
     const int count = backward ? 76 : 16;

@@ -36,6 +36,10 @@ public:
 
     // Holds a frame for display or drops one hold. 1, or -1 for a frame that cannot be held or isn't.
     int ChangeRefCount(int index, int add);
+    // Whether the picture at this address is in its decoder's own memory, and that picture for somebody who
+    // keeps it without the frame.
+    bool IsBorrowed(int index, const void* address) const;
+    BorrowedPicture TakeBorrowed(int index);
     // 76 frames backward, 16 forward. A change takes all frames from the decoder: flush it first.
     void SetDirectionSize(int backward);
     void SetSyncFlag(int syncType);

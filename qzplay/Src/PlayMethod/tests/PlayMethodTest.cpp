@@ -204,13 +204,16 @@ TEST(PlayMethod, ReversePlayGetsAlongWithLittleMemory) {
 }
 
 TEST(PlayMethod, PicturesThatTheDecoderKeepsArePlayedBackwardToo) {
-    Player player;
-    player.screen.decoderType = 3;
-    player.method.SetDirection(1);
-    player.method.SetPoolForDirection();
-    player.decoder.start(1, 45);
-    player.play(20 * kInterval);
-    EXPECT_EQ(player.screen.numbers(), range(45, 24));
+    for (const bool hardware : {true, false}) {
+        Player player;
+        if (hardware) player.screen.decoderType = 3;
+        player.decoder.ownMemory = !hardware;
+        player.method.SetDirection(1);
+        player.method.SetPoolForDirection();
+        player.decoder.start(1, 45);
+        player.play(20 * kInterval);
+        EXPECT_EQ(player.screen.numbers(), range(45, 24));
+    }
 }
 
 TEST(PlayMethod, FramesThatReversePlaySkipsGoStraightBack) {

@@ -109,6 +109,20 @@ TEST(PlaySound, ASourceWaitsWhileTwoSecondsAreQueued) {
     source.join();
 }
 
+TEST(PlaySound, StepsAreSilent) {
+    Player player;
+    player.method.SetPause(1);
+    player.method.SetStepCount(1);
+    for (int i = 0; i < 30; ++i) addSound(player, i, i * 40);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.method.GetQueuedAudioCount(), 30);
+    player.decoder.add(0, 0);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.screen.numbers(), std::vector{0});
+    EXPECT_EQ(player.method.GetQueuedAudioCount(), 0);
+    EXPECT_TRUE(player.screen.heard.empty());
+}
+
 TEST(PlaySound, ATalkDropsWhatHasPiledUp) {
     Player player(0, BlockBudget::OfMachine(), 99);
     EXPECT_EQ(player.method.SetAVSyncType(1), 0);
@@ -143,6 +157,22 @@ TEST(PlaySound, PicturesFollowTheSoundThatIsHeard) {
     const std::size_t heard = player.screen.heard.size();
     play(1000 * kMs);
     EXPECT_EQ(player.screen.heard.size(), heard);
+}
+
+// A real-time stream whose sound leads: it gathers 150 ms first, and what is long past its picture is
+// dropped.
+TEST(PlaySound, AStreamLedBySoundBeginsWithSoundOfItsTime) {
+    Player player(0);
+    ASSERT_EQ(player.method.SetAVSyncType(1), 1);
+    player.decoder.add(0, 20);
+    player.clock.run(0);
+    for (int i = 16; i < 19; ++i) addSound(player, i, i * 40);
+    player.clock.run(100 * kMs);
+    EXPECT_TRUE(player.screen.heard.empty());
+    addSound(player, 19, 19 * 40);
+    player.clock.run(0);
+    ASSERT_FALSE(player.screen.heard.empty());
+    EXPECT_EQ(player.screen.heard.front().number, 18);
 }
 
 }  // namespace

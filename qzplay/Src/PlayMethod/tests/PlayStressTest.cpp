@@ -50,6 +50,7 @@ private:
                 std::lock_guard lock(mutex_);
                 if (from_ >= 0) decoder.start(direction_, std::exchange(from_, -1));
             }
+            decoder.ownMemory = !decoder.ownMemory;
             if (!decoder.step() || !method.IsStarted()) std::this_thread::yield();
         }
     }

@@ -154,7 +154,7 @@ public:
         node.time = number * 40;
         node.frame.timeStamp = static_cast<std::uint16_t>(node.time);
         node.frame.type = FrameType::Video;
-        node.frame.subType = number % group_ == 0 ? keyType : VideoSubType::Predicted;
+        node.frame.subType = number % group_ == 0 ? VideoSubType::Key : VideoSubType::Predicted;
         node.frame.frameLength = 1000;
         return node;
     }
@@ -169,6 +169,16 @@ public:
             picture.strides[i] = memory->widths[i];
             picture.widths[i] = i == 0 ? kWidth : kWidth / 2;
             picture.heights[i] = i == 0 ? kHeight : kHeight / 2;
+        }
+        if (ownMemory) {
+            constexpr int kLuma = kWidth * kHeight;
+            auto* const own = new std::uint8_t[kLuma * 3 / 2];
+            for (int i = 0; i < 3; ++i) {
+                picture.planes[i] = own + (i == 0 ? 0 : kLuma + (i - 1) * kLuma / 4);
+                picture.strides[i] = picture.widths[i];
+            }
+            memory->borrowed = BorrowedPicture(
+                own, [](void* picture) { delete[] static_cast<std::uint8_t*>(picture); }, own, own + kLuma);
         }
         std::memcpy(picture.planes[2] + (picture.heights[2] - 1) * picture.strides[2], &number,
                     sizeof number);
@@ -206,7 +216,7 @@ public:
         return true;
     }
 
-    int keyType = VideoSubType::Key;
+    bool ownMemory = false;
 
 private:
     CPlayMethod& method_;
