@@ -22,6 +22,8 @@ constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\VideoDecode\\FFmpegDecod
 // A coded frame whose picture has not come after this many others, besides one a thread, has none: H.264
 // and H.265 keep back at most 16 pictures, each of which can have come as two fields.
 constexpr std::size_t kLongestDelay = 32;
+// Each thread keeps a pool frame busy, and the pool has 85 for all that happens at once.
+constexpr int kMostThreads = 32;
 
 AVCodecID codecOf(int encodeType) {
     static constexpr std::pair<int, AVCodecID> kCodecs[] = {
@@ -95,7 +97,7 @@ FFmpegDecoder::~FFmpegDecoder() { Close(); }
 
 int FFmpegDecoder::SetInt32(int id, int value) {
     if (id != PropertyId::DecodeThreads) return 0;
-    threads_ = std::clamp(value, 1, 64);
+    threads_ = std::clamp(value, 1, kMostThreads);
     return 1;
 }
 
@@ -183,7 +185,15 @@ int FFmpegDecoder::send(const VideoDecodeInput& input) {
 }
 
 void FFmpegDecoder::collect() {
-    while (avcodec_receive_frame(context_, received_) >= 0) file(received_);
+    // A coded frame that fails stands before the pictures of those behind it.
+    for (std::size_t failures = 0; failures <= held_.size();) {
+        const int result = avcodec_receive_frame(context_, received_);
+        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
+        if (result >= 0)
+            file(received_);
+        else
+            ++failures;
+    }
 }
 
 // Gives the picture to the pool frame of its own coded frame.
@@ -245,7 +255,8 @@ int FFmpegDecoder::take(VideoDecodeOutput& output) {
 
 int FFmpegDecoder::GetFrame(VideoDecodeOutput& output) {
     output = {};
-    if (ready_.empty() && !held_.empty() && context_ && avcodec_send_packet(context_, nullptr) >= 0) {
+    if (ready_.empty() && !held_.empty() && context_) {
+        avcodec_send_packet(context_, nullptr);  // can already fail for the first frame held back
         collect();
         avcodec_flush_buffers(context_);  // ready for a new start
         giveUp(0);

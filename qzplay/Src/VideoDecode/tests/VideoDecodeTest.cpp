@@ -190,6 +190,29 @@ TEST(VideoDecode, DamageCostsNoMoreThanItsGroup) {
     }
 }
 
+// Damages a frame so that nothing of it can be decoded.
+void spoil(CodedFrame& frame) { std::fill(frame.bytes.begin() + 5, frame.bytes.end(), 0xFF); }
+
+TEST(VideoDecode, DamageHidesNoPictureThatIsHeldBack) {
+    auto frames = read(kBidirectional);
+    spoil(frames[97]);
+    for (const int threads : {1, 4}) {
+        Player player;
+        player.decoder.SetInt32(PropertyId::DecodeThreads, threads);
+        for (const CodedFrame& frame : frames) player.play(frame.info);
+        player.finish();
+        EXPECT_EQ(player.shown.size(), 99u) << threads << " threads";
+    }
+}
+
+TEST(VideoDecode, DamageAndManyThreadsLeavePoolFramesToGoOn) {
+    auto frames = read(kPlain);
+    for (std::size_t i = 1; i < frames.size(); i += 2) spoil(frames[i]);
+    Player player;
+    player.decoder.SetInt32(PropertyId::DecodeThreads, 64);
+    for (const CodedFrame& frame : frames) ASSERT_GE(player.play(frame.info), 0) << frame.info.number;
+}
+
 TEST(VideoDecode, OtherPictureFormatsComeAs420) {
     struct Case {
         const char* name;
