@@ -33,9 +33,11 @@ EXPORTED int OPUS_Dec_SetFormat(void** handle, const OpusFormat* format) {
     Decoder* const decoder = of(handle);
     if (!decoder || !format) return -2;
     int error = OPUS_OK;
-    decoder->opus.reset(opus_decoder_create(format->sampleRate, format->channels, &error));
+    OpusDecoder* const made = opus_decoder_create(format->sampleRate, format->channels, &error);
+    if (!made) return error;
+    decoder->opus.reset(made);
     decoder->channels = format->channels;
-    return decoder->opus ? 0 : error;
+    return 0;
 }
 
 EXPORTED int OPUS_Dec_Decode(void** handle, const std::uint8_t* packet, int length,

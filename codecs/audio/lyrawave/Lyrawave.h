@@ -16,7 +16,7 @@ struct OpusFormat {
 };
 
 int OPUS_Dec_Init(void** handle);
-// Forgets what was decoded so far.
+// Forgets what was decoded so far. A format that Opus doesn't have changes nothing.
 int OPUS_Dec_SetFormat(void** handle, const OpusFormat* format);
 // One packet; out->data must be aligned for samples of 16 bits.
 int OPUS_Dec_Decode(void** handle, const std::uint8_t* packet, int length, codecs::AudioCodecBuffer* out);

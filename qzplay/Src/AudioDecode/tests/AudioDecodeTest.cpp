@@ -198,10 +198,16 @@ TEST_F(AudioDecode, OpusComesFromTheCompanionLibrary) {
             ASSERT_EQ(out.length, 640 * channels);
             EXPECT_EQ(std::memcmp(out.pcm, samples.data(), samples.size() * 2), 0);
         }
-        const Bytes packet(20, 0xFF);
+        // One frame with a wrong rate costs that frame alone.
+        Bytes packet(1500);
+        const std::vector<std::int16_t> silence(320u * static_cast<unsigned>(channels));
+        packet.resize(
+            static_cast<std::size_t>(opus_encode(encoder.get(), silence.data(), 320, packet.data(), 1500)));
         SP_FRAME_INFO wrongRate = soundFrame(AudioCodec::Opus, packet, 16, channels, 11025);
+        SP_FRAME_INFO next = soundFrame(AudioCodec::Opus, packet, 16, channels, 16000);
         AudioDecodeOutput out;
         EXPECT_EQ(decode.Decode(wrongRate, out), -2);
+        EXPECT_EQ(decode.Decode(next, out), 0);
     }
 }
 
