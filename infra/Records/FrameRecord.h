@@ -306,12 +306,3 @@ constexpr bool isKeySubType(int subType) {
 constexpr bool isKeyFrame(const SP_FRAME_INFO& frame) {
     return frame.type == FrameType::Video && isKeySubType(frame.subType);
 }
-
-// For a record that outlives its input: nothing in it leads to bytes any more.
-inline void forgetBytes(SP_FRAME_INFO& frame) {
-    frame.payload = frame.frame = frame.overlay = nullptr;
-    frame.overlayLength = 0;
-    frame.ext.privateData = frame.ext.dataB0 = frame.ext.dataB1 = nullptr;
-    frame.ext.privateLength = 0;
-    frame.ext.lengthB0 = frame.ext.lengthB1 = 0;
-}

@@ -7,6 +7,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/include/vexo.h"
 
 namespace qzplay {
 namespace {
@@ -14,7 +15,6 @@ namespace {
 namespace LogLevel = Quzon::Infra::LogLevel;
 constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\AudioRender\\AudioRender"};
 constexpr int kRenderType = 1;
-constexpr int kWrongPortState = 3;
 
 // A side that is off plays what the other one plays.
 void muteSides(const AudioDecodeOutput& piece, bool left, bool right) {
@@ -166,7 +166,7 @@ int CAudioRender::GetRenderError(const AudioDecodeOutput& piece) {
 
 int CAudioRender::GetAudioVolume() {
     if (!hasMainRender()) {
-        CKWLastErrorInfo::SetErrorCode(kWrongPortState);
+        CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_STATE);
         return 0;
     }
     int volume = 0;  // the same for all

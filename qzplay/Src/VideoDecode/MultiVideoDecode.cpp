@@ -31,9 +31,7 @@ int CMultiVideoDecode::Decode(int reverse, const FrameNode& node, RefFrame* pict
     job->decoderType = decoderType;
     job->payload.assign(node.frame.payload, node.frame.payload + node.frame.payloadLength);
     job->node = node;
-    SP_FRAME_INFO& frame = job->node.frame;  // what it leads to is gone when its turn comes
-    frame.payload = frame.frame = frame.overlay = nullptr;
-    frame.ext.privateData = frame.ext.dataB0 = frame.ext.dataB1 = nullptr;
+    forgetInput(job->node.frame);
     job->picture = picture;
     job->standIn.index = picture->index;
     job->standIn.state = &job->standInState;

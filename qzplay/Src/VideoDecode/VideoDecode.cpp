@@ -5,6 +5,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/include/vexo.h"
 
 namespace qzplay {
 namespace {
@@ -241,11 +242,10 @@ int CVideoDecode::Close() {
 }
 
 int CVideoDecode::SetDecodeKey(const std::uint8_t* key, int length) {
-    enum { SameKey = 1, NoKey = 2 };
     const bool isKey = key && length > 0;
     std::lock_guard lock(mutex_);
     if (!isKey || std::equal(key_.begin(), key_.end(), key, key + length)) {
-        CKWLastErrorInfo::SetErrorCode(isKey ? SameKey : NoKey);
+        CKWLastErrorInfo::SetErrorCode(isKey ? VEXO_ERROR_FAILED : VEXO_ERROR_ARGUMENT);
         return 0;
     }
     if (decoder_) decoder_->SetData(PropertyId::StreamKey, key, length);

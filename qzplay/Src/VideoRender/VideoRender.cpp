@@ -5,14 +5,13 @@
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
+#include "qzplay/include/vexo.h"
 
 namespace qzplay {
 namespace {
 
 namespace LogLevel = Quzon::Infra::LogLevel;
 constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\VideoRender\\VideoRender"};
-
-constexpr int kNoRenderer = 31;  // last error
 
 // A rectangle as renderers get it, null for none. Odd coordinates are raised for good: chroma is shared by
 // two pixels.
@@ -71,7 +70,7 @@ int CVideoRender::SetDisplayRegion(platform::WindowHandle window, int region, co
     if (slot.window && slot.window != window) DelWindow(region);
     slot.window = window;
     if (!slot.renderer && window && !createAnyRender(region)) {
-        CKWLastErrorInfo::SetErrorCode(kNoRenderer);
+        CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_REGION);
         return -1;
     }
     slot.source = source ? *source : platform::Rect{};

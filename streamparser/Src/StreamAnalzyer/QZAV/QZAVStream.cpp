@@ -358,7 +358,7 @@ void CQZAVStream::Inherit(SP_FRAME_INFO& frame) {
     if (isKeyFrame(frame)) {
         SP_FRAME_INFO& key = keyFrames_[group];
         key = frame;
-        forgetBytes(key);
+        forgetInput(key);
         lastKey_ = &key;
         return;
     }
