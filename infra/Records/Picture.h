@@ -2,48 +2,37 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <utility>
 
 // Pictures between decoders, the presentation clock, image algorithms and renderers.
 
 namespace qzplay {
 
-// A picture in the decoder's own memory that stands in for the planes of a pool frame: nothing is copied.
-// Let go when the pool hands the frame out again, or with the pool.
+// A picture in memory of its own, most often the decoder's, that stands in for the planes of a pool frame:
+// nothing is copied. The pool lets go of it when it hands the frame out again; whoever has shared it keeps it.
 class BorrowedPicture {
 public:
     using Release = void (*)(void* picture);
 
     BorrowedPicture() = default;
+    BorrowedPicture(std::shared_ptr<void> picture, const std::uint8_t* first, const std::uint8_t* end)
+        : picture_(std::move(picture)), first_(first), end_(end) {}
     BorrowedPicture(void* picture, Release release, const std::uint8_t* first, const std::uint8_t* end)
-        : picture_(picture), release_(release), first_(first), end_(end) {}
-    BorrowedPicture(BorrowedPicture&& other) noexcept { swap(other); }
-    BorrowedPicture& operator=(BorrowedPicture&& other) noexcept {
-        BorrowedPicture taken(std::move(other));
-        swap(taken);
-        return *this;
-    }
-    ~BorrowedPicture() { reset(); }
+        : BorrowedPicture(std::shared_ptr<void>(picture, release), first, end) {}
+    BorrowedPicture(BorrowedPicture&&) noexcept = default;
+    BorrowedPicture& operator=(BorrowedPicture&&) noexcept = default;
 
-    void reset() {
-        if (release_) release_(picture_);
-        picture_ = nullptr;
-        release_ = nullptr;
-        first_ = end_ = nullptr;
-    }
-    void* get() const { return picture_; }
+    void reset() { picture_.reset(); }
+    void* get() const { return picture_.get(); }
+    std::shared_ptr<void> share() const { return picture_; }
     // Whether this address lies in the picture's luma plane.
-    bool contains(const void* address) const { return address && address >= first_ && address < end_; }
+    bool contains(const void* address) const {
+        return picture_ && address && address >= first_ && address < end_;
+    }
 
 private:
-    void swap(BorrowedPicture& other) noexcept {
-        std::swap(picture_, other.picture_);
-        std::swap(release_, other.release_);
-        std::swap(first_, other.first_);
-        std::swap(end_, other.end_);
-    }
-    void* picture_ = nullptr;
-    Release release_ = nullptr;
+    std::shared_ptr<void> picture_;
     const std::uint8_t* first_ = nullptr;
     const std::uint8_t* end_ = nullptr;
 };

@@ -11,4 +11,10 @@ public:
     static int GetErrorCode();
 };
 
+// What a failed call returns, with the reason stored.
+inline int failWith(int error, int result = 0) {
+    CKWLastErrorInfo::SetErrorCode(error);
+    return result;
+}
+
 }  // namespace qzplay

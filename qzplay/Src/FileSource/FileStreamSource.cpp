@@ -23,11 +23,6 @@ namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileStreamSource"};
 constexpr std::size_t kKeyFrameSize = 40;
 
-int fail(int error, int result = 0) {
-    CKWLastErrorInfo::SetErrorCode(error);
-    return result;
-}
-
 template <std::size_t Size>
 bool isOneOf(int streamType, const int (&types)[Size]) {
     return std::ranges::find(types, streamType) != std::end(types);
@@ -56,7 +51,7 @@ int CFileStreamSource::SetSourcePath(const char* path) {
     if (!file.GetStat(&stat)) return refuse("Get stat");
     if (stat.size == 0) {
         QZ_LOG(kLog, LogLevel::Error, "FileTotalSize equals zero!\n");
-        return fail(VEXO_ERROR_FAILED);
+        return failWith(VEXO_ERROR_FAILED);
     }
     header_ = {};
     header_.size = stat.size;
@@ -145,10 +140,10 @@ int CFileStreamSource::Close() {
 }
 
 int CFileStreamSource::SetIndexData(const void* data, int length) {
-    if (!data || length <= static_cast<int>(CIndexWriter::kEntrySize)) return fail(VEXO_ERROR_ARGUMENT);
-    if (queue_.Count() > 0) return fail(VEXO_ERROR_INDEX_FILLED);
+    if (!data || length <= static_cast<int>(CIndexWriter::kEntrySize)) return failWith(VEXO_ERROR_ARGUMENT);
+    if (queue_.Count() > 0) return failWith(VEXO_ERROR_INDEX_FILLED);
     auto index = ReadIndexData({static_cast<const std::uint8_t*>(data), static_cast<std::size_t>(length)});
-    if (!index || isOneOf(index->streamType, kNotImported)) return fail(VEXO_ERROR_FAILED);
+    if (!index || isOneOf(index->streamType, kNotImported)) return failWith(VEXO_ERROR_FAILED);
     imported_ = {index->header, index->streamType, 0};
     auto end = index->entries.end();
     if (!index->header.complete) {
@@ -163,17 +158,17 @@ int CFileStreamSource::SetIndexData(const void* data, int length) {
 }
 
 int CFileStreamSource::GetIndexData(void* data, int* length) const {
-    if (!length || isOneOf(streamType_, kNotExported)) return fail(VEXO_ERROR_INDEX_FORMAT);
+    if (!length || isOneOf(streamType_, kNotExported)) return failWith(VEXO_ERROR_INDEX_FORMAT);
     constexpr std::size_t kEntry = CIndexWriter::kEntrySize;
     const bool isWhole = indexReady_;  // asked first: it may grow until then
     std::size_t count = queue_.Count();
-    if (count > (INT32_MAX - FileHeader::kSize) / kEntry) return fail(VEXO_ERROR_MEMORY);
+    if (count > (INT32_MAX - FileHeader::kSize) / kEntry) return failWith(VEXO_ERROR_MEMORY);
     if (data) {
         const std::size_t room = *length > 0 ? static_cast<std::size_t>(*length) : 0;
         if (room < FileHeader::kSize || (room - FileHeader::kSize) % kEntry != 0)
-            return fail(VEXO_ERROR_FAILED);
+            return failWith(VEXO_ERROR_FAILED);
         const std::size_t fitting = (room - FileHeader::kSize) / kEntry;
-        if (isWhole && fitting < count) return fail(VEXO_ERROR_FAILED);
+        if (isWhole && fitting < count) return failWith(VEXO_ERROR_FAILED);
         count = std::min(count, fitting);
         if (count == 0) return 0;
 
@@ -217,7 +212,7 @@ int CFileStreamSource::GetKeyFrameList(void* data, int* length) const {
 }
 
 int CFileStreamSource::GetTotalFrames() const {
-    return indexReady_ ? queue_.FrameCount() : fail(VEXO_ERROR_NO_INDEX, -1);
+    return indexReady_ ? queue_.FrameCount() : failWith(VEXO_ERROR_NO_INDEX, -1);
 }
 
 int CFileStreamSource::GetFileTime(std::uint32_t* start, std::uint32_t* end) const {
@@ -269,7 +264,7 @@ int CFileStreamSource::SetPlayPosByFileOffset(std::int64_t position) {
 }
 
 int CFileStreamSource::SetDirection(int direction, int frame, int streamNumber) {
-    return reader_.SetDirection(direction, frame, streamNumber) ? 1 : fail(VEXO_ERROR_STATE, -1);
+    return reader_.SetDirection(direction, frame, streamNumber) ? 1 : failWith(VEXO_ERROR_STATE, -1);
 }
 
 int CFileStreamSource::SetPlayRange(std::uint32_t from, std::uint32_t to) {

@@ -86,6 +86,11 @@ int CPlayMethod::IsStarted() const {
 }
 
 int CPlayMethod::Clear() {
+    Drop(true);
+    return 1;
+}
+
+void CPlayMethod::Drop(bool withShown) {
     std::lock_guard render(render_);
     PlayFrameList dropped, droppedSound;
     std::shared_ptr<const ShownPicture> last;
@@ -96,13 +101,12 @@ int CPlayMethod::Clear() {
         reverse_.Reverse();
         dropped.Append(reverse_);
         droppedSound.Append(streamAudio_);
-        last = std::move(lastShown_);
+        if (withShown) last = std::move(lastShown_);
         hasLastAudio_ = seeking_ = soundAlone_ = false;
         restartPacing_ = true;  // the next picture is awaited
     }
     ThrowAll(dropped);
     memory_.pool.Wake();
-    return 1;
 }
 
 void CPlayMethod::SetPause(int paused) {

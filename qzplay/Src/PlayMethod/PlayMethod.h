@@ -64,6 +64,8 @@ public:
     int IsStarted() const;
     // Drops all frames, the one on the screen included: each is reported as thrown.
     int Clear();
+    // The same, but the picture on the screen stays until the next one comes.
+    void ClearQueue() { Drop(false); }
 
     // Queues a picture; without one the entry only keeps its time. `interval` is in microseconds at speed 1;
     // a marker stands for the end of the data. -1 leaves the picture with the caller; 1 takes it, and the
@@ -95,6 +97,9 @@ public:
     int SetStepCount(int count);
     // Shows the next picture now, on this thread. 0 when there is none yet, or when one is just being shown.
     int PlayOneFrame();
+    // Shows this picture now, on this thread. What waits in the queue stays there. 1 takes the picture, 0
+    // leaves it with the caller, because another one is just being shown.
+    int ShowPicture(const VideoDecodeOutput& picture, const FrameNode& node);
     // Shows the last picture again. 1, or -1 when there is none.
     int Refresh(int forced);
     int RefreshPlay() { return Refresh(1) > 0; }
@@ -165,6 +170,7 @@ private:
     };
 
     bool IsTalkPort() const { return port_ == 99 || port_ == 100; }
+    void Drop(bool withShown);
 
     // PlayMethodAdd.cpp
     bool IsFirstOfStream();

@@ -296,6 +296,24 @@ int CPlayMethod::PlayOneFrame() {
     return played.shown;
 }
 
+int CPlayMethod::ShowPicture(const VideoDecodeOutput& picture, const FrameNode& node) {
+    if (presenting_.exchange(true)) return 0;
+    PlayFrameEntry entry;
+    entry.node = node;
+    entry.picture = HeldPicture(memory_, picture);
+    Pass pass;
+    {
+        std::lock_guard lock(mutex_);
+        pass.generation = generation_;
+        lastPresented_ = clock_.Now();
+        playing_ = node;
+        atEnd_ = false;
+    }
+    Show(entry, pass);
+    presenting_ = false;
+    return 1;
+}
+
 int CPlayMethod::Refresh(int forced) {
     if (presenting_.exchange(true)) return 1;  // a picture is being drawn at this moment
     const int result = ShowLastAgain(forced);

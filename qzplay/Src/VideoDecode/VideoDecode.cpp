@@ -156,7 +156,7 @@ int CVideoDecode::createDecoder(const SP_FRAME_INFO& frame) {
     std::shared_ptr<IVideoDecode> made = factory_.Create(frame.encodeType, type_);
     if (!made) return DecodeError::Failed;
     if (type_ == DecoderType::HardwareFast) poolMemory_ = 0;
-    made->SetInt32(PropertyId::DecodeThreads, threads_);
+    made->SetInt32(PropertyId::DecodeThreads, std::max(threads_, leastThreads_));
     made->SetInt32(PropertyId::DecodeStrategy, strategy_);
     made->SetInt32(PropertyId::FrameChoice, frameChoice_);
     made->SetInt32(PropertyId::ReversePlay, reverse_);
@@ -329,7 +329,9 @@ int CVideoDecode::SetInt32(int id, int value) {
     const bool isFlag = value == 0 || value == 1;
     switch (id) {
         case PropertyId::DecodeThreads:
-            return setDecodeThreads(value);
+            if (value < 0) return -1;
+            renewForThreads(std::max(std::exchange(threads_, value), leastThreads_));
+            return 1;
         case PropertyId::DecodeStrategy:
             if (decoder_ || value < 0) return 0;
             strategy_ = value;
@@ -351,14 +353,16 @@ int CVideoDecode::SetInt32(int id, int value) {
     }
 }
 
-int CVideoDecode::setDecodeThreads(int value) {
-    if (value < 0) return -1;
+void CVideoDecode::SetLeastThreads(int count) {
+    std::lock_guard lock(mutex_);
+    renewForThreads(std::max(threads_, std::exchange(leastThreads_, count)));
+}
+
+void CVideoDecode::renewForThreads(int before) {
     const bool threaded = isH264(params_.encodeType) || params_.encodeType == VideoCodec::H265;
-    if (value != threads_ && decoder_ && type_ == DecoderType::Software && threaded &&
-        subType_ != VideoSubType::KeySmart && renew_ == Renew::No)
+    if (std::max(threads_, leastThreads_) != before && decoder_ && type_ == DecoderType::Software &&
+        threaded && subType_ != VideoSubType::KeySmart && renew_ == Renew::No)
         renew_ = Renew::AtKeyFrame;
-    threads_ = value;
-    return 1;
 }
 
 int CVideoDecode::setDecoderType(int value) {

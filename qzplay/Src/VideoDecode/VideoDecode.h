@@ -74,6 +74,8 @@ public:
     void SetWindow(std::uintptr_t window);
     void SetLockCloseHW(int locked);
     int DecoderTypeInUse() const;
+    // So many threads decode at least, whatever the setting says; from the next key frame on.
+    void SetLeastThreads(int count);
 
 private:
     // When a changed setting takes a new decoder.
@@ -85,7 +87,7 @@ private:
     int openDecoder(const SP_FRAME_INFO& frame);
     int createDecoder(const SP_FRAME_INFO& frame);
     void useSoftware();
-    int setDecodeThreads(int value);
+    void renewForThreads(int before);
     int setDecoderType(int value);
     template <typename Interface, typename Call>
     std::intptr_t forward(Call call);
@@ -103,6 +105,7 @@ private:
     int wantedType_ = DecoderType::Software;
     int poolMemory_ = 1;  // whether pool frames come with memory
     int threads_ = 0;
+    int leastThreads_ = 0;
     int strategy_ = 0;
     int frameChoice_ = 0;
     int reverse_ = 0;
