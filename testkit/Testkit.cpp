@@ -46,6 +46,15 @@ Probe probe(const char* name) {
     return result;
 }
 
+std::vector<std::string> pictureSums(const char* name) {
+    std::ifstream in(clip((std::string(name) + ".md5").c_str()));
+    std::vector<std::string> sums;
+    for (std::string line; std::getline(in, line);)
+        if (line[0] != '#') sums.push_back(line.substr(line.rfind(' ') + 1));
+    if (sums.empty()) throw std::runtime_error(std::string("no sums of ") + name);
+    return sums;
+}
+
 TempFolder::TempFolder() {
     std::string name = (std::filesystem::temp_directory_path() / "vaultine-test-XXXXXX").string();
     if (!mkdtemp(name.data())) throw std::runtime_error("cannot make " + name);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <span>
+#include <string>
 #include <vector>
 
 // Shared by the tests of several components.
@@ -28,6 +29,9 @@ struct Probe {
     std::vector<ProbedFrame> frames;
 };
 Probe probe(const char* name);
+
+// The MD5 of each picture of a clip in 4:2:0, as ffmpeg decodes and shows them.
+std::vector<std::string> pictureSums(const char* name);
 
 // A folder of the test's own, gone with the object: tests run side by side.
 class TempFolder {
