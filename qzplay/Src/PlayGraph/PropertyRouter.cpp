@@ -11,7 +11,6 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 }
 
 int PropertyRouter::SetInt32(int id, int value) {
-    if (id == PropertyId::Flush) reverseSeekFrame = -1;
     // An id can have several of the bits: the order decides.
     const struct {
         int group;
@@ -23,8 +22,8 @@ int PropertyRouter::SetInt32(int id, int value) {
                   {PropertyGroup::Callbacks, owners_.callbacks}};
     for (const auto& [group, owner] : routes)
         if ((id & group) != 0) return owner ? owner->SetInt32(id, value) : 0;
-    if (id == PropertyId::IntervalFactor) {
-        intervalFactor = value;
+    if (id == PropertyId::IntervalFactor && owners_.intervalFactor) {
+        *owners_.intervalFactor = value;
         return 1;
     }
     if ((id & PropertyGroup::Graph) == 0)

@@ -6,8 +6,7 @@
 
 namespace qzplay {
 
-// The settings of a play graph: passes each on to the part that owns it, and keeps those that are the graph's
-// own. Parts that aren't there answer 0.
+// The settings of a play graph: passes each on to the part that owns it. Parts that aren't there answer 0.
 class PropertyRouter final : public Property {
 public:
     struct Owners {
@@ -17,6 +16,8 @@ public:
         Property* recorder = nullptr;
         Property* callbacks = nullptr;
         Property* audioRender = nullptr;
+        // Whether a picture stays longer on the screen when others before it are missing.
+        std::atomic<int>* intervalFactor = nullptr;
     };
     explicit PropertyRouter(const Owners& owners) : owners_(owners) {}
 
@@ -25,11 +26,6 @@ public:
     int SetCallBack(int id, AnyFunction function, std::intptr_t user) override;
     int GetInt32(int id, int* value) override;
     int GetDouble(int id, double* value) override;
-
-    // Whether a picture stays longer on the screen when others before it are missing.
-    std::atomic<int> intervalFactor = 1;
-    // Where reverse play of a pushed stream goes on, -1 for nowhere. A flush forgets it.
-    std::atomic<int> reverseSeekFrame = -1;
 
 private:
     const Owners owners_;

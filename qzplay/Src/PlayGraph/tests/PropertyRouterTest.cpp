@@ -65,13 +65,11 @@ TEST(PropertyRouter, SettingsReachTheirOwners) {
     }
 }
 
-TEST(PropertyRouter, KeepsTheSettingsOfTheGraph) {
-    PropertyRouter router({});
-    router.reverseSeekFrame = 40;
+TEST(PropertyRouter, SetsWhatTheGraphKeepsItself) {
+    std::atomic<int> factor = 1;
+    PropertyRouter router({.intervalFactor = &factor});
     EXPECT_EQ(router.SetInt32(PropertyId::IntervalFactor, 0), 1);
-    EXPECT_EQ(router.intervalFactor, 0);
-    EXPECT_EQ(router.SetInt32(PropertyId::Flush, 1), 0) << "nobody there to flush";
-    EXPECT_EQ(router.reverseSeekFrame, -1);
+    EXPECT_EQ(factor, 0);
 }
 
 }  // namespace

@@ -1,0 +1,358 @@
+#include "qzplay/Src/PlayGraph/FramePath.h"
+
+#include <algorithm>
+#include <cmath>
+#include <thread>
+#include <utility>
+
+#include "infra/Infra3/PrintLog.h"
+#include "platform/clock.h"
+#include "qzplay/Src/Common/MessageDispatcher.h"
+#include "qzplay/Src/NetSource/NetStreamSource.h"
+#include "qzplay/Src/PlayMethod/PlaySyncClock.h"
+
+namespace qzplay {
+namespace {
+
+using namespace Quzon::Infra;
+constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
+
+constexpr int kMostThreads = 8;
+constexpr int kThreadsForLargePictures = 4;  // one alone may be too slow for them
+constexpr std::int64_t kLargePicture = 1920 * 1088;
+// After a jump somebody waits for the picture, so that all processors decode. Threads cost time and memory:
+// where play just goes on, one is enough again.
+constexpr int kFramesInHurry = 250;
+constexpr int kLongestReorder = 16;
+constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
+
+void report(const PlayState& state, int kind, std::int64_t value) {
+    MessageDispatcher::GetInstance().Report(state.port, kind, static_cast<int>(value));
+}
+
+}  // namespace
+
+CFramePath::CFramePath(const Stages& stages)
+    : state_(stages.state),
+      callBacks_(stages.callBacks),
+      playMethod_(stages.playMethod),
+      audioRender_(stages.audioRender),
+      cache_(stages.cache),
+      dropping_(stages.dropping),
+      pipeline_(stages.pipeline),
+      decoder_(playMethod_, this) {}
+
+void CFramePath::ExpectJump(const Jump& jump) {
+    const std::lock_guard lock(jumpMutex_);
+    nextJump_ = jump;
+    jumping_ = true;
+}
+
+void CFramePath::Restart() {
+    {
+        const std::lock_guard lock(jumpMutex_);
+        nextJump_ = {};
+        jumping_ = false;
+    }
+    seenPicture_ = reorders_ = false;
+    BeginJump();
+    framesSinceJump_ = kFramesInHurry;
+}
+
+int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
+    SP_FRAME_INFO& frame = node.frame;
+    if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
+    if (frame.type == FrameType::Video) callBacks_.OnVideoFrame(frame);
+    if (!Decrypt(frame)) return -1;
+    switch (frame.type) {
+        case FrameType::Video:
+            return DecodeVideo(direction, node, mode);
+        case FrameType::Audio:
+            return DecodeAudio(direction, node, mode);
+        case FrameType::Data:
+            if (frame.dataKind == 0) callBacks_.OnPrivateData(frame);
+            return 1;
+        default:
+            return -1;
+    }
+}
+
+// False for a frame that must go no further.
+bool CFramePath::Decrypt(SP_FRAME_INFO& frame) {
+    const SP_ENCRYPTION& encryption = frame.encryption;
+    if (encryption.method == 0 || encryption.decrypted || frame.dataKind != 0) return true;
+    const bool isSecondKind = encryption.method == 9;
+    if (encryption.method == 1 || encryption.method == 8 || isSecondKind) {
+        // The last two are decrypted with the stream or not at all.
+        if (encryption.method == 1 && key_.Decrypt(frame) >= 0) return true;
+        QZ_LOG(kLog, LogLevel::Info, "%s decrypt failed.\n", isSecondKind ? "aes256_gdpr2" : "aes256");
+        callBacks_.Call(CallBack::DigitalSign, frame.number, isSecondKind ? -1 : 0);
+        return false;
+    }
+    return encryption.method < 4 || hooks_.Decrypt(frame) > 0;
+}
+
+int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
+    const SP_FRAME_INFO& frame = node.frame;
+    QZ_LOG(kLog, LogLevel::Trace, "DecodeVideo port:%d, [IN]nFrameID:%d\n", state_.port, frame.number);
+    if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
+    NoteFrame(frame);
+    if (mode == FrameMode::Play && IsSkipped(frame)) return -1;
+    if (CCheckFrame::CheckFrame(&frame) < 0) {
+        if (mode != FrameMode::Decode) QueueNothing(direction, node);
+        return -1;
+    }
+    if (isKeyFrame(frame)) OnKeyFrame(frame);
+    const int result = DecodeFrame(direction, node, mode);
+    QZ_LOG(kLog, LogLevel::Debug, "DecodeFrame port:%d, [OUT]FrameID:%d, nRet:%d\n", state_.port,
+           frame.number, result);
+    if (result < 0 && playMethod_.IsStarted())
+        QZ_LOG(kLog, LogLevel::Error, "video decode failed. ret:%d, FrameID:%d\n", result, frame.number);
+    return result;
+}
+
+void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
+    const int interval = StampDifference(frame.timeStamp, std::exchange(lastStamp_, frame.timeStamp));
+    if (interval > 0) {
+        report(state_, StatisticKind::StampInterval, std::int64_t{interval} * 1000);
+        QZ_LOG(kLog, LogLevel::Debug,
+               "[VexoSDK statistic] DecodeVideo, port: %d frame id: %d, pts interval: %d\n", state_.port,
+               frame.number, interval);
+    }
+    state_.exactRate = frameRateOf(frame);
+    state_.frameRate = static_cast<int>(std::lround(state_.exactRate));
+    state_.encodeType = frame.encodeType;
+    seenPicture_ = true;
+    reorders_ = reorders_ || frame.subType == VideoSubType::Bidirectional;
+    ++framesSinceJump_;
+}
+
+void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
+    callBacks_.OnKeyFrame(frame);
+    pipeline_.OnKeyFrame();
+    decoder_.SetLeastThreads(WantedThreads(frame));
+    decoder_.CheckSwitchSW(frame);
+}
+
+int CFramePath::WantedThreads(const SP_FRAME_INFO& frame) const {
+    const int all = std::clamp<int>(static_cast<int>(std::thread::hardware_concurrency()), 1, kMostThreads);
+    const int mode = dropping_.Mode();
+    const float speed = state_.speed;
+    if (state_.openMode != OpenMode::RealTimeStream) {
+        if (framesSinceJump_ < kFramesInHurry || (mode == DecodeMode::Everything && speed > 4.01)) return all;
+        if (mode == DecodeMode::Adaptive && speed > 2.01) return all;
+        if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(all - 1, 1);
+    }
+    const bool isLarge = std::int64_t{frame.width} * frame.height > kLargePicture;
+    return isLarge ? std::min(all, kThreadsForLargePictures) : 1;
+}
+
+bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
+    if (state_.openMode == OpenMode::RealTimeStream) return false;
+    CFrameDropping::Play play;
+    play.speed = state_.speed;
+    play.frameRate = state_.exactRate;
+    play.hasHardware = decoder_.DecoderTypeInUse() != DecoderType::Software;
+    play.isFile = state_.isFile();
+    if (netSource_) {
+        play.sourceBytes = netSource_->GetBufferSize();
+        play.mostSourceBytes = netSource_->GetMaxBufferSize();
+    }
+    play.now = platform::microseconds();
+    const bool skipped = dropping_.Skips(frame, lastDecoded_, play);
+    playMethod_.SetKeyFrameOnly(dropping_.KeyFramesOnly());
+    return skipped;
+}
+
+int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
+    const SP_FRAME_INFO& frame = node.frame;
+    VideoDecodeInput input;
+    input.payload = frame.payload;
+    input.payloadLength = frame.payloadLength;
+    input.notH265 = frame.encodeType != VideoCodec::H265;
+    input.options = std::abs(state_.speed - 1) < 1e-6F ? 0x80000000 : 0;
+    if (decoder_.DecodeBegin(frame, input) <= 0) return -1;
+    if (jumping_) return 0;  // it waited for room that only the jump has made
+
+    Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
+    slot = {node, input.reference, direction,
+            mode, sequence_++,     std::min(check_.GetFrameGap(frame.number), 25)};
+    forgetInput(slot.node.frame);
+    check_.SetDecodedFrame(frame.number);
+    lastDecoded_ = frame.number;
+    const bool isFirst = !jump_.from || idOf(node) == *jump_.from ||
+                         (direction == PlayDirection::Forward && node.number > jump_.from->number);
+    if (first_ < 0 && mode != FrameMode::Decode && isFirst) first_ = slot.sequence;
+
+    const std::int64_t start = platform::microseconds();
+    VideoDecodeOutput picture;
+    const int result = decoder_.Decode(frame, input, picture);
+    const std::int64_t elapsed = platform::microseconds() - start;
+    report(state_, StatisticKind::DecodeTime, elapsed);
+    QZ_LOG(kLog, LogLevel::Debug, "[VexoSDK statistic] Decode video, port: %d, frame id: %d, time: %d\n",
+           state_.port, frame.number, static_cast<int>(elapsed / 1000));
+    if (result < 0) report(state_, StatisticKind::DecodeError, result);
+    if (result > 0) OnPicture(picture);
+    // A frame without a picture holds up the sound no longer than one with.
+    ReleaseSound(result < 0 ? sequence_ - 1 : sequence_ - 1 - kLongestDelay);
+    return result;
+}
+
+void CFramePath::OnPicture(const VideoDecodeOutput& output) {
+    const Slot& slot =
+        slots_[static_cast<std::size_t>(std::clamp(output.poolIndex, 0, CRefFramePool::kCapacity - 1))];
+    DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
+    if (slot.frame) picture.bytes = slot.frame->borrowed.share();
+    const bool isShown = IsShown(slot);
+    const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
+    if (state_.isFile() && slot.direction == PlayDirection::Forward && picture.bytes && !neverShown)
+        cache_.Add(std::make_shared<const DecodedPicture>(picture));
+
+    const void* const decoded = picture.bytes.get();
+    if (!pipeline_.Process(picture)) {
+        QZ_LOG(kLog, LogLevel::Error, "process yuv failed. FrameID:%d\n", slot.node.frame.number);
+        decoder_.ReleaseBuffer(output, false);
+        return;
+    }
+    // The pool frame stands for what became of its picture.
+    if (slot.frame && picture.bytes.get() != decoded) {
+        const std::uint8_t* luma = picture.picture.planes[0];
+        slot.frame->borrowed =
+            BorrowedPicture(picture.bytes, luma,
+                            luma + std::ptrdiff_t{picture.picture.strides[0]} * picture.picture.heights[0]);
+    }
+    callBacks_.OnVideoDecoded(picture.picture, picture.node.frame);
+    if (isShown && !neverShown && !jumping_)
+        Queue(slot.direction, picture);
+    else
+        decoder_.ReleaseBuffer(picture.picture, false);
+    ReleaseSound(slot.sequence);
+}
+
+// Where pictures are missing the one after them stays for their time, too.
+int CFramePath::IntervalOf(const Slot& slot) {
+    const int number = slot.node.frame.number;
+    const int intervals = reorders_ ? slot.intervals : check_.GetIntervalFactor(number);
+    if (slot.node.frame.subType != VideoSubType::KeySmartLong) check_.SetShownFrame(number);
+    const double interval = 1e6 / frameRateOf(slot.node.frame);
+    const int mode = dropping_.Mode();
+    const bool counts = state_.openMode != OpenMode::RealTimeStream && state_.intervalFactor == 1 &&
+                        mode != DecodeMode::Adaptive && mode != DecodeMode::AdaptiveToo;
+    return static_cast<int>(counts ? intervals * interval : interval);
+}
+
+// After a jump, what is shown before the first picture is only there because that one needs it.
+bool CFramePath::IsShown(const Slot& slot) {
+    if (!playing_ && first_ >= 0) {
+        // It may have none: damage.
+        const bool isLate = slot.sequence > first_ + (reorders_ ? kLongestReorder : 0);
+        playing_ = slot.sequence == first_ || isLate;
+    }
+    return playing_;
+}
+
+void CFramePath::Queue(int direction, const DecodedPicture& picture) {
+    if (playMethod_.AddVideoFrame(direction, &picture.picture, picture.node, picture.interval, 0) < 0)
+        decoder_.ReleaseBuffer(picture.picture, false);
+}
+
+void CFramePath::QueueNothing(int direction, const FrameNode& node) {
+    check_.SetShownFrame(node.frame.number);
+    playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);
+}
+
+int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
+    SP_FRAME_INFO& frame = node.frame;
+    if (frame.status != FrameStatus::Ok) {
+        QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. Error nFrameValid:%d\n", frame.status);
+        return -1;
+    }
+    if (frame.sampleRate <= 0 || frame.bitsPerSample <= 0 || frame.channels <= 0) {
+        QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. encode param is invalid.\n");
+        return -1;
+    }
+    state_.audioChannels = frame.channels;
+    AudioDecodeOutput sound;
+    if (audioDecoder_.Decode(frame, sound) < 0) return -1;
+    callBacks_.OnAudioDecoded(sound, frame);
+    const bool isHeard = mode != FrameMode::Decode && (first_ >= 0 || !seenPicture_);
+    if (!isHeard || direction != PlayDirection::Forward || jumping_) return 1;
+    if (lastOut_ >= sequence_ - 1) {
+        playMethod_.AddAudioFrame(direction, node, &sound, 0);
+        return 1;
+    }
+    WaitingSound& waiting = sounds_.emplace_back(WaitingSound{sequence_ - 1, node, sound, {}});
+    forgetInput(waiting.node.frame);
+    waiting.samples.assign(sound.pcm, sound.pcm + sound.length);
+    return 1;
+}
+
+// Pictures can stay in the decoder while others are decoded. The sound that came with them has to wait as
+// long: play takes the queue as it comes.
+void CFramePath::ReleaseSound(std::int64_t sequence) {
+    lastOut_ = std::max(lastOut_, sequence);
+    for (; !sounds_.empty() && sounds_.front().after <= lastOut_; sounds_.pop_front()) {
+        WaitingSound& waiting = sounds_.front();
+        waiting.sound.pcm = waiting.samples.data();
+        if (!jumping_) playMethod_.AddAudioFrame(PlayDirection::Forward, waiting.node, &waiting.sound, 0);
+    }
+}
+
+void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
+    FlushFrame(direction, clear);
+    if (clear || jumping_) return;
+    if (seenPicture_)
+        playMethod_.AddVideoFrame(direction, nullptr, end, 0, 1);
+    else
+        playMethod_.AddAudioFrame(direction, end, nullptr, 1);
+    ended_ = true;
+}
+
+void CFramePath::Reset() {
+    dropping_.Reset();
+    playMethod_.ClearQueue();
+}
+
+void CFramePath::FlushDecoders() {
+    audioDecoder_.Close();
+    decoder_.Flush();
+}
+
+void CFramePath::FlushFrame(int /*direction*/, int clear) {
+    QZ_LOG(kLog, LogLevel::Trace, "Enter FlushFrame.bClear:%d\n", clear);
+    if (clear)
+        BeginJump();
+    else
+        OnDecoderClosing(0);
+}
+
+void CFramePath::BeginJump() {
+    decoder_.Flush();
+    {
+        const std::lock_guard lock(jumpMutex_);
+        jump_ = nextJump_;
+        jumping_ = false;
+    }
+    sounds_.clear();
+    lastOut_ = sequence_ - 1;
+    first_ = -1;
+    playing_ = ended_ = false;
+    framesSinceJump_ = 0;
+    check_.Reset();
+    cache_.Clear();
+    const int direction = playMethod_.GetDirection();
+    if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
+    playMethod_.ClearQueue();
+    audioRender_.ClearBuffer();
+    if (state_.paused && jump_.showWhilePaused) playMethod_.SetStepCount(1);
+}
+
+void CFramePath::OnDecoderClosing(int /*failed*/) {
+    VideoDecodeOutput picture;
+    while (decoder_.GetFrame(picture) > 0) OnPicture(picture);
+    ReleaseSound(sequence_ - 1);
+}
+
+void CFramePath::OnLatePicture(const VideoDecodeOutput& picture) { OnPicture(picture); }
+
+}  // namespace qzplay

@@ -1,0 +1,148 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <deque>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "qzplay/Src/AudioDecode/AudioDecode.h"
+#include "qzplay/Src/AudioRender/AudioRender.h"
+#include "qzplay/Src/Common/CheckFrame.h"
+#include "qzplay/Src/NetSource/INetFrame.h"
+#include "qzplay/Src/PlayGraph/CallBackManager.h"
+#include "qzplay/Src/PlayGraph/FrameDropping.h"
+#include "qzplay/Src/PlayGraph/PictureCache.h"
+#include "qzplay/Src/PlayGraph/PicturePipeline.h"
+#include "qzplay/Src/PlayGraph/PlayState.h"
+#include "qzplay/Src/PlayMethod/PlayMethod.h"
+#include "qzplay/Src/VideoDecode/VideoDecode.h"
+#include "security/HookDecryptor.h"
+#include "security/SecurityKey.h"
+
+namespace qzplay {
+
+class CNetStreamSource;
+
+// The way of a port's frames from their source into the play method: past the caller's functions, through
+// decryption and the decoder. All of it runs on the thread of the source, which waits in here as long as
+// enough pictures are queued. What isn't said to come from there may be called by any thread.
+class CFramePath final : public INetFrame, private IVideoDecodeListener {
+public:
+    struct Stages {
+        PlayState& state;
+        CCallBackManager& callBacks;
+        CPlayMethod& playMethod;
+        CAudioRender& audioRender;
+        CPictureCache& cache;
+        CFrameDropping& dropping;
+        CPicturePipeline& pipeline;
+    };
+    explicit CFramePath(const Stages& stages);
+
+    CVideoDecode& Decoder() { return decoder_; }
+    SecurityKey& Key() { return key_; }
+
+    // Where play goes on after a jump. The source tells the first picture, unless it is named here.
+    struct Jump {
+        std::optional<PictureId> from;
+        bool showWhilePaused = true;
+    };
+    // To be called before the source is asked for the jump: what still comes from before isn't decoded.
+    void ExpectJump(const Jump& jump);
+    // The source refused.
+    void ForgetJump() { jumping_ = false; }
+    // Begins anew, while no source runs.
+    void Restart();
+    // The source has nothing more to give in this direction.
+    bool HasEnded() const { return ended_; }
+
+    // Tells how much of a pushed stream is still to come. Set before anything runs.
+    void SetNetSource(const CNetStreamSource* source) { netSource_ = source; }
+
+    // On the source's thread.
+    int DealFrame(int direction, FrameNode& node, int mode) override;
+    void OnRawData(const std::uint8_t*, int) override {}
+    void OnFlush(int direction, FrameNode& end, int clear) override;
+    void Reset() override;
+    void FlushDecoders() override;
+    void FlushFrame(int direction, int clear) override;
+    int GetPlayDelay() override { return playMethod_.GetQueuedVideoDuration(); }
+    void OnSourceLow(int remaining) override { callBacks_.Call(CallBack::SourceBuf, remaining); }
+
+private:
+    // A frame that the decoder has. Its picture comes out under the same pool index.
+    struct Slot {
+        FrameNode node;
+        RefFrame* frame = nullptr;
+        int direction = 0;
+        int mode = 0;
+        std::int64_t sequence = -1;
+        int intervals = 1;  // how long its picture stays
+    };
+    struct WaitingSound {
+        std::int64_t after;  // the picture with this sequence
+        FrameNode node;
+        AudioDecodeOutput sound;
+        std::vector<std::uint8_t> samples;
+    };
+
+    void OnDecoderClosing(int failed) override;
+    void OnLatePicture(const VideoDecodeOutput& picture) override;
+
+    bool Decrypt(SP_FRAME_INFO& frame);
+    int DecodeVideo(int direction, const FrameNode& node, int mode);
+    void NoteFrame(const SP_FRAME_INFO& frame);
+    void OnKeyFrame(const SP_FRAME_INFO& frame);
+    bool IsSkipped(const SP_FRAME_INFO& frame);
+    int WantedThreads(const SP_FRAME_INFO& frame) const;
+    int DecodeFrame(int direction, const FrameNode& node, int mode);
+    void OnPicture(const VideoDecodeOutput& output);
+    int IntervalOf(const Slot& slot);
+    bool IsShown(const Slot& slot);
+    void Queue(int direction, const DecodedPicture& picture);
+    void QueueNothing(int direction, const FrameNode& node);
+
+    int DecodeAudio(int direction, FrameNode& node, int mode);
+    void ReleaseSound(std::int64_t sequence);
+    void BeginJump();
+
+    PlayState& state_;
+    CCallBackManager& callBacks_;
+    CPlayMethod& playMethod_;
+    CAudioRender& audioRender_;
+    CPictureCache& cache_;
+    CFrameDropping& dropping_;
+    CPicturePipeline& pipeline_;
+    const CNetStreamSource* netSource_ = nullptr;
+
+    CVideoDecode decoder_;
+    CAudioDecode audioDecoder_;
+    SecurityKey key_;
+    HookDecryptor hooks_;
+
+    std::atomic<bool> jumping_ = false;
+    std::atomic<bool> ended_ = false;
+    std::mutex jumpMutex_;
+    Jump nextJump_;
+
+    // Of the source's thread.
+    std::array<Slot, CRefFramePool::kCapacity> slots_;
+    std::int64_t sequence_ = 0;  // of the next frame to decode
+    std::int64_t lastOut_ = -1;  // of the latest one whose picture has come out
+    bool reorders_ = false;      // pictures come out in another order than they went in
+    int framesSinceJump_ = 0;
+    int direction_ = PlayDirection::Forward;
+    Jump jump_;
+    std::int64_t first_ = -1;  // the frame at which play goes on after the jump, once it has come
+    bool playing_ = false;     // its picture has come out
+    bool seenPicture_ = false;
+    CCheckFrame check_;
+    int lastDecoded_ = -1;
+    std::uint32_t lastStamp_ = 0;
+    std::deque<WaitingSound> sounds_;
+};
+
+}  // namespace qzplay

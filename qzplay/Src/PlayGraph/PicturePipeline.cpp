@@ -1,0 +1,74 @@
+#include "qzplay/Src/PlayGraph/PicturePipeline.h"
+
+#include <cstdint>
+#include <new>
+#include <utility>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/ImageProcessor/ImageProcessor.h"
+
+namespace qzplay {
+namespace {
+
+using namespace Quzon::Infra;
+constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
+
+constexpr std::size_t kReadBeyond = 64;  // what scalers may read behind the last row
+
+// Puts the picture that `stage` writes in the place of the one it reads.
+template <typename Stage>
+bool change(DecodedPicture& picture, Stage stage) {
+    const int width = picture.picture.widths[0], height = picture.picture.heights[0];
+    if (width <= 0 || height <= 0) return false;
+    const std::shared_ptr<std::uint8_t[]> bytes(new (std::nothrow)
+                                                    std::uint8_t[sizeI420(width, height) + kReadBeyond]);
+    if (!bytes) return false;
+    VideoDecodeOutput changed = picture.picture;
+    placeI420(bytes.get(), width, height, changed);
+    if (stage(picture.picture, changed) <= 0) return false;
+    changed.poolIndex = picture.picture.poolIndex;
+    picture.picture = changed;
+    picture.bytes = std::shared_ptr<void>(bytes, bytes.get());
+    return true;
+}
+
+}  // namespace
+
+CPicturePipeline::Settings CPicturePipeline::Get() const {
+    const std::lock_guard lock(mutex_);
+    return settings_;
+}
+
+void CPicturePipeline::Set(const Settings& settings) {
+    const std::lock_guard lock(mutex_);
+    settings_ = settings;
+}
+
+void CPicturePipeline::OnKeyFrame() {
+    const std::lock_guard lock(mutex_);
+    rotation_ = settings_.rotation;
+}
+
+bool CPicturePipeline::Process(DecodedPicture& picture) const {
+    if (picture.picture.kind != PictureKind::Memory) return true;
+    Settings settings;
+    {
+        const std::lock_guard lock(mutex_);
+        settings = settings_;
+        settings.rotation = rotation_ == kAsRecorded ? picture.node.frame.rotation : rotation_;
+    }
+    if (settings.rotation > 3) QZ_LOG(kLog, LogLevel::Info, "unknown rotateType %d\n", settings.rotation);
+    if (settings.rotation >= 1 && settings.rotation <= 3 &&
+        !change(picture, [&](const VideoDecodeOutput& from, VideoDecodeOutput& to) {
+            return CImageProcessor::RotateAngle(from, to, settings.rotation);
+        }))
+        return false;
+    if (settings.stretchLuma && !change(picture, CImageProcessor::LumaStretch)) return false;
+    return !settings.ChangesColour() ||
+           change(picture, [&](const VideoDecodeOutput& from, VideoDecodeOutput& to) {
+               return CImageProcessor::AdjustColorI420(from, to, settings.contrast, settings.brightness,
+                                                       settings.hue, settings.saturation);
+           });
+}
+
+}  // namespace qzplay

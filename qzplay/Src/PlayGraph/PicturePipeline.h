@@ -1,0 +1,41 @@
+#pragma once
+
+#include <mutex>
+
+#include "qzplay/Src/PlayGraph/PictureCache.h"
+
+namespace qzplay {
+
+// What happens to every decoded picture before anybody sees it: it is turned, its luma is stretched, its
+// colours are adjusted. Most pictures need none of that and come through as they are. Any thread may call.
+class CPicturePipeline {
+public:
+    static constexpr int kAsRecorded = -1;
+    struct Settings {
+        int rotation = kAsRecorded;  // else 0 to 3: by so many right angles, clockwise
+        bool stretchLuma = false;
+        int brightness = 0;
+        int contrast = 128;
+        int saturation = 64;
+        int hue = 0;
+
+        bool ChangesColour() const {
+            return brightness != 0 || contrast != 128 || saturation != 64 || hue != 0;
+        }
+    };
+
+    Settings Get() const;
+    // Pictures before the next key frame keep their rotation: players don't change their size in between.
+    void Set(const Settings& settings);
+    void OnKeyFrame();
+
+    // The result has bytes of its own where anything changed. False when that failed.
+    bool Process(DecodedPicture& picture) const;
+
+private:
+    mutable std::mutex mutex_;
+    Settings settings_;
+    int rotation_ = kAsRecorded;
+};
+
+}  // namespace qzplay

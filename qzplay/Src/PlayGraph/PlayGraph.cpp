@@ -1,0 +1,171 @@
+#include "qzplay/Src/PlayGraph/PlayGraph.h"
+
+#include <cmath>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/FileSource/KWStreamParser.h"
+
+namespace qzplay {
+namespace {
+
+using namespace Quzon::Infra;
+constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
+
+constexpr float kSlowest = 1.0F / 64, kFastest = 64;
+constexpr float kWithoutScreen = 60;
+
+}  // namespace
+
+CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
+    : state_(port),
+      callBacks_(port),
+      videoRender_(port),
+      presentation_({state_, callBacks_, videoRender_, audioRender_, dropping_, pace_}),
+      playMethod_(port, &presentation_, clock),
+      frames_({state_, callBacks_, playMethod_, audioRender_, cache_, dropping_, pipeline_}),
+      fileEvents_(callBacks_),
+      fileSource_(frames_, fileEvents_),
+      netSource_(port, frames_),
+      properties_({.pushedStream = &netSource_,
+                   .videoDecoder = &frames_.Decoder(),
+                   .videoRender = &videoRender_,
+                   .callbacks = &callBacks_,
+                   .audioRender = &audioRender_,
+                   .intervalFactor = &state_.intervalFactor}) {
+    presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { OnShown(); }});
+    frames_.SetNetSource(&netSource_);
+    videoRender_.SetDecodeRender(&frames_.Decoder());
+}
+
+CPlayGraph::~CPlayGraph() {
+    if (playMethod_.IsStarted()) Stop();
+    fileSource_.Close();
+    netSource_.Close();
+}
+
+void CPlayGraph::CloseRenders() {
+    videoRender_.Close();
+    audioRender_.Close();
+}
+
+int CPlayGraph::OpenFile(const char* path) {
+    askedTime_ = -1;
+    if (!path || !CKWStreamParser::Startup() || !fileSource_.SetSourcePath(path)) return 0;
+    state_.openMode = OpenMode::File;
+    return fileSource_.Open() > 0;
+}
+
+int CPlayGraph::CloseFile() {
+    fileSource_.Close();
+    return 1;
+}
+
+int CPlayGraph::OpenStream(int bufferSize) {
+    if (state_.isFile()) state_.openMode = OpenMode::RealTimeStream;
+    netSource_.SetOpenMode(state_.openMode);
+    netSource_.SetStartTime(pace_.GetTimes().start);
+    return CKWStreamParser::Startup() && netSource_.Open(bufferSize);
+}
+
+int CPlayGraph::CloseStream() {
+    netSource_.Close();
+    return 1;
+}
+
+int CPlayGraph::Play(platform::WindowHandle window) {
+    if (window != kNoWindow && window != kNoWindowInTime && !platform::findWindow(window)) {
+        QZ_LOG(kLog, LogLevel::Error, "invalid handle.\n");
+        return failWith(VEXO_ERROR_WINDOW);
+    }
+    if (playMethod_.IsStarted()) {
+        Pause(0);
+        return SetPlaySpeed(1);
+    }
+    if (Begin(window)) return 1;
+    QZ_LOG(kLog, LogLevel::Error, "play method start failed.\n");
+    return failWith(VEXO_ERROR_PLAY);
+}
+
+bool CPlayGraph::Begin(platform::WindowHandle window) {
+    playMethod_.SetOpenMode(state_.openMode);
+    if (playMethod_.Start() < 0) return false;
+    const bool hasWindow = window != kNoWindow && window != kNoWindowInTime;
+    if (hasWindow) videoRender_.SetDisplayRegion(window, 0, nullptr, nullptr);
+    frames_.Decoder().SetWindow(hasWindow ? window : 0);
+    callBacks_.ForgetPictureSize();
+    dropping_.Reset();
+    if (window == kNoWindow) {
+        dropping_.SetMode(DecodeMode::Everything);
+        SetPlaySpeed(kWithoutScreen);
+    }
+    frames_.Restart();
+    if (StartSource()) return true;
+    Stop();
+    return false;
+}
+
+bool CPlayGraph::StartSource() { return state_.isFile() ? fileSource_.Start() > 0 : netSource_.Start() > 0; }
+
+int CPlayGraph::Stop() {
+    playMethod_.Stop();  // first: the source may wait for it
+    if (state_.isFile())
+        fileSource_.Stop();
+    else
+        netSource_.Stop();
+    ForgetSeeks();
+    state_.paused = false;
+    state_.speed = 1;
+    state_.intervalFactor = 1;
+    state_.frameRate = 25;
+    state_.exactRate = 25;
+    dropping_.Reset();
+    presentation_.SetProcessesSound(false);
+    cache_.Clear();
+    audioRender_.ClearBuffer();
+    audioRender_.Pause(false);
+    videoRender_.Close();
+    return 1;
+}
+
+int CPlayGraph::Pause(int paused) {
+    if (!paused) GoOnFromShown();
+    state_.paused = paused != 0;
+    playMethod_.SetPause(paused);
+    audioRender_.Pause(paused != 0);
+    return 1;
+}
+
+int CPlayGraph::SetPlaySpeed(float speed) {
+    if (!(speed >= kSlowest && speed <= kFastest)) return failWith(VEXO_ERROR_SPEED);
+    state_.speed = speed;
+    playMethod_.SetPlaySpeed(speed);
+    if (state_.openMode != OpenMode::RealTimeStream && (speed < 0.8F || speed > 1.5F))
+        audioRender_.ClearBuffer();
+    QZ_LOG(kLog, LogLevel::Debug, "SetPlaySpeed %f\n", static_cast<double>(speed));
+    return 1;
+}
+
+int CPlayGraph::ChangeRate(int frameRate) {
+    const double now = state_.exactRate;
+    return now > 0 ? SetPlaySpeed(static_cast<float>(frameRate / now)) : failWith(VEXO_ERROR_FRAME_RATE);
+}
+
+void CPlayGraph::FileEvents::OnIndexFinished(int result) {
+    callBacks_.Call(CallBack::FileRef);
+    callBacks_.Call(CallBack::FileRefEx, result);
+}
+void CPlayGraph::FileEvents::OnFileTime(std::uint32_t start, std::uint32_t end) {
+    callBacks_.Call(CallBack::FileTimeDone, start, end);
+}
+void CPlayGraph::FileEvents::OnFramePosition(const FrameNode& frame, bool isLast) {
+    const VEXO_FRAME_POSITION position{frame.position, frame.length,       frame.number,
+                                       frame.time,     frame.absoluteTime, isLast};
+    callBacks_.Call(CallBack::AnalyzePosition, &position);
+}
+void CPlayGraph::FileEvents::OnIndexProgress(float progress) {
+    callBacks_.Call(CallBack::FileIndexProgress, progress);
+}
+void CPlayGraph::FileEvents::OnPercent(int percent) { callBacks_.Call(CallBack::Percent, percent); }
+
+}  // namespace qzplay

@@ -1,0 +1,393 @@
+// Where a port is in its file, and how it gets elsewhere: seeks, single steps, the other direction.
+
+#include <algorithm>
+#include <chrono>
+#include <memory>
+#include <thread>
+#include <utility>
+
+#include "platform/clock.h"
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/PlayGraph/PlayGraph.h"
+
+namespace qzplay {
+namespace {
+
+using namespace std::chrono_literals;
+
+// After that a seek that still shows nothing gives way to the next one.
+constexpr std::int64_t kPatience = 500'000;  // µs
+constexpr auto kLongestStep = 2s;
+constexpr auto kStreamStep = 50ms;  // more of a stream may never come
+constexpr auto kLookAgain = 1ms;
+
+LocalDateTime localTime(const VEXO_TIME& time) {
+    return {time.year, time.month, time.day, time.hour, time.minute, time.second};
+}
+
+VEXO_TIME publicTime(std::uint32_t seconds) {
+    LocalDateTime time;
+    time.FromTime(seconds);
+    return {time.year, time.month, time.day, time.hour, time.minute, time.second, 0};
+}
+
+int roundedSeconds(std::int64_t milliseconds) {
+    return static_cast<int>(std::max<std::int64_t>((milliseconds + 500) / 1000, 1));
+}
+
+template <typename Ready>
+bool waitUntil(std::chrono::milliseconds time, Ready isReady) {
+    const auto end = std::chrono::steady_clock::now() + time;
+    while (!isReady()) {
+        if (std::chrono::steady_clock::now() >= end) return false;
+        std::this_thread::sleep_for(kLookAgain);
+    }
+    return true;
+}
+
+}  // namespace
+
+bool CPlayGraph::HasIndex() const {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE) != 0;
+    return fileSource_.IsIndexReady() || failWith(VEXO_ERROR_NO_INDEX) != 0;
+}
+
+// ---- Seeks ----
+
+int CPlayGraph::SeekTo(Seek seek) {
+    reached_.reset();
+    if (!playMethod_.IsStarted()) return seek() > 0;
+    {
+        const std::lock_guard lock(seeks_.mutex);
+        const std::int64_t now = platform::microseconds();
+        if (seeks_.underWay && now - seeks_.began < kPatience) {
+            seeks_.next = std::move(seek);
+            return 1;
+        }
+        seeks_.underWay = true;
+        seeks_.began = now;
+        seeks_.next = nullptr;
+    }
+    return CarryOut(seek);
+}
+
+int CPlayGraph::CarryOut(const Seek& seek) {
+    frames_.ExpectJump({});
+    playMethod_.ClearQueue();
+    if (seek() > 0) return 1;
+    frames_.ForgetJump();
+    ForgetSeeks();
+    return 0;
+}
+
+// On a thread of the play timer: whoever drags sees this picture, and now wants the newest one.
+void CPlayGraph::OnShown() {
+    Seek next;
+    {
+        const std::lock_guard lock(seeks_.mutex);
+        if (!seeks_.underWay) return;
+        next = std::exchange(seeks_.next, nullptr);
+        seeks_.underWay = next != nullptr;
+        seeks_.began = platform::microseconds();
+    }
+    if (next) CarryOut(next);
+}
+
+void CPlayGraph::ForgetSeeks() {
+    const std::lock_guard lock(seeks_.mutex);
+    seeks_.underWay = false;
+    seeks_.next = nullptr;
+}
+
+int CPlayGraph::SetPlayPos(float position) {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (!fileSource_.IsIndexReady()) return SeekTo([=, this] { return fileSource_.SetPlayPos(position); });
+    const int whole = fileSource_.GetFileTimeMs();
+    if (whole <= 0) return failWith(VEXO_ERROR_POSITION);
+    return SetPlayedTimeEx(static_cast<int>(whole * double{position > 0 ? std::min(position, 1.0F) : 0}));
+}
+
+int CPlayGraph::SetPlayedTimeEx(int milliseconds) {
+    if (!state_.isFile()) {
+        if (state_.openMode != OpenMode::FileStream) return failWith(VEXO_ERROR_NO_FILE);
+        playMethod_.SetPlayedTime(milliseconds);
+        return SeekTo([=, this] { return netSource_.SeekByTime(milliseconds); });
+    }
+    askedTime_ = milliseconds;
+    const auto isWanted = [=](const DecodedPicture& picture, const DecodedPicture& next) {
+        // A group of an index without single pictures has one time.
+        return picture.node.time <= milliseconds && milliseconds < next.node.time &&
+               milliseconds - picture.node.time <= picture.interval / 1000;
+    };
+    if (ShowFromCache(isWanted)) return 1;
+    return SeekTo([=, this] { return fileSource_.SeekByTime(milliseconds); });
+}
+
+int CPlayGraph::SetCurrentFrameNum(int number) {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (fileSource_.IsIndexReady() && fileSource_.GetTotalFrames() <= 0) return failWith(VEXO_ERROR_POSITION);
+    const auto isWanted = [=](const DecodedPicture& picture, const DecodedPicture&) {
+        return picture.node.number == number;
+    };
+    if (ShowFromCache(isWanted)) return 1;
+    return SeekTo([=, this] { return fileSource_.SeekByFrame(number); });
+}
+
+int CPlayGraph::SetPlayedAbsTime(const VEXO_TIME* time) {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (!time || time->month < 1 || time->month > 12 || time->day < 1 || time->day > 31)
+        return failWith(VEXO_ERROR_ARGUMENT);
+    const LocalDateTime wanted = localTime(*time);
+    if (fileSource_.IsIndexReady()) {
+        return SeekTo([=, this] {
+            fileSource_.SeekByAbsTime(wanted);
+            return 1;
+        });
+    }
+    std::uint32_t first = 0, last = 0;
+    if (!fileSource_.GetFileTime(&first, &last) || first == last) return failWith(VEXO_ERROR_POSITION);
+    const double part = (static_cast<double>(wanted.ToTime()) - first) / (last - first);
+    return SetPlayPos(static_cast<float>(part));
+}
+
+int CPlayGraph::SetPlayPosByFileOffset(std::int64_t offset) {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    return SeekTo([=, this] { return fileSource_.SetPlayPosByFileOffset(offset); });
+}
+
+// ---- Single steps ----
+
+// While paused, what was decoded already is shown at once. Only up to the picture that play has reached:
+// those behind it are in the queue.
+template <typename IsWanted>
+bool CPlayGraph::ShowFromCache(IsWanted isWanted) {
+    if (!state_.paused || !playMethod_.IsStarted()) return false;
+    const auto shown = playMethod_.GetLastFrame();
+    if (!shown) return false;
+    const PictureId reached = reached_.value_or(idOf(shown->node));
+    const auto picture = cache_.Find(reached, isWanted);
+    if (!picture || !ShowPicture(picture)) return false;
+    ForgetSeeks();
+    reached_ = reached;
+    return true;
+}
+
+bool CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
+    DecodedPicture copy = *picture;
+    if (!pipeline_.Process(copy)) return false;
+    VideoDecodeOutput lent = CPresentation::Lend(std::make_shared<const DecodedPicture>(std::move(copy)));
+    const bool isShown =
+        waitUntil(kLongestStep, [&] { return playMethod_.ShowPicture(lent, picture->node) > 0; });
+    if (!isShown) presentation_.ReleaseVideoBuffer(&lent, 0);
+    return isShown;
+}
+
+int CPlayGraph::ShowNextOfQueue() {
+    bool isShown = false;
+    waitUntil(state_.isFile() ? kLongestStep : kStreamStep, [&] {
+        isShown = playMethod_.PlayOneFrame() != 0;
+        return isShown || (frames_.HasEnded() && playMethod_.GetQueuedVideoCount() == 0);
+    });
+    return isShown || failWith(VEXO_ERROR_NO_FRAME);
+}
+
+int CPlayGraph::OneByOne() {
+    state_.paused = true;
+    playMethod_.SetPause(1);
+    audioRender_.Pause(true);
+    if (playMethod_.GetDirection() != PlayDirection::Forward && !TurnForward()) return 0;
+    if (reached_) {
+        const auto shown = playMethod_.GetLastFrame();
+        const auto next = shown ? cache_.After(idOf(shown->node)) : nullptr;
+        if (next) {
+            if (idOf(next->node) == *reached_) reached_.reset();
+            return ShowPicture(next);
+        }
+        GoOnFromShown();
+    }
+    return ShowNextOfQueue();
+}
+
+int CPlayGraph::OneByOneBack() {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    state_.paused = true;
+    playMethod_.SetPause(1);
+    audioRender_.Pause(true);
+    if (playMethod_.GetDirection() != PlayDirection::Forward) return ShowNextOfQueue();
+    const auto shown = playMethod_.GetLastFrame();
+    if (!shown) return 0;
+    const PictureId id = idOf(shown->node);
+    if (const auto before = cache_.Before(id)) {
+        if (!reached_) reached_ = id;
+        return ShowPicture(before);
+    }
+    const auto before = DecodeBefore(shown->node);
+    return before ? ShowPicture(before) : failWith(VEXO_ERROR_NO_FRAME);
+}
+
+// Play then goes on with the picture that is shown now.
+CPictureCache::Picture CPlayGraph::DecodeBefore(const FrameNode& shown) {
+    const bool beginsGroup = isKeyFrame(shown.frame);
+    if (beginsGroup && shown.number <= 0) return nullptr;
+    ForgetSeeks();
+    reached_.reset();
+    frames_.ExpectJump({idOf(shown), false});
+    playMethod_.ClearQueue();
+    fileSource_.SeekByFrame(beginsGroup ? shown.number - 1 : shown.number);
+    return cache_.WaitForBefore(idOf(shown), kLongestStep);
+}
+
+// Brings the queue back to the picture behind the one that is shown.
+void CPlayGraph::GoOnFromShown() {
+    if (std::exchange(turnedForward_, false)) {
+        SetPlayDirection(PlayDirection::Backward);
+        return;
+    }
+    if (!std::exchange(reached_, std::nullopt)) return;
+    const auto shown = playMethod_.GetLastFrame();
+    const auto next = shown ? cache_.After(idOf(shown->node)) : nullptr;
+    if (!next) return;
+    ForgetSeeks();
+    frames_.ExpectJump({idOf(next->node), false});
+    playMethod_.ClearQueue();
+    fileSource_.SeekByFrame(next->node.number);
+}
+
+// For a step forward in backward play. The queue then begins with the picture that is shown already.
+bool CPlayGraph::TurnForward() {
+    if (!Turn(PlayDirection::Forward, false) || !ShowNextOfQueue()) return false;
+    turnedForward_ = true;
+    return true;
+}
+
+int CPlayGraph::SetPlayDirection(int direction) {
+    if (state_.isFile() && !HasIndex()) return 0;
+    if (state_.openMode == OpenMode::RealTimeStream) return failWith(VEXO_ERROR_NO_FILE);
+    return Turn(direction, true);
+}
+
+bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
+    const auto shown = playMethod_.GetLastFrame();
+    if (!shown) return false;
+    if (direction == playMethod_.GetDirection()) return failWith(VEXO_ERROR_STATE) != 0;
+    const FrameNode& node = shown->node;
+    reached_.reset();
+    turnedForward_ = false;
+    ForgetSeeks();
+    frames_.ExpectJump({{}, showWhilePaused});
+    frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
+    playMethod_.SetDirection(direction);
+    const int result = state_.isFile() ? fileSource_.SetDirection(direction, node.number, node.frame.number)
+                                       : netSource_.SetDirection(direction, node.number);
+    if (result <= 0) frames_.ForgetJump();
+    return result > 0;
+}
+
+// ---- Questions ----
+
+float CPlayGraph::GetPlayPos() const {
+    if (!state_.isFile()) return static_cast<float>(failWith(VEXO_ERROR_NO_FILE));
+    const int whole = fileSource_.GetFileTimeMs();
+    const int time = playMethod_.GetPlayingFrameRecord().time;
+    if (whole <= 0) return static_cast<float>(failWith(VEXO_ERROR_POSITION));
+    return std::clamp(static_cast<float>(time) / static_cast<float>(whole), 0.0F, 1.0F);
+}
+
+int CPlayGraph::GetFileTime() const {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    const int whole = fileSource_.GetFileTimeMs();
+    return whole > 0 || fileSource_.IsIndexReady() ? roundedSeconds(whole) : 0;
+}
+
+int CPlayGraph::GetPlayedTime() const { return roundedSeconds(GetPlayedTimeEx()); }
+
+int CPlayGraph::GetPlayedTimeEx() const {
+    if (!state_.isFile()) return static_cast<int>(playMethod_.GetPlayedTime());
+    const int time = std::max(playMethod_.GetPlayingFrameRecord().time, 0);
+    const int asked = askedTime_;
+    return asked >= time && asked - time < state_.frameInterval() / 1000 ? asked : time;
+}
+
+int CPlayGraph::GetPlayedFrames() const {
+    return (state_.isFile() ? playMethod_.GetPlayingFrameRecord().number
+                            : playMethod_.GetPlayedFrameIndex()) +
+           1;
+}
+
+int CPlayGraph::GetFileTotalFrames() const {
+    return state_.isFile() ? std::max(fileSource_.GetTotalFrames(), 0) : failWith(VEXO_ERROR_NO_FILE);
+}
+
+int CPlayGraph::GetCurrentFrameNum() const {
+    return state_.isFile() ? playMethod_.GetPlayingFrameRecord().number : playMethod_.GetLastFrameNumber();
+}
+
+template <typename Find>
+int CPlayGraph::FindKeyFrame(VEXO_FRAME_POSITION* position, Find find) const {
+    if (!HasIndex()) return 0;
+    if (!position) return failWith(VEXO_ERROR_ARGUMENT);
+    FrameNode node;
+    if (!find(node)) return failWith(VEXO_ERROR_FAILED);
+    *position = {node.position, node.length, node.number, node.time, node.absoluteTime, 0};
+    return 1;
+}
+
+int CPlayGraph::GetKeyFramePos(int value, int kind, VEXO_FRAME_POSITION* position) const {
+    return FindKeyFrame(position,
+                        [&](FrameNode& node) { return fileSource_.GetKeyFramePos(value, kind, &node); });
+}
+
+int CPlayGraph::GetNextKeyFramePos(int value, int kind, VEXO_FRAME_POSITION* position) const {
+    return FindKeyFrame(position,
+                        [&](FrameNode& node) { return fileSource_.GetNextKeyFramePos(value, kind, &node); });
+}
+
+int CPlayGraph::GetKeyFramePosByAbsTime(VEXO_TIME* time, VEXO_FRAME_POSITION* position) const {
+    return FindKeyFrameAt(time, position, &CFileStreamSource::GetKeyFramePosByAbsTime);
+}
+
+int CPlayGraph::GetNextKeyFramePosByAbsTime(VEXO_TIME* time, VEXO_FRAME_POSITION* position) const {
+    return FindKeyFrameAt(time, position, &CFileStreamSource::GetNextKeyFramePosByAbsTime);
+}
+
+int CPlayGraph::FindKeyFrameAt(VEXO_TIME* time, VEXO_FRAME_POSITION* position,
+                               bool (CFileStreamSource::*find)(std::uint32_t, FrameNode*) const) const {
+    if (!time) return failWith(VEXO_ERROR_ARGUMENT);
+    return FindKeyFrame(position, [&](FrameNode& node) {
+        if (!(fileSource_.*find)(static_cast<std::uint32_t>(localTime(*time).ToTime()), &node)) return false;
+        *time = publicTime(node.absoluteTime);
+        return true;
+    });
+}
+
+int CPlayGraph::GetRefValue(void* data, int* length) const {
+    return state_.isFile() ? fileSource_.GetIndexData(data, length) : failWith(VEXO_ERROR_NO_FILE);
+}
+
+int CPlayGraph::GetIRefValue(void* data, int* length) const {
+    return state_.isFile() ? fileSource_.GetKeyFrameList(data, length) : failWith(VEXO_ERROR_NO_FILE);
+}
+
+int CPlayGraph::SetRefValue(const void* data, int length) { return fileSource_.SetIndexData(data, length); }
+
+int CPlayGraph::SetPercentCallBack(int from, int to) {
+    return fileSource_.SetPlayRange(static_cast<std::uint32_t>(from), static_cast<std::uint32_t>(to));
+}
+
+int CPlayGraph::GetTimeInfo(TimeInfo* info) const {
+    const FrameNode playing = playMethod_.GetPlayingFrameRecord();
+    const SP_TIME& time = playing.frame.time;
+    *info = {};
+    info->current = playing.absoluteTime != 0
+                        ? playing.absoluteTime
+                        : static_cast<std::uint32_t>(
+                              MakeTime(time.year, time.month, time.day, time.hour, time.minute, time.second));
+    info->isPaused = state_.paused;
+    info->isPlaying = playMethod_.IsStarted() != 0;
+    info->isAtEnd = playMethod_.IsAtEnd() != 0;
+    info->openMode = state_.openMode;
+    if (!state_.isFile() || !fileSource_.GetFileTime(&info->first, &info->last)) return 1;
+    return info->current >= info->first && info->current <= info->last ? 1 : -1;
+}
+
+}  // namespace qzplay

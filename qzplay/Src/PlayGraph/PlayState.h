@@ -1,0 +1,42 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+
+#include "infra/Records/FrameRecord.h"
+
+namespace qzplay {
+
+namespace OpenMode {
+enum : int { RealTimeStream = 0, FileStream = 1, File = 2 };
+}
+
+// What the threads of a port tell each other while it plays: exported functions, the source, presentation.
+struct PlayState {
+    explicit PlayState(int number) : port(number) {}
+
+    const int port;
+    std::atomic<int> openMode = OpenMode::RealTimeStream;
+    std::atomic<bool> paused = false;
+    std::atomic<float> speed = 1;
+    std::atomic<int> intervalFactor = 1;  // a picture also has the time of those missing before it
+
+    // Of the last frame that came.
+    std::atomic<int> frameRate = 25;
+    std::atomic<double> exactRate = 25;
+    std::atomic<int> encodeType = 0;
+    std::atomic<int> audioChannels = 0;
+
+    bool isFile() const { return openMode == OpenMode::File; }
+    int frameInterval() const { return static_cast<int>(1e6 / exactRate); }  // µs
+};
+
+// In pictures a second. Records of one picture a minute exist; slower ones are damage.
+inline double frameRateOf(const SP_FRAME_INFO& frame) {
+    double rate = frame.frameRate > 0 ? frame.frameRate : 25;
+    if (frame.rateNumerator != 0 && frame.rateDenominator != 0)
+        rate = double(frame.rateNumerator) / frame.rateDenominator;
+    return std::clamp(rate, 1.0 / 60, 1000.0);
+}
+
+}  // namespace qzplay

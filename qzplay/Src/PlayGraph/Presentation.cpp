@@ -1,0 +1,113 @@
+#include "qzplay/Src/PlayGraph/Presentation.h"
+
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "infra/Infra3/PrintLog.h"
+#include "platform/clock.h"
+#include "qzplay/Src/Common/MessageDispatcher.h"
+#include "qzplay/Src/NetSource/NetStreamSource.h"
+
+namespace qzplay {
+namespace {
+
+using namespace Quzon::Infra;
+constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
+
+constexpr std::size_t kProcessedSound = 128 * 1024;
+// At other speeds than 1 the output takes longer than the pictures: so much may wait there, in ms.
+constexpr int kMostBehind = 400;
+
+}  // namespace
+
+CPresentation::CPresentation(const Stages& stages)
+    : state_(stages.state),
+      callBacks_(stages.callBacks),
+      videoRender_(stages.videoRender),
+      audioRender_(stages.audioRender),
+      dropping_(stages.dropping),
+      pace_(stages.pace) {}
+
+VideoDecodeOutput CPresentation::Lend(CPictureCache::Picture picture) {
+    VideoDecodeOutput lent = picture->picture;
+    lent.poolIndex = 0;
+    lent.bufferHandle = reinterpret_cast<std::intptr_t>(new CPictureCache::Picture(std::move(picture)));
+    return lent;
+}
+
+void CPresentation::ReleaseVideoBuffer(VideoDecodeOutput* picture, int shown) {
+    if (picture->kind == PictureKind::Memory && picture->poolIndex == 0)
+        delete reinterpret_cast<CPictureCache::Picture*>(std::exchange(picture->bufferHandle, 0));
+    else
+        partners_.decoder->ReleaseBuffer(*picture, shown != 0);
+}
+
+int CPresentation::GetDelay() const {
+    return partners_.netSource->GetDelayTime() + partners_.playMethod->GetQueuedVideoDuration();
+}
+
+void CPresentation::OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int thrown) {
+    QZ_LOG(kLog, LogLevel::Trace, "OnPlayVideo port:%d, bThrow:%d, nFrameID:%d, \n", state_.port, thrown,
+           frame->number);
+    if (thrown) return;
+    const std::int64_t now = platform::microseconds();
+    if (const std::int64_t last = lastShown_.exchange(now)) {
+        MessageDispatcher::GetInstance().Report(state_.port, StatisticKind::ShowInterval,
+                                                static_cast<int>(now - last));
+        QZ_LOG(kLog, LogLevel::Debug,
+               "[VexoSDK statistic] OnPlayVideo, port: %d, frame id: %d, interval: %d\n", state_.port,
+               frame->number, static_cast<int>((now - last) / 1000));
+    }
+    callBacks_.OnBeforeShow(*frame);
+    videoRender_.Render(*picture, 0);
+    callBacks_.OnVideoShown(*picture, nullptr, *frame, state_.isFile() ? 0 : GetDelay());
+    ChangeRealStreamPlaySpeed();
+    partners_.onShown();
+}
+
+void CPresentation::OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO*, int) {
+    videoRender_.Render(*picture, 0);
+}
+
+void CPresentation::ChangeRealStreamPlaySpeed() {
+    if (!partners_.playMethod->IsRealTimeDefaultSync()) return;
+    const int streamDelay = partners_.netSource->GetDelayTime();
+    const int playDelay = partners_.playMethod->GetQueuedVideoDuration();
+    QZ_LOG(kLog, LogLevel::Debug,
+           "[VexoSDK statistic] port: %d, stream delay time: %d, play delay time: %d, total: %d\n",
+           state_.port, streamDelay, playDelay, streamDelay + playDelay);
+    if (const auto speed = pace_.SpeedFor(streamDelay + playDelay, state_.frameInterval()))
+        partners_.playMethod->SetPlaySpeed(*speed);
+}
+
+void CPresentation::OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) {
+    if (silent) return;
+    AudioDecodeOutput heard = *sound;
+    std::vector<std::uint8_t> processed;
+    if (processesSound_) {
+        processed.resize(kProcessedSound);
+        AudioDecodeOutput changed;
+        changed.pcm = processed.data();
+        changed.capacity = static_cast<int>(processed.size());
+        if (callBacks_.OnAudioProcess(heard, changed)) heard = changed;
+    }
+    callBacks_.OnAudioPlayed(heard, *frame);
+    if (!IsHeard(heard)) return;
+    // A stream that hurries plays its sound shorter.
+    heard.trim = state_.openMode == OpenMode::RealTimeStream;
+    audioRender_.Render(heard);
+}
+
+bool CPresentation::IsHeard(const AudioDecodeOutput& sound) {
+    if (!state_.isFile()) return true;
+    const float speed = state_.speed;
+    if (speed == 1) return true;
+    return speed >= 0.8F && speed <= 1.5F && audioRender_.GetBufferedTime(sound) < kMostBehind;
+}
+
+int CPresentation::ThrowDeepAdaption(SP_FRAME_INFO* frame, int* thrown) {
+    return dropping_.ThrowDeepAdaption(*frame, platform::microseconds(), *thrown);
+}
+
+}  // namespace qzplay

@@ -1,0 +1,162 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <filesystem>
+#include <limits>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "infra/Infra3/PrintLog.h"
+#include "infra/Utils/Checksum.h"
+#include "qzplay/Src/PlayGraph/PlayGraph.h"
+
+// A play graph on a clock that never makes a picture late: time goes on when the port has nothing more to do.
+
+namespace qzplay {
+
+class PatientClock : public IPlayClock {
+public:
+    std::int64_t Now() override { return now_; }
+    int Register(IPlayTimer* object) override {
+        std::lock_guard lock(mutex_);
+        video_ = audio_ = now_;
+        thread_ = std::jthread([this, object](const std::stop_token& stop) { run(stop, *object); });
+        return 0;
+    }
+    int Unregister(int) override {
+        if (thread_.get_id() == std::this_thread::get_id()) {
+            thread_.request_stop();
+            thread_.detach();
+        } else {
+            thread_ = {};
+        }
+        return 1;
+    }
+    void WakeVideo(int) override { wake(video_); }
+    void WakeAudio(int) override { wake(audio_); }
+
+private:
+    void wake(std::int64_t& due) {
+        std::lock_guard lock(mutex_);
+        due = now_;
+        changed_.notify_all();
+    }
+    void run(const std::stop_token& stop, IPlayTimer& object) {
+        std::unique_lock lock(mutex_);
+        while (!stop.stop_requested()) {
+            std::int64_t& due = video_ <= audio_ ? video_ : audio_;
+            if (due > now_) {
+                // Something may still come for now.
+                if (changed_.wait_for(lock, stop, std::chrono::microseconds(200),
+                                      [&] { return std::min(video_, audio_) <= now_; }))
+                    continue;
+                if (due == kNoTick) continue;
+                now_ = due;
+            }
+            const bool isVideo = &due == &video_;
+            due = kNoTick;
+            lock.unlock();
+            const std::int64_t next = isVideo ? object.OnVideoTick() : object.OnAudioTick();
+            lock.lock();
+            due = std::min(due, next);
+        }
+    }
+
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    std::atomic<std::int64_t> now_ = 5'000'000;
+    std::int64_t video_ = kNoTick, audio_ = kNoTick;
+    std::jthread thread_;
+};
+
+class GraphPlayer {
+public:
+    using Sums = std::vector<std::string>;
+
+    GraphPlayer() {
+        Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::Fatal);
+        set(CallBack::VisibleDec, [](int, const unsigned char* data, int size, const VEXO_FRAME_INFO* info,
+                                     intptr_t user, int frame) {
+            auto& self = *reinterpret_cast<GraphPlayer*>(user);
+            if (info->type != VEXO_DATA_I420) return;
+            self.note([&] {
+                self.shown_.push_back(Quzon::Infra::md5Hex({data, static_cast<std::size_t>(size)}));
+                self.numbers_.push_back(frame);
+            });
+        });
+        // Instead of the end callback, which goes by the port manager.
+        set(CallBack::FileRefEx, [](int, int result, intptr_t user) {
+            auto& self = *reinterpret_cast<GraphPlayer*>(user);
+            self.note([&] { self.indexed_ = result; });
+        });
+    }
+    ~GraphPlayer() { graph.Stop(); }
+
+    template <typename Function>
+    void set(CallBackId<Function> id, std::type_identity_t<Function> function) {
+        graph.Properties().SetCallBack(id.number, reinterpret_cast<AnyFunction>(function),
+                                       reinterpret_cast<std::intptr_t>(this));
+    }
+
+    void open(const std::filesystem::path& path) {
+        ASSERT_EQ(graph.OpenFile(path.c_str()), 1);
+        ASSERT_TRUE(waitFor([this] { return indexed_ == 1; }));
+    }
+    void play() { ASSERT_EQ(graph.Play(CPlayGraph::kNoWindowInTime), 1); }
+
+    // Until so many pictures have been shown since the last take.
+    bool waitForPictures(std::size_t count) {
+        return waitFor([&] { return shown_.size() >= count; });
+    }
+    bool waitForEnd() {
+        return waitFor([&] {
+            CPlayGraph::TimeInfo info;
+            graph.GetTimeInfo(&info);
+            return info.isAtEnd;
+        });
+    }
+    Sums take() {
+        std::lock_guard lock(mutex_);
+        numbers_.clear();
+        return std::exchange(shown_, {});
+    }
+    std::string last() {
+        std::lock_guard lock(mutex_);
+        return shown_.empty() ? "" : shown_.back();
+    }
+
+    template <typename Change>
+    void note(Change change) {
+        std::lock_guard lock(mutex_);
+        change();
+        changed_.notify_all();
+    }
+    template <typename Ready>
+    bool waitFor(Ready isReady) {
+        std::unique_lock lock(mutex_);
+        for (int i = 0; i < 6000; ++i) {  // a minute
+            if (isReady()) return true;
+            changed_.wait_for(lock, std::chrono::milliseconds(10));
+        }
+        return false;
+    }
+
+    PatientClock clock;
+    CPlayGraph graph{5, clock};
+
+private:
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    Sums shown_;
+    std::vector<int> numbers_;
+    int indexed_ = -1;
+};
+
+}  // namespace qzplay

@@ -1,0 +1,171 @@
+// Whole records through the whole player, against the pictures that ffmpeg makes of them.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace qzplay;
+using Sums = GraphPlayer::Sums;
+
+TEST(PlayGraph, ShowsEveryPictureOfARecord) {
+    for (const auto& [record, clip] : {std::pair{"plain.zav", "plain.h264"},
+                                       {"h265.zav", "plain.h265"},
+                                       {"bframes.zav", "bframes.h264"}}) {
+        SCOPED_TRACE(record);
+        GraphPlayer player;
+        player.open(testkit::clip(record));
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_EQ(player.take(), testkit::pictureSums(clip));
+        EXPECT_EQ(player.graph.GetPlayPos(), 1.0F);
+    }
+}
+
+TEST(PlayGraph, PlaysBackwardFromWhereItIs) {
+    Sums reversed = testkit::pictureSums("plain.h264");
+    std::ranges::reverse(reversed);
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    player.take();
+    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    ASSERT_TRUE(player.waitForPictures(reversed.size()));
+    EXPECT_EQ(player.take(), reversed);
+}
+
+TEST(PlayGraph, StepsShowTheNeighbours) {
+    const Sums sums = testkit::pictureSums("plain.h264");
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(60));
+    player.graph.Pause(1);
+    int at = player.graph.GetCurrentFrameNum();
+    const auto step = [&](int direction) {
+        const int before = at;
+        ASSERT_EQ(direction > 0 ? player.graph.OneByOne() : player.graph.OneByOneBack(), 1) << before;
+        at += direction;
+        EXPECT_EQ(player.last(), sums[static_cast<std::size_t>(at)]) << before << " to " << at;
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), at);
+    };
+    while (at > 20) step(-1);  // over the beginning of two groups
+    while (at < 80) step(1);
+    while (at > 70) step(-1);
+    player.take();
+    player.graph.Pause(0);
+    ASSERT_TRUE(player.waitForPictures(10));
+    const Sums on = player.take();
+    EXPECT_TRUE(std::equal(on.begin(), on.end(), sums.begin() + 71)) << "play goes on behind the last step";
+}
+
+TEST(PlayGraph, StepsEndWithTheFile) {
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(player.graph.OneByOne(), 0);
+    EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_NO_FRAME);
+    EXPECT_EQ(player.graph.OneByOneBack(), 1);
+    EXPECT_EQ(player.last(), testkit::pictureSums("plain.h264")[98]);
+    player.graph.SetCurrentFrameNum(0);
+    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 0; }));
+    EXPECT_EQ(player.graph.OneByOneBack(), 0);
+}
+
+TEST(PlayGraph, SeeksFindEveryPicture) {
+    const Sums sums = testkit::pictureSums("plain.h264");
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    player.graph.Pause(1);
+    std::vector<int> targets(sums.size());
+    std::iota(targets.begin(), targets.end(), 0);
+    std::ranges::shuffle(targets, std::mt19937(7));
+    for (const int target : targets) {
+        player.take();
+        ASSERT_EQ(target % 2 ? player.graph.SetCurrentFrameNum(target)
+                             : player.graph.SetPlayedTimeEx(target * 40 + 10),
+                  1);
+        ASSERT_TRUE(player.waitForPictures(1)) << target;
+        EXPECT_EQ(player.take(), Sums{sums[static_cast<std::size_t>(target)]}) << target;
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), target);
+    }
+}
+
+// Pieces of any size, again and again while the port is full.
+void push(CPlayGraph& graph, const std::vector<std::uint8_t>& stream) {
+    constexpr std::size_t kPiece = 5'000;
+    for (std::size_t at = 0; at < stream.size();) {
+        const std::size_t length = std::min(kPiece, stream.size() - at);
+        if (graph.InputData(stream.data() + at, static_cast<int>(length)) == 1) {
+            at += length;
+        } else {
+            ASSERT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_BUFFER_FULL);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+}
+
+TEST(PlayGraph, PlaysWhatIsPushed) {
+    const auto stream = testkit::readFile(testkit::clip("plain.zav"));
+    for (const int mode : {OpenMode::RealTimeStream, OpenMode::FileStream}) {
+        SCOPED_TRACE(mode);
+        GraphPlayer player;
+        ASSERT_EQ(player.graph.SetStreamOpenMode(mode), 1);
+        ASSERT_EQ(player.graph.OpenStream(100'000), 1);
+        player.play();
+        push(player.graph, stream);
+        player.graph.Properties().SetInt32(PropertyId::Flush, 0);
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_EQ(player.take(), testkit::pictureSums("plain.h264"));
+        player.graph.Stop();
+        player.graph.CloseStream();
+    }
+}
+
+TEST(PlayGraph, PlaysEncryptedRecordsWithTheirKeyAlone) {
+    static int refused;
+    const auto key = testkit::readFile(testkit::clip("record.key"));
+    for (const bool hasKey : {true, false}) {
+        SCOPED_TRACE(hasKey);
+        refused = 0;
+        GraphPlayer player;
+        player.set(CallBack::DigitalSign, [](int, int, int, intptr_t) { ++refused; });
+        if (hasKey) player.graph.SetSecurityKey(key.data(), static_cast<int>(key.size()));
+        player.open(testkit::clip("encrypted.zav"));
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_EQ(player.take(), hasKey ? testkit::pictureSums("plain.h264") : Sums{});
+        EXPECT_EQ(refused, hasKey ? 0 : 200) << "pictures and sound";
+    }
+}
+
+TEST(PlayGraph, PlaysWhatIsWholeOfADamagedRecord) {
+    const testkit::TempFolder folder;
+    auto record = testkit::readFile(testkit::clip("plain.zav"));
+    const Sums sums = testkit::pictureSums("plain.h264");
+    // The second group of pictures loses a part in its middle, the last one its end.
+    std::fill_n(record.begin() + static_cast<std::ptrdiff_t>(record.size() * 3 / 8), 3'000,
+                std::uint8_t{0x55});
+    record.resize(record.size() * 7 / 8);
+    testkit::writeFile(folder / "damaged.zav", record);
+    GraphPlayer player;
+    player.open(folder / "damaged.zav");
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    const Sums shown = player.take();
+    EXPECT_GT(shown.size(), 80U);
+    EXPECT_TRUE(std::equal(sums.begin(), sums.begin() + 25, shown.begin()));
+    EXPECT_TRUE(std::ranges::search(shown, std::span(sums).subspan(50, 30)).size() == 30)
+        << "whole groups behind the damage";
+}
+
+}  // namespace
