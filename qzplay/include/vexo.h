@@ -210,6 +210,31 @@ typedef struct VEXO_DECRYPT_PARAM {
  */
 typedef uint32_t VEXO_PACKED_TIME;
 
+/* What VEXO_QueryInfo tells of the picture that is shown, and the type that it writes. */
+enum {
+    VEXO_QUERY_TIME = 1,          /* int[6]: year, month, day, hour, minute, second of the recorder's clock */
+    VEXO_QUERY_FRAME_RATE = 2,    /* int */
+    VEXO_QUERY_FRAME = 3,         /* VEXO_FRAME_STATE */
+    VEXO_QUERY_FRAME_NUMBER = 4,  /* int, as the stream counts */
+    VEXO_QUERY_TIME_EX = 5,       /* VEXO_TIME_STATE */
+    VEXO_QUERY_SECONDS = 6,       /* int: seconds since 1970, local time; years after 2037 count as 2037 */
+    VEXO_QUERY_PLAYED_FRAMES = 7, /* int */
+    VEXO_QUERY_TIME_STAMP = 8     /* int, ms */
+};
+typedef struct VEXO_FRAME_STATE {
+    int timeStamp; /* ms */
+    int number;
+    int width;
+    int height;
+    int frameRate;
+    int encodeType;
+} VEXO_FRAME_STATE;
+typedef struct VEXO_TIME_STATE {
+    VEXO_TIME time;
+    int timeStamp; /* ms */
+    int number;
+} VEXO_TIME_STATE;
+
 /* A record on a recorder disk. */
 typedef struct VEXO_FILE_INFO {
     int32_t channel;
@@ -300,6 +325,17 @@ typedef void (*VEXO_WaterMarkCallBackEx)(int port, const unsigned char* data, VE
 enum { VEXO_IVS_TRIPLE = 11, VEXO_IVS_FIELDS = 12 };
 typedef void (*VEXO_IVSCallBack)(const unsigned char* data, int kind, int length, int frame, intptr_t detail,
                                  intptr_t user);
+
+/* How play goes. Times are in microseconds. */
+enum {
+    VEXO_STATISTIC_INPUT_INTERVAL = 1, /* between two pushes of data */
+    VEXO_STATISTIC_STAMP_INTERVAL = 3, /* between the time stamps of two pictures */
+    VEXO_STATISTIC_DECODE_TIME = 4,
+    VEXO_STATISTIC_SHOW_INTERVAL = 5, /* between two shown pictures */
+    VEXO_STATISTIC_RENDER_TIME = 6,
+    VEXO_STATISTIC_DECODE_ERROR = 1000 /* the value is below 0 */
+};
+typedef void (*VEXO_StatisticCallBack)(int port, int kind, int value, intptr_t user);
 
 /* Recording. */
 enum { VEXO_CONVERT_FRAME_RATE = 1, VEXO_CONVERT_PICTURE_SIZE = 2 };
@@ -419,6 +455,251 @@ VEXO_API int VEXO_GetDriveSpaceInfo(uint32_t* total, uint32_t* free);
 VEXO_API int VEXO_CreateInstance(const uint8_t id[16], void** object);
 /* Ends such an object; NULL is fine. */
 VEXO_API void VEXO_Release(void* object);
+
+/* ---- Playing files ---- */
+
+/*
+ * Opens a file, a record on a recorder disk ("/mnt/...") or a file on a storage server ("efs://..."). Its
+ * index is built while it plays already: VEXO_SetFileRefCallBackEx tells when it is complete. What was set on
+ * the port before stays until it is closed.
+ */
+VEXO_API int VEXO_OpenFile(int port, const char* path);
+VEXO_API int VEXO_CloseFile(int port);
+/* The same with a free port: returns the port, or 0. */
+VEXO_API int VEXO_CreateFile(const char* path);
+VEXO_API int VEXO_DestroyFile(int port);
+
+/*
+ * Plays into a window. 0 plays without one, as fast as possible; -1 does so in time. A port that plays
+ * already goes on at normal speed.
+ */
+VEXO_API int VEXO_Play(int port, uintptr_t window);
+VEXO_API int VEXO_Stop(int port);
+VEXO_API int VEXO_Pause(int port, int pause);
+/* From 1/64 to 64 times as fast; the next two double and halve it. */
+VEXO_API int VEXO_SetPlaySpeed(int port, float speed);
+VEXO_API int VEXO_Fast(int port);
+VEXO_API int VEXO_Slow(int port);
+/* So many pictures a second. */
+VEXO_API int VEXO_ChangeRate(int port, int rate);
+/* 0 forward, 1 backward. */
+VEXO_API int VEXO_SetPlayDirection(int port, int direction);
+/* Pause, and show the next picture or the one before. They return when it is shown. */
+VEXO_API int VEXO_OneByOne(int port);
+VEXO_API int VEXO_OneByOneBack(int port);
+VEXO_API int VEXO_BackOne(int port); /* the same */
+VEXO_API int VEXO_Back(int port);    /* not supported */
+
+/*
+ * Where play is in a file, and how it gets elsewhere: from 0 to 1, in milliseconds, by the number of the
+ * picture (from 0), by the recorder's clock, by bytes. Seeks find exactly that picture and return at once.
+ */
+VEXO_API int VEXO_SetPlayPos(int port, float position);
+VEXO_API int VEXO_SetPlayedTimeEx(int port, int time);
+VEXO_API int VEXO_SetCurrentFrameNum(int port, int number);
+VEXO_API int VEXO_SetPlayedAbsTime(int port, const VEXO_TIME* time);
+VEXO_API int VEXO_SetPlayPosByFileOffset(int port, int64_t offset);
+VEXO_API float VEXO_GetPlayPos(int port);
+VEXO_API int VEXO_GetPlayedTime(int port);   /* seconds */
+VEXO_API int VEXO_GetPlayedTimeEx(int port); /* ms */
+VEXO_API int VEXO_GetFileTime(int port);     /* seconds */
+VEXO_API int VEXO_GetPlayedFrames(int port);
+VEXO_API int VEXO_GetFileTotalFrames(int port);
+VEXO_API int VEXO_GetCurrentFrameNum(int port);
+
+VEXO_API int VEXO_GetCurrentFrameRate(int port);
+VEXO_API float VEXO_GetCurrentFrameRateEx(int port);
+VEXO_API int VEXO_GetRealFrameBitRate(int port, double* bitRate); /* units of 1024 bits a second */
+VEXO_API int VEXO_GetPictureSize(int port, int* width, int* height);
+/* Writes what `type`, a VEXO_QUERY_..., stands for, and its size into *returned, which can be NULL. */
+VEXO_API int VEXO_QueryInfo(int port, int type, void* buffer, int size, int* returned);
+
+/*
+ * The key frame from which a picture decodes, and the one after it. `kind` 1: value is a picture's number, 2:
+ * milliseconds.
+ */
+VEXO_API int VEXO_GetKeyFramePos(int port, int value, int kind, VEXO_FRAME_POSITION* position);
+VEXO_API int VEXO_GetNextKeyFramePos(int port, int value, int kind, VEXO_FRAME_POSITION* position);
+/* The same by the recorder's clock; *time becomes that of the key frame. */
+VEXO_API int VEXO_GetKeyFramePosByAbsTime(int port, VEXO_TIME* time, VEXO_FRAME_POSITION* position);
+VEXO_API int VEXO_GetNextKeyFramePosByAbsTime(int port, VEXO_TIME* time, VEXO_FRAME_POSITION* position);
+
+/*
+ * The index of a file, to be kept beside it. With a NULL buffer *size becomes the size needed, else the size
+ * written. Given back before VEXO_OpenFile, it spares the search. The second one has the key frames alone.
+ */
+VEXO_API int VEXO_GetRefValue(int port, void* buffer, int* size);
+VEXO_API int VEXO_GetIRefValue(int port, void* buffer, int* size);
+VEXO_API int VEXO_SetRefValue(int port, const void* buffer, int size);
+
+/* Tells the place of every frame to the function of VEXO_SetAnalyzePositionCallback. `search` is not used. */
+VEXO_API int VEXO_StartFileFrameDetect(int port, const void* search);
+VEXO_API int VEXO_StopFileFrameDetect(int port);
+
+/* ---- Playing pushed streams ---- */
+
+/* `bufferSize`: how many bytes may wait to be played. The header is not needed and can be NULL. */
+VEXO_API int VEXO_OpenStream(int port, const void* header, int headerSize, int bufferSize);
+VEXO_API int VEXO_OpenStreamEx(int port, const void* header, int headerSize, int bufferSize);
+VEXO_API int VEXO_CreateStream(int bufferSize); /* returns a port, or 0 */
+VEXO_API int VEXO_CloseStream(int port);
+VEXO_API int VEXO_CloseStreamEx(int port);
+VEXO_API int VEXO_DestroyStream(int port);
+/*
+ * 0, the start value: a real-time stream, played a short time after it comes. 1: a stream that is pushed as
+ * fast as the port takes it, with speeds, both directions and seeks as far as the buffer reaches. Before
+ * play.
+ */
+VEXO_API int VEXO_SetStreamOpenMode(int port, int mode);
+VEXO_API int VEXO_GetStreamOpenMode(int port);
+
+/* Any piece of the stream. VEXO_ERROR_BUFFER_FULL: nothing was taken, give it again later. */
+VEXO_API int VEXO_InputData(int port, const void* data, int size);
+/* The same, also while the port doesn't play yet. */
+VEXO_API int VEXO_InputVideoData(int port, const void* data, int size);
+VEXO_API int VEXO_InputAudioData(int port, const void* data, int size);
+
+/* Drops all that was pushed and not shown yet. */
+VEXO_API int VEXO_Flush(int port);
+/* What waits: 1 and 2 bytes of the stream, 3 pictures, 4 pieces of sound. The second one drops it. */
+VEXO_API int VEXO_GetBufferValue(int port, int type);
+VEXO_API int VEXO_ResetBuffer(int port, int type);
+VEXO_API int VEXO_GetSourceBufferRemain(int port); /* bytes */
+VEXO_API int VEXO_ResetSourceBuffer(int port);
+/* Called when less than a quarter of the buffer is left to play. `threshold` and `reserved` are not used. */
+VEXO_API int VEXO_SetSourceBufCallBack(int port, int threshold, VEXO_SourceBufCallBack function,
+                                       intptr_t user, void* reserved);
+
+/*
+ * How far a real-time stream may be behind, in ms: play begins when `start` waits, slows down below `slow`,
+ * hurries above `fast`, and takes nothing more above `failed`.
+ */
+VEXO_API int VEXO_SetPlayMethod(int port, int start, int slow, int fast, int failed);
+/* `delay` to begin with, `threshold` before it hurries. 0 and 0 are the usual; with 1 and 1 nothing waits. */
+VEXO_API int VEXO_SetDelayTime(int port, int delay, int threshold);
+VEXO_API int VEXO_AdjustFluency(int port, int level); /* the same, in steps of 40 ms */
+VEXO_API int VEXO_SetCacheMode(int port, int mode);   /* 0: a stream of mode 1 keeps nothing for going back */
+VEXO_API int VEXO_SetAudioPlayMethod(int port, int clearTime); /* ms that sound of a talk may wait */
+VEXO_API int VEXO_SetDisplayBuf(int port, int count);          /* pictures decoded ahead, 2 to 12 */
+
+VEXO_API int VEXO_ResetSourceBufFlag(int port); /* not supported */
+VEXO_API int VEXO_GetDisplayBuf(int port);      /* not supported */
+
+/* ---- Callbacks of a port. NULL takes one away ---- */
+
+VEXO_API int VEXO_SetDecCallBack(int port, VEXO_DecCallBack function);
+VEXO_API int VEXO_SetDecCallBackEx(int port, VEXO_DecCallBack function, intptr_t user);
+VEXO_API int VEXO_SetDecodeCallBack(int port, VEXO_DecodeCallBack function, intptr_t user);
+VEXO_API int VEXO_SetMultiFrameDecCallBack(int port, VEXO_MultiFrameDecCallBack function, intptr_t user);
+/* Which of them get decoded frames: 1 pictures, 2 sound, 3 both. */
+VEXO_API int VEXO_SetDecCBStream(int port, int stream);
+
+VEXO_API int VEXO_SetDisplayCallBack(int port, VEXO_DisplayCallBack function, intptr_t user);
+VEXO_API int VEXO_SetVisibleDecCallBack(int port, VEXO_DecCallBack function, intptr_t user);
+VEXO_API int VEXO_SetVisibleDecodeCallBack(int port, VEXO_DecodeCallBack function, intptr_t user);
+VEXO_API int VEXO_SetDoubleVisibleDecCallBack(int port, VEXO_DoubleVisibleDecCallBack function,
+                                              intptr_t user);
+VEXO_API int VEXO_SetAudioCallBack(int port, VEXO_AudioCallBack function, intptr_t user);
+/* `type` 1: the function changes sound before it is heard, until play stops. */
+VEXO_API int VEXO_SetDecodeDataProcessCallBack(int port, int type, VEXO_DecodeDataProcessCallBack function,
+                                               intptr_t user);
+/* Draw over the pictures of the port's window, or of one region. */
+VEXO_API int VEXO_RigisterDrawFun(int port, VEXO_DrawCallBack function, intptr_t user);
+VEXO_API int VEXO_RigisterDrawFunEx(int port, int region, VEXO_DrawCallBackEx function, intptr_t user);
+
+VEXO_API int VEXO_SetDemuxCallBack(int port, VEXO_DemuxCallBack function, intptr_t user);
+VEXO_API int VEXO_SetEncTypeChangeCallBack(int port, VEXO_EncTypeChangeCallBack function, intptr_t user);
+VEXO_API int VEXO_SetEncTypeChangeCallBackEx(int port, VEXO_EncTypeChangeCallBackEx function, intptr_t user);
+VEXO_API int VEXO_SetDigitalSignCallBack(int port, VEXO_DigitalSignCallBack function, intptr_t user);
+VEXO_API int VEXO_SetDecInfoCallBack(int port, VEXO_DecInfoCallBack function, intptr_t user);
+VEXO_API int VEXO_Set264EncodeInfoCallBack(int port, VEXO_264EncodeInfoCallBack function, intptr_t user);
+
+VEXO_API int VEXO_SetFileRefCallBack(int port, VEXO_FileRefCallBack function, intptr_t user);
+VEXO_API int VEXO_SetFileRefCallBackEx(int port, VEXO_FileRefCallBackEx function, intptr_t user);
+VEXO_API int VEXO_SetFileIndexProgressCallBack(int port, VEXO_FileIndexProgressCallBack function,
+                                               intptr_t user);
+VEXO_API int VEXO_SetFileTimeDoneCallBack(int port, VEXO_FileTimeDoneCallBack function, intptr_t user);
+VEXO_API int VEXO_SetFileEndCallBack(int port, VEXO_FileEndCallBack function, intptr_t user);
+/*
+ * Plays from one second since 1970 to another and tells how much of that was read; with 0 and 0 it is the
+ * whole file.
+ */
+VEXO_API int VEXO_SetPercentCallBack(int port, int from, int to, VEXO_PercentCallBack function,
+                                     intptr_t user);
+VEXO_API int VEXO_SetAnalyzePositionCallback(int port, VEXO_AnalyzePositionCallback function, intptr_t user);
+
+VEXO_API int VEXO_SetOSDInfoCallBack(int port, VEXO_OSDInfoCallBack function, intptr_t user);
+VEXO_API int VEXO_SetFishEyeInfoCallBack(int port, VEXO_FishEyeInfoCallBack function, intptr_t user);
+VEXO_API int VEXO_SetMultiSensorCallBack(int port, VEXO_MultiSensorCallBack function, intptr_t user);
+VEXO_API int VEXO_SetDataCallBack(int port, VEXO_DataCallBack function, intptr_t user);
+VEXO_API int VEXO_SetGPSCallBack(int port, VEXO_GPSCallBack function, intptr_t user);
+VEXO_API int VEXO_SetIVSCallBack(int port, VEXO_IVSCallBack function, intptr_t user);
+VEXO_API int VEXO_SetWaterMarkCallBack(int port, VEXO_WaterMarkCallBack function, intptr_t user);
+VEXO_API int VEXO_SetWaterMarkCallBackEx(int port, VEXO_WaterMarkCallBackEx function, intptr_t user);
+
+/* One function a port, for as long as the process runs. */
+VEXO_API int VEXO_SetStatisticCallBack(int port, VEXO_StatisticCallBack function, intptr_t user);
+
+/* Messages to a window, with the port as both values: the file has ended, the picture has another size. */
+VEXO_API int VEXO_SetFileEndMsg(int port, uintptr_t window, unsigned message);
+VEXO_API int VEXO_SetEncChangeMsg(int port, uintptr_t window, unsigned message);
+
+VEXO_API int VEXO_SetVerifyCallBack(int port, unsigned from, unsigned to, void (*function)(void),
+                                    intptr_t user);                                       /* not supported */
+VEXO_API int VEXO_SetMultiFrameCallBack(int port, void (*function)(void), intptr_t user); /* not supported */
+
+/* ---- Decoding ---- */
+
+/* Decoder: 1 software, 2 hardware, 3 hardware that shows its pictures, 4 media library. Renderer: 1 to 4 as
+ * the system has them. 0 leaves it as it is. */
+VEXO_API int VEXO_SetEngine(int port, int decodeType, int renderType);
+VEXO_API int VEXO_SetDecodeThreadNum(int port, int threads);
+VEXO_API int VEXO_SetDecodeStrategy(int port, int strategy);
+VEXO_API int VEXO_ChooseFrame(int port, int frame);
+/* 0 pictures by their intervals, 1 led by the sound. */
+VEXO_API int VEXO_SetAVSyncType(int port, int type);
+/*
+ * What is left out when play is faster than decoding: 0 nothing, 1 all but key frames when it is very fast, 2
+ * all but key frames, 3 and 4 as many pictures as it takes.
+ */
+VEXO_API int VEXO_EnableLargePicAdjustment(int port, unsigned mode);
+VEXO_API int VEXO_SetPrivacyRecover(int port, int on); /* not supported */
+/* Settings by their number. */
+VEXO_API int VEXO_SetInt32(int port, int id, int value);
+VEXO_API int VEXO_GetInt32(int port, int id, int* value);
+
+/* The key of an encrypted record, before it is opened or while it plays. */
+VEXO_API int VEXO_SetSecurityKey(int port, const void* key, int length);
+/*
+ * `type` 1: the key alone; 2: a key of up to 32 bytes that frames name by the id in `vector`; 3 to 7: keys
+ * with companions.
+ */
+VEXO_API int VEXO_SetSecurityKeyEx(int port, int type, const VEXO_DECRYPT_PARAM* param, int length);
+VEXO_API int VEXO_SetDecodeKey(int port, const char* key, int length);
+
+/* ---- Sound ---- */
+
+/* One port alone is heard: the last one that asked. */
+VEXO_API int VEXO_PlaySound(int port);
+VEXO_API int VEXO_StopSound(void);
+/* Or several are, side by side. */
+VEXO_API int VEXO_PlaySoundShare(int port);
+VEXO_API int VEXO_StopSoundShare(int port);
+/* From 0 to 65535, for all ports. */
+VEXO_API int VEXO_SetVolume(int port, uint16_t volume);
+VEXO_API uint16_t VEXO_GetVolume(int port);
+/* Makes the sound of the port louder or softer: -100 is silence, 0 as recorded, 100 twice as loud. */
+VEXO_API int VEXO_AdjustWaveAudio(int port, int coefficient);
+VEXO_API int VEXO_SetAudioRenderScaling(int port, float ratio); /* the same, by a factor */
+VEXO_API int VEXO_GetAudioRenderScaling(int port, float* ratio);
+/* Recordings can have several sound channels. */
+VEXO_API int VEXO_ChooseAudio(int port, int channel, int chosen);
+VEXO_API int VEXO_GetAudioChooseState(int port, int channel, int* chosen);
+/* Stereo sound: how many sides there are; 0 left and 1 right can be muted. */
+VEXO_API int VEXO_GetAudioChannels(int port, int* count);
+VEXO_API int VEXO_EnableAudioChannel(int port, int side, int enabled);
+/* Takes noise out of speech: -1 not, 0 to 4 ever more. */
+VEXO_API int VEXO_SetSEnhanceMode(int port, int mode);
 
 #ifdef __cplusplus
 }

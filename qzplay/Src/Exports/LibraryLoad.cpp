@@ -11,6 +11,7 @@
 #include "qzplay/Src/Common/ModuleLoader.h"
 #include "qzplay/Src/Exports/ExportCall.h"
 #include "qzplay/Src/Exports/Version.h"
+#include "qzplay/Src/PlayGraph/PlayGraph.h"
 #include "streampackage/Src/StreamPackageAPI.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 
@@ -39,6 +40,8 @@ void setUpLog(const std::string& folder) {
 
 __attribute__((constructor)) void load() {
     SetModuleInstance(kModuleVersion);
+    CPortMgr::GetInstance().SetGraphFactory(
+        [](int port) -> std::shared_ptr<IPlayGraph> { return std::make_shared<CPlayGraph>(port); });
     setUpLog(platform::moduleFolder(kModuleVersion));
     QZ_LOG(kExportLog, LogLevel::Info, "ModuleVersion is %s\n", kModuleVersion);
     QZ_LOG(kExportLog, LogLevel::Info, "StreamPackageAPI Version is %s\n", SG_GetVersion());
