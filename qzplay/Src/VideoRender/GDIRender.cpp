@@ -76,7 +76,9 @@ int CGDIRender::Render(const VideoDecodeOutput& picture, const platform::Rect* s
         const CKWAutoMutexLock lock(callback_.mutex);
         if (callback_.function) callback_.function->Draw(window_, surface_.get(), callback_.user);
     }
-    return window->present(*surface_, area) ? 0 : kNotShown;
+    if (window->present(*surface_, area)) return 0;
+    QZ_LOG(kLog, LogLevel::Error, "GDI Render Failed, hDC is NULL.\n");
+    return kNotShown;
 }
 
 }  // namespace qzplay

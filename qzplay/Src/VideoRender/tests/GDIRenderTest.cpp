@@ -112,6 +112,23 @@ TEST(GDIRender, PictureThatShrankBelowThePartIsShownWhole) {
     EXPECT_EQ(render.Render(asPicture(planes, 64, 64), &larger, nullptr), 0);
 }
 
+// Windows of an unusual depth, for example.
+TEST(GDIRender, TellsWhenAWindowShowsNothing) {
+    class Blind : public platform::Window {
+        bool alive() const override { return true; }
+        bool post(unsigned int, std::uintptr_t, std::intptr_t) override { return true; }
+        Rect area() const override { return {0, 0, 64, 64}; }
+    };
+    std::vector<std::uint8_t> planes(64 * 64 * 3 / 2, 128);
+    platform::registerWindow(7, std::make_shared<Blind>());
+    CGDIRender render;
+    render.AddWindow(7);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(render.Render(asPicture(planes, 64, 64), nullptr, nullptr), 8);
+    EXPECT_NE(testing::internal::GetCapturedStdout().find("GDI Render Failed"), std::string::npos);
+    platform::unregisterWindow(7);
+}
+
 TEST(GDIRender, NoWindowIsSuccess) {
     std::vector<std::uint8_t> planes(64 * 64 * 3 / 2, 128);
     CGDIRender render;
