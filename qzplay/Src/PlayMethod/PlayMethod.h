@@ -177,6 +177,7 @@ private:
     bool Accept(PlayFrameEntry& entry) const;
     bool Hold(PlayFrameEntry& entry, const VideoDecodeOutput& picture);
     int AddBackward(PlayFrameList& added, const VideoDecodeOutput* picture);
+    void PlayCollected();
     int TakeBlock(std::size_t bytes, bool borrowed);
     bool MakeRoom(unsigned generation);
     void WaitForSoundToPlay();

@@ -94,6 +94,8 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         if (picture) listener_->ReleaseVideoBuffer(&original, 0);
         return 1;
     }
+    // First of all, for a block may have to come from the group that is complete now.
+    if (atEnd || BeginsGroup(entry)) PlayCollected();
     const std::size_t size =
         picture && listener_->GetDecoderType() != 3 ? HeldPicture::BlockSize(original) : 0;
     const bool borrowed = size > 0 && memory_.pool.IsBorrowed(original.poolIndex, original.planes[0]);
@@ -107,15 +109,18 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         if (!Accept(entry)) return -1;
         if (picture && size == 0 && !Hold(entry, original)) return -1;
         if (borrowed) entry.picture.TakeOver(original.poolIndex);
-        if (atEnd || BeginsGroup(entry)) {
-            reverse_.Reverse();
-            main_.Append(reverse_);
-        }
         (atEnd ? main_ : reverse_).Append(added);
         WakeIfIdle();
     }
     if (size > 0) listener_->ReleaseVideoBuffer(&original, 0);
     return 1;
+}
+
+void CPlayMethod::PlayCollected() {
+    std::lock_guard lock(mutex_);
+    reverse_.Reverse();
+    main_.Append(reverse_);
+    WakeIfIdle();
 }
 
 int CPlayMethod::TakeBlock(std::size_t bytes, bool borrowed) {

@@ -14,7 +14,8 @@ namespace {
 
 class LivePort {
 public:
-    explicit LivePort(CPlayTimer& timer) : screen(timer), method(0, &screen, timer) {
+    explicit LivePort(CPlayTimer& timer, BlockBudget& budget = BlockBudget::OfMachine())
+        : screen(timer), method(0, &screen, timer, budget) {
         method.SetOpenMode(2);
         EXPECT_EQ(method.Start(), 1);
         source_ = std::thread([this] { decode(); });
@@ -126,6 +127,23 @@ TEST(PlayStress, NoPictureIsLostWhateverIsAskedFor) {
         port.jump(direction, 2000);
         port.waitFor(30);
     }
+}
+
+// There is memory for one group and a part of the next: decoding waits, and no picture is missing.
+TEST(PlayStress, ReversePlayWaitsForMemory) {
+    CPlayTimer timer(2);
+    BlockBudget none(0);
+    LivePort port(timer, none);
+    port.screen.showLate = true;
+    port.method.SetPlaySpeed(8);
+    port.method.SetDirection(1);
+    port.jump(1, 999);
+    port.waitFor(60);
+    std::lock_guard lock(port.screen.mutex);
+    const std::vector<int> numbers = port.screen.numbers();
+    const auto first = std::ranges::find(numbers, 999);
+    ASSERT_GT(numbers.end() - first, 40);
+    for (auto i = first; i != numbers.end(); ++i) EXPECT_EQ(*i, 999 - (i - first));
 }
 
 TEST(PlayStress, StoppingFromTheScreenReturns) {

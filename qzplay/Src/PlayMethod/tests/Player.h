@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 #include <functional>
 #include <map>
@@ -117,7 +118,10 @@ public:
         std::lock_guard lock(mutex);
         EXPECT_EQ(lent.erase(picture->bufferHandle), 1u) << "given back twice";
     }
-    int ThrowDeepAdaption(SP_FRAME_INFO*, int*) override { return 0; }
+    int ThrowDeepAdaption(SP_FRAME_INFO*, int* thrown) override {
+        *thrown = 0;
+        return showLate;
+    }
     int GetDecoderType() override { return decoderType; }
     int GetVideoKind() override { return videoKind; }
 
@@ -129,6 +133,7 @@ public:
 
     std::mutex mutex;
     std::function<void()> draw;
+    std::atomic<bool> showLate{false};
     int decoderType = 1;
     int videoKind = VideoCodec::H264;
     std::vector<Event> shown, refreshed, heard;
