@@ -117,7 +117,8 @@ std::optional<DriveEntry> DriveList::find(const std::string& name) const {
 }
 
 DriveList& driveList() {
-    static DriveList list;
+    // Never destroyed: disks may still be read while the process ends.
+    static DriveList& list = *new DriveList;
     return list;
 }
 

@@ -55,7 +55,8 @@ std::vector<PartitionShare> divideDisk(std::uint64_t sectors, const std::vector<
 }
 
 CQZFSDeviceManager& CQZFSDeviceManager::instance() {
-    static CQZFSDeviceManager manager;
+    // Never destroyed: records may still be read while the process ends.
+    static CQZFSDeviceManager& manager = *new CQZFSDeviceManager;
     return manager;
 }
 

@@ -29,12 +29,15 @@ struct DiskMapEntry {
     std::uint64_t sectors;
 };
 
-struct {
+struct Known {
     std::mutex mutex;
     std::map<std::string, DiskMapEntry> disks;  // by device path
     IdeInfo64 info;
     std::vector<std::string> byIndex;
-} known;
+    std::set<std::string> unopened;  // already told of; guarded by `scanning`
+};
+// Never destroyed: disks may still be read while the process ends.
+Known& known = *new Known;
 
 std::mutex scanning;  // held for a whole scan or erase
 
@@ -62,8 +65,8 @@ std::string missingRight(const std::string& device) {
 }
 
 void tellUnopened(const platform::DriveEntry& drive, int error) {
-    static std::set<std::string> told;  // guarded by `scanning`; programs scan again and again
-    if (error == ENOMEDIUM || !told.insert(drive.identity).second) return;
+    // Programs scan again and again.
+    if (error == ENOMEDIUM || !known.unopened.insert(drive.identity).second) return;
     if (error == EACCES || error == EPERM)
         QZ_LOG(kSource, LogLevel::Error, "%s can't be read: this user lacks %s\n", drive.device.c_str(),
                missingRight(drive.device).c_str());

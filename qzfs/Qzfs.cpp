@@ -30,8 +30,9 @@ private:
 
 namespace {
 
-CHandleManager<RecordReader> readers;
-CHandleManager<RevArea> revAreas;
+// Never destroyed: records may still be read while the process ends.
+auto& readers = *new CHandleManager<RecordReader>;
+auto& revAreas = *new CHandleManager<RevArea>;
 
 template <std::size_t size>
 std::string textOf(const char (&field)[size]) {

@@ -15,10 +15,12 @@ struct Registered {
     int method;
     DecryptHook hook;
 };
-struct {
+struct Registry {
     std::mutex mutex;
     std::vector<Registered> hooks;
-} registry;
+};
+// Never destroyed: ports may still play while the process ends.
+Registry& registry = *new Registry;
 
 std::optional<DecryptHook> hookFor(int method) {
     const std::lock_guard lock(registry.mutex);

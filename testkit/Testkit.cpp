@@ -3,13 +3,35 @@
 #include <stdlib.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
 #include <string>
+#include <thread>
 
 namespace testkit {
+namespace {
+
+std::atomic<bool> isEnding = false;
+
+struct LastMoment {
+    ~LastMoment() {
+        if (isEnding) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+};
+// Constructed before everything else, so that all of that is gone when this is destroyed.
+__attribute__((init_priority(101))) const LastMoment lastMoment;
+
+}  // namespace
+
+void endProcess() {
+    isEnding = true;
+    std::exit(0);
+}
 
 std::filesystem::path clip(const char* name) {
     const auto path = std::filesystem::path(TESTKIT_CLIPS) / name;

@@ -48,4 +48,8 @@ private:
     std::filesystem::path path_;
 };
 
+// Ends the process as a return from main does, but slowly: threads that still run get the time to stumble
+// over what was destroyed. For death tests.
+[[noreturn]] void endProcess();
+
 }  // namespace testkit

@@ -37,8 +37,9 @@ struct Hooks {
     std::multimap<std::string, IFileSystem*> systems;
 };
 
+// Never destroyed: files may still be open while the process ends.
 Hooks& hooks() {
-    static Hooks all;
+    static Hooks& all = *new Hooks;
     return all;
 }
 

@@ -35,6 +35,28 @@ TEST(DiskScan, DisturbsNobody) {
     EXPECT_EQ(disk.contents(), before);
 }
 
+// A program may end while ports play: their threads read on to the very end.
+TEST(RecordReader, WorksUntilTheProcessHasEnded) {
+    const TestDisk disk;
+    addRecord(*disk.write(), {.end = 1}, someBytes(100'000, 3));
+    ide_init();
+    const _FILE_INFO record = query().at(0);
+    const auto end = [&record] {
+        static std::atomic<int> reading = 0;
+        for (int i = 0; i < 4; ++i)
+            std::thread([&record] {
+                for (;; ++reading) {
+                    RecordReader* reader = nullptr;
+                    QzfsOpenRecord(record, reader);
+                    QzfsCloseRecord(reader);
+                }
+            }).detach();
+        while (reading < 10) std::this_thread::yield();
+        testkit::endProcess();
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
 TEST(SectorCachePool, LoadsABlockOnceForAllItsUsers) {
     CSectorCachePool pool;
     const auto sectors = std::make_shared<MemoryDisk::State>();

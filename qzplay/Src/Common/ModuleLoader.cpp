@@ -28,13 +28,13 @@ private:
     std::string path_;
 };
 
-// Both may be told before the constructors of this file have run.
+// Both may be told before the constructors of this file have run, and asked while the process ends.
 Folder& playFolder() {
-    static Folder folder;
+    static Folder& folder = *new Folder;
     return folder;
 }
 Folder& demuxFolder() {
-    static Folder folder;
+    static Folder& folder = *new Folder;
     return folder;
 }
 

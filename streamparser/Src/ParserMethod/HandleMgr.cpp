@@ -4,11 +4,6 @@
 
 namespace Quzon::StreamParser {
 
-CHandleMgr::~CHandleMgr() {
-    for (Slot& slot : slots_)
-        if (slot.owner) slot.owner->Close();
-}
-
 CHandleMgr::Slot* CHandleMgr::SlotOf(int handle) {
     return handle > 0 && handle < static_cast<int>(slots_.size()) ? &slots_[static_cast<std::size_t>(handle)]
                                                                   : nullptr;

@@ -18,8 +18,6 @@ public:
 // the last call has let go of it. No lock is held while an object works or ends.
 class CHandleMgr {
 public:
-    ~CHandleMgr();
-
     // 0 when no handle is free.
     int Add(std::shared_ptr<IDemuxObject> object);
 

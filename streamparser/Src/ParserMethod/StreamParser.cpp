@@ -15,8 +15,9 @@ namespace {
 
 constexpr const char* kSource = ".\\Src\\StreamParser";
 
+// Never destroyed: ports may still play while the process ends.
 CHandleMgr& Handles() {
-    static CHandleMgr handles;
+    static CHandleMgr& handles = *new CHandleMgr;
     return handles;
 }
 

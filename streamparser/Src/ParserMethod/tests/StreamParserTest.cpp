@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
+#include "testkit/Testkit.h"
 
 using Stream = std::vector<std::uint8_t>;
 namespace Result = ParserResult;
@@ -202,4 +203,23 @@ TEST(StreamParser, EightThreadsShareHandles) {
     }
     for (const int handle : handles) SP_Destroy(handle);
     EXPECT_GT(taken, 0);
+}
+
+// A program may end while ports play: their threads go on to the very end.
+TEST(StreamParser, WorksUntilTheProcessHasEnded) {
+    const Stream data = frames(20);
+    const auto end = [&data] {
+        static std::atomic<int> taken = 0;
+        for (int i = 0; i < 4; ++i)
+            std::thread([&data] {
+                const StreamHandle stream;
+                for (;; ++taken) {
+                    stream.input(data);
+                    stream.numbers();
+                }
+            }).detach();
+        while (taken < 10) std::this_thread::yield();
+        testkit::endProcess();
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
