@@ -1,5 +1,7 @@
 // What happens when the shared library is loaded, before any exported function runs.
 
+#include <openssl/crypto.h>
+
 #include <cstdlib>
 #include <filesystem>
 #include <string>
@@ -39,6 +41,9 @@ void setUpLog(const std::string& folder) {
 }
 
 __attribute__((constructor)) void load() {
+    // What starts first is taken down last at exit: only when the ports are closed does nobody decrypt any
+    // more.
+    ::OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr);
     SetModuleInstance(kModuleVersion);
     CPortMgr::GetInstance().SetGraphFactory(
         [](int port) -> std::shared_ptr<IPlayGraph> { return std::make_shared<CPlayGraph>(port); });
