@@ -6,7 +6,24 @@ struct ImageRadioBox;
 struct ListCtrlStyle;
 
 // The table of records: rows with a check box, texts, buttons and a menu of their own. Clicks reach the
-// parent as notifications. A check box is known by a number of its own, which is never reused.
+// parent as notifications. A check box is known by a number of its own, which is never reused and follows its
+// row through every sort.
+
+// The codes of its notifications.
+enum KWListNotification : std::uint32_t {
+    KW_LIST_BUTTON = 2,        // a button in a cell was clicked; its own id follows as a command
+    KW_LIST_DOUBLE_CLICK = 3,  // subItem is the row's check box, 0 without one
+    KW_LIST_CHECK = 10,        // a row was ticked or not (item); subItem is the row
+    KW_LIST_CHECK_ALL = 11,    // all rows were (item)
+};
+
+// Their record: the handler gets the header and casts it.
+struct KWListNotice {
+    tagNMHDR header;
+    std::int32_t item = 0;  // the row, unless the code says otherwise
+    std::int32_t subItem = 0;
+    std::intptr_t data = 0;  // what SetItemData gave the row
+};
 
 class KW_UI_API IKWListCtrlEvent {
 public:

@@ -2,7 +2,7 @@
 
 #include "desktop/uiframework/types.h"
 
-// A pop-up menu. Its actions have ids from 1 on; a separator counts as 0.
+// A pop-up menu. It reports its own actions, not those of the menus below it.
 
 class KW_UI_API IKWMenuEvent {
 public:

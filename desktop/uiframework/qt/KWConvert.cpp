@@ -1,6 +1,7 @@
 #include "desktop/uiframework/qt/KWConvert.h"
 
 #include <QStringList>
+#include <algorithm>
 #include <array>
 #include <cstdio>
 
@@ -47,6 +48,18 @@ QString WTextToQString(const wchar_t* text) {
     return Utf8ToQString(KW_SOFT_BASE::CKWStreamConvert(text, KW_SOFT_BASE::CodePage::Utf8).GetMultiByte());
 }
 
+int CopyCharacters(const QString& text, wchar_t* buffer, int size) {
+    const std::wstring wide = text.toStdWString();
+    return static_cast<int>(wide.copy(buffer, static_cast<std::size_t>(std::max(size, 0))));
+}
+
+int CopyText(const QString& text, wchar_t* buffer, int size) {
+    if (size <= 0) return 0;
+    const int copied = CopyCharacters(text, buffer, size - 1);
+    buffer[copied] = 0;
+    return copied;
+}
+
 QColor HexTextToQColor(std::string_view text) { return hexColour(toQString(text)); }
 QColor HexWTextToQColor(std::wstring_view text) { return hexColour(toQString(text)); }
 QRect TextToQRect(std::string_view text) { return rectangle(toQString(text)); }
@@ -64,3 +77,11 @@ QSize WTextToQSize(std::wstring_view text) { return QStringToQSize(toQString(tex
 QString SkinFile(std::wstring_view name) { return toQString(GetKWSkinPath()) + toQString(name); }
 
 QPixmap SkinPixmap(std::wstring_view name) { return name.empty() ? QPixmap() : QPixmap(SkinFile(name)); }
+
+void LoadSkinPixmap(QPixmap& picture, std::wstring_view name) {
+    if (!name.empty()) picture = SkinPixmap(name);
+}
+
+QString SkinUrl(std::wstring_view name) {
+    return "url(\"" + SkinFile(name).replace('\\', "\\\\").replace('"', "\\\"") + "\")";
+}

@@ -15,6 +15,16 @@ QString Utf8ToQString(const char* text);
 // A null text is an empty one.
 QString WTextToQString(const wchar_t* text);
 
+// Copies as much of a text as fits, with an ending 0, and answers how many characters that were without it.
+int CopyText(const QString& text, wchar_t* buffer, int size);
+// The same without an ending 0: the caller's buffer is filled with zeros.
+int CopyCharacters(const QString& text, wchar_t* buffer, int size);
+
+// The horizontal part of the alignment flags of texts: 2 right, 1 centred, else left.
+constexpr int HorizontalAlignment(unsigned flags) {
+    return flags & 2 ? Qt::AlignRight : flags & 1 ? Qt::AlignHCenter : Qt::AlignLeft;
+}
+
 // A COLORREF has red in the low byte, then green and blue.
 constexpr int GetRedValue(unsigned colour) { return colour & 0xFF; }
 constexpr int GetGreenValue(unsigned colour) { return colour >> 8 & 0xFF; }
@@ -49,3 +59,7 @@ QSize WTextToQSize(std::wstring_view text);
 // The path of a picture of the skin, and the picture; null for an empty name or a file that does not load.
 QString SkinFile(std::wstring_view name);
 QPixmap SkinPixmap(std::wstring_view name);
+// Takes over a picture that a skin record names; without a name the old one stays.
+void LoadSkinPixmap(QPixmap& picture, std::wstring_view name);
+// The picture as style sheets name it, wherever the program is installed.
+QString SkinUrl(std::wstring_view name);
