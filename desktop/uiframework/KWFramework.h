@@ -29,8 +29,8 @@ const std::wstring& GetKWSkinPath();
 // A file that cannot be read leaves the style sheet as it is.
 void LoadKWStyleSheet(std::wstring path);
 
-// Where the texts of the toolkit and of control tables come from: a function that answers the text of a key in
-// the user's language. The answer is used at once. Without one every key is its own text.
+// Where the texts of the toolkit and of control tables come from: a function that answers the text of a key
+// in the user's language. The answer is used at once. Without one every key is its own text.
 void SetKWLanguage(const wchar_t* (*textOfKey)(const wchar_t* key));
 const wchar_t* KWText(const wchar_t* key);
 

@@ -35,11 +35,11 @@ QHeaderView::section { background: @groove; color: @text; border: none; border-r
 QHeaderView::section:hover { background: @pale; }
 QTableView { border: none; gridline-color: @line; }
 
-QCheckBox::indicator { width: 15px; height: 15px; }
-QCheckBox::indicator:unchecked { image: url(./Skin/Select_Unable.png); }
-QCheckBox::indicator:checked { image: url(./Skin/Select_UnableCheck.png); }
-QCheckBox::indicator:unchecked:disabled { image: url(./Skin/Dis_Unable.png); }
-QCheckBox::indicator:checked:disabled { image: url(./Skin/Dis_UnableCheck.png); }
+QCheckBox::indicator, QTableView::indicator { width: 15px; height: 15px; }
+QCheckBox::indicator:unchecked, QTableView::indicator:unchecked { image: url(./Skin/Select_Unable.png); }
+QCheckBox::indicator:checked, QTableView::indicator:checked { image: url(./Skin/Select_UnableCheck.png); }
+QCheckBox::indicator:unchecked:disabled, QTableView::indicator:unchecked:disabled { image: url(./Skin/Dis_Unable.png); }
+QCheckBox::indicator:checked:disabled, QTableView::indicator:checked:disabled { image: url(./Skin/Dis_UnableCheck.png); }
 
 QMenu { background: @paper; border: 1px solid @edge; padding: 4px 0; }
 QMenu::item { color: @text; padding: 6px 28px 6px 16px; }

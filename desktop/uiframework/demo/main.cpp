@@ -1,6 +1,7 @@
-// The main window with its tool bar, and dialogs in every frame the program has. Drag the windows by their
-// tops; a double click on the tool bar fills the screen. Keys of the main window: F1 opens the next kind of
-// dialog modally, Escape closes. The first close is refused, as while playback stops.
+// The main window with its tool bar, all controls in every state, and dialogs in every frame the program has.
+// Drag the windows by their tops; a double click on the tool bar fills the screen. Keys of the main window:
+// F1 opens the next kind of dialog modally, Escape closes. The first close is refused, as while playback
+// stops.
 #include <QApplication>
 #include <cstdio>
 
@@ -8,48 +9,58 @@
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/uiframework/KWSkin.h"
 #include "desktop/uiframework/KWView.h"
+#include "desktop/uiframework/demo/ControlsPage.h"
 
 namespace {
 
-// A frame as dialogs have it: a title of this height over a background.
-DialogStyle frame(const wchar_t* image, int titleHeight, const wchar_t* background) {
-    const std::wstring height = std::to_wstring(titleHeight);
+// The frames that dialogs have: low and high titles over white and dark grounds.
+constexpr DialogStyle frame(const wchar_t* image, const wchar_t* background) {
     DialogStyle style;
     style.frameImage = image;
     style.backgroundImage = background;
-    style.topLeft = L"0,0,10," + height;
-    style.top = L"30,0,1," + height;
-    style.topRight = L"138,0,10," + height;
     style.leftUpper = style.left = style.leftLower = L"0,110,1,20";
     style.rightUpper = style.right = style.rightLower = L"147,110,1,20";
-    const std::wstring last = titleHeight > 35 ? L"156" : L"139";
-    style.bottomLeft = L"0," + last + L",10,1";
-    style.bottom = L"10," + last + L",1,1";
-    style.bottomRight = L"138," + last + L",10,1";
+    style.bottomLeft = L"0,139,10,1", style.bottom = L"10,139,1,1", style.bottomRight = L"138,139,10,1";
     style.close.place = L"-28,8,23,14";
     style.close.normalPiece = L"11,49,23,14";
     style.close.hoverPiece = L"42,49,23,14";
     style.close.pressedPiece = L"73,49,23,14";
     style.titleColour = L"FFFFFF";
-    style.caption = L"0,0,1000," + height;
+    return style;
+}
+
+constexpr DialogStyle lowFrame() {
+    DialogStyle style = frame(L"Frame.png", L"bgColorWhite.png");
+    style.topLeft = L"0,0,10,27", style.top = L"30,0,1,27", style.topRight = L"138,0,10,27";
+    style.caption = L"0,0,1000,27";
+    return style;
+}
+
+constexpr DialogStyle darkFrame() {
+    DialogStyle style = frame(L"Frame.png", L"bg_customerlayout.png");
+    style.topLeft = L"0,0,10,35", style.top = L"30,0,1,35", style.topRight = L"138,0,10,35";
+    style.caption = L"0,0,1000,35";
+    return style;
+}
+
+constexpr DialogStyle highFrame() {
+    DialogStyle style = frame(L"Frame_1.png", L"bgColorWhite.png");
+    style.topLeft = L"0,0,10,44", style.top = L"30,0,1,44", style.topRight = L"138,0,10,44";
+    style.bottomLeft = L"0,156,10,1", style.bottom = L"10,156,1,1", style.bottomRight = L"138,156,10,1";
+    style.close = {.place = L"-32,10,24,24",
+                   .normalImage = L"close-normal.png",
+                   .hoverImage = L"close-hover.png",
+                   .pressedImage = L"close-pressed.png"};
+    style.caption = L"0,0,1000,44";
     return style;
 }
 
 class DemoDialog : public IKWDialogEvent {
 public:
     int run(CKWDialog* owner, int kind) {
-        DialogStyle styles[] = {frame(L"Frame.png", 27, L"bgColorWhite.png"),
-                                frame(L"Frame.png", 35, L"bg_customerlayout.png"),
-                                frame(L"Frame_1.png", 44, L"bgColorWhite.png")};
-        DialogStyle& style = styles[kind % 3];
-        if (kind % 3 == 2) {
-            style.close.place = L"-32,10,24,24";
-            style.close.normalImage = L"close-normal.png";
-            style.close.hoverImage = L"close-hover.png";
-            style.close.pressedImage = L"close-pressed.png";
-        }
+        DialogStyle styles[] = {lowFrame(), darkFrame(), highFrame()};
         dialog_ = CreateKWDialog(this, owner->GetUIWnd(), 0);
-        dialog_->SetSkin(&style);
+        dialog_->SetSkin(&styles[kind % 3]);
         dialog_->Create(L"Return accepts, Escape cancels", nullptr);
         dialog_->MoveWindow(0, 0, 360, 220);
         dialog_->CenterWindow(nullptr);
@@ -95,7 +106,7 @@ public:
         style.rightUpper = style.right = style.rightLower = L"147,37,1,30";
         style.bottomLeft = L"0,132,10,8", style.bottom = L"10,132,30,8", style.bottomRight = L"138,132,10,8";
         style.caption = L"0,0,1000,62";
-        style.windowSize = L"1000,700";
+        style.windowSize = L"1000,760";
         window_->SetSkin(&style);
         window_->Create(L"Vaultine toolkit", nullptr);
         window_->SetDlgIcon(L"Vaultine.png");
@@ -106,7 +117,10 @@ public:
 
 private:
     int Dlg_OnInitDialog(bool) override { return 1; }
-    void OnDlgSize(unsigned, int& width, int&) override { toolBar_.place(width); }
+    void OnDlgSize(unsigned, int& width, int& height) override {
+        toolBar_.place(width);
+        page_.place({1, 62, width - 1, height - 1});
+    }
     int Dlg_Close() override {
         std::puts(closing_ ? "closing" : "close refused once");
         std::fflush(stdout);
@@ -125,6 +139,7 @@ private:
 
     CKWDialog* const window_ = CreateKWMainWnd(this, nullptr);
     ToolBar toolBar_{window_};
+    ControlsPage page_{GetUIWnd()};
     int kind_ = 0;
     bool closing_ = false;
 };

@@ -93,7 +93,6 @@ void CKWQTButton::paintEvent(QPaintEvent*) {
     painter.setOpacity(opacity());
     if (!picture.isNull()) painter.drawPixmap(rect(), picture);
     if (!text().isEmpty()) paintText(painter);
-    PaintKeyboardFocus(painter, *this);
 }
 
 void CKWQTButton::paintText(QPainter& painter) const {

@@ -133,7 +133,7 @@ CKWQtEditCalendarCtrl::CKWQtEditCalendarCtrl(IKWEditCalendarCtrlEvent* sink) : C
         calendar_->hide();
     });
     connect(qApp, &QApplication::focusChanged, calendar_, [this](QWidget*, QWidget* now) {
-        if (now != calendar_ && !calendar_->isAncestorOf(now)) calendar_->hide();
+        if (calendar_ && now != calendar_ && !calendar_->isAncestorOf(now)) calendar_->hide();
     });
 }
 

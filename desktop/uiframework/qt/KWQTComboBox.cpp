@@ -81,6 +81,7 @@ int CKWQTComboBox::SetSkin(ImageComboBoxStyle* style) {
     disabled_ = WTextToQRect(style->disabled);
     setStyleSheet(
         "QComboBox {subcontrol-position: bottom;}"
+        "QComboBox {combobox-popup: 0;}"  // a list below the box, with as many rows as it may show
         "QComboBox QAbstractItemView {border: 1px solid darkgray;border-top-width: 0px;outline:0px;"
         "background-color: rgb(255,255,255);"
         "selection-background-color: rgb(18,138,250);"
@@ -194,7 +195,6 @@ void CKWQTComboBox::paintEvent(QPaintEvent* event) {
         painter.setPen(palette().color(QPalette::Text));
         painter.drawText(rect().adjusted(0, 0, -height(), 0), Qt::AlignCenter, currentText());
     }
-    PaintKeyboardFocus(painter, *this);
 }
 
 }  // namespace

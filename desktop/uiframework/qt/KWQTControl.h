@@ -11,9 +11,9 @@
 #include "desktop/uiframework/qt/KWCustomEvent.h"
 
 // The widget's place on the screen; right and bottom are the last pixels inside.
-tagRECT GlobalRect(const QWidget& widget);
-// A frame around a control that draws itself, once the user goes from control to control by keyboard.
-void PaintKeyboardFocus(QPainter& painter, const QWidget& widget);
+inline tagRECT GlobalRect(const QWidget& widget) {
+    return QRectToRect({widget.mapToGlobal({0, 0}), widget.size()});
+}
 
 // What the Qt implementations of the controls share: a widget with the front of its kind.
 //

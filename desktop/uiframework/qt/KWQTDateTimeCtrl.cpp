@@ -34,7 +34,6 @@ private:
 CKWQTDateTimeCtrl::CKWQTDateTimeCtrl(IKWDateTimeCtrlEvent* sink, bool dateMode) : KWQTControl(sink) {
     setDisplayFormat(dateMode ? "yyyy-MM-dd" : "hh:mm:ss");
     setWrapping(true);
-    setFrame(false);
     if (!sink) return;
     connect(this, &QDateTimeEdit::dateTimeChanged, this, [this] {
         _SYSTEMTIME now;

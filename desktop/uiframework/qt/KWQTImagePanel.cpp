@@ -195,6 +195,7 @@ void CKWQTImagePanel::paintEvent(QPaintEvent*) {
 void CKWQTImagePanel::paintInfo(QPainter& painter, const Item* hot) const {
     const int left = width() - kInfoWidth;
     painter.fillRect(left, 0, kInfoWidth, height(), QColor(92, 101, 118));
+    painter.setPen(Qt::white);
     const Item nothing;
     const Item& item = hot ? *hot : nothing;
     const std::pair<const wchar_t*, const QString&> rows[] = {{L"Type", item.type},

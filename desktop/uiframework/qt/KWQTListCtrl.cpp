@@ -88,7 +88,8 @@ int CKWQTListCtrl::InsertColumnCheck(int column, ImageRadioBox&) {
     const int inserted = InsertColumn(column, L"", 0, 0, 0);
     if (inserted != 0 || headerBox_) return inserted;
     headerBox_ = new QCheckBox(horizontalHeader());
-    headerBox_->setGeometry(4, (horizontalHeader()->height() - 20) / 2, 15, 20);
+    headerBox_->setGeometry(3, (horizontalHeader()->height() - 20) / 2, 15, 20);
+    headerBox_->setFocusPolicy(Qt::TabFocus);
     headerBox_->show();
     connect(headerBox_, &QCheckBox::clicked, this, [this](bool checked) { headerClicked(checked); });
     connect(horizontalScrollBar(), &QScrollBar::valueChanged, headerBox_,

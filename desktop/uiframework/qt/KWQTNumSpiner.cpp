@@ -10,7 +10,6 @@ namespace {
 class CKWQTNumSpiner final : public KWQTControl<QSpinBox, CKWNumSpiner> {
 public:
     explicit CKWQTNumSpiner(IKWNumSpinerEvent* sink) : KWQTControl(sink) {
-        setFrame(false);
         connect(this, qOverload<int>(&QSpinBox::valueChanged), this, [this](int value) {
             if (this->sink) this->sink->OnCurrentNumChanged(static_cast<unsigned>(id_), value);
         });

@@ -125,5 +125,4 @@ void CKWQTSliderCtrl::paintEvent(QPaintEvent*) {
     painter.drawPixmap(0, 0, pieces_[GrooveLeft], 0, 0, middle, -1);
     painter.drawPixmap(middle, 0, pieces_[GrooveRight], middle, 0, -1, -1);
     painter.drawPixmap(left, (height() - handle.height()) / 2, handle);
-    PaintKeyboardFocus(painter, *this);
 }

@@ -77,5 +77,4 @@ void KWQTToggle<Button, Front>::paintEvent(QPaintEvent* event) {
     painter.setPen(captionColour_.isValid() ? captionColour_ : this->palette().color(QPalette::WindowText));
     painter.drawText(all.adjusted(picture.width() + captionOffset_ + 5, 0, 0, 0), captionAlign_,
                      this->text());
-    PaintKeyboardFocus(painter, *this);
 }

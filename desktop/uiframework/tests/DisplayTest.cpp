@@ -103,8 +103,6 @@ TEST_F(Displays, ScrollAreasMoveTheirPage) {
     CKWScrollArea* const area = CreateKWScrollArea(&sink);
     area->Create(KW_STYLE_VISIBLE, {0, 0, 200, 100}, 180, 1100, sink.GetUIWnd(), 4);
     auto* const page = static_cast<QWidget*>(area->GetUIWnd());
-    CKWButton* const button = CreateKWButton(nullptr);
-    button->Create(L"", KW_STYLE_VISIBLE, {0, 0, 50, 20}, page, 1);
     area->SetRange(0, 1000, 30);
     area->SetUPNextValue();
     EXPECT_EQ(sink.said(), "");
@@ -119,6 +117,11 @@ TEST_F(Displays, ScrollAreasMoveTheirPage) {
     runUntil([&] { return bar->value() == 700; });
     area->SrollToTop(0);
     EXPECT_EQ(bar->value(), 0);
+
+    CKWButton* const button = CreateKWButton(nullptr);
+    button->Create(L"", KW_STYLE_VISIBLE, {0, 500, 50, 520}, page, 1);
+    page->findChild<QPushButton*>()->setFocus();
+    EXPECT_GE(bar->value(), 420);
 }
 
 TEST_F(Displays, ShowProgressGroupsAndFrames) {

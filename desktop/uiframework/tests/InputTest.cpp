@@ -292,6 +292,8 @@ TEST_F(Inputs, DateFieldsOpenACalendar) {
     clickDay(calendar, 2, 1);
     EXPECT_EQ(field->text(), "2024-3-5 ");
     EXPECT_FALSE(calendar->isVisible());
+    QTest::mouseClick(field, Qt::LeftButton);
+    DestroyKWDialog(dialog);  // while it is open
 }
 
 }  // namespace
