@@ -13,13 +13,13 @@ constexpr char kPassword[] = "psw";
 QString styleSheetOf(const QString& name) {
     const QString withSymbol =
         "QLineEdit:enabled{padding-left:40;border: 1px solid rgb(195,195,195);background-image: "
-        "url(./Skin/%1.png); }QLineEdit:disabled{padding-left:40;border: 1px solid "
-        "rgb(195,195,195);background-image: url(./Skin/%1.png);background-color:rgb(230,230,230) "
+        "url(./Skin/%1); }QLineEdit:disabled{padding-left:40;border: 1px solid "
+        "rgb(195,195,195);background-image: url(./Skin/%1);background-color:rgb(230,230,230) "
         "}QLineEdit:hover{padding-left:40;border: 1px solid rgb(49,83,239);background-image: "
-        "url(./Skin/%1_h.png); }QLineEdit:focus{padding-left:40;border: 1px solid "
-        "rgb(239,83,49);background-image: url(./Skin/%1_h.png); }";
-    if (name == "user") return withSymbol.arg("icon_user");
-    if (name == kPassword) return withSymbol.arg("icon_password");
+        "url(./Skin/%2); }QLineEdit:focus{padding-left:40;border: 1px solid "
+        "rgb(239,83,49);background-image: url(./Skin/%2); }";
+    if (name == "user") return withSymbol.arg("icon_user.png", "icon_user_h.png");
+    if (name == kPassword) return withSymbol.arg("icon_password.png", "icon_password_h.png");
     if (name == "email")
         return "QLineEdit{padding-left:40;border: 1px solid rgb(195,195,195);background-image: "
                "url(./Skin/icon_email.png); }";
