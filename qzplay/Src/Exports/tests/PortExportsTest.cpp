@@ -1,0 +1,223 @@
+// Every exported function that takes a port, on ports that aren't open and on ports that don't exist.
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <iterator>
+#include <regex>
+#include <set>
+#include <string>
+#include <thread>
+
+#include "qzplay/include/vexo.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+struct Answer {
+    double result;
+    int error;  // 0: none is stored
+    bool operator==(const Answer&) const = default;
+};
+std::ostream& operator<<(std::ostream& out, const Answer& answer) {
+    return out << answer.result << ", error " << answer.error;
+}
+
+// With 0 and NULL for all other arguments. On a new thread, because success leaves the error of the thread as
+// it was.
+template <typename Result, typename... Arguments>
+Answer call(Result (*function)(int, Arguments...), int port) {
+    Answer answer{};
+    std::thread([&] {
+        answer.result = static_cast<double>(function(port, Arguments{}...));
+        answer.error = VEXO_GetLastErrorEx();
+    }).join();
+    return answer;
+}
+
+#define PORT_CALL(function) #function, [](int port) { return call(function, port); }
+
+constexpr bool kAnyPort = true;  // doesn't look at the port
+const struct {
+    const char* name;
+    Answer (*call)(int port);
+    double result;
+    int error = 0;
+    bool anyPort = false;
+} kCalls[] = {
+    {PORT_CALL(VEXO_GetLastError), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_ReleasePort), 1, 0, kAnyPort},
+    {PORT_CALL(VEXO_OpenFile), 0, VEXO_ERROR_OPEN},
+    {PORT_CALL(VEXO_CloseFile), 0, VEXO_ERROR_CLOSED},
+    {PORT_CALL(VEXO_DestroyFile), 0, VEXO_ERROR_CLOSED},
+    {PORT_CALL(VEXO_Play), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_Stop), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_Pause), 1},
+    {PORT_CALL(VEXO_SetPlaySpeed), 0, VEXO_ERROR_SPEED},
+    {PORT_CALL(VEXO_Fast), 1},
+    {PORT_CALL(VEXO_Slow), 1},
+    {PORT_CALL(VEXO_ChangeRate), 0, VEXO_ERROR_SPEED},
+    {PORT_CALL(VEXO_SetPlayDirection), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_OneByOne), 0, VEXO_ERROR_NO_FRAME},
+    {PORT_CALL(VEXO_OneByOneBack), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_BackOne), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_Back), 0, VEXO_ERROR_NOT_SUPPORTED, kAnyPort},
+    {PORT_CALL(VEXO_SetPlayPos), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_SetPlayedTimeEx), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_SetCurrentFrameNum), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_SetPlayedAbsTime), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_SetPlayPosByFileOffset), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_GetPlayPos), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_GetPlayedTime), 1},
+    {PORT_CALL(VEXO_GetPlayedTimeEx), 0},
+    {PORT_CALL(VEXO_GetFileTime), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_GetPlayedFrames), 0},
+    {PORT_CALL(VEXO_GetFileTotalFrames), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_GetCurrentFrameNum), 0},
+    {PORT_CALL(VEXO_GetCurrentFrameRate), 25},
+    {PORT_CALL(VEXO_GetCurrentFrameRateEx), 25},
+    {PORT_CALL(VEXO_GetRealFrameBitRate), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_GetPictureSize), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_QueryInfo), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_GetKeyFramePos), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_GetNextKeyFramePos), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_GetKeyFramePosByAbsTime), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_GetNextKeyFramePosByAbsTime), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_GetRefValue), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_GetIRefValue), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_SetRefValue), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_StartFileFrameDetect), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_StopFileFrameDetect), 1},
+    {PORT_CALL(VEXO_OpenStream), 1},
+    {PORT_CALL(VEXO_OpenStreamEx), 1},
+    {PORT_CALL(VEXO_CloseStream), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_CloseStreamEx), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_DestroyStream), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_SetStreamOpenMode), 1},
+    {PORT_CALL(VEXO_GetStreamOpenMode), 0},
+    {PORT_CALL(VEXO_InputData), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_InputVideoData), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_InputAudioData), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_Flush), 1},
+    {PORT_CALL(VEXO_GetBufferValue), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_ResetBuffer), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_GetSourceBufferRemain), 0},
+    {PORT_CALL(VEXO_ResetSourceBuffer), 0},
+    {PORT_CALL(VEXO_SetSourceBufCallBack), 1},
+    {PORT_CALL(VEXO_SetPlayMethod), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_SetDelayTime), 1},
+    {PORT_CALL(VEXO_AdjustFluency), 1},
+    {PORT_CALL(VEXO_SetCacheMode), 1},
+    {PORT_CALL(VEXO_SetAudioPlayMethod), 1},
+    {PORT_CALL(VEXO_SetDisplayBuf), 1},
+    {PORT_CALL(VEXO_ResetSourceBufFlag), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetDisplayBuf), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetDecCallBack), 1},
+    {PORT_CALL(VEXO_SetDecCallBackEx), 1},
+    {PORT_CALL(VEXO_SetDecodeCallBack), 1},
+    {PORT_CALL(VEXO_SetMultiFrameDecCallBack), 1},
+    {PORT_CALL(VEXO_SetDecCBStream), 0},
+    {PORT_CALL(VEXO_SetDisplayCallBack), 1},
+    {PORT_CALL(VEXO_SetVisibleDecCallBack), 1},
+    {PORT_CALL(VEXO_SetVisibleDecodeCallBack), 1},
+    {PORT_CALL(VEXO_SetDoubleVisibleDecCallBack), 1},
+    {PORT_CALL(VEXO_SetAudioCallBack), 1},
+    {PORT_CALL(VEXO_SetDecodeDataProcessCallBack), 1},
+    {PORT_CALL(VEXO_RigisterDrawFun), 1},
+    {PORT_CALL(VEXO_RigisterDrawFunEx), 1},
+    {PORT_CALL(VEXO_SetDemuxCallBack), 1},
+    {PORT_CALL(VEXO_SetEncTypeChangeCallBack), 1},
+    {PORT_CALL(VEXO_SetEncTypeChangeCallBackEx), 1},
+    {PORT_CALL(VEXO_SetDigitalSignCallBack), 1},
+    {PORT_CALL(VEXO_SetDecInfoCallBack), 1},
+    {PORT_CALL(VEXO_Set264EncodeInfoCallBack), 1},
+    {PORT_CALL(VEXO_SetFileRefCallBack), 1},
+    {PORT_CALL(VEXO_SetFileRefCallBackEx), 1},
+    {PORT_CALL(VEXO_SetFileIndexProgressCallBack), 1},
+    {PORT_CALL(VEXO_SetFileTimeDoneCallBack), 1},
+    {PORT_CALL(VEXO_SetFileEndCallBack), 1},
+    {PORT_CALL(VEXO_SetPercentCallBack), 1},
+    {PORT_CALL(VEXO_SetAnalyzePositionCallback), 1},
+    {PORT_CALL(VEXO_SetOSDInfoCallBack), 1},
+    {PORT_CALL(VEXO_SetFishEyeInfoCallBack), 1},
+    {PORT_CALL(VEXO_SetMultiSensorCallBack), 1},
+    {PORT_CALL(VEXO_SetDataCallBack), 1},
+    {PORT_CALL(VEXO_SetGPSCallBack), 1},
+    {PORT_CALL(VEXO_SetIVSCallBack), 1},
+    {PORT_CALL(VEXO_SetWaterMarkCallBack), 1},
+    {PORT_CALL(VEXO_SetWaterMarkCallBackEx), 1},
+    {PORT_CALL(VEXO_SetStatisticCallBack), 1, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetFileEndMsg), 1},
+    {PORT_CALL(VEXO_SetEncChangeMsg), 1},
+    {PORT_CALL(VEXO_SetVerifyCallBack), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetMultiFrameCallBack), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetEngine), 1},
+    {PORT_CALL(VEXO_SetDecodeThreadNum), 1},
+    {PORT_CALL(VEXO_SetDecodeStrategy), 1},
+    {PORT_CALL(VEXO_ChooseFrame), 1},
+    {PORT_CALL(VEXO_SetAVSyncType), 1},
+    {PORT_CALL(VEXO_EnableLargePicAdjustment), 1},
+    {PORT_CALL(VEXO_SetPrivacyRecover), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_SetInt32), 0},
+    {PORT_CALL(VEXO_GetInt32), 0},
+    {PORT_CALL(VEXO_SetSecurityKey), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_SetSecurityKeyEx), 0},
+    {PORT_CALL(VEXO_SetDecodeKey), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_PlaySound), 1, VEXO_ERROR_PORT},
+    {PORT_CALL(VEXO_PlaySoundShare), 1},
+    {PORT_CALL(VEXO_StopSoundShare), 0, VEXO_ERROR_SOUND_NOT_SHARED},
+    {PORT_CALL(VEXO_SetVolume), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_GetVolume), 0, VEXO_ERROR_STATE},
+    {PORT_CALL(VEXO_AdjustWaveAudio), 1},
+    {PORT_CALL(VEXO_SetAudioRenderScaling), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_GetAudioRenderScaling), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_ChooseAudio), 1},
+    {PORT_CALL(VEXO_GetAudioChooseState), 0},
+    {PORT_CALL(VEXO_GetAudioChannels), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_EnableAudioChannel), 1},
+    {PORT_CALL(VEXO_SetSEnhanceMode), 1},
+};
+
+TEST(PortExports, AnswerForPortsThatAreNotOpen) {
+    EXPECT_EQ(VEXO_OpenStream(6, nullptr, 0, 1 << 20), 1);
+    EXPECT_EQ(VEXO_CloseStream(6), 1);
+    for (const auto& each : kCalls) {
+        SCOPED_TRACE(each.name);
+        const Answer closed{each.result, each.error};
+        for (const int port : {5, 6}) {  // never used, and closed
+            EXPECT_EQ(each.call(port), closed) << port;
+            VEXO_StopSound();
+            VEXO_StopSoundShare(port);
+            VEXO_CloseStream(port);
+        }
+        for (const int port : {-1, 512, 600})
+            EXPECT_EQ(each.call(port), (each.anyPort ? closed : Answer{0, VEXO_ERROR_PORT})) << port;
+    }
+}
+
+// A new function wants a line there.
+TEST(PortExports, AreAllInTheTable) {
+    const auto bytes = testkit::readFile(VEXO_HEADER);
+    const std::string header(bytes.begin(), bytes.end());
+    const std::regex declaration("VEXO_API [^(]*?(\\w+)\\(int port[,)]");
+    std::set<std::string> declared, called;
+    for (std::sregex_iterator it(header.begin(), header.end(), declaration), end; it != end; ++it)
+        declared.insert((*it)[1]);
+    for (const auto& each : kCalls) called.insert(each.name);
+    EXPECT_EQ(called, declared);
+}
+
+TEST(PortExports, ProcessMayEndWhilePortsPlay) {
+    const auto end = [] {
+        ::setenv("VAULTINE_SOUND", "virtual", 1);
+        for (int port = 1; port <= 3; ++port) {
+            if (!VEXO_OpenFile(port, testkit::clip("bframes.h264").c_str()) || !VEXO_Play(port, 0))
+                std::_Exit(1);
+            while (VEXO_GetPlayedFrames(port) < 2) std::this_thread::yield();
+        }
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
+}  // namespace
