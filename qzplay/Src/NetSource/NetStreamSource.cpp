@@ -288,8 +288,10 @@ bool CNetStreamSource::HasStep() const {
 // False: stop.
 bool CNetStreamSource::WaitForStep(const std::stop_token& stop) {
     std::unique_lock lock(shared_.mutex);
-    if (!HasStep()) {
-        if (!shared_.hasStep.wait(lock, stop, [this] { return HasStep(); })) return false;
+    const auto hasStep = [this] { return HasStep(); };
+    // Frames that come one by one are shown so, a little slower. Only after a pause time is gathered anew.
+    if (!shared_.hasStep.wait_for(lock, stop, std::chrono::microseconds(shared_.startTime), hasStep)) {
+        if (!shared_.hasStep.wait(lock, stop, hasStep)) return false;
         lock.unlock();
         const bool isDry = data_.GetPlayDelay() <= 0;
         lock.lock();

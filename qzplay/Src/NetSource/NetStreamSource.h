@@ -52,8 +52,9 @@ public:
     // Forgets what is held. The next picture delivered is a key frame.
     int ClearBuffer();
 
-    // In a real-time stream no frame is delivered before so much (µs) waits here and in play together; and
-    // again once both have run dry. A stream that pauses before goes on after that time all the same.
+    // In a real-time stream no frame is delivered before so much (µs) waits here, and again after a pause of
+    // that length in which play has run dry. A stream that pauses before goes on after that time all the
+    // same.
     void SetStartTime(int microseconds);
     bool IsReady() const;
 

@@ -191,13 +191,19 @@ TEST(NetStreamSource, GathersTimeBeforeARealTimeStreamPlays) {
     ASSERT_EQ(player.push(std::span(record()).subspan(most)), 1);
     ASSERT_TRUE(player.waitForFrames(200));
     EXPECT_EQ(player.taken()[0].number, 0);
+}
 
-    // A stream that stops short of the time plays all the same.
-    player.playDelay = 0;
-    player.source.SetStartTime(50'000);
-    const std::size_t before = player.taken().size();
-    ASSERT_EQ(player.push(std::span(record()).first(10'000)), 1);
-    EXPECT_TRUE(player.waitForFrames(before + 1));
+TEST(NetStreamSource, PlaysAStreamThatPausesBeforeTheTimeIsGathered) {
+    Player player;
+    ASSERT_EQ(player.source.Open(0), 1);
+    player.source.SetStartTime(200'000);
+    ASSERT_EQ(player.source.Start(), 1);
+    for (const std::size_t count : {1u, 2u}) {
+        player.playDelay = 0;
+        player.source.ClearBuffer();
+        ASSERT_EQ(player.push(std::span(record()).first(5'000)), 1);
+        EXPECT_TRUE(player.waitForFrames(count));
+    }
 }
 
 TEST(NetStreamSource, GoesBackInAFileStream) {
