@@ -1,0 +1,74 @@
+"""play_test.py PLAY-RECORD QZFS-IMAGE RECORD: plays a disk with two records on a screen of its own."""
+
+import os
+import subprocess
+import sys
+import tempfile
+
+program, image_tool, record = sys.argv[1:]
+
+
+def start_screen():
+    read, write = os.pipe()
+    server = subprocess.Popen(["Xvfb", "-displayfd", str(write), "-screen", "0", "1280x720x24", "-nolisten", "tcp"],
+                              pass_fds=[write], stderr=subprocess.DEVNULL)
+    os.close(write)
+    os.environ["DISPLAY"] = ":" + os.fdopen(read).readline().strip()
+    return server
+
+
+def make_disk(image):
+    subprocess.run([image_tool, "format", image, "--size", "3G"], check=True)
+    for channel, hour in ("0", "09"), ("1", "10"):
+        subprocess.run([image_tool, "add", image, record, "--channel", channel, "--type", "0",
+                        "--start", f"2024-03-15T{hour}:00:00", "--end", f"2024-03-15T{hour}:00:04"],
+                       check=True, stdout=subprocess.DEVNULL)
+    os.environ["VAULTINE_DISKS"] = image
+
+
+def expect(player, text):
+    """Reads what the program prints up to a line that ends so."""
+    for line in player.stdout:
+        print(line, end="")
+        if line.rstrip().endswith(text):
+            return
+    sys.exit(f"never printed: {text}")
+
+
+def play():
+    player = subprocess.Popen([program, "2"], stdout=subprocess.PIPE, text=True)
+    expect(player, "10:00:00 to 10:00:04   camera 2")
+    window = subprocess.run(["xdotool", "search", "--sync", "--name", "^play-record$"], check=True,
+                            capture_output=True, text=True).stdout.split()[0]
+
+    def press(key, answer=None):
+        # It complains when the window is gone before the key is released.
+        subprocess.run(["xdotool", "key", "--window", window, key], stderr=subprocess.DEVNULL)
+        if answer:
+            expect(player, answer)
+
+    expect(player, "the end")
+    press("0", "jump")
+    press("space", "pause")
+    press("space", "go on")
+    press("period", "one picture on")
+    press("comma", "one picture back")
+    press("r", "turn round")
+    press("Up", "faster")
+    press("n", "09:00:00 to 09:00:04   camera 1")
+    press("Up", "faster")
+    expect(player, "the end")
+    press("q")
+    print(player.stdout.read())
+    if player.wait(60) != 0:
+        sys.exit(f"exit code {player.returncode}")
+
+
+screen = start_screen()
+try:
+    with tempfile.TemporaryDirectory() as folder:
+        make_disk(os.path.join(folder, "disk"))
+        play()
+finally:
+    screen.terminate()
+    screen.wait()
