@@ -11,11 +11,11 @@
 // The controls of a window as a table: constexpr rows, made by one loop.
 //
 //   int CFormatDlgEventImp::Dlg_OnInitDialog(bool created) {
+//       constexpr unsigned long shown = KW_STYLE_VISIBLE;
 //       static constexpr KWControlRow controls[] = {
-//           KWRow<CKWStatic>(-1, {30, 65, 100, 93}, KW_STYLE_VISIBLE, L"Extern Disk", {}, {.textColour =
-//           0x1E1E1E}), KWRow<&CFormatDlgEventImp::disk_>(322, {120, 70, 240, 98}, KW_STYLE_VISIBLE, L"",
-//           kDiskBox), KWRow<&CFormatDlgEventImp::ok_>(500, {50, 130, 120, 158}, KW_STYLE_VISIBLE, L"OK",
-//           kButton),
+//           KWRow<CKWStatic>(-1, {30, 65, 100, 93}, shown, L"Extern Disk", {}, {.textColour = 0x1E1E1E}),
+//           KWRow<&CFormatDlgEventImp::disk_>(322, {120, 70, 240, 98}, shown, L"", kDiskBox),
+//           KWRow<&CFormatDlgEventImp::ok_>(500, {50, 130, 120, 158}, shown, L"OK", kButton),
 //       };
 //       if (created) CreateKWControls(*this, GetUIWnd(), controls);
 //       return 1;

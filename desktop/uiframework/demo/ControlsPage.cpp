@@ -166,12 +166,25 @@ void ControlsPage::fillLists() {
     calendar_->SetDate(2024, 2, 29, 1);
     for (const wchar_t* name : {L"btn_win4check.png", L"btn_win9check.png", L"btn_win16check.png"})
         pictures_->AddItem((GetKWSkinPath() + name).c_str(), name, L"Snapshot", L"08:00:00", L"08:00:01");
+    fillPage();
+}
+
+// Fields that choose their look by their names, and a box to type in.
+void ControlsPage::fillPage() {
     static constexpr KWControlRow inside[] = {
         heading(10, 10, L"A page to scroll"),
-        KWRow<CKWEditCtrl>(1, {10, 40, 200, 64}, KW_STYLE_VISIBLE, L"", L"bg_edit.png"),
-        KWRow<CKWButton>(2, {10, 500, 80, 528}, KW_STYLE_VISIBLE, L"The end", kStrong,
+        KWRow<&ControlsPage::user_>(1, {10, 40, 240, 66}, KW_STYLE_VISIBLE, L""),
+        KWRow<&ControlsPage::password_>(2, {10, 74, 240, 100}, KW_STYLE_VISIBLE, L""),
+        KWRow<&ControlsPage::channel_>(3, {10, 108, 130, 132}, KW_STYLE_VISIBLE, L"", kCombo),
+        KWRow<CKWButton>(4, {10, 500, 80, 528}, KW_STYLE_VISIBLE, L"The end", kStrong,
                          {.textColour = 0xFFFFFF}),
     };
     page_->ResizeScrollArea(270, 540);
     CreateKWControls(*this, page_->GetUIWnd(), inside);
+    user_->SetObjectName1(L"user");
+    user_->SetWindowTextW(L"admin");
+    password_->SetObjectName1(L"psw");
+    password_->SetWindowTextW(L"secret");
+    for (int number = 1; number <= 64; ++number) channel_->AddString(std::to_wstring(number).c_str());
+    channel_->SetComboxEditable(true);
 }

@@ -12,6 +12,7 @@ public:
 private:
     int OnCreate() override;
     void fillLists();
+    void fillPage();
 
     CKWView* view_;
     CKWListCtrl* records_ = nullptr;
@@ -20,4 +21,7 @@ private:
     CKWCalendarCtrl* calendar_ = nullptr;
     CKWImagePanel* pictures_ = nullptr;
     CKWScrollArea* page_ = nullptr;
+    CKWEditCtrl* user_ = nullptr;
+    CKWEditCtrl* password_ = nullptr;
+    CKWComboBox* channel_ = nullptr;
 };

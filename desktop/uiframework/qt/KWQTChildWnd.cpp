@@ -1,24 +1,27 @@
-#include "desktop/uiframework/qt/KWQTChildWnd.h"
+#include "desktop/uiframework/KWChildWnd.h"
 
-#include "desktop/uiframework/qt/KWConvert.h"
+#include "desktop/uiframework/qt/KWQTControl.h"
+
+namespace {
+
+class CKWQTChildWnd final : public KWQTControl<QWidget, CKWChildWnd> {
+public:
+    explicit CKWQTChildWnd(IKWChildWndEvent* sink) : KWQTControl(sink) {
+        if (sink) sink->uiWnd = static_cast<CKWChildWnd*>(this);
+    }
+
+    int Create(const wchar_t* title, unsigned long style, const tagRECT& rect, void* parent,
+               unsigned id) override {
+        setWindowTitle(WTextToQString(title));
+        return place(rect, parent, id, style);
+    }
+
+protected:
+    void resizeEvent(QResizeEvent*) override {
+        if (sink) sink->OnSize(0, width(), height());
+    }
+};
+
+}  // namespace
 
 CKWChildWnd* CreateKWChildWnd(IKWChildWndEvent* sink) { return new CKWQTChildWnd(sink); }
-
-CKWQTChildWnd::CKWQTChildWnd(IKWChildWndEvent* sink) : CKWChildWnd(sink) {
-    if (sink) sink->uiWnd = static_cast<CKWChildWnd*>(this);
-}
-
-int CKWQTChildWnd::Create(const wchar_t* title, unsigned long style, const tagRECT& rect, void* parent,
-                          unsigned) {
-    setParent(static_cast<QWidget*>(parent));
-    setWindowTitle(WTextToQString(title));
-    setGeometry(CreateRectToQRect(rect));
-    setVisible(style & KW_STYLE_VISIBLE);
-    return 1;
-}
-
-void CKWQTChildWnd::MoveWindow(tagRECT* rect) { setGeometry(RectToQRect(*rect)); }
-
-void CKWQTChildWnd::resizeEvent(QResizeEvent*) {
-    if (sink) sink->OnSize(0, width(), height());
-}

@@ -169,7 +169,7 @@ int CKWQTListCtrl::InsertItem(int row, const wchar_t* text) {
 int CKWQTListCtrl::InsertRow(int count) {
     if (count < 0) return -1;
     for (const QPersistentModelIndex& box : std::exchange(boxes_, {}))
-        item(box.row(), 0)->setData(Qt::CheckStateRole, {});
+        if (QTableWidgetItem* const cell = itemFromIndex(box)) cell->setData(Qt::CheckStateRole, {});
     setRowCount(count);
     return 0;
 }

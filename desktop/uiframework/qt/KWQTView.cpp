@@ -2,15 +2,11 @@
 
 #include <QMouseEvent>
 #include <QPainter>
-#include <QPointer>
-
-#include "desktop/uiframework/qt/KWConvert.h"
-#include "desktop/uiframework/qt/KWCustomEvent.h"
 
 CKWView* CreateKWView(IKWViewEvent* sink) { return new CKWQTView(sink); }
 void DestroyKWView(CKWView*) {}
 
-CKWQTView::CKWQTView(IKWViewEvent* sink) : CKWView(sink) {
+CKWQTView::CKWQTView(IKWViewEvent* sink) : KWQTControl(sink) {
     if (sink) sink->uiWnd = static_cast<QWidget*>(this);
 }
 
@@ -21,11 +17,9 @@ CKWQTView::~CKWQTView() {
 }
 
 int CKWQTView::Create(const wchar_t*, const wchar_t* name, unsigned long style, const tagRECT& rect,
-                      void* parent, unsigned) {
-    setParent(static_cast<QWidget*>(parent));
+                      void* parent, unsigned id) {
     setWindowTitle(WTextToQString(name));
-    setGeometry(CreateRectToQRect(rect));
-    setVisible(style & KW_STYLE_VISIBLE);
+    place(rect, parent, id, style);
     const QPointer<CKWQTView> guard(this);
     if (sink) sink->OnCreate();
     if (guard) {
@@ -40,8 +34,6 @@ void CKWQTView::reportSize() {
     reported_ = size();
     sink->OnSize(0, width(), height());
 }
-
-void CKWQTView::MoveWindow(tagRECT* rect) { setGeometry(RectToQRect(*rect)); }
 
 void CKWQTView::SetBackground(const wchar_t* image) {
     background_ = SkinPixmap(image);

@@ -1,23 +1,19 @@
 #pragma once
 
 #include <QPixmap>
-#include <QWidget>
 
 #include "desktop/uiframework/KWView.h"
+#include "desktop/uiframework/qt/KWQTControl.h"
 
 // The area behind every page, bar and panel. It shows its parent through until it gets a background. The
 // mouse passes on to the window below it, so that the main window can be dragged by its tool bar.
-class CKWQTView final : public QWidget, public CKWView {
-    Q_OBJECT
+class CKWQTView final : public KWQTControl<QWidget, CKWView> {
 public:
     explicit CKWQTView(IKWViewEvent* sink);
     ~CKWQTView() override;
 
     int Create(const wchar_t* className, const wchar_t* name, unsigned long style, const tagRECT& rect,
                void* parent, unsigned id) override;
-    void ShowWindow(int show) override { setVisible(show != 0); }
-    void MoveWindow(tagRECT* rect) override;
-    void MoveWindow(int x, int y, int width, int height) override { setGeometry(x, y, width, height); }
     void SetBackground(const wchar_t* image) override;
     void SetBGClr(unsigned colour) override;
     void GetViewClientRect(tagRECT* rect) override;
