@@ -6,6 +6,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -110,6 +111,19 @@ TEST(SharedLibrary, CopyBesideItHasPortsOfItsOwn) {
     EXPECT_EQ(first.freePort(), 101);
     EXPECT_EQ(second.freePort(), 101);
     EXPECT_EQ(readText(folder / "vexosdk_log" / "vexosdk.log"), "");
+}
+
+TEST(SharedLibrary, LetsAProgramEndWhileItPlays) {
+    const std::string clip = testkit::clip("plain.h264");
+    const auto playAndEnd = [&clip] {
+        void* const library = ::dlopen(QZPLAY_LIBRARY, RTLD_NOW | RTLD_LOCAL);
+        const auto open = reinterpret_cast<decltype(&VEXO_OpenFile)>(::dlsym(library, "VEXO_OpenFile"));
+        const auto play = reinterpret_cast<decltype(&VEXO_Play)>(::dlsym(library, "VEXO_Play"));
+        for (int port = 1; port <= 4; ++port)
+            if (!open(port, clip.c_str()) || !play(port, 0)) std::_Exit(2);
+        testkit::endProcess();
+    };
+    EXPECT_EXIT(playAndEnd(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
