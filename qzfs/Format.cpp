@@ -7,8 +7,9 @@ namespace {
 
 // Small clusters waste little on short records; a million of them is enough for any disk.
 std::uint32_t clusterSectorsFor(std::uint64_t sectors) {
+    constexpr std::uint32_t kLargest = 1 << 20;
     std::uint32_t clusterSectors = 64;
-    while (sectors / clusterSectors > 1'000'000) clusterSectors *= 2;
+    while (sectors / clusterSectors > 1'000'000 && clusterSectors < kLargest) clusterSectors *= 2;
     return clusterSectors;
 }
 

@@ -1,5 +1,7 @@
 #include "infra/Utils/PackedTime.h"
 
+#include <chrono>
+#include <cstdio>
 #include <ctime>
 
 namespace Quzon::Infra {
@@ -27,6 +29,23 @@ std::int64_t toSeconds(const SP_TIME& local) {
     fields.tm_sec = local.second;
     fields.tm_isdst = -1;
     return std::mktime(&fields);
+}
+
+std::optional<SP_TIME> readTime(const std::string& text) {
+    SP_TIME time;
+    char between = 0;
+    int length = 0;
+    const int fields = std::sscanf(text.c_str(), "%4d-%2d-%2d%c%2d:%2d:%2d%n", &time.year, &time.month,
+                                   &time.day, &between, &time.hour, &time.minute, &time.second, &length);
+    const std::chrono::year_month_day date{std::chrono::year(time.year),
+                                           std::chrono::month(static_cast<unsigned>(time.month)),
+                                           std::chrono::day(static_cast<unsigned>(time.day))};
+    const auto isBelow = [](int value, int end) { return value >= 0 && value < end; };
+    if (fields != 7 || static_cast<std::size_t>(length) != text.size() ||
+        (between != ' ' && between != 'T') || !date.ok() || !isBelow(time.hour, 24) ||
+        !isBelow(time.minute, 60) || !isBelow(time.second, 60))
+        return std::nullopt;
+    return time;
 }
 
 SP_TIME localNow() {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 
 #include "infra/Records/DiskRecord.h"
 #include "infra/Records/FrameRecord.h"
@@ -28,6 +29,9 @@ constexpr _QZTIME packTime(const SP_TIME& time) {
 }
 
 SP_TIME localNow();
+
+// "2024-03-15 09:07:05", or with a 'T' in between. Nothing for what is no date and time.
+std::optional<SP_TIME> readTime(const std::string& text);
 
 // To and from seconds since 1970. Nothing when the year is beyond an int. Whether daylight saving holds on
 // that day is the system's to know.

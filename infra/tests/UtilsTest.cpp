@@ -59,6 +59,18 @@ TEST(PackedTime, PacksEveryFieldAndOrdersLikeTime) {
     EXPECT_LT(packTime({2024, 3, 31, 23, 59, 59}), packTime({2024, 4, 1, 0, 0, 0}));
 }
 
+TEST(PackedTime, ReadsOnlyTimesThatExist) {
+    for (const char* text : {"2024-02-29 23:59:59", "2024-02-29T23:59:59"}) {
+        const auto time = readTime(text);
+        ASSERT_TRUE(time) << text;
+        EXPECT_EQ(packTime(*time), packTime({2024, 2, 29, 23, 59, 59})) << text;
+    }
+    for (const char* text : {"", "noon", "2023-02-29 00:00:00", "2024-13-01 00:00:00", "2024-01-00 00:00:00",
+                             "2024-01-01 24:00:00", "2024-01-01 -1:00:00", "2024-01-01 00:00",
+                             "2024-01-01 00:00:00 ", "2024-01-01x00:00:00"})
+        EXPECT_FALSE(readTime(text)) << text;
+}
+
 TEST(PackedTime, TheSystemKnowsDaylightSaving) {
     ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     ::tzset();

@@ -38,13 +38,9 @@ struct Options {
 };
 
 std::int64_t parseTime(const char* text) {
-    SP_TIME time;
-    int length = 0;
-    if (std::sscanf(text, "%4d-%2d-%2d %2d:%2d:%2d%n", &time.year, &time.month, &time.day, &time.hour,
-                    &time.minute, &time.second, &length) != 6 ||
-        text[length] != 0)
-        throw runtime_error(std::string("no time: ") + text);
-    return Quzon::Infra::toSeconds(time);
+    const auto time = Quzon::Infra::readTime(text);
+    if (!time) throw runtime_error(std::string("no time: ") + text);
+    return Quzon::Infra::toSeconds(*time);
 }
 
 int parseNumber(const char* text) {

@@ -1,6 +1,7 @@
 // Makes images of recorder disks and looks into them. What it shows of a damaged disk is all that could be
 // found; what could not is told on standard error, and the exit code is then 1.
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <cstring>
@@ -9,6 +10,8 @@
 #include <iostream>
 #include <map>
 #include <optional>
+#include <set>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -17,6 +20,7 @@
 #include "infra/Utils/PackedTime.h"
 #include "platform/drivelist.h"
 #include "qzfs/DeviceManager.h"
+#include "qzfs/Format.h"
 #include "qzfs/Qzfs.h"
 #include "qzfs/RecordReader.h"
 #include "qzfs/RecordWriter.h"
@@ -47,6 +51,11 @@ struct WrongUse : Failure {
 // The image is the only disk there is.
 const std::string kDevice = "PhysicalDrive0";
 
+struct Allowed {
+    std::size_t plain;
+    std::set<std::string> options;
+};
+
 class Arguments {
 public:
     Arguments(int count, char** values) {
@@ -59,6 +68,12 @@ public:
             if (++i == count) throw WrongUse(value + " needs a value");
             options_[value.substr(2)] = values[i];
         }
+    }
+    // A misspelt option must not make a disk that nobody asked for.
+    void check(const Allowed& allowed) const {
+        if (plain_.size() > allowed.plain) throw WrongUse("\"" + plain_[allowed.plain] + "\" is too much");
+        for (const auto& [name, value] : options_)
+            if (!allowed.options.contains(name)) throw WrongUse("there is no option --" + name + " here");
     }
     std::string plain(std::size_t index) const {
         if (index >= plain_.size()) throw WrongUse("something is missing");
@@ -97,17 +112,10 @@ std::uint64_t size(std::string text) {
 }
 
 _QZTIME time(const std::string& text) {
-    SP_TIME at{};
-    char separator = 0;
-    int length = 0;
-    const int fields = std::sscanf(text.c_str(), "%4d-%2d-%2d%c%2d:%2d:%2d%n", &at.year, &at.month, &at.day,
-                                   &separator, &at.hour, &at.minute, &at.second, &length);
-    const _QZTIME packed = Quzon::Infra::packTime(at);
-    const SP_TIME again = Quzon::Infra::unpackTime(packed);
-    const bool isTime = fields == 7 && static_cast<std::size_t>(length) == text.size() &&
-                        at.year == again.year && at.month >= 1 && at.month <= 12 && at.day >= 1 &&
-                        at.day <= 31 && at.hour < 24 && at.minute < 60 && at.second < 60;
-    if (!isTime) throw WrongUse("\"" + text + "\" is no time such as 2024-03-15T09:07:05");
+    const auto at = Quzon::Infra::readTime(text);
+    const _QZTIME packed = Quzon::Infra::packTime(at.value_or(SP_TIME{}));
+    if (!at || Quzon::Infra::unpackTime(packed).year != at->year)
+        throw WrongUse("\"" + text + "\" is no time such as 2024-03-15T09:07:05");
     return packed;
 }
 
@@ -173,24 +181,27 @@ int format(const Arguments& arguments) {
             percents.push_back(static_cast<std::uint32_t>(number(share, 100)));
     }
 
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    const auto shares = divideDisk(bytes / kSectorSize, percents);
+    const bool fits =
+        std::ranges::all_of(shares, [](const PartitionShare& share) { return canFormat(share.partition); });
+    // No disk is known yet: the manager looks at the shares alone. Until they are right the image stays.
+    if (!fits || manager.SetPartitionList(kDevice, shares) == CQZFSDeviceManager::BadPartitions)
+        throw Failure("the shares must add up to 100, and each partition needs 2.1G");
+
     useImage(image);
     // Nobody wants a video, or a real disk, to become an empty image because of a slip.
     if (fs::exists(image) && !fs::is_regular_file(image)) throw Failure(image + ": is no ordinary file");
     if (fs::exists(image) && fs::file_size(image) > 0 && !isRecorderDisk())
         throw Failure(image + ": holds something else; delete it first");
     std::ofstream(image, std::ios::app).close();
+    fs::resize_file(image, bytes);  // a size that can't be had is refused before anything is lost
     fs::resize_file(image, 0);
     fs::resize_file(image, bytes);
 
-    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
-    platform::driveList().scan();
-    manager.DeleteDisk(kDevice);
-    const int added = manager.AddDisk(kDevice);
-    const int result =
-        added != 0 ? added : manager.FormatDisk(kDevice, divideDisk(bytes / kSectorSize, percents));
-    if (result == CQZFSDeviceManager::BadPartitions)
-        throw Failure("the shares must add up to 100, and each partition needs 2.1G");
-    if (result != 0) throw Failure(image + ": can't be written");
+    ide_init();  // forgets what was there, its size above all
+    if (manager.AddDisk(kDevice) != 0 || manager.FormatDisk(kDevice, shares) != 0)
+        throw Failure(image + ": can't be written");
     return 0;
 }
 
@@ -206,6 +217,7 @@ int add(const Arguments& arguments) {
         .type = static_cast<std::uint8_t>(number(arguments.option("type"), 255)),
         .start = time(arguments.option("start")),
         .end = time(arguments.option("end"))};
+    if (about.end < about.start) throw WrongUse("the record ends before it starts");
     const std::string partition = std::to_string(number(arguments.find("partition").value_or("0"), 33));
     std::ifstream file(path, std::ios::binary);
     if (!file || !fs::is_regular_file(path)) throw Failure(path + ": can't be read");
@@ -312,11 +324,21 @@ int clean(const Arguments& arguments) {
 }
 
 int run(const Arguments& arguments) {
-    const std::map<std::string, int (*)(const Arguments&)> commands{
-        {"format", format}, {"add", add}, {"list", list}, {"cat", cat}, {"info", info}, {"clean", clean}};
+    struct Command {
+        int (*run)(const Arguments&);
+        Allowed allowed;
+    };
+    const std::map<std::string, Command> commands{
+        {"format", {format, {2, {"size", "partitions"}}}},
+        {"add", {add, {3, {"channel", "type", "start", "end", "partition"}}}},
+        {"list", {list, {2, {}}}},
+        {"cat", {cat, {3, {}}}},
+        {"info", {info, {2, {}}}},
+        {"clean", {clean, {2, {}}}}};
     const auto command = commands.find(arguments.plain(0));
     if (command == commands.end()) throw WrongUse("there is no command \"" + arguments.plain(0) + "\"");
-    return command->second(arguments);
+    arguments.check(command->second.allowed);
+    return command->second.run(arguments);
 }
 
 }  // namespace

@@ -115,7 +115,19 @@ def main(tool):
 
         os.chmod("disk", 0o644)
         run("format", "source", "--size", "3G", want=1)  # holds something else
-        run("add", "disk", "source", "--channel", "1", "--type", "0", "--start", "noon", "--end", "", want=2)
+        time = "2024-03-15T09:07:05"
+        for wrong in ["noon", time], [time, "2024-02-30T00:00:00"], [time, "2024-03-15T09:07:04"]:
+            run("add", "disk", "source", "--channel", "1", "--type", "0", "--start", wrong[0], "--end", wrong[1], want=2)
+        # What is refused leaves everything as it was.
+        run("format", "disk", "--size", "1G", want=1)
+        run("format", "disk", "--size", "8G", "--partitions", "50,51", want=1)
+        run("format", "disk", "--size", "7000000T", want=1)
+        run("format", "disk", "--size", "8G", "--partition", "2", want=2)
+        run("format", "new", "--size", "1G", want=1)
+        assert not os.path.exists("new")
+        assert run("list", "disk").decode().splitlines()[1:] == listed
+        run("format", "disk", "--size", "6G")
+        assert run("list", "disk").decode().splitlines()[1:] == []
         run("clean", "disk")
         assert disk.read(1).startswith(b"WINDOWS CLEAN QZFS4.1 KEY WORDS - 20")
         run("list", "disk", want=1)
