@@ -78,3 +78,10 @@ std::uint64_t logModuleBytes(const char* module);
                                         "Unknown", " tid:%d, " format,                             \
                                         static_cast<int>(::gettid()) __VA_OPT__(, ) __VA_ARGS__)   \
          : 0)
+// In the demux and mux libraries they repeat their source and line before it.
+#define QZ_LOG_PLACE(source, level, format, ...)                                                       \
+    (::Quzon::Infra::LogEnabled(level)                                                                 \
+         ? ::Quzon::Infra::PrintLogLine(level, (source).module, (source).file, __func__, __LINE__,     \
+                                        "Unknown", "[%s:%d] tid:%d, " format, (source).file, __LINE__, \
+                                        static_cast<int>(::gettid()) __VA_OPT__(, ) __VA_ARGS__)       \
+         : 0)

@@ -91,12 +91,14 @@ TEST_F(PrintLog, LinesPassByLevelAndModule) {
     EXPECT_EQ(PrintLogError("dropped\n"), 0);
     filter({"-logmodule", "ON"});
     EXPECT_GT(QZ_LOG(kLog, LogLevel::Error, "kept %d\n", 4), 0);
+    EXPECT_GT(QZ_LOG_PLACE(kLog, LogLevel::Error, "kept %d\n", 5), 0);
     EXPECT_GT(PrintLogConsole(LogLevel::Error, "VEXOSDK", "x", "f", 1, "", "not in the file\n"), 0);
 
     const std::regex lines(R"(\[\S+ fatal VEXOSDK qzplay:\d+\] tid:\d+, kept 1\n)"
                            R"(\[\S+ trace VEXOSDK qzplay:\d+\] tid:\d+, kept 2\n)"
                            R"(\[\S+ error Unknown Unknown:0\]kept 3\n)"
-                           R"(\[\S+ error VEXOSDK qzplay:\d+\] tid:\d+, kept 4\n)");
+                           R"(\[\S+ error VEXOSDK qzplay:\d+\] tid:\d+, kept 4\n)"
+                           R"(\[\S+ error VEXOSDK qzplay:\d+\]\[Src\\qzplay:\d+\] tid:\d+, kept 5\n)");
     EXPECT_TRUE(std::regex_match(text(), lines)) << text();
 }
 

@@ -50,7 +50,7 @@ void CPackage::SetOutputCallbackEx(decltype(SGCallbacks::output2) output, void* 
 int CPackage::GetPacketCapacityC(int kind, std::span<const int>* types) const {
     if (!types) return SGResult::Failure;
     if (kind != 0 && kind != 1) {
-        QZ_LOG(kLog, LogLevel::Warn, "Unknow capacity type.\n");
+        QZ_LOG_PLACE(kLog, LogLevel::Warn, "Unknow capacity type.\n");
         return SGResult::Failure;
     }
     *types = kind == 0 ? VideoTypes() : AudioTypes();
@@ -68,8 +68,8 @@ int CPackage::GetPacketCapacityCPP(int kind, std::vector<int>* types) const {
 
 int CPackage::CheckFrame(const SGFrameInfo& frame) const {
     if (!IsFrameSupported(frame)) {
-        QZ_LOG(kLog, LogLevel::Info, "Frame encodetype unsupport! frame_type:%d encodetype:%d\n", frame.type,
-               frame.encodeType);
+        QZ_LOG_PLACE(kLog, LogLevel::Info, "Frame encodetype unsupport! frame_type:%d encodetype:%d\n",
+                     frame.type, frame.encodeType);
         return SGResult::Unsupported;
     }
     return frame.payload && frame.payloadLength > 0 ? SGResult::Ok : SGResult::Failure;

@@ -27,20 +27,20 @@ CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
 }  // namespace
 
 SGHandle SG_CreateHandle(int type, const SGCallbacks* callbacks) {
-    QZ_LOG(kLog, LogLevel::Trace, "SG_CreateHandle handle %d.\n", type);
+    QZ_LOG_PLACE(kLog, LogLevel::Trace, "SG_CreateHandle handle %d.\n", type);
     return callbacks ? CreatePackage(type, *callbacks) : nullptr;
 }
 
 int SG_DestroyHandle(SGHandle handle) {
-    QZ_LOG(kLog, LogLevel::Trace, "SG_DestroyHandle handle %p.\n", static_cast<void*>(handle));
+    QZ_LOG_PLACE(kLog, LogLevel::Trace, "SG_DestroyHandle handle %p.\n", static_cast<void*>(handle));
     if (!handle) return SGResult::NullHandle;
     delete handle;
     return SGResult::Ok;
 }
 
 int SG_CreateHeader(SGHandle handle, const SGHeaderInfo* header) {
-    QZ_LOG(kLog, LogLevel::Trace, "SG_CreateHeader handle %p, pHeader %p.\n", static_cast<void*>(handle),
-           static_cast<const void*>(header));
+    QZ_LOG_PLACE(kLog, LogLevel::Trace, "SG_CreateHeader handle %p, pHeader %p.\n",
+                 static_cast<void*>(handle), static_cast<const void*>(header));
     if (!handle) return SGResult::NullHandle;
     const bool done = handle->Prepare() == SGResult::Ok && handle->WriteHeader(header) == SGResult::Ok;
     return done ? SGResult::Ok : SGResult::Failure;
@@ -50,8 +50,8 @@ int SG_InputFrame(SGHandle handle, const SGFrameInfo* frame) {
     if (!handle) return SGResult::NullHandle;
     if (!frame) return SGResult::Failure;
     if (frame->size != SGFrameInfo().size) {
-        QZ_LOG(kLog, LogLevel::Error,
-               "<StreamPackageAPI> not match! May cause unknown exception, Please update!\n");
+        QZ_LOG_PLACE(kLog, LogLevel::Error,
+                     "<StreamPackageAPI> not match! May cause unknown exception, Please update!\n");
         return SGResult::Failure;
     }
     return handle->InputData(*frame);
