@@ -172,6 +172,24 @@ TEST_F(Evidence, ShuffledBytesHurtOnlyTheirOwnRecords) {
     }
 }
 
+// A checksum keeps accidents out, not lies: whoever makes up a superblock can seal it.
+TEST_F(Evidence, ASealedLieHurtsOnlyItsOwnPartition) {
+    constexpr std::uint32_t kLies[] = {0, 1, 64, 100'000, 0x7FFFFFFF, 0xFFFFFFFF};
+    const std::uint64_t second = divideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
+    for (std::size_t field = 0; field < superblock::kMark.at; field += 4) {
+        const auto disk = copy();
+        Sector& block = disk->sectors[second + superblock::kSector];
+        block.set(Field<std::uint32_t>{field}, kLies[field / 4 % std::size(kLies)]);
+        block.set(Field<std::uint32_t>{superblock::kClusters.at}, kLies[field / 24 % std::size(kLies)]);
+        block.seal();
+        disk->sectors[second + superblock::kCopy] = block;
+        const Reading reading = read(disk);
+        for (_QZTIME start = 0; start < sources.size() / 2; ++start)
+            EXPECT_TRUE(reading.records.contains(start) && reading.records.at(start) == sources[start])
+                << "field " << field;
+    }
+}
+
 TEST_F(Evidence, RestoresASuperblockFromItsSoundCopy) {
     struct Case {
         const char* name;
