@@ -9,7 +9,7 @@ namespace Quzon::StreamParser {
 
 namespace {
 
-// So many bytes of frames wait at most for a caller that takes none.
+// So many bytes of frames and their records wait at most for a caller that takes none.
 constexpr std::size_t kMostKept = 2 * kLargestFrame;
 // Data that shows no format for so long is let go: it may still become readable.
 constexpr std::size_t kDetectionWindow = 4 * 1024 * 1024;
@@ -89,7 +89,7 @@ bool CStreamAnalyzer::KeepFrames() {
         frame->own = OwnBytes(frame->info);
         kept_ += frame->own.size();
     }
-    return kept_ <= kMostKept;
+    return kept_ + queue_.size() * sizeof(QueuedFrame) <= kMostKept;
 }
 
 int CStreamAnalyzer::OnFrame(SP_FRAME_INFO& frame) {

@@ -118,6 +118,12 @@ TEST(StreamParser, RefusesInputThatNobodyTakes) {
     EXPECT_EQ(stream.input(large), Result::BufferFull);
     EXPECT_EQ(stream.numbers().size(), static_cast<std::size_t>(fed));
     EXPECT_EQ(stream.input(large), Result::Ok);
+
+    // Empty frames take room, too: that of their records.
+    const StreamHandle idle;
+    Stream small;
+    for (int i = 0; i < 10'000; ++i) std::ranges::copy(frame(1, 0), std::back_inserter(small));
+    for (fed = 0; idle.input(small) == Result::Ok;) ASSERT_LT(++fed, 20);
 }
 
 TEST(StreamParser, ClearsAndGoesOn) {
