@@ -287,7 +287,6 @@ int cat(const Arguments& arguments) {
         }
         if (std::fwrite(buffer.data(), 1, done, stdout) != done) throw Failure("the output can't be written");
     }
-    if (std::fflush(stdout) != 0) throw Failure("the output can't be written");
     if (lost > 0)
         std::fprintf(stderr, "%s: %llu bytes can't be read and are zero\n", name.c_str(),
                      static_cast<unsigned long long>(lost));
@@ -347,7 +346,9 @@ int main(int count, char** values) {
     // The log would mix with what is printed here; everything it tells of damage is told here, too.
     Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::None);
     try {
-        return run(Arguments(count, values));
+        const int result = run(Arguments(count, values));
+        if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw Failure("the output can't be written");
+        return result;
     } catch (const WrongUse& error) {
         std::fprintf(stderr, "%s\n\n%s", error.what(), kUsage);
         return 2;

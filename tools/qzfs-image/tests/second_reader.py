@@ -111,6 +111,8 @@ def main(tool):
         for name, content in sources.items():
             assert run("cat", "disk", name) == content, name
         run("info", "disk")
+        with open("/dev/full", "w") as full:
+            assert subprocess.run([tool, "list", "disk"], stdout=full, stderr=subprocess.DEVNULL).returncode == 1
         assert os.stat("disk").st_mtime_ns == before, "looking at the disk has written to it"
 
         os.chmod("disk", 0o644)
