@@ -83,7 +83,8 @@ bool SplitRecordPath(const char* path, _FILE_INFO& record) {
 }
 
 CFileSystem& CFileSystem::GetInstance() {
-    static CFileSystem system;
+    // Never destroyed: ports may still play while the process ends.
+    static CFileSystem& system = *new CFileSystem;
     return system;
 }
 

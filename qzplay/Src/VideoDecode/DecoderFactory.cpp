@@ -32,7 +32,8 @@ public:
 }  // namespace
 
 IDecoderFactory& defaultDecoderFactory() {
-    static DecoderFactory factory;
+    // Never destroyed: ports may still play while the process ends.
+    static DecoderFactory& factory = *new DecoderFactory;
     return factory;
 }
 

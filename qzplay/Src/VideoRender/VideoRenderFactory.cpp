@@ -9,7 +9,8 @@ std::unique_ptr<IKWVideoRender> CVideoRenderFactory::CreateRender(int type) {
 }
 
 CVideoRenderFactory& CVideoRenderFactory::standard() {
-    static CVideoRenderFactory factory;
+    // Never destroyed: ports may still play while the process ends.
+    static CVideoRenderFactory& factory = *new CVideoRenderFactory;
     return factory;
 }
 
