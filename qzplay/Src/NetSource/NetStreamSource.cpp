@@ -176,6 +176,15 @@ int CNetStreamSource::GetAudioFrameCount() const {
     return shared_.frames.WaitingSounds();
 }
 
+bool CNetStreamSource::HoldsFrame(int frameNumber) const { return Holds(frameNumber, SeekKind::Frame); }
+
+bool CNetStreamSource::HoldsTime(int milliseconds) const { return Holds(milliseconds, SeekKind::Time); }
+
+bool CNetStreamSource::Holds(int target, int kind) const {
+    const std::lock_guard lock(shared_.mutex);
+    return shared_.openMode != 0 && shared_.frames.Holds(target, kind);
+}
+
 int CNetStreamSource::SetDirection(int direction, int frameNumber) {
     return Seek(direction, frameNumber, SeekKind::Frame);
 }
@@ -189,7 +198,7 @@ int CNetStreamSource::Seek(std::optional<int> direction, int target, int kind) {
         const std::lock_guard lock(shared_.mutex);
         CStreamFrames& frames = shared_.frames;
         if (shared_.openMode == 0 || !frames.Seek(direction.value_or(frames.Direction()), target, kind))
-            return 0;
+            return fail(VEXO_ERROR_POSITION);
         shared_.outOfDate = true;
         shared_.beginDue = frames.Direction() == PlayDirection::Backward;
     }

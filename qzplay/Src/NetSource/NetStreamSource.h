@@ -64,9 +64,11 @@ public:
     int GetDelayTime() const;  // µs from the oldest to the newest frame not yet delivered, by their stamps
     int GetAudioFrameCount() const;  // among them
 
-    // Of a file stream; 1, or 0 when the picture is not held: then nothing changes. Numbers and times are
-    // those of FrameNode. Forward, the picture that was sought comes as FrameMode::Target; a SetDirection
-    // turns round at it.
+    // Of a file stream; 1, or 0 and error 18 when the picture is not held: then nothing changes. Numbers and
+    // times are those of FrameNode. Forward, the picture that was sought comes as FrameMode::Target; a
+    // SetDirection turns round at it.
+    bool HoldsFrame(int frameNumber) const;
+    bool HoldsTime(int milliseconds) const;
     int SetDirection(int direction, int frameNumber);
     int SeekByFrame(int frameNumber);
     int SeekByTime(int milliseconds);
@@ -100,6 +102,7 @@ private:
     void GatherTime(std::unique_lock<std::mutex>& lock, const std::stop_token& stop);
     Step TakeStep();
 
+    bool Holds(int target, int kind) const;
     // Without a direction it stays the same.
     int Seek(std::optional<int> direction, int target, int kind);
 

@@ -84,6 +84,7 @@ CStreamFrames::Place CStreamFrames::GroupOf(Place place) const {
 
 // The last picture that doesn't lie behind the target: numbers and times only rise.
 CStreamFrames::Place CStreamFrames::Find(int target, int kind) const {
+    if (target > (kind == SeekKind::Frame ? pictures_ - 1 : newest_.time / 1000)) return kNone;
     for (Place place = frames_.size(); place-- > 0;) {
         const FrameNode& node = frames_[place]->node;
         if (node.frame.type != FrameType::Video) continue;
@@ -92,11 +93,15 @@ CStreamFrames::Place CStreamFrames::Find(int target, int kind) const {
     return kNone;
 }
 
-bool CStreamFrames::Seek(int direction, int target, int kind) {
-    if (target > (kind == SeekKind::Frame ? pictures_ - 1 : newest_.time / 1000)) return false;
+bool CStreamFrames::Holds(int target, int kind) const {
     const Place found = Find(target, kind);
-    const Place group = found == kNone ? kNone : GroupOf(found);
-    if (group == kNone) return false;
+    return found != kNone && GroupOf(found) != kNone;
+}
+
+bool CStreamFrames::Seek(int direction, int target, int kind) {
+    if (!Holds(target, kind)) return false;
+    const Place found = Find(target, kind);
+    const Place group = GroupOf(found);
     direction_ = direction;
     next_ = group;
     const bool isBackward = direction == PlayDirection::Backward;

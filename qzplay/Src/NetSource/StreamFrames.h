@@ -44,9 +44,11 @@ public:
     StreamFramePtr Next(int& mode);
     int Direction() const { return direction_; }
 
+    // Whether there is a picture with this number, or for this time, and all that it takes to decode it. By
+    // Frame or Time.
+    bool Holds(int target, int kind) const;
     // Forward: from the key frame before the picture on. Backward: the group of the picture up to it, then
-    // the groups before. False when the picture is not held, or can't be decoded from what is held.
-    // By Frame or Time.
+    // the groups before. False when the picture is not held.
     bool Seek(int direction, int target, int kind);
 
     // Forgets the oldest of what forward play has left behind, as long as that is more. Groups are kept whole

@@ -110,6 +110,7 @@ int CPlayGraph::SetPlayPos(float position) {
 int CPlayGraph::SetPlayedTimeEx(int milliseconds) {
     if (!state_.isFile()) {
         if (state_.openMode != OpenMode::FileStream) return failWith(VEXO_ERROR_NO_FILE);
+        if (!netSource_.HoldsTime(milliseconds)) return failWith(VEXO_ERROR_POSITION);
         playMethod_.SetPlayedTime(milliseconds);
         return SeekTo([=, this] { return netSource_.SeekByTime(milliseconds); });
     }
@@ -271,6 +272,7 @@ bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
     if (!shown) return false;
     if (direction == playMethod_.GetDirection()) return failWith(VEXO_ERROR_STATE) != 0;
     const FrameNode& node = shown->node;
+    if (!state_.isFile() && !netSource_.HoldsFrame(node.number)) return failWith(VEXO_ERROR_POSITION) != 0;
     reached_.reset();
     turnedForward_ = false;
     ForgetSeeks();

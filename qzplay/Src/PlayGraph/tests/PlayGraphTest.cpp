@@ -131,6 +131,36 @@ TEST(PlayGraph, PlaysWhatIsPushed) {
     }
 }
 
+TEST(PlayGraph, GoesBackInWhatWasPushed) {
+    const Sums sums = testkit::pictureSums("plain.h264");
+    Sums reversed = sums;
+    std::ranges::reverse(reversed);
+    GraphPlayer player;
+    player.graph.SetStreamOpenMode(OpenMode::FileStream);
+    ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
+    player.play();
+    push(player.graph, testkit::readFile(testkit::clip("plain.zav")));
+    player.graph.Properties().SetInt32(PropertyId::Flush, 0);
+
+    // What isn't there changes nothing.
+    ASSERT_TRUE(player.waitForPictures(10));
+    EXPECT_EQ(player.graph.SetPlayedTimeEx(60'000), 0);
+    EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_POSITION);
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(player.take(), sums);
+
+    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    ASSERT_TRUE(player.waitForPictures(sums.size()));
+    EXPECT_EQ(player.take(), reversed);
+    EXPECT_EQ(player.graph.SetPlayDirection(0), 1);
+    player.take();
+    EXPECT_EQ(player.graph.SetPlayedTimeEx(2'600), 1);
+    ASSERT_TRUE(player.waitForPictures(35));
+    ASSERT_TRUE(player.waitForEnd());
+    const Sums on = player.take();
+    EXPECT_TRUE(std::equal(sums.begin() + 65, sums.end(), on.end() - 35));
+}
+
 TEST(PlayGraph, PlaysEncryptedRecordsWithTheirKeyAlone) {
     static int refused;
     const auto key = testkit::readFile(testkit::clip("record.key"));
