@@ -256,14 +256,16 @@ void CPlayGraph::GoOnFromShown() {
 
 // For a step forward in backward play. The queue then begins with the picture that is shown already.
 bool CPlayGraph::TurnForward() {
-    if (!Turn(PlayDirection::Forward, false) || !ShowNextOfQueue()) return false;
+    if (!Turn(PlayDirection::Forward, false)) return false;
     turnedForward_ = true;
-    return true;
+    return ShowNextOfQueue();
 }
 
 int CPlayGraph::SetPlayDirection(int direction) {
     if (state_.isFile() && !HasIndex()) return 0;
     if (state_.openMode == OpenMode::RealTimeStream) return failWith(VEXO_ERROR_NO_FILE);
+    // A single step has turned round already.
+    if (direction == PlayDirection::Forward && std::exchange(turnedForward_, false)) return 1;
     return Turn(direction, true);
 }
 

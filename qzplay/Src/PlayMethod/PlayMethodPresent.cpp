@@ -177,6 +177,7 @@ void CPlayMethod::Collect(Pass& pass) {
             if (syncType_ == 1 && !IsDueBySound(pass, *entry)) return;
             pass.picture = &*entry;
             pass.entries.Take(entry, main_);
+            pass.isLast = main_.total().videos == 0 && main_.total().ends > 0;
             if (soundAlone_) nextDue_ = std::max(nextDue_, clock_.Now());
             soundAlone_ = false;
             if (syncType_ == 1) return;
@@ -224,7 +225,7 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
     }
     if (!hasPicture) return false;
     int advice = 0;
-    if (pass.stepping || entry.keyFrameOnly) {
+    if (pass.stepping || pass.isLast || entry.keyFrameOnly) {
         thrown = 0;
     } else if (listener_->ThrowDeepAdaption(&frame, &advice)) {
         thrown = advice;

@@ -80,6 +80,25 @@ TEST(PlayGraph, StepsEndWithTheFile) {
     EXPECT_EQ(player.graph.OneByOneBack(), 0);
 }
 
+TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(60));
+    for (const int next : {0, 1}) {
+        EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+        player.graph.Pause(1);
+        EXPECT_EQ(player.graph.OneByOne(), 1);
+        // Whoever turns round now goes on forward, who doesn't goes back.
+        EXPECT_TRUE(next == 1 || player.graph.SetPlayDirection(0) == 1);
+        const int at = player.graph.GetCurrentFrameNum();
+        player.take();
+        player.graph.Pause(0);
+        ASSERT_TRUE(player.waitForPictures(5));
+        EXPECT_EQ(player.graph.GetCurrentFrameNum() > at, next == 0);
+    }
+}
+
 TEST(PlayGraph, SeeksFindEveryPicture) {
     const Sums sums = testkit::pictureSums("plain.h264");
     GraphPlayer player;

@@ -51,6 +51,22 @@ TEST(PlayMethod, LeavesPicturesOutAtHighSpeed) {
     }
 }
 
+TEST(PlayMethod, TheLastPictureStaysAtAnySpeed) {
+    for (int count = 20; count < 25; ++count) {
+        Player player;
+        player.method.SetPlaySpeed(64);
+        bool ended = false;
+        player.clock.run(1000 * kMs, [&] {
+            if (!ended && player.hasRoom() && !player.decoder.step(count)) {
+                player.decoder.end(0);
+                ended = true;
+            }
+        });
+        EXPECT_GT(player.screen.thrown, 0);
+        EXPECT_EQ(player.screen.numbers().back(), count - 1);
+    }
+}
+
 TEST(PlayMethod, ANewSpeedHoldsForThePictureOnTheScreen) {
     Player player;
     player.method.SetPlaySpeed(1 / 64.F);
