@@ -140,6 +140,7 @@ static int obeyKeys(Player* player, Window* window) {
         int time[6] = {0};
         int isDone = 0;
         const char* what;
+        if (player->port == 0) continue; /* nothing plays */
         /* When the picture was recorded that is on the screen. */
         VEXO_QueryInfo(player->port, VEXO_QUERY_TIME, time, sizeof time, NULL);
         what = control(player, key, &isDone);
@@ -162,6 +163,10 @@ int main(int count, char** arguments) {
     VEXO_InitDisk();
     records = findRecords();
     for (i = 0; i < records.count; ++i) printRecord(&records, i);
+    if (records.count == 0) {
+        printf("No recorder disk with records was found that may be read.\n");
+        return 1;
+    }
     if (wanted < 1 || wanted > records.count) {
         printf("There is no record %u.\n", wanted);
         return 1;
