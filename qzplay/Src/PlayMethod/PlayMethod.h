@@ -145,8 +145,9 @@ public:
 private:
     // One round over the queue: what is due leaves it under the lock and is played without.
     struct Pass {
-        int thrown = 0;         // the picture is late, or only a step in between
-        bool stepping = false;  // a single step: without sound
+        int thrown = 0;          // the picture is late, or only a step in between
+        bool soundOnly = false;  // for the picture on the screen
+        bool stepping = false;   // a single step: without sound
         unsigned generation = 0;
         PlayFrameList entries;
         PlayFrameList leftOut;
@@ -183,7 +184,7 @@ private:
     bool MakeRoom(unsigned generation);
     void WaitForSoundToPlay();
     bool MayDecode() const;
-    void WakeIfIdle();
+    void WakeIfWanted();
 
     // PlayMethodPresent.cpp
     std::int64_t PaceByIntervals();
@@ -192,7 +193,7 @@ private:
     bool HasSomethingToPlay() const;
     bool HasStep() const;
     Played PlayStep(int thrown);
-    Played PlayFrames(int thrown, bool stepping);
+    Played PlayFrames(int thrown, bool stepping, bool soundOnly = false);
     void Collect(Pass& pass);
     void CollectEnd(Pass& pass);
     bool IsDueBySound(Pass& pass, const PlayFrameEntry& entry);
@@ -207,6 +208,7 @@ private:
     // PlayMethodSound.cpp
     static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
     bool SoundWaitsForPicture() const;
+    bool HasSoundOfPicture() const;
     std::int64_t SoundInOutput() const;
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
     bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
@@ -250,7 +252,8 @@ private:
     bool changed_ = false;      // the sync clock has to begin anew
     bool seeking_ = false;      // … but not before the queue is dropped
     PlaySyncClock syncClock_;
-    bool soundAlone_ = false;  // sound sets the pace, and is handed out kSoundLead early
+    bool soundAlone_ = false;          // sound sets the pace, and is handed out kSoundLead early
+    std::int64_t soundOfPicture_ = 0;  // played since the picture on the screen was
     bool soundReady_ = false;
     bool backlogged_ = false;
     unsigned channels_ = 0;  // bit for each sound channel seen

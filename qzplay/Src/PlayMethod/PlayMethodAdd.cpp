@@ -57,7 +57,7 @@ int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, 
         if (!Accept(added.front())) return -1;
         if (picture && !Hold(added.front(), *picture)) return -1;
         main_.Append(added);
-        WakeIfIdle();
+        WakeIfWanted();
         return 1;
     } catch (const std::bad_alloc&) {
         QZ_LOG(kLog, LogLevel::Error, "not enough memory.\n");
@@ -110,7 +110,7 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         if (picture && size == 0 && !Hold(entry, original)) return -1;
         if (borrowed) entry.picture.TakeOver(original.poolIndex);
         (atEnd ? main_ : reverse_).Append(added);
-        WakeIfIdle();
+        WakeIfWanted();
     }
     if (size > 0) listener_->ReleaseVideoBuffer(&original, 0);
     return 1;
@@ -120,7 +120,7 @@ void CPlayMethod::PlayCollected() {
     std::lock_guard lock(mutex_);
     reverse_.Reverse();
     main_.Append(reverse_);
-    WakeIfIdle();
+    WakeIfWanted();
 }
 
 int CPlayMethod::TakeBlock(std::size_t bytes, bool borrowed) {
@@ -169,7 +169,7 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
         if (syncType_ == 1) {
             clock_.WakeAudio(timerId_);
         } else {
-            WakeIfIdle();
+            WakeIfWanted();
         }
         return 1;
     } catch (const std::bad_alloc&) {
@@ -222,8 +222,9 @@ bool CPlayMethod::MayDecode() const {
            waiting(&PlayFrameList::Total::singles) <= kSinglesAhead;
 }
 
-void CPlayMethod::WakeIfIdle() {
-    if ((idle_ || restartPacing_) && HasSomethingToPlay()) clock_.WakeVideo(timerId_);
+void CPlayMethod::WakeIfWanted() {
+    const bool isWanted = idle_ || restartPacing_ || (main_.total().videos == 0 && HasSoundOfPicture());
+    if (isWanted && HasSomethingToPlay()) clock_.WakeVideo(timerId_);
 }
 
 }  // namespace qzplay

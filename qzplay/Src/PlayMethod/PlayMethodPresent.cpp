@@ -38,13 +38,20 @@ std::int64_t CPlayMethod::OnVideoTick() {
 // Each picture says when the next one is due. A port that is late leaves out what should be gone by now.
 std::int64_t CPlayMethod::PaceByIntervals() {
     std::int64_t now = clock_.Now();
+    bool soundOnly = false;
     {
         std::lock_guard lock(mutex_);
         // Nothing was due while there was nothing to play.
         if (idle_) nextDue_ = std::max(nextDue_, soundAlone_ ? now - kSoundLead : now);
         if (restartPacing_ || now - nextDue_ > kLost) nextDue_ = now;
         idle_ = restartPacing_ = false;
-        if (now < nextDue_ && HasSomethingToPlay()) return nextDue_;
+        soundOnly = now < nextDue_ && HasSomethingToPlay();
+        if (soundOnly && !HasSoundOfPicture()) return nextDue_;
+    }
+    if (soundOnly) {
+        PlayFrames(0, false, true);
+        std::lock_guard lock(mutex_);
+        return restartPacing_ ? now : nextDue_;
     }
     for (int thrown = 0;; thrown = 1) {
         const Played played = PlayStep(thrown);
@@ -119,7 +126,7 @@ CPlayMethod::Played CPlayMethod::PlayStep(int thrown) {
     return {};
 }
 
-CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping) {
+CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soundOnly) {
     std::unique_lock render(render_, std::defer_lock);
     const int kind = listener_->GetVideoKind();
     if (kind == VideoCodec::SVAC || kind == VideoCodec::SVAC2) render.lock();
@@ -127,6 +134,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping) {
     Pass pass;
     pass.thrown = thrown;
     pass.stepping = stepping;
+    pass.soundOnly = soundOnly;
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
@@ -168,6 +176,8 @@ void CPlayMethod::Collect(Pass& pass) {
         if (entry->direction != direction_) {
             pass.turned = true;
             pass.leftOut.Take(entry, main_);
+        } else if (pass.soundOnly && !HasSoundOfPicture()) {
+            return;
         } else if (entry->kind == Kind::End) {
             if (entry == main_.begin() && pass.entries.empty()) CollectEnd(pass);
             return;
@@ -177,6 +187,7 @@ void CPlayMethod::Collect(Pass& pass) {
             if (syncType_ == 1 && !IsDueBySound(pass, *entry)) return;
             pass.picture = &*entry;
             pass.entries.Take(entry, main_);
+            soundOfPicture_ = 0;
             pass.isLast = main_.total().videos == 0 && main_.total().ends > 0;
             if (soundAlone_) nextDue_ = std::max(nextDue_, clock_.Now());
             soundAlone_ = false;

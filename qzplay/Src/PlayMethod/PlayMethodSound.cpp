@@ -28,6 +28,12 @@ bool CPlayMethod::SoundWaitsForPicture() const {
            waiting.soundTime < kLongestWaitForPicture && memory_.pool.HasFrameSize();
 }
 
+// Sound can come just after its picture was shown. It isn't late as long as it doesn't wait for the next one.
+bool CPlayMethod::HasSoundOfPicture() const {
+    return lastShown_ && !paused_ && !soundAlone_ && !main_.empty() && main_.front().kind == Kind::Audio &&
+           soundOfPicture_ < nextDue_ - lastPresented_;
+}
+
 std::int64_t CPlayMethod::SoundInOutput() const {
     AudioDecodeOutput last;
     {
@@ -40,12 +46,14 @@ std::int64_t CPlayMethod::SoundInOutput() const {
 
 // False when the pass ends here.
 bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
-    if (pass.picture && IsEarly(pass, *entry)) return false;
-    const bool hasPictures = pass.picture || main_.total().videos > 0 || (lastShown_ && openMode_ == 0);
+    if ((pass.picture || pass.soundOnly) && IsEarly(pass, *entry)) return false;
+    const bool hasPictures =
+        pass.picture || pass.soundOnly || main_.total().videos > 0 || (lastShown_ && openMode_ == 0);
     std::int64_t time = SoundTime(entry->sound.get());
     if (hasPictures) {
         pass.entries.Take(entry, main_);
         if (pass.soundQueued >= 0) pass.soundQueued += time;
+        soundOfPicture_ += time;
         return true;
     }
     // Several channels bring a piece each for the same time.
@@ -67,7 +75,8 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     const std::uint32_t stamp = sound.node.frame.timeStamp;
     if (pass.soundQueued < 0 || !hasLastAudio_ || !IsNormal(speed_)) return false;
     if (static_cast<int>(stamp) == lastAudioStamp_) return false;
-    const std::int64_t ahead = StampDifference(stamp, pass.picture->node.frame.timeStamp) * kMillisecond;
+    const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : lastShown_->node.frame;
+    const std::int64_t ahead = StampDifference(stamp, picture.timeStamp) * kMillisecond;
     return ahead - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;
 }
 

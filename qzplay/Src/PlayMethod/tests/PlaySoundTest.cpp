@@ -80,6 +80,19 @@ TEST(PlaySound, ABeginningWaitsForThePicture) {
     EXPECT_GT(broken.screen.heard.size(), 3u);
 }
 
+TEST(PlaySound, ThatOfThePictureOnTheScreenDoesNotWaitForTheNextOne) {
+    Player player;
+    player.decoder.add(0, 0);
+    player.clock.run(1 * kMs);
+    ASSERT_EQ(player.screen.shown.size(), 1u);
+    for (int i = 0; i < 5; ++i) addSound(player, i, i * 40);
+    player.clock.run(0);
+    EXPECT_EQ(player.screen.heard.size(), 1u) << "as much as the picture stays";
+    player.decoder.add(0, 1);
+    player.clock.run(40 * kMs);
+    EXPECT_EQ(player.screen.heard.size(), 5u);
+}
+
 TEST(PlaySound, AloneItKeepsItsPaceAndTheOutputBusy) {
     Player player;
     const std::int64_t start = player.clock.Now();
