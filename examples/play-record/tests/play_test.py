@@ -32,6 +32,8 @@ def expect(player, text):
         print(line, end="")
         if line.rstrip().endswith(text):
             return
+        if "not possible" in line:
+            break
     sys.exit(f"never printed: {text}")
 
 
@@ -48,11 +50,11 @@ def play():
             expect(player, answer)
 
     expect(player, "the end")
-    press("0", "jump")
+    press("5", "jump")
     press("space", "pause")
-    press("space", "go on")
     press("period", "one picture on")
     press("comma", "one picture back")
+    press("space", "go on")
     press("r", "turn round")
     press("Up", "faster")
     press("n", "09:00:00 to 09:00:04   camera 1")
