@@ -117,6 +117,21 @@ bool CFrameQueue::Seek(int direction, std::int64_t target, int kind) {
     return true;
 }
 
+std::optional<int> CFrameQueue::FindInGroup(std::int64_t target, int kind) const {
+    const std::lock_guard lock(mutex_);
+    if (keys_.empty() || direction_ != PlayDirection::Forward || next_ <= keys_.front()) return std::nullopt;
+    const Place found = Find(target, kind);
+    if (GroupOf(found) != GroupOf(next_ - 1) || found >= end_) return std::nullopt;
+    return entries_[found].number;
+}
+
+void CFrameQueue::GoOnTo(int number) {
+    const std::lock_guard lock(mutex_);
+    const Place found = Find(number, SeekKind::Frame);
+    jumpTo_ = kNone;
+    target_ = found >= next_ ? found : kNone;
+}
+
 bool CFrameQueue::Reaches(std::int64_t target, int kind) const {
     const std::lock_guard lock(mutex_);
     if (keys_.empty()) return false;

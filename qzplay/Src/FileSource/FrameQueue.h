@@ -35,6 +35,10 @@ public:
     // Backward: the group of the target is read up to it, then the groups before it, whole. Targets outside
     // the file mean its first or last picture. False without pictures, or without dates for an AbsTime.
     bool Seek(int direction, std::int64_t target, int kind);
+    // The number of the picture that a forward seek would find, when it belongs to the group that is being
+    // read forward. GoOnTo then reads on from here, as Seek would from the key frame.
+    std::optional<int> FindInGroup(std::int64_t target, int kind) const;
+    void GoOnTo(int number);
     // Whether the entries reach so far already; else more of them may still lead to a better place.
     bool Reaches(std::int64_t target, int kind) const;
     // Forward from the beginning to the end.

@@ -129,6 +129,13 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         startNumber_ = std::exchange(shared_.startNumber, -1);
     }
     owesTarget_ = false;
+    const auto inGroup = direction_ == PlayDirection::Forward && !isSound
+                             ? index_.frames.FindInGroup(seek->value, seek->kind)
+                             : std::nullopt;
+    if (inGroup && data_.GoOn(*inGroup)) {
+        index_.frames.GoOnTo(*inGroup);
+        return true;
+    }
     if (!(isSound ? index_.sound.Seek(seek->value, seek->kind)
                   : index_.frames.Seek(direction_, seek->value, seek->kind)))
         QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");

@@ -39,8 +39,12 @@ public:
     virtual void Reset() = 0;
     // Forget what the decoders hold.
     virtual void FlushDecoders() = 0;
-    // Takes the pictures that the decoder still holds back: to be shown or, with `clear`, dropped.
+    // Takes the pictures that the decoder still holds back: to be shown or, with `clear`, dropped. A seek
+    // begins with the latter.
     virtual void FlushFrame(int direction, int clear) = 0;
+    // Instead of that, for a seek to a picture that play comes to without another key frame: true when the
+    // decoder can go on to it. No frame that was delivered comes again then.
+    virtual bool GoOn(int /*number*/) { return false; }
 };
 
 }  // namespace qzplay

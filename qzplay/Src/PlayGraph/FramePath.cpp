@@ -1,6 +1,7 @@
 #include "qzplay/Src/PlayGraph/FramePath.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <thread>
 #include <utility>
@@ -20,9 +21,12 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 constexpr int kMostThreads = 8;
 constexpr int kThreadsForLargePictures = 4;  // one alone may be too slow for them
 constexpr std::int64_t kLargePicture = 1920 * 1088;
-// After a jump somebody waits for the picture, so that all processors decode. Threads cost time and memory:
-// where play just goes on, one is enough again.
+// After a jump somebody waits for the picture, so that several threads decode. Each of them has to be given
+// one more frame before the picture comes out, which only pays where many frames lie before it. Where play
+// just goes on, one thread is enough again.
 constexpr int kFramesInHurry = 250;
+constexpr int kLongGroup = 100;
+constexpr std::chrono::milliseconds kRest{150};
 constexpr int kLongestReorder = 16;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
 
@@ -43,9 +47,28 @@ CFramePath::CFramePath(const Stages& stages)
       decoder_(playMethod_, this) {}
 
 void CFramePath::ExpectJump(const Jump& jump) {
-    const std::lock_guard lock(jumpMutex_);
-    nextJump_ = jump;
-    jumping_ = true;
+    {
+        const std::lock_guard lock(jumpMutex_);
+        nextJump_ = jump;
+        jumping_ = true;
+    }
+    Wake();
+}
+
+void CFramePath::Wake() {
+    {
+        const std::lock_guard lock(jumpMutex_);
+        awake_ = true;
+    }
+    woken_.notify_all();
+}
+
+// Who seeks while paused often seeks again at once: decoding ahead would only delay that.
+void CFramePath::Rest() {
+    std::unique_lock lock(jumpMutex_);
+    if (awake_) return;
+    woken_.wait_for(lock, kRest, [this] { return awake_; });
+    awake_ = true;
 }
 
 void CFramePath::Restart() {
@@ -97,11 +120,15 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     QZ_LOG(kLog, LogLevel::Trace, "DecodeVideo port:%d, [IN]nFrameID:%d\n", state_.port, frame.number);
     if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
     NoteFrame(frame);
-    if (mode == FrameMode::Play && IsSkipped(frame)) return -1;
+    if (mode == FrameMode::Play && playing_ && IsSkipped(frame)) {
+        isWhole_ = false;
+        return -1;
+    }
     if (CCheckFrame::CheckFrame(&frame) < 0) {
         if (mode != FrameMode::Decode) QueueNothing(direction, node);
         return -1;
     }
+    if (playing_) Rest();
     if (isKeyFrame(frame)) OnKeyFrame(frame);
     const int result = DecodeFrame(direction, node, mode);
     QZ_LOG(kLog, LogLevel::Debug, "DecodeFrame port:%d, [OUT]FrameID:%d, nRet:%d\n", state_.port,
@@ -139,7 +166,8 @@ int CFramePath::WantedThreads(const SP_FRAME_INFO& frame) const {
     const int mode = dropping_.Mode();
     const float speed = state_.speed;
     if (state_.openMode != OpenMode::RealTimeStream) {
-        if (framesSinceJump_ < kFramesInHurry || (mode == DecodeMode::Everything && speed > 4.01)) return all;
+        if (framesSinceJump_ < kFramesInHurry) return all;
+        if (mode == DecodeMode::Everything && speed > 4.01) return all;
         if (mode == DecodeMode::Adaptive && speed > 2.01) return all;
         if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(all - 1, 1);
     }
@@ -172,7 +200,10 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     input.notH265 = frame.encodeType != VideoCodec::H265;
     input.options = std::abs(state_.speed - 1) < 1e-6F ? 0x80000000 : 0;
     if (decoder_.DecodeBegin(frame, input) <= 0) return -1;
-    if (jumping_) return 0;  // it waited for room that only the jump has made
+    if (jumping_) {  // it waited for room that only the jump has made
+        Hold(node);
+        return 0;
+    }
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     slot = {node, input.reference, direction,
@@ -180,6 +211,8 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
+    lastNumber_ = node.number;
+    isWhole_ = isWhole_ || isKeyFrame(frame);
     const bool isFirst = !jump_.from || idOf(node) == *jump_.from ||
                          (direction == PlayDirection::Forward && node.number > jump_.from->number);
     if (first_ < 0 && mode != FrameMode::Decode && isFirst) first_ = slot.sequence;
@@ -193,17 +226,25 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
            state_.port, frame.number, static_cast<int>(elapsed / 1000));
     if (result < 0) report(state_, StatisticKind::DecodeError, result);
     if (result > 0) OnPicture(picture);
+    HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
     ReleaseSound(result < 0 ? sequence_ - 1 : sequence_ - 1 - kLongestDelay);
     return result;
 }
 
+// Somebody waits for it, and shall not wait for frames that would only push it out of the decoder.
+void CFramePath::HurryFirstPicture() {
+    VideoDecodeOutput picture;
+    while (first_ >= 0 && !playing_ && decoder_.GetFrameEarly(picture) > 0) OnPicture(picture);
+}
+
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
-    const Slot& slot =
+    Slot& slot =
         slots_[static_cast<std::size_t>(std::clamp(output.poolIndex, 0, CRefFramePool::kCapacity - 1))];
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
-    const bool isShown = IsShown(slot);
+    const std::int64_t sequence = std::exchange(slot.sequence, -1);
+    const bool isShown = IsShown(sequence);
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
     if (state_.isFile() && slot.direction == PlayDirection::Forward && picture.bytes && !neverShown)
         cache_.Add(std::make_shared<const DecodedPicture>(picture));
@@ -226,7 +267,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
         Queue(slot.direction, picture);
     else
         decoder_.ReleaseBuffer(picture.picture, false);
-    ReleaseSound(slot.sequence);
+    ReleaseSound(sequence);
 }
 
 // Where pictures are missing the one after them stays for their time, too.
@@ -242,11 +283,11 @@ int CFramePath::IntervalOf(const Slot& slot) {
 }
 
 // After a jump, what is shown before the first picture is only there because that one needs it.
-bool CFramePath::IsShown(const Slot& slot) {
+bool CFramePath::IsShown(std::int64_t sequence) {
     if (!playing_ && first_ >= 0) {
         // It may have none: damage.
-        const bool isLate = slot.sequence > first_ + (reorders_ ? kLongestReorder : 0);
-        playing_ = slot.sequence == first_ || isLate;
+        const bool isLate = sequence > first_ + (reorders_ ? kLongestReorder : 0);
+        playing_ = sequence == first_ || isLate;
     }
     return playing_;
 }
@@ -328,23 +369,62 @@ void CFramePath::FlushFrame(int /*direction*/, int clear) {
 
 void CFramePath::BeginJump() {
     decoder_.Flush();
+    held_.clear();
+    for (Slot& slot : slots_) slot.sequence = -1;
+    isWhole_ = false;
+    lastNumber_ = -1;
+    lastOut_ = sequence_ - 1;
+    check_.Reset();
+    cache_.Break();
+    const int direction = playMethod_.GetDirection();
+    if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
+    StartAfterJump();
+}
+
+void CFramePath::StartAfterJump() {
     {
         const std::lock_guard lock(jumpMutex_);
         jump_ = nextJump_;
         jumping_ = false;
+        awake_ = !state_.paused || !jump_.showWhilePaused;
     }
     sounds_.clear();
-    lastOut_ = sequence_ - 1;
     first_ = -1;
     playing_ = ended_ = false;
     framesSinceJump_ = 0;
-    check_.Reset();
-    cache_.Clear();
-    const int direction = playMethod_.GetDirection();
-    if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
     playMethod_.ClearQueue();
     audioRender_.ClearBuffer();
     if (state_.paused && jump_.showWhilePaused) playMethod_.SetStepCount(1);
+}
+
+void CFramePath::Hold(const FrameNode& node) {
+    constexpr std::size_t kMostHeld = 8;
+    if (held_.size() == kMostHeld) isWhole_ = false;
+    if (!isWhole_) return;
+    HeldFrame& held = held_.emplace_back(HeldFrame{node, {}});
+    const SP_FRAME_INFO& frame = node.frame;
+    held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
+    forgetInput(held.node.frame);
+}
+
+bool CFramePath::GoOn(int number) {
+    const auto inside = std::ranges::find_if(
+        slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
+    const bool willCome = number > lastNumber_ || inside != slots_.end();
+    {
+        const std::lock_guard lock(jumpMutex_);
+        if (nextJump_.from || !isWhole_ || ended_ || !willCome) return false;
+    }
+    StartAfterJump();
+    if (inside != slots_.end()) first_ = inside->sequence;
+    for (HeldFrame& held : std::exchange(held_, {})) {
+        held.node.frame.payload = held.payload.data();
+        held.node.frame.payloadLength = static_cast<int>(held.payload.size());
+        DecodeFrame(PlayDirection::Forward, held.node,
+                    held.node.number < number ? FrameMode::Decode : FrameMode::Play);
+    }
+    HurryFirstPicture();
+    return true;
 }
 
 void CFramePath::OnDecoderClosing(int /*failed*/) {

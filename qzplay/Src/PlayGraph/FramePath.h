@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <mutex>
@@ -56,6 +57,8 @@ public:
     void ForgetJump() { jumping_ = false; }
     // Begins anew, while no source runs.
     void Restart();
+    // More pictures are wanted now: play goes on, or ends.
+    void Wake();
     // The source has nothing more to give in this direction.
     bool HasEnded() const { return ended_; }
 
@@ -69,6 +72,7 @@ public:
     void Reset() override;
     void FlushDecoders() override;
     void FlushFrame(int direction, int clear) override;
+    bool GoOn(int number) override;
     int GetPlayDelay() override { return playMethod_.GetQueuedVideoDuration(); }
     void OnSourceLow(int remaining) override { callBacks_.Call(CallBack::SourceBuf, remaining); }
 
@@ -79,8 +83,13 @@ private:
         RefFrame* frame = nullptr;
         int direction = 0;
         int mode = 0;
-        std::int64_t sequence = -1;
-        int intervals = 1;  // how long its picture stays
+        std::int64_t sequence = -1;  // until its picture has come out
+        int intervals = 1;           // how long its picture stays
+    };
+    // Came while a jump was awaited. If that leads further on, it is still needed.
+    struct HeldFrame {
+        FrameNode node;
+        std::vector<std::uint8_t> payload;
     };
     struct WaitingSound {
         std::int64_t after;  // the picture with this sequence
@@ -99,15 +108,19 @@ private:
     bool IsSkipped(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
+    void HurryFirstPicture();
     void OnPicture(const VideoDecodeOutput& output);
     int IntervalOf(const Slot& slot);
-    bool IsShown(const Slot& slot);
+    bool IsShown(std::int64_t sequence);
     void Queue(int direction, const DecodedPicture& picture);
     void QueueNothing(int direction, const FrameNode& node);
 
     int DecodeAudio(int direction, FrameNode& node, int mode);
     void ReleaseSound(std::int64_t sequence);
     void BeginJump();
+    void StartAfterJump();
+    void Rest();
+    void Hold(const FrameNode& node);
 
     PlayState& state_;
     CCallBackManager& callBacks_;
@@ -126,7 +139,9 @@ private:
     std::atomic<bool> jumping_ = false;
     std::atomic<bool> ended_ = false;
     std::mutex jumpMutex_;
+    std::condition_variable woken_;
     Jump nextJump_;
+    bool awake_ = true;
 
     // Of the source's thread.
     std::array<Slot, CRefFramePool::kCapacity> slots_;
@@ -140,9 +155,12 @@ private:
     bool playing_ = false;     // its picture has come out
     bool seenPicture_ = false;
     CCheckFrame check_;
-    int lastDecoded_ = -1;
+    int lastDecoded_ = -1;  // number in the stream
+    int lastNumber_ = -1;   // the same frame's in the file
     std::uint32_t lastStamp_ = 0;
     std::deque<WaitingSound> sounds_;
+    std::deque<HeldFrame> held_;
+    bool isWhole_ = false;  // the decoder has had every frame of the group so far
 };
 
 }  // namespace qzplay

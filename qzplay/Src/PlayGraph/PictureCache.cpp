@@ -14,58 +14,77 @@ std::size_t DecodedPicture::size() const {
 }
 
 void CPictureCache::Add(Picture picture) {
-    Pictures dropped;  // let go without the lock
+    Entries dropped;  // let go without the lock
     {
         const std::lock_guard lock(mutex_);
-        if (pictures_.empty()) ++users_;
-        bytes_ += picture->size();
-        pictures_.push_back(std::move(picture));
-        const std::size_t most = kMostBytes / static_cast<std::size_t>(std::max<int>(users_, 1));
-        while (bytes_ > most && pictures_.size() > 1) {
-            bytes_ -= pictures_.front()->size();
-            dropped.push_back(std::move(pictures_.front()));
-            pictures_.pop_front();
+        if (entries_.empty()) ++users_;
+        const PictureId id = idOf(picture->node);
+        Entry added{std::move(picture), {}, {}};
+        const auto old =
+            std::ranges::find(entries_, id, [](const Entry& e) { return idOf(e.picture->node); });
+        if (old != entries_.end()) {
+            added.before = old->before;
+            added.after = old->after;
+            Drop(old, dropped);
         }
+        if (std::exchange(follows_, true) && !entries_.empty()) {
+            added.before = idOf(entries_.back().picture->node);
+            entries_.back().after = id;
+        }
+        bytes_ += added.picture->size();
+        entries_.push_back(std::move(added));
+        const std::size_t most = kMostBytes / static_cast<std::size_t>(std::max<int>(users_, 1));
+        while (bytes_ > most && entries_.size() > 1) Drop(entries_.begin(), dropped);
     }
     added_.notify_all();
 }
 
-void CPictureCache::Clear() {
-    Pictures dropped;
+void CPictureCache::Drop(Entries::iterator entry, Entries& dropped) {
+    bytes_ -= entry->picture->size();
+    dropped.splice(dropped.end(), entries_, entry);
+}
+
+void CPictureCache::Break() {
     const std::lock_guard lock(mutex_);
-    if (!pictures_.empty()) --users_;
-    dropped.swap(pictures_);
+    follows_ = false;
+}
+
+void CPictureCache::Clear() {
+    Entries dropped;
+    const std::lock_guard lock(mutex_);
+    if (!entries_.empty()) --users_;
+    dropped.swap(entries_);
+    follows_ = false;
     bytes_ = 0;
 }
 
-// The newest one: that is where play is.
-CPictureCache::Pictures::const_iterator CPictureCache::Place(const PictureId& id) const {
-    const auto found = std::find_if(pictures_.rbegin(), pictures_.rend(),
-                                    [&](const Picture& picture) { return idOf(picture->node) == id; });
-    return found == pictures_.rend() ? pictures_.end() : std::prev(found.base());
+const CPictureCache::Entry* CPictureCache::Get(const PictureId& id) const {
+    const auto found =
+        std::ranges::find(entries_, id, [](const Entry& entry) { return idOf(entry.picture->node); });
+    return found == entries_.end() ? nullptr : &*found;
 }
 
-CPictureCache::Picture CPictureCache::FindBefore(const PictureId& id) const {
-    const auto found = Place(id);
-    return found == pictures_.end() || found == pictures_.begin() ? nullptr : *std::prev(found);
+CPictureCache::Picture CPictureCache::Neighbour(const PictureId& id, PictureId Entry::*side) const {
+    const Entry* const entry = Get(id);
+    const Entry* const neighbour = entry ? Get(entry->*side) : nullptr;
+    return neighbour ? neighbour->picture : nullptr;
 }
 
 CPictureCache::Picture CPictureCache::Before(const PictureId& id) const {
     const std::lock_guard lock(mutex_);
-    return FindBefore(id);
+    return Neighbour(id, &Entry::before);
 }
 
 CPictureCache::Picture CPictureCache::After(const PictureId& id) const {
     const std::lock_guard lock(mutex_);
-    const auto found = Place(id);
-    return found == pictures_.end() || std::next(found) == pictures_.end() ? nullptr : *std::next(found);
+    return Neighbour(id, &Entry::after);
 }
 
 CPictureCache::Picture CPictureCache::WaitForBefore(const PictureId& id,
                                                     std::chrono::milliseconds time) const {
     std::unique_lock lock(mutex_);
     Picture found;
-    added_.wait_for(lock, time, [&] { return (found = FindBefore(id)) != nullptr; });
+    added_.wait_for(lock, time, [&] { return (found = Neighbour(id, &Entry::before)) != nullptr; });
     return found;
 }
 

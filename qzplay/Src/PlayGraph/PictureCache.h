@@ -4,7 +4,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstddef>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
 
@@ -32,12 +32,13 @@ struct DecodedPicture {
     std::size_t size() const;
 };
 
-// The pictures that a port has decoded last, in the order in which they are shown: a step back among them
-// decodes nothing. The decoding thread adds, exported functions look: any thread may call.
+// The pictures that a port has decoded last, and which of them follow each other on the screen: a step or a
+// seek to one of them decodes nothing. The decoding thread adds, exported functions look: any thread may
+// call.
 class CPictureCache {
 public:
     using Picture = std::shared_ptr<const DecodedPicture>;
-    // For all ports together. A port that plays alone can keep a group of two seconds in 1080p several times.
+    // For all ports together. A port that plays alone can keep a few groups of two seconds in 1080p.
     static constexpr std::size_t kMostBytes = std::size_t{512} << 20;
 
     CPictureCache() = default;
@@ -47,7 +48,8 @@ public:
 
     // The picture that is shown after the one added last. The oldest ones give way.
     void Add(Picture picture);
-    // The next picture doesn't follow those that are here.
+    // The next picture is another one than that after the last.
+    void Break();
     void Clear();
 
     // Null when it isn't here.
@@ -55,30 +57,34 @@ public:
     Picture After(const PictureId& id) const;
     // Waits for one that is being decoded.
     Picture WaitForBefore(const PictureId& id, std::chrono::milliseconds time) const;
-    // The first one before `until` for which isWanted(picture, the next one) is true.
     template <typename IsWanted>
-    Picture Find(const PictureId& until, IsWanted isWanted) const;
+    Picture Find(IsWanted isWanted) const;
 
 private:
-    using Pictures = std::deque<Picture>;
-    Pictures::const_iterator Place(const PictureId& id) const;
-    Picture FindBefore(const PictureId& id) const;
+    struct Entry {
+        Picture picture;
+        PictureId before, after;  // known neighbours, here or not
+    };
+    using Entries = std::list<Entry>;
+
+    const Entry* Get(const PictureId& id) const;
+    Picture Neighbour(const PictureId& id, PictureId Entry::*side) const;
+    void Drop(Entries::iterator entry, Entries& dropped);
 
     static inline std::atomic<int> users_ = 0;  // that have pictures
 
     mutable std::mutex mutex_;
     mutable std::condition_variable added_;
-    Pictures pictures_;
+    Entries entries_;  // in the order in which they were added
+    bool follows_ = false;
     std::size_t bytes_ = 0;
 };
 
 template <typename IsWanted>
-CPictureCache::Picture CPictureCache::Find(const PictureId& until, IsWanted isWanted) const {
+CPictureCache::Picture CPictureCache::Find(IsWanted isWanted) const {
     const std::lock_guard lock(mutex_);
-    const auto end = Place(until);
-    if (end == pictures_.end()) return nullptr;
-    for (auto picture = pictures_.begin(); picture != end; ++picture)
-        if (isWanted(**picture, **std::next(picture))) return *picture;
+    for (const Entry& entry : entries_)
+        if (isWanted(*entry.picture)) return entry.picture;
     return nullptr;
 }
 

@@ -90,15 +90,15 @@ int CPlayGraph::Play(platform::WindowHandle window) {
 bool CPlayGraph::Begin(platform::WindowHandle window) {
     playMethod_.SetOpenMode(state_.openMode);
     if (playMethod_.Start() < 0) return false;
+    state_.paused = false;
+    audioRender_.Pause(false);
     const bool hasWindow = window != kNoWindow && window != kNoWindowInTime;
     if (hasWindow) videoRender_.SetDisplayRegion(window, 0, nullptr, nullptr);
     frames_.Decoder().SetWindow(hasWindow ? window : 0);
     callBacks_.ForgetPictureSize();
     dropping_.Reset();
-    if (window == kNoWindow) {
-        dropping_.SetMode(DecodeMode::Everything);
-        SetPlaySpeed(kWithoutScreen);
-    }
+    if (window == kNoWindow) dropping_.SetMode(DecodeMode::Everything);
+    SetPlaySpeed(window == kNoWindow ? kWithoutScreen : state_.speed.load());
     frames_.Restart();
     if (StartSource()) return true;
     Stop();
@@ -108,12 +108,15 @@ bool CPlayGraph::Begin(platform::WindowHandle window) {
 bool CPlayGraph::StartSource() { return state_.isFile() ? fileSource_.Start() > 0 : netSource_.Start() > 0; }
 
 int CPlayGraph::Stop() {
+    frames_.Wake();
     playMethod_.Stop();  // first: the source may wait for it
     if (state_.isFile())
         fileSource_.Stop();
     else
         netSource_.Stop();
     ForgetSeeks();
+    reached_.reset();
+    turnedForward_ = false;
     state_.paused = false;
     state_.speed = 1;
     state_.intervalFactor = 1;
@@ -131,6 +134,7 @@ int CPlayGraph::Stop() {
 int CPlayGraph::Pause(int paused) {
     if (!paused) GoOnFromShown();
     state_.paused = paused != 0;
+    frames_.Wake();
     playMethod_.SetPause(paused);
     audioRender_.Pause(paused != 0);
     return 1;

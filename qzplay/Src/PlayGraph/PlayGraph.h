@@ -167,7 +167,7 @@ private:
     int ShowNextOfQueue();
     bool TurnForward();
     bool Turn(int direction, bool showWhilePaused);
-    void GoOnFromShown();
+    bool GoOnFromShown();
     CPictureCache::Picture DecodeBefore(const FrameNode& shown);
     template <typename Find>
     int FindKeyFrame(VEXO_FRAME_POSITION* position, Find find) const;

@@ -115,10 +115,10 @@ int CPlayGraph::SetPlayedTimeEx(int milliseconds) {
         return SeekTo([=, this] { return netSource_.SeekByTime(milliseconds); });
     }
     askedTime_ = milliseconds;
-    const auto isWanted = [=](const DecodedPicture& picture, const DecodedPicture& next) {
-        // A group of an index without single pictures has one time.
-        return picture.node.time <= milliseconds && milliseconds < next.node.time &&
-               milliseconds - picture.node.time <= picture.interval / 1000;
+    const auto isWanted = [=](const DecodedPicture& picture) {
+        // An index without single pictures has one time for a whole group.
+        return picture.node.entry >= 0 && picture.node.time <= milliseconds &&
+               milliseconds < picture.node.time + picture.interval / 1000;
     };
     if (ShowFromCache(isWanted)) return 1;
     return SeekTo([=, this] { return fileSource_.SeekByTime(milliseconds); });
@@ -127,9 +127,7 @@ int CPlayGraph::SetPlayedTimeEx(int milliseconds) {
 int CPlayGraph::SetCurrentFrameNum(int number) {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
     if (fileSource_.IsIndexReady() && fileSource_.GetTotalFrames() <= 0) return failWith(VEXO_ERROR_POSITION);
-    const auto isWanted = [=](const DecodedPicture& picture, const DecodedPicture&) {
-        return picture.node.number == number;
-    };
+    const auto isWanted = [=](const DecodedPicture& picture) { return picture.node.number == number; };
     if (ShowFromCache(isWanted)) return 1;
     return SeekTo([=, this] { return fileSource_.SeekByFrame(number); });
 }
@@ -158,18 +156,15 @@ int CPlayGraph::SetPlayPosByFileOffset(std::int64_t offset) {
 
 // ---- Single steps ----
 
-// While paused, what was decoded already is shown at once. Only up to the picture that play has reached:
-// those behind it are in the queue.
+// While paused, what was decoded already is shown at once.
 template <typename IsWanted>
 bool CPlayGraph::ShowFromCache(IsWanted isWanted) {
-    if (!state_.paused || !playMethod_.IsStarted()) return false;
+    if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward) return false;
     const auto shown = playMethod_.GetLastFrame();
-    if (!shown) return false;
-    const PictureId reached = reached_.value_or(idOf(shown->node));
-    const auto picture = cache_.Find(reached, isWanted);
+    const auto picture = shown ? cache_.Find(isWanted) : nullptr;
     if (!picture || !ShowPicture(picture)) return false;
     ForgetSeeks();
-    reached_ = reached;
+    if (!reached_) reached_ = idOf(shown->node);
     return true;
 }
 
@@ -184,7 +179,9 @@ bool CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
 }
 
 int CPlayGraph::ShowNextOfQueue() {
+    if (!playMethod_.IsStarted()) return failWith(VEXO_ERROR_NO_FRAME);
     bool isShown = false;
+    frames_.Wake();
     waitUntil(state_.isFile() ? kLongestStep : kStreamStep, [&] {
         isShown = playMethod_.PlayOneFrame() != 0;
         return isShown || (frames_.HasEnded() && playMethod_.GetQueuedVideoCount() == 0);
@@ -199,12 +196,11 @@ int CPlayGraph::OneByOne() {
     if (playMethod_.GetDirection() != PlayDirection::Forward && !TurnForward()) return 0;
     if (reached_) {
         const auto shown = playMethod_.GetLastFrame();
-        const auto next = shown ? cache_.After(idOf(shown->node)) : nullptr;
-        if (next) {
+        if (const auto next = shown ? cache_.After(idOf(shown->node)) : nullptr) {
             if (idOf(next->node) == *reached_) reached_.reset();
             return ShowPicture(next);
         }
-        GoOnFromShown();
+        if (GoOnFromShown() && !ShowNextOfQueue()) return 0;
     }
     return ShowNextOfQueue();
 }
@@ -238,20 +234,20 @@ CPictureCache::Picture CPlayGraph::DecodeBefore(const FrameNode& shown) {
     return cache_.WaitForBefore(idOf(shown), kLongestStep);
 }
 
-// Brings the queue back to the picture behind the one that is shown.
-void CPlayGraph::GoOnFromShown() {
-    if (std::exchange(turnedForward_, false)) {
-        SetPlayDirection(PlayDirection::Backward);
-        return;
-    }
-    if (!std::exchange(reached_, std::nullopt)) return;
+// Brings the queue back to the picture behind the one that is shown. True when it begins with that one again,
+// because the next one isn't known.
+bool CPlayGraph::GoOnFromShown() {
+    if (std::exchange(turnedForward_, false)) return SetPlayDirection(PlayDirection::Backward) != 0;
+    if (!std::exchange(reached_, std::nullopt)) return false;
     const auto shown = playMethod_.GetLastFrame();
-    const auto next = shown ? cache_.After(idOf(shown->node)) : nullptr;
-    if (!next) return;
+    if (!shown) return false;
+    const auto next = cache_.After(idOf(shown->node));
+    const FrameNode& from = next ? next->node : shown->node;
     ForgetSeeks();
-    frames_.ExpectJump({idOf(next->node), false});
+    frames_.ExpectJump({idOf(from), false});
     playMethod_.ClearQueue();
-    fileSource_.SeekByFrame(next->node.number);
+    fileSource_.SeekByFrame(from.number);
+    return !next;
 }
 
 // For a step forward in backward play. The queue then begins with the picture that is shown already.

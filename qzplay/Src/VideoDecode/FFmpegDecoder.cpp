@@ -264,6 +264,20 @@ int FFmpegDecoder::GetFrame(VideoDecodeOutput& output) {
     return ready_.empty() ? 0 : take(output);
 }
 
+// Each thread hands out its picture when it gets the next frame. A packet without one, but with something
+// else in it, is no end of the stream and serves as well. Streams whose pictures change their order would
+// lose it.
+int FFmpegDecoder::GetFrameEarly(VideoDecodeOutput& output) {
+    output = {};
+    if (ready_.empty() && !held_.empty() && context_ && context_->has_b_frames == 0) {
+        if (av_packet_new_side_data(packet_, AV_PKT_DATA_CPB_PROPERTIES, 1))
+            avcodec_send_packet(context_, packet_);
+        av_packet_unref(packet_);
+        collect();
+    }
+    return ready_.empty() ? 0 : take(output);
+}
+
 void FFmpegDecoder::ThrowFrames() {
     if (context_) avcodec_flush_buffers(context_);
     giveUp(0);

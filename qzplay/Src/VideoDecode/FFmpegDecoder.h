@@ -30,6 +30,7 @@ public:
     int GetInterface(int kind, void** out) override;
 
     int GetFrame(VideoDecodeOutput& output) override;
+    int GetFrameEarly(VideoDecodeOutput& output) override;
     void ThrowFrames() override;
 
 private:

@@ -51,6 +51,9 @@ public:
     // Takes one picture that the decoder still holds back; 0 when there is none left. After the first call
     // the next frame to decode must be a key frame.
     virtual int GetFrame(VideoDecodeOutput& output) = 0;
+    // The same while more frames are to come: the decoder goes on with them afterwards. 0 also where it can't
+    // do that.
+    virtual int GetFrameEarly(VideoDecodeOutput& /*output*/) { return 0; }
 };
 
 class IPresent {

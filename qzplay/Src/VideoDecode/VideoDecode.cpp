@@ -214,6 +214,12 @@ int CVideoDecode::GetFrame(VideoDecodeOutput& output) {
     return held ? held->GetFrame(output) : 0;
 }
 
+int CVideoDecode::GetFrameEarly(VideoDecodeOutput& output) {
+    const auto decoder = this->decoder();
+    auto* held = decoder ? companion<IDecodeGetFrame>(*decoder) : nullptr;
+    return held ? held->GetFrameEarly(output) : 0;
+}
+
 void CVideoDecode::Flush() {
     const auto decoder = this->decoder();
     auto* held = decoder ? companion<IThrowFrame>(*decoder) : nullptr;

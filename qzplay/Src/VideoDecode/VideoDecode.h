@@ -45,6 +45,8 @@ public:
     // Takes the pictures that the decoder still holds back, one a call; 0 when none is left. The next frame
     // must be a key frame.
     int GetFrame(VideoDecodeOutput& output);
+    // The same, but the decoder goes on with the frame that follows. 0 also when it can't.
+    int GetFrameEarly(VideoDecodeOutput& output);
     // Drops them.
     void Flush();
     void UpdateGopSize(const SP_FRAME_INFO& frame);
