@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
+#include <memory>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -68,12 +69,16 @@ Probe probe(const char* name) {
     return result;
 }
 
-std::vector<std::string> pictureSums(const char* name) {
-    std::ifstream in(clip((std::string(name) + ".md5").c_str()));
+std::vector<std::string> pictureSums(const std::filesystem::path& path) {
+    const std::string command =
+        "ffmpeg -nostdin -v error -i '" + path.string() + "' -pix_fmt yuv420p -f framemd5 -vsync 0 -";
+    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(::popen(command.c_str(), "r"), ::pclose);
     std::vector<std::string> sums;
-    for (std::string line; std::getline(in, line);)
-        if (line[0] != '#') sums.push_back(line.substr(line.rfind(' ') + 1));
-    if (sums.empty()) throw std::runtime_error(std::string("no sums of ") + name);
+    char line[512];
+    while (std::fgets(line, sizeof line, pipe.get())) {
+        const std::string text(line);
+        if (text[0] != '#') sums.push_back(text.substr(text.rfind(' ') + 1, 32));
+    }
     return sums;
 }
 

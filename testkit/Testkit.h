@@ -30,8 +30,8 @@ struct Probe {
 };
 Probe probe(const char* name);
 
-// The MD5 of each picture of a clip in 4:2:0, as ffmpeg decodes and shows them.
-std::vector<std::string> pictureSums(const char* name);
+// The MD5 of each picture of a file in 4:2:0, as ffmpeg decodes and shows them.
+std::vector<std::string> pictureSums(const std::filesystem::path& path);
 
 // A folder of the test's own, gone with the object: tests run side by side.
 class TempFolder {

@@ -23,13 +23,13 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
         player.open(testkit::clip(record));
         player.play();
         ASSERT_TRUE(player.waitForEnd());
-        EXPECT_EQ(player.take(), testkit::pictureSums(clip));
+        EXPECT_EQ(player.take(), testkit::pictureSums(testkit::clip(clip)));
         EXPECT_EQ(player.graph.GetPlayPos(), 1.0F);
     }
 }
 
 TEST(PlayGraph, PlaysBackwardFromWhereItIs) {
-    Sums reversed = testkit::pictureSums("plain.h264");
+    Sums reversed = testkit::pictureSums(testkit::clip("plain.h264"));
     std::ranges::reverse(reversed);
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
@@ -42,7 +42,7 @@ TEST(PlayGraph, PlaysBackwardFromWhereItIs) {
 }
 
 TEST(PlayGraph, StepsShowTheNeighbours) {
-    const Sums sums = testkit::pictureSums("plain.h264");
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
@@ -74,7 +74,7 @@ TEST(PlayGraph, StepsEndWithTheFile) {
     EXPECT_EQ(player.graph.OneByOne(), 0);
     EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_NO_FRAME);
     EXPECT_EQ(player.graph.OneByOneBack(), 1);
-    EXPECT_EQ(player.last(), testkit::pictureSums("plain.h264")[98]);
+    EXPECT_EQ(player.last(), testkit::pictureSums(testkit::clip("plain.h264"))[98]);
     player.graph.SetCurrentFrameNum(0);
     ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 0; }));
     EXPECT_EQ(player.graph.OneByOneBack(), 0);
@@ -100,7 +100,7 @@ TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
 }
 
 TEST(PlayGraph, SeeksFindEveryPicture) {
-    const Sums sums = testkit::pictureSums("plain.h264");
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
@@ -108,6 +108,7 @@ TEST(PlayGraph, SeeksFindEveryPicture) {
     std::vector<int> targets(sums.size());
     std::iota(targets.begin(), targets.end(), 0);
     std::ranges::shuffle(targets, std::mt19937(7));
+    for (int target = 0; target < 100; target += 1 + target % 9) targets.push_back(target);  // a slow drag
     for (const int target : targets) {
         player.take();
         ASSERT_EQ(target % 2 ? player.graph.SetCurrentFrameNum(target)
@@ -144,14 +145,14 @@ TEST(PlayGraph, PlaysWhatIsPushed) {
         push(player.graph, stream);
         player.graph.Properties().SetInt32(PropertyId::Flush, 0);
         ASSERT_TRUE(player.waitForEnd());
-        EXPECT_EQ(player.take(), testkit::pictureSums("plain.h264"));
+        EXPECT_EQ(player.take(), testkit::pictureSums(testkit::clip("plain.h264")));
         player.graph.Stop();
         player.graph.CloseStream();
     }
 }
 
 TEST(PlayGraph, GoesBackInWhatWasPushed) {
-    const Sums sums = testkit::pictureSums("plain.h264");
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     Sums reversed = sums;
     std::ranges::reverse(reversed);
     GraphPlayer player;
@@ -192,7 +193,7 @@ TEST(PlayGraph, PlaysEncryptedRecordsWithTheirKeyAlone) {
         player.open(testkit::clip("encrypted.zav"));
         player.play();
         ASSERT_TRUE(player.waitForEnd());
-        EXPECT_EQ(player.take(), hasKey ? testkit::pictureSums("plain.h264") : Sums{});
+        EXPECT_EQ(player.take(), hasKey ? testkit::pictureSums(testkit::clip("plain.h264")) : Sums{});
         EXPECT_EQ(refused, hasKey ? 0 : 200) << "pictures and sound";
     }
 }
@@ -200,7 +201,7 @@ TEST(PlayGraph, PlaysEncryptedRecordsWithTheirKeyAlone) {
 TEST(PlayGraph, PlaysWhatIsWholeOfADamagedRecord) {
     const testkit::TempFolder folder;
     auto record = testkit::readFile(testkit::clip("plain.zav"));
-    const Sums sums = testkit::pictureSums("plain.h264");
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     // The second group of pictures loses a part in its middle, the last one its end.
     std::fill_n(record.begin() + static_cast<std::ptrdiff_t>(record.size() * 3 / 8), 3'000,
                 std::uint8_t{0x55});

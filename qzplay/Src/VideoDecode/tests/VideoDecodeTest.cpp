@@ -54,21 +54,6 @@ std::string checksum(const VideoDecodeOutput& picture) {
     return text;
 }
 
-// What ffmpeg makes of the same clip.
-std::vector<std::string> peerChecksums(const std::string& path) {
-    const std::string command =
-        "ffmpeg -nostdin -v error -i '" + path + "' -pix_fmt yuv420p -f framemd5 -vsync 0 -";
-    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command.c_str(), "r"), pclose);
-    std::vector<std::string> checksums;
-    char line[512];
-    while (std::fgets(line, sizeof line, pipe.get())) {
-        if (line[0] == '#') continue;
-        const std::string text(line);
-        checksums.push_back(text.substr(text.rfind(' ') + 1, 32));
-    }
-    return checksums;
-}
-
 // Decodes as a play graph does: files each record under its pool frame, takes what is held back when the
 // decoder closes.
 class Player : public IVideoDecodeListener {
@@ -89,6 +74,10 @@ public:
     void finish() {
         VideoDecodeOutput picture;
         while (decoder.GetFrame(picture) > 0) show(picture);
+    }
+    void hurry() {
+        VideoDecodeOutput picture;
+        while (decoder.GetFrameEarly(picture) > 0) show(picture);
     }
     void OnDecoderClosing(int failed) override {
         closings.push_back(failed);
@@ -126,7 +115,7 @@ TEST(VideoDecode, PicturesEqualThoseOfFfmpegAndCarryTheirOwnRecords) {
     for (const Clip& clip :
          {kPlain, kBidirectional, kCropped, kH265, Clip{"interlaced.h264", VideoCodec::H264, 320, 240},
           Clip{"plain.m4v", VideoCodec::MPEG4, 320, 240}, Clip{"plain.m2v", VideoCodec::MPEG2, 320, 240}}) {
-        const auto want = peerChecksums(testkit::clip(clip.name));
+        const auto want = testkit::pictureSums(testkit::clip(clip.name));
         const auto frames = read(clip);
         ASSERT_EQ(frames.size(), want.size());
         for (const int threads : {0, 4}) {
@@ -157,13 +146,32 @@ TEST(VideoDecode, PicturesEqualThoseOfFfmpegAndCarryTheirOwnRecords) {
     }
 }
 
+TEST(VideoDecode, PicturesCanComeEarly) {
+    for (const Clip& clip : {kPlain, Clip{"plain.h265", VideoCodec::H265, 320, 240}}) {
+        SCOPED_TRACE(clip.name);
+        Player player;
+        player.decoder.SetInt32(PropertyId::DecodeThreads, 8);
+        for (const CodedFrame& frame : read(clip)) {
+            player.play(frame.info);
+            // Once in the middle of a group, once at its end, the decoder has to give all it got.
+            if (frame.info.number != 36 && frame.info.number != 49) continue;
+            player.hurry();
+            EXPECT_EQ(player.shown.size(), static_cast<std::size_t>(frame.info.number) + 1);
+        }
+        player.finish();
+        std::vector<std::string> shown;
+        for (const Shown& picture : player.shown) shown.push_back(picture.checksum);
+        EXPECT_EQ(shown, testkit::pictureSums(testkit::clip(clip.name)));
+    }
+}
+
 TEST(VideoDecode, NoPictureIsLostWhenSizeAndCodecChange) {
     Player player;
     player.decoder.SetInt32(PropertyId::DecodeThreads, 3);
     std::vector<std::string> want;
     std::vector<int> numbers;
     for (const Clip& clip : {kBidirectional, kCropped, kH265, kPlain}) {
-        for (const std::string& sum : peerChecksums(testkit::clip(clip.name))) want.push_back(sum);
+        for (const std::string& sum : testkit::pictureSums(testkit::clip(clip.name))) want.push_back(sum);
         for (const CodedFrame& frame : read(clip)) player.play(frame.info);
     }
     player.finish();
@@ -174,7 +182,7 @@ TEST(VideoDecode, NoPictureIsLostWhenSizeAndCodecChange) {
 }
 
 TEST(VideoDecode, DamageCostsNoMoreThanItsGroup) {
-    const auto want = peerChecksums(testkit::clip("plain.h264"));
+    const auto want = testkit::pictureSums(testkit::clip("plain.h264"));
     auto frames = read(kPlain);
     std::fill(frames[30].bytes.begin() + 8, frames[30].bytes.end(), 0xA5);
     frames[55].info.payloadLength = 20;
@@ -464,7 +472,7 @@ TEST(MultiVideoDecode, ReportsEveryPictureWithItsNode) {
         }
         std::map<int, std::string> checksums;
     };
-    const auto want = peerChecksums(testkit::clip(kPlain.name));
+    const auto want = testkit::pictureSums(testkit::clip(kPlain.name));
     TestPool pool;
     Listener listener;
     {

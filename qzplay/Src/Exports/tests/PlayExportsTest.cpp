@@ -1,0 +1,259 @@
+// Playing through the exported functions alone, as callers do.
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <functional>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "qzplay/include/vexo.h"
+#include "testkit/Testkit.h"
+#include "testkit/VirtualScreen.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uintptr_t kNoWindowInTime = static_cast<uintptr_t>(-1);
+
+std::string clip(const char* name) { return testkit::clip(name).string(); }
+
+template <typename Ready>
+bool waitFor(Ready isReady) {
+    for (int i = 0; i < 6000; ++i) {
+        if (isReady()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
+
+// Nobody shall hear the tests.
+class PlayExports : public testing::Test {
+protected:
+    static void SetUpTestSuite() { ::setenv("VAULTINE_SOUND", "virtual", 1); }
+    void TearDown() override {
+        for (int port = 0; port < 512; ++port) VEXO_CloseFile(port);
+    }
+};
+
+TEST_F(PlayExports, TellWhyTheyRefuse) {
+    const std::string record = clip("plain.zav");
+    ASSERT_EQ(VEXO_OpenFile(1, record.c_str()), 1);
+    ASSERT_EQ(VEXO_OpenStream(2, nullptr, 0, 100'000), 1);
+    const unsigned char data[100] = {};
+    const VEXO_DECRYPT_PARAM longKey{data, 33, data, 16, nullptr};
+    int value = 0;
+    const struct {
+        const char* name;
+        std::function<int()> call;
+        int result;
+        int error;  // 0: none is stored
+    } cases[] = {
+        {"open a port that isn't one", [&] { return VEXO_OpenFile(600, record.c_str()); }, 0,
+         VEXO_ERROR_PORT},
+        {"open twice", [&] { return VEXO_OpenFile(1, record.c_str()); }, 0, VEXO_ERROR_IN_USE},
+        {"open nothing", [] { return VEXO_OpenFile(3, "/missing.zav"); }, 0, VEXO_ERROR_OPEN},
+        {"create nothing", [] { return VEXO_CreateFile("/missing.zav"); }, 0, VEXO_ERROR_OPEN},
+        {"play into no window", [] { return VEXO_Play(1, 0x1234567); }, 0, VEXO_ERROR_WINDOW},
+        {"push before play", [&] { return VEXO_InputData(2, data, 100); }, 0, VEXO_ERROR_STATE},
+        {"push pictures before play", [&] { return VEXO_InputVideoData(2, data, 100); }, 1, 0},
+        {"push nothing", [] { return VEXO_InputVideoData(2, nullptr, 100); }, 0, VEXO_ERROR_ARGUMENT},
+        {"direction before port", [] { return VEXO_SetPlayDirection(900, 2); }, 0, VEXO_ERROR_ARGUMENT},
+        {"slowest", [] { return VEXO_SetPlaySpeed(1, 0.015625F); }, 1, 0},
+        {"too slow", [] { return VEXO_SetPlaySpeed(1, 0.0156F); }, 0, VEXO_ERROR_SPEED},
+        {"no speed", [] { return VEXO_SetPlaySpeed(1, std::nanf("")); }, 0, VEXO_ERROR_SPEED},
+        {"position of a stream", [] { return static_cast<int>(VEXO_GetPlayPos(2)); }, 0, VEXO_ERROR_NO_FILE},
+        {"step back in a stream", [] { return VEXO_OneByOneBack(2); }, 0, VEXO_ERROR_NO_FILE},
+        {"step back without a picture", [] { return VEXO_OneByOneBack(1); }, 0, VEXO_ERROR_NO_FRAME},
+        {"stream mode of a file", [] { return VEXO_GetStreamOpenMode(1); }, -1, VEXO_ERROR_STREAM_MODE},
+        {"third stream mode", [] { return VEXO_SetStreamOpenMode(2, 2); }, 0, VEXO_ERROR_STREAM_MODE},
+        {"delay of a file", [] { return VEXO_SetDelayTime(1, 0, 0); }, 0, VEXO_ERROR_STREAM_MODE},
+        {"usual delay", [] { return VEXO_SetDelayTime(2, 0, 0); }, 1, 0},
+        {"delay out of order", [] { return VEXO_SetDelayTime(2, 500, 400); }, 0, VEXO_ERROR_ARGUMENT},
+        {"absurd delay", [] { return VEXO_SetDelayTime(2, 1, INT32_MAX); }, 0, VEXO_ERROR_ARGUMENT},
+        {"fifth buffer", [] { return VEXO_ResetBuffer(2, 5); }, 0, VEXO_ERROR_ARGUMENT},
+        {"sixth decode mode", [] { return VEXO_EnableLargePicAdjustment(1, 5); }, 0, VEXO_ERROR_ARGUMENT},
+        {"same engine", [] { return VEXO_SetEngine(1, 0, 0); }, 1, 0},
+        {"no hardware", [] { return VEXO_SetEngine(1, 2, 0); }, 0, 0},
+        {"room too small", [&] { return VEXO_QueryInfo(1, VEXO_QUERY_TIME, &value, 4, nullptr); }, 0,
+         VEXO_ERROR_ARGUMENT},
+        {"unknown question", [&] { return VEXO_QueryInfo(1, 9, &value, 4, nullptr); }, 0,
+         VEXO_ERROR_ARGUMENT},
+        {"key of an odd length", [&] { return VEXO_SetSecurityKey(1, data, 20); }, 1, 0},
+        {"named key too long", [&] { return VEXO_SetSecurityKeyEx(1, 2, &longKey, 44); }, 0,
+         VEXO_ERROR_ARGUMENT},
+        {"eighth kind of key", [&] { return VEXO_SetSecurityKeyEx(1, 8, &longKey, 44); }, 0,
+         VEXO_ERROR_NOT_SUPPORTED},
+        {"record of a wrong length", [&] { return VEXO_SetSecurityKeyEx(1, 3, &longKey, 40); }, 0,
+         VEXO_ERROR_ARGUMENT},
+        {"louder than loud", [] { return VEXO_AdjustWaveAudio(900, 101); }, 0, VEXO_ERROR_ARGUMENT},
+        {"volume without sound", [] { return VEXO_SetVolume(1, 100); }, 0, VEXO_ERROR_STATE},
+        {"stop no sound", [] { return VEXO_StopSound(); }, 0, VEXO_ERROR_PORT},
+        {"sound for one", [] { return VEXO_PlaySound(1); }, 1, VEXO_ERROR_PORT},
+        {"then for another, too", [] { return VEXO_PlaySoundShare(2); }, 0, VEXO_ERROR_SOUND_MODE},
+        {"silence", [] { return VEXO_StopSound(); }, 1, 0},
+        {"stop sharing", [] { return VEXO_StopSoundShare(2); }, 0, VEXO_ERROR_SOUND_NOT_SHARED},
+        {"share", [] { return VEXO_PlaySoundShare(2); }, 1, 0},
+        {"share twice", [] { return VEXO_PlaySoundShare(2); }, 1, VEXO_ERROR_SOUND_SHARED},
+        {"alone among those that share", [] { return VEXO_PlaySound(1); }, 0, VEXO_ERROR_SOUND_MODE},
+        {"close as a stream", [] { return VEXO_CloseStream(2); }, 1, 0},
+        {"close twice", [] { return VEXO_CloseStream(2); }, 0, VEXO_ERROR_STATE},
+    };
+    for (const auto& [name, call, result, error] : cases) {
+        // On a thread of its own: success leaves the error of the thread as it was.
+        std::thread([&, name = name] {
+            EXPECT_EQ(call(), result) << name;
+            EXPECT_EQ(VEXO_GetLastErrorEx(), error) << name;
+        }).join();
+    }
+    int port = 0;
+    EXPECT_EQ(VEXO_GetFreePort(&port), 1);
+    EXPECT_EQ(port, 101) << "a file that can't be opened keeps no port";
+}
+
+// One picture of a clip as a window of that size shows it.
+std::vector<std::uint8_t> expected(int number, int width, int height) {
+    const testkit::TempFolder folder;
+    const std::string path = (folder / "picture").string(),
+                      size = std::to_string(width) + ":" + std::to_string(height);
+    const std::string command = "ffmpeg -nostdin -v error -i " + clip("plain.h264") +
+                                " -vf \"select=eq(n\\," + std::to_string(number) + "),scale=" + size +
+                                ":flags=bilinear\" -frames:v 1 -f rawvideo -pix_fmt bgra " + path;
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    return testkit::readFile(path);
+}
+
+bool shows(testkit::VirtualScreen& screen, uintptr_t window, const std::vector<std::uint8_t>& want) {
+    const auto shown = screen.read(window);
+    if (shown.bgra.size() != want.size()) return false;
+    double difference = 0;
+    for (std::size_t i = 0; i < want.size(); ++i)
+        if (i % 4 != 3) difference += std::abs(shown.bgra[i] - want[i]);
+    return difference / static_cast<double>(want.size()) < 3;
+}
+
+TEST_F(PlayExports, PictureFillsTheWindow) {
+    testkit::VirtualScreen screen;
+    const uintptr_t window = screen.open(10, 10, 320, 240);
+    ASSERT_EQ(VEXO_OpenFile(1, clip("plain.zav").c_str()), 1);
+    ASSERT_EQ(VEXO_Play(1, window), 1);
+    ASSERT_EQ(VEXO_Pause(1, 1), 1);
+    ASSERT_EQ(VEXO_SetCurrentFrameNum(1, 60), 1);
+    EXPECT_TRUE(waitFor([&, want = expected(60, 320, 240)] { return shows(screen, window, want); }));
+    screen.resize(window, 500, 300);
+    EXPECT_TRUE(waitFor([&, want = expected(60, 500, 300)] { return shows(screen, window, want); }));
+    EXPECT_EQ(VEXO_CloseFile(1), 1);
+}
+
+// Calls as they come, from several threads at once, on 16 ports. VAULTINE_STRESS tells for how many seconds.
+TEST_F(PlayExports, SurviveWhateverComes) {
+    const char* const seconds = std::getenv("VAULTINE_STRESS");
+    const auto end =
+        std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 3);
+    const std::string records[] = {clip("plain.zav"), clip("h265.zav"), clip("bframes.zav"),
+                                   clip("encrypted.zav"), "/missing"};
+    const auto stream = testkit::readFile(testkit::clip("plain.zav"));
+    static std::atomic<int> pictures;  // ports play on to the end of the fixture
+    pictures = 0;
+    const auto press = [&](unsigned seed) {
+        std::mt19937 random(seed);
+        const auto upTo = [&](int most) {
+            return static_cast<int>(random() % static_cast<unsigned>(most + 1));
+        };
+        while (std::chrono::steady_clock::now() < end) {
+            const int port = 1 + upTo(15);
+            const int calls = upTo(20);
+            switch (upTo(24)) {
+                case 0:
+                case 1:
+                case 2:
+                    VEXO_SetVisibleDecodeCallBack(
+                        port,
+                        [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t) { ++pictures; },
+                        0);
+                    VEXO_OpenFile(port, records[upTo(4)].c_str());
+                    VEXO_Play(port, upTo(1) ? 0 : kNoWindowInTime);
+                    break;
+                case 3:
+                    VEXO_SetStreamOpenMode(port, upTo(1));
+                    VEXO_OpenStream(port, nullptr, 0, 100'000);
+                    VEXO_Play(port, kNoWindowInTime);
+                    break;
+                case 4:
+                    for (int i = 0; i < calls; ++i) {
+                        const int at = upTo(static_cast<int>(stream.size()) - 5'001);
+                        VEXO_InputData(port, stream.data() + (i ? at : 0), 5'000);
+                    }
+                    break;
+                case 5:
+                    VEXO_Stop(port);
+                    break;
+                case 6:
+                    VEXO_CloseFile(port);
+                    break;
+                case 7:
+                    VEXO_CloseStream(port);
+                    break;
+                case 8:
+                    VEXO_Play(port, kNoWindowInTime);
+                    break;
+                case 9:
+                case 10:
+                    VEXO_Pause(port, upTo(1));
+                    break;
+                case 11:
+                    for (int i = 0; i < calls; ++i) VEXO_OneByOne(port);
+                    break;
+                case 12:
+                    for (int i = 0; i < calls; ++i) VEXO_OneByOneBack(port);
+                    break;
+                case 13:
+                    VEXO_SetPlayDirection(port, upTo(1));
+                    break;
+                case 14:
+                    VEXO_SetPlaySpeed(port, static_cast<float>(1 << upTo(6)) / 4);
+                    break;
+                case 15:
+                    for (int i = 0; i < calls; ++i)
+                        VEXO_SetPlayPos(port, static_cast<float>(upTo(100)) / 100);
+                    break;
+                case 16:
+                    VEXO_SetCurrentFrameNum(port, upTo(120));
+                    break;
+                case 17:
+                    VEXO_SetPlayedTimeEx(port, upTo(5'000));
+                    break;
+                case 18:
+                    VEXO_PlaySound(port);
+                    break;
+                case 19:
+                    VEXO_StopSound();
+                    break;
+                case 20:
+                    VEXO_EnableLargePicAdjustment(port, static_cast<unsigned>(upTo(4)));
+                    break;
+                case 21:
+                    VEXO_Flush(port);
+                    VEXO_ResetBuffer(port, 1 + upTo(3));
+                    break;
+                default:
+                    VEXO_GetPlayPos(port);
+                    VEXO_GetPlayedTimeEx(port);
+                    VEXO_GetFileTotalFrames(port);
+                    VEXO_GetCurrentFrameNum(port);
+                    break;
+            }
+        }
+    };
+    std::vector<std::thread> threads;
+    for (unsigned seed = 1; seed <= 6; ++seed) threads.emplace_back(press, seed);
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_GT(pictures, 0);
+}
+
+}  // namespace
