@@ -202,6 +202,7 @@ int CPlayGraph::OneByOne() {
         }
         if (GoOnFromShown() && !ShowNextOfQueue()) return 0;
     }
+    audioRender_.ClearBuffer();  // it holds what the pictures leave behind now
     return ShowNextOfQueue();
 }
 

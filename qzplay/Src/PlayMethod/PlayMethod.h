@@ -156,6 +156,7 @@ private:
         PlayFrameEntry* picture = nullptr;  // among the entries
         bool isLast = false;                // it stays on the screen, however late it is
         std::int64_t soundQueued = -1;      // in the output and in this pass; negative without an output
+        int heardStamp = -1;                // of the sound that is heard now; negative when it isn't known
         bool ledBySound = false;
         bool ended = false;
         std::int64_t wait = 0;  // until the next entry is due
@@ -209,6 +210,8 @@ private:
     static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
     bool SoundWaitsForPicture() const;
     bool HasSoundOfPicture() const;
+    int HeardStamp(std::int64_t soundQueued) const;
+    std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
     bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
@@ -266,6 +269,7 @@ private:
     bool hasLastAudio_ = false;
     AudioDecodeOutput lastAudio_;
     int lastAudioStamp_ = 0;
+    bool soundStampsRun_ = false;
 
     BitRate bitRate_;
     int lastFrameNumber_ = 0;

@@ -139,6 +139,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     {
         std::lock_guard lock(mutex_);
         pass.generation = generation_;
+        pass.heardStamp = HeardStamp(pass.soundQueued);
         Collect(pass);
         inPlay_ = pass.entries.total();
     }
@@ -227,7 +228,7 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         const std::int64_t now = clock_.Now();
         const std::int64_t stays = DisplayTime(entry);
         const bool catchesUp = openMode_ == 0 && std::abs(frame.catchUp) > 1e-6F;
-        if (syncType_ != 1) pass.wait = catchesUp ? 0 : stays;
+        if (syncType_ != 1) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
         if (stays < kLeastShown && now - lastShownAt_ < kLeastShown) thrown = 1;
         lastPresented_ = now;
         playing_ = entry.node;

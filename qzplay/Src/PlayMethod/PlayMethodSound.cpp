@@ -16,6 +16,7 @@ constexpr std::int64_t kTick = 8 * kMillisecond;
 constexpr std::int64_t kReady = 150 * kMillisecond;
 constexpr std::int64_t kLongestWaitForPicture = 1'000 * kMillisecond;
 constexpr std::int64_t kInStep = 40 * kMillisecond;  // nobody notices that much between sound and picture
+constexpr int kDrift = 15;                           // ms between them that pictures make up for
 
 bool IsNormal(float speed) { return std::abs(speed - 1) < 1e-6F; }
 
@@ -38,10 +39,28 @@ std::int64_t CPlayMethod::SoundInOutput() const {
     AudioDecodeOutput last;
     {
         std::lock_guard lock(mutex_);
-        if (main_.total().audios == 0) return -1;
+        if (main_.total().audios == 0 && !hasLastAudio_) return -1;
         last = lastAudio_;
     }
     return listener_->GetAudioRenderDelay(&last) * kMillisecond;
+}
+
+int CPlayMethod::HeardStamp(std::int64_t soundQueued) const {
+    if (!hasLastAudio_ || !soundStampsRun_ || soundQueued <= 0) return -1;
+    const std::int64_t behind = soundQueued - SoundTime(lastAudio_);
+    return static_cast<std::uint16_t>(lastAudioStamp_ - behind / kMillisecond);
+}
+
+// Pictures follow the sound that is heard. Pauses and steps would part them for good, and a sound card has a
+// clock of its own. A real-time stream has its speed for that.
+std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture,
+                                      std::int64_t stays) const {
+    if (pass.heardStamp < 0 || openMode_ == 0 || direction_ != 0 || !IsNormal(speed_)) return stays;
+    const std::int64_t late = std::max<std::int64_t>(clock_.Now() - nextDue_, 0);
+    const std::int64_t ahead =
+        StampDifference(picture.timeStamp, static_cast<std::uint32_t>(pass.heardStamp)) + late / kMillisecond;
+    if (std::abs(ahead) <= kDrift || std::abs(ahead) >= kStampsUnrelated) return stays;
+    return std::max(stays + ahead * kMillisecond, stays / 2);
 }
 
 // False when the pass ends here.
@@ -98,7 +117,9 @@ void CPlayMethod::PlayAudio(PlayFrameEntry& entry, bool silent, bool leads) {
     if (silent) return;
     lastAudio_ = held;
     lastAudio_.pcm = nullptr;
-    lastAudioStamp_ = static_cast<int>(entry.node.frame.timeStamp);
+    const int stamp = static_cast<int>(entry.node.frame.timeStamp);
+    soundStampsRun_ = hasLastAudio_ && stamp != lastAudioStamp_;
+    lastAudioStamp_ = stamp;
     hasLastAudio_ = true;
     if (!leads || lastShown_) return;
     playing_ = entry.node;

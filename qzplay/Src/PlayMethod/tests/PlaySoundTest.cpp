@@ -63,6 +63,21 @@ TEST(PlaySound, StaysWithThePictures) {
     EXPECT_LE(std::abs(soundBehindPicture(player)), 40 * kMs);
 }
 
+TEST(PlaySound, StaysWithThePicturesOverPauses) {
+    Player player;
+    auto play = interleaved(player);
+    for (int i = 0; i < 5; ++i) {
+        play(1013 * kMs);  // within a picture
+        player.method.SetPause(1);
+        const std::int64_t left = player.screen.soundEnd - player.clock.Now();
+        player.clock.run(500 * kMs);
+        player.screen.soundEnd = player.clock.Now() + left;
+        player.method.SetPause(0);
+    }
+    play(1000 * kMs);
+    EXPECT_LE(std::abs(soundBehindPicture(player)), 20 * kMs);
+}
+
 TEST(PlaySound, ABeginningWaitsForThePicture) {
     Player player;
     player.method.SetFrameSize(kWidth, kHeight);
