@@ -158,6 +158,7 @@ private:
         std::int64_t soundQueued = -1;      // in the output and in this pass; negative without an output
         int heardStamp = -1;                // of the sound that is heard now; negative when it isn't known
         bool ledBySound = false;
+        int speedUp = 0;  // as AudioDecodeOutput has it
         bool ended = false;
         std::int64_t wait = 0;  // until the next entry is due
     };
@@ -216,7 +217,8 @@ private:
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
     bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
     void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
-    void PlayAudio(PlayFrameEntry& entry, bool silent, bool leads);
+    int SpeedUpOf(const Pass& pass) const;
+    void PlayAudio(PlayFrameEntry& entry, bool silent, bool leads, int speedUp = 0);
     bool HasStreamSound();
 
     const int port_;

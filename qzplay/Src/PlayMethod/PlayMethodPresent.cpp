@@ -141,6 +141,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
         pass.generation = generation_;
         pass.heardStamp = HeardStamp(pass.soundQueued);
         Collect(pass);
+        pass.speedUp = SpeedUpOf(pass);
         inPlay_ = pass.entries.total();
     }
     if (pass.turned) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
@@ -153,7 +154,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     played.any = pass.ended || !pass.entries.empty() || !pass.leftOut.empty();
     for (PlayFrameEntry& entry : pass.entries) {
         if (entry.kind == Kind::Audio) {
-            PlayAudio(entry, stepping, pass.ledBySound);
+            PlayAudio(entry, stepping, pass.ledBySound, pass.speedUp);
         } else {
             played.shown = PlayVideo(entry, pass);
         }

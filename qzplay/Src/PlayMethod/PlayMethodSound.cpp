@@ -63,6 +63,15 @@ std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& pic
     return std::max(stays + ahead * kMillisecond, stays / 2);
 }
 
+// A real-time stream that catches up leaves its sound behind.
+int CPlayMethod::SpeedUpOf(const Pass& pass) const {
+    if (openMode_ != 0 || pass.heardStamp < 0 || !pass.picture) return 0;
+    const int behind =
+        StampDifference(pass.picture->node.frame.timeStamp, static_cast<std::uint32_t>(pass.heardStamp));
+    if (behind <= kDrift || behind >= kStampsUnrelated) return 0;
+    return behind * kMillisecond > kInStep ? 2 : 1;
+}
+
 // False when the pass ends here.
 bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     if ((pass.picture || pass.soundOnly) && IsEarly(pass, *entry)) return false;
@@ -109,9 +118,10 @@ void CPlayMethod::AutoClearAudioFrame(Pass& pass, std::int64_t delay) {
     }
 }
 
-void CPlayMethod::PlayAudio(PlayFrameEntry& entry, bool silent, bool leads) {
+void CPlayMethod::PlayAudio(PlayFrameEntry& entry, bool silent, bool leads, int speedUp) {
     const AudioDecodeOutput& held = entry.sound.get();
     AudioDecodeOutput sound = held;
+    sound.speedUp = speedUp;
     listener_->OnPlayAudio(&sound, &entry.node.frame, silent);
     std::lock_guard lock(mutex_);
     if (silent) return;

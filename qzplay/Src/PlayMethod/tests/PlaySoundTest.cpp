@@ -78,6 +78,18 @@ TEST(PlaySound, StaysWithThePicturesOverPauses) {
     EXPECT_LE(std::abs(soundBehindPicture(player)), 20 * kMs);
 }
 
+TEST(PlaySound, OfARealTimeStreamHurriesWhenItIsBehind) {
+    Player player(0);
+    auto play = interleaved(player);
+    play(1000 * kMs);
+    EXPECT_EQ(player.screen.speedUp, 0);
+    for (const auto& [behind, want] : {std::pair{30, 1}, {70, 2}, {-100, 0}}) {
+        player.screen.soundEnd += behind * kMs;
+        play(100 * kMs);
+        EXPECT_EQ(player.screen.speedUp, want) << behind;
+    }
+}
+
 TEST(PlaySound, ABeginningWaitsForThePicture) {
     Player player;
     player.method.SetFrameSize(kWidth, kHeight);

@@ -105,6 +105,7 @@ public:
         if (silent) return;
         soundEnd = std::max(soundEnd, clock_.Now()) + SoundTime(*sound);
         heard.push_back({clock_.Now(), frame->number});
+        speedUp = sound->speedUp;
     }
     void OnPlayEnd() override {
         std::lock_guard lock(mutex);
@@ -141,6 +142,7 @@ public:
     int thrown = 0;
     int groupsWaiting = 0;
     std::int64_t soundEnd = 0;          // when the output has played all it has
+    int speedUp = 0;                    // of the last piece
     std::map<std::intptr_t, int> lent;  // pictures that the play method has
 
 private:
