@@ -1,7 +1,6 @@
 #include "qzplay/Src/PlayGraph/FramePath.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <thread>
 #include <utility>
@@ -21,12 +20,6 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 constexpr int kMostThreads = 8;
 constexpr int kThreadsForLargePictures = 4;  // one alone may be too slow for them
 constexpr std::int64_t kLargePicture = 1920 * 1088;
-// After a jump somebody waits for the picture, so that several threads decode. Each of them has to be given
-// one more frame before the picture comes out, which only pays where many frames lie before it. Where play
-// just goes on, one thread is enough again.
-constexpr int kFramesInHurry = 250;
-constexpr int kLongGroup = 100;
-constexpr std::chrono::milliseconds kRest{150};
 constexpr int kLongestReorder = 16;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
 
@@ -45,42 +38,6 @@ CFramePath::CFramePath(const Stages& stages)
       dropping_(stages.dropping),
       pipeline_(stages.pipeline),
       decoder_(playMethod_, this) {}
-
-void CFramePath::ExpectJump(const Jump& jump) {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        nextJump_ = jump;
-        jumping_ = true;
-    }
-    Wake();
-}
-
-void CFramePath::Wake() {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        awake_ = true;
-    }
-    woken_.notify_all();
-}
-
-// Who seeks while paused often seeks again at once: decoding ahead would only delay that.
-void CFramePath::Rest() {
-    std::unique_lock lock(jumpMutex_);
-    if (awake_) return;
-    woken_.wait_for(lock, kRest, [this] { return awake_; });
-    awake_ = true;
-}
-
-void CFramePath::Restart() {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        nextJump_ = {};
-        jumping_ = false;
-    }
-    seenPicture_ = reorders_ = false;
-    BeginJump();
-    framesSinceJump_ = kFramesInHurry;
-}
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
@@ -129,6 +86,7 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
         return -1;
     }
     if (playing_) Rest();
+    if (!jumping_) DecodeHeld();
     if (isKeyFrame(frame)) OnKeyFrame(frame);
     const int result = DecodeFrame(direction, node, mode);
     QZ_LOG(kLog, LogLevel::Debug, "DecodeFrame port:%d, [OUT]FrameID:%d, nRet:%d\n", state_.port,
@@ -201,13 +159,12 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     input.options = std::abs(state_.speed - 1) < 1e-6F ? 0x80000000 : 0;
     if (decoder_.DecodeBegin(frame, input) <= 0) return -1;
     if (jumping_) {  // it waited for room that only the jump has made
-        Hold(node);
+        Hold(node, mode);
         return 0;
     }
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
-    slot = {node, input.reference, direction,
-            mode, sequence_++,     std::min(check_.GetFrameGap(frame.number), 25)};
+    slot = {node, input.reference, direction, sequence_++, std::min(check_.GetFrameGap(frame.number), 25)};
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
@@ -365,66 +322,6 @@ void CFramePath::FlushFrame(int /*direction*/, int clear) {
         BeginJump();
     else
         OnDecoderClosing(0);
-}
-
-void CFramePath::BeginJump() {
-    decoder_.Flush();
-    held_.clear();
-    for (Slot& slot : slots_) slot.sequence = -1;
-    isWhole_ = false;
-    lastNumber_ = -1;
-    lastOut_ = sequence_ - 1;
-    check_.Reset();
-    cache_.Break();
-    const int direction = playMethod_.GetDirection();
-    if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
-    StartAfterJump();
-}
-
-void CFramePath::StartAfterJump() {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        jump_ = nextJump_;
-        jumping_ = false;
-        awake_ = !state_.paused || !jump_.showWhilePaused;
-    }
-    sounds_.clear();
-    first_ = -1;
-    playing_ = ended_ = false;
-    framesSinceJump_ = 0;
-    playMethod_.ClearQueue();
-    audioRender_.ClearBuffer();
-    if (state_.paused && jump_.showWhilePaused) playMethod_.SetStepCount(1);
-}
-
-void CFramePath::Hold(const FrameNode& node) {
-    constexpr std::size_t kMostHeld = 8;
-    if (held_.size() == kMostHeld) isWhole_ = false;
-    if (!isWhole_) return;
-    HeldFrame& held = held_.emplace_back(HeldFrame{node, {}});
-    const SP_FRAME_INFO& frame = node.frame;
-    held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
-    forgetInput(held.node.frame);
-}
-
-bool CFramePath::GoOn(int number) {
-    const auto inside = std::ranges::find_if(
-        slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
-    const bool willCome = number > lastNumber_ || inside != slots_.end();
-    {
-        const std::lock_guard lock(jumpMutex_);
-        if (nextJump_.from || !isWhole_ || ended_ || !willCome) return false;
-    }
-    StartAfterJump();
-    if (inside != slots_.end()) first_ = inside->sequence;
-    for (HeldFrame& held : std::exchange(held_, {})) {
-        held.node.frame.payload = held.payload.data();
-        held.node.frame.payloadLength = static_cast<int>(held.payload.size());
-        DecodeFrame(PlayDirection::Forward, held.node,
-                    held.node.number < number ? FrameMode::Decode : FrameMode::Play);
-    }
-    HurryFirstPicture();
-    return true;
 }
 
 void CFramePath::OnDecoderClosing(int /*failed*/) {

@@ -77,18 +77,22 @@ public:
     void OnSourceLow(int remaining) override { callBacks_.Call(CallBack::SourceBuf, remaining); }
 
 private:
+    // After a jump somebody waits for the picture, so that all processors decode. Threads cost time and
+    // memory: where play just goes on, one is enough again.
+    static constexpr int kFramesInHurry = 250;
+
     // A frame that the decoder has. Its picture comes out under the same pool index.
     struct Slot {
         FrameNode node;
         RefFrame* frame = nullptr;
         int direction = 0;
-        int mode = 0;
         std::int64_t sequence = -1;  // until its picture has come out
         int intervals = 1;           // how long its picture stays
     };
-    // Came while a jump was awaited. If that leads further on, it is still needed.
+    // Came while a jump was awaited. If that leads further on, or nowhere, it is still needed.
     struct HeldFrame {
         FrameNode node;
+        int mode;
         std::vector<std::uint8_t> payload;
     };
     struct WaitingSound {
@@ -117,10 +121,13 @@ private:
 
     int DecodeAudio(int direction, FrameNode& node, int mode);
     void ReleaseSound(std::int64_t sequence);
+
+    // FramePathJumps.cpp
     void BeginJump();
     void StartAfterJump();
     void Rest();
-    void Hold(const FrameNode& node);
+    void Hold(const FrameNode& node, int mode);
+    void DecodeHeld();
 
     PlayState& state_;
     CCallBackManager& callBacks_;

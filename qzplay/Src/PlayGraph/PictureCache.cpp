@@ -34,7 +34,8 @@ void CPictureCache::Add(Picture picture) {
         bytes_ += added.picture->size();
         entries_.push_back(std::move(added));
         const std::size_t most = kMostBytes / static_cast<std::size_t>(std::max<int>(users_, 1));
-        while (bytes_ > most && entries_.size() > 1) Drop(entries_.begin(), dropped);
+        while (entries_.size() > 1 && (bytes_ > most || entries_.size() > kMostPictures))
+            Drop(entries_.begin(), dropped);
     }
     added_.notify_all();
 }

@@ -40,6 +40,7 @@ public:
     using Picture = std::shared_ptr<const DecodedPicture>;
     // For all ports together. A port that plays alone can keep a few groups of two seconds in 1080p.
     static constexpr std::size_t kMostBytes = std::size_t{512} << 20;
+    static constexpr std::size_t kMostPictures = 500;  // of one port
 
     CPictureCache() = default;
     ~CPictureCache() { Clear(); }

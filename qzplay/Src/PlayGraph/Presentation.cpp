@@ -94,13 +94,19 @@ void CPresentation::OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, 
     }
     callBacks_.OnAudioPlayed(heard, *frame);
     if (!IsHeard(heard)) return;
-    // A stream that hurries plays its sound shorter.
-    heard.trim = state_.openMode == OpenMode::RealTimeStream;
+    // A real-time stream that is behind catches up with shorter sound.
+    CPlayMethod& playMethod = *partners_.playMethod;
+    heard.trim = playMethod.IsRealTimeDefaultSync();
+    if (state_.openMode == OpenMode::RealTimeStream &&
+        playMethod.IsStreamAudioBacklogged(heard, partners_.netSource->GetAudioFrameCount())) {
+        heard.speedUp = 2;
+        playMethod.ReduceAudioLead(2);
+    }
     audioRender_.Render(heard);
 }
 
 bool CPresentation::IsHeard(const AudioDecodeOutput& sound) {
-    if (!state_.isFile()) return true;
+    if (state_.openMode == OpenMode::RealTimeStream) return true;
     const float speed = state_.speed;
     if (speed == 1) return true;
     return speed >= 0.8F && speed <= 1.5F && audioRender_.GetBufferedTime(sound) < kMostBehind;

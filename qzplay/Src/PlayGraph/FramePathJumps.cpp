@@ -1,0 +1,115 @@
+// How play gets elsewhere: what was on its way is dropped, and the picture that was sought comes as soon as
+// it can.
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "qzplay/Src/PlayGraph/FramePath.h"
+
+namespace qzplay {
+namespace {
+constexpr std::chrono::milliseconds kRest{150};
+}  // namespace
+
+void CFramePath::ExpectJump(const Jump& jump) {
+    {
+        const std::lock_guard lock(jumpMutex_);
+        nextJump_ = jump;
+        jumping_ = true;
+    }
+    Wake();
+}
+
+void CFramePath::Wake() {
+    {
+        const std::lock_guard lock(jumpMutex_);
+        awake_ = true;
+    }
+    woken_.notify_all();
+}
+
+// Who seeks while paused often seeks again at once: decoding ahead would only delay that.
+void CFramePath::Rest() {
+    std::unique_lock lock(jumpMutex_);
+    if (awake_) return;
+    woken_.wait_for(lock, kRest, [this] { return awake_; });
+    awake_ = true;
+}
+
+void CFramePath::Restart() {
+    {
+        const std::lock_guard lock(jumpMutex_);
+        nextJump_ = {};
+        jumping_ = false;
+    }
+    seenPicture_ = reorders_ = false;
+    BeginJump();
+    framesSinceJump_ = kFramesInHurry;
+}
+
+void CFramePath::BeginJump() {
+    decoder_.Flush();
+    held_.clear();
+    for (Slot& slot : slots_) slot.sequence = -1;
+    isWhole_ = false;
+    lastNumber_ = -1;
+    lastOut_ = sequence_ - 1;
+    check_.Reset();
+    cache_.Break();
+    const int direction = playMethod_.GetDirection();
+    if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
+    StartAfterJump();
+}
+
+void CFramePath::StartAfterJump() {
+    {
+        const std::lock_guard lock(jumpMutex_);
+        jump_ = nextJump_;
+        jumping_ = false;
+        awake_ = !state_.paused || !jump_.showWhilePaused;
+    }
+    sounds_.clear();
+    first_ = -1;
+    playing_ = ended_ = false;
+    framesSinceJump_ = 0;
+    playMethod_.ClearQueue();
+    audioRender_.ClearBuffer();
+    if (state_.paused && jump_.showWhilePaused) playMethod_.SetStepCount(1);
+}
+
+void CFramePath::Hold(const FrameNode& node, int mode) {
+    constexpr std::size_t kMostHeld = 8;
+    if (held_.size() == kMostHeld) isWhole_ = false;
+    if (!isWhole_) return;
+    HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, {}});
+    const SP_FRAME_INFO& frame = node.frame;
+    held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
+    forgetInput(held.node.frame);
+}
+
+void CFramePath::DecodeHeld() {
+    for (HeldFrame& held : std::exchange(held_, {})) {
+        held.node.frame.payload = held.payload.data();
+        held.node.frame.payloadLength = static_cast<int>(held.payload.size());
+        DecodeFrame(direction_, held.node, held.mode);
+    }
+}
+
+bool CFramePath::GoOn(int number) {
+    const auto inside = std::ranges::find_if(
+        slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
+    const bool willCome = number > lastNumber_ || inside != slots_.end();
+    {
+        const std::lock_guard lock(jumpMutex_);
+        if (nextJump_.from || !isWhole_ || ended_ || !willCome) return false;
+    }
+    StartAfterJump();
+    if (inside != slots_.end()) first_ = inside->sequence;
+    for (HeldFrame& held : held_) held.mode = held.node.number < number ? FrameMode::Decode : FrameMode::Play;
+    DecodeHeld();
+    HurryFirstPicture();
+    return true;
+}
+
+}  // namespace qzplay
