@@ -197,8 +197,11 @@ int CNetStreamSource::Seek(std::optional<int> direction, int target, int kind) {
     {
         const std::lock_guard lock(shared_.mutex);
         CStreamFrames& frames = shared_.frames;
-        if (shared_.openMode == 0 || !frames.Seek(direction.value_or(frames.Direction()), target, kind))
-            return fail(VEXO_ERROR_POSITION);
+        if (shared_.openMode == 0) return fail(VEXO_ERROR_POSITION);
+        if (!frames.Seek(direction.value_or(frames.Direction()), target, kind)) {
+            if (direction != PlayDirection::Forward) return fail(VEXO_ERROR_POSITION);
+            frames.Restart();
+        }
         shared_.outOfDate = true;
         shared_.beginDue = frames.Direction() == PlayDirection::Backward;
     }

@@ -65,8 +65,8 @@ public:
     int GetAudioFrameCount() const;  // among them
 
     // Of a file stream; 1, or 0 and error 18 when the picture is not held: then nothing changes. Numbers and
-    // times are those of FrameNode. Forward, the picture that was sought comes as FrameMode::Target; a
-    // SetDirection turns round at it.
+    // times are those of FrameNode. Forward, the picture that was sought comes as FrameMode::Target. A
+    // SetDirection turns round at it; forward it always can, and goes on with what there is.
     bool HoldsFrame(int frameNumber) const;
     bool HoldsTime(int milliseconds) const;
     int SetDirection(int direction, int frameNumber);

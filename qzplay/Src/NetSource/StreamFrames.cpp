@@ -49,10 +49,16 @@ std::int64_t CStreamFrames::TimeSinceLast(const SP_FRAME_INFO& frame) {
 
 void CStreamFrames::Clear() {
     frames_.clear();
-    next_ = 0;
-    direction_ = PlayDirection::Forward;
-    target_ = group_ = end_ = kNone;
+    target_ = kNone;
+    next_ = group_ = end_ = 0;
     needsKey_ = true;
+}
+
+void CStreamFrames::Restart() {
+    direction_ = PlayDirection::Forward;
+    target_ = kNone;
+    next_ = 0;
+    while (next_ < frames_.size() && !IsKey(next_)) ++next_;
 }
 
 bool CStreamFrames::HasNext() const {

@@ -35,7 +35,7 @@ public:
     // left out.
     void Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> bytes);
     void AddEnd();
-    // Forgets all frames. The next picture will be a key frame; play goes on forward.
+    // Forgets all frames. The next picture will be a key frame.
     void Clear();
 
     bool HasNext() const;
@@ -50,6 +50,8 @@ public:
     // Forward: from the key frame before the picture on. Backward: the group of the picture up to it, then
     // the groups before. False when the picture is not held.
     bool Seek(int direction, int target, int kind);
+    // Forward from the oldest picture held, or from the next one that comes.
+    void Restart();
 
     // Forgets the oldest of what forward play has left behind, as long as that is more. Groups are kept whole
     // as far as possible.

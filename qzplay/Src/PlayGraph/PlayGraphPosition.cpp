@@ -271,7 +271,9 @@ bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
     if (!shown) return false;
     if (direction == playMethod_.GetDirection()) return failWith(VEXO_ERROR_STATE) != 0;
     const FrameNode& node = shown->node;
-    if (!state_.isFile() && !netSource_.HoldsFrame(node.number)) return failWith(VEXO_ERROR_POSITION) != 0;
+    const bool canGo =
+        state_.isFile() || direction == PlayDirection::Forward || netSource_.HoldsFrame(node.number);
+    if (!canGo) return failWith(VEXO_ERROR_POSITION) != 0;
     reached_.reset();
     turnedForward_ = false;
     ForgetSeeks();

@@ -7,8 +7,9 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <random>
 #include <span>
-#include <string>
+#include <thread>
 #include <vector>
 
 #include "qzplay/Src/Common/LastError.h"
@@ -239,6 +240,17 @@ TEST(NetStreamSource, GoesBackInAFileStream) {
     }
     EXPECT_EQ(player.source.SeekByFrame(500), 0);
     EXPECT_EQ(numbers(playFrom([&] { return player.source.SeekByTime(3950); }, 3)), range(75, 99));
+
+    // Nothing is left to go back to.
+    EXPECT_EQ(player.source.SetDirection(PlayDirection::Backward, 80), 1);
+    player.source.ClearBuffer();
+    ASSERT_EQ(player.push(record()), 1);
+    player.source.SetInt32(PropertyId::Flush, 0);
+    EXPECT_EQ(player.source.SetDirection(PlayDirection::Backward, 80), 0);
+    const int resets = player.resets;
+    EXPECT_EQ(player.source.SetDirection(PlayDirection::Forward, 80), 1);
+    ASSERT_TRUE(player.waitFor([&] { return player.resets > resets; }));
+    ASSERT_TRUE(player.waitForFrames(200));
 }
 
 TEST(NetStreamSource, ForgetsWhatItHolds) {
@@ -262,4 +274,39 @@ TEST(NetStreamSource, ForgetsWhatItHolds) {
     ASSERT_EQ(player.push(record()), 1);
     player.source.Stop();
     EXPECT_EQ(player.source.GetBufferSize(), 0);
+}
+
+TEST(NetStreamSource, TakesCallsFromEverySide) {
+    Player player;
+    player.source.SetOpenMode(1);
+    ASSERT_EQ(player.source.Open(50'000), 1);
+    ASSERT_EQ(player.source.Start(), 1);
+    std::jthread pushing([&](const std::stop_token& stop) {
+        for (std::size_t at = 0; !stop.stop_requested(); at = (at + 3'000) % (record().size() - 3'000))
+            player.push(std::span(record()).subspan(at, 3'000));
+    });
+    std::mt19937 random(1);
+    for (int i = 0; i < 10'000; ++i) {
+        const int value = static_cast<int>(random() % 100);
+        switch (random() % 6) {
+            case 0:
+                player.source.SetDirection(value % 2, player.source.GetAudioFrameCount() + value);
+                break;
+            case 1:
+                player.source.SeekByTime(value * 40);
+                break;
+            case 2:
+                player.source.ClearBuffer();
+                break;
+            case 3:
+                player.source.SetInt32(PropertyId::Flush, value % 2);
+                break;
+            case 4:
+                player.source.SetDecryptKey("0123456789abcdef", 16);
+                break;
+            default:
+                EXPECT_GE(player.source.GetBufferSize(), 0);
+                EXPECT_GE(player.source.GetDelayTime(), 0);
+        }
+    }
 }
