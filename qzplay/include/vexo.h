@@ -14,6 +14,9 @@
  * Callbacks run on threads of the library. What they are passed is valid until they return, and `user` is the
  * value that came with the function. A callback must not wait for a thread that is inside a function for the
  * same port. A function that was taken away (NULL in its place) may still finish a call that had begun.
+ *
+ * Only the callback for the end of a file may close its port. Others get VEXO_ERROR_STATE; so do those for
+ * frames that are not shown yet when they stop it.
  */
 
 #include <stdint.h>

@@ -76,6 +76,16 @@ bool PortCallBase::allowed() const {
     return false;
 }
 
+// A function of the caller's that the port has called can't end what it is called by.
+bool PortCallBase::mayEnd(const IPlayGraph& graph) const {
+    const int after = rule_ ? rule_->after : PortRule::kSame;
+    if (after != PortState::Stopped && after != PortState::Free) return true;
+    if (!graph.WaitsForThisThread(after == PortState::Free)) return true;
+    CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_STATE);
+    print(LogLevel::Error, " tid:%d, not possible inside this callback.port:%d\n");
+    return false;
+}
+
 void PortCallBase::finish(bool succeeded) const {
     if (!rule_) return;
     const int after = succeeded ? rule_->after : rule_->afterFailure;
@@ -98,6 +108,7 @@ void PortCallBase::run(Turn turn, Operation operation, void* context) const noex
         // Held to the end: a question must outlive a port that is closed meanwhile.
         const std::shared_ptr<IPlayGraph> graph = ports.GetPlayGraph(port_);
         if (!graph) return print(LogLevel::Error, " tid:%d, PlayGraph is null.port:%d\n");
+        if (!mayEnd(*graph)) return;
         bool succeeded = false;
         try {
             succeeded = operation(context, *graph);

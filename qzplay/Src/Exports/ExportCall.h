@@ -84,6 +84,7 @@ protected:
 private:
     void print(int level, const char* format, int state = 0) const noexcept;
     bool allowed() const;
+    bool mayEnd(const IPlayGraph& graph) const;
     void finish(bool succeeded) const;
 };
 

@@ -25,6 +25,9 @@ double durationOf(const SP_FRAME_INFO& picture) {
     return 1000.0 / (picture.frameRate > 0 ? picture.frameRate : kUsualRate);
 }
 
+// The one for which the thread works.
+thread_local const CFileParser* indexing = nullptr;
+
 // These containers have no dates, but tell how long they are.
 bool tellsDuration(int streamType) { return streamType == StreamType::MP4 || streamType == StreamType::ASF; }
 
@@ -51,6 +54,8 @@ void CFileParser::Stop() {
     if (const int handle = handle_.exchange(0)) SP_Destroy(handle);
 }
 
+bool CFileParser::IsThisThread() const { return indexing == this; }
+
 bool CFileParser::SetDecryptKey(const void* key, int length) {
     return keys_.SetDecryptKey(key, length, {handle_, true});
 }
@@ -66,6 +71,7 @@ bool CFileParser::ReadFrame(int entry, SP_FRAME_INFO& frame) {
 }
 
 void CFileParser::ParseThread() {
+    indexing = this;
     FileTime& time = state_.fileTime;
     time = LookForFileTime(path_.c_str(), keys_, stopped_);
     if (stopped_) return;
@@ -80,10 +86,13 @@ void CFileParser::ParseThread() {
     handle_ = handle;
     keys_.GiveTo({handle, true});
     const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent, void* parser) {
-        return static_cast<CFileParser*>(parser)->OnFrame(frame, index, percent);
+        auto& self = *static_cast<CFileParser*>(parser);
+        indexing = &self;  // on a thread of the demux library's
+        return self.OnFrame(frame, index, percent);
     };
     const auto onIndexed = [](const SP_FILE_STATISTICS* statistics, void* parser) {
         auto& self = *static_cast<CFileParser*>(parser);
+        indexing = &self;
         if (!self.stopped_ && tellsDuration(self.state_.fileTime.streamType))
             self.listener_.OnFileTime(0, statistics->playTime);
         return 1;

@@ -39,6 +39,8 @@ public:
     bool Start(const char* path, std::int64_t resume);
     // No call to the listener follows. Not to be called from one.
     void Stop();
+    // Whether the calling thread is inside such a call.
+    bool IsThisThread() const;
 
     // The frame behind an entry of this parser's; its bytes hold until the next call.
     bool ReadFrame(int entry, SP_FRAME_INFO& frame);

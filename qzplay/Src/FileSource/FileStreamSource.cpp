@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -137,6 +139,10 @@ int CFileStreamSource::Close() {
     fileTime_ = 0;
     lastProgress_ = -1;
     return 0;
+}
+
+bool CFileStreamSource::WaitsForThisThread(bool closes) const {
+    return reader_.IsThisThread() || (closes && (parser_.IsThisThread() || IsDetecting()));
 }
 
 int CFileStreamSource::SetIndexData(const void* data, int length) {
@@ -308,12 +314,16 @@ int CFileStreamSource::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int si
 }
 
 int CFileStreamSource::StartFrameDetect() {
+    if (IsDetecting()) return failWith(VEXO_ERROR_STATE);
     detector_ = std::jthread([this](const std::stop_token& stop) { DetectFrames(stop); });
     return 1;
 }
 
 int CFileStreamSource::StopFrameDetect() {
-    detector_ = {};
+    if (IsDetecting())
+        detector_.request_stop();
+    else
+        detector_ = {};
     return 1;
 }
 
@@ -322,7 +332,11 @@ void CFileStreamSource::DetectFrames(const std::stop_token& stop) {
     if (!file.Open(path_.c_str(), 1)) return;
     std::vector<std::uint8_t> bytes;
     FrameIndex entry;
-    for (std::size_t i = 0; !stop.stop_requested() && queue_.Get(i, entry); ++i) {
+    for (std::size_t i = 0; !stop.stop_requested(); ++i) {
+        // Only the next frame tells that this one isn't the last.
+        while (queue_.Count() <= i + 1 && !reader_.IsIndexWhole() && !stop.stop_requested())
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (!queue_.Get(i, entry)) return;
         bytes.resize(static_cast<std::size_t>(entry.length));
         file.Seek(entry.position, 0);
         int read = 0;

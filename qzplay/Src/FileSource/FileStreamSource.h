@@ -44,6 +44,9 @@ public:
     // when it wasn't started.
     int Stop();
     int Close();
+    // Whether Stop, or with `closes` Close, would wait for the calling thread itself: it is inside a call of
+    // this source's.
+    bool WaitsForThisThread(bool closes) const;
 
     // Takes an index that GetIndexData gave for this file; before Open. Nothing is searched then, unless the
     // file has changed. 1, or 0 and a last error.
@@ -88,7 +91,7 @@ public:
     int SetDecryptKey(const void* key, int length);
     int SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size);
 
-    // Reads every frame of the index for the listener, on a thread of its own. Always 1.
+    // Reads every frame of the index for the listener, on a thread of its own. The listener may stop that.
     int StartFrameDetect();
     int StopFrameDetect();
 
@@ -103,6 +106,7 @@ private:
     // While a record is opened.
     void OnIndexDataInfo(const std::uint8_t* data, std::uint32_t length, std::uint64_t fileSize) override;
     bool CanBeginAt(std::int64_t position);
+    bool IsDetecting() const { return detector_.get_id() == std::this_thread::get_id(); }
 
     bool CanUseImportedIndex();
     int UseImportedIndex();

@@ -38,10 +38,12 @@ public:
     // The next Start begins at the beginning of the file, if no seek comes before.
     void Stop();
     bool IsStarted() const { return thread_.joinable(); }
+    bool IsThisThread() const { return thread_.get_id() == std::this_thread::get_id(); }
 
     // No more entries come: the end of the index is the end of the file.
     void SetIndexWhole(std::int64_t fileSize);
     void SetIndexGrowing() { wholeSize_ = kGrowing; }
+    bool IsIndexWhole() const { return wholeSize_ != kGrowing; }
 
     void Seek(std::int64_t target, int kind);
     // As CFileStreamSource::SetDirection; false when that is the direction already.

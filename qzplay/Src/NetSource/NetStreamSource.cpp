@@ -73,6 +73,11 @@ int CNetStreamSource::Stop() {
     return 1;
 }
 
+bool CNetStreamSource::WaitsForThisThread() const {
+    const std::thread::id here = std::this_thread::get_id();
+    return parsing_.get_id() == here || delivering_.get_id() == here;
+}
+
 void CNetStreamSource::SetOpenMode(int mode) {
     const std::lock_guard lock(shared_.mutex);
     shared_.openMode = mode;

@@ -41,6 +41,9 @@ public:
     // Waits for the frame that is being delivered: whoever holds that up has to let it go first.
     int Stop();
 
+    // Whether Stop would wait for the calling thread itself: it is inside a call of this source's.
+    bool WaitsForThisThread() const;
+
     // 0 real-time stream, 1 file stream: keeps whole groups of pictures that were played, up to as many bytes
     // again, so that play can go back to them. While nothing runs.
     void SetOpenMode(int mode);

@@ -131,6 +131,11 @@ int CPlayGraph::Stop() {
     return 1;
 }
 
+bool CPlayGraph::WaitsForThisThread(bool closes) const {
+    return fileSource_.WaitsForThisThread(closes) || netSource_.WaitsForThisThread() ||
+           (closes && CPlayTimer::IsTicking(playMethod_));
+}
+
 int CPlayGraph::Pause(int paused) {
     if (!paused) GoOnFromShown();
     state_.paused = paused != 0;

@@ -44,6 +44,7 @@ public:
     int CloseStream();
     int Play(platform::WindowHandle window);
     int Stop() override;
+    bool WaitsForThisThread(bool closes) const override;
     int Pause(int paused);
 
     int SetPlaySpeed(float speed);

@@ -9,6 +9,9 @@
 #include "platform/thread.h"
 
 namespace qzplay {
+namespace {
+thread_local const IPlayTimer* ticking = nullptr;  // by this thread
+}
 
 TickWorkers::~TickWorkers() {
     Workers left;
@@ -124,7 +127,9 @@ void TickWorkers::Call(std::unique_lock<std::mutex>& lock, Worker& self,
     self.calling = true;
     if (members_.size() > 1 && !watcher_) idle_.notify_one();
     lock.unlock();
+    ticking = member->object;
     const std::int64_t next = (member->object->*tick_)();
+    ticking = nullptr;
     lock.lock();
     self.calling = false;
     member->caller = {};
@@ -168,6 +173,8 @@ CPlayTimer& CPlayTimer::GetInstance() {
     }();
     return *timer;
 }
+
+bool CPlayTimer::IsTicking(const IPlayTimer& object) { return ticking == &object; }
 
 CPlayTimer::CPlayTimer(int processors)
     : video_(&IPlayTimer::OnVideoTick, processors > 0 ? std::min(processors, kMostWorkers) : kMostWorkers),

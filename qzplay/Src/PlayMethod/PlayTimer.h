@@ -110,6 +110,8 @@ public:
     static constexpr int kMostWorkers = 16;
 
     static CPlayTimer& GetInstance();
+    // Whether the calling thread is inside a tick of this object.
+    static bool IsTicking(const IPlayTimer& object);
 
     explicit CPlayTimer(int processors);
 

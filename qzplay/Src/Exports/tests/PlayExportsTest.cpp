@@ -150,6 +150,54 @@ TEST_F(PlayExports, PictureFillsTheWindow) {
     EXPECT_EQ(VEXO_CloseFile(1), 1);
 }
 
+// What callbacks do to the port that calls them, each once.
+TEST_F(PlayExports, CallbacksEndOnlyWhatDoesntWaitForThem) {
+    static std::function<int()> end;
+    static std::atomic<int> result, error;
+    const auto endOnce = [] {
+        if (result >= 0) return;
+        result = end();
+        error = result ? 0 : VEXO_GetLastErrorEx();
+    };
+    static void (*const once)() = endOnce;
+    const auto onPicture = [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t) { once(); };
+    const auto onIndex = [](int, int, intptr_t) { once(); };
+    const auto onTime = [](int, uint32_t, uint32_t, intptr_t) { once(); };
+    const auto onPosition = [](int, const VEXO_FRAME_POSITION*, intptr_t) { once(); };
+    const auto onEnd = [](int, intptr_t) { once(); };
+    const auto stop = [] { return VEXO_Stop(1); };
+    const auto close = [] { return VEXO_CloseFile(1); };
+    const struct {
+        const char* name;
+        std::function<int()> set, end;
+        int error;  // 0: it works
+    } cases[] = {
+        {"stop from decoding", [&] { return VEXO_SetDecodeCallBack(1, onPicture, 0); }, stop, 3},
+        {"close from decoding", [&] { return VEXO_SetDecodeCallBack(1, onPicture, 0); }, close, 3},
+        {"stop from showing", [&] { return VEXO_SetVisibleDecodeCallBack(1, onPicture, 0); }, stop, 0},
+        {"close from showing", [&] { return VEXO_SetVisibleDecodeCallBack(1, onPicture, 0); }, close, 3},
+        {"close from indexing", [&] { return VEXO_SetFileRefCallBackEx(1, onIndex, 0); }, close, 3},
+        {"close from the look for times", [&] { return VEXO_SetFileTimeDoneCallBack(1, onTime, 0); }, close,
+         3},
+        {"stop a search from itself", [&] { return VEXO_SetAnalyzePositionCallback(1, onPosition, 0); },
+         [] { return VEXO_StopFileFrameDetect(1); }, 0},
+        {"close at the end", [&] { return VEXO_SetFileEndCallBack(1, onEnd, 0); }, close, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        result = -1;
+        end = c.end;
+        ASSERT_EQ(c.set(), 1);
+        ASSERT_EQ(VEXO_OpenFile(1, clip("plain.zav").c_str()), 1);
+        ASSERT_EQ(VEXO_Play(1, 0), 1);
+        VEXO_StartFileFrameDetect(1, nullptr);
+        ASSERT_TRUE(waitFor([] { return result >= 0; }));
+        EXPECT_EQ(result, c.error == 0);
+        EXPECT_EQ(error, c.error);
+        VEXO_CloseFile(1);
+    }
+}
+
 // Calls as they come, from several threads at once, on 16 ports. VAULTINE_STRESS tells for how many seconds.
 TEST_F(PlayExports, SurviveWhateverComes) {
     const char* const seconds = std::getenv("VAULTINE_STRESS");

@@ -20,6 +20,7 @@ public:
 
     Property& Properties() override { return router_; }
     int Stop() override { return note("Stop"); }
+    bool WaitsForThisThread(bool closes) const override { return callsBack && closes; }
     void CloseRenders() override { note("CloseRenders"); }
 
     int Open(const char* path) { return note("Open") && std::string(path) != "missing"; }
@@ -33,6 +34,7 @@ public:
     }
 
     CCallBackManager callBacks;
+    bool callsBack = false;
     static inline std::atomic<int> alive = 0;
 
 private:

@@ -335,8 +335,7 @@ TEST(FileStreamSource, PlaysStreamsWithoutDates) {
 TEST(FileStreamSource, ReadsEveryFrameForDetection) {
     Player player;
     ASSERT_TRUE(player.open(kRecord));
-    ASSERT_TRUE(player.waitForIndex());
-    player.source.StartFrameDetect();
+    player.source.StartFrameDetect();  // while the index still grows
     EXPECT_TRUE(player.waitFor([&] { return player.detected; }));
     EXPECT_EQ(player.positions.size(), 200u);
     player.source.StopFrameDetect();
