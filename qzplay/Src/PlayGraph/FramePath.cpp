@@ -20,6 +20,7 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 constexpr int kMostThreads = 8;
 constexpr int kThreadsForLargePictures = 4;  // one alone may be too slow for them
 constexpr std::int64_t kLargePicture = 1920 * 1088;
+constexpr float kFastestRemembered = 2;
 constexpr int kLongestReorder = 16;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
 
@@ -169,6 +170,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
     lastNumber_ = node.number;
+    if (isKeyFrame(frame)) lastKey_ = node.number;
     isWhole_ = isWhole_ || isKeyFrame(frame);
     const bool isFirst = !jump_.from || idOf(node) == *jump_.from ||
                          (direction == PlayDirection::Forward && node.number > jump_.from->number);
@@ -201,10 +203,10 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
+    newest_ = idOf(slot.node);
     const bool isShown = IsShown(sequence);
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
-    if (state_.isFile() && slot.direction == PlayDirection::Forward && picture.bytes && !neverShown)
-        cache_.Add(std::make_shared<const DecodedPicture>(picture));
+    if (!neverShown) Remember(picture, slot.direction);
 
     const void* const decoded = picture.bytes.get();
     if (!pipeline_.Process(picture)) {
@@ -225,6 +227,15 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     else
         decoder_.ReleaseBuffer(picture.picture, false);
     ReleaseSound(sequence);
+}
+
+void CFramePath::Remember(const DecodedPicture& picture, int direction) {
+    if (!state_.isFile() || direction != PlayDirection::Forward || !picture.bytes) return;
+    // At high speeds it takes a lot of memory and time, and nobody steps back to one of them.
+    if (state_.paused || state_.speed <= kFastestRemembered)
+        cache_.Add(std::make_shared<const DecodedPicture>(picture));
+    else
+        cache_.Break();
 }
 
 // Where pictures are missing the one after them stays for their time, too.

@@ -114,6 +114,7 @@ private:
     int DecodeFrame(int direction, const FrameNode& node, int mode);
     void HurryFirstPicture();
     void OnPicture(const VideoDecodeOutput& output);
+    void Remember(const DecodedPicture& picture, int direction);
     int IntervalOf(const Slot& slot);
     bool IsShown(std::int64_t sequence);
     void Queue(int direction, const DecodedPicture& picture);
@@ -128,6 +129,7 @@ private:
     void Rest();
     void Hold(const FrameNode& node, int mode);
     void DecodeHeld();
+    bool QueueAgain(int number);
 
     PlayState& state_;
     CCallBackManager& callBacks_;
@@ -160,10 +162,13 @@ private:
     Jump jump_;
     std::int64_t first_ = -1;  // the frame at which play goes on after the jump, once it has come
     bool playing_ = false;     // its picture has come out
+    bool queuedAgain_ = false;
     bool seenPicture_ = false;
     CCheckFrame check_;
     int lastDecoded_ = -1;  // number in the stream
     int lastNumber_ = -1;   // the same frame's in the file
+    int lastKey_ = -1;      // that of its key frame
+    PictureId newest_;      // the last one that came out
     std::uint32_t lastStamp_ = 0;
     std::deque<WaitingSound> sounds_;
     std::deque<HeldFrame> held_;

@@ -3,13 +3,16 @@
 
 #include <algorithm>
 #include <chrono>
+#include <memory>
 #include <utility>
+#include <vector>
 
 #include "qzplay/Src/PlayGraph/FramePath.h"
 
 namespace qzplay {
 namespace {
-constexpr std::chrono::milliseconds kRest{150};
+constexpr std::chrono::milliseconds kRest{150}, kLookAgain{5};
+constexpr int kUsualQueue = 3;
 }  // namespace
 
 void CFramePath::ExpectJump(const Jump& jump) {
@@ -29,12 +32,17 @@ void CFramePath::Wake() {
     woken_.notify_all();
 }
 
-// Who seeks while paused often seeks again at once: decoding ahead would only delay that.
+// Who seeks while paused often seeks again at once: decoding ahead would only delay that. And pictures that
+// were queued again hold no frame of the pool, which would make the decoder wait for them.
 void CFramePath::Rest() {
     std::unique_lock lock(jumpMutex_);
-    if (awake_) return;
-    woken_.wait_for(lock, kRest, [this] { return awake_; });
+    if (!awake_) woken_.wait_for(lock, kRest, [this] { return awake_; });
     awake_ = true;
+    const auto isDrained = [this] {
+        return jumping_ || !playMethod_.IsStarted() || playMethod_.GetQueuedVideoCount() < kUsualQueue;
+    };
+    while (queuedAgain_ && !isDrained()) woken_.wait_for(lock, kLookAgain);
+    queuedAgain_ = false;
 }
 
 void CFramePath::Restart() {
@@ -71,7 +79,7 @@ void CFramePath::StartAfterJump() {
     }
     sounds_.clear();
     first_ = -1;
-    playing_ = ended_ = false;
+    playing_ = ended_ = queuedAgain_ = false;
     framesSinceJump_ = 0;
     playMethod_.ClearQueue();
     audioRender_.ClearBuffer();
@@ -96,14 +104,38 @@ void CFramePath::DecodeHeld() {
     }
 }
 
+// A picture that came out just before is still at hand, with those behind it. Their sound is gone, so that
+// this is only for so many that decoding again would take much longer.
+bool CFramePath::QueueAgain(int number) {
+    const int most = std::max((number - lastKey_) / 8, 12);
+    std::vector<CPictureCache::Picture> pictures;
+    auto next = cache_.Find([=](const DecodedPicture& picture) { return picture.node.number == number; });
+    for (bool isNewest = false; !isNewest; next = cache_.After(idOf(next->node))) {
+        if (!next || static_cast<int>(pictures.size()) == most) return false;
+        pictures.push_back(next);
+        isNewest = idOf(next->node) == newest_;
+    }
+    StartAfterJump();
+    playing_ = queuedAgain_ = true;
+    for (const auto& picture : pictures) {
+        DecodedPicture copy = *picture;
+        if (!pipeline_.Process(copy)) continue;
+        const int interval = copy.interval;
+        VideoDecodeOutput lent = Lend(std::make_shared<const DecodedPicture>(std::move(copy)));
+        if (playMethod_.AddVideoFrame(PlayDirection::Forward, &lent, picture->node, interval, 0) < 0)
+            TakeBack(lent);
+    }
+    return true;
+}
+
 bool CFramePath::GoOn(int number) {
-    const auto inside = std::ranges::find_if(
-        slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
-    const bool willCome = number > lastNumber_ || inside != slots_.end();
     {
         const std::lock_guard lock(jumpMutex_);
-        if (nextJump_.from || !isWhole_ || ended_ || !willCome) return false;
+        if (nextJump_.from || !isWhole_ || ended_) return false;
     }
+    const auto inside = std::ranges::find_if(
+        slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
+    if (number <= lastNumber_ && inside == slots_.end()) return QueueAgain(number);
     StartAfterJump();
     if (inside != slots_.end()) first_ = inside->sequence;
     for (HeldFrame& held : held_) held.mode = held.node.number < number ? FrameMode::Decode : FrameMode::Play;

@@ -1,6 +1,7 @@
 #include "qzplay/Src/PlayGraph/PictureCache.h"
 
 #include <algorithm>
+#include <cstdint>
 #include <utility>
 
 namespace qzplay {
@@ -11,6 +12,19 @@ std::size_t DecodedPicture::size() const {
         bytes += static_cast<std::size_t>(std::max(picture.strides[i], 0)) *
                  static_cast<std::size_t>(std::max(picture.heights[i], 0));
     return bytes;
+}
+
+VideoDecodeOutput Lend(std::shared_ptr<const DecodedPicture> picture) {
+    VideoDecodeOutput lent = picture->picture;
+    lent.poolIndex = 0;
+    lent.bufferHandle = reinterpret_cast<std::intptr_t>(new CPictureCache::Picture(std::move(picture)));
+    return lent;
+}
+
+bool TakeBack(VideoDecodeOutput& lent) {
+    if (lent.kind != PictureKind::Memory || lent.poolIndex != 0) return false;
+    delete reinterpret_cast<CPictureCache::Picture*>(std::exchange(lent.bufferHandle, 0));
+    return true;
 }
 
 void CPictureCache::Add(Picture picture) {

@@ -32,6 +32,11 @@ struct DecodedPicture {
     std::size_t size() const;
 };
 
+// Makes it a picture that the play method takes without a pool frame. TakeBack ends that and tells whether it
+// was one.
+VideoDecodeOutput Lend(std::shared_ptr<const DecodedPicture> picture);
+bool TakeBack(VideoDecodeOutput& lent);
+
 // The pictures that a port has decoded last, and which of them follow each other on the screen: a step or a
 // seek to one of them decodes nothing. The decoding thread adds, exported functions look: any thread may
 // call.

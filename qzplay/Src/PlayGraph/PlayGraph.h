@@ -161,6 +161,7 @@ private:
     int SeekTo(Seek seek);
     int CarryOut(const Seek& seek);
     void OnShown();
+    bool IsSeeking();
     void ForgetSeeks();
     template <typename IsWanted>
     bool ShowFromCache(IsWanted isWanted);

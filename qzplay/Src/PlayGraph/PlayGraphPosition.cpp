@@ -93,6 +93,12 @@ void CPlayGraph::OnShown() {
     if (next) CarryOut(next);
 }
 
+// What is under way would be shown after a newer picture.
+bool CPlayGraph::IsSeeking() {
+    const std::lock_guard lock(seeks_.mutex);
+    return seeks_.underWay;
+}
+
 void CPlayGraph::ForgetSeeks() {
     const std::lock_guard lock(seeks_.mutex);
     seeks_.underWay = false;
@@ -159,11 +165,10 @@ int CPlayGraph::SetPlayPosByFileOffset(std::int64_t offset) {
 // While paused, what was decoded already is shown at once.
 template <typename IsWanted>
 bool CPlayGraph::ShowFromCache(IsWanted isWanted) {
-    if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward) return false;
+    if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward || IsSeeking()) return false;
     const auto shown = playMethod_.GetLastFrame();
     const auto picture = shown ? cache_.Find(isWanted) : nullptr;
     if (!picture || !ShowPicture(picture)) return false;
-    ForgetSeeks();
     if (!reached_) reached_ = idOf(shown->node);
     return true;
 }
@@ -171,10 +176,10 @@ bool CPlayGraph::ShowFromCache(IsWanted isWanted) {
 bool CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
     DecodedPicture copy = *picture;
     if (!pipeline_.Process(copy)) return false;
-    VideoDecodeOutput lent = CPresentation::Lend(std::make_shared<const DecodedPicture>(std::move(copy)));
+    VideoDecodeOutput lent = Lend(std::make_shared<const DecodedPicture>(std::move(copy)));
     const bool isShown =
         waitUntil(kLongestStep, [&] { return playMethod_.ShowPicture(lent, picture->node) > 0; });
-    if (!isShown) presentation_.ReleaseVideoBuffer(&lent, 0);
+    if (!isShown) TakeBack(lent);
     return isShown;
 }
 

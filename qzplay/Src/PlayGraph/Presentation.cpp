@@ -29,18 +29,8 @@ CPresentation::CPresentation(const Stages& stages)
       dropping_(stages.dropping),
       pace_(stages.pace) {}
 
-VideoDecodeOutput CPresentation::Lend(CPictureCache::Picture picture) {
-    VideoDecodeOutput lent = picture->picture;
-    lent.poolIndex = 0;
-    lent.bufferHandle = reinterpret_cast<std::intptr_t>(new CPictureCache::Picture(std::move(picture)));
-    return lent;
-}
-
 void CPresentation::ReleaseVideoBuffer(VideoDecodeOutput* picture, int shown) {
-    if (picture->kind == PictureKind::Memory && picture->poolIndex == 0)
-        delete reinterpret_cast<CPictureCache::Picture*>(std::exchange(picture->bufferHandle, 0));
-    else
-        partners_.decoder->ReleaseBuffer(*picture, shown != 0);
+    if (!TakeBack(*picture)) partners_.decoder->ReleaseBuffer(*picture, shown != 0);
 }
 
 int CPresentation::GetDelay() const {

@@ -42,10 +42,6 @@ public:
     };
     void Connect(const Partners& partners) { partners_ = partners; }
 
-    // Makes a picture of the cache one that the play method can show out of turn. If it doesn't take it,
-    // ReleaseVideoBuffer gives it back.
-    static VideoDecodeOutput Lend(CPictureCache::Picture picture);
-
     // All that has come and isn't shown, in µs.
     int GetDelay() const;
     // Whether the caller's function changes sound before it is heard.

@@ -115,6 +115,9 @@ public:
     bool waitForPictures(std::size_t count) {
         return waitFor([&] { return shown_.size() >= count; });
     }
+    bool waitForLast(const std::string& sum) {
+        return waitFor([&] { return !shown_.empty() && shown_.back() == sum; });
+    }
     bool waitForEnd() {
         return waitFor([&] {
             CPlayGraph::TimeInfo info;

@@ -120,6 +120,31 @@ TEST(PlayGraph, SeeksFindEveryPicture) {
     }
 }
 
+TEST(PlayGraph, DraggingShowsPicturesOnTheWayAndEndsAtTheLastOne) {
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    player.graph.Pause(1);
+    for (const int step : {1, 7, -1, -9, 3}) {
+        SCOPED_TRACE(step);
+        const int from = step > 0 ? 0 : 99;
+        int target = from;
+        player.take();
+        for (; target >= 0 && target < 100; target += step) {
+            EXPECT_EQ(player.graph.SetCurrentFrameNum(target), 1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        const std::string& last = sums[static_cast<std::size_t>(target - step)];
+        ASSERT_TRUE(player.waitForPictures(2));
+        ASSERT_TRUE(player.waitForLast(last));
+        // Nothing comes after it.
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        EXPECT_EQ(player.last(), last);
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), target - step);
+    }
+}
+
 // Pieces of any size, again and again while the port is full.
 void push(CPlayGraph& graph, const std::vector<std::uint8_t>& stream) {
     constexpr std::size_t kPiece = 5'000;
