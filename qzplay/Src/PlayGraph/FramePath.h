@@ -60,7 +60,7 @@ public:
     // More pictures are wanted now: play goes on, or ends.
     void Wake();
     // The source has nothing more to give in this direction.
-    bool HasEnded() const { return ended_; }
+    bool HasEnded() const { return !jumping_ && ended_; }
 
     // Tells how much of a pushed stream is still to come. Set before anything runs.
     void SetNetSource(const CNetStreamSource* source) { netSource_ = source; }

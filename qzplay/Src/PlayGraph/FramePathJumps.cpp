@@ -74,12 +74,13 @@ void CFramePath::StartAfterJump() {
     {
         const std::lock_guard lock(jumpMutex_);
         jump_ = nextJump_;
+        ended_ = false;  // first, for HasEnded
         jumping_ = false;
         awake_ = !state_.paused || !jump_.showWhilePaused;
     }
     sounds_.clear();
     first_ = -1;
-    playing_ = ended_ = queuedAgain_ = false;
+    playing_ = queuedAgain_ = false;
     framesSinceJump_ = 0;
     playMethod_.ClearQueue();
     audioRender_.ClearBuffer();

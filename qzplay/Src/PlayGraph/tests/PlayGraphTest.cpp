@@ -84,10 +84,11 @@ TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
-    ASSERT_TRUE(player.waitForPictures(60));
     for (const int next : {0, 1}) {
-        EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
         player.graph.Pause(1);
+        player.graph.SetCurrentFrameNum(50);
+        ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 50; }));
+        EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
         EXPECT_EQ(player.graph.OneByOne(), 1);
         // Whoever turns round now goes on forward, who doesn't goes back.
         EXPECT_TRUE(next == 1 || player.graph.SetPlayDirection(0) == 1);
@@ -97,6 +98,18 @@ TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
         ASSERT_TRUE(player.waitForPictures(5));
         EXPECT_EQ(player.graph.GetCurrentFrameNum() > at, next == 0);
     }
+}
+
+TEST(PlayGraph, AStepForwardFollowsBackwardPlayToTheBeginning) {
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(20));
+    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 0; }));
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(player.graph.OneByOne(), 1);
+    EXPECT_EQ(player.graph.GetCurrentFrameNum(), 1);
 }
 
 TEST(PlayGraph, SeeksFindEveryPicture) {
