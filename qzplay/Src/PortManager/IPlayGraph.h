@@ -14,8 +14,8 @@ public:
 
     virtual Property& Properties() = 0;
     virtual int Stop() = 0;
-    // Whether Stop, or with `closes` the end of the graph, would wait for the calling thread itself: the graph
-    // calls a function of the caller's on it.
+    // Whether Stop, or with `closes` the end of the graph, would wait for the calling thread itself: the
+    // graph calls a function of the caller's on it.
     virtual bool WaitsForThisThread(bool closes) const = 0;
     // The port is being closed: nothing may be shown or heard any more.
     virtual void CloseRenders() = 0;
