@@ -97,6 +97,18 @@ bool CFrameQueue::StepBack() {
     return true;
 }
 
+bool CFrameQueue::IsBidirectional(Place place) const {
+    return IsPicture(place) && entries_[place].subType == VideoSubType::Bidirectional;
+}
+
+// Whether it follows its key frame, but is shown before it: then it needs the group before, too.
+bool CFrameQueue::IsLeading(Place place) const {
+    const Place key = keys_[GroupOf(place)];
+    if (place == key) return false;
+    while (place > key && (IsBidirectional(place) || !IsPicture(place))) --place;
+    return place == key;
+}
+
 bool CFrameQueue::Seek(int direction, std::int64_t target, int kind) {
     const std::lock_guard lock(mutex_);
     if (keys_.empty() || (kind == SeekKind::AbsTime && lastAbsTime_ == 0)) return false;
@@ -107,10 +119,14 @@ bool CFrameQueue::Seek(int direction, std::int64_t target, int kind) {
     target_ = jumpTo_ = kNone;
     if (direction == PlayDirection::Backward) {
         end_ = found + 1;
+        // Pictures that are shown before it can follow it.
+        for (Place place = end_; place < GroupEnd(group_) && (IsBidirectional(place) || !IsPicture(place));)
+            if (IsBidirectional(place++)) end_ = place;
         return true;
     }
     end_ = rangeEnd_;
     target_ = found;
+    if (group_ > 0 && IsLeading(found)) next_ = keys_[group_ - 1];
     // These are predicted from the key frame alone, so that nothing in between is needed.
     for (Place place = found; place > next_ && jumpTo_ == kNone; --place)
         if (IsPicture(place) && entries_[place].subType == VideoSubType::ReferencePredicted) jumpTo_ = place;
@@ -121,7 +137,7 @@ std::optional<int> CFrameQueue::FindInGroup(std::int64_t target, int kind) const
     const std::lock_guard lock(mutex_);
     if (keys_.empty() || direction_ != PlayDirection::Forward || next_ <= keys_.front()) return std::nullopt;
     const Place found = Find(target, kind);
-    if (GroupOf(found) != GroupOf(next_ - 1) || found >= end_) return std::nullopt;
+    if (GroupOf(found) != GroupOf(next_ - 1) || found >= end_ || IsLeading(found)) return std::nullopt;
     return entries_[found].number;
 }
 

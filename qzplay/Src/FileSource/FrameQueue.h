@@ -62,6 +62,8 @@ private:
     static constexpr Place kNone = SIZE_MAX;
 
     bool IsPicture(Place place) const { return entries_[place].type == FrameType::Video; }
+    bool IsBidirectional(Place place) const;
+    bool IsLeading(Place place) const;
     std::size_t GroupOf(Place place) const;
     Place GroupEnd(std::size_t group) const;
     Place FirstAfter(std::uint32_t time) const;

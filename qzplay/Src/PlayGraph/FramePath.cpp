@@ -21,7 +21,6 @@ constexpr int kMostThreads = 8;
 constexpr int kThreadsForLargePictures = 4;  // one alone may be too slow for them
 constexpr std::int64_t kLargePicture = 1920 * 1088;
 constexpr float kFastestRemembered = 2;
-constexpr int kLongestReorder = 16;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
 
 void report(const PlayState& state, int kind, std::int64_t value) {
@@ -88,7 +87,7 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     }
     if (playing_) Rest();
     if (!jumping_) DecodeHeld();
-    if (isKeyFrame(frame)) OnKeyFrame(frame);
+    if (isKeyFrame(frame)) OnKeyFrame(direction, frame);
     const int result = DecodeFrame(direction, node, mode);
     QZ_LOG(kLog, LogLevel::Debug, "DecodeFrame port:%d, [OUT]FrameID:%d, nRet:%d\n", state_.port,
            frame.number, result);
@@ -113,7 +112,9 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     ++framesSinceJump_;
 }
 
-void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
+void CFramePath::OnKeyFrame(int direction, const SP_FRAME_INFO& frame) {
+    // The decoder sorts pictures by their time: those of the group before must not mix with these.
+    if (direction == PlayDirection::Backward && reorders_) OnDecoderClosing(0);
     callBacks_.OnKeyFrame(frame);
     pipeline_.OnKeyFrame();
     decoder_.SetLeastThreads(WantedThreads(frame));
@@ -204,7 +205,8 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
-    const bool isShown = IsShown(sequence);
+    const bool isShown = IsShown(sequence, slot.node.frame.subType);
+    if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(sequence);
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
     if (!neverShown) Remember(picture, slot.direction);
 
@@ -229,6 +231,12 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     ReleaseSound(sequence);
 }
 
+// Frames whose picture is not to be expected any more.
+void CFramePath::ForgetBefore(std::int64_t sequence) {
+    for (Slot& slot : slots_)
+        if (slot.sequence < sequence) slot.sequence = -1;
+}
+
 void CFramePath::Remember(const DecodedPicture& picture, int direction) {
     if (!state_.isFile() || direction != PlayDirection::Forward || !picture.bytes) return;
     // At high speeds it takes a lot of memory and time, and nobody steps back to one of them.
@@ -251,10 +259,10 @@ int CFramePath::IntervalOf(const Slot& slot) {
 }
 
 // After a jump, what is shown before the first picture is only there because that one needs it.
-bool CFramePath::IsShown(std::int64_t sequence) {
+bool CFramePath::IsShown(std::int64_t sequence, int subType) {
     if (!playing_ && first_ >= 0) {
-        // It may have none: damage.
-        const bool isLate = sequence > first_ + (reorders_ ? kLongestReorder : 0);
+        // It may have none: damage. Only bidirectional pictures overtake those that came before them.
+        const bool isLate = sequence > first_ && subType != VideoSubType::Bidirectional;
         playing_ = sequence == first_ || isLate;
     }
     return playing_;

@@ -108,15 +108,16 @@ private:
     bool Decrypt(SP_FRAME_INFO& frame);
     int DecodeVideo(int direction, const FrameNode& node, int mode);
     void NoteFrame(const SP_FRAME_INFO& frame);
-    void OnKeyFrame(const SP_FRAME_INFO& frame);
+    void OnKeyFrame(int direction, const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
     void HurryFirstPicture();
     void OnPicture(const VideoDecodeOutput& output);
+    void ForgetBefore(std::int64_t sequence);
     void Remember(const DecodedPicture& picture, int direction);
     int IntervalOf(const Slot& slot);
-    bool IsShown(std::int64_t sequence);
+    bool IsShown(std::int64_t sequence, int subType);
     void Queue(int direction, const DecodedPicture& picture);
     void QueueNothing(int direction, const FrameNode& node);
 

@@ -11,8 +11,9 @@ using namespace qzplay;
 
 namespace {
 
-// K key frame, P predicted, R predicted from the key frame alone, A sound, D data. Each frame is 100 bytes
-// long, each picture 500 ms, so that two make a second on the clock; a '.' is a minute without recording.
+// K key frame, P predicted, R predicted from the key frame alone, B bidirectional, A sound, D data. Each
+// frame is 100 bytes long, each picture 500 ms, so that two make a second on the clock; a '.' is a minute
+// without recording.
 void fill(CFrameQueue& queue, std::string_view frames, std::uint32_t clock = 1000) {
     std::int64_t position = 0;
     int time = 0;
@@ -26,6 +27,7 @@ void fill(CFrameQueue& queue, std::string_view frames, std::uint32_t clock = 100
         entry.type = kind == 'A' ? FrameType::Audio : kind == 'D' ? FrameType::Data : FrameType::Video;
         entry.subType = kind == 'P'   ? VideoSubType::Predicted
                         : kind == 'R' ? VideoSubType::ReferencePredicted
+                        : kind == 'B' ? VideoSubType::Bidirectional
                                       : VideoSubType::Key;
         entry.time = time;
         entry.absoluteTime = clock == 0 ? 0 : clock + static_cast<std::uint32_t>(time / 1000);
@@ -87,6 +89,11 @@ TEST(FrameQueue, GoesWhereItIsSent) {
              Case{"to a second beyond the end", "KPP", forward, SeekKind::AbsTime, 9999, "(0) (1) [2]"},
              Case{"to a second before the start", "KPP", forward, SeekKind::AbsTime, 5, "[0] 1 2"},
              Case{"several groups a second", "KKKKKK", forward, SeekKind::AbsTime, 1002, "[4] 5"},
+             Case{"to one shown before its key frame", "KPPKBABPB", forward, SeekKind::Frame, 5,
+                  "(0) (1) (2) (3) (4) (5) [6] 7 8"},
+             Case{"to one shown behind it", "KPPKBBPB", forward, SeekKind::Frame, 7, "(3) (4) (5) (6) [7]"},
+             Case{"back with all that is shown before", "KPKPBABAPB", backward, SeekKind::Frame, 3,
+                  "2 3 4 5 6 0 1"},
              Case{"back", "KPPKAPPKP", backward, SeekKind::Frame, 5, "3 4 5 6 0 1 2"},
              Case{"back from a key frame", "KPPKPP", backward, SeekKind::Frame, 3, "3 0 1 2"},
              Case{"back all the way", "KPKP", backward, SeekKind::Frame, 99, "2 3 0 1"},
