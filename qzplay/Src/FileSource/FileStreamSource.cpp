@@ -231,7 +231,7 @@ int CFileStreamSource::GetFileTime(std::uint32_t* start, std::uint32_t* end) con
 }
 
 int CFileStreamSource::GetFileTimeMs() const {
-    if (sound_.IsActive(indexReady_)) return sound_.LastTime();
+    if (IsSoundOnly()) return sound_.LastTime();
     if (indexReady_) return queue_.LastTime();
     std::uint32_t start = 0, end = 0;
     GetFileTime(&start, &end);

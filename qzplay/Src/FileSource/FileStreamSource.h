@@ -58,6 +58,7 @@ public:
     int GetKeyFrameList(void* data, int* length) const;
 
     int IsIndexReady() const { return indexReady_; }
+    bool IsSoundOnly() const { return sound_.IsActive(indexReady_); }
     // Pictures. -1 and a last error as long as the index isn't ready.
     int GetTotalFrames() const;
     int GetFrameCount() const { return queue_.FrameCount(); }  // found so far

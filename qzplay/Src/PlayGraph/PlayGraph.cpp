@@ -142,6 +142,7 @@ int CPlayGraph::Pause(int paused) {
     frames_.Wake();
     playMethod_.SetPause(paused);
     audioRender_.Pause(paused != 0);
+    if (paused && IsSeeking()) playMethod_.SetStepCount(1);  // the picture that was sought still comes
     return 1;
 }
 

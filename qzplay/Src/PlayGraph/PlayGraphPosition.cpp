@@ -57,6 +57,7 @@ bool CPlayGraph::HasIndex() const {
 int CPlayGraph::SeekTo(Seek seek) {
     reached_.reset();
     if (!playMethod_.IsStarted()) return seek() > 0;
+    const bool showsPicture = !state_.isFile() || !fileSource_.IsSoundOnly();
     {
         const std::lock_guard lock(seeks_.mutex);
         const std::int64_t now = platform::microseconds();
@@ -64,7 +65,7 @@ int CPlayGraph::SeekTo(Seek seek) {
             seeks_.next = std::move(seek);
             return 1;
         }
-        seeks_.underWay = true;
+        seeks_.underWay = showsPicture;
         seeks_.began = now;
         seeks_.next = nullptr;
     }
@@ -80,7 +81,7 @@ int CPlayGraph::CarryOut(const Seek& seek) {
     return 0;
 }
 
-// On a thread of the play timer: whoever drags sees this picture, and now wants the newest one.
+// On a thread of the play timer: whoever drags sees this picture, or the end, and now wants the newest one.
 void CPlayGraph::OnShown() {
     Seek next;
     {

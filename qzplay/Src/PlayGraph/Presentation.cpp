@@ -102,6 +102,11 @@ bool CPresentation::IsHeard(const AudioDecodeOutput& sound) {
     return speed >= 0.8F && speed <= 1.5F && audioRender_.GetBufferedTime(sound) < kMostBehind;
 }
 
+void CPresentation::OnPlayEnd() {
+    callBacks_.OnFileEnd();
+    partners_.onShown();
+}
+
 int CPresentation::ThrowDeepAdaption(SP_FRAME_INFO* frame, int* thrown) {
     return dropping_.ThrowDeepAdaption(*frame, platform::microseconds(), *thrown);
 }

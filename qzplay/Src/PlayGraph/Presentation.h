@@ -38,7 +38,7 @@ public:
         CPlayMethod* playMethod = nullptr;
         CVideoDecode* decoder = nullptr;
         const CNetStreamSource* netSource = nullptr;
-        std::function<void()> onShown;  // after each picture
+        std::function<void()> onShown;  // after each picture, and at the end
     };
     void Connect(const Partners& partners) { partners_ = partners; }
 
@@ -50,7 +50,7 @@ public:
     void OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int thrown) override;
     void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int forced) override;
     void OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) override;
-    void OnPlayEnd() override { callBacks_.OnFileEnd(); }
+    void OnPlayEnd() override;
     int GetAudioRenderDelay(AudioDecodeOutput* sound) override {
         return audioRender_.GetBufferedTime(*sound);
     }

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <random>
 
+#include "infra/Records/QzavFrame.h"
+#include "infra/Utils/ByteReader.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
 #include "testkit/Testkit.h"
@@ -156,6 +158,77 @@ TEST(PlayGraph, DraggingShowsPicturesOnTheWayAndEndsAtTheLastOne) {
         EXPECT_EQ(player.last(), last);
         EXPECT_EQ(player.graph.GetCurrentFrameNum(), target - step);
     }
+}
+
+TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    for (const int target : {70, 20, 45}) {
+        player.graph.Pause(0);
+        player.graph.SetCurrentFrameNum(5);
+        player.graph.SetCurrentFrameNum(target);
+        player.graph.Pause(1);
+        EXPECT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == target; }));
+        EXPECT_EQ(player.last(), sums[static_cast<std::size_t>(target)]);
+    }
+}
+
+// Some pictures are shown before the key frame that they follow in the file.
+TEST(PlayGraph, FindsItsWayInOpenGroups) {
+    const Sums sums = testkit::pictureSums(testkit::clip("bframes.h265"));
+    const auto placeOf = [&](const std::string& sum) {
+        return static_cast<int>(std::ranges::find(sums, sum) - sums.begin());
+    };
+    GraphPlayer player;
+    player.open(testkit::clip("opengroups.zav"));
+    player.play();
+    player.graph.Pause(1);
+    for (int target = 95; target > 0; --target) {
+        player.take();
+        player.graph.SetCurrentFrameNum(target);
+        ASSERT_TRUE(player.waitForPictures(1));
+        EXPECT_NEAR(placeOf(player.last()), target, 2) << "numbers are those of the file";
+    }
+    player.graph.SetCurrentFrameNum(95);
+    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 95; }));
+    player.take();
+    player.graph.Pause(0);
+    player.graph.SetPlayDirection(1);
+    ASSERT_TRUE(player.waitForEnd());
+    std::vector<int> shown;
+    for (const std::string& sum : player.take()) shown.push_back(placeOf(sum));
+    EXPECT_TRUE(std::ranges::is_sorted(shown, std::greater())) << testing::PrintToString(shown);
+    EXPECT_GT(shown.size(), 85U);
+}
+
+TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {
+    const testkit::TempFolder folder;
+    const auto record = testkit::readFile(testkit::clip("plain.zav"));
+    std::vector<std::uint8_t> sound;
+    for (std::size_t at = 0; at < record.size();) {
+        const std::size_t length =
+            Quzon::Infra::getLe<std::uint32_t>(&record[at + Quzon::Qzav::At::TotalLength]);
+        if (record[at + Quzon::Qzav::At::Kind] == Quzon::Qzav::Kind::Audio)
+            sound.insert(sound.end(), &record[at], &record[at] + length);
+        at += length;
+    }
+    testkit::writeFile(folder / "sound.zav", sound);
+    static std::atomic<int> firstHeard;
+    GraphPlayer player;
+    player.set(CallBack::Audio, [](int, const unsigned char*, int, int stamp, int, intptr_t) {
+        int none = -1;
+        firstHeard.compare_exchange_strong(none, stamp);
+    });
+    player.open(folder / "sound.zav");
+    player.play();
+    player.graph.Pause(1);
+    for (const int time : {3'000, 500, 2'000}) player.graph.SetPlayedTimeEx(time);
+    firstHeard = -1;
+    player.graph.Pause(0);
+    EXPECT_TRUE(player.waitFor([] { return firstHeard >= 0; }));
+    EXPECT_EQ(firstHeard, 2'000);
 }
 
 // Pieces of any size, again and again while the port is full.
