@@ -14,6 +14,8 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 
 constexpr float kSlowest = 1.0F / 64, kFastest = 64;
 constexpr float kWithoutScreen = 60;
+// Sound is read with them: with fewer of them the output often runs dry.
+constexpr int kPicturesAhead = 5;
 
 }  // namespace
 
@@ -36,6 +38,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
     presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { OnShown(); }});
     frames_.SetNetSource(&netSource_);
     videoRender_.SetDecodeRender(&frames_.Decoder());
+    playMethod_.SetDisplayBufferCount(kPicturesAhead);
 }
 
 CPlayGraph::~CPlayGraph() {

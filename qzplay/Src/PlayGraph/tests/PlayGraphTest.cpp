@@ -175,6 +175,15 @@ TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
     }
 }
 
+TEST(PlayGraph, DecodesEnoughAheadToKeepTheSoundGoing) {
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    player.graph.Pause(1);
+    player.graph.SetCurrentFrameNum(40);
+    EXPECT_TRUE(player.waitFor([&] { return player.graph.GetBufferValue(3) >= 4; }));
+}
+
 // Some pictures are shown before the key frame that they follow in the file.
 TEST(PlayGraph, FindsItsWayInOpenGroups) {
     const Sums sums = testkit::pictureSums(testkit::clip("bframes.h265"));
