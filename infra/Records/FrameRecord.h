@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 
@@ -305,4 +306,12 @@ constexpr bool isKeySubType(int subType) {
 }
 constexpr bool isKeyFrame(const SP_FRAME_INFO& frame) {
     return frame.type == FrameType::Video && isKeySubType(frame.subType);
+}
+
+// In pictures a second. Records of one picture a minute exist; slower ones are damage.
+inline double frameRateOf(const SP_FRAME_INFO& frame) {
+    double rate = frame.frameRate > 0 ? frame.frameRate : 25;
+    if (frame.rateNumerator != 0 && frame.rateDenominator != 0)
+        rate = double(frame.rateNumerator) / frame.rateDenominator;
+    return std::clamp(rate, 1.0 / 60, 1000.0);
 }

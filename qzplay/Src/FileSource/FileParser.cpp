@@ -17,13 +17,6 @@ namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileParser"};
 // So many key frames may come without their codec: it stands in frames that were lost.
 constexpr int kPatience = 10;
-constexpr int kUsualRate = 25;
-
-double durationOf(const SP_FRAME_INFO& picture) {
-    if (picture.rateNumerator != 0 && picture.rateDenominator != 0)
-        return picture.rateDenominator * 1000.0 / picture.rateNumerator;
-    return 1000.0 / (picture.frameRate > 0 ? picture.frameRate : kUsualRate);
-}
 
 // The one for which the thread works.
 thread_local const CFileParser* indexing = nullptr;
@@ -153,7 +146,7 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
         s.duration = Quzon::StreamParser::AudioFrameDurationMs(frame);
     }
     if (frame.type != FrameType::Video || (!s.hasKey && !isKeyFrame(frame))) return;
-    s.duration = durationOf(frame);
+    s.duration = 1000 / frameRateOf(frame);
     s.time = s.hasKey ? s.time + s.check.GetFrameGap(frame.number) * s.duration : 0;
     s.hasKey = true;
     s.check.SetDecodedFrame(frame.number);

@@ -22,6 +22,7 @@ constexpr int kThreadsForLargePictures = 4;  // one alone may be too slow for th
 constexpr std::int64_t kLargePicture = 1920 * 1088;
 constexpr float kFastestRemembered = 2;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
+constexpr int kLongestGap = 1000;  // ms between pictures that come with sound
 
 void report(const PlayState& state, int kind, std::int64_t value) {
     MessageDispatcher::GetInstance().Report(state.port, kind, static_cast<int>(value));
@@ -194,8 +195,15 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
 
 // Somebody waits for it, and shall not wait for frames that would only push it out of the decoder.
 void CFramePath::HurryFirstPicture() {
+    while (first_ >= 0 && !playing_ && TakeEarly()) {
+    }
+}
+
+bool CFramePath::TakeEarly() {
     VideoDecodeOutput picture;
-    while (first_ >= 0 && !playing_ && decoder_.GetFrameEarly(picture) > 0) OnPicture(picture);
+    if (decoder_.GetFrameEarly(picture) <= 0) return false;
+    OnPicture(picture);
+    return true;
 }
 
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
@@ -301,6 +309,12 @@ int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     WaitingSound& waiting = sounds_.emplace_back(WaitingSound{sequence_ - 1, node, sound, {}});
     forgetInput(waiting.node.frame);
     waiting.samples.assign(sound.pcm, sound.pcm + sound.length);
+    // Pictures are missing here: those before the gap come out now, and play goes on with the sound.
+    if (StampDifference(frame.timeStamp, sounds_.front().node.frame.timeStamp) > kLongestGap) {
+        while (TakeEarly()) {
+        }
+        ReleaseSound(sequence_ - 1);
+    }
     return 1;
 }
 

@@ -113,6 +113,7 @@ private:
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
     void HurryFirstPicture();
+    bool TakeEarly();
     void OnPicture(const VideoDecodeOutput& output);
     void ForgetBefore(std::int64_t sequence);
     void Remember(const DecodedPicture& picture, int direction);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <atomic>
 
 #include "infra/Records/FrameRecord.h"
@@ -30,13 +29,5 @@ struct PlayState {
     bool isFile() const { return openMode == OpenMode::File; }
     int frameInterval() const { return static_cast<int>(1e6 / exactRate); }  // µs
 };
-
-// In pictures a second. Records of one picture a minute exist; slower ones are damage.
-inline double frameRateOf(const SP_FRAME_INFO& frame) {
-    double rate = frame.frameRate > 0 ? frame.frameRate : 25;
-    if (frame.rateNumerator != 0 && frame.rateDenominator != 0)
-        rate = double(frame.rateNumerator) / frame.rateDenominator;
-    return std::clamp(rate, 1.0 / 60, 1000.0);
-}
 
 }  // namespace qzplay

@@ -216,6 +216,7 @@ private:
     std::int64_t SoundInOutput() const;
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
     bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
+    std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;
     void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
     int SpeedUpOf(const Pass& pass) const;
     void PlayAudio(PlayFrameEntry& entry, bool silent, bool leads, int speedUp = 0);

@@ -57,6 +57,7 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         const Played played = PlayStep(thrown);
         now = clock_.Now();
         std::lock_guard lock(mutex_);
+        if (!played.any && played.wait > 0) return nextDue_ = now + played.wait;
         if (!played.any) return Idle(now);
         if (restartPacing_) return now;
         if (played.wait <= 0) {

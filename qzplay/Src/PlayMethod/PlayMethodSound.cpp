@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 
@@ -15,6 +16,7 @@ constexpr std::int64_t kMillisecond = 1'000;
 constexpr std::int64_t kTick = 8 * kMillisecond;
 constexpr std::int64_t kReady = 150 * kMillisecond;
 constexpr std::int64_t kLongestWaitForPicture = 1'000 * kMillisecond;
+constexpr std::int64_t kMostQueued = 2'000 * kMillisecond;  // the time of a very slow picture
 constexpr std::int64_t kInStep = 40 * kMillisecond;  // nobody notices that much between sound and picture
 constexpr int kDrift = 15;                           // ms between them that pictures make up for
 
@@ -56,6 +58,9 @@ int CPlayMethod::HeardStamp(std::int64_t soundQueued) const {
 std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture,
                                       std::int64_t stays) const {
     if (pass.heardStamp < 0 || openMode_ == 0 || direction_ != 0 || !IsNormal(speed_)) return stays;
+    // It would also have the time of those that are missing before it, but that has passed with the sound.
+    if (clock_.Now() - lastShownAt_ > stays)
+        stays = std::min(stays, static_cast<std::int64_t>(1e6 / frameRateOf(picture)));
     const std::int64_t late = std::max<std::int64_t>(clock_.Now() - nextDue_, 0);
     const std::int64_t ahead =
         StampDifference(picture.timeStamp, static_cast<std::uint32_t>(pass.heardStamp)) + late / kMillisecond;
@@ -78,6 +83,10 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     const bool hasPictures =
         pass.picture || pass.soundOnly || main_.total().videos > 0 || (lastShown_ && openMode_ == 0);
     std::int64_t time = SoundTime(entry->sound.get());
+    if (const std::int64_t most = MostQueued(pass, *entry); pass.soundQueued > most) {
+        pass.wait = pass.soundQueued - most;
+        return false;
+    }
     if (hasPictures) {
         pass.entries.Take(entry, main_);
         if (pass.soundQueued >= 0) pass.soundQueued += time;
@@ -106,6 +115,17 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : lastShown_->node.frame;
     const std::int64_t ahead = StampDifference(stamp, picture.timeStamp) * kMillisecond;
     return ahead - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;
+}
+
+// How much sound may wait in the output before this piece. Where pictures are missing the last one stays
+// until the sound before the next one is nearly played.
+std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sound) const {
+    if (openMode_ == 0 || !IsNormal(speed_)) return std::numeric_limits<std::int64_t>::max();
+    const bool isInGap =
+        !pass.picture && !pass.soundOnly && lastShown_ &&
+        StampDifference(sound.node.frame.timeStamp, lastShown_->node.frame.timeStamp) * kMillisecond >
+            kMostQueued;
+    return isInGap ? kSoundLead : kMostQueued;
 }
 
 // A real-time talk must not fall behind: what has piled up goes, but for the end.

@@ -78,6 +78,23 @@ TEST(PlaySound, StaysWithThePicturesOverPauses) {
     EXPECT_LE(std::abs(soundBehindPicture(player)), 20 * kMs);
 }
 
+TEST(PlaySound, FillsTheTimeOfMissingPictures) {
+    Player player;
+    const std::int64_t start = player.clock.Now();
+    player.clock.run(12'000 * kMs, [&player, next = 0]() mutable {
+        while (player.hasRoom() && player.method.GetQueuedAudioCount() < 45) {
+            if (next < 50 || next >= 200) player.decoder.add(0, next);
+            addSound(player, next, next * 40);
+            ++next;
+        }
+    });
+    EXPECT_LE(std::abs(soundBehindPicture(player)), 40 * kMs);
+    const auto& shown = player.screen.shown;
+    const auto after = std::ranges::find(shown, 200, &Screen::Event::number);
+    ASSERT_NE(after, shown.end());
+    EXPECT_NEAR(static_cast<double>(after->time - start), 8'000 * kMs, 250 * kMs);
+}
+
 TEST(PlaySound, OfARealTimeStreamHurriesWhenItIsBehind) {
     Player player(0);
     auto play = interleaved(player);
