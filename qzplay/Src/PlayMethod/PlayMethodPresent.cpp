@@ -65,7 +65,8 @@ std::int64_t CPlayMethod::PaceByIntervals() {
             return HasSomethingToPlay() ? now + kTick : Idle(now);
         }
         nextDue_ += played.wait;
-        if (now < nextDue_) return nextDue_;
+        if (now < nextDue_)
+            return HasSoundOfPicture() ? now : nextDue_;  // it came while the picture was drawn
     }
 }
 

@@ -58,7 +58,7 @@ int CPlayMethod::HeardStamp(std::int64_t soundQueued) const {
 std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture,
                                       std::int64_t stays) const {
     if (pass.heardStamp < 0 || openMode_ == 0 || direction_ != 0 || !IsNormal(speed_)) return stays;
-    // It would also have the time of those that are missing before it, but that has passed with the sound.
+    // Where pictures are missing the next one has their time, too. Here that has passed with the sound.
     if (clock_.Now() - lastShownAt_ > stays)
         stays = std::min(stays, static_cast<std::int64_t>(1e6 / frameRateOf(picture)));
     const std::int64_t late = std::max<std::int64_t>(clock_.Now() - nextDue_, 0);

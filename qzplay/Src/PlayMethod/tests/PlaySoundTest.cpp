@@ -135,6 +135,12 @@ TEST(PlaySound, ThatOfThePictureOnTheScreenDoesNotWaitForTheNextOne) {
     player.decoder.add(0, 1);
     player.clock.run(40 * kMs);
     EXPECT_EQ(player.screen.heard.size(), 5u);
+
+    Player slow;  // the sound comes while the picture is drawn
+    slow.screen.draw = [&] { addSound(slow, 0, 0); };
+    slow.decoder.add(0, 0);
+    slow.clock.run(1 * kMs);
+    EXPECT_EQ(slow.screen.heard.size(), 1u);
 }
 
 TEST(PlaySound, AloneItKeepsItsPaceAndTheOutputBusy) {
