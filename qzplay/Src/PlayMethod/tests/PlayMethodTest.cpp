@@ -148,6 +148,18 @@ TEST(PlayMethod, SlowDrawingLeavesPicturesOut) {
 }
 
 // A decoder that was held up for a second doesn't make the next pictures rush.
+TEST(PlayMethod, ASlowChangeLeavesNoPictureOut) {
+    Player player;
+    player.play(100 * kMs);
+    player.method.ClearQueue();
+    player.decoder.start(0, 50);
+    player.screen.letGo = [&] { player.clock.spend(150 * kMs); };
+    player.screen.shown.clear();
+    player.play(500 * kMs);
+    for (int number = 50; const Screen::Event& event : player.screen.shown) EXPECT_EQ(event.number, number++);
+    EXPECT_GE(player.screen.shown.size(), 8u);
+}
+
 TEST(PlayMethod, LatePicturesKeepTheirDistance) {
     Player player(0);
     player.decoder.add(0, 0);

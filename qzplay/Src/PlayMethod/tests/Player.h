@@ -116,6 +116,7 @@ public:
         return static_cast<int>(std::max<std::int64_t>(soundEnd - clock_.Now(), 0) / kMs);
     }
     void ReleaseVideoBuffer(VideoDecodeOutput* picture, int) override {
+        if (const auto letGoNow = std::exchange(letGo, nullptr)) letGoNow();
         std::lock_guard lock(mutex);
         EXPECT_EQ(lent.erase(picture->bufferHandle), 1u) << "given back twice";
     }
@@ -134,6 +135,7 @@ public:
 
     std::mutex mutex;
     std::function<void()> draw;
+    std::function<void()> letGo;  // once, of the next picture
     std::atomic<bool> showLate{false};
     int decoderType = 1;
     int videoKind = VideoCodec::H264;
