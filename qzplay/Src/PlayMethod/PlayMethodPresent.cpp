@@ -38,10 +38,9 @@ std::int64_t CPlayMethod::OnVideoTick() {
 // Each picture says when the next one is due. A port that is late leaves out what should be gone by now.
 std::int64_t CPlayMethod::PaceByIntervals() {
     std::int64_t now = clock_.Now();
-    bool soundOnly = false, isFirst = false;
+    bool soundOnly = false;
     {
         std::lock_guard lock(mutex_);
-        isFirst = idle_ || restartPacing_;
         // Nothing was due while there was nothing to play.
         if (idle_) nextDue_ = std::max(nextDue_, soundAlone_ ? now - kSoundLead : now);
         if (restartPacing_ || now - nextDue_ > kLost) nextDue_ = now;
@@ -58,7 +57,6 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         const Played played = PlayStep(thrown);
         now = clock_.Now();
         std::lock_guard lock(mutex_);
-        if (std::exchange(isFirst, false) && played.shown) nextDue_ = lastShownAt_;
         if (!played.any && played.wait > 0) return nextDue_ = now + played.wait;
         if (!played.any) return Idle(now);
         if (restartPacing_) return now;
@@ -264,10 +262,13 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
         lastShown_.swap(last);
         lastFrameNumber_ = entry.node.frame.number;
     }
-    last.reset();  // with it can go all the memory of a decoder that is closed: it takes a while
+    const std::int64_t before = clock_.Now();
+    last.reset();
     {
         std::lock_guard lock(mutex_);
         lastShownAt_ = clock_.Now();
+        // With it can go all the memory of a decoder that is closed: no picture is late for that.
+        if (lastShownAt_ - before > kTick) nextDue_ += lastShownAt_ - before;
     }
     VideoDecodeOutput picture = shown->picture();
     listener_->OnPlayVideo(&picture, &entry.node.frame, 0);
