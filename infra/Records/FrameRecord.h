@@ -315,3 +315,8 @@ inline double frameRateOf(const SP_FRAME_INFO& frame) {
         rate = double(frame.rateNumerator) / frame.rateDenominator;
     return std::clamp(rate, 1.0 / 60, 1000.0);
 }
+
+// Time stamps count milliseconds in 16 bits.
+constexpr int StampDifference(std::uint32_t stamp, std::uint32_t from) {
+    return static_cast<std::int16_t>(static_cast<std::uint16_t>(stamp - from));
+}

@@ -37,6 +37,15 @@ constexpr int kNotImported[] = {StreamType::PS, StreamType::TS, 145};
 // stand is of no use for the others.
 constexpr int kSelfContained[] = {StreamType::QZAV, StreamType::QZAVVariant};
 
+// Nothing tells how long the last group is. Its bytes pass like those of the group before.
+int EndOf(const std::vector<FrameIndex>& groups) {
+    const FrameIndex& last = groups.back();
+    if (groups.size() < 2) return last.time;
+    const FrameIndex& before = groups[groups.size() - 2];
+    const double part = std::min(static_cast<double>(last.length) / before.length, 1.0);
+    return static_cast<int>(std::min(last.time + part * (last.time - before.time), double{INT32_MAX}));
+}
+
 }  // namespace
 
 CFileStreamSource::CFileStreamSource(IKWDataCallback& data, IKWFileSourceListener& listener)
@@ -390,6 +399,7 @@ void CFileStreamSource::OnIndexDataInfo(const std::uint8_t* data, std::uint32_t 
     if (!groups || !CanBeginAt(groups->front().position)) return;
     queue_.Clear();
     for (const FrameIndex& group : *groups) queue_.PushBack(group);
+    queue_.SetLastTime(EndOf(*groups));
     imported_ = {header_, StreamType::QZAV, 0};
     imported_.header.complete = 1;
     imported_.header.startTime = groups->front().absoluteTime;

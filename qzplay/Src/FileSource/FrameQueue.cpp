@@ -37,6 +37,11 @@ void CFrameQueue::PushBack(FrameIndex entry) {
     }
 }
 
+void CFrameQueue::SetLastTime(int time) {
+    const std::lock_guard lock(mutex_);
+    lastTime_ = time;
+}
+
 void CFrameQueue::Clear() {
     {
         const std::lock_guard lock(mutex_);
@@ -138,7 +143,8 @@ std::optional<int> CFrameQueue::FindInGroup(std::int64_t target, int kind) const
     if (keys_.empty() || direction_ != PlayDirection::Forward || next_ <= keys_.front()) return std::nullopt;
     const Place found = Find(target, kind);
     if (GroupOf(found) != GroupOf(next_ - 1) || found >= end_ || IsLeading(found)) return std::nullopt;
-    return entries_[found].number;
+    // An entry that came with the record can hold many pictures under one number.
+    return entries_[found].entry >= 0 ? std::optional(entries_[found].number) : std::nullopt;
 }
 
 void CFrameQueue::GoOnTo(int number) {

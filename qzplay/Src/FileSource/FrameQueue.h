@@ -22,6 +22,8 @@ class CFrameQueue {
 public:
     // Play begins at a key frame: sound and pictures before the first one are left out.
     void PushBack(FrameIndex entry);
+    // The last entry holds pictures up to that time, in ms.
+    void SetLastTime(int time);
     void Clear();
 
     std::size_t Count() const;

@@ -39,7 +39,7 @@ void CFrameReader::Stop() {
         shared_.endReported = false;
     }
     direction_ = PlayDirection::Forward;
-    startNumber_ = -1;
+    startNumber_ = lastTime_ = soughtTime_ = -1;
     owesTarget_ = false;
     index_.frames.Rewind();
     index_.sound.Rewind();
@@ -106,11 +106,14 @@ bool CFrameReader::Step() {
     FrameNode entry;
     int mode = FrameMode::Play;
     if (!(isSound ? index_.sound.Next(entry) : index_.frames.Next(entry, mode))) {
+        // The last picture stands in for one that was sought behind it.
+        if (std::exchange(soughtTime_, -1) > lastTime_ && lastTime_ >= 0) Seek(lastTime_, SeekKind::Time);
         if (isWhole) ReportEnd(wholeSize);
         return false;
     }
     const bool isPicture = entry.frame.type == FrameType::Video;
     if (owesTarget_ && isPicture && mode == FrameMode::Play) mode = FrameMode::Target;
+    if (entry.entry >= 0) soughtTime_ = -1;  // the entry itself is the picture
     const bool isRead = entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode);
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
     TellProgress(entry);
@@ -129,6 +132,9 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         startNumber_ = std::exchange(shared_.startNumber, -1);
     }
     owesTarget_ = false;
+    soughtTime_ = seek->kind == SeekKind::Time
+                      ? static_cast<int>(std::min<std::int64_t>(seek->value, index_.frames.LastTime()))
+                      : -1;
     const auto inGroup = direction_ == PlayDirection::Forward && !isSound
                              ? index_.frames.FindInGroup(seek->value, seek->kind)
                              : std::nullopt;
@@ -154,6 +160,7 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     entry_ = entry;
     mode_ = mode;
     delivered_ = false;
+    firstStamp_.reset();
     buffer_.resize(kBuffer);
     if (stream_.Open(0, this) != 0) return false;
     if (!index_.file.Seek(entry.position, 0)) return false;
@@ -178,14 +185,13 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
         if (shared_.seek || stop_.stop_requested()) return -1;
     }
     int mode = mode_;
-    if (startNumber_ >= 0 && frame.type == FrameType::Video && index_.file.Kind() == FileKind::DiskRecord) {
-        const bool isBackward = direction_ == PlayDirection::Backward;
-        const bool isBefore = isBackward ? frame.number <= startNumber_ : frame.number < startNumber_;
-        if (!isBefore) startNumber_ = -1;
-        if (isBackward && !isBefore) return -1;
-        if (!isBackward) mode = isBefore ? FrameMode::Decode : FrameMode::Target;
-    }
     FrameNode node = entry_;
+    if (frame.type == FrameType::Video && !firstStamp_) firstStamp_ = frame.timeStamp;
+    if (firstStamp_) node.time += std::max(StampDifference(frame.timeStamp, *firstStamp_), 0);
+    if (frame.type == FrameType::Video) {
+        lastTime_ = node.time;
+        if (!FindPlace(frame, node.time, mode)) return -1;
+    }
     node.frame = frame;
     node.headerLength = static_cast<int>(frame.payload - frame.frame);
     node.absoluteTime = dates_.Read(frame.time);
@@ -194,6 +200,22 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     // The rest of a group follows the picture that was sought.
     if (mode == FrameMode::Target) mode_ = FrameMode::Play;
     return 0;
+}
+
+// Where in a group of pictures play goes on after a seek or a turn. False: further pictures lie behind that.
+bool CFrameReader::FindPlace(const SP_FRAME_INFO& picture, int time, int& mode) {
+    const bool isBackward = direction_ == PlayDirection::Backward;
+    bool isBefore = true;
+    if (startNumber_ >= 0 && index_.file.Kind() == FileKind::DiskRecord) {
+        isBefore = isBackward ? picture.number <= startNumber_ : picture.number < startNumber_;
+    } else if (soughtTime_ >= 0) {
+        isBefore = isBackward ? time <= soughtTime_ : time + 1000 / frameRateOf(picture) <= soughtTime_;
+    } else {
+        return true;
+    }
+    if (!isBefore) startNumber_ = soughtTime_ = -1;
+    if (!isBackward) mode = isBefore ? FrameMode::Decode : FrameMode::Target;
+    return isBefore || !isBackward;
 }
 
 int CFrameReader::OnRawData(const std::uint8_t* data, int length) {

@@ -65,6 +65,7 @@ private:
     bool CarryOutSeek(bool isWhole, bool isSound);
     bool ReadThroughParser(FrameNode& entry, int mode);
     bool ReadByPosition(const FrameNode& entry, int mode);
+    bool FindPlace(const SP_FRAME_INFO& picture, int time, int& mode);
     int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
     int OnRawData(const std::uint8_t* data, int length) override;
     void TellProgress(const FrameNode& entry);
@@ -98,7 +99,10 @@ private:
     int startNumber_ = -1;  // in the stream: the frame at which the direction changed
     FrameNode entry_;       // being read by position
     int mode_ = FrameMode::Play;
-    bool delivered_ = false;   // something of it
+    std::optional<std::uint32_t> firstStamp_;  // of its pictures
+    int lastTime_ = -1;                        // of them, ms in the file
+    int soughtTime_ = -1;                      // the same: the entry that holds it may begin earlier
+    bool delivered_ = false;                   // something of it
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     CDateReader dates_;
     std::vector<std::uint8_t> buffer_;

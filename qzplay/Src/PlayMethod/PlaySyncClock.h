@@ -2,12 +2,10 @@
 
 #include <cstdint>
 
+#include "infra/Records/FrameRecord.h"
+
 namespace qzplay {
 
-// Time stamps count milliseconds in 16 bits.
-constexpr int StampDifference(std::uint32_t stamp, std::uint32_t from) {
-    return static_cast<std::int16_t>(static_cast<std::uint16_t>(stamp - from));
-}
 constexpr int kStampsUnrelated = 1'000;  // that far from each other they count from different times
 
 // Paces pictures by their time stamps and by the sound that is heard at the time (AV sync type 1). Times are

@@ -398,8 +398,15 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     player.source.SeekByTime(2500);
     Frames frames = pictures(player.playToEnd());
     ASSERT_EQ(frames.size(), 50u);
-    EXPECT_EQ(frames[0].mode, FrameMode::Target);
-    EXPECT_EQ(frames[1].mode, FrameMode::Play);
+    EXPECT_EQ(frames[11].mode, FrameMode::Decode);
+    EXPECT_EQ(frames[12].mode, FrameMode::Target);
+    EXPECT_EQ(frames[12].time, 2480);
+    EXPECT_EQ(frames[13].mode, FrameMode::Play);
+    EXPECT_NEAR(player.source.GetFileTimeMs(), 4000, 200);
+    player.source.SeekByTime(9999);
+    frames = pictures(player.playToEnd());
+    ASSERT_EQ(frames.size(), 25u);
+    EXPECT_EQ(frames[24].mode, FrameMode::Target) << "the last one";
 
     // Turning round within a group needs the frame's number in the stream, which counts from 1 here.
     player.source.SetDirection(PlayDirection::Backward, 1, 31);
