@@ -1,6 +1,5 @@
 // What happens when the shared library is loaded, before any exported function runs.
 
-#include <malloc.h>
 #include <openssl/crypto.h>
 
 #include <cstdlib>
@@ -41,16 +40,7 @@ void setUpLog(const std::string& folder) {
     if (!level.empty()) setLogLevel(std::atoi(level.c_str()));
 }
 
-// Memory of this size goes back to the system as soon as it is freed. The C library begins with that, but
-// once it has seen pictures come and go it keeps them: hundreds of megabytes then stay with a program whose
-// ports are all closed.
-void givePicturesBack() {
-    constexpr int kUsual = 128 * 1024;
-    ::mallopt(M_MMAP_THRESHOLD, kUsual);
-}
-
 __attribute__((constructor)) void load() {
-    givePicturesBack();
     // What starts first is taken down last at exit: only when the ports are closed does nobody decrypt any
     // more.
     ::OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr);
