@@ -55,23 +55,23 @@ void CFrameReader::SetIndexWhole(std::int64_t fileSize) {
 }
 
 void CFrameReader::Seek(std::int64_t target, int kind) {
-    {
-        const std::lock_guard lock(shared_.mutex);
-        shared_.seek = {target, kind};
-        shared_.endReported = false;
-        shared_.hasNews = true;
-    }
+    const std::lock_guard lock(shared_.mutex);
+    Ask({target, kind}, -1);
+}
+
+void CFrameReader::Ask(const Target& target, int startNumber) {
+    shared_.seek = target;
+    shared_.startNumber = startNumber;
+    shared_.endReported = false;
+    shared_.hasNews = true;
     shared_.changed.notify_one();
 }
 
 bool CFrameReader::SetDirection(int direction, int frame, int streamNumber) {
-    {
-        const std::lock_guard lock(shared_.mutex);
-        if (shared_.direction == direction) return false;
-        shared_.direction = direction;
-        shared_.startNumber = streamNumber;
-    }
-    Seek(frame, SeekKind::Frame);
+    const std::lock_guard lock(shared_.mutex);
+    if (shared_.direction == direction) return false;
+    shared_.direction = direction;
+    Ask({frame, SeekKind::Frame}, streamNumber);
     return true;
 }
 
@@ -122,7 +122,7 @@ bool CFrameReader::Step() {
 
 // False while the index doesn't reach so far.
 bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
-    decltype(shared_.seek) seek;
+    std::optional<Target> seek;
     {
         const std::lock_guard lock(shared_.mutex);
         if (!shared_.seek) return true;

@@ -59,6 +59,13 @@ public:
     CKWStreamParser& Stream() { return stream_; }
 
 private:
+    struct Target {
+        std::int64_t value;
+        int kind;
+    };
+    // With the mutex held.
+    void Ask(const Target& target, int startNumber);
+
     void Run(const std::stop_token& stop);
     bool Step();
     void Pause();
@@ -80,10 +87,6 @@ private:
         std::mutex mutex;
         std::condition_variable_any changed;
         bool hasNews = false;
-        struct Target {
-            std::int64_t value;
-            int kind;
-        };
         std::optional<Target> seek;
         int direction = PlayDirection::Forward;
         int startNumber = -1;

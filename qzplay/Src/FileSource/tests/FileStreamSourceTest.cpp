@@ -418,6 +418,14 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     EXPECT_EQ(frames[4].mode, FrameMode::Decode);
     EXPECT_EQ(frames[5].mode, FrameMode::Target);
     EXPECT_EQ(frames[6].mode, FrameMode::Play);
+
+    // A seek takes the place of a turn that was not carried out yet.
+    player.source.Stop();
+    player.source.SetDirection(PlayDirection::Backward, 1, 31);
+    player.source.SeekByTime(2500);
+    ASSERT_EQ(player.source.Start(), 1);
+    frames = pictures(player.playToEnd());
+    EXPECT_EQ(frames.size(), 13u + 50);
 }
 
 TEST(FileStreamSource, SearchesARecordWhoseIndexIsDamaged) {
