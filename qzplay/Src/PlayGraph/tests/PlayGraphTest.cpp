@@ -170,8 +170,8 @@ TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
         player.graph.SetCurrentFrameNum(5);
         player.graph.SetCurrentFrameNum(target);
         player.graph.Pause(1);
+        EXPECT_TRUE(player.waitForLast(sums[static_cast<std::size_t>(target)]));
         EXPECT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == target; }));
-        EXPECT_EQ(player.last(), sums[static_cast<std::size_t>(target)]);
     }
 }
 
