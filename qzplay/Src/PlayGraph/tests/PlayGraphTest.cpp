@@ -119,7 +119,7 @@ TEST(PlayGraph, SeeksFindEveryPicture) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
-    player.graph.Pause(1);
+    ASSERT_EQ(player.graph.OneByOne(), 1);  // a pause alone doesn't wait for a picture that is being shown
     std::vector<int> targets(sums.size());
     std::iota(targets.begin(), targets.end(), 0);
     std::ranges::shuffle(targets, std::mt19937(7));
