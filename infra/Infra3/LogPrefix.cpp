@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <string_view>
@@ -27,9 +28,11 @@ const char* baseName(const char* path) {
 class Text {
 public:
     Text(char* out, std::size_t room) : out_(out), room_(room) {}
-    template <typename... Args>
-    void add(const char* format, Args... args) {
-        const int count = std::snprintf(out_ + size_, room_ - size_, format, args...);
+    __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
+        std::va_list values;
+        va_start(values, format);
+        const int count = std::vsnprintf(out_ + size_, room_ - size_, format, values);
+        va_end(values);
         if (count > 0) size_ = std::min(size_ + static_cast<std::size_t>(count), room_ - 1);
     }
     std::size_t size() const { return size_; }
