@@ -65,6 +65,7 @@ public:
     // Seconds as IKWFileSourceListener::OnFileTime has them. 0 while they are unknown.
     int GetFileTime(std::uint32_t* start, std::uint32_t* end) const;
     int GetFileTimeMs() const;
+    std::int64_t GetFileSize() const { return header_.size; }
 
     // The picture that was sought comes as FrameMode::Target.
     int SeekByFrame(int number);

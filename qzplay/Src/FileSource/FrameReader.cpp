@@ -103,6 +103,7 @@ bool CFrameReader::Step() {
     const bool isWhole = wholeSize != kGrowing;
     const bool isSound = index_.sound.IsActive(isWhole);
     if (!CarryOutSeek(isWhole, isSound)) return false;
+    if (IsSeekAsked()) return true;  // meanwhile: nothing is wanted from here
     FrameNode entry;
     int mode = FrameMode::Play;
     if (!(isSound ? index_.sound.Next(entry) : index_.frames.Next(entry, mode))) {
@@ -118,6 +119,11 @@ bool CFrameReader::Step() {
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
     TellProgress(entry);
     return true;
+}
+
+bool CFrameReader::IsSeekAsked() {
+    const std::lock_guard lock(shared_.mutex);
+    return shared_.seek.has_value();
 }
 
 // False while the index doesn't reach so far.
@@ -180,10 +186,7 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
 // -1 ends the entry.
 int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     if (frame.status == FrameStatus::NumberGap) return 0;  // numbers jump wherever play does
-    {
-        const std::lock_guard lock(shared_.mutex);
-        if (shared_.seek || stop_.stop_requested()) return -1;
-    }
+    if (IsSeekAsked() || stop_.stop_requested()) return -1;
     int mode = mode_;
     FrameNode node = entry_;
     if (frame.type == FrameType::Video && !firstStamp_) firstStamp_ = frame.timeStamp;

@@ -69,6 +69,7 @@ private:
     void Run(const std::stop_token& stop);
     bool Step();
     void Pause();
+    bool IsSeekAsked();
     bool CarryOutSeek(bool isWhole, bool isSound);
     bool ReadThroughParser(FrameNode& entry, int mode);
     bool ReadByPosition(const FrameNode& entry, int mode);

@@ -335,9 +335,11 @@ CNetStreamSource::Step CNetStreamSource::TakeStep() {
     Step step;
     step.forget = std::exchange(shared_.outOfDate, false);
     step.direction = shared_.frames.Direction();
-    step.frame = shared_.frames.Next(step.mode);
-    step.isEnd = step.frame ? step.frame->isEnd && step.direction == PlayDirection::Forward
-                            : std::exchange(shared_.beginDue, false);
+    if (!step.forget) {  // alone: until it is done, play may already want to be elsewhere
+        step.frame = shared_.frames.Next(step.mode);
+        step.isEnd = step.frame ? step.frame->isEnd && step.direction == PlayDirection::Forward
+                                : std::exchange(shared_.beginDue, false);
+    }
     const bool keeps = shared_.openMode != 0 && shared_.keepsPlayed;
     shared_.frames.KeepPlayed(keeps ? shared_.limit : 0);
     const std::int64_t held = HeldBytes();

@@ -5,6 +5,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -51,10 +52,10 @@ public:
         std::optional<PictureId> from;
         bool showWhilePaused = true;
     };
-    // To be called before the source is asked for the jump: what still comes from before isn't decoded.
+    // From now on nothing that still comes from before is decoded or queued.
     void ExpectJump(const Jump& jump);
-    // The source refused.
-    void ForgetJump() { jumping_ = false; }
+    // Then the source is asked for the jump. Its result: above 0 unless it refused.
+    int AskForJump(const std::function<int()>& ask);
     // Begins anew, while no source runs.
     void Restart();
     // More pictures are wanted now: play goes on, or ends.
@@ -128,6 +129,7 @@ private:
     // FramePathJumps.cpp
     void BeginJump();
     void StartAfterJump();
+    void SetJumping(bool jumping);
     void Rest();
     void Hold(const FrameNode& node, int mode);
     void DecodeHeld();
@@ -152,6 +154,7 @@ private:
     std::mutex jumpMutex_;
     std::condition_variable woken_;
     Jump nextJump_;
+    int unasked_ = 0;  // jumps that the source doesn't know of yet
     bool awake_ = true;
 
     // Of the source's thread.

@@ -19,9 +19,24 @@ void CFramePath::ExpectJump(const Jump& jump) {
     {
         const std::lock_guard lock(jumpMutex_);
         nextJump_ = jump;
-        jumping_ = true;
+        ++unasked_;
+        SetJumping(true);
     }
     Wake();
+}
+
+int CFramePath::AskForJump(const std::function<int()>& ask) {
+    const std::lock_guard lock(jumpMutex_);
+    --unasked_;
+    const int result = ask();
+    if (result <= 0) SetJumping(false);
+    return result;
+}
+
+// With the mutex held.
+void CFramePath::SetJumping(bool jumping) {
+    jumping_ = jumping;
+    playMethod_.RefuseFrames(jumping);
 }
 
 void CFramePath::Wake() {
@@ -49,7 +64,7 @@ void CFramePath::Restart() {
     {
         const std::lock_guard lock(jumpMutex_);
         nextJump_ = {};
-        jumping_ = false;
+        SetJumping(false);
     }
     seenPicture_ = reorders_ = false;
     BeginJump();
@@ -74,8 +89,8 @@ void CFramePath::StartAfterJump() {
     {
         const std::lock_guard lock(jumpMutex_);
         jump_ = nextJump_;
-        ended_ = false;  // first, for HasEnded
-        jumping_ = false;
+        ended_ = false;                        // first, for HasEnded
+        if (unasked_ == 0) SetJumping(false);  // else it is the one before that begins
         awake_ = !state_.paused || !jump_.showWhilePaused;
     }
     sounds_.clear();

@@ -75,8 +75,7 @@ int CPlayGraph::SeekTo(Seek seek) {
 int CPlayGraph::CarryOut(const Seek& seek) {
     frames_.ExpectJump({});
     playMethod_.ClearQueue();
-    if (seek() > 0) return 1;
-    frames_.ForgetJump();
+    if (frames_.AskForJump(seek) > 0) return 1;
     ForgetSeeks();
     return 0;
 }
@@ -158,6 +157,7 @@ int CPlayGraph::SetPlayedAbsTime(const VEXO_TIME* time) {
 
 int CPlayGraph::SetPlayPosByFileOffset(std::int64_t offset) {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (offset > fileSource_.GetFileSize()) return failWith(VEXO_ERROR_POSITION);
     return SeekTo([=, this] { return fileSource_.SetPlayPosByFileOffset(offset); });
 }
 
@@ -237,7 +237,8 @@ CPictureCache::Picture CPlayGraph::DecodeBefore(const FrameNode& shown) {
     reached_.reset();
     frames_.ExpectJump({idOf(shown), false});
     playMethod_.ClearQueue();
-    fileSource_.SeekByFrame(beginsGroup ? shown.number - 1 : shown.number);
+    frames_.AskForJump(
+        [&] { return fileSource_.SeekByFrame(beginsGroup ? shown.number - 1 : shown.number); });
     return cache_.WaitForBefore(idOf(shown), kLongestStep);
 }
 
@@ -253,7 +254,7 @@ bool CPlayGraph::GoOnFromShown() {
     ForgetSeeks();
     frames_.ExpectJump({idOf(from), false});
     playMethod_.ClearQueue();
-    fileSource_.SeekByFrame(from.number);
+    frames_.AskForJump([&] { return fileSource_.SeekByFrame(from.number); });
     return !next;
 }
 
@@ -286,10 +287,10 @@ bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
     frames_.ExpectJump({{}, showWhilePaused});
     frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
     playMethod_.SetDirection(direction);
-    const int result = state_.isFile() ? fileSource_.SetDirection(direction, node.number, node.frame.number)
-                                       : netSource_.SetDirection(direction, node.number);
-    if (result <= 0) frames_.ForgetJump();
-    return result > 0;
+    return frames_.AskForJump([&] {
+        return state_.isFile() ? fileSource_.SetDirection(direction, node.number, node.frame.number)
+                               : netSource_.SetDirection(direction, node.number);
+    }) > 0;
 }
 
 // ---- Questions ----

@@ -75,6 +75,8 @@ public:
     // picture that is being decoded while Clear runs still comes after it.
     int AddVideoFrame(int direction, const VideoDecodeOutput* picture, const FrameNode& node, int interval,
                       int marker);
+    // While the source is on its way to another place nothing is taken: it would be shown or heard first.
+    void RefuseFrames(bool refuse);
     // Copies the samples. -1 backwards, where sound isn't played. Files and file streams wait here while two
     // seconds of sound are queued and no picture.
     int AddAudioFrame(int direction, const FrameNode& node, const AudioDecodeOutput* sound, int marker);
@@ -199,6 +201,7 @@ private:
     void Collect(Pass& pass);
     void CollectEnd(Pass& pass);
     bool IsDueBySound(Pass& pass, const PlayFrameEntry& entry);
+    bool IsOutOfDate(const Pass& pass) const;
     bool PlayVideo(PlayFrameEntry& entry, Pass& pass);
     bool Show(PlayFrameEntry& entry, const Pass& pass);
     int ShowLastAgain(int forced);
@@ -242,6 +245,7 @@ private:
     unsigned generation_ = 0;
 
     bool stopped_ = true;
+    bool refuses_ = false;
     bool paused_ = false;
     int steps_ = 0;
     int direction_ = 0;

@@ -72,8 +72,13 @@ bool CPlayMethod::IsFirstOfStream() {
     return !std::exchange(seenPicture_, true);
 }
 
+void CPlayMethod::RefuseFrames(bool refuse) {
+    std::lock_guard lock(mutex_);
+    refuses_ = refuse;
+}
+
 bool CPlayMethod::Accept(PlayFrameEntry& entry) const {
-    if (stopped_) return false;
+    if (stopped_ || refuses_) return false;
     entry.keyFrameOnly = keyFrameOnly_;
     entry.speed = speed_;
     return true;

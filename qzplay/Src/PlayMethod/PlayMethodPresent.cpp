@@ -156,7 +156,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     played.any = pass.ended || !pass.entries.empty() || !pass.leftOut.empty();
     for (PlayFrameEntry& entry : pass.entries) {
         if (entry.kind == Kind::Audio) {
-            PlayAudio(entry, stepping, pass.ledBySound, pass.speedUp);
+            PlayAudio(entry, stepping || IsOutOfDate(pass), pass.ledBySound, pass.speedUp);
         } else {
             played.shown = PlayVideo(entry, pass);
         }
@@ -218,6 +218,12 @@ bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
     const bool force = pass.thrown || pass.stepping || frame.skipInReverse;
     pass.wait = syncClock_.ShowOrWait(clock_.Now(), frame.timeStamp, entry.interval, SpeedOf(entry), force);
     return pass.wait == 0;
+}
+
+// Everything was dropped since.
+bool CPlayMethod::IsOutOfDate(const Pass& pass) const {
+    std::lock_guard lock(mutex_);
+    return pass.generation != generation_;
 }
 
 // True when the picture was shown, false when it was left out.

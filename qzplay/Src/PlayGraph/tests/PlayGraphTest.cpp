@@ -224,19 +224,29 @@ TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {
         at += length;
     }
     testkit::writeFile(folder / "sound.zav", sound);
-    static std::atomic<bool> heardTarget;
+    static std::atomic<int> firstHeard;
+    static std::atomic<bool> holdsSource;
     GraphPlayer player;
     player.set(CallBack::Audio, [](int, const unsigned char*, int, int stamp, int, intptr_t) {
-        if (stamp >= 2'000 && stamp < 2'200) heardTarget = true;
+        int none = -1;
+        firstHeard.compare_exchange_strong(none, stamp);
+    });
+    player.set(CallBack::Percent, [](int, int, intptr_t) {  // after each piece that was read
+        if (holdsSource.exchange(false)) std::this_thread::sleep_for(std::chrono::milliseconds(50));
     });
     player.open(folder / "sound.zav");
     player.play();
+    player.graph.SetPercentCallBack(0, 0);
     player.graph.Pause(1);
-    for (const int time : {3'000, 500, 3'500}) player.graph.SetPlayedTimeEx(time);
-    heardTarget = false;
-    player.graph.SetPlayedTimeEx(2'000);
+    player.graph.SetPlayedTimeEx(0);
+    // Two seconds are queued, and the source waits with the next piece. That must not be heard any more.
+    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetBufferValue(4) > 50; }));
+    firstHeard = -1;
+    holdsSource = true;
+    for (const int time : {3'000, 500, 3'500, 2'000}) player.graph.SetPlayedTimeEx(time);
     player.graph.Pause(0);
-    EXPECT_TRUE(player.waitFor([] { return heardTarget.load(); }));
+    EXPECT_TRUE(player.waitFor([] { return firstHeard >= 0; }));
+    EXPECT_EQ(firstHeard, 2'000);
 }
 
 // Pieces of any size, again and again while the port is full.

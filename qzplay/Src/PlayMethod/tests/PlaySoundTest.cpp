@@ -186,6 +186,16 @@ TEST(PlaySound, StepsAreSilent) {
     EXPECT_TRUE(player.screen.heard.empty());
 }
 
+TEST(PlaySound, FromBeforeASeekIsNotHeard) {
+    Player player;
+    player.screen.draw = [&] { player.method.ClearQueue(); };
+    player.decoder.add(0, 0);
+    addSound(player, 0, 0);
+    player.clock.run(100 * kMs);
+    EXPECT_EQ(player.screen.numbers(), std::vector{0});
+    EXPECT_TRUE(player.screen.heard.empty());
+}
+
 TEST(PlaySound, ATalkDropsWhatHasPiledUp) {
     Player player(0, BlockBudget::OfMachine(), 99);
     EXPECT_EQ(player.method.SetAVSyncType(1), 0);
