@@ -27,8 +27,14 @@ std::int64_t toSeconds(const SP_TIME& local) {
     fields.tm_hour = local.hour;
     fields.tm_min = local.minute;
     fields.tm_sec = local.second;
+    std::tm standard = fields;
     fields.tm_isdst = -1;
-    return std::mktime(&fields);
+    const std::int64_t seconds = std::mktime(&fields);
+    if (fields.tm_isdst <= 0) return seconds;
+    // An hour that comes twice is taken for its second pass. Left to itself, the C library decides by what it
+    // was asked before.
+    const std::int64_t second = std::mktime(&standard);
+    return standard.tm_isdst == 0 ? second : seconds;
 }
 
 std::optional<SP_TIME> readTime(const std::string& text) {

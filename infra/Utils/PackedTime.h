@@ -34,7 +34,7 @@ SP_TIME localNow();
 std::optional<SP_TIME> readTime(const std::string& text);
 
 // To and from seconds since 1970. Nothing when the year is beyond an int. Whether daylight saving holds on
-// that day is the system's to know.
+// that day is the system's to know; an hour that comes twice when it ends counts as standard time.
 std::optional<SP_TIME> toLocalTime(std::int64_t seconds);
 std::int64_t toSeconds(const SP_TIME& local);
 

@@ -76,6 +76,10 @@ TEST(PackedTime, TheSystemKnowsDaylightSaving) {
     ::tzset();
     EXPECT_EQ(toSeconds({2024, 1, 15, 12, 0, 0}), 1705316400);
     EXPECT_EQ(toSeconds({2024, 7, 15, 12, 0, 0}), 1721037600);
+    for (const int month : {1, 7}) {
+        toSeconds({2024, month, 1, 12, 0, 0});
+        EXPECT_EQ(toSeconds({2024, 10, 27, 2, 30, 0}), 1729992600) << "the same whatever was asked before";
+    }
     EXPECT_EQ(toSeconds({1970, 1, 1, 0, 59, 59}), -1);
     EXPECT_EQ(toLocalTime(1721037600)->hour, 12);
     EXPECT_FALSE(toLocalTime(INT64_MAX));
