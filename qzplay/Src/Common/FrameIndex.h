@@ -21,6 +21,13 @@ struct FrameIndex {
 };
 static_assert(sizeof(FrameIndex) == 40);
 
+// The index that a recorder wrote into its record has one entry for each group of pictures: only these begin
+// without a header.
+template <typename Entry>
+bool HoldsGroup(const Entry& entry) {
+    return entry.entry < 0 && entry.headerLength == 0;
+}
+
 // Both return `to`. What the index doesn't keep stays in the node as it was.
 FrameNode* CopyIndexToFrameIndex(FrameNode* to, const FrameIndex* from);
 FrameIndex* CopyFrameIndexToIndex(FrameIndex* to, const FrameNode* from);

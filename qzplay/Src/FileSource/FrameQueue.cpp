@@ -20,17 +20,15 @@ void CFrameQueue::PushBack(FrameIndex entry) {
     const bool isKey = isPicture && isKeySubType(entry.subType);
     if (keys_.empty() && !isKey && entry.type != FrameType::Data) return;
     entry.number = isPicture ? frames_ : -1;
+    if (entry.absoluteTime == 0) entry.absoluteTime = lastAbsTime_;
     try {
         entries_.push_back(entry);
-        if (entry.absoluteTime != 0) lastAbsTime_ = entry.absoluteTime;
+        lastAbsTime_ = entry.absoluteTime;
         if (isPicture) {
             ++frames_;
             lastTime_ = entry.time;
         }
-        if (isKey) {
-            keys_.push_back(entries_.size() - 1);
-            byTime_.emplace(lastAbsTime_, keys_.back());
-        }
+        if (isKey) keys_.push_back(entries_.size() - 1);
     } catch (const std::bad_alloc&) {
         QZ_LOG(kLog, LogLevel::Error,
                "ERROR:Unable to allocate memory for FileIndex! Video displayed may be error!\n\n");
@@ -47,7 +45,6 @@ void CFrameQueue::Clear() {
         const std::lock_guard lock(mutex_);
         entries_.clear();
         keys_.clear();
-        byTime_.clear();
         lastAbsTime_ = 0;
         frames_ = lastTime_ = 0;
     }
@@ -178,12 +175,6 @@ CFrameQueue::Place CFrameQueue::GroupEnd(std::size_t group) const {
     return group + 1 < keys_.size() ? keys_[group + 1] : entries_.size();
 }
 
-// The first key frame of a later second, or the end.
-CFrameQueue::Place CFrameQueue::FirstAfter(std::uint32_t time) const {
-    const auto later = byTime_.upper_bound(time);
-    return later == byTime_.end() ? entries_.size() : later->second;
-}
-
 CFrameQueue::Place CFrameQueue::Find(std::int64_t target, int kind) const {
     if (kind == SeekKind::AbsTime)
         return FindAbsTime(static_cast<std::uint32_t>(std::clamp<std::int64_t>(target, 0, UINT32_MAX)));
@@ -197,29 +188,42 @@ CFrameQueue::Place CFrameQueue::Find(std::int64_t target, int kind) const {
     return found;
 }
 
-// The first picture of that second, or what follows a gap in the recording.
+// The first picture of that second, or what follows a gap in the recording. A clock that was set back makes
+// later groups the earlier ones, so that all of them are asked.
 CFrameQueue::Place CFrameQueue::FindAbsTime(std::uint32_t time) const {
-    const auto later = byTime_.upper_bound(time);
-    if (later == byTime_.begin()) return keys_.front();
-    Place found = std::prev(later)->second;
-    const Place end = FirstAfter(time);
-    for (Place place = found; place < end; ++place) {
-        if (!IsPicture(place)) continue;
-        found = place;
-        if (entries_[place].absoluteTime >= time) return found;
+    Place found = kNone;
+    const auto offer = [&](Place place) {
+        const std::uint32_t at = entries_[place].absoluteTime;
+        if (at >= time && (found == kNone || at < entries_[found].absoluteTime)) found = place;
+    };
+    for (std::size_t group = 0; group < keys_.size(); ++group) {
+        const std::uint32_t begin = TimeOf(group);
+        const std::uint32_t next = group + 1 < keys_.size() ? TimeOf(group + 1) : UINT32_MAX;
+        offer(keys_[group]);
+        if (next >= begin && (begin >= time || next < time)) continue;
+        for (Place place = keys_[group]; place < GroupEnd(group); ++place)
+            if (IsPicture(place)) offer(place);
     }
-    return end < entries_.size() ? end : found;
+    if (found == kNone)
+        for (found = entries_.size() - 1; !IsPicture(found);) --found;
+    // That second may begin among the pictures of the entry before.
+    const std::size_t group = GroupOf(found);
+    const bool isBefore = group > 0 && HoldsGroup(entries_[keys_[group - 1]]) && TimeOf(group - 1) < time;
+    return isBefore && TimeOf(group) >= time ? keys_[group - 1] : found;
 }
 
 std::optional<CFrameQueue::Range> CFrameQueue::SetRange(std::uint32_t from, std::uint32_t to) {
     const std::lock_guard lock(mutex_);
-    if (keys_.empty() || from > lastAbsTime_) return std::nullopt;
+    if (keys_.empty()) return std::nullopt;
     const Place begin = FindAbsTime(from);
-    const Place end = FirstAfter(to);
-    if (begin >= end) return std::nullopt;
-    rangeEnd_ = end;
-    const FrameIndex& last = entries_[end - 1];
-    return Range{entries_[keys_[GroupOf(begin)]].position, last.position + last.length};
+    const FrameIndex& first = entries_[begin];
+    if (first.absoluteTime > to || (first.absoluteTime < from && !HoldsGroup(first))) return std::nullopt;
+    const std::size_t group = GroupOf(begin);
+    std::size_t next = group + 1;
+    while (next < keys_.size() && TimeOf(next) <= to) ++next;
+    rangeEnd_ = GroupEnd(next - 1);
+    const FrameIndex& last = entries_[rangeEnd_ - 1];
+    return Range{entries_[keys_[group]].position, last.position + last.length};
 }
 
 bool CFrameQueue::GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode& entry) const {
@@ -230,8 +234,10 @@ bool CFrameQueue::GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode
 
 bool CFrameQueue::GetKeyFrameByAbsTime(std::uint32_t time, bool next, FrameNode& entry) const {
     const std::lock_guard lock(mutex_);
-    const auto later = byTime_.upper_bound(time);
-    return later != byTime_.begin() && CopyKey(GroupOf(std::prev(later)->second), next, entry);
+    std::size_t found = keys_.size();
+    for (std::size_t group = 0; group < keys_.size(); ++group)
+        if (TimeOf(group) <= time && (found == keys_.size() || TimeOf(group) > TimeOf(found))) found = group;
+    return found < keys_.size() && CopyKey(found, next, entry);
 }
 
 bool CFrameQueue::CopyKey(std::size_t group, bool next, FrameNode& entry) const {

@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
-#include <map>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -68,7 +67,7 @@ private:
     bool IsLeading(Place place) const;
     std::size_t GroupOf(Place place) const;
     Place GroupEnd(std::size_t group) const;
-    Place FirstAfter(std::uint32_t time) const;
+    std::uint32_t TimeOf(std::size_t group) const { return entries_[keys_[group]].absoluteTime; }
     Place Find(std::int64_t target, int kind) const;
     Place FindAbsTime(std::uint32_t time) const;
     bool StepBack();
@@ -76,8 +75,7 @@ private:
 
     mutable std::mutex mutex_;
     std::deque<FrameIndex> entries_;
-    std::vector<Place> keys_;                // key frames: each begins a group
-    std::map<std::uint32_t, Place> byTime_;  // the first key frame of each second that has any
+    std::vector<Place> keys_;  // key frames: each begins a group
     std::uint32_t lastAbsTime_ = 0;
     int frames_ = 0;
     int lastTime_ = 0;

@@ -39,7 +39,8 @@ void CFrameReader::Stop() {
         shared_.endReported = false;
     }
     direction_ = PlayDirection::Forward;
-    startNumber_ = lastTime_ = soughtTime_ = -1;
+    startNumber_ = lastTime_ = -1;
+    sought_.reset();
     owesTarget_ = false;
     index_.frames.Rewind();
     index_.sound.Rewind();
@@ -108,14 +109,15 @@ bool CFrameReader::Step() {
     int mode = FrameMode::Play;
     if (!(isSound ? index_.sound.Next(entry) : index_.frames.Next(entry, mode))) {
         // The last picture stands in for one that was sought behind it.
-        if (std::exchange(soughtTime_, -1) > lastTime_ && lastTime_ >= 0) Seek(lastTime_, SeekKind::Time);
+        if (std::exchange(sought_, std::nullopt) && lastTime_ >= 0) Seek(lastTime_, SeekKind::Time);
         if (isWhole) ReportEnd(wholeSize);
         return false;
     }
     const bool isPicture = entry.frame.type == FrameType::Video;
     if (owesTarget_ && isPicture && mode == FrameMode::Play) mode = FrameMode::Target;
-    if (entry.entry >= 0) soughtTime_ = -1;  // the entry itself is the picture
+    if (!HoldsGroup(entry)) sought_.reset();  // the entry itself is the picture
     const bool isRead = entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode);
+    if (direction_ == PlayDirection::Backward) sought_.reset();  // all further ones lie before it
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
     TellProgress(entry);
     return true;
@@ -138,9 +140,8 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         startNumber_ = std::exchange(shared_.startNumber, -1);
     }
     owesTarget_ = false;
-    soughtTime_ = seek->kind == SeekKind::Time
-                      ? static_cast<int>(std::min<std::int64_t>(seek->value, index_.frames.LastTime()))
-                      : -1;
+    sought_.reset();
+    if (seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime) sought_ = seek;
     const auto inGroup = direction_ == PlayDirection::Forward && !isSound
                              ? index_.frames.FindInGroup(seek->value, seek->kind)
                              : std::nullopt;
@@ -166,7 +167,8 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     entry_ = entry;
     mode_ = mode;
     delivered_ = false;
-    firstStamp_.reset();
+    stamp_.reset();
+    passed_ = 0;
     buffer_.resize(kBuffer);
     if (stream_.Open(0, this) != 0) return false;
     if (!index_.file.Seek(entry.position, 0)) return false;
@@ -189,15 +191,14 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     if (IsSeekAsked() || stop_.stop_requested()) return -1;
     int mode = mode_;
     FrameNode node = entry_;
-    if (frame.type == FrameType::Video && !firstStamp_) firstStamp_ = frame.timeStamp;
-    if (firstStamp_) node.time += std::max(StampDifference(frame.timeStamp, *firstStamp_), 0);
-    if (frame.type == FrameType::Video) {
-        lastTime_ = node.time;
-        if (!FindPlace(frame, node.time, mode)) return -1;
-    }
     node.frame = frame;
     node.headerLength = static_cast<int>(frame.payload - frame.frame);
     node.absoluteTime = dates_.Read(frame.time);
+    if (frame.type == FrameType::Video && !stamp_) stamp_ = frame.timeStamp;
+    if (stamp_) passed_ += StampDifference(frame.timeStamp, std::exchange(*stamp_, frame.timeStamp));
+    node.time += std::max(passed_, 0);
+    if (frame.type == FrameType::Video) lastTime_ = node.time;
+    if (!FindPlace(node, mode)) return -1;
     data_.DealFrame(direction_, node, mode);
     delivered_ = true;
     // The rest of a group follows the picture that was sought.
@@ -206,17 +207,25 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
 }
 
 // Where in a group of pictures play goes on after a seek or a turn. False: further pictures lie behind that.
-bool CFrameReader::FindPlace(const SP_FRAME_INFO& picture, int time, int& mode) {
+bool CFrameReader::FindPlace(const FrameNode& node, int& mode) {
     const bool isBackward = direction_ == PlayDirection::Backward;
+    const bool byNumber = startNumber_ >= 0 && index_.file.Kind() == FileKind::DiskRecord;
+    if (!byNumber && !sought_) return true;
     bool isBefore = true;
-    if (startNumber_ >= 0 && index_.file.Kind() == FileKind::DiskRecord) {
-        isBefore = isBackward ? picture.number <= startNumber_ : picture.number < startNumber_;
-    } else if (soughtTime_ >= 0) {
-        isBefore = isBackward ? time <= soughtTime_ : time + 1000 / frameRateOf(picture) <= soughtTime_;
+    if (node.frame.type != FrameType::Video) {
+        // Belongs to the picture before it.
+    } else if (byNumber) {
+        isBefore = isBackward ? node.frame.number <= startNumber_ : node.frame.number < startNumber_;
+    } else if (sought_->kind == SeekKind::AbsTime) {
+        isBefore = isBackward ? node.absoluteTime <= sought_->value : node.absoluteTime < sought_->value;
     } else {
-        return true;
+        const double end = isBackward ? node.time : node.time + 1000 / frameRateOf(node.frame);
+        isBefore = end <= static_cast<double>(sought_->value);
     }
-    if (!isBefore) startNumber_ = soughtTime_ = -1;
+    if (!isBefore) {
+        startNumber_ = -1;
+        sought_.reset();
+    }
     if (!isBackward) mode = isBefore ? FrameMode::Decode : FrameMode::Target;
     return isBefore || !isBackward;
 }

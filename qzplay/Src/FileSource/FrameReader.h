@@ -73,7 +73,7 @@ private:
     bool CarryOutSeek(bool isWhole, bool isSound);
     bool ReadThroughParser(FrameNode& entry, int mode);
     bool ReadByPosition(const FrameNode& entry, int mode);
-    bool FindPlace(const SP_FRAME_INFO& picture, int time, int& mode);
+    bool FindPlace(const FrameNode& node, int& mode);
     int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
     int OnRawData(const std::uint8_t* data, int length) override;
     void TellProgress(const FrameNode& entry);
@@ -103,10 +103,11 @@ private:
     int startNumber_ = -1;  // in the stream: the frame at which the direction changed
     FrameNode entry_;       // being read by position
     int mode_ = FrameMode::Play;
-    std::optional<std::uint32_t> firstStamp_;  // of its pictures
-    int lastTime_ = -1;                        // of them, ms in the file
-    int soughtTime_ = -1;                      // the same: the entry that holds it may begin earlier
-    bool delivered_ = false;                   // something of it
+    std::optional<std::uint32_t> stamp_;  // of its last frame, from the first picture on
+    int passed_ = 0;                      // ms since that
+    int lastTime_ = -1;                   // of its pictures, ms in the file
+    std::optional<Target> sought_;        // Time or AbsTime: the entry that holds it may begin earlier
+    bool delivered_ = false;              // something of the entry
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     CDateReader dates_;
     std::vector<std::uint8_t> buffer_;

@@ -13,6 +13,7 @@
 #include "qzplay/Src/FileSource/tests/Player.h"
 #include "qzplay/Src/FileSource/tests/RecordDisk.h"
 #include "qzplay/include/vexo.h"
+#include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
 #include "testkit/Testkit.h"
 
 using namespace qzplay;
@@ -426,6 +427,52 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     ASSERT_EQ(player.source.Start(), 1);
     frames = pictures(player.playToEnd());
     EXPECT_EQ(frames.size(), 13u + 50);
+}
+
+TEST(FileStreamSource, FindsASecondInsideAGroup) {
+    IndexedRecord record;
+    std::copy_n(record.item(2), IndexedRecord::kItem, record.item(1));
+    std::fill_n(record.item(2), 2 * IndexedRecord::kItem, std::uint8_t{0});
+    const RecordDisk disk(record.bytes);
+    Player player;
+    ASSERT_TRUE(player.open(disk.path));
+    ASSERT_EQ(player.source.GetTotalFrames(), 2);
+    ASSERT_EQ(player.source.Start(), 1);
+    player.playToEnd();
+    struct Case {
+        int second;
+        int time;
+    };
+    for (const Case& c : {Case{0, 0}, Case{1, 1000}, Case{2, 2000}, Case{3, 3000}, Case{9, 3960}}) {
+        player.source.SeekByAbsTime({2024, 3, 15, 9, 0, c.second});
+        Frames frames = player.playToEnd();
+        std::erase_if(frames, [](const auto& f) { return f.mode != FrameMode::Target; });
+        ASSERT_EQ(frames.size(), 1u) << c.second;
+        EXPECT_EQ(frames[0].time, c.time);
+    }
+}
+
+TEST(FileStreamSource, FindsATimeInAGroupOfMinutes) {
+    IndexedRecord record;
+    std::fill_n(record.item(1), 3 * IndexedRecord::kItem, std::uint8_t{0});
+    record.bytes.resize(IndexedRecord::kBlock + 5 * IndexedRecord::kItem);
+    for (std::uint32_t i = 0; i < 20; ++i) {
+        QzavBuilder frame{.kind = i == 0 ? Quzon::Qzav::Kind::Key : Quzon::Qzav::Kind::Predicted,
+                          .number = i};
+        frame.payload.assign(100, 1);
+        frame.timeStamp = static_cast<std::uint16_t>(i * 10'000);
+        std::ranges::copy(frame.bytes(), std::back_inserter(record.bytes));
+    }
+    const RecordDisk disk(record.bytes);
+    Player player;
+    ASSERT_TRUE(player.open(disk.path));
+    ASSERT_EQ(player.source.GetTotalFrames(), 1);
+    player.source.SeekByTime(150'000);
+    ASSERT_EQ(player.source.Start(), 1);
+    const Frames frames = player.playToEnd();
+    ASSERT_EQ(frames.size(), 20u);
+    EXPECT_EQ(frames[15].mode, FrameMode::Target);
+    EXPECT_EQ(frames[15].time, 150'000);
 }
 
 TEST(FileStreamSource, SearchesARecordWhoseIndexIsDamaged) {

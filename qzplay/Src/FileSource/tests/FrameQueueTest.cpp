@@ -13,16 +13,18 @@ namespace {
 
 // K key frame, P predicted, R predicted from the key frame alone, B bidirectional, A sound, D data. Each
 // frame is 100 bytes long, each picture 500 ms, so that two make a second on the clock; a '.' is a minute
-// without recording.
+// without recording, a '<' a clock that is set back by a minute.
 void fill(CFrameQueue& queue, std::string_view frames, std::uint32_t clock = 1000) {
     std::int64_t position = 0;
     int time = 0;
     for (const char kind : frames) {
         if (kind == '.') clock += 60;
-        if (kind == '.') continue;
+        if (kind == '<') clock -= 60;
+        if (kind == '.' || kind == '<') continue;
         FrameIndex entry;
         entry.position = position;
         entry.length = 100;
+        entry.headerLength = 32;
         position += 100;
         entry.type = kind == 'A' ? FrameType::Audio : kind == 'D' ? FrameType::Data : FrameType::Video;
         entry.subType = kind == 'P'   ? VideoSubType::Predicted
@@ -88,6 +90,12 @@ TEST(FrameQueue, GoesWhereItIsSent) {
              Case{"into a gap", "KPP.KPPP", forward, SeekKind::AbsTime, 1030, "[3] 4 5 6"},
              Case{"to a second beyond the end", "KPP", forward, SeekKind::AbsTime, 9999, "(0) (1) [2]"},
              Case{"to a second before the start", "KPP", forward, SeekKind::AbsTime, 5, "[0] 1 2"},
+             Case{"to a second that begins in the group before", "KPPPPKPP", forward, SeekKind::AbsTime, 1002,
+                  "(0) (1) (2) (3) [4] 5 6 7"},
+             Case{"behind a clock set back", "KPPPKP<PPKPPP", forward, SeekKind::AbsTime, 943,
+                  "(4) (5) [6] 7 8 9 10 11"},
+             Case{"before a clock set back", "KPPPKP<KPPP", forward, SeekKind::AbsTime, 1001,
+                  "(0) (1) [2] 3 4 5 6 7 8 9"},
              Case{"several groups a second", "KKKKKK", forward, SeekKind::AbsTime, 1002, "[4] 5"},
              Case{"to one shown before its key frame", "KPPKBABPB", forward, SeekKind::Frame, 5,
                   "(0) (1) (2) (3) (4) (5) [6] 7 8"},
@@ -139,6 +147,9 @@ TEST(FrameQueue, PlaysARange) {
     ASSERT_TRUE(range);
     EXPECT_EQ(range->begin, 400);
     EXPECT_EQ(range->end, 800);
+    CFrameQueue setBack;
+    fill(setBack, "KPPPKP<KPPPKP");
+    EXPECT_TRUE(setBack.SetRange(1001, 1001)) << "later than the last picture";
     queue.Seek(PlayDirection::Forward, 1003, SeekKind::AbsTime);
     EXPECT_EQ(next(queue), "(4) (5) [6] 7");
     queue.Rewind();
