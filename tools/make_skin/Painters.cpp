@@ -109,9 +109,10 @@ void strongButton(QPainter& painter, const QRect& area, Look look) {
 }
 
 void plainButton(QPainter& painter, const QRect& area, Look look) {
+    // On carries both texts: dark ones, and white ones of buttons that change theirs when pressed.
     painter.fillRect(area, look == Hover      ? kPale
                            : look == Pressed  ? kLine
-                           : look == On       ? kDeep
+                           : look == On       ? kDeepHover
                            : look == Disabled ? kGroove
                                               : kGround);
     const bool touched = look == Hover || look == Pressed;

@@ -27,6 +27,7 @@ QAbstractScrollArea::corner { background: transparent; border: none; }
 
 QCalendarWidget QToolButton { background: @deep; color: @paper; }
 QCalendarWidget QToolButton:hover { background: @deepHover; }
+QCalendarWidget QToolButton::menu-indicator { image: none; }
 QToolButton#qt_calendar_prevmonth { qproperty-icon: url(./Skin/BackwardEnable.png); qproperty-iconSize: 12px 24px; }
 QToolButton#qt_calendar_nextmonth { qproperty-icon: url(./Skin/ForwardEnable.png); qproperty-iconSize: 12px 24px; }
 

@@ -1,5 +1,6 @@
 #include "desktop/uiframework/qt/KWConvert.h"
 
+#include <QPainter>
 #include <QStringList>
 #include <algorithm>
 #include <array>
@@ -58,6 +59,10 @@ int CopyText(const QString& text, wchar_t* buffer, int size) {
     const int copied = CopyCharacters(text, buffer, size - 1);
     buffer[copied] = 0;
     return copied;
+}
+
+void DrawCaption(QPainter& painter, const QRect& area, int align, const QString& text) {
+    painter.drawText(area, align, painter.fontMetrics().elidedText(text, Qt::ElideRight, area.width()));
 }
 
 QColor HexTextToQColor(std::string_view text) { return hexColour(toQString(text)); }

@@ -9,6 +9,8 @@
 
 #include "desktop/uiframework/types.h"
 
+class QPainter;
+
 // Texts, colours and rectangles of the fronts as Qt has them.
 
 QString Utf8ToQString(const char* text);
@@ -24,6 +26,9 @@ int CopyCharacters(const QString& text, wchar_t* buffer, int size);
 constexpr int HorizontalAlignment(unsigned flags) {
     return flags & 2 ? Qt::AlignRight : flags & 1 ? Qt::AlignHCenter : Qt::AlignLeft;
 }
+
+// Draws one line of text. One that is too long shows its beginning and dots, however it is aligned.
+void DrawCaption(QPainter& painter, const QRect& area, int align, const QString& text);
 
 // A COLORREF has red in the low byte, then green and blue.
 constexpr int GetRedValue(unsigned colour) { return colour & 0xFF; }

@@ -8,18 +8,18 @@
 
 class KWFocusRing::Ring : public QWidget {
 public:
-    static constexpr int kWidth = 3;
+    static constexpr int kWidth = 4;
 
     explicit Ring(QWidget* window) : QWidget(window) { setAttribute(Qt::WA_TransparentForMouseEvents); }
 
 protected:
-    // Dark with a light edge: one of them stands out on any ground.
+    // Dark between two light lines: it stands out on any ground, and from a control as dark as itself.
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
-        painter.setPen(QPen(theme::kPaper, 1));
-        painter.drawRect(rect().adjusted(0, 0, -1, -1));
-        painter.setPen(QPen(theme::kDeepPressed, 2, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
-        painter.drawRect(rect().adjusted(2, 2, -2, -2));
+        for (const auto& [colour, width] : {std::pair(theme::kPaper, kWidth), {theme::kDeepPressed, 2}}) {
+            painter.setPen(QPen(colour, width, Qt::SolidLine, Qt::SquareCap, Qt::MiterJoin));
+            painter.drawRect(rect().adjusted(2, 2, -2, -2));
+        }
     }
 };
 
@@ -70,6 +70,7 @@ void KWFocusRing::place() {
         shown.translate(widget->pos());
         shown &= widget->parentWidget()->rect();
     }
-    ring_->setGeometry(shown.adjusted(-Ring::kWidth, -Ring::kWidth, Ring::kWidth, Ring::kWidth));
+    const QRect around = shown.adjusted(-Ring::kWidth, -Ring::kWidth, Ring::kWidth, Ring::kWidth);
+    ring_->setGeometry(around & ring_->parentWidget()->rect());
     ring_->raise();
 }

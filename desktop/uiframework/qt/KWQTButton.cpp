@@ -36,9 +36,7 @@ void CKWQTButton::SetTextColor(unsigned long colour) {
 }
 
 void CKWQTButton::SetTextAlign(unsigned flags) {
-    constexpr unsigned kEndEllipsis = 0x8000;
     textAlign_ = HorizontalAlignment(flags) | Qt::AlignVCenter | Qt::TextSingleLine;
-    if (flags & kEndEllipsis) elide_ = Qt::ElideRight;
     update();
 }
 
@@ -99,7 +97,6 @@ void CKWQTButton::paintText(QPainter& painter) const {
     constexpr int kMargin = 2;
     const int above = (height() - painter.fontMetrics().height() - 1) / 2;
     const QRect area = rect().adjusted(kMargin, above, -kMargin, -above);
-    const QString shown = painter.fontMetrics().elidedText(text(), elide_, area.width());
     painter.setPen(isEnabled() ? textColour_ : QColor(107, 107, 107));
-    painter.drawText(area, textAlign_, shown);
+    DrawCaption(painter, area, textAlign_, text());
 }

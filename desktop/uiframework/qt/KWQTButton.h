@@ -38,5 +38,4 @@ private:
     QPixmap normal_, hover_, pressed_, disabled_;
     QColor textColour_ = Qt::black;
     int textAlign_ = Qt::AlignCenter | Qt::TextSingleLine;
-    Qt::TextElideMode elide_ = Qt::ElideNone;
 };

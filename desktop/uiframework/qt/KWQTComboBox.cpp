@@ -190,10 +190,11 @@ void CKWQTComboBox::paintEvent(QPaintEvent* event) {
         return;
     }
     QPainter painter(this);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);  // a box need not have its picture's size
     if (!face().isEmpty()) painter.drawPixmap(rect(), picture_, face());
     if (!lineEdit()) {
         painter.setPen(palette().color(QPalette::Text));
-        painter.drawText(rect().adjusted(0, 0, -height(), 0), Qt::AlignCenter, currentText());
+        DrawCaption(painter, rect().adjusted(0, 0, -height(), 0), Qt::AlignCenter, currentText());
     }
 }
 

@@ -122,6 +122,7 @@ void CKWQTSliderCtrl::paintEvent(QPaintEvent*) {
     const int middle = left + handle.width() / 2;
 
     QPainter painter(this);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);  // for screens that are scaled
     painter.drawPixmap(0, 0, pieces_[GrooveLeft], 0, 0, middle, -1);
     painter.drawPixmap(middle, 0, pieces_[GrooveRight], middle, 0, -1, -1);
     painter.drawPixmap(left, (height() - handle.height()) / 2, handle);

@@ -64,6 +64,7 @@ void KWQTToggle<Button, Front>::paintEvent(QPaintEvent* event) {
         return;
     }
     QPainter painter(this);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);  // for screens that are scaled
     painter.setOpacity(this->opacity());
     const QRect all = this->rect();
     if (backgroundColour_.isValid())
@@ -75,6 +76,6 @@ void KWQTToggle<Button, Front>::paintEvent(QPaintEvent* event) {
         x += picture.width();
     } while (tiled_ && x < all.width());
     painter.setPen(captionColour_.isValid() ? captionColour_ : this->palette().color(QPalette::WindowText));
-    painter.drawText(all.adjusted(picture.width() + captionOffset_ + 5, 0, 0, 0), captionAlign_,
-                     this->text());
+    DrawCaption(painter, all.adjusted(picture.width() + captionOffset_ + 5, 0, 0, 0), captionAlign_,
+                this->text());
 }

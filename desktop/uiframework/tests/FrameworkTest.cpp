@@ -103,15 +103,18 @@ TEST_F(Framework, ShowsWhereTheKeyboardIs) {
     second.setGeometry(20, 60, 60, 20);
     window.show();
     QApplication::setActiveWindow(&window);
-    const auto ringAt = [&](const QPushButton& button) {
-        return window.grab().toImage().pixelColor(button.pos() - QPoint(1, 1)) == theme::kDeepPressed;
+    const auto isDark = [&](QPoint at) {
+        return window.grab().toImage().pixelColor(at) == theme::kDeepPressed;
     };
+    const auto ringAt = [&](const QPushButton& button) { return isDark(button.pos() - QPoint(2, 2)); };
     first.setFocus(Qt::MouseFocusReason);
     EXPECT_FALSE(ringAt(first));
     QTest::keyClick(&first, Qt::Key_Tab);
     EXPECT_TRUE(ringAt(second));
     second.move(60, 100);
     EXPECT_TRUE(ringAt(second));
+    second.move(0, 0);  // there is no room outside
+    EXPECT_TRUE(isDark({1, 1}));
     QTest::mouseClick(&first, Qt::LeftButton);
     EXPECT_FALSE(ringAt(second));
 }
