@@ -31,6 +31,7 @@ struct KWControlLook {
     std::optional<unsigned> textColour{};
     std::optional<unsigned> textAlign{};   // flags of the kind
     std::optional<unsigned> background{};  // colour
+    bool bold = false;
     int mode = 0;  // SLIDER_RESPONSE_MODE of a slider; 1 makes a date editor, 0 a time editor
 };
 
@@ -127,6 +128,8 @@ private:
             if (look.textAlign) control.SetTextAlign(*look.textAlign);
         if constexpr (requires { control.SetTextAlignFlag(0); })
             if (look.textAlign) control.SetTextAlignFlag(*look.textAlign);
+        if constexpr (requires { control.SetTextBold(1); })
+            if (look.bold) control.SetTextBold(1);
         if constexpr (requires { control.SetBgColor(0, 1); })
             if (look.background) control.SetBgColor(*look.background, 1);
         if constexpr (requires { control.SetBkColor(0); })

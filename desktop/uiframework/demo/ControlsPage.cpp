@@ -26,10 +26,11 @@ constexpr std::array<KWControlRow, 4> inEveryState(int line, int x, int width, i
 }
 
 constexpr KWControlRow heading(int x, int y, const wchar_t* text) {
-    return KWRow<CKWStatic>(-1, {x, y, x + 20, y + 20}, KW_STYLE_VISIBLE, text);
+    return KWRow<CKWStatic>(-1, {x, y, x + 20, y + 20}, KW_STYLE_VISIBLE, text, {}, {.bold = true});
 }
 constexpr KWControlRow lineName(int line, const wchar_t* text) {
-    return heading(12, 34 + line * kRowHeight + (kRowHeight - 20) / 2, text);
+    const int top = 34 + line * kRowHeight + (kRowHeight - 20) / 2;
+    return KWRow<CKWStatic>(-1, {12, top, 32, top + 20}, KW_STYLE_VISIBLE, text);
 }
 
 constexpr ImageButtonStyle kStrong{L"Btn/Btn_70_28_normal.png", L"Btn/Btn_70_28_hover.png",

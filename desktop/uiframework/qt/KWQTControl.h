@@ -15,6 +15,12 @@ inline tagRECT GlobalRect(const QWidget& widget) {
     return QRectToRect({widget.mapToGlobal({0, 0}), widget.size()});
 }
 
+inline void SetBold(QWidget& widget, bool bold) {
+    QFont font = widget.font();
+    font.setBold(bold);
+    widget.setFont(font);
+}
+
 // What the Qt implementations of the controls share: a widget with the front of its kind.
 //
 // A handler of the sink may destroy the control or the whole dialog around it. Nothing is touched after

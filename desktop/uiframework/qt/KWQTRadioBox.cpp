@@ -24,7 +24,7 @@ public:
         return CopyCharacters(text(), buffer, size);
     }
     void SetWindowTextW(const wchar_t* text) override { setText(WTextToQString(text)); }
-    void SetBoldHeavy(int bold) override;
+    void SetBoldHeavy(int bold) override { SetBold(*this, bold != 0); }
     void SetTextColor(unsigned long colour) override { set(captionColour_, colourOf(colour)); }
     void SetTextOffset(int pixels) override { set(captionOffset_, pixels); }
     void SetTextAlign(unsigned long flags) override;
@@ -57,12 +57,6 @@ private:
 
     tagPOINT releasedAt_;
 };
-
-void CKWQTRadioBox::SetBoldHeavy(int bold) {
-    QFont bolder = font();
-    bolder.setBold(bold != 0);
-    setFont(bolder);
-}
 
 void CKWQTRadioBox::SetTextAlign(unsigned long flags) {
     const int horizontal = flags == 0   ? Qt::AlignLeft

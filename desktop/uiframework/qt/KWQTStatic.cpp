@@ -31,6 +31,10 @@ public:
         colour_ = ColorRefToQColor(colour);
         update();
     }
+    void SetTextBold(int bold) override {
+        SetBold(*this, bold != 0);
+        fitText();
+    }
     void GetTextSize(int& width, int& height) override { width = this->width(), height = this->height(); }
     void SetBgColor(unsigned colour, int) override {
         background_ = ColorRefToQColor(colour);
@@ -41,6 +45,8 @@ protected:
     void paintEvent(QPaintEvent*) override;
 
 private:
+    void fitText();
+
     int align_ = Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine;
     QColor colour_;      // the palette's when not valid
     QColor background_;  // none when not valid
@@ -48,9 +54,13 @@ private:
 
 void CKWQTStatic::SetStaticText(const wchar_t* text) {
     setText(WTextToQString(text));
-    ensurePolished();  // the style sheet may have a font for it
-    resize(fontMetrics().boundingRect(geometry(), align_, this->text()).size().expandedTo(size()));
+    fitText();
     update();
+}
+
+void CKWQTStatic::fitText() {
+    ensurePolished();  // the style sheet may have a font for it
+    resize(fontMetrics().boundingRect(geometry(), align_, text()).size().expandedTo(size()));
 }
 
 void CKWQTStatic::SetTextAlignFlag(unsigned flags) {

@@ -23,6 +23,9 @@ TEST_F(Displays, TextsGrowAndNeverShrink) {
     EXPECT_GT(width, 100);
     EXPECT_GE(height, small.height());
     EXPECT_EQ(label->geometry().topLeft(), QPoint(20, 30));
+    text->SetTextBold(1);
+    EXPECT_GT(label->width(), width);
+    text->GetTextSize(width, height);
     text->SetStaticText(L"Short");
     EXPECT_EQ(label->size(), QSize(width, height));
 
