@@ -32,7 +32,7 @@ QToolButton#qt_calendar_prevmonth { qproperty-icon: url(./Skin/BackwardEnable.pn
 QToolButton#qt_calendar_nextmonth { qproperty-icon: url(./Skin/ForwardEnable.png); qproperty-iconSize: 12px 24px; }
 
 QHeaderView { background: @groove; border: none; }
-QHeaderView::section { background: @groove; color: @text; border: none; border-right: 1px solid @line; padding: 0 6px; }
+QHeaderView::section { background: @groove; color: @text; border: none; border-right: 1px solid @line; padding: 0 2px; }
 QHeaderView::section:hover { background: @pale; }
 QTableView { border: none; gridline-color: @line; }
 

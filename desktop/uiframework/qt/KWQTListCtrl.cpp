@@ -62,6 +62,9 @@ CKWQTListCtrl::CKWQTListCtrl(IKWListCtrlEvent* sink) : KWQTControl(sink) {
     verticalHeader()->setMinimumSectionSize(1);
     verticalHeader()->setDefaultSectionSize(kHeight);
     horizontalHeader()->setFixedHeight(kHeight);
+    QFont narrow = font();  // a date and its time fit into the columns of the record browser
+    narrow.setLetterSpacing(QFont::PercentageSpacing, 98);
+    setFont(narrow);
     verticalScrollBar()->setStyleSheet("QScrollBar:vertical {min-height: 8px;}");
     connect(this, &QTableWidget::cellClicked, this, &CKWQTListCtrl::cellClicked);
     connect(this, &QTableWidget::cellDoubleClicked, this, &CKWQTListCtrl::cellDoubleClicked);
