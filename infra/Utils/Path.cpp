@@ -1,17 +1,20 @@
 #include "infra/Utils/Path.h"
 
+#include <algorithm>
+
 namespace Quzon::Infra {
 
 std::string pathForLog(std::string_view path) {
-    constexpr std::string_view kStorage = "efs://";
-    const auto storage = path.find(kStorage);
-    if (storage == std::string_view::npos) return std::string(path);
-    std::string shown(path.substr(0, storage + kStorage.size()));
-    shown += "***";
-    // A password may hold an at sign itself. Without any, nobody can tell where the login ends.
-    if (const auto host = path.rfind('@'); host != std::string_view::npos && host >= shown.size() - 3)
-        shown += path.substr(host);
-    return shown;
+    // Any address counts, not only a storage server's: a mistyped one holds the same password.
+    const auto colon = std::min(path.find(":/"), path.find(":\\"));
+    if (colon == path.npos) return std::string(path);
+    const auto login = std::min(path.find_first_not_of("/\\", colon + 1), path.size());
+    // A password may hold an at sign itself.
+    const auto host = path.rfind('@');
+    const bool hasHost = host != path.npos && host >= login;
+    if (!hasHost && login - colon < 3) return std::string(path);  // "C:/x"
+    // Without an at sign nobody can tell where the login ends.
+    return std::string(path.substr(0, login)) + "***" + std::string(hasHost ? path.substr(host) : "");
 }
 
 bool isDiskRecord(std::string_view path) {

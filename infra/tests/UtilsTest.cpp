@@ -92,6 +92,9 @@ TEST(Path, NoLoginReachesALog) {
              std::pair{"open efs://me:pass@host:80/x", "open efs://***@host:80/x"},
              std::pair{"a@efs://me:passhost:80/x", "a@efs://***"},
              std::pair{"efs://@", "efs://***@"},
+             std::pair{"EFS://me:pass@host:80/x", "EFS://***@host:80/x"},
+             std::pair{"efs:\\me:pass@host:80/x", "efs:\\***@host:80/x"},
+             std::pair{"C:\\x.zav", "C:\\x.zav"},
          })
         EXPECT_EQ(pathForLog(path), want);
 }
