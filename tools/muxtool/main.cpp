@@ -1,12 +1,17 @@
 // muxtool: makes record files out of bare elementary streams, for tests and sample disks.
 #include <getopt.h>
+#include <unistd.h>
 
+#include <algorithm>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <numeric>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -95,10 +100,17 @@ private:
 // is.
 class PartFile {
 public:
-    explicit PartFile(const std::string& path) : path_(path), part_(path) {
-        if (!std::filesystem::exists(path) || std::filesystem::is_regular_file(path)) part_ += ".part";
-        if (!file_.open(part_, platform::Access::write, platform::Disposition::createAlways))
-            throw runtime_error("cannot write " + part_);
+    explicit PartFile(const std::string& path) : path_(path) {
+        const bool isThere = std::filesystem::exists(path);
+        const bool isFile = !isThere || std::filesystem::is_regular_file(path);
+        // A link to a file, such as /dev/stdout may be, stays one.
+        if (isThere && isFile) path_ = std::filesystem::canonical(path);
+        part_ = path_;
+        // A name of its own: the file of another run, or of the user, stays what it is.
+        if (isFile) part_ += "." + std::to_string(::getpid()) + ".part";
+        if (!file_.open(part_, platform::Access::write,
+                        isFile ? platform::Disposition::createNew : platform::Disposition::openExisting))
+            throw failure(file_.error());
     }
     ~PartFile() {
         std::error_code ignored;
@@ -110,22 +122,26 @@ public:
     void take(SGOutputInfo& output) {
         const bool there = file_.seek(output.position, static_cast<platform::From>(output.seekMode));
         const std::size_t written = there ? file_.write(output.data, output.length) : 0;
-        whole_ = whole_ && written == output.length;
+        if (written != output.length && error_ == 0) error_ = file_.error();
         output.length = static_cast<std::uint32_t>(written);
     }
     void check() const {
-        if (!whole_) throw runtime_error("cannot write on in " + part_);
+        if (error_ != 0) throw failure(error_);
     }
     void finish() {
-        whole_ = file_.close() && whole_;
+        if (!file_.close()) error_ = file_.error();
         check();
         if (part_ != path_) std::filesystem::rename(part_, path_);
     }
 
 private:
+    runtime_error failure(int error) const {
+        return runtime_error("cannot write " + path_ + ": " + std::strerror(error));
+    }
+
     std::string path_, part_;
     platform::File file_;
-    bool whole_ = true;
+    int error_ = 0;  // of the first piece that could not be written
 };
 
 class Muxer {
@@ -186,7 +202,9 @@ struct Rate {
 Rate rateOf(const SP_FRAME_INFO& key) {
     const auto format = Quzon::StreamParser::FindVideoFormat(
         key.encodeType, {key.payload, static_cast<std::size_t>(key.payloadLength)});
-    return format && format->rate > 0 ? Rate{format->rate, format->per} : Rate();
+    if (!format || format->rate == 0) return {};
+    const std::uint64_t common = std::gcd(format->rate, format->per);
+    return {format->rate / common, format->per / common};
 }
 
 SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64_t number) {
@@ -200,6 +218,10 @@ SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64
     frame.width = static_cast<std::uint32_t>(picture.width);
     frame.height = static_cast<std::uint32_t>(picture.height);
     frame.frameRate = static_cast<std::uint32_t>((rate.rate + rate.per / 2) / rate.per);
+    if (rate.per != 1 && std::max(rate.rate, rate.per) <= UINT16_MAX) {
+        frame.rateNumerator = static_cast<std::uint16_t>(rate.rate);
+        frame.rateDenominator = static_cast<std::uint16_t>(rate.per);
+    }
     frame.interlace = picture.interlace;
     return frame;
 }
@@ -219,7 +241,16 @@ SGHeaderInfo headerFor(const SGFrameInfo& picture, const Sound& sound) {
     return header;
 }
 
+// The output takes the place of whatever has its name.
+void refuseToOverwrite(const Options& options) {
+    std::error_code missing;
+    for (const std::string& input : {options.video, options.audio, options.keyFile})
+        if (std::filesystem::equivalent(input, options.output, missing))
+            throw runtime_error("the output would take the place of " + input);
+}
+
 void run(const Options& options) {
+    refuseToOverwrite(options);
     Video video(options.video);
     const Sound sound = options.audio.empty() ? Sound() : readSound(options.audio);
     std::optional<Muxer> muxer;
@@ -240,6 +271,11 @@ void run(const Options& options) {
     muxer->finish();
 }
 
+[[noreturn]] void refuseUse() {
+    std::fputs(kUsage, stderr);
+    std::exit(2);
+}
+
 Options parse(int argc, char** argv) {
     constexpr option kLong[] = {{"type", required_argument, nullptr, 't'},
                                 {"audio", required_argument, nullptr, 'a'},
@@ -252,12 +288,9 @@ Options parse(int argc, char** argv) {
         if (choice == 'a') options.audio = optarg;
         if (choice == 's') options.start = parseTime(optarg);
         if (choice == 'k') options.keyFile = optarg;
-        if (choice == '?') std::exit(2);
+        if (choice == '?') refuseUse();
     }
-    if (argc - optind != 2) {
-        std::fputs(kUsage, stderr);
-        std::exit(2);
-    }
+    if (argc - optind != 2) refuseUse();
     options.video = argv[optind];
     options.output = argv[optind + 1];
     return options;

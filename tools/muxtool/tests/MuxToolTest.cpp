@@ -1,6 +1,9 @@
 // Records that muxtool made while the tests were built, read back as the play library reads them.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <string>
 #include <vector>
 
 #include "streamparser/Src/ParserMethod/StreamParser.h"
@@ -78,6 +81,21 @@ TEST(MuxTool, EncryptsWithTheKeyGiven) {
     const Read with = readRecord("encrypted.zav", testkit::readFile(testkit::clip("record.key")));
     EXPECT_EQ(with.encrypted, 0);
     EXPECT_TRUE(with.video == clip);
+}
+
+TEST(MuxTool, NeverWritesOverItsInput) {
+    const testkit::TempFolder folder;
+    const Bytes clip = testkit::readFile(testkit::clip("plain.h264"));
+    const auto input = folder / "record.zav.part";
+    testkit::writeFile(input, clip);
+    const auto isMade = [&](const std::filesystem::path& output) {
+        const std::string command =
+            "\"" MUXTOOL "\" \"" + input.string() + "\" \"" + output.string() + "\" 2>/dev/null";
+        return std::system(command.c_str()) == 0;
+    };
+    EXPECT_FALSE(isMade(input));
+    EXPECT_TRUE(isMade(folder / "record.zav"));
+    EXPECT_TRUE(testkit::readFile(input) == clip);
 }
 
 }  // namespace
