@@ -8,8 +8,10 @@
 
 namespace Quzon::StreamPackage {
 
-// Base of every muxer, one object a container. A new format is a class that packs frames and a row in
-// CreatePackage; what it has no use for keeps its default here. Results are SGResult.
+// Base of every muxer, one object a container. A new format is a class in a folder beside zavpacket/, which
+// shows how, its types in SGContainer and a row in CreatePackage (StreamPackageAPI.cpp). What it has no use
+// for keeps its default here; tool/ holds what muxers share. Results are SGResult, and std::bad_alloc may
+// leave a muxer: the caller gets a result for it.
 class CPackage {
 public:
     explicit CPackage(const SGCallbacks& callbacks);

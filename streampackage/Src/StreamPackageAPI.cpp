@@ -1,6 +1,5 @@
 #include "streampackage/Src/StreamPackageAPI.h"
 
-#include <memory>
 #include <new>
 
 #include "infra/Infra3/PrintLog.h"
@@ -18,7 +17,7 @@ CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
     switch (type) {
         case SGContainer::ZAV:
         case SGContainer::ZAVToo:
-            return new (std::nothrow) CZavPacket(callbacks);
+            return new CZavPacket(callbacks);
         default:
             return nullptr;
     }
@@ -26,9 +25,13 @@ CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
 
 }  // namespace
 
-SGHandle SG_CreateHandle(int type, const SGCallbacks* callbacks) {
+// Callers are threads of the play engine: where a muxer finds no memory for its tables they get a result.
+
+SGHandle SG_CreateHandle(int type, const SGCallbacks* callbacks) try {
     QZ_LOG_PLACE(kLog, LogLevel::Trace, "SG_CreateHandle handle %d.\n", type);
     return callbacks ? CreatePackage(type, *callbacks) : nullptr;
+} catch (const std::bad_alloc&) {
+    return nullptr;
 }
 
 int SG_DestroyHandle(SGHandle handle) {
@@ -38,15 +41,17 @@ int SG_DestroyHandle(SGHandle handle) {
     return SGResult::Ok;
 }
 
-int SG_CreateHeader(SGHandle handle, const SGHeaderInfo* header) {
+int SG_CreateHeader(SGHandle handle, const SGHeaderInfo* header) try {
     QZ_LOG_PLACE(kLog, LogLevel::Trace, "SG_CreateHeader handle %p, pHeader %p.\n",
                  static_cast<void*>(handle), static_cast<const void*>(header));
     if (!handle) return SGResult::NullHandle;
     const bool done = handle->Prepare() == SGResult::Ok && handle->WriteHeader(header) == SGResult::Ok;
     return done ? SGResult::Ok : SGResult::Failure;
+} catch (const std::bad_alloc&) {
+    return SGResult::Failure;
 }
 
-int SG_InputFrame(SGHandle handle, const SGFrameInfo* frame) {
+int SG_InputFrame(SGHandle handle, const SGFrameInfo* frame) try {
     if (!handle) return SGResult::NullHandle;
     if (!frame) return SGResult::Failure;
     if (frame->size != SGFrameInfo().size) {
@@ -55,12 +60,16 @@ int SG_InputFrame(SGHandle handle, const SGFrameInfo* frame) {
         return SGResult::Failure;
     }
     return handle->InputData(*frame);
+} catch (const std::bad_alloc&) {
+    return SGResult::OutOfMemory;
 }
 
-int SG_CreateTailer(SGHandle handle) {
+int SG_CreateTailer(SGHandle handle) try {
     if (!handle) return SGResult::NullHandle;
     const bool done = handle->Finish() == SGResult::Ok && handle->Release() == SGResult::Ok;
     return done ? SGResult::Ok : SGResult::Failure;
+} catch (const std::bad_alloc&) {
+    return SGResult::Failure;
 }
 
 const char* SG_GetVersion() { return "1.3.33.44413"; }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <new>
+
 #include "infra/Utils/ByteReader.h"
 #include "streampackage/Src/StreamPackageAPI.h"
 
@@ -178,22 +180,23 @@ TEST(SGInterface, OldCallersHaveNoSecondOutput) {
     }
 }
 
-// The base's part in every muxer that counts where it writes.
-TEST(SGInterface, WhatTheCallerDidNotTakeIsNotCounted) {
-    class Plain : public CPackage {
-    public:
-        using CPackage::CPackage;
-        int InputData(const SGFrameInfo& frame) override {
-            position += Deliver({frame.payload, frame.payloadLength}, SGSeek::FromStart, position);
-            return SGResult::Ok;
-        }
-        bool IsFrameSupported(const SGFrameInfo&) const override { return true; }
-        std::int64_t position = 0;
+// The least that a muxer is.
+class Plain : public CPackage {
+public:
+    using CPackage::CPackage;
+    int InputData(const SGFrameInfo& frame) override {
+        position += Deliver({frame.payload, frame.payloadLength}, SGSeek::FromStart, position);
+        return SGResult::Ok;
+    }
+    bool IsFrameSupported(const SGFrameInfo&) const override { return true; }
+    std::int64_t position = 0;
 
-    protected:
-        std::span<const int> VideoTypes() const override { return {}; }
-        std::span<const int> AudioTypes() const override { return {}; }
-    };
+protected:
+    std::span<const int> VideoTypes() const override { return {}; }
+    std::span<const int> AudioTypes() const override { return {}; }
+};
+
+TEST(SGInterface, WhatTheCallerDidNotTakeIsNotCounted) {
     const Bytes data(10);
     SGFrameInfo frame;
     frame.payload = data.data();
@@ -210,6 +213,21 @@ TEST(SGInterface, WhatTheCallerDidNotTakeIsNotCounted) {
         nullptr);
     muxer.InputData(frame);
     EXPECT_EQ(muxer.position, 14);
+}
+
+TEST(SGInterface, AMuxerWithoutMemoryFailsTheCallAlone) {
+    class Greedy : public Plain {
+    public:
+        using Plain::Plain;
+        int Prepare() override { throw std::bad_alloc(); }
+        int InputData(const SGFrameInfo&) override { throw std::bad_alloc(); }
+        int Finish() override { throw std::bad_alloc(); }
+    };
+    Greedy muxer{SGCallbacks()};
+    const SGFrameInfo frame;
+    EXPECT_EQ(SG_CreateHeader(&muxer, nullptr), SGResult::Failure);
+    EXPECT_EQ(SG_InputFrame(&muxer, &frame), SGResult::OutOfMemory);
+    EXPECT_EQ(SG_CreateTailer(&muxer), SGResult::Failure);
 }
 
 }  // namespace
