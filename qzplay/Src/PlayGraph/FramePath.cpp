@@ -70,7 +70,9 @@ bool CFramePath::Decrypt(SP_FRAME_INFO& frame) {
         callBacks_.Call(CallBack::DigitalSign, frame.number, isSecondKind ? -1 : 0);
         return false;
     }
-    return encryption.method < 4 || hooks_.Decrypt(frame) > 0;
+    if (encryption.method < 4 || hooks_.Decrypt(frame) > 0) return true;
+    QZ_LOG(kLog, LogLevel::Info, "decrypt hook failed. type:%d\n", encryption.method);
+    return false;
 }
 
 int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
