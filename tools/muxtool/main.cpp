@@ -43,9 +43,11 @@ struct Options {
 };
 
 std::int64_t parseTime(const char* text) {
-    const auto time = Quzon::Infra::readTime(text);
+    using namespace Quzon::Infra;
+    const auto time = readTime(text);
     if (!time) throw runtime_error(std::string("no time: ") + text);
-    return Quzon::Infra::toSeconds(*time);
+    if (unpackTime(packTime(*time)).year != time->year) throw runtime_error("records are of 2000 to 2063");
+    return toSeconds(*time);
 }
 
 int parseNumber(const char* text) {
