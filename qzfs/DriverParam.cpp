@@ -117,7 +117,13 @@ void CDriverParam::log(const char* what) const {
 }
 
 bool CDriverParam::load(const PartitionDescriptor& partition) {
-    const auto found = readMirroredSector(*file_, from(partition.start, kSuperblock));
+    auto found = readMirroredSector(*file_, from(partition.start, kSuperblock));
+    if (found && !isOfPartition(*found, partition)) {
+        // Both may be whole, and one of them left over from somewhere else.
+        Sector copy;
+        const bool isRead = file_->Read(partition.start + superblock::kCopy, copy.bytes());
+        if (isRead && isOfPartition(copy, partition)) found = copy;
+    }
     lastError_ = !found ? ReadFailed : isOfPartition(*found, partition) ? None : NoMatch;
     if (lastError_ != None) {
         damage_.push_back({partition.start + superblock::kSector, 1,
@@ -201,18 +207,20 @@ std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstClust
 
     EntryReader entryOf(*areas_, *cache_, *file_);
     const auto head = entryOf(firstCluster);
+    const bool isSizeKnown = head && head->first == firstCluster;
     std::uint32_t kibibytes = head ? head->kibibytes : 0;
-    if (!head || head->first != firstCluster) {
+    if (!isSizeKnown) {
         // Its own entry is damaged, if there is such a record at all.
         const auto record = std::ranges::find(index_.records(), firstCluster, &RecordEntry::firstCluster);
         if (record == index_.records().end()) return nullptr;
         kibibytes = record->kibibytes;
     }
     map = mapRecord(*areas_, firstCluster, kibibytes, std::ref(entryOf));
+    map.isWhole = map.isWhole && isSizeKnown;
     if (!map.isWhole)
-        QZ_LOG(kSource, LogLevel::Error, "dev:%s, part:%s, record %u: only %llu of %u KiB were found\n",
-               device_.c_str(), name_.c_str(), firstCluster,
-               static_cast<unsigned long long>(map.length / 1024), kibibytes);
+        QZ_LOG(kSource, LogLevel::Error,
+               "dev:%s, part:%s, record %u may not be whole: found %llu of %u KiB\n", device_.c_str(),
+               name_.c_str(), firstCluster, static_cast<unsigned long long>(map.length / 1024), kibibytes);
     return file_->Reopen();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "infra/Utils/PackedTime.h"
 
@@ -92,7 +93,8 @@ private:
         RecordEntry record;
         bool isConfirmed;  // by the record's first cluster
     };
-    struct Size {
+    struct Doubtful {
+        Found* found;
         std::uint32_t clusters = 0, lastBytes = 0;
     };
 
@@ -162,32 +164,58 @@ private:
         std::unordered_map<std::uint32_t, Found*> byNumber;
         for (Found& found : found_) {
             byNumber[found.record.indexNumber] = &found;
-            if (!found.isConfirmed) sizes_[found.record.firstCluster];
+            heads_.insert(found.record.firstCluster);
+            if (!found.isConfirmed) doubtful_[found.record.firstCluster].found = &found;
         }
         std::vector<RecordEntry> lost;
         forEachCluster([&](std::uint32_t cluster, const ClusterEntry& entry) {
-            if (entry.first == 0) return;
-            highestUsed_ = cluster;
-            const auto size = sizes_.find(entry.first);
-            if (size != sizes_.end()) {
-                ++size->second.clusters;
-                size->second.lastBytes = entry.usedBytes;
-            }
-            if (entry.first != cluster || entry.indexNumber == 0 || entry.indexNumber >= areas_.ringEntries)
-                return;
+            if (entry.first != 0) highestUsed_ = cluster;
+            const bool isHead =
+                entry.first == cluster && entry.indexNumber != 0 && entry.indexNumber < areas_.ringEntries;
+            if (isHead) heads_.insert(cluster);
+            measure(cluster, entry);
+            if (!isHead) return;
             const RecordEntry head{entry.start,       entry.end,     cluster,    entry.kibibytes,
                                    entry.indexNumber, entry.channel, entry.type, entry.flags};
             const auto known = byNumber.find(entry.indexNumber);
-            if (known == byNumber.end())
-                lost.push_back(head);
-            else if (!known->second->isConfirmed)
+            const auto sameCluster = doubtful_.find(cluster);
+            if (known != byNumber.end() && !known->second->isConfirmed)
                 settle(*known->second, head);
+            else if (sameCluster != doubtful_.end() && !sameCluster->second.found->isConfirmed &&
+                     (known == byNumber.end() || known->second->record.firstCluster != cluster))
+                settle(*sameCluster->second.found, head);  // the number in its first cluster is damaged
+            else if (known == byNumber.end())
+                lost.push_back(head);
         });
+        endRun(true);
         for (Found& found : found_)
             if (!found.isConfirmed) estimateSize(found.record);
         for (const RecordEntry& record : lost) found_.push_back({record, true});
         tell(lost.size(), "records are missing in the index and were found by their clusters");
-        tell(doubtful_, "records are told differently by the index and their clusters");
+        tell(settled_, "records are told differently by the index and their clusters");
+    }
+
+    // Counts the clusters of doubtful records. Where the entries of a first cluster and of some behind it are
+    // lost, all of them belong to that record, unless another one was being written there at the same time.
+    void measure(std::uint32_t cluster, const ClusterEntry& entry) {
+        const auto begins = doubtful_.find(cluster);
+        if (entry.first <= cluster && heads_.contains(entry.first)) {
+            const auto own = doubtful_.find(entry.first);
+            endRun(entry.first == cluster || (own != doubtful_.end() && run_ == &own->second));
+            if (own == doubtful_.end()) return;
+            ++own->second.clusters;
+            own->second.lastBytes = entry.usedBytes;
+        } else if (begins != doubtful_.end()) {
+            endRun(true);
+            run_ = &begins->second;
+            runLength_ = 1;
+        } else if (cluster <= index_.lastCluster_) {
+            ++runLength_;
+        }
+    }
+    void endRun(bool isAlone) {
+        if (run_) run_->clusters += isAlone ? runLength_ : 1;
+        run_ = nullptr;
     }
 
     void forEachCluster(const auto& visit) {
@@ -209,20 +237,21 @@ private:
 
     // The ring and a record's first cluster disagree: whichever makes sense is right.
     void settle(Found& found, const RecordEntry& head) {
-        ++doubtful_;
+        ++settled_;
         const bool isSame = found.record.firstCluster == head.firstCluster;
         if (!isSame || !isPlausible(found.record.start, found.record.end)) found.record = head;
         found.record.kibibytes = head.kibibytes;
         found.isConfirmed = true;
     }
 
-    // For a record whose first cluster's entry is lost. That cluster is its own in any case.
+    // For a record whose first cluster's entry is lost.
     void estimateSize(RecordEntry& record) {
-        ++doubtful_;
-        const Size size = sizes_[record.firstCluster];
-        const std::uint64_t last = size.clusters > 0 ? size.lastBytes : areas_.clusterBytes();
-        const std::uint64_t bytes =
-            size.clusters * areas_.clusterBytes() + std::min(last, areas_.clusterBytes());
+        ++settled_;
+        const Doubtful& size = doubtful_[record.firstCluster];
+        const std::uint64_t last = size.lastBytes > 0
+                                       ? std::min<std::uint64_t>(size.lastBytes, areas_.clusterBytes())
+                                       : areas_.clusterBytes();
+        const std::uint64_t bytes = (std::max(size.clusters, 1u) - 1) * areas_.clusterBytes() + last;
         record.kibibytes = static_cast<std::uint32_t>((bytes + 1023) / 1024);
     }
 
@@ -251,9 +280,13 @@ private:
     const Sector& superblock_;
     RecordIndex index_;
     std::vector<Found> found_;
-    std::unordered_map<std::uint32_t, Size> sizes_;  // of records that their first cluster doesn't confirm
     bool isDoubtful_ = false;
-    std::size_t doubtful_ = 0;
+    // Records that their first cluster doesn't confirm, by that cluster.
+    std::unordered_map<std::uint32_t, Doubtful> doubtful_;
+    std::unordered_set<std::uint32_t> heads_;
+    Doubtful* run_ = nullptr;  // whose first cluster's entry was lost just now
+    std::uint32_t runLength_ = 0;
+    std::size_t settled_ = 0;
     std::uint32_t highestUsed_ = 0;
 };
 

@@ -19,7 +19,7 @@ public:
         RecordMap map;
         for (const std::uint32_t cluster : clusters_)
             add(map, cluster, cluster == clusters_.back() ? lastBytes(map.length) : areas_.clusterBytes());
-        map.isWhole = (map.length + 1023) / 1024 == bytes_ / 1024;
+        map.isWhole = isSizeSure_ && (map.length + 1023) / 1024 == bytes_ / 1024;
         return map;
     }
 
@@ -27,6 +27,13 @@ private:
     std::optional<ClusterEntry> ownEntry(std::uint32_t cluster) const {
         const auto entry = entryOf_(cluster);
         return entry && entry->first == first_ ? entry : std::nullopt;
+    }
+
+    // Whether a cluster's entry is sound enough to name some record.
+    bool isNamed(std::uint32_t cluster, const std::optional<ClusterEntry>& entry) const {
+        if (!entry || !areas_.holdsRecords(entry->first) || entry->first > cluster) return false;
+        const auto head = entryOf_(entry->first);
+        return head && head->first == entry->first;
     }
 
     // An empty record has a cluster, too.
@@ -37,44 +44,66 @@ private:
     // By the links, as long as they are sound. Chains only run forward: no damage can make a circle.
     bool follow() {
         for (std::uint32_t at = first_;;) {
-            const auto entry = ownEntry(at);
-            if (!entry) return false;
+            const auto entry = entryOf_(at);
+            if (!entry || !(entry->first == first_ || isLinkedIn(at, *entry))) return false;
             clusters_.push_back(at);
-            if (entry->next == ClusterEntry::kLast) return clusters_.size() == expected();
+            // A longer chain than the record's size allows is its own all the same: then the size is damaged.
+            if (entry->next == ClusterEntry::kLast) return clusters_.size() >= expected();
             if (entry->next <= at || entry->next >= areas_.clusters) return false;
             at = entry->next;
         }
     }
 
+    // A cluster between two of the record belongs to it, whatever its own entry names.
+    bool isLinkedIn(std::uint32_t cluster, const ClusterEntry& entry) const {
+        if (cluster == first_) return false;
+        if (entry.next == ClusterEntry::kLast) return clusters_.size() + 1 == expected();
+        return entry.next > cluster && entry.next < areas_.clusters && ownEntry(entry.next);
+    }
+
     // By the clusters that name the record.
     void gather() {
         clusters_ = {first_};
-        std::vector<std::uint32_t> unnamed, skipped;
+        std::vector<std::uint32_t> between, behind;  // clusters that name nobody
         for (std::uint32_t at = first_ + 1; at < areas_.clusters && clusters_.size() < expected(); ++at) {
             if (at - clusters_.back() > kWidestGap) break;
             const auto entry = entryOf_(at);
             if (entry && entry->first == first_) {
                 clusters_.push_back(at);
-                unnamed.insert(unnamed.end(), skipped.begin(), skipped.end());
-                skipped.clear();
-            } else if (!entry || !areas_.holdsRecords(entry->first) || entry->first > at) {
-                skipped.push_back(at);
+                between.insert(between.end(), behind.begin(), behind.end());
+                behind.clear();
+            } else if (!isNamed(at, entry)) {
+                behind.push_back(at);
             }
         }
-        // Clusters in between that name nobody are its own when just as many are missing.
-        if (clusters_.size() + unnamed.size() != expected()) return;
-        clusters_.insert(clusters_.end(), unnamed.begin(), unnamed.end());
+        // Those in between are its own when just as many are missing, and so may be those behind it.
+        const std::size_t found = clusters_.size() + between.size();
+        if (found > expected()) return;
+        behind.resize(std::min(behind.size(), expected() - found));
+        if (found + behind.size() != expected() || !(behind.empty() || goesOn(found, behind.back()))) return;
+        clusters_.insert(clusters_.end(), between.begin(), between.end());
+        clusters_.insert(clusters_.end(), behind.begin(), behind.end());
         std::ranges::sort(clusters_);
     }
 
-    std::uint64_t lastBytes(std::uint64_t before) const {
+    // Whether the record went on up to `end`, over clusters that name nobody: it doesn't end before them, and
+    // until there it had the disk to itself.
+    bool goesOn(std::size_t found, std::uint32_t end) const {
+        const auto last = ownEntry(clusters_.back());
+        const bool isAlone = clusters_.back() - first_ + 1 == found && end - first_ + 1 == expected();
+        return isAlone && !(last && last->next == ClusterEntry::kLast);
+    }
+
+    // The entry of the last cluster tells to the byte where the record ends, its size to the KiB. Where they
+    // differ, the longer one loses nothing.
+    std::uint64_t lastBytes(std::uint64_t before) {
         const auto entry = ownEntry(clusters_.back());
-        const bool isKnown =
-            entry && entry->next == ClusterEntry::kLast && entry->usedBytes <= areas_.clusterBytes();
-        const bool fits = isKnown && (before + entry->usedBytes + 1023) / 1024 == bytes_ / 1024;
-        // With nothing missing before it, the size of the record tells that of its end.
-        if (!fits && clusters_.size() == expected() && bytes_ >= before) return bytes_ - before;
-        return isKnown ? entry->usedBytes : areas_.clusterBytes();
+        const bool isKnown = entry && entry->usedBytes <= areas_.clusterBytes();
+        if (isKnown && (before + entry->usedBytes + 1023) / 1024 == bytes_ / 1024) return entry->usedBytes;
+        const std::uint64_t bySize = clusters_.size() == expected() && bytes_ >= before ? bytes_ - before : 0;
+        const std::uint64_t byEntry = isKnown && entry->next == ClusterEntry::kLast ? entry->usedBytes : 0;
+        isSizeSure_ = bySize > 0 && !isKnown;
+        return std::max(bySize, byEntry) > 0 ? std::max(bySize, byEntry) : areas_.clusterBytes();
     }
 
     void add(RecordMap& map, std::uint32_t cluster, std::uint64_t bytes) const {
@@ -92,6 +121,7 @@ private:
     const std::uint64_t bytes_;  // of the record, rounded up to KiB
     const ReadClusterEntry& entryOf_;
     std::vector<std::uint32_t> clusters_;
+    bool isSizeSure_ = true;
 };
 
 }  // namespace

@@ -18,7 +18,7 @@ struct RecordExtent {
 struct RecordMap {
     std::vector<RecordExtent> extents;  // neighbouring clusters are one extent
     std::uint64_t length = 0;
-    bool isWhole = true;  // false: less was found than the record is said to have
+    bool isWhole = true;  // false: a part of the record may be missing
 };
 
 // Null for an entry that can't be read.

@@ -19,7 +19,7 @@ public:
     static std::unique_ptr<RecordReader> open(PartitionUse partition, std::uint32_t firstCluster);
 
     std::uint64_t length() const { return map_.length; }
-    // False when a part of the record was not found.
+    // False when a part of the record may be missing.
     bool isWhole() const { return map_.isWhole; }
 
     // Any position; reading beyond the end then gives nothing.

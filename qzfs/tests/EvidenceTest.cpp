@@ -142,8 +142,42 @@ TEST_F(Evidence, ADamagedLinkLosesNothing) {
     change(first + 5, [](ClusterEntry& entry) { entry.next = ClusterEntry::kLast; });
     change(first + 8, [](ClusterEntry& entry) { entry = {}; });
     change(first + 11, [](ClusterEntry& entry) { entry.next += 3; });
-    const Reading reading = read(disk);
-    EXPECT_TRUE(reading.isComplete());
+    EXPECT_TRUE(read(disk).isComplete());
+    change(first + 14, [&](ClusterEntry& entry) { entry.first = first + 1; });  // no record begins there
+    EXPECT_TRUE(read(disk).isComplete());
+}
+
+TEST_F(Evidence, LostClusterEntriesLoseNoCluster) {
+    const Sector block = sound.sectors.at(superblock::kSector);
+    const std::uint64_t entries = block.get(superblock::kEntryTable);
+    const std::uint32_t first = block.get(superblock::kReservedClusters) + 1;  // of the second record
+    const std::uint64_t begin = entries + first / ClusterEntry::kPerSector;
+    for (const std::uint64_t sector : {begin, begin + 1}) {
+        const auto disk = copy();
+        disk->sectors.erase(sector);
+        const Reading reading = read(disk);
+        const Bytes& record = reading.records.at(1);
+        ASSERT_GE(record.size(), sources[1].size()) << "sector " << sector;
+        EXPECT_TRUE(std::equal(sources[1].begin(), sources[1].end(), record.begin())) << "sector " << sector;
+        EXPECT_TRUE(reading.isComplete() || reading.damage > 0) << "sector " << sector;
+    }
+}
+
+// Neither shortens a record: its size and its last cluster check each other.
+TEST_F(Evidence, ADamagedSizeLosesNothingAndIsTold) {
+    const Sector block = sound.sectors.at(superblock::kSector);
+    const std::uint32_t first = block.get(superblock::kReservedClusters) + 1;
+    for (const std::uint32_t kibibytes : {0u, 100u, 639u, 100'000'000u}) {
+        const auto disk = copy();
+        Sector& sector = disk->sectors[block.get(superblock::kEntryTable) + first / ClusterEntry::kPerSector];
+        std::uint8_t* bytes = sector.data() + first % ClusterEntry::kPerSector * ClusterEntry::kSize;
+        ClusterEntry entry = ClusterEntry::read(bytes);
+        entry.kibibytes = kibibytes;
+        entry.write(bytes);
+        const Reading reading = read(disk);
+        EXPECT_TRUE(reading.isComplete()) << kibibytes;
+        EXPECT_GT(reading.damage, 0u) << kibibytes;
+    }
 }
 
 TEST_F(Evidence, ShuffledBytesHurtOnlyTheirOwnRecords) {
@@ -206,6 +240,14 @@ TEST_F(Evidence, RestoresASuperblockFromItsSoundCopy) {
         EXPECT_EQ(disk->writes, c.writes);
         EXPECT_EQ(disk->sectors == sound.sectors, !c.isProtected);
     }
+}
+
+TEST_F(Evidence, TakesTheSuperblockThatBelongsToThePartition) {
+    const auto disk = copy();
+    const std::uint64_t second = divideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
+    disk->sectors[34] = disk->sectors[second + 34];
+    EXPECT_TRUE(read(disk).isComplete());
+    EXPECT_EQ(disk->writes, 0) << "both copies are whole";
 }
 
 TEST_F(Evidence, ABadPlaceInARecordIsPassedBySeeking) {

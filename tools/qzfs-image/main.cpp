@@ -290,7 +290,7 @@ int cat(const Arguments& arguments) {
     if (lost > 0)
         std::fprintf(stderr, "%s: %llu bytes can't be read and are zero\n", name.c_str(),
                      static_cast<unsigned long long>(lost));
-    if (!reader->isWhole()) std::fprintf(stderr, "%s: a part of the record was not found\n", name.c_str());
+    if (!reader->isWhole()) std::fprintf(stderr, "%s: a part of the record may be missing\n", name.c_str());
     return lost == 0 && reader->isWhole() ? 0 : 1;
 }
 
