@@ -43,7 +43,10 @@ std::size_t moveAll(std::size_t bytes, Move move) {
 
 std::unique_ptr<Drive> Drive::open(const std::string& path, int& error) {
     // Without O_NONBLOCK, a pipe of that name would wait for its other end.
-    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    return take(path, ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK), error);
+}
+
+std::unique_ptr<Drive> Drive::take(const std::string& path, int file, int& error) {
     const std::int64_t bytes = file < 0 ? -1 : sizeOf(file);
     error = bytes < 0 ? errno : 0;
     if (bytes < 0) {
@@ -122,11 +125,7 @@ int Drive::openAgain(int flags) const {
     return -1;
 }
 
-std::unique_ptr<Drive> Drive::reopen(int& error) const {
-    const int file = openAgain(O_RDONLY);
-    error = file < 0 ? errno : 0;
-    return file < 0 ? nullptr : std::unique_ptr<Drive>(new Drive(path_, file, sectors_));
-}
+std::unique_ptr<Drive> Drive::reopen(int& error) const { return take(path_, openAgain(O_RDONLY), error); }
 
 // -1 when the disk refuses it. A disk that the system uses itself is never written to: the exclusive open
 // fails while one of its partitions is mounted.

@@ -19,7 +19,8 @@ public:
 
     // Null when it can't be opened; `error` then tells why, as errno does.
     static std::unique_ptr<Drive> open(const std::string& path, int& error);
-    // Another handle on the same disk, for a reader of its own. Null when the path leads elsewhere by now.
+    // Another handle on the same disk, for a reader of its own, with the size that it has now. Null when the
+    // path leads elsewhere by now.
     std::unique_ptr<Drive> reopen(int& error) const;
     Drive(const Drive&) = delete;
     Drive& operator=(const Drive&) = delete;
@@ -39,6 +40,7 @@ public:
 
 private:
     Drive(std::string path, int file, std::uint64_t sectors);
+    static std::unique_ptr<Drive> take(const std::string& path, int file, int& error);
     int openAgain(int flags) const;
     int writable();
 

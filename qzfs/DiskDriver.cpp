@@ -142,13 +142,20 @@ void examine(const platform::DriveEntry& drive) {
     }
 }
 
+// An image that was still being copied has grown since.
+bool hasSameSize(const DiskMapEntry& disk) {
+    int error = 0;
+    const auto now = disk.handle->reopen(error);
+    return now && now->sectors() == disk.handle->sectors();
+}
+
 // Whether a disk of the last scan is still there as it was. One that is being read from stays in any case.
 bool isUnchanged(const platform::DriveEntry& drive) {
     const auto disk = findDisk(drive.name);
     if (!disk) return false;
     CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
     if (disk->drive.identity == drive.identity) {
-        if (manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done) return true;
+        if (hasSameSize(*disk) && manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done) return true;
         if (manager.DeleteDisk(drive.name) == CQZFSDeviceManager::Busy) return true;
     } else {
         manager.DeleteDisk(drive.name, true);

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <random>
 
 #include "platform/drive.h"
@@ -357,4 +358,15 @@ TEST(DiskScan, KnowsADiskThatAPcHasInitialized) {
     });
     ide_init();
     EXPECT_TRUE(query().empty());
+}
+
+TEST(DiskScan, SeesThatAnImageHasGrown) {
+    const TestDisk disk;
+    for (const std::uint64_t sectors : {TestDisk::kSectors / 2, TestDisk::kSectors}) {
+        std::filesystem::resize_file(disk.path(), sectors * kSectorSize);
+        ide_init();
+        IdeInfo64 info;
+        EXPECT_EQ(ide_getinfo64(info), 1);
+        EXPECT_EQ(info.sectors[0], sectors);
+    }
 }
