@@ -102,14 +102,16 @@ int CFileQZ::OpenEx(const char* path, int mode, IFileIndexListener* listener) {
     if (!SplitRecordPath(path, record)) return 0;
     hook_ = hookFileSystem(path, CFileSystem::GetInstance());
     if (mode != 1) return 1;
-    reader_ = openRecord(record, size_);
-    if (record.kibibytes == 0) size_ = 0;
-    return reader_ ? ReadHeader(listener) : 0;
+    std::uint64_t length = 0;
+    reader_ = openRecord(record, length);
+    if (record.kibibytes != 0) size_ = length;
+    return length > 0 ? ReadHeader(listener) : 0;
 }
 
 int CFileQZ::ReadHeader(IFileIndexListener* listener) {
     std::array<std::uint8_t, RecordHeader::kSize> start{};
-    if (Read(start.data(), static_cast<int>(start.size())) == 0) return 0;
+    // Where the disk has lost the beginning, the rest is still there to be played.
+    Read(start.data(), static_cast<int>(start.size()));
     const auto header = RecordHeader::Parse(start);
     if (!header) return Seek(0, 0);
     const auto index = listener ? header->Find(RecordHeader::Index, size_) : std::nullopt;

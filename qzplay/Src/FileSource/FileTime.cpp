@@ -19,6 +19,7 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileParser"};
 constexpr std::int64_t kPiece = 64 * 1024;
 // Groups of pictures of a quiet scene can be long, but nobody waits for more than this.
 constexpr std::int64_t kFarthest = 16 * 1024 * 1024;
+constexpr std::int64_t kFirstHole = 4096;
 
 class TimeReader {
 public:
@@ -59,6 +60,7 @@ private:
             const int count = file_.Read(piece_.data(), static_cast<int>(piece_.size()));
             if (count <= 0) return false;
             done += count;
+            position_ += count;
             const int result = SP_InputData(handle_, piece_.data(), count);
             if (result == ParserResult::NoStreamAnalyser) return false;
             while (SP_GetOneFrame(handle_, &frame) == ParserResult::Ok) {
@@ -72,11 +74,17 @@ private:
 
     std::uint32_t DateOfFirst() {
         std::uint32_t found = 0;
-        ReadPictures(kFarthest, [&](const SP_FRAME_INFO& frame) {
+        const auto isFirst = [&](const SP_FRAME_INFO& frame) {
             if (!isKeyFrame(frame)) return false;
             found = dates_.Read(frame.time);
             return true;
-        });
+        };
+        // A disk that can't be read at one place goes on behind it.
+        for (std::int64_t hole = kFirstHole; !ReadPictures(kFarthest, isFirst); hole *= 2) {
+            position_ += hole;
+            if (position_ >= std::min(size_, kFarthest) || !file_.Seek(position_, 0)) break;
+            SP_ClearBuffer(handle_);
+        }
         return found;
     }
 
@@ -98,6 +106,7 @@ private:
     std::vector<std::uint8_t> piece_;
     CFileAccessor file_;
     std::int64_t size_ = 0;
+    std::int64_t position_ = 0;  // as far as the first date is looked for
     CDateReader dates_;
 };
 
