@@ -1,6 +1,9 @@
 // Makes images of recorder disks and looks into them. What it shows of a damaged disk is all that could be
 // found; what could not is told on standard error, and the exit code is then 1.
 
+#include <fcntl.h>
+#include <sys/file.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
@@ -129,6 +132,12 @@ std::string text(_QZTIME packed) {
 
 void useImage(const std::string& image) { platform::driveList().setSources({{image}, {}, {}}); }
 
+// Until this program ends, others that write to the image wait: they would take the same clusters.
+void lockImage(const std::string& image) {
+    const int file = ::open(image.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK);
+    if (file >= 0) ::flock(file, LOCK_EX);
+}
+
 bool isRecorderDisk() {
     IdeInfo64 info;
     ide_init();
@@ -189,6 +198,7 @@ int format(const Arguments& arguments) {
     if (!fits || manager.SetPartitionList(kDevice, shares) == CQZFSDeviceManager::BadPartitions)
         throw Failure("the shares must add up to 100, and each partition needs 2.1G");
 
+    lockImage(image);
     useImage(image);
     // Nobody wants a video, or a real disk, to become an empty image because of a slip.
     if (fs::exists(image) && !fs::is_regular_file(image)) throw Failure(image + ": is no ordinary file");
@@ -221,6 +231,7 @@ int add(const Arguments& arguments) {
     const std::string partition = std::to_string(number(arguments.find("partition").value_or("0"), 33));
     std::ifstream file(path, std::ios::binary);
     if (!file || !fs::is_regular_file(path)) throw Failure(path + ": can't be read");
+    lockImage(arguments.plain(1));
     openImage(arguments.plain(1));
     const auto writer = openForWriting(kDevice + "-" + partition);
     if (!writer)
@@ -317,6 +328,7 @@ int info(const Arguments& arguments) {
 }
 
 int clean(const Arguments& arguments) {
+    lockImage(arguments.plain(1));
     openImage(arguments.plain(1));
     if (!FormatDiskByIndex(0)) throw Failure(arguments.plain(1) + ": can't be written");
     return 0;
