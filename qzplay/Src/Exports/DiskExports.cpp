@@ -77,7 +77,7 @@ int VEXO_FormatDisk(int disk, int confirm) {
 int VEXO_QueryFileList(int type, VEXO_PACKED_TIME start, VEXO_PACKED_TIME end, uint32_t* count,
                        VEXO_FILE_INFO* records, int, int, int) {
     return ExportCall().enter().run([=] {
-        if (!count || !records) return int{QzfsCode::NotFound};
+        if (!count) return int{QzfsCode::NotFound};
         return queryRecords({.recordType = type, .start = start, .end = end}, *count,
                             reinterpret_cast<_FILE_INFO*>(records));
     });
@@ -116,12 +116,12 @@ int VEXO_QueryEventRecord(const char* path, void* events) {
         CFileQZ record;
         VEXO_FileStat stat{};
         std::array<std::uint8_t, RecordHeader::kSize> start{};
-        if (!events || !record.OpenEx(path, 1, nullptr) || !record.GetStat(&stat) || !record.Seek(0, 0))
-            return 0;
+        if (!events || !record.OpenEx(path, 1, nullptr) || !record.Seek(0, 0)) return 0;
+        const std::int64_t size = record.GetStat(&stat) ? stat.size : INT64_MAX;  // a path may tell none
         record.Read(start.data(), static_cast<int>(start.size()));
         const auto header = RecordHeader::Parse(start);
         const auto block =
-            header ? header->Find(RecordHeader::Events, static_cast<std::uint64_t>(stat.size)) : std::nullopt;
+            header ? header->Find(RecordHeader::Events, static_cast<std::uint64_t>(size)) : std::nullopt;
         if (!block || !record.Seek(block->offset, 0)) return 0;
         return record.Read(
             events, static_cast<int>(std::min<std::uint32_t>(block->length, VEXO_EVENT_RECORD_LENGTH)));

@@ -68,6 +68,9 @@ TEST(DiskExports, ListRecordsByTime) {
         EXPECT_EQ(VEXO_QueryFileList(-1, c.start, c.end, &count, records.data(), 0, 0, 0), c.result);
         EXPECT_EQ(count, c.found);
     }
+    std::uint32_t count = 10;
+    EXPECT_EQ(VEXO_QueryFileList(-1, 0, 0xFFFFFFFF, &count, nullptr, 0, 0, 0), 5);
+    EXPECT_EQ(count, 0u);
     EXPECT_EQ(VEXO_QueryFileList(-1, 0, 1, nullptr, nullptr, 0, 0, 0), 5);
 }
 
