@@ -77,13 +77,18 @@ AVPixelFormat withoutRange(AVPixelFormat format) {
     }
 }
 
-// Grey and RGB pictures get the limited range when they are converted.
+bool isGrey(AVPixelFormat format) {
+    const AVPixFmtDescriptor* parts = av_pix_fmt_desc_get(format);
+    return parts && parts->nb_components <= 2;
+}
+
+// RGB pictures get the limited range when they are converted. Grey ones without a range are still pictures.
 bool isFullRange(const AVFrame& picture) {
     const auto format = static_cast<AVPixelFormat>(picture.format);
     if (withoutRange(format) != format) return true;
+    if (isGrey(format)) return picture.color_range != AVCOL_RANGE_MPEG;
     const AVPixFmtDescriptor* parts = av_pix_fmt_desc_get(format);
-    return picture.color_range == AVCOL_RANGE_JPEG && parts && parts->nb_components >= 3 &&
-           !(parts->flags & AV_PIX_FMT_FLAG_RGB);
+    return picture.color_range == AVCOL_RANGE_JPEG && parts && !(parts->flags & AV_PIX_FMT_FLAG_RGB);
 }
 
 void freePicture(void* picture) {
@@ -224,15 +229,21 @@ AVFrame* FFmpegDecoder::toYuv420(AVFrame* picture) {
     kept->width = picture->width;
     kept->height = picture->height;
     kept->color_range = isFullRange(*picture) ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
-    converter_ =
-        sws_getCachedContext(converter_, kept->width, kept->height, source, kept->width, kept->height,
-                             AV_PIX_FMT_YUV420P, SWS_BILINEAR, nullptr, nullptr, nullptr);
-    if (converter_ && av_frame_get_buffer(kept, 0) >= 0 &&
+    // libswscale takes every grey picture for one of full range: from luma to luma it leaves the values
+    // alone.
+    const AVPixelFormat target = isGrey(source) ? AV_PIX_FMT_GRAY8 : AV_PIX_FMT_YUV420P;
+    converter_ = sws_getCachedContext(converter_, kept->width, kept->height, source, kept->width,
+                                      kept->height, target, SWS_BILINEAR, nullptr, nullptr, nullptr);
+    if (!converter_ || av_frame_get_buffer(kept, 0) < 0 ||
         sws_scale(converter_, picture->data, picture->linesize, 0, picture->height, kept->data,
-                  kept->linesize) > 0)
-        return kept;
-    av_frame_free(&kept);
-    return nullptr;
+                  kept->linesize) <= 0) {
+        av_frame_free(&kept);
+        return nullptr;
+    }
+    const std::size_t chroma = static_cast<std::size_t>(kept->linesize[1]) * ((kept->height + 1) / 2);
+    if (target == AV_PIX_FMT_GRAY8)
+        for (int i = 1; i < 3; ++i) std::memset(kept->data[i], 128, chroma);
+    return kept;
 }
 
 int FFmpegDecoder::take(VideoDecodeOutput& output) {

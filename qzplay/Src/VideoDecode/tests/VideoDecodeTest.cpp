@@ -234,6 +234,8 @@ TEST(VideoDecode, OtherPictureFormatsComeAs420) {
              Case{"h264", "-pix_fmt yuv422p10le -c:v libx264", VideoCodec::H264, 81, 90, 240, false},
              Case{"hevc", "-pix_fmt yuv420p10le -c:v libx265 -x265-params log-level=none", VideoCodec::H265,
                   81, 90, 240, false},
+             Case{"hevc", "-pix_fmt gray -c:v libx265 -x265-params log-level=none:range=limited",
+                  VideoCodec::H265, 76, 128, 128, false},
              Case{"mjpeg", "-pix_fmt yuvj444p -c:v mjpeg", VideoCodec::MJPEG, 76, 84, 255, true},
              Case{"mjpeg", "-pix_fmt yuvj420p -c:v mjpeg", VideoCodec::MJPEG, 76, 84, 255, true},
          }) {
