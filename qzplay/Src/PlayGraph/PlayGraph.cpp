@@ -96,6 +96,9 @@ bool CPlayGraph::Begin(platform::WindowHandle window) {
     state_.paused = false;
     audioRender_.Pause(false);
     const bool hasWindow = window != kNoWindow && window != kNoWindowInTime;
+    // A region that is let go forgets who draws on it; the functions themselves stay until the port is closed.
+    for (int region = 0; region < CVideoRender::kRegions; ++region)
+        videoRender_.SetDrawCallback(&callBacks_, region);
     if (hasWindow) videoRender_.SetDisplayRegion(window, 0, nullptr, nullptr);
     frames_.Decoder().SetWindow(hasWindow ? window : 0);
     callBacks_.ForgetPictureSize();

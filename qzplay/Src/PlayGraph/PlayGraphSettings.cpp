@@ -222,14 +222,12 @@ int CPlayGraph::SetEncChangeMsg(platform::WindowHandle window, unsigned message)
 }
 
 int CPlayGraph::RigisterDrawFun(VEXO_DrawCallBack function, std::intptr_t user) {
-    videoRender_.SetDrawCallback(&callBacks_, 0);
     return callBacks_.SetCallBack(CallBack::Draw.number, reinterpret_cast<AnyFunction>(function), user);
 }
 
 int CPlayGraph::RigisterDrawFunEx(int region, VEXO_DrawCallBackEx function, std::intptr_t user) {
     if (region < 0 || region >= CVideoRender::kRegions) return failWith(VEXO_ERROR_ARGUMENT);
     callBacks_.SetDrawRegion(region, function != nullptr);
-    videoRender_.SetDrawCallback(&callBacks_, region);
     // One function serves all regions: taking one away leaves it to the others.
     if (!function) return 1;
     return callBacks_.SetCallBack(CallBack::DrawEx.number, reinterpret_cast<AnyFunction>(function), user);

@@ -150,6 +150,22 @@ TEST_F(PlayExports, PictureFillsTheWindow) {
     EXPECT_EQ(VEXO_CloseFile(1), 1);
 }
 
+TEST_F(PlayExports, DrawFunctionsStayUntilThePortIsClosed) {
+    testkit::VirtualScreen screen;
+    static std::atomic<int> plain, extended;
+    const auto draw = [](int, const VEXO_CANVAS*, intptr_t) { ++plain; };
+    const auto drawToo = [](int, int, const VEXO_CANVAS*, intptr_t) { ++extended; };
+    ASSERT_EQ(VEXO_RigisterDrawFun(1, draw, 0), 1);
+    ASSERT_EQ(VEXO_RigisterDrawFunEx(1, 0, drawToo, 0), 1);
+    ASSERT_EQ(VEXO_OpenFile(1, clip("plain.zav").c_str()), 1);
+    for (const char* const play : {"first", "after a stop"}) {
+        plain = extended = 0;
+        ASSERT_EQ(VEXO_Play(1, screen.open(10, 10, 320, 240)), 1);
+        EXPECT_TRUE(waitFor([] { return plain > 0 && extended > 0; })) << play;
+        ASSERT_EQ(VEXO_Stop(1), 1);
+    }
+}
+
 // What callbacks do to the port that calls them, each once.
 TEST_F(PlayExports, CallbacksEndOnlyWhatDoesntWaitForThem) {
     static std::function<int()> end;
