@@ -9,11 +9,21 @@
  * several ports run side by side, and every function can be called from every thread.
  *
  * Functions that return int give 1 for success and 0 for failure unless told otherwise. After a failure
- * VEXO_GetLastErrorEx tells the reason on the same thread.
+ * VEXO_GetLastErrorEx tells the reason on the same thread. Settings by number and those of the decoder store
+ * none when they are refused: it then tells of an earlier failure.
+ *
+ * Windows are those of the X server that DISPLAY names, by their ids, whoever made them. Where one is closed,
+ * its port plays on unseen.
  *
  * Callbacks run on threads of the library. What they are passed is valid until they return, and `user` is the
- * value that came with the function. A callback must not wait for a thread that is inside a function for the
- * same port. A function that was taken away (NULL in its place) may still finish a call that had begun.
+ * value that came with the function. A function that was taken away (NULL in its place) may still finish a
+ * call that had begun.
+ *
+ * VEXO_Stop and other functions wait for callbacks of their port that still run. A callback that calls a
+ * function for its port at that moment waits for its turn, and both wait for ever; so they do where a
+ * callback waits for a lock that the other thread holds. Leave control to threads of your own. Questions that
+ * wait for no turn are safe in every callback: VEXO_QueryInfo and those from VEXO_GetPlayPos to
+ * VEXO_GetPictureSize.
  *
  * Only the callback for the end of a file may close its port. Others get VEXO_ERROR_STATE; so do those for
  * frames that are not shown yet when they stop it.
@@ -238,7 +248,11 @@ typedef struct VEXO_TIME_STATE {
     int number;
 } VEXO_TIME_STATE;
 
-/* A record on a recorder disk. */
+/*
+ * A record on a recorder disk. VEXO_OpenFile plays it by the path
+ *     /mnt/devicePath/partitionName/date/channel/time/type/kibibytes/firstCluster.zav
+ * whose date, channel, time and type are for people alone: any text will do.
+ */
 typedef struct VEXO_FILE_INFO {
     int32_t channel;
     uint8_t type; /* 5: a snapshot */
@@ -473,8 +487,8 @@ VEXO_API int VEXO_CreateFile(const char* path);
 VEXO_API int VEXO_DestroyFile(int port);
 
 /*
- * Plays into a window. 0 plays without one, as fast as possible; -1 does so in time. A port that plays
- * already goes on at normal speed.
+ * Plays into a window, which the picture always fills. 0 plays without one, as fast as possible; -1 does so
+ * in time. A port that plays already goes on at normal speed where it is.
  */
 VEXO_API int VEXO_Play(int port, uintptr_t window);
 VEXO_API int VEXO_Stop(int port);
@@ -554,7 +568,7 @@ VEXO_API int VEXO_DestroyStream(int port);
  * play.
  */
 VEXO_API int VEXO_SetStreamOpenMode(int port, int mode);
-VEXO_API int VEXO_GetStreamOpenMode(int port);
+VEXO_API int VEXO_GetStreamOpenMode(int port); /* -1 for a file */
 
 /* Any piece of the stream. VEXO_ERROR_BUFFER_FULL: nothing was taken, give it again later. */
 VEXO_API int VEXO_InputData(int port, const void* data, int size);
@@ -643,7 +657,10 @@ VEXO_API int VEXO_SetWaterMarkCallBackEx(int port, VEXO_WaterMarkCallBackEx func
 /* One function a port, for as long as the process runs. */
 VEXO_API int VEXO_SetStatisticCallBack(int port, VEXO_StatisticCallBack function, intptr_t user);
 
-/* Messages to a window, with the port as both values: the file has ended, the picture has another size. */
+/*
+ * Messages to a window: the file has ended, the picture has another size. They come as client messages of the
+ * type "VEXO_MESSAGE" with five 32-bit values: message, port, 0, port, 0.
+ */
 VEXO_API int VEXO_SetFileEndMsg(int port, uintptr_t window, unsigned message);
 VEXO_API int VEXO_SetEncChangeMsg(int port, uintptr_t window, unsigned message);
 
@@ -656,7 +673,9 @@ VEXO_API int VEXO_SetMultiFrameCallBack(int port, void (*function)(void), intptr
 /* Decoder: 1 software, 2 hardware, 3 hardware that shows its pictures, 4 media library. Renderer: 1 to 4 as
  * the system has them. 0 leaves it as it is. */
 VEXO_API int VEXO_SetEngine(int port, int decodeType, int renderType);
+/* At least so many; -1 for a number below 0. */
 VEXO_API int VEXO_SetDecodeThreadNum(int port, int threads);
+/* For decoders that have a choice; those there are have none. */
 VEXO_API int VEXO_SetDecodeStrategy(int port, int strategy);
 VEXO_API int VEXO_ChooseFrame(int port, int frame);
 /* 0 pictures by their intervals, 1 led by the sound. */
