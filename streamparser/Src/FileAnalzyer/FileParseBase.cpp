@@ -17,11 +17,8 @@ constexpr const char* kSource = ".\\Src\\FileAnalzyer\\FileParseBase";
 
 int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener) {
     if (!file) return ParserResult::BadArgument;
-    listener_ = listener;
-    reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
-    const std::int64_t length = file->IsOpen() ? file->GetLength() : 0;
-    statistics_.fileSize = static_cast<std::uint32_t>(length);
-    const int result = Parse(*file, 0, length);
+    statistics_.fileSize = file->IsOpen() ? static_cast<std::uint32_t>(file->GetLength()) : 0;
+    const int result = Parse(file, listener, 0, INT64_MAX);
     statistics_.playTime /= 1000;
     if (listener_) listener_->OnIndexFinished(statistics_);
     progress_ = 100;
@@ -31,37 +28,44 @@ int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IInd
 int CFileParseBase::ParseSlice(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener,
                                std::int64_t start, std::int64_t length) {
     if (!file) return ParserResult::BadArgument;
-    listener_ = listener;
-    reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
-    const int result = Parse(*file, start, std::min(length, file->GetLength() - start));
+    const int result = Parse(file, listener, start, length < INT64_MAX - start ? start + length : INT64_MAX);
     progress_ = 100;
     return result;
 }
 
-int CFileParseBase::Parse(IFileManipulate& file, std::int64_t start, std::int64_t length) {
-    if (!file.IsOpen() || !file.Seek(start, 0)) return ParserResult::NotOpen;
-    start_ = start;
+int CFileParseBase::Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener,
+                          std::int64_t start, std::int64_t end) {
+    listener_ = listener;
+    reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
+    if (!file->IsOpen() || !file->Seek(start, 0)) return ParserResult::NotOpen;
+    return FindFrames(*file, start, end);
+}
+
+int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
     int result = ParserResult::Ok;
     std::int64_t lost = 0;
     std::int64_t hole = kFirstHole;
-    for (std::int64_t done = 0; done < length && !stop_;) {
+    std::int64_t at = start, known = 0;
+    input_.Skip(start);  // its offsets are places in the file
+    // A recorder may still be writing: at what was the end there can be more by now.
+    while (!stop_ && (at < known || at < (known = std::min(end, file.GetLength())))) {
         GiveKeys();
-        const std::int64_t read = Feed(file, std::min(length - done, kPiece));
+        const std::int64_t read = Feed(file, std::min(known - at, kPiece));
         if (read > 0) {
             result = analyser_->ParseData(input_, *this);
             hole = kFirstHole;
-            done += read;
+            at += read;
         } else {
             // A disk that cannot be read at one place goes on behind it.
-            const std::int64_t skipped = std::min(length - done, hole);
+            const std::int64_t skipped = std::min(known - at, hole);
             input_.Skip(skipped);
             analyser_->Reset();
             lost += skipped;
-            done += skipped;
+            at += skipped;
             hole *= 2;
-            if (!file.Seek(start + done, 0)) break;
+            if (!file.Seek(at, 0)) break;
         }
-        progress_ = static_cast<int>(static_cast<double>(done - 1) * 100.0 / static_cast<double>(length));
+        SetProgress(at - start, known - start);
     }
     input_.SetEnded(true);
     analyser_->FlushRemainder(input_, *this);
@@ -69,6 +73,10 @@ int CFileParseBase::Parse(IFileManipulate& file, std::int64_t start, std::int64_
     PARSER_LOG(kSource, Infra::LogLevel::Warn, "%lld bytes of the file could not be read.\n",
                static_cast<long long>(lost));
     return ParserResult::ShortRead;
+}
+
+void CFileParseBase::SetProgress(std::int64_t done, std::int64_t whole) {
+    progress_ = static_cast<int>(static_cast<double>(done - 1) * 100.0 / static_cast<double>(whole));
 }
 
 // Appends the next bytes of the file to the input; 0 when there are none to be had.
@@ -103,8 +111,6 @@ int CFileParseBase::SetDecryptKey(int type, const void* key, int length) {
 }
 
 int CFileParseBase::OnFrame(SP_FRAME_INFO& frame) {
-    frame.framePosition += start_;
-    frame.payloadPosition += start_;
     SP_INDEX_INFO index{frame.payloadPosition, frame.framePosition, 0};
     Count(frame);
     if (const int refused = index_.AddFrame(index, frame)) return refused;

@@ -16,9 +16,17 @@
 
 namespace Quzon::StreamParser {
 
-// Files that a stream analyser can read front to back: feeds it the file, indexes what it hands out and reads
-// any frame back. That is all for a format whose frames stand in the file as they are handed out; others
-// derive and override RestoreFrame.
+// Indexes the frames of a file and reads any of them back. That is all for a format whose stream analyser can
+// read the file front to back, and whose frames stand in the file as they are handed out. Others derive.
+//
+// - RestoreFrame, where payloads are made of pieces, rewritten or decrypted: does it again for one frame.
+//   What that takes from elsewhere in the file is collected in OnFrame, behind a mutex: they run on two
+//   threads.
+// - FindFrames, where the file has an index of its own: calls OnFrame for each entry of that. No stream
+//   analyser is needed then.
+//
+// framePosition and frameLength of a record tell the stretch of the file that is read back for it, whatever
+// of other frames lies between its pieces. FormatTable.h lists what else the index keeps.
 class CFileParseBase : public IFileAnalzyer, protected IFrameCallBack {
 public:
     explicit CFileParseBase(std::unique_ptr<IStreamAnalzyer> analyser) : analyser_(std::move(analyser)) {}
@@ -39,8 +47,16 @@ public:
     int SetDecryptKey(int type, const void* key, int length) override;
 
 protected:
-    // Indexes a frame of the stream analyser's and passes it on, on the indexing thread. Nonzero when it was
-    // refused, or the listener's answer.
+    // Finds the frames between two places of the file and hands each to OnFrame, on the indexing thread. Ends
+    // early once IsStopped. A ParserResult.
+    virtual int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end);
+    bool IsStopped() const { return stop_; }
+    void SetProgress(std::int64_t done, std::int64_t whole);
+    // The one that FindFrames feeds.
+    IStreamAnalzyer& Analyser() { return *analyser_; }
+
+    // Indexes a frame and passes it on, on the indexing thread; its positions are places in the file. Nonzero
+    // when it was refused, or the listener's answer: negative when it needs no more frame bytes.
     int OnFrame(SP_FRAME_INFO& frame) override;
 
     // Makes of a frame's bytes in the file what the stream analyser made of them, on the reading thread. The
@@ -54,7 +70,8 @@ protected:
                   SP_FRAME_INFO& frame);
 
 private:
-    int Parse(IFileManipulate& file, std::int64_t start, std::int64_t length);
+    int Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener, std::int64_t start,
+              std::int64_t end);
     std::int64_t Feed(IFileManipulate& file, std::int64_t length);
     void GiveKeys();
     void Count(const SP_FRAME_INFO& frame);
@@ -63,7 +80,6 @@ private:
     CLogicData input_;
     std::unique_ptr<IStreamAnalzyer> analyser_;
     IIndexCallBack* listener_ = nullptr;
-    std::int64_t start_ = 0;  // file offset of the first byte fed
     SP_FILE_STATISTICS statistics_;
     int frameRate_ = 0;  // of the last key frame
 

@@ -43,6 +43,9 @@ protected:
     // The length of a damaged frame: up to the next start code. False while none is in the input. A format
     // that knows how far to step keeps its length and answers true.
     virtual bool FindFrameEnd(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame);
+    // Hands a frame out. A format overrides it to leave out what it only had to read, such as headers, or to
+    // put frames together from the packets that it cuts; each of those goes to the base's with its own
+    // positions.
     virtual int DeliverFrame(SP_FRAME_INFO& frame) { return callback_->OnFrame(frame); }
     // Around each ParseData. The base frees the buffers of the frames handed out before.
     virtual void BeginParse() { buffers_.Clear(); }

@@ -150,6 +150,61 @@ TEST(FileParseBase, IndexesASlice) {
     }
 }
 
+TEST(FileParseBase, FollowsAFileThatStillGrows) {
+    const Stream frame = picture(Kind::Key, 1);
+    Indexed record(join({frame, frame, {frame.begin(), frame.begin() + 30}}), std::make_unique<CQZAVFile>());
+    struct Recorder : Listener {
+        int OnIndexFrame(const SP_INDEX_INFO& index, SP_FRAME_INFO& found) override {
+            if (index.entry == 1) testkit::writeFile(path, whole);
+            return Listener::OnIndexFrame(index, found);
+        }
+        std::string path;
+        Stream whole;
+    } recorder;
+    recorder.path = record.path;
+    recorder.whole = join({frame, frame, frame, frame});
+    EXPECT_EQ(record.analyser->ParseFile(record.file, &recorder), 0);
+    EXPECT_EQ(recorder.frames.frames.size(), 4u);
+}
+
+// An index at the start of the file: the number of frames, then length and place of each, a byte each. What
+// stands there is the payload backwards.
+class TableFile : public CFileParseBase {
+public:
+    TableFile() : CFileParseBase(nullptr) {}
+
+protected:
+    int FindFrames(IFileManipulate& file, std::int64_t, std::int64_t) override {
+        Stream table(255);
+        file.Read(table);
+        for (std::size_t at = 1; at <= 2u * table[0] && !IsStopped(); at += 2) {
+            SP_FRAME_INFO frame;
+            frame.type = FrameType::Video;
+            frame.frameLength = frame.payloadLength = table[at];
+            frame.framePosition = frame.payloadPosition = table[at + 1];
+            OnFrame(frame);
+            SetProgress(static_cast<std::int64_t>(at), 2 * table[0]);
+        }
+        return ParserResult::Ok;
+    }
+    int RestoreFrame(const SP_INDEX_INFO&, std::span<std::uint8_t> bytes, SP_FRAME_INFO&) override {
+        std::ranges::reverse(bytes);
+        return ParserResult::Ok;
+    }
+};
+
+TEST(FileParseBase, ReadsFilesThatHaveAnIndex) {
+    Indexed record({2, 3, 8, 2, 5, 'b', 'a', 0, 'z', 'y', 'x'}, std::make_unique<TableFile>());
+    EXPECT_EQ(record.analyser->ParseFile(record.file, &record.listener), 0);
+    EXPECT_EQ(record.listener.statistics->videoFrames, 2u);
+    std::string payloads;
+    SP_INDEX_INFO index;
+    SP_FRAME_INFO frame;
+    for (int i = 0; record.analyser->GetFrameByIndex(i, index, frame) == 0; ++i)
+        payloads.append(frame.payload, frame.payload + frame.payloadLength) += ' ';
+    EXPECT_EQ(payloads, "xyz ab ");
+}
+
 // Reads that touch one stretch of the file end before it.
 class FileWithHole : public IFileManipulate {
 public:
