@@ -142,8 +142,12 @@ bool CFileParser::HasUnknownCodec(const SP_FRAME_INFO& frame) {
 void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
     State& s = state_;
     if (frame.type == FrameType::Audio && !s.hasPicture) {
-        s.time += s.duration;
-        s.duration = Quzon::StreamParser::AudioFrameDurationMs(frame);
+        // Bare sound has no time stamps, or always the same: its length tells.
+        const int passed = s.stamp ? StampDifference(frame.timeStamp, *s.stamp) : 0;
+        s.hasStamps = s.hasStamps || passed != 0;
+        s.stamp = frame.timeStamp;
+        s.time += s.hasStamps && passed >= 0 ? passed : s.duration;
+        s.duration = passed > 0 ? passed : Quzon::StreamParser::AudioFrameDurationMs(frame);
     }
     if (frame.type != FrameType::Video || (!s.hasKey && !isKeyFrame(frame))) return;
     s.duration = 1000 / frameRateOf(frame);

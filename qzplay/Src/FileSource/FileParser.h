@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <thread>
 
@@ -69,8 +70,10 @@ private:
         CDateReader dates;
         std::uint32_t lastDate = 0;
         CCheckFrame check;
-        double time = 0;      // of the frame, in ms after the first one
-        double duration = 0;  // of the same
+        double time = 0;                     // of the frame, in ms after the first one
+        double duration = 0;                 // of the same
+        std::optional<std::uint32_t> stamp;  // of the last sound
+        bool hasStamps = false;
         bool hasPicture = false;
         bool hasKey = false;
         int keysWithoutCodec = 0;

@@ -522,6 +522,24 @@ TEST(FileStreamSource, PlaysSoundAlone) {
     EXPECT_EQ(half[0].time, 1960);
 }
 
+TEST(FileStreamSource, MeasuresSoundByItsTimeStamps) {
+    const testkit::TempFolder folder;
+    Bytes sound;  // 16 kbit/s in stereo: the number of bytes tells nothing
+    for (std::uint16_t i = 0; i < 100; ++i)
+        std::ranges::copy(QzavBuilder{.kind = Quzon::Qzav::Kind::Audio,
+                                      .extension = {0x83, 2, AudioCodec::G726_16, 2},
+                                      .payload = Bytes(80),
+                                      .timeStamp = static_cast<std::uint16_t>(60'000 + i * 100)}
+                              .bytes(),
+                          std::back_inserter(sound));
+    testkit::writeFile(folder / "sound.zav", sound);
+    Player player;
+    ASSERT_TRUE(player.open(folder / "sound.zav"));
+    ASSERT_TRUE(player.waitForIndex());
+    EXPECT_EQ(player.source.GetFileTimeMs(), 9900);
+    EXPECT_EQ(player.times.back().second, 10u);
+}
+
 TEST(FileStreamSource, ShowsTheNextPictureForOneThatIsLost) {
     const testkit::TempFolder folder;
     const std::string path = folder / "record.zav";
