@@ -68,6 +68,7 @@ void CFileParser::ParseThread() {
     FileTime& time = state_.fileTime;
     time = LookForFileTime(path_.c_str(), keys_, stopped_);
     if (stopped_) return;
+    if (time.end < time.start) time.end = 0;  // the clock was set back: only the whole file tells
     if (time.end != 0) listener_.OnFileTime(time.start, time.end);
 
     const int handle = SP_CreateFileHandle(0, path_.c_str());
@@ -151,7 +152,13 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
     }
     if (frame.type != FrameType::Video || (!s.hasKey && !isKeyFrame(frame))) return;
     s.duration = 1000 / frameRateOf(frame);
-    s.time = s.hasKey ? s.time + s.check.GetFrameGap(frame.number) * s.duration : 0;
+    if (s.hasKey) {
+        // Where two recordings were joined the numbers jump, too: a gap is no longer than the clock says.
+        const std::uint32_t date = s.dates.Read(frame.time);
+        const double longest =
+            date != 0 && s.lastDate != 0 ? (static_cast<double>(date) - s.lastDate + 1) * 1000 : INT32_MAX;
+        s.time += std::max(std::min(s.check.GetFrameGap(frame.number) * s.duration, longest), s.duration);
+    }
     s.hasKey = true;
     s.check.SetDecodedFrame(frame.number);
 }
@@ -159,10 +166,10 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
 void CFileParser::Finish() {
     const FileTime& time = state_.fileTime;
     if (time.end == 0 && !tellsDuration(time.streamType)) {
-        const double seconds = std::min<double>((state_.time + state_.duration) / 1000, UINT32_MAX);
-        const std::uint32_t end =
-            time.start != 0 ? state_.lastDate : static_cast<std::uint32_t>(std::lround(seconds));
-        listener_.OnFileTime(time.start, end);
+        const std::int64_t length = std::llround((state_.time + state_.duration) / 1000);
+        const bool hasEnd = time.start != 0 && state_.lastDate >= time.start;
+        const std::int64_t end = hasEnd ? state_.lastDate : time.start + length;
+        listener_.OnFileTime(time.start, static_cast<std::uint32_t>(std::min<std::int64_t>(end, UINT32_MAX)));
     }
     listener_.OnIndexFinished();
 }

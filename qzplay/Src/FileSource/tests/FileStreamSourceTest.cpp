@@ -540,6 +540,36 @@ TEST(FileStreamSource, MeasuresSoundByItsTimeStamps) {
     EXPECT_EQ(player.times.back().second, 10u);
 }
 
+TEST(FileStreamSource, KeepsTimeWhereRecordingsWereJoined) {
+    struct Case {
+        const char* name;
+        std::uint32_t number;
+        int second;
+        int time;  // of the last picture, ms
+    };
+    for (const Case& c :
+         {Case{"another recording", 90'000, 31, 2040}, Case{"the clock was set back", 90'000, 0, 80},
+          Case{"ten pictures are missing", 12, 30, 480}}) {
+        SCOPED_TRACE(c.name);
+        const testkit::TempFolder folder;
+        Bytes record;
+        for (const auto& [number, second] : {std::pair{0u, 30}, {1u, 30}, {c.number, c.second}})
+            std::ranges::copy(QzavBuilder{.number = number,
+                                          .extension = {0x81, 0, 2, 25},
+                                          .payload = Bytes(80),
+                                          .time = Quzon::Infra::packTime({2024, 3, 15, 9, 0, second, 0})}
+                                  .bytes(),
+                              std::back_inserter(record));
+        testkit::writeFile(folder / "record.zav", record);
+        Player player;
+        ASSERT_TRUE(player.open(folder / "record.zav"));
+        ASSERT_TRUE(player.waitForIndex());
+        EXPECT_EQ(player.source.GetFileTimeMs(), c.time);
+        std::uint32_t start = 0, end = 0;
+        EXPECT_EQ(player.source.GetFileTime(&start, &end), 1);
+    }
+}
+
 TEST(FileStreamSource, ShowsTheNextPictureForOneThatIsLost) {
     const testkit::TempFolder folder;
     const std::string path = folder / "record.zav";
