@@ -61,6 +61,7 @@ public:
     bool IsSoundOnly() const { return sound_.IsActive(indexReady_); }
     // Pictures. -1 and a last error as long as the index isn't ready.
     int GetTotalFrames() const;
+    bool Reorders() const { return queue_.Reorders(); }
     int GetFrameCount() const { return queue_.FrameCount(); }  // found so far
     // Seconds as IKWFileSourceListener::OnFileTime has them. 0 while they are unknown.
     int GetFileTime(std::uint32_t* start, std::uint32_t* end) const;

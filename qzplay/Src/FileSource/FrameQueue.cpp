@@ -12,6 +12,7 @@ using namespace Quzon::Infra;
 
 namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FrameQueue"};
+constexpr std::size_t kLeastPictures = 16;  // of a group: there is always room for so many
 }  // namespace
 
 void CFrameQueue::PushBack(FrameIndex entry) {
@@ -28,6 +29,7 @@ void CFrameQueue::PushBack(FrameIndex entry) {
             ++frames_;
             lastTime_ = entry.time;
         }
+        if (isPicture && entry.subType == VideoSubType::Bidirectional) reorders_ = true;
         if (isKey) keys_.push_back(entries_.size() - 1);
     } catch (const std::bad_alloc&) {
         QZ_LOG(kLog, LogLevel::Error,
@@ -47,6 +49,7 @@ void CFrameQueue::Clear() {
         keys_.clear();
         lastAbsTime_ = 0;
         frames_ = lastTime_ = 0;
+        reorders_ = false;
     }
     Rewind();
 }
@@ -78,25 +81,88 @@ void CFrameQueue::Rewind() {
     direction_ = PlayDirection::Forward;
     next_ = 0;
     end_ = rangeEnd_ = target_ = jumpTo_ = kNone;
+    hasReadGroup_ = false;
 }
 
 bool CFrameQueue::Next(FrameNode& entry, int& mode) {
     const std::lock_guard lock(mutex_);
-    if (direction_ == PlayDirection::Backward && next_ >= end_ && !StepBack()) return false;
+    const bool isBackward = direction_ == PlayDirection::Backward;
+    if (isBackward && next_ >= end_) {
+        if (from_ <= keys_.front()) return false;
+        // Others may need less memory by now.
+        if (mostPictures_ < entries_.size()) mostPictures_ += mostPictures_ / 8;
+        ReadBefore(from_, GroupOf(from_ - 1));
+    }
     if (next_ >= std::min(end_, entries_.size())) return false;
     CopyIndexToFrameIndex(&entry, &entries_[next_]);
-    mode = target_ == kNone ? FrameMode::Play : next_ < target_ ? FrameMode::Decode : FrameMode::Target;
+    mode = ModeOf(next_);
     if (mode == FrameMode::Target) target_ = kNone;
     const Place jump = std::exchange(jumpTo_, kNone);
     next_ = jump == kNone ? next_ + 1 : jump;
+    hasReadGroup_ = isBackward && next_ >= end_;
     return true;
 }
 
-bool CFrameQueue::StepBack() {
-    if (group_ == 0) return false;
-    end_ = keys_[group_];
-    next_ = keys_[--group_];
-    return true;
+int CFrameQueue::ModeOf(Place place) const {
+    if (place == target_) return FrameMode::Target;
+    const bool isShown =
+        direction_ == PlayDirection::Backward ? place >= from_ && place != shown_ : target_ == kNone;
+    return isShown ? FrameMode::Play : FrameMode::Decode;
+}
+
+// Of the pictures that are shown before the one at this place some can follow it: behind the last of them.
+CFrameQueue::Place CFrameQueue::EndOfShownBefore(Place place) const {
+    constexpr int kMostReordered = 16;
+    Place end = place;
+    int pictures = 0;
+    for (Place next = place + 1; next < entries_.size() && pictures < kMostReordered; ++next) {
+        if (!IsPicture(next)) continue;
+        if (!IsBidirectional(next)) break;
+        end = next + 1;
+        ++pictures;
+    }
+    return end;
+}
+
+void CFrameQueue::ReadBefore(Place place, std::size_t group) {
+    target_ = kNone;
+    shown_ = place;
+    end_ = EndOfShownBefore(place);
+    ReadGroup(group);
+}
+
+// Up to end_.
+void CFrameQueue::ReadGroup(std::size_t group) {
+    group_ = group;
+    next_ = from_ = keys_[group];
+    jumpTo_ = kNone;
+    Place first = kNone;  // of the pictures for which there is room
+    std::size_t pictures = 0;
+    for (Place place = std::min(end_, shown_); --place > next_ && jumpTo_ == kNone;) {
+        pictures += IsPicture(place);
+        if (!IsPicture(place) || IsBidirectional(place)) continue;
+        if (pictures > mostPictures_ && first != kNone && from_ == next_) from_ = first;
+        first = place;
+        // It is predicted from the key frame alone.
+        if (entries_[place].subType == VideoSubType::ReferencePredicted) jumpTo_ = place;
+    }
+    if (jumpTo_ != kNone) from_ = std::max(from_, jumpTo_);
+}
+
+bool CFrameQueue::HasReadGroup() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(hasReadGroup_, false);
+}
+
+void CFrameQueue::ReadGroupAgain(int number, bool isEntry) {
+    const std::lock_guard lock(mutex_);
+    const Place found = Find(number, SeekKind::Frame);
+    if (isEntry) return ReadBefore(found + 1, GroupOf(found));
+    if (found == shown_ || found <= keys_[group_]) return;
+    mostPictures_ = 0;
+    for (Place place = found; place < std::min(end_, shown_); ++place) mostPictures_ += IsPicture(place);
+    mostPictures_ = std::max(mostPictures_, kLeastPictures);
+    ReadBefore(found, group_);
 }
 
 bool CFrameQueue::IsBidirectional(Place place) const {
@@ -115,20 +181,20 @@ bool CFrameQueue::Seek(int direction, std::int64_t target, int kind) {
     const std::lock_guard lock(mutex_);
     if (keys_.empty() || (kind == SeekKind::AbsTime && lastAbsTime_ == 0)) return false;
     const Place found = Find(target, kind);
+    std::size_t group = GroupOf(found);
+    if (group > 0 && IsLeading(found)) --group;
     direction_ = direction;
-    group_ = GroupOf(found);
-    next_ = keys_[group_];
-    target_ = jumpTo_ = kNone;
+    target_ = found;
+    hasReadGroup_ = false;
     if (direction == PlayDirection::Backward) {
-        end_ = found + 1;
-        // Pictures that are shown before it can follow it.
-        for (Place place = end_; place < GroupEnd(group_) && (IsBidirectional(place) || !IsPicture(place));)
-            if (IsBidirectional(place++)) end_ = place;
+        shown_ = mostPictures_ = kNone;
+        end_ = std::max(found + 1, EndOfShownBefore(found));
+        ReadGroup(group);
         return true;
     }
+    next_ = keys_[group];
+    jumpTo_ = kNone;
     end_ = rangeEnd_;
-    target_ = found;
-    if (group_ > 0 && IsLeading(found)) next_ = keys_[group_ - 1];
     // These are predicted from the key frame alone, so that nothing in between is needed.
     for (Place place = found; place > next_ && jumpTo_ == kNone; --place)
         if (IsPicture(place) && entries_[place].subType == VideoSubType::ReferencePredicted) jumpTo_ = place;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -29,17 +30,25 @@ public:
     bool Get(std::size_t place, FrameIndex& entry) const;
     int FrameCount() const;  // pictures
     int LastTime() const;    // of the last picture, in ms
+    // Whether pictures found so far are shown in another order than they have in the file.
+    bool Reorders() const { return reorders_; }
 
     // The next frame to read, with its FrameMode. False when there is none, or none yet.
     bool Next(FrameNode& entry, int& mode);
     // Forward: decoding begins at the key frame before the target and takes the shortest way from there.
-    // Backward: the group of the target is read up to it, then the groups before it, whole. Targets outside
-    // the file mean its first or last picture. False without pictures, or without dates for an AbsTime.
+    // Backward: the group of the target is read up to it, then the groups before it, each with the pictures
+    // that are shown before the next key frame although they follow it. Targets outside the file mean its
+    // first or last picture. False without pictures, or without dates for an AbsTime.
     bool Seek(int direction, std::int64_t target, int kind);
     // The number of the picture that a forward seek would find, when it belongs to the group that is being
     // read forward. GoOnTo then reads on from here, as Seek would from the key frame.
     std::optional<int> FindInGroup(std::int64_t target, int kind) const;
     void GoOnTo(int number);
+    // Whether backward play has come to the end of a group since it was asked last.
+    bool HasReadGroup();
+    // There was no room for what is shown before this picture of the group: it comes again. `isEntry`: the
+    // picture and those before it are in one entry.
+    void ReadGroupAgain(int number, bool isEntry);
     // Whether the entries reach so far already; else more of them may still lead to a better place.
     bool Reaches(std::int64_t target, int kind) const;
     // Forward from the beginning to the end.
@@ -70,7 +79,10 @@ private:
     std::uint32_t TimeOf(std::size_t group) const { return entries_[keys_[group]].absoluteTime; }
     Place Find(std::int64_t target, int kind) const;
     Place FindAbsTime(std::uint32_t time) const;
-    bool StepBack();
+    int ModeOf(Place place) const;
+    Place EndOfShownBefore(Place place) const;
+    void ReadBefore(Place place, std::size_t group);
+    void ReadGroup(std::size_t group);
     bool CopyKey(std::size_t group, bool next, FrameNode& entry) const;
 
     mutable std::mutex mutex_;
@@ -79,14 +91,22 @@ private:
     std::uint32_t lastAbsTime_ = 0;
     int frames_ = 0;
     int lastTime_ = 0;
+    std::atomic<bool> reorders_ = false;
 
     int direction_ = PlayDirection::Forward;
     Place next_ = 0;
-    Place end_ = kNone;      // of the range; backward: of what is read of the group
-    std::size_t group_ = 0;  // backward: the one being read
-    Place target_ = kNone;   // of a forward seek, until it is reached
-    Place jumpTo_ = kNone;   // from the key frame before it
+    Place end_ = kNone;     // of the range; backward: of what is read of the group
+    Place target_ = kNone;  // of a seek, until it is reached
+    Place jumpTo_ = kNone;  // from the key frame before it
     Place rangeEnd_ = kNone;
+
+    // Of backward play. It reads a group in several parts, the last one first, where memory is too small for
+    // all of it or the later parts decode without the earlier ones.
+    std::size_t group_ = 0;
+    Place from_ = 0;       // begins the part
+    Place shown_ = kNone;  // the part behind it began here
+    std::size_t mostPictures_ = kNone;
+    bool hasReadGroup_ = false;
 };
 
 }  // namespace qzplay

@@ -105,6 +105,7 @@ bool CFrameReader::Step() {
     const bool isSound = index_.sound.IsActive(isWhole);
     if (!CarryOutSeek(isWhole, isSound)) return false;
     if (IsSeekAsked()) return true;  // meanwhile: nothing is wanted from here
+    if (index_.frames.HasReadGroup()) EndGroup();
     FrameNode entry;
     int mode = FrameMode::Play;
     if (!(isSound ? index_.sound.Next(entry) : index_.frames.Next(entry, mode))) {
@@ -114,10 +115,12 @@ bool CFrameReader::Step() {
         return false;
     }
     const bool isPicture = entry.frame.type == FrameType::Video;
-    if (owesTarget_ && isPicture && mode == FrameMode::Play) mode = FrameMode::Target;
-    if (!HoldsGroup(entry)) sought_.reset();  // the entry itself is the picture
+    const bool isBackward = direction_ == PlayDirection::Backward;
+    if (owesTarget_ && isPicture && mode == FrameMode::Play && !isBackward) mode = FrameMode::Target;
+    if (isBackward && HoldsGroup(entry)) mode = FrameMode::Play;  // FindPlace tells where it ends
+    if (!HoldsGroup(entry)) sought_.reset();                      // the entry itself is the picture
     const bool isRead = entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode);
-    if (direction_ == PlayDirection::Backward) sought_.reset();  // all further ones lie before it
+    if (isBackward) sought_.reset();  // all further ones lie before it
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
     TellProgress(entry);
     return true;
@@ -154,6 +157,17 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");
     data_.FlushFrame(PlayDirection::Forward, 1);
     return true;
+}
+
+// Of backward play. What had no room is read again.
+void CFrameReader::EndGroup() {
+    startNumber_ = -1;
+    const auto oldest = data_.OnGroupEnd();
+    if (!oldest) return;
+    const bool isInEntry = oldest->entry < 0 && HoldsGroup(entry_);
+    if (isInEntry && oldest->frame.number <= 0) return;
+    if (isInEntry) startNumber_ = oldest->frame.number - 1;
+    index_.frames.ReadGroupAgain(oldest->number, isInEntry);
 }
 
 bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {

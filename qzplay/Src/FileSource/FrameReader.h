@@ -71,6 +71,7 @@ private:
     void Pause();
     bool IsSeekAsked();
     bool CarryOutSeek(bool isWhole, bool isSound);
+    void EndGroup();
     bool ReadThroughParser(FrameNode& entry, int mode);
     bool ReadByPosition(const FrameNode& entry, int mode);
     bool FindPlace(const FrameNode& node, int& mode);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "infra/Records/FrameNode.h"
 
@@ -25,10 +26,16 @@ class IKWDataCallback {
 public:
     virtual ~IKWDataCallback() = default;
 
-    // One frame, in the order in which it has to be decoded. May wait as long as enough frames are queued. In
-    // backward play groups of pictures come from the last to the first, each from its key frame on.
+    // One frame, in the order in which it has to be decoded. May wait as long as enough frames are queued.
     // The result doesn't stop the source.
+    //
+    // In backward play groups of pictures come from the last to the first, each from its key frame on. What a
+    // group shows begins with its first frame that isn't FrameMode::Decode. It ends with the target, or
+    // before the next FrameMode::Decode: that picture and those behind it have been shown.
     virtual int DealFrame(int direction, FrameNode& node, int mode) = 0;
+    // The group is complete. When there was no room for all its pictures, the result is the oldest one that
+    // will be shown: the source then delivers those before it.
+    virtual std::optional<FrameNode> OnGroupEnd() { return std::nullopt; }
     // The same bytes as they stand in the file or stream, for a recorder that keeps them unchanged.
     virtual void OnRawData(const std::uint8_t* data, int length) = 0;
 

@@ -277,6 +277,7 @@ struct CNetStreamSource::Step {
     StreamFramePtr frame;  // then one frame
     int direction = PlayDirection::Forward;
     int mode = FrameMode::Play;
+    bool endsGroup = false;
     bool isEnd = false;  // in this direction
     int low = -1;        // bytes left, when it is time to tell
 };
@@ -289,6 +290,7 @@ void CNetStreamSource::Deliver(const std::stop_token& stop) {
             data_.FlushFrame(step.direction, 1);
         }
         if (step.frame && !step.frame->isEnd) data_.DealFrame(step.direction, step.frame->node, step.mode);
+        if (step.endsGroup) data_.OnGroupEnd();
         if (step.isEnd) {
             FrameNode none;
             data_.OnFlush(step.direction, step.frame ? step.frame->node : none, 0);
@@ -337,6 +339,7 @@ CNetStreamSource::Step CNetStreamSource::TakeStep() {
     step.direction = shared_.frames.Direction();
     if (!step.forget) {  // alone: until it is done, play may already want to be elsewhere
         step.frame = shared_.frames.Next(step.mode);
+        step.endsGroup = step.frame && shared_.frames.HasReadGroup();
         step.isEnd = step.frame ? step.frame->isEnd && step.direction == PlayDirection::Forward
                                 : std::exchange(shared_.beginDue, false);
     }

@@ -43,6 +43,8 @@ public:
     // is none, or none yet.
     StreamFramePtr Next(int& mode);
     int Direction() const { return direction_; }
+    // In backward play: whether the last frame ended its group.
+    bool HasReadGroup() const { return direction_ == PlayDirection::Backward && next_ == end_; }
 
     // Whether there is a picture with this number, or for this time, and all that it takes to decode it. By
     // Frame or Time.

@@ -8,6 +8,7 @@
 #include "infra/Infra3/PrintLog.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
+#include "qzplay/Src/FileSource/FileStreamSource.h"
 #include "qzplay/Src/NetSource/NetStreamSource.h"
 #include "qzplay/Src/PlayMethod/PlaySyncClock.h"
 
@@ -84,13 +85,14 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
         isWhole_ = false;
         return -1;
     }
+    if (HasLeftGroup(direction, mode)) return 0;
     if (CCheckFrame::CheckFrame(&frame) < 0) {
         if (mode != FrameMode::Decode) QueueNothing(direction, node);
         return -1;
     }
-    if (playing_) Rest();
+    if (playing_ && direction == PlayDirection::Forward) Rest();
     if (!jumping_) DecodeHeld();
-    if (isKeyFrame(frame)) OnKeyFrame(direction, frame);
+    if (isKeyFrame(frame)) OnKeyFrame(frame);
     const int result = DecodeFrame(direction, node, mode);
     QZ_LOG(kLog, LogLevel::Debug, "DecodeFrame port:%d, [OUT]FrameID:%d, nRet:%d\n", state_.port,
            frame.number, result);
@@ -115,9 +117,7 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     ++framesSinceJump_;
 }
 
-void CFramePath::OnKeyFrame(int direction, const SP_FRAME_INFO& frame) {
-    // The decoder sorts pictures by their time: those of the group before must not mix with these.
-    if (direction == PlayDirection::Backward && reorders_) OnDecoderClosing(0);
+void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
     callBacks_.OnKeyFrame(frame);
     pipeline_.OnKeyFrame();
     decoder_.SetLeastThreads(WantedThreads(frame));
@@ -169,7 +169,8 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     }
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
-    slot = {node, input.reference, direction, sequence_++, std::min(check_.GetFrameGap(frame.number), 25)};
+    const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
+    slot = {node, input.reference, direction, mode, sequence_++, intervals};
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
@@ -179,6 +180,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     const bool isFirst = !jump_.from || idOf(node) == *jump_.from ||
                          (direction == PlayDirection::Forward && node.number > jump_.from->number);
     if (first_ < 0 && mode != FrameMode::Decode && isFirst) first_ = slot.sequence;
+    if (group_.first < 0 && mode != FrameMode::Decode) group_.first = slot.sequence;
 
     const std::int64_t start = platform::microseconds();
     VideoDecodeOutput picture;
@@ -201,9 +203,11 @@ void CFramePath::HurryFirstPicture() {
     }
 }
 
+// Not where the order changes: the decoder drops what should have come out before.
 bool CFramePath::TakeEarly() {
+    reorders_ = reorders_ || (fileSource_ && fileSource_->Reorders());
     VideoDecodeOutput picture;
-    if (decoder_.GetFrameEarly(picture) <= 0) return false;
+    if (reorders_ || decoder_.GetFrameEarly(picture) <= 0) return false;
     OnPicture(picture);
     return true;
 }
@@ -215,7 +219,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
-    const bool isShown = IsShown(sequence, slot.node.frame.subType);
+    const bool isShown = IsShown(slot, sequence);
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(sequence);
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
     if (!neverShown) Remember(picture, slot.direction);
@@ -259,7 +263,9 @@ void CFramePath::Remember(const DecodedPicture& picture, int direction) {
 // Where pictures are missing the one after them stays for their time, too.
 int CFramePath::IntervalOf(const Slot& slot) {
     const int number = slot.node.frame.number;
-    const int intervals = reorders_ ? slot.intervals : check_.GetIntervalFactor(number);
+    // What was left out before the first one isn't missing.
+    const bool isFirst = slot.sequence == first_ || slot.sequence == group_.first;
+    const int intervals = isFirst ? 1 : reorders_ ? slot.intervals : check_.GetIntervalFactor(number);
     if (slot.node.frame.subType != VideoSubType::KeySmartLong) check_.SetShownFrame(number);
     const double interval = 1e6 / frameRateOf(slot.node.frame);
     const int mode = dropping_.Mode();
@@ -269,13 +275,41 @@ int CFramePath::IntervalOf(const Slot& slot) {
 }
 
 // After a jump, what is shown before the first picture is only there because that one needs it.
-bool CFramePath::IsShown(std::int64_t sequence, int subType) {
-    if (!playing_ && first_ >= 0) {
-        // It may have none: damage. Only bidirectional pictures overtake those that came before them.
-        const bool isLate = sequence > first_ && subType != VideoSubType::Bidirectional;
-        playing_ = sequence == first_ || isLate;
-    }
-    return playing_;
+bool CFramePath::IsShown(const Slot& slot, std::int64_t sequence) {
+    playing_ = playing_ || HasReached(first_, slot, sequence);
+    return playing_ && (slot.direction == PlayDirection::Forward || IsInGroup(slot, sequence));
+}
+
+// The picture may never come: damage. Only bidirectional ones overtake those that came before them.
+bool CFramePath::HasReached(std::int64_t first, const Slot& slot, std::int64_t sequence) {
+    const bool isLate = sequence > first && slot.node.frame.subType != VideoSubType::Bidirectional;
+    return first >= 0 && (sequence == first || isLate);
+}
+
+// In backward play. The decoder may have needed frames that lie before or behind.
+bool CFramePath::IsInGroup(const Slot& slot, std::int64_t sequence) {
+    group_.begun = group_.begun || HasReached(group_.first, slot, sequence);
+    if (group_.begun && slot.mode == FrameMode::Decode) group_.ended = true;
+    const bool isInside = group_.begun && !group_.ended;
+    if (slot.mode == FrameMode::Target) group_.ended = true;
+    return isInside;
+}
+
+// The frames that follow a group in backward play are of no use when it has ended, or when some of it was
+// skipped.
+bool CFramePath::HasLeftGroup(int direction, int mode) {
+    if (direction == PlayDirection::Forward) return false;
+    if (mode == FrameMode::Decode && group_.first >= 0 && !isWhole_) group_.ended = true;
+    return group_.ended;
+}
+
+std::optional<FrameNode> CFramePath::OnGroupEnd() {
+    if (!jumping_) DecodeHeld();
+    OnDecoderClosing(0);
+    group_ = {};
+    const auto oldest = playMethod_.EndGroup();
+    if (playing_) Rest();
+    return oldest;
 }
 
 void CFramePath::Queue(int direction, const DecodedPicture& picture) {

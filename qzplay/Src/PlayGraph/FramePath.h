@@ -26,6 +26,7 @@
 
 namespace qzplay {
 
+class CFileStreamSource;
 class CNetStreamSource;
 
 // The way of a port's frames from their source into the play method: past the caller's functions, through
@@ -63,12 +64,17 @@ public:
     // The source has nothing more to give in this direction.
     bool HasEnded() const { return !jumping_ && ended_; }
 
-    // Tells how much of a pushed stream is still to come. Set before anything runs.
-    void SetNetSource(const CNetStreamSource* source) { netSource_ = source; }
+    // They tell how much of a pushed stream is still to come, and what order the pictures of a file have. Set
+    // before anything runs.
+    void SetSources(const CNetStreamSource* net, const CFileStreamSource* file) {
+        netSource_ = net;
+        fileSource_ = file;
+    }
 
     // On the source's thread.
     int DealFrame(int direction, FrameNode& node, int mode) override;
     void OnRawData(const std::uint8_t*, int) override {}
+    std::optional<FrameNode> OnGroupEnd() override;
     void OnFlush(int direction, FrameNode& end, int clear) override;
     void Reset() override;
     void FlushDecoders() override;
@@ -87,8 +93,15 @@ private:
         FrameNode node;
         RefFrame* frame = nullptr;
         int direction = 0;
+        int mode = 0;
         std::int64_t sequence = -1;  // until its picture has come out
         int intervals = 1;           // how long its picture stays
+    };
+    // What is shown of the group that backward play decodes.
+    struct Group {
+        std::int64_t first = -1;  // the frame with which it begins, once that has come
+        bool begun = false;       // its picture has come out
+        bool ended = false;       // that of the frame behind it has, or is not to be expected
     };
     // Came while a jump was awaited. If that leads further on, or nowhere, it is still needed.
     struct HeldFrame {
@@ -109,7 +122,7 @@ private:
     bool Decrypt(SP_FRAME_INFO& frame);
     int DecodeVideo(int direction, const FrameNode& node, int mode);
     void NoteFrame(const SP_FRAME_INFO& frame);
-    void OnKeyFrame(int direction, const SP_FRAME_INFO& frame);
+    void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
@@ -119,7 +132,10 @@ private:
     void ForgetBefore(std::int64_t sequence);
     void Remember(const DecodedPicture& picture, int direction);
     int IntervalOf(const Slot& slot);
-    bool IsShown(std::int64_t sequence, int subType);
+    bool IsShown(const Slot& slot, std::int64_t sequence);
+    static bool HasReached(std::int64_t first, const Slot& slot, std::int64_t sequence);
+    bool IsInGroup(const Slot& slot, std::int64_t sequence);
+    bool HasLeftGroup(int direction, int mode);
     void Queue(int direction, const DecodedPicture& picture);
     void QueueNothing(int direction, const FrameNode& node);
 
@@ -143,6 +159,7 @@ private:
     CFrameDropping& dropping_;
     CPicturePipeline& pipeline_;
     const CNetStreamSource* netSource_ = nullptr;
+    const CFileStreamSource* fileSource_ = nullptr;
 
     CVideoDecode decoder_;
     CAudioDecode audioDecoder_;
@@ -167,6 +184,7 @@ private:
     Jump jump_;
     std::int64_t first_ = -1;  // the frame at which play goes on after the jump, once it has come
     bool playing_ = false;     // its picture has come out
+    Group group_;
     bool queuedAgain_ = false;
     bool seenPicture_ = false;
     CCheckFrame check_;

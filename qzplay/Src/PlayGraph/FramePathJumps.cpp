@@ -95,6 +95,7 @@ void CFramePath::StartAfterJump() {
     }
     sounds_.clear();
     first_ = -1;
+    group_ = {};
     playing_ = queuedAgain_ = false;
     framesSinceJump_ = 0;
     playMethod_.ClearQueue();

@@ -36,7 +36,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
                    .audioRender = &audioRender_,
                    .intervalFactor = &state_.intervalFactor}) {
     presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { OnShown(); }});
-    frames_.SetNetSource(&netSource_);
+    frames_.SetSources(&netSource_, &fileSource_);
     videoRender_.SetDecodeRender(&frames_.Decoder());
     playMethod_.SetDisplayBufferCount(kPicturesAhead);
 }

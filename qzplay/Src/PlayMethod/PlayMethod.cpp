@@ -100,6 +100,7 @@ void CPlayMethod::Drop(bool withShown) {
         dropped.Append(main_);
         reverse_.Reverse();
         dropped.Append(reverse_);
+        gaveWay_ = false;
         droppedSound.Append(streamAudio_);
         if (withShown) last = std::move(lastShown_);
         hasLastAudio_ = seeking_ = soundAlone_ = false;
@@ -153,6 +154,7 @@ void CPlayMethod::SetDirection(int direction) {
         // At once: while paused nothing else would drop them, and decoding needs their memory.
         old.Append(main_);
         old.Append(reverse_);
+        gaveWay_ = false;
     }
     if (!old.empty()) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
     ThrowAll(old);

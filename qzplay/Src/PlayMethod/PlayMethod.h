@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "qzplay/Src/PlayMethod/PlayFrameList.h"
 #include "qzplay/Src/PlayMethod/PlaySyncClock.h"
@@ -77,6 +78,9 @@ public:
                       int marker);
     // While the source is on its way to another place nothing is taken: it would be shown or heard first.
     void RefuseFrames(bool refuse);
+    // The group of pictures that was added backward is complete, and can be shown. When there was no room for
+    // all of it, the result is the oldest one that there is.
+    std::optional<FrameNode> EndGroup();
     // Copies the samples. -1 backwards, where sound isn't played. Files and file streams wait here while two
     // seconds of sound are queued and no picture.
     int AddAudioFrame(int direction, const FrameNode& node, const AudioDecodeOutput* sound, int marker);
@@ -183,7 +187,6 @@ private:
     bool Accept(PlayFrameEntry& entry) const;
     bool Hold(PlayFrameEntry& entry, const VideoDecodeOutput& picture);
     int AddBackward(PlayFrameList& added, const VideoDecodeOutput* picture);
-    void PlayCollected();
     int TakeBlock(std::size_t bytes, bool borrowed);
     bool MakeRoom(unsigned generation);
     void WaitForSoundToPlay();
@@ -239,6 +242,7 @@ private:
     mutable std::mutex mutex_;
     PlayFrameList main_;         // in the order of play
     PlayFrameList reverse_;      // a group of pictures being decoded forward to be played backward
+    bool gaveWay_ = false;       // the oldest ones of that group, for want of memory
     PlayFrameList streamAudio_;  // with AV sync type 1
     PlayFrameList::Total inPlay_;
     // Counts what drops all frames, so that a pass under way learns that its own are dropped, too.

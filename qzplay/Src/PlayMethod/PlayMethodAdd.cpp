@@ -100,7 +100,7 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         return 1;
     }
     // First of all, for a block may have to come from the group that is complete now.
-    if (atEnd || BeginsGroup(entry)) PlayCollected();
+    if (atEnd || BeginsGroup(entry)) EndGroup();
     const std::size_t size =
         picture && listener_->GetDecoderType() != 3 ? HeldPicture::BlockSize(original) : 0;
     const bool borrowed = size > 0 && memory_.pool.IsBorrowed(original.poolIndex, original.planes[0]);
@@ -121,11 +121,14 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
     return 1;
 }
 
-void CPlayMethod::PlayCollected() {
+std::optional<FrameNode> CPlayMethod::EndGroup() {
     std::lock_guard lock(mutex_);
+    std::optional<FrameNode> oldest;
+    if (std::exchange(gaveWay_, false) && !reverse_.empty()) oldest = reverse_.front().node;
     reverse_.Reverse();
     main_.Append(reverse_);
     WakeIfWanted();
+    return oldest;
 }
 
 int CPlayMethod::TakeBlock(std::size_t bytes, bool borrowed) {
@@ -152,6 +155,7 @@ bool CPlayMethod::MakeRoom(unsigned generation) {
     if (main_.total().inBlocks + inPlay_.inBlocks > 0) return true;
     if (reverse_.total().inBlocks == 0) return false;
     while (oldest.total().inBlocks == 0) oldest.Take(reverse_.begin(), reverse_);
+    gaveWay_ = true;
     return true;
 }
 

@@ -174,7 +174,8 @@ TEST(FileStreamSource, PlaysBackwardInGroups) {
         for (int i = key; i < key + 25; ++i) expected.push_back(i);
     EXPECT_EQ(numbers(back), expected);
     EXPECT_TRUE(std::ranges::all_of(back, [](const auto& f) {
-        return f.mode == FrameMode::Play && f.direction == PlayDirection::Backward;
+        return f.mode == (f.number == 60 ? FrameMode::Target : FrameMode::Play) &&
+               f.direction == PlayDirection::Backward;
     }));
     EXPECT_EQ(player.source.SetDirection(PlayDirection::Forward, 98, -1), 1);
     EXPECT_EQ(numbers(player.playToEnd()), range(75, 99));

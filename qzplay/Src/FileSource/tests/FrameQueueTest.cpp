@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "qzplay/Src/FileSource/RawAudioManager.h"
 
@@ -101,10 +103,16 @@ TEST(FrameQueue, GoesWhereItIsSent) {
                   "(0) (1) (2) (3) (4) (5) [6] 7 8"},
              Case{"to one shown behind it", "KPPKBBPB", forward, SeekKind::Frame, 7, "(3) (4) (5) (6) [7]"},
              Case{"back with all that is shown before", "KPKPBABAPB", backward, SeekKind::Frame, 3,
-                  "2 3 4 5 6 0 1"},
-             Case{"back", "KPPKAPPKP", backward, SeekKind::Frame, 5, "3 4 5 6 0 1 2"},
-             Case{"back from a key frame", "KPPKPP", backward, SeekKind::Frame, 3, "3 0 1 2"},
-             Case{"back all the way", "KPKP", backward, SeekKind::Frame, 99, "2 3 0 1"},
+                  "2 [3] 4 5 6 0 1"},
+             Case{"back", "KPPKAPPKP", backward, SeekKind::Frame, 5, "3 4 5 [6] 0 1 2"},
+             Case{"back from a key frame", "KPPKPP", backward, SeekKind::Frame, 3, "[3] 0 1 2"},
+             Case{"back all the way", "KPKP", backward, SeekKind::Frame, 99, "2 [3] 0 1"},
+             Case{"back over what needs both groups", "KPPKBBPPB", backward, SeekKind::Frame, 7,
+                  "3 4 5 6 [7] 8 0 1 2 (3) 4 5"},
+             Case{"back from what needs both groups", "KPPKBBPB", backward, SeekKind::Frame, 4,
+                  "0 1 2 3 [4] 5"},
+             Case{"back the short way", "KPRPRPKP", backward, SeekKind::Frame, 7,
+                  "6 [7] (0) 4 5 (0) 2 3 0 1"},
          }) {
         SCOPED_TRACE(c.name);
         CFrameQueue queue;
@@ -129,13 +137,36 @@ TEST(FrameQueue, TurnsRoundAndGrows) {
     EXPECT_FALSE(queue.Reaches(5, SeekKind::Frame));
     EXPECT_EQ(next(queue, 4), "0 1 2 3");
     queue.Seek(PlayDirection::Backward, 3, SeekKind::Frame);
-    EXPECT_EQ(next(queue, 2), "3 0");
+    EXPECT_EQ(next(queue, 2), "[3] 0");
     queue.Seek(PlayDirection::Forward, 4, SeekKind::Frame);
     EXPECT_EQ(next(queue), "(3) [4]");
     fill(queue, "PKP");
     EXPECT_EQ(next(queue), "0 1 2");
     queue.Rewind();
     EXPECT_EQ(next(queue, 2), "0 1");
+}
+
+// What memory can't hold at once comes in parts, and each picture is shown in one of them.
+TEST(FrameQueue, ReadsLongGroupsInParts) {
+    CFrameQueue queue;
+    fill(queue, "K" + std::string(99, 'P') + "KP");
+    queue.Seek(PlayDirection::Backward, 101, SeekKind::Frame);
+    EXPECT_EQ(next(queue, 2), "100 [101]");
+    EXPECT_TRUE(queue.HasReadGroup());
+    next(queue, 100);
+    EXPECT_TRUE(queue.HasReadGroup());
+    EXPECT_FALSE(queue.HasReadGroup());
+    queue.ReadGroupAgain(80, false);
+    std::vector<int> shown;
+    FrameNode entry;
+    int mode = 0;
+    while (queue.Next(entry, mode))
+        if (mode == FrameMode::Play) shown.push_back(entry.number);
+    EXPECT_EQ(shown.front(), 60);
+    EXPECT_EQ(shown[20], 38) << "the next part is a little longer";
+    EXPECT_EQ(std::set(shown.begin(), shown.end()).size(), 80U);
+    EXPECT_EQ(shown.size(), 80U);
+    EXPECT_EQ(shown.back(), 13);
 }
 
 TEST(FrameQueue, PlaysARange) {

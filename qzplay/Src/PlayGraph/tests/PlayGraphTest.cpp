@@ -30,17 +30,26 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
     }
 }
 
-TEST(PlayGraph, PlaysBackwardFromWhereItIs) {
-    Sums reversed = testkit::pictureSums(testkit::clip("plain.h264"));
-    std::ranges::reverse(reversed);
-    GraphPlayer player;
-    player.open(testkit::clip("plain.zav"));
-    player.play();
-    ASSERT_TRUE(player.waitForEnd());
-    player.take();
-    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
-    ASSERT_TRUE(player.waitForPictures(reversed.size()));
-    EXPECT_EQ(player.take(), reversed);
+// Groups that need the one before them, and one that memory doesn't hold at once.
+TEST(PlayGraph, PlaysEveryPictureBackward) {
+    for (const auto& [record, clip] : {std::pair{"plain.zav", "plain.h264"},
+                                       {"bframes.zav", "bframes.h264"},
+                                       {"opengroups.zav", "bframes.h265"},
+                                       {"opengroups4.zav", "opengroups.h264"},
+                                       {"longgroup.zav", "longgroup.h264"}}) {
+        SCOPED_TRACE(record);
+        Sums reversed = testkit::pictureSums(testkit::clip(clip));
+        std::ranges::reverse(reversed);
+        GraphPlayer player;
+        player.open(testkit::clip(record));
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        player.take();
+        EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+        ASSERT_TRUE(player.waitForPictures(1));
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_EQ(player.take(), reversed);
+    }
 }
 
 TEST(PlayGraph, StepsShowTheNeighbours) {
@@ -200,16 +209,24 @@ TEST(PlayGraph, FindsItsWayInOpenGroups) {
         ASSERT_TRUE(player.waitForPictures(1));
         EXPECT_NEAR(placeOf(player.last()), target, 2) << "numbers are those of the file";
     }
-    player.graph.SetCurrentFrameNum(95);
-    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 95; }));
-    player.take();
-    player.graph.Pause(0);
-    player.graph.SetPlayDirection(1);
-    ASSERT_TRUE(player.waitForEnd());
-    std::vector<int> shown;
-    for (const std::string& sum : player.take()) shown.push_back(placeOf(sum));
-    EXPECT_TRUE(std::ranges::is_sorted(shown, std::greater())) << testing::PrintToString(shown);
-    EXPECT_GT(shown.size(), 85U);
+    for (const int from : {95, 94, 93, 76, 75, 74, 73}) {
+        SCOPED_TRACE(from);
+        player.take();
+        player.graph.SetCurrentFrameNum(from);
+        ASSERT_TRUE(player.waitForPictures(1));
+        std::vector<int> expected(static_cast<std::size_t>(placeOf(player.last())) + 1);
+        std::iota(expected.rbegin(), expected.rend(), 0);
+        player.take();
+        player.graph.SetPlayDirection(1);
+        player.graph.Pause(0);
+        ASSERT_TRUE(player.waitForPictures(1));
+        ASSERT_TRUE(player.waitForEnd());
+        std::vector<int> shown;
+        for (const std::string& sum : player.take()) shown.push_back(placeOf(sum));
+        EXPECT_EQ(shown, expected);
+        player.graph.Pause(1);
+        player.graph.SetPlayDirection(0);
+    }
 }
 
 TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {

@@ -216,7 +216,8 @@ TEST(PlayMethod, SeeksShowTheirTargetAtOnce) {
     EXPECT_EQ(player.screen.numbers(), (std::vector{0, 70, 30}));
 }
 
-// The pictures of a group need more blocks than there are: the oldest give way, and play goes on.
+// The pictures of a group need more blocks than there are: the oldest give way, and whoever reads the group
+// is told.
 TEST(PlayMethod, ReversePlayGetsAlongWithLittleMemory) {
     BlockBudget none(0);
     Player player(2, none);
@@ -224,6 +225,10 @@ TEST(PlayMethod, ReversePlayGetsAlongWithLittleMemory) {
     for (int i = 0; i < 40; ++i) {
         ASSERT_EQ(player.decoder.add(1, 1 + i % 9), 1);  // no key frame
     }
+    const auto oldest = player.method.EndGroup();
+    ASSERT_TRUE(oldest);
+    EXPECT_EQ(oldest->number, 1 + (40 - CBlockVirtualMemory::kAlways) % 9);
+    EXPECT_FALSE(player.method.EndGroup());
     player.decoder.end(1);
     player.clock.run(10'000 * kMs);
     EXPECT_EQ(player.screen.shown.size(), static_cast<unsigned>(CBlockVirtualMemory::kAlways));
