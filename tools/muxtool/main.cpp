@@ -204,7 +204,7 @@ struct Rate {
 Rate rateOf(const SP_FRAME_INFO& key) {
     const auto format = Quzon::StreamParser::FindVideoFormat(
         key.encodeType, {key.payload, static_cast<std::size_t>(key.payloadLength)});
-    if (!format || format->rate == 0) return {};
+    if (!format || format->FrameRate() == 0) return {};
     const std::uint64_t common = std::gcd(format->rate, format->per);
     return {format->rate / common, format->per / common};
 }
