@@ -27,6 +27,7 @@ int WaveFormatTag(int encodeType) {
         case AudioCodec::G711uOther:
             return 7;
         case AudioCodec::G723_1:
+        case 23:  // G.723, which nothing decodes
             return 0x14;
         case 11:
             return 0x40;
