@@ -3,13 +3,14 @@
 #include <stdlib.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <iterator>
-#include <memory>
+#include <sstream>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -52,6 +53,17 @@ void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> 
     if (!out.flush()) throw std::runtime_error("cannot write " + path.string());
 }
 
+std::vector<std::uint8_t> outputOf(const std::string& command) {
+    std::vector<std::uint8_t> output;
+    FILE* const pipe = ::popen(command.c_str(), "r");
+    if (!pipe) throw std::runtime_error("cannot start " + command);
+    std::array<std::uint8_t, 65536> part;
+    while (const std::size_t size = std::fread(part.data(), 1, part.size(), pipe))
+        output.insert(output.end(), part.begin(), part.begin() + static_cast<std::ptrdiff_t>(size));
+    if (::pclose(pipe) != 0) throw std::runtime_error("failed: " + command);
+    return output;
+}
+
 Probe probe(const char* name) {
     std::ifstream in(clip((std::string(name) + ".probe").c_str()));
     Probe result;
@@ -70,15 +82,12 @@ Probe probe(const char* name) {
 }
 
 std::vector<std::string> pictureSums(const std::filesystem::path& path) {
-    const std::string command =
-        "ffmpeg -nostdin -v error -i '" + path.string() + "' -pix_fmt yuv420p -f framemd5 -vsync 0 -";
-    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(::popen(command.c_str(), "r"), ::pclose);
+    const auto output = outputOf("ffmpeg -nostdin -v error -i '" + path.string() +
+                                 "' -pix_fmt yuv420p -f framemd5 -vsync 0 -");
+    std::istringstream text(std::string(output.begin(), output.end()));
     std::vector<std::string> sums;
-    char line[512];
-    while (std::fgets(line, sizeof line, pipe.get())) {
-        const std::string text(line);
-        if (text[0] != '#') sums.push_back(text.substr(text.rfind(' ') + 1, 32));
-    }
+    for (std::string line; std::getline(text, line);)
+        if (!line.starts_with('#')) sums.push_back(line.substr(line.rfind(' ') + 1, 32));
     return sums;
 }
 

@@ -15,6 +15,9 @@ std::filesystem::path clip(const char* name);
 std::vector<std::uint8_t> readFile(const std::filesystem::path& path);
 void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> bytes);
 
+// What a program writes to its standard output. Throws when the program fails.
+std::vector<std::uint8_t> outputOf(const std::string& command);
+
 // What ffprobe says about the pictures of a clip, in the order of the stream.
 struct ProbedFrame {
     std::size_t position = 0;

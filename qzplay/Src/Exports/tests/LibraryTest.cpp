@@ -3,13 +3,10 @@
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
-#include <array>
 #include <cstddef>
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <memory>
 #include <regex>
 #include <set>
 #include <sstream>
@@ -38,15 +35,6 @@ Names find(const std::string& text, const char* pattern) {
     return found;
 }
 
-std::string run(const std::string& command) {
-    const std::unique_ptr<FILE, int (*)(FILE*)> pipe(::popen(command.c_str(), "r"), ::pclose);
-    std::string output;
-    std::array<char, 4096> part;
-    while (const std::size_t size = std::fread(part.data(), 1, part.size(), pipe.get()))
-        output.append(part.data(), size);
-    return output;
-}
-
 // Queries write the one, callers read the other.
 static_assert(sizeof(VEXO_FILE_INFO) == sizeof(_FILE_INFO));
 static_assert(offsetof(VEXO_FILE_INFO, flags) == offsetof(_FILE_INFO, flags));
@@ -56,7 +44,8 @@ static_assert(offsetof(VEXO_FILE_INFO, partitionName) == offsetof(_FILE_INFO, pa
 TEST(SharedLibrary, ExportsWhatItsHeaderDeclaresAndNothingElse) {
     const Names listed = find(readText(QZPLAY_SOURCES "/Src/Exports/qzplay.map"), "\n    (\\w+);");
     const Names declared = find(readText(QZPLAY_SOURCES "/include/vexo.h"), "\nVEXO_API [^(]*?(\\w+)\\(");
-    const Names exported = find(run("nm -D --defined-only " QZPLAY_LIBRARY), " (\\w+)\n");
+    const auto symbols = testkit::outputOf("nm -D --defined-only " QZPLAY_LIBRARY);
+    const Names exported = find({symbols.begin(), symbols.end()}, " (\\w+)\n");
     EXPECT_FALSE(listed.empty());
     EXPECT_EQ(exported, listed);
     EXPECT_EQ(declared, listed);

@@ -118,14 +118,10 @@ TEST_F(PlayExports, TellWhyTheyRefuse) {
 
 // One picture of a clip as a window of that size shows it.
 std::vector<std::uint8_t> expected(int number, int width, int height) {
-    const testkit::TempFolder folder;
-    const std::string path = (folder / "picture").string(),
-                      size = std::to_string(width) + ":" + std::to_string(height);
-    const std::string command = "ffmpeg -nostdin -v error -i " + clip("plain.h264") +
-                                " -vf \"select=eq(n\\," + std::to_string(number) + "),scale=" + size +
-                                ":flags=bilinear\" -frames:v 1 -f rawvideo -pix_fmt bgra " + path;
-    EXPECT_EQ(std::system(command.c_str()), 0);
-    return testkit::readFile(path);
+    return testkit::outputOf("ffmpeg -nostdin -v error -i " + clip("plain.h264") + " -vf \"select=eq(n\\," +
+                             std::to_string(number) + "),scale=" + std::to_string(width) + ":" +
+                             std::to_string(height) +
+                             ":flags=bilinear\" -frames:v 1 -f rawvideo -pix_fmt bgra -");
 }
 
 bool shows(testkit::VirtualScreen& screen, uintptr_t window, const std::vector<std::uint8_t>& want) {

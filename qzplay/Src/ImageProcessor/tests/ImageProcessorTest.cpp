@@ -23,15 +23,11 @@ struct Owned : VideoDecodeOutput {
 
 // Makes a picture with ffmpeg: a moving test picture, filtered.
 Owned peer(int width, int height, const std::string& filter, int outWidth, int outHeight) {
-    const testkit::TempFolder folder;
-    const std::string path = (folder / "picture").string();
     const std::string size = std::to_string(width) + "x" + std::to_string(height);
-    const std::string command = "ffmpeg -nostdin -v error -f lavfi -i testsrc2=size=" + size +
-                                ",format=yuv420p -frames:v 1 -vf '" + filter +
-                                "' -pix_fmt yuv420p -f rawvideo " + path;
-    EXPECT_EQ(std::system(command.c_str()), 0);
+    const auto bytes =
+        testkit::outputOf("ffmpeg -nostdin -v error -f lavfi -i testsrc2=size=" + size +
+                          ",format=yuv420p -frames:v 1 -vf '" + filter + "' -pix_fmt yuv420p -f rawvideo -");
     Owned picture(outWidth, outHeight);
-    const auto bytes = testkit::readFile(path);
     EXPECT_EQ(bytes.size(), picture.memory.size());
     std::copy_n(bytes.begin(), std::min(bytes.size(), picture.memory.size()), picture.memory.begin());
     return picture;

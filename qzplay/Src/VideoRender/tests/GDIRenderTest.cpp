@@ -18,13 +18,8 @@ namespace {
 using platform::Rect;
 
 std::vector<std::uint8_t> colourBars(const std::string& filter) {
-    const testkit::TempFolder folder;
-    const std::string path = (folder / "bars").string();
-    const std::string command =
-        "ffmpeg -nostdin -v error -f lavfi -i smptebars=size=704x576 -frames:v 1 -vf " + filter +
-        " -f rawvideo " + path;
-    EXPECT_EQ(std::system(command.c_str()), 0);
-    return testkit::readFile(path);
+    return testkit::outputOf("ffmpeg -nostdin -v error -f lavfi -i smptebars=size=704x576 -frames:v 1 -vf " +
+                             filter + " -f rawvideo -");
 }
 
 VideoDecodeOutput asPicture(std::vector<std::uint8_t>& planes, int width, int height) {
