@@ -88,6 +88,7 @@ TEST(FileStreamSource, PlaysAFileToItsEnd) {
     EXPECT_EQ(player.rawBytes, size);
     EXPECT_EQ(player.percents, std::vector<int>{100});
 
+    ASSERT_TRUE(player.waitForIndex());  // told just behind the last frame
     EXPECT_EQ(player.indexResult, 1);
     EXPECT_EQ(player.source.GetTotalFrames(), 100);
     EXPECT_EQ(player.source.GetFileTimeMs(), 99 * 40);
@@ -515,6 +516,7 @@ TEST(FileStreamSource, PlaysSoundAlone) {
     ASSERT_TRUE(player.open(folder / "sound.zav"));
     ASSERT_EQ(player.source.Start(), 1);
     EXPECT_EQ(player.playToEnd().size(), 100u);
+    ASSERT_TRUE(player.waitForIndex());
     EXPECT_EQ(player.indexResult, 1);
     EXPECT_EQ(player.source.GetFileTimeMs(), 3960);
     player.source.SetPlayPos(0.5F);
