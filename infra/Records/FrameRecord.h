@@ -143,7 +143,7 @@ struct SP_FRAME_INFO_EX {
     int has93 = 0;
     std::array<int, 4> values93{};
 
-    // 0x99: grid of regions; the table begins tableOffset bytes into the frame.
+    // 0x99: grid of regions; the table begins gridTableOffset bytes into the frame.
     std::uint8_t gridColumns = 0;
     std::uint8_t gridRows = 0;
     std::uint16_t gridWidth = 0;

@@ -7,9 +7,9 @@
 // The QZAV frame, in which recorders store and send everything: what its bytes mean, once for reader and
 // writer. All numbers are little-endian.
 //
-//   header     24  "QZAV", kind, sub kind, 1, 0, frame number (4), total length (4), date and time (4,
-//   packed),
-//                  time stamp in ms (2), length of the extension, sum of the 23 bytes before
+//   header     24  "QZAV", kind, sub kind, 1, 0, frame number (4), total length (4),
+//                  date and time (4, packed), time stamp in ms (2), length of the extension,
+//                  sum of the 23 bytes before
 //   extension      0 to 255 bytes of records; each begins with its tag
 //   payload
 //   trailer     8  "qzav", total length (4)

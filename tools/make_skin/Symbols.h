@@ -6,9 +6,9 @@
 // Symbols as paths on a square of 16 units: `lines` are stroked, `solids` are filled. Their corners lie on
 // whole units, so that they are sharp at every whole scale.
 //
-//   M x y    start at a point        L x y …   lines through these points       Z   back to the start
-//   R x y w h    rectangle           O x y r   circle          A x y r from sweep   arc, in degrees from the
-//   right
+//   M x y      start at a point    L x y …   lines through these points    Z   back to the start
+//   R x y w h  rectangle           O x y r   circle
+//   A x y r from sweep   arc, in degrees from the right
 struct Symbol {
     const char* lines;
     const char* solids = "";

@@ -28,8 +28,8 @@ private:
     int sampleRate_ = 0;
     int targetRate_ = 0;  // of the last piece
     std::size_t channels_ = 1;
-    std::int64_t phase_ =
-        0;            // how far behind the newest frame the next one goes, in parts of the target rate
+    // How far behind the newest frame the next one goes, in parts of the target rate.
+    std::int64_t phase_ = 0;
     Frame newest_{};  // of those given so far, and the one before it
     Frame before_{};
     std::vector<std::uint8_t> out_;

@@ -35,7 +35,6 @@ public:
 
     // 1, or 0 for a file that can't be read or is empty.
     int SetSourcePath(const char* path);
-    const std::string& GetPath() const { return path_; }
     // 1; 0 or -1 when it failed.
     int Open();
     // 1, or -1 when it is started already or can't be.

@@ -4,6 +4,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/include/vexo.h"
 
 namespace qzplay {
 namespace {
@@ -12,7 +13,6 @@ using namespace Quzon::Infra;
 constexpr LogSource kLog{"VEXOSDK", "Src\\PlayMethod\\PlayMethod"};
 
 constexpr int kReverseBlocks = 500;
-constexpr int kErrorNoFrame = 15;
 
 }  // namespace
 
@@ -135,11 +135,6 @@ int CPlayMethod::SetPlaySpeed(float speed) {
     }
     clock_.WakeVideo(timerId_);
     return 1;
-}
-
-float CPlayMethod::GetPlaySpeed() const {
-    std::lock_guard lock(mutex_);
-    return speed_;
 }
 
 void CPlayMethod::SetDirection(int direction) {
@@ -284,7 +279,7 @@ int CPlayMethod::IsAtEnd() const {
 
 std::shared_ptr<const ShownPicture> CPlayMethod::GetLastFrame() const {
     std::lock_guard lock(mutex_);
-    if (!lastShown_) CKWLastErrorInfo::SetErrorCode(kErrorNoFrame);
+    if (!lastShown_) CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_NO_FRAME);
     return lastShown_;
 }
 

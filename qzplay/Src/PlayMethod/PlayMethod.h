@@ -93,7 +93,6 @@ public:
 
     void SetPause(int paused);
     int SetPlaySpeed(float speed);
-    float GetPlaySpeed() const;
     // 0 forward, 1 backward. Queued frames of the other direction are dropped.
     void SetDirection(int direction);
     int GetDirection() const;
