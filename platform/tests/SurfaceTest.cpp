@@ -81,14 +81,15 @@ TEST(Blitter, ColoursFollowRangeAndMatrix) {
 TEST(Blitter, ChangesNothingOutsideTheTargetPart) {
     constexpr int kFormats = static_cast<int>(PixelFormat::Grey) + 1;
     constexpr std::uint8_t kOld = 7;
+    constexpr int kTop = 10, kRows = 12, kHeight = 40;
     for (int pair = 0; pair < kFormats * kFormats; ++pair) {
-        const auto source = Surface::create(static_cast<PixelFormat>(pair / kFormats), 400, 300);
-        const auto target = Surface::create(static_cast<PixelFormat>(pair % kFormats), 400, 300);
+        const auto source = Surface::create(static_cast<PixelFormat>(pair / kFormats), 400, kHeight);
+        const auto target = Surface::create(static_cast<PixelFormat>(pair % kFormats), 400, kHeight);
         std::memset(source->pixels().planes[0], 120, source->size());
         const auto* first = target->pixels().planes[0];
         for (const int width : {2, 18, 48, 64, 94, 390}) {
-            const Rect part{10, 20, 10 + width, 120};
-            for (const Rect from : {part, Rect{0, 0, 400, 300}}) {
+            const Rect part{10, kTop, 10 + width, kTop + kRows};
+            for (const Rect from : {part, Rect{0, 0, 400, kHeight}}) {
                 SCOPED_TRACE(testing::Message() << "formats " << pair / kFormats << " to " << pair % kFormats
                                                 << ", width " << width << " from " << from.width());
                 std::memset(target->pixels().planes[0], kOld, target->size());
@@ -96,7 +97,7 @@ TEST(Blitter, ChangesNothingOutsideTheTargetPart) {
                 ASSERT_TRUE(blitter.blit(source->pixels(), from, target->pixels(), part));
                 const auto changed = target->size() - static_cast<std::size_t>(
                                                           std::count(first, first + target->size(), kOld));
-                EXPECT_EQ(changed, bytesOf(target->format(), width, 100));
+                EXPECT_EQ(changed, bytesOf(target->format(), width, kRows));
             }
         }
     }

@@ -482,22 +482,26 @@ TEST(FileStreamSource, SearchesARecordWhoseIndexIsDamaged) {
         const char* name;
         std::function<void(IndexedRecord&)> spoil;
     };
-    for (const Case& c : {
-             Case{"no group", [](auto& r) { std::fill_n(r.item(0), 16, 0); }},
-             Case{"out of order", [](auto& r) { putLe(r.item(2), getLe<std::uint32_t>(r.item(1))); }},
-             Case{"a gap", [](auto& r) { putLe(r.item(2), 0x20000000u); }},
-             Case{"behind the record",
-                  [](auto& r) { putLe(r.item(3), static_cast<std::uint32_t>(r.bytes.size())); }},
-             Case{"no frame there", [](auto& r) { putLe(r.item(0), 10u), std::fill_n(r.item(1), 84, 0); }},
-             Case{"a block without end", [](auto& r) { putLe(&r.bytes[32], 0xFFFFFFFFu); }},
-             Case{"a block outside", [](auto& r) { putLe(&r.bytes[28], 0x7FFFFFFFu); }},
-         }) {
-        SCOPED_TRACE(c.name);
+    const std::vector<Case> cases{
+        {"no group", [](auto& r) { std::fill_n(r.item(0), 16, 0); }},
+        {"out of order", [](auto& r) { putLe(r.item(2), getLe<std::uint32_t>(r.item(1))); }},
+        {"a gap", [](auto& r) { putLe(r.item(2), 0x20000000u); }},
+        {"behind the record", [](auto& r) { putLe(r.item(3), static_cast<std::uint32_t>(r.bytes.size())); }},
+        {"no frame there", [](auto& r) { putLe(r.item(0), 10u), std::fill_n(r.item(1), 84, 0); }},
+        {"a block without end", [](auto& r) { putLe(&r.bytes[32], 0xFFFFFFFFu); }},
+        {"a block outside", [](auto& r) { putLe(&r.bytes[28], 0x7FFFFFFFu); }},
+    };
+    std::vector<Bytes> records;
+    for (const Case& c : cases) {
         IndexedRecord record;
         c.spoil(record);
-        const RecordDisk disk(record.bytes);
+        records.push_back(record.bytes);
+    }
+    const RecordDisk disk(records);
+    for (std::size_t i = 0; i < cases.size(); ++i) {
+        SCOPED_TRACE(cases[i].name);
         Player player;
-        ASSERT_TRUE(player.open(disk.path));
+        ASSERT_TRUE(player.open(disk.paths.at(i)));
         ASSERT_TRUE(player.waitForIndex());
         EXPECT_EQ(player.source.GetTotalFrames(), 100);
     }

@@ -8,22 +8,29 @@
 
 namespace qzplay {
 
-// A recorder disk with one record, and the path by which the record is opened.
+// A recorder disk with one record or several, and the paths by which they are opened.
 class RecordDisk {
 public:
-    explicit RecordDisk(const std::vector<std::uint8_t>& record) {
+    using Bytes = std::vector<std::uint8_t>;
+
+    explicit RecordDisk(const Bytes& record) : RecordDisk(std::vector<Bytes>(1, record)) {}
+    explicit RecordDisk(const std::vector<Bytes>& records) {
         const auto partition = disk.write();
-        Quzon::QZFS::addRecord(*partition, {.start = 1000, .end = 2000}, record);
+        std::uint32_t start = 1000;
+        for (const Bytes& record : records)
+            Quzon::QZFS::addRecord(*partition, {.start = start++, .end = 2000}, record);
         partition->Close();
         Quzon::QZFS::ide_init();
-        const _FILE_INFO info = Quzon::QZFS::query().at(0);
-        path = std::string("/mnt/") + info.devicePath + "/" + info.partitionName +
-               "/2024-03-15/001/09.00.00-09.10.00/video/" + std::to_string(info.kibibytes) + "/" +
-               std::to_string(info.firstCluster) + ".zav";
+        for (const _FILE_INFO& info : Quzon::QZFS::query())
+            paths.push_back(std::string("/mnt/") + info.devicePath + "/" + info.partitionName +
+                            "/2024-03-15/001/09.00.00-09.10.00/video/" + std::to_string(info.kibibytes) +
+                            "/" + std::to_string(info.firstCluster) + ".zav");
+        path = paths.at(0);
     }
 
     Quzon::QZFS::TestDisk disk;
-    std::string path;
+    std::vector<std::string> paths;  // in the order given
+    std::string path;                // of the first one
 };
 
 }  // namespace qzplay

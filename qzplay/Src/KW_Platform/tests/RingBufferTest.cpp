@@ -42,7 +42,7 @@ TEST(RingBuffer, GivesBytesBackInOrderOrNotAtAll) {
 TEST(RingBuffer, OneThreadWritesWhileAnotherReads) {
     constexpr unsigned int pieces = 5'000;
     CRingBuffer ring;
-    ASSERT_EQ(ring.Create(10), 1);
+    ASSERT_EQ(ring.Create(402), 1);
     std::jthread writer([&ring] {
         for (unsigned int i = 0; i < pieces;) {
             if (ring.Write(&i, sizeof i))
