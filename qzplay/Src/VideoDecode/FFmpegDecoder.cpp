@@ -72,6 +72,8 @@ AVPixelFormat withoutRange(AVPixelFormat format) {
             return AV_PIX_FMT_YUV444P;
         case AV_PIX_FMT_YUVJ440P:
             return AV_PIX_FMT_YUV440P;
+        case AV_PIX_FMT_YUVJ411P:
+            return AV_PIX_FMT_YUV411P;
         default:
             return format;
     }
