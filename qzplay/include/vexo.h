@@ -2,7 +2,12 @@
 #define VEXO_H
 
 /*
- * The exported interface of qzplay, the play library, for programs in C and C++.
+ * The exported interface of qzplay, the play library, for programs in C and C++. The smallest player:
+ *
+ *     int port = VEXO_CreateFile("/videos/record.zav");
+ *     if (port == 0 || !VEXO_Play(port, window)) printf("error %d\n", VEXO_GetLastErrorEx());
+ *     ...
+ *     VEXO_DestroyFile(port);
  *
  * A port is one player. It has a number from 0 to 511: VEXO_GetFreePort reserves one from 101 up, those from
  * 0 to 100 are free for callers that choose for themselves. Calls for one port wait for each other, calls for
@@ -477,8 +482,9 @@ VEXO_API void VEXO_Release(void* object);
 
 /*
  * Opens a file, a record on a recorder disk ("/mnt/...") or a file on a storage server ("efs://..."). Its
- * index is built while it plays already: VEXO_SetFileRefCallBackEx tells when it is complete. What was set on
- * the port before stays until it is closed.
+ * index is built from now on, while it plays already: VEXO_SetFileRefCallBackEx tells when it is complete.
+ * Callbacks for the file are set before it is opened, or they may miss that. What was set on the port stays
+ * until it is closed.
  */
 VEXO_API int VEXO_OpenFile(int port, const char* path);
 VEXO_API int VEXO_CloseFile(int port);
