@@ -118,6 +118,16 @@ bool SearchPartitionFromDiskEx(DiskMapEntry disk, const std::vector<platform::Dr
     return false;
 }
 
+// Whether only the copy of the first superblock is left. After a format that was cut short, both are alike.
+bool hasLostItsBeginning(const platform::Drive& drive) {
+    const auto isSuperblock = [&](std::uint64_t at) {
+        const Sector sector = readSector(drive, at);
+        return sector.get(superblock::kMark) == kSoundMark &&
+               sector.get(superblock::kOwnSector) == superblock::kSector && sector.isSealed();
+    };
+    return isSuperblock(superblock::kCopy) && !isSuperblock(superblock::kSector);
+}
+
 void examine(const platform::DriveEntry& drive) {
     int error = 0;
     std::shared_ptr<const platform::Drive> handle = platform::Drive::open(drive.device, error);
@@ -133,10 +143,10 @@ void examine(const platform::DriveEntry& drive) {
         return;
     }
     // A PC that was asked to "initialize" the disk has overwritten its first sector, but nothing that counts.
-    if (partitions.empty() && (isSoundTable(readSector(*handle, table::kSector)) ||
-                               isSoundTable(readSector(*handle, table::kCopy)))) {
-        QZ_LOG(kSource, LogLevel::Warn,
-               "%s: its first sector is damaged, its partition table is that of a recorder\n",
+    if (partitions.empty() &&
+        (isSoundTable(readSector(*handle, table::kSector)) ||
+         isSoundTable(readSector(*handle, table::kCopy)) || hasLostItsBeginning(*handle))) {
+        QZ_LOG(kSource, LogLevel::Warn, "%s: its first sector is damaged, what follows is a recorder's\n",
                drive.device.c_str());
         registerDisk(whole);
     }

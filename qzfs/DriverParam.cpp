@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "infra/Infra3/PrintLog.h"
+#include "qzfs/Format.h"
 #include "qzfs/PartitionTable.h"
 
 namespace Quzon::QZFS {
@@ -95,7 +96,7 @@ int CDriverParam::Mount(const std::string& device, const std::string& partition,
         correct();
         QZ_LOG(kSource, LogLevel::Info, "The qzfs version is : %s\n",
                isCurrentLayout(superblock_) ? "qzfs_v3" : "qzfs_v2");
-        if (errorFlag_ != Sound) checkMirrors();
+        if (errorFlag_ != Sound && lastError_ == None) checkMirrors();
         loadTables(descriptor);
     }
     log("Mount");
@@ -128,10 +129,23 @@ bool CDriverParam::load(const PartitionDescriptor& partition) {
     if (lastError_ != None) {
         damage_.push_back({partition.start + superblock::kSector, 1,
                            found ? "the superblock is damaged" : "the superblock can't be read"});
-        return false;
+        return rebuild(partition);
     }
     superblock_ = *found;
     errorFlag_ = superblock_.get(superblock::kErrorFlag);
+    return true;
+}
+
+// Where everything lies follows from the size of a partition that this program formatted: its records are
+// found without a superblock.
+bool CDriverParam::rebuild(const PartitionDescriptor& partition) {
+    Sector block;
+    if (!layOut(partition, block)) return false;
+    block.set(superblock::kIdentifier, "");
+    block.set(superblock::kRestoreState, 0);  // the tables tell what is in use
+    const auto places = checkAreas(block, partition);
+    if (!places || !readAreaTable(*places)) return false;
+    superblock_ = block;
     return true;
 }
 
@@ -187,7 +201,8 @@ void CDriverParam::loadTables(const PartitionDescriptor& partition) {
     const auto places = checkAreas(superblock_, partition);
     const auto table = places ? readAreaTable(*places) : std::nullopt;
     if (!table) {
-        damage_.push_back({partition.start, 0, "the record tables are of unknown make: no record is listed"});
+        damage_.push_back({partition.start, 0,
+                           "the record tables are of unknown make or can't be read: no record is listed"});
         return;
     }
     areas_ = places;

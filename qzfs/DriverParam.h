@@ -61,6 +61,7 @@ public:
 
 private:
     bool load(const PartitionDescriptor& partition);
+    bool rebuild(const PartitionDescriptor& partition);
     void correct();
     void checkMirrors();
     void loadTables(const PartitionDescriptor& partition);

@@ -13,15 +13,6 @@ std::uint32_t clusterSectorsFor(std::uint64_t sectors) {
     return clusterSectors;
 }
 
-bool layOut(const PartitionDescriptor& partition, Sector& superblock) {
-    std::uint32_t entrySectors = 0, stateSectors = 0;
-    const std::uint32_t clusterSectors = clusterSectorsFor(partition.size);
-    return QzfsComputeLayout(clusterSectors, partition.size, partition.start, superblock, entrySectors,
-                             stateSectors) &&
-           std::uint64_t{superblock.get(superblock::kReservedClusters)} * clusterSectors >=
-               reserved::kNamedAreas;
-}
-
 bool formatPartition(IFileOperator& device, const PartitionDescriptor& partition) {
     using namespace superblock;
     Sector sector;
@@ -52,6 +43,15 @@ bool writeTwice(IFileOperator& device, std::uint64_t at, std::uint64_t copy, Sec
 }
 
 }  // namespace
+
+bool layOut(const PartitionDescriptor& partition, Sector& superblock) {
+    std::uint32_t entrySectors = 0, stateSectors = 0;
+    const std::uint32_t clusterSectors = clusterSectorsFor(partition.size);
+    return QzfsComputeLayout(clusterSectors, partition.size, partition.start, superblock, entrySectors,
+                             stateSectors) &&
+           std::uint64_t{superblock.get(superblock::kReservedClusters)} * clusterSectors >=
+               reserved::kNamedAreas;
+}
 
 bool canFormat(const PartitionDescriptor& partition) {
     Sector superblock;

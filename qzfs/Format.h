@@ -8,7 +8,9 @@
 
 namespace Quzon::QZFS {
 
-// Whether a partition is big enough for its own tables: from 2.1 GiB on.
+// Makes the superblock that an empty partition has. False when it is too small for its own tables: it needs
+// 2.1 GiB.
+bool layOut(const PartitionDescriptor& partition, Sector& superblock);
 bool canFormat(const PartitionDescriptor& partition);
 
 // Makes a recorder disk of a device. Everything on it is lost. The partition table comes last: a disk whose

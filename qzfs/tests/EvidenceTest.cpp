@@ -243,6 +243,16 @@ TEST_F(Evidence, RestoresASuperblockFromItsSoundCopy) {
     }
 }
 
+TEST_F(Evidence, RecordsAreFoundWithoutASuperblock) {
+    const auto disk = copy();
+    disk->sectors.erase(superblock::kSector);
+    disk->sectors.erase(superblock::kCopy);
+    const Reading reading = read(disk);
+    EXPECT_TRUE(reading.isComplete());
+    EXPECT_GT(reading.damage, 0u);
+    EXPECT_EQ(disk->writes, 0);
+}
+
 TEST_F(Evidence, TakesTheSuperblockThatBelongsToThePartition) {
     const auto disk = copy();
     const std::uint64_t second = divideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
@@ -358,6 +368,16 @@ TEST(DiskScan, KnowsADiskThatAPcHasInitialized) {
     });
     ide_init();
     EXPECT_TRUE(query().empty());
+}
+
+TEST(DiskScan, KnowsADiskThatHasLostItsBeginning) {
+    const TestDisk disk({50, 50});
+    addRecord(*disk.write(1), {.end = 1}, someBytes(1000, 1));
+    for (std::uint64_t sector = 0; sector < 64; ++sector)
+        edit(disk, sector, [](Sector& bytes) { bytes = {}; });
+    ide_init();
+    ASSERT_EQ(query().size(), 1u);
+    EXPECT_EQ(readAll(query()[0]), someBytes(1000, 1));
 }
 
 TEST(DiskScan, SeesThatAnImageHasGrown) {
