@@ -171,7 +171,18 @@ int CQZFSDeviceManager::EraseForWindows(const std::string& device) {
         const int result = release(device);
         if (result != Done) return result;
     }
-    return CPartitionTableWriter(device).WriteWindowsCleanMarker() ? Done : WriteFailed;
+    if (CPartitionTableWriter(device).WriteWindowsCleanMarker()) return Done;
+    readAgain(device);  // a disk that refuses to be written has lost nothing
+    return WriteFailed;
+}
+
+int CQZFSDeviceManager::readAgain(const std::string& device) {
+    DeleteDisk(device);
+    if (const int result = AddDisk(device); result != Done) return result;
+    std::set<std::string> names;
+    GetPartitionNames(device, names);
+    for (const auto& name : names) MountPartition(name);
+    return Done;
 }
 
 int CQZFSDeviceManager::SetPartitionList(const std::string& device,
@@ -212,14 +223,9 @@ int CQZFSDeviceManager::FormatDisk(const std::string& device, const std::vector<
         const int result = release(device);
         if (result != Done) return result;
     }
-    if (!formatDisk(device, descriptors)) return WriteFailed;
-
-    DeleteDisk(device);
-    if (const int result = AddDisk(device); result != Done) return result;
-    std::set<std::string> names;
-    GetPartitionNames(device, names);
-    for (const auto& name : names) MountPartition(name);
-    return Done;
+    const bool isFormatted = formatDisk(device, descriptors);
+    const int result = readAgain(device);
+    return isFormatted ? result : WriteFailed;
 }
 
 std::vector<std::shared_ptr<CDriverParam>> CQZFSDeviceManager::MountedPartitions(

@@ -78,6 +78,7 @@ private:
     };
 
     int release(const std::string& device);
+    int readAgain(const std::string& device);
 
     mutable std::mutex mutex_;
     std::map<std::string, Disk> disks_;

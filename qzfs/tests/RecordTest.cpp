@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstring>
 
 #include "platform/drivelist.h"
@@ -268,6 +270,21 @@ TEST(DeviceManager, ErasesNoDiskThatIsRead) {
     const auto left = disk.contents();
     EXPECT_EQ(left.begin()->first, 1u);
     EXPECT_GE(std::next(left.begin())->first, 4096u);
+}
+
+TEST(DeviceManager, KeepsTheRecordsOfADiskThatRefusesToBeErased) {
+    const TestDisk disk;
+    addRecord(*disk.write(), {.end = 1}, someBytes(1000, 1));
+    ide_init();
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit before{};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit none{0, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);  // stands for write protection, which root doesn't feel
+    const bool isErased = FormatDiskByIndex(0);
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_FALSE(isErased);
+    EXPECT_EQ(query().size(), 1u);
 }
 
 TEST(DeviceManager, ChecksAPartitionListBeforeAnythingElse) {
