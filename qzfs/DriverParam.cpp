@@ -14,10 +14,11 @@ constexpr LogSource kSource{"VEXOSDK", "Src\\QZFS\\DriverParam"};
 
 // Superblocks of older disks name no copy: there, the sector may hold anything.
 constexpr MirroredSector kSuperblock{
-    superblock::kSector, superblock::kCopy, superblock::kMark,
+    0, superblock::kSector, superblock::kCopy, superblock::kMark,
     [](const Sector& sound) { return sound.get(superblock::kCopySector) == superblock::kCopy; }};
 
 MirroredSector from(std::uint64_t start, MirroredSector where) {
+    where.signature += start;
     where.primary += start;
     where.copy += start;
     return where;

@@ -27,7 +27,7 @@ std::optional<Sector> readSector(IFileOperator& device, std::uint64_t at) {
 }
 
 // Tables before version 4 have neither a checksum nor, for all we know, a copy.
-constexpr MirroredSector kTable{table::kSector, table::kCopy, table::kMark, [](const Sector& sound) {
+constexpr MirroredSector kTable{0, table::kSector, table::kCopy, table::kMark, [](const Sector& sound) {
                                     return sound.get(table::kVersion) == kNewestVersion;
                                 }};
 
@@ -87,7 +87,8 @@ std::optional<Sector> readMirroredSector(IFileOperator& device, const MirroredSe
     const auto& other = takeCopy ? primary : copy;
     // A sector that can't be read may well hold something newer: it is left to whoever recovers the disk.
     const bool isDamaged = other && std::max(ofPrimary, ofCopy) == 2 && std::min(ofPrimary, ofCopy) < 2;
-    if (isDamaged && where.keepsCopy(*taken)) {
+    const auto first = isDamaged ? readSector(device, where.signature) : std::nullopt;
+    if (first && hasSignature(*first) && where.keepsCopy(*taken)) {
         const std::uint64_t to = takeCopy ? where.primary : where.copy;
         const bool isWritten = device.Write(to, taken->bytes()) && device.Sync();
         QZ_LOG(kSource, LogLevel::Warn, "dev:%s, sector %llu was damaged, %s\n", device.Device().c_str(),

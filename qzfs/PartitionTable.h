@@ -12,6 +12,7 @@ namespace Quzon::QZFS {
 
 // Where a sector and its copy stand, and how to tell that one of them is sound.
 struct MirroredSector {
+    std::uint64_t signature;  // of the partition; without it, the place may be somebody else's by now
     std::uint64_t primary, copy;
     Field<std::uint32_t> mark;  // kSoundMark
     // Whether the disk that a sound sector describes keeps that copy at all: older ones do not.
@@ -19,8 +20,8 @@ struct MirroredSector {
 };
 
 // Gives the sound one of the two; the primary when both or neither are. A copy that was read and is damaged
-// is overwritten from its sound twin, if the device may be written. This is all that reading a disk ever
-// writes. Nothing when neither can be read.
+// is overwritten from its sound twin, if the device may be written and still has its signature. This is all
+// that reading a disk ever writes. Nothing when neither can be read.
 std::optional<Sector> readMirroredSector(IFileOperator& device, const MirroredSector& where);
 
 // Signature and partition table of one disk. The owner serialises all calls for a disk.
