@@ -89,6 +89,7 @@ int CKWQTComboBox::SetSkin(ImageComboBoxStyle* style) {
         "background-clip:content;"
         "position: absolute;}"
         "QComboBox QAbstractItemView::item:selected {Background: rgba(255,0,0,50%);}");
+    view()->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);  // it was made before it was such a list
     return 1;
 }
 

@@ -3,6 +3,7 @@
 #include <QDateTimeEdit>
 #include <QLineEdit>
 #include <QScreen>
+#include <QScrollBar>
 #include <QSlider>
 #include <QSpinBox>
 #include <QTableView>
@@ -139,10 +140,11 @@ TEST_F(Inputs, ComboBoxesShowTheFaceOfTheirState) {
     CKWComboBox* const box = make<CKWComboBox>(1, {0, 0, 100, 24}, L"", look);
     auto* const widget = last<QComboBox>();
     const auto face = [&] { return qRed(pixel(widget, {99, 23})); };  // the last pixel is no neighbour's
-    box->AddString(L"x");
+    for (int i = 0; i < 20; ++i) box->AddString(L"x");
     EXPECT_EQ(face(), 1);
     widget->showPopup();
     EXPECT_EQ(face(), 2);
+    EXPECT_TRUE(widget->view()->verticalScrollBar()->isVisible());
     widget->hidePopup();
     window()->move(0, widget->screen()->geometry().bottom() - 30);
     widget->showPopup();
