@@ -48,6 +48,7 @@ protected:
     void leaveEvent(QEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
 private:
@@ -62,6 +63,7 @@ private:
 
 CKWQTComboBox::CKWQTComboBox(IKWComboBoxEvent* sink) : KWQTControl(sink) {
     setFrame(false);
+    setFocusPolicy(Qt::StrongFocus);
     setInsertPolicy(NoInsert);  // what is typed is the application's business
     view()->viewport()->setFocusPolicy(Qt::NoFocus);
     if (!sink) return;
@@ -171,6 +173,14 @@ void CKWQTComboBox::keyPressEvent(QKeyEvent* event) {
         if (!guard) return;
     }
     QComboBox::keyPressEvent(event);
+}
+
+// Whoever scrolls the page around the box doesn't mean to choose.
+void CKWQTComboBox::wheelEvent(QWheelEvent* event) {
+    if (hasFocus())
+        QComboBox::wheelEvent(event);
+    else
+        event->ignore();
 }
 
 bool CKWQTComboBox::opensUpwards() const {

@@ -100,6 +100,9 @@ TEST_F(Inputs, ComboBoxesReportChoicesNotTheirFilling) {
     EXPECT_EQ(sink.said(), "");
 
     auto* const widget = last<QComboBox>();
+    QWheelEvent scrollsThePage({5, 5}, widget->mapToGlobal(QPoint(5, 5)), {}, {0, -120}, {}, {}, {}, false);
+    QApplication::sendEvent(widget, &scrollsThePage);
+    EXPECT_EQ(sink.said(), "");
     QTest::keyClick(widget, Qt::Key_Down);
     EXPECT_EQ(sink.said(), "changed 1; activated 1");
     box->Clear();
