@@ -55,8 +55,8 @@ Painter symbolButton(const Symbol& symbol, double scale, const Tints& tints) {
 
 }  // namespace
 
-Painter barButton(const Symbol& symbol) {
-    return symbolButton(symbol, 1,
+Painter barButton(const Symbol& symbol, double scale) {
+    return symbolButton(symbol, scale,
                         {{{kInk}, {kDeep, kPale}, {kPaper, kDeepPressed}, {kFaint}, {kPaper, kDeep}}});
 }
 

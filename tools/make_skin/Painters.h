@@ -13,7 +13,7 @@ enum Look { Normal, Hover, Pressed, Disabled, On, OnDisabled };
 using Painter = std::function<void(QPainter& painter, const QRect& area, Look look)>;
 
 // Buttons with a symbol. Each kind is made for the ground it stands on.
-Painter barButton(const Symbol& symbol);                     // light panels
+Painter barButton(const Symbol& symbol, double scale = 1);   // light panels
 Painter darkButton(const Symbol& symbol, double scale = 1);  // the time line
 Painter toolButton(const Symbol& symbol);                    // the blue tool bar
 Painter windowButton(const Symbol& symbol);                  // the tool bar and title bars; closing warns
