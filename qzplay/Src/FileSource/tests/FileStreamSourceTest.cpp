@@ -81,6 +81,8 @@ TEST(FileStreamSource, PlaysAFileToItsEnd) {
     EXPECT_EQ(numbers(frames), range(0, 99));
     EXPECT_EQ(frames.back().time, 99 * 40);
 
+    EXPECT_TRUE(player.waitForIndex());
+
     EXPECT_EQ(player.end.number, 99);
     EXPECT_EQ(player.end.time, 99 * 40);
     const auto size = static_cast<std::int64_t>(std::filesystem::file_size(kRecord));
