@@ -284,6 +284,7 @@ int CFileStreamSource::SetDirection(int direction, int frame, int streamNumber) 
 
 int CFileStreamSource::SetPlayRange(std::uint32_t from, std::uint32_t to) {
     if (from == 0 && to == 0) {
+        queue_.EndRange();
         reader_.SetProgress(CFrameReader::Progress{0, header_.size, true});
         return 1;
     }

@@ -194,6 +194,7 @@ bool CFrameQueue::Seek(int direction, std::int64_t target, int kind) {
     }
     next_ = keys_[group];
     jumpTo_ = kNone;
+    if (found >= rangeEnd_) rangeEnd_ = kNone;
     end_ = rangeEnd_;
     // These are predicted from the key frame alone, so that nothing in between is needed.
     for (Place place = found; place > next_ && jumpTo_ == kNone; --place)
@@ -290,6 +291,12 @@ std::optional<CFrameQueue::Range> CFrameQueue::SetRange(std::uint32_t from, std:
     rangeEnd_ = GroupEnd(next - 1);
     const FrameIndex& last = entries_[rangeEnd_ - 1];
     return Range{entries_[keys_[group]].position, last.position + last.length};
+}
+
+void CFrameQueue::EndRange() {
+    const std::lock_guard lock(mutex_);
+    rangeEnd_ = kNone;
+    if (direction_ == PlayDirection::Forward) end_ = kNone;
 }
 
 bool CFrameQueue::GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode& entry) const {

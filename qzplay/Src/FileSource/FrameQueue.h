@@ -57,9 +57,10 @@ public:
     struct Range {
         std::int64_t begin, end;  // bytes in the file
     };
-    // Until Rewind, forward play ends before the first group of pictures that begins after `to`. Nothing when
-    // there is no picture between the two times, which are AbsTime.
+    // Forward play ends before the first group of pictures that begins after `to`, until EndRange, Rewind or
+    // a seek behind that place. Nothing when there is no picture between the two times, which are AbsTime.
     std::optional<Range> SetRange(std::uint32_t from, std::uint32_t to);
+    void EndRange();
 
     // The key frame from which a picture decodes; with `next` the one that follows, if there is one. By Frame
     // or Time.

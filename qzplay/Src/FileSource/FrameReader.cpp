@@ -78,6 +78,12 @@ bool CFrameReader::SetDirection(int direction, int frame, int streamNumber) {
 
 void CFrameReader::SetProgress(std::optional<Progress> progress) {
     const std::lock_guard lock(shared_.mutex);
+    // Where a part ended, play may go on.
+    if (shared_.progress && !shared_.progress->isWhole) {
+        shared_.endReported = false;
+        shared_.hasNews = true;
+        shared_.changed.notify_one();
+    }
     shared_.progress = progress;
 }
 

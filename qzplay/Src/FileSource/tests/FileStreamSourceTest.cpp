@@ -196,6 +196,12 @@ TEST(FileStreamSource, PlaysARangeAndTellsItsProgress) {
     EXPECT_TRUE(std::ranges::is_sorted(player.percents));
     EXPECT_EQ(std::ranges::count(player.percents, 100), 1);
     EXPECT_GT(player.percents.size(), 50u);
+    player.source.SeekByFrame(80);
+    EXPECT_EQ(numbers(player.playToEnd()), range(75, 99)) << "behind the range";
+    ASSERT_EQ(player.source.SetPlayRange(start, start), 1);
+    EXPECT_EQ(numbers(player.playToEnd()), range(0, 24));
+    ASSERT_EQ(player.source.SetPlayRange(0, 0), 1);
+    EXPECT_EQ(numbers(player.playToEnd()), range(25, 99)) << "without a range";
 }
 
 TEST(FileStreamSource, TakesItsIndexBack) {
