@@ -150,7 +150,6 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
     }
     owesTarget_ = false;
     sought_.reset();
-    if (seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime) sought_ = seek;
     const auto inGroup = direction_ == PlayDirection::Forward && !isSound
                              ? index_.frames.FindInGroup(seek->value, seek->kind)
                              : std::nullopt;
@@ -161,6 +160,8 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
     if (!(isSound ? index_.sound.Seek(seek->value, seek->kind)
                   : index_.frames.Seek(direction_, seek->value, seek->kind)))
         QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");
+    else if (seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime)
+        sought_ = seek;
     data_.FlushFrame(PlayDirection::Forward, 1);
     return true;
 }

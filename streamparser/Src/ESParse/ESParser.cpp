@@ -101,8 +101,9 @@ int DetectVideoCodec(Bytes payload) {
         if (code & 0x80) continue;  // no unit of the others
         const int h264 = code & 0x1F;
         if (h264 == 1 || h264 == 7) return DetectedCodec::H264;
+        // An odd byte here is no unit of the base layer, but one of H.264.
         const int h265 = code >> 1 & 0x3F;
-        if (h265 >= 32 && h265 <= 34) return DetectedCodec::H265;
+        if (code % 2 == 0 && h265 >= 32 && h265 <= 34) return DetectedCodec::H265;
     }
     return DetectedCodec::None;
 }

@@ -137,6 +137,16 @@ Data slice(int type, std::uint32_t first, std::uint32_t sliceType, std::uint32_t
 
 }  // namespace
 
+TEST(ESParser, TellsCodecsByTheirFirstUnit) {
+    for (const auto& [header, codec] : {std::pair{0x67, DetectedCodec::H264},
+                                        {0x21, DetectedCodec::H264},
+                                        {0x40, DetectedCodec::H265},
+                                        {0x44, DetectedCodec::H265},
+                                        {0x45, DetectedCodec::None},
+                                        {0x65, DetectedCodec::None}})
+        EXPECT_EQ(DetectVideoCodec(startCode({static_cast<std::uint8_t>(header), 0, 0})), codec) << header;
+}
+
 TEST(H264ESParser, ReadsParameterSets) {
     struct Case {
         const char* name;
