@@ -21,10 +21,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-void tellFailure(int line, const char* what, int error) {
-    std::printf("[PrintLog:%d]%s faild,errno:%d, errmesg:%s\n", line, what, error, std::strerror(error));
-}
-
 bool sameDay(const SP_TIME& a, const SP_TIME& b) {
     return std::tie(a.year, a.month, a.day) == std::tie(b.year, b.month, b.day);
 }
@@ -149,8 +145,7 @@ bool LogFile::open(const SP_TIME& date, bool truncate) {
     const int flags = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | (truncate ? O_TRUNC : 0);
     file_ = ::open(path_.c_str(), flags, 0644);
     if (file_ < 0) {
-        if (!failureTold_) tellFailure(__LINE__, "fopen", errno);
-        failureTold_ = true;
+        tellFailure(__LINE__, "fopen", errno);
         return false;
     }
     struct stat state {};
@@ -206,6 +201,13 @@ void LogFile::prune() const {
     const auto oldest = std::min_element(old.begin(), old.end(),
                                          [](const OldLog& a, const OldLog& b) { return a.age() < b.age(); });
     if (oldest != old.end()) ::unlink(oldest->path.c_str());
+}
+
+// Once: where nothing can be written, every line fails.
+void LogFile::tellFailure(int line, const char* what, int error) {
+    if (!failureTold_)
+        std::printf("[PrintLog:%d]%s faild,errno:%d, errmesg:%s\n", line, what, error, std::strerror(error));
+    failureTold_ = true;
 }
 
 void LogFile::close() {

@@ -32,6 +32,7 @@ private:
     bool startOver(const SP_TIME& date);
     bool moveAway(const SP_TIME& date);
     void prune() const;
+    void tellFailure(int line, const char* what, int error);
     void close();
 
     std::mutex mutex_;

@@ -198,8 +198,13 @@ TEST(LogFile, GoesToTheUsersFolderWhenItsOwnIsClosed) {
     log.setPath((home / "missing/x.log").string());
     EXPECT_FALSE(log.append("a\n", {2024, 3, 15}));
     EXPECT_FALSE(log.append("b\n", {2024, 3, 15}));
+    log.rotateBySize(0, 0);
+    log.setPath("/proc/self");  // can be neither moved away nor written
+    EXPECT_FALSE(log.append("a\n", {2024, 3, 15}));
+    EXPECT_FALSE(log.append("b\n", {2024, 3, 15}));
     const std::string told = testing::internal::GetCapturedStdout();
-    const std::regex once(R"((\[PrintLog:\d+\]fopen faild,errno:2, errmesg:[^\n]+\n){2})");
+    const std::regex once(R"((\[PrintLog:\d+\]fopen faild,errno:2, errmesg:[^\n]+\n){2})"
+                          R"(\[PrintLog:\d+\]rename faild[^\n]+\n)");
     EXPECT_TRUE(std::regex_match(told, once)) << told;
 
     log.setPath(home.path().string() + "/");
