@@ -240,9 +240,11 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         if (syncType_ != 1) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
         if (stays < kLeastShown && now - lastShownAt_ < kLeastShown) thrown = 1;
         lastPresented_ = now;
-        playing_ = entry.node;
         atEnd_ = false;
-        if (hasPicture) CountPlayed(entry);
+        if (hasPicture)
+            CountPlayed(entry);
+        else
+            playing_ = entry.node;
     }
     if (!hasPicture) return false;
     int advice = 0;
@@ -252,6 +254,10 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         thrown = advice;
     }
     if (!thrown) return Show(entry, pass);
+    {
+        std::lock_guard lock(mutex_);
+        if (pass.generation == generation_) playing_ = entry.node;
+    }
     VideoDecodeOutput picture = *entry.picture.get();
     listener_->OnPlayVideo(&picture, &frame, 1);
     return false;
@@ -266,6 +272,7 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
         std::lock_guard lock(mutex_);
         if (pass.generation != generation_) return false;
         lastShown_.swap(last);
+        playing_ = entry.node;  // with it: who sees that play is there may step or turn round at once
         lastFrameNumber_ = entry.node.frame.number;
     }
     const std::int64_t before = clock_.Now();
@@ -334,7 +341,6 @@ int CPlayMethod::ShowPicture(const VideoDecodeOutput& picture, const FrameNode& 
         std::lock_guard lock(mutex_);
         pass.generation = generation_;
         lastPresented_ = clock_.Now();
-        playing_ = node;
         atEnd_ = false;
     }
     Show(entry, pass);
