@@ -290,7 +290,7 @@ void CNetStreamSource::Deliver(const std::stop_token& stop) {
             data_.FlushFrame(step.direction, 1);
         }
         if (step.frame && !step.frame->isEnd) data_.DealFrame(step.direction, step.frame->node, step.mode);
-        if (step.endsGroup) data_.OnGroupEnd();
+        if (step.endsGroup) EndGroup();
         if (step.isEnd) {
             FrameNode none;
             data_.OnFlush(step.direction, step.frame ? step.frame->node : none, 0);
@@ -298,6 +298,12 @@ void CNetStreamSource::Deliver(const std::stop_token& stop) {
         if (step.low >= 0) data_.OnSourceLow(step.low);
     }
     data_.FlushDecoders();
+}
+
+void CNetStreamSource::EndGroup() {
+    const auto oldest = data_.OnGroupEnd();
+    const std::lock_guard lock(shared_.mutex);
+    if (oldest && !shared_.outOfDate) shared_.frames.ReadGroupAgain(oldest->number);
 }
 
 bool CNetStreamSource::HasStep() const {

@@ -112,6 +112,7 @@ private:
     // With the mutex held.
     std::int64_t HeldBytes() const;
     bool IsObsolete() const;
+    void EndGroup();
     bool HasStep() const;
     void Drop();
 

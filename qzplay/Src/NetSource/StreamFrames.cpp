@@ -68,17 +68,32 @@ bool CStreamFrames::HasNext() const {
 
 StreamFramePtr CStreamFrames::Next(int& mode) {
     if (!HasNext()) return nullptr;
-    mode = FrameMode::Play;
-    if (direction_ == PlayDirection::Backward) {
-        if (next_ == end_) {
-            end_ = group_;
-            next_ = group_ = GroupOf(end_ - 1);
-        }
-        return frames_[next_++];
+    const bool isBackward = direction_ == PlayDirection::Backward;
+    if (isBackward && next_ == end_) {
+        const Place behind = std::exchange(group_, GroupOf(group_ - 1));
+        ReadBefore(behind);
     }
-    if (target_ != kNone) mode = next_ < target_ ? FrameMode::Decode : FrameMode::Target;
+    const bool isShown = isBackward ? next_ != shown_ : target_ == kNone;
+    mode = next_ == target_ ? FrameMode::Target : isShown ? FrameMode::Play : FrameMode::Decode;
     if (mode == FrameMode::Target) target_ = kNone;
     return frames_[next_++];
+}
+
+// What is shown before this picture, as far as it belongs to the group: bidirectional ones can follow it.
+void CStreamFrames::ReadBefore(Place place) {
+    next_ = group_;
+    end_ = shown_ = place;
+    for (Place next = place + 1; next < frames_.size(); ++next) {
+        const SP_FRAME_INFO& frame = frames_[next]->node.frame;
+        if (frame.type != FrameType::Video) continue;
+        if (frame.subType != VideoSubType::Bidirectional) break;
+        end_ = next + 1;
+    }
+}
+
+void CStreamFrames::ReadGroupAgain(int number) {
+    const Place found = Find(number, SeekKind::Frame);
+    if (found != kNone && found != shown_ && found > group_) ReadBefore(found);
 }
 
 // Where the group begins that the place belongs to; nothing when its key frame is gone.
@@ -107,13 +122,14 @@ bool CStreamFrames::Holds(int target, int kind) const {
 bool CStreamFrames::Seek(int direction, int target, int kind) {
     if (!Holds(target, kind)) return false;
     const Place found = Find(target, kind);
-    const Place group = GroupOf(found);
     direction_ = direction;
-    next_ = group;
-    const bool isBackward = direction == PlayDirection::Backward;
-    target_ = isBackward ? kNone : found;
-    group_ = isBackward ? group : kNone;
-    end_ = isBackward ? found + 1 : kNone;
+    target_ = found;
+    next_ = group_ = GroupOf(found);
+    if (direction == PlayDirection::Backward) {
+        ReadBefore(found);
+        end_ = std::max(end_, found + 1);
+        shown_ = kNone;
+    }
     return true;
 }
 

@@ -45,6 +45,8 @@ public:
     int Direction() const { return direction_; }
     // In backward play: whether the last frame ended its group.
     bool HasReadGroup() const { return direction_ == PlayDirection::Backward && next_ == end_; }
+    // There was no room for what is shown before this picture of the group: it comes again.
+    void ReadGroupAgain(int number);
 
     // Whether there is a picture with this number, or for this time, and all that it takes to decode it. By
     // Frame or Time.
@@ -73,6 +75,7 @@ private:
     const StreamFrame& Oldest() const { return next_ < frames_.size() ? *frames_[next_] : newest_; }
     bool IsKey(Place place) const { return isKeyFrame(frames_[place]->node.frame); }
     Place GroupOf(Place place) const;
+    void ReadBefore(Place place);
     Place Find(int target, int kind) const;
     std::int64_t TimeSinceLast(const SP_FRAME_INFO& frame);
 
@@ -82,6 +85,7 @@ private:
     Place target_ = kNone;  // of a forward seek, until it is reached
     Place group_ = kNone;   // backward: begin and end of what is being read
     Place end_ = kNone;
+    Place shown_ = kNone;  // backward: what was read before began here
 
     StreamFrame newest_;  // what the next frame has before it
     bool needsKey_ = true;

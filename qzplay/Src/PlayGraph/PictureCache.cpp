@@ -99,7 +99,9 @@ CPictureCache::Picture CPictureCache::WaitForBefore(const PictureId& id,
                                                     std::chrono::milliseconds time) const {
     std::unique_lock lock(mutex_);
     Picture found;
-    added_.wait_for(lock, time, [&] { return (found = Neighbour(id, &Entry::before)) != nullptr; });
+    do {
+        found = Neighbour(id, &Entry::before);
+    } while (!found && added_.wait_for(lock, time) == std::cv_status::no_timeout);
     return found;
 }
 

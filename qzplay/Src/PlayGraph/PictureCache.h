@@ -61,7 +61,7 @@ public:
     // Null when it isn't here.
     Picture Before(const PictureId& id) const;
     Picture After(const PictureId& id) const;
-    // Waits for one that is being decoded.
+    // Waits for one that is being decoded, until no other has come for so long: a group can be long.
     Picture WaitForBefore(const PictureId& id, std::chrono::milliseconds time) const;
     template <typename IsWanted>
     Picture Find(IsWanted isWanted) const;

@@ -420,9 +420,15 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     EXPECT_EQ(frames[24].mode, FrameMode::Target) << "the last one";
 
     // Turning round within a group needs the frame's number in the stream, which counts from 1 here.
+    // Two of these pictures have no room, and come again.
+    player.onGroupEnd = [&] {
+        FrameNode oldest = player.last;
+        oldest.frame.number = 28;
+        return oldest;
+    };
     player.source.SetDirection(PlayDirection::Backward, 1, 31);
     frames = pictures(player.playToEnd());
-    EXPECT_EQ(frames.size(), 6u + 25);
+    EXPECT_EQ(frames.size(), 6u + 2 + 25);
     player.source.SetDirection(PlayDirection::Forward, 1, 31);
     frames = pictures(player.playToEnd());
     ASSERT_EQ(frames.size(), 75u);

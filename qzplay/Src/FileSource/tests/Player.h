@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <ostream>
 #include <string>
 #include <utility>
@@ -62,6 +63,10 @@ public:
     void OnRawData(const std::uint8_t*, int length) override {
         change([&] { rawBytes += length; });
     }
+    std::optional<FrameNode> OnGroupEnd() override {
+        if (!onGroupEnd) return std::nullopt;
+        return std::exchange(onGroupEnd, nullptr)();
+    }
     void OnFlush(int, FrameNode& node, int) override {
         change([&] {
             ++ends;
@@ -105,6 +110,7 @@ public:
     std::vector<int> percents;
     bool detected = false;
     std::function<void(const FrameNode&)> onFrame;
+    std::function<FrameNode()> onGroupEnd;  // once
 
     CFileStreamSource source;
 

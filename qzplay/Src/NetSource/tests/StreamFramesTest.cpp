@@ -8,7 +8,8 @@ using namespace qzplay;
 
 namespace {
 
-// 'I' and 'P' are pictures of 25 a second, 's' is sound; each takes 10 bytes. Stamps run on over all calls.
+// 'I', 'P' and 'B' are pictures of 25 a second, 's' is sound; each takes 10 bytes. Stamps run on over all
+// calls.
 class Stream {
 public:
     CStreamFrames frames;
@@ -17,7 +18,9 @@ public:
         for (const char kind : kinds) {
             SP_FRAME_INFO frame;
             frame.type = kind == 's' ? FrameType::Audio : FrameType::Video;
-            frame.subType = kind == 'I' ? VideoSubType::Key : VideoSubType::Predicted;
+            frame.subType = kind == 'I'   ? VideoSubType::Key
+                            : kind == 'B' ? VideoSubType::Bidirectional
+                                          : VideoSubType::Predicted;
             frame.frameRate = frameRate;
             frame.timeStamp = stamp;
             if (kind != 's') stamp = (stamp + 40) & 0xffff;
@@ -90,7 +93,7 @@ TEST(StreamFrames, GoesBackByGroups) {
     stream.take(8);
     EXPECT_FALSE(stream.frames.Seek(PlayDirection::Backward, 9, SeekKind::Frame));
     ASSERT_TRUE(stream.frames.Seek(PlayDirection::Backward, 4, SeekKind::Frame));
-    EXPECT_EQ(stream.take(), "34012");
+    EXPECT_EQ(stream.take(), "3>4012");
     EXPECT_FALSE(stream.frames.HasNext());
     stream.add("I");
     EXPECT_FALSE(stream.frames.HasNext());
@@ -100,6 +103,17 @@ TEST(StreamFrames, GoesBackByGroups) {
     ASSERT_TRUE(stream.frames.Seek(PlayDirection::Forward, 5 * 40 + 39, SeekKind::Time));
     EXPECT_EQ(stream.take(4), "~3~4~s>5");
     EXPECT_FALSE(stream.frames.Seek(PlayDirection::Forward, 10 * 40, SeekKind::Time));
+}
+
+TEST(StreamFrames, GoesBackOverWhatNeedsTwoGroups) {
+    Stream stream;
+    stream.add("IPPIBsBPB");
+    stream.take();
+    ASSERT_TRUE(stream.frames.Seek(PlayDirection::Backward, 7, SeekKind::Frame));
+    EXPECT_EQ(stream.take(6), "34s56>7");
+    EXPECT_TRUE(stream.frames.HasReadGroup());
+    stream.frames.ReadGroupAgain(6);
+    EXPECT_EQ(stream.take(), "34s5~67012~34s5");
 }
 
 TEST(StreamFrames, KeepsWholeGroupsWithinItsRoom) {

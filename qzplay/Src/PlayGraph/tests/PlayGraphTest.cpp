@@ -297,6 +297,23 @@ TEST(PlayGraph, PlaysWhatIsPushed) {
     }
 }
 
+TEST(PlayGraph, GoesBackOverOpenGroupsInWhatWasPushed) {
+    Sums reversed = testkit::pictureSums(testkit::clip("opengroups.h264"));
+    std::ranges::reverse(reversed);
+    GraphPlayer player;
+    player.graph.SetStreamOpenMode(OpenMode::FileStream);
+    ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
+    player.play();
+    push(player.graph, testkit::readFile(testkit::clip("opengroups4.zav")));
+    player.graph.Properties().SetInt32(PropertyId::Flush, 0);
+    ASSERT_TRUE(player.waitForEnd());
+    player.take();
+    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    ASSERT_TRUE(player.waitForPictures(1));
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(player.take(), reversed);
+}
+
 TEST(PlayGraph, GoesBackInWhatWasPushed) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     Sums reversed = sums;
