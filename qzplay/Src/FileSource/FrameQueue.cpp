@@ -194,8 +194,7 @@ bool CFrameQueue::Seek(int direction, std::int64_t target, int kind) {
     }
     next_ = keys_[group];
     jumpTo_ = kNone;
-    if (found >= rangeEnd_) rangeEnd_ = kNone;
-    end_ = rangeEnd_;
+    KeepRangeAt(found);
     // These are predicted from the key frame alone, so that nothing in between is needed.
     for (Place place = found; place > next_ && jumpTo_ == kNone; --place)
         if (IsPicture(place) && entries_[place].subType == VideoSubType::ReferencePredicted) jumpTo_ = place;
@@ -215,6 +214,7 @@ void CFrameQueue::GoOnTo(int number) {
     const std::lock_guard lock(mutex_);
     const Place found = Find(number, SeekKind::Frame);
     jumpTo_ = kNone;
+    KeepRangeAt(found);
     target_ = found >= next_ ? found : kNone;
 }
 
@@ -291,6 +291,11 @@ std::optional<CFrameQueue::Range> CFrameQueue::SetRange(std::uint32_t from, std:
     rangeEnd_ = GroupEnd(next - 1);
     const FrameIndex& last = entries_[rangeEnd_ - 1];
     return Range{entries_[keys_[group]].position, last.position + last.length};
+}
+
+void CFrameQueue::KeepRangeAt(Place place) {
+    if (place >= rangeEnd_) rangeEnd_ = kNone;
+    end_ = rangeEnd_;
 }
 
 void CFrameQueue::EndRange() {

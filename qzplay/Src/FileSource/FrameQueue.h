@@ -81,6 +81,7 @@ private:
     Place Find(std::int64_t target, int kind) const;
     Place FindAbsTime(std::uint32_t time) const;
     int ModeOf(Place place) const;
+    void KeepRangeAt(Place place);
     Place EndOfShownBefore(Place place) const;
     void ReadBefore(Place place, std::size_t group);
     void ReadGroup(std::size_t group);

@@ -185,6 +185,11 @@ TEST(FrameQueue, PlaysARange) {
     EXPECT_EQ(next(queue), "(4) (5) [6] 7");
     queue.Rewind();
     EXPECT_EQ(next(queue), "0 1 2 3 4 5 6 7 8 9 10 11");
+    queue.Rewind();
+    EXPECT_EQ(next(queue, 1), "0");
+    ASSERT_TRUE(queue.SetRange(1000, 1001));
+    queue.GoOnTo(0);
+    EXPECT_EQ(next(queue), "1 2 3") << "also when decoding goes on";
 }
 
 TEST(FrameQueue, FindsKeyFrames) {
