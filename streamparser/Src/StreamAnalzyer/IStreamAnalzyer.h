@@ -15,9 +15,9 @@ public:
     // Takes one completed frame, while ParseData runs. The receiver may change the record; the bytes behind
     // it hold until the analyser's next ParseData.
     //
-    // `frame` is the stretch of the input from which the frame can be made again, `payload` what a decoder
+    // `frame` is the stretch of the input from which the frame can be made again. `payload` is what a decoder
     // takes: it lies within, or in bytes of the analyser's own where it was joined or rewritten. Positions
-    // are those of CLogicData::Offset. Time stamps are ms, video and sound are numbered each by themselves.
+    // are those of CLogicData::Offset. Time stamps are ms; video and sound are numbered each by themselves.
     virtual int OnFrame(SP_FRAME_INFO& frame) = 0;
 };
 

@@ -38,7 +38,8 @@ int CStreamParseBase::ParseData(CLogicData& input, IFrameCallBack& callback) {
     callback_ = &callback;
     BeginParse();
     const auto startsFrame = [this](std::uint32_t window) { return IsStartCode(window); };
-    std::size_t at = 0;
+    // What is held was cut already.
+    std::size_t at = heldFrom_ ? static_cast<std::size_t>(cutTo_ - input.Offset(0)) : 0;
     bool waits = false;
     while (const auto start = Search(input.All(), at, startsFrame)) {
         at = *start;
@@ -58,13 +59,17 @@ int CStreamParseBase::ParseData(CLogicData& input, IFrameCallBack& callback) {
         const std::size_t kept = input.Ended() ? 0 : std::min(input.Size(), kWindow - 1);
         at = std::max(at, input.Size() - kept);
     }
-    input.Consume(at);
+    cutTo_ = input.Offset(at);
+    const std::int64_t end = input.Offset(input.Size());
+    if (heldFrom_ && (input.Ended() || end - *heldFrom_ > std::int64_t{kLargestFrame})) heldFrom_.reset();
+    input.Consume(heldFrom_ ? static_cast<std::size_t>(*heldFrom_ - input.Offset(0)) : at);
     EndParse();
     return ParserResult::Ok;
 }
 
 void CStreamParseBase::Reset() {
     open_.reset();
+    heldFrom_.reset();
     searchedFrom_ = searchedTo_ = 0;
 }
 

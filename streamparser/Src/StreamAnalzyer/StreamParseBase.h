@@ -62,6 +62,9 @@ protected:
 
     // For frames whose bytes are not in the input as they are handed out.
     CFrameBuffers buffers_;
+    // For frames that consist of several packets: the offset of the first one, from which on the input stays.
+    // Nothing any more once that is longer than a frame can be, or the input has ended.
+    std::optional<std::int64_t> heldFrom_;
 
 private:
     // False: the frame waits for more input.
@@ -71,6 +74,7 @@ private:
 
     const Codes codes_;
     IFrameCallBack* callback_ = nullptr;
+    std::int64_t cutTo_ = 0;  // offset of what follows the last packet, when some is held
     // A damaged frame, built and checked, whose end is not in the input yet.
     std::optional<SP_FRAME_INFO> open_;
     // Between these offsets no next start code begins.

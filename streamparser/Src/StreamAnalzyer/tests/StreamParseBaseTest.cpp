@@ -101,6 +101,56 @@ TEST(StreamParseBase, CutsTheSameFramesHoweverTheInputIsCut) {
     }
 }
 
+// Toys that belong together: a '+' at the start of one says that the next goes on.
+class ToyTrain : public ToyStream {
+protected:
+    int DeliverFrame(SP_FRAME_INFO& packet) override {
+        if (!heldFrom_) {
+            heldFrom_ = packet.framePosition;
+            joined_.clear();
+        }
+        joined_.insert(joined_.end(), packet.payload + 1, packet.payload + packet.payloadLength);
+        if (packet.payload[0] == '+') return 0;
+        const auto before = static_cast<int>(packet.framePosition - *heldFrom_);
+        SP_FRAME_INFO frame = packet;
+        frame.frame -= before;
+        frame.frameLength += before;
+        frame.framePosition = frame.payloadPosition = *heldFrom_;
+        const auto own = buffers_.Push(std::move(joined_));
+        frame.payload = own.data();
+        frame.payloadLength = static_cast<int>(own.size());
+        heldFrom_.reset();
+        return ToyStream::DeliverFrame(frame);
+    }
+
+private:
+    Stream joined_;
+};
+
+TEST(StreamParseBase, JoinsFramesThatComeInPackets) {
+    const Stream stream =
+        join({toy("+one"), toy("+ and"), bytes("xx"), toy("  two"), toy(" three"), toy("+")});
+    for (const std::size_t piece : {0u, 1u, 7u, 4096u}) {
+        ToyTrain analyser;
+        const auto frames = parseInPieces(analyser, stream, piece);
+        ASSERT_EQ(frames.size(), 2u) << "pieces of " << piece;
+        EXPECT_EQ(frames[0].payload, bytes("one and two"));
+        EXPECT_EQ(frames[0].frame, Stream(stream.begin(), stream.begin() + 40));
+        EXPECT_EQ(frames[1].payload, bytes("three"));
+        EXPECT_EQ(frames[1].info.framePosition, 40);
+    }
+}
+
+TEST(StreamParseBase, HoldsNoMoreThanTheLargestFrame) {
+    ToyTrain analyser;
+    Stream stream;
+    for (int i = 0; i < 12; ++i) stream = join({stream, toy("+" + std::string(2 << 20, 'x'))});
+    const auto frames = parseInPieces(analyser, join({stream, toy(" end"), toy(" next")}), 1 << 20);
+    ASSERT_EQ(frames.size(), 2u);
+    EXPECT_LE(frames[0].frame.size(), kLargestFrame);
+    EXPECT_EQ(frames[1].payload, bytes("next"));
+}
+
 TEST(StreamParseBase, BuildsEachFrameOnceAlthoughItsEndComesLater) {
     ToyStream analyser;
     const auto frames = parseInPieces(analyser, join({toy("first", 0), toy("second", 0), toy("third")}), 1);
