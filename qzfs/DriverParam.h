@@ -39,7 +39,8 @@ public:
     int Mount(const std::string& device, const std::string& partition, const std::string& sequence,
               std::uint64_t start, std::uint64_t size);
 
-    // Partitions that end beyond 2^33 sectors are never written to, unless they begin the disk.
+    // Whether a mount may restore a sector: not where the partition ends beyond 2^33 sectors, unless it
+    // begins the disk.
     static bool MayBeWritten(std::uint64_t start, std::uint64_t size);
 
     const std::string& device() const { return device_; }

@@ -23,8 +23,7 @@ std::unique_ptr<PartitionWriter> PartitionWriter::Open(const CDriverParam& parti
     CDriverParam current;
     auto file = CreateFileOperator(OperatorKind::Disk);
     if (current.Mount(partition.device(), partition.name(), "", start, size) != 0 || !current.GetAreas() ||
-        current.GetErrorFlag() != CDriverParam::Sound || !CDriverParam::MayBeWritten(start, size) ||
-        !file->Open(partition.device(), true))
+        current.GetErrorFlag() != CDriverParam::Sound || !file->Open(partition.device(), true))
         return nullptr;
     std::unique_ptr<PartitionWriter> writer(new PartitionWriter(std::move(file), current));
     writer->superblock_.set(superblock::kRestoreState, 0);
