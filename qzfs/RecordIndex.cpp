@@ -178,13 +178,15 @@ private:
             const RecordEntry head{entry.start,       entry.end,     cluster,    entry.kibibytes,
                                    entry.indexNumber, entry.channel, entry.type, entry.flags};
             const auto known = byNumber.find(entry.indexNumber);
-            const auto sameCluster = doubtful_.find(cluster);
-            if (known != byNumber.end() && !known->second->isConfirmed)
+            const auto here = doubtful_.find(cluster);
+            const bool isKnown = known != byNumber.end();
+            if (isKnown && !known->second->isConfirmed)
                 settle(*known->second, head);
-            else if (sameCluster != doubtful_.end() && !sameCluster->second.found->isConfirmed &&
-                     (known == byNumber.end() || known->second->record.firstCluster != cluster))
-                settle(*sameCluster->second.found, head);  // the number in its first cluster is damaged
-            else if (known == byNumber.end())
+            else if (isKnown && known->second->record.firstCluster == cluster)
+                return;  // as the ring tells it
+            else if (here != doubtful_.end() && !here->second.found->isConfirmed)
+                settle(*here->second.found, head);  // the number in its first cluster is damaged
+            else if (!isKnown)
                 lost.push_back(head);
         });
         endRun(true);
