@@ -112,9 +112,14 @@ private:
             else if (!isEmpty(bytes))
                 isDoubtful_ = true;
         }
+        if (found_.size() < written()) isDoubtful_ = true;
+    }
+
+    // How many records there are, as the superblock tells.
+    std::size_t written() const {
         const std::uint32_t head = superblock_.get(superblock::kRingHead),
                             tail = superblock_.get(superblock::kRingTail);
-        if (tail > head && found_.size() < tail - head) isDoubtful_ = true;
+        return tail > head ? tail - head : 0;
     }
 
     // The records' sizes stand in the cluster table. It is read in the order of the disk, and what lies
@@ -195,6 +200,7 @@ private:
         for (const RecordEntry& record : lost) found_.push_back({record, true});
         tell(lost.size(), "records are missing in the index and were found by their clusters");
         tell(settled_, "records are told differently by the index and their clusters");
+        tell(std::max(written(), found_.size()) - found_.size(), "records are lost");
     }
 
     // Counts the clusters of doubtful records. Where the entries of a first cluster and of some behind it are

@@ -148,6 +148,17 @@ TEST_F(Evidence, ADamagedLinkLosesNothing) {
     EXPECT_TRUE(read(disk).isComplete());
 }
 
+TEST_F(Evidence, RecordsWithoutAnyEntryAreToldAsLost) {
+    const auto disk = copy();
+    const Sector block = disk->sectors.at(superblock::kSector);
+    disk->sectors.erase(block.get(superblock::kRing));
+    disk->sectors.erase(block.get(superblock::kEntryTable) +
+                        block.get(superblock::kReservedClusters) / ClusterEntry::kPerSector);
+    const Reading reading = read(disk);
+    EXPECT_LT(reading.records.size(), sources.size());
+    EXPECT_EQ(reading.damage, 2u) << "some were found by their clusters, others not at all";
+}
+
 TEST_F(Evidence, LostClusterEntriesLoseNoCluster) {
     const Sector block = sound.sectors.at(superblock::kSector);
     const std::uint64_t entries = block.get(superblock::kEntryTable);
