@@ -1,6 +1,7 @@
 #include "qzfs/RecordIndex.h"
 
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -96,6 +97,7 @@ private:
     struct Doubtful {
         Found* found;
         std::uint32_t clusters = 0, lastBytes = 0;
+        std::optional<RecordEntry> other;  // what wasn't believed about it
     };
 
     void readRing() {
@@ -211,8 +213,10 @@ private:
             const auto own = doubtful_.find(entry.first);
             endRun(entry.first == cluster || (own != doubtful_.end() && run_ == &own->second));
             if (own == doubtful_.end()) return;
-            ++own->second.clusters;
-            own->second.lastBytes = entry.usedBytes;
+            Doubtful& record = own->second;
+            ++record.clusters;
+            record.lastBytes = entry.usedBytes;
+            if (record.other && isAbout(entry, *record.other)) record.found->record = *record.other;
         } else if (begins != doubtful_.end()) {
             endRun(true);
             run_ = &begins->second;
@@ -243,13 +247,21 @@ private:
         }
     }
 
-    // The ring and a record's first cluster disagree: whichever makes sense is right.
+    // The ring and a record's first cluster disagree: whichever makes sense is right. If both do, the
+    // clusters that follow tell.
     void settle(Found& found, const RecordEntry& head) {
         ++settled_;
-        const bool isSame = found.record.firstCluster == head.firstCluster;
-        if (!isSame || !isPlausible(found.record.start, found.record.end)) found.record = head;
+        RecordEntry other = head;
+        other.indexNumber = found.record.indexNumber;
         found.record.kibibytes = head.kibibytes;
         found.isConfirmed = true;
+        const bool isSame = found.record.firstCluster == head.firstCluster;
+        if (!isSame || !isPlausible(found.record.start, found.record.end)) std::swap(found.record, other);
+        if (isSame) doubtful_[head.firstCluster].other = other;
+    }
+    static bool isAbout(const ClusterEntry& entry, const RecordEntry& record) {
+        return entry.start == record.start && entry.end == record.end && entry.channel == record.channel &&
+               entry.type == record.type && entry.flags == record.flags;
     }
 
     // For a record whose first cluster's entry is lost.

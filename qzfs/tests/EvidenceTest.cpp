@@ -148,6 +148,21 @@ TEST_F(Evidence, ADamagedLinkLosesNothing) {
     EXPECT_TRUE(read(disk).isComplete());
 }
 
+TEST_F(Evidence, ADamagedTimeIsKnownByTheOtherClusters) {
+    const Sector block = sound.sectors.at(superblock::kSector);
+    const std::uint32_t first = block.get(superblock::kReservedClusters) + 1;  // of the second record
+    const std::uint64_t head = block.get(superblock::kEntryTable) + first / ClusterEntry::kPerSector;
+    for (const auto& [sector, start] :
+         {std::pair(std::uint64_t{block.get(superblock::kRing)}, 2 * IndexEntry::kSize),
+          std::pair(head, first % ClusterEntry::kPerSector * ClusterEntry::kSize + 8)}) {
+        const auto disk = copy();
+        disk->sectors[sector].data()[start] ^= 32;
+        const Reading reading = read(disk);
+        EXPECT_TRUE(reading.isComplete()) << "sector " << sector;
+        EXPECT_GT(reading.damage, 0u);
+    }
+}
+
 TEST_F(Evidence, RecordsWithoutAnyEntryAreToldAsLost) {
     const auto disk = copy();
     const Sector block = disk->sectors.at(superblock::kSector);
