@@ -374,7 +374,8 @@ typedef void (*VEXO_SegmentRecordCallBack)(int port, const char* file, int64_t s
  * A decryption of the caller's own, for streams whose encryption the library does not know. The library
  * copies the table; its functions must stay valid as long as the process plays. Each port that meets such a
  * stream calls Initialise, Open, then Decrypt for every frame, and at its end Close and Release, all from its
- * own threads: with several ports, calls for different handles come at the same time.
+ * own threads: with several ports, calls for different handles come at the same time. No function of this
+ * header takes the table yet.
  */
 typedef struct DecryptHook {
     /* The encryption method served, 4 or more, as the frames of the stream name it. */
@@ -620,6 +621,7 @@ VEXO_API int VEXO_SetDecCBStream(int port, int stream);
 VEXO_API int VEXO_SetDisplayCallBack(int port, VEXO_DisplayCallBack function, intptr_t user);
 VEXO_API int VEXO_SetVisibleDecCallBack(int port, VEXO_DecCallBack function, intptr_t user);
 VEXO_API int VEXO_SetVisibleDecodeCallBack(int port, VEXO_DecodeCallBack function, intptr_t user);
+/* Not called yet: no picture is shown in two views. */
 VEXO_API int VEXO_SetDoubleVisibleDecCallBack(int port, VEXO_DoubleVisibleDecCallBack function,
                                               intptr_t user);
 VEXO_API int VEXO_SetAudioCallBack(int port, VEXO_AudioCallBack function, intptr_t user);
@@ -634,6 +636,7 @@ VEXO_API int VEXO_SetDemuxCallBack(int port, VEXO_DemuxCallBack function, intptr
 VEXO_API int VEXO_SetEncTypeChangeCallBack(int port, VEXO_EncTypeChangeCallBack function, intptr_t user);
 VEXO_API int VEXO_SetEncTypeChangeCallBackEx(int port, VEXO_EncTypeChangeCallBackEx function, intptr_t user);
 VEXO_API int VEXO_SetDigitalSignCallBack(int port, VEXO_DigitalSignCallBack function, intptr_t user);
+/* These two are not called yet: no decoder here tells about itself. */
 VEXO_API int VEXO_SetDecInfoCallBack(int port, VEXO_DecInfoCallBack function, intptr_t user);
 VEXO_API int VEXO_Set264EncodeInfoCallBack(int port, VEXO_264EncodeInfoCallBack function, intptr_t user);
 

@@ -165,10 +165,7 @@ int CAudioRender::GetRenderError(const AudioDecodeOutput& piece) {
 }
 
 int CAudioRender::GetAudioVolume() {
-    if (!hasMainRender()) {
-        CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_STATE);
-        return 0;
-    }
+    if (!hasMainRender()) return failWith(VEXO_ERROR_STATE);
     int volume = 0;  // the same for all
     forEachRender([&](IKWAudioRender& render) { volume = render.GetVolume(); });
     return volume;

@@ -18,10 +18,7 @@ int VEXO_GetLastError(int) { return 0; }
 int VEXO_GetFreePort(int* port) {
     return ExportCall().enter(".").run([port] {
         const int found = port ? CPortMgr::GetInstance().ReservePort() : CPortMgr::kNoPort;
-        if (found == CPortMgr::kNoPort) {
-            CKWLastErrorInfo::SetErrorCode(port ? VEXO_ERROR_IN_USE : VEXO_ERROR_ARGUMENT);
-            return 0;
-        }
+        if (found == CPortMgr::kNoPort) return failWith(port ? VEXO_ERROR_IN_USE : VEXO_ERROR_ARGUMENT);
         *port = found;
         return 1;
     });

@@ -21,11 +21,6 @@ constexpr int kUsualBuffer = 4 * 1024 * 1024;
 // Small pieces are parsed together.
 constexpr std::size_t kBlock = 64 * 1024;
 
-int fail(int error) {
-    CKWLastErrorInfo::SetErrorCode(error);
-    return 0;
-}
-
 }  // namespace
 
 CNetStreamSource::CNetStreamSource(int port, INetFrame& data) : port_(port), data_(data) {}
@@ -33,7 +28,7 @@ CNetStreamSource::CNetStreamSource(int port, INetFrame& data) : port_(port), dat
 CNetStreamSource::~CNetStreamSource() { Close(); }
 
 int CNetStreamSource::Open(int bufferSize) {
-    if (!CKWStreamParser::Startup()) return fail(VEXO_ERROR_FAILED);
+    if (!CKWStreamParser::Startup()) return failWith(VEXO_ERROR_FAILED);
     const std::lock_guard lock(shared_.mutex);
     shared_.limit = bufferSize > 0 ? bufferSize : kUsualBuffer;
     return 1;
@@ -48,14 +43,14 @@ int CNetStreamSource::Close() {
 
 int CNetStreamSource::Start() {
     if (delivering_.joinable()) return 1;
-    if (parser_.Open(0, this) != 0) return fail(VEXO_ERROR_FAILED);
+    if (parser_.Open(0, this) != 0) return failWith(VEXO_ERROR_FAILED);
     try {
         parsing_ = std::jthread([this](const std::stop_token& stop) { Parse(stop); });
         delivering_ = std::jthread([this](const std::stop_token& stop) { Deliver(stop); });
     } catch (const std::system_error& error) {
         QZ_LOG(kLog, LogLevel::Error, "create thread failed. port:%d, %s\n", port_, error.what());
         Stop();
-        return fail(VEXO_ERROR_THREAD);
+        return failWith(VEXO_ERROR_THREAD);
     }
     return 1;
 }
@@ -90,11 +85,11 @@ int CNetStreamSource::SetCacheMode(int mode) {
 }
 
 int CNetStreamSource::InputData(const void* data, int length) {
-    if (!data || length <= 0) return fail(VEXO_ERROR_ARGUMENT);
+    if (!data || length <= 0) return failWith(VEXO_ERROR_ARGUMENT);
     {
         const std::lock_guard lock(shared_.mutex);
-        if (shared_.limit == 0) return fail(VEXO_ERROR_FAILED);
-        if (HeldBytes() >= shared_.limit) return fail(VEXO_ERROR_BUFFER_FULL);
+        if (shared_.limit == 0) return failWith(VEXO_ERROR_FAILED);
+        if (HeldBytes() >= shared_.limit) return failWith(VEXO_ERROR_BUFFER_FULL);
         auto& blocks = shared_.blocks;
         if (blocks.empty() || blocks.back().ends || blocks.back().bytes.size() >= kBlock)
             blocks.emplace_back();
@@ -202,9 +197,9 @@ int CNetStreamSource::Seek(std::optional<int> direction, int target, int kind) {
     {
         const std::lock_guard lock(shared_.mutex);
         CStreamFrames& frames = shared_.frames;
-        if (shared_.openMode == 0) return fail(VEXO_ERROR_POSITION);
+        if (shared_.openMode == 0) return failWith(VEXO_ERROR_POSITION);
         if (!frames.Seek(direction.value_or(frames.Direction()), target, kind)) {
-            if (direction != PlayDirection::Forward) return fail(VEXO_ERROR_POSITION);
+            if (direction != PlayDirection::Forward) return failWith(VEXO_ERROR_POSITION);
             frames.Restart();
         }
         shared_.outOfDate = true;
