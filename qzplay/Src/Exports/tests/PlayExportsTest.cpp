@@ -220,12 +220,17 @@ TEST_F(PlayExports, SurviveWhateverComes) {
     const auto stream = testkit::readFile(testkit::clip("plain.zav"));
     static std::atomic<int> pictures;  // ports play on to the end of the fixture
     pictures = 0;
+    // On a busy machine it takes longer until anything is shown at all.
+    const auto isOver = [&] {
+        const auto late = std::chrono::steady_clock::now() - end;
+        return late > 60s || (late > 0s && pictures > 0);
+    };
     const auto press = [&](unsigned seed) {
         std::mt19937 random(seed);
         const auto upTo = [&](int most) {
             return static_cast<int>(random() % static_cast<unsigned>(most + 1));
         };
-        while (std::chrono::steady_clock::now() < end) {
+        while (!isOver()) {
             const int port = 1 + upTo(15);
             const int calls = upTo(20);
             switch (upTo(24)) {
