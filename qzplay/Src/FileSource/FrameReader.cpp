@@ -150,6 +150,7 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
     }
     owesTarget_ = false;
     sought_.reset();
+    lastTime_ = -1;
     const auto inGroup = direction_ == PlayDirection::Forward && !isSound
                              ? index_.frames.FindInGroup(seek->value, seek->kind)
                              : std::nullopt;
@@ -218,7 +219,11 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     if (frame.type == FrameType::Video && !stamp_) stamp_ = frame.timeStamp;
     if (stamp_) passed_ += StampDifference(frame.timeStamp, std::exchange(*stamp_, frame.timeStamp));
     node.time += std::max(passed_, 0);
-    if (frame.type == FrameType::Video) lastTime_ = node.time;
+    if (frame.type == FrameType::Video) {
+        // Recorders date their groups to the second: the next one can begin before this one ends.
+        if (direction_ == PlayDirection::Forward) node.time = std::max(node.time, lastTime_);
+        lastTime_ = node.time;
+    }
     if (!FindPlace(node, mode)) return -1;
     data_.DealFrame(direction_, node, mode);
     delivered_ = true;

@@ -445,6 +445,18 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     EXPECT_EQ(frames.size(), 13u + 50);
 }
 
+TEST(FileStreamSource, TimeGoesOnThoughGroupsAreDatedToTheSecond) {
+    IndexedRecord record;
+    std::copy_n(record.item(1) + 8, 4, record.item(2) + 8);
+    const RecordDisk disk(record.bytes);
+    Player player;
+    ASSERT_TRUE(player.open(disk.path));
+    ASSERT_EQ(player.source.Start(), 1);
+    const Frames frames = pictures(player.playToEnd());
+    ASSERT_EQ(frames.size(), 100u);
+    EXPECT_TRUE(std::ranges::is_sorted(frames, {}, &Player::Frame::time));
+}
+
 TEST(FileStreamSource, FindsASecondInsideAGroup) {
     IndexedRecord record;
     std::copy_n(record.item(2), IndexedRecord::kItem, record.item(1));
