@@ -508,7 +508,8 @@ VEXO_API int VEXO_Slow(int port);
 VEXO_API int VEXO_ChangeRate(int port, int rate);
 /* 0 forward, 1 backward. */
 VEXO_API int VEXO_SetPlayDirection(int port, int direction);
-/* Pause, and show the next picture or the one before. They return when it is shown. */
+/* Pause, and show the next picture or the one before. They return when it is shown: a callback for what is
+ * shown or heard gets VEXO_ERROR_STATE. */
 VEXO_API int VEXO_OneByOne(int port);
 VEXO_API int VEXO_OneByOneBack(int port);
 VEXO_API int VEXO_BackOne(int port); /* the same */

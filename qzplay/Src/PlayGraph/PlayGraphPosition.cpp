@@ -166,7 +166,9 @@ int CPlayGraph::SetPlayPosByFileOffset(std::int64_t offset) {
 // While paused, what was decoded already is shown at once.
 template <typename IsWanted>
 bool CPlayGraph::ShowFromCache(IsWanted isWanted) {
-    if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward || IsSeeking()) return false;
+    if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward || IsSeeking() ||
+        playMethod_.IsPresentingHere())
+        return false;
     const auto shown = playMethod_.GetLastFrame();
     const auto picture = shown ? cache_.Find(isWanted) : nullptr;
     if (!picture || !ShowPicture(picture)) return false;
@@ -196,6 +198,7 @@ int CPlayGraph::ShowNextOfQueue() {
 }
 
 int CPlayGraph::OneByOne() {
+    if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
     state_.paused = true;
     playMethod_.SetPause(1);
     audioRender_.Pause(true);
@@ -214,6 +217,7 @@ int CPlayGraph::OneByOne() {
 
 int CPlayGraph::OneByOneBack() {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
     state_.paused = true;
     playMethod_.SetPause(1);
     audioRender_.Pause(true);

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <thread>
 
 #include "qzplay/Src/PlayMethod/PlayFrameList.h"
 #include "qzplay/Src/PlayMethod/PlaySyncClock.h"
@@ -105,6 +106,9 @@ public:
     // Shows this picture now, on this thread. What waits in the queue stays there. 1 takes the picture, 0
     // leaves it with the caller, because another one is just being shown.
     int ShowPicture(const VideoDecodeOutput& picture, const FrameNode& node);
+    // Whether the calling thread is inside a call to the listener that shows or plays something: the two
+    // above always give 0 there.
+    bool IsPresentingHere() const { return presenter_ == std::this_thread::get_id(); }
     // Shows the last picture again. 1, or -1 when there is none.
     int Refresh(int forced);
     int RefreshPlay() { return Refresh(1) > 0; }
@@ -193,6 +197,7 @@ private:
     void WakeIfWanted();
 
     // PlayMethodPresent.cpp
+    bool BeginPresenting();
     std::int64_t PaceByIntervals();
     std::int64_t PaceBySound();
     std::int64_t Idle(std::int64_t now);
@@ -233,7 +238,7 @@ private:
     PlayMemory memory_;
 
     std::atomic<int> timerId_{-1};
-    std::atomic<bool> presenting_{false};  // one pass at a time; who comes second is turned away
+    std::atomic<std::thread::id> presenter_;  // one at a time; who comes second is turned away
     // Held during a pass over an SVAC stream, and by Clear. Taken before mutex_.
     std::recursive_mutex render_;
 

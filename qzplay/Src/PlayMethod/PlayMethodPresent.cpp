@@ -23,15 +23,20 @@ constexpr std::int64_t kLeastShown = 3 * kMillisecond;  // at high speeds pictur
 
 }  // namespace
 
+bool CPlayMethod::BeginPresenting() {
+    std::thread::id nobody;
+    return presenter_.compare_exchange_strong(nobody, std::this_thread::get_id());
+}
+
 std::int64_t CPlayMethod::OnVideoTick() {
-    if (presenting_.exchange(true)) return clock_.Now() + kTick;
+    if (!BeginPresenting()) return clock_.Now() + kTick;
     bool bySound = false;
     {
         std::lock_guard lock(mutex_);
         bySound = syncType_ == 1;
     }
     const std::int64_t next = bySound ? PaceBySound() : PaceByIntervals();
-    presenting_ = false;
+    presenter_ = std::thread::id();
     return next;
 }
 
@@ -318,7 +323,7 @@ void CPlayMethod::CountPlayed(const PlayFrameEntry& entry) {
 }
 
 int CPlayMethod::PlayOneFrame() {
-    if (presenting_.exchange(true)) return 0;
+    if (!BeginPresenting()) return 0;
     Played played;
     do {
         {
@@ -327,12 +332,12 @@ int CPlayMethod::PlayOneFrame() {
         }
         played = PlayFrames(0, true);
     } while (played.any && !played.shown);
-    presenting_ = false;
+    presenter_ = std::thread::id();
     return played.shown;
 }
 
 int CPlayMethod::ShowPicture(const VideoDecodeOutput& picture, const FrameNode& node) {
-    if (presenting_.exchange(true)) return 0;
+    if (!BeginPresenting()) return 0;
     PlayFrameEntry entry;
     entry.node = node;
     entry.picture = HeldPicture(memory_, picture);
@@ -344,14 +349,14 @@ int CPlayMethod::ShowPicture(const VideoDecodeOutput& picture, const FrameNode& 
         atEnd_ = false;
     }
     Show(entry, pass);
-    presenting_ = false;
+    presenter_ = std::thread::id();
     return 1;
 }
 
 int CPlayMethod::Refresh(int forced) {
-    if (presenting_.exchange(true)) return 1;  // a picture is being drawn at this moment
+    if (!BeginPresenting()) return 1;  // a picture is being drawn at this moment
     const int result = ShowLastAgain(forced);
-    presenting_ = false;
+    presenter_ = std::thread::id();
     return result;
 }
 
