@@ -85,14 +85,15 @@ int CPlayGraph::Play(platform::WindowHandle window) {
         Pause(0);
         return SetPlaySpeed(1);
     }
-    if (Begin(window)) return 1;
-    QZ_LOG(kLog, LogLevel::Error, "play method start failed.\n");
-    return failWith(VEXO_ERROR_PLAY);
+    return Begin(window);
 }
 
 bool CPlayGraph::Begin(platform::WindowHandle window) {
     playMethod_.SetOpenMode(state_.openMode);
-    if (playMethod_.Start() < 0) return false;
+    if (playMethod_.Start() < 0) {
+        QZ_LOG(kLog, LogLevel::Error, "play method start failed.\n");
+        return failWith(VEXO_ERROR_PLAY) != 0;
+    }
     state_.paused = false;
     audioRender_.Pause(false);
     const bool hasWindow = window != kNoWindow && window != kNoWindowInTime;
@@ -111,7 +112,10 @@ bool CPlayGraph::Begin(platform::WindowHandle window) {
     return false;
 }
 
-bool CPlayGraph::StartSource() { return state_.isFile() ? fileSource_.Start() > 0 : netSource_.Start() > 0; }
+bool CPlayGraph::StartSource() {
+    if (!state_.isFile()) return netSource_.Start() > 0;
+    return fileSource_.Start() > 0 || failWith(VEXO_ERROR_PLAY) != 0;
+}
 
 int CPlayGraph::Stop() {
     frames_.Wake();
@@ -123,6 +127,7 @@ int CPlayGraph::Stop() {
     ForgetSeeks();
     reached_.reset();
     turnedForward_ = false;
+    askedTime_ = -1;
     state_.paused = false;
     state_.speed = 1;
     state_.intervalFactor = 1;
