@@ -174,6 +174,10 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
         WaitForSoundToPlay();
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
+        if (paused_ && !lastShown_ && !marker && main_.empty() && streamAudio_.empty()) {
+            playing_ = added.front().node;  // nothing tells of a seek before play goes on
+            atEnd_ = false;
+        }
         (syncType_ == 1 ? streamAudio_ : main_).Append(added);
         if (syncType_ == 1) {
             clock_.WakeAudio(timerId_);

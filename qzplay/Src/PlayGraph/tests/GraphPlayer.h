@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <limits>
 #include <mutex>
 #include <string>
@@ -39,6 +40,12 @@ public:
         }
         return 1;
     }
+    // For what comes from outside: `function` is called when time has got there, and gives the time at which
+    // it wants to be called again. Before anything plays.
+    void callAt(std::int64_t time, std::function<std::int64_t()> function) {
+        outside_ = time;
+        callOutside_ = std::move(function);
+    }
     void WakeVideo(int) override { wake(video_); }
     void WakeAudio(int) override { wake(audio_); }
 
@@ -57,6 +64,13 @@ private:
                 if (changed_.wait_for(lock, stop, std::chrono::microseconds(200),
                                       [&] { return std::min(video_, audio_) <= now_; }))
                     continue;
+                if (outside_ <= due && outside_ != kNoTick) {
+                    now_ = std::max<std::int64_t>(now_, outside_);
+                    lock.unlock();
+                    outside_ = callOutside_();
+                    lock.lock();
+                    continue;
+                }
                 if (due == kNoTick) continue;
                 now_ = due;
             }
@@ -73,6 +87,8 @@ private:
     std::condition_variable_any changed_;
     std::atomic<std::int64_t> now_ = 5'000'000;
     std::int64_t video_ = kNoTick, audio_ = kNoTick;
+    std::int64_t outside_ = kNoTick;
+    std::function<std::int64_t()> callOutside_;
     std::jthread thread_;
 };
 
@@ -82,15 +98,15 @@ public:
 
     GraphPlayer() {
         Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::Fatal);
-        set(CallBack::VisibleDec, [](int, const unsigned char* data, int size, const VEXO_FRAME_INFO* info,
-                                     intptr_t user, int frame) {
-            auto& self = *reinterpret_cast<GraphPlayer*>(user);
-            if (info->type != VEXO_DATA_I420) return;
-            self.note([&] {
-                self.shown_.push_back(Quzon::Infra::md5Hex({data, static_cast<std::size_t>(size)}));
-                self.numbers_.push_back(frame);
+        set(CallBack::VisibleDec,
+            [](int, const unsigned char* data, int size, const VEXO_FRAME_INFO* info, intptr_t user, int) {
+                auto& self = *reinterpret_cast<GraphPlayer*>(user);
+                if (info->type != VEXO_DATA_I420) return;
+                self.note([&] {
+                    self.shown_.push_back(Quzon::Infra::md5Hex({data, static_cast<std::size_t>(size)}));
+                    self.times_.push_back(self.clock.Now());
+                });
             });
-        });
         // Instead of the end callback, which goes by the port manager.
         set(CallBack::FileRefEx, [](int, int result, intptr_t user) {
             auto& self = *reinterpret_cast<GraphPlayer*>(user);
@@ -127,8 +143,13 @@ public:
     }
     Sums take() {
         std::lock_guard lock(mutex_);
-        numbers_.clear();
+        times_.clear();
         return std::exchange(shown_, {});
+    }
+    // When they were shown.
+    std::vector<std::int64_t> times() {
+        std::lock_guard lock(mutex_);
+        return times_;
     }
     std::string last() {
         std::lock_guard lock(mutex_);
@@ -158,7 +179,7 @@ private:
     std::mutex mutex_;
     std::condition_variable changed_;
     Sums shown_;
-    std::vector<int> numbers_;
+    std::vector<std::int64_t> times_;
     int indexed_ = -1;
 };
 

@@ -229,17 +229,25 @@ TEST(PlayGraph, FindsItsWayInOpenGroups) {
     }
 }
 
+std::vector<std::span<const std::uint8_t>> framesOf(std::span<const std::uint8_t> record) {
+    std::vector<std::span<const std::uint8_t>> frames;
+    while (!record.empty()) {
+        frames.push_back(
+            record.first(Quzon::Infra::getLe<std::uint32_t>(&record[Quzon::Qzav::At::TotalLength])));
+        record = record.subspan(frames.back().size());
+    }
+    return frames;
+}
+bool isSound(std::span<const std::uint8_t> frame) {
+    return frame[Quzon::Qzav::At::Kind] == Quzon::Qzav::Kind::Audio;
+}
+
 TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {
     const testkit::TempFolder folder;
     const auto record = testkit::readFile(testkit::clip("plain.zav"));
     std::vector<std::uint8_t> sound;
-    for (std::size_t at = 0; at < record.size();) {
-        const std::size_t length =
-            Quzon::Infra::getLe<std::uint32_t>(&record[at + Quzon::Qzav::At::TotalLength]);
-        if (record[at + Quzon::Qzav::At::Kind] == Quzon::Qzav::Kind::Audio)
-            sound.insert(sound.end(), &record[at], &record[at] + length);
-        at += length;
-    }
+    for (const auto& frame : framesOf(record))
+        if (isSound(frame)) sound.insert(sound.end(), frame.begin(), frame.end());
     testkit::writeFile(folder / "sound.zav", sound);
     static std::atomic<int> firstHeard;
     static std::atomic<bool> holdsSource;
@@ -264,6 +272,10 @@ TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {
     player.graph.Pause(0);
     EXPECT_TRUE(player.waitFor([] { return firstHeard >= 0; }));
     EXPECT_EQ(firstHeard, 2'000);
+
+    player.graph.Pause(1);
+    player.graph.SetPlayedTimeEx(1'000);
+    EXPECT_TRUE(player.waitFor([&] { return player.graph.GetPlayedTimeEx() == 1'000; })) << "before it plays";
 }
 
 // Pieces of any size, again and again while the port is full.
@@ -312,6 +324,43 @@ TEST(PlayGraph, GoesBackOverOpenGroupsInWhatWasPushed) {
     ASSERT_TRUE(player.waitForPictures(1));
     ASSERT_TRUE(player.waitForEnd());
     EXPECT_EQ(player.take(), reversed);
+}
+
+// A sender whose clock is wrong: play takes its speed, and neither falls behind nor runs dry.
+TEST(PlayGraph, KeepsItsDelayToAnySender) {
+    constexpr std::size_t kGathered = 4;   // pictures before play begins
+    constexpr std::size_t kMostAhead = 4;  // decoded ones that wait to be shown
+    const auto record = testkit::readFile(testkit::clip("plain.zav"));
+    auto frames = framesOf(record);
+    for (int i = 0; i < 2; ++i) std::ranges::copy(framesOf(record), std::back_inserter(frames));
+    for (const double rate : {0.8, 1.2}) {
+        SCOPED_TRACE(rate);
+        GraphPlayer player;
+        ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
+        std::vector<std::int64_t> sent;
+        auto next = frames.begin();
+        player.clock.callAt(player.clock.Now(), [&] {
+            do {  // a picture with its sound
+                EXPECT_EQ(player.graph.InputData(next->data(), static_cast<int>(next->size())), 1);
+            } while (++next != frames.end() && isSound(*next));
+            sent.push_back(player.clock.Now());
+            const std::size_t shown = player.times().size();
+            const auto isDecoded = [&] {
+                const auto waiting = static_cast<std::size_t>(player.graph.GetBufferValue(3));
+                return sent.size() < kGathered || waiting >= kMostAhead || shown + waiting == sent.size();
+            };
+            while (!isDecoded()) std::this_thread::yield();
+            return next == frames.end() ? kNoTick
+                                        : player.clock.Now() + static_cast<std::int64_t>(40'000 / rate);
+        });
+        player.play();
+        ASSERT_TRUE(player.waitForPictures(300));
+        const auto shown = player.times();
+        for (std::size_t i = 1; i < 290; ++i) {  // the last ones come when nothing more is sent
+            EXPECT_LE(shown[i] - sent[i], 280'000) << i;
+            EXPECT_LE(shown[i] - shown[i - 1], 50'000) << i;
+        }
+    }
 }
 
 TEST(PlayGraph, GoesBackInWhatWasPushed) {

@@ -78,6 +78,28 @@ TEST(PlaySound, StaysWithThePicturesOverPauses) {
     EXPECT_LE(std::abs(soundBehindPicture(player)), 20 * kMs);
 }
 
+// The clock of a sound card is never quite right, pictures are drawn late now and then, and people pause.
+TEST(PlaySound, StaysWithThePicturesForFiveMinutes) {
+    for (const int drift : {-5, 0, 5}) {  // ms a second
+        SCOPED_TRACE(drift);
+        Player player;
+        auto play = interleaved(player);
+        std::int64_t most = 0;
+        for (int second = 0; second < 300; ++second) {
+            play(1000 * kMs);
+            player.screen.soundEnd += drift * kMs;
+            most = std::max(most, std::abs(soundBehindPicture(player)));
+            if (second % 20 == 10) player.clock.spend(70 * kMs);
+            if (second % 50 != 30) continue;
+            player.method.SetPause(1);
+            player.clock.run(500 * kMs);
+            player.screen.soundEnd += 500 * kMs;
+            player.method.SetPause(0);
+        }
+        EXPECT_LE(most, 40 * kMs);
+    }
+}
+
 TEST(PlaySound, FillsTheTimeOfMissingPictures) {
     Player player;
     const std::int64_t start = player.clock.Now();
