@@ -1,8 +1,14 @@
 #include "qzplay/Src/PortManager/PortManager.h"
 
+#include <malloc.h>
+
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
 #include <cstddef>
 #include <exception>
 #include <new>
+#include <system_error>
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
@@ -12,6 +18,7 @@ namespace {
 
 using namespace Quzon::Infra;
 constexpr LogSource kLog{"VEXOSDK", "Src\\portmanager"};
+constexpr std::chrono::seconds kUnused{2};
 
 }  // namespace
 
@@ -31,10 +38,12 @@ CPortMgr::Closer::~Closer() { GetInstance().shutDown(); }
 
 void CPortMgr::shutDown() {
     std::list<platform::Thread> calls;
+    std::jthread trimmer;  // ends with this function
     {
         const std::lock_guard lock(callsMutex_);
         closing_ = true;
         calls.swap(calls_);
+        trimmer.swap(trimmer_);
     }
     for (platform::Thread& call : calls)
         if (call.id() != platform::threadId()) call.join();  // a callback may end the process
@@ -68,7 +77,28 @@ int CPortMgr::SetPortState(int port, int state) {
         if (const auto graph = slot.takeGraph()) graph->CloseRenders();
     const int before = slot.state.exchange(state);
     if (before == PortState::Playing && state != PortState::Playing) ++slot.playsEnded;
+    if (before != state && state == PortState::Free) trimWhenUnused();
     return before;
+}
+
+bool CPortMgr::isUsed() const {
+    return std::ranges::any_of(ports_, [](const Port& port) { return port.state > PortState::Reserved; });
+}
+
+// The C library keeps what pictures took: hundreds of megabytes for ports that are closed. It isn't asked for
+// them at once, for who goes on to another record opens it right away.
+void CPortMgr::trimWhenUnused() {
+    const std::lock_guard lock(callsMutex_);
+    if (closing_ || isUsed()) return;
+    try {
+        trimmer_ = std::jthread([this](const std::stop_token& stop) {
+            std::mutex mutex;
+            std::unique_lock waiting(mutex);
+            std::condition_variable_any().wait_for(waiting, stop, kUnused, [] { return false; });
+            if (!stop.stop_requested() && !isUsed()) ::malloc_trim(0);
+        });
+    } catch (const std::system_error&) {  // no thread: they stay
+    }
 }
 
 int CPortMgr::ReservePort() {

@@ -7,6 +7,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <thread>
 
 #include "platform/thread.h"
 #include "qzplay/Src/KW_Platform/KWMutex.h"
@@ -77,6 +78,8 @@ private:
         ~Closer();
     };
     void shutDown();
+    bool isUsed() const;
+    void trimWhenUnused();
 
     std::array<Port, kPorts> ports_;
     std::atomic<GraphFactory> factory_ = nullptr;
@@ -88,6 +91,7 @@ private:
     std::atomic<bool> closing_ = false;
     std::mutex callsMutex_;
     std::list<platform::Thread> calls_;
+    std::jthread trimmer_;
 };
 
 }  // namespace qzplay
