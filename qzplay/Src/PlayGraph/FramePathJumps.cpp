@@ -99,6 +99,7 @@ void CFramePath::StartAfterJump() {
     playing_ = queuedAgain_ = false;
     framesSinceJump_ = 0;
     playMethod_.ClearQueue();
+    playMethod_.ForgetSteps();
     audioRender_.ClearBuffer();
     if (state_.paused && jump_.showWhilePaused) playMethod_.SetStepCount(1);
 }
@@ -148,7 +149,7 @@ bool CFramePath::QueueAgain(int number) {
 bool CFramePath::GoOn(int number) {
     {
         const std::lock_guard lock(jumpMutex_);
-        if (nextJump_.from || !isWhole_ || ended_) return false;
+        if (nextJump_.from || !isWhole_ || ended_ || decoder_.NeedsKeyFrame()) return false;
     }
     const auto inside = std::ranges::find_if(
         slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });

@@ -175,6 +175,11 @@ int CPlayMethod::SetStepCount(int count) {
     return 1;
 }
 
+void CPlayMethod::ForgetSteps() {
+    std::lock_guard lock(mutex_);
+    steps_ = 0;
+}
+
 void CPlayMethod::SetOpenMode(int mode) {
     std::lock_guard lock(mutex_);
     openMode_ = mode;

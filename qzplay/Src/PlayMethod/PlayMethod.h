@@ -101,6 +101,7 @@ public:
     void SetPoolForDirection();
     // That many pictures are still shown while paused. 0 for a count of 0 or less.
     int SetStepCount(int count);
+    void ForgetSteps();
     // Shows the next picture now, on this thread. 0 when there is none yet, or when one is just being shown.
     int PlayOneFrame();
     // Shows this picture now, on this thread. What waits in the queue stays there. 1 takes the picture, 0

@@ -174,8 +174,9 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
         WaitForSoundToPlay();
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
+        // Of sound alone nothing else would tell of a seek before play goes on.
         if (paused_ && !lastShown_ && !marker && main_.empty() && streamAudio_.empty()) {
-            playing_ = added.front().node;  // nothing tells of a seek before play goes on
+            playing_ = added.front().node;
             atEnd_ = false;
         }
         (syncType_ == 1 ? streamAudio_ : main_).Append(added);

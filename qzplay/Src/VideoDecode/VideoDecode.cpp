@@ -108,6 +108,11 @@ void CVideoDecode::leaveDecoder(const SP_FRAME_INFO& frame) {
     Close();
 }
 
+bool CVideoDecode::NeedsKeyFrame() const {
+    std::lock_guard lock(mutex_);
+    return !decoder_ || renew_ == Renew::Now;
+}
+
 int CVideoDecode::DecodeBegin(const SP_FRAME_INFO& frame, VideoDecodeInput& input) {
     leaveDecoder(frame);
     if (!decoder() && (!isKeyFrame(frame) || openDecoder(frame) < 0)) return -1;

@@ -39,6 +39,8 @@ public:
     // 1 when the frame can be decoded; fills input.reference. -1 when not: most often a key frame has to come
     // first.
     int DecodeBegin(const SP_FRAME_INFO& frame, VideoDecodeInput& input);
+    // Whether the next frame can't follow those that were decoded.
+    bool NeedsKeyFrame() const;
     // Above 0 a picture, 0 none yet, below 0 an error. output.poolIndex names the pool frame that went in
     // with the coded frame of just this picture.
     int Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input, VideoDecodeOutput& output);

@@ -101,6 +101,7 @@ TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
         ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 50; }));
         EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
         EXPECT_EQ(player.graph.OneByOne(), 1);
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), 51);
         // Whoever turns round now goes on forward, who doesn't goes back.
         EXPECT_TRUE(next == 1 || player.graph.SetPlayDirection(0) == 1);
         const int at = player.graph.GetCurrentFrameNum();
