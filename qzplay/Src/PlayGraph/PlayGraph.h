@@ -163,6 +163,7 @@ private:
     void OnShown();
     bool IsSeeking();
     void ForgetSeeks();
+    Seek NewestSeek();
     template <typename IsWanted>
     bool ShowFromCache(IsWanted isWanted);
     bool ShowPicture(const CPictureCache::Picture& picture);
@@ -199,7 +200,7 @@ private:
         std::mutex mutex;
         bool underWay = false;  // the source has one whose picture isn't shown yet
         std::int64_t began = 0;
-        Seek next;
+        Seek current, next;
     } seeks_;
 
     // While paused a picture of the cache can stand on the screen, although play has reached another one:

@@ -67,6 +67,7 @@ int CPlayGraph::SeekTo(Seek seek) {
         }
         seeks_.underWay = showsPicture;
         seeks_.began = now;
+        seeks_.current = seek;
         seeks_.next = nullptr;
     }
     return CarryOut(seek);
@@ -88,6 +89,7 @@ void CPlayGraph::OnShown() {
         if (!seeks_.underWay) return;
         next = std::exchange(seeks_.next, nullptr);
         seeks_.underWay = next != nullptr;
+        seeks_.current = next;
         seeks_.began = platform::microseconds();
     }
     if (next) CarryOut(next);
@@ -103,6 +105,15 @@ void CPlayGraph::ForgetSeeks() {
     const std::lock_guard lock(seeks_.mutex);
     seeks_.underWay = false;
     seeks_.next = nullptr;
+}
+
+// What was sought last, if it isn't shown yet; it is now under way itself.
+CPlayGraph::Seek CPlayGraph::NewestSeek() {
+    const std::lock_guard lock(seeks_.mutex);
+    if (!seeks_.underWay) return nullptr;
+    if (seeks_.next) seeks_.current = std::exchange(seeks_.next, nullptr);
+    seeks_.began = platform::microseconds();
+    return seeks_.current;
 }
 
 int CPlayGraph::SetPlayPos(float position) {
@@ -287,13 +298,17 @@ bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
     if (!canGo) return failWith(VEXO_ERROR_POSITION) != 0;
     reached_.reset();
     turnedForward_ = false;
-    ForgetSeeks();
+    // Play turns round where a seek leads that is still on its way.
+    const Seek sought = state_.isFile() ? NewestSeek() : nullptr;
+    if (!sought) ForgetSeeks();
     frames_.ExpectJump({{}, showWhilePaused});
     frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
     playMethod_.SetDirection(direction);
     return frames_.AskForJump([&] {
-        return state_.isFile() ? fileSource_.SetDirection(direction, node.number, node.frame.number)
-                               : netSource_.SetDirection(direction, node.number);
+        if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);
+        const int result = fileSource_.SetDirection(direction, node.number, node.frame.number);
+        if (result > 0 && sought) sought();
+        return result;
     }) > 0;
 }
 

@@ -124,6 +124,23 @@ TEST(PlayGraph, AStepForwardFollowsBackwardPlayToTheBeginning) {
     EXPECT_EQ(player.graph.GetCurrentFrameNum(), 1);
 }
 
+TEST(PlayGraph, TurnsRoundWhereASeekLeads) {
+    Sums before = testkit::pictureSums(testkit::clip("plain.h264"));
+    before.resize(70);
+    std::ranges::reverse(before);
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(5));
+    EXPECT_EQ(player.graph.SetPlayedTimeEx(75 * 40), 1);
+    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    ASSERT_TRUE(player.waitForPictures(70));
+    ASSERT_TRUE(player.waitForEnd());
+    const Sums shown = player.take();
+    ASSERT_GE(shown.size(), before.size());
+    EXPECT_TRUE(std::equal(before.rbegin(), before.rend(), shown.rbegin()));
+}
+
 TEST(PlayGraph, SeeksFindEveryPicture) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     GraphPlayer player;
