@@ -59,11 +59,11 @@ int CStreamParseBase::ParseData(CLogicData& input, IFrameCallBack& callback) {
         const std::size_t kept = input.Ended() ? 0 : std::min(input.Size(), kWindow - 1);
         at = std::max(at, input.Size() - kept);
     }
+    EndParse(input);
     cutTo_ = input.Offset(at);
     const std::int64_t end = input.Offset(input.Size());
     if (heldFrom_ && (input.Ended() || end - *heldFrom_ > std::int64_t{kLargestFrame})) heldFrom_.reset();
     input.Consume(heldFrom_ ? static_cast<std::size_t>(*heldFrom_ - input.Offset(0)) : at);
-    EndParse();
     return ParserResult::Ok;
 }
 

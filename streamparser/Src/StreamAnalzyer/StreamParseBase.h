@@ -49,7 +49,9 @@ protected:
     virtual int DeliverFrame(SP_FRAME_INFO& frame) { return callback_->OnFrame(frame); }
     // Around each ParseData. The base frees the buffers of the frames handed out before.
     virtual void BeginParse() { buffers_.Clear(); }
-    virtual void EndParse() {}
+    // All packets were delivered, and what is held is still there. Once the input has ended, this is the time
+    // for a frame that only waited for the next one to begin.
+    virtual void EndParse(const CLogicData& /*input*/) {}
 
     // Points frame and payload at the bytes behind `start`. False while they are not all there; a length
     // that no frame can have marks the frame as damaged.

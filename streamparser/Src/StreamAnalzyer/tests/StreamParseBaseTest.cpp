@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "infra/Utils/ByteReader.h"
@@ -110,34 +111,45 @@ protected:
             joined_.clear();
         }
         joined_.insert(joined_.end(), packet.payload + 1, packet.payload + packet.payloadLength);
-        if (packet.payload[0] == '+') return 0;
-        const auto before = static_cast<int>(packet.framePosition - *heldFrom_);
-        SP_FRAME_INFO frame = packet;
-        frame.frame -= before;
-        frame.frameLength += before;
-        frame.framePosition = frame.payloadPosition = *heldFrom_;
-        const auto own = buffers_.Push(std::move(joined_));
-        frame.payload = own.data();
-        frame.payloadLength = static_cast<int>(own.size());
-        heldFrom_.reset();
-        return ToyStream::DeliverFrame(frame);
+        const std::int64_t before = packet.framePosition - *heldFrom_;
+        if (packet.payload[0] != '+') HandOut(packet.frame - before, before + packet.frameLength);
+        return 0;
+    }
+    void EndParse(const CLogicData& input) override {
+        if (!input.Ended() || !heldFrom_) return;
+        const Bytes rest = input.All().subspan(static_cast<std::size_t>(*heldFrom_ - input.Offset(0)));
+        HandOut(rest.data(), static_cast<std::int64_t>(rest.size()));
     }
 
 private:
+    void HandOut(const std::uint8_t* from, std::int64_t length) {
+        SP_FRAME_INFO frame;
+        frame.frame = from;
+        frame.frameLength = static_cast<int>(length);
+        frame.framePosition = frame.payloadPosition = *heldFrom_;
+        const auto own = buffers_.Push(std::exchange(joined_, {}));
+        frame.payload = own.data();
+        frame.payloadLength = static_cast<int>(own.size());
+        heldFrom_.reset();
+        ToyStream::DeliverFrame(frame);
+    }
+
     Stream joined_;
 };
 
 TEST(StreamParseBase, JoinsFramesThatComeInPackets) {
-    const Stream stream =
-        join({toy("+one"), toy("+ and"), bytes("xx"), toy("  two"), toy(" three"), toy("+")});
+    const Stream stream = join(
+        {toy("+one"), toy("+ and"), bytes("xx"), toy("  two"), toy(" three"), toy("+cut"), toy("+ off")});
     for (const std::size_t piece : {0u, 1u, 7u, 4096u}) {
         ToyTrain analyser;
         const auto frames = parseInPieces(analyser, stream, piece);
-        ASSERT_EQ(frames.size(), 2u) << "pieces of " << piece;
+        ASSERT_EQ(frames.size(), 3u) << "pieces of " << piece;
         EXPECT_EQ(frames[0].payload, bytes("one and two"));
         EXPECT_EQ(frames[0].frame, Stream(stream.begin(), stream.begin() + 40));
         EXPECT_EQ(frames[1].payload, bytes("three"));
         EXPECT_EQ(frames[1].info.framePosition, 40);
+        EXPECT_EQ(frames[2].payload, bytes("cut off"));
+        EXPECT_EQ(frames[2].frame, Stream(stream.begin() + 54, stream.end()));
     }
 }
 
@@ -148,6 +160,7 @@ TEST(StreamParseBase, HoldsNoMoreThanTheLargestFrame) {
     const auto frames = parseInPieces(analyser, join({stream, toy(" end"), toy(" next")}), 1 << 20);
     ASSERT_EQ(frames.size(), 2u);
     EXPECT_LE(frames[0].frame.size(), kLargestFrame);
+    EXPECT_LT(frames[0].payload.size(), frames[0].frame.size());
     EXPECT_EQ(frames[1].payload, bytes("next"));
 }
 
