@@ -12,7 +12,6 @@ using namespace Quzon::Infra;
 
 namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FrameQueue"};
-constexpr std::size_t kLeastPictures = 16;  // of a group: there is always room for so many
 }  // namespace
 
 void CFrameQueue::PushBack(FrameIndex entry) {
@@ -90,7 +89,7 @@ bool CFrameQueue::Next(FrameNode& entry, int& mode) {
     if (isBackward && next_ >= end_) {
         if (from_ <= keys_.front()) return false;
         // Others may need less memory by now.
-        if (mostPictures_ < entries_.size()) mostPictures_ += mostPictures_ / 8;
+        if (mostPictures_ < entries_.size()) mostPictures_ += mostPictures_ / 64 + 1;
         ReadBefore(from_, GroupOf(from_ - 1));
     }
     if (next_ >= std::min(end_, entries_.size())) return false;
@@ -159,9 +158,10 @@ void CFrameQueue::ReadGroupAgain(int number, bool isEntry) {
     const Place found = Find(number, SeekKind::Frame);
     if (isEntry) return ReadBefore(found + 1, GroupOf(found));
     if (found == shown_ || found <= keys_[group_]) return;
-    mostPictures_ = 0;
-    for (Place place = found; place < std::min(end_, shown_); ++place) mostPictures_ += IsPicture(place);
-    mostPictures_ = std::max(mostPictures_, kLeastPictures);
+    std::size_t pictures = 0;
+    for (Place place = found; place < std::min(end_, shown_); ++place) pictures += IsPicture(place);
+    // With all of the memory in use, the next part would be ready only after this one was shown.
+    mostPictures_ = pictures * 7 / 8;
     ReadBefore(found, group_);
 }
 

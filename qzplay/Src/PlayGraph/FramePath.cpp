@@ -120,7 +120,11 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
 void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
     callBacks_.OnKeyFrame(frame);
     pipeline_.OnKeyFrame();
-    decoder_.SetLeastThreads(WantedThreads(frame));
+    // With fewer threads it is another decoder, which lacks what pictures of an open group need from the
+    // group before. And backward play has to decode whole groups in time.
+    const bool keepsThreads = playing_ && (reorders_ || direction_ == PlayDirection::Backward);
+    threads_ = std::max(WantedThreads(frame), keepsThreads ? threads_ : 0);
+    decoder_.SetLeastThreads(threads_);
     decoder_.CheckSwitchSW(frame);
 }
 

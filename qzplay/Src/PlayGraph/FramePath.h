@@ -180,6 +180,7 @@ private:
     std::int64_t lastOut_ = -1;  // of the latest one whose picture has come out
     bool reorders_ = false;      // pictures come out in another order than they went in
     int framesSinceJump_ = 0;
+    int threads_ = 0;  // of the decoder
     int direction_ = PlayDirection::Forward;
     Jump jump_;
     std::int64_t first_ = -1;  // the frame at which play goes on after the jump, once it has come

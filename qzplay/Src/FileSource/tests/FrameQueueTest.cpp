@@ -162,11 +162,11 @@ TEST(FrameQueue, ReadsLongGroupsInParts) {
     int mode = 0;
     while (queue.Next(entry, mode))
         if (mode == FrameMode::Play) shown.push_back(entry.number);
-    EXPECT_EQ(shown.front(), 60);
-    EXPECT_EQ(shown[20], 38) << "the next part is a little longer";
+    EXPECT_EQ(shown.front(), 63);
+    EXPECT_EQ(shown[17], 45) << "the next part is a little longer";
     EXPECT_EQ(std::set(shown.begin(), shown.end()).size(), 80U);
     EXPECT_EQ(shown.size(), 80U);
-    EXPECT_EQ(shown.back(), 13);
+    EXPECT_EQ(shown.back(), 5);
 }
 
 TEST(FrameQueue, PlaysARange) {

@@ -296,6 +296,24 @@ TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {
     EXPECT_TRUE(player.waitFor([&] { return player.graph.GetPlayedTimeEx() == 1'000; })) << "before it plays";
 }
 
+// Long after a seek the decoder gets along with fewer threads.
+TEST(PlayGraph, LosesNoPictureOfOpenGroupsAfterASeek) {
+    const Sums sums = testkit::pictureSums(testkit::clip("opengroups.h264"));
+    GraphPlayer player;
+    player.open(testkit::clip("opengroups4.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    for (const int target : {0, 25, 50}) {
+        player.take();
+        player.graph.SetCurrentFrameNum(target);
+        ASSERT_TRUE(player.waitForPictures(1));
+        ASSERT_TRUE(player.waitForEnd());
+        const Sums shown = player.take();
+        ASSERT_LE(shown.size(), sums.size());
+        EXPECT_TRUE(std::equal(shown.rbegin(), shown.rend(), sums.rbegin())) << target;
+    }
+}
+
 // Pieces of any size, again and again while the port is full.
 void push(CPlayGraph& graph, const std::vector<std::uint8_t>& stream) {
     constexpr std::size_t kPiece = 5'000;
