@@ -21,7 +21,7 @@ struct LocalDateTime {
     std::int32_t ToTime() const;
 };
 
-// 0 for dates before 1970 and for those that don't exist.
+// 0 for dates before 1970 and those that can't be held. The 30th of February is the 1st or 2nd of March.
 std::int32_t MakeTime(int year, int month, int day, int hour, int minute, int second);
 
 void TimeToDateTimeMs(SP_TIME* time, std::int64_t seconds);
