@@ -371,6 +371,7 @@ void CFramePath::ReleaseSound(std::int64_t sequence) {
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
     FlushFrame(direction, clear);
+    isWhole_ = false;  // the decoder goes on with nothing but a key frame
     if (clear || jumping_) return;
     if (seenPicture_)
         playMethod_.AddVideoFrame(direction, nullptr, end, 0, 1);

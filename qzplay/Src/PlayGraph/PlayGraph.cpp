@@ -148,7 +148,10 @@ bool CPlayGraph::WaitsForThisThread(bool closes) const {
 }
 
 int CPlayGraph::Pause(int paused) {
-    if (!paused) GoOnFromShown();
+    if (!paused && std::exchange(turnedForward_, false))
+        SetPlayDirection(PlayDirection::Backward);
+    else if (!paused)
+        GoOnFromShown();
     state_.paused = paused != 0;
     frames_.Wake();
     playMethod_.SetPause(paused);

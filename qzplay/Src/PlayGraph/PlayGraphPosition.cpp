@@ -260,7 +260,6 @@ CPictureCache::Picture CPlayGraph::DecodeBefore(const FrameNode& shown) {
 // Brings the queue back to the picture behind the one that is shown. True when it begins with that one again,
 // because the next one isn't known.
 bool CPlayGraph::GoOnFromShown() {
-    if (std::exchange(turnedForward_, false)) return SetPlayDirection(PlayDirection::Backward) != 0;
     if (!std::exchange(reached_, std::nullopt)) return false;
     const auto shown = playMethod_.GetLastFrame();
     if (!shown) return false;

@@ -112,6 +112,21 @@ TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
     }
 }
 
+TEST(PlayGraph, StepsForwardStayForwardOverSeeks) {
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_EQ(player.graph.OneByOne(), 1);
+    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    ASSERT_EQ(player.graph.OneByOne(), 1);
+    for (int from = 30; from < 60; ++from) {
+        player.graph.SetCurrentFrameNum(from);
+        ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == from; }));
+        ASSERT_EQ(player.graph.OneByOne(), 1);
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), from + 1);
+    }
+}
+
 TEST(PlayGraph, AStepForwardFollowsBackwardPlayToTheBeginning) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
