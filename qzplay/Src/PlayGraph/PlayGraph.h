@@ -167,10 +167,11 @@ private:
     template <typename IsWanted>
     bool ShowFromCache(IsWanted isWanted);
     bool ShowPicture(const CPictureCache::Picture& picture);
+    void PauseToStep();
     int ShowNextOfQueue();
     bool TurnForward();
     bool Turn(int direction, bool showWhilePaused);
-    bool GoOnFromShown();
+    void GoOnFromShown();
     CPictureCache::Picture DecodeBefore(const FrameNode& shown);
     template <typename Find>
     int FindKeyFrame(VEXO_FRAME_POSITION* position, Find find) const;

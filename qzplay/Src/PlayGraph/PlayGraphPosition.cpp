@@ -197,12 +197,20 @@ bool CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
     return isShown;
 }
 
+// Steps go on from the picture that was sought, although it may still be on its way.
+void CPlayGraph::PauseToStep() {
+    Pause(1);
+    waitUntil(kLongestStep, [this] { return !IsSeeking(); });
+}
+
 int CPlayGraph::ShowNextOfQueue() {
     if (!playMethod_.IsStarted()) return failWith(VEXO_ERROR_NO_FRAME);
+    const PictureId before = idOf(playMethod_.GetPlayingFrameRecord());
     bool isShown = false;
     frames_.Wake();
     waitUntil(state_.isFile() ? kLongestStep : kStreamStep, [&] {
-        isShown = playMethod_.PlayOneFrame() != 0;
+        // After a jump the queue can begin with the picture that is shown already.
+        isShown = playMethod_.PlayOneFrame() && idOf(playMethod_.GetPlayingFrameRecord()) != before;
         return isShown || (frames_.HasEnded() && playMethod_.GetQueuedVideoCount() == 0);
     });
     return isShown || failWith(VEXO_ERROR_NO_FRAME);
@@ -210,9 +218,7 @@ int CPlayGraph::ShowNextOfQueue() {
 
 int CPlayGraph::OneByOne() {
     if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
-    state_.paused = true;
-    playMethod_.SetPause(1);
-    audioRender_.Pause(true);
+    PauseToStep();
     if (playMethod_.GetDirection() != PlayDirection::Forward && !TurnForward()) return 0;
     if (reached_) {
         const auto shown = playMethod_.GetLastFrame();
@@ -220,7 +226,7 @@ int CPlayGraph::OneByOne() {
             if (idOf(next->node) == *reached_) reached_.reset();
             return ShowPicture(next);
         }
-        if (GoOnFromShown() && !ShowNextOfQueue()) return 0;
+        GoOnFromShown();
     }
     audioRender_.ClearBuffer();  // it holds what the pictures leave behind now
     return ShowNextOfQueue();
@@ -229,9 +235,7 @@ int CPlayGraph::OneByOne() {
 int CPlayGraph::OneByOneBack() {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
     if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
-    state_.paused = true;
-    playMethod_.SetPause(1);
-    audioRender_.Pause(true);
+    PauseToStep();
     if (playMethod_.GetDirection() != PlayDirection::Forward) return ShowNextOfQueue();
     const auto shown = playMethod_.GetLastFrame();
     if (!shown) return 0;
@@ -257,26 +261,24 @@ CPictureCache::Picture CPlayGraph::DecodeBefore(const FrameNode& shown) {
     return cache_.WaitForBefore(idOf(shown), kLongestStep);
 }
 
-// Brings the queue back to the picture behind the one that is shown. True when it begins with that one again,
-// because the next one isn't known.
-bool CPlayGraph::GoOnFromShown() {
-    if (!std::exchange(reached_, std::nullopt)) return false;
+// Brings the queue back to the picture behind the one that is shown, or to that one when the next isn't
+// known.
+void CPlayGraph::GoOnFromShown() {
+    if (!std::exchange(reached_, std::nullopt)) return;
     const auto shown = playMethod_.GetLastFrame();
-    if (!shown) return false;
+    if (!shown) return;
     const auto next = cache_.After(idOf(shown->node));
     const FrameNode& from = next ? next->node : shown->node;
     ForgetSeeks();
     frames_.ExpectJump({idOf(from), false});
     playMethod_.ClearQueue();
     frames_.AskForJump([&] { return fileSource_.SeekByFrame(from.number); });
-    return !next;
 }
 
-// For a step forward in backward play. The queue then begins with the picture that is shown already.
+// For a step forward in backward play.
 bool CPlayGraph::TurnForward() {
-    if (!Turn(PlayDirection::Forward, false)) return false;
-    turnedForward_ = true;
-    return ShowNextOfQueue();
+    turnedForward_ = Turn(PlayDirection::Forward, false);
+    return turnedForward_;
 }
 
 int CPlayGraph::SetPlayDirection(int direction) {

@@ -112,6 +112,20 @@ TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
     }
 }
 
+TEST(PlayGraph, StepsGoOnFromWhatWasSought) {
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    for (const int target : {70, 20, 45, 30}) {
+        player.graph.SetCurrentFrameNum(target);
+        EXPECT_EQ(player.graph.OneByOne(), 1);
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), target + 1);
+        player.graph.SetPlayedTimeEx((99 - target) * 40);
+        EXPECT_EQ(player.graph.OneByOneBack(), 1);
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), 98 - target);
+    }
+}
+
 TEST(PlayGraph, StepsForwardStayForwardOverSeeks) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
