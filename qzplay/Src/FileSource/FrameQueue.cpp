@@ -110,9 +110,10 @@ int CFrameQueue::ModeOf(Place place) const {
 }
 
 // Of the pictures that are shown before the one at this place some can follow it: behind the last of them.
+// Others that stand before a bidirectional one are shown after it, which only the decoder tells.
 CFrameQueue::Place CFrameQueue::EndOfShownBefore(Place place) const {
     constexpr int kMostReordered = 16;
-    Place end = place;
+    Place end = place < entries_.size() && IsBidirectional(place) ? place + 1 : place;
     int pictures = 0;
     for (Place next = place + 1; next < entries_.size() && pictures < kMostReordered; ++next) {
         if (!IsPicture(next)) continue;

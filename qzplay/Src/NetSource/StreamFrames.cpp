@@ -83,11 +83,12 @@ StreamFramePtr CStreamFrames::Next(int& mode) {
 void CStreamFrames::ReadBefore(Place place) {
     next_ = group_;
     end_ = shown_ = place;
-    for (Place next = place + 1; next < frames_.size(); ++next) {
+    for (Place next = place; next < frames_.size(); ++next) {
         const SP_FRAME_INFO& frame = frames_[next]->node.frame;
         if (frame.type != FrameType::Video) continue;
-        if (frame.subType != VideoSubType::Bidirectional) break;
-        end_ = next + 1;
+        const bool isBidirectional = frame.subType == VideoSubType::Bidirectional;
+        if (isBidirectional) end_ = next + 1;
+        if (!isBidirectional && next > place) break;
     }
 }
 

@@ -125,6 +125,8 @@ int FFmpegDecoder::openCodec(int pixelFormat) {
     context_->width = params_.width;
     context_->height = params_.height;
     context_->thread_count = threads_;
+    // It would also keep back good pictures when it is drained soon after a key frame: file tells them apart.
+    if (codec->id == AV_CODEC_ID_H264) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     context_->log_level_offset = AV_LOG_MAX_OFFSET;  // damage is ours to report, not for the console
     if (codec->id == AV_CODEC_ID_RAWVIDEO) {
         context_->pix_fmt = static_cast<AVPixelFormat>(pixelFormat);
@@ -135,7 +137,7 @@ int FFmpegDecoder::openCodec(int pixelFormat) {
 }
 
 int FFmpegDecoder::Close() {
-    giveUp(0);
+    beginAnew();
     for (RefFrame* frame : std::exchange(ready_, {})) *frame->state = RefState::Free;
     avcodec_free_context(&context_);
     av_packet_free(&packet_);
@@ -207,7 +209,8 @@ void FFmpegDecoder::collect() {
 void FFmpegDecoder::file(AVFrame* picture) {
     const auto own = std::find_if(held_.begin(), held_.end(),
                                   [&](const Held& held) { return held.number == picture->pts; });
-    AVFrame* kept = own == held_.end() ? nullptr : toYuv420(picture);
+    isIntact_ = isIntact_ || picture->pts == begin_ || !(picture->flags & AV_FRAME_FLAG_CORRUPT);
+    AVFrame* kept = own == held_.end() || !isIntact_ ? nullptr : toYuv420(picture);
     av_frame_unref(picture);
     if (!kept) return;
     const std::uint8_t* first = kept->data[0];
@@ -272,7 +275,7 @@ int FFmpegDecoder::GetFrame(VideoDecodeOutput& output) {
         avcodec_send_packet(context_, nullptr);  // can already fail for the first frame held back
         collect();
         avcodec_flush_buffers(context_);  // ready for a new start
-        giveUp(0);
+        beginAnew();
     }
     return ready_.empty() ? 0 : take(output);
 }
@@ -293,8 +296,15 @@ int FFmpegDecoder::GetFrameEarly(VideoDecodeOutput& output) {
 
 void FFmpegDecoder::ThrowFrames() {
     if (context_) avcodec_flush_buffers(context_);
-    giveUp(0);
+    beginAnew();
     for (RefFrame* frame : std::exchange(ready_, {})) *frame->state = RefState::Free;
+}
+
+// The next frame is a key frame.
+void FFmpegDecoder::beginAnew() {
+    giveUp(0);
+    begin_ = sent_;
+    isIntact_ = false;
 }
 
 // Frees the pool frames of all but the newest coded frames: no picture will come for the others.

@@ -46,6 +46,7 @@ private:
     AVFrame* toYuv420(AVFrame* picture);
     int take(VideoDecodeOutput& output);
     void giveUp(std::size_t keep);
+    void beginAnew();
 
     int threads_ = 1;
     VideoDecodeParams params_;
@@ -54,6 +55,8 @@ private:
     AVFrame* received_ = nullptr;
     SwsContext* converter_ = nullptr;
     std::int64_t sent_ = 0;
+    std::int64_t begin_ = 0;       // the key frame with which decoding began
+    bool isIntact_ = false;        // its picture has come out: those after it have all that they need
     std::deque<Held> held_;        // coded frames inside the decoder, oldest first
     std::deque<RefFrame*> ready_;  // pictures that came out together with another one
 };

@@ -169,6 +169,15 @@ TEST(FrameQueue, ReadsLongGroupsInParts) {
     EXPECT_EQ(shown.back(), 5);
 }
 
+TEST(FrameQueue, ReadsAgainUpToABidirectionalPicture) {
+    CFrameQueue queue;
+    fill(queue, "KPBBPBB");
+    queue.Seek(PlayDirection::Backward, 6, SeekKind::Frame);
+    EXPECT_EQ(next(queue, 7), "0 1 2 3 4 5 [6]");
+    queue.ReadGroupAgain(3, false);
+    EXPECT_EQ(next(queue), "0 1 2 (3)") << "the one at 1 is shown after it";
+}
+
 TEST(FrameQueue, PlaysARange) {
     CFrameQueue queue;
     fill(queue, "KPPPKPPPKPPP");  // two seconds each

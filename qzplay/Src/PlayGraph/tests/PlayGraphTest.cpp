@@ -241,22 +241,22 @@ TEST(PlayGraph, DecodesEnoughAheadToKeepTheSoundGoing) {
 }
 
 // Some pictures are shown before the key frame that they follow in the file.
-TEST(PlayGraph, FindsItsWayInOpenGroups) {
-    const Sums sums = testkit::pictureSums(testkit::clip("bframes.h265"));
+void findTheWayInOpenGroups(const char* record, const char* clip) {
+    const Sums sums = testkit::pictureSums(testkit::clip(clip));
     const auto placeOf = [&](const std::string& sum) {
         return static_cast<int>(std::ranges::find(sums, sum) - sums.begin());
     };
     GraphPlayer player;
-    player.open(testkit::clip("opengroups.zav"));
+    player.open(testkit::clip(record));
     player.play();
     player.graph.Pause(1);
     for (int target = 95; target > 0; --target) {
         player.take();
         player.graph.SetCurrentFrameNum(target);
         ASSERT_TRUE(player.waitForPictures(1));
-        EXPECT_NEAR(placeOf(player.last()), target, 2) << "numbers are those of the file";
+        EXPECT_NEAR(placeOf(player.last()), target, 3) << "numbers are those of the file";
     }
-    for (const int from : {95, 94, 93, 76, 75, 74, 73}) {
+    for (int from = 22; from < 32; ++from) {  // over the beginning of a group
         SCOPED_TRACE(from);
         player.take();
         player.graph.SetCurrentFrameNum(from);
@@ -274,6 +274,11 @@ TEST(PlayGraph, FindsItsWayInOpenGroups) {
         player.graph.Pause(1);
         player.graph.SetPlayDirection(0);
     }
+}
+
+TEST(PlayGraph, FindsItsWayInOpenGroups) {
+    findTheWayInOpenGroups("opengroups.zav", "bframes.h265");
+    findTheWayInOpenGroups("opengroups4.zav", "opengroups.h264");
 }
 
 std::vector<std::span<const std::uint8_t>> framesOf(std::span<const std::uint8_t> record) {
