@@ -97,7 +97,8 @@ bool CPlayGraph::Begin(platform::WindowHandle window) {
     state_.paused = false;
     audioRender_.Pause(false);
     const bool hasWindow = window != kNoWindow && window != kNoWindowInTime;
-    // A region that is let go forgets who draws on it; the functions themselves stay until the port is closed.
+    // A region that is let go forgets who draws on it; the functions themselves stay until the port is
+    // closed.
     for (int region = 0; region < CVideoRender::kRegions; ++region)
         videoRender_.SetDrawCallback(&callBacks_, region);
     if (hasWindow) videoRender_.SetDisplayRegion(window, 0, nullptr, nullptr);
@@ -152,11 +153,12 @@ int CPlayGraph::Pause(int paused) {
         SetPlayDirection(PlayDirection::Backward);
     else if (!paused)
         GoOnFromShown();
-    state_.paused = paused != 0;
+    const bool wasPaused = state_.paused.exchange(paused != 0);
     frames_.Wake();
     playMethod_.SetPause(paused);
     audioRender_.Pause(paused != 0);
-    if (paused && IsSeeking()) playMethod_.SetStepCount(1);  // the picture that was sought still comes
+    if (paused && !wasPaused && IsSeeking())
+        playMethod_.SetStepCount(1);  // the picture that was sought still comes
     return 1;
 }
 

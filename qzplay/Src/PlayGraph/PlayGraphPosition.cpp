@@ -199,7 +199,12 @@ bool CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
 
 // Steps go on from the picture that was sought, although it may still be on its way.
 void CPlayGraph::PauseToStep() {
-    Pause(1);
+    const bool wasPaused = state_.paused.exchange(true);
+    playMethod_.SetPause(1);
+    audioRender_.Pause(true);
+    // It may be the one that is just being shown.
+    waitUntil(kLongestStep, [this] { return !playMethod_.IsPresenting(); });
+    if (!wasPaused && IsSeeking()) playMethod_.SetStepCount(1);
     waitUntil(kLongestStep, [this] { return !IsSeeking(); });
 }
 

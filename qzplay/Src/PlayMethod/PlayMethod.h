@@ -110,6 +110,7 @@ public:
     // Whether the calling thread is inside a call to the listener that shows or plays something: the two
     // above always give 0 there.
     bool IsPresentingHere() const { return presenter_ == std::this_thread::get_id(); }
+    bool IsPresenting() const { return presenter_ != std::thread::id(); }  // on any thread
     // Shows the last picture again. 1, or -1 when there is none.
     int Refresh(int forced);
     int RefreshPlay() { return Refresh(1) > 0; }
