@@ -33,7 +33,8 @@ void play(const std::vector<FrameIndex>& entries, std::int64_t fileSize, int tar
         for (const int direction : {PlayDirection::Forward, PlayDirection::Backward}) {
             queue.Seek(direction, std::int64_t{target} << 8 * kind, kind);
             std::size_t read = 0;
-            while (queue.Next(node, mode)) require(++read <= entries.size());
+            // Backward, a key frame comes for each part of its group, and what needs two groups with both.
+            while (queue.Next(node, mode)) require(++read <= 3 * entries.size());
             queue.GetKeyFrame(target, kind, direction != 0, node);
         }
     queue.SetRange(static_cast<std::uint32_t>(target), static_cast<std::uint32_t>(target) * 2);
