@@ -295,18 +295,20 @@ int CPlayGraph::SetPlayDirection(int direction) {
 }
 
 bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
-    const auto shown = playMethod_.GetLastFrame();
+    auto shown = playMethod_.GetLastFrame();
     if (!shown) return false;
     if (direction == playMethod_.GetDirection()) return failWith(VEXO_ERROR_STATE) != 0;
-    const FrameNode& node = shown->node;
     const bool canGo =
-        state_.isFile() || direction == PlayDirection::Forward || netSource_.HoldsFrame(node.number);
+        state_.isFile() || direction == PlayDirection::Forward || netSource_.HoldsFrame(shown->node.number);
     if (!canGo) return failWith(VEXO_ERROR_POSITION) != 0;
     reached_.reset();
     turnedForward_ = false;
     // Play turns round where a seek leads that is still on its way.
     const Seek sought = state_.isFile() ? NewestSeek() : nullptr;
     if (!sought) ForgetSeeks();
+    // It may have shown its picture just now.
+    if (auto newest = playMethod_.GetLastFrame()) shown = std::move(newest);
+    const FrameNode& node = shown->node;
     frames_.ExpectJump({{}, showWhilePaused});
     frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
     playMethod_.SetDirection(direction);
