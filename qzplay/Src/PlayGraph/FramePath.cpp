@@ -370,6 +370,7 @@ void CFramePath::ReleaseSound(std::int64_t sequence) {
 }
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
+    if (!clear && !jumping_) DecodeHeld();  // no frame follows that would do it
     FlushFrame(direction, clear);
     isWhole_ = false;  // the decoder goes on with nothing but a key frame
     if (clear || jumping_) return;
