@@ -104,6 +104,16 @@ CStreamFrames::Place CStreamFrames::GroupOf(Place place) const {
     return place;
 }
 
+// Whether it follows its key frame, but is shown before it: then it needs the group before, too.
+bool CStreamFrames::IsLeading(Place place) const {
+    if (IsKey(place)) return false;
+    for (; !IsKey(place); --place) {
+        const SP_FRAME_INFO& frame = frames_[place]->node.frame;
+        if (frame.type == FrameType::Video && frame.subType != VideoSubType::Bidirectional) return false;
+    }
+    return true;
+}
+
 // The last picture that doesn't lie behind the target: numbers and times only rise.
 CStreamFrames::Place CStreamFrames::Find(int target, int kind) const {
     if (target > (kind == SeekKind::Frame ? pictures_ - 1 : newest_.time / 1000)) return kNone;
@@ -125,7 +135,9 @@ bool CStreamFrames::Seek(int direction, int target, int kind) {
     const Place found = Find(target, kind);
     direction_ = direction;
     target_ = found;
-    next_ = group_ = GroupOf(found);
+    group_ = GroupOf(found);
+    if (group_ > 0 && IsLeading(found) && GroupOf(group_ - 1) != kNone) group_ = GroupOf(group_ - 1);
+    next_ = group_;
     if (direction == PlayDirection::Backward) {
         ReadBefore(found);
         end_ = std::max(end_, found + 1);

@@ -75,6 +75,7 @@ private:
     const StreamFrame& Oldest() const { return next_ < frames_.size() ? *frames_[next_] : newest_; }
     bool IsKey(Place place) const { return isKeyFrame(frames_[place]->node.frame); }
     Place GroupOf(Place place) const;
+    bool IsLeading(Place place) const;
     void ReadBefore(Place place);
     Place Find(int target, int kind) const;
     std::int64_t TimeSinceLast(const SP_FRAME_INFO& frame);

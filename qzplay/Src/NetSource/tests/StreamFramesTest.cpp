@@ -114,6 +114,12 @@ TEST(StreamFrames, GoesBackOverWhatNeedsTwoGroups) {
     EXPECT_TRUE(stream.frames.HasReadGroup());
     stream.frames.ReadGroupAgain(6);
     EXPECT_EQ(stream.take(), "34s5~67012~34s5");
+
+    // Those behind the key frame are shown before it.
+    ASSERT_TRUE(stream.frames.Seek(PlayDirection::Forward, 5, SeekKind::Frame));
+    EXPECT_EQ(stream.take(), "~0~1~2~3~4~s>567");
+    ASSERT_TRUE(stream.frames.Seek(PlayDirection::Backward, 4, SeekKind::Frame));
+    EXPECT_EQ(stream.take(), "0123>4s5");
 }
 
 TEST(StreamFrames, KeepsWholeGroupsWithinItsRoom) {
