@@ -57,17 +57,12 @@ bool CPlayGraph::HasIndex() const {
 int CPlayGraph::SeekTo(Seek seek) {
     reached_.reset();
     if (!playMethod_.IsStarted()) return seek() > 0;
-    const bool showsPicture = !state_.isFile() || !fileSource_.IsSoundOnly();
     {
         const std::lock_guard lock(seeks_.mutex);
-        const std::int64_t now = platform::microseconds();
-        if (seeks_.underWay && now - seeks_.began < kPatience) {
+        if (seeks_.underWay && platform::microseconds() - seeks_.began < kPatience) {
             seeks_.next = std::move(seek);
             return 1;
         }
-        seeks_.underWay = showsPicture;
-        seeks_.began = now;
-        seeks_.current = seek;
         seeks_.next = nullptr;
     }
     return CarryOut(seek);
@@ -76,6 +71,13 @@ int CPlayGraph::SeekTo(Seek seek) {
 int CPlayGraph::CarryOut(const Seek& seek) {
     frames_.ExpectJump({});
     playMethod_.ClearQueue();
+    {
+        // Only now can OnShown tell a picture from before that is still being shown.
+        const std::lock_guard lock(seeks_.mutex);
+        seeks_.underWay = !state_.isFile() || !fileSource_.IsSoundOnly();
+        seeks_.began = platform::microseconds();
+        seeks_.current = seek;
+    }
     if (frames_.AskForJump(seek) > 0) return 1;
     ForgetSeeks();
     return 0;
@@ -86,7 +88,7 @@ void CPlayGraph::OnShown() {
     Seek next;
     {
         const std::lock_guard lock(seeks_.mutex);
-        if (!seeks_.underWay) return;
+        if (!seeks_.underWay || playMethod_.IsPresentingOld()) return;
         next = std::exchange(seeks_.next, nullptr);
         seeks_.underWay = next != nullptr;
         seeks_.current = next;

@@ -111,6 +111,8 @@ public:
     // above always give 0 there.
     bool IsPresentingHere() const { return presenter_ == std::this_thread::get_id(); }
     bool IsPresenting() const { return presenter_ != std::thread::id(); }  // on any thread
+    // Within such a call: whether the queue was dropped since this left it.
+    bool IsPresentingOld() const;
     // Shows the last picture again. 1, or -1 when there is none.
     int Refresh(int forced);
     int RefreshPlay() { return Refresh(1) > 0; }
@@ -253,6 +255,7 @@ private:
     PlayFrameList::Total inPlay_;
     // Counts what drops all frames, so that a pass under way learns that its own are dropped, too.
     unsigned generation_ = 0;
+    unsigned presented_ = 0;  // that of the last pass
 
     bool stopped_ = true;
     bool refuses_ = false;

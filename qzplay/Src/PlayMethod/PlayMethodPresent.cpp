@@ -145,7 +145,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
-        pass.generation = generation_;
+        pass.generation = presented_ = generation_;
         pass.heardStamp = HeardStamp(pass.soundQueued);
         Collect(pass);
         pass.speedUp = SpeedUpOf(pass);
@@ -229,6 +229,11 @@ bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
 bool CPlayMethod::IsOutOfDate(const Pass& pass) const {
     std::lock_guard lock(mutex_);
     return pass.generation != generation_;
+}
+
+bool CPlayMethod::IsPresentingOld() const {
+    std::lock_guard lock(mutex_);
+    return presented_ != generation_;
 }
 
 // True when the picture was shown, false when it was left out.
@@ -344,7 +349,7 @@ int CPlayMethod::ShowPicture(const VideoDecodeOutput& picture, const FrameNode& 
     Pass pass;
     {
         std::lock_guard lock(mutex_);
-        pass.generation = generation_;
+        pass.generation = presented_ = generation_;
         lastPresented_ = clock_.Now();
         atEnd_ = false;
     }

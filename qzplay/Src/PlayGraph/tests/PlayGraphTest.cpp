@@ -231,6 +231,39 @@ TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
     }
 }
 
+// The seek comes while a picture from before is being shown, the pause before the sought one is decoded.
+TEST(PlayGraph, APictureFromBeforeEndsNoSeek) {
+    struct Stage {
+        GraphPlayer player;
+        bool isSought = false, isReading = false, isPaused = false;
+    } stage;
+    GraphPlayer& player = stage.player;
+    const auto set = [&]<typename Function>(CallBackId<Function> id,
+                                            std::type_identity_t<Function> function) {
+        player.graph.Properties().SetCallBack(id.number, reinterpret_cast<AnyFunction>(function),
+                                              reinterpret_cast<std::intptr_t>(&stage));
+    };
+    set(CallBack::Display, [](int, const unsigned char*, int, int, int, int, int, intptr_t user) {
+        Stage& on = *reinterpret_cast<Stage*>(user);
+        if (!std::exchange(on.isSought, true)) on.player.graph.SetCurrentFrameNum(70);
+    });
+    set(CallBack::Demux,
+        [](int, const unsigned char*, int, VEXO_DEMUX_INFO* frame, const VEXO_DEMUX_INFO_EX*, intptr_t user) {
+            Stage& on = *reinterpret_cast<Stage*>(user);
+            if (frame->type != 1 || frame->number < 50) return;
+            on.player.note([&] { on.isReading = true; });
+            on.player.waitFor([&] { return on.isPaused; });
+        });
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitFor([&] { return stage.isReading; }));
+    const std::int64_t now = player.clock.Now();
+    ASSERT_TRUE(player.waitFor([&] { return player.clock.Now() > now + 200'000; }));
+    player.graph.Pause(1);
+    player.note([&] { stage.isPaused = true; });
+    EXPECT_TRUE(player.waitForLast(testkit::pictureSums(testkit::clip("plain.h264"))[70]));
+}
+
 TEST(PlayGraph, DecodesEnoughAheadToKeepTheSoundGoing) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
