@@ -122,7 +122,7 @@ void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
     pipeline_.OnKeyFrame();
     // With fewer threads it is another decoder, which lacks what pictures of an open group need from the
     // group before. And backward play has to decode whole groups in time.
-    const bool keepsThreads = playing_ && (reorders_ || direction_ == PlayDirection::Backward);
+    const bool keepsThreads = (playing_ || isWhole_) && (reorders_ || direction_ == PlayDirection::Backward);
     threads_ = std::max(WantedThreads(frame), keepsThreads ? threads_ : 0);
     decoder_.SetLeastThreads(threads_);
     decoder_.CheckSwitchSW(frame);

@@ -314,6 +314,27 @@ TEST(PlayGraph, FindsItsWayInOpenGroups) {
     findTheWayInOpenGroups("opengroups4.zav", "opengroups.h264");
 }
 
+// The decoder gets along with fewer threads when the next group begins, but the picture needs both groups.
+TEST(PlayGraph, FindsWhatLeadsAnOpenGroupBehindALongOne) {
+    const Sums sums = testkit::pictureSums(testkit::clip("longopengroups.h264"));
+    GraphPlayer player;
+    player.open(testkit::clip("longopengroups.zav"));
+    player.play();
+    player.graph.Pause(1);
+    VEXO_FRAME_POSITION key{};
+    ASSERT_EQ(player.graph.GetKeyFramePos(player.graph.GetFileTotalFrames() - 1, 1, &key), 1);
+    ASSERT_GE(key.number, 250);
+    for (int target = key.number + 1; target < key.number + 3; ++target) {
+        player.graph.SetCurrentFrameNum(0);
+        ASSERT_TRUE(player.waitForLast(sums[0]));
+        player.take();
+        player.graph.SetCurrentFrameNum(target);
+        ASSERT_TRUE(player.waitForPictures(1));
+        EXPECT_NEAR(std::ranges::find(sums, player.last()) - sums.begin(), target, 3);
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), target);
+    }
+}
+
 std::vector<std::span<const std::uint8_t>> framesOf(std::span<const std::uint8_t> record) {
     std::vector<std::span<const std::uint8_t>> frames;
     while (!record.empty()) {
