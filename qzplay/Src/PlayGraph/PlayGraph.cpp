@@ -157,8 +157,7 @@ int CPlayGraph::Pause(int paused) {
     frames_.Wake();
     playMethod_.SetPause(paused);
     audioRender_.Pause(paused != 0);
-    if (paused && !wasPaused && IsSeeking())
-        playMethod_.SetStepCount(1);  // the picture that was sought still comes
+    if (paused && !wasPaused) KeepToShown();
     return 1;
 }
 

@@ -167,6 +167,7 @@ private:
     template <typename IsWanted>
     bool ShowFromCache(IsWanted isWanted);
     bool ShowPicture(const CPictureCache::Picture& picture);
+    void KeepToShown();
     void PauseToStep();
     int ShowNextOfQueue();
     bool TurnForward();

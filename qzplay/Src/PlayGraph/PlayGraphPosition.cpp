@@ -199,6 +199,22 @@ bool CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
     return isShown;
 }
 
+// Play has just been paused. What was sought still comes; else the picture on the screen is where it is,
+// although it may have left out others behind that.
+void CPlayGraph::KeepToShown() {
+    if (IsSeeking()) {
+        playMethod_.SetStepCount(1);
+        return;
+    }
+    const auto shown = playMethod_.IsAheadOfShown() ? playMethod_.GetLastFrame() : nullptr;
+    if (!shown || HoldsGroup(shown->node)) return;
+    const int number = shown->node.number;
+    if (state_.isFile())
+        SeekTo([=, this] { return fileSource_.SeekByFrame(number); });
+    else if (netSource_.HoldsFrame(number))
+        SeekTo([=, this] { return netSource_.SeekByFrame(number); });
+}
+
 // Steps go on from the picture that was sought, although it may still be on its way.
 void CPlayGraph::PauseToStep() {
     const bool wasPaused = state_.paused.exchange(true);
@@ -206,7 +222,7 @@ void CPlayGraph::PauseToStep() {
     audioRender_.Pause(true);
     // It may be the one that is just being shown.
     waitUntil(kLongestStep, [this] { return !playMethod_.IsPresenting(); });
-    if (!wasPaused && IsSeeking()) playMethod_.SetStepCount(1);
+    if (!wasPaused) KeepToShown();
     waitUntil(kLongestStep, [this] { return !IsSeeking(); });
 }
 
@@ -215,7 +231,8 @@ int CPlayGraph::ShowNextOfQueue() {
     const PictureId before = idOf(playMethod_.GetPlayingFrameRecord());
     bool isShown = false;
     frames_.Wake();
-    waitUntil(state_.isFile() ? kLongestStep : kStreamStep, [&] {
+    const bool hasMore = state_.isFile() || netSource_.GetBufferSize() > 0;
+    waitUntil(hasMore ? kLongestStep : kStreamStep, [&] {
         // After a jump the queue can begin with the picture that is shown already.
         isShown = playMethod_.PlayOneFrame() && idOf(playMethod_.GetPlayingFrameRecord()) != before;
         return isShown || (frames_.HasEnded() && playMethod_.GetQueuedVideoCount() == 0);

@@ -103,7 +103,7 @@ void CPlayMethod::Drop(bool withShown) {
         gaveWay_ = false;
         droppedSound.Append(streamAudio_);
         if (withShown) last = std::move(lastShown_);
-        hasLastAudio_ = seeking_ = soundAlone_ = false;
+        hasLastAudio_ = seeking_ = soundAlone_ = isAhead_ = false;
         restartPacing_ = true;  // the next picture is awaited
     }
     ThrowAll(dropped);
@@ -286,6 +286,11 @@ std::shared_ptr<const ShownPicture> CPlayMethod::GetLastFrame() const {
     std::lock_guard lock(mutex_);
     if (!lastShown_) CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_NO_FRAME);
     return lastShown_;
+}
+
+bool CPlayMethod::IsAheadOfShown() const {
+    std::lock_guard lock(mutex_);
+    return isAhead_;
 }
 
 FrameNode CPlayMethod::GetPlayingFrameRecord() const {

@@ -147,6 +147,8 @@ public:
 
     // The picture on the screen; null and error 15 when there is none.
     std::shared_ptr<const ShownPicture> GetLastFrame() const;
+    // Whether pictures behind that one were left out, for want of time.
+    bool IsAheadOfShown() const;
     // The frame that play has reached.
     FrameNode GetPlayingFrameRecord() const;
     // 0 when no sound was played yet. The samples are gone.
@@ -286,6 +288,7 @@ private:
     std::int64_t lastShownAt_ = 0;
     FrameNode playing_;
     bool atEnd_ = false;
+    bool isAhead_ = false;  // of lastShown_
     bool hasLastAudio_ = false;
     AudioDecodeOutput lastAudio_;
     int lastAudioStamp_ = 0;

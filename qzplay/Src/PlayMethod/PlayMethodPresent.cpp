@@ -263,11 +263,16 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
     } else if (listener_->ThrowDeepAdaption(&frame, &advice)) {
         thrown = advice;
     }
-    if (!thrown) return Show(entry, pass);
-    {
+    if (thrown) {
         std::lock_guard lock(mutex_);
-        if (pass.generation == generation_) playing_ = entry.node;
+        if (paused_) {
+            thrown = 0;  // play ends with it
+        } else if (pass.generation == generation_) {
+            playing_ = entry.node;
+            isAhead_ = true;
+        }
     }
+    if (!thrown) return Show(entry, pass);
     VideoDecodeOutput picture = *entry.picture.get();
     listener_->OnPlayVideo(&picture, &frame, 1);
     return false;
@@ -282,6 +287,7 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
         std::lock_guard lock(mutex_);
         if (pass.generation != generation_) return false;
         lastShown_.swap(last);
+        isAhead_ = false;
         playing_ = entry.node;  // with it: who sees that play is there may step or turn round at once
         lastFrameNumber_ = entry.node.frame.number;
     }

@@ -77,6 +77,39 @@ TEST(PlayGraph, StepsShowTheNeighbours) {
     EXPECT_TRUE(std::equal(on.begin(), on.end(), sums.begin() + 71)) << "play goes on behind the last step";
 }
 
+// Fast play leaves out pictures, also some behind the last one that it shows.
+TEST(PlayGraph, PausesAtThePictureThatIsShown) {
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    static std::atomic<int> picturesLeft;
+    static std::atomic<bool> isPaused;
+    GraphPlayer player;
+    player.clock.callAt(player.clock.Now(), [&] {
+        if (picturesLeft == 0 && !isPaused) {
+            player.graph.Pause(1);
+            isPaused = true;
+        }
+        return player.clock.Now() + 700;
+    });
+    player.set(CallBack::Display, [](int, const unsigned char*, int, int, int, int, int, intptr_t) {
+        if (picturesLeft > 0) --picturesLeft;
+    });
+    player.open(testkit::clip("plain.zav"));
+    for (int pictures = 1; pictures < 9; ++pictures) {
+        SCOPED_TRACE(pictures);
+        picturesLeft = pictures;
+        isPaused = false;
+        player.play();
+        player.graph.SetPlaySpeed(64);
+        ASSERT_TRUE(player.waitFor([] { return isPaused.load(); }));
+        const auto at = std::ranges::find(sums, player.last()) - sums.begin();
+        ASSERT_LT(at, 90);
+        EXPECT_EQ(player.graph.OneByOne(), 1);
+        EXPECT_EQ(std::ranges::find(sums, player.last()) - sums.begin(), at + 1);
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), at + 1);
+        player.graph.Stop();
+    }
+}
+
 TEST(PlayGraph, StepsEndWithTheFile) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
