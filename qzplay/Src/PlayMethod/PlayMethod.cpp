@@ -115,6 +115,7 @@ void CPlayMethod::SetPause(int paused) {
         std::lock_guard lock(mutex_);
         if (paused_ && !paused) changed_ = true;
         paused_ = paused != 0;
+        if (paused_ && isAhead_ && lastShown_) playing_ = lastShown_->node;
     }
     clock_.WakeVideo(timerId_);
     clock_.WakeAudio(timerId_);

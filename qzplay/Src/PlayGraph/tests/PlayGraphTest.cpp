@@ -103,6 +103,7 @@ TEST(PlayGraph, PausesAtThePictureThatIsShown) {
         ASSERT_TRUE(player.waitFor([] { return isPaused.load(); }));
         const auto at = std::ranges::find(sums, player.last()) - sums.begin();
         ASSERT_LT(at, 90);
+        EXPECT_EQ(player.graph.GetCurrentFrameNum(), at);
         EXPECT_EQ(player.graph.OneByOne(), 1);
         EXPECT_EQ(std::ranges::find(sums, player.last()) - sums.begin(), at + 1);
         EXPECT_EQ(player.graph.GetCurrentFrameNum(), at + 1);
