@@ -371,6 +371,8 @@ void CFramePath::ReleaseSound(std::int64_t sequence) {
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
     if (!clear && !jumping_) DecodeHeld();  // no frame follows that would do it
+    // Without those that are held the decoder would give out the others as if they were neighbours.
+    if (!clear && jumping_) return;
     FlushFrame(direction, clear);
     isWhole_ = false;  // the decoder goes on with nothing but a key frame
     if (clear || jumping_) return;
