@@ -77,6 +77,7 @@ void CFramePath::BeginJump() {
     for (Slot& slot : slots_) slot.sequence = -1;
     isWhole_ = false;
     lastNumber_ = -1;
+    framesSinceJump_ = 0;
     lastOut_ = sequence_ - 1;
     check_.Reset();
     cache_.Break();
@@ -97,7 +98,6 @@ void CFramePath::StartAfterJump() {
     first_ = -1;
     group_ = {};
     playing_ = queuedAgain_ = false;
-    framesSinceJump_ = 0;
     playMethod_.ClearQueue();
     playMethod_.ForgetSteps();
     audioRender_.ClearBuffer();

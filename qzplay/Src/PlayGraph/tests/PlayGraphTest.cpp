@@ -436,6 +436,20 @@ TEST(PlayGraph, LosesNoPictureOfOpenGroupsAfterASeek) {
     }
 }
 
+// Nor does it get more threads, where a seek leads on within the group.
+TEST(PlayGraph, LosesNoPictureOfOpenGroupsAfterGoingOn) {
+    const Sums sums = testkit::pictureSums(testkit::clip("longopengroups.h264"));
+    GraphPlayer player;
+    player.open(testkit::clip("longopengroups.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(1));
+    player.graph.SetCurrentFrameNum(100);
+    ASSERT_TRUE(player.waitForEnd());
+    const Sums shown = player.take();
+    ASSERT_GE(shown.size(), 150U);
+    EXPECT_TRUE(std::equal(shown.end() - 150, shown.end(), sums.end() - 150));
+}
+
 // Pieces of any size, again and again while the port is full.
 void push(CPlayGraph& graph, const std::vector<std::uint8_t>& stream) {
     constexpr std::size_t kPiece = 5'000;
