@@ -114,7 +114,7 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     state_.encodeType = frame.encodeType;
     seenPicture_ = true;
     reorders_ = reorders_ || frame.subType == VideoSubType::Bidirectional;
-    ++framesSinceJump_;
+    if (!jumping_) ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
 }
 
 void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
