@@ -11,9 +11,8 @@ namespace Quzon::StreamParser {
 // A format is its analyser and one row in Formats.cpp. To add one:
 //
 // 1. StreamType in infra/Records/FrameRecord.h has its number.
-// 2. Its stream analyser goes into a folder below StreamAnalzyer/ (CMakeLists.txt there lists it), derived
-// from
-//    CStreamParseBase. Codec headers are read with ESParse/, small things with Tools/ParseTools.h.
+// 2. Its stream analyser, derived from CStreamParseBase, goes into a folder below StreamAnalzyer/, whose
+//    CMakeLists.txt lists it. Codec headers are read with ESParse/, small things with Tools/ParseTools.h.
 // 3. For files FileOf<…> is enough where frames stand in the file as they are handed out. Else a class below
 //    FileAnalzyer/, derived from CFileParseBase, does the rest.
 // 4. The row. Public formats are known by Marks.h, those of recorders by a Detect of their own.

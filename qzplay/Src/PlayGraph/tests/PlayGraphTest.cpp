@@ -16,6 +16,21 @@ namespace {
 using namespace qzplay;
 using Sums = GraphPlayer::Sums;
 
+Sums reversed(Sums sums) {
+    std::ranges::reverse(sums);
+    return sums;
+}
+
+// What a port that has come to its end shows on the way back to the beginning.
+Sums playBack(GraphPlayer& player) {
+    EXPECT_TRUE(player.waitForEnd());
+    player.take();
+    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    EXPECT_TRUE(player.waitForPictures(1));
+    EXPECT_TRUE(player.waitForEnd());
+    return player.take();
+}
+
 TEST(PlayGraph, ShowsEveryPictureOfARecord) {
     for (const auto& [record, clip] : {std::pair{"plain.zav", "plain.h264"},
                                        {"h265.zav", "plain.h265"},
@@ -38,17 +53,10 @@ TEST(PlayGraph, PlaysEveryPictureBackward) {
                                        {"opengroups4.zav", "opengroups.h264"},
                                        {"longgroup.zav", "longgroup.h264"}}) {
         SCOPED_TRACE(record);
-        Sums reversed = testkit::pictureSums(testkit::clip(clip));
-        std::ranges::reverse(reversed);
         GraphPlayer player;
         player.open(testkit::clip(record));
         player.play();
-        ASSERT_TRUE(player.waitForEnd());
-        player.take();
-        EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
-        ASSERT_TRUE(player.waitForPictures(1));
-        ASSERT_TRUE(player.waitForEnd());
-        EXPECT_EQ(player.take(), reversed);
+        EXPECT_EQ(playBack(player), reversed(testkit::pictureSums(testkit::clip(clip))));
     }
 }
 
@@ -482,20 +490,13 @@ TEST(PlayGraph, PlaysWhatIsPushed) {
 }
 
 TEST(PlayGraph, GoesBackOverOpenGroupsInWhatWasPushed) {
-    Sums reversed = testkit::pictureSums(testkit::clip("opengroups.h264"));
-    std::ranges::reverse(reversed);
     GraphPlayer player;
     player.graph.SetStreamOpenMode(OpenMode::FileStream);
     ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
     player.play();
     push(player.graph, testkit::readFile(testkit::clip("opengroups4.zav")));
     player.graph.Properties().SetInt32(PropertyId::Flush, 0);
-    ASSERT_TRUE(player.waitForEnd());
-    player.take();
-    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
-    ASSERT_TRUE(player.waitForPictures(1));
-    ASSERT_TRUE(player.waitForEnd());
-    EXPECT_EQ(player.take(), reversed);
+    EXPECT_EQ(playBack(player), reversed(testkit::pictureSums(testkit::clip("opengroups.h264"))));
 }
 
 // A sender whose clock is wrong: play takes its speed, and neither falls behind nor runs dry.
@@ -537,8 +538,6 @@ TEST(PlayGraph, KeepsItsDelayToAnySender) {
 
 TEST(PlayGraph, GoesBackInWhatWasPushed) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
-    Sums reversed = sums;
-    std::ranges::reverse(reversed);
     GraphPlayer player;
     player.graph.SetStreamOpenMode(OpenMode::FileStream);
     ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
@@ -555,7 +554,7 @@ TEST(PlayGraph, GoesBackInWhatWasPushed) {
 
     EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
     ASSERT_TRUE(player.waitForPictures(sums.size()));
-    EXPECT_EQ(player.take(), reversed);
+    EXPECT_EQ(player.take(), reversed(sums));
     EXPECT_EQ(player.graph.SetPlayDirection(0), 1);
     player.take();
     EXPECT_EQ(player.graph.SetPlayedTimeEx(2'600), 1);
