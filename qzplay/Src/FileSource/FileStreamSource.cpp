@@ -290,8 +290,7 @@ int CFileStreamSource::SetPlayRange(std::uint32_t from, std::uint32_t to) {
     }
     const auto range = indexReady_ ? queue_.SetRange(from, to) : std::nullopt;
     if (!range) return 0;
-    reader_.SetProgress(CFrameReader::Progress{range->begin, range->end, false});
-    reader_.Seek(from, SeekKind::AbsTime);
+    reader_.PlayPart({range->begin, range->end, false}, from);
     return 1;
 }
 

@@ -87,6 +87,12 @@ void CFrameReader::SetProgress(std::optional<Progress> progress) {
     shared_.progress = progress;
 }
 
+void CFrameReader::PlayPart(const Progress& part, std::uint32_t from) {
+    const std::lock_guard lock(shared_.mutex);
+    shared_.progress = part;
+    Ask({from, SeekKind::AbsTime}, -1);
+}
+
 void CFrameReader::Run(const std::stop_token& stop) {
     stop_ = stop;
     while (!stop.stop_requested())

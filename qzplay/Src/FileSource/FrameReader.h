@@ -54,6 +54,8 @@ public:
         bool isWhole;
     };
     void SetProgress(std::optional<Progress> progress);
+    // Goes to a second of the part, and tells its progress. The end that was reached before isn't told again.
+    void PlayPart(const Progress& part, std::uint32_t from);
 
     // Any thread.
     CKWStreamParser& Stream() { return stream_; }
