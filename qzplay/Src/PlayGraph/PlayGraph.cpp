@@ -43,6 +43,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
 
 CPlayGraph::~CPlayGraph() {
     if (playMethod_.IsStarted()) Stop();
+    playMethod_.WaitForCalls();  // from one of them play may have been stopped
     fileSource_.Close();
     netSource_.Close();
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "infra/Infra3/PrintLog.h"
+#include "platform/clock.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 
@@ -23,6 +24,7 @@ CPlayMethod::CPlayMethod(int port, IPlayMethod* listener, IPlayClock& clock, Blo
 
 CPlayMethod::~CPlayMethod() {
     if (timerId_ >= 0) Stop();
+    WaitForCalls();
 }
 
 int CPlayMethod::Start() {
@@ -56,6 +58,7 @@ int CPlayMethod::Stop() {
     const int id = timerId_.exchange(-1);
     if (id < 0) {
         QZ_LOG(kLog, LogLevel::Error, "stop failed. invalid timeid:%d\n", id);
+        WaitForCalls();
         return -1;
     }
     {
@@ -78,6 +81,13 @@ int CPlayMethod::Stop() {
     }
     memory_.blocks.Clear();
     return 1;
+}
+
+void CPlayMethod::WaitForCalls() const {
+    const auto isElsewhere = [](std::thread::id caller) {
+        return caller != std::thread::id() && caller != std::this_thread::get_id();
+    };
+    while (isElsewhere(presenter_) || isElsewhere(soundPlayer_)) platform::sleep(1);
 }
 
 int CPlayMethod::IsStarted() const {

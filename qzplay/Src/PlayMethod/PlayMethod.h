@@ -63,6 +63,9 @@ public:
     int Start();
     // Frees waiting decoders first, drops all frames and forgets the position. -1 when it wasn't started.
     int Stop();
+    // Until no other thread calls the listener. Stop waits for that itself, but not for the call from which
+    // it was called.
+    void WaitForCalls() const;
     int IsStarted() const;
     // Drops all frames, the one on the screen included: each is reported as thrown.
     int Clear();
@@ -237,6 +240,7 @@ private:
     int SpeedUpOf(const Pass& pass) const;
     void PlayAudio(PlayFrameEntry& entry, bool silent, bool leads, int speedUp = 0);
     bool HasStreamSound();
+    std::int64_t PlayStreamSound();
 
     const int port_;
     IPlayMethod* const listener_;
@@ -245,6 +249,7 @@ private:
 
     std::atomic<int> timerId_{-1};
     std::atomic<std::thread::id> presenter_;  // one at a time; who comes second is turned away
+    std::atomic<std::thread::id> soundPlayer_;
     // Held during a pass over an SVAC stream, and by Clear. Taken before mutex_.
     std::recursive_mutex render_;
 

@@ -158,6 +158,13 @@ void CPlayMethod::PlayAudio(PlayFrameEntry& entry, bool silent, bool leads, int 
 }
 
 std::int64_t CPlayMethod::OnAudioTick() {
+    soundPlayer_ = std::this_thread::get_id();
+    const std::int64_t next = PlayStreamSound();
+    soundPlayer_ = std::thread::id();
+    return next;
+}
+
+std::int64_t CPlayMethod::PlayStreamSound() {
     for (;;) {
         AudioDecodeOutput next;
         unsigned generation = 0;
