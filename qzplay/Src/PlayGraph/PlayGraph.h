@@ -160,6 +160,7 @@ private:
     bool HasIndex() const;
     int SeekTo(Seek seek);
     int CarryOut(const Seek& seek);
+    void BeginSeek(const Seek& seek);
     void OnShown();
     bool IsSeeking();
     void ForgetSeeks();

@@ -71,16 +71,18 @@ int CPlayGraph::SeekTo(Seek seek) {
 int CPlayGraph::CarryOut(const Seek& seek) {
     frames_.ExpectJump({});
     playMethod_.ClearQueue();
-    {
-        // Only now can OnShown tell a picture from before that is still being shown.
-        const std::lock_guard lock(seeks_.mutex);
-        seeks_.underWay = !state_.isFile() || !fileSource_.IsSoundOnly();
-        seeks_.began = platform::microseconds();
-        seeks_.current = seek;
-    }
+    BeginSeek(seek);
     if (frames_.AskForJump(seek) > 0) return 1;
     ForgetSeeks();
     return 0;
+}
+
+// Once the queue is empty: only then can OnShown tell a picture from before that is still being shown.
+void CPlayGraph::BeginSeek(const Seek& seek) {
+    const std::lock_guard lock(seeks_.mutex);
+    seeks_.underWay = !state_.isFile() || !fileSource_.IsSoundOnly();
+    seeks_.began = platform::microseconds();
+    seeks_.current = seek;
 }
 
 // On a thread of the play timer: whoever drags sees this picture, or the end, and now wants the newest one.
@@ -331,12 +333,16 @@ bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
     frames_.ExpectJump({{}, showWhilePaused});
     frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
     playMethod_.SetDirection(direction);
-    return frames_.AskForJump([&] {
+    // While paused that shows a picture, after which a seek can show another one.
+    if (state_.isFile() && state_.paused && showWhilePaused) BeginSeek(sought);
+    const int result = frames_.AskForJump([&] {
         if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);
-        const int result = fileSource_.SetDirection(direction, node.number, node.frame.number);
-        if (result > 0 && sought) sought();
-        return result;
-    }) > 0;
+        const int turned = fileSource_.SetDirection(direction, node.number, node.frame.number);
+        if (turned > 0 && sought) sought();
+        return turned;
+    });
+    if (result <= 0) ForgetSeeks();
+    return result > 0;
 }
 
 // ---- Questions ----

@@ -132,7 +132,11 @@ public:
         return waitFor([&] { return shown_.size() >= count; });
     }
     bool waitForLast(const std::string& sum) {
-        return waitFor([&] { return !shown_.empty() && shown_.back() == sum; });
+        return waitForLastOf([&](const std::string& shown) { return shown == sum; });
+    }
+    template <typename Predicate>
+    bool waitForLastOf(Predicate isWanted) {
+        return waitFor([&] { return !shown_.empty() && isWanted(shown_.back()); });
     }
     bool waitForEnd() {
         return waitFor([&] {

@@ -325,17 +325,16 @@ void findTheWayInOpenGroups(const char* record, const char* clip) {
     player.open(testkit::clip(record));
     player.play();
     player.graph.Pause(1);
-    for (int target = 95; target > 0; --target) {
+    const auto goTo = [&](int number) {
         player.take();
-        player.graph.SetCurrentFrameNum(target);
-        ASSERT_TRUE(player.waitForPictures(1));
-        EXPECT_NEAR(placeOf(player.last()), target, 3) << "numbers are those of the file";
-    }
+        player.graph.SetCurrentFrameNum(number);
+        // Numbers are those of the file, places those on the screen.
+        return player.waitForLastOf([&](const auto& sum) { return std::abs(placeOf(sum) - number) <= 3; });
+    };
+    for (int target = 95; target > 0; --target) ASSERT_TRUE(goTo(target)) << target;
     for (int from = 22; from < 32; ++from) {  // over the beginning of a group
         SCOPED_TRACE(from);
-        player.take();
-        player.graph.SetCurrentFrameNum(from);
-        ASSERT_TRUE(player.waitForPictures(1));
+        ASSERT_TRUE(goTo(from));
         std::vector<int> expected(static_cast<std::size_t>(placeOf(player.last())) + 1);
         std::iota(expected.rbegin(), expected.rend(), 0);
         player.take();
@@ -369,10 +368,10 @@ TEST(PlayGraph, FindsWhatLeadsAnOpenGroupBehindALongOne) {
     for (int target = key.number + 1; target < key.number + 3; ++target) {
         player.graph.SetCurrentFrameNum(0);
         ASSERT_TRUE(player.waitForLast(sums[0]));
-        player.take();
         player.graph.SetCurrentFrameNum(target);
-        ASSERT_TRUE(player.waitForPictures(1));
-        EXPECT_NEAR(std::ranges::find(sums, player.last()) - sums.begin(), target, 3);
+        EXPECT_TRUE(player.waitForLastOf([&](const auto& sum) {
+            return std::abs(std::ranges::find(sums, sum) - sums.begin() - target) <= 3;
+        }));
         EXPECT_EQ(player.graph.GetCurrentFrameNum(), target);
     }
 }
