@@ -89,7 +89,7 @@ public:
     std::vector<Frame> frames;
     std::int64_t rawBytes = 0;
     std::vector<int> ends, lows;
-    int resets = 0;
+    std::atomic<int> resets = 0;
     bool held = false;
     std::atomic<int> playDelay = 0;
 
