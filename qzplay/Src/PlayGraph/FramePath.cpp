@@ -43,6 +43,7 @@ CFramePath::CFramePath(const Stages& stages)
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
+    ++dealt_;
     if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) callBacks_.OnVideoFrame(frame);
     if (!Decrypt(frame)) return -1;

@@ -63,6 +63,8 @@ public:
     void Wake();
     // The source has nothing more to give in this direction.
     bool HasEnded() const { return !jumping_ && ended_; }
+    // Changes with each frame that comes from the source.
+    unsigned Dealt() const { return dealt_; }
 
     // They tell how much of a pushed stream is still to come, and what order the pictures of a file have. Set
     // before anything runs.
@@ -168,6 +170,7 @@ private:
 
     std::atomic<bool> jumping_ = false;
     std::atomic<bool> ended_ = false;
+    std::atomic<unsigned> dealt_ = 0;
     std::mutex jumpMutex_;
     std::condition_variable woken_;
     Jump nextJump_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -169,7 +170,9 @@ private:
     bool ShowFromCache(IsWanted isWanted);
     bool ShowPicture(const CPictureCache::Picture& picture);
     void KeepToShown();
-    void PauseToStep();
+    template <typename Ready>
+    bool WaitForFrames(std::chrono::milliseconds time, Ready isReady) const;
+    bool PauseToStep();
     int ShowNextOfQueue();
     bool TurnForward();
     bool Turn(int direction, bool showWhilePaused);

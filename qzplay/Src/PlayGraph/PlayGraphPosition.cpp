@@ -17,8 +17,8 @@ using namespace std::chrono_literals;
 
 // After that a seek that still shows nothing gives way to the next one.
 constexpr std::int64_t kPatience = 500'000;  // µs
-constexpr auto kLongestStep = 2s;
-constexpr auto kStreamStep = 50ms;  // more of a stream may never come
+constexpr auto kLongestStep = 2s;            // in which nothing comes
+constexpr auto kStreamStep = 50ms;           // more of a stream may never come
 constexpr auto kLookAgain = 1ms;
 
 LocalDateTime localTime(const VEXO_TIME& time) {
@@ -46,6 +46,17 @@ bool waitUntil(std::chrono::milliseconds time, Ready isReady) {
 }
 
 }  // namespace
+
+// As long as frames of the file come, what is awaited is on its way: a long group takes its time.
+template <typename Ready>
+bool CPlayGraph::WaitForFrames(std::chrono::milliseconds time, Ready isReady) const {
+    unsigned before = 0;
+    do {
+        before = frames_.Dealt();
+        if (waitUntil(time, isReady)) return true;
+    } while (state_.isFile() && frames_.Dealt() != before);
+    return false;
+}
 
 bool CPlayGraph::HasIndex() const {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE) != 0;
@@ -217,15 +228,17 @@ void CPlayGraph::KeepToShown() {
         SeekTo([=, this] { return netSource_.SeekByFrame(number); });
 }
 
-// Steps go on from the picture that was sought, although it may still be on its way.
-void CPlayGraph::PauseToStep() {
+// Steps go on from the picture that was sought, although it may still be on its way. False if it doesn't
+// come.
+bool CPlayGraph::PauseToStep() {
     const bool wasPaused = state_.paused.exchange(true);
     playMethod_.SetPause(1);
     audioRender_.Pause(true);
     // It may be the one that is just being shown.
     waitUntil(kLongestStep, [this] { return !playMethod_.IsPresenting(); });
     if (!wasPaused) KeepToShown();
-    waitUntil(kLongestStep, [this] { return !IsSeeking(); });
+    return WaitForFrames(kLongestStep, [this] { return !IsSeeking(); }) || !state_.isFile() ||
+           failWith(VEXO_ERROR_NO_FRAME) != 0;
 }
 
 int CPlayGraph::ShowNextOfQueue() {
@@ -234,7 +247,7 @@ int CPlayGraph::ShowNextOfQueue() {
     bool isShown = false;
     frames_.Wake();
     const bool hasMore = state_.isFile() || netSource_.GetBufferSize() > 0;
-    waitUntil(hasMore ? kLongestStep : kStreamStep, [&] {
+    WaitForFrames(hasMore ? kLongestStep : kStreamStep, [&] {
         // After a jump the queue can begin with the picture that is shown already.
         isShown = playMethod_.PlayOneFrame() && idOf(playMethod_.GetPlayingFrameRecord()) != before;
         return isShown || (frames_.HasEnded() && playMethod_.GetQueuedVideoCount() == 0);
@@ -244,7 +257,7 @@ int CPlayGraph::ShowNextOfQueue() {
 
 int CPlayGraph::OneByOne() {
     if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
-    PauseToStep();
+    if (!PauseToStep()) return 0;
     if (playMethod_.GetDirection() != PlayDirection::Forward && !TurnForward()) return 0;
     if (reached_) {
         const auto shown = playMethod_.GetLastFrame();
@@ -261,7 +274,7 @@ int CPlayGraph::OneByOne() {
 int CPlayGraph::OneByOneBack() {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
     if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
-    PauseToStep();
+    if (!PauseToStep()) return 0;
     if (playMethod_.GetDirection() != PlayDirection::Forward) return ShowNextOfQueue();
     const auto shown = playMethod_.GetLastFrame();
     if (!shown) return 0;

@@ -168,6 +168,19 @@ TEST(PlayGraph, StepsGoOnFromWhatWasSought) {
     }
 }
 
+TEST(PlayGraph, AStepWaitsForAsLongAsALongGroupTakes) {
+    GraphPlayer player;
+    player.set(CallBack::Demux,
+               [](int, const unsigned char*, int, VEXO_DEMUX_INFO*, const VEXO_DEMUX_INFO_EX*, intptr_t) {
+                   std::this_thread::sleep_for(std::chrono::milliseconds(5));
+               });
+    player.open(testkit::clip("longgroup.zav"));
+    player.play();
+    player.graph.SetCurrentFrameNum(500);
+    EXPECT_EQ(player.graph.OneByOneBack(), 1);
+    EXPECT_EQ(player.graph.GetCurrentFrameNum(), 499);
+}
+
 TEST(PlayGraph, StepsForwardStayForwardOverSeeks) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
