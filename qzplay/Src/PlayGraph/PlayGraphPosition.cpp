@@ -346,8 +346,8 @@ bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
     frames_.ExpectJump({{}, showWhilePaused});
     frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
     playMethod_.SetDirection(direction);
-    // While paused that shows a picture, after which a seek can show another one.
-    if (state_.isFile() && state_.paused && showWhilePaused) BeginSeek(sought);
+    // While paused that shows a picture, after which a seek can show another one. And a pause may come first.
+    if (state_.isFile() && showWhilePaused) BeginSeek(sought);
     const int result = frames_.AskForJump([&] {
         if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);
         const int turned = fileSource_.SetDirection(direction, node.number, node.frame.number);

@@ -319,6 +319,30 @@ TEST(PlayGraph, APictureFromBeforeEndsNoSeek) {
     EXPECT_TRUE(player.waitForLast(testkit::pictureSums(testkit::clip("plain.h264"))[70]));
 }
 
+// Play pauses before the source has turned round. What is sought then is still at hand.
+TEST(PlayGraph, APictureSoughtAfterATurnStays) {
+    static std::atomic<bool> waits;
+    waits = false;
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    GraphPlayer player;
+    player.set(CallBack::Demux,
+               [](int, const unsigned char*, int, VEXO_DEMUX_INFO*, const VEXO_DEMUX_INFO_EX*,
+                  intptr_t user) { reinterpret_cast<GraphPlayer*>(user)->waitFor([] { return !waits; }); });
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(30));
+    ASSERT_EQ(player.graph.SetPlayDirection(1), 1);
+    ASSERT_TRUE(player.waitForPictures(35));
+    waits = true;
+    ASSERT_EQ(player.graph.SetPlayDirection(0), 1);
+    player.graph.Pause(1);
+    player.take();
+    player.graph.SetCurrentFrameNum(10);
+    player.note([] { waits = false; });
+    ASSERT_TRUE(player.waitForPictures(2));
+    EXPECT_TRUE(player.waitForLast(sums[10]));
+}
+
 TEST(PlayGraph, DecodesEnoughAheadToKeepTheSoundGoing) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
