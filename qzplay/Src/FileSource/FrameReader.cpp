@@ -121,8 +121,7 @@ bool CFrameReader::Step() {
     FrameNode entry;
     int mode = FrameMode::Play;
     if (!(isSound ? index_.sound.Next(entry) : index_.frames.Next(entry, mode))) {
-        // The last picture stands in for one that was sought behind it.
-        if (std::exchange(sought_, std::nullopt) && lastTime_ >= 0) Seek(lastTime_, SeekKind::Time);
+        if (std::exchange(sought_, std::nullopt) && lastTime_ >= 0) SeekLastPicture();
         if (isWhole) ReportEnd(wholeSize);
         return false;
     }
@@ -141,6 +140,12 @@ bool CFrameReader::Step() {
 bool CFrameReader::IsSeekAsked() {
     const std::lock_guard lock(shared_.mutex);
     return shared_.seek.has_value();
+}
+
+// It stands in for one that was sought behind it, unless something else is wanted by now.
+void CFrameReader::SeekLastPicture() {
+    const std::lock_guard lock(shared_.mutex);
+    if (!shared_.seek) Ask({lastTime_, SeekKind::Time}, -1);
 }
 
 // False while the index doesn't reach so far.

@@ -72,6 +72,7 @@ private:
     bool Step();
     void Pause();
     bool IsSeekAsked();
+    void SeekLastPicture();
     bool CarryOutSeek(bool isWhole, bool isSound);
     void EndGroup();
     bool ReadThroughParser(FrameNode& entry, int mode);

@@ -162,6 +162,7 @@ TEST(AudioRenderDevice, TenChannelsPlayAtOnce) {
     setenv("VAULTINE_SOUND", ("virtual:" + (folder / "heard.wav").string()).c_str(), 1);
     CAudioRender render;
     ASSERT_EQ(render.Open(), 0);
+    render.Pause(true);  // a device that plays while its sound is still being given may run dry
     std::vector<Samples> tones;
     for (unsigned channel = 0; channel < MAX_AUDIO_RENDER; ++channel) {
         Samples tone(8000);
@@ -175,6 +176,7 @@ TEST(AudioRenderDevice, TenChannelsPlayAtOnce) {
             ASSERT_EQ(render.Render(pieceOf(piece, 1, channel)), 0);
         }
     }
+    render.Pause(false);
     const auto end = std::chrono::steady_clock::now() + 60s;
     Samples none;
     for (unsigned channel = 0; channel < MAX_AUDIO_RENDER; ++channel)

@@ -70,10 +70,13 @@ public:
         std::unique_lock lock(mutex);
         return changed.wait_for(lock, std::chrono::seconds(60), condition);
     }
-    std::vector<Frame> taken() {
+    // A copy of a member: the source may be telling more of it.
+    template <typename Member>
+    Member now(const Member& member) {
         const std::lock_guard lock(mutex);
-        return frames;
+        return member;
     }
+    std::vector<Frame> taken() { return now(frames); }
     bool waitForFrames(std::size_t count) {
         return waitFor([&] { return frames.size() >= count; });
     }
@@ -140,11 +143,11 @@ TEST(NetStreamSource, DeliversTheSameHoweverItIsPushed) {
         ASSERT_EQ(player.source.Start(), 1);
         EXPECT_EQ(player.source.SetInt32(PropertyId::Flush, 0), 1);
         ASSERT_TRUE(player.waitFor([&] { return !player.ends.empty(); }));
-        EXPECT_EQ(numbers(player.taken()), range(0, 99));
-        EXPECT_EQ(player.frames.size(), 200u);
-        EXPECT_EQ(player.rawBytes, static_cast<std::int64_t>(record().size()));
+        results.push_back(player.taken());
+        EXPECT_EQ(numbers(results.back()), range(0, 99));
+        EXPECT_EQ(results.back().size(), 200u);
+        EXPECT_EQ(player.now(player.rawBytes), static_cast<std::int64_t>(record().size()));
         EXPECT_EQ(player.source.GetBufferSize(), 0);
-        results.push_back(player.frames);
     }
     EXPECT_EQ(results[0], results[1]);
 }
@@ -169,7 +172,7 @@ TEST(NetStreamSource, RefusesWhatItCantHoldAndLosesNothing) {
         player.hold(false);
         ++refusals;
         ASSERT_TRUE(player.waitFor([&] { return player.lows.size() >= static_cast<std::size_t>(refusals); }));
-        EXPECT_LT(player.lows.back(), kLimit / 4);
+        EXPECT_LT(player.now(player.lows).back(), kLimit / 4);
         player.hold(true);
     }
     player.hold(false);
@@ -182,13 +185,14 @@ TEST(NetStreamSource, RefusesWhatItCantHoldAndLosesNothing) {
 TEST(NetStreamSource, GathersTimeBeforeARealTimeStreamPlays) {
     Player player;
     ASSERT_EQ(player.source.Open(0), 1);
-    player.source.SetStartTime(3'900'000);  // 98 pictures; without more, the wait is as long
+    player.source.SetStartTime(INT32_MAX);  // without more, the wait is as long
     ASSERT_EQ(player.source.Start(), 1);
     const std::size_t most = record().size() * 3 / 4;
     ASSERT_EQ(player.push(std::span(record()).first(most)), 1);
     while (player.source.GetDelayTime() < 2'500'000) std::this_thread::yield();
     EXPECT_GT(player.source.GetAudioFrameCount(), 50);
     EXPECT_FALSE(player.source.IsReady());
+    player.source.SetStartTime(3'900'000);  // 98 pictures
     ASSERT_EQ(player.push(std::span(record()).subspan(most)), 1);
     ASSERT_TRUE(player.waitForFrames(200));
     EXPECT_EQ(player.taken()[0].number, 0);
@@ -227,7 +231,7 @@ TEST(NetStreamSource, GoesBackInAFileStream) {
         want.insert(want.end(), group.begin(), group.end());
     EXPECT_EQ(numbers(back), want);
     EXPECT_EQ(back.back().direction, PlayDirection::Backward);
-    EXPECT_EQ(player.ends, std::vector{int{PlayDirection::Backward}});
+    EXPECT_EQ(player.now(player.ends), std::vector{int{PlayDirection::Backward}});
 
     player.source.SetInt32(PropertyId::Flush, 0);
     const auto on = playFrom([&] { return player.source.SetDirection(PlayDirection::Forward, 30); }, 2);
