@@ -324,9 +324,11 @@ bool CNetStreamSource::WaitForStep(const std::stop_token& stop) {
 
 void CNetStreamSource::GatherTime(std::unique_lock<std::mutex>& lock, const std::stop_token& stop) {
     const CStreamFrames& frames = shared_.frames;
-    while (!shared_.ready && frames.HasNext()) {
+    while (!shared_.ready && !shared_.outOfDate && frames.HasNext()) {
         const std::int64_t before = frames.WaitingBytes();
-        const auto hasNews = [&] { return frames.HasEnded() || frames.WaitingBytes() != before; };
+        const auto hasNews = [&] {
+            return shared_.outOfDate || frames.HasEnded() || frames.WaitingBytes() != before;
+        };
         const std::chrono::microseconds patience(shared_.startTime);
         shared_.ready = frames.HasEnded() || frames.WaitingTime() >= shared_.startTime ||
                         !shared_.hasStep.wait_for(lock, stop, patience, hasNews);

@@ -107,6 +107,7 @@ public:
     int SetPlayMethod(int start, int slow, int fast, int failed);
     int AdjustFluency(int level);
     int SetCacheMode(int mode) { return netSource_.SetCacheMode(mode); }
+    int Flush();
     int ResetBuffer(int type);
     int GetBufferValue(int type) const;
     int GetSourceBufferRemain() const { return netSource_.GetBufferSize(); }

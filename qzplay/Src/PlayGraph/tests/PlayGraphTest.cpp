@@ -600,6 +600,26 @@ TEST(PlayGraph, GoesBackInWhatWasPushed) {
     EXPECT_TRUE(std::equal(sums.begin() + 65, sums.end(), on.end() - 35));
 }
 
+TEST(PlayGraph, ShowsNothingOldOnceTheStreamIsFlushed) {
+    const auto stream = testkit::readFile(testkit::clip("plain.zav"));
+    GraphPlayer player;
+    player.graph.SetStreamOpenMode(OpenMode::FileStream);
+    ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
+    player.play();
+    push(player.graph, stream);
+    ASSERT_TRUE(player.waitForPictures(10));
+    ASSERT_EQ(player.graph.OneByOne(), 1);
+    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetBufferValue(3) > 2; }));
+    player.take();
+    EXPECT_EQ(player.graph.Flush(), 1);
+    EXPECT_EQ(player.graph.GetBufferValue(3), 0);
+    player.graph.Pause(0);
+    push(player.graph, stream);
+    player.graph.Properties().SetInt32(PropertyId::Flush, 0);
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(player.take(), testkit::pictureSums(testkit::clip("plain.h264")));
+}
+
 TEST(PlayGraph, PlaysEncryptedRecordsWithTheirKeyAlone) {
     static int refused;
     const auto key = testkit::readFile(testkit::clip("record.key"));
