@@ -26,10 +26,14 @@ void CFramePath::ExpectJump(const Jump& jump) {
 }
 
 int CFramePath::AskForJump(const std::function<int()>& ask) {
-    const std::lock_guard lock(jumpMutex_);
-    --unasked_;
-    const int result = ask();
-    if (result <= 0) SetJumping(false);
+    int result = 0;
+    {
+        const std::lock_guard lock(jumpMutex_);
+        --unasked_;
+        result = ask();
+        if (result <= 0) SetJumping(false);
+    }
+    woken_.notify_all();
     return result;
 }
 
@@ -106,6 +110,11 @@ void CFramePath::StartAfterJump() {
 
 void CFramePath::Hold(const FrameNode& node, int mode) {
     constexpr std::size_t kMostHeld = 8;
+    {
+        // Until it can know of the jump the source would only read on.
+        std::unique_lock lock(jumpMutex_);
+        woken_.wait_for(lock, kRest, [this] { return unasked_ == 0; });
+    }
     if (held_.size() == kMostHeld) isWhole_ = false;
     if (!isWhole_) return;
     HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, {}});
