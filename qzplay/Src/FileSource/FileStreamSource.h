@@ -81,6 +81,10 @@ public:
     // Plays from one second since 1970 to another. With 0 and 0 it is the whole file, and its progress is
     // told. 0 without an index, or when nothing lies between them.
     int SetPlayRange(std::uint32_t from, std::uint32_t to);
+    // Whether that would go elsewhere.
+    bool IsPart(std::uint32_t from, std::uint32_t to) const {
+        return (from != 0 || to != 0) && indexReady_ && queue_.HasPictures(from, to);
+    }
 
     // The key frame from which a picture decodes, or the one after it. By Frame or Time; by second since
     // 1970.

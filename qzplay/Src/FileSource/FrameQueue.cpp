@@ -280,12 +280,22 @@ CFrameQueue::Place CFrameQueue::FindAbsTime(std::uint32_t time) const {
     return isBefore && TimeOf(group) >= time ? keys_[group - 1] : found;
 }
 
-std::optional<CFrameQueue::Range> CFrameQueue::SetRange(std::uint32_t from, std::uint32_t to) {
-    const std::lock_guard lock(mutex_);
-    if (keys_.empty()) return std::nullopt;
+CFrameQueue::Place CFrameQueue::FindRange(std::uint32_t from, std::uint32_t to) const {
+    if (keys_.empty()) return kNone;
     const Place begin = FindAbsTime(from);
     const FrameIndex& first = entries_[begin];
-    if (first.absoluteTime > to || (first.absoluteTime < from && !HoldsGroup(first))) return std::nullopt;
+    return first.absoluteTime > to || (first.absoluteTime < from && !HoldsGroup(first)) ? kNone : begin;
+}
+
+bool CFrameQueue::HasPictures(std::uint32_t from, std::uint32_t to) const {
+    const std::lock_guard lock(mutex_);
+    return FindRange(from, to) != kNone;
+}
+
+std::optional<CFrameQueue::Range> CFrameQueue::SetRange(std::uint32_t from, std::uint32_t to) {
+    const std::lock_guard lock(mutex_);
+    const Place begin = FindRange(from, to);
+    if (begin == kNone) return std::nullopt;
     const std::size_t group = GroupOf(begin);
     std::size_t next = group + 1;
     while (next < keys_.size() && TimeOf(next) <= to) ++next;

@@ -61,6 +61,8 @@ public:
     // a seek behind that place. Nothing when there is no picture between the two times, which are AbsTime.
     std::optional<Range> SetRange(std::uint32_t from, std::uint32_t to);
     void EndRange();
+    // Whether SetRange would give something.
+    bool HasPictures(std::uint32_t from, std::uint32_t to) const;
 
     // The key frame from which a picture decodes; with `next` the one that follows, if there is one. By Frame
     // or Time.
@@ -80,6 +82,7 @@ private:
     std::uint32_t TimeOf(std::size_t group) const { return entries_[keys_[group]].absoluteTime; }
     Place Find(std::int64_t target, int kind) const;
     Place FindAbsTime(std::uint32_t time) const;
+    Place FindRange(std::uint32_t from, std::uint32_t to) const;
     int ModeOf(Place place) const;
     void KeepRangeAt(Place place);
     Place EndOfShownBefore(Place place) const;

@@ -161,11 +161,13 @@ private:
     using Seek = std::function<int()>;
     bool HasIndex() const;
     int SeekTo(Seek seek);
-    int CarryOut(const Seek& seek);
-    void BeginSeek(const Seek& seek);
+    int SeekNow(Seek seek);
+    int CarryOut();
+    void BeginSeek();
     void OnShown();
     bool IsSeeking();
     void ForgetSeeks();
+    Seek CurrentSeek();
     Seek NewestSeek();
     template <typename IsWanted>
     bool ShowFromCache(IsWanted isWanted);

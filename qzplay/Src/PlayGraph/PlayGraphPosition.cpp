@@ -74,40 +74,51 @@ int CPlayGraph::SeekTo(Seek seek) {
             seeks_.next = std::move(seek);
             return 1;
         }
-        seeks_.next = nullptr;
     }
-    return CarryOut(seek);
+    return SeekNow(std::move(seek));
 }
 
-int CPlayGraph::CarryOut(const Seek& seek) {
+int CPlayGraph::SeekNow(Seek seek) {
+    {
+        const std::lock_guard lock(seeks_.mutex);
+        seeks_.current = std::move(seek);
+        seeks_.next = nullptr;
+    }
+    return CarryOut();
+}
+
+int CPlayGraph::CarryOut() {
     frames_.ExpectJump({});
     playMethod_.ClearQueue();
-    BeginSeek(seek);
-    if (frames_.AskForJump(seek) > 0) return 1;
+    BeginSeek();
+    // Two threads can be here at once, the play timer's with an older seek.
+    const auto askForNewest = [this] {
+        const Seek newest = CurrentSeek();
+        return newest ? newest() : 0;
+    };
+    if (frames_.AskForJump(askForNewest) > 0) return 1;
     ForgetSeeks();
     return 0;
 }
 
 // Once the queue is empty: only then can OnShown tell a picture from before that is still being shown.
-void CPlayGraph::BeginSeek(const Seek& seek) {
+void CPlayGraph::BeginSeek() {
     const std::lock_guard lock(seeks_.mutex);
     seeks_.underWay = !state_.isFile() || !fileSource_.IsSoundOnly();
     seeks_.began = platform::microseconds();
-    seeks_.current = seek;
 }
 
 // On a thread of the play timer: whoever drags sees this picture, or the end, and now wants the newest one.
 void CPlayGraph::OnShown() {
-    Seek next;
     {
         const std::lock_guard lock(seeks_.mutex);
         if (!seeks_.underWay || playMethod_.IsPresentingOld()) return;
-        next = std::exchange(seeks_.next, nullptr);
-        seeks_.underWay = next != nullptr;
-        seeks_.current = next;
+        seeks_.underWay = seeks_.next != nullptr;
+        if (!seeks_.underWay) return;
+        seeks_.current = std::exchange(seeks_.next, nullptr);
         seeks_.began = platform::microseconds();
     }
-    if (next) CarryOut(next);
+    CarryOut();
 }
 
 // What is under way would be shown after a newer picture.
@@ -119,7 +130,12 @@ bool CPlayGraph::IsSeeking() {
 void CPlayGraph::ForgetSeeks() {
     const std::lock_guard lock(seeks_.mutex);
     seeks_.underWay = false;
-    seeks_.next = nullptr;
+    seeks_.current = seeks_.next = nullptr;
+}
+
+CPlayGraph::Seek CPlayGraph::CurrentSeek() {
+    const std::lock_guard lock(seeks_.mutex);
+    return seeks_.current;
 }
 
 // What was sought last, if it isn't shown yet; it is now under way itself.
@@ -347,7 +363,7 @@ bool CPlayGraph::Turn(int direction, bool showWhilePaused) {
     frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
     playMethod_.SetDirection(direction);
     // While paused that shows a picture, after which a seek can show another one. And a pause may come first.
-    if (state_.isFile() && showWhilePaused) BeginSeek(sought);
+    if (state_.isFile() && showWhilePaused) BeginSeek();
     const int result = frames_.AskForJump([&] {
         if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);
         const int turned = fileSource_.SetDirection(direction, node.number, node.frame.number);
@@ -446,7 +462,11 @@ int CPlayGraph::GetIRefValue(void* data, int* length) const {
 int CPlayGraph::SetRefValue(const void* data, int length) { return fileSource_.SetIndexData(data, length); }
 
 int CPlayGraph::SetPercentCallBack(int from, int to) {
-    return fileSource_.SetPlayRange(static_cast<std::uint32_t>(from), static_cast<std::uint32_t>(to));
+    const auto begin = static_cast<std::uint32_t>(from), end = static_cast<std::uint32_t>(to);
+    const auto choose = [=, this] { return fileSource_.SetPlayRange(begin, end); };
+    if (!playMethod_.IsStarted() || !fileSource_.IsPart(begin, end)) return choose();
+    reached_.reset();
+    return SeekNow(choose);  // one that waits could give way to another
 }
 
 int CPlayGraph::GetTimeInfo(TimeInfo* info) const {

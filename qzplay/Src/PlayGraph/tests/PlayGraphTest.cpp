@@ -343,6 +343,23 @@ TEST(PlayGraph, APictureSoughtAfterATurnStays) {
     EXPECT_TRUE(player.waitForLast(sums[10]));
 }
 
+// The step back had gone to another place for itself.
+TEST(PlayGraph, ShowsWhereAPartBeginsWhilePaused) {
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    player.graph.Pause(1);
+    player.graph.SetCurrentFrameNum(75);
+    ASSERT_TRUE(player.waitForLast(sums[75]));
+    ASSERT_EQ(player.graph.OneByOneBack(), 1);
+    CPlayGraph::TimeInfo times;
+    ASSERT_EQ(player.graph.GetTimeInfo(&times), 1);
+    const int begin = static_cast<int>(times.first) + 1;
+    ASSERT_EQ(player.graph.SetPercentCallBack(begin, begin + 1), 1);
+    EXPECT_TRUE(player.waitForLast(sums[25]));
+}
+
 TEST(PlayGraph, DecodesEnoughAheadToKeepTheSoundGoing) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
