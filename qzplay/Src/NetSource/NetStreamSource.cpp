@@ -284,6 +284,7 @@ void CNetStreamSource::Deliver(const std::stop_token& stop) {
             data_.Reset();
             data_.FlushFrame(step.direction, 1);
         }
+        if (step.frame && step.frame->startsAnew) data_.FlushFrame(step.direction, 0);
         if (step.frame && !step.frame->isEnd) data_.DealFrame(step.direction, step.frame->node, step.mode);
         if (step.endsGroup) EndGroup();
         if (step.isEnd) {

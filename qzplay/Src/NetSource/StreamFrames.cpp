@@ -8,10 +8,10 @@ namespace qzplay {
 void CStreamFrames::Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> bytes) {
     const bool isPicture = frame.type == FrameType::Video;
     if (isPicture && needsKey_ && !isKeyFrame(frame)) return;
-    if (isPicture) needsKey_ = false;
 
     newest_.time += TimeSinceLast(frame);
     auto added = std::make_shared<StreamFrame>(newest_);
+    added->startsAnew = isPicture && std::exchange(needsKey_, false) && pictures_ > 0;
     added->node.frame = frame;
     if (frame.payload) added->node.headerLength = static_cast<int>(frame.payload - frame.frame);
     added->node.length = frame.frameLength;

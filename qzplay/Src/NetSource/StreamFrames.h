@@ -19,6 +19,7 @@ struct StreamFrame {
     FrameNode node;                   // pictures are counted from the first one of the stream
     std::vector<std::uint8_t> bytes;  // all that the record leads to
     bool isEnd = false;               // no frame: the stream ended here for a time
+    bool startsAnew = false;          // what came before was dropped: it can't be decoded with that
 
     std::int64_t time = 0;  // µs after the first frame, as play takes them
     // Of all frames before it.

@@ -637,6 +637,27 @@ TEST(PlayGraph, ShowsNothingOldOnceTheStreamIsFlushed) {
     EXPECT_EQ(player.take(), testkit::pictureSums(testkit::clip("plain.h264")));
 }
 
+// The first pictures of an open group would need the one before.
+TEST(PlayGraph, ShowsNoBrokenPictureOnceTheSourceIsCleared) {
+    const auto stream = testkit::readFile(testkit::clip("opengroups4.zav"));
+    const auto part = static_cast<std::ptrdiff_t>(stream.size() / 3);
+    const Sums sums = testkit::pictureSums(testkit::clip("opengroups.h264"));
+    GraphPlayer player;
+    player.graph.SetStreamOpenMode(OpenMode::FileStream);
+    ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
+    player.play();
+    push(player.graph, {stream.begin(), stream.begin() + part});
+    ASSERT_TRUE(player.waitForPictures(50));
+    player.graph.ResetSourceBuffer();
+    push(player.graph, {stream.end() - part, stream.end()});
+    player.graph.Properties().SetInt32(PropertyId::Flush, 0);
+    ASSERT_TRUE(player.waitForEnd());
+    const Sums shown = player.take();
+    EXPECT_EQ(shown.back(), sums.back());
+    for (std::size_t i = 0; i < shown.size(); ++i)
+        EXPECT_NE(std::ranges::find(sums, shown[i]), sums.end()) << i << " of " << shown.size();
+}
+
 TEST(PlayGraph, PlaysEncryptedRecordsWithTheirKeyAlone) {
     static int refused;
     const auto key = testkit::readFile(testkit::clip("record.key"));
