@@ -272,8 +272,12 @@ int FFmpegDecoder::take(VideoDecodeOutput& output) {
 int FFmpegDecoder::GetFrame(VideoDecodeOutput& output) {
     output = {};
     if (ready_.empty() && !held_.empty() && context_) {
+        const RefFrame* const begin =
+            !isIntact_ && held_.front().number == begin_ ? held_.front().frame : nullptr;
         avcodec_send_packet(context_, nullptr);  // can already fail for the first frame held back
         collect();
+        // Those that are shown before the key frame lack what they need. Here they aren't marked as damaged.
+        if (context_->codec_id == AV_CODEC_ID_H264) dropBefore(begin);
         avcodec_flush_buffers(context_);  // ready for a new start
         beginAnew();
     }
@@ -292,6 +296,11 @@ int FFmpegDecoder::GetFrameEarly(VideoDecodeOutput& output) {
         collect();
     }
     return ready_.empty() ? 0 : take(output);
+}
+
+void FFmpegDecoder::dropBefore(const RefFrame* frame) {
+    if (std::find(ready_.begin(), ready_.end(), frame) == ready_.end()) return;
+    for (; ready_.front() != frame; ready_.pop_front()) *ready_.front()->state = RefState::Free;
 }
 
 void FFmpegDecoder::ThrowFrames() {

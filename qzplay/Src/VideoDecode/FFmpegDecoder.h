@@ -45,6 +45,7 @@ private:
     void file(AVFrame* picture);
     AVFrame* toYuv420(AVFrame* picture);
     int take(VideoDecodeOutput& output);
+    void dropBefore(const RefFrame* frame);
     void giveUp(std::size_t keep);
     void beginAnew();
 

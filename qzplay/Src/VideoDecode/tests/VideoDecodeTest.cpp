@@ -165,6 +165,24 @@ TEST(VideoDecode, PicturesCanComeEarly) {
     }
 }
 
+// Decoding begins at the key frame of an open group and ends soon: pictures before it lack what they need.
+TEST(VideoDecode, NoPictureIsBrokenBehindAnOpenKeyFrame) {
+    const auto want = testkit::pictureSums(testkit::clip("opengroups.h264"));
+    const auto frames = readClip(testkit::clip("opengroups.h264"), VideoCodec::H264, 160, 120);
+    const auto key = std::find_if(frames.begin() + 1, frames.end(), [](const CodedFrame& frame) {
+        return frame.info.subType == VideoSubType::Key;
+    });
+    for (int count = 1; count <= 12; ++count) {
+        Player player;
+        for (int i = 0; i < count; ++i) player.play(key[i].info);
+        player.finish();
+        ASSERT_FALSE(player.shown.empty()) << count;
+        for (const Shown& picture : player.shown)
+            EXPECT_NE(std::find(want.begin(), want.end(), picture.checksum), want.end())
+                << "frame " << picture.record.number - key->info.number << " of " << count;
+    }
+}
+
 TEST(VideoDecode, NoPictureIsLostWhenSizeAndCodecChange) {
     Player player;
     player.decoder.SetInt32(PropertyId::DecodeThreads, 3);
