@@ -114,6 +114,7 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     state_.frameRate = static_cast<int>(std::lround(state_.exactRate));
     state_.encodeType = frame.encodeType;
     seenPicture_ = true;
+    knowsOrder_ = knowsOrder_ || isWhole_;
     reorders_ = reorders_ || frame.subType == VideoSubType::Bidirectional;
     if (!jumping_) ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
 }
@@ -208,11 +209,12 @@ void CFramePath::HurryFirstPicture() {
     }
 }
 
-// Not where the order changes: the decoder drops what should have come out before.
+// Not where the order changes, which the frame behind a key frame tells: the decoder drops what should have
+// come out before, or shows it broken.
 bool CFramePath::TakeEarly() {
     reorders_ = reorders_ || (fileSource_ && fileSource_->Reorders());
     VideoDecodeOutput picture;
-    if (reorders_ || decoder_.GetFrameEarly(picture) <= 0) return false;
+    if (!knowsOrder_ || reorders_ || decoder_.GetFrameEarly(picture) <= 0) return false;
     OnPicture(picture);
     return true;
 }
@@ -375,7 +377,6 @@ void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
     // Without those that are held the decoder would give out the others as if they were neighbours.
     if (!clear && jumping_) return;
     FlushFrame(direction, clear);
-    isWhole_ = false;  // the decoder goes on with nothing but a key frame
     if (clear || jumping_) return;
     if (seenPicture_)
         playMethod_.AddVideoFrame(direction, nullptr, end, 0, 1);
@@ -396,10 +397,9 @@ void CFramePath::FlushDecoders() {
 
 void CFramePath::FlushFrame(int /*direction*/, int clear) {
     QZ_LOG(kLog, LogLevel::Trace, "Enter FlushFrame.bClear:%d\n", clear);
-    if (clear)
-        BeginJump();
-    else
-        OnDecoderClosing(0);
+    if (clear) return BeginJump();
+    OnDecoderClosing(0);
+    isWhole_ = false;  // the decoder goes on with nothing but a key frame
 }
 
 void CFramePath::OnDecoderClosing(int /*failed*/) {

@@ -182,6 +182,7 @@ private:
     std::int64_t sequence_ = 0;  // of the next frame to decode
     std::int64_t lastOut_ = -1;  // of the latest one whose picture has come out
     bool reorders_ = false;      // pictures come out in another order than they went in
+    bool knowsOrder_ = false;    // one came behind a key frame
     int framesSinceJump_ = 0;
     int threads_ = 0;  // of the decoder
     int direction_ = PlayDirection::Forward;

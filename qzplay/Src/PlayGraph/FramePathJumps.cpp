@@ -70,7 +70,7 @@ void CFramePath::Restart() {
         nextJump_ = {};
         SetJumping(false);
     }
-    seenPicture_ = reorders_ = false;
+    seenPicture_ = reorders_ = knowsOrder_ = false;
     BeginJump();
     framesSinceJump_ = kFramesInHurry;
 }
