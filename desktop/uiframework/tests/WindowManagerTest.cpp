@@ -33,7 +33,7 @@ void runUntil(Condition condition) {
 void input(const char* commands) {
     QProcess xdotool;
     xdotool.start("xdotool", QString(commands).split(' '));
-    ASSERT_TRUE(xdotool.waitForFinished()) << "xdotool";
+    ASSERT_TRUE(xdotool.waitForFinished(60'000)) << "xdotool";
     ASSERT_EQ(xdotool.exitCode(), 0);
 }
 
@@ -42,7 +42,7 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
     const testkit::VirtualScreen screen;
     const QString ready = QString::fromStdString(folder / "ready");
     QProcess openbox;
-    openbox.start("openbox", {"--startup", "touch " + ready});
+    openbox.start("openbox", {"--startup", "touch '" + ready + "'"});
     while (!QFile::exists(ready)) ASSERT_FALSE(openbox.waitForFinished(20)) << "openbox ended";
 
     // The test needs neither, and the libraries behind them never give some memory back.
