@@ -145,9 +145,12 @@ static int obeyKeys(Player* player, Window* window) {
         VEXO_QueryInfo(player->port, VEXO_QUERY_TIME, time, sizeof time, NULL);
         what = control(player, key, &isDone);
         if (!what) continue;
-        printf("%02d:%02d:%02d   %s", time[3], time[4], time[5], what);
-        if (!isDone) printf(": not possible, error %d", VEXO_GetLastErrorEx());
-        printf("\n");
+        /* A line at once: the end may be told meanwhile. */
+        if (isDone)
+            printf("%02d:%02d:%02d   %s\n", time[3], time[4], time[5], what);
+        else
+            printf("%02d:%02d:%02d   %s: not possible, error %d\n", time[3], time[4], time[5], what,
+                   VEXO_GetLastErrorEx());
     }
     return key == 'n';
 }

@@ -26,15 +26,17 @@ def make_disk(image):
     os.environ["VAULTINE_DISKS"] = image
 
 
-def expect(player, text):
-    """Reads what the program prints up to a line that ends so."""
+def expect(player, *texts):
+    """Reads what the program prints until lines have ended so, in any order."""
+    missing = set(texts)
     for line in player.stdout:
         print(line, end="")
-        if line.rstrip().endswith(text):
+        missing = {text for text in missing if not line.rstrip().endswith(text)}
+        if not missing:
             return
         if "not possible" in line:
             break
-    sys.exit(f"never printed: {text}")
+    sys.exit(f"never printed: {missing}")
 
 
 def play():
@@ -43,23 +45,23 @@ def play():
     window = subprocess.run(["xdotool", "search", "--sync", "--name", "^play-record$"], check=True,
                             capture_output=True, text=True).stdout.split()[0]
 
-    def press(key, answer=None):
+    def press(key, *answers):
         # It complains when the window is gone before the key is released.
         subprocess.run(["xdotool", "key", "--window", window, key], stderr=subprocess.DEVNULL)
-        if answer:
-            expect(player, answer)
+        if answers:
+            expect(player, *answers)
 
+    # Each key does its work however late it comes, also when the record has ended before.
     expect(player, "the end")
-    press("5", "jump")
     press("space", "pause")
+    press("5", "jump")
     press("period", "one picture on")
     press("comma", "one picture back")
     press("space", "go on")
     press("r", "turn round")
     press("Up", "faster")
     press("n", "09:00:00 to 09:00:04   camera 1")
-    press("Up", "faster")
-    expect(player, "the end")
+    press("Up", "faster", "the end")
     press("q")
     print(player.stdout.read())
     if player.wait(60) != 0:
