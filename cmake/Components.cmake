@@ -67,7 +67,8 @@ function(component_test name)
   elseif(VAULTINE_SANITIZE MATCHES "address")
     list(APPEND properties ENVIRONMENT "LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/lsan.supp")
   endif()
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES ${properties})
+  # A busy machine may need longer than the usual 5 seconds to start a program that has just been built.
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT ${ARG_TIMEOUT} PROPERTIES ${properties})
 endfunction()
 
 # fuzz_target(fuzz_NAME SOURCES … DEPENDS …): a parser fed with damaged input, see scripts/fuzz.

@@ -112,7 +112,7 @@ TEST(KWSystem, PathReachesTheShellAsOneArgument) {
 
     EXPECT_EQ(CKWSystem::ShellOpen("/records/Operation Manual\"; touch $(id) & .pdf"), 1);
     std::string words;
-    for (int i = 0; i < 1000 && words.empty(); ++i) {
+    for (int i = 0; i < 6000 && words.empty(); ++i) {
         CKWSystem::Sleep(10);
         std::getline(std::ifstream(program + ".words"), words, '\0');
     }
