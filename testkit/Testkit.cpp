@@ -53,6 +53,12 @@ void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> 
     if (!out.flush()) throw std::runtime_error("cannot write " + path.string());
 }
 
+std::string quoted(const std::filesystem::path& path) {
+    std::string word = "'";
+    for (const char letter : path.string()) word += letter == '\'' ? "'\\''" : std::string(1, letter);
+    return word + "'";
+}
+
 std::vector<std::uint8_t> outputOf(const std::string& command) {
     std::vector<std::uint8_t> output;
     FILE* const pipe = ::popen(command.c_str(), "r");
@@ -82,8 +88,8 @@ Probe probe(const char* name) {
 }
 
 std::vector<std::string> pictureSums(const std::filesystem::path& path) {
-    const auto output = outputOf("ffmpeg -nostdin -v error -i '" + path.string() +
-                                 "' -pix_fmt yuv420p -f framemd5 -vsync 0 -");
+    const auto output =
+        outputOf("ffmpeg -nostdin -v error -i " + quoted(path) + " -pix_fmt yuv420p -f framemd5 -vsync 0 -");
     std::istringstream text(std::string(output.begin(), output.end()));
     std::vector<std::string> sums;
     for (std::string line; std::getline(text, line);)

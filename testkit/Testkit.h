@@ -15,6 +15,9 @@ std::filesystem::path clip(const char* name);
 std::vector<std::uint8_t> readFile(const std::filesystem::path& path);
 void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> bytes);
 
+// A path as one word of a shell command, whatever the folders are called.
+std::string quoted(const std::filesystem::path& path);
+
 // What a program writes to its standard output. Throws when the program fails.
 std::vector<std::uint8_t> outputOf(const std::string& command);
 

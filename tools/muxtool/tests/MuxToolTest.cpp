@@ -89,8 +89,8 @@ TEST(MuxTool, NeverWritesOverItsInput) {
     const auto input = folder / "record.zav.part";
     testkit::writeFile(input, clip);
     const auto isMade = [&](const std::filesystem::path& output) {
-        const std::string command =
-            "\"" MUXTOOL "\" \"" + input.string() + "\" \"" + output.string() + "\" 2>/dev/null";
+        const std::string command = testkit::quoted(MUXTOOL) + " " + testkit::quoted(input) + " " +
+                                    testkit::quoted(output) + " 2>/dev/null";
         return std::system(command.c_str()) == 0;
     };
     EXPECT_FALSE(isMade(input));

@@ -40,7 +40,7 @@ TEST(DiskExports, LetAProgramInCCopyARecord) {
     const testkit::TempFolder folder;
     const std::string target = folder / "copy.zav";
     ::setenv("VAULTINE_DISKS", disk.disk.path().c_str(), 1);
-    ASSERT_EQ(std::system(("'" COPY_RECORD "' '" + target + "'").c_str()), 0);
+    ASSERT_EQ(std::system((testkit::quoted(COPY_RECORD) + " " + testkit::quoted(target)).c_str()), 0);
     EXPECT_TRUE(testkit::readFile(target) == record);
 }
 

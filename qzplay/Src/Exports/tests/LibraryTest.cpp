@@ -44,7 +44,7 @@ static_assert(offsetof(VEXO_FILE_INFO, partitionName) == offsetof(_FILE_INFO, pa
 TEST(SharedLibrary, ExportsWhatItsHeaderDeclaresAndNothingElse) {
     const Names listed = find(readText(QZPLAY_SOURCES "/Src/Exports/qzplay.map"), "\n    (\\w+);");
     const Names declared = find(readText(QZPLAY_SOURCES "/include/vexo.h"), "\nVEXO_API [^(]*?(\\w+)\\(");
-    const auto symbols = testkit::outputOf("nm -D --defined-only '" QZPLAY_LIBRARY "'");
+    const auto symbols = testkit::outputOf("nm -D --defined-only " + testkit::quoted(QZPLAY_LIBRARY));
     const Names exported = find({symbols.begin(), symbols.end()}, " (\\w+)\n");
     EXPECT_FALSE(listed.empty());
     EXPECT_EQ(exported, listed);

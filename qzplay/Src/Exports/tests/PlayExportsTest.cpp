@@ -118,9 +118,9 @@ TEST_F(PlayExports, TellWhyTheyRefuse) {
 
 // One picture of a clip as a window of that size shows it.
 std::vector<std::uint8_t> expected(int number, int width, int height) {
-    return testkit::outputOf("ffmpeg -nostdin -v error -i '" + clip("plain.h264") + "' -vf \"select=eq(n\\," +
-                             std::to_string(number) + "),scale=" + std::to_string(width) + ":" +
-                             std::to_string(height) +
+    return testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(clip("plain.h264")) +
+                             " -vf \"select=eq(n\\," + std::to_string(number) +
+                             "),scale=" + std::to_string(width) + ":" + std::to_string(height) +
                              ":flags=bilinear\" -frames:v 1 -f rawvideo -pix_fmt bgra -");
 }
 

@@ -261,7 +261,7 @@ TEST(VideoDecode, OtherPictureFormatsComeAs420) {
         const std::string path = (folder / "clip").string();
         const std::string command =
             "ffmpeg -nostdin -v error -y -f lavfi -i color=red:size=98x66:rate=25:duration=0.2 " +
-            std::string(c.arguments) + " -f " + c.name + " '" + path + "'";
+            std::string(c.arguments) + " -f " + c.name + " " + testkit::quoted(path);
         ASSERT_EQ(std::system(command.c_str()), 0);
         TestPool pool;
         CVideoDecode decoder(pool, nullptr);
