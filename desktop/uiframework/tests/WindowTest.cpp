@@ -311,11 +311,12 @@ TEST_F(Windows, OnlyTheMainWindowEndsTheProgram) {
         main->SendDlgMessage(16, 0, 0);
         EXPECT_EQ(mainSink.said, "cancel");
         EXPECT_NE(mainSink.GetUIWnd(), nullptr);
-    });
-    QTimer::singleShot(1, [&] { note->MFCCancel(); });
-    QTimer::singleShot(2, [&] {
-        mainSink.refuseClose = false;
-        main->SendDlgMessage(16, 0, 0);
+        runUntil([&] { return mainSink.said == "cancel close"; });
+        note->MFCCancel();
+        QTimer::singleShot(0, [&] {
+            mainSink.refuseClose = false;
+            main->SendDlgMessage(16, 0, 0);
+        });
     });
     QApplication::exec();
     EXPECT_EQ(mainSink.said, "cancel close cancel close");
