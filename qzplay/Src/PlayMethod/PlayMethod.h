@@ -166,6 +166,7 @@ private:
         int thrown = 0;          // the picture is late, or only a step in between
         bool soundOnly = false;  // for the picture on the screen
         bool stepping = false;   // a single step: without sound
+        bool outside = false;    // its picture isn't from the queue, and stays when that is dropped
         unsigned generation = 0;
         PlayFrameList entries;
         PlayFrameList leftOut;

@@ -285,7 +285,7 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
     auto last = shown;
     {
         std::lock_guard lock(mutex_);
-        if (pass.generation != generation_) return false;
+        if (pass.outside ? stopped_ : pass.generation != generation_) return false;
         lastShown_.swap(last);
         isAhead_ = false;
         playing_ = entry.node;  // with it: who sees that play is there may step or turn round at once
@@ -353,6 +353,7 @@ int CPlayMethod::ShowPicture(const VideoDecodeOutput& picture, const FrameNode& 
     entry.node = node;
     entry.picture = HeldPicture(memory_, picture);
     Pass pass;
+    pass.outside = true;
     {
         std::lock_guard lock(mutex_);
         pass.generation = presented_ = generation_;
