@@ -161,13 +161,13 @@ private:
     using Seek = std::function<int()>;
     bool HasIndex() const;
     int SeekTo(Seek seek);
-    int SeekNow(Seek seek);
-    int CarryOut();
+    int CarryOut(const Seek& ask);
+    int AskForNewest();
+    void SetCurrentSeek(Seek seek);
     void BeginSeek();
     void OnShown();
     bool IsSeeking();
     void ForgetSeeks();
-    Seek CurrentSeek();
     Seek NewestSeek();
     template <typename IsWanted>
     bool ShowFromCache(IsWanted isWanted);

@@ -75,30 +75,33 @@ int CPlayGraph::SeekTo(Seek seek) {
             return 1;
         }
     }
-    return SeekNow(std::move(seek));
+    SetCurrentSeek(std::move(seek));
+    return CarryOut([this] { return AskForNewest(); });
 }
 
-int CPlayGraph::SeekNow(Seek seek) {
-    {
-        const std::lock_guard lock(seeks_.mutex);
-        seeks_.current = std::move(seek);
-        seeks_.next = nullptr;
-    }
-    return CarryOut();
-}
-
-int CPlayGraph::CarryOut() {
+int CPlayGraph::CarryOut(const Seek& ask) {
     frames_.ExpectJump({});
     playMethod_.ClearQueue();
     BeginSeek();
-    // Two threads can be here at once, the play timer's with an older seek.
-    const auto askForNewest = [this] {
-        const Seek newest = CurrentSeek();
-        return newest ? newest() : 0;
-    };
-    if (frames_.AskForJump(askForNewest) > 0) return 1;
+    if (frames_.AskForJump(ask) > 0) return 1;
     ForgetSeeks();
     return 0;
+}
+
+// Two threads can carry out a seek at once, the play timer's an older one.
+int CPlayGraph::AskForNewest() {
+    Seek newest;
+    {
+        const std::lock_guard lock(seeks_.mutex);
+        newest = seeks_.current;
+    }
+    return newest ? newest() : 0;
+}
+
+void CPlayGraph::SetCurrentSeek(Seek seek) {
+    const std::lock_guard lock(seeks_.mutex);
+    seeks_.current = std::move(seek);
+    seeks_.next = nullptr;
 }
 
 // Once the queue is empty: only then can OnShown tell a picture from before that is still being shown.
@@ -118,7 +121,7 @@ void CPlayGraph::OnShown() {
         seeks_.current = std::exchange(seeks_.next, nullptr);
         seeks_.began = platform::microseconds();
     }
-    CarryOut();
+    CarryOut([this] { return AskForNewest(); });
 }
 
 // What is under way would be shown after a newer picture.
@@ -131,11 +134,6 @@ void CPlayGraph::ForgetSeeks() {
     const std::lock_guard lock(seeks_.mutex);
     seeks_.underWay = false;
     seeks_.current = seeks_.next = nullptr;
-}
-
-CPlayGraph::Seek CPlayGraph::CurrentSeek() {
-    const std::lock_guard lock(seeks_.mutex);
-    return seeks_.current;
 }
 
 // What was sought last, if it isn't shown yet; it is now under way itself.
@@ -465,8 +463,15 @@ int CPlayGraph::SetPercentCallBack(int from, int to) {
     const auto begin = static_cast<std::uint32_t>(from), end = static_cast<std::uint32_t>(to);
     const auto choose = [=, this] { return fileSource_.SetPlayRange(begin, end); };
     if (!playMethod_.IsStarted() || !fileSource_.IsPart(begin, end)) return choose();
+    LocalDateTime time;
+    time.FromTime(begin);
     reached_.reset();
-    return SeekNow(choose);  // one that waits could give way to another
+    // Who turns round before its picture is shown seeks again, but chooses nothing.
+    SetCurrentSeek([=, this] {
+        fileSource_.SeekByAbsTime(time);
+        return 1;
+    });
+    return CarryOut(choose);
 }
 
 int CPlayGraph::GetTimeInfo(TimeInfo* info) const {
