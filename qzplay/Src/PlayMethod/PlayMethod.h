@@ -218,7 +218,6 @@ private:
     void Collect(Pass& pass);
     void CollectEnd(Pass& pass);
     bool IsDueBySound(Pass& pass, const PlayFrameEntry& entry);
-    bool IsOutOfDate(const Pass& pass) const;
     bool PlayVideo(PlayFrameEntry& entry, Pass& pass);
     bool Show(PlayFrameEntry& entry, const Pass& pass);
     int ShowLastAgain(int forced);
@@ -239,7 +238,7 @@ private:
     std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;
     void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
     int SpeedUpOf(const Pass& pass) const;
-    void PlayAudio(PlayFrameEntry& entry, bool silent, bool leads, int speedUp = 0);
+    void PlayAudio(PlayFrameEntry& entry, unsigned generation, bool silent, bool leads, int speedUp = 0);
     bool HasStreamSound();
     std::int64_t PlayStreamSound();
 

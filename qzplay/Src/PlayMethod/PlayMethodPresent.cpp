@@ -112,8 +112,11 @@ bool CPlayMethod::HasSomethingToPlay() const {
     return paused_ ? steps_ > 0 && HasStep() : !SoundWaitsForPicture();
 }
 
-// Sound alone is no step.
-bool CPlayMethod::HasStep() const { return main_.total().videos > 0 || main_.total().ends > 0; }
+// Sound alone is no step, nor does one lead over it to the end when there are no pictures at all.
+bool CPlayMethod::HasStep() const {
+    const PlayFrameList::Total& waiting = main_.total();
+    return waiting.videos > 0 || (waiting.ends > 0 && (waiting.audios == 0 || memory_.pool.HasFrameSize()));
+}
 
 CPlayMethod::Played CPlayMethod::PlayStep(int thrown) {
     const std::int64_t now = clock_.Now();
@@ -161,7 +164,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     played.any = pass.ended || !pass.entries.empty() || !pass.leftOut.empty();
     for (PlayFrameEntry& entry : pass.entries) {
         if (entry.kind == Kind::Audio) {
-            PlayAudio(entry, stepping || IsOutOfDate(pass), pass.ledBySound, pass.speedUp);
+            PlayAudio(entry, pass.generation, stepping, pass.ledBySound, pass.speedUp);
         } else {
             played.shown = PlayVideo(entry, pass);
         }
@@ -223,12 +226,6 @@ bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
     const bool force = pass.thrown || pass.stepping || frame.skipInReverse;
     pass.wait = syncClock_.ShowOrWait(clock_.Now(), frame.timeStamp, entry.interval, SpeedOf(entry), force);
     return pass.wait == 0;
-}
-
-// Everything was dropped since.
-bool CPlayMethod::IsOutOfDate(const Pass& pass) const {
-    std::lock_guard lock(mutex_);
-    return pass.generation != generation_;
 }
 
 bool CPlayMethod::IsPresentingOld() const {

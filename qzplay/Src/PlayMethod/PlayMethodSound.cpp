@@ -138,13 +138,18 @@ void CPlayMethod::AutoClearAudioFrame(Pass& pass, std::int64_t delay) {
     }
 }
 
-void CPlayMethod::PlayAudio(PlayFrameEntry& entry, bool silent, bool leads, int speedUp) {
+void CPlayMethod::PlayAudio(PlayFrameEntry& entry, unsigned generation, bool silent, bool leads,
+                            int speedUp) {
+    {
+        std::lock_guard lock(mutex_);
+        silent = silent || generation != generation_;
+    }
     const AudioDecodeOutput& held = entry.sound.get();
     AudioDecodeOutput sound = held;
     sound.speedUp = speedUp;
     listener_->OnPlayAudio(&sound, &entry.node.frame, silent);
     std::lock_guard lock(mutex_);
-    if (silent) return;
+    if (silent || generation != generation_) return;  // play is elsewhere by now
     lastAudio_ = held;
     lastAudio_.pcm = nullptr;
     const int stamp = static_cast<int>(entry.node.frame.timeStamp);
@@ -194,7 +199,7 @@ std::int64_t CPlayMethod::PlayStreamSound() {
         if (taken.front().kind == Kind::End) {
             listener_->OnPlayEnd();
         } else if (decision == PlaySyncClock::Sound::Render) {
-            PlayAudio(taken.front(), false, true);
+            PlayAudio(taken.front(), generation, false, true);
         }
         memory_.pool.Wake();  // a source that waits for sound to be played
     }

@@ -208,6 +208,21 @@ TEST(PlaySound, StepsAreSilent) {
     EXPECT_TRUE(player.screen.heard.empty());
 }
 
+TEST(PlaySound, AloneItStaysWherePlayPausesNearTheEnd) {
+    Player player;
+    player.method.SetPause(1);
+    player.method.SetStepCount(1);
+    for (int i = 0; i < 3; ++i) addSound(player, i, i * 40);
+    addSound(player, 3, 120, 1);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.method.GetQueuedAudioCount(), 3);
+    EXPECT_TRUE(player.screen.ended.empty());
+    player.method.SetPause(0);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.screen.heard.size(), 3u);
+    EXPECT_EQ(player.screen.ended.size(), 1u);
+}
+
 TEST(PlaySound, FromBeforeASeekIsNotHeard) {
     Player player;
     player.screen.draw = [&] { player.method.ClearQueue(); };
@@ -216,6 +231,19 @@ TEST(PlaySound, FromBeforeASeekIsNotHeard) {
     player.clock.run(100 * kMs);
     EXPECT_EQ(player.screen.numbers(), std::vector{0});
     EXPECT_TRUE(player.screen.heard.empty());
+}
+
+// Play pauses and is led elsewhere while a piece is being heard.
+TEST(PlaySound, FromBeforeASeekTellsNoTime) {
+    Player player;
+    player.screen.hear = [&] {
+        player.method.SetPause(1);
+        player.method.ClearQueue();
+        addSound(player, 25, 1000);
+    };
+    addSound(player, 0, 0);
+    player.clock.run(100 * kMs);
+    EXPECT_EQ(player.method.GetPlayingFrameRecord().time, 1000);
 }
 
 TEST(PlaySound, ATalkDropsWhatHasPiledUp) {

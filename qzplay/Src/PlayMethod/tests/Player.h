@@ -101,11 +101,14 @@ public:
         refreshed.push_back({clock_.Now(), frame->number});
     }
     void OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) override {
-        std::lock_guard lock(mutex);
         if (silent) return;
-        soundEnd = std::max(soundEnd, clock_.Now()) + SoundTime(*sound);
-        heard.push_back({clock_.Now(), frame->number});
-        speedUp = sound->speedUp;
+        {
+            std::lock_guard lock(mutex);
+            soundEnd = std::max(soundEnd, clock_.Now()) + SoundTime(*sound);
+            heard.push_back({clock_.Now(), frame->number});
+            speedUp = sound->speedUp;
+        }
+        if (const auto hearNow = std::exchange(hear, nullptr)) hearNow();
     }
     void OnPlayEnd() override {
         std::lock_guard lock(mutex);
@@ -135,6 +138,7 @@ public:
 
     std::mutex mutex;
     std::function<void()> draw;
+    std::function<void()> hear;   // once, the next sound
     std::function<void()> letGo;  // once, of the next picture
     std::atomic<bool> showLate{false};
     int decoderType = 1;
