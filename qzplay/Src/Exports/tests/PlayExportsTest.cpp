@@ -168,8 +168,9 @@ TEST_F(PlayExports, CallbacksEndOnlyWhatDoesntWaitForThem) {
     static std::atomic<int> result, error;
     const auto endOnce = [] {
         if (result >= 0) return;
-        result = end();
-        error = result ? 0 : VEXO_GetLastErrorEx();
+        const int got = end();
+        error = got ? 0 : VEXO_GetLastErrorEx();
+        result = got;  // last: the test waits for it
     };
     static void (*const once)() = endOnce;
     const auto onPicture = [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t) { once(); };

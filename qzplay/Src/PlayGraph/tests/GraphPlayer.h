@@ -46,6 +46,11 @@ public:
         outside_ = time;
         callOutside_ = std::move(function);
     }
+    // Until no tick is under way.
+    void waitForTick() {
+        std::unique_lock lock(mutex_);
+        changed_.wait(lock, [this] { return !isTicking_; });
+    }
     void WakeVideo(int) override { wake(video_); }
     void WakeAudio(int) override { wake(audio_); }
 
@@ -76,9 +81,12 @@ private:
             }
             const bool isVideo = &due == &video_;
             due = kNoTick;
+            isTicking_ = true;
             lock.unlock();
             const std::int64_t next = isVideo ? object.OnVideoTick() : object.OnAudioTick();
             lock.lock();
+            isTicking_ = false;
+            changed_.notify_all();
             due = std::min(due, next);
         }
     }
@@ -87,6 +95,7 @@ private:
     std::condition_variable_any changed_;
     std::atomic<std::int64_t> now_ = 5'000'000;
     std::int64_t video_ = kNoTick, audio_ = kNoTick;
+    bool isTicking_ = false;
     std::int64_t outside_ = kNoTick;
     std::function<std::int64_t()> callOutside_;
     std::jthread thread_;
@@ -126,6 +135,24 @@ public:
         ASSERT_TRUE(waitFor([this] { return indexed_ == 1; }));
     }
     void play() { ASSERT_EQ(graph.Play(CPlayGraph::kNoWindowInTime), 1); }
+    // A pause alone doesn't wait for what is just being shown or heard.
+    void pause() {
+        graph.Pause(1);
+        clock.waitForTick();
+    }
+    // From here to `release` nothing more is decoded: between two calls of a test play could else get
+    // anywhere.
+    void hold() {
+        note([this] { isHeld_ = true; });
+        set(CallBack::Demux,
+            [](int, const unsigned char*, int, VEXO_DEMUX_INFO*, const VEXO_DEMUX_INFO_EX*, intptr_t user) {
+                auto& self = *reinterpret_cast<GraphPlayer*>(user);
+                self.waitFor([&] { return !self.isHeld_; });
+            });
+    }
+    void release() {
+        note([this] { isHeld_ = false; });
+    }
 
     // Until so many pictures have been shown since the last take.
     bool waitForPictures(std::size_t count) {
@@ -185,6 +212,7 @@ private:
     Sums shown_;
     std::vector<std::int64_t> times_;
     int indexed_ = -1;
+    bool isHeld_ = false;
 };
 
 }  // namespace qzplay

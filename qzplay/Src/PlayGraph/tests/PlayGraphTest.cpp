@@ -66,7 +66,7 @@ TEST(PlayGraph, StepsShowTheNeighbours) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     ASSERT_TRUE(player.waitForPictures(60));
-    player.graph.Pause(1);
+    player.pause();
     int at = player.graph.GetCurrentFrameNum();
     const auto step = [&](int direction) {
         const int before = at;
@@ -158,6 +158,7 @@ TEST(PlayGraph, StepsGoOnFromWhatWasSought) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
+    player.pause();
     for (const int target : {70, 20, 45, 30}) {
         player.graph.SetCurrentFrameNum(target);
         EXPECT_EQ(player.graph.OneByOne(), 1);
@@ -185,6 +186,8 @@ TEST(PlayGraph, StepsForwardStayForwardOverSeeks) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
+    player.pause();
+    player.graph.SetCurrentFrameNum(20);
     ASSERT_EQ(player.graph.OneByOne(), 1);
     EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
     ASSERT_EQ(player.graph.OneByOne(), 1);
@@ -218,8 +221,7 @@ TEST(PlayGraph, TurnsRoundWhereASeekLeads) {
     ASSERT_TRUE(player.waitForPictures(5));
     EXPECT_EQ(player.graph.SetPlayedTimeEx(75 * 40), 1);
     EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
-    ASSERT_TRUE(player.waitForPictures(70));
-    ASSERT_TRUE(player.waitForEnd());
+    ASSERT_TRUE(player.waitForLast(before.back()));
     const Sums shown = player.take();
     ASSERT_GE(shown.size(), before.size());
     EXPECT_TRUE(std::equal(before.rbegin(), before.rend(), shown.rbegin()));
@@ -230,7 +232,7 @@ TEST(PlayGraph, SeeksFindEveryPicture) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
-    ASSERT_EQ(player.graph.OneByOne(), 1);  // a pause alone doesn't wait for a picture that is being shown
+    player.pause();
     std::vector<int> targets(sums.size());
     std::iota(targets.begin(), targets.end(), 0);
     std::ranges::shuffle(targets, std::mt19937(7));
@@ -277,10 +279,12 @@ TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     for (const int target : {70, 20, 45}) {
+        player.hold();
         player.graph.Pause(0);
         player.graph.SetCurrentFrameNum(5);
         player.graph.SetCurrentFrameNum(target);
         player.graph.Pause(1);
+        player.release();
         EXPECT_TRUE(player.waitForLast(sums[static_cast<std::size_t>(target)]));
         EXPECT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == target; }));
     }
@@ -321,26 +325,23 @@ TEST(PlayGraph, APictureFromBeforeEndsNoSeek) {
 
 // Play pauses before the source has turned round. What is sought then is still at hand.
 TEST(PlayGraph, APictureSoughtAfterATurnStays) {
-    static std::atomic<bool> waits;
-    waits = false;
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     GraphPlayer player;
-    player.set(CallBack::Demux,
-               [](int, const unsigned char*, int, VEXO_DEMUX_INFO*, const VEXO_DEMUX_INFO_EX*,
-                  intptr_t user) { reinterpret_cast<GraphPlayer*>(user)->waitFor([] { return !waits; }); });
     player.open(testkit::clip("plain.zav"));
     player.play();
     ASSERT_TRUE(player.waitForPictures(30));
     ASSERT_EQ(player.graph.SetPlayDirection(1), 1);
     ASSERT_TRUE(player.waitForPictures(35));
-    waits = true;
+    player.hold();
     ASSERT_EQ(player.graph.SetPlayDirection(0), 1);
     player.graph.Pause(1);
     player.take();
     player.graph.SetCurrentFrameNum(10);
-    player.note([] { waits = false; });
-    ASSERT_TRUE(player.waitForPictures(2));
+    player.release();
     EXPECT_TRUE(player.waitForLast(sums[10]));
+    // That of the turn comes before it or not at all.
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(player.last(), sums[10]);
 }
 
 // The step back had gone to another place for itself.
@@ -463,7 +464,7 @@ TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {
     player.open(folder / "sound.zav");
     player.play();
     player.graph.SetPercentCallBack(0, 0);
-    player.graph.Pause(1);
+    player.pause();
     player.graph.SetPlayedTimeEx(0);
     // Two seconds are queued, and the source waits with the next piece. That must not be heard any more.
     ASSERT_TRUE(player.waitFor([&] { return player.graph.GetBufferValue(4) > 50; }));
@@ -565,15 +566,21 @@ TEST(PlayGraph, KeepsItsDelayToAnySender) {
         ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
         std::vector<std::int64_t> sent;
         auto next = frames.begin();
-        player.clock.callAt(player.clock.Now(), [&] {
+        const auto send = [&] {
             do {  // a picture with its sound
                 EXPECT_EQ(player.graph.InputData(next->data(), static_cast<int>(next->size())), 1);
             } while (++next != frames.end() && isSound(*next));
             sent.push_back(player.clock.Now());
+        };
+        player.clock.callAt(player.clock.Now(), [&] {
+            // At once: play begins all the same when they take long to come, and this clock doesn't show
+            // that.
+            while (sent.size() < kGathered - 1) send();
+            send();
             const std::size_t shown = player.times().size();
             const auto isDecoded = [&] {
                 const auto waiting = static_cast<std::size_t>(player.graph.GetBufferValue(3));
-                return sent.size() < kGathered || waiting >= kMostAhead || shown + waiting == sent.size();
+                return waiting >= kMostAhead || shown + waiting == sent.size();
             };
             while (!isDecoded()) std::this_thread::yield();
             return next == frames.end() ? kNoTick
@@ -623,10 +630,12 @@ TEST(PlayGraph, ShowsNothingOldOnceTheStreamIsFlushed) {
     player.graph.SetStreamOpenMode(OpenMode::FileStream);
     ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
     player.play();
+    player.pause();
     push(player.graph, stream);
-    ASSERT_TRUE(player.waitForPictures(10));
+    const auto hasPictures = [&] { return player.graph.GetBufferValue(3) > 2; };
+    ASSERT_TRUE(player.waitFor(hasPictures));
     ASSERT_EQ(player.graph.OneByOne(), 1);
-    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetBufferValue(3) > 2; }));
+    ASSERT_TRUE(player.waitFor(hasPictures));
     player.take();
     EXPECT_EQ(player.graph.Flush(), 1);
     EXPECT_EQ(player.graph.GetBufferValue(3), 0);
