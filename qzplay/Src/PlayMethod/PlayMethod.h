@@ -201,7 +201,8 @@ private:
     bool Hold(PlayFrameEntry& entry, const VideoDecodeOutput& picture);
     int AddBackward(PlayFrameList& added, const VideoDecodeOutput* picture);
     int TakeBlock(std::size_t bytes, bool borrowed);
-    bool MakeRoom(unsigned generation);
+    bool HasBlocksToShow() const;
+    bool MakeRoom(unsigned generation, bool comesFree);
     void WaitForSoundToPlay();
     bool MayDecode() const;
     void WakeIfWanted();

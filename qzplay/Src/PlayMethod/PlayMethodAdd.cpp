@@ -139,20 +139,27 @@ int CPlayMethod::TakeBlock(std::size_t bytes, bool borrowed) {
         generation = generation_;
     }
     memory_.pool.WaitUntil([&] {
+        // Asked first: what is shown meanwhile gives its block back.
+        const bool comesFree = HasBlocksToShow();
         block = borrowed ? memory_.blocks.AllocToKeep(bytes) : memory_.blocks.Alloc(bytes);
-        return block > 0 || !MakeRoom(generation);
+        return block > 0 || !MakeRoom(generation, comesFree);
     });
     return block;
+}
+
+bool CPlayMethod::HasBlocksToShow() const {
+    std::lock_guard lock(mutex_);
+    return main_.total().inBlocks + inPlay_.inBlocks > 0;
 }
 
 // Without a block for the next picture: presentation gives one back as long as it has any. When the group
 // that is being collected holds them all, its oldest picture gives way, for blocks come free only once it is
 // complete. False when there is nothing to wait for.
-bool CPlayMethod::MakeRoom(unsigned generation) {
+bool CPlayMethod::MakeRoom(unsigned generation, bool comesFree) {
     PlayFrameList oldest;
     std::lock_guard lock(mutex_);
     if (stopped_ || generation != generation_ || direction_ == 0) return false;
-    if (main_.total().inBlocks + inPlay_.inBlocks > 0) return true;
+    if (comesFree) return true;
     if (reverse_.total().inBlocks == 0) return false;
     while (oldest.total().inBlocks == 0) oldest.Take(reverse_.begin(), reverse_);
     gaveWay_ = true;

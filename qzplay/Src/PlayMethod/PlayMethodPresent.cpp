@@ -170,13 +170,15 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
         }
     }
     played.wait = pass.wait;
+    if (render.owns_lock()) render.unlock();
+    // Decoding may wait for what has just left the queue.
+    const bool isAwaited = pass.entries.total().inBlocks > 0 || pass.ledBySound;
+    pass.entries = {};  // their memory comes free before they count as played
     {
         std::lock_guard lock(mutex_);
         inPlay_ = {};
     }
-    // Decoding may wait for what has just left the queue.
-    if (pass.entries.total().inBlocks > 0 || pass.ledBySound) memory_.pool.Wake();
-    if (render.owns_lock()) render.unlock();
+    if (isAwaited) memory_.pool.Wake();
     if (pass.ended) listener_->OnPlayEnd();
     return played;
 }
