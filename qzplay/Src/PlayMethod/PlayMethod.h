@@ -173,6 +173,7 @@ private:
         bool turned = false;                // some of these belong to the other direction
         std::int64_t backlog = 0;           // of a talk, whose queue was dropped for it
         PlayFrameEntry* picture = nullptr;  // among the entries
+        bool isNewest = false;              // no other one could be shown instead, and it may be the last
         bool isLast = false;                // it stays on the screen, however late it is
         std::int64_t soundQueued = -1;      // in the output and in this pass; negative without an output
         int heardStamp = -1;                // of the sound that is heard now; negative when it isn't known

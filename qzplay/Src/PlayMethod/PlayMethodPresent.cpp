@@ -202,7 +202,8 @@ void CPlayMethod::Collect(Pass& pass) {
             pass.picture = &*entry;
             pass.entries.Take(entry, main_);
             soundOfPicture_ = 0;
-            pass.isLast = main_.total().videos == 0 && main_.total().ends > 0;
+            pass.isNewest = main_.total().videos == 0;
+            pass.isLast = pass.isNewest && main_.total().ends > 0;
             if (soundAlone_) nextDue_ = std::max(nextDue_, clock_.Now());
             soundAlone_ = false;
             if (syncType_ == 1) return;
@@ -239,7 +240,7 @@ bool CPlayMethod::IsPresentingOld() const {
 bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
     SP_FRAME_INFO& frame = entry.node.frame;
     const bool hasPicture = entry.picture.get() != nullptr;
-    int thrown = pass.thrown;
+    int thrown = pass.thrown && !pass.isNewest;
     {
         std::lock_guard lock(mutex_);
         if (pass.generation != generation_) return false;

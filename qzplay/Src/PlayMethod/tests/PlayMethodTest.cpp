@@ -67,6 +67,20 @@ TEST(PlayMethod, TheLastPictureStaysAtAnySpeed) {
     }
 }
 
+// Whether it is the last one may be known only when it has been played.
+TEST(PlayMethod, TheNewestPictureIsShownHoweverLate) {
+    Player player;
+    for (int i = 0; i < 3; ++i) player.decoder.add(0, i);
+    player.screen.draw = [&] {
+        player.screen.draw = nullptr;
+        player.clock.spend(900 * kMs);
+    };
+    player.clock.run(1000 * kMs);
+    player.decoder.end(0);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.screen.numbers(), (std::vector{0, 2}));
+}
+
 TEST(PlayMethod, ANewSpeedHoldsForThePictureOnTheScreen) {
     Player player;
     player.method.SetPlaySpeed(1 / 64.F);
