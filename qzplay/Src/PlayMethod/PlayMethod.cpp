@@ -42,10 +42,12 @@ int CPlayMethod::Start() {
         syncClock_.Reset();
         stopped_ = false;
     }
-    timerId_ = clock_.Register(this);
-    if (timerId_ >= 0) {
-        clock_.WakeVideo(timerId_);  // frames may have come before the id was known
-        clock_.WakeAudio(timerId_);
+    const int id = clock_.Register(this);
+    timerId_ = id;
+    if (id >= 0) {
+        // Frames may have come before the id was known. A tick may even have stopped play already.
+        clock_.WakeVideo(id);
+        clock_.WakeAudio(id);
         return 1;
     }
     QZ_LOG(kLog, LogLevel::Error, "m_nTimerID<0\n");
