@@ -64,7 +64,7 @@ int CNetStreamSource::Stop() {
     Drop();
     shared_.blocks.clear();
     shared_.frames = {};
-    shared_.ready = shared_.outOfDate = shared_.lowDue = false;
+    shared_.delivering = shared_.ready = shared_.outOfDate = shared_.lowDue = false;
     return 1;
 }
 
@@ -164,6 +164,11 @@ int CNetStreamSource::GetMaxBufferSize() const {
 bool CNetStreamSource::IsFull() const {
     const std::lock_guard lock(shared_.mutex);
     return shared_.limit > 0 && HeldBytes() >= shared_.limit;
+}
+
+bool CNetStreamSource::HasMore() const {
+    const std::lock_guard lock(shared_.mutex);
+    return shared_.delivering || HasStep() || HeldBytes() > 0;
 }
 
 int CNetStreamSource::GetDelayTime() const {
@@ -309,6 +314,7 @@ bool CNetStreamSource::HasStep() const {
 // False: stop.
 bool CNetStreamSource::WaitForStep(const std::stop_token& stop) {
     std::unique_lock lock(shared_.mutex);
+    shared_.delivering = false;
     const auto hasStep = [this] { return HasStep(); };
     // Frames that come one by one are shown so, a little slower. Only after a pause time is gathered anew.
     if (!shared_.hasStep.wait_for(lock, stop, std::chrono::microseconds(shared_.startTime), hasStep)) {
@@ -338,6 +344,7 @@ void CNetStreamSource::GatherTime(std::unique_lock<std::mutex>& lock, const std:
 
 CNetStreamSource::Step CNetStreamSource::TakeStep() {
     const std::lock_guard lock(shared_.mutex);
+    shared_.delivering = true;
     Step step;
     step.forget = std::exchange(shared_.outOfDate, false);
     step.direction = shared_.frames.Direction();

@@ -64,6 +64,8 @@ public:
     int GetBufferSize() const;     // bytes held and not yet delivered
     int GetMaxBufferSize() const;  // the limit, 0 when it isn't open
     bool IsFull() const;
+    // Whether anything is held or is being delivered at this moment.
+    bool HasMore() const;
     int GetDelayTime() const;  // µs from the oldest to the newest frame not yet delivered, by their stamps
     int GetAudioFrameCount() const;  // among them
 
@@ -134,6 +136,7 @@ private:
         std::int64_t parsing = 0;   // … and in the one that is being parsed
         CStreamFrames frames;
 
+        bool delivering = false;
         bool ready = false;      // to deliver: enough time was gathered
         bool outOfDate = false;  // what play has queued
         bool beginDue = false;   // backward play is still to be told that there is nothing more

@@ -260,7 +260,7 @@ int CPlayGraph::ShowNextOfQueue() {
     const PictureId before = idOf(playMethod_.GetPlayingFrameRecord());
     bool isShown = false;
     frames_.Wake();
-    const bool hasMore = state_.isFile() || netSource_.GetBufferSize() > 0;
+    const bool hasMore = state_.isFile() || netSource_.HasMore();
     WaitForFrames(hasMore ? kLongestStep : kStreamStep, [&] {
         // After a jump the queue can begin with the picture that is shown already.
         isShown = playMethod_.PlayOneFrame() && idOf(playMethod_.GetPlayingFrameRecord()) != before;
