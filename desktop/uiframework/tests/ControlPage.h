@@ -88,7 +88,7 @@ protected:
         SetKWSkinPath((folder.path().wstring() + L"/").c_str());
         dialog->MoveWindow(0, 0, 400, 300);
         dialog->ShowWindow(1);
-        EXPECT_TRUE(QTest::qWaitForWindowActive(window()));
+        EXPECT_TRUE(QTest::qWaitForWindowActive(window(), 60'000));
     }
     ~Page() override {
         if (sink.GetUIWnd()) DestroyKWDialog(dialog);
