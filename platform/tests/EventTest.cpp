@@ -37,9 +37,9 @@ TEST(Event, TimeRunsOutNotBeforeItsEnd) {
 }
 
 // Whether `signal` lets exactly `count` of three waiting threads through. On a busy machine a thread may
-// begin to wait too late, so one good round of several is the proof.
+// begin to wait too late, so one good round of several is the proof, and each leaves more time than the last.
 bool letsThrough(Event::Reset reset, int count, const std::function<void(Event&)>& signal) {
-    for (int round = 0; round < 10; ++round) {
+    for (std::uint32_t time = 20; time < 1000; time *= 2) {
         Event event(reset);
         std::atomic<int> started = 0;
         std::atomic<int> through = 0;
@@ -47,11 +47,11 @@ bool letsThrough(Event::Reset reset, int count, const std::function<void(Event&)
         for (int i = 0; i < 3; ++i) {
             threads.emplace_back([&] {
                 ++started;
-                through += event.wait(300);
+                through += event.wait(15 * time);
             });
         }
         while (started < 3) std::this_thread::yield();
-        platform::sleep(20);
+        platform::sleep(time);
         signal(event);
         threads.clear();
         if (through == count) return true;

@@ -46,15 +46,18 @@ Samples ramp(std::size_t count, int from = 1) {
     return samples;
 }
 
-// Returns the number of bytes.
+// Returns the number of bytes. They begin to play when all are there: on a busy machine a block might come
+// too late, and silence would be heard before it.
 std::int64_t write(WaveOut& out, const Samples& samples, std::size_t blockBytes = WaveOut::kBlockBytes) {
     std::span data(reinterpret_cast<const std::uint8_t*>(samples.data()), samples.size() * 2);
     const auto all = static_cast<std::int64_t>(data.size());
+    out.pause(true);
     while (!data.empty()) {
         const std::size_t length = std::min(blockBytes, data.size());
         EXPECT_EQ(out.write(data.first(length)), WaveOut::Written::Yes);
         data = data.subspan(length);
     }
+    out.pause(false);
     return all;
 }
 
@@ -118,7 +121,7 @@ TEST_F(Sound, ResetDropsWhatIsQueued) {
 }
 
 TEST_F(Sound, PauseLosesNothing) {
-    const Samples samples = ramp(4000);
+    const Samples samples = ramp(16'000);  // long enough to be held in time
     auto out = openWaveOut({8000, 1, 16});
     ASSERT_TRUE(out);
     const auto all = write(*out, samples);
@@ -132,8 +135,8 @@ TEST_F(Sound, PauseLosesNothing) {
     out.reset();
     Samples heardNow = heard();
     const auto gap = heardNow.begin() + held / 2;
-    EXPECT_GE(std::ssize(heardNow), 4000 + 240);
-    heardNow.erase(gap, gap + (std::ssize(heardNow) - 4000));
+    ASSERT_GE(std::ssize(heardNow), 16'000 + 240);
+    heardNow.erase(gap, gap + (std::ssize(heardNow) - 16'000));
     EXPECT_EQ(heardNow, samples);
 }
 
