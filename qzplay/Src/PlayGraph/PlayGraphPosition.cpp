@@ -226,10 +226,12 @@ bool CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
     return isShown;
 }
 
-// Play has just been paused. What was sought still comes; else the picture on the screen is where it is,
-// although it may have left out others behind that.
+// Play has just been paused. What was sought still comes, and so does the first picture of a file; else the
+// picture on the screen is where it is, although it may have left out others behind that.
 void CPlayGraph::KeepToShown() {
-    if (IsSeeking()) {
+    const bool isBeforeFirst =
+        state_.isFile() && !fileSource_.IsSoundOnly() && playMethod_.GetPlayingFrameRecord().number < 0;
+    if (IsSeeking() || isBeforeFirst) {
         playMethod_.SetStepCount(1);
         return;
     }

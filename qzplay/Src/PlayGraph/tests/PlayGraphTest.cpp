@@ -85,6 +85,14 @@ TEST(PlayGraph, StepsShowTheNeighbours) {
     EXPECT_TRUE(std::equal(on.begin(), on.end(), sums.begin() + 71)) << "play goes on behind the last step";
 }
 
+TEST(PlayGraph, ShowsTheFirstPictureThoughPausedBeforeIt) {
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    player.graph.Pause(1);
+    EXPECT_TRUE(player.waitForPictures(1));
+}
+
 // Fast play leaves out pictures, also some behind the last one that it shows.
 TEST(PlayGraph, PausesAtThePictureThatIsShown) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
