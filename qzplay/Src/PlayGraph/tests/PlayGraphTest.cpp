@@ -262,6 +262,7 @@ TEST(PlayGraph, DraggingShowsPicturesOnTheWayAndEndsAtTheLastOne) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     player.graph.Pause(1);
+    std::size_t onTheWay = 0;
     for (const int step : {1, 7, -1, -9, 3}) {
         SCOPED_TRACE(step);
         const int from = step > 0 ? 0 : 99;
@@ -272,13 +273,14 @@ TEST(PlayGraph, DraggingShowsPicturesOnTheWayAndEndsAtTheLastOne) {
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         const std::string& last = sums[static_cast<std::size_t>(target - step)];
-        ASSERT_TRUE(player.waitForPictures(2));
         ASSERT_TRUE(player.waitForLast(last));
         // Nothing comes after it.
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         EXPECT_EQ(player.last(), last);
         EXPECT_EQ(player.graph.GetCurrentFrameNum(), target - step);
+        onTheWay += player.take().size() - 1;
     }
+    EXPECT_GT(onTheWay, 0U);  // not each time: what takes too long gives way to the newest one
 }
 
 TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
