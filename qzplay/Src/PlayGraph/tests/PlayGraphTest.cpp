@@ -240,6 +240,7 @@ TEST(PlayGraph, SeeksFindEveryPicture) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
+    ASSERT_TRUE(player.waitForPictures(1));  // it would still come after a pause
     player.pause();
     std::vector<int> targets(sums.size());
     std::iota(targets.begin(), targets.end(), 0);
