@@ -116,6 +116,10 @@ void CFramePath::Hold(const FrameNode& node, int mode) {
         woken_.wait_for(lock, kRest, [this] { return unasked_ == 0; });
     }
     if (held_.size() == kMostHeld) isWhole_ = false;
+    if (!isWhole_ && isKeyFrame(node.frame) && !state_.isFile()) {
+        held_.clear();  // streams can refuse a jump: the frames that follow would lack this one
+        isWhole_ = true;
+    }
     if (!isWhole_) return;
     HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, {}});
     const SP_FRAME_INFO& frame = node.frame;
