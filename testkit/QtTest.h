@@ -19,8 +19,9 @@ protected:
     }
 
 private:
-    // Before the application, which reads it.
+    // Before the application, which reads them.
     const int offscreen_ = ::setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    const int unscaled_ = ::unsetenv("QT_SCALE_FACTOR");
     int count_ = 1;
     char name_[5] = "test";
     char* arguments_[2] = {name_, nullptr};

@@ -49,6 +49,7 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
     qputenv("QT_XCB_GL_INTEGRATION", "none");
     qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     qunsetenv("QT_QPA_PLATFORM");
+    qunsetenv("QT_SCALE_FACTOR");
     ChooseKWPlatform();
     int count = 1;
     char name[] = "test";
