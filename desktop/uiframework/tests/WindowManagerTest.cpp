@@ -42,7 +42,8 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
     const testkit::VirtualScreen screen;
     const QString ready = QString::fromStdString(folder / "ready");
     QProcess openbox;
-    openbox.start("openbox", {"--startup", "touch '" + ready + "'"});
+    openbox.start("openbox",
+                  {"--startup", QString::fromStdString("touch " + testkit::quoted(folder / "ready"))});
     while (!QFile::exists(ready)) ASSERT_FALSE(openbox.waitForFinished(20)) << "openbox ended";
 
     // The test needs neither, and the libraries behind them never give some memory back.
