@@ -114,7 +114,7 @@ int VEXO_SetDisplayBuf(int port, int count) {
     return Call(port).enter(", port %d, num %d.", port, count).ask(&CPlayGraph::SetDisplayBuf, count);
 }
 
-int VEXO_Flush(int port) { return Call(port).enter().forward(&CPlayGraph::Flush); }
+int VEXO_Flush(int port) { return Call(port).enter().setInt32(PropertyId::Flush, 1); }
 
 int VEXO_ResetSourceBufFlag(int /*port*/) {
     return VEXO_NOT_SUPPORTED("NotSupport VEXO_ResetSourceBufFlag.\n");

@@ -34,7 +34,8 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
                    .videoRender = &videoRender_,
                    .callbacks = &callBacks_,
                    .audioRender = &audioRender_,
-                   .intervalFactor = &state_.intervalFactor}) {
+                   .intervalFactor = &state_.intervalFactor,
+                   .dropStream = [this] { return DropStream(); }}) {
     presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { OnShown(); }});
     frames_.SetSources(&netSource_, &fileSource_);
     videoRender_.SetDecodeRender(&frames_.Decoder());

@@ -107,7 +107,6 @@ public:
     int SetPlayMethod(int start, int slow, int fast, int failed);
     int AdjustFluency(int level);
     int SetCacheMode(int mode) { return netSource_.SetCacheMode(mode); }
-    int Flush();
     int ResetBuffer(int type);
     int GetBufferValue(int type) const;
     int GetSourceBufferRemain() const { return netSource_.GetBufferSize(); }
@@ -160,6 +159,7 @@ private:
     // PlayGraphPosition.cpp
     using Seek = std::function<int()>;
     bool HasIndex() const;
+    int DropStream();
     int SeekTo(Seek seek);
     int CarryOut(const Seek& ask);
     int AskForNewest();

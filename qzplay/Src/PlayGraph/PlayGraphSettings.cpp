@@ -143,7 +143,7 @@ enum : int { Source = 1, Nothing = 2, Pictures = 3, Sound = 4 };
 }  // namespace
 
 // At once, for the source may wait for room behind what is queued.
-int CPlayGraph::Flush() {
+int CPlayGraph::DropStream() {
     const auto drop = [this] { return netSource_.SetInt32(PropertyId::Flush, 1); };
     if (state_.isFile() || !playMethod_.IsStarted()) return drop();
     ForgetSeeks();

@@ -11,6 +11,7 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 }
 
 int PropertyRouter::SetInt32(int id, int value) {
+    if (id == PropertyId::Flush && value != 0 && owners_.dropStream) return owners_.dropStream();
     // An id can have several of the bits: the order decides.
     const struct {
         int group;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 
 #include "infra/Records/Property.h"
 
@@ -18,6 +19,8 @@ public:
         Property* audioRender = nullptr;
         // Whether a picture stays longer on the screen when others before it are missing.
         std::atomic<int>* intervalFactor = nullptr;
+        // Drops all of a pushed stream, wherever it has got to.
+        std::function<int()> dropStream = nullptr;
     };
     explicit PropertyRouter(const Owners& owners) : owners_(owners) {}
 

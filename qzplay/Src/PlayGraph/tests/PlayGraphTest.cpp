@@ -648,7 +648,7 @@ TEST(PlayGraph, ShowsNothingOldOnceTheStreamIsFlushed) {
     ASSERT_EQ(player.graph.OneByOne(), 1);
     ASSERT_TRUE(player.waitFor(hasPictures));
     player.take();
-    EXPECT_EQ(player.graph.Flush(), 1);
+    EXPECT_EQ(player.graph.Properties().SetInt32(PropertyId::Flush, 1), 1);
     EXPECT_EQ(player.graph.GetBufferValue(3), 0);
     player.graph.Pause(0);
     push(player.graph, stream);
