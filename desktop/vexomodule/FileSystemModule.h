@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "desktop/vexomodule/VexoModule.h"
+#include "infra/Records/DiskRecord.h"
+
+// Recorder disks, as the program sees them: counted, searched, copied off and erased.
+
+namespace VEXO_MODULE {
+
+// The recorder disks of the last count. A disk's number is its place in the list, for the count, the search
+// and the erasing alike.
+struct EXTERN_DISK {
+    std::string deviceName;  // as in _FILE_INFO::devicePath
+    std::wstring model;
+    std::uint64_t size = 0;     // bytes
+    bool recordsKnown = false;  // its record tables could be read: a disk without records is really empty
+};
+struct UNREADABLE_DRIVE {
+    std::string deviceName;
+    std::wstring reason;  // why this user may not read it
+};
+struct EXTERN_DISKS {
+    std::vector<EXTERN_DISK> disks;
+    std::vector<UNREADABLE_DRIVE> unreadable;
+};
+
+// What OnDownloadPercent tells besides 0 to 99. A batch of several records goes on after those that concern
+// one record alone.
+enum DOWNLOAD_RESULT : int {
+    DOWNLOAD_DONE = 100,        // the file is complete and has its name
+    DOWNLOAD_INCOMPLETE = 101,  // the same, but for places that the disk couldn't give
+    DOWNLOAD_DISK_GONE = -1,    // ends the batch
+    DOWNLOAD_NOT_WRITTEN = -2,  // the target can't be written, or nothing writes this format; ends the batch
+    DOWNLOAD_SKIPPED = -3,      // this record can't be read at all, or has nothing between the marks
+};
+
+// The calls come on the module's threads.
+class IFileSystemModuleListener {
+public:
+    virtual ~IFileSystemModuleListener() = default;
+
+    // How far the export with this index is, each value once.
+    virtual void OnDownloadPercent(int /*index*/, int /*value*/) {}
+    virtual void OnFileTimeDone(std::uint32_t /*start*/, std::uint32_t /*end*/) {}
+    // The export knows where it begins and ends: DoDownload lets it write.
+    virtual void FileRefDone() {}
+    virtual void onGPSInfo(const VideoGPS& /*gps*/) {}
+};
+
+// Results are 1 or 0 unless something else is said. Paths are UTF-8.
+class CFileSystemModule {
+public:
+    virtual ~CFileSystemModule() = default;  // ends what runs
+
+    // Looks for recorder disks.
+    virtual EXTERN_DISKS InitDisk() = 0;
+    // All records of a disk that the last InitDisk told of, by start time. False when they can't be told.
+    virtual bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) = 0;
+    // Erases the disk that had this number in the last InitDisk, and no other. Refused while it is read.
+    virtual int FormatDisk(int disk) = 0;
+
+    // One export at a time: the record at `source`, on a recorder disk or a file, becomes the file
+    // `destination`. It can be cut to the seconds from start to end; 0 and 0 are the whole record. The format
+    // is 0 for ZAV and 1 for AVI. The record's index spares a cut the search. 0: it has not begun, and
+    // nothing will be told of it.
+    virtual int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,
+                                      std::uint32_t start, std::uint32_t end, int format,
+                                      const std::vector<std::uint8_t>& refValue) = 0;
+    virtual int DoDownload() = 0;
+    // Waits for nothing. Once it has returned nothing more is told of the export, and what was not finished
+    // is gone.
+    virtual int RecordDownloadStop() = 0;
+
+    // Reads a record for onGPSInfo alone, until SetTimeOver.
+    virtual int StartPreview(const std::string& path) = 0;
+    virtual int SetTimeOver() = 0;
+};
+
+}  // namespace VEXO_MODULE
