@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <cstdint>
 
 namespace KW_SOFT_BASE {
@@ -20,7 +21,8 @@ struct CKWDateTime {
     // one of the month before. Times before 1970 wrap around.
     static std::uint32_t MakeTime(int year, int month, int day, int hour, int minute, int second);
 
-    bool operator==(const CKWDateTime&) const = default;
+    // As a clock shows them, in no time zone.
+    auto operator<=>(const CKWDateTime&) const = default;
 };
 
 void GetLocalDateTime(CKWDateTime* dateTime);

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "desktop/base/KWDateTime.h"
+
+// What the name of an exported record tells.
+struct RecordName {
+    std::wstring device;
+    int channel = 0;      // from 1, in 24 bits
+    int extraStream = 0;  // from 1 to 127; 0 is the main stream
+    KW_SOFT_BASE::CKWDateTime start;
+    KW_SOFT_BASE::CKWDateTime end;
+};
+
+// Reads the names that recorders give to exported records:
+//   device_ch2_20230101120000_20230101130000.zav
+// with "main_" or "extra3_" before the times where a camera has several streams.
+class CNamingRuleParser {
+public:
+    // Extensions are written with their dot, in small letters.
+    explicit CNamingRuleParser(std::vector<std::wstring> extensions = {L".zav", L".avi"});
+
+    // Whatever the case of its letters.
+    bool IsAcceptedExtension(std::wstring_view extension) const;
+
+    // Nothing for other names, and for records that end before they began.
+    std::optional<RecordName> Parse(std::wstring_view fileName) const;
+    // Takes only letters and digits in the device's name, and the times as they are.
+    std::optional<RecordName> ParseByGroups(std::wstring_view fileName) const;
+    // "2023-1-31"
+    std::optional<KW_SOFT_BASE::CKWDateTime> ParseDate(std::wstring_view text) const;
+
+private:
+    std::vector<std::wstring> extensions_;
+};
