@@ -1,0 +1,149 @@
+#include "desktop/records/DiskRecordList.h"
+
+#include <QDebug>
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <string_view>
+#include <tuple>
+#include <utility>
+
+#include "desktop/base/KWFileFind.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/records/NamingRuleParser.h"
+#include "infra/Records/DiskRecord.h"
+#include "infra/Utils/PackedTime.h"
+
+using namespace KW_SOFT_BASE;
+
+namespace {
+
+// The folders of the partitions that a search met: few, for any number of records.
+class PartitionFolders {
+public:
+    // The record must outlive this object.
+    std::shared_ptr<const std::wstring> of(const _FILE_INFO& record) {
+        auto& folder = folders_[{record.devicePath, record.partitionName}];
+        if (!folder) {
+            const std::string path = std::string("/mnt/") + record.devicePath + "/" + record.partitionName;
+            folder = std::make_shared<const std::wstring>(
+                CKWStreamConvert(path.c_str(), CodePage::System).ToWString());
+        }
+        return folder;
+    }
+
+private:
+    std::map<std::pair<std::string_view, std::string_view>, std::shared_ptr<const std::wstring>> folders_;
+};
+
+CKWDateTime unpack(_QZTIME packed) {
+    const SP_TIME time = Quzon::Infra::unpackTime(packed);
+    return {time.year, time.month, time.day, time.hour, time.minute, time.second};
+}
+
+// Recorders count the first types from 0.
+ENUM_RECORDTYPES_EX typeOf(const _FILE_INFO& record) {
+    return CheckRecordType(record.type <= RecordType::Snapshot ? record.type + 1 : record.type);
+}
+
+RecordRow describe(const _FILE_INFO& record, PartitionFolders& folders) {
+    RecordRow row;
+    row.channel = record.channel + 1;
+    row.type = typeOf(record);
+    row.start = unpack(record.startTime);
+    row.end = unpack(record.endTime);
+    row.kibibytes = record.kibibytes;
+    row.location = folders.of(record);
+    row.diskType = record.type;
+    row.firstCluster = record.firstCluster;
+    return row;
+}
+
+RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, const CKWDateTime& now) {
+    RecordRow row;
+    if (const auto name = parser.Parse(file.GetFileName())) {
+        row.channel = name->channel;
+        row.streamKind = name->extraStream ? StreamKind::Extra : StreamKind::Main;
+        row.start = name->start;
+        row.end = name->end;
+    } else {
+        row.start = now;
+        row.end = {2037, 12, 31, 23, 59, 59};
+    }
+    static const CNamingRuleParser avi({L".avi"});
+    if (avi.IsAcceptedExtension(file.GetFileExt())) row.fileKind = VEXO_OBJECT_AVI;
+    row.kibibytes = file.GetLength() / 1024;
+    row.location = std::make_shared<const std::wstring>(file.GetFilePath());
+    return row;
+}
+
+// Seconds between two times as a clock showed them. No time zone is asked: a recorder may stand in another
+// one, and a hundred thousand questions take seconds.
+std::int64_t clockSeconds(const CKWDateTime& time) {
+    using namespace std::chrono;
+    const sys_days firstOfMonth = year(time.year) / time.month / 1;
+    const std::int64_t days = firstOfMonth.time_since_epoch().count() + time.day - 1;
+    return ((days * 24 + time.hour) * 60 + time.minute) * 60 + time.second;
+}
+
+// Sorted in place of the rows, which are large.
+struct Place {
+    std::int64_t start;
+    int channel;
+    std::size_t index;
+};
+
+}  // namespace
+
+void CDiskRecordList::SetDiskRecords(std::span<const _FILE_INFO> records) {
+    Clear();
+    records_.reserve(records.size());
+    PartitionFolders folders;
+    unsigned long long kibibytes = 0;
+    for (const _FILE_INFO& record : records) {
+        records_.push_back(describe(record, folders));
+        kibibytes += record.kibibytes;
+    }
+    qInfo("Search Record, SizeOfAll :%llu", kibibytes);
+}
+
+bool CDiskRecordList::ScanLocalFolder(const std::wstring& folder) {
+    if (folder.empty()) return false;
+    CKWFileFind find;
+    int found = find.FindFile((folder + (folder.ends_with(L'/') ? L"*.*" : L"/*.*")).c_str());
+    if (!found) return false;
+
+    Clear();
+    const CNamingRuleParser parser;
+    CKWDateTime now;
+    GetLocalDateTime(&now);
+    constexpr unsigned int kNoRecord =
+        FileAttribute::Hidden | FileAttribute::System | FileAttribute::Folder | FileAttribute::Temporary;
+    for (; found; found = find.FindNextFile()) {
+        if (!find.MatchesMask(kNoRecord) && parser.IsAcceptedExtension(find.GetFileExt()))
+            records_.push_back(describe(find, parser, now));
+    }
+    return true;
+}
+
+std::vector<RecordRow> CDiskRecordList::BuildRows() const {
+    std::vector<Place> places;
+    places.reserve(records_.size());
+    for (const RecordRow& record : records_)
+        places.push_back({clockSeconds(record.start), record.channel, places.size()});
+    std::ranges::sort(places, {}, [](const Place& place) { return std::tuple(place.start, place.index); });
+
+    std::vector<RecordRow> rows;
+    rows.reserve(places.size());
+    const auto isGap = [](const Place& a, const Place& b) { return b.start - a.start > 2; };
+    int group = 0;
+    for (auto first = places.begin(); first != places.end(); ++group) {
+        auto end = std::adjacent_find(first, places.end(), isGap);
+        if (end != places.end()) ++end;
+        std::sort(first, end, [](const Place& a, const Place& b) {
+            return std::tie(a.channel, a.start, a.index) < std::tie(b.channel, b.start, b.index);
+        });
+        for (; first != end; ++first) rows.emplace_back(records_[first->index]).group = group;
+    }
+    return rows;
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "desktop/base/KWDateTime.h"
+#include "desktop/playmanager/PlayObjectListener.h"
+#include "desktop/records/RecordType.h"
+
+enum class StreamKind { Main = 1, Extra = 2 };
+
+// A record as the browser lists it, on a recorder disk or in a local folder. Rows are plain values: a hundred
+// thousand of them are copied in a few milliseconds.
+struct RecordRow {
+    int channel = -1;  // from 1; -1: nobody knows
+    ENUM_RECORDTYPES_EX type = RECORDTYPE_NORMAL;
+    StreamKind streamKind = StreamKind::Main;
+    VEXO_OBJECT_TYPE fileKind = VEXO_OBJECT_ZAV;
+    // Records that began together, by which they are played together. From 0 in the order of the rows, so the
+    // rows of a group are neighbours.
+    int group = -1;
+    KW_SOFT_BASE::CKWDateTime start;
+    KW_SOFT_BASE::CKWDateTime end;
+    std::uint64_t kibibytes = 0;
+
+    // By which the record is played and copied. Made anew each time: only the rows that are seen need it.
+    std::wstring GetPath() const;
+
+    // What the path is made of. Many records share the folder of their partition.
+    std::shared_ptr<const std::wstring> location;  // of a local file its whole path
+    int diskType = -1;                             // as the recorder wrote it; -1: a local file
+    std::uint32_t firstCluster = 0;
+};
+
+// The places of a group's rows in the list; none when there is no such group.
+std::vector<int> GetGroupRows(const std::vector<RecordRow>& rows, int group);
+
+// The places of the rows that cover a moment: the first 16, as many as are played at once.
+std::vector<int> GetRecordsAtTime(const std::vector<RecordRow>& rows, const KW_SOFT_BASE::CKWDateTime& time);

@@ -1,0 +1,162 @@
+#include "desktop/records/DiskRecordList.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+
+#include "infra/Records/DiskRecord.h"
+#include "infra/Utils/PackedTime.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using KW_SOFT_BASE::CKWDateTime;
+
+// Begins so many seconds after midnight and lasts a minute.
+_FILE_INFO record(int channel, int second, int type = 0) {
+    _FILE_INFO info{};
+    info.channel = channel - 1;
+    info.type = static_cast<std::uint8_t>(type);
+    const auto at = [](int time) {
+        return Quzon::Infra::packTime({2024, 3, 15, time / 3600, time / 60 % 60, time % 60, 0});
+    };
+    info.startTime = at(second);
+    info.endTime = at(second + 60);
+    info.kibibytes = 20480;
+    info.firstCluster = 17;
+    std::strcpy(info.devicePath, "PhysicalDrive0");
+    std::strcpy(info.partitionName, "PhysicalDrive0-1");
+    return info;
+}
+
+std::vector<RecordRow> rowsOf(const std::vector<_FILE_INFO>& records) {
+    CDiskRecordList list;
+    list.SetDiskRecords(records);
+    EXPECT_EQ(list.GetRecordCount(), records.size());
+    return list.BuildRows();
+}
+
+// "channel@second/group …"
+std::string order(const std::vector<RecordRow>& rows) {
+    std::string text;
+    for (const RecordRow& row : rows) {
+        const int second = (row.start.hour * 60 + row.start.minute) * 60 + row.start.second;
+        text += std::to_string(row.channel) + '@' + std::to_string(second) + '/' + std::to_string(row.group) +
+                ' ';
+    }
+    return text;
+}
+
+TEST(DiskRecordList, SortsAndGroupsWhateverTheOrderOfTheRecords) {
+    struct Case {
+        const char* name;
+        std::vector<_FILE_INFO> records;
+        const char* want;
+    };
+    for (Case& c :
+         std::vector<Case>{{"none", {}, ""},
+                           {"two seconds apart", {record(3, 10), record(1, 12)}, "1@12/0 3@10/0 "},
+                           {"three seconds apart", {record(3, 10), record(1, 13)}, "3@10/0 1@13/1 "},
+                           {"each two seconds after another",
+                            {record(3, 0), record(2, 2), record(1, 4)},
+                            "1@4/0 2@2/0 3@0/0 "},
+                           {"a channel twice in a group",
+                            {record(2, 59), record(1, 60), record(2, 61), record(1, 90)},
+                            "1@60/0 2@59/0 2@61/0 1@90/1 "}}) {
+        SCOPED_TRACE(c.name);
+        const auto isBefore = [](const _FILE_INFO& a, const _FILE_INFO& b) {
+            return a.startTime < b.startTime;
+        };
+        do {
+            EXPECT_EQ(order(rowsOf(c.records)), c.want);
+        } while (std::next_permutation(c.records.begin(), c.records.end(), isBefore));
+    }
+}
+
+TEST(DiskRecordList, TellsWhatTheRecorderWrote) {
+    const RecordRow row = rowsOf({record(2, 9 * 3600 + 5, 16)}).at(0);
+    EXPECT_EQ(row.channel, 2);
+    EXPECT_EQ(row.kibibytes, 20480u);
+    EXPECT_EQ(row.start, (CKWDateTime{2024, 3, 15, 9, 0, 5}));
+    EXPECT_EQ(row.end, (CKWDateTime{2024, 3, 15, 9, 1, 5}));
+    EXPECT_EQ(row.streamKind, StreamKind::Main);
+    EXPECT_EQ(row.fileKind, VEXO_OBJECT_ZAV);
+    EXPECT_EQ(row.GetPath(),
+              L"/mnt/PhysicalDrive0/PhysicalDrive0-1/2024-03-15/002/09.00.05-09.01.05/16/20480/17.zav");
+
+    _FILE_INFO large = record(1, 0);
+    large.kibibytes = large.firstCluster = 0xFFFFFFFF;
+    EXPECT_TRUE(rowsOf({large}).at(0).GetPath().ends_with(L"/0/4294967295/4294967295.zav"));
+}
+
+TEST(DiskRecordList, NamesTheTypeOfARecord) {
+    struct Case {
+        int written;
+        const wchar_t* name;
+    };
+    for (const Case& c : {Case{0, L"Normal"}, Case{4, L"Hand"}, Case{5, L"TypeInvalid"},
+                          Case{16, L"CROSSLINE"}, Case{25, L"TypeInvalid"}, Case{255, L"TypeInvalid"}})
+        EXPECT_STREQ(GetRecordTypeName(rowsOf({record(1, 0, c.written)}).at(0).type), c.name) << c.written;
+}
+
+TEST(DiskRecordList, FindsTheRowsOfAGroupAndOfAMoment) {
+    std::vector<_FILE_INFO> records;
+    for (int channel = 1; channel <= 20; ++channel) records.push_back(record(channel, 0));
+    records.push_back(record(1, 60));
+    const auto rows = rowsOf(records);
+    EXPECT_EQ(GetGroupRows(rows, 0).size(), 20u);
+    EXPECT_EQ(GetGroupRows(rows, 1), std::vector{20});
+    EXPECT_TRUE(GetGroupRows(rows, 2).empty());
+    EXPECT_TRUE(GetGroupRows(rows, -1).empty());
+
+    const auto covering =
+        GetRecordsAtTime(rows, {2024, 3, 15, 0, 1, 0});  // the last second of 20, the first of one
+    ASSERT_EQ(covering.size(), 16u);
+    EXPECT_EQ(covering.front(), 0);
+    EXPECT_EQ(covering.back(), 15);
+    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 1, 1}), std::vector{20});
+    EXPECT_TRUE(GetRecordsAtTime(rows, {2024, 3, 14, 23, 59, 59}).empty());
+}
+
+TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
+    const testkit::TempFolder folder;
+    for (const char* name :
+         {"cam_ch2_extra1_20230101120000_20230101130000.zav", "cam_ch3_20230101120001_20230101130000.AVI",
+          "holiday.avi", "notes.txt", ".hidden.zav"})
+        std::ofstream(folder / name) << std::string(5000, 'x');
+    std::filesystem::create_directory(folder / "folder.zav");
+
+    CDiskRecordList list;
+    ASSERT_TRUE(list.ScanLocalFolder(folder.path().wstring() + L"/"));
+    const auto rows = list.BuildRows();
+    ASSERT_EQ(rows.size(), 3u);
+
+    EXPECT_EQ(rows[0].channel, 2);
+    EXPECT_EQ(rows[0].streamKind, StreamKind::Extra);
+    EXPECT_EQ(rows[0].fileKind, VEXO_OBJECT_ZAV);
+    EXPECT_EQ(rows[0].kibibytes, 4u);
+    EXPECT_EQ(rows[0].GetPath(), (folder / "cam_ch2_extra1_20230101120000_20230101130000.zav").wstring());
+
+    EXPECT_EQ(rows[1].channel, 3);
+    EXPECT_EQ(rows[1].streamKind, StreamKind::Main);
+    EXPECT_EQ(rows[1].fileKind, VEXO_OBJECT_AVI);
+    EXPECT_EQ(rows[1].group, 0);
+
+    EXPECT_EQ(rows[2].channel, -1);
+    EXPECT_EQ(rows[2].fileKind, VEXO_OBJECT_AVI);
+    EXPECT_GT(rows[2].start, (CKWDateTime{2023, 1, 1, 12, 0, 1}));
+    EXPECT_EQ(rows[2].end, (CKWDateTime{2037, 12, 31, 23, 59, 59}));
+    EXPECT_EQ(rows[2].GetPath(), (folder / "holiday.avi").wstring());
+
+    // What is no folder leaves the list alone; an empty folder empties it.
+    for (const std::wstring& other :
+         {std::wstring(), (folder / "none").wstring(), (folder / "holiday.avi").wstring()})
+        EXPECT_FALSE(list.ScanLocalFolder(other));
+    EXPECT_EQ(list.GetRecordCount(), 3u);
+    EXPECT_TRUE(list.ScanLocalFolder((folder / "folder.zav").wstring()));
+    EXPECT_EQ(list.GetRecordCount(), 0u);
+}
+
+}  // namespace
