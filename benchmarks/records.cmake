@@ -1,0 +1,1 @@
+benchmark(records DEPENDS desktop_records)
