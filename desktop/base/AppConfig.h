@@ -21,7 +21,7 @@ public:
     // that the program doesn't know stay.
     bool Save();
 
-    int Language = 0;  // 0 English, any other Chinese
+    std::atomic<int> Language = 0;  // 0 English, any other Chinese
 
     // Folders, with a '/' at their end.
     std::wstring SnapPath;

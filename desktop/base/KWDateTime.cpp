@@ -35,4 +35,14 @@ std::uint32_t CKWDateTime::MakeTime(int year, int month, int day, int hour, int 
 
 void GetLocalDateTime(CKWDateTime* dateTime) { *dateTime = withoutMilliseconds(Quzon::Infra::localNow()); }
 
+std::uint32_t GetTodayStartTime() {
+    CKWDateTime now;
+    GetLocalDateTime(&now);
+    return CKWDateTime{now.year, now.month, now.day}.ToTime();
+}
+
+bool IsValidDate(int year, int month, int day) {
+    return year >= 1970 && year <= 3000 && month >= 1 && month <= 12 && day >= 1 && day <= 31;
+}
+
 }  // namespace KW_SOFT_BASE

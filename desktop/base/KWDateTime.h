@@ -26,5 +26,9 @@ struct CKWDateTime {
 };
 
 void GetLocalDateTime(CKWDateTime* dateTime);
+// The time value of the last midnight.
+std::uint32_t GetTodayStartTime();
+// For what users type: the years from 1970 to 3000, and up to 31 days in any month.
+bool IsValidDate(int year, int month, int day);
 
 }  // namespace KW_SOFT_BASE

@@ -88,6 +88,24 @@ TEST_F(KWDateTime, LooseValuesAreChecked) {
     EXPECT_EQ(CKWDateTime::MakeTime(2020, 1, 1, 0, -1, 0), 0u);
 }
 
+TEST_F(KWDateTime, KnowsTodayAndRealDates) {
+    CKWDateTime before, after;
+    std::uint32_t today = 0;
+    do {
+        GetLocalDateTime(&before);
+        today = GetTodayStartTime();
+        GetLocalDateTime(&after);
+    } while (before.day != after.day);
+    EXPECT_EQ(CKWDateTime::FromTime(today), (CKWDateTime{before.year, before.month, before.day}));
+
+    EXPECT_TRUE(IsValidDate(1970, 1, 1));
+    EXPECT_TRUE(IsValidDate(3000, 2, 31));
+    EXPECT_FALSE(IsValidDate(3001, 1, 1));
+    EXPECT_FALSE(IsValidDate(2024, 13, 1));
+    EXPECT_FALSE(IsValidDate(2024, 1, 32));
+    EXPECT_FALSE(IsValidDate(2024, 0, 0));
+}
+
 TEST(TimerManager, OpensOnceASecond) {
     CTimerManager gate;
     EXPECT_FALSE(gate.TryDoTimer(1000));

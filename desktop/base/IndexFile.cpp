@@ -1,0 +1,99 @@
+#include "desktop/base/IndexFile.h"
+
+#include <QCryptographicHash>
+#include <QSaveFile>
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <filesystem>
+#include <optional>
+
+#include "desktop/base/FolderPath.h"
+#include "desktop/base/KWFile.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "infra/Utils/Path.h"
+
+using KW_SOFT_BASE::CKWFile;
+using KW_SOFT_BASE::CKWStreamConvert;
+namespace CodePage = KW_SOFT_BASE::CodePage;
+namespace fs = std::filesystem;
+
+namespace {
+
+// Size, creation and last change of the record.
+using Header = std::array<std::int64_t, 3>;
+static_assert(sizeof(Header) == 24);
+
+std::string toBytes(const std::wstring& text) {
+    return CKWStreamConvert(text.c_str(), CodePage::System).ToString();
+}
+
+// Nothing when there is no such record. The path of one on a recorder disk already tells all of it.
+std::optional<Header> headerOf(const std::wstring& recordPath) {
+    const std::string path = toBytes(recordPath);
+    if (Quzon::Infra::isDiskRecord(path)) return Header{};
+    platform::FileStatus status;
+    if (CKWFile::Stat(path.c_str(), &status) != 0) return std::nullopt;
+    return Header{status.size, status.created, status.modified};
+}
+
+void makeRoom(const std::wstring& folder) {
+    constexpr std::uint64_t kEnough = 100 << 20;
+    std::uint64_t free = 0;
+    CKWFile::GetDiskFreeSpace(toBytes(folder).c_str(), &free);
+    if (free < kEnough) PurgeOldIndexFiles();
+}
+
+}  // namespace
+
+std::wstring GetIndexFolder() { return GetProgramFolder() + L"Index/"; }
+
+std::wstring BuildIndexFilePath(const std::wstring& recordPath) {
+    constexpr int kLongest =
+        200;  // a name has 255 bytes, and a few more are needed while the file is written
+    const QByteArray bytes = QByteArray::fromStdString(toBytes(recordPath));
+    std::wstring name = recordPath;
+    std::ranges::replace(name, L'/', L'_');
+    if (bytes.size() > kLongest)
+        name = QString(QCryptographicHash::hash(bytes, QCryptographicHash::Sha1).toHex()).toStdWString();
+    return GetIndexFolder() + name + L".qzi";
+}
+
+bool LoadIndexFile(const std::wstring& recordPath, std::vector<std::uint8_t>* data) {
+    const auto wanted = headerOf(recordPath);
+    platform::File file;
+    Header header;
+    if (!wanted || !file.open(toBytes(BuildIndexFilePath(recordPath)), platform::Access::read,
+                              platform::Disposition::openExisting))
+        return false;
+    if (file.read(&header, sizeof header) != sizeof header || header != *wanted) return false;
+    if (!data) return true;
+    data->resize(static_cast<std::size_t>(std::max<std::int64_t>(file.size() - sizeof header, 0)));
+    return file.read(data->data(), data->size()) == data->size();
+}
+
+void SaveIndexFile(const void* data, std::size_t length, const std::wstring& recordPath) {
+    const auto header = headerOf(recordPath);
+    if (!data || length == 0 || !header) return;
+    const std::wstring folder = GetIndexFolder();
+    MakePathDirectories(folder);
+    makeRoom(folder);
+    // The name appears with commit() alone: nobody ever reads half an index.
+    QSaveFile file(QString::fromStdWString(BuildIndexFilePath(recordPath)));
+    if (!file.open(QIODevice::WriteOnly)) return;
+    file.write(reinterpret_cast<const char*>(header->data()), sizeof *header);
+    file.write(static_cast<const char*>(data), static_cast<qint64>(length));
+    file.commit();  // fails when one of them did
+}
+
+void PurgeOldIndexFiles() {
+    constexpr std::int64_t kWeek = 7 * 24 * 60 * 60;
+    std::error_code error;
+    fs::directory_iterator entry(toBytes(GetIndexFolder()), error);
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+        platform::FileStatus status;
+        const std::string path = entry->path();
+        if (CKWFile::Stat(path.c_str(), &status) == 0 && std::time(nullptr) - status.accessed > kWeek)
+            CKWFile::DeleteFile(path.c_str());
+    }
+}

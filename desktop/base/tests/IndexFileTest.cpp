@@ -1,0 +1,98 @@
+#include "desktop/base/IndexFile.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+
+#include "desktop/base/FolderPath.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+using Bytes = std::vector<std::uint8_t>;
+
+TEST(FolderPath, FoldersAreMadeLevelByLevel) {
+    const testkit::TempFolder folder;
+    const std::wstring root = folder.path().wstring() + L"/";
+    std::ofstream(folder / "file") << "x";
+    EXPECT_EQ(MakePathDirectories(root + L"录像/a.b/c/"), 0);
+    EXPECT_TRUE(fs::is_directory(folder / "录像/a.b/c"));
+    EXPECT_EQ(MakePathDirectories(root + L"录像/a.b"), 0);
+    EXPECT_EQ(MakePathDirectories(root + L"file"), -1);
+    EXPECT_EQ(MakePathDirectories(root + L"file/below"), -1);
+    EXPECT_EQ(MakePathDirectories(L"/proc/below"), -1);
+    EXPECT_EQ(MakePathDirectories(L"relative/missing"), -1);
+    EXPECT_EQ(MakePathDirectories(L""), -1);
+}
+
+TEST(FolderPath, IsMadeAbsolute) {
+    const std::wstring here = fs::current_path().wstring() + L"/";
+    EXPECT_EQ(NormalizeFolderPath(L"/records"), L"/records/");
+    EXPECT_EQ(NormalizeFolderPath(L"//records//./2024/../x./"), L"/records/x./");
+    EXPECT_EQ(NormalizeFolderPath(L"录像"), here + L"录像/");
+    EXPECT_EQ(NormalizeFolderPath(L""), here);
+    EXPECT_EQ(NormalizeFolderPath(L"/"), L"/");
+}
+
+TEST(IndexFile, NamesStayApartHoweverLongTheyAre) {
+    const std::wstring one(300, L'录');
+    EXPECT_EQ(BuildIndexFilePath(L"/mnt/PhysicalDrive0/12.zav"),
+              GetIndexFolder() + L"_mnt_PhysicalDrive0_12.zav.qzi");
+    EXPECT_NE(BuildIndexFilePath(L"/" + one + L"/a.zav"), BuildIndexFilePath(L"/" + one + L"/b.zav"));
+    EXPECT_LT(fs::path(BuildIndexFilePath(one)).filename().string().size(), 200u);
+}
+
+// One test for all that touches the folder: it lies beside the program, and tests run side by side.
+TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
+    const testkit::TempFolder folder;
+    const std::wstring record = (folder / "12.zav").wstring();
+    const fs::path index = BuildIndexFilePath(record);
+    const Bytes saved{1, 2, 3}, newer{4, 5};
+    Bytes data;
+
+    SaveIndexFile(saved.data(), saved.size(), record);
+    EXPECT_FALSE(fs::exists(index)) << "of a record that isn't there";
+    std::ofstream(folder / "12.zav") << "record";
+    fs::remove_all(GetIndexFolder());
+    SaveIndexFile(saved.data(), saved.size(), record);
+    EXPECT_TRUE(LoadIndexFile(record));
+    ASSERT_TRUE(LoadIndexFile(record, &data));
+    EXPECT_EQ(data, saved);
+    EXPECT_EQ(fs::file_size(index), 24 + saved.size());
+
+    std::ofstream(folder / "12.zav", std::ios::app) << "more";
+    EXPECT_FALSE(LoadIndexFile(record));
+    fs::resize_file(index, 0);  // as a crash may leave it
+    EXPECT_FALSE(LoadIndexFile(record));
+    SaveIndexFile(newer.data(), newer.size(), record);
+    ASSERT_TRUE(LoadIndexFile(record, &data));
+    EXPECT_EQ(data, newer);
+    SaveIndexFile(nullptr, 3, record);
+    SaveIndexFile(saved.data(), 0, record);
+    EXPECT_TRUE(LoadIndexFile(record));
+
+    const std::wstring onDisk = L"/mnt/PhysicalDrive0/part/1/2/3/4/512/7.zav";  // never looked for
+    SaveIndexFile(saved.data(), saved.size(), onDisk);
+    ASSERT_TRUE(LoadIndexFile(onDisk, &data));
+    EXPECT_EQ(data, saved);
+
+    const auto readDaysAgo = [&](int days) {
+        const timespec times[] = {{std::time(nullptr) - days * 86'400, 0}, {0, UTIME_OMIT}};
+        ASSERT_EQ(::utimensat(AT_FDCWD, index.c_str(), times, 0), 0);
+    };
+    readDaysAgo(6);
+    PurgeOldIndexFiles();
+    EXPECT_TRUE(fs::exists(index));
+    readDaysAgo(8);
+    PurgeOldIndexFiles();
+    EXPECT_FALSE(fs::exists(index));
+    EXPECT_TRUE(LoadIndexFile(onDisk));
+    fs::remove_all(GetIndexFolder());
+}
+
+}  // namespace
