@@ -58,7 +58,8 @@ struct DrivePartition {
 };
 
 // The partitions of an MBR (logical ones included) or GPT disk, in the order of the table. Empty when there
-// is no such table. Entries that reach beyond the disk are left out.
+// is no such table. Entries that reach beyond the disk are left out, and so are partitions that a system
+// keeps reserved.
 std::vector<DrivePartition> readPcPartitions(const Drive& drive);
 
 }  // namespace platform

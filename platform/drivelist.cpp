@@ -7,19 +7,30 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
+#include <string_view>
 
 namespace platform {
 namespace {
 
 namespace fs = std::filesystem;
 
+// The paths of a list such as "/a:/b": a colon that belongs to a name stands behind a backslash.
+std::vector<std::string> splitPaths(std::string_view list) {
+    std::vector<std::string> paths(1);
+    for (std::size_t i = 0; i < list.size(); ++i) {
+        if (list[i] == ':')
+            paths.emplace_back();
+        else
+            paths.back() += list[i += list.substr(i).starts_with("\\:")];
+    }
+    std::erase(paths, "");
+    return paths;
+}
+
 DriveSources sourcesOfTheSystem() {
-    DriveSources sources;
     const char* listed = std::getenv("VAULTINE_DISKS");
-    std::istringstream images(listed ? listed : "");
-    for (std::string image; std::getline(images, image, ':');)
-        if (!image.empty()) sources.images.push_back(image);
+    DriveSources sources;
+    sources.images = splitPaths(listed ? listed : "");
     return sources;
 }
 
@@ -39,7 +50,8 @@ DriveEntry imageEntry(const std::string& path) {
             {},
             path,
             name.empty() ? path : name,
-            isThere ? std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) : path};
+            isThere ? std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) : path,
+            true};
 }
 
 constexpr const char* kOpticalType = "5";  // as SCSI numbers its devices
@@ -73,9 +85,14 @@ std::vector<DriveEntry> candidates(const DriveSources& sources) {
         if (std::ranges::find(all, entry.identity, &DriveEntry::identity) == all.end())
             all.push_back(std::move(entry));
     };
-    for (const auto& image : sources.images) add(imageEntry(image));
-    if (!sources.blockFolder.empty())
-        for (auto& disk : disksOf(sources)) add(std::move(disk));
+    auto disks = sources.blockFolder.empty() ? std::vector<DriveEntry>{} : disksOf(sources);
+    for (const auto& image : sources.images) {
+        // The name of a disk may stand among the images. It is still the same disk.
+        const auto disk = std::ranges::find(disks, image, &DriveEntry::device);
+        if (disk != disks.end()) disk->isNamed = true;
+        add(disk != disks.end() ? *disk : imageEntry(image));
+    }
+    for (auto& disk : disks) add(std::move(disk));
     return all;
 }
 

@@ -14,6 +14,7 @@ struct DriveEntry {
     std::string device;    // what to open
     std::string model;     // never empty
     std::string identity;  // another one when another disk or file stands behind the same path
+    bool isNamed = false;  // it stands among the images
 };
 
 // Where drives are looked for.
@@ -29,7 +30,7 @@ public:
     static constexpr int kMostDrives = 32;
 
     // From now on these are searched. Until then it is the system's disks and before them the image files
-    // that the environment variable VAULTINE_DISKS lists, separated by ':'.
+    // that the environment variable VAULTINE_DISKS lists, separated by ':'. A colon in a name is "\:" there.
     void setSources(DriveSources sources);
 
     // Images come first, then disks, each in a stable order; a new drive takes the lowest free number. Opens

@@ -11,6 +11,10 @@ using Sector = std::array<std::uint8_t, Drive::kSectorSize>;
 
 constexpr std::size_t kMostPartitions = 128;
 
+// The kind of the partition that a system reserves for itself when it initializes a disk. It holds nothing.
+constexpr std::array<std::uint8_t, 16> kReserved = {0x16, 0xE3, 0xC9, 0xE3, 0x5C, 0x0B, 0xB8, 0x4D,
+                                                    0x81, 0x7D, 0xF9, 0x2D, 0xF0, 0x02, 0x15, 0xAE};
+
 std::uint64_t littleEndian(const std::uint8_t* at, int bytes) {
     std::uint64_t value = 0;
     while (bytes-- > 0) value = value << 8 | at[bytes];
@@ -90,7 +94,8 @@ private:
             const std::uint8_t* entry = &entries[i * 128];
             const bool isUsed = std::any_of(entry, entry + 16, [](std::uint8_t byte) { return byte != 0; });
             const std::uint64_t first = littleEndian(entry + 32, 8), last = littleEndian(entry + 40, 8);
-            if (isUsed && last >= first) add(first, last - first + 1);
+            const bool isReserved = std::equal(kReserved.begin(), kReserved.end(), entry);
+            if (isUsed && !isReserved && last >= first) add(first, last - first + 1);
         }
         return true;
     }

@@ -11,7 +11,6 @@
 #include <set>
 
 #include "infra/Infra3/PrintLog.h"
-#include "platform/drivelist.h"
 #include "qzfs/DeviceManager.h"
 #include "qzfs/PartitionTable.h"
 
@@ -34,7 +33,8 @@ struct Known {
     std::map<std::string, DiskMapEntry> disks;  // by device path
     IdeInfo64 info;
     std::vector<std::string> byIndex;
-    std::set<std::string> unopened;  // already told of; guarded by `scanning`
+    std::vector<OtherDrive> others;
+    std::set<std::string> logged;  // of these; guarded by `scanning`
 };
 // Never destroyed: disks may still be read while the process ends.
 Known& known = *new Known;
@@ -52,27 +52,26 @@ void forget(const std::string& path) {
     known.disks.erase(path);
 }
 
-// Who may read the device, if the system has a group for that.
-std::string missingRight(const std::string& device) {
+// Whose members may read the device; empty when the system has no group for that.
+std::string readersOf(const std::string& device) {
     struct stat status {};
-    if (stat(device.c_str(), &status) != 0 || !(status.st_mode & S_IRGRP)) return "the right to read it";
+    if (stat(device.c_str(), &status) != 0 || !(status.st_mode & S_IRGRP)) return {};
     group entry{};
     group* found = nullptr;
     char buffer[4096];
-    if (getgrgid_r(status.st_gid, &entry, buffer, sizeof buffer, &found) != 0 || !found)
-        return "the right to read it";
-    return std::string("membership in the group \"") + found->gr_name + "\"";
+    if (getgrgid_r(status.st_gid, &entry, buffer, sizeof buffer, &found) != 0 || !found) return {};
+    return found->gr_name;
 }
 
-void tellUnopened(const platform::DriveEntry& drive, int error) {
+OtherDrive describe(const platform::DriveEntry& drive, int error) {
+    const bool isForbidden = error == EACCES || error == EPERM;
+    const OtherDrive other{drive, error, isForbidden ? readersOf(drive.device) : ""};
     // Programs scan again and again.
-    if (error == ENOMEDIUM || !known.unopened.insert(drive.identity).second) return;
-    if (error == EACCES || error == EPERM)
-        QZ_LOG(kSource, LogLevel::Error, "%s can't be read: this user lacks %s\n", drive.device.c_str(),
-               missingRight(drive.device).c_str());
-    else
-        QZ_LOG(kSource, LogLevel::Error, "%s can't be opened: %s\n", drive.device.c_str(),
-               std::strerror(error));
+    if (error != 0 && known.logged.insert(drive.identity).second)
+        QZ_LOG(kSource, LogLevel::Error, "%s can't be read: %s%s%s\n", drive.device.c_str(),
+               std::strerror(error), other.group.empty() ? "" : "; it is for the group ",
+               other.group.c_str());
+    return other;
 }
 
 bool registerDisk(const DiskMapEntry& disk) {
@@ -128,28 +127,26 @@ bool hasLostItsBeginning(const platform::Drive& drive) {
     return isSuperblock(superblock::kCopy) && !isSuperblock(superblock::kSector);
 }
 
-void examine(const platform::DriveEntry& drive) {
+// Nothing when it is a recorder disk, else the error that hides what it is, or 0.
+std::optional<int> examine(const platform::DriveEntry& drive) {
     int error = 0;
     std::shared_ptr<const platform::Drive> handle = platform::Drive::open(drive.device, error);
-    if (!handle) return tellUnopened(drive, error);
+    if (!handle) return error;
+    const auto found = [](bool isRegistered) { return isRegistered ? std::nullopt : std::optional(EIO); };
     const DiskMapEntry whole{drive, handle, 0, handle->sectors()};
-    if (hasSignature(readSector(*handle, 0))) {
-        registerDisk(whole);
-        return;
-    }
-    const auto partitions = platform::readPcPartitions(*handle);
-    if (partitions.size() > 1) {
-        SearchPartitionFromDiskEx(whole, partitions);
-        return;
-    }
+    Sector first;
+    const bool isRead = handle->read(0, first.bytes()) == 1;
+    if (hasSignature(first)) return found(registerDisk(whole));
+    if (const auto partitions = platform::readPcPartitions(*handle); !partitions.empty())
+        return SearchPartitionFromDiskEx(whole, partitions) ? std::nullopt : std::optional(0);
     // A PC that was asked to "initialize" the disk has overwritten its first sector, but nothing that counts.
-    if (partitions.empty() &&
-        (isSoundTable(readSector(*handle, table::kSector)) ||
-         isSoundTable(readSector(*handle, table::kCopy)) || hasLostItsBeginning(*handle))) {
+    if (isSoundTable(readSector(*handle, table::kSector)) ||
+        isSoundTable(readSector(*handle, table::kCopy)) || hasLostItsBeginning(*handle)) {
         QZ_LOG(kSource, LogLevel::Warn, "%s: its first sector is damaged, what follows is a recorder's\n",
                drive.device.c_str());
-        registerDisk(whole);
+        return found(registerDisk(whole));
     }
+    return isRead || whole.sectors == 0 ? 0 : EIO;
 }
 
 // An image that was still being copied has grown since.
@@ -209,9 +206,15 @@ int ide_init() {
     std::lock_guard scan(scanning);
     const auto drives = platform::driveList().scan();
     forgetMissing(drives);
-    for (const platform::DriveEntry& drive : drives)
-        if (!isUnchanged(drive)) examine(drive);
+    std::vector<OtherDrive> others;
+    for (const platform::DriveEntry& drive : drives) {
+        const auto error = isUnchanged(drive) ? std::nullopt : examine(drive);
+        // A card reader without a card is no drive.
+        if (error && *error != ENOMEDIUM) others.push_back(describe(drive, *error));
+    }
     numberDisks(drives);
+    std::lock_guard lock(known.mutex);
+    known.others = std::move(others);
     return 1;
 }
 
@@ -221,11 +224,23 @@ int ide_getinfo64(IdeInfo64& info) {
     return info.count;
 }
 
-bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size) {
+std::optional<DiskDrive> GetDriveByIndex(std::int64_t index) {
     std::lock_guard lock(known.mutex);
-    if (!buffer || size < 32 || index < 0 || index >= static_cast<std::int64_t>(known.byIndex.size()))
-        return false;
-    const std::string& path = known.byIndex[static_cast<std::size_t>(index)];
+    if (index < 0 || index >= static_cast<std::int64_t>(known.byIndex.size())) return std::nullopt;
+    const auto disk = known.disks.find(known.byIndex[static_cast<std::size_t>(index)]);
+    if (disk == known.disks.end()) return std::nullopt;
+    return DiskDrive{disk->second.drive, disk->second.handle->sectors()};
+}
+
+std::vector<OtherDrive> GetOtherDrives() {
+    std::lock_guard lock(known.mutex);
+    return known.others;
+}
+
+bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size) {
+    const auto drive = GetDriveByIndex(index);
+    if (!drive || !buffer || size < 32) return false;
+    const std::string& path = drive->entry.name;
     std::memcpy(buffer, path.c_str(), path.size() + 1);  // never longer than "PhysicalDrive31"
     return true;
 }

@@ -4,10 +4,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "platform/drive.h"
+#include "platform/drivelist.h"
 
 // The recorder disks among the computer's drives. A disk is named by its device path, "PhysicalDrive3".
 //
@@ -24,10 +27,25 @@ struct IdeInfo64 {
 static_assert(sizeof(IdeInfo64) == 272);
 
 // Looks for recorder disks and mounts their partitions. A disk's index is its place in the order of the
-// drives' numbers. 1 when the scan ran to its end; the log names drives that can't be read.
+// drives' numbers. 1 when the scan ran to its end.
 int ide_init();
 // What the last scan found; returns the number of disks.
 int ide_getinfo64(IdeInfo64& info);
+
+// The drive of a disk, and its whole size, which a PC may share. Nothing when there is no such disk.
+struct DiskDrive {
+    platform::DriveEntry entry;
+    std::uint64_t sectors;
+};
+std::optional<DiskDrive> GetDriveByIndex(std::int64_t index);
+
+// A drive on which the last scan found no recorder disk.
+struct OtherDrive {
+    platform::DriveEntry entry;
+    int error;          // why it couldn't be looked into, as errno tells it; 0 when it could
+    std::string group;  // whose members may read it, when it is the right that is missing
+};
+std::vector<OtherDrive> GetOtherDrives();
 
 // False when there is no such disk or the buffer has less than 32 bytes.
 bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size);

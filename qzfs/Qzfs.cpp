@@ -59,6 +59,22 @@ int QzfsGetDamage(const std::string& partition, std::vector<Damage>& damage) {
     return QzfsCode::Ok;
 }
 
+ListedRecords QzfsGetListedRecords(const std::string& device) {
+    const CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    std::set<std::string> names;
+    manager.GetPartitionNames(device, names);
+    std::size_t listed = 0, sound = 0;
+    for (const std::string& name : names) {
+        const PartitionUse use = manager.UsePartition(name);
+        if (!use.partition || !use.partition->GetAreas()) continue;
+        ++listed;
+        sound += use.partition->GetDamage().empty();
+    }
+    if (listed == 0) return ListedRecords::None;
+    const bool isTableSound = manager.GetDiskState(device) == CQZFSDeviceManager::DiskState::Sound;
+    return sound == names.size() && isTableSound ? ListedRecords::All : ListedRecords::Some;
+}
+
 int QzfsOpenRecord(const _FILE_INFO& record, RecordReader*& reader) {
     const std::string device = textOf(record.devicePath), partition = textOf(record.partitionName);
     reader = nullptr;

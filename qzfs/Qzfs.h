@@ -47,6 +47,14 @@ int QzfsInit(const QzfsInitRecord& record = {});
 int QzfsGetPartitionInfo(const std::string& device, std::set<std::string>& names);
 int QzfsGetDamage(const std::string& partition, std::vector<Damage>& damage);
 
+// How much of a disk's records its lists give.
+enum class ListedRecords {
+    None = 0,  // lists of unknown make, or none that can be read
+    Some = 1,  // something isn't sound: there may be more
+    All = 2,
+};
+ListedRecords QzfsGetListedRecords(const std::string& device);
+
 class RecordReader;
 struct QzfsRecordInfo {
     std::uint64_t length;

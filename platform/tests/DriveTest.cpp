@@ -123,6 +123,9 @@ TEST(DriveList, KeepsNumbersWhileDrivesComeAndGo) {
     EXPECT_EQ(numbers(last), "0=image 1=missing 2=sdb 3=sdc 4=sdaa ");
     EXPECT_EQ(list.find("PhysicalDrive4")->device, "/dev/sdaa");
     EXPECT_FALSE(list.find("PhysicalDrive5"));
+
+    list.setSources({{"/dev/sdc"}, blocks, "/dev"});
+    EXPECT_EQ(numbers(list.scan()), "2=sdb 3=sdc 4=sdaa ") << "a disk that is named, too, is still one";
 }
 
 TEST(PcPartitions, ReadsBothKindsOfTables) {

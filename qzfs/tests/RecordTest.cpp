@@ -207,19 +207,21 @@ TEST(DiskScan, FindsDisksWhereverTheyBegin) {
     platform::driveList().setSources(
         {{place("foreign", {}, 0, "NTFS"), place("whole", {}, 0, "QZFS9"),
           place("second partition", {7, 7}, 1160, "QZFS4.1"), place("only partition", {7}, 1000, "QZFS4.1"),
-          folder / "missing", place("whole with partitions", {7, 7}, 0, "QZFS4.1")},
+          place("a PC's", {7}, 1100, "QZFS4.1"), folder / "missing",
+          place("whole with partitions", {7, 7}, 0, "QZFS4.1")},
          {},
          {}});
     EXPECT_EQ(ide_init(), 1);
     IdeInfo64 info;
-    EXPECT_EQ(ide_getinfo64(info), 3);
-    EXPECT_EQ(info.mask, 7u);
+    EXPECT_EQ(ide_getinfo64(info), 4);
+    EXPECT_EQ(info.mask, 15u);
     EXPECT_EQ(info.sectors[0], 4000u);
     EXPECT_EQ(info.sectors[1], 100u) << "the partition's own length";
+    EXPECT_EQ(info.sectors[2], 100u);
     char path[32];
     EXPECT_TRUE(GetDevicePathByIndex(1, path, sizeof path));
     EXPECT_STREQ(path, "PhysicalDrive2");
-    EXPECT_FALSE(GetDevicePathByIndex(3, path, sizeof path));
+    EXPECT_FALSE(GetDevicePathByIndex(4, path, sizeof path));
     EXPECT_FALSE(GetDevicePathByIndex(1, path, 31));
 
     DiskDevice device("PhysicalDrive2");

@@ -435,6 +435,35 @@ VEXO_API int VEXO_GetCaps(void);
 
 /* Looks for recorder disks; returns how many there are. */
 VEXO_API int VEXO_InitDisk(void);
+
+/* A recorder disk that VEXO_InitDisk found. */
+typedef struct VEXO_DISK_INFO {
+    char device[4096];   /* what the system calls it, such as "/dev/sdb", or the path of an image */
+    char model[128];     /* the file name of an image */
+    char devicePath[32]; /* as in VEXO_FILE_INFO */
+    int64_t size;        /* bytes */
+    int records;         /* VEXO_RECORDS_... */
+} VEXO_DISK_INFO;
+/* How many of a disk's records VEXO_QueryFileList gives. */
+enum {
+    VEXO_RECORDS_NONE = 0, /* the lists on the disk are of unknown make, or none can be read */
+    VEXO_RECORDS_SOME = 1, /* something on the disk is damaged: there may be more */
+    VEXO_RECORDS_ALL = 2
+};
+/* 0 when there is no such disk. */
+VEXO_API int VEXO_GetDiskInfo(int disk, VEXO_DISK_INFO* info);
+
+/* A drive on which VEXO_InitDisk found no recorder disk. */
+typedef struct VEXO_DRIVE_INFO {
+    char device[4096];
+    char model[128];
+    int error; /* why it can't be read, an errno: EACCES when this user may not. 0: it is something else */
+    char group[64]; /* with EACCES: whose members may read it; empty when nobody else may */
+    int named;      /* 1 when VAULTINE_DISKS names it, 0 for the computer's own */
+} VEXO_DRIVE_INFO;
+/* Writes at most `capacity` of them, and returns how many there are: up to 32. */
+VEXO_API int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity);
+
 /* Gives a disk back to the computer: everything on it is lost. Nothing happens unless confirm is 1. */
 VEXO_API int VEXO_FormatDisk(int disk, int confirm);
 

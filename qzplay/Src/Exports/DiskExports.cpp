@@ -66,9 +66,44 @@ void readAreas(int disk, const std::string& name, std::size_t size,
     }
 }
 
+// What doesn't fit is cut off.
+template <std::size_t size>
+void putText(char (&field)[size], const std::string& text) {
+    field[text.copy(field, size - 1)] = 0;
+}
+
 }  // namespace
 
 int VEXO_InitDisk(void) { return ExportCall().enter().run(QZInitDisk); }
+
+int VEXO_GetDiskInfo(int disk, VEXO_DISK_INFO* info) {
+    return ExportCall().enter().run([=] {
+        const auto drive = GetDriveByIndex(disk);
+        if (!drive || !info) return 0;
+        *info = {};
+        putText(info->device, drive->entry.device);
+        putText(info->model, drive->entry.model);
+        putText(info->devicePath, drive->entry.name);
+        info->size = static_cast<std::int64_t>(drive->sectors * kSectorSize);
+        info->records = static_cast<int>(QzfsGetListedRecords(drive->entry.name));
+        return 1;
+    });
+}
+
+int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity) {
+    return ExportCall().enter().run([=] {
+        const auto others = GetOtherDrives();
+        for (std::size_t i = 0; drives && i < std::min<std::size_t>(others.size(), capacity); ++i) {
+            drives[i] = {};
+            putText(drives[i].device, others[i].entry.device);
+            putText(drives[i].model, others[i].entry.model);
+            putText(drives[i].group, others[i].group);
+            drives[i].error = others[i].error;
+            drives[i].named = others[i].entry.isNamed;
+        }
+        return static_cast<int>(others.size());
+    });
+}
 
 int VEXO_FormatDisk(int disk, int confirm) {
     return ExportCall().enter().run([=] { return confirm == 1 && FormatDiskByIndex(disk) ? 1 : 0; });

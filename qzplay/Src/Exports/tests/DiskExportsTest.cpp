@@ -1,9 +1,13 @@
 // The functions for recorder disks, called through the shared library. The disk is made by the test itself.
 
+#include <grp.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -129,6 +133,81 @@ TEST(DiskExports, ReadTheEventsOfARecord) {
         EXPECT_EQ(static_cast<std::size_t>(std::ranges::count(events, 7)), c.written);
     }
     EXPECT_EQ(VEXO_QueryEventRecord("/mnt/PhysicalDrive0/none", nullptr), 1);
+}
+
+TEST(DiskExports, TellHowMuchOfADiskIsListed) {
+    using namespace Quzon::QZFS;
+    struct Case {
+        const char* name;
+        std::vector<std::uint64_t> lost;  // sectors
+        int records;
+    };
+    Sector block;
+    {
+        const TestDisk disk;
+        block = disk.contents().at(superblock::kSector);
+    }
+    const std::uint64_t lists = block.get(superblock::kAreaTable);
+    for (const Case& c :
+         {Case{"sound", {}, VEXO_RECORDS_ALL},
+          Case{"the table's copy alone is left", {table::kSector, table::kCopy}, VEXO_RECORDS_SOME},
+          Case{"lists of another make", {lists, lists + areas::kCopyDistance}, VEXO_RECORDS_NONE}}) {
+        SCOPED_TRACE(c.name);
+        const TestDisk disk;
+        int error = 0;
+        const auto drive = platform::Drive::open(disk.path(), error);
+        for (const std::uint64_t sector : c.lost) EXPECT_TRUE(drive->clear(sector, 1));
+        ASSERT_EQ(initDisk(disk.path()), 1);
+        VEXO_DISK_INFO info;
+        ASSERT_EQ(VEXO_GetDiskInfo(0, &info), 1);
+        EXPECT_EQ(info.device, disk.path());
+        EXPECT_STREQ(info.model, "disk");
+        EXPECT_STREQ(info.devicePath, "PhysicalDrive0");
+        EXPECT_EQ(info.size, static_cast<std::int64_t>(TestDisk::kSectors * kSectorSize));
+        EXPECT_EQ(info.records, c.records);
+        EXPECT_EQ(VEXO_GetDiskInfo(1, &info), 0);
+        EXPECT_EQ(VEXO_GetDiskInfo(-1, &info), 0);
+        EXPECT_EQ(VEXO_GetDiskInfo(0, nullptr), 0);
+    }
+}
+
+TEST(DiskExports, TellWhyADriveIsNoRecorderDisk) {
+    namespace fs = std::filesystem;
+    const testkit::TempFolder folder;
+    const std::string locked = folder / "locked", film = folder / "12:30.mp4", missing = folder / "missing";
+    testkit::writeFile(film, Bytes(4096));
+    testkit::writeFile(locked, Bytes(4096));
+    fs::permissions(locked, fs::perms::group_read);
+    fs::permissions(folder.path(), fs::perms::all);
+    // The administrator may read everything: the test does it as somebody who isn't in the file's group.
+    const bool isRoot = ::geteuid() == 0;
+    const gid_t readers = isRoot ? 65534 : ::getegid();
+    ASSERT_EQ(::chown(locked.c_str(), static_cast<uid_t>(-1), readers), 0);
+    ASSERT_EQ(isRoot ? ::seteuid(65534) : 0, 0);
+    const int disks = initDisk(locked + ":" + missing + ":" + folder.path().string() + ":" +
+                               (folder / "12\\:30.mp4").string());
+    ASSERT_EQ(isRoot ? ::seteuid(0) : 0, 0);
+    EXPECT_EQ(disks, 0);
+
+    struct Case {
+        std::string device;
+        int error;
+        std::string group;
+    };
+    // The computer's own drives are among these.
+    std::vector<VEXO_DRIVE_INFO> drives(32);
+    const int count = VEXO_QueryOtherDrives(drives.data(), 32);
+    for (const Case& c : {Case{locked, EACCES, ::getgrgid(readers)->gr_name}, Case{missing, ENOENT, ""},
+                          Case{folder.path(), ENOTBLK, ""}, Case{film, 0, ""}}) {
+        SCOPED_TRACE(c.device);
+        const auto drive = std::ranges::find(drives, c.device, &VEXO_DRIVE_INFO::device);
+        ASSERT_NE(drive, drives.end());
+        EXPECT_EQ(drive->model, fs::path(c.device).filename());
+        EXPECT_EQ(drive->error, c.error);
+        EXPECT_EQ(drive->group, c.group);
+        EXPECT_EQ(drive->named, 1);
+    }
+    EXPECT_EQ(VEXO_QueryOtherDrives(nullptr, 7), count);
 }
 
 TEST(DiskExports, CleanADiskOnlyWhenConfirmed) {
