@@ -100,3 +100,19 @@ struct UIImagePanelStyle {
     int marginY = 0;
     int spacing = 0;
 };
+
+// The video window, of desktop/videowindow.
+struct ImageVideoWindowStyle {
+    KWSkinText noVideo{};                  // in the middle of a window without one
+    ImageButtonStyle close{}, snapshot{};  // in the corner of each picture
+    KWSkinText dragOn{}, dragOff{};        // the hand beside them
+    KWSkinText buttonSize{};
+    KWSkinText windowColour{};  // behind windows without a video, and of the whole while a layout is designed
+    KWSkinText background{};    // between the windows
+    // Splitters while a layout is designed: under the pointer, between joined cells, and both.
+    KWSkinText hoverColour{}, joinedColour{}, joinedHoverColour{};
+    KWSkinText focusColour{};  // around the chosen window
+    KWSkinText splitterWidth{}, splitterDash{};
+    KWSkinText loading{};  // texts in the user's language
+    KWSkinText replay{};
+};
