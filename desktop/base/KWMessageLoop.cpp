@@ -5,6 +5,9 @@
 #include <QEvent>
 #include <QObject>
 #include <atomic>
+#include <optional>
+#include <utility>
+#include <vector>
 
 #include "platform/clock.h"
 #include "platform/event.h"
@@ -45,6 +48,9 @@ private:
     std::atomic<bool> running_ = true;
 };
 
+// What the running task of the GUI loop leaves for later; nothing while none runs.
+std::optional<std::vector<std::function<void()>>> callsAfterTask;
+
 // One task for each tick of a timer without interval, so that painting and input get their turn in between.
 //
 // It must stay a timer: Qt gives no further tick while one is being handled. A task that opens a modal dialog
@@ -55,7 +61,12 @@ public:
 
     void Run() override {
         const auto loop = loop_.lock();
-        if (loop && !loop->queue().RunOneTask()) timer_.stop();
+        if (!loop) return;
+        callsAfterTask.emplace();
+        if (!loop->queue().RunOneTask()) timer_.stop();
+        auto calls = *std::exchange(callsAfterTask, std::nullopt);
+        for (auto& call : calls)
+            QMetaObject::invokeMethod(this, std::move(call), Qt::QueuedConnection);
     }
 
     void Wake() override { QCoreApplication::postEvent(this, new QEvent(kWake)); }
@@ -91,6 +102,10 @@ std::shared_ptr<CKWMessageLoop> CreateMessageLoop(int kind) {
     if (kind == LoopKind::Gui) loop->SetControl(std::make_shared<CKWMessageControl_Qt>(loop));
     if (kind == LoopKind::Worker) loop->SetControl(std::make_shared<CKWMessageControl_Default>(loop));
     return loop;
+}
+
+void CallOutsideTask(std::function<void()> call) {
+    callsAfterTask ? callsAfterTask->push_back(std::move(call)) : call();
 }
 
 }  // namespace LumaplayBase

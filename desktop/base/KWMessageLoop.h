@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "desktop/base/KWTaskQueue.h"
@@ -52,5 +53,9 @@ enum : int { Gui = 0, Worker = 1 };
 // A loop of another kind has no control: its tasks wait for ever. GUI loops are made, told to quit and
 // destroyed on the GUI thread, while there is an application object.
 std::shared_ptr<CKWMessageLoop> CreateMessageLoop(int kind);
+
+// For what waits for the user, such as a modal dialog: no other task would run meanwhile. Inside a task of
+// the GUI loop the call comes when that task has ended, anywhere else at once. GUI thread only.
+void CallOutsideTask(std::function<void()> call);
 
 }  // namespace LumaplayBase

@@ -97,6 +97,27 @@ TEST_F(GuiLoop, TasksWaitBehindAModalDialog) {
     EXPECT_EQ(order, "abc");
 }
 
+TEST_F(GuiLoop, TasksGoOnBehindADialogThatWasLeftForLater) {
+    std::string order;
+    loop->PostTask(task([&] {
+        CallOutsideTask([&] {
+            QDialog dialog;
+            loop->PostTask(task([&] {
+                order += 'c';
+                dialog.accept();
+            }));
+            dialog.exec();
+            order += 'd';
+        });
+        order += 'a';
+    }));
+    loop->PostTask(task([&] { order += 'b'; }));
+    runUntil([&] { return order.size() == 4; });
+    EXPECT_EQ(order, "abcd");
+    CallOutsideTask([&] { order += 'e'; });
+    EXPECT_EQ(order, "abcde");
+}
+
 TEST_F(GuiLoop, ThrowingTaskLeavesTheLoopAlone) {
     bool ran = false;
     loop->PostTask(task([] { throw std::runtime_error("broken"); }));
