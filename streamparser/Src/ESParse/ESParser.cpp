@@ -93,17 +93,53 @@ std::optional<VideoFormat> ReadJpegFormat(Bytes picture) {
     return std::nullopt;
 }
 
-int DetectVideoCodec(Bytes payload) {
-    while (NextUnit(payload)) {
-        const int code = payload[0];
-        if (code == 0xB0 || code == 0xB6) return DetectedCodec::MPEG4;
-        if (code == 0xB3 || code == 0xB5 || code == 0xB8) return DetectedCodec::MPEG2;
-        if (code & 0x80) continue;  // no unit of the others
-        const int h264 = code & 0x1F;
-        if (h264 == 1 || h264 == 7) return DetectedCodec::H264;
-        // An odd byte here is no unit of the base layer, but one of H.264.
-        const int h265 = code >> 1 & 0x3F;
-        if (code % 2 == 0 && h265 >= 32 && h265 <= 34) return DetectedCodec::H265;
+namespace {
+
+// What a unit shows, and how much of it that takes from its code on.
+struct Clue {
+    int codec;
+    std::size_t bytes;
+};
+
+Clue JudgeUnit(Bytes unit) {
+    const auto codeAt = [&](std::size_t at) {
+        return at + 4 <= unit.size() && FindStartCode(unit.subspan(at, 3)) == 0 ? unit[at + 3] : -1;
+    };
+    const int code = unit[0];
+    if (code == Mpeg4Code::Sound) {
+        constexpr std::size_t kHeader = 5;
+        if (unit.size() < kHeader) return {DetectedCodec::None, kHeader};
+        // A talk has no pictures: its frames follow each other.
+        const std::size_t next = kHeader + Infra::getLe<std::uint16_t>(&unit[3]);
+        return {codeAt(next) == Mpeg4Code::Sound ? DetectedCodec::MPEG4 : DetectedCodec::None, next + 4};
+    }
+    if (code < Mpeg4Code::FirstLayer) {
+        // An object is its code alone, a picture or slice of the others is more.
+        const int next = codeAt(1);
+        if (unit.size() < 5) return {DetectedCodec::None, 5};
+        if (next >= Mpeg4Code::FirstLayer && next <= Mpeg4Code::LastLayer) return {DetectedCodec::MPEG4, 5};
+    }
+    if (code == Mpeg4Code::Sequence || code == Mpeg4Code::Picture) return {DetectedCodec::MPEG4, 1};
+    if (code == Mpeg2Code::Sequence || code == Mpeg2Code::Extension || code == Mpeg2Code::GroupOfPictures)
+        return {DetectedCodec::MPEG2, 1};
+    if (code & 0x80) return {DetectedCodec::None, 1};  // no unit of the others
+    const int h264 = code & 0x1F;
+    if (h264 == 1 || h264 == 7) return {DetectedCodec::H264, 1};
+    // An odd byte here is no unit of the base layer, but one of H.264.
+    const int h265 = code >> 1 & 0x3F;
+    if (code % 2 == 0 && h265 >= 32 && h265 <= 34) return {DetectedCodec::H265, 1};
+    return {DetectedCodec::None, 1};
+}
+
+}  // namespace
+
+int DetectVideoCodec(Bytes payload, std::size_t* certain) {
+    for (Bytes unit = payload; NextUnit(unit);) {
+        const Clue clue = JudgeUnit(unit);
+        if (clue.bytes > unit.size()) break;
+        if (clue.codec == DetectedCodec::None) continue;
+        if (certain) *certain = payload.size() - unit.size() + clue.bytes;
+        return clue.codec;
     }
     return DetectedCodec::None;
 }

@@ -66,10 +66,11 @@ std::optional<VideoFormat> FindVideoFormat(int encodeType, Bytes data);
 // Size and bit depth of a picture that begins with the JPEG mark.
 std::optional<VideoFormat> ReadJpegFormat(Bytes picture);
 
-// Which codec a payload is in, by the first start code that only one of them has.
+// Which codec a payload is in, by the first start code that only one of them has; `certain` becomes the
+// number of bytes that it took. More data never changes an answer.
 namespace DetectedCodec {
 enum : int { None = -1, MPEG4 = 0, H264 = 1, H265 = 2, MPEG2 = 3 };
 }
-int DetectVideoCodec(Bytes payload);
+int DetectVideoCodec(Bytes payload, std::size_t* certain = nullptr);
 
 }  // namespace Quzon::StreamParser

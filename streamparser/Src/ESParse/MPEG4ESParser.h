@@ -13,6 +13,7 @@ enum : int {
     UserData = 0xB2,
     GroupOfPictures = 0xB3,
     Picture = 0xB6,
+    Sound = 0xF0,  // frames that recorders put between the pictures
 };
 }
 

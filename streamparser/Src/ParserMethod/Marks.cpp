@@ -24,12 +24,8 @@ std::size_t DetectRiff(Bytes data, std::string_view kind) {
 }
 
 std::size_t DetectBare(Bytes data, int codec) {
-    for (Bytes unit = data; NextUnit(unit);) {
-        const std::uint8_t code[] = {0, 0, 1, unit[0]};
-        const int found = DetectVideoCodec(code);
-        if (found != DetectedCodec::None) return found == codec ? data.size() - unit.size() + 1 : 0;
-    }
-    return 0;
+    std::size_t certain = 0;
+    return DetectVideoCodec(data, &certain) == codec ? certain : 0;
 }
 
 }  // namespace

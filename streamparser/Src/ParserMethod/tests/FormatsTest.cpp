@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <string>
 
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
@@ -23,6 +24,26 @@ Stream head(const char* clip) {
     Stream bytes = testkit::readFile(testkit::clip(clip));
     bytes.resize(std::min<std::size_t>(bytes.size(), 4096));
     return bytes;
+}
+// As ffmpeg writes it, but from its first object on.
+Stream withoutSequence(std::uint8_t object) {
+    const Stream clip = head("plain.m4v");
+    const Stream mark{0, 0, 1, 0, 0, 0, 1, 0x20};
+    Stream rest(std::ranges::search(clip, mark).begin(), clip.end());
+    rest.at(3) = object;
+    return rest;
+}
+// What a port for talks makes of the pieces that it is given.
+Stream talk(std::uint16_t length, int pieces) {
+    Stream all;
+    for (int i = 0; i < pieces; ++i) {
+        all = join(all, {0, 0, 1, 0xF0, 0x1E, 2, static_cast<std::uint8_t>(length),
+                         static_cast<std::uint8_t>(length >> 8)});
+        // Whatever the sound says, such as the beginning of an H.264 stream.
+        all = join(all, {0, 0, 1, 0x67});
+        all.resize(all.size() + length - 4, 0x55);
+    }
+    return all;
 }
 int typeOf(Bytes data, bool ended = false) {
     const Format* format = DetectFormat(data, ended);
@@ -60,6 +81,9 @@ TEST(Formats, AreKnownByTheirMarks) {
              Case{"H.264", h264, StreamType::H264},
              Case{"H.265", head("plain.h265"), StreamType::H265},
              Case{"MPEG-4", head("plain.m4v"), StreamType::MPEG4},
+             Case{"MPEG-4 without its sequence header", withoutSequence(0), StreamType::MPEG4},
+             Case{"MPEG-4 from its second object on", withoutSequence(1), StreamType::MPEG4},
+             Case{"sound of a talk", talk(300, 3), StreamType::MPEG4},
              Case{"MPEG-2", head("plain.m2v"), StreamType::MPEG2},
              Case{"text", text("To whom it may concern"), 0},
              Case{"nothing", {}, 0},

@@ -11,7 +11,6 @@ namespace {
 constexpr std::size_t kStartCode = 4;
 constexpr std::uint32_t kPrefix = 0x00000100;
 
-constexpr std::uint8_t kSoundCode = 0xF0;
 constexpr std::size_t kSoundHeader = 8;
 constexpr int kSoundStreamType = 6;
 
@@ -63,14 +62,14 @@ bool CRawMPEG4Stream::IsStartCode(std::uint32_t window) {
     if ((window & ~0xFFu) != kPrefix) return false;
     const std::uint32_t code = window & 0xFF;
     return code <= Mpeg4Code::LastLayer || code == Mpeg4Code::Sequence ||
-           code == Mpeg4Code::GroupOfPictures || code == Mpeg4Code::Picture || code == kSoundCode;
+           code == Mpeg4Code::GroupOfPictures || code == Mpeg4Code::Picture || code == Mpeg4Code::Sound;
 }
 
-bool CRawMPEG4Stream::IsForeignCode(std::uint8_t code) const { return code == kSoundCode; }
+bool CRawMPEG4Stream::IsForeignCode(std::uint8_t code) const { return code == Mpeg4Code::Sound; }
 
 bool CRawMPEG4Stream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
-    return input.Byte(start + 3) == kSoundCode ? BuildSound(input, start, frame)
-                                               : CRawMPEGStream::BuildFrame(input, start, frame);
+    return input.Byte(start + 3) == Mpeg4Code::Sound ? BuildSound(input, start, frame)
+                                                     : CRawMPEGStream::BuildFrame(input, start, frame);
 }
 
 bool CRawMPEG4Stream::BuildSound(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
