@@ -92,6 +92,10 @@ int CDriverParam::Mount(const std::string& device, const std::string& partition,
     identifier_ = newIdentifier();
     cache_ = std::make_unique<CSectorCache>(identifier_ + "_" + name_, *file_);
 
+    const std::uint64_t sectors = file_->Sectors();
+    if (start > sectors || size > sectors - start)
+        damage_.push_back({sectors, start + size - sectors, "missing: the disk or its copy ends before"});
+
     const PartitionDescriptor descriptor{start, size};
     if (load(descriptor)) {
         correct();

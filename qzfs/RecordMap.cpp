@@ -20,6 +20,7 @@ public:
         for (const std::uint32_t cluster : clusters_)
             add(map, cluster, cluster == clusters_.back() ? lastBytes(map.length) : areas_.clusterBytes());
         map.isWhole = isSizeSure_ && (map.length + 1023) / 1024 == bytes_ / 1024;
+        map.isLengthExact = isLengthExact_;
         return map;
     }
 
@@ -103,6 +104,7 @@ private:
         const std::uint64_t bySize = clusters_.size() == expected() && bytes_ >= before ? bytes_ - before : 0;
         const std::uint64_t byEntry = isKnown && entry->next == ClusterEntry::kLast ? entry->usedBytes : 0;
         isSizeSure_ = bySize > 0 && !isKnown;
+        isLengthExact_ = byEntry > 0 && byEntry >= bySize;
         return std::max(bySize, byEntry) > 0 ? std::max(bySize, byEntry) : areas_.clusterBytes();
     }
 
@@ -121,7 +123,7 @@ private:
     const std::uint64_t bytes_;  // of the record, rounded up to KiB
     const ReadClusterEntry& entryOf_;
     std::vector<std::uint32_t> clusters_;
-    bool isSizeSure_ = true;
+    bool isSizeSure_ = true, isLengthExact_ = true;
 };
 
 }  // namespace

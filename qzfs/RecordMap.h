@@ -19,6 +19,8 @@ struct RecordMap {
     std::vector<RecordExtent> extents;  // neighbouring clusters are one extent
     std::uint64_t length = 0;
     bool isWhole = true;  // false: a part of the record may be missing
+    // False: nothing tells where in its last KiB the record ends. What follows there isn't its own.
+    bool isLengthExact = true;
 };
 
 // Null for an entry that can't be read.

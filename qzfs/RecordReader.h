@@ -21,6 +21,8 @@ public:
     std::uint64_t length() const { return map_.length; }
     // False when a part of the record may be missing.
     bool isWhole() const { return map_.isWhole; }
+    // False when up to 1,023 bytes behind the record's end may be read as its own.
+    bool isLengthExact() const { return map_.isLengthExact; }
 
     // Any position; reading beyond the end then gives nothing.
     void seek(std::uint64_t position) { position_ = position; }

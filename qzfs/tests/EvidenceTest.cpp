@@ -67,7 +67,7 @@ struct Evidence : testing::Test {
             reading.damage += partition->GetDamage().size();
             for (const RecordEntry& record : partition->GetIndex().records()) {
                 const auto reader = RecordReader::open({partition, nullptr}, record.firstCluster);
-                if (!reader || !reader->isWhole()) ++reading.damage;
+                if (!reader || !reader->isWhole() || !reader->isLengthExact()) ++reading.damage;
                 if (reader && reader->length() < 100 * kCluster)
                     reading.records[record.start] = readAll(*reader);
             }
@@ -394,6 +394,34 @@ TEST(DiskScan, KnowsADiskThatAPcHasInitialized) {
     });
     ide_init();
     EXPECT_TRUE(query().empty());
+}
+
+TEST(DiskScan, KnowsADiskThatAPcHasInitializedWithAReservedPartition) {
+    const TestDisk disk;
+    addRecord(*disk.write(), {.end = 1}, someBytes(1000, 1));
+    for (std::uint64_t sector = 0; sector < 34; ++sector)
+        edit(disk, sector, [](Sector& bytes) { bytes = {}; });
+    edit(disk, 0, [](Sector& sector) {
+        sector.set(Field<std::uint8_t>{450}, 0xEE);
+        sector.set(Field<std::uint32_t>{454}, 1);
+        sector.set(Field<std::uint32_t>{458}, 0xFFFFFFFF);
+        sector.set(Field<std::uint16_t>{510}, 0xAA55);
+    });
+    edit(disk, 1, [](Sector& sector) {
+        sector.set(Text{0, 8}, "EFI PART");
+        sector.set(Field<std::uint64_t>{72}, 2);
+        sector.set(Field<std::uint32_t>{80}, 128);
+        sector.set(Field<std::uint32_t>{84}, 128);
+    });
+    edit(disk, 2, [](Sector& sector) {
+        sector.set(Field<std::uint64_t>{0}, 0x4DB80B5CE3C9E316);
+        sector.set(Field<std::uint64_t>{8}, 0xAE1502F02DF97D81);
+        sector.set(Field<std::uint64_t>{32}, 34);
+        sector.set(Field<std::uint64_t>{40}, 32767);
+    });
+    ide_init();
+    ASSERT_EQ(query().size(), 1u);
+    EXPECT_EQ(readAll(query()[0]), someBytes(1000, 1));
 }
 
 TEST(DiskScan, KnowsADiskThatHasLostItsBeginning) {

@@ -17,6 +17,7 @@
 #include <sstream>
 #include <stdexcept>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "infra/Infra3/PrintLog.h"
@@ -31,6 +32,7 @@
 namespace {
 
 using namespace Quzon::QZFS;
+using namespace std::string_view_literals;
 namespace fs = std::filesystem;
 
 constexpr const char* kUsage =
@@ -42,7 +44,7 @@ constexpr const char* kUsage =
     "qzfs-image clean IMAGE           gives the disk back to a PC: all records are lost\n"
     "\n"
     "SIZE is in bytes or ends in K, M, G or T; a partition needs 2.1G. Images take only the room they use.\n"
-    "TIME is 2024-03-15T09:07:05, local. Channels count from 0; type 5 is a snapshot.\n";
+    "TIME is 2024-03-15T09:07:05, local. Channels count from 1; type 5 is a snapshot.\n";
 
 struct Failure : std::runtime_error {
     using std::runtime_error::runtime_error;
@@ -105,6 +107,13 @@ std::uint64_t number(const std::string& text, std::uint64_t most) {
     return value;
 }
 
+// People count from 1, disks from 0.
+std::uint64_t channel(const std::string& text) {
+    const std::uint64_t counted = number(text, 256);
+    if (counted == 0) throw WrongUse("channels count from 1");
+    return counted - 1;
+}
+
 std::uint64_t size(std::string text) {
     constexpr std::string_view kUnits = "KMGT";
     const std::size_t unit = text.empty() ? kUnits.npos : kUnits.find(text.back());
@@ -149,6 +158,23 @@ void openImage(const std::string& image) {
     int error = 0;
     if (!platform::Drive::open(image, error)) throw Failure(image + ": " + std::strerror(error));
     if (!isRecorderDisk()) throw Failure(image + ": no recorder disk, or its first sectors can't be read");
+}
+
+// Whether records would be lost with the recorder disk, be they listed or not.
+bool holdsRecords() {
+    const auto partitions = CQZFSDeviceManager::instance().MountedPartitions();
+    return QzfsGetListedRecords(kDevice) != ListedRecords::All ||
+           std::ranges::any_of(partitions,
+                               [](const auto& part) { return !part->GetIndex().records().empty(); });
+}
+
+// Whether a PC got the disk back, as `clean` does it, and has written nothing since.
+bool isCleaned(const std::string& image) {
+    int error = 0;
+    const auto drive = platform::Drive::open(image, error);
+    Sector first, second;
+    return drive && drive->read(0, first.bytes()) == 1 && drive->read(1, second.bytes()) == 1 &&
+           first == Sector{} && second.get(Text{0, kSectorSize}).starts_with(clean::kText);
 }
 
 // True when nothing was found that isn't sound.
@@ -202,7 +228,10 @@ int format(const Arguments& arguments) {
     useImage(image);
     // Nobody wants a video, or a real disk, to become an empty image because of a slip.
     if (fs::exists(image) && !fs::is_regular_file(image)) throw Failure(image + ": is no ordinary file");
-    if (fs::exists(image) && fs::file_size(image) > 0 && !isRecorderDisk())
+    const bool isDisk = isRecorderDisk();
+    if (isDisk && holdsRecords())
+        throw Failure(image + ": holds records; \"qzfs-image clean\" gives them up first");
+    if (!isDisk && fs::exists(image) && fs::file_size(image) > 0 && !isCleaned(image))
         throw Failure(image + ": holds something else; delete it first");
     std::ofstream(image, std::ios::app).close();
     fs::resize_file(image, bytes);  // a size that can't be had is refused before anything is lost
@@ -223,7 +252,7 @@ std::unique_ptr<PartitionWriter> openForWriting(const std::string& name) {
 int add(const Arguments& arguments) {
     const std::string path = arguments.plain(2);
     const PartitionWriter::About about{
-        .channel = static_cast<std::uint8_t>(number(arguments.option("channel"), 255)),
+        .channel = static_cast<std::uint8_t>(channel(arguments.option("channel"))),
         .type = static_cast<std::uint8_t>(number(arguments.option("type"), 255)),
         .start = time(arguments.option("start")),
         .end = time(arguments.option("end"))};
@@ -267,7 +296,7 @@ int list(const Arguments& arguments) {
     for (std::uint32_t i = 0; i < count; ++i) {
         const _FILE_INFO& record = records[i];
         std::printf("%s/%u\t%d\t%u\t%s\t%s\t%u\n", record.partitionName + kDevice.size() + 1,
-                    record.firstCluster, record.channel, record.type, text(record.startTime).c_str(),
+                    record.firstCluster, record.channel + 1, record.type, text(record.startTime).c_str(),
                     text(record.endTime).c_str(), record.kibibytes);
     }
     return tellDamage() ? 0 : 1;
@@ -302,7 +331,11 @@ int cat(const Arguments& arguments) {
         std::fprintf(stderr, "%s: %llu bytes can't be read and are zero\n", name.c_str(),
                      static_cast<unsigned long long>(lost));
     if (!reader->isWhole()) std::fprintf(stderr, "%s: a part of the record may be missing\n", name.c_str());
-    return lost == 0 && reader->isWhole() ? 0 : 1;
+    if (!reader->isLengthExact())
+        std::fprintf(stderr,
+                     "%s: its length is known to the KiB only: the end may hold old bytes of the disk\n",
+                     name.c_str());
+    return lost == 0 && reader->isWhole() && reader->isLengthExact() ? 0 : 1;
 }
 
 void describe(const CDriverParam& partition) {
@@ -357,6 +390,11 @@ int run(const Arguments& arguments) {
 int main(int count, char** values) {
     // The log would mix with what is printed here; everything it tells of damage is told here, too.
     Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::None);
+    if (count > 1 &&
+        std::any_of(values + 1, values + count, [](auto* value) { return value == "--help"sv; })) {
+        std::fputs(kUsage, stdout);
+        return 0;
+    }
     try {
         const int result = run(Arguments(count, values));
         if (std::fflush(stdout) != 0 || std::ferror(stdout)) throw Failure("the output can't be written");

@@ -19,11 +19,26 @@ def start_screen():
 
 def make_disk(image):
     subprocess.run([image_tool, "format", image, "--size", "3G"], check=True)
-    for channel, hour in ("0", "09"), ("1", "10"):
+    for channel, hour in ("1", "09"), ("2", "10"):
         subprocess.run([image_tool, "add", image, record, "--channel", channel, "--type", "0",
                         "--start", f"2024-03-15T{hour}:00:00", "--end", f"2024-03-15T{hour}:00:04"],
                        check=True, stdout=subprocess.DEVNULL)
     os.environ["VAULTINE_DISKS"] = image
+
+
+def explains_what_has_no_records(folder, image):
+    """Each disk that was named, with its own cause; the other disks' records all the same."""
+    film, empty = os.path.join(folder, "12:30.mp4"), os.path.join(folder, "empty")
+    open(film, "wb").write(bytes(4096))
+    subprocess.run([image_tool, "format", empty, "--size", "3G"], check=True)
+    named = [image, film, folder, empty]
+    disks = ":".join(name.replace(":", "\\:") for name in named)
+    said = subprocess.run([program, "9"], env={**os.environ, "VAULTINE_DISKS": disks}, stdout=subprocess.PIPE,
+                          text=True).stdout
+    for line in (f"{film}: not a recorder's disk", f"{folder}: neither a disk nor the image of one",
+                 f"{empty}: a recorder's disk without any record", "There is no record 9."):
+        if line not in said.splitlines():
+            sys.exit(f"{line!r} is not in:\n{said}")
 
 
 def expect(player, *texts):
@@ -41,7 +56,7 @@ def expect(player, *texts):
 
 def play():
     player = subprocess.Popen([program, "2"], stdout=subprocess.PIPE, text=True)
-    expect(player, "10:00:00 to 10:00:04   camera 2")
+    expect(player, "10:00:00 to 10:00:04   channel 2")
     window = subprocess.run(["xdotool", "search", "--sync", "--name", "^play-record$"], check=True,
                             capture_output=True, text=True).stdout.split()[0]
 
@@ -60,7 +75,7 @@ def play():
     press("space", "go on")
     press("r", "turn round")
     press("Up", "faster")
-    press("n", "09:00:00 to 09:00:04   camera 1")
+    press("n", "09:00:00 to 09:00:04   channel 1")
     press("Up", "faster", "the end")
     press("q")
     print(player.stdout.read())
@@ -71,7 +86,9 @@ def play():
 screen = start_screen()
 try:
     with tempfile.TemporaryDirectory() as folder:
-        make_disk(os.path.join(folder, "disk"))
+        disk = os.path.join(folder, "disk")
+        make_disk(disk)
+        explains_what_has_no_records(folder, disk)
         play()
 finally:
     screen.terminate()

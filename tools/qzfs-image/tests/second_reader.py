@@ -91,7 +91,7 @@ def main(tool):
             content = os.urandom(size)
             open("source", "wb").write(content)
             part = number % 3
-            name = run("add", "disk", "source", "--channel", str(number), "--type", str(number % 2 * 5), "--partition",
+            name = run("add", "disk", "source", "--channel", str(number + 1), "--type", str(number % 2 * 5), "--partition",
                        str(part), "--start", f"2024-03-15T09:07:{59 - number}", "--end", "2024-12-31T23:59:59")
             sources[name.decode().strip()] = content
 
@@ -101,7 +101,7 @@ def main(tool):
             for first, channel, kind, start, end, kib, content in disk.records(*place):
                 name = f"{part}/{first}"
                 assert content == sources[name], name
-                found[text(start)] = f"{name}\t{channel}\t{kind}\t{text(start)}\t{text(end)}\t{kib}"
+                found[text(start)] = f"{name}\t{channel + 1}\t{kind}\t{text(start)}\t{text(end)}\t{kib}"
         assert len(found) == len(sources)
 
         os.chmod("disk", 0o444)
@@ -114,6 +114,22 @@ def main(tool):
         with open("/dev/full", "w") as full:
             assert subprocess.run([tool, "list", "disk"], stdout=full, stderr=subprocess.DEVNULL).returncode == 1
         assert os.stat("disk").st_mtime_ns == before, "looking at the disk has written to it"
+
+        # Nothing tells any more where the last record of the second partition ends in its KiB.
+        start, _ = disk.partitions()[1]
+        name, content = next((name, content) for name, content in sources.items() if len(content) == 3000000)
+        last = int(name.split("/")[1]) + (len(content) - 1) // 32768
+        subprocess.run(["cp", "--sparse=always", "disk", "spoilt"], check=True)
+        os.chmod("spoilt", 0o644)
+        with open("spoilt", "r+b") as spoilt:
+            spoilt.seek((start + u32(disk.read(start + 34), 68) + last // 16) * SECTOR)
+            spoilt.write(bytes(SECTOR))
+        assert run("cat", "spoilt", name, want=1)[:len(content)] == content
+        # A copy that was broken off.
+        os.truncate("spoilt", 7 << 30)
+        for command in "list", "info":
+            done = subprocess.run([tool, command, "spoilt"], capture_output=True, text=True)
+            assert done.returncode == 1 and "missing" in done.stderr, done
 
         os.chmod("disk", 0o644)
         run("format", "source", "--size", "3G", want=1)  # holds something else
@@ -128,8 +144,12 @@ def main(tool):
         run("format", "new", "--size", "1G", want=1)
         assert not os.path.exists("new")
         assert run("list", "disk").decode().splitlines()[1:] == listed
-        run("format", "disk", "--size", "6G")
-        assert run("list", "disk").decode().splitlines()[1:] == []
+        run("format", "disk", "--size", "6G", want=1)  # holds records
+        assert run("list", "disk").decode().splitlines()[1:] == listed
+        run("clean", "disk")
+        for size in "7G", "6G":
+            run("format", "disk", "--size", size)
+            assert run("list", "disk").decode().splitlines()[1:] == []
         run("clean", "disk")
         assert disk.read(1).startswith(b"WINDOWS CLEAN QZFS4.1 KEY WORDS - 20")
         run("list", "disk", want=1)
