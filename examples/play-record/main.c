@@ -1,13 +1,20 @@
 /*
- * play-record [NUMBER]: lists the records on recorder disks and plays one in a window. An example of a
- * program on top of qzplay; window.c is about X11 alone.
+ * Lists the records on recorder disks and plays them in a window. An example of a program on top of qzplay;
+ * window.c is about X11 alone.
  */
 
+#include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
 
 #include "vexo.h"
 #include "window.h"
+
+static const char kUsage[] =
+    "play-record            lists the records on all recorder disks and plays them, the first one first\n"
+    "play-record NUMBER     begins with that one\n"
+    "play-record FILE.zav   plays a record that was copied off a disk\n";
 
 /* ---- Records ---- */
 
@@ -43,10 +50,55 @@ static Time unpack(VEXO_PACKED_TIME packed) {
 static void printRecord(const Records* records, uint32_t i) {
     const VEXO_FILE_INFO* record = &records->list[i];
     const Time from = unpack(record->startTime), to = unpack(record->endTime);
-    printf("%4u   %u-%02u-%02u   %02u:%02u:%02u to %02u:%02u:%02u   camera %d\n", i + 1, from.year,
+    printf("%4u   %u-%02u-%02u   %02u:%02u:%02u to %02u:%02u:%02u   channel %d\n", i + 1, from.year,
            from.month, from.day, from.hour, from.minute, from.second, to.hour, to.minute, to.second,
            record->channel + 1);
 }
+
+/* ---- Disks without records ---- */
+
+static int holdsRecords(const VEXO_DISK_INFO* disk, const Records* records) {
+    uint32_t i;
+    for (i = 0; i < records->count; ++i)
+        if (strcmp(records->list[i].devicePath, disk->devicePath) == 0) return 1;
+    return 0;
+}
+
+/* Says of each disk what is missing in the list. */
+static void explainDisks(int disks, const Records* records) {
+    VEXO_DISK_INFO disk;
+    int i;
+    for (i = 0; i < disks; ++i) {
+        if (!VEXO_GetDiskInfo(i, &disk)) continue;
+        if (disk.records == VEXO_RECORDS_NONE)
+            printf("%s: a recorder's disk, but its list of records can't be read yet\n", disk.device);
+        else if (disk.records == VEXO_RECORDS_SOME)
+            printf("%s: damaged, there may be more records on it\n", disk.device);
+        else if (!holdsRecords(&disk, records))
+            printf("%s: a recorder's disk without any record\n", disk.device);
+    }
+}
+
+/* The computer's own drives matter only when nothing else was found. */
+static void explainOtherDrives(const Records* records) {
+    VEXO_DRIVE_INFO drives[32];
+    const int count = VEXO_QueryOtherDrives(drives, 32);
+    int i;
+    for (i = 0; i < count; ++i) {
+        const VEXO_DRIVE_INFO* drive = &drives[i];
+        if (!drive->named && (records->count > 0 || drive->error == 0)) continue;
+        if (drive->error == 0)
+            printf("%s: not a recorder's disk\n", drive->device);
+        else if (drive->error == ENOTBLK)
+            printf("%s: neither a disk nor the image of one\n", drive->device);
+        else if (drive->group[0])
+            printf("%s: only members of the group \"%s\" may read it\n", drive->device, drive->group);
+        else
+            printf("%s: %s\n", drive->device, strerror(drive->error));
+    }
+}
+
+/* ---- Playing ---- */
 
 /* The path by which qzplay opens a record. */
 static void findPath(const VEXO_FILE_INFO* record, char path[256]) {
@@ -57,8 +109,6 @@ static void findPath(const VEXO_FILE_INFO* record, char path[256]) {
              record->kibibytes, record->firstCluster);
 }
 
-/* ---- Playing ---- */
-
 typedef struct Player {
     int port;
     int isPaused;
@@ -67,13 +117,12 @@ typedef struct Player {
 
 /* Comes on a thread of the library. */
 static void onEnd(int port, intptr_t user) {
-    (void)port, (void)user;
-    printf("           the end\n");
+    (void)user;
+    printf("           %s\n",
+           VEXO_GetFileTotalFrames(port) > 0 ? "the end" : "holds nothing that can be played");
 }
 
-static int play(Player* player, const VEXO_FILE_INFO* record, uintptr_t window) {
-    char path[256];
-    findPath(record, path);
+static int play(Player* player, const char* path, uintptr_t window) {
     player->isPaused = player->isBackward = 0;
     player->port = VEXO_CreateFile(path);
     if (player->port == 0) return 0;
@@ -155,24 +204,54 @@ static int obeyKeys(Player* player, Window* window) {
     return key == 'n';
 }
 
+/* Plays a record until the next one is wanted: 1, or the end: 0. */
+static int show(const char* path, Window* window) {
+    Player player;
+    int goesOn;
+    if (!play(&player, path, windowHandle(window)))
+        printf("           can't be played, error %d\n", VEXO_GetLastErrorEx());
+    goesOn = obeyKeys(&player, window);
+    VEXO_DestroyFile(player.port);
+    return goesOn;
+}
+
+static void showAll(const Records* records, uint32_t first, Window* window) {
+    uint32_t i = first;
+    char path[256];
+    do {
+        printRecord(records, i);
+        findPath(&records->list[i], path);
+        i = (i + 1) % records->count;
+    } while (show(path, window));
+}
+
 int main(int count, char** arguments) {
-    uint32_t i;
-    const uint32_t wanted = count > 1 ? (uint32_t)strtoul(arguments[1], NULL, 10) : 1;
-    Records records;
+    const char* wanted = count > 1 ? arguments[1] : "1";
+    char* end;
+    const unsigned long number = strtoul(wanted, &end, 10);
+    const char* file = *end ? wanted : NULL;
+    Records records = {NULL, 0};
     Window* window;
-    int goesOn = 1;
 
     setvbuf(stdout, NULL, _IOLBF, 0);
-    VEXO_InitDisk();
-    records = findRecords();
-    for (i = 0; i < records.count; ++i) printRecord(&records, i);
-    if (records.count == 0) {
-        printf("No recorder disk with records was found that may be read.\n");
-        return 1;
+    if (count > 2 || strcmp(wanted, "--help") == 0) {
+        printf("%s", kUsage);
+        return count > 2 ? 2 : 0;
     }
-    if (wanted < 1 || wanted > records.count) {
-        printf("There is no record %u.\n", wanted);
-        return 1;
+    if (!file) {
+        const int disks = VEXO_InitDisk();
+        uint32_t i;
+        records = findRecords();
+        for (i = 0; i < records.count; ++i) printRecord(&records, i);
+        explainDisks(disks, &records);
+        explainOtherDrives(&records);
+        if (number < 1 || number > records.count) {
+            if (records.count == 0)
+                printf("There are no records to play.\n");
+            else
+                printf("There is no record %s.\n", wanted);
+            return 1;
+        }
     }
     window = openWindow("play-record", 960, 540);
     if (!window) {
@@ -180,14 +259,10 @@ int main(int count, char** arguments) {
         return 1;
     }
     printf("%s", kKeys);
-    for (i = wanted - 1; goesOn; i = (i + 1) % records.count) {
-        Player player;
-        printRecord(&records, i);
-        if (!play(&player, &records.list[i], windowHandle(window)))
-            printf("           can't be played, error %d\n", VEXO_GetLastErrorEx());
-        goesOn = obeyKeys(&player, window);
-        VEXO_DestroyFile(player.port);
-    }
+    if (file)
+        while (show(file, window)) continue;
+    else
+        showAll(&records, (uint32_t)number - 1, window);
     closeWindow(window);
     free(records.list);
     return 0;

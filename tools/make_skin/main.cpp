@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <cstdio>
+#include <cstring>
 
 #include "tools/make_skin/Pictures.h"
 #include "tools/make_skin/StyleSheet.h"
@@ -26,9 +27,11 @@ bool writeStyleSheet(const QString& path) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    if (argc != 2) {
-        std::fprintf(stderr, "usage: make_skin FOLDER\n");
-        return 2;
+    const bool isHelp = argc == 2 && std::strcmp(argv[1], "--help") == 0;
+    if (argc != 2 || isHelp) {
+        std::fputs("make_skin FOLDER   writes the pictures and the style sheet of the program into it\n",
+                   isHelp ? stdout : stderr);
+        return isHelp ? 0 : 2;
     }
     const QDir folder(QString::fromLocal8Bit(argv[1]));
     if (writePictures(folder.filePath("Skin")) && writeStyleSheet(folder.filePath("Style.css"))) return 0;

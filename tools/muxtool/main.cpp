@@ -279,11 +279,10 @@ void run(const Options& options) {
 }
 
 Options parse(int argc, char** argv) {
-    constexpr option kLong[] = {{"type", required_argument, nullptr, 't'},
-                                {"audio", required_argument, nullptr, 'a'},
-                                {"start", required_argument, nullptr, 's'},
-                                {"key-file", required_argument, nullptr, 'k'},
-                                {}};
+    constexpr option kLong[] = {
+        {"type", required_argument, nullptr, 't'},  {"audio", required_argument, nullptr, 'a'},
+        {"start", required_argument, nullptr, 's'}, {"key-file", required_argument, nullptr, 'k'},
+        {"help", no_argument, nullptr, 'h'},        {}};
     Options options;
     for (int choice; (choice = getopt_long(argc, argv, "", kLong, nullptr)) != -1;) {
         if (choice == 't') options.type = parseNumber(optarg);
@@ -291,6 +290,10 @@ Options parse(int argc, char** argv) {
         if (choice == 's') options.start = parseTime(optarg);
         if (choice == 'k') options.keyFile = optarg;
         if (choice == '?') refuseUse();
+        if (choice == 'h') {
+            std::fputs(kUsage, stdout);
+            std::exit(0);
+        }
     }
     if (argc - optind != 2) refuseUse();
     options.video = argv[optind];

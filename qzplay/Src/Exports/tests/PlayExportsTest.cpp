@@ -216,6 +216,21 @@ TEST_F(PlayExports, CallbacksEndOnlyWhatDoesntWaitForThem) {
 }
 
 // Calls as they come, from several threads at once, on 16 ports. VAULTINE_STRESS tells for how many seconds.
+// Port 100 takes the bare G.726 of a two-way talk.
+TEST_F(PlayExports, ATalkIsHeard) {
+    constexpr int kTalk = 100;
+    static std::atomic<int> heard;
+    heard = 0;
+    ASSERT_EQ(VEXO_OpenStream(kTalk, nullptr, 0, 100'000), 1);
+    VEXO_SetAudioCallBack(
+        kTalk, [](int, const unsigned char*, int size, int, int, intptr_t) { heard += size; }, 0);
+    ASSERT_EQ(VEXO_Play(kTalk, kNoWindowInTime), 1);
+    ASSERT_EQ(VEXO_PlaySound(kTalk), 1);
+    const std::vector<unsigned char> piece(80, 0x55);
+    for (int i = 0; i < 75; ++i) EXPECT_EQ(VEXO_InputData(kTalk, piece.data(), 80), 1);
+    EXPECT_TRUE(waitFor([] { return heard > 0; }));
+}
+
 TEST_F(PlayExports, SurviveWhateverComes) {
     const char* const seconds = std::getenv("VAULTINE_STRESS");
     const auto end =
