@@ -32,10 +32,10 @@ CKWQTDialog::~CKWQTDialog() {
 int CKWQTDialog::DoModalDlg() {
     constexpr int kCancelled = 2;
     const QPointer<CKWQTDialog> guard(this);
-    if (runs_.empty()) hide();  // a window that is shown does not become modal any more
-    setModal(true);
     if (sink) sink->Dlg_OnInitDialog(false);
+    if (guard && runs_.empty()) hide();  // a window that is shown does not become modal any more
     if (!guard) return kCancelled;
+    setModal(true);
     setResult(Rejected);
     show();
     SetFocus();

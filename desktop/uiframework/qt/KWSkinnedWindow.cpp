@@ -78,7 +78,8 @@ int KWSkinnedWindow<Window>::Create(const wchar_t* title, void* parent) {
 
 template <class Window>
 void KWSkinnedWindow<Window>::ShowWindow(int show) {
-    this->setWindowModality(Qt::NonModal);
+    // One that runs modally stays so: Qt would never take it off its list of windows that block the others.
+    if (!this->isVisible()) this->setWindowModality(Qt::NonModal);
     this->setVisible(show != 0);
 }
 

@@ -3,6 +3,7 @@
 #include <QImage>
 #include <QMimeData>
 #include <QMouseEvent>
+#include <QPushButton>
 #include <QScreen>
 #include <QTimer>
 #include <QUrl>
@@ -207,6 +208,30 @@ TEST_F(Windows, MayRunAgainWhileTheyRun) {
     EXPECT_EQ(inner, 1);
     EXPECT_EQ(sink.said, "create run run ok");
     DestroyKWDialog(window);
+}
+
+// A passing notice may follow one that is still being read.
+TEST_F(Windows, StayModalWhenTheyAreShownAgain) {
+    struct : Sink {
+        int Dlg_OnInitDialog(bool) override { return window->ShowWindow(1), 1; }
+        CKWDialog* window = nullptr;
+    } sink;
+    sink.window = CreateKWDialog(&sink, nullptr, 0);
+    QPushButton other;
+    int clicks = 0;
+    QObject::connect(&other, &QPushButton::clicked, [&] { ++clicks; });
+    other.show();
+    const auto clickOther = [&] { QTest::mouseClick(other.windowHandle(), Qt::LeftButton, {}, {5, 5}); };
+    QTimer::singleShot(0, [&] {
+        sink.window->ShowWindow(1);
+        clickOther();
+        EXPECT_EQ(clicks, 0);
+        sink.window->MFCOK();
+    });
+    EXPECT_EQ(sink.window->DoModalDlg(), 1);
+    clickOther();
+    EXPECT_EQ(clicks, 1);
+    DestroyKWDialog(sink.window);
 }
 
 TEST_F(Windows, ReportKeys) {
