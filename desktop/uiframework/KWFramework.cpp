@@ -59,7 +59,9 @@ void InitKWFramework() {
 
 void BindKWApplication(QApplication* application) {
     framework.application = application;
-    QDir::setCurrent(QCoreApplication::applicationDirPath());
+    const QString folder = QCoreApplication::applicationDirPath();
+    framework.appPath = folder.toStdWString();
+    QDir::setCurrent(folder);
 }
 
 void SetKWSkinPath(const wchar_t* folder) { framework.skinPath = folder ? folder : L""; }
@@ -76,10 +78,7 @@ void LoadKWStyleSheet(std::wstring path) {
 void SetKWLanguage(const wchar_t* (*textOfKey)(const wchar_t* key)) { framework.textOfKey = textOfKey; }
 const wchar_t* KWText(const wchar_t* key) { return framework.textOfKey ? framework.textOfKey(key) : key; }
 
-std::wstring GetAppPath() {
-    if (framework.application) framework.appPath = QCoreApplication::applicationDirPath().toStdWString();
-    return framework.appPath;
-}
+std::wstring GetAppPath() { return framework.appPath; }
 
 std::wstring GetModuleFilePath() { return QFileInfo("/proc/self/exe").canonicalFilePath().toStdWString(); }
 

@@ -8,7 +8,7 @@
 class QApplication;
 
 // What ties the toolkit to the program's one Qt application, and what the rest of the program asks about it.
-// All of it is for the GUI thread.
+// All of it is for the GUI thread, except that any thread may ask for the program's folder.
 //
 // A program starts in this order: ChooseKWPlatform(), the QApplication, InitKWFramework(),
 // BindKWApplication(), LoadKWStyleSheet(GetAppPath() + L"/Style.css"), SetKWSkinPath((GetAppPath() +
@@ -34,7 +34,7 @@ void LoadKWStyleSheet(std::wstring path);
 void SetKWLanguage(const wchar_t* (*textOfKey)(const wchar_t* key));
 const wchar_t* KWText(const wchar_t* key);
 
-// The program's folder without a last '/'; empty before BindKWApplication.
+// The program's folder without a last '/'; empty before BindKWApplication, and the same ever after.
 std::wstring GetAppPath();
 // The whole path of the running program.
 std::wstring GetModuleFilePath();

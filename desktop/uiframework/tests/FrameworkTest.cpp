@@ -7,6 +7,7 @@
 #include <QTimer>
 #include <QTreeWidget>
 #include <QtTest/QTest>
+#include <thread>
 
 #include "desktop/uiframework/KWControls.h"
 #include "desktop/uiframework/KWTimer.h"
@@ -28,6 +29,12 @@ TEST_F(Framework, BindsTheApplication) {
 
     BindKWApplication(qApp);
     EXPECT_EQ(GetAppPath(), folder);
+    {
+        const auto ask = [&] {
+            for (int i = 0; i < 10'000; ++i) ASSERT_EQ(GetAppPath(), folder);
+        };
+        std::jthread first(ask), second(ask);
+    }
     EXPECT_EQ(QDir::currentPath().toStdWString(), folder);
     EXPECT_EQ(GetModuleFilePath(), QCoreApplication::applicationFilePath().toStdWString());
     GetScreenRect(&screen);
