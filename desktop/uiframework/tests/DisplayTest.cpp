@@ -114,6 +114,10 @@ TEST_F(Displays, ScrollAreasMoveTheirPage) {
     EXPECT_EQ(page->y(), -30);
     area->SetValue(5000, false);
     EXPECT_EQ(sink.said(), "scrolled 1000 1000");
+    area->SetRange(-500, 5000, 30);
+    area->SetValue(5000, false);
+    area->SetValue(-500, false);
+    EXPECT_EQ(sink.said(), "scrolled 0 1000");  // there is nothing beyond the page
     area->SetValue(400, true);
     area->SetValue(700, true);  // the newer one counts
     auto* const bar = last<QScrollArea>()->verticalScrollBar();
