@@ -3,8 +3,19 @@
 #include <QFocusEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QScrollArea>
 
 #include "desktop/uiframework/qt/KWTheme.h"
+
+namespace {
+
+// Qt does this only for those who come from another control on the same page.
+void scrollTo(QWidget* control) {
+    for (QWidget* parent = control->parentWidget(); parent; parent = parent->parentWidget())
+        if (auto* const area = qobject_cast<QScrollArea*>(parent)) area->ensureWidgetVisible(control);
+}
+
+}  // namespace
 
 class KWFocusRing::Ring : public QWidget {
 public:
@@ -33,7 +44,10 @@ bool KWFocusRing::eventFilter(QObject* watched, QEvent* event) {
             const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
             const bool byKeyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason ||
                                     reason == Qt::ShortcutFocusReason;
-            if (watched->isWidgetType()) follow(byKeyboard ? static_cast<QWidget*>(watched) : nullptr);
+            if (!watched->isWidgetType()) break;
+            auto* const control = static_cast<QWidget*>(watched);
+            if (byKeyboard) scrollTo(control);
+            follow(byKeyboard ? control : nullptr);
             break;
         }
         case QEvent::FocusOut:

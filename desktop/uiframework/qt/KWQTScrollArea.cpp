@@ -1,6 +1,5 @@
 #include "desktop/uiframework/KWScrollArea.h"
 
-#include <QApplication>
 #include <QPropertyAnimation>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -57,12 +56,6 @@ CKWQTScrollArea::CKWQTScrollArea(IKWScrollAreaEvent* sink) : KWQTControl(sink) {
     widget()->setAutoFillBackground(false);
     glide_.setEasingCurve(QEasingCurve::OutCubic);
     connect(&bar(), &QScrollBar::valueChanged, this, [this](int position) { positionChanged(position); });
-    // Tab may lead to a control that is out of sight. Qt looks after that only for those who come from
-    // within.
-    connect(qApp, &QApplication::focusChanged, this,
-            [this, guard = QPointer<QWidget>(this)](QWidget*, QWidget* now) {
-                if (guard && widget()->isAncestorOf(now)) ensureWidgetVisible(now);
-            });
 }
 
 void CKWQTScrollArea::positionChanged(int position) {

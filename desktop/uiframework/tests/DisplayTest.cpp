@@ -125,9 +125,20 @@ TEST_F(Displays, ScrollAreasMoveTheirPage) {
     area->SrollToTop(0);
     EXPECT_EQ(bar->value(), 0);
 
-    CKWButton* const button = CreateKWButton(nullptr);
-    button->Create(L"", KW_STYLE_VISIBLE, {0, 500, 50, 520}, page, 1);
-    page->findChild<QPushButton*>()->setFocus();
+}
+
+TEST_F(Displays, ScrollAreasFollowTheKeyboardNotTheMouse) {
+    InitKWFramework();
+    CKWScrollArea* const area = CreateKWScrollArea(&sink);
+    area->Create(KW_STYLE_VISIBLE, {0, 0, 200, 100}, 180, 1100, sink.GetUIWnd(), 4);
+    for (const int y : {90, 500})
+        CreateKWButton(&sink)->Create(L"", KW_STYLE_VISIBLE, {0, y, 50, y + 20}, area->GetUIWnd(), y);
+    QTest::mouseClick(window()->windowHandle(), Qt::LeftButton, {}, {25, 95});  // half of it is in sight
+    EXPECT_EQ(sink.said(), "down 90; up 90; clicked 90");
+    auto* const bar = last<QScrollArea>()->verticalScrollBar();
+    EXPECT_EQ(bar->value(), 0);
+    window()->setFocus();
+    QTest::keyClick(window(), Qt::Key_Backtab);  // to the last control
     EXPECT_GE(bar->value(), 420);
 }
 
