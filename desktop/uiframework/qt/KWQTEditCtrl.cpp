@@ -60,7 +60,6 @@ private:
 CKWQTEditCtrl::CKWQTEditCtrl(IKWEditCtrlEvent* sink) : KWQTControl(sink) {
     setAutoFillBackground(true);
     setFrame(false);
-    setFocusPolicy(Qt::ClickFocus);
     if (!sink) return;
     connect(this, &QLineEdit::textChanged, this, [this] { report(&IKWEditCtrlEvent::EDIT_OnTextChange); });
     connect(this, &QLineEdit::returnPressed, this, [this] {

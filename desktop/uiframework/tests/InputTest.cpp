@@ -54,6 +54,18 @@ TEST_F(Inputs, FieldsReportEachEndOfTypingOnce) {
     EXPECT_EQ(sink.said(), "field 329");
 }
 
+TEST_F(Inputs, FieldsAreReachedByTab) {
+    make<CKWEditCtrl>(1, {0, 0, 100, 20});
+    auto* const first = last<QLineEdit>();
+    make<CKWEditCtrl>(2, {0, 30, 100, 50});
+    auto* const second = last<QLineEdit>();
+    focus(first);
+    QTest::keyClick(first, Qt::Key_Tab);
+    EXPECT_TRUE(second->hasFocus());
+    QTest::keyClick(second, Qt::Key_Backtab);
+    EXPECT_TRUE(first->hasFocus());
+}
+
 TEST_F(Inputs, FieldsKeepTheirText) {
     CKWEditCtrl* const field = make<CKWEditCtrl>(329, {0, 0, 100, 20});
     field->SetWindowTextW(L"12345");
