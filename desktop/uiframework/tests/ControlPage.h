@@ -26,6 +26,7 @@ struct PageSink : IKWDialogEvent,
     int Dlg_OnInitDialog(bool) override { return 1; }
     void Dlg_OnOK() override { say("ok"); }
     void Dlg_OnCancel() override { say("cancel"); }
+    void Dlg_Destroy() override { say("destroy"); }
     const KW_MSGMAP* GetKWMessageMap() const override {
         static constexpr KW_MSGMAP map[] = {
             KWOn<&PageSink::onCommand>(KW_MSG_COMMAND, 0, 3, 9999),

@@ -66,6 +66,14 @@ TEST_F(Inputs, FieldsAreReachedByTab) {
     EXPECT_TRUE(first->hasFocus());
 }
 
+// The sink forgets its controls when the dialog is destroyed.
+TEST_F(Inputs, FieldsReportTheirEndBeforeTheDialogDoes) {
+    make<CKWEditCtrl>(329, {0, 0, 100, 20});
+    focus(last<QLineEdit>());
+    DestroyKWDialog(dialog);
+    EXPECT_EQ(sink.said(), "left ; destroy");
+}
+
 TEST_F(Inputs, FieldsKeepTheirText) {
     CKWEditCtrl* const field = make<CKWEditCtrl>(329, {0, 0, 100, 20});
     field->SetWindowTextW(L"12345");
