@@ -103,7 +103,7 @@ public:
     virtual void SetFocus() {}
     virtual int IsActiveWindow() { return 0; }
     virtual void ActiveWindow() {}
-    virtual void VariableSize(bool /*on*/) {}
+    virtual void VariableSize(bool /*on*/) {}  // dialogs only: the user may drag its edges
     virtual void SetMinimumSize(int /*width*/, int /*height*/) {}
     virtual void SetTopWindow(bool /*on*/) {}
 

@@ -5,6 +5,8 @@
 #include <QKeyEvent>
 #include <QPointer>
 
+#include "desktop/uiframework/qt/KWResizeEdges.h"
+
 CKWDialog* CreateKWDialog(IKWDialogEvent* sink, void* parent, unsigned) {
     return new CKWQTDialog(sink, static_cast<QWidget*>(parent));
 }
@@ -79,6 +81,11 @@ void CKWQTDialog::SetDlgIcon(const wchar_t* path) {
     const QIcon icon(WTextToQString(path));
     setWindowIcon(icon);
     QApplication::setWindowIcon(icon);
+}
+
+void CKWQTDialog::VariableSize(bool on) {
+    delete edges_;
+    edges_ = on ? new KWResizeEdges(this) : nullptr;
 }
 
 void CKWQTDialog::accept() {

@@ -5,6 +5,8 @@
 
 #include "desktop/uiframework/qt/KWSkinnedWindow.h"
 
+class KWResizeEdges;
+
 // Every dialog of the program, and pages that are made like one.
 class CKWQTDialog final : public KWSkinnedWindow<QDialog> {
     Q_OBJECT
@@ -24,6 +26,7 @@ public:
     int HasFocus() override { return hasFocus(); }
     void SetFocus() override { activateWindow(); }
     int IsActiveWindow() override { return isActiveWindow(); }
+    void VariableSize(bool on) override;
     void SetMinimumSize(int width, int height) override { setMinimumSize(width, height); }
 
     void accept() override;
@@ -47,4 +50,5 @@ private:
     // the dialog is hidden, however that came about.
     std::vector<QEventLoop*> runs_;
     Qt::AlignmentFlag titleAlign_ = Qt::AlignLeft;
+    KWResizeEdges* edges_ = nullptr;  // while the size is variable
 };

@@ -58,7 +58,8 @@ KWSkinnedWindow<Window>::KWSkinnedWindow(IKWDialogEvent* sink, QWidget* parent, 
 template <class Window>
 void KWSkinnedWindow<Window>::reportDestruction() {
     going_ = true;
-    if (this->isVisible()) this->hide();  // the end of typing in a field is reported before the sink forgets its controls
+    if (this->isVisible())
+        this->hide();  // the end of typing in a field is reported before the sink forgets its controls
     if (!sink) return;
     sink->uiWnd = nullptr;
     sink->Dlg_Destroy();

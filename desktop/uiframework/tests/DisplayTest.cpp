@@ -124,7 +124,6 @@ TEST_F(Displays, ScrollAreasMoveTheirPage) {
     runUntil([&] { return bar->value() == 700; });
     area->SrollToTop(0);
     EXPECT_EQ(bar->value(), 0);
-
 }
 
 TEST_F(Displays, ScrollAreasFollowTheKeyboardNotTheMouse) {

@@ -4,6 +4,7 @@
 #include <QFile>
 #include <QImage>
 #include <QProcess>
+#include <QPushButton>
 #include <QWidget>
 
 #include "desktop/uiframework/KWDialog.h"
@@ -88,6 +89,27 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
             Qt::QueuedConnection);
         EXPECT_EQ(dialog->DoModalDlg(), 1);
         runUntil([&] { return mainSink.active; });
+
+        dialog->VariableSize(true);
+        dialog->MoveWindow(100, 100, 200, 150);
+        auto* const control = new QPushButton(dialogSink.widget());
+        control->setGeometry(0, 30, 200, 120);  // up to the edges
+        bool clicked = false;
+        QObject::connect(control, &QPushButton::clicked, [&] { clicked = true; });
+        control->show();
+        dialog->ShowWindow(1);
+        runUntil([&] { return dialogSink.active; });
+        input("mousemove 298 248 mousedown 1");
+        while (dialogSink.widget()->size() == QSize(200, 150)) {  // until the window manager has taken over
+            input("mousemove 310 260 mousemove 330 290");
+            QApplication::processEvents();
+        }
+        EXPECT_EQ(dialogSink.widget()->pos(), QPoint(100, 100));
+        input("mouseup 1");
+        while (!clicked) {  // until it has let go
+            input("mousemove 150 170 click 1");
+            QApplication::processEvents();
+        }
         DestroyKWMainWnd(main);
     }
     openbox.terminate();
