@@ -31,6 +31,8 @@ public:
     const FrameHeader& frame() const { return frame_; }
     const ScanHeader& scan() const { return scan_; }
     int restartInterval() const { return restartInterval_; }
+    // Whether a scan brought the component.
+    bool isCoded(int component) const { return isCoded_[static_cast<std::size_t>(component)]; }
     const QuantisationTable& quantisation(int component) const;
     const std::array<HuffmanDecoder, 4>& huffman(HuffmanClass kind) const {
         return decoders_[static_cast<std::size_t>(kind)];
@@ -49,7 +51,7 @@ private:
     ScanHeader scan_;
     ColourHints hints_;
     int restartInterval_ = 0;
-    std::array<bool, 4> isCoded_{};  // components that a sequential scan brought already
+    std::array<bool, 4> isCoded_{};
 };
 
 }  // namespace codecs

@@ -101,8 +101,12 @@ int JpegDecoder::decode(const JpegDecInput& input, JpegDecPicture& picture, bool
     const int result = walk(valid, picture, headersOnly);
     if (result < 0) return result;
 
-    if (!headersOnly) planes_.finish();
     const FrameHeader& frame = headers_.frame();
+    if (!headersOnly) {
+        for (int i = 0; frame.isSequential() && i < frame.count; ++i)
+            if (!headers_.isCoded(i)) planes_.makeGrey(i);
+        planes_.finish();
+    }
     std::ranges::copy(planes_.pitches(), picture.strides);
     picture.width = frame.width;
     picture.height = frame.height;

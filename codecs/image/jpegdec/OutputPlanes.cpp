@@ -127,6 +127,11 @@ void OutputPlanes::storeEdge(const Samples& to, int column, int row, const std::
         std::memcpy(to.at(8 * column, 8 * row + y), samples + 8 * y, static_cast<std::size_t>(width));
 }
 
+void OutputPlanes::makeGrey(int component) {
+    const Samples& to = targets_[static_cast<std::size_t>(component)];
+    std::memset(to.first, 128, static_cast<std::size_t>(to.pitch * to.rows));
+}
+
 void OutputPlanes::copy(int component, const std::uint8_t* from, std::ptrdiff_t pitch) {
     const Samples& to = targets_[static_cast<std::size_t>(component)];
     const FrameComponent& c = frame_.components[static_cast<std::size_t>(component)];
@@ -150,10 +155,7 @@ void OutputPlanes::finish() {
     if (isPacked()) return;
     for (std::size_t i = 0; i < static_cast<std::size_t>(frame_.count); ++i)
         if (!fits(i)) resize(i);
-    if (isGreyAs420_) {
-        for (std::size_t i = 1; i < 3; ++i)
-            std::memset(planes_[i].first, 128, static_cast<std::size_t>(planes_[i].pitch * planes_[i].rows));
-    }
+    for (int i = 1; isGreyAs420_ && i < 3; ++i) makeGrey(i);
 }
 
 void OutputPlanes::resize(std::size_t component) {

@@ -32,7 +32,9 @@ public:
         else
             storeEdge(to, column, row, block, topHalf, dct);
     }
-    // A whole component of `width` samples a row, for decoders that bring their own planes.
+    // For a component that never came.
+    void makeGrey(int component);
+    // A whole component, for decoders that bring their own planes.
     void copy(int component, const std::uint8_t* from, std::ptrdiff_t pitch);
     // R, G, B after another in plane 0; `isBgr` tells the other order.
     void copyPacked(const std::uint8_t* from, std::ptrdiff_t pitch, bool isBgr);

@@ -1,4 +1,5 @@
 #include "qzplay/Src/VideoDecode/FFmpegDecoder.h"
+#include "qzplay/Src/VideoDecode/MjpegDecode.h"
 #include "qzplay/Src/VideoDecode/VideoDecode.h"
 
 namespace qzplay {
@@ -21,6 +22,8 @@ public:
                 if (decoderType == DecoderType::Hardware || decoderType == DecoderType::HardwareFast)
                     return nullptr;
                 break;
+            case VideoCodec::MJPEG:
+                return std::make_unique<MjpegDecode>();
             default:
                 break;
         }
