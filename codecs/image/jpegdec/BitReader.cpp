@@ -34,9 +34,9 @@ int BitReader::findMarker() {
 
 void BitReader::restart(int number) {
     constexpr int kFirstFrame = 0xC0, kRestart = 0xD0;
+    padding_ = isBeyondEnd() ? 1 : 0;  // where data were missing, none come without a marker
     bits_ = 0;
     count_ = 0;
-    padding_ = 0;
     for (int marker = findMarker(); marker >= 0; marker = findMarker()) {
         const bool isRestart = (marker & ~7) == kRestart;
         const int ahead = (marker - number) & 7;
@@ -45,6 +45,7 @@ void BitReader::restart(int number) {
         at_ += 2;
         // One of the last two, or none at all: the right one may still come.
         if (marker < kFirstFrame || ahead >= 6) continue;
+        padding_ = 0;
         return;
     }
 }

@@ -47,6 +47,12 @@ std::vector<std::uint8_t> encode(const PeerFile& options, const Planes& planes, 
     info.comp_info[0].v_samp_factor = options.vertical;
     info.restart_interval = static_cast<unsigned>(options.restartInterval);
     if (options.isProgressive) jpeg_simple_progression(&info);
+    static constexpr jpeg_scan_info kSeparate[] = {
+        {1, {0}, 0, 63, 0, 0}, {1, {1}, 0, 63, 0, 0}, {1, {2}, 0, 63, 0, 0}};
+    if (options.hasSeparateScans) {
+        info.scan_info = kSeparate;
+        info.num_scans = 3;
+    }
     info.arith_code = options.isArithmetic;
     info.raw_data_in = isRaw;
     jpeg_start_compress(&info, TRUE);
@@ -141,6 +147,7 @@ Planes peerPlanes(std::span<const std::uint8_t> file, int dct) {
     jpeg_mem_src(&info, file.data(), file.size());
     jpeg_read_header(&info, TRUE);
     info.raw_data_out = TRUE;
+    info.do_block_smoothing = FALSE;
     info.dct_method = static_cast<J_DCT_METHOD>(dct);
     info.out_color_space = info.jpeg_color_space;
     jpeg_start_decompress(&info);

@@ -32,7 +32,8 @@ struct PeerFile {
     bool isGrey = false;
     bool isProgressive = false;
     bool isArithmetic = false;
-    int restartInterval = 0;  // units
+    bool hasSeparateScans = false;  // one a component
+    int restartInterval = 0;        // units
     int quality = 90;
     int dct = 0;  // J_DCT_METHOD
 };

@@ -14,7 +14,8 @@ void decodeJpeg(int way, const std::vector<std::uint8_t>& file, std::vector<std:
     static constexpr int kFormats[] = {codecs::JpegDecFormat::Yuv420, codecs::JpegDecFormat::Own};
     const codecs::JpegDecOpenParams params{kWidth, kHeight};
     codecs::JpegDecoder* const decoder = codecs::QZJPEG_DEC_Open(&params);
-    const codecs::JpegDecInput input{file.data(), static_cast<int>(file.size()), kFormats[way & 1], way >> 1 & 3};
+    const codecs::JpegDecInput input{file.data(), static_cast<int>(file.size()), kFormats[way & 1],
+                                     way >> 1 & 3};
     // What a picture leaves behind must not harm the next one.
     for (int i = 0; i < 2; ++i) {
         codecs::JpegDecPicture picture{};
