@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <string>
 
+#include "codecs/image/jpegdec/JpegDecoder.h"
 #include "codecs/image/tests/JpegPeer.h"
 
 namespace codecs {
@@ -115,6 +117,215 @@ TEST(JpegEncoder, EveryModeAndSizeIsAsGoodAsThePeer) {
             }
         }
     }
+}
+
+TEST(JpegEncoder, OptimisedTablesGiveTheSamePictureInFewerBytes) {
+    for (const Layout& layout : kLayouts) {
+        SCOPED_TRACE(layout.name);
+        const Planes planes = test::makePicture(333, 250, layout.count, layout.divideX, layout.divideY);
+        jpg_enc_param params = paramsFor(layout.colourSpace, planes);
+        const Bytes standard = encode(params, pictureOf(planes));
+        params.optimise = 1;
+        const Bytes optimised = encode(params, pictureOf(planes));
+        EXPECT_LT(optimised.size(), standard.size());
+        EXPECT_EQ(test::largestDifference(test::peerPlanes(optimised), test::peerPlanes(standard)), 0);
+        params.statistics = 1;
+        EXPECT_EQ(encode(params, pictureOf(planes)), optimised);
+    }
+}
+
+TEST(JpegEncoder, InterleavedChromaIsTakenApart) {
+    const Planes planes = test::makePicture(37, 21, 3, 2, 2);
+    const jpg_enc_picture apart = pictureOf(planes);
+    const Bytes expected = encode(paramsFor(Csp::Yuv420, planes), apart);
+    for (const int colourSpace : {int{Csp::InterleavedUV}, int{Csp::InterleavedVU}}) {
+        const bool uFirst = colourSpace == Csp::InterleavedUV;
+        Bytes pairs;
+        for (std::size_t i = 0; i < planes[1].samples.size(); ++i) {
+            pairs.push_back(planes[uFirst ? 1 : 2].samples[i]);
+            pairs.push_back(planes[uFirst ? 2 : 1].samples[i]);
+        }
+        jpg_enc_picture picture = apart;
+        picture.uStride = 2 * apart.uStride;
+        picture.vStride = 0;
+        picture.u = uFirst ? pairs.data() : nullptr;
+        picture.v = uFirst ? nullptr : pairs.data();
+        EXPECT_EQ(encode(paramsFor(colourSpace, planes), picture), expected);
+    }
+}
+
+TEST(JpegEncoder, LimitedRangeIsStretched) {
+    // Columns of the values that the ranges begin and end with.
+    Planes planes = test::makePicture(48, 16, 3, 1, 1);
+    for (int y = 0; y < 16; ++y) {
+        for (int x = 0; x < 48; ++x) {
+            planes[0].at(x, y) = x < 16 ? 16 : x < 32 ? 235 : 255;
+            planes[1].at(x, y) = x < 16 ? 128 : x < 32 ? 16 : 240;
+        }
+    }
+    jpg_enc_param params = paramsFor(Csp::Yuv444, planes);
+    params.quality = 100;
+    params.convertRange = 1;
+    const Planes out = test::peerPlanes(encode(params, pictureOf(planes)));
+    for (const auto& [x, luma, chroma] : {std::array{8, 0, 128}, {24, 255, 0}, {40, 255, 255}}) {
+        EXPECT_NEAR(out[0].at(x, 8), luma, 1);
+        EXPECT_NEAR(out[1].at(x, 8), chroma, 1);
+    }
+    // What is said to be of full range already stays as it is.
+    params.csp = Csp::Yuv444Full;
+    EXPECT_NEAR(test::peerPlanes(encode(params, pictureOf(planes)))[0].at(8, 8), 16, 1);
+}
+
+TEST(JpegEncoder, QualityIsClampedAndMpegScalesWork) {
+    const Planes planes = test::makePicture(160, 120, 3, 2, 2);
+    struct Case {
+        std::uint32_t qmode;
+        int dct, given, meant;
+    };
+    for (const Case& c : {Case{1, 0, 0, 1}, Case{1, 0, 150, 100}, Case{0, 1, 40, 31}, Case{0, 2, -5, 1}}) {
+        jpg_enc_param params = paramsFor(Csp::Yuv420Full, planes);
+        params.qmode = c.qmode;
+        params.fdct_mode = c.dct;
+        params.quality = c.given;
+        const Bytes file = encode(params, pictureOf(planes));
+        params.quality = c.meant;
+        EXPECT_EQ(encode(params, pictureOf(planes)), file);
+        EXPECT_GT(test::psnr(planes, test::peerPlanes(file)), c.meant == 1 && c.qmode ? 15
+                                                              : c.meant == 31         ? 24
+                                                                                      : 40);
+    }
+}
+
+TEST(JpegEncoder, LosslessFilesComeBackAsTheyWere) {
+    struct Case {
+        const char* name;
+        int type, colourSpace;
+        int count, divideX, divideY;  // planes; none for packed R, G, B
+        int pictureType;
+    };
+    constexpr int kLossless = JpegEncodeType::Lossless, kJpegLs = JpegEncodeType::JpegLs;
+    for (const Case& c : {
+             Case{"4:2:0", kLossless, Csp::Yuv420Full, 3, 2, 2, JpegPictureType::Yuv420 + 1},
+             Case{"4:2:2", kLossless, Csp::Yuv422Full, 3, 2, 1, JpegPictureType::Yuv422 + 1},
+             Case{"4:4:4", kLossless, Csp::Yuv444Full, 3, 1, 1, JpegPictureType::Yuv444 + 1},
+             Case{"RGB", kLossless, Csp::Packed, 1, 1, 1, JpegPictureType::PackedRgb},
+             Case{"grey, JPEG-LS", kJpegLs, Csp::JPEG_PIX_TYPE_GRAY, 1, 1, 1, JpegPictureType::Grey},
+             Case{"RGB, JPEG-LS", kJpegLs, Csp::Packed, 1, 1, 1, JpegPictureType::PackedJpegLs},
+         }) {
+        SCOPED_TRACE(c.name);
+        constexpr int kWidth = 70, kHeight = 42;
+        const bool isPacked = c.colourSpace == Csp::Packed;
+        const Planes planes =
+            test::makePicture(isPacked ? 3 * kWidth : kWidth, kHeight, c.count, c.divideX, c.divideY);
+        jpg_enc_picture picture = pictureOf(planes);
+        picture.width = kWidth;
+        jpg_enc_param params = paramsFor(c.colourSpace, planes);
+        params.encode_type = c.type;
+        const Bytes file = encode(params, picture);
+
+        const JpegDecOpenParams size{kWidth, kHeight};
+        JpegDecoder* const decoder = QZJPEG_DEC_Open(&size);
+        Bytes room[3];
+        JpegDecPicture decoded{};
+        for (int i = 0; i < 3; ++i) {
+            room[i].resize(std::size_t{80} * 3 * kHeight);
+            decoded.planes[i] = room[i].data();
+            decoded.planeSizes[i] = static_cast<int>(room[i].size());
+        }
+        const JpegDecInput input{file.data(), static_cast<int>(file.size()), JpegDecFormat::Own, 0};
+        EXPECT_EQ(QZJPEG_DEC_Decode(decoder, &input, &decoded), static_cast<int>(file.size()));
+        QZJPEG_DEC_Close(decoder);
+        EXPECT_EQ(decoded.type, c.pictureType);
+        EXPECT_EQ(decoded.width, kWidth);
+        for (std::size_t i = 0; i < planes.size(); ++i) {
+            Plane back(planes[i].width, planes[i].height);
+            for (int y = 0; y < back.height; ++y)
+                std::copy_n(decoded.planes[i] + y * decoded.strides[i], back.width, &back.at(0, y));
+            EXPECT_EQ(back.samples, planes[i].samples) << "plane " << i;
+        }
+    }
+}
+
+TEST(JpegEncoder, RefusesWhatItCannotDo) {
+    const Planes planes = test::makePicture(64, 48, 3, 2, 2);
+    struct Case {
+        int code;
+        void (*spoil)(jpg_enc_param& params);
+    };
+    for (const Case& c : {
+             Case{-12, [](jpg_enc_param& p) { p.csp = 16; }},
+             Case{-12, [](jpg_enc_param& p) { p.encode_type = 4; }},
+             Case{-12, [](jpg_enc_param& p) { p.maxwidth = 0x80000000U; }},
+             Case{-14, [](jpg_enc_param& p) { p.encode_type = 1; }},
+             Case{-14, [](jpg_enc_param& p) { p.csp = 12; }},
+             Case{-14, [](jpg_enc_param& p) { p.qmode = 0; }},
+             Case{-14, [](jpg_enc_param& p) { p.qmode = 0, p.fdct_mode = 3; }},
+             Case{-14, [](jpg_enc_param& p) { p.restart_interval_dc_diff = 1; }},
+             Case{-10, [](jpg_enc_param& p) { p.optimise = 1, p.maxwidth = p.maxheight = 65535; }},
+         }) {
+        jpg_enc_param params = paramsFor(Csp::Yuv420, planes);
+        JpegEncoder* good = nullptr;
+        ASSERT_EQ(QZ_JPEGENC_Open(&good, &params), 0);
+        c.spoil(params);
+        auto* bad = good;
+        EXPECT_EQ(QZ_JPEGENC_Open(&bad, &params), c.code);
+        EXPECT_EQ(bad, nullptr);
+        // An open one goes on as before.
+        EXPECT_EQ(QZ_JPEGENC_SetParams(good, &params), c.code);
+        Bytes file(20000);
+        const jpg_enc_stream stream{file.data(), static_cast<int>(file.size())};
+        const jpg_enc_picture picture = pictureOf(planes);
+        EXPECT_GT(QZ_JPEGENC_Encode(good, &picture, &stream), 0);
+        QZ_JPEGENC_Close(good);
+    }
+}
+
+TEST(JpegEncoder, RefusesPicturesThatDoNotFit) {
+    const Planes planes = test::makePicture(64, 48, 3, 2, 2);
+    const jpg_enc_param params = paramsFor(Csp::Yuv420, planes);
+    JpegEncoder* encoder = nullptr;
+    ASSERT_EQ(QZ_JPEGENC_Open(&encoder, &params), 0);
+    Bytes file(20000);
+    for (void (*spoil)(jpg_enc_picture&) : {
+             +[](jpg_enc_picture& p) { p.yStride = 63; },
+             +[](jpg_enc_picture& p) { p.width = 65, p.yStride = 65; },
+             +[](jpg_enc_picture& p) { p.height = 49; },
+             +[](jpg_enc_picture& p) { p.y = nullptr; },
+             +[](jpg_enc_picture& p) { p.v = nullptr; },
+         }) {
+        jpg_enc_picture picture = pictureOf(planes);
+        spoil(picture);
+        const jpg_enc_stream stream{file.data(), static_cast<int>(file.size())};
+        EXPECT_EQ(QZ_JPEGENC_Encode(encoder, &picture, &stream), JpegEncError::Argument);
+    }
+    QZ_JPEGENC_Close(encoder);
+}
+
+TEST(JpegEncoder, WritesNothingBehindTheBuffer) {
+    const Planes planes = test::makePicture(64, 48, 3, 2, 2);
+    const jpg_enc_picture picture = pictureOf(planes);
+    for (const int type :
+         {int{JpegEncodeType::Baseline}, int{JpegEncodeType::Arithmetic}, int{JpegEncodeType::Lossless}}) {
+        jpg_enc_param params = paramsFor(Csp::Yuv420, planes);
+        params.encode_type = type;
+        const int whole = static_cast<int>(encode(params, picture).size());
+        JpegEncoder* encoder = nullptr;
+        ASSERT_EQ(QZ_JPEGENC_Open(&encoder, &params), 0);
+        for (int size = 1; size <= whole; size += size < 700 ? 37 : size < whole - 20 ? 11 : 1) {
+            Bytes file(static_cast<std::size_t>(size) + 8, 0x55);
+            const jpg_enc_stream stream{file.data(), size};
+            EXPECT_EQ(QZ_JPEGENC_Encode(encoder, &picture, &stream),
+                      size < whole ? int{JpegEncError::NoRoom} : whole);
+            EXPECT_EQ(Bytes(file.end() - 8, file.end()), Bytes(8, 0x55));
+        }
+        QZ_JPEGENC_Close(encoder);
+    }
+}
+
+TEST(JpegEncoder, ChecksItsVersion) {
+    EXPECT_EQ(QZ_JPEGENC_CheckVersion(0x2000000), 0);
+    EXPECT_EQ(QZ_JPEGENC_CheckVersion(0x2000001), JpegEncError::Version);
+    EXPECT_EQ(std::string(QZ_JPEGENC_GetVersion()).find("2.0.228495 ("), 0U);
 }
 
 }  // namespace
