@@ -75,7 +75,7 @@ void CKWQTScrollArea::SetSkin(tagScrollAreaStyle* style) {
 
 void CKWQTScrollArea::SetRange(int min, int max, int step) {
     // Qt sets its own range whenever the page or the area changes its size.
-    const int end = std::max(0, widget()->height() - viewport()->height());
+    const int end = std::max(0, widget()->height() - maximumViewportSize().height());
     bar().setRange(std::clamp(min, 0, end), std::clamp(max, 0, end));
     bar().setSingleStep(step);
     step_ = step;
