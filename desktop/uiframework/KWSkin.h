@@ -116,3 +116,28 @@ struct ImageVideoWindowStyle {
     KWSkinText loading{};  // texts in the user's language
     KWSkinText replay{};
 };
+
+// The time line, of desktop/timeline: where its parts are. Everything up to the arrows lies in the area.
+struct PlayProgressPanelStyle {
+    KWSkinText area{};
+    KWSkinText axis{};      // with the hours above the rows
+    KWSkinText channels{};  // their names, beside the rows
+    KWSkinText backward{}, forward{};
+    KWSkinText zoomArea{};
+    KWSkinText zoomSlider{};
+    ImageSliderStyle zoomSliderImages{};
+    KWSkinText zoomIn{}, zoomOut{};  // left and right of the slider: fewer and more
+    KWSkinText rowUp{}, rowDown{};
+};
+
+struct PlayProgressPanelSkin {
+    KWSkinText record{}, eventRecord{};  // repeated over the time they cover
+    KWSkinText handle{};                 // the middle stands at the time; cut off below the row
+    KWSkinText cutLeft{}, cutRight{};    // the outer edge stands at the time
+    KWSkinText time{};                   // behind a time
+    KWSkinText highlightedChannel{};     // behind its name
+    ImageButtonStyle backward{}, forward{};
+    ImageButtonStyle rowUp{}, rowDown{};
+    ImageButtonStyle zoomIn{}, zoomOut{};
+    KWSkinText zoomArea{};
+};

@@ -282,6 +282,17 @@ Painter slider(int grooveWidth, int steps, bool onDark) {
     };
 }
 
+void playHandle(QPainter& painter, const QRect& area, Look) {
+    const int middle = area.width() / 2;
+    painter.fillRect(middle - 1, 0, 3, area.height(), kNight);  // tells it from a bright record
+    painter.fillRect(middle, 0, 1, area.height(), kPaper);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(kNight, 1));
+    painter.setBrush(kPaper);
+    const double right = area.width() - 0.5;
+    painter.drawPolygon(QPolygonF({{0.5, 0.5}, {right, 0.5}, {right, 5}, {middle + 0.5, 10.5}, {0.5, 5}}));
+}
+
 Painter cutMark(bool end) {
     return [end](QPainter& painter, const QRect& area, Look) {
         const QRect post(end ? area.right() - 1 : area.x(), area.y(), 2, area.height());
@@ -290,7 +301,7 @@ Painter cutMark(bool end) {
         painter.fillRect(post, kPaper);
         painter.setPen(Qt::NoPen);
         painter.setBrush(kPaper);
-        painter.drawPolygon(QPolygon({{base, 0}, {base + (end ? -8 : 8), 4}, {base, 8}}));
+        painter.drawPolygon(QPolygon({{base, 5}, {base + (end ? -8 : 8), 11}, {base, 17}}));
     };
 }
 

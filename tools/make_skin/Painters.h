@@ -50,6 +50,8 @@ void mainFrame(QPainter& painter, const QRect& area, Look look);
 void comboBox(QPainter& painter, const QRect& area, Look look);
 // Two grooves of this width and four handles. A mark shows each step, the middle one larger.
 Painter slider(int grooveWidth, int steps, bool onDark);
+// Lines of the time line, as high as all its rows; a low row shows their tops.
+void playHandle(QPainter& painter, const QRect& area, Look look);
 Painter cutMark(bool end);
 void record(QPainter& painter, const QRect& area, Look look);  // repeated over the time it covers
 void listParts(QPainter& painter, const QRect& area, Look look);

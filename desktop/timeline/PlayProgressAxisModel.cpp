@@ -1,0 +1,277 @@
+#include "desktop/timeline/PlayProgressAxisModel.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace {
+
+constexpr int kNarrowestBar = 3;
+constexpr int kTolerance = 10;  // seconds that a play may stand beside its records
+
+bool touches(const PlayProgressChannel& channel, const PlayProgressSpan& day) {
+    return std::ranges::any_of(channel.segments, [&day](const PlayProgressSegment& segment) {
+        return segment.start < day.end() && segment.end >= day.begin();
+    });
+}
+
+bool mayPlayAt(const PlayProgressChannel& channel, std::int64_t time) {
+    const auto [start, end] = PlayProgressAxisModel::timeOf(channel);
+    return !channel.segments.empty() && time >= std::int64_t{start} - kTolerance &&
+           time <= std::int64_t{end} + kTolerance;
+}
+
+}  // namespace
+
+std::pair<int, int> PlayProgressAxisModel::timeOf(const PlayProgressChannel& channel) {
+    if (channel.segments.empty()) return {0, 0};
+    return {std::ranges::min(channel.segments, {}, &PlayProgressSegment::start).start,
+            std::ranges::max(channel.segments, {}, &PlayProgressSegment::end).end};
+}
+
+void PlayProgressAxisModel::add(const PlayProgressChannel& channel) {
+    const auto [start, end] = timeOf(channel);
+    const auto old = rows_.find(channel.channel);
+    const bool known = old != rows_.end();
+    const bool goesOn = known && old->second.position && mayPlayAt(channel, old->second.position);
+    const int position = goesOn ? old->second.position : end > start ? start : 0;
+    const bool sameDay = known && touches(channel, old->second.day);
+    const PlayProgressSpan day =
+        sameDay ? old->second.day : PlayProgressSpan::dayOf(position ? position : start);
+    rows_.insert_or_assign(channel.channel, Row{channel, day, position});
+    if (highlighted_ < 0) highlighted_ = channel.channel;
+    showRows(firstRow_);
+}
+
+void PlayProgressAxisModel::remove(int channel) {
+    if (!rows_.erase(channel)) return;
+    if (rows_.empty()) commonTime_ = 0;
+    if (highlighted_ == channel) highlighted_ = -1;
+    if (heldHandle && heldHandle->channel == channel) heldHandle.reset();
+    if (heldMark && heldMark->channel == channel) heldMark.reset();
+    showRows(firstRow_);
+}
+
+const PlayProgressAxisModel::Row* PlayProgressAxisModel::row(int channel) const {
+    const auto found = rows_.find(channel);
+    return found == rows_.end() ? nullptr : &found->second;
+}
+
+const PlayProgressAxisModel::Row* PlayProgressAxisModel::shownRow(int slot) const {
+    const std::size_t rank = static_cast<std::size_t>(firstRow_ + slot);
+    return slot < 0 || rank >= rows_.size() ? nullptr : &std::next(rows_.begin(), firstRow_ + slot)->second;
+}
+
+void PlayProgressAxisModel::scrollRows(int by) { showRows(firstRow_ + by); }
+
+void PlayProgressAxisModel::showRows(int first) {
+    firstRow_ = std::clamp(first, 0, std::max(static_cast<int>(rows_.size()) - kShownRows, 0));
+}
+
+void PlayProgressAxisModel::highlight(int channel) {
+    const auto found = rows_.find(channel);
+    if (found == rows_.end()) {
+        highlighted_ = -1;
+        return;
+    }
+    highlighted_ = channel;
+    const int rank = static_cast<int>(std::distance(rows_.begin(), found));
+    if (rank < firstRow_ || rank >= firstRow_ + kShownRows) showRows(rank);
+    const Row& row = found->second;
+    if (recordRow() || !row.position) return;
+    while (row.position >= row.day.end() && nextDay(row, true)) stepDays(true);
+    while (row.position < row.day.begin() && nextDay(row, false)) stepDays(false);
+}
+
+std::optional<std::int64_t> PlayProgressAxisModel::nextDay(const Row& row, bool forward) {
+    std::optional<std::int64_t> nearest;
+    for (const PlayProgressSegment& segment : row.channel.segments) {
+        if (forward && segment.end >= row.day.end()) {
+            const auto time = std::max<std::int64_t>(segment.start, row.day.end());
+            nearest = std::min(nearest.value_or(time), time);
+        } else if (!forward && segment.start < row.day.begin() && row.day.begin() > 0) {
+            const auto time = std::min<std::int64_t>(segment.end, row.day.begin() - 1);
+            nearest = std::max(nearest.value_or(time), time);
+        }
+    }
+    return nearest;
+}
+
+bool PlayProgressAxisModel::canStepDays(bool forward) const {
+    return std::ranges::any_of(
+        rows_, [forward](const auto& entry) { return nextDay(entry.second, forward).has_value(); });
+}
+
+void PlayProgressAxisModel::stepDays(bool forward) {
+    for (auto& [channel, row] : rows_)
+        if (const auto time = nextDay(row, forward)) row.day = PlayProgressSpan::dayOf(*time);
+    dayAxis_.scrollTo(forward ? 0 : 1);
+}
+
+void PlayProgressAxisModel::follow(Row& row, int before, int now) {
+    if (!row.day.holds(before) || row.day.holds(now)) return;
+    const PlayProgressSpan day = PlayProgressSpan::dayOf(now);
+    if (!touches(row.channel, day)) return;
+    const double place = dayAxis_.pixel(double(row.day.seconds(before)) / row.day.length());
+    row.day = day;
+    if (place >= 0 && place < dayAxis_.width()) centre(now);  // who watched the handle goes on to see it
+}
+
+void PlayProgressAxisModel::setPosition(int channel, int time) {
+    const auto found = rows_.find(channel);
+    if (found == rows_.end() || !mayPlayAt(found->second.channel, time)) return;
+    Row& row = found->second;
+    follow(row, std::exchange(row.position, time), time);
+}
+
+void PlayProgressAxisModel::setCommonTime(int time) {
+    const int before = std::exchange(commonTime_, time);
+    for (auto& [channel, row] : rows_) follow(row, before, time);
+}
+
+void PlayProgressAxisModel::setRecordMode(int channel, bool on) {
+    recordMode_ = on;
+    recordChannel_ = channel;
+    const Row* const record = row(channel);
+    if (!record) return;
+    const auto [start, end] = timeOf(record->channel);
+    recordAxis_.setMaxZoom(static_cast<int>((std::int64_t{end} - start) / 60));
+}
+
+const PlayProgressAxisModel::Row* PlayProgressAxisModel::recordRow() const {
+    return recordMode_ ? row(recordChannel_) : nullptr;
+}
+
+PlayProgressSpan PlayProgressAxisModel::span(const Row& row) const {
+    const Row* const record = recordRow();
+    if (!record) return row.day;
+    const auto [start, end] = timeOf(record->channel);
+    return PlayProgressSpan::between(start, end);
+}
+
+void PlayProgressAxisModel::setRegions(const QRect& axis, const QRect& names) {
+    axisRegion_ = axis;
+    names_ = names;
+    dayAxis_.setWidth(axis.width());
+    recordAxis_.setWidth(axis.width());
+}
+
+QRect PlayProgressAxisModel::rowArea(int slot) const {
+    const int height = (axisRegion_.bottom() + 1 - names_.top()) / kShownRows;
+    return {axisRegion_.left(), names_.top() + slot * height + 1, axisRegion_.width(), height - 2};
+}
+
+QRect PlayProgressAxisModel::nameArea(int slot) const {
+    const int height = names_.height() / kShownRows;
+    return {names_.left(), names_.top() + slot * height + 1, names_.width(), height - 2};
+}
+
+int PlayProgressAxisModel::slotAt(int y) const {
+    for (int slot = 0; slot < kShownRows; ++slot)
+        if (const QRect area = rowArea(slot); area.top() <= y && y <= area.bottom()) return slot;
+    return -1;
+}
+
+std::optional<double> PlayProgressAxisModel::placeOf(const Row& row, int time) const {
+    const PlayProgressSpan shown = span(row);
+    if (!time || !shown.holds(time)) return {};
+    return axis().pixel(double(shown.seconds(time)) / shown.length());
+}
+
+int PlayProgressAxisModel::handleTime(const Row& row) const {
+    if (heldHandle && (inStep || heldHandle->channel == row.channel.channel)) return heldHandle->time;
+    return inStep ? commonTime_ : row.position;
+}
+
+double PlayProgressAxisModel::zoomAnchor() const {
+    const Row* anchor = recordRow();
+    for (int slot = 0; slot < kShownRows && !anchor; ++slot)
+        if (const Row* const shown = shownRow(slot); shown && shown->channel.channel == highlighted_)
+            anchor = shown;
+    const auto place = anchor ? placeOf(*anchor, handleTime(*anchor)) : std::nullopt;
+    return place && *place > 0 && *place < axis().width() ? *place : axis().width() / 2.0;
+}
+
+void PlayProgressAxisModel::scrollTo(int time) {
+    if (const Row* const record = recordRow()) {
+        const PlayProgressSpan shown = span(*record);
+        recordAxis_.centre(double(shown.seconds(time)) / shown.length());
+        return;
+    }
+    const PlayProgressSpan day = PlayProgressSpan::dayOf(time);
+    dayAxis_.scrollTo(double(day.seconds(time)) / day.length());
+}
+
+void PlayProgressAxisModel::centre(int time) {
+    const PlayProgressSpan day = PlayProgressSpan::dayOf(time);
+    dayAxis_.centre(double(day.seconds(time)) / day.length());
+}
+
+std::vector<PlayProgressAxisModel::Bar> PlayProgressAxisModel::bars(const Row& row) const {
+    const PlayProgressSpan shown = span(row);
+    const auto place = [&](std::int64_t seconds) {
+        return static_cast<int>(std::lround(axis().pixel(double(seconds) / shown.length())));
+    };
+    const int end = place(shown.length());
+    std::vector<Bar> result;
+    for (const PlayProgressSegment& segment : row.channel.segments) {
+        if (!(segment.kind & typeMask) || segment.end < segment.start || segment.end < shown.begin() ||
+            segment.start >= shown.end())
+            continue;
+        const auto [from, to] = shown.covered(segment.start, segment.end);
+        const int left = std::min(place(from), end - kNarrowestBar);
+        result.push_back({left, std::max(place(to), left + kNarrowestBar), &segment});
+    }
+    return result;
+}
+
+PlayProgressAxisModel::Place PlayProgressAxisModel::placeAt(const Row& row, int x) const {
+    const PlayProgressSpan shown = span(row);
+    const std::int64_t seconds = std::llround(axis().part(x) * shown.length());
+    Place best{-1, static_cast<int>(shown.time(seconds))};
+    std::int64_t nearest = 0;
+    for (const Bar& bar : bars(row)) {
+        if (x < bar.left || x >= bar.right) continue;
+        const std::int64_t time =
+            shown.nearest(seconds, std::max<std::int64_t>(bar.segment->start, shown.begin()),
+                          std::min<std::int64_t>(bar.segment->end, shown.end() - 1));
+        const std::int64_t distance = std::abs(shown.seconds(time) - seconds);
+        if (best.segment >= 0 && distance >= nearest) continue;
+        best = {bar.segment->type, static_cast<int>(time)};
+        nearest = distance;
+    }
+    return best;
+}
+
+PlayProgressAxisModel::Place PlayProgressAxisModel::dragHandle(int x) {
+    Row& row = rows_.at(heldHandle->channel);
+    const Place place = placeAt(row, x);
+    heldHandle->time = place.time;
+    if (place.segment >= 0) row.position = commonTime_ = place.time;
+    return place;
+}
+
+// The nearer one; where both stand at the same place, the one on the pointer's side.
+int PlayProgressAxisModel::markAt(const Row& row, int x) const {
+    const PlayProgressSpan shown = span(row);
+    const auto place = [&](int time) {
+        return std::llround(axis().pixel(double(shown.seconds(time)) / shown.length()));
+    };
+    const long long left = place(cutMarks[0]);
+    const long long right = place(cutMarks[1]);
+    if (x == left && x == right) return -1;
+    const long long toLeft = std::llabs(x - left);
+    const long long toRight = std::llabs(x - right);
+    return toLeft == toRight ? x > right : toRight < toLeft;
+}
+
+bool PlayProgressAxisModel::dragMark(int x) {
+    const Row& row = rows_.at(heldMark->channel);
+    if (heldMark->mark < 0) heldMark->mark = markAt(row, x);
+    if (heldMark->mark < 0) return false;
+    const auto [start, end] = timeOf(row.channel);
+    const int time = std::min(std::max(placeAt(row, x).time, start), end);
+    int& mark = cutMarks[heldMark->mark];
+    return std::exchange(
+               mark, heldMark->mark == 0 ? std::min(time, cutMarks[1]) : std::max(time, cutMarks[0])) != mark;
+}

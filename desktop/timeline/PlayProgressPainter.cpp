@@ -1,0 +1,163 @@
+#include "desktop/timeline/PlayProgressPainter.h"
+
+#include <QPainter>
+#include <algorithm>
+#include <cmath>
+
+#include "desktop/base/KWDateTime.h"
+#include "desktop/uiframework/qt/KWConvert.h"
+#include "desktop/uiframework/qt/KWTheme.h"
+
+namespace {
+
+QString twoDigits(std::int64_t number) { return QString("%1").arg(number, 2, 10, QChar('0')); }
+
+QString hourText(int seconds) { return twoDigits(seconds / 3600) + ':' + twoDigits(seconds / 60 % 60); }
+
+std::int64_t secondOfDay(int time) {
+    const auto clock = KW_SOFT_BASE::CKWDateTime::FromTime(static_cast<std::uint32_t>(time));
+    return (clock.hour * 60 + clock.minute) * 60 + clock.second;
+}
+
+QString dateText(const PlayProgressSpan& day) {
+    const auto date = KW_SOFT_BASE::CKWDateTime::FromTime(static_cast<std::uint32_t>(day.begin()));
+    return QString("%1-%2-%3").arg(date.year).arg(twoDigits(date.month), twoDigits(date.day));
+}
+
+}  // namespace
+
+void PlayProgressPainter::draw(std::optional<QPoint> pointer, const QRect& backward, const QRect& forward) {
+    const bool earlier = model_.canStepDays(false);
+    const bool later = model_.canStepDays(true);
+    if (earlier || later) {
+        painter_.drawPixmap(backward, earlier ? pictures_.backward : pictures_.backwardDisabled);
+        painter_.drawPixmap(forward, later ? pictures_.forward : pictures_.forwardDisabled);
+    }
+    if (axis_.isEmpty()) return;
+    for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
+        painter_.fillRect(model_.rowArea(slot), theme::kNight.darker(130));
+    drawHours();
+    for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
+        if (const Row* const row = model_.shownRow(slot)) drawRow(*row, slot);
+    for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
+        if (const Row* const row = model_.shownRow(slot)) drawHandle(*row, model_.rowArea(slot));
+    if (pointer) drawPointer(*pointer);
+}
+
+void PlayProgressPainter::drawHours() {
+    const QFontMetrics metrics = painter_.fontMetrics();
+    const int labelWidth = metrics.horizontalAdvance(hourText(0));
+    const int bottom = model_.rowArea(0).top() - 1;
+    const int end = model_.rowArea(PlayProgressAxisModel::kShownRows - 1).bottom();
+    const Row* const record = model_.recordRow();
+    const PlayProgressSpan span = record ? model_.span(*record) : PlayProgressSpan::dayOf(0);
+    for (const auto& tick : hourTicks(model_.axis(), span.length(), record ? span.clock() : 0, labelWidth)) {
+        const int x = axis_.left() + std::min(tick.x, axis_.width() - 1);
+        painter_.fillRect(x, bottom - 3, 1, 3, theme::kNightFaint);
+        if (!tick.labelled) continue;
+        painter_.fillRect(x, bottom - 3, 1, end - bottom + 4, theme::kNightFaint);
+        const QRect label(x - labelWidth / 2, axis_.top(), labelWidth + 1, bottom - 3 - axis_.top());
+        painter_.setPen(theme::kNightInk);
+        painter_.drawText(label, Qt::AlignCenter | Qt::TextDontClip,
+                          hourText(tick.seconds > 86'400 ? tick.seconds - 86'400 : tick.seconds));
+    }
+}
+
+void PlayProgressPainter::drawRow(const Row& row, int slot) {
+    const QRect area = model_.rowArea(slot);
+    drawName(row, model_.nameArea(slot));
+    painter_.save();
+    painter_.setClipRect(area);
+    for (const auto& bar : model_.bars(row)) {
+        const QRect place(axis_.left() + bar.left, area.top() + 1, bar.right - bar.left, area.height() - 2);
+        painter_.drawTiledPixmap(place & area,
+                                 bar.segment->kind == 2 ? pictures_.record : pictures_.eventRecord);
+    }
+    if (model_.cutting) drawCut(row, area);
+    painter_.restore();
+    if (model_.framed && row.channel.channel == model_.highlighted()) {
+        painter_.setPen(QColor(56, 182, 255));
+        painter_.drawRect(area.adjusted(1, 0, -2, -1));
+    }
+}
+
+void PlayProgressPainter::drawName(const Row& row, const QRect& area) {
+    if (row.channel.channel == model_.highlighted()) painter_.drawPixmap(area, pictures_.highlightedChannel);
+    constexpr int kMargin = 6;
+    const QRect inside = area.adjusted(kMargin, 0, -kMargin, 0);
+    const QString date = dateText(row.day);
+    const int dateWidth = painter_.fontMetrics().horizontalAdvance(date);
+    painter_.setPen(theme::kNightInk);
+    painter_.drawText(inside, Qt::AlignRight | Qt::AlignVCenter, date);
+    painter_.setPen(theme::kPaper);
+    DrawCaption(painter_, inside.adjusted(0, 0, -dateWidth - kMargin, 0), Qt::AlignLeft | Qt::AlignVCenter,
+                QString::fromStdWString(row.channel.name));
+}
+
+// What isn't taken along is dimmed.
+void PlayProgressPainter::drawCut(const Row& row, const QRect& area) {
+    const PlayProgressSpan span = model_.span(row);
+    const auto edge = [&](int time) {
+        if (const auto place = model_.placeOf(row, time))
+            return std::clamp(static_cast<int>(std::lround(*place)), 0, axis_.width());
+        return time < span.begin() ? 0 : axis_.width();
+    };
+    QColor shade = theme::kNight;
+    shade.setAlphaF(0.7);
+    const int left = edge(model_.cutMarks[0]);
+    const int right = edge(model_.cutMarks[1]);
+    painter_.fillRect(area.left(), area.top(), left, area.height(), shade);
+    painter_.fillRect(area.left() + right, area.top(), axis_.width() - right, area.height(), shade);
+}
+
+void PlayProgressPainter::drawHandle(const Row& row, const QRect& area) {
+    const auto xOf = [&](int time) -> std::optional<int> {
+        const auto place = model_.placeOf(row, time);
+        if (!place || std::lround(*place) < 0 || *place >= axis_.width()) return {};
+        return axis_.left() + std::min(static_cast<int>(std::lround(*place)), axis_.width() - 1);
+    };
+    for (int mark = 0; mark < 2 && model_.cutting; ++mark) {
+        const auto x = xOf(model_.cutMarks[mark]);
+        const QPixmap& picture = pictures_.cutMarks[mark];
+        if (!x) continue;
+        const int left = mark == 0 ? *x : *x - picture.width() + 1;
+        painter_.drawPixmap(left, area.top(), picture, 0, 0, picture.width(), area.height());
+        if (model_.heldMark && model_.heldMark->mark == mark &&
+            model_.heldMark->channel == row.channel.channel)
+            drawTime(*x, area, secondOfDay(model_.cutMarks[mark]));
+    }
+    const int time = model_.handleTime(row);
+    const auto x = xOf(time);
+    if (!x) return;
+    // One for all rows goes on from row to row.
+    const QRect line = model_.inStep ? area.adjusted(0, -1, 0, 1) : area;
+    if (handleTop_ < 0 || !model_.inStep) handleTop_ = line.top();
+    const QPixmap& picture = pictures_.handle;
+    painter_.drawPixmap(*x - picture.width() / 2, line.top(), picture, 0, line.top() - handleTop_,
+                        picture.width(), line.height());
+    if (row.channel.channel == model_.highlighted()) drawTime(*x, area, secondOfDay(time));
+}
+
+void PlayProgressPainter::drawPointer(QPoint pointer) {
+    const int x = pointer.x() - axis_.left();
+    const Row* const record = model_.recordRow();
+    const Row* const row = record ? record : model_.shownRow(model_.slotAt(pointer.y()));
+    const std::int64_t seconds =
+        row ? secondOfDay(model_.placeAt(*row, x).time) : std::llround(model_.axis().part(x) * 86'400);
+    const int top = model_.rowArea(0).top();
+    painter_.fillRect(pointer.x(), top, 1, axis_.bottom() + 1 - top, theme::kNightInk);
+    drawTime(pointer.x(), {axis_.left(), axis_.top(), axis_.width(), top - 1 - axis_.top()}, seconds);
+}
+
+// Right of the place, or left of it where there is no room.
+void PlayProgressPainter::drawTime(int x, const QRect& area, std::int64_t secondsOfDay) {
+    constexpr int kMargin = 4;
+    constexpr int kBeside = 7;
+    const QString text = hourText(static_cast<int>(secondsOfDay)) + ':' + twoDigits(secondsOfDay % 60);
+    const int width = painter_.fontMetrics().horizontalAdvance(text) + 2 * kMargin;
+    const bool fits = x + kBeside + width <= area.right();
+    const QRect box(fits ? x + kBeside : x - kBeside - width, area.top() + 2, width, area.height() - 4);
+    painter_.drawPixmap(box, pictures_.time);
+    painter_.setPen(theme::kPaper);
+    painter_.drawText(box, Qt::AlignCenter | Qt::TextDontClip, text);
+}

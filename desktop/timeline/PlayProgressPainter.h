@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QPixmap>
+#include <optional>
+
+#include "desktop/timeline/PlayProgressAxisModel.h"
+
+class QPainter;
+
+// The pictures of the time line; what is missing isn't drawn.
+struct PlayProgressPictures {
+    QPixmap record, eventRecord;
+    QPixmap handle;
+    QPixmap cutMarks[2];
+    QPixmap time;
+    QPixmap highlightedChannel;
+    QPixmap backward, backwardDisabled, forward, forwardDisabled;
+};
+
+// Draws hours, rows, handles and marks.
+class PlayProgressPainter {
+public:
+    PlayProgressPainter(QPainter& painter, const PlayProgressAxisModel& model,
+                        const PlayProgressPictures& pictures)
+        : painter_(painter), model_(model), pictures_(pictures), axis_(model.axisRegion()) {}
+
+    void draw(std::optional<QPoint> pointer, const QRect& backward, const QRect& forward);
+
+private:
+    using Row = PlayProgressAxisModel::Row;
+
+    void drawHours();
+    void drawRow(const Row& row, int slot);
+    void drawName(const Row& row, const QRect& area);
+    void drawCut(const Row& row, const QRect& area);
+    void drawHandle(const Row& row, const QRect& area);
+    void drawPointer(QPoint pointer);
+    void drawTime(int x, const QRect& area, std::int64_t secondsOfDay);
+
+    QPainter& painter_;
+    const PlayProgressAxisModel& model_;
+    const PlayProgressPictures& pictures_;
+    const QRect axis_;
+    int handleTop_ = -1;  // of the one over all rows
+};

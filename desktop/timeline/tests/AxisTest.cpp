@@ -1,0 +1,254 @@
+#include <gtest/gtest.h>
+#include <stdlib.h>
+#include <time.h>
+
+#include <cmath>
+#include <random>
+
+#include "desktop/base/KWDateTime.h"
+#include "desktop/timeline/PlayProgressAxisModel.h"
+
+namespace {
+
+constexpr int kHour = 3600;
+constexpr int kDay = 24 * kHour;
+
+int at(int month, int day, int hour, int minute = 0, int second = 0) {
+    return static_cast<int>(KW_SOFT_BASE::CKWDateTime::MakeTime(2024, month, day, hour, minute, second));
+}
+
+// Summer time begins on the 31st of March 2024 and ends on the 27th of October.
+class TimeLine : public testing::Test {
+protected:
+    TimeLine() {
+        ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+        ::tzset();
+        setWidth(800);
+    }
+    void setWidth(int width) { model.setRegions({156, 0, width, 112}, {2, 20, 138, 92}); }
+    void add(int channel, std::vector<PlayProgressSegment> segments) {
+        model.add({channel, L"", std::move(segments), {}});
+    }
+    void zoomTo(int zoom) { model.axis().zoomTo(zoom, 0); }
+    int place(int channel, int time) {
+        return static_cast<int>(std::lround(model.placeOf(*model.row(channel), time).value_or(-1)));
+    }
+    std::string day(int channel) {
+        const auto date =
+            KW_SOFT_BASE::CKWDateTime::FromTime(static_cast<std::uint32_t>(model.row(channel)->day.begin()));
+        return std::to_string(date.month) + "-" + std::to_string(date.day);
+    }
+
+    PlayProgressAxisModel model;
+};
+
+TEST_F(TimeLine, ZoomsInSteps) {
+    struct Case {
+        int from;
+        bool in;
+        int to;
+    };
+    for (const Case& c : {Case{1, true, 2},
+                          {50, true, 51},
+                          {51, true, 53},
+                          {99, true, 100},
+                          {100, true, 100},
+                          {100, false, 98},
+                          {52, false, 50},
+                          {50, false, 49},
+                          {1, false, 1}}) {
+        PlayProgressAxis axis;
+        axis.setWidth(800);
+        axis.zoomTo(c.from, 0);
+        axis.turnWheel(c.in, 0);
+        EXPECT_EQ(axis.zoom(), c.to) << "from " << c.from;
+    }
+}
+
+TEST_F(TimeLine, KeepsTheTimeUnderThePointerWhileItZooms) {
+    std::mt19937 random(1);
+    for (const int width : {300, 801, 2000}) {
+        PlayProgressAxis axis;
+        axis.setWidth(width);
+        for (int turn = 0; turn < 2000; ++turn) {
+            const int x = static_cast<int>(random() % static_cast<unsigned>(width));
+            const double before = axis.part(x);
+            axis.turnWheel(random() % 5 < 3, x);
+            const bool stopped = axis.part(0) <= 0 || axis.part(width) >= 1 - 1e-12;
+            ASSERT_TRUE(stopped || std::abs(axis.pixel(before) - x) < 1) << "turn " << turn;
+            ASSERT_GE(axis.part(0), 0);
+            ASSERT_LE(axis.part(width), 1 + 1e-12);
+        }
+    }
+}
+
+TEST_F(TimeLine, HoursCanBeReadAtEveryZoomAndWidth) {
+    constexpr int kLabel = 33;
+    for (int width = 300; width <= 2000; width += 17) {
+        PlayProgressAxis axis;
+        axis.setWidth(width);
+        for (int zoom = 1; zoom <= 100; ++zoom) {
+            axis.zoomTo(zoom, width / 3.0);
+            int labels = 0;
+            int last = -1000;
+            for (const PlayProgressTick& tick : hourTicks(axis, kDay, 0, kLabel)) {
+                if (!tick.labelled) continue;
+                ASSERT_GT(tick.x - last, kLabel) << "width " << width << " zoom " << zoom;
+                last = tick.x;
+                ++labels;
+            }
+            ASSERT_GE(labels, 2) << "width " << width << " zoom " << zoom;
+        }
+    }
+}
+
+TEST_F(TimeLine, EveryHourHasItsPlaceWhenTheClocksChange) {
+    for (const auto& [month, date] : {std::pair{3, 30}, {3, 31}, {10, 27}}) {
+        const int two = at(month, date, 14);
+        add(0, {{1, at(month, date, 4), at(month, date, 20), 2}});
+        model.highlight(0);
+        for (const int width : {300, 800, 1999}) {
+            setWidth(width);
+            for (const int zoom : {1, 32, 100}) {
+                zoomTo(zoom);
+                model.centre(two);
+                const int x = place(0, two);
+                EXPECT_NEAR(x, zoom == 1 ? width * 14 / 24.0 : width / 2.0, 1) << month << " zoom " << zoom;
+                EXPECT_LE(std::abs(model.placeAt(*model.row(0), x).time - two), kDay / (width * zoom) + 1);
+            }
+        }
+        model.remove(0);
+    }
+}
+
+TEST_F(TimeLine, ReachesBothHoursWhenOneComesTwice) {
+    const int second = at(10, 27, 2, 10);  // the later of the two
+    for (const int start : {second - kHour, second}) {
+        add(0, {{7, start, start + 600, 2}});
+        const auto [segment, time] = model.placeAt(*model.row(0), place(0, start + 300));
+        EXPECT_EQ(segment, 7);
+        EXPECT_GE(time, start);
+        EXPECT_LE(time, start + 600);
+    }
+    add(1, {{7, second - 1200, second + 600, 2}});  // from 2:50, over 3:00 which is 2:00 again, to 2:20
+    const auto bars = model.bars(*model.row(1));
+    EXPECT_EQ(bars.at(0).left, 67);
+    EXPECT_EQ(bars.at(0).right, 100);
+}
+
+TEST_F(TimeLine, AShortRecordCanBeHit) {
+    for (const int start : {at(5, 5, 0), at(5, 5, 12, 0, 50), at(5, 5, 23, 59, 58)}) {
+        add(3, {{0, start, start + 1, 2}});
+        const auto bar = model.bars(*model.row(3)).at(0);
+        EXPECT_EQ(bar.right - bar.left, 3);
+        EXPECT_LE(bar.right, 800);
+        for (int x = bar.left; x < bar.right; ++x) {
+            const auto [segment, time] = model.placeAt(*model.row(3), x);
+            EXPECT_EQ(segment, 0);
+            EXPECT_TRUE(time == start || time == start + 1);
+        }
+        EXPECT_EQ(model.placeAt(*model.row(3), bar.left ? bar.left - 1 : 4).segment, -1);
+    }
+    model.typeMask = 4;
+    EXPECT_TRUE(model.bars(*model.row(3)).empty());
+}
+
+TEST_F(TimeLine, ArrowsLeadToDaysWithRecords) {
+    add(0, {{0, at(5, 1, 10), at(5, 1, 11), 2}, {1, at(5, 4, 10), at(5, 4, 11), 2}});
+    add(1, {{0, at(5, 2, 23), at(5, 4, 1), 2}});
+    EXPECT_FALSE(model.canStepDays(false));
+    zoomTo(4);
+    std::string days;
+    while (model.canStepDays(true)) {
+        model.stepDays(true);
+        days += day(0) + "/" + day(1) + " ";
+        EXPECT_EQ(model.axis().offset(), 0);
+    }
+    EXPECT_EQ(days, "5-4/5-3 5-4/5-4 ");
+    model.stepDays(false);
+    EXPECT_EQ(day(0) + "/" + day(1), "5-1/5-3");
+    EXPECT_EQ(model.axis().offset(), 2400);
+
+    // A row that is chosen shows where it plays.
+    model.setPosition(0, at(5, 4, 10, 30));
+    model.highlight(0);
+    EXPECT_EQ(day(0), "5-4");
+}
+
+TEST_F(TimeLine, ReplacedRowsGoOn) {
+    const std::vector<PlayProgressSegment> records{{0, at(5, 1, 10), at(5, 1, 11), 2},
+                                                   {1, at(5, 2, 10), at(5, 2, 11), 2}};
+    add(0, records);
+    add(1, records);
+    model.highlight(1);
+    model.setPosition(1, at(5, 1, 10, 30));
+    model.stepDays(true);
+    add(1, records);
+    EXPECT_EQ(model.highlighted(), 1);
+    EXPECT_EQ(model.row(1)->position, at(5, 1, 10, 30));
+    EXPECT_EQ(day(1), "5-2");
+    add(1, {{0, at(6, 1, 10), at(6, 1, 11), 2}});
+    EXPECT_EQ(model.row(1)->position, at(6, 1, 10));
+    EXPECT_EQ(day(1), "6-1");
+}
+
+TEST_F(TimeLine, PlaysOverMidnight) {
+    const PlayProgressSegment record{0, at(5, 1, 23), at(5, 2, 1), 2};
+    add(0, {record});
+    add(1, {record});
+    add(2, {record});
+    model.setPosition(0, at(5, 1, 23, 59, 59));
+    model.setPosition(0, at(5, 2, 0, 0, 1));
+    EXPECT_EQ(day(0) + " " + day(1), "5-2 5-1");
+    EXPECT_EQ(place(0, model.row(0)->position), 0);
+
+    model.stepDays(false);  // someone looks at the first day: it stays
+    model.setPosition(0, at(5, 2, 0, 0, 2));
+    EXPECT_EQ(day(0), "5-1");
+    EXPECT_FALSE(model.placeOf(*model.row(0), model.row(0)->position));
+
+    model.setCommonTime(at(5, 1, 23, 59, 59));
+    model.setCommonTime(at(5, 2, 0, 0, 0));
+    EXPECT_EQ(day(0) + " " + day(1) + " " + day(2), "5-2 5-2 5-2");
+}
+
+TEST_F(TimeLine, FourRowsAreShown) {
+    const auto first = [&] { return model.shownRow(0)->channel.channel; };
+    for (const int channel : {30, 20, 10, 40}) add(channel, {});
+    model.scrollRows(1);
+    EXPECT_EQ(first(), 10);
+    add(50, {});
+    model.scrollRows(1);
+    model.scrollRows(1);
+    EXPECT_EQ(first(), 20);
+    model.highlight(10);
+    EXPECT_EQ(first(), 10);
+    model.highlight(50);
+    EXPECT_EQ(first(), 20);
+    EXPECT_EQ(model.shownRow(4), nullptr);
+    EXPECT_EQ(model.slotAt(20), -1);
+    EXPECT_EQ(model.slotAt(21), 0);
+    EXPECT_EQ(model.slotAt(43), -1);
+}
+
+// What a damaged disk says about times must neither stop nor end the program.
+TEST_F(TimeLine, EndsWithImpossibleRecords) {
+    constexpr int kLast = std::numeric_limits<int>::max();
+    constexpr int kFirst = std::numeric_limits<int>::min();
+    setWidth(0);
+    for (const auto& [start, end] :
+         {std::pair{0, kLast}, {kFirst, kLast}, {kLast, kFirst}, {-5, -1}, {0, 0}}) {
+        add(0, {{0, start, end, 2}});
+        for (const int time : {0, -3, kLast}) {
+            model.setPosition(0, time);
+            model.highlight(0);
+            model.stepDays(true);
+            model.stepDays(false);
+            model.bars(*model.row(0));
+            model.placeAt(*model.row(0), 0);
+        }
+        model.remove(0);
+    }
+}
+
+}  // namespace
