@@ -13,6 +13,7 @@ CKWPlayProgressPanel* CreateKWPlayProgressPanel(IPlayProgressEvent* sink) {
 }
 
 CKWQTPlayProgressPanel::CKWQTPlayProgressPanel(IPlayProgressEvent* sink_) : CKWPlayProgressPanel(sink_) {
+    scrollBar_.setObjectName("timeline");  // for the style sheet: it lies on dark ground
     zoomSlider_.SetTooltipEnable(0);
     for (QWidget* const control :
          {static_cast<QWidget*>(&zoomSlider_), static_cast<QWidget*>(&zoomIn_),
@@ -52,6 +53,7 @@ void CKWQTPlayProgressPanel::showModel() {
     scrollBar_.setPageStep(axis.width());
     scrollBar_.setSingleStep(std::max(axis.width() / 10, 1));
     scrollBar_.setValue(axis.offset());
+    scrollBar_.setVisible(axis.zoom() > 1);
     const bool moreRows = model_.rows().size() > PlayProgressAxisModel::kShownRows;
     rowUp_.setVisible(moreRows);
     rowDown_.setVisible(moreRows);

@@ -10,9 +10,14 @@
 
 namespace {
 
+QColor track() { return theme::kNight.darker(130); }
+
 QString twoDigits(std::int64_t number) { return QString("%1").arg(number, 2, 10, QChar('0')); }
 
-QString hourText(int seconds) { return twoDigits(seconds / 3600) + ':' + twoDigits(seconds / 60 % 60); }
+QString hourText(std::int64_t seconds) {
+    return twoDigits(seconds / 3600) + ':' + twoDigits(seconds / 60 % 60);
+}
+QString timeText(std::int64_t seconds) { return hourText(seconds) + ':' + twoDigits(seconds % 60); }
 
 std::int64_t secondOfDay(int time) {
     const auto clock = KW_SOFT_BASE::CKWDateTime::FromTime(static_cast<std::uint32_t>(time));
@@ -35,7 +40,12 @@ void PlayProgressPainter::draw(std::optional<QPoint> pointer, const QRect& backw
     }
     if (axis_.isEmpty()) return;
     for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
-        painter_.fillRect(model_.rowArea(slot), theme::kNight.darker(130));
+        painter_.fillRect(model_.rowArea(slot), track());
+    if (pointer) {
+        const int width = timeWidth();
+        const int left = std::clamp(pointer->x() - width / 2, axis_.left(), axis_.right() - width);
+        pointerTime_ = {left, axis_.top() + 1, width, model_.rowArea(0).top() - 3 - axis_.top()};
+    }
     drawHours();
     for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
         if (const Row* const row = model_.shownRow(slot)) drawRow(*row, slot);
@@ -57,6 +67,7 @@ void PlayProgressPainter::drawHours() {
         if (!tick.labelled) continue;
         painter_.fillRect(x, bottom - 3, 1, end - bottom + 4, theme::kNightFaint);
         const QRect label(x - labelWidth / 2, axis_.top(), labelWidth + 1, bottom - 3 - axis_.top());
+        if (label.intersects(pointerTime_)) continue;
         painter_.setPen(theme::kNightInk);
         painter_.drawText(label, Qt::AlignCenter | Qt::TextDontClip,
                           hourText(tick.seconds > 86'400 ? tick.seconds - 86'400 : tick.seconds));
@@ -102,7 +113,7 @@ void PlayProgressPainter::drawCut(const Row& row, const QRect& area) {
             return std::clamp(static_cast<int>(std::lround(*place)), 0, axis_.width());
         return time < span.begin() ? 0 : axis_.width();
     };
-    QColor shade = theme::kNight;
+    QColor shade = track();
     shade.setAlphaF(0.7);
     const int left = edge(model_.cutMarks[0]);
     const int right = edge(model_.cutMarks[1]);
@@ -124,7 +135,7 @@ void PlayProgressPainter::drawHandle(const Row& row, const QRect& area) {
         painter_.drawPixmap(left, area.top(), picture, 0, 0, picture.width(), area.height());
         if (model_.heldMark && model_.heldMark->mark == mark &&
             model_.heldMark->channel == row.channel.channel)
-            drawTime(*x, area, secondOfDay(model_.cutMarks[mark]));
+            drawTimeBeside(*x, *x, area, model_.cutMarks[mark]);
     }
     const int time = model_.handleTime(row);
     const auto x = xOf(time);
@@ -135,29 +146,43 @@ void PlayProgressPainter::drawHandle(const Row& row, const QRect& area) {
     const QPixmap& picture = pictures_.handle;
     painter_.drawPixmap(*x - picture.width() / 2, line.top(), picture, 0, line.top() - handleTop_,
                         picture.width(), line.height());
-    if (row.channel.channel == model_.highlighted()) drawTime(*x, area, secondOfDay(time));
+    if (row.channel.channel != model_.highlighted()) return;
+    // A short record stays whole to the eye.
+    int from = *x, to = *x;
+    for (const auto& bar : model_.bars(row)) {
+        const QRect place(axis_.left() + bar.left, 0, bar.right - bar.left, 1);
+        if (place.width() > 2 * timeWidth() || !place.contains(*x, 0)) continue;
+        from = std::min(from, place.left());
+        to = std::max(to, place.right());
+    }
+    drawTimeBeside(from, to, area, time);
 }
 
 void PlayProgressPainter::drawPointer(QPoint pointer) {
     const int x = pointer.x() - axis_.left();
     const Row* const record = model_.recordRow();
     const Row* const row = record ? record : model_.shownRow(model_.slotAt(pointer.y()));
-    const std::int64_t seconds =
-        row ? secondOfDay(model_.placeAt(*row, x).time) : std::llround(model_.axis().part(x) * 86'400);
     const int top = model_.rowArea(0).top();
     painter_.fillRect(pointer.x(), top, 1, axis_.bottom() + 1 - top, theme::kNightInk);
-    drawTime(pointer.x(), {axis_.left(), axis_.top(), axis_.width(), top - 1 - axis_.top()}, seconds);
+    drawTime(pointerTime_,
+             row ? secondOfDay(model_.placeAt(*row, x).time) : std::llround(model_.axis().part(x) * 86'400));
 }
 
-// Right of the place, or left of it where there is no room.
-void PlayProgressPainter::drawTime(int x, const QRect& area, std::int64_t secondsOfDay) {
+void PlayProgressPainter::drawTimeBeside(int from, int to, const QRect& row, int time) {
+    constexpr int kGap = 7;  // the grip of a handle
+    const int width = timeWidth();
+    const bool fits = to + kGap + width <= row.right();
+    drawTime({fits ? to + kGap : from - kGap - width, row.top() + 2, width, row.height() - 4},
+             secondOfDay(time));
+}
+
+int PlayProgressPainter::timeWidth() const {
     constexpr int kMargin = 4;
-    constexpr int kBeside = 7;
-    const QString text = hourText(static_cast<int>(secondsOfDay)) + ':' + twoDigits(secondsOfDay % 60);
-    const int width = painter_.fontMetrics().horizontalAdvance(text) + 2 * kMargin;
-    const bool fits = x + kBeside + width <= area.right();
-    const QRect box(fits ? x + kBeside : x - kBeside - width, area.top() + 2, width, area.height() - 4);
+    return painter_.fontMetrics().horizontalAdvance(timeText(0)) + 2 * kMargin;
+}
+
+void PlayProgressPainter::drawTime(const QRect& box, std::int64_t secondOfDay) {
     painter_.drawPixmap(box, pictures_.time);
     painter_.setPen(theme::kPaper);
-    painter_.drawText(box, Qt::AlignCenter | Qt::TextDontClip, text);
+    painter_.drawText(box, Qt::AlignCenter | Qt::TextDontClip, timeText(secondOfDay));
 }

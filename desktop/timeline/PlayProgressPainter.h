@@ -35,11 +35,15 @@ private:
     void drawCut(const Row& row, const QRect& area);
     void drawHandle(const Row& row, const QRect& area);
     void drawPointer(QPoint pointer);
-    void drawTime(int x, const QRect& area, std::int64_t secondsOfDay);
+    // Beside these pixels, on the right where there is room.
+    void drawTimeBeside(int from, int to, const QRect& row, int time);
+    int timeWidth() const;
+    void drawTime(const QRect& box, std::int64_t secondOfDay);
 
     QPainter& painter_;
     const PlayProgressAxisModel& model_;
     const PlayProgressPictures& pictures_;
     const QRect axis_;
     int handleTop_ = -1;  // of the one over all rows
+    QRect pointerTime_;   // between the hours
 };

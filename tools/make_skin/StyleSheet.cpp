@@ -20,6 +20,8 @@ QScrollBar::handle:hover { background: @edge; }
 QScrollBar::handle:pressed { background: @deep; }
 QScrollBar::handle:vertical { min-height: 28px; }
 QScrollBar::handle:horizontal { min-width: 28px; }
+QScrollBar#timeline::handle { background: @nightFaint; margin: 5px 2px; }
+QScrollBar#timeline::handle:hover, QScrollBar#timeline::handle:pressed { background: @nightInk; }
 QScrollBar::add-line, QScrollBar::sub-line { width: 0; height: 0; }
 QScrollBar::add-page, QScrollBar::sub-page { background: transparent; }
 
@@ -57,10 +59,19 @@ QString styleSheet() {
     using namespace theme;
     // Longer names first: one may begin like another.
     const std::pair<const char*, QColor> colours[] = {
-        {"@deepHover", kDeepHover}, {"@faintText", kFaintText}, {"@nightInk", kNightInk},
-        {"@groove", kGroove},       {"@night", kNight},         {"@paper", kPaper},
-        {"@faint", kFaint},         {"@deep", kDeep},           {"@edge", kEdge},
-        {"@line", kLine},           {"@pale", kPale},           {"@text", kText},
+        {"@nightFaint", kNightFaint},
+        {"@deepHover", kDeepHover},
+        {"@faintText", kFaintText},
+        {"@nightInk", kNightInk},
+        {"@groove", kGroove},
+        {"@night", kNight},
+        {"@paper", kPaper},
+        {"@faint", kFaint},
+        {"@deep", kDeep},
+        {"@edge", kEdge},
+        {"@line", kLine},
+        {"@pale", kPale},
+        {"@text", kText},
     };
     QString sheet = kSheet;
     for (const auto& [name, colour] : colours) sheet.replace(name, colour.name());

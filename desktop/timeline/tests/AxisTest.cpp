@@ -192,6 +192,21 @@ TEST_F(TimeLine, ReplacedRowsGoOn) {
     EXPECT_EQ(day(1), "6-1");
 }
 
+TEST_F(TimeLine, TakesPositionsNearTheRecords) {
+    const int end = at(5, 1, 11);
+    add(0, {{0, at(5, 1, 10), end, 2}});
+    for (const auto& [time, taken] : {std::pair{end + 10, true},
+                                      {end + 11, false},
+                                      {at(5, 1, 10) - 10, true},
+                                      {at(5, 1, 10) - 11, false}}) {
+        model.setPosition(0, end);
+        model.setPosition(0, time);
+        EXPECT_EQ(model.row(0)->position == time, taken) << time - end;
+    }
+    add(1, {{0, end, end, 2}});
+    EXPECT_EQ(model.row(1)->position, 0);
+}
+
 TEST_F(TimeLine, PlaysOverMidnight) {
     const PlayProgressSegment record{0, at(5, 1, 23), at(5, 2, 1), 2};
     add(0, {record});

@@ -3,10 +3,12 @@
 #include <time.h>
 
 #include <QApplication>
+#include <QDialog>
 #include <QImage>
 #include <QMouseEvent>
 #include <QProcess>
 #include <QWidget>
+#include <QtTest/QTest>
 #include <functional>
 
 #include "desktop/timeline/KWPlayProgressPanel.h"
@@ -45,6 +47,7 @@ public:
     void move(int x, int y) { act(QEvent::MouseMove, {"mousemove", QString::number(x), QString::number(y)}); }
     void press() { act(QEvent::MouseButtonPress, {"mousedown", "1"}); }
     void release() { act(QEvent::MouseButtonRelease, {"mouseup", "1"}); }
+    void turnWheel() { act(QEvent::Wheel, {"click", "4"}); }
 
 protected:
     bool eventFilter(QObject* object, QEvent* event) override {
@@ -62,7 +65,7 @@ private:
     QEvent::Type awaited_ = QEvent::None;
 };
 
-// The panel in its usual size shows the day in 800 pixels from 156 on: half a minute... see minute().
+// A row with half an hour of record; its axis begins at pixel 156 and is 800 wide.
 class Panel : public testing::Test {
 protected:
     Panel() {
@@ -81,6 +84,7 @@ protected:
         panel->SetSkin(&kTimeLinePanelSkin);
         panel->SetZoom(18);  // ten pixels a minute, noon in the middle
         panel->ShowWindow(1);
+        EXPECT_TRUE(QTest::qWaitForWindowExposed(widget(), 60'000));
         addRow(0);
     }
     ~Panel() override { delete panel; }
@@ -150,12 +154,34 @@ TEST_F(Panel, LetsGoWhenTheRowOrTheWindowIsGone) {
     mouse.release();
     EXPECT_EQ(sink.take(), "");
 
+    const auto takesPositions = [&] {
+        const int other = panel->GetPosition(0) + 1;
+        panel->SetPosition(0, other, false);
+        return panel->GetPosition(0) == other;
+    };
     mouse.press();
-    panel->SetPosition(0, kNoon, false);
-    EXPECT_NE(panel->GetPosition(0), kNoon);
+    EXPECT_FALSE(takesPositions());
+    QDialog notice;  // takes the release
+    notice.setModal(true);
+    notice.setGeometry(0, 300, 100, 100);
+    notice.show();
+    EXPECT_EQ(QProcess::execute("xdotool", {"mouseup", "1"}), 0);
+    while (QApplication::mouseButtons()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    EXPECT_TRUE(takesPositions());
+    notice.hide();
+
+    mouse.press();
+    EXPECT_FALSE(takesPositions());
     panel->ShowWindow(0);
-    panel->SetPosition(0, kNoon, false);
-    EXPECT_EQ(panel->GetPosition(0), kNoon);
+    EXPECT_TRUE(takesPositions());
+}
+
+TEST_F(Panel, TheWheelZoomsIntoTheMinuteUnderThePointer) {
+    panel->SetPosition(0, kNoon + 3 * kMinute, false);
+    mouse.move(minute(3), kRow);
+    for (int i = 0; i < 5; ++i) mouse.turnWheel();
+    mouse.move(minute(0), kRow);  // its line hides the handle
+    EXPECT_EQ(colourAt(minute(3)), QColor(Qt::red).rgb());
 }
 
 TEST_F(Panel, MovesEachCutMark) {
