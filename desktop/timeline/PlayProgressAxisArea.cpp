@@ -71,11 +71,11 @@ void KWQtPlayProgressPanel::hold(QPoint at) {
     if (!row) return;
     const int channel = row->channel.channel;
     if (model_.cutting) {
-        model_.heldMark = {channel, -1};
-        model_.dragMark(placeOf(at));
+        model_.heldMark = {channel, model_.markAt(*row, placeOf(at))};
+        update();
         return;
     }
-    model_.heldHandle = {channel, model_.placeAt(*row, placeOf(at)).time};
+    model_.heldHandle = {channel, model_.placeAt(*row, placeOf(at)).time, 0};
     model_.markHighlighted(channel);
     emit HighlightChannelChanged(channel);
 }
@@ -93,10 +93,10 @@ void KWQtPlayProgressPanel::mouseMoveEvent(QMouseEvent* event) {
 
 // While moving only what is new is told; the release always is.
 void KWQtPlayProgressPanel::moveHandle(int x, bool moving) {
-    const auto [channel, before] = *model_.heldHandle;
+    const int channel = model_.heldHandle->channel;
     const auto [segment, time] = model_.dragHandle(x);
     update();
-    if (moving && (segment < 0 || time == before)) return;
+    if (moving && (segment < 0 || time == std::exchange(model_.heldHandle->told, time))) return;
     if (!moving) letGo();
     const int position = model_.recordRow() ? static_cast<int>(model_.axis().part(x) * 100) : time;
     emit PositionChanged(channel, segment, position, VIDEOCUT_NONE, moving);
@@ -158,9 +158,9 @@ void KWQtPlayProgressPanel::wheelEvent(QWheelEvent* event) {
     const QPoint at = event->position().toPoint();
     const int turned = event->angleDelta().y();
     if (!model_.axisRegion().contains(at) || turned == 0) return;
+    const int step = turned > 0 ? QWheelEvent::DefaultDeltasPerStep : -QWheelEvent::DefaultDeltasPerStep;
     if ((turned > 0) != (wheel_ > 0)) wheel_ = 0;
-    for (wheel_ += turned; std::abs(wheel_) >= QWheelEvent::DefaultDeltasPerStep;
-         wheel_ -= turned > 0 ? QWheelEvent::DefaultDeltasPerStep : -QWheelEvent::DefaultDeltasPerStep)
+    for (wheel_ += turned; wheel_ / step > 0; wheel_ -= step)
         model_.axis().turnWheel(turned > 0, placeOf(at));
     emit PropertyChanged();
 }

@@ -251,7 +251,6 @@ PlayProgressAxisModel::Place PlayProgressAxisModel::dragHandle(int x) {
     return place;
 }
 
-// The nearer one; where both stand at the same place, the one on the pointer's side.
 int PlayProgressAxisModel::markAt(const Row& row, int x) const {
     const PlayProgressSpan shown = span(row);
     const auto place = [&](int time) {

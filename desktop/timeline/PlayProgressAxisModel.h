@@ -90,6 +90,7 @@ public:
     struct HeldHandle {
         int channel = 0;
         int time = 0;
+        int told = 0;  // the last time that was reported
     };
     struct HeldMark {
         int channel = 0;
@@ -99,6 +100,8 @@ public:
     std::optional<HeldMark> heldMark;
     // Over a record the channel plays from there; beside them only the handle moves.
     Place dragHandle(int x);
+    // The nearer mark; where both stand at the same place, the one on the pointer's side, or -1 for none yet.
+    int markAt(const Row& row, int x) const;
     // The mark stays among the row's records and stops at the other one. Answers whether it moved.
     bool dragMark(int x);
 
@@ -112,7 +115,6 @@ private:
     // A time on the next day with records, or on the one before.
     static std::optional<std::int64_t> nextDay(const Row& row, bool forward);
     void follow(Row& row, int before, int now);
-    int markAt(const Row& row, int x) const;
     void showRows(int first);
 
     std::map<int, Row> rows_;

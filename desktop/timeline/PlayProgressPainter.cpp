@@ -41,16 +41,15 @@ void PlayProgressPainter::draw(std::optional<QPoint> pointer, const QRect& backw
     if (axis_.isEmpty()) return;
     for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
         painter_.fillRect(model_.rowArea(slot), track());
-    if (pointer) {
-        const int width = timeWidth();
-        const int left = std::clamp(pointer->x() - width / 2, axis_.left(), axis_.right() - width);
-        pointerTime_ = {left, axis_.top() + 1, width, model_.rowArea(0).top() - 3 - axis_.top()};
-    }
+    if (pointer) pointerTime_ = timeAbove(pointer->x());
     drawHours();
     for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
         if (const Row* const row = model_.shownRow(slot)) drawRow(*row, slot);
     for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
-        if (const Row* const row = model_.shownRow(slot)) drawHandle(*row, model_.rowArea(slot));
+        if (const Row* const row = model_.shownRow(slot)) {
+            if (model_.cutting) drawCutMarks(*row, model_.rowArea(slot));
+            drawHandle(*row, model_.rowArea(slot));
+        }
     if (pointer) drawPointer(*pointer);
 }
 
@@ -84,7 +83,7 @@ void PlayProgressPainter::drawRow(const Row& row, int slot) {
         painter_.drawTiledPixmap(place & area,
                                  bar.segment->kind == 2 ? pictures_.record : pictures_.eventRecord);
     }
-    if (model_.cutting) drawCut(row, area);
+    if (model_.cutting) dimOutsideCut(row, area);
     painter_.restore();
     if (model_.framed && row.channel.channel == model_.highlighted()) {
         painter_.setPen(QColor(56, 182, 255));
@@ -105,8 +104,7 @@ void PlayProgressPainter::drawName(const Row& row, const QRect& area) {
                 QString::fromStdWString(row.channel.name));
 }
 
-// What isn't taken along is dimmed.
-void PlayProgressPainter::drawCut(const Row& row, const QRect& area) {
+void PlayProgressPainter::dimOutsideCut(const Row& row, const QRect& area) {
     const PlayProgressSpan span = model_.span(row);
     const auto edge = [&](int time) {
         if (const auto place = model_.placeOf(row, time))
@@ -121,24 +119,28 @@ void PlayProgressPainter::drawCut(const Row& row, const QRect& area) {
     painter_.fillRect(area.left() + right, area.top(), axis_.width() - right, area.height(), shade);
 }
 
-void PlayProgressPainter::drawHandle(const Row& row, const QRect& area) {
-    const auto xOf = [&](int time) -> std::optional<int> {
-        const auto place = model_.placeOf(row, time);
-        if (!place || std::lround(*place) < 0 || *place >= axis_.width()) return {};
-        return axis_.left() + std::min(static_cast<int>(std::lround(*place)), axis_.width() - 1);
-    };
-    for (int mark = 0; mark < 2 && model_.cutting; ++mark) {
-        const auto x = xOf(model_.cutMarks[mark]);
-        const QPixmap& picture = pictures_.cutMarks[mark];
+std::optional<int> PlayProgressPainter::xOf(const Row& row, int time) const {
+    const auto place = model_.placeOf(row, time);
+    if (!place || *place < -0.5 || *place >= axis_.width()) return {};
+    return axis_.left() + std::min(static_cast<int>(std::lround(*place)), axis_.width() - 1);
+}
+
+void PlayProgressPainter::drawCutMarks(const Row& row, const QRect& area) {
+    for (int mark = 0; mark < 2; ++mark) {
+        const int time = model_.cutMarks[static_cast<std::size_t>(mark)];
+        const auto x = xOf(row, time);
         if (!x) continue;
+        const QPixmap& picture = pictures_.cutMarks[mark];
         const int left = mark == 0 ? *x : *x - picture.width() + 1;
         painter_.drawPixmap(left, area.top(), picture, 0, 0, picture.width(), area.height());
-        if (model_.heldMark && model_.heldMark->mark == mark &&
-            model_.heldMark->channel == row.channel.channel)
-            drawTimeBeside(*x, *x, area, model_.cutMarks[mark]);
+        const auto& held = model_.heldMark;
+        if (held && held->mark == mark && held->channel == row.channel.channel)
+            drawTimeBeside(*x, *x, area, time);
     }
-    const int time = model_.handleTime(row);
-    const auto x = xOf(time);
+}
+
+void PlayProgressPainter::drawHandle(const Row& row, const QRect& area) {
+    const auto x = xOf(row, model_.handleTime(row));
     if (!x) return;
     // One for all rows goes on from row to row.
     const QRect line = model_.inStep ? area.adjusted(0, -1, 0, 1) : area;
@@ -146,16 +148,21 @@ void PlayProgressPainter::drawHandle(const Row& row, const QRect& area) {
     const QPixmap& picture = pictures_.handle;
     painter_.drawPixmap(*x - picture.width() / 2, line.top(), picture, 0, line.top() - handleTop_,
                         picture.width(), line.height());
-    if (row.channel.channel != model_.highlighted()) return;
-    // A short record stays whole to the eye.
-    int from = *x, to = *x;
+    if (row.channel.channel == model_.highlighted()) drawHandleTime(row, area, *x);
+}
+
+// A short record stays whole to the eye.
+void PlayProgressPainter::drawHandleTime(const Row& row, const QRect& area, int x) {
+    int from = x;
+    int to = x;
     for (const auto& bar : model_.bars(row)) {
-        const QRect place(axis_.left() + bar.left, 0, bar.right - bar.left, 1);
-        if (place.width() > 2 * timeWidth() || !place.contains(*x, 0)) continue;
-        from = std::min(from, place.left());
-        to = std::max(to, place.right());
+        const int left = axis_.left() + bar.left;
+        const int right = axis_.left() + bar.right;
+        if (right - left > 2 * timeWidth() || x < left || x > right) continue;
+        from = std::min(from, left);
+        to = std::max(to, right);
     }
-    drawTimeBeside(from, to, area, time);
+    drawTimeBeside(from, to, area, model_.handleTime(row));
 }
 
 void PlayProgressPainter::drawPointer(QPoint pointer) {
@@ -174,6 +181,12 @@ void PlayProgressPainter::drawTimeBeside(int from, int to, const QRect& row, int
     const bool fits = to + kGap + width <= row.right();
     drawTime({fits ? to + kGap : from - kGap - width, row.top() + 2, width, row.height() - 4},
              secondOfDay(time));
+}
+
+QRect PlayProgressPainter::timeAbove(int x) const {
+    const int width = timeWidth();
+    const int left = std::max(std::min(x - width / 2, axis_.right() - width), axis_.left());
+    return {left, axis_.top() + 1, width, model_.rowArea(0).top() - 3 - axis_.top()};
 }
 
 int PlayProgressPainter::timeWidth() const {

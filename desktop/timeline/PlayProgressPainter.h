@@ -32,11 +32,15 @@ private:
     void drawHours();
     void drawRow(const Row& row, int slot);
     void drawName(const Row& row, const QRect& area);
-    void drawCut(const Row& row, const QRect& area);
+    void dimOutsideCut(const Row& row, const QRect& area);
+    void drawCutMarks(const Row& row, const QRect& area);
     void drawHandle(const Row& row, const QRect& area);
+    void drawHandleTime(const Row& row, const QRect& area, int x);
     void drawPointer(QPoint pointer);
+    std::optional<int> xOf(const Row& row, int time) const;  // where the row shows it
     // Beside these pixels, on the right where there is room.
     void drawTimeBeside(int from, int to, const QRect& row, int time);
+    QRect timeAbove(int x) const;  // between the hours
     int timeWidth() const;
     void drawTime(const QRect& box, std::int64_t secondOfDay);
 
@@ -45,5 +49,5 @@ private:
     const PlayProgressPictures& pictures_;
     const QRect axis_;
     int handleTop_ = -1;  // of the one over all rows
-    QRect pointerTime_;   // between the hours
+    QRect pointerTime_;
 };
