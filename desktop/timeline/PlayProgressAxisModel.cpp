@@ -78,9 +78,10 @@ void PlayProgressAxisModel::highlight(int channel) {
     const int rank = static_cast<int>(std::distance(rows_.begin(), found));
     if (rank < firstRow_ || rank >= firstRow_ + kShownRows) showRows(rank);
     const Row& row = found->second;
-    if (recordRow() || !row.position) return;
-    while (row.position >= row.day.end() && nextDay(row, true)) stepDays(true);
-    while (row.position < row.day.begin() && nextDay(row, false)) stepDays(false);
+    const int time = handleTime(row);
+    if (recordRow() || !time) return;
+    while (time >= row.day.end() && nextDay(row, true)) stepDays(true);
+    while (time < row.day.begin() && nextDay(row, false)) stepDays(false);
 }
 
 std::optional<std::int64_t> PlayProgressAxisModel::nextDay(const Row& row, bool forward) {
@@ -112,7 +113,7 @@ void PlayProgressAxisModel::follow(Row& row, int before, int now) {
     if (!row.day.holds(before) || row.day.holds(now)) return;
     const PlayProgressSpan day = PlayProgressSpan::dayOf(now);
     if (!touches(row.channel, day)) return;
-    const double place = dayAxis_.pixel(double(row.day.seconds(before)) / row.day.length());
+    const double place = dayAxis_.pixel(row.day.part(before));
     row.day = day;
     if (place >= 0 && place < dayAxis_.width()) centre(now);  // who watched the handle goes on to see it
 }
@@ -126,7 +127,10 @@ void PlayProgressAxisModel::setPosition(int channel, int time) {
 
 void PlayProgressAxisModel::setCommonTime(int time) {
     const int before = std::exchange(commonTime_, time);
-    for (auto& [channel, row] : rows_) follow(row, before, time);
+    for (auto& [channel, row] : rows_) {
+        follow(row, before, time);
+        if (inStep && mayPlayAt(row.channel, time)) row.position = time;
+    }
 }
 
 void PlayProgressAxisModel::setRecordMode(int channel, bool on) {
@@ -175,7 +179,7 @@ int PlayProgressAxisModel::slotAt(int y) const {
 std::optional<double> PlayProgressAxisModel::placeOf(const Row& row, int time) const {
     const PlayProgressSpan shown = span(row);
     if (!time || !shown.holds(time)) return {};
-    return axis().pixel(double(shown.seconds(time)) / shown.length());
+    return axis().pixel(shown.part(time));
 }
 
 int PlayProgressAxisModel::handleTime(const Row& row) const {
@@ -193,19 +197,13 @@ double PlayProgressAxisModel::zoomAnchor() const {
 }
 
 void PlayProgressAxisModel::scrollTo(int time) {
-    if (const Row* const record = recordRow()) {
-        const PlayProgressSpan shown = span(*record);
-        recordAxis_.centre(double(shown.seconds(time)) / shown.length());
-        return;
-    }
-    const PlayProgressSpan day = PlayProgressSpan::dayOf(time);
-    dayAxis_.scrollTo(double(day.seconds(time)) / day.length());
+    if (const Row* const record = recordRow())
+        recordAxis_.centre(span(*record).part(time));
+    else
+        dayAxis_.scrollTo(PlayProgressSpan::dayOf(time).part(time));
 }
 
-void PlayProgressAxisModel::centre(int time) {
-    const PlayProgressSpan day = PlayProgressSpan::dayOf(time);
-    dayAxis_.centre(double(day.seconds(time)) / day.length());
-}
+void PlayProgressAxisModel::centre(int time) { dayAxis_.centre(PlayProgressSpan::dayOf(time).part(time)); }
 
 std::vector<PlayProgressAxisModel::Bar> PlayProgressAxisModel::bars(const Row& row) const {
     const PlayProgressSpan shown = span(row);
@@ -253,9 +251,7 @@ PlayProgressAxisModel::Place PlayProgressAxisModel::dragHandle(int x) {
 
 int PlayProgressAxisModel::markAt(const Row& row, int x) const {
     const PlayProgressSpan shown = span(row);
-    const auto place = [&](int time) {
-        return std::llround(axis().pixel(double(shown.seconds(time)) / shown.length()));
-    };
+    const auto place = [&](int time) { return std::llround(axis().pixel(shown.part(time))); };
     const long long left = place(cutMarks[0]);
     const long long right = place(cutMarks[1]);
     if (x == left && x == right) return -1;
@@ -270,7 +266,6 @@ bool PlayProgressAxisModel::dragMark(int x) {
     if (heldMark->mark < 0) return false;
     const auto [start, end] = timeOf(row.channel);
     const int time = std::min(std::max(placeAt(row, x).time, start), end);
-    int& mark = cutMarks[heldMark->mark];
-    return std::exchange(
-               mark, heldMark->mark == 0 ? std::min(time, cutMarks[1]) : std::max(time, cutMarks[0])) != mark;
+    const int allowed = heldMark->mark == 0 ? std::min(time, cutMarks[1]) : std::max(time, cutMarks[0]);
+    return std::exchange(cutMarks[static_cast<std::size_t>(heldMark->mark)], allowed) != allowed;
 }

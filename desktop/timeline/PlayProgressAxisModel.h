@@ -44,7 +44,7 @@ public:
 
     // Where the play stands. Rows that show its day follow it over midnight.
     void setPosition(int channel, int time);  // refused far from the records
-    void setCommonTime(int time);
+    void setCommonTime(int time);             // in step, it is the time of each channel
     int commonTime() const { return commonTime_; }
     // The time from a row's first to its last record.
     static std::pair<int, int> timeOf(const PlayProgressChannel& channel);

@@ -18,6 +18,7 @@ public:
     int clock() const { return clock_; }  // what it shows at second 0
     // Goes on counting beyond the ends.
     std::int64_t seconds(std::int64_t time) const { return time - (time < change_ ? before_ : after_); }
+    double part(std::int64_t time) const { return double(seconds(time)) / length_; }
     std::int64_t time(std::int64_t seconds) const { return nearest(seconds, begin_, end_ - 1); }
     // The time from `first` to `last` whose seconds are closest to these.
     std::int64_t nearest(std::int64_t seconds, std::int64_t first, std::int64_t last) const;

@@ -225,6 +225,10 @@ TEST_F(TimeLine, PlaysOverMidnight) {
     model.setCommonTime(at(5, 1, 23, 59, 59));
     model.setCommonTime(at(5, 2, 0, 0, 0));
     EXPECT_EQ(day(0) + " " + day(1) + " " + day(2), "5-2 5-2 5-2");
+    EXPECT_EQ(model.row(2)->position, at(5, 1, 23));
+    model.inStep = true;
+    model.setCommonTime(at(5, 2, 0, 0, 1));
+    EXPECT_EQ(model.row(2)->position, at(5, 2, 0, 0, 1));
 }
 
 TEST_F(TimeLine, FourRowsAreShown) {
