@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstdarg>
+#include <initializer_list>
 #include <memory>
 #include <new>
 
 #include "codecs/image/CodecDescriptor.h"
+#include "codecs/image/JpegPlugins.h"
 
 namespace codecs {
 namespace {
@@ -39,8 +41,6 @@ bool isKnown(int type) {
            type == ImageCodecType::NppJpegDecoder;
 }
 
-bool isJpegMode(int mode) { return mode >= 0 && mode <= 15 && mode != 4 && mode != 8 && mode != 12; }
-
 bool isEncodeMode(int type, int mode) {
     switch (type) {
         case ImageCodecType::BmpEncoder:
@@ -63,7 +63,7 @@ int IC_FW_CheckOpenParams(const openparams& p) {
         return refuse(kBad, "%s, %d: logparams error!\n", __func__, __LINE__);
     if (!isKnown(p.ic_type)) return refuse(kBad, "%s, %d:  ic_type error!\n", __func__, __LINE__);
     if (p.ic_type == ImageCodecType::JpegEncoder &&
-        (p.jpegoparams != 0 || !isDctMode || !isJpegMode(p.encmode)))
+        (p.jpegoparams != 0 || !isDctMode || !isJpegEncodeMode(p.encmode)))
         return refuse(kBad, "%s, %d: JPEGENC jpegoparams or encmode error!\n", __func__, __LINE__);
     if (p.ic_type == ImageCodecType::JpegDecoder && !isDctMode)
         return refuse(kBad, "%s, %d: JPEGDEC jpegoparams dctmode error!\n", __func__, __LINE__);
@@ -97,23 +97,21 @@ int IC_FW_Open(ichandle& handle) {
     return 0;
 }
 
-// What an encoder takes. Null when it takes the picture, else the name for the message.
+// Null when the codec takes pictures of this format, else its name for the message.
 const char* refusesFormat(int type, int format) {
-    const auto isOneOf = [&](auto... formats) { return ((format == formats) || ...); };
-    const bool isTrueColour = isOneOf(int{PixelFormat::Rgb24}, int{PixelFormat::Bgr24});
+    const auto unlessIn = [format](std::initializer_list<int> taken, const char* name) {
+        return std::ranges::find(taken, format) == taken.end() ? name : nullptr;
+    };
+    using namespace PixelFormat;
     switch (type) {
         case ImageCodecType::TiffEncoder:
-            return isTrueColour ? nullptr : "TIFFENC";
+            return unlessIn({Rgb24, Bgr24}, "TIFFENC");
         case ImageCodecType::PngEncoder:
-            return isTrueColour || format == PixelFormat::Grey ? nullptr : "PNGENC";
+            return unlessIn({Rgb24, Bgr24, Grey}, "PNGENC");
         case ImageCodecType::BmpEncoder:
-            return isTrueColour ? nullptr : "BMPENC";
+            return unlessIn({Rgb24, Bgr24}, "BMPENC");
         case ImageCodecType::JpegEncoder:
-            return isOneOf(int{PixelFormat::Yuv420}, int{PixelFormat::Yuv422},
-                           int{PixelFormat::PackedComponents}, int{PixelFormat::InterleavedUV},
-                           int{PixelFormat::InterleavedVU})
-                       ? nullptr
-                       : "JPEGENC";
+            return unlessIn({Yuv420, Yuv422, PackedComponents, InterleavedUV, InterleavedVU}, "JPEGENC");
         default:
             return nullptr;
     }

@@ -154,30 +154,38 @@ void destroyEncoder(ichandle& handle) {
     delete instance;
 }
 
+// Keeps what was when the encoder refuses the change.
+template <typename Change>
+int change(EncoderInstance& instance, Change apply) {
+    jpg_enc_param params = instance.params;
+    apply(params);
+    const int result = QZ_JPEGENC_SetParams(instance.encoder, &params);
+    if (result >= 0) instance.params = params;
+    return result;
+}
+
 int reconfigureEncoder(ichandle& handle, const openparams& params) {
-    const int mode = params.encmode;
     if (params.ic_type != ImageCodecType::JpegEncoder || params.jpegoparams != 0 || params.qmode < 0 ||
-        params.qmode > 1 || params.dctmode < 0 || params.dctmode > 3 || mode < 0 || mode > 15 || mode == 4 ||
-        mode == 8 || mode == 12)
+        params.qmode > 1 || params.dctmode < 0 || params.dctmode > 3 || !isJpegEncodeMode(params.encmode))
         return ImageCodecError::Argument;
-    EncoderInstance& instance = *encoderOf(handle);
-    take(params, instance.params);
-    return QZ_JPEGENC_SetParams(instance.encoder, &instance.params);
+    return change(*encoderOf(handle), [&](jpg_enc_param& to) { take(params, to); });
 }
 
 int processEncoder(ichandle& handle, streamdata& stream, rawdata& picture) {
     constexpr std::uint32_t kLargest = std::numeric_limits<std::int32_t>::max();
     EncoderInstance& instance = *encoderOf(handle);
-    jpg_enc_param params = instance.params;
-    if (const int result = IC_FW_pixformat_jpegenccsp_map(picture.pixelFormat, params.csp); result < 0)
-        return result;
-    params.maxwidth = std::max(params.maxwidth, picture.widths[0]);
-    params.maxheight = std::max(params.maxheight, picture.heights[0]);
-    if (params.csp != instance.params.csp || params.maxwidth != instance.params.maxwidth ||
-        params.maxheight != instance.params.maxheight) {
-        if (const int result = QZ_JPEGENC_SetParams(instance.encoder, &params); result < 0) return result;
-        instance.params = params;
+    int colourSpace = 0;
+    int result = IC_FW_pixformat_jpegenccsp_map(picture.pixelFormat, colourSpace);
+    const jpg_enc_param& now = instance.params;
+    if (result >= 0 &&
+        (colourSpace != now.csp || picture.widths[0] > now.maxwidth || picture.heights[0] > now.maxheight)) {
+        result = change(instance, [&](jpg_enc_param& to) {
+            to.csp = colourSpace;
+            to.maxwidth = std::max(to.maxwidth, picture.widths[0]);
+            to.maxheight = std::max(to.maxheight, picture.heights[0]);
+        });
     }
+    if (result < 0) return result;
     if (picture.strides[0] > kLargest) return ImageCodecError::Argument;
     const jpg_enc_picture in{static_cast<std::int32_t>(picture.strides[0]),
                              picture.strides[1],
@@ -190,10 +198,10 @@ int processEncoder(ichandle& handle, streamdata& stream, rawdata& picture) {
                              picture.planes[2],
                              picture.planes[3]};
     const jpg_enc_stream out{stream.data, static_cast<std::int32_t>(std::min(stream.size, kLargest))};
-    const int result = QZ_JPEGENC_Encode(instance.encoder, &in, &out);
+    result = QZ_JPEGENC_Encode(instance.encoder, &in, &out);
     if (result < 0) return result;
     stream.result = static_cast<std::uint32_t>(result);
-    stream.mode = params.encode_type;
+    stream.mode = now.encode_type;
     return result;
 }
 

@@ -1,30 +1,23 @@
 #include "codecs/image/jpegdec/LosslessPicture.h"
 
 #include <cstring>
-#include <memory>
+#include <utility>
+
+#include "codecs/image/jpeg/LibavOwned.h"
 
 extern "C" {
-#include <libavcodec/avcodec.h>
 #include <libavutil/pixdesc.h>
 }
 
 namespace codecs {
 namespace {
 
-struct Free {
-    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-};
-template <typename T>
-using Owned = std::unique_ptr<T, Free>;
-
-Owned<AVFrame> decode(std::span<const std::uint8_t> picture) {
+LibavOwned<AVFrame> decode(std::span<const std::uint8_t> picture) {
     const AVCodec* codec = avcodec_find_decoder(AV_CODEC_ID_MJPEG);
     if (!codec) return nullptr;
-    const Owned<AVCodecContext> context(avcodec_alloc_context3(codec));
-    const Owned<AVPacket> packet(av_packet_alloc());
-    Owned<AVFrame> frame(av_frame_alloc());
+    const LibavOwned<AVCodecContext> context(avcodec_alloc_context3(codec));
+    const LibavOwned<AVPacket> packet(av_packet_alloc());
+    LibavOwned<AVFrame> frame(av_frame_alloc());
     if (!context || !packet || !frame) return nullptr;
     context->log_level_offset = AV_LOG_MAX_OFFSET;  // damage is ours to report
     context->thread_count = 1;
@@ -56,7 +49,7 @@ int decodeLossless(const FrameHeader& frame, std::span<const std::uint8_t> pictu
         return kDecoderConsole.error(JpegDecError::Combination,
                                      "Unsupported coding and pixel format combination\n");
     };
-    const Owned<AVFrame> decoded = decode(picture);
+    const LibavOwned<AVFrame> decoded = decode(picture);
     if (!decoded || decoded->width != frame.width || decoded->height != frame.height) return refuse();
     const bool isPacked =
         frame.type == JpegPictureType::PackedRgb || frame.type == JpegPictureType::PackedJpegLs;

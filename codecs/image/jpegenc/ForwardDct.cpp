@@ -107,13 +107,14 @@ void scaledDct(T* block, Multiply multiply) {
 }
 
 void order(const SampleBlock& in, CodedBlock& out) {
-    out.end = 0;
-    for (std::size_t i = 0; i < kBlockSize; ++i) {
-        const std::int16_t level = in[kRasterOfZigzag[i]];
-        out.levels[i] =
-            std::clamp<std::int16_t>(level, i ? -kLargestLevel : -kLargestLevel - 1, kLargestLevel);
-        if (level) out.end = static_cast<std::int16_t>(i + 1);
-    }
+    SampleBlock limited;
+    for (std::size_t i = 0; i < kBlockSize; ++i)
+        limited[i] = std::clamp<std::int16_t>(in[i], -kLargestLevel, kLargestLevel);
+    limited[0] = in[0];
+    for (std::size_t i = 0; i < kBlockSize; ++i) out.levels[i] = limited[kRasterOfZigzag[i]];
+    std::size_t end = kBlockSize;
+    while (end > 0 && out.levels[end - 1] == 0) --end;
+    out.end = static_cast<std::int16_t>(end);
 }
 
 }  // namespace

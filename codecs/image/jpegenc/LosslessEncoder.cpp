@@ -1,22 +1,13 @@
 #include "codecs/image/jpegenc/LosslessEncoder.h"
 
-#include <memory>
+#include "codecs/image/jpeg/LibavOwned.h"
 
 extern "C" {
-#include <libavcodec/avcodec.h>
 #include <libavutil/opt.h>
 }
 
 namespace codecs {
 namespace {
-
-struct Free {
-    void operator()(AVCodecContext* context) const { avcodec_free_context(&context); }
-    void operator()(AVPacket* packet) const { av_packet_free(&packet); }
-    void operator()(AVFrame* frame) const { av_frame_free(&frame); }
-};
-template <typename T>
-using Owned = std::unique_ptr<T, Free>;
 
 AVPixelFormat formatOf(int colourSpace, bool isJpegLs) {
     switch (colourSpace) {
@@ -65,9 +56,9 @@ int encodeLossless(const jpg_enc_param& params, const std::array<Component, 3>& 
     const AVPixelFormat format = formatOf(params.csp, isJpegLs);
     const AVCodec* codec = avcodec_find_encoder(isJpegLs ? AV_CODEC_ID_JPEGLS : AV_CODEC_ID_LJPEG);
     if (format == AV_PIX_FMT_NONE || !codec) return JpegEncError::Unsupported;
-    const Owned<AVCodecContext> context(avcodec_alloc_context3(codec));
-    const Owned<AVFrame> frame(av_frame_alloc());
-    const Owned<AVPacket> packet(av_packet_alloc());
+    const LibavOwned<AVCodecContext> context(avcodec_alloc_context3(codec));
+    const LibavOwned<AVFrame> frame(av_frame_alloc());
+    const LibavOwned<AVPacket> packet(av_packet_alloc());
     if (!context || !frame || !packet) return JpegEncError::Memory;
 
     frame->format = context->pix_fmt = format;

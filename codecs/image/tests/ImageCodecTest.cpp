@@ -111,6 +111,17 @@ TEST(ImageCodec, JpegGoesBothWays) {
     ASSERT_EQ(kiv_imagecodec_process(encoder.get(), &stream, &picture), 0);
     ASSERT_GT(stream.result, 0U);
 
+    // Another quality for the next picture; what is refused changes nothing.
+    const std::uint32_t fine = stream.result;
+    const auto reconfigure = findCodec(Type::JpegEncoder)->reconfigure;
+    openparams params = paramsFor(Type::JpegEncoder, 641, 481);
+    params.quality = 20;
+    ASSERT_EQ(reconfigure(*encoder, params), 0);
+    params.qmode = 0;
+    EXPECT_LT(reconfigure(*encoder, params), 0);
+    ASSERT_EQ(kiv_imagecodec_process(encoder.get(), &stream, &picture), 0);
+    EXPECT_LT(stream.result, fine / 2);
+
     const Handle decoder = openCodec(paramsFor(Type::JpegDecoder, 656, 481));
     Bytes planes[3];
     rawdata decoded;
@@ -132,7 +143,7 @@ TEST(ImageCodec, JpegGoesBothWays) {
                         &plane.at(0, y));
         back.push_back(std::move(plane));
     }
-    EXPECT_GT(test::psnr(source, back), 34);
+    EXPECT_GT(test::psnr(source, back), 28);
 
     rawdata probed;
     EXPECT_GT(findCodec(Type::JpegDecoder)->probe(*decoder, stream, probed), 0);

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "codecs/image/tests/JpegPeer.h"
 #include "qzplay/Src/VideoDecode/tests/CodedClip.h"
 #include "testkit/Testkit.h"
 
@@ -101,6 +102,13 @@ TEST(MjpegDecode, PicturesAreThoseOfFfmpeg) {
 TEST(MjpegDecode, HuffmanTablesMayBeMissing) {
     std::vector<CodedFrame> frames = makeClip("-pix_fmt yuvj420p -huffman default");
     for (CodedFrame& frame : frames) cutHuffmanTables(frame);
+    expectPicturesOfFfmpeg(frames, 2);
+}
+
+TEST(MjpegDecode, GreyPicturesPlay) {
+    std::vector<CodedFrame> frames = makeClip("-pix_fmt yuvj420p");
+    const codecs::test::Planes grey = codecs::test::makePicture(kWidth, kHeight, 1);
+    for (CodedFrame& frame : frames) replace(frame, codecs::test::peerFile({.isGrey = true}, grey));
     expectPicturesOfFfmpeg(frames, 2);
 }
 
