@@ -4,10 +4,12 @@
 
 #include <algorithm>
 #include <array>
-#include <memory>
+#include <set>
 #include <string>
+#include <utility>
 
 #include "codecs/image/jpegdec/JpegDecoder.h"
+#include "codecs/image/jpegenc/HuffmanEncoder.h"
 #include "codecs/image/tests/JpegPeer.h"
 
 namespace codecs {
@@ -132,6 +134,32 @@ TEST(JpegEncoder, OptimisedTablesGiveTheSamePictureInFewerBytes) {
         params.statistics = 1;
         EXPECT_EQ(encode(params, pictureOf(planes)), optimised);
     }
+}
+
+TEST(JpegEncoder, NoSymbolsAreTooRareForACode) {
+    // Each as frequent as the two before together: the codes would grow by a bit from one to the next.
+    constexpr int kSymbols = 36;
+    HuffmanCounter counter;
+    int count = 1, before = 1;
+    for (int i = 0; i < kSymbols; ++i) {
+        const int step = 1 + i % 4;  // zeros before a level, and the level
+        for (int left = count; left > 0;) {
+            CodedBlock block{};
+            for (int at = step; at < kBlockSize && left > 0; at += step, --left) {
+                block.levels[static_cast<std::size_t>(at)] = static_cast<std::int16_t>(1 << (i / 4));
+                block.end = static_cast<std::int16_t>(at + 1);
+            }
+            counter.count(block, 0);
+        }
+        before = std::exchange(count, count + before);
+    }
+    const HuffmanTable table = counter.tables()[1][0];
+    EXPECT_EQ(table.size(), kSymbols + 1U);  // and the end of a block
+    EXPECT_EQ(std::set<int>(table.symbols.begin(), table.symbols.begin() + kSymbols + 1).size(),
+              kSymbols + 1U);
+    int room = 1 << 16;
+    for (std::size_t i = 0; i < 16; ++i) room -= table.counts[i] << (15 - i);
+    EXPECT_GT(room, 0) << "the code of all ones must stay free";
 }
 
 TEST(JpegEncoder, InterleavedChromaIsTakenApart) {
