@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "desktop/base/RenderVideoInfo.h"
+#include "desktop/playmanager/PlayObjectListener.h"
+#include "desktop/records/RecordRow.h"
+
+// What the playback controller sees of the program around it. The playback page implements it, and so do the
+// controller's tests. Nothing has to be there: what isn't overridden is skipped.
+//
+// Windows are the ids of the video window, rows those of the record browser. All calls come on the GUI
+// thread, many of them inside a task: none but the notices may wait for the user. They may ask the controller
+// anything and call its ChangeAudio.
+class IPlaybackSurroundings {
+public:
+    virtual ~IPlaybackSurroundings() = default;
+
+    // ---- Records ----
+
+    // The rows as they are now. They may change whenever the controller isn't busy.
+    virtual std::span<const RecordRow> GetRecords() const { return {}; }
+    virtual bool IsFiltering() const { return false; }
+    // This row plays, or no longer.
+    virtual void SetRecordHighlight(int /*row*/, bool /*on*/) {}
+    // Their disk is gone.
+    virtual void ClearRecordList() {}
+
+    // ---- Video windows ----
+
+    virtual int GetWindowCount() const { return 1; }
+    // The chosen one. Whenever another one is chosen, by the user or by SetFocusWindow, the page calls the
+    // controller's ChangeAudio.
+    virtual int GetFocusWindow() const { return 0; }
+    virtual void SetFocusWindow(int /*window*/) {}
+    // Whether a record plays there. Pictures may come before.
+    virtual void SetWindowVideo(int /*window*/, bool /*on*/) {}
+    virtual void ShowPicture(int /*window*/, const RENDER_VIDEOINFO& /*picture*/,
+                             const RENDER_VIDEOINFO& /*overview*/) {}
+    // A drag in a picture chooses the part to enlarge again.
+    virtual void LeaveDragMode() {}
+    // As the layout bar's operation of this name.
+    virtual void SelectLayoutForCount(int /*count*/, bool /*force*/) {}
+
+    // ---- Time line: a row for each window; times are seconds since 1970 ----
+
+    // Adds the row or changes its times. The flag is that of GetRecordTypeFlag.
+    virtual void SetChannelRecord(int /*window*/, std::uint32_t /*start*/, std::uint32_t /*end*/,
+                                  int /*typeFlag*/) {}
+    virtual void RemoveChannel(int /*window*/) {}
+    // Moves the handle without scrolling; window -1 is the common one of all that play in step.
+    virtual void SetPosition(int /*window*/, std::uint32_t /*time*/) {}
+    virtual void ShowCommonPosition(bool /*on*/) {}
+    // The time line takes marks only while they are shown.
+    virtual void ShowCutMarks(bool /*on*/) {}
+    virtual void SetCutMark(int /*which*/, std::uint32_t /*time*/) {}  // 0 the left, 1 the right one
+
+    // ---- Play bar: these only show, and call nothing of the controller ----
+
+    virtual void SetPlayPauseState(bool /*playing*/) {}
+    virtual bool IsReverseChecked() const { return false; }
+    // Playback runs forward again.
+    virtual void UncheckReverse() {}
+    virtual float ReadSliderSpeed() const { return 1; }
+    // A speed was refused; the label says 1.
+    virtual void ShowNormalSpeed() {}
+    // The cut button opens its menu, or shows the marks first.
+    virtual void ShowCutMenuButton(bool /*on*/) {}
+
+    // ---- Slice preview: when it has closed its last player, call the controller's StartPendingPlay ----
+
+    virtual bool HasSlicePlayers() const { return false; }
+    virtual void StopSlicePreview() {}
+
+    // ---- Map and main frame ----
+
+    virtual void AddTrackPoint(int /*window*/, const VEXO_MODULE::VideoGPS& /*gps*/) {}
+    // The record of this window has ended, and with it its track.
+    virtual void ClearTrack(int /*window*/) {}
+    virtual void OnEncryptedRecord(PlayHandle /*player*/) {}
+    // Playback has come to rest: a program that is closing can go on.
+    virtual void ContinueClose() {}
+
+    // ---- Notices, as in desktop/common/Notice.h ----
+
+    virtual void ShowNotification(const wchar_t* /*text*/, int /*milliseconds*/) {}
+    virtual void ShowNotificationModal(const wchar_t* /*text*/, int /*milliseconds*/) {}
+};
