@@ -1,0 +1,81 @@
+#include "desktop/videowindow/DDrawRender.h"
+
+#include <QImage>
+#include <QMetaObject>
+#include <QPainter>
+#include <QThreadPool>
+#include <QWidget>
+#include <utility>
+
+CDDrawRender::CDDrawRender(QThreadPool& threads, QWidget& widget) : threads_(threads), widget_(widget) {
+    setAutoDelete(false);
+}
+
+void CDDrawRender::SetPicture(const RENDER_VIDEOINFO& picture) {
+    picture_ = picture;
+    if (!picture_) {
+        // What is being scaled must not come up in front of the next video.
+        if (scaling_) threads_.waitForDone();
+        scaling_ = false;
+        work_.picture = {};
+        result_.reset();
+    }
+    start();
+}
+
+void CDDrawRender::SetView(const QRect& part, QSize pixels) {
+    const View view{{part.left(), part.top(), part.left() + part.width(), part.top() + part.height()},
+                    pixels};
+    if (view == view_) return;
+    view_ = view;
+    if (pixels.isEmpty()) result_.reset();
+    start();
+}
+
+void CDDrawRender::start() {
+    outdated_ = scaling_;
+    if (scaling_ || !picture_ || view_.pixels.isEmpty()) return;
+    work_.picture = picture_;
+    work_.view = view_;
+    ++work_.number;
+    scaling_ = true;
+    threads_.start(this);
+}
+
+void CDDrawRender::run() {
+    const auto& [part, pixels] = work_.view;
+    auto& surface = work_.surface;
+    if (!surface || surface->width() != pixels.width() || surface->height() != pixels.height())
+        surface = platform::Surface::create(platform::PixelFormat::BGRA, pixels.width(), pixels.height());
+    work_.done = surface && work_.blitter.blit(work_.picture.picture, part, surface->pixels(),
+                                               platform::whole(surface->pixels()));
+    // Paint may have taken the result by then.
+    const auto finishThis = [this, number = work_.number] {
+        if (scaling_ && number == work_.number) finish();
+    };
+    QMetaObject::invokeMethod(&widget_, finishThis, Qt::QueuedConnection);
+}
+
+void CDDrawRender::finish() {
+    scaling_ = false;
+    work_.picture = {};
+    if (work_.done && !view_.pixels.isEmpty()) {
+        std::swap(result_, work_.surface);
+        resultView_ = work_.view;
+        widget_.update();
+    }
+    if (outdated_) start();
+}
+
+bool CDDrawRender::Paint(QPainter& painter, QPoint at) {
+    while (scaling_ && !isCurrent()) {
+        threads_.waitForDone();
+        finish();
+    }
+    if (!isCurrent()) return false;
+    const platform::Pixels& pixels = result_->pixels();
+    const QImage image(pixels.planes[0], pixels.width, pixels.height, pixels.pitches[0],
+                       QImage::Format_RGB32);
+    painter.drawImage(at, image);
+    return true;
+}
