@@ -8,15 +8,20 @@
 #include <QPalette>
 #include <QScreen>
 #include <cstring>
+#include <utility>
 
 #include "desktop/uiframework/qt/KWConvert.h"
+#include "desktop/uiframework/qt/KWDesktopScale.h"
 #include "desktop/uiframework/qt/KWFocusRing.h"
 #include "desktop/uiframework/qt/KWQTFileDialog.h"
 #include "desktop/uiframework/qt/KWTheme.h"
 
 namespace {
 
+constexpr const char* kScale = "QT_SCALE_FACTOR";
+
 struct {
+    bool setScale = false;
     QApplication* application = nullptr;
     std::wstring appPath;
     std::wstring skinPath;
@@ -46,9 +51,16 @@ QPalette palette() {
 void ChooseKWPlatform() {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
         qputenv("QT_QPA_PLATFORM", "xcb");
+    // Qt's own way to follow the desktop either blurs everything or knows whole numbers only.
+    const double scale = qgetenv("QT_QPA_PLATFORM") == "xcb" ? KWDesktopScale() : 1;
+    if (scale == 1 || qEnvironmentVariableIsSet(kScale)) return;
+    qputenv(kScale, QByteArray::number(scale));
+    framework.setScale = true;
 }
 
 void InitKWFramework() {
+    // It was for this program alone, not for those that it starts.
+    if (std::exchange(framework.setScale, false)) qunsetenv(kScale);
     QApplication::setStyle("Fusion");
     QApplication::setPalette(palette());
     QFont font(theme::kFont);

@@ -274,6 +274,7 @@ void CKWQTVideoWindowPlayWnd::Turn(QPoint at, double steps) {
 
 void CKWQTVideoWindowPlayWnd::Paint(QPainter& painter) {
     if (place_.isEmpty()) return;
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
     if (!video_) {
         paintEmpty(painter);
         return;

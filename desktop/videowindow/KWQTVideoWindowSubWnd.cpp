@@ -106,7 +106,7 @@ void CKWQTVideoWindowSubWnd::wheelEvent(QWheelEvent* event) {
 
 void CKWQTVideoWindowSubWnd::leaveEvent(QEvent*) { play_.Leave(); }
 
-void CKWQTVideoWindowSubWnd::resizeEvent(QResizeEvent*) { play_.SetRoom(rect().adjusted(3, 3, -3, -3)); }
+void CKWQTVideoWindowSubWnd::resizeEvent(QResizeEvent*) { play_.SetRoom(inside()); }
 void CKWQTVideoWindowSubWnd::moveEvent(QMoveEvent*) { play_.UpdateView(); }
 void CKWQTVideoWindowSubWnd::showEvent(QShowEvent*) { play_.UpdateView(); }
 void CKWQTVideoWindowSubWnd::hideEvent(QHideEvent*) { play_.UpdateView(); }
@@ -114,10 +114,9 @@ void CKWQTVideoWindowSubWnd::hideEvent(QHideEvent*) { play_.UpdateView(); }
 void CKWQTVideoWindowSubWnd::paintEvent(QPaintEvent* event) {
     QPainter painter(this);
     const VideoWindowSettings& settings = window_.GetSettings();
-    const QRect inside = rect().adjusted(3, 3, -3, -3);
     const QColor ground = play_.HasVideo() ? Qt::black : settings.windowColour;
     const QColor frame = window_.IsFramed(*this) ? settings.focusColour : ground;
-    for (const QRect& edge : QRegion(rect()) - inside) painter.fillRect(edge, frame);
-    for (const QRect& edge : QRegion(inside) - play_.GetPlace()) painter.fillRect(edge, ground);
+    for (const QRect& edge : QRegion(rect()) - inside()) painter.fillRect(edge, frame);
+    for (const QRect& edge : QRegion(inside()) - play_.GetPlace()) painter.fillRect(edge, ground);
     if (event->rect().intersects(play_.GetPlace())) play_.Paint(painter);
 }

@@ -32,11 +32,14 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    static constexpr int kFrame = 4;
+
     // Tells the application. False when its answer was to take this window off the screen: nothing of it may
     // be touched then.
     template <class Handler, class... Values>
     bool tell(Handler handler, Values... values);
     bool tellClick(CKWQTVideoWindowPlayWnd::Button button);
+    QRect inside() const { return rect().adjusted(kFrame, kFrame, -kFrame, -kFrame); }
     QPoint inPicture(const QPoint& at) const { return at - play_.GetPlace().topLeft(); }
 
     CKWQTVideoWindow& window_;

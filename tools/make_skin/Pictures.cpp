@@ -159,7 +159,7 @@ std::vector<Family> families() {
          {.normal = "FishEye/radio_submode15_uncheck", .on = "FishEye/radio_submode15_check"}},
 
         // In and above the video windows.
-        {{64, 64}, symbolOnly(kNoVideo, kNightFaint), {"NoVideo"}},
+        {{64, 64}, symbolOnly(kNoVideo, kFaint), {"NoVideo"}},
         {video, videoButton(kClose), {.normal = "btn_videoclose", .pressed = "btn_videoclosedown"}},
         {video, videoButton(kSnapshot), {.normal = "btn_videosnap", .pressed = "btn_videosnapdown"}},
         {video, videoButton(kDrag), {.normal = "btn_draguncheck", .on = "btn_dragcheck"}},

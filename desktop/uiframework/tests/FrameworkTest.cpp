@@ -12,6 +12,7 @@
 #include "desktop/uiframework/KWControls.h"
 #include "desktop/uiframework/KWTimer.h"
 #include "desktop/uiframework/qt/KWConvert.h"
+#include "desktop/uiframework/qt/KWDesktopScale.h"
 #include "desktop/uiframework/qt/KWTheme.h"
 #include "testkit/QtTest.h"
 #include "testkit/Testkit.h"
@@ -45,6 +46,20 @@ TEST_F(Framework, BindsTheApplication) {
     LoadKWStyleSheet((temp / "Style.css").wstring());
     LoadKWStyleSheet((temp / "missing.css").wstring());
     EXPECT_EQ(qApp->styleSheet(), "QMenu{}");
+}
+
+TEST(DesktopScale, ComesInQuarters) {
+    const std::pair<const char*, double> cases[] = {
+        {"", 1},
+        {"Xft.antialias:\t1\n", 1},
+        {"Xft.dpi:\t100\n", 1},
+        {"Xft.dpi:\t72", 1},
+        {"Xft.dpi:\tlarge\n", 1},
+        {"Xcursor.size:\t24\nXft.dpi:\t120\nXft.rgba:\trgb\n", 1.25},
+        {"Xft.dpi:144", 1.5},
+        {"Xft.dpi: 192\n", 2},
+    };
+    for (const auto& [resources, scale] : cases) EXPECT_EQ(KWScaleOfResources(resources), scale) << resources;
 }
 
 TEST_F(Framework, NeverShortensAPath) {
