@@ -41,7 +41,7 @@ protected:
     template <typename Condition>
     void doubleClick(QPoint at, Condition done) {
         application_.styleHints()->setMouseDoubleClickInterval(600'000);
-        input(QString("mousemove %1 %2 click --repeat 2 1").arg(at.x()).arg(at.y()));
+        input(QString("mousemove %1 %2 click --repeat 2 --delay 1 1").arg(at.x()).arg(at.y()));
         runUntil(done);
         application_.styleHints()->setMouseDoubleClickInterval(0);
     }

@@ -46,16 +46,25 @@ QPalette palette() {
     return colours;
 }
 
+// Some desktops tell Qt the scale themselves.
+bool isScaledByEnvironment() {
+    const auto isSet = [](const char* name) {
+        const QByteArray value = qgetenv(name);
+        return !value.isEmpty() && value != "0";
+    };
+    return isSet(kScale) || isSet("QT_SCREEN_SCALE_FACTORS") || isSet("QT_AUTO_SCREEN_SCALE_FACTOR") ||
+           isSet("QT_ENABLE_HIGHDPI_SCALING");
+}
+
 }  // namespace
 
 void ChooseKWPlatform() {
     if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
         qputenv("QT_QPA_PLATFORM", "xcb");
+    if (qgetenv("QT_QPA_PLATFORM") != "xcb" || isScaledByEnvironment()) return;
     // Qt's own way to follow the desktop either blurs everything or knows whole numbers only.
-    const double scale = qgetenv("QT_QPA_PLATFORM") == "xcb" ? KWDesktopScale() : 1;
-    if (scale == 1 || qEnvironmentVariableIsSet(kScale)) return;
-    qputenv(kScale, QByteArray::number(scale));
-    framework.setScale = true;
+    const double scale = KWDesktopScale();
+    framework.setScale = scale != 1 && qputenv(kScale, QByteArray::number(scale));
 }
 
 void InitKWFramework() {

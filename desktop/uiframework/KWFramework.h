@@ -16,7 +16,7 @@ class QApplication;
 
 // Video is drawn into X11 windows, so the program runs on X11, in a Wayland session through XWayland. A
 // platform chosen by the user in QT_QPA_PLATFORM stays. Everything gets as large as on the rest of the desktop,
-// in steps of a quarter, unless QT_SCALE_FACTOR says how large.
+// in steps of a quarter, unless Qt's environment says how large.
 void ChooseKWPlatform();
 // Gives standard widgets the program's look: style, colours, font and the ring around the focus.
 void InitKWFramework();

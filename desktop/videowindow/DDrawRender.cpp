@@ -61,21 +61,21 @@ void CDDrawRender::finish() {
     work_.picture = {};
     if (work_.done && !view_.pixels.isEmpty()) {
         std::swap(result_, work_.surface);
-        resultView_ = work_.view;
         widget_.update();
     }
     if (outdated_) start();
 }
 
 bool CDDrawRender::Paint(QPainter& painter, QPoint at) {
-    while (scaling_ && !isCurrent()) {
+    while (scaling_ && !result_) {
         threads_.waitForDone();
         finish();
     }
-    if (!isCurrent()) return false;
+    if (!result_) return false;
     const platform::Pixels& pixels = result_->pixels();
     const QImage image(pixels.planes[0], pixels.width, pixels.height, pixels.pitches[0],
                        QImage::Format_RGB32);
-    painter.drawImage(at, image);
+    // One of the size before is stretched until the next comes.
+    painter.drawImage(QRect(at, view_.pixels), image);
     return true;
 }

@@ -28,8 +28,9 @@ public:
     // What is to be painted next: a part of the picture, and how large on the screen. Nothing is scaled for
     // an empty size, that of a window that can't be seen.
     void SetView(const QRect& part, QSize pixels);
-    // Paints with the upper left corner at this point. It waits for a picture if there is none of this view,
-    // so that resizing and zooming never show a stale or blurred one. False when there is no picture.
+    // Paints the newest result with its upper left corner at this point. It never waits, but for the first
+    // one after the window has come up, which would else be black for a moment. False when there is no
+    // picture.
     bool Paint(QPainter& painter, QPoint at);
 
 private:
@@ -51,14 +52,12 @@ private:
     void run() override;
     void start();
     void finish();
-    bool isCurrent() const { return result_ && resultView_ == view_; }
 
     QThreadPool& threads_;
     QWidget& widget_;
     RENDER_VIDEOINFO picture_;
     View view_;
     std::unique_ptr<platform::Surface> result_;
-    View resultView_;
     Work work_;
     bool scaling_ = false;
     bool outdated_ = false;  // something changed since the work began

@@ -209,8 +209,8 @@ bool CKWQTVideoWindow::IsFramed(const CKWQTVideoWindowSubWnd& window) const {
 }
 
 void CKWQTVideoWindow::SetDrawRect(int on) {
-    if (std::exchange(settings_.framesFocus, on != 0) != settings_.framesFocus && focused_)
-        focused_->update();
+    settings_.framesFocus = on != 0;
+    if (focused_) focused_->update();
 }
 
 void CKWQTVideoWindow::CancelZoom(int on) {
@@ -265,7 +265,10 @@ void CKWQTVideoWindow::UpdateCursor(bool held) {
     setCursor(!settings_.movesPicture ? Qt::ArrowCursor : held ? Qt::ClosedHandCursor : Qt::OpenHandCursor);
 }
 
-void CKWQTVideoWindow::SetSubWinCtrlsVisible(int visible) { settings_.showsButtons = visible != 0; }
+void CKWQTVideoWindow::SetSubWinCtrlsVisible(int visible) {
+    settings_.showsButtons = visible != 0;
+    update();
+}
 
 void CKWQTVideoWindow::SetSubWinRecordState(int id, int state) {
     if (auto* const window = find(id)) window->Play().SetDragOn(state != 0);

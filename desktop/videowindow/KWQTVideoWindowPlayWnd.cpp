@@ -232,6 +232,7 @@ bool CKWQTVideoWindowPlayWnd::Press(QPoint at) {
 }
 
 void CKWQTVideoWindowPlayWnd::Move(QPoint at) {
+    if (at == mouse_) return;
     const QPoint before = std::exchange(mouse_, at);
     if (grip_ == Grip::Hand) zoom_.Move(share(at - before, place_.size()));
     if (fisheye_ && grip_ == Grip::None) markedRegion_ = regionAt(at);
@@ -240,8 +241,7 @@ void CKWQTVideoWindowPlayWnd::Move(QPoint at) {
     if (grip_ == Grip::Fisheye) sendGesture(at, 0, markedRegion_);
 }
 
-CKWQTVideoWindowPlayWnd::Button CKWQTVideoWindowPlayWnd::Release(QPoint at) {
-    mouse_ = at;
+CKWQTVideoWindowPlayWnd::Button CKWQTVideoWindowPlayWnd::Release() {
     const Grip grip = std::exchange(grip_, Grip::None);
     if (grip == Grip::Selection) {
         const QRect chosen = selection() & QRect({0, 0}, place_.size());
@@ -251,7 +251,7 @@ CKWQTVideoWindowPlayWnd::Button CKWQTVideoWindowPlayWnd::Release(QPoint at) {
     }
     UpdateView();
     update();
-    return grip == Grip::Button && ButtonAt(at) == pressed_ ? pressed_ : Button::None;
+    return grip == Grip::Button && ButtonAt(mouse_) == pressed_ ? pressed_ : Button::None;
 }
 
 void CKWQTVideoWindowPlayWnd::Leave() {

@@ -45,15 +45,15 @@ public:
     // The frames of the split; the others of the five stay as they are.
     void GetSplitRects(CKWRect* fiveRects) const;
 
-    int IsDragOn() const { return dragOn_; }
+    bool IsDragOn() const { return dragOn_; }
     void SetDragOn(bool on);
 
     Button ButtonAt(QPoint at) const;
     // False when the picture has no use for the press.
     bool Press(QPoint at);
     void Move(QPoint at);
-    // The button that was clicked.
-    Button Release(QPoint at);
+    // Where the mouse is. Answers the button that was clicked.
+    Button Release();
     void Leave();
     void Turn(QPoint at, double steps);  // of the wheel, forward or backward
 

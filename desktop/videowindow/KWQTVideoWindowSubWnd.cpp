@@ -39,7 +39,7 @@ bool CKWQTVideoWindowSubWnd::tellClick(CKWQTVideoWindowPlayWnd::Button button) {
             return tell(&IKWVideoWindowEvent::OnBnClickedVideoSnap);
         case Button::Drag:
             play_.SetDragOn(!play_.IsDragOn());
-            return tell(&IKWVideoWindowEvent::OnBnClickedVideoRecord, play_.IsDragOn());
+            return tell(&IKWVideoWindowEvent::OnBnClickedVideoRecord, play_.IsDragOn() ? 1 : 0);
         case Button::None:
             break;
     }
@@ -59,30 +59,35 @@ void CKWQTVideoWindowSubWnd::mousePressEvent(QMouseEvent* event) {
 }
 
 void CKWQTVideoWindowSubWnd::mouseMoveEvent(QMouseEvent* event) {
-    play_.Move(inPicture(event->pos()));
-    if (armed_) {
-        move(mapToParent(event->pos() - press_));
-        window_.DragMoved(*this);
-    }
+    follow(event->pos());
     tell(&IKWVideoWindowEvent::VideoWidow_OnMouseMove, pointOf(event->globalPos()));
 }
 
 void CKWQTVideoWindowSubWnd::mouseReleaseEvent(QMouseEvent* event) {
-    const QPoint at = inPicture(event->pos());
-    if (event->button() == Qt::RightButton) {
+    const QPointer<CKWQTVideoWindowSubWnd> alive(this);
+    if (event->button() == Qt::LeftButton)
+        release(event->pos());
+    else if (event->button() == Qt::RightButton)
         play_.ShowWhole();
-    } else if (event->button() == Qt::LeftButton) {
-        window_.UpdateCursor(false);
-        const auto clicked = play_.Release(at);
-        const bool dragged = std::exchange(armed_, false);
-        if (!tellClick(clicked) || !tell(&IKWVideoWindowEvent::VideoWidow_OnLButtonUp, pointOf(at))) return;
-        const QPointer<CKWQTVideoWindowSubWnd> alive(this);
-        if (dragged) window_.Drop(*this);
-        if (!alive) return;
-    } else {
+    else
         return;
-    }
-    window_.GetEvents().VideoWidow_OnAmplifyVideo();
+    if (alive) window_.GetEvents().VideoWidow_OnAmplifyVideo();
+}
+
+void CKWQTVideoWindowSubWnd::follow(const QPoint& at) {
+    play_.Move(inPicture(at));
+    if (!armed_ || at == press_) return;
+    move(mapToParent(at - press_));
+    window_.DragMoved(*this);
+}
+
+void CKWQTVideoWindowSubWnd::release(const QPoint& at) {
+    const QPointer<CKWQTVideoWindowSubWnd> alive(this);
+    const tagPOINT point = pointOf(inPicture(at));
+    follow(at);  // a busy program is not told of every move
+    window_.UpdateCursor(false);
+    if (tellClick(play_.Release())) tell(&IKWVideoWindowEvent::VideoWidow_OnLButtonUp, point);
+    if (alive && std::exchange(armed_, false)) window_.Drop(*this);
 }
 
 void CKWQTVideoWindowSubWnd::mouseDoubleClickEvent(QMouseEvent* event) {

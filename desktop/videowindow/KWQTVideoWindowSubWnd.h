@@ -38,6 +38,8 @@ private:
     // be touched then.
     template <class Handler, class... Values>
     bool tell(Handler handler, Values... values);
+    void follow(const QPoint& at);
+    void release(const QPoint& at);
     bool tellClick(CKWQTVideoWindowPlayWnd::Button button);
     QRect inside() const { return rect().adjusted(kFrame, kFrame, -kFrame, -kFrame); }
     QPoint inPicture(const QPoint& at) const { return at - play_.GetPlace().topLeft(); }

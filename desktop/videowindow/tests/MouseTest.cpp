@@ -96,9 +96,9 @@ TEST_F(VideoWindowMouse, ShowsOnePictureInEveryWay) {
 
     // The wheel keeps what is under the pointer.
     sink.said();
-    mouse("", at(1, 0.2, 0.8), "click --repeat 14 4");
+    mouse("", at(1, 0.2, 0.8), "click --repeat 14 --delay 1 4");
     expectColours(1, "bbbb");
-    mouse("", at(1, 0.2, 0.8), "click --repeat 40 5");
+    mouse("", at(1, 0.2, 0.8), "click --repeat 40 --delay 1 5");
     expectColours(1, "rgbw");
     runUntil([this] { return !window->IsZooming(); });
 

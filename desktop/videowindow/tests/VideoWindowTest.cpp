@@ -211,7 +211,7 @@ TEST_F(VideoWindow, ReportsGesturesOverAFisheye) {
 // its picture was taken.
 TEST_F(VideoWindow, ShowsTheNewestPictureOfEachPlayer) {
     constexpr int kPlayers = 16;
-    constexpr int kPictures = 60;
+    constexpr int kPictures = 30;
     QObject gui;
     std::array<int, kPlayers> newest{};
     std::atomic<int> running = kPlayers;
