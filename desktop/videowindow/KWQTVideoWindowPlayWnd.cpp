@@ -81,7 +81,10 @@ void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const REND
     zoom_.SetPicture(size);
     render_.SetPicture(picture);
     if (overview || hadOverview) overview_.SetPicture(overview);
-    if (resized || hadOverview != static_cast<bool>(overview)) fit();
+    if (resized || hadOverview != static_cast<bool>(overview))
+        fit();
+    else
+        UpdateView();  // nobody tells when the program's window is minimized
 }
 
 QSize CKWQTVideoWindowPlayWnd::pixelsOf(const QRect& place) const {
