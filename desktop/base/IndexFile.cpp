@@ -97,3 +97,5 @@ void PurgeOldIndexFiles() {
             CKWFile::DeleteFile(path.c_str());
     }
 }
+
+void RemoveIndexFolder() { CKWFile::RemoveDirectoryTree(toBytes(GetIndexFolder()).c_str()); }

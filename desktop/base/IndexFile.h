@@ -20,3 +20,4 @@ bool LoadIndexFile(const std::wstring& recordPath, std::vector<std::uint8_t>* da
 void SaveIndexFile(const void* data, std::size_t length, const std::wstring& recordPath);
 // Removes what was not read for a week.
 void PurgeOldIndexFiles();
+void RemoveIndexFolder();

@@ -1,5 +1,7 @@
 #include "desktop/common/DialogFrame.h"
 
+#include <QWidget>
+
 #include "desktop/uiframework/KWDialog.h"
 
 void SetUpDialog(CKWDialog& dialog, DialogStyle style, const wchar_t* title, int width, int height) {
@@ -7,4 +9,6 @@ void SetUpDialog(CKWDialog& dialog, DialogStyle style, const wchar_t* title, int
     dialog.Create(title, nullptr);
     dialog.MoveWindow(0, 0, width, height);
     dialog.CenterWindow();
+    // For the desktop's list of windows.
+    static_cast<QWidget*>(dialog.GetUIWnd())->setWindowTitle(QString::fromWCharArray(title ? title : L""));
 }

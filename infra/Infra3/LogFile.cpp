@@ -69,7 +69,8 @@ std::string rotatedName(const std::string& path, const SP_TIME& date) {
     return path + suffix;
 }
 
-// Where a program may keep its logs when the folder it was told is closed to it.
+}  // namespace
+
 std::string userLogPath(const std::string& path) {
     fs::path folder;
     if (const char* state = std::getenv("XDG_STATE_HOME"); state && *state == '/') {
@@ -84,8 +85,6 @@ std::string userLogPath(const std::string& path) {
     fs::create_directories(folder, error);
     return (folder / fs::path(path).filename()).string();
 }
-
-}  // namespace
 
 LogFile::~LogFile() { close(); }
 

@@ -1,0 +1,115 @@
+// Vaultine: everything is built here in a fixed order, and taken down again.
+#include <QApplication>
+#include <QTimer>
+#include <QTranslator>
+#include <cstdlib>
+#include <filesystem>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/ConfigPersistent.h"
+#include "desktop/base/FolderPath.h"
+#include "desktop/base/IndexFile.h"
+#include "desktop/base/KWFile.h"
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/KWThreadEx.h"
+#include "desktop/base/LangText.h"
+#include "desktop/common/Notice.h"
+#include "desktop/main/CrashHandler.h"
+#include "desktop/main/Failure.h"
+#include "desktop/main/KeepAwake.h"
+#include "desktop/main/MainFrame.h"
+#include "desktop/uiframework/KWFramework.h"
+#include "platform/library.h"
+#include "platform/thread.h"
+
+namespace {
+
+using namespace LumaplayBase;
+namespace fs = std::filesystem;
+
+// The current folder is about to change. In this list a colon that belongs to a name stands behind a
+// backslash.
+void makeDisksAbsolute() {
+    const char* const disks = std::getenv("VAULTINE_DISKS");
+    if (!disks) return;
+    std::string here, absolute;
+    for (const char letter : fs::current_path().string() + "/")
+        here += letter == ':' ? "\\:" : std::string(1, letter);
+    bool begins = true;
+    for (const char* at = disks; *at; ++at) {
+        if (begins && *at != '/' && *at != ':') absolute += here;
+        absolute += *at;
+        begins = *at == ':' && !absolute.ends_with("\\:");
+    }
+    ::setenv("VAULTINE_DISKS", absolute.c_str(), 1);
+}
+
+void setUpToolkit(QApplication& application) {
+    InitKWFramework();
+    BindKWApplication(&application);
+    LoadKWStyleSheet(GetAppPath() + L"/Style.css");
+    SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
+    SetKWLanguage(GetLangText);
+}
+
+void startLoops() {
+    CKWMessageLoopManager& manager = *CKWMessageLoopManager::GetInstance();
+    const auto loop = CreateMessageLoop(LoopKind::Gui);
+    loop->SetThreadId(platform::threadId());
+    manager.RegisterLoop(loop, ML_MAIN);
+    for (const int id : {ML_PLAY, ML_HELPER, ML_WATERMARK}) {
+        const auto worker = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
+        if (worker->Start() != 0) throw std::runtime_error("the system has no thread to give");
+        manager.RegisterLoop(worker->GetLoop(), id);
+    }
+}
+
+void trimDebugLog() {
+    constexpr std::int64_t kLargest = 100 << 20;
+    const std::string path = platform::moduleFolder(nullptr) + "debug.log";
+    platform::FileStatus status;
+    if (KW_SOFT_BASE::CKWFile::Stat(path.c_str(), &status) == 0 && status.size > kLargest)
+        KW_SOFT_BASE::CKWFile::DeleteFile(path.c_str());
+}
+
+void start(std::unique_ptr<CMainFrameEventImp>& frame) {
+    CAppConfig& config = *CAppConfig::GetInstance();
+    config.Load(CConfigXMLPersistImp());
+    if (config.Language != 0) {
+        auto* const translator = new QTranslator(qApp);
+        if (translator->load(QString::fromStdWString(GetAppPath() + L"/qt_zh_CN.qm")))
+            QCoreApplication::installTranslator(translator);
+    }
+    if (MakePathDirectories(GetIndexFolder()) != 0)
+        ShowMessageDialog(GetLangText(L"Failed to create path!"), GetLangText(L"Prompt"), nullptr);
+    startLoops();
+    trimDebugLog();
+    // Style sheets can't name pictures there.
+    if (GetAppPath().find(L'#') != std::wstring::npos)
+        return ShowSystemMessageBox(GetLangText(L"The installation path is invalid.Please reinstall."),
+                                    GetLangText(L"Prompt"));
+    frame = std::make_unique<CMainFrameEventImp>();
+    QTimer::singleShot(0, KeepSystemAwake);
+    QApplication::exec();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    makeDisksAbsolute();
+    ChooseKWPlatform();
+    QApplication application(argc, argv);
+    setUpToolkit(application);
+    InstallCrashHandler();
+
+    std::unique_ptr<CMainFrameEventImp> frame;
+    const int result = RunGuarded([&frame] { start(frame); });
+    const bool ended = CKWMessageLoopManager::GetInstance()->StopAllLoops();
+    // Players save into it up to here.
+    if (frame && CAppConfig::GetInstance()->CleanIndex) RemoveIndexFolder();
+    if (!ended) std::_Exit(result);  // a thread still uses what would be destroyed now
+    return result;
+}
