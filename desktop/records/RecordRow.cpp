@@ -17,7 +17,7 @@ std::wstring RecordRow::GetPath() const {
     return *location + name;
 }
 
-std::vector<int> GetGroupRows(const std::vector<RecordRow>& rows, int group) {
+std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group) {
     const auto found = std::ranges::equal_range(rows, group, {}, &RecordRow::group);
     std::vector<int> places(found.size());
     std::iota(places.begin(), places.end(), static_cast<int>(found.begin() - rows.begin()));

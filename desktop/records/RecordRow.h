@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -35,7 +36,7 @@ struct RecordRow {
 };
 
 // The places of a group's rows in the list; none when there is no such group.
-std::vector<int> GetGroupRows(const std::vector<RecordRow>& rows, int group);
+std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group);
 
 // The places of the rows that cover a moment: the first 16, as many as are played at once.
 std::vector<int> GetRecordsAtTime(const std::vector<RecordRow>& rows, const KW_SOFT_BASE::CKWDateTime& time);
