@@ -6,8 +6,8 @@
 #include "desktop/base/RenderVideoInfo.h"
 #include "desktop/vexomodule/VexoModule.h"
 
-// Names one player for as long as the program runs: never 0, and never used again. Late events of a player
-// that is gone find nobody by it.
+// Names one player for as long as the program runs: never 0, never used again, and higher than those of all
+// players before. Late events of a player that is gone find nobody by it.
 using PlayHandle = std::intptr_t;
 
 // What a record is, for the player that opens it.
