@@ -71,7 +71,7 @@ public:
     // ---- Slice preview: when it has closed its last player, call the controller's StartPendingPlay ----
 
     virtual bool HasSlicePlayers() const { return false; }
-    virtual void StopSlicePreview() {}
+    virtual void StopSlicePreview() {}  // if there is one
 
     // ---- Map and main frame ----
 

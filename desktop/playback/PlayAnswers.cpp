@@ -1,0 +1,170 @@
+// What the play logic answers and what happens in the windows.
+
+#include <QtDebug>
+#include <algorithm>
+
+#include "desktop/base/KWDateTime.h"
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/LangText.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/RecordType.h"
+
+using namespace LumaplayBase;
+using State = PlayWindow::State;
+
+// ---- Answers ----
+
+void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, std::map<int, int> failed) {
+    qDebug("+++++  Task_Play_Ret , bSec:%d", result);
+    const auto isOther = [this](const auto& each) {
+        const auto found = windows_.find(each.first);
+        return found == windows_.end() || found->second.state != State::opening ||
+               found->second.request != each.second;
+    };
+    std::erase_if(playing, isOther);
+    std::erase_if(failed, isOther);
+    if (playing.empty() && failed.empty()) return;
+    for (const auto& [id, request] : failed) Forget(id);
+    for (const auto& [id, request] : playing) {
+        windows_.at(id).state = State::playing;
+        windows_.at(id).answer.Clear();
+    }
+    if (!playing.empty()) ShowStarted(playing);
+    ShowPlayState();
+    Continue();
+    if (!failed.empty()) Refuse(GetLangText(L"Failed to open the record!Please check the disk..."));
+}
+
+void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
+    for (const auto& [id, request] : started) {
+        const PlayWindow& window = windows_.at(id);
+        Around().SetWindowVideo(id, true);
+        if (const int row = GetRow(window.chosen); row >= 0) Around().SetRecordHighlight(row, true);
+        ShowTimes(id, window);
+    }
+    const bool isUsersChoice = windows_.at(started.begin()->first).isUsersChoice;
+    const int focus = Around().GetFocusWindow();
+    if (isUsersChoice)
+        Around().SetFocusWindow(std::min(started.rbegin()->first, Around().GetWindowCount() - 1));
+    // A window that gets the focus is heard by that.
+    if (focus == Around().GetFocusWindow() && started.contains(focus)) ChangeAudio(focus, -1);
+
+    if (isInStep_)
+        KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSyn, PAGE_MAIN, GetPlayingWindows(),
+                     1);
+    // Nobody else is disturbed by a record that follows another.
+    if (isUsersChoice || started.size() == windows_.size()) {
+        Around().UncheckReverse();
+        PostDirection(1);
+        SetPlaySpeed(Around().ReadSliderSpeed());
+    }
+    if (isPaused_) Pause(1);
+    if (cutState_ == CUT_MARKS) {
+        Around().ShowCutMenuButton(true);
+        Around().ShowCutMarks(true);
+    }
+}
+
+void CPlayManagerUILogic::Task_Stop_Ret(int, int window) {
+    const auto found = windows_.find(window);
+    if (found == windows_.end() || found->second.state != State::closing) return;
+    Forget(window);
+    Continue();
+    ShowPlayState();
+}
+
+void CPlayManagerUILogic::Task_SetPlaySpeed_Ret(int result, float speed) {
+    if (speed == speed_) speedAnswer_.Clear();
+    if (!result && speed < 0) Around().ShowNormalSpeed();
+}
+
+void CPlayManagerUILogic::Task_OneStepPlay_Ret(int result, int) {
+    if (!result) qDebug("++++  Task_OneStepPlay_Ret : Failed to play single frame...");
+}
+
+void CPlayManagerUILogic::Task_Seek_Ret(int result, int window) {
+    qDebug("+++++  CPlayManagerUILogic::Task_Seek_Ret, bSec:%d, WinID:%d", result, window);
+    const auto found = windows_.find(window);
+    const bool isWindows = found != windows_.end() && found->second.seek.answer.IsDue(second_);
+    if (!isWindows && !isInStep_) return;
+    PlaySeek& seek = isWindows ? found->second.seek : groupSeek_;
+    seek.answer.Clear();
+    seek.done = second_;
+    Continue();
+}
+
+// ---- Events ----
+
+std::pair<const int, PlayWindow>* CPlayManagerUILogic::FindPlayer(PlayHandle player) {
+    const auto found = windows_.find(playLogic_->GetWinIDByHandle(PAGE_MAIN, player));
+    newestPlayer_ = std::max(newestPlayer_, player);
+    const bool isHere = found != windows_.end() && found->second.state != State::closing &&
+                        player > found->second.olderPlayers;
+    return isHere ? &*found : nullptr;
+}
+
+void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,
+                                               std::shared_ptr<void> /*token*/, RENDER_VIDEOINFO overview) {
+    if (const auto* const found = FindPlayer(player)) Around().ShowPicture(found->first, picture, overview);
+}
+
+void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle player) {
+    qDebug("+++++ OnFileRefFinished , nWinID: %d, bIndexCreated: %d ", id, indexCreated);
+    auto* const found = FindPlayer(player);
+    if (!found) return;
+    PlayWindow& window = found->second;
+    if (indexCreated) {
+        window.isIndexed = true;
+        KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SaveRef, PAGE_MAIN, player,
+                     window.chosen.path);
+    }
+    if (const std::uint32_t time = std::exchange(window.chosen.startAt, 0)) window.seek.wanted = time;
+    PostSeeks();
+}
+
+void CPlayManagerUILogic::OnFileEnd(int, PlayHandle player) {
+    auto* const found = FindPlayer(player);
+    if (!found || IsCutting()) return;
+    if (!isInStep_) return Close(found->first, found->second, true);
+    found->second.hasEnded = true;
+    Continue();
+}
+
+void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::uint32_t end,
+                                                PlayHandle player) {
+    auto* const found = FindPlayer(player);
+    if (!found) return;
+    if (end == 0 || end < start) return Around().ShowNotification(GetLangText(L"Wrong Play Time!"), 3000);
+    const std::uint32_t day = start == 0 ? KW_SOFT_BASE::GetTodayStartTime() : 0;
+    found->second.start = start + day;
+    found->second.end = end + day;
+    if (found->second.state == State::playing) ShowTimes(found->first, found->second);
+}
+
+void CPlayManagerUILogic::ShowTimes(int id, const PlayWindow& window) {
+    if (window.end != 0)
+        Around().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+}
+
+void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, PlayHandle player) {
+    const bool isGroup = player == 0;
+    auto* const found = isGroup ? nullptr : FindPlayer(player);
+    if (time == 0 || (isGroup ? !isInStep_ : !found || found->second.state != State::playing)) return;
+    PlaySeek& seek = isInStep_ ? groupSeek_ : found->second.seek;
+    if (seek.wanted || seek.answer.IsDue(second_) || seek.IsOutdated(time, second_)) return;
+    seek.position = time;
+    Around().SetPosition(isGroup ? -1 : id, time);
+}
+
+void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {
+    if (FindPlayer(player)) Around().OnEncryptedRecord(player);
+}
+
+void CPlayManagerUILogic::OnDeviceError(int, PlayHandle player) {
+    if (FindPlayer(player)) Around().ClearRecordList();
+}
+
+void CPlayManagerUILogic::OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) {
+    if (IsWindowPlaying(window)) Around().AddTrackPoint(window, gps);
+}

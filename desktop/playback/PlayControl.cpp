@@ -1,0 +1,105 @@
+// What the user does with records that play: pause, steps, seeks, speed, direction and sound.
+
+#include <algorithm>
+
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/LangText.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+
+using namespace LumaplayBase;
+using State = PlayWindow::State;
+
+void CPlayManagerUILogic::Pause(int pause) {
+    isPaused_ = pause != 0;
+    if (!pause) PostSpeed();
+    KW_POST_TASK(ML_PLAY, playLogic_,
+                 isInStep_ ? &CCommonPlayLogic::Task_GroupPause : &CCommonPlayLogic::Task_Pause, PAGE_MAIN,
+                 pause);
+}
+
+void CPlayManagerUILogic::OneStepPlay(int forward) {
+    if (isInStep_) return Refuse(GetLangText(L"Can not step play while synchronous playing!"));
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_OneStepPlay, PAGE_MAIN, forward);
+}
+
+void CPlayManagerUILogic::SetPlaySpeed(float speed) {
+    speed_ = speed;
+    speedAnswer_.Ask(second_);
+    PostSpeed();
+}
+
+void CPlayManagerUILogic::PostSpeed() {
+    KW_POST_TASK(ML_PLAY, playLogic_,
+                 isInStep_ ? &CCommonPlayLogic::Task_GroupPlaySpeed : &CCommonPlayLogic::Task_SetPlaySpeed,
+                 PAGE_MAIN, speed_);
+}
+
+int CPlayManagerUILogic::SetPlayDirection(int forward) {
+    const bool isIndexed = std::ranges::all_of(windows_, [](const auto& each) {
+        return each.second.isIndexed || each.second.state == State::closing;
+    });
+    if (!forward && !isIndexed) {
+        Refuse(GetLangText(L"Exist records have not create reference,wait please..."));
+        return -1;
+    }
+    for (auto& [id, window] : windows_) window.hasEnded = false;
+    PostDirection(forward);
+    return 0;
+}
+
+void CPlayManagerUILogic::PostDirection(int forward) {
+    KW_POST_TASK(
+        ML_PLAY, playLogic_,
+        isInStep_ ? &CCommonPlayLogic::Task_GroupPlayDirection : &CCommonPlayLogic::Task_SetPlayDirection,
+        PAGE_MAIN, forward);
+}
+
+// ---- Seeks ----
+
+void CPlayManagerUILogic::Seek(int window, std::uint32_t time) {
+    if (isInStep_) {
+        groupSeek_.wanted = time;
+    } else {
+        if (!IsWindowPlaying(window)) return;
+        PlayWindow& state = windows_.at(window);
+        state.chosen.startAt = 0;
+        state.seek.wanted = time;
+    }
+    PostSeeks();
+}
+
+// Whoever drags on the time line asks with every move. The play logic gets the next one when it has answered.
+void CPlayManagerUILogic::PostSeeks() {
+    if (IsOpening() || IsClosingFiles()) return;
+    if (isInStep_ && groupSeek_.Begin(second_)) {
+        for (auto& [id, window] : windows_) window.hasEnded = false;
+        KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSeek, PAGE_MAIN, GetPlayingWindows(),
+                     groupSeek_.target);
+        // A seek resumes the group.
+        if (isPaused_) KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupPause, PAGE_MAIN, 1);
+    }
+    for (auto& [id, window] : windows_) {
+        if (window.state == State::playing && window.seek.Begin(second_))
+            KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Seek, PAGE_MAIN, id,
+                         window.seek.target);
+    }
+}
+
+// ---- Sound ----
+
+void CPlayManagerUILogic::SetPlayVolume(int volume, int window) {
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SetPlayVolume, PAGE_MAIN, volume, window);
+}
+
+void CPlayManagerUILogic::MutePlay(int mute) {
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_MutePlay, PAGE_MAIN, mute,
+                 Around().GetFocusWindow());
+}
+
+void CPlayManagerUILogic::ChangeAudio(int newWindow, int oldWindow) {
+    if (IsWindowPlaying(oldWindow))
+        KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_CloseAudio, PAGE_MAIN, oldWindow);
+    if (IsWindowPlaying(newWindow))
+        KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_OpenAudio, PAGE_MAIN, newWindow);
+}

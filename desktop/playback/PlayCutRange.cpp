@@ -1,0 +1,47 @@
+// The range to cut out of the records that play, chosen by two marks on the time line.
+
+#include <algorithm>
+
+#include "desktop/base/LangText.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+
+// The first window whose record has told its times; null when there is none.
+const PlayWindow* CPlayManagerUILogic::FindCutRange() const {
+    const auto found = std::ranges::find_if(windows_, [](const auto& each) {
+        return each.second.state == PlayWindow::State::playing && each.second.end != 0;
+    });
+    return found == windows_.end() ? nullptr : &found->second;
+}
+
+void CPlayManagerUILogic::SetCutState(CutState state) {
+    cutState_ = state;
+    if (state == CUT_IDLE) Around().ShowCutMarks(false);
+    if (state != CUT_MARKS) return Around().ShowCutMenuButton(false);
+    const PlayWindow* const range = FindCutRange();
+    if (!range) return;
+    Around().ShowCutMenuButton(true);
+    Around().ShowCutMarks(true);
+    for (const int which : {0, 1}) {
+        cutMarks_[which] = which ? range->end : range->start;
+        Around().SetCutMark(which, cutMarks_[which]);
+    }
+}
+
+void CPlayManagerUILogic::SelectCutTimeRange() {
+    if (IsCutting()) return Refuse(GetLangText(L"Cutting record now, wait please..."));
+    if (FindCutRange()) return SetCutState(cutState_ == CUT_IDLE ? CUT_MARKS : CUT_IDLE);
+    // The slice preview has marks of its own.
+    if (!Around().HasSlicePlayers()) SetCutState(CUT_IDLE);
+    Refuse(GetLangText(L"No record played..."));
+}
+
+// Nothing cuts records yet: the marks stay where they are.
+void CPlayManagerUILogic::CutRecord(int /*single*/) {
+    if (IsCutting()) return Refuse(GetLangText(L"Cutting record now, wait please..."));
+    if (FindCutRange()) return;
+    SetCutState(CUT_MARKS);
+    Refuse(GetLangText(L"No record played..."));
+}
+
+void CPlayManagerUILogic::SetCutMark(std::uint32_t time, int which) { cutMarks_[which ? 1 : 0] = time; }

@@ -1,0 +1,70 @@
+// Several channels in lock step, each in the window that the settings give it.
+
+#include <algorithm>
+#include <cwchar>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/LangText.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+
+using namespace LumaplayBase;
+using State = PlayWindow::State;
+
+void CPlayManagerUILogic::SetSynPlay(int on) {
+    const bool wasInStep = std::exchange(isInStep_, on != 0);
+    groupSeek_ = {};
+    Around().ShowCommonPosition(isInStep_);
+    if (!on)
+        KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSyn, PAGE_MAIN, GetPlayingWindows(),
+                     0);
+    else if (!wasInStep)
+        CloseAllChannel();
+}
+
+void CPlayManagerUILogic::LoadSynLayout() {
+    const auto number = [](const std::wstring& text) {
+        return static_cast<int>(std::wcstol(text.c_str(), nullptr, 10));
+    };
+    synWindows_.clear();
+    synWindowCount_ = number(settings_.windowNum);
+    const auto found = settings_.windowChannels.find(synWindowCount_);
+    if (found == settings_.windowChannels.end()) return Refuse(GetLangText(L"Layout config didn't found..."));
+    if (std::ssize(found->second) < synWindowCount_) return Refuse(GetLangText(L"Layout config error..."));
+    for (int i = 0; i < synWindowCount_; ++i)
+        synWindows_[number(found->second[static_cast<std::size_t>(i)])] = i;
+}
+
+CPlayManagerUILogic::Choice CPlayManagerUILogic::ChooseInStep(const std::vector<int>& rows,
+                                                              int streamFilter) {
+    Choice choice;
+    for (const int row : rows) {
+        auto chosen = Choose(row);
+        if (!chosen || (streamFilter && streamFilter != static_cast<int>(chosen->record.streamKind)))
+            continue;
+        const auto window = synWindows_.find(chosen->record.channel);
+        if (window != synWindows_.end()) choice.insert_or_assign(window->second, std::move(*chosen));
+    }
+    return choice;
+}
+
+std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {
+    std::map<int, int> playing;
+    for (const auto& [id, window] : windows_)
+        if (window.state == State::playing) playing.emplace(id, window.request);
+    return playing;
+}
+
+// The group has reached its end with the record that ends last, or backward with the one that begins first.
+void CPlayManagerUILogic::CloseEndedGroup() {
+    if (!isInStep_ || IsClosingFiles() || IsOpening()) return;
+    const bool isBackward = Around().IsReverseChecked();
+    const auto reach = [&](const auto& each) { return isBackward ? ~each.second.start : each.second.end; };
+    std::uint32_t farthest = 0;
+    for (const auto& each : windows_) farthest = std::max(farthest, reach(each));
+    const bool hasEnded = std::ranges::any_of(
+        windows_, [&](const auto& each) { return each.second.hasEnded && reach(each) == farthest; });
+    if (!hasEnded) return;
+    for (auto& [id, window] : windows_) Close(id, window, true);
+}

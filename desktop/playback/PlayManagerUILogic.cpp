@@ -1,0 +1,334 @@
+#include "desktop/playback/PlayManagerUILogic.h"
+
+#include <QtDebug>
+#include <algorithm>
+
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/LangText.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+
+using namespace LumaplayBase;
+using State = PlayWindow::State;
+
+std::shared_ptr<CPlayManagerUILogic> CPlayManagerUILogic::CreateInstance(
+    std::weak_ptr<IPlaybackSurroundings> surroundings, std::shared_ptr<CCommonPlayLogic> playLogic,
+    const CAppConfig& settings) {
+    const std::shared_ptr<CPlayManagerUILogic> controller(
+        new CPlayManagerUILogic(std::move(surroundings), std::move(playLogic), settings));
+    KW_POST_TASK(ML_PLAY, controller->playLogic_, &CCommonPlayLogic::Task_RegisterFeedBackObject, PAGE_MAIN,
+                 controller);
+    return controller;
+}
+
+CPlayManagerUILogic::CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> surroundings,
+                                         std::shared_ptr<CCommonPlayLogic> playLogic,
+                                         const CAppConfig& settings)
+    : surroundings_(std::move(surroundings)), playLogic_(std::move(playLogic)), settings_(settings) {}
+
+// Answers can come when the page is gone.
+IPlaybackSurroundings& CPlayManagerUILogic::Around() const {
+    static IPlaybackSurroundings nobody;
+    const auto page = surroundings_.lock();
+    return page ? *page : nobody;
+}
+
+void CPlayManagerUILogic::Refuse(const wchar_t* text) const { Around().ShowNotificationModal(text, 0); }
+
+// ---- What it does now ----
+
+bool CPlayManagerUILogic::IsClosingFiles() const {
+    return std::ranges::any_of(windows_,
+                               [](const auto& each) { return each.second.state == State::closing; });
+}
+
+bool CPlayManagerUILogic::IsOpening() const {
+    return !waiting_.empty() || std::ranges::any_of(windows_, [this](const auto& each) {
+        return each.second.state == State::opening && each.second.answer.IsDue(second_);
+    });
+}
+
+CPlayManagerUILogic::Busy CPlayManagerUILogic::GetOtherWork() const {
+    if (IsCutting()) return BUSY_CUTTING;
+    if (Around().IsFiltering()) return BUSY_FILTERING;
+    return BUSY_NONE;
+}
+
+CPlayManagerUILogic::Busy CPlayManagerUILogic::CheckBusy(int milliseconds) {
+    const Busy busy = IsClosingFiles() ? BUSY_CLOSING : IsOpening() ? BUSY_OPENING : GetOtherWork();
+    switch (busy) {
+        case BUSY_CLOSING:
+            Around().ShowNotificationModal(GetLangText(L"Closing file now..."), milliseconds);
+            break;
+        case BUSY_OPENING:
+            Refuse(GetLangText(L"Opening file now..."));
+            break;
+        case BUSY_CUTTING:
+            Refuse(GetLangText(L"Cutting record now, wait please..."));
+            break;
+        case BUSY_FILTERING:
+            Refuse(GetLangText(L"Filtering record now, wait please..."));
+            break;
+        default:
+            break;
+    }
+    return busy;
+}
+
+bool CPlayManagerUILogic::IsWindowPlaying(int window) const {
+    const auto found = windows_.find(window);
+    return found != windows_.end() && found->second.state == State::playing;
+}
+
+bool CPlayManagerUILogic::IsRecordPlaying(int row) const {
+    return row >= 0 && std::ranges::any_of(windows_, [&](const auto& each) {
+               return each.second.state == State::playing && GetRow(each.second.chosen) == row;
+           });
+}
+
+std::vector<std::wstring> CPlayManagerUILogic::GetPlayingRecordPaths() const {
+    std::vector<std::wstring> paths;
+    for (const auto& [id, window] : windows_)
+        if (window.state == State::playing) paths.push_back(window.chosen.path);
+    return paths;
+}
+
+// ---- Rows ----
+
+std::optional<ChosenRecord> CPlayManagerUILogic::Choose(int row) const {
+    const auto rows = Around().GetRecords();
+    if (row < 0 || row >= std::ssize(rows)) return {};
+    const RecordRow& record = rows[static_cast<std::size_t>(row)];
+    return ChosenRecord{row, record, record.GetPath()};
+}
+
+int CPlayManagerUILogic::GetRow(const ChosenRecord& chosen) const {
+    const auto rows = Around().GetRecords();
+    const bool isThere =
+        chosen.row < std::ssize(rows) && rows[static_cast<std::size_t>(chosen.row)].GetPath() == chosen.path;
+    return isThere ? chosen.row : -1;
+}
+
+std::set<int> CPlayManagerUILogic::GetPlayedRows() const {
+    std::set<int> rows;
+    for (const auto& [id, window] : windows_)
+        if (window.state != State::closing) rows.insert(GetRow(window.chosen));
+    rows.erase(-1);
+    return rows;
+}
+
+int CPlayManagerUILogic::FindFreeRow(int row, int step, const std::set<int>& played) const {
+    do row += step;
+    while (played.contains(row));
+    return row < std::ssize(Around().GetRecords()) ? row : -1;
+}
+
+// ---- Play ----
+
+int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<int>& rows,
+                                             int closeAllInGroup, int streamFilter) {
+    if (CheckBusy() != BUSY_NONE) return -1;
+    Choice choice;
+    if (isInStep_) {
+        LoadSynLayout();
+        choice = ChooseInStep(rows, streamFilter);
+        if (choice.empty()) {
+            Refuse(GetLangText(L"Layout config mismatched..."));
+            return -2;
+        }
+    } else {
+        for (const int row : rows)
+            if (auto chosen = Choose(row)) choice.emplace(firstWindow++, std::move(*chosen));
+        if (choice.size() != rows.size()) {
+            Refuse(GetLangText(L"Records mismatch..."));
+            return -1;
+        }
+        if (choice.empty()) {
+            Refuse(GetLangText(L"No record found!"));
+            return -1;
+        }
+    }
+    Play(std::move(choice), isInStep_ && closeAllInGroup);
+    return 1;
+}
+
+int CPlayManagerUILogic::PlayRecordFromTime(int window, int row, std::uint32_t time) {
+    if (CheckBusy() != BUSY_NONE) return -1;
+    auto chosen = Choose(row);
+    if (!chosen) {
+        Refuse(GetLangText(L"No record found!"));
+        return -1;
+    }
+    chosen->startAt = time;
+    Play({{window, std::move(*chosen)}}, false);
+    return 1;
+}
+
+void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
+    const int focus = Around().GetFocusWindow();
+    const auto reference = std::ranges::find_if(windows_, [&](const auto& each) {
+        return each.second.state == State::playing && (group || each.first == focus);
+    });
+    if (reference == windows_.end()) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
+    const int row = GetRow(reference->second.chosen);
+    if (row < 0) return;
+
+    const auto records = Around().GetRecords();
+    const int step = next ? 1 : -1;
+    std::vector<int> rows;
+    if (group)
+        rows = GetGroupRows(records, records[static_cast<std::size_t>(row)].group + step);
+    else if (const int free = FindFreeRow(row, step, GetPlayedRows()); free >= 0)
+        rows = {free};
+    if (!rows.empty())
+        PlaySelectedRecords(group ? 0 : focus, rows, 1, 0);
+    else
+        Refuse(next ? GetLangText(L"Already the last one...") : GetLangText(L"Already the first one..."));
+}
+
+void CPlayManagerUILogic::Play(Choice choice, bool closesAll) {
+    if (cutState_ == CUT_MARKS) SetCutState(CUT_IDLE);
+    for (auto& [id, window] : windows_) {
+        const bool isChosen = std::ranges::any_of(choice, [&id = id, &window = window](const auto& each) {
+            return each.first == id || each.second.path == window.chosen.path;
+        });
+        if (closesAll || isChosen) Close(id, window, false);
+    }
+    waiting_ = std::move(choice);
+    waitingSince_.Ask(second_);
+    if (isPaused_) Pause(0);
+    Around().StopSlicePreview();
+    Continue();
+}
+
+void CPlayManagerUILogic::OpenWaiting() {
+    const bool isInTheWay =
+        std::ranges::any_of(waiting_, [this](const auto& each) { return windows_.contains(each.first); });
+    if (waiting_.empty() || isInTheWay || Around().HasSlicePlayers()) return;
+    const Choice choice = std::exchange(waiting_, {});
+    Around().LeaveDragMode();
+    Around().SelectLayoutForCount(isInStep_ ? synWindowCount_ : static_cast<int>(choice.size()), isInStep_);
+    Open(choice, true);
+}
+
+void CPlayManagerUILogic::Open(Choice choice, bool isUsersChoice) {
+    std::map<int, int> requests;
+    std::vector<VEXO_OBJECT_TYPE> kinds;
+    std::vector<std::wstring> paths;
+    ++lastRequest_;
+    for (auto& [id, chosen] : choice) {
+        requests.emplace(id, lastRequest_);
+        kinds.push_back(chosen.record.fileKind);
+        paths.push_back(chosen.path);
+        PlayWindow& window = windows_[id];
+        window.chosen = std::move(chosen);
+        window.request = lastRequest_;
+        window.olderPlayers = newestPlayer_;
+        window.isUsersChoice = isUsersChoice;
+        window.answer.Ask(second_);
+    }
+    qDebug("+++++   KW_POST_TASK -> Task_Play");
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Play, PAGE_MAIN, requests, kinds, paths);
+}
+
+// ---- Close ----
+
+void CPlayManagerUILogic::CloseChannel(int window) {
+    if (const auto found = windows_.find(window); found != windows_.end())
+        Close(window, found->second, false);
+}
+
+void CPlayManagerUILogic::CloseAllChannel() {
+    const bool wasClosing = IsClosingFiles();
+    const bool hasOthers =
+        std::ranges::any_of(windows_, [](const auto& each) { return each.second.state != State::closing; });
+    waiting_.clear();
+    ended_.clear();
+    for (auto& [id, window] : windows_) Close(id, window, false);
+    if (hasOthers) {
+        if (cutState_ == CUT_MARKS) SetCutState(CUT_IDLE);
+    } else if (wasClosing) {
+        Refuse(GetLangText(L"Closing file now..."));
+    } else {
+        Around().ContinueClose();
+    }
+}
+
+void CPlayManagerUILogic::Close(int id, PlayWindow& window, bool goesOn) {
+    window.goesOn = goesOn;
+    if (window.state == State::closing) return;
+    if (const int row = GetRow(window.chosen); row >= 0) Around().SetRecordHighlight(row, false);
+    window.state = State::closing;
+    window.answer.Ask(second_);
+    qDebug("+++++  CloseChannel StopDisplay, WinID:%d", id);
+    playLogic_->StopDisplay(id);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Stop, PAGE_MAIN, id);
+}
+
+void CPlayManagerUILogic::Forget(int id) {
+    PlayWindow window = std::move(windows_.extract(id).mapped());
+    Around().SetWindowVideo(id, false);
+    Around().RemoveChannel(id);
+    Around().ClearTrack(id);
+    if (window.goesOn) ended_.emplace_back(id, std::move(window.chosen));
+}
+
+// While a record opens, its answer will tell.
+void CPlayManagerUILogic::ShowPlayState() {
+    const bool plays =
+        std::ranges::any_of(windows_, [](const auto& each) { return each.second.state == State::playing; });
+    if (!IsOpening()) Around().SetPlayPauseState(plays && !isPaused_);
+}
+
+// ---- What comes next ----
+
+void CPlayManagerUILogic::OnSecond() {
+    const bool wasOpening = IsOpening();
+    ++second_;
+    std::vector<int> unanswered;
+    for (const auto& [id, window] : windows_)
+        if (window.state == State::closing && !window.answer.IsDue(second_)) unanswered.push_back(id);
+    for (const int id : unanswered) Forget(id);
+    Continue();
+    if (!waitingSince_.IsDue(second_)) waiting_.clear();
+    if (!unanswered.empty() || (wasOpening && !IsOpening())) ShowPlayState();
+}
+
+void CPlayManagerUILogic::Continue() {
+    OpenWaiting();
+    if (!IsClosingFiles()) GoOn();
+    CloseEndedGroup();
+    PostSeeks();
+    const bool wasAtRest = std::exchange(wasAtRest_, IsAtRest());
+    if (wasAtRest_ && !wasAtRest) Around().ContinueClose();
+}
+
+// Recorders change files at the same second on all channels, so several windows go on together. Their rows
+// are neighbours: the lowest goes on with the first row behind them.
+void CPlayManagerUILogic::GoOn() {
+    auto ended = std::exchange(ended_, {});
+    std::erase_if(ended, [this](const auto& each) { return GetRow(each.second) < 0; });
+    if (ended.empty() || GetOtherWork() != BUSY_NONE || Around().IsReverseChecked()) return;
+    std::ranges::sort(ended, {}, [](const auto& each) { return each.second.row; });
+
+    Choice choice;
+    if (isInStep_) {
+        const auto records = Around().GetRecords();
+        const int group = records[static_cast<std::size_t>(ended.front().second.row)].group;
+        choice = ChooseInStep(GetGroupRows(records, group + 1), 0);
+    } else {
+        std::set<int> played = GetPlayedRows();
+        for (const auto& [id, chosen] : ended) played.insert(chosen.row);
+        for (const auto& [id, chosen] : ended) {
+            const int row = FindFreeRow(chosen.row, 1, played);
+            if (row < 0) break;
+            played.insert(row);
+            choice.emplace(id, *Choose(row));
+        }
+    }
+    std::erase_if(choice, [this](const auto& each) {
+        return windows_.contains(each.first) || waiting_.contains(each.first);
+    });
+    if (choice.empty()) return;
+    qInfo("Auto Play Next Record!");
+    Open(std::move(choice), false);
+}

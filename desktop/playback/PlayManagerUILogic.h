@@ -1,0 +1,200 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "desktop/playback/PlayWindow.h"
+#include "desktop/playmanager/CommonPlayLogic.h"
+
+class CAppConfig;
+class IPlaybackSurroundings;
+
+// The playback controller: it knows which record plays in which window, turns what the user does into
+// requests to the play logic, and shows the answers. What can't be done now it refuses, and says why.
+//
+//   controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), playLogic,
+//   *CAppConfig::GetInstance()); … and once a second: controller_->OnSecond();
+//
+// Windows and rows are those of PlaybackSurroundings.h, times are seconds since 1970. It belongs to the GUI
+// thread. Answers may come late, twice, in another order or never.
+class CPlayManagerUILogic : public ICommonPlayLogicRet {
+public:
+    // Registers itself for the answers and events of the main page. The settings must outlive it.
+    static std::shared_ptr<CPlayManagerUILogic> CreateInstance(
+        std::weak_ptr<IPlaybackSurroundings> surroundings, std::shared_ptr<CCommonPlayLogic> playLogic,
+        const CAppConfig& settings);
+
+    // Time passes. Without this call, requests that nobody answers are waited for for ever.
+    void OnSecond();
+
+    // ---- What it does now ----
+
+    enum Busy {
+        BUSY_NONE,
+        BUSY_CLOSING,
+        BUSY_OPENING,
+        BUSY_SEARCHING,
+        BUSY_DOWNLOADING,
+        BUSY_CUTTING,
+        BUSY_FILTERING
+    };
+    // Whoever wants to play something or change the rows asks first. A reason is also shown, for so long.
+    Busy CheckBusy(int milliseconds = 0);
+
+    bool IsClosingFiles() const;
+    bool IsOpening() const;
+    bool IsSpeedChanging() const { return speedAnswer_.IsDue(second_); }
+    // No window has a player or is about to get one.
+    bool IsAtRest() const { return windows_.empty() && waiting_.empty(); }
+    bool IsWindowPlaying(int window) const;
+    bool IsRecordPlaying(int row) const;
+    // In the order of their windows.
+    std::vector<std::wstring> GetPlayingRecordPaths() const;
+
+    // The program is closing. What plays must be closed as well.
+    void SetAppClosing() { isAppClosing_ = true; }
+    bool IsAppClosing() const { return isAppClosing_; }
+
+    // ---- Play and close ----
+
+    // Plays rows in windows from this one on; in step each in the window of its channel, and
+    // `closeAllInGroup` then closes all others. A stream filter other than 0 takes only rows of that
+    // StreamKind. 1 when they will play, -1 when busy or there is nothing to play, -2 when no row has a
+    // window.
+    int PlaySelectedRecords(int firstWindow, const std::vector<int>& rows, int closeAllInGroup,
+                            int streamFilter);
+    // From this time on; 0 is the record's beginning.
+    int PlayRecordFromTime(int window, int row, std::uint32_t time);
+    int PlayRecordInWindow(int window, int row) { return PlayRecordFromTime(window, row, 0); }
+    // The slice preview has closed its players: what waited for that begins.
+    void StartPendingPlay() { Continue(); }
+    // The records after or before those that play now: in the chosen window, or in all that play in step.
+    void PlayAdjacentRecords(int group, int next);
+
+    // Also while it opens. The window stays empty, and so do all after CloseAllChannel.
+    void CloseChannel(int window);
+    void CloseAllChannel();
+
+    // ---- What plays: pause, steps, speed and direction are for all windows ----
+
+    void Pause(int pause);
+    void OneStepPlay(int forward);
+    // May come as often as the mouse moves: the newest counts.
+    void Seek(int window, std::uint32_t time);
+    void SetPlaySpeed(float speed);
+    // -1 when it is refused.
+    int SetPlayDirection(int forward);
+    void SetPlayVolume(int volume, int window);
+    void MutePlay(int mute);
+    // The sound moves from the old window to the new one; -1 is none.
+    void ChangeAudio(int newWindow, int oldWindow);
+
+    // All windows in step, each with the channel that the settings give it. Turned on, it closes all.
+    void SetSynPlay(int on);
+
+    // ---- The range to cut out, between two marks on the time line ----
+
+    enum CutState { CUT_IDLE = 0, CUT_MARKS = 1, CUT_RUNNING = 2 };
+    void SetCutState(CutState state);
+    CutState GetCutState() const { return cutState_; }
+    bool IsCutting() const { return cutState_ == CUT_RUNNING; }
+    // The cut button: shows the marks, or hides them again.
+    void SelectCutTimeRange();
+    void CutRecord(int single);
+    // The user has moved the left (0) or the right mark (1).
+    void SetCutMark(std::uint32_t time, int which);
+
+    // ---- Answers and events of the play logic ----
+
+    void Task_Play_Ret(int result, std::map<int, int> playing, std::map<int, int> failed) override;
+    void Task_Stop_Ret(int result, int window) override;
+    void Task_SetPlaySpeed_Ret(int result, float speed) override;
+    void Task_OneStepPlay_Ret(int result, int forward) override;
+    void Task_Seek_Ret(int result, int window) override;
+    void OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture, std::shared_ptr<void> token,
+                              RENDER_VIDEOINFO overview) override;
+    void OnFileRefFinished(int window, int indexCreated, PlayHandle player) override;
+    void OnFileEnd(int window, PlayHandle player) override;
+    void OnPlayTimeInfoChanged(int window, std::uint32_t start, std::uint32_t end,
+                               PlayHandle player) override;
+    void OnPlayPositionChanged(int window, std::uint32_t time, PlayHandle player) override;
+    void OnShowPasswordBox(PlayHandle player) override;
+    void OnDeviceError(int window, PlayHandle player) override;
+    void OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) override;
+
+private:
+    using Choice = std::map<int, ChosenRecord>;  // by their windows
+
+    CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> surroundings,
+                        std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings);
+
+    IPlaybackSurroundings& Around() const;
+    void Refuse(const wchar_t* text) const;  // from a click it returns when the user has read it
+    // Other work than opening and closing, which nothing may begin to play beside.
+    Busy GetOtherWork() const;
+
+    // Rows and what windows play of them.
+    std::optional<ChosenRecord> Choose(int row) const;
+    int GetRow(const ChosenRecord& chosen) const;  // -1 when the browser has something else there now
+    std::set<int> GetPlayedRows() const;
+    // In this direction, without those that play; -1 behind the last one.
+    int FindFreeRow(int row, int step, const std::set<int>& played) const;
+
+    // Closes what is in the way. The new records begin when that is done.
+    void Play(Choice choice, bool closesAll);
+    void Open(Choice choice, bool isUsersChoice);
+    void Close(int window, PlayWindow& state, bool goesOn);
+    void Forget(int window);  // it has no player any more
+    void ShowPlayState();
+
+    // Whatever could be waiting for something is looked at here, after all that may have ended it.
+    void Continue();
+    void OpenWaiting();
+    void GoOn();
+    void CloseEndedGroup();
+    void PostSeeks();
+
+    Choice ChooseInStep(const std::vector<int>& rows, int streamFilter);
+    void LoadSynLayout();
+    std::map<int, int> GetPlayingWindows() const;
+
+    void ShowStarted(const std::map<int, int>& started);
+    void ShowTimes(int window, const PlayWindow& state);
+    // The window whose player this is now, or null: events of older players come late.
+    std::pair<const int, PlayWindow>* FindPlayer(PlayHandle player);
+    void PostSpeed();
+    void PostDirection(int forward);
+    const PlayWindow* FindCutRange() const;
+
+    const std::weak_ptr<IPlaybackSurroundings> surroundings_;
+    const std::shared_ptr<CCommonPlayLogic> playLogic_;
+    const CAppConfig& settings_;
+
+    int second_ = 0;
+    std::map<int, PlayWindow> windows_;  // without the empty ones
+    int lastRequest_ = 0;
+    PlayHandle newestPlayer_ = 0;
+    Choice waiting_;  // until its windows are empty and the slice preview has closed
+    PendingAnswer waitingSince_;
+    std::vector<std::pair<int, ChosenRecord>> ended_;  // with their windows: the next records come there
+    bool wasAtRest_ = true;
+    bool isAppClosing_ = false;
+
+    bool isPaused_ = false;
+    float speed_ = 1;
+    PendingAnswer speedAnswer_;
+
+    bool isInStep_ = false;
+    PlaySeek groupSeek_;
+    int synWindowCount_ = 0;
+    std::map<int, int> synWindows_;  // by channels
+
+    CutState cutState_ = CUT_IDLE;
+    std::uint32_t cutMarks_[2] = {};
+};

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "desktop/records/RecordRow.h"
+
+// What the playback controller knows of each window that isn't empty.
+
+// Something that was asked of the play logic. Nobody waits for its answer for ever: a disk may hang.
+class PendingAnswer {
+public:
+    void Ask(int second) { asked_ = second; }
+    void Clear() { asked_.reset(); }
+    bool IsDue(int second) const { return asked_ && second - *asked_ < kPatience; }
+
+private:
+    static constexpr int kPatience = 30;  // seconds
+    std::optional<int> asked_;
+};
+
+// A record as it was when somebody chose it. Searches and filters replace the rows of the browser, so the row
+// counts only while the browser has the same path there.
+struct ChosenRecord {
+    int row = -1;
+    RecordRow record;
+    std::wstring path;
+    std::uint32_t startAt = 0;  // where to play from; 0: from its beginning
+};
+
+// Where a window, or all that play in step, were told to go on from.
+struct PlaySeek {
+    std::optional<std::uint32_t> wanted;  // the newest that wasn't asked for yet
+    PendingAnswer answer;
+    std::uint32_t target = 0;
+    std::uint32_t position = 0;  // as the player told it last
+    std::optional<int> done;     // the second of the answer
+
+    // False while there is nothing to ask for, or an answer is still to come.
+    bool Begin(int second) {
+        if (!wanted || answer.IsDue(second)) return false;
+        target = *wanted;
+        wanted.reset();
+        answer.Ask(second);
+        return true;
+    }
+
+    // For a moment after a seek players still tell the time before it.
+    bool IsOutdated(std::uint32_t time, int second) const {
+        const auto distance = [time](std::uint32_t from) { return from < time ? time - from : from - time; };
+        return done && second - *done <= 1 && distance(position) < distance(target);
+    }
+};
+
+struct PlayWindow {
+    enum class State { opening, playing, closing };
+
+    ChosenRecord chosen;
+    int request = 0;  // of its play: its answer brings this number
+    // Players up to this one are older than the request. One whose disk hangs can still be in the window.
+    PlayHandle olderPlayers = 0;
+    State state = State::opening;
+    PendingAnswer answer;       // to the play or the stop
+    bool isUsersChoice = true;  // or it went on by itself
+    bool goesOn = false;        // with the next record, when it is closed
+    bool hasEnded = false;      // and waits for the others that play in step
+    bool isIndexed = false;
+    std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
+    std::uint32_t end = 0;
+    PlaySeek seek;
+};

@@ -1,0 +1,539 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <functional>
+
+#include "desktop/base/KWDateTime.h"
+#include "desktop/playback/tests/PlaybackWorld.h"
+
+// What users see of the playback controller, case by case. What whatever order of answers does to it stands
+// in RandomAnswersTest.cpp.
+
+namespace {
+
+using World = PlaybackWorld;
+using Answers = ICommonPlayLogicRet;
+
+struct Case {
+    const char* name;
+    std::function<std::string(World&)> act;
+    std::string want;
+};
+
+void run(const std::vector<Case>& cases) {
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        World world;
+        EXPECT_EQ(c.act(world), c.want);
+    }
+}
+
+std::string text(bool value) { return value ? "yes" : "no"; }
+
+TEST(PlaybackController, PlaysAndCloses) {
+    run({
+        {"nothing chosen",
+         [](World& w) {
+             w.Play(0, {});
+             return w.page->notices + "; " + w.Requests();
+         },
+         "No record found!; "},
+        {"a row that is gone",
+         [](World& w) {
+             w.Play(0, {0, 99});
+             return w.page->notices + "; " + w.Requests();
+         },
+         "Records mismatch...; "},
+        {"waits for a close",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Requests();
+             w.controller->PlaySelectedRecords(0, {5}, 1, 0);
+             const std::string before = w.Requests();
+             w.Settle();
+             return before + "; " + w.Playing();
+         },
+         "StopDisplay 0|Task_Stop 0; 0:5"},
+        {"leaves other windows, but not the chosen record in another one",
+         [](World& w) {
+             w.Play(0, {0, 1, 2, 3});
+             w.Play(0, {1});
+             return w.Playing();
+         },
+         "0:1 2:2 3:3"},
+        {"plays the same record anew",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Requests();
+             w.Play(0, {0});
+             return w.Requests().substr(0, 39);
+         },
+         "StopDisplay 0|Task_Stop 0|Task_Play 0 2"},
+        {"closes a window that still opens",
+         [](World& w) {
+             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.controller->CloseChannel(0);
+             w.Settle();
+             return w.Playing() + text(w.controller->IsAtRest());
+         },
+         "yes"},
+        {"closes all others while one is closing",
+         [](World& w) {
+             w.Play(0, {0, 1, 2});
+             w.controller->CloseChannel(1);
+             w.controller->CloseAllChannel();
+             const std::string first = w.page->notices;
+             w.controller->CloseAllChannel();
+             w.Settle();
+             return first + ";" + w.Playing() + ";" + w.page->notices;
+         },
+         ";;Closing file now..."},
+        {"says what it is busy with",
+         [](World& w) {
+             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.controller->CheckBusy();
+             w.Settle();
+             w.page->isFiltering = true;
+             w.controller->CheckBusy();
+             w.controller->SetCutState(CPlayManagerUILogic::CUT_RUNNING);
+             w.controller->CheckBusy();
+             w.controller->CloseChannel(0);
+             w.controller->CheckBusy();
+             return w.page->notices;
+         },
+         "Opening file now...|Filtering record now, wait please...|Cutting record now, wait please...|"
+         "Closing file now..."},
+        {"a record that can't be opened",
+         [](World& w) {
+             w.logic->fails = [](const std::wstring& path) { return path == L"disk/1"; };
+             w.Play(0, {1});
+             const bool alone = w.page->isPlayShown;
+             w.Play(0, {0, 1});
+             return w.page->notices + ";" + text(alone) + text(w.page->isPlayShown) + w.Playing();
+         },
+         "Failed to open the record!Please check the disk...|"
+         "Failed to open the record!Please check the disk...;noyes0:0"},
+        {"next and previous, without those that play",
+         [](World& w) {
+             w.page->focus = 1;
+             w.controller->PlayAdjacentRecords(0, 1);
+             w.Play(0, {0, 1, 2});
+             w.page->focus = 1;
+             w.controller->PlayAdjacentRecords(0, 1);
+             w.Settle();
+             w.controller->PlayAdjacentRecords(0, 0);
+             w.Settle();
+             w.page->focus = 0;
+             w.controller->PlayAdjacentRecords(0, 0);
+             w.Settle();
+             return w.Playing() + ";" + w.page->notices;
+         },
+         "0:0 1:1 2:2;No record is playing in this subWindow...|Already the first one..."},
+        {"from a time, once the index is there, and only in its window",
+         [](World& w) {
+             w.Play(1, {1});
+             w.controller->PlayRecordFromTime(0, 0, 500);
+             w.Settle();
+             w.Requests();
+             w.Tell(1, &Answers::OnFileRefFinished, 1);
+             const std::string other = w.Requests();
+             w.Tell(0, &Answers::OnFileRefFinished, 0);
+             return other + "; " + w.Requests();
+         },
+         "Task_SaveRef 1 disk/1; Task_Seek 0 500"},
+        {"waits for the slice preview, too",
+         [](World& w) {
+             w.page->hasSlices = true;
+             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.Settle();
+             const bool busy = w.controller->IsOpening();
+             const std::string before = w.Playing();
+             w.page->hasSlices = false;
+             w.controller->StartPendingPlay();
+             w.Settle();
+             return text(busy) + before + ";" + w.Playing();
+         },
+         "yes;0:0"},
+        {"which a close calls off",
+         [](World& w) {
+             w.page->hasSlices = true;
+             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.controller->CloseAllChannel();
+             w.page->hasSlices = false;
+             w.controller->StartPendingPlay();
+             w.Settle();
+             return w.Playing() + text(w.controller->IsAtRest());
+         },
+         "yes"},
+    });
+}
+
+TEST(PlaybackController, GoesOnWithTheNextRecord) {
+    run({
+        {"in each window whose record ended, not in a closed one",
+         [](World& w) {
+             w.Play(0, {0, 1, 2, 3});
+             w.End(0);
+             w.End(2);
+             w.loops.RunAll();
+             w.controller->CloseChannel(3);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:3 1:1 2:4"},
+        {"also when the end comes before the answer to its play",
+         [](World& w) {
+             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.loops.RunAll();
+             w.End(0);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:1"},
+        {"not when it was just closed by the user",
+         [](World& w) {
+             w.Play(0, {0});
+             w.controller->CloseChannel(0);
+             w.End(0);
+             w.Settle();
+             return w.Playing();
+         },
+         ""},
+        {"not at the late end of the record before",
+         [](World& w) {
+             w.Play(0, {0});
+             const PlayHandle old = w.Player(0);
+             w.Play(0, {5});
+             w.logic->Post(&Answers::OnFileEnd, 0, old);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:5"},
+        {"nor when that one hangs and is still there",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Times(0, 100, 200);
+             w.loops.RunAll();
+             w.controller->CloseChannel(0);
+             w.Seconds(30);
+             w.controller->PlaySelectedRecords(0, {5}, 1, 0);
+             w.End(0);
+             w.loops.Run(LumaplayBase::ML_MAIN);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:5"},
+        {"not when the window is wanted for another one",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             w.controller->PlaySelectedRecords(0, {8}, 1, 0);
+             w.End(0);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:8 1:1"},
+        {"not backward",
+         [](World& w) {
+             w.Play(0, {0});
+             w.page->isReverse = true;
+             w.End(0);
+             w.Settle();
+             return w.Playing() + text(w.page->isPlayShown);
+         },
+         "no"},
+        {"not beside other work, and says nothing",
+         [](World& w) {
+             w.Play(0, {0});
+             w.page->isFiltering = true;
+             w.End(0);
+             w.Settle();
+             return w.Playing() + w.page->notices;
+         },
+         ""},
+        {"not when the rows are others",
+         [](World& w) {
+             w.Play(0, {0});
+             w.page->rows = World::MakeRows(6, L"other/");
+             w.End(0);
+             w.Settle();
+             return w.Playing();
+         },
+         ""},
+        {"while a cut runs the end does nothing",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Requests();
+             w.controller->SetCutState(CPlayManagerUILogic::CUT_RUNNING);
+             w.End(0);
+             return w.Requests();
+         },
+         ""},
+        {"focus, sound and the others stay as they are",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             w.page->SetFocusWindow(0);
+             w.Requests();
+             w.End(1);
+             w.Settle();
+             return std::to_string(w.page->focus) + ";" + w.Requests();
+         },
+         "0;StopDisplay 1|Task_Stop 1|Task_Play 1 2"},
+        {"but the chosen window is heard again",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             w.Requests();
+             w.End(1);
+             w.Settle();
+             return w.Requests();
+         },
+         "StopDisplay 1|Task_Stop 1|Task_Play 1 2|Task_OpenAudio 1"},
+        {"what begins after a pause stands, too",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             w.page->SetFocusWindow(0);
+             w.End(1);
+             w.loops.RunAll();
+             w.controller->Pause(1);
+             w.Requests();
+             w.Settle();
+             return w.Requests() + text(w.page->isPlayShown);
+         },
+         "Task_Play 1 2|Task_Pause 1no"},
+    });
+
+    // Four cameras change files in the same second, and their stops are answered in any order.
+    std::vector<std::size_t> order{0, 1, 2, 3};
+    do {
+        World world;
+        world.Play(0, {0, 1, 2, 3});
+        for (const std::size_t window : order) world.End(static_cast<int>(window));
+        world.loops.RunAll();
+        std::vector<CStandInPlayLogic::Answer> stops(world.logic->answers.begin(),
+                                                     world.logic->answers.end());
+        ASSERT_EQ(stops.size(), 4u);
+        world.logic->answers.clear();
+        for (const std::size_t i : order) stops[i].post();
+        world.Settle();
+        EXPECT_EQ(world.Playing(), "0:4 1:5 2:6 3:7");
+    } while (std::ranges::next_permutation(order).found);
+}
+
+TEST(PlaybackController, SteersWhatPlays) {
+    run({
+        {"the newest seek follows the answer",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Requests();
+             for (const std::uint32_t time : {100, 200, 300}) w.controller->Seek(0, time);
+             const std::string first = w.Requests();
+             w.Settle();
+             return first + "; " + w.Requests();
+         },
+         "Task_Seek 0 100; Task_Seek 0 300"},
+        {"the time line waits for the seek, and doesn't jump back behind it",
+         [](World& w) {
+             std::string seen;
+             const auto tell = [&](std::uint32_t time) {
+                 w.Tell(0, &Answers::OnPlayPositionChanged, time);
+                 w.loops.RunAll();
+                 seen += std::to_string(w.page->places[0]) + " ";
+             };
+             w.Play(0, {0});
+             tell(100);
+             w.controller->Seek(0, 900);
+             tell(101);
+             w.Settle();
+             tell(101);
+             tell(900);
+             w.Seconds(2);
+             tell(102);  // it really is there
+             tell(0);
+             return seen;
+         },
+         "100 100 100 900 102 102 "},
+        {"backward only with an index, in every window",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             w.Tell(0, &Answers::OnFileRefFinished, 1);
+             w.Settle();
+             const int refused = w.controller->SetPlayDirection(0);
+             w.Tell(1, &Answers::OnFileRefFinished, 1);
+             w.Settle();
+             w.Requests();
+             const int done = w.controller->SetPlayDirection(0);
+             return std::to_string(refused) + std::to_string(done) + w.Requests() + "; " + w.page->notices;
+         },
+         "-10Task_SetPlayDirection 0; Exist records have not create reference,wait please..."},
+        {"goes on at the last speed",
+         [](World& w) {
+             w.controller->SetPlaySpeed(4);
+             const bool changing = w.controller->IsSpeedChanging();
+             w.Settle();
+             w.Requests();
+             w.controller->Pause(0);
+             return text(changing) + text(w.controller->IsSpeedChanging()) + w.Requests();
+         },
+         "yesnoTask_SetPlaySpeed 4|Task_Pause 0"},
+        {"wrong times change nothing",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Times(0, 200, 300);
+             w.Times(0, 300, 200);
+             w.Times(0, 300, 0);
+             w.Settle();
+             return w.page->times[0] + " " + w.page->notices;
+         },
+         "200-300 Wrong Play Time! 3000|Wrong Play Time! 3000"},
+        {"times without a day are today's",
+         [](World& w) {
+             w.Play(0, {0});
+             std::uint32_t today;
+             do {  // unless midnight is just now
+                 today = KW_SOFT_BASE::GetTodayStartTime();
+                 w.Times(0, 0, 60);
+                 w.Settle();
+             } while (today != KW_SOFT_BASE::GetTodayStartTime());
+             return text(w.page->times[0] == std::to_string(today) + "-" + std::to_string(today + 60));
+         },
+         "yes"},
+        {"a lost disk empties the browser, and the record ends",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Tell(0, &Answers::OnDeviceError);
+             w.End(0);
+             w.Settle();
+             return std::to_string(w.page->rows.size()) + w.Playing();
+         },
+         "0"},
+        {"the cut button shows and hides the marks",
+         [](World& w) {
+             std::string seen;
+             const auto press = [&] {
+                 w.controller->SelectCutTimeRange();
+                 seen += std::to_string(w.controller->GetCutState()) + text(w.page->areMarksShown);
+             };
+             press();
+             w.Play(0, {0});
+             w.Times(0, 200, 300);
+             w.Settle();
+             press();
+             press();
+             return seen + w.page->notices;
+         },
+         "0no1yes0noNo record played..."},
+        {"there is nothing to cut",
+         [](World& w) {
+             w.controller->CutRecord(1);
+             return std::to_string(w.controller->GetCutState()) + text(w.page->areMarksShown) +
+                    w.page->notices;
+         },
+         "1noNo record played..."},
+        {"a cut runs",
+         [](World& w) {
+             w.controller->SetCutState(CPlayManagerUILogic::CUT_RUNNING);
+             w.controller->SelectCutTimeRange();
+             w.controller->CutRecord(0);
+             return std::to_string(w.controller->GetCutState()) + w.page->notices;
+         },
+         "2Cutting record now, wait please...|Cutting record now, wait please..."},
+    });
+}
+
+TEST(PlaybackController, PlaysInStep) {
+    const auto playGroup = [](World& w) {
+        w.controller->SetSynPlay(1);
+        w.Play(0, {0, 1, 2, 3});
+        w.Requests();
+    };
+    run({
+        {"each channel in its window",
+         [](World& w) {
+             w.settings.windowChannels[4] = {L"4", L"9", L"2", L"1"};
+             w.controller->SetSynPlay(1);
+             w.Play(0, {0, 1, 2, 3});
+             return w.Playing() + " of " + std::to_string(w.page->windowCount);
+         },
+         "0:3 2:1 3:0 of 4"},
+        {"too few channels in the settings",
+         [](World& w) {
+             w.settings.windowNum = L"9";
+             w.settings.windowChannels[9].assign(8, L"1");
+             w.controller->SetSynPlay(1);
+             w.Play(0, {0});
+             return w.Playing() + w.page->notices;
+         },
+         "Layout config error...|Layout config mismatched..."},
+        {"turned on, all are closed and nothing follows",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             w.End(0);
+             w.loops.RunAll();
+             w.controller->SetSynPlay(1);
+             w.Settle();
+             return w.Playing();
+         },
+         ""},
+        {"turned off without players",
+         [](World& w) {
+             w.controller->SetSynPlay(0);
+             return w.Requests();
+         },
+         "Task_GroupSyn 0 0"},
+        {"the group is there before its direction and speed",
+         [](World& w) {
+             w.controller->SetSynPlay(1);
+             w.controller->PlaySelectedRecords(0, {0, 1}, 1, 0);
+             w.loops.RunAll();
+             w.Requests();
+             w.Settle();
+             return w.Requests();
+         },
+         "Task_CloseAudio 0|Task_OpenAudio 1|Task_GroupSyn 2 1|Task_GroupPlayDirection 1|Task_GroupPlaySpeed "
+         "1"},
+        {"a seek leaves it paused",
+         [&](World& w) {
+             playGroup(w);
+             w.controller->Pause(1);
+             w.controller->Seek(2, 700);
+             w.controller->OneStepPlay(1);
+             return w.Requests() + "; " + w.page->notices;
+         },
+         "Task_GroupPause 1|Task_GroupSeek 700|Task_GroupPause 1; "
+         "Can not step play while synchronous playing!"},
+        {"one common position",
+         [&](World& w) {
+             playGroup(w);
+             w.logic->Post(&Answers::OnPlayPositionChanged, -1, 250u, PlayHandle{0});
+             w.Settle();
+             return std::to_string(w.page->places[-1]);
+         },
+         "250"},
+        {"the next group follows the record that ends last, also behind a close",
+         [&](World& w) {
+             playGroup(w);
+             for (int i = 0; i < 4; ++i) w.Times(i, 100, i == 1 ? 300 : 200);
+             w.End(0);
+             w.Settle();
+             const std::string before = w.Playing();
+             w.controller->CloseChannel(2);
+             w.End(1);
+             w.Settle();
+             return before + "; " + w.Playing();
+         },
+         "0:0 1:1 2:2 3:3; 0:4 1:5 2:6 3:7"},
+        {"groups back and forth",
+         [&](World& w) {
+             playGroup(w);
+             w.controller->PlayAdjacentRecords(1, 1);
+             w.Settle();
+             const std::string next = w.Playing();
+             w.controller->PlayAdjacentRecords(1, 0);
+             w.Settle();
+             w.controller->PlayAdjacentRecords(1, 0);
+             return next + ";" + w.Playing() + ";" + w.page->notices;
+         },
+         "0:4 1:5 2:6 3:7;0:0 1:1 2:2 3:3;Already the first one..."},
+    });
+}
+
+}  // namespace

@@ -1,0 +1,166 @@
+#pragma once
+
+#include <QLoggingCategory>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/standin/StandInLoops.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/playmanager/standin/StandInPlayLogic.h"
+
+inline std::string Utf8(const std::wstring& text) {
+    return KW_SOFT_BASE::CKWStreamConvert(text.c_str(), KW_SOFT_BASE::CodePage::Utf8).ToString();
+}
+
+// Surroundings that keep what the user would see.
+struct TestPage : IPlaybackSurroundings {
+    std::vector<RecordRow> rows;
+    bool isFiltering = false, isReverse = false, hasSlices = false;
+    int windowCount = 16, focus = 0;
+    float sliderSpeed = 1;
+
+    std::set<int> highlights, videos, pictures;
+    std::map<int, std::string> times;     // "100-200" by windows
+    std::map<int, std::uint32_t> places;  // of the handles on the time line
+    bool isPlayShown = false, areMarksShown = false, isCutMenuShown = false;
+    std::string notices;
+    int rests = 0;
+    std::weak_ptr<CPlayManagerUILogic> controller;
+
+    std::span<const RecordRow> GetRecords() const override { return rows; }
+    bool IsFiltering() const override { return isFiltering; }
+    void SetRecordHighlight(int row, bool on) override { Set(highlights, row, on); }
+    void ClearRecordList() override { rows.clear(), highlights.clear(); }
+    int GetWindowCount() const override { return windowCount; }
+    int GetFocusWindow() const override { return focus; }
+    void SetFocusWindow(int window) override {
+        if (window == focus) return;
+        const int old = std::exchange(focus, window);
+        if (const auto each = controller.lock()) each->ChangeAudio(window, old);
+    }
+    void SetWindowVideo(int window, bool on) override { Set(videos, window, on); }
+    void ShowPicture(int window, const RENDER_VIDEOINFO&, const RENDER_VIDEOINFO&) override {
+        pictures.insert(window);
+    }
+    void SelectLayoutForCount(int count, bool force) override {
+        if (force) windowCount = count;
+    }
+    void SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int) override {
+        times[window] = std::to_string(start) + "-" + std::to_string(end);
+    }
+    void RemoveChannel(int window) override { times.erase(window); }
+    void SetPosition(int window, std::uint32_t time) override { places[window] = time; }
+    void ShowCutMarks(bool on) override { areMarksShown = on; }
+    void SetPlayPauseState(bool playing) override { isPlayShown = playing; }
+    bool IsReverseChecked() const override { return isReverse; }
+    void UncheckReverse() override { isReverse = false; }
+    float ReadSliderSpeed() const override { return sliderSpeed; }
+    void ShowCutMenuButton(bool on) override { isCutMenuShown = on; }
+    bool HasSlicePlayers() const override { return hasSlices; }
+    void ContinueClose() override { ++rests; }
+    void ShowNotification(const wchar_t* text, int milliseconds) override {
+        Note(text, " " + std::to_string(milliseconds));
+    }
+    void ShowNotificationModal(const wchar_t* text, int) override { Note(text, ""); }
+
+private:
+    static void Set(std::set<int>& values, int value, bool on) {
+        if (on)
+            values.insert(value);
+        else
+            values.erase(value);
+    }
+    void Note(const wchar_t* text, const std::string& more) {
+        notices += (notices.empty() ? "" : "|") + Utf8(text) + more;
+    }
+};
+
+// The controller between a play logic and surroundings that do as the test says.
+struct PlaybackWorld {
+    static constexpr int kCameras = 4;
+
+    // Rows stand as a disk's do: one record of each camera in every group.
+    explicit PlaybackWorld(int groups = 6) {
+        QLoggingCategory::setFilterRules("default.debug=false\ndefault.info=false");  // millions of lines
+        settings.windowNum = L"4";
+        settings.windowChannels[4] = {L"1", L"2", L"3", L"4"};
+        page->rows = MakeRows(groups, L"disk/");
+        controller = CPlayManagerUILogic::CreateInstance(page, logic, settings);
+        page->controller = controller;
+        loops.RunAll();
+        logic->requests.clear();
+    }
+
+    static std::vector<RecordRow> MakeRows(int groups, const std::wstring& folder) {
+        std::vector<RecordRow> rows;
+        for (int i = 0; i < groups * kCameras; ++i) {
+            RecordRow row;
+            row.channel = i % kCameras + 1;
+            row.group = i / kCameras;
+            row.location = std::make_shared<std::wstring>(folder + std::to_wstring(i));
+            rows.push_back(row);
+        }
+        return rows;
+    }
+
+    // As the browser does it after a search or a filter.
+    void ReplaceRows(const std::wstring& folder) {
+        page->rows = MakeRows(6, folder);
+        page->highlights.clear();
+        for (int row = 0; row < std::ssize(page->rows); ++row)
+            if (controller->IsRecordPlaying(row)) page->highlights.insert(row);
+    }
+    // What was asked of the play logic since the last time.
+    std::string Requests() {
+        loops.RunAll();
+        std::string text;
+        for (const std::string& each : std::exchange(logic->requests, {}))
+            text += (text.empty() ? "" : "|") + each;
+        return text;
+    }
+    // Every request is carried out and answered until nothing moves any more.
+    void Settle() {
+        loops.RunAll();
+        while (!logic->answers.empty()) {
+            logic->DeliverAll();
+            loops.RunAll();
+        }
+    }
+    void Seconds(int count) {
+        for (; count > 0; --count) controller->OnSecond();
+    }
+    void Play(int firstWindow, const std::vector<int>& rows) {
+        controller->PlaySelectedRecords(firstWindow, rows, 1, 0);
+        Settle();
+    }
+    PlayHandle Player(int window) const { return logic->players.at(window).handle; }
+    template <typename Method, typename... Arguments>
+    void Tell(int window, Method event, Arguments... arguments) {
+        logic->Post(event, window, arguments..., Player(window));
+    }
+    void End(int window) { Tell(window, &ICommonPlayLogicRet::OnFileEnd); }
+    void Times(int window, std::uint32_t start, std::uint32_t end) {
+        Tell(window, &ICommonPlayLogicRet::OnPlayTimeInfoChanged, start, end);
+    }
+
+    // "0:3 2:7": windows and the numbers in the paths that their players have.
+    std::string Playing() const {
+        std::string text;
+        for (const auto& [window, player] : logic->players)
+            text += (text.empty() ? "" : " ") + std::to_string(window) + ":" +
+                    Utf8(player.path.substr(player.path.find(L'/') + 1));
+        return text;
+    }
+
+    CStandInLoops loops;
+    CAppConfig settings;
+    std::shared_ptr<CStandInPlayLogic> logic = std::make_shared<CStandInPlayLogic>();
+    std::shared_ptr<TestPage> page = std::make_shared<TestPage>();
+    std::shared_ptr<CPlayManagerUILogic> controller;
+};
