@@ -60,7 +60,10 @@ std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {
 void CPlayManagerUILogic::CloseEndedGroup() {
     if (!isInStep_ || IsClosingFiles() || IsOpening()) return;
     const bool isBackward = Around().IsReverseChecked();
-    const auto reach = [&](const auto& each) { return isBackward ? ~each.second.start : each.second.end; };
+    const auto reach = [&](const auto& each) {
+        const PlayWindow& window = each.second;
+        return isBackward && window.end != 0 ? ~window.start : window.end;
+    };
     std::uint32_t farthest = 0;
     for (const auto& each : windows_) farthest = std::max(farthest, reach(each));
     const bool hasEnded = std::ranges::any_of(

@@ -18,8 +18,8 @@ class IPlaybackSurroundings;
 // The playback controller: it knows which record plays in which window, turns what the user does into
 // requests to the play logic, and shows the answers. What can't be done now it refuses, and says why.
 //
-//   controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), playLogic,
-//   *CAppConfig::GetInstance()); … and once a second: controller_->OnSecond();
+//   controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), playLogic, settings);
+//   controller_->OnSecond();  // once a second from then on
 //
 // Windows and rows are those of PlaybackSurroundings.h, times are seconds since 1970. It belongs to the GUI
 // thread. Answers may come late, twice, in another order or never.
@@ -63,10 +63,9 @@ public:
 
     // ---- Play and close ----
 
-    // Plays rows in windows from this one on; in step each in the window of its channel, and
-    // `closeAllInGroup` then closes all others. A stream filter other than 0 takes only rows of that
-    // StreamKind. 1 when they will play, -1 when busy or there is nothing to play, -2 when no row has a
-    // window.
+    // Plays rows in windows from this one on. In step each has the window of its channel, `closeAllInGroup`
+    // closes all others, and a stream filter other than 0 takes only rows of that StreamKind. 1 when they
+    // will play, -1 when busy or there is nothing to play, -2 when no row has a window.
     int PlaySelectedRecords(int firstWindow, const std::vector<int>& rows, int closeAllInGroup,
                             int streamFilter);
     // From this time on; 0 is the record's beginning.
@@ -106,6 +105,7 @@ public:
     bool IsCutting() const { return cutState_ == CUT_RUNNING; }
     // The cut button: shows the marks, or hides them again.
     void SelectCutTimeRange();
+    // Out of the chosen window or out of all.
     void CutRecord(int single);
     // The user has moved the left (0) or the right mark (1).
     void SetCutMark(std::uint32_t time, int which);

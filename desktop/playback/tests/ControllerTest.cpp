@@ -521,6 +521,19 @@ TEST(PlaybackController, PlaysInStep) {
              return before + "; " + w.Playing();
          },
          "0:0 1:1 2:2 3:3; 0:4 1:5 2:6 3:7"},
+        {"backward it ends with the record that begins first",
+         [&](World& w) {
+             playGroup(w);
+             for (int i = 0; i < 3; ++i) w.Times(i, i == 1 ? 100 : 150, 300);
+             w.page->isReverse = true;
+             w.End(0);
+             w.Settle();
+             const std::string before = w.Playing();
+             w.End(1);
+             w.Settle();
+             return before + "; " + w.Playing();
+         },
+         "0:0 1:1 2:2 3:3; "},
         {"groups back and forth",
          [&](World& w) {
              playGroup(w);
