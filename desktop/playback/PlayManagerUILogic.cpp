@@ -122,6 +122,21 @@ int CPlayManagerUILogic::FindFreeRow(int row, int step, const std::set<int>& pla
     return row < std::ssize(Around().GetRecords()) ? row : -1;
 }
 
+// A window alone goes through the list. Of several each stays with its camera, or they would take each
+// other's records whenever one ends a moment earlier. That needs a list in which cameras have more than one
+// record.
+int CPlayManagerUILogic::FindNextRow(const ChosenRecord& ended, const std::set<int>& played) const {
+    const auto rows = Around().GetRecords();
+    const auto isOfCamera = [&](const RecordRow& row) {
+        return row.channel == ended.record.channel && row.streamKind == ended.record.streamKind;
+    };
+    if (!isSideBySide_ || std::ranges::count_if(rows, isOfCamera) < 2)
+        return FindFreeRow(ended.row, 1, played);
+    for (int row = ended.row + 1; row < std::ssize(rows); ++row)
+        if (isOfCamera(rows[static_cast<std::size_t>(row)]) && !played.contains(row)) return row;
+    return -1;
+}
+
 // ---- Play ----
 
 int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<int>& rows,
@@ -226,6 +241,7 @@ void CPlayManagerUILogic::Open(Choice choice, bool isUsersChoice) {
         window.isUsersChoice = isUsersChoice;
         window.answer.Ask(second_);
     }
+    if (isUsersChoice) isSideBySide_ = windows_.size() > 1;
     qDebug("+++++   KW_POST_TASK -> Task_Play");
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Play, PAGE_MAIN, requests, kinds, paths);
 }
@@ -302,8 +318,8 @@ void CPlayManagerUILogic::Continue() {
     if (wasAtRest_ && !wasAtRest) Around().ContinueClose();
 }
 
-// Recorders change files at the same second on all channels, so several windows go on together. Their rows
-// are neighbours: the lowest goes on with the first row behind them.
+// Recorders change files at the same second on all channels, so several windows can go on together: the
+// lowest row first, so that none takes what another has just played.
 void CPlayManagerUILogic::GoOn() {
     auto ended = std::exchange(ended_, {});
     std::erase_if(ended, [this](const auto& each) { return GetRow(each.second) < 0; });
@@ -319,8 +335,8 @@ void CPlayManagerUILogic::GoOn() {
         std::set<int> played = GetPlayedRows();
         for (const auto& [id, chosen] : ended) played.insert(chosen.row);
         for (const auto& [id, chosen] : ended) {
-            const int row = FindFreeRow(chosen.row, 1, played);
-            if (row < 0) break;
+            const int row = FindNextRow(chosen, played);
+            if (row < 0) continue;
             played.insert(row);
             choice.emplace(id, *Choose(row));
         }

@@ -145,6 +145,7 @@ private:
     std::set<int> GetPlayedRows() const;
     // In this direction, without those that play; -1 behind the last one.
     int FindFreeRow(int row, int step, const std::set<int>& played) const;
+    int FindNextRow(const ChosenRecord& ended, const std::set<int>& played) const;
 
     // Closes what is in the way. The new records begin when that is done.
     void Play(Choice choice, bool closesAll);
@@ -183,6 +184,7 @@ private:
     Choice waiting_;  // until its windows are empty and the slice preview has closed
     PendingAnswer waitingSince_;
     std::vector<std::pair<int, ChosenRecord>> ended_;  // with their windows: the next records come there
+    bool isSideBySide_ = false;                        // the user chose several records to watch at once
     bool wasAtRest_ = true;
     bool isAppClosing_ = false;
 

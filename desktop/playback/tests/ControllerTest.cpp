@@ -180,7 +180,35 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.Settle();
              return w.Playing();
          },
-         "0:3 1:1 2:4"},
+         "0:4 1:1 2:6"},
+        {"alone through the list",
+         [](World& w) {
+             w.Play(0, {0});
+             w.End(0);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:1"},
+        {"side by side through the list, too, when each camera has one record",
+         [](World& w) {
+             for (std::size_t i = 0; i < w.page->rows.size(); ++i)
+                 w.page->rows[i].channel = static_cast<int>(i) + 1;
+             w.Play(0, {0, 1, 2});
+             for (const int window : {2, 0, 1}) w.End(window);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:3 1:4 2:5"},
+        {"not behind the last one of a camera",
+         [](World& w) {
+             w.Play(0, {20, 21, 22, 23});
+             for (const int window : {2, 0, 3, 1}) {
+                 w.End(window);
+                 w.Settle();
+             }
+             return w.Playing();
+         },
+         ""},
         {"also when the end comes before the answer to its play",
          [](World& w) {
              w.controller->PlaySelectedRecords(0, {0}, 1, 0);
@@ -301,9 +329,18 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
          "Task_Play 1 2|Task_Pause 1no"},
     });
 
-    // Four cameras change files in the same second, and their stops are answered in any order.
+    // Four cameras change files in the same second: one after the other, or at once with their stops answered
+    // in any order.
     std::vector<std::size_t> order{0, 1, 2, 3};
     do {
+        World slow;
+        slow.Play(0, {0, 1, 2, 3});
+        for (const std::size_t window : order) {
+            slow.End(static_cast<int>(window));
+            slow.Settle();
+        }
+        EXPECT_EQ(slow.Playing(), "0:4 1:5 2:6 3:7");
+
         World world;
         world.Play(0, {0, 1, 2, 3});
         for (const std::size_t window : order) world.End(static_cast<int>(window));
