@@ -37,12 +37,13 @@ protected:
         ASSERT_TRUE(xdotool.waitForFinished(60'000)) << "xdotool";
         ASSERT_EQ(xdotool.exitCode(), 0);
     }
-    // However slow the machine is, this is one double click, and other clicks are none.
+    // After a click that has come: makes a double click of it however slow the machine is. Other clicks never
+    // are one, and window managers lose some of those that follow each other too fast.
     template <typename Condition>
-    void doubleClick(QPoint at, Condition done) {
+    void clickAgain(Condition came) {
         application_.styleHints()->setMouseDoubleClickInterval(600'000);
-        input(QString("mousemove %1 %2 click --repeat 2 --delay 1 1").arg(at.x()).arg(at.y()));
-        runUntil(done);
+        input("click 1");
+        runUntil(came);
         application_.styleHints()->setMouseDoubleClickInterval(0);
     }
 
@@ -53,7 +54,8 @@ private:
     struct Manager {
         explicit Manager(const TempFolder& folder) {
             const std::string ready = (folder / "ready").string();
-            process.start("openbox", {"--startup", QString::fromStdString("touch " + testkit::quoted(ready))});
+            process.start("openbox",
+                          {"--startup", QString::fromStdString("touch " + testkit::quoted(ready))});
             while (!QFile::exists(QString::fromStdString(ready)))
                 if (process.waitForFinished(20)) throw std::runtime_error("openbox ended");
             // Tests need neither, and the libraries behind them never give some memory back.

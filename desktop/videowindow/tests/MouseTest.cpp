@@ -38,6 +38,15 @@ protected:
         mouse("", (from + to) / 2, "");
         mouse("", to, "mouseup 1");
     }
+    // The second click of a double click must tell this.
+    void expectDoubleClick(QPoint at, const std::string& all) {
+        sink.said();
+        mouse("", at, "click 1");
+        runUntil([this] { return sink.heard("amplify"); });
+        sink.said();
+        clickAgain([this] { return sink.heard("amplify"); });
+        EXPECT_EQ(sink.said(), all);
+    }
     // What stands at these places of the screen: r, g, b, white or something else.
     std::string colours(std::initializer_list<QPoint> places) const {
         const auto picture = screen.read(host.winId());
@@ -103,10 +112,9 @@ TEST_F(VideoWindowMouse, ShowsOnePictureInEveryWay) {
     runUntil([this] { return !window->IsZooming(); });
 
     // The whole place, and back.
-    sink.said();
-    doubleClick(at(1, 0.5, 0.5), [this] { return sink.heard("fill") && sink.heard("up 1 1; amplify"); });
+    expectDoubleClick(at(1, 0.5, 0.5), "double 1 1; placed 1; fill 1 1 1; up 1 1; amplify");
     runUntil([this] { return colours({{100, 100}, {1200, 600}}) == "rw"; });
-    doubleClick(at(1, 0.5, 0.5), [this] { return sink.heard("fill 1 1 0"); });
+    expectDoubleClick(at(1, 0.5, 0.5), "double 1 1; placed 1; fill 1 1 0; up 1 1; amplify");
     expectColours(1, "rgbw");
     // Other layouts, and another size.
     window->SetDefaultLayout(LAYOUT_1, nullptr);
@@ -137,9 +145,8 @@ TEST_F(VideoWindowMouse, TellsEachEventOnceWithTheRightWindow) {
     expectTold("amplify", "down 3 3; close 3 3; up 3 3; amplify");
     mouse("", close - QPoint(20, 0), "click 1");
     expectTold("amplify", "down 3 3; snap 3 3; up 3 3; amplify");
-    // Twice on, then off, however fast.
-    doubleClick(close - QPoint(40, 0), [this] { return sink.heard("drag 3 3 0; up 3 3; amplify"); });
-    EXPECT_EQ(sink.said(), "down 3 3; drag 3 3 1; up 3 3; amplify; down 3 3; drag 3 3 0; up 3 3; amplify");
+    // On, and off again however fast.
+    expectDoubleClick(close - QPoint(40, 0), "down 3 3; drag 3 3 0; up 3 3; amplify");
     // Pressed on a button, but let go beside it.
     drag(close, at(3, 0.5, 0.5));
     expectTold("amplify", "down 3 3; up 3 3; amplify");
@@ -148,9 +155,11 @@ TEST_F(VideoWindowMouse, TellsEachEventOnceWithTheRightWindow) {
     expectTold("amplify", "wheel 0 0 120; zoom 0 0 1; amplify");
     mouse("", at(1, 0.5, 0.5), "click 5");  // no video
     expectTold("wheel", "wheel 1 1 -120");
-    doubleClick(at(0, 0.5, 0.5), [this] { return sink.heard("fill") && sink.heard("up 0 0; amplify"); });
+    expectDoubleClick(at(0, 0.5, 0.5), "double 0 0; placed 0; fill 0 0 1; up 0 0; amplify");
     window->SetSubWinZoom(0);
-    EXPECT_TRUE(sink.heard("placed 0"));
+    EXPECT_EQ(sink.said(), "placed 0");
+    window->CancelZoom(1);
+    expectDoubleClick(at(0, 0.5, 0.5), "double 0 0; up 0 0; amplify");
 }
 
 TEST_F(VideoWindowMouse, ExchangesWindowsByDrag) {
