@@ -30,18 +30,21 @@ protected:
     QPoint at(int index, double x, double y) const {
         return {static_cast<int>(((index % 2) + x) * 640), static_cast<int>(((index / 2) + y) * 360)};
     }
-    void mouse(const QString& before, QPoint to, const QString& after) {
-        input(QString("%1 mousemove %2 %3 %4").arg(before).arg(to.x()).arg(to.y()).arg(after).simplified());
+    void mouse(QPoint to, const QString& then = "") {
+        input(QString("mousemove %1 %2 %3").arg(to.x()).arg(to.y()).arg(then).trimmed());
     }
     void drag(QPoint from, QPoint to) {
-        mouse("", from, "mousedown 1");
-        mouse("", (from + to) / 2, "");
-        mouse("", to, "mouseup 1");
+        const QPoint middle = (from + to) / 2;
+        mouse(from, QString("mousedown 1 mousemove %1 %2 mousemove %3 %4 mouseup 1")
+                        .arg(middle.x())
+                        .arg(middle.y())
+                        .arg(to.x())
+                        .arg(to.y()));
     }
     // The second click of a double click must tell this.
     void expectDoubleClick(QPoint at, const std::string& all) {
         sink.said();
-        mouse("", at, "click 1");
+        mouse(at, "click 1");
         runUntil([this] { return sink.heard("amplify"); });
         sink.said();
         clickAgain([this] { return sink.heard("amplify"); });
@@ -90,24 +93,26 @@ TEST_F(VideoWindowMouse, ShowsOnePictureInEveryWay) {
     EXPECT_EQ(window->IsZooming(), 1);
 
     // The hand moves on to the one below it.
-    mouse("", at(1, 0.5, 0.5), "");
+    mouse(at(1, 0.5, 0.5));
     window->SetFrameZoomMode(0);
     window->SetDragMode(1);
-    drag(at(1, 0.5, 0.95), at(1, 0.5, 0.05));
-    drag(at(1, 0.5, 0.95), at(1, 0.5, 0.05));
+    for (int i = 0; i < 2; ++i) {
+        drag(at(1, 0.5, 0.95), at(1, 0.5, 0.05));
+        expectTold("amplify", "down 1 1; up 1 1; amplify");
+    }
     expectColours(1, "wwww");
     window->SetDragMode(0);
     window->SetFrameZoomMode(1);
 
-    mouse("", at(1, 0.5, 0.5), "click 3");
+    mouse(at(1, 0.5, 0.5), "click 3");
     expectColours(1, "rgbw");
     EXPECT_EQ(window->IsZooming(), 0);
 
     // The wheel keeps what is under the pointer.
     sink.said();
-    mouse("", at(1, 0.2, 0.8), "click --repeat 14 --delay 1 4");
+    mouse(at(1, 0.2, 0.8), "click --repeat 14 --delay 1 4");
     expectColours(1, "bbbb");
-    mouse("", at(1, 0.2, 0.8), "click --repeat 40 --delay 1 5");
+    mouse(at(1, 0.2, 0.8), "click --repeat 40 --delay 1 5");
     expectColours(1, "rgbw");
     runUntil([this] { return !window->IsZooming(); });
 
@@ -133,7 +138,7 @@ TEST_F(VideoWindowMouse, TellsEachEventOnceWithTheRightWindow) {
         window->RenderOffScreenSurface(id, &picture, 0, 0);
         window->SetSubWinVideoByID(id, 1);
     }
-    mouse("", at(2, 0.5, 0.5), "click 1");
+    mouse(at(2, 0.5, 0.5), "click 1");
     expectTold("amplify", "focus 2 0; down 2 2; up 2 2; amplify");
     EXPECT_EQ(window->SetFocusSubWin(3), 1);
     EXPECT_EQ(window->SetFocusSubWin(3), 0);
@@ -141,9 +146,9 @@ TEST_F(VideoWindowMouse, TellsEachEventOnceWithTheRightWindow) {
     EXPECT_EQ(sink.said(), "focus 3 2");
 
     const QPoint close(1280 - 18, 360 + 16);
-    mouse("", close, "click 1");
+    mouse(close, "click 1");
     expectTold("amplify", "down 3 3; close 3 3; up 3 3; amplify");
-    mouse("", close - QPoint(20, 0), "click 1");
+    mouse(close - QPoint(20, 0), "click 1");
     expectTold("amplify", "down 3 3; snap 3 3; up 3 3; amplify");
     // On, and off again however fast.
     expectDoubleClick(close - QPoint(40, 0), "down 3 3; drag 3 3 0; up 3 3; amplify");
@@ -151,9 +156,9 @@ TEST_F(VideoWindowMouse, TellsEachEventOnceWithTheRightWindow) {
     drag(close, at(3, 0.5, 0.5));
     expectTold("amplify", "down 3 3; up 3 3; amplify");
 
-    mouse("", at(0, 0.5, 0.5), "click 4");
+    mouse(at(0, 0.5, 0.5), "click 4");
     expectTold("amplify", "wheel 0 0 120; zoom 0 0 1; amplify");
-    mouse("", at(1, 0.5, 0.5), "click 5");  // no video
+    mouse(at(1, 0.5, 0.5), "click 5");  // no video
     expectTold("wheel", "wheel 1 1 -120");
     expectDoubleClick(at(0, 0.5, 0.5), "double 0 0; placed 0; fill 0 0 1; up 0 0; amplify");
     window->SetSubWinZoom(0);
