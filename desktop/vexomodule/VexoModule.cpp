@@ -1,7 +1,314 @@
+#include "desktop/vexomodule/VexoModule.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "desktop/base/KWDateTime.h"
 #include "desktop/vexomodule/Creators.h"
+#include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
+namespace {
 
-std::unique_ptr<CVexoModule> CreateVexoModule(IVexoModuleListener&) { return nullptr; }
+constexpr std::uintptr_t kNoWindowInTime = ~std::uintptr_t{0};  // the other way to play without one hurries
+constexpr int kByTime = 2;                                      // ms, for the queries of key frames
+
+VEXO_TIME LibraryTime(std::uint32_t time) {
+    const auto date = KW_SOFT_BASE::CKWDateTime::FromTime(time);
+    return {date.year, date.month, date.day, date.hour, date.minute, date.second, 0};
+}
+
+// Written by whoever controls the player, and by the library's threads; read by all.
+struct PlayerState {
+    enum Phase { closed, opened, playing, paused };
+    std::atomic<Phase> phase = closed;
+    std::atomic<bool> hasBegun = false;  // something was shown or heard
+    std::atomic<bool> isLost = false;    // what comes next in the file can't be read
+    std::atomic<bool> indexDone = false, indexThere = false;
+    std::atomic<std::uint32_t> start = 0, end = 0;
+    // Of files without dates: they begin at the midnight before they were opened.
+    std::atomic<std::uint32_t> midnight = 0;
+};
+
+// One port of the play library.
+class CLibraryPlayer : public CVexoModule {
+public:
+    explicit CLibraryPlayer(IVexoModuleListener& listener) : listener_(listener) {}
+    ~CLibraryPlayer() override { Close(); }
+
+    int Open(const std::string& path) override {
+        if (!Prepare()) return 0;
+        isStream_ = false;
+        if (!VEXO_OpenFile(port_, path.c_str())) return Refused();
+        VEXO_SetPercentCallBack(port_, 0, 0, OnPercent, User());  // needs the size of the file
+        state_.phase = PlayerState::opened;
+        return 1;
+    }
+    int OpenStream(int bufferSize) override {
+        if (!Prepare()) return 0;
+        isStream_ = true;
+        if (!VEXO_OpenStream(port_, nullptr, 0, bufferSize)) return Refused();
+        state_.phase = PlayerState::opened;
+        return 1;
+    }
+    int Close() override {
+        const int port = port_.exchange(kNoPort);
+        state_.phase = PlayerState::closed;
+        state_.hasBegun = false;
+        if (port == kNoPort) return 0;
+        return isStream_ ? VEXO_CloseStream(port) : VEXO_CloseFile(port);
+    }
+    int CloseStream() override { return Close(); }
+
+    int Play() override {
+        if (!IsOpened() || !VEXO_Play(port_, kNoWindowInTime)) return 0;
+        state_.phase = PlayerState::playing;
+        return 1;
+    }
+    int Stop() override {
+        if (!IsStarted() || !VEXO_Stop(port_)) return 0;
+        state_.phase = PlayerState::opened;
+        isBackward_ = state_.hasBegun = false;
+        return 1;
+    }
+    int Pause() override { return SetPaused(true); }
+    int Resume() override { return SetPaused(false); }
+    int PlayForward() override { return SetDirection(false); }
+    int PlayBackward() override { return SetDirection(true); }
+    int SetSpeed(float speed) override { return IsOpened() && VEXO_SetPlaySpeed(port_, speed); }
+    int StepForward() override { return Step(VEXO_OneByOne); }
+    int StepBackward() override { return Step(VEXO_OneByOneBack); }
+
+    int Seek(std::uint32_t time) override {
+        if (!IsOpened()) return 0;
+        if (state_.midnight != 0) return VEXO_SetPlayedTimeEx(port_, SinceStart(time));
+        const VEXO_TIME date = LibraryTime(time);
+        return VEXO_SetPlayedAbsTime(port_, &date);
+    }
+    int SeekPart(float position) override { return IsOpened() && VEXO_SetPlayPos(port_, position); }
+
+    int SetStreamOpenMode(int mode) override { return ReservePort() && VEXO_SetStreamOpenMode(port_, mode); }
+    int InputData(const void* data, int length) override { return VEXO_InputData(port_, data, length); }
+    int GetBufferValue(int kind) override { return VEXO_GetBufferValue(port_, kind); }
+    int ResetBuffer(int kind) override { return VEXO_ResetBuffer(port_, kind); }
+    int GetSourceBufferRemain() override { return VEXO_GetSourceBufferRemain(port_); }
+
+    int SetPassword(const std::string& password) override {
+        if (password.empty()) return 1;
+        return ReservePort() &&
+               VEXO_SetSecurityKey(port_, password.data(), static_cast<int>(password.size()));
+    }
+
+    std::uint32_t GetCurrentPlayTime() override {
+        if (!state_.hasBegun) return 0;
+        if (const std::uint32_t midnight = state_.midnight)
+            return midnight + static_cast<std::uint32_t>(VEXO_GetPlayedTimeEx(port_) / 1000);
+        int seconds = 0;
+        VEXO_QueryInfo(port_, VEXO_QUERY_SECONDS, &seconds, sizeof seconds, nullptr);
+        return static_cast<std::uint32_t>(std::max(seconds, 0));
+    }
+    std::uint32_t GetFileStartTime() override { return state_.start; }
+    std::uint32_t GetFileEndTime() override { return state_.end; }
+    int GetFileLengthOfTime() override { return VEXO_GetFileTime(port_); }
+    int GetFilePlayedTime() override { return VEXO_GetPlayedTime(port_); }
+    int QueryInfo(FRAME_STATE* state) override {
+        *state = {};
+        if (!VEXO_GetPictureSize(port_, &state->width, &state->height)) return 0;
+        state->frameRate = VEXO_GetCurrentFrameRate(port_);
+        return VEXO_QueryInfo(port_, VEXO_QUERY_FRAME_NUMBER, &state->number, sizeof state->number, nullptr);
+    }
+    int GetPlayPort() override { return IsOpened() ? port_.load() : kNoPort; }
+    int IsOpened() override { return state_.phase != PlayerState::closed; }
+    int IsPlaying() override { return state_.phase == PlayerState::playing; }
+    int IsPaused() override { return state_.phase == PlayerState::paused; }
+
+    int IsRefFin() override { return state_.indexDone; }
+    std::vector<std::uint8_t> GetRefValue() override {
+        int size = 0;
+        if (!state_.indexThere || !VEXO_GetRefValue(port_, nullptr, &size)) return {};
+        std::vector<std::uint8_t> index(static_cast<std::size_t>(size));
+        if (!VEXO_GetRefValue(port_, index.data(), &size)) return {};
+        return index;
+    }
+    int SetRefValue(const std::vector<std::uint8_t>& index) override {
+        return !IsOpened() && ReservePort() &&
+               VEXO_SetRefValue(port_, index.data(), static_cast<int>(index.size()));
+    }
+    int GetKeyFramePos(int time, FRAME_POS* position) override {
+        return FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
+            return VEXO_GetKeyFramePos(port_, time, kByTime, found);
+        });
+    }
+    int GetNextKeyFramePos(int time, FRAME_POS* position) override {
+        FRAME_POS before{};
+        return GetKeyFramePos(time, &before) && FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
+                   return VEXO_GetNextKeyFramePos(port_, time, kByTime, found) &&
+                          found->position != before.position;  // behind the last one it comes again
+               });
+    }
+    int GetKeyFramePosByAbsTime(std::uint32_t time, FRAME_POS* position) override {
+        if (state_.midnight != 0) return GetKeyFramePos(SinceStart(time), position);
+        return FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
+            VEXO_TIME date = LibraryTime(time);
+            return VEXO_GetKeyFramePosByAbsTime(port_, &date, found);
+        });
+    }
+    int GetNextKeyFramePosByAbsTime(std::uint32_t time, FRAME_POS* position) override {
+        if (state_.midnight != 0) return GetNextKeyFramePos(SinceStart(time), position);
+        FRAME_POS before{};
+        return GetKeyFramePosByAbsTime(time, &before) &&
+               FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
+                   VEXO_TIME date = LibraryTime(time);
+                   return VEXO_GetNextKeyFramePosByAbsTime(port_, &date, found) &&
+                          found->position != before.position;
+               });
+    }
+
+    // Those that are heard share the loudspeaker.
+    int OpenAudio() override { return IsOpened() && VEXO_PlaySoundShare(port_); }
+    int CloseAudio() override {
+        if (!IsOpened()) return 0;
+        return VEXO_StopSoundShare(port_) || VEXO_GetLastErrorEx() == VEXO_ERROR_SOUND_NOT_SHARED;
+    }
+    int AdjustWaveAudio(int volume) override {
+        return VEXO_AdjustWaveAudio(port_, 2 * std::clamp(volume, 0, 100) - 100);
+    }
+
+    int SnapPicture(const std::string&, PM_IMAGE_TYPE) override { return 0; }  // nothing saves pictures yet
+
+private:
+    std::intptr_t User() const { return reinterpret_cast<std::intptr_t>(this); }
+    static CLibraryPlayer& Of(std::intptr_t user) { return *reinterpret_cast<CLibraryPlayer*>(user); }
+
+    // Settings that must be there before the file is opened need the port before, too.
+    bool ReservePort() {
+        int port = port_;
+        if (port == kNoPort && VEXO_GetFreePort(&port)) port_ = port;
+        return port_ != kNoPort;
+    }
+
+    bool Prepare() {
+        if (IsOpened() || !ReservePort()) return false;
+        isBackward_ = false;
+        state_.hasBegun = state_.isLost = state_.indexDone = state_.indexThere = false;
+        state_.start = state_.end = state_.midnight = 0;
+        today_ = KW_SOFT_BASE::GetTodayStartTime();
+        VEXO_SetVisibleDecodeCallBack(port_, OnShown, User());
+        VEXO_SetFileTimeDoneCallBack(port_, OnFileTimeDone, User());
+        VEXO_SetFileRefCallBackEx(port_, OnFileRef, User());
+        VEXO_SetFileEndCallBack(port_, OnFileEnd, User());
+        VEXO_SetDigitalSignCallBack(port_, OnDigitalSign, User());
+        VEXO_SetGPSCallBack(port_, OnGPS, User());
+        return true;
+    }
+    int Refused() {  // the port is free again
+        port_ = kNoPort;
+        return 0;
+    }
+
+    bool IsStarted() const {
+        const PlayerState::Phase phase = state_.phase;
+        return phase == PlayerState::playing || phase == PlayerState::paused;
+    }
+    int SetPaused(bool paused) {
+        if (!IsStarted() || !VEXO_Pause(port_, paused)) return 0;
+        state_.phase = paused ? PlayerState::paused : PlayerState::playing;
+        return 1;
+    }
+    int SetDirection(bool backward) {
+        if (!IsStarted()) return 0;
+        if (backward == isBackward_) return 1;
+        if (!VEXO_SetPlayDirection(port_, backward)) return 0;
+        isBackward_ = backward;
+        return 1;
+    }
+    int Step(int (*step)(int port)) {
+        if (!IsStarted()) return 0;
+        state_.phase = PlayerState::paused;
+        return step(port_);
+    }
+
+    int SinceStart(std::uint32_t time) const {
+        constexpr std::uint32_t most = INT32_MAX / 1000;
+        const std::uint32_t midnight = state_.midnight;
+        return time > midnight ? static_cast<int>(std::min(time - midnight, most) * 1000) : 0;
+    }
+    template <typename Find>
+    int FindKeyFrame(FRAME_POS* position, Find find) const {
+        VEXO_FRAME_POSITION found{};
+        if (!find(&found)) return 0;
+        const std::uint32_t midnight = state_.midnight;
+        *position = {found.position,
+                     found.length,
+                     found.number,
+                     found.time,
+                     midnight ? midnight + static_cast<std::uint32_t>(found.time / 1000) : found.absoluteTime,
+                     found.last != 0};
+        return 1;
+    }
+
+    // ---- On the library's threads ----
+
+    static void OnShown(int, const VEXO_DECODE_INFO* shown, const VEXO_DECODE_FRAME*, std::intptr_t user) {
+        CLibraryPlayer& self = Of(user);
+        self.state_.hasBegun = true;
+        if (shown->isSound) return self.listener_.OnSound();
+        if (!shown->planes[0]) return;  // it lies in a graphics card
+        platform::Pixels picture{.format = platform::PixelFormat::YV12,
+                                 .width = shown->widths[0],
+                                 .height = shown->heights[0],
+                                 .fullRange = shown->fullRange != 0,
+                                 .bt709 = shown->bt709 != 0};
+        for (int i = 0; i < 3; ++i) {
+            picture.planes[i] = const_cast<std::uint8_t*>(shown->planes[i]);
+            picture.pitches[i] = shown->strides[i];
+        }
+        self.listener_.DDrawRenderFE(picture);
+    }
+    static void OnFileTimeDone(int, std::uint32_t start, std::uint32_t end, std::intptr_t user) {
+        CLibraryPlayer& self = Of(user);
+        if (start == 0) {
+            self.state_.midnight = start = self.today_;
+            end += start;
+        }
+        self.state_.start = start;
+        self.state_.end = end;
+        self.listener_.OnFileTimeDone(start, end);
+    }
+    static void OnFileRef(int, int result, std::intptr_t user) {
+        CLibraryPlayer& self = Of(user);
+        self.state_.indexThere = result > 0;
+        self.state_.indexDone = true;
+        self.listener_.OnFileRefFinished(result > 0);
+    }
+    static void OnPercent(int, int percent, std::intptr_t user) { Of(user).state_.isLost = percent < 0; }
+    static void OnFileEnd(int, std::intptr_t user) {
+        CLibraryPlayer& self = Of(user);
+        if (self.state_.isLost.exchange(false)) self.listener_.OnDeviceError();
+        self.listener_.OnFileEnd();
+    }
+    static void OnDigitalSign(int, int, int, std::intptr_t user) { Of(user).listener_.OnDemuxDec(); }
+    static void OnGPS(const unsigned char* data, int length, std::intptr_t user) {
+        VideoGPS gps;
+        if (length < static_cast<int>(sizeof gps)) return;
+        std::memcpy(&gps, data, sizeof gps);
+        Of(user).listener_.OnGPSInfo(gps);
+    }
+
+    IVexoModuleListener& listener_;
+    std::atomic<int> port_ = kNoPort;
+    PlayerState state_;
+    // Of whoever controls the player.
+    bool isStream_ = false;
+    bool isBackward_ = false;
+    std::uint32_t today_ = 0;
+};
+
+}  // namespace
+
+std::unique_ptr<CVexoModule> CreateVexoModule(IVexoModuleListener& listener) {
+    return std::make_unique<CLibraryPlayer>(listener);
+}
 
 }  // namespace VEXO_MODULE

@@ -1,0 +1,108 @@
+// Players over the play library. What they show is tested with the play logic.
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+#include "desktop/vexomodule/PlayModule.h"
+#include "testkit/Testkit.h"
+
+namespace VEXO_MODULE {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct Listener : IVexoModuleListener {
+    std::atomic<int> pictures = 0, sounds = 0;
+    std::atomic<std::uint32_t> start = 0;
+
+    void DDrawRenderFE(const platform::Pixels&) override { ++pictures; }
+    void OnSound() override { ++sounds; }
+    void OnFileTimeDone(std::uint32_t first, std::uint32_t) override { start = first; }
+};
+
+template <typename Ready>
+bool waitFor(Ready isReady) {
+    for (int i = 0; i < 20'000; ++i) {
+        if (isReady()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
+
+class VexoModule : public testing::Test {
+protected:
+    static void SetUpTestSuite() { ::setenv("VAULTINE_SOUND", "virtual", 1); }  // nobody shall hear the tests
+
+    const std::shared_ptr<CPlayModule> module = CreatePlayModule();
+    const std::string record = testkit::clip("plain.zav").string();
+    Listener listener;
+    std::unique_ptr<CVexoModule> player = module->CreatePlayer(listener);
+};
+
+TEST_F(VexoModule, FindsKeyFrames) {
+    ASSERT_TRUE(player->Open(record));
+    ASSERT_TRUE(waitFor([&] { return player->IsRefFin() && listener.start != 0; }));
+    struct Case {
+        int time;  // ms
+        int key;   // the pictures that these are
+        int next;  // 0: there is none
+    };
+    for (const Case& c : {Case{0, 0, 25}, Case{1'500, 25, 50}, Case{2'000, 50, 75}, Case{3'500, 75, 0}}) {
+        SCOPED_TRACE(c.time);
+        const std::uint32_t second = listener.start + static_cast<std::uint32_t>(c.time / 1000);
+        FRAME_POS key{}, next{}, keyByClock{}, nextByClock{};
+        EXPECT_TRUE(player->GetKeyFramePos(c.time, &key));
+        EXPECT_EQ(player->GetNextKeyFramePos(c.time, &next), c.next != 0);
+        EXPECT_TRUE(player->GetKeyFramePosByAbsTime(second, &keyByClock));
+        EXPECT_EQ(player->GetNextKeyFramePosByAbsTime(second, &nextByClock), c.next != 0);
+        EXPECT_EQ(key.number, c.key);
+        EXPECT_EQ(next.number, c.next);
+        EXPECT_EQ(keyByClock.position, key.position);
+        EXPECT_EQ(nextByClock.position, next.position);
+    }
+}
+
+TEST_F(VexoModule, TakesBackTheIndexThatItHasBuilt) {
+    ASSERT_TRUE(player->Open(record));
+    ASSERT_TRUE(waitFor([&] { return player->IsRefFin(); }));
+    const auto index = player->GetRefValue();
+    ASSERT_FALSE(index.empty());
+    EXPECT_FALSE(player->SetRefValue(index));  // too late
+    EXPECT_TRUE(player->Close());
+
+    EXPECT_TRUE(player->SetRefValue(index));
+    EXPECT_EQ(player->GetPlayPort(), kNoPort);
+    ASSERT_TRUE(player->Open(record));
+    ASSERT_TRUE(waitFor([&] { return player->IsRefFin(); }));
+    EXPECT_EQ(player->GetRefValue(), index);
+}
+
+TEST_F(VexoModule, PlaysWhatIsPushed) {
+    const auto stream = testkit::readFile(record);
+    ASSERT_TRUE(player->SetStreamOpenMode(1));
+    ASSERT_TRUE(player->OpenStream(static_cast<int>(stream.size()) + 1));
+    ASSERT_TRUE(player->Play());
+    ASSERT_TRUE(player->InputData(stream.data(), static_cast<int>(stream.size())));
+    EXPECT_TRUE(waitFor([&] { return listener.pictures > 2 && listener.sounds > 2; }));
+    EXPECT_TRUE(player->CloseStream());
+    EXPECT_FALSE(player->IsOpened());
+}
+
+TEST_F(VexoModule, AnswersNothingWithoutARecord) {
+    EXPECT_FALSE(player->Open("/missing.zav"));
+    FRAME_STATE state;
+    FRAME_POS position;
+    EXPECT_EQ(player->Play() + player->Pause() + player->Stop() + player->StepForward() + player->Seek(5) +
+                  player->SetSpeed(2) + player->OpenAudio() + player->CloseAudio() +
+                  player->QueryInfo(&state) + player->GetKeyFramePos(0, &position) + player->Close(),
+              0);
+    EXPECT_EQ(player->GetCurrentPlayTime(), 0u);
+    EXPECT_EQ(player->GetPlayPort(), kNoPort);
+}
+
+}  // namespace
+}  // namespace VEXO_MODULE
