@@ -9,6 +9,10 @@
 #include "desktop/playmanager/PlayObjectListener.h"
 #include "desktop/vexomodule/FileSystemModule.h"
 
+namespace VEXO_MODULE {
+class CPlayModule;
+}
+
 // The page of the program that a request belongs to.
 enum PAGE_INDEX : int { PAGE_MAIN = 0 };
 
@@ -109,3 +113,6 @@ public:
     // -1 when the player is gone.
     virtual int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) = 0;
 };
+
+// The one that plays, with the players and disks of this module.
+std::shared_ptr<CCommonPlayLogic> CreatePlayLogic(std::shared_ptr<VEXO_MODULE::CPlayModule> module);

@@ -1,0 +1,95 @@
+#include "desktop/playmanager/PlayManager.h"
+
+#include <algorithm>
+#include <atomic>
+#include <utility>
+
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/vexomodule/PlayModule.h"
+
+namespace {
+
+constexpr int kUnknownPlayer = 502;  // in place of a port
+
+PlayHandle NewHandle() {
+    static std::atomic<PlayHandle> last = 0;
+    return ++last;
+}
+
+}  // namespace
+
+CPlayManager::CPlayManager(std::shared_ptr<VEXO_MODULE::CPlayModule> module) : module_(std::move(module)) {}
+
+CPlayManager::~CPlayManager() {
+    groups_.clear();
+    for (const PlayObject& player : players_) player->Close();
+}
+
+PlayHandle CPlayManager::CreatePlayObject() {
+    auto player = std::make_shared<CPlayObject>(NewHandle(), *module_, weak_from_this());
+    const PlayHandle handle = player->GetHandle();
+    const std::lock_guard lock(mutex_);
+    players_.push_back(std::move(player));
+    return handle;
+}
+
+void CPlayManager::DestroyPlayObject(PlayHandle player) {
+    const PlayObject found = FindPlayObject(player);
+    if (!found) return;
+    found->Player().Stop();
+    found->Close();
+    const std::lock_guard lock(mutex_);
+    std::erase(players_, found);
+}
+
+void CPlayManager::SetRenderToken(PlayHandle player, std::weak_ptr<IPlayObjectListener> listener) {
+    if (const PlayObject found = FindPlayObject(player)) found->SetListener(std::move(listener));
+}
+
+int CPlayManager::GetPlayPort(PlayHandle player) {
+    const PlayObject found = FindPlayObject(player);
+    return found ? found->Player().GetPlayPort() : kUnknownPlayer;
+}
+
+CPlayManager::PlayObject CPlayManager::FindPlayObject(PlayHandle player) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::find(players_, player, &CPlayObject::GetHandle);
+    return found == players_.end() ? nullptr : *found;
+}
+
+PlayHandle CPlayManager::CreateGroup() {
+    groups_.push_back({NewHandle(), module_->CreateGroup()});
+    return groups_.back().handle;
+}
+
+CPlayManager::Group* CPlayManager::FindGroup(PlayHandle group) const {
+    const auto found = std::ranges::find(groups_, group, &NumberedGroup::handle);
+    return found == groups_.end() ? nullptr : found->group.get();
+}
+
+int CPlayManager::GroupPlay_AddToPlayGroup(PlayHandle group, PlayHandle player) {
+    const PlayObject member = FindPlayObject(player);
+    Group* const found = FindGroup(group);
+    return member && found ? found->GroupPlay_AddToPlayGroup(member->Player()) : 0;
+}
+
+int CPlayManager::GroupPlay_DelFromPlayGroup(PlayHandle group, PlayHandle player) {
+    const PlayObject member = FindPlayObject(player);
+    Group* const found = FindGroup(group);
+    return member && found ? found->GroupPlay_DelFromPlayGroup(member->Player()) : 0;
+}
+
+void CPlayManager::Task_OnTimer() {
+    if (isInStep_) {
+        for (const NumberedGroup& each : groups_)
+            if (const std::uint32_t time = each.group->GroupPlay_QueryGroupPlayingTime())
+                KW_POST_TASK(LumaplayBase::ML_MAIN, listener_.lock(),
+                             &IPlayObjectListener::OnPlayPositionChanged, -1, time, PlayHandle{0});
+        return;
+    }
+    const auto players = [this] {
+        const std::lock_guard lock(mutex_);
+        return players_;
+    }();
+    for (const PlayObject& player : players) player->MonitorPlayTimeChange();
+}

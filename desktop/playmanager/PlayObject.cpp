@@ -1,0 +1,136 @@
+#include "desktop/playmanager/PlayObject.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/TimerManager.h"
+#include "desktop/playmanager/PlayManager.h"
+#include "desktop/vexomodule/PlayModule.h"
+
+using namespace LumaplayBase;
+
+CPlayObject::CPlayObject(PlayHandle handle, VEXO_MODULE::CPlayModule& module,
+                         std::weak_ptr<CPlayManager> manager)
+    : handle_(handle),
+      manager_(std::move(manager)),
+      pictures_(std::make_shared<CPictureRelay>(handle)),
+      player_(module.CreatePlayer(*this)) {}
+
+template <typename Method, typename... Arguments>
+void CPlayObject::Tell(Method method, Arguments... arguments) const {
+    KW_POST_TASK(ML_MAIN, pictures_->Listener(), method, std::move(arguments)...);
+}
+
+int CPlayObject::Open(int window, const std::string& path) {
+    window_ = window;
+    hasAskedForPassword_ = false;
+    return player_->Open(path);
+}
+
+int CPlayObject::Play(int window) {
+    window_ = window;
+    return player_->Play();
+}
+
+int CPlayObject::Close() {
+    pictures_->Stop();
+    return player_->Close();
+}
+
+int CPlayObject::SetPassword(const std::string& password) {
+    hasAskedForPassword_ = false;
+    return player_->SetPassword(password);
+}
+
+int CPlayObject::StepForward() {
+    const int result = player_->StepForward();
+    MonitorPlayTimeChange();
+    return result;
+}
+
+int CPlayObject::StepBackward() {
+    const int result = player_->StepBackward();
+    MonitorPlayTimeChange();
+    return result;
+}
+
+// Marked first: the picture can be shown before the call returns.
+int CPlayObject::SeekByTimeAccurate(std::uint32_t time) {
+    const std::uint32_t end = player_->GetFileEndTime();
+    if (end != 0) time = std::min(time, end);
+    sought_ = SoughtTime{time, player_->GetCurrentPlayTime()};
+    if (player_->Seek(time)) return 1;
+    sought_ = SoughtTime{};
+    return 0;
+}
+
+void CPlayObject::MonitorPlayTimeChange() {
+    if (const std::uint32_t time = player_->GetCurrentPlayTime())
+        Tell(&IPlayObjectListener::OnPlayPositionChanged, window_.load(), time, handle_);
+}
+
+// ---- On the player's threads ----
+
+void CPlayObject::DDrawRenderFE(const platform::Pixels& picture) {
+    pictures_->Send(picture);
+    TellWhenSought();
+    AskForPositions();
+}
+
+void CPlayObject::OnSound() { AskForPositions(); }
+
+// Once a second for all players together.
+void CPlayObject::AskForPositions() {
+    if (KW_SOFT_BASE::CTimerManager::GetInstance()->TryDoTimer())
+        KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnTimer);
+}
+
+// A picture from before the seek can still be on its way. Where nothing was recorded at that time, the
+// picture behind the gap comes.
+void CPlayObject::TellWhenSought() {
+    SoughtTime sought = sought_;
+    if (sought.wanted == 0) return;
+    const std::uint32_t now = player_->GetCurrentPlayTime();
+    const bool isBehindGap = now > sought.wanted && (sought.before < sought.wanted || now < sought.before);
+    if ((now == sought.wanted || isBehindGap) && sought_.compare_exchange_strong(sought, SoughtTime{}))
+        Tell(&IPlayObjectListener::OnSeekSuccess, window_.load(), handle_);
+}
+
+void CPlayObject::OnFileTimeDone(std::uint32_t start, std::uint32_t end) {
+    Tell(&IPlayObjectListener::OnPlayTimeInfoChanged, window_.load(), start, end, handle_);
+}
+
+void CPlayObject::OnDeviceError() { Tell(&IPlayObjectListener::OnDeviceError, window_.load(), handle_); }
+
+// It comes for each frame.
+void CPlayObject::OnDemuxDec() {
+    if (!hasAskedForPassword_.exchange(true)) Tell(&IPlayObjectListener::OnShowPasswordBox, handle_);
+}
+
+void CPlayObject::OnGPSInfo(const VEXO_MODULE::VideoGPS& gps) {
+    if (CAppConfig::GetInstance()->ShowGPS) Tell(&IPlayObjectListener::OnGPSInfo, window_.load(), gps);
+}
+
+// These two wait for their turn among the requests: they never come before the answer to the one that opened
+// the record, nor after the answer to the one that closed it.
+void CPlayObject::OnFileRefFinished(int indexCreated) {
+    KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnFileRefFinished, indexCreated);
+}
+void CPlayObject::OnFileEnd() { KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnFileEnd); }
+
+// ---- On ML_PLAY ----
+
+void CPlayObject::Task_OnTimer() {
+    if (const auto manager = manager_.lock()) manager->Task_OnTimer();
+}
+
+void CPlayObject::Task_OnFileRefFinished(int indexCreated) {
+    if (player_->IsOpened())
+        Tell(&IPlayObjectListener::OnFileRefFinished, window_.load(), indexCreated, handle_);
+}
+
+void CPlayObject::Task_OnFileEnd() {
+    if (player_->IsOpened()) Tell(&IPlayObjectListener::OnFileEnd, window_.load(), handle_);
+}

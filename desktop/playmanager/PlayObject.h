@@ -1,0 +1,81 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "desktop/playmanager/PictureRelay.h"
+#include "desktop/playmanager/PlayObjectListener.h"
+#include "desktop/vexomodule/VexoModule.h"
+
+class CPlayManager;
+namespace VEXO_MODULE {
+class CPlayModule;
+}
+
+// The player of one window, for one record. What it tells on threads of its own becomes tasks for its
+// listener.
+//
+// Those threads hold this object while they post, so it has to be closed before its owner lets go of it: else
+// it could end on a thread that it would have to wait for.
+class CPlayObject : public std::enable_shared_from_this<CPlayObject>,
+                    private VEXO_MODULE::IVexoModuleListener {
+public:
+    CPlayObject(PlayHandle handle, VEXO_MODULE::CPlayModule& module, std::weak_ptr<CPlayManager> manager);
+
+    PlayHandle GetHandle() const { return handle_; }
+    void SetListener(std::weak_ptr<IPlayObjectListener> listener) {
+        pictures_->SetListener(std::move(listener));
+    }
+    // For all that needs nothing of this object.
+    VEXO_MODULE::CVexoModule& Player() { return *player_; }
+
+    int Open(int window, const std::string& path);
+    int Play(int window);
+    int Close();
+    // No picture is shown any more. Any thread may call.
+    void StopDisplay() { pictures_->Stop(); }
+    int SetPassword(const std::string& password);
+
+    // These two also tell where play is now.
+    int StepForward();
+    int StepBackward();
+    // OnSeekSuccess follows when the picture is shown.
+    int SeekByTimeAccurate(std::uint32_t time);
+    // Tells the listener where play is.
+    void MonitorPlayTimeChange();
+
+private:
+    void DDrawRenderFE(const platform::Pixels& picture) override;
+    void OnSound() override;
+    void OnFileTimeDone(std::uint32_t start, std::uint32_t end) override;
+    void OnFileRefFinished(int indexCreated) override;
+    void OnFileEnd() override;
+    void OnDeviceError() override;
+    void OnDemuxDec() override;
+    void OnGPSInfo(const VEXO_MODULE::VideoGPS& gps) override;
+
+    void Task_OnTimer();
+    void Task_OnFileRefFinished(int indexCreated);
+    void Task_OnFileEnd();
+
+    template <typename Method, typename... Arguments>
+    void Tell(Method method, Arguments... arguments) const;
+    void AskForPositions();
+    void TellWhenSought();
+
+    // Seconds; nothing is sought while `wanted` is 0.
+    struct SoughtTime {
+        std::uint32_t wanted = 0;
+        std::uint32_t before = 0;  // where play was
+    };
+
+    const PlayHandle handle_;
+    const std::weak_ptr<CPlayManager> manager_;
+    const std::shared_ptr<CPictureRelay> pictures_;
+    std::atomic<int> window_ = -1;
+    std::atomic<bool> hasAskedForPassword_ = false;
+    std::atomic<SoughtTime> sought_{};
+    std::unique_ptr<VEXO_MODULE::CVexoModule> player_;  // last: it uses the others until it has ended
+};

@@ -1,0 +1,211 @@
+// What the play logic makes of requests and events, in an order that the test chooses.
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "desktop/base/IndexFile.h"
+#include "desktop/base/standin/StandInLoops.h"
+#include "desktop/playmanager/CommonPlayLogic.h"
+#include "desktop/playmanager/PlayManager.h"
+#include "desktop/vexomodule/standin/StandInPlayModule.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace LumaplayBase;
+using VEXO_MODULE::CStandInPlayer;
+
+struct Page : ICommonPlayLogicRet {
+    std::string told;
+    PlayHandle player = 0;  // of the last event
+    std::vector<int> pictures;
+    std::shared_ptr<void> token;  // as long as the last picture is being drawn
+
+    void Task_Play_Ret(int result, std::map<int, int> playing, std::map<int, int> failed) override {
+        told += "play " + std::to_string(result);
+        for (const auto& [window, value] : playing) told += " +" + std::to_string(window);
+        for (const auto& [window, value] : failed) told += " -" + std::to_string(window);
+        told += "\n";
+    }
+    void Task_Stop_Ret(int result, int window) override { Answer("stop", result, window); }
+    void Task_SetPlaySpeed_Ret(int result, float speed) override {
+        Answer("speed", result, static_cast<int>(speed));
+    }
+    void Task_OneStepPlay_Ret(int result, int forward) override { Answer("step", result, forward); }
+    void Task_Seek_Ret(int result, int window) override { Answer("seek", result, window); }
+    void Task_Pause_Ret(int result, int pause) override { Answer("pause", result, pause); }
+
+    void OnFileRefFinished(int, int, PlayHandle handle) override { player = handle; }
+    void OnPlayPositionChanged(int window, std::uint32_t time, PlayHandle) override {
+        Answer("position", static_cast<int>(time), window);
+    }
+    void OnDDRenderSubWinExFE(PlayHandle, RENDER_VIDEOINFO shown, std::shared_ptr<void> until,
+                              RENDER_VIDEOINFO) override {
+        pictures.push_back(shown.picture.planes[2][shown.picture.pitches[2]]);  // in the second row
+        token = until;
+    }
+
+private:
+    void Answer(const char* name, int result, int value) {
+        told += std::string(name) + " " + std::to_string(result) + " " + std::to_string(value) + "\n";
+    }
+};
+
+class PlayTasks : public testing::Test {
+protected:
+    PlayTasks() { Ask(&CCommonPlayLogic::Task_RegisterFeedBackObject, page); }
+
+    // Carries it out, with all that follows.
+    template <typename Method, typename... Arguments>
+    void Ask(Method method, Arguments... arguments) {
+        KW_POST_TASK(ML_PLAY, logic, method, PAGE_MAIN, std::move(arguments)...);
+        loops.RunAll();
+    }
+    void Play(std::map<int, int> windows, std::vector<std::wstring> paths) {
+        Ask(&CCommonPlayLogic::Task_Play, std::move(windows), std::vector<VEXO_OBJECT_TYPE>(),
+            std::move(paths));
+    }
+    std::string Told() { return std::exchange(page->told, {}); }
+    CStandInPlayer& Player(std::size_t place = 0) { return *module->players.at(place); }
+
+    CStandInLoops loops;
+    std::shared_ptr<VEXO_MODULE::CStandInPlayModule> module =
+        std::make_shared<VEXO_MODULE::CStandInPlayModule>();
+    std::shared_ptr<CCommonPlayLogic> logic = CreatePlayLogic(module);
+    std::shared_ptr<Page> page = std::make_shared<Page>();
+};
+
+TEST_F(PlayTasks, KeepPlayersOnlyWhereRecordsPlay) {
+    module->permits = [&](const std::string& call, const std::string& path) {
+        EXPECT_TRUE(path != "next" || module->players.size() == 1) << "who played there before is still open";
+        return path != "missing" && !(call == "Play" && path == "damaged");
+    };
+    Play({{0, 7}, {1, 7}, {2, 7}, {3, 7}}, {L"first", L"missing", L"damaged"});
+    EXPECT_EQ(Told(), "play 1 +0 -1 -2 -3\n");
+    ASSERT_EQ(module->players.size(), 1u);
+    Player().listener.OnFileRefFinished(1);
+    loops.RunAll();
+    EXPECT_EQ(logic->GetWinIDByHandle(PAGE_MAIN, page->player), 0);
+
+    Play({{0, 8}}, {L"next"});
+    EXPECT_EQ(Player().path, "next");
+    EXPECT_EQ(logic->GetWinIDByHandle(PAGE_MAIN, page->player), -1);
+    Ask(&CCommonPlayLogic::Task_Stop, 0);
+    Ask(&CCommonPlayLogic::Task_Stop, 0);
+    EXPECT_EQ(Told(), "play 1 +0\nstop 1 0\nstop 0 0\n");
+    EXPECT_TRUE(module->players.empty());
+}
+
+TEST_F(PlayTasks, SpeedHoldsForLaterRecords) {
+    Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 4.0F);
+    Ask(&CCommonPlayLogic::Task_SetPlaySpeed, -2.0F);
+    Play({{0, 0}}, {L"a"});
+    EXPECT_EQ(Told(), "speed 1 4\nspeed 0 -2\nplay 1 +0\n");
+    EXPECT_EQ(Player().speed, 4);
+}
+
+TEST_F(PlayTasks, StepsWaitForTheIndexOfEveryRecord) {
+    Play({{0, 0}, {1, 0}}, {L"a", L"b"});
+    Player(1).indexFinished = 0;
+    Ask(&CCommonPlayLogic::Task_OneStepPlay, 1);
+    Player(1).indexFinished = 1;
+    Ask(&CCommonPlayLogic::Task_OneStepPlay, 0);
+    EXPECT_EQ(Told(), "play 1 +0 +1\nstep 0 1\nstep 1 0\n");
+    EXPECT_EQ(Player(0).steps, -1);
+}
+
+TEST_F(PlayTasks, IndexIsThereTheNextTime) {
+    const testkit::TempFolder folder;
+    const std::wstring record = (folder / "a.zav").wstring();
+    testkit::writeFile(folder / "a.zav", std::array<std::uint8_t, 5>{});
+    Play({{0, 0}}, {record});
+    const std::vector<std::uint8_t> index{1, 2, 3};
+    Player().index = index;
+    Player().listener.OnFileRefFinished(1);
+    loops.RunAll();
+    Ask(&CCommonPlayLogic::Task_SaveRef, page->player, record);
+
+    module->permits = [&](const std::string& call, const std::string&) {
+        EXPECT_TRUE(call != "Open" || Player().index == index);
+        return true;
+    };
+    Play({{0, 0}}, {record});
+    std::filesystem::remove(BuildIndexFilePath(record));
+}
+
+TEST_F(PlayTasks, PicturesComeOneAtATimeAndTheNewestFollows) {
+    Play({{0, 0}}, {L"a"});
+    std::vector<std::uint8_t> bytes(1000);
+    const auto show = [&](std::uint8_t number) {
+        // Planes with gaps, in a size that halves to fractions.
+        const platform::Pixels picture{.format = platform::PixelFormat::YV12,
+                                       .width = 15,
+                                       .height = 5,
+                                       .planes = {&bytes[0], &bytes[200], &bytes[400]},
+                                       .pitches = {20, 10, 11}};
+        bytes[411] = number;
+        Player().listener.DDrawRenderFE(picture);
+    };
+    for (const std::uint8_t number : {1, 2, 3}) show(number);
+    loops.RunAll();
+    EXPECT_EQ(page->pictures, (std::vector<int>{3}));
+    for (const std::uint8_t number : {4, 5}) show(number);
+    loops.RunAll();
+    EXPECT_EQ(page->pictures, (std::vector<int>{3}));
+    page->token.reset();
+    loops.RunAll();
+    EXPECT_EQ(page->pictures, (std::vector<int>{3, 5}));
+
+    page->token.reset();
+    show(6);
+    logic->StopDisplay(0);
+    show(7);
+    loops.RunAll();
+    EXPECT_EQ(page->pictures, (std::vector<int>{3, 5}));
+}
+
+TEST_F(PlayTasks, WindowsLeaveTheirGroupBeforeTheyClose) {
+    const std::map<int, int> windows{{0, 0}, {1, 0}, {2, 0}};
+    Play(windows, {L"a", L"b"});
+    Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 50u);
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 1);
+    Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 60u);
+    Ask(&CCommonPlayLogic::Task_GroupPause, 1);
+    Ask(&CCommonPlayLogic::Task_GroupPlaySpeed, 2.0F);
+    EXPECT_EQ(Told(), "play 1 +0 +1 -2\nseek 0 0\nseek 1 0\npause 1 1\nspeed 1 2\n");
+    const auto& group = *module->groups.at(0);
+    EXPECT_EQ(group.members.size(), 2u);
+    EXPECT_EQ(group.time, 60u);
+    Ask(&CCommonPlayLogic::Task_Stop, 1);
+    EXPECT_EQ(group.members, (std::vector<VEXO_MODULE::CVexoModule*>{&Player()}));
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 0);
+    EXPECT_TRUE(group.members.empty());
+    EXPECT_FALSE(group.open);
+}
+
+TEST_F(PlayTasks, PositionsAreThoseOfWindowsOrTheirGroup) {
+    const auto manager = std::make_shared<CPlayManager>(module);
+    const PlayHandle player = manager->CreatePlayObject();
+    manager->SetRenderToken(player, page);
+    manager->Open(player, 3, "a");
+    manager->CreateGroup();
+    manager->SetListener(page);
+    for (const int inStep : {0, 1}) {
+        manager->SetGroupSyn(inStep);
+        Player().time = module->groups.at(0)->time = 0;  // none yet
+        manager->Task_OnTimer();
+        Player().time = 20;
+        module->groups.at(0)->time = 30;
+        manager->Task_OnTimer();
+    }
+    loops.RunAll();
+    EXPECT_EQ(Told(), "position 20 3\nposition 30 -1\n");
+    EXPECT_EQ(manager->GetPlayPort(player + 1'000), 502);
+}
+
+}  // namespace
