@@ -1,5 +1,7 @@
 #pragma once
 
+#include <sys/resource.h>
+
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -16,6 +18,23 @@ double seconds(Work&& work) {
     const auto start = std::chrono::steady_clock::now();
     work();
     return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// Of the threads of this process (RUSAGE_SELF) or of the programs that it has run (RUSAGE_CHILDREN), in
+// seconds.
+template <typename Work>
+double processorTime(int who, Work&& work) {
+    const auto used = [who] {
+        rusage usage{};
+        ::getrusage(who, &usage);
+        const auto seconds = [](const timeval& time) {
+            return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+        };
+        return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+    };
+    const double before = used();
+    work();
+    return used() - before;
 }
 
 inline double median(std::vector<double> values) {

@@ -1,7 +1,5 @@
 // How much a port gets done: a 1080p record as fast as possible against ffmpeg on as many threads, and the
 // processor time of 16 ports that play 720p at normal speed against as many ffmpegs.
-#include <sys/resource.h>
-
 #include <condition_variable>
 #include <mutex>
 #include <string>
@@ -49,22 +47,6 @@ void playInTime(const std::string& record, int count, int seconds) {
     for (int port = 1; port <= count; ++port) VEXO_CloseFile(port);
 }
 
-double processorSeconds(int who) {
-    rusage usage{};
-    ::getrusage(who, &usage);
-    const auto seconds = [](const timeval& time) {
-        return static_cast<double>(time.tv_sec) + time.tv_usec / 1e6;
-    };
-    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
-
-template <typename Work>
-double processorTime(int who, Work work) {
-    const double before = processorSeconds(who);
-    work();
-    return processorSeconds(who) - before;
-}
-
 // The same pictures as a stream for ffmpeg and as a record for us.
 struct Clip {
     std::string stream, record;
@@ -98,8 +80,8 @@ int main() {
                  " -f null - & ";
     std::vector<double> ours, theirs;
     for (int i = 0; i < 3; ++i) {
-        ours.push_back(processorTime(RUSAGE_SELF, [&] { playInTime(clip.record, kPorts, kSeconds); }));
-        theirs.push_back(processorTime(RUSAGE_CHILDREN, [&] { bench::run("(" + peers + "wait)"); }));
+        ours.push_back(bench::processorTime(RUSAGE_SELF, [&] { playInTime(clip.record, kPorts, kSeconds); }));
+        theirs.push_back(bench::processorTime(RUSAGE_CHILDREN, [&] { bench::run("(" + peers + "wait)"); }));
     }
     bench::report("processor time of 16 ports of 720p, 10 s", "s", bench::median(ours), "ffmpeg -re",
                   bench::median(theirs));
