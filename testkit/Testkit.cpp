@@ -70,7 +70,9 @@ std::vector<std::uint8_t> outputOf(const std::string& command) {
     return output;
 }
 
-Probe probe(const char* name) {
+namespace {
+
+Probe readProbe(const char* name) {
     std::ifstream in(clip((std::string(name) + ".probe").c_str()));
     Probe result;
     for (std::string line; std::getline(in, line);) {
@@ -83,8 +85,21 @@ Probe probe(const char* name) {
     }
     if (result.frames.empty() || result.rate == 0)
         throw std::runtime_error(std::string("nothing known of ") + name);
+    return result;
+}
+
+}  // namespace
+
+Probe probe(const char* name) {
+    Probe result = readProbe(name);
     std::ranges::sort(result.frames, {}, &ProbedFrame::position);
     return result;
+}
+
+std::vector<std::size_t> displayOrder(const char* name) {
+    std::vector<std::size_t> positions;
+    for (const ProbedFrame& frame : readProbe(name).frames) positions.push_back(frame.position);
+    return positions;
 }
 
 std::vector<std::string> pictureSums(const std::filesystem::path& path) {

@@ -35,6 +35,8 @@ struct Probe {
     std::vector<ProbedFrame> frames;
 };
 Probe probe(const char* name);
+// The positions of these pictures, in the order in which they are shown.
+std::vector<std::size_t> displayOrder(const char* name);
 
 // The MD5 of each picture of a file in 4:2:0, as ffmpeg decodes and shows them.
 std::vector<std::string> pictureSums(const std::filesystem::path& path);

@@ -27,8 +27,8 @@ enum : int {
     Key = 0,
     Predicted = 1,
     Bidirectional = 2,
-    KeyJpeg = 8,           // every picture stands alone; up to 50 may wait in reverse play
-    KeySmart = 18,         // key frame of a stream whose groups may refer to an older key frame
+    KeyJpeg = 8,              // every picture stands alone; up to 50 may wait in reverse play
+    KeySmart = 18,            // key frame of a stream whose groups may refer to an older key frame
     ReferencePredicted = 19,  // predicted from the key frame alone: a seek jumps from the one to the other
     KeySmartLong = 20,
 };
@@ -38,14 +38,14 @@ enum : int {
 namespace FrameStatus {
 enum : int {
     Ok = 0,
-    Damaged = 2,          // frame length 4: the search goes on behind those four bytes
+    Damaged = 2,  // frame length 4: the search goes on behind those four bytes
     HeaderChecksum = 3,
     PayloadChecksum = 4,
     StrayTrailer = 5,
-    NumberGap = 7,        // no payload: says that frames before the next one are missing
+    NumberGap = 7,  // no payload: says that frames before the next one are missing
     AttachmentDamaged = 8,
     ParserFailed = 9,
-    Incomplete = 11,      // also a single field
+    Incomplete = 11,  // also a single field
     DecryptionFailed = 13,
 };
 }
@@ -242,6 +242,10 @@ struct SP_FRAME_INFO {
     int rotation = 0;
     int bitDepth = 0;
     int h265Value = 0;
+    int bPictures = 0;  // between two others, where the container tells it
+    // What a container keeps for the decoder alone, such as the tables of WMV2.
+    const std::uint8_t* codecData = nullptr;
+    int codecDataLength = 0;
 
     int sampleRate = 0;
     int bitsPerSample = 0;
@@ -293,8 +297,8 @@ struct SP_FRAME_INFO {
 
 // For a record that is kept longer than the input it describes.
 inline void forgetInput(SP_FRAME_INFO& frame) {
-    frame.payload = frame.frame = frame.overlay = nullptr;
-    frame.payloadLength = frame.overlayLength = 0;
+    frame.payload = frame.frame = frame.overlay = frame.codecData = nullptr;
+    frame.payloadLength = frame.overlayLength = frame.codecDataLength = 0;
     frame.ext.privateData = frame.ext.dataB0 = frame.ext.dataB1 = nullptr;
     frame.ext.privateLength = frame.ext.lengthB0 = frame.ext.lengthB1 = 0;
 }

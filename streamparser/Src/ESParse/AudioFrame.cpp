@@ -45,6 +45,11 @@ std::size_t AdtsFrameLength(Bytes data) {
     return std::size_t{data[3] & 3u} << 11 | std::size_t{data[4]} << 3 | data[5] >> 5;
 }
 
+bool IsAdtsHeader(Bytes data) {
+    return data.size() >= kAdtsHeaderSize && data[0] == 0xFF && (data[1] & 0xF6) == 0xF0 &&
+           AacSampleRate(data[2] >> 2 & 15) != 0 && AdtsFrameLength(data) > kAdtsHeaderSize;
+}
+
 int ParseAdtsHeader(Bytes data, SP_FRAME_INFO& frame) {
     if (data.size() < kAdtsHeaderSize) return 6;
     if (const int rate = AacSampleRate(data[2] >> 2 & 15)) frame.sampleRate = rate;
@@ -93,38 +98,64 @@ int MpegLayer2Bitrate(int version, int layer, int index) {
                : 0;
 }
 
-std::size_t ParseMpegAudioHeader(Bytes data, MpegAudioInfo& info) {
+std::optional<MpegAudioHeader> ReadMpegAudioHeader(Bytes data) {
     constexpr int kRates[] = {44100, 48000, 32000};
+    if (data.size() < 4 || !IsMpegSync(data)) return std::nullopt;
+    const MpegHeader header = ReadMpegHeader(data.data());
+    if (header.version == kReservedVersion || header.layer == kReservedLayer || header.bitrateIndex == 15 ||
+        header.sampleRateIndex == 3)
+        return std::nullopt;
+    const int shift = header.version == kMpeg1 ? 0 : header.version == kMpeg25 ? 2 : 1;
+    const int rate = kRates[header.sampleRateIndex] >> shift;
+    const int kbits = Bitrate(header.version, header.layer, header.bitrateIndex);
+    const int samples = MpegAudioSamplesPerFrame(header.version, header.layer);
+    // Layer I counts in slots of four bytes.
+    const int length = header.bitrateIndex == 0  ? 0
+                       : header.layer == kLayer1 ? 4 * (12000 * kbits / rate + header.padding)
+                                                 : samples / 8 * 1000 * kbits / rate + header.padding;
+    return MpegAudioHeader{static_cast<std::size_t>(length), samples, rate, kbits * 1000,
+                           header.mode == 3 ? 1 : 2};
+}
+
+std::size_t ParseMpegAudioHeader(Bytes data, MpegAudioInfo& info) {
     for (std::size_t at = 0; at + 4 <= data.size();) {
-        const MpegHeader header = ReadMpegHeader(data.data() + at);
-        if (!IsMpegSync(data.subspan(at)) || header.version == kReservedVersion ||
-            header.layer == kReservedLayer || header.bitrateIndex == 15 || header.sampleRateIndex == 3) {
-            ++at;
+        const auto header = ReadMpegAudioHeader(data.subspan(at));
+        if (!header || header->length == 0) {
+            at += header ? 4 : 1;
             continue;
         }
-        if (header.bitrateIndex == 0) {  // free format: its length is not known
-            at += 4;
-            continue;
-        }
-        const int rate = kRates[header.sampleRateIndex] >> (header.version == kMpeg1    ? 0
-                                                            : header.version == kMpeg25 ? 2
-                                                                                        : 1);
-        const int kbits = Bitrate(header.version, header.layer, header.bitrateIndex);
-        const int samples = MpegAudioSamplesPerFrame(header.version, header.layer);
-        info.sampleRate = rate;
-        info.bitRate = kbits * 1000;
-        info.channels = header.mode == 3 ? 1 : 2;
+        info.sampleRate = header->sampleRate;
+        info.bitRate = header->bitRate;
+        info.channels = header->channels;
         info.bitsPerSample = 16;
-        info.durationMs = samples * 1000.0 / rate;
-        // Layer I counts in slots of four bytes.
-        const int length = header.layer == kLayer1 ? 4 * (12000 * kbits / rate + header.padding)
-                                                   : samples / 8 * 1000 * kbits / rate + header.padding;
-        if (static_cast<std::size_t>(length) > data.size() - at) break;
-        info.frame = data.subspan(at, static_cast<std::size_t>(length));
+        info.durationMs = header->samples * 1000.0 / header->sampleRate;
+        if (header->length > data.size() - at) break;
+        info.frame = data.subspan(at, header->length);
         info.error = 0;
         return at + info.frame.size();
     }
     info.error = -1;
+    return data.size();
+}
+
+std::size_t SplitAudioFrame(Bytes data, int encodeType, Bytes& frame) {
+    frame = {};
+    if (encodeType == AudioCodec::MP2) {
+        MpegAudioInfo info;
+        const std::size_t taken = ParseMpegAudioHeader(data, info);
+        if (info.error == 0) frame = info.frame;
+        return taken;
+    }
+    if (encodeType != AudioCodec::AAC) {
+        frame = data;
+        return data.size();
+    }
+    for (std::size_t at = 0; at + kAdtsHeaderSize <= data.size(); ++at) {
+        const std::size_t length = AdtsFrameLength(data.subspan(at));
+        if (!IsAdtsHeader(data.subspan(at)) || length > data.size() - at) continue;
+        frame = data.subspan(at, length);
+        return at + length;
+    }
     return data.size();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "infra/Records/FrameRecord.h"
 #include "streamparser/Src/ESParse/BitReader.h"
@@ -17,6 +18,9 @@ int AacSampleRate(std::uint32_t index);
 // The length that an ADTS header tells, itself included; 0 when the data is too short for one.
 std::size_t AdtsFrameLength(Bytes data);
 
+// Whether the data begins with such a header, as far as that can be told: sound can look like one.
+bool IsAdtsHeader(Bytes data);
+
 // Fills sample rate and channels from the header at the start of the data. 0, or 6 when it is not whole.
 int ParseAdtsHeader(Bytes data, SP_FRAME_INFO& frame);
 
@@ -31,6 +35,16 @@ int MpegAudioSamplesPerFrame(int version, int layer);
 // kbit/s; 0 for other layers and for indexes without a rate.
 int MpegLayer2Bitrate(int version, int layer, int index);
 
+// What the header at the start of the data tells; nothing where none begins.
+struct MpegAudioHeader {
+    std::size_t length = 0;  // of the frame; 0 for the free format, where no header tells it
+    int samples = 0;
+    int sampleRate = 0;
+    int bitRate = 0;  // bit/s
+    int channels = 0;
+};
+std::optional<MpegAudioHeader> ReadMpegAudioHeader(Bytes data);
+
 struct MpegAudioInfo {
     Bytes frame;
     int sampleRate = 0;
@@ -43,6 +57,11 @@ struct MpegAudioInfo {
 // Finds the first frame in the data. Returns the offset behind it, or the length of the data when there is
 // no whole frame; what the header of a cut frame tells is filled in all the same.
 std::size_t ParseMpegAudioHeader(Bytes data, MpegAudioInfo& info);
+
+// Takes one frame out of a payload that may hold several, as containers keep them: AAC and MP2 by their
+// headers, other sound as a whole. Returns how much of the data it took; `frame` is empty when there was none
+// in it.
+std::size_t SplitAudioFrame(Bytes data, int encodeType, Bytes& frame);
 
 // How many frames follow one another from the start of the data. MPEG audio is counted for Layer II only:
 // of other layers the first one counts.

@@ -32,6 +32,12 @@ void CESParser::LogFault(const char* fault) {
     PARSER_LOG(".\\Src\\ESParse\\ESParser", Infra::LogLevel::Warn, "%s\n", fault);
 }
 
+std::int64_t ContinueCount(std::int64_t last, std::uint32_t low, int bits) {
+    const std::int64_t range = std::int64_t{1} << bits;
+    const std::int64_t difference = (low - last) & (range - 1);
+    return last + (difference >= range / 2 ? difference - range : difference);
+}
+
 std::unique_ptr<CESParser> CreateESParser(int encodeType) {
     switch (encodeType) {
         case VideoCodec::H264:

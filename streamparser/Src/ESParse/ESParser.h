@@ -22,12 +22,29 @@ struct VideoFormat {
     int bitDepth = 8;
     int aspectWidth = 0;  // of one sample, where the header spells it out
     int aspectHeight = 0;
+    // So many pictures can stand in the stream before one that is shown earlier; -1 when no header tells.
+    int reordered = -1;
 
     // Whole frames a second, at least 1; 0 when the header does not tell.
     int FrameRate() const;
 };
 // A rate that the header does not tell leaves the record's as it is.
 void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame);
+
+// Where a picture stands in the order of display, which isn't that of the stream once there are B pictures.
+struct DisplayPlace {
+    std::int64_t sequence =
+        0;                   // counts up where the encoder begins anew: all that came before is shown before
+    std::int64_t count = 0;  // from the first picture shown in the sequence on
+    int step = 1;            // how much a picture counts with most encoders
+
+    bool IsBefore(const DisplayPlace& other) const {
+        return sequence != other.sequence ? sequence < other.sequence : count < other.count;
+    }
+};
+
+// The number nearest to the last one that ends in these bits: how streams count on with a few bits.
+std::int64_t ContinueCount(std::int64_t last, std::uint32_t low, int bits);
 
 // One parser belongs to one stream and one thread. It remembers the parameter sets that it has seen, so
 // that frames without any are described as well.
@@ -41,6 +58,9 @@ public:
     virtual int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) = 0;
     // VideoSubType of the first picture; -1 when there is none.
     virtual int GetFrameType(Bytes data) const = 0;
+    // Wants every frame once, in the order of the stream. Nothing for data without a picture, or as long as
+    // the parameter sets are missing.
+    virtual std::optional<DisplayPlace> GetDisplayPlace(Bytes frame) = 0;
     // VideoCodec.
     virtual int GetEncodeType() const = 0;
     // Whether the bytes hold a coded picture.

@@ -39,10 +39,15 @@ const char* ReadChroma(CBitReader& bits, H264Sps& sps) {
     return nullptr;
 }
 
-const char* SkipPictureOrder(CBitReader& bits) {
-    switch (bits.GetUE()) {
-        case 0:
-            return bits.GetUE() > 12 ? "Out of range." : nullptr;
+const char* ReadPictureOrder(CBitReader& bits, H264Sps& sps) {
+    sps.orderType = bits.GetUE();
+    switch (sps.orderType) {
+        case 0: {
+            const std::uint32_t orderBits = bits.GetUE();
+            if (orderBits > 12) return "Out of range.";
+            sps.orderBits = static_cast<int>(orderBits) + 4;
+            return nullptr;
+        }
         case 1: {
             bits.GetBit();
             bits.GetSE();
@@ -88,6 +93,17 @@ const char* ReadPictureSize(CBitReader& bits, H264Sps& sps) {
     return nullptr;
 }
 
+void SkipBufferModel(CBitReader& bits) {
+    const std::uint32_t buffers = bits.GetUE() + 1;
+    bits.GetBits(8);
+    for (std::uint32_t i = 0; i < buffers && bits.Ok(); ++i) {
+        bits.GetUE();
+        bits.GetUE();
+        bits.GetBit();
+    }
+    bits.GetBits(20);
+}
+
 void ReadVui(CBitReader& bits, VideoFormat& format) {
     ReadVuiStart(bits, format);
     if (bits.GetBit()) {
@@ -97,7 +113,19 @@ void ReadVui(CBitReader& bits, VideoFormat& format) {
             format.rate = timeScale;
             format.per = unitsInTick * 2;
         }
+        bits.GetBit();  // fixed_frame_rate
     }
+    const bool hasModel = bits.GetBit();
+    if (hasModel) SkipBufferModel(bits);
+    const bool hasSecondModel = bits.GetBit();
+    if (hasSecondModel) SkipBufferModel(bits);
+    if (hasModel || hasSecondModel) bits.GetBit();  // low_delay_hrd
+    bits.GetBit();                                  // pic_struct_present
+    if (!bits.GetBit()) return;
+    bits.GetBit();
+    for (int i = 0; i < 4; ++i) bits.GetUE();
+    const std::uint32_t reordered = bits.GetUE();
+    if (bits.Ok() && reordered <= 16) format.reordered = static_cast<int>(reordered);
 }
 
 const char* ReadSps(CBitReader& bits, H264Sps& sps) {
@@ -112,11 +140,13 @@ const char* ReadSps(CBitReader& bits, H264Sps& sps) {
     const std::uint32_t frameNumBits = bits.GetUE();
     if (frameNumBits > 12) return "Out of range.";
     sps.frameNumBits = static_cast<int>(frameNumBits) + 4;
-    if (const char* fault = SkipPictureOrder(bits)) return fault;
+    if (const char* fault = ReadPictureOrder(bits, sps)) return fault;
     bits.GetUE();   // max_num_ref_frames
     bits.GetBit();  // gaps_in_frame_num_allowed
     if (const char* fault = ReadPictureSize(bits, sps)) return fault;
     if (!bits.Ok()) return "cut short";
+    constexpr int kBaseline = 66;  // has no B pictures
+    if (sps.profile == kBaseline || sps.orderType == 2) sps.format.reordered = 0;
     // A damaged end costs the timing only.
     if (bits.GetBit()) ReadVui(bits, sps.format);
     return nullptr;
@@ -216,6 +246,8 @@ std::optional<H264SliceHeader> CH264ESParser::ReadSliceHeader(Bytes unit) const 
         if (!sps->frameMbsOnly && bits.GetBit())
             slice.structure = bits.GetBit() ? PictureStructure::BottomField : PictureStructure::TopField;
         if (!bits.Ok()) return std::nullopt;
+        if (UnitType(unit) == H264Unit::IdrSlice) bits.GetUE();
+        if (sps->orderType == 0) slice.order = bits.GetBits(sps->orderBits);
     }
     return slice;
 }
@@ -250,6 +282,26 @@ int CH264ESParser::GetFrameType(Bytes data) const {
         if (IsSlice(data))
             if (const auto slice = ReadSliceHeader(data)) return slice->subType;
     return -1;
+}
+
+std::optional<DisplayPlace> CH264ESParser::GetDisplayPlace(Bytes frame) {
+    H264SliceHeader slice;
+    if (!NextSlice(frame, slice) || !slice.sps) return std::nullopt;
+    const bool isReference = frame[0] & 0x60;
+    if (UnitType(frame) == H264Unit::IdrSlice) {
+        ++place_.sequence;
+        place_.count = 0;
+    }
+    DisplayPlace place = place_;
+    if (slice.sps->orderType == 0) {
+        place.count = ContinueCount(place_.count, slice.order, slice.sps->orderBits);
+        if (isReference) place_ = place;
+    } else {
+        // Such streams are shown as they come. The other way to count would allow more, but no encoder does
+        // it.
+        place_.count += place_.step;
+    }
+    return place;
 }
 
 int CH264ESParser::GetPictureStructure(Bytes data) {

@@ -23,6 +23,8 @@ struct H264Sps {
     bool separateColourPlanes = false;
     int frameNumBits = 4;
     bool frameMbsOnly = true;
+    std::uint32_t orderType = 0;  // how pictures tell their place in the order of display: 0 in so many bits
+    int orderBits = 4;
     VideoFormat format;
 };
 
@@ -41,6 +43,7 @@ struct H264SliceHeader {
     int subType = -1;                   // VideoSubType
     std::uint32_t frameNumber = 0;
     int structure = PictureStructure::Frame;
+    std::uint32_t order = 0;       // the low bits of the picture order count
     const H264Sps* sps = nullptr;  // null while unknown: frameNumber and structure are a guess then
 };
 
@@ -49,6 +52,7 @@ public:
     int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) override;
     int GetFrameType(Bytes data) const override;
     int GetEncodeType() const override { return VideoCodec::H264High; }
+    std::optional<DisplayPlace> GetDisplayPlace(Bytes frame) override;
     bool HasPicture(Bytes data) const override;
     bool IsFrameStart(Bytes data) const override;
 
@@ -73,6 +77,7 @@ private:
     std::array<std::optional<H264Sps>, 32> sps_;
     std::array<std::uint8_t, 256> spsOfPps_ = Unset();
     int lastSps_ = -1;
+    DisplayPlace place_{.step = 2};  // of the last reference picture; fields count
 
     static constexpr std::array<std::uint8_t, 256> Unset() {
         std::array<std::uint8_t, 256> none{};

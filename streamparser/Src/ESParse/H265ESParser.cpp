@@ -116,11 +116,17 @@ void ReadVui(CBitReader& bits, VideoFormat& format) {
 }
 
 // From the picture order count to the flag before the usability information.
-const char* SkipCodingTools(CBitReader& bits, std::uint32_t subLayers) {
+const char* ReadCodingTools(CBitReader& bits, H265Sps& sps) {
     const std::uint32_t orderBits = bits.GetUE() + 4;
     if (orderBits < 4 || orderBits > 16) return "pic_order_cnt_lsb out range.";
-    const std::uint32_t layers = bits.GetBit() ? subLayers : 1;
-    for (std::uint32_t i = 0; i < 3 * layers; ++i) bits.GetUE();
+    sps.orderBits = static_cast<int>(orderBits);
+    const std::uint32_t layers = bits.GetBit() ? sps.subLayers : 1;
+    for (std::uint32_t i = 0; i < layers; ++i) {
+        bits.GetUE();
+        const std::uint32_t reordered = bits.GetUE();
+        if (bits.Ok() && reordered <= 16) sps.format.reordered = static_cast<int>(reordered);
+        bits.GetUE();
+    }
     if (const char* fault = ReadBlockSizes(bits)) return fault;
     if (bits.GetBit() && bits.GetBit()) SkipScalingLists(bits);
     bits.GetBits(2);      // asymmetric partitions, sample adaptive offset
@@ -151,10 +157,10 @@ const char* ReadSps(CBitReader& bits, H265Sps& sps) {
     if (sps.id >= 16) return "sps id  is out of range.";
     sps.chromaFormat = bits.GetUE();
     if (sps.chromaFormat >= 4) return "chroma_format_idc is invalid.";
-    const bool separatePlanes = sps.chromaFormat == 3 && bits.GetBit();
+    sps.separateColourPlanes = sps.chromaFormat == 3 && bits.GetBit();
     if (const char* fault = ReadPictureSize(bits, sps)) return fault;
     const std::uint32_t luma = bits.GetUE(), chroma = bits.GetUE();
-    if (sps.chromaFormat != 0 && !separatePlanes && luma != chroma)
+    if (sps.chromaFormat != 0 && !sps.separateColourPlanes && luma != chroma)
         return "bit_depth_luma not equal bit_depth_chroma.";
     if (luma > 8) return "bit depth out of range";
     sps.format.bitDepth = 8 + static_cast<int>(luma);
@@ -185,7 +191,7 @@ H265SpsResult ReadH265Sps(Bytes unit) {
     CBitReader bits(unit, CBitReader::Kind::Unit);
     result.fault = ReadSps(bits, result.sps);
     // Size and depth are known: damage further on costs the rate and the aspect ratio only.
-    if (!result.fault && !SkipCodingTools(bits, result.sps.subLayers) && bits.GetBit())
+    if (!result.fault && !ReadCodingTools(bits, result.sps) && bits.GetBit())
         ReadVui(bits, result.sps.format);
     return result;
 }
@@ -222,10 +228,11 @@ const H265Sps* CH265ESParser::AddParameterSet(Bytes unit) {
         }
         case H265Unit::Pps: {
             const std::uint32_t id = bits.GetUE(), sps = bits.GetUE();
-            bits.GetBits(2);  // dependent slices, output flag
+            bits.GetBit();  // dependent slices
+            const bool hasOutputFlag = bits.GetBit();
             const std::uint32_t extra = bits.GetBits(3);
             if (bits.Ok() && id < pps_.size() && sps < sps_.size())
-                pps_[id] = {static_cast<std::uint8_t>(sps), static_cast<std::uint8_t>(extra)};
+                pps_[id] = {static_cast<std::uint8_t>(sps), static_cast<std::uint8_t>(extra), hasOutputFlag};
             return nullptr;
         }
         default:
@@ -247,7 +254,12 @@ std::optional<H265SliceHeader> CH265ESParser::ReadSliceHeader(Bytes unit) const 
     if (!bits.Ok() || kind > 2) return std::nullopt;
     constexpr int kSubTypes[] = {VideoSubType::Bidirectional, VideoSubType::Predicted, VideoSubType::Key};
     const auto& sps = sps_[pps_[id].sps];
-    return H265SliceHeader{kSubTypes[kind], sps ? &*sps : nullptr};
+    H265SliceHeader slice{.subType = kSubTypes[kind], .sps = sps ? &*sps : nullptr};
+    if (sps && !H265Unit::IsIdr(type)) {
+        bits.GetBits(pps_[id].hasOutputFlag + 2 * sps->separateColourPlanes);
+        slice.order = bits.GetBits(sps->orderBits);
+    }
+    return slice;
 }
 
 int CH265ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
@@ -267,6 +279,26 @@ int CH265ESParser::GetFrameType(Bytes data) const {
     while (NextUnit(data))
         if (const auto slice = ReadSliceHeader(data)) return slice->subType;
     return -1;
+}
+
+std::optional<DisplayPlace> CH265ESParser::GetDisplayPlace(Bytes frame) {
+    while (NextUnit(frame)) {
+        AddParameterSet(frame);
+        const auto slice = ReadSliceHeader(frame);
+        if (!slice) continue;
+        if (!slice->sps) return std::nullopt;
+        const int type = UnitType(frame);
+        if (H265Unit::IsIdr(type) || H265Unit::IsSplice(type)) {
+            ++place_.sequence;
+            place_.count = 0;
+        }
+        DisplayPlace place = place_;
+        place.count = ContinueCount(place_.count, slice->order, slice->sps->orderBits);
+        const bool isLowestLayer = (frame[1] & 7) == 1;
+        if (isLowestLayer && !H265Unit::IsDispensable(type)) place_ = place;
+        return place;
+    }
+    return std::nullopt;
 }
 
 bool CH265ESParser::HasPicture(Bytes data) const {

@@ -10,6 +10,11 @@ namespace H265Unit {
 enum : int { Vps = 32, Sps = 33, Pps = 34, AccessUnit = 35, PrefixSei = 39 };
 constexpr int TypeOf(std::uint8_t header) { return header >> 1 & 0x3F; }
 constexpr bool IsSlice(int type) { return type <= 9 || (type >= 16 && type <= 21); }
+constexpr bool IsIdr(int type) { return type == 19 || type == 20; }
+constexpr bool IsSplice(int type) { return type >= 16 && type <= 18; }  // a key picture behind a cut
+// Pictures that can be cut out without harm to others: every second type below 16, and those that lead a key
+// picture.
+constexpr bool IsDispensable(int type) { return type < 16 && (type % 2 == 0 || (type >= 6 && type <= 9)); }
 }  // namespace H265Unit
 
 struct H265Sps {
@@ -20,6 +25,8 @@ struct H265Sps {
     std::array<std::uint8_t, 12> generalProfile{};
     std::uint32_t id = 0;
     std::uint32_t chromaFormat = 1;
+    bool separateColourPlanes = false;
+    int orderBits = 4;   // of the picture order count in slice headers
     VideoFormat format;  // without a rate when only the video parameter set has one
 };
 
@@ -35,6 +42,7 @@ std::optional<VideoFormat> FindH265Format(Bytes data);
 // The first slice of a picture.
 struct H265SliceHeader {
     int subType = VideoSubType::Predicted;
+    std::uint32_t order = 0;       // the low bits of the picture order count
     const H265Sps* sps = nullptr;  // null while unknown
 };
 
@@ -43,6 +51,7 @@ public:
     int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) override;
     int GetFrameType(Bytes data) const override;
     int GetEncodeType() const override { return VideoCodec::H265; }
+    std::optional<DisplayPlace> GetDisplayPlace(Bytes frame) override;
     bool HasPicture(Bytes data) const override;
     bool IsFrameStart(Bytes data) const override;
 
@@ -64,11 +73,13 @@ private:
     struct Pps {
         std::uint8_t sps = 0;
         std::uint8_t extraSliceBits = 0;
+        bool hasOutputFlag = false;
     };
 
     std::array<Rate, 16> vps_;
     std::array<std::optional<H265Sps>, 16> sps_;
     std::array<Pps, 64> pps_{};
+    DisplayPlace place_;  // of the last picture that others are predicted from
 };
 
 }  // namespace Quzon::StreamParser

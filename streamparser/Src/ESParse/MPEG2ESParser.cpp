@@ -35,7 +35,8 @@ void ReadSequenceExtension(CBitReader& bits, VideoFormat& format) {
     bits.GetBits(2);
     const std::uint32_t width = bits.GetBits(2) << 12;
     const std::uint32_t height = bits.GetBits(2) << 12;
-    bits.GetBits(22);  // bit rate, buffer size, low delay
+    bits.GetBits(21);  // bit rate, buffer size
+    format.reordered = bits.GetBit() ? 0 : 1;
     const std::uint32_t rate = bits.GetBits(2) + 1, per = bits.GetBits(5) + 1;
     if (!bits.Ok()) return;
     format.width = (format.width & 0xFFF) | static_cast<int>(width);
@@ -117,6 +118,21 @@ int CMPEG2ESParser::GetFrameType(Bytes data) const {
     while (NextUnit(data))
         if (data[0] == Mpeg2Code::Picture) return SubTypeOf(data);
     return -1;
+}
+
+std::optional<DisplayPlace> CMPEG2ESParser::GetDisplayPlace(Bytes frame) {
+    constexpr int kReferenceBits = 10;
+    while (NextUnit(frame)) {
+        if (frame[0] == Mpeg2Code::GroupOfPictures) {
+            ++place_.sequence;
+            place_.count = 0;
+        }
+        if (frame[0] != Mpeg2Code::Picture || frame.size() < 3) continue;
+        const std::uint32_t reference = std::uint32_t{frame[1]} << 2 | frame[2] >> 6;
+        place_.count = ContinueCount(place_.count, reference, kReferenceBits);
+        return place_;
+    }
+    return std::nullopt;
 }
 
 bool CMPEG2ESParser::HasPicture(Bytes data) const {

@@ -16,6 +16,7 @@ public:
     int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) override;
     int GetFrameType(Bytes data) const override;
     int GetEncodeType() const override { return VideoCodec::MPEG2; }
+    std::optional<DisplayPlace> GetDisplayPlace(Bytes frame) override;
     // A sequence header counts as well: pictures follow it.
     bool HasPicture(Bytes data) const override;
     bool IsFrameStart(Bytes data) const override { return HasPicture(data); }
@@ -30,6 +31,7 @@ private:
     std::optional<Picture> NextPicture(Bytes& rest);
 
     std::optional<VideoFormat> format_;
+    DisplayPlace place_;
 };
 
 }  // namespace Quzon::StreamParser

@@ -22,13 +22,17 @@ int SubTypeOf(std::uint8_t picture) {
     }
 }
 
-bool ReadTiming(CBitReader& bits, VideoFormat& format) {
-    const std::uint32_t resolution = bits.GetBits(16);
+// How long the fields are that count ticks within a second.
+int TickBits(std::uint32_t ticks) { return std::max(1, static_cast<int>(std::bit_width(ticks - 1))); }
+
+bool ReadTiming(CBitReader& bits, Mpeg4Layer& layer) {
+    VideoFormat& format = layer.format;
+    const std::uint32_t resolution = layer.ticks = bits.GetBits(16);
     if (resolution == 0) return false;
     bits.GetBit();
     if (bits.GetBit()) {  // a fixed number of ticks a picture
         format.rate = resolution;
-        format.per = bits.GetBits(std::max(1, static_cast<int>(std::bit_width(resolution - 1))));
+        format.per = bits.GetBits(TickBits(resolution));
     } else if (resolution <= 120) {
         format.rate = resolution;
     } else if (resolution % 1000 == 0 && resolution <= 60000) {
@@ -39,52 +43,81 @@ bool ReadTiming(CBitReader& bits, VideoFormat& format) {
     return true;
 }
 
-}  // namespace
+void ReadSampleShape(CBitReader& bits, VideoFormat& format) {
+    constexpr std::uint32_t kSpelledOut = 15;
+    if (bits.GetBits(4) != kSpelledOut) return;
+    format.aspectWidth = static_cast<int>(bits.GetBits(8));
+    format.aspectHeight = static_cast<int>(bits.GetBits(8));
+}
 
-std::optional<VideoFormat> ReadMpeg4Layer(Bytes unit) {
-    constexpr std::uint32_t kStudio = 14;  // types 14 and 15 have a header of their own
-    CBitReader bits(unit);
-    VideoFormat format;
-    bits.GetBits(9);  // code, random access
-    const std::uint32_t type = bits.GetBits(8);
-    if (type == kStudio || type == kStudio + 1) return std::nullopt;
-    if (bits.GetBit()) bits.GetBits(7);  // version, priority
-    if (bits.GetBits(4) == 15) {
-        format.aspectWidth = static_cast<int>(bits.GetBits(8));
-        format.aspectHeight = static_cast<int>(bits.GetBits(8));
-    }
-    if (bits.GetBit()) {  // chroma format, low delay, buffer sizes
-        bits.GetBits(3);
-        if (bits.GetBit()) bits.SkipBits(79);
-    }
-    if (bits.GetBits(2) != 0) return std::nullopt;
+// Studio streams have a header of their own, from the type of the object on.
+bool ReadStudioLayer(CBitReader& bits, VideoFormat& format) {
+    bits.GetBits(4);
+    if (bits.GetBits(2) != 0) return false;  // not rectangular
+    bits.GetBits(4);
+    format.interlaced = !bits.GetBit();
+    bits.GetBit();  // RGB
+    const std::uint32_t chroma = bits.GetBits(2);
+    format.bitDepth = static_cast<int>(bits.GetBits(4));
     bits.GetBit();
-    if (!ReadTiming(bits, format)) return std::nullopt;
+    format.width = static_cast<int>(bits.GetBits(14));
+    bits.GetBit();
+    format.height = static_cast<int>(bits.GetBits(14));
+    bits.GetBit();
+    ReadSampleShape(bits, format);
+    return chroma != 0 && format.bitDepth == 10;
+}
+
+bool ReadUsualLayer(CBitReader& bits, Mpeg4Layer& layer) {
+    VideoFormat& format = layer.format;
+    if (bits.GetBit()) bits.GetBits(7);  // version, priority
+    ReadSampleShape(bits, format);
+    if (bits.GetBit()) {
+        bits.GetBits(2);  // chroma format
+        format.reordered = bits.GetBit() ? 0 : 1;
+        if (bits.GetBit()) bits.SkipBits(79);  // buffer sizes
+    }
+    if (bits.GetBits(2) != 0) return false;  // not rectangular
+    bits.GetBit();
+    if (!ReadTiming(bits, layer)) return false;
     bits.GetBit();
     format.width = static_cast<int>(bits.GetBits(13));
     bits.GetBit();
     format.height = static_cast<int>(bits.GetBits(13));
     bits.GetBit();
     format.interlaced = bits.GetBit();
-    if (!bits.Ok() || format.width == 0 || format.height == 0) return std::nullopt;
-    return format;
+    return true;
+}
+
+}  // namespace
+
+std::optional<Mpeg4Layer> ReadMpeg4Layer(Bytes unit) {
+    constexpr std::uint32_t kStudio = 14;  // and 15
+    CBitReader bits(unit);
+    Mpeg4Layer layer;
+    bits.GetBits(9);  // code, random access
+    const std::uint32_t type = bits.GetBits(8);
+    const bool isStudio = type == kStudio || type == kStudio + 1;
+    const bool isRead = isStudio ? ReadStudioLayer(bits, layer.format) : ReadUsualLayer(bits, layer);
+    if (!isRead || !bits.Ok() || layer.format.width == 0 || layer.format.height == 0) return std::nullopt;
+    return layer;
 }
 
 std::optional<VideoFormat> FindMpeg4Format(Bytes data) {
     while (NextUnit(data))
         if (IsLayer(data))
-            if (const auto format = ReadMpeg4Layer(data)) return format;
+            if (const auto layer = ReadMpeg4Layer(data)) return layer->format;
     return std::nullopt;
 }
 
 int CMPEG4ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
     while (NextUnit(data)) {
         if (IsLayer(data))
-            if (const auto format = ReadMpeg4Layer(data)) format_ = format;
+            if (const auto layer = ReadMpeg4Layer(data)) layer_ = layer;
         if (data[0] != Mpeg4Code::Picture || data.size() < 2) continue;
         frame.subType = SubTypeOf(data[1]);
         frame.fieldFlags = 0;
-        if (format_) FillFormat(*format_, frame);
+        if (layer_) FillFormat(layer_->format, frame);
         return 0;
     }
     return -1;
@@ -94,6 +127,54 @@ int CMPEG4ESParser::GetFrameType(Bytes data) const {
     while (NextUnit(data))
         if (data[0] == Mpeg4Code::Picture && data.size() > 1) return SubTypeOf(data[1]);
     return -1;
+}
+
+// A picture tells its time: whole seconds by as many 1 bits, then ticks.
+std::optional<DisplayPlace> CMPEG4ESParser::PlaceOf(Bytes picture) {
+    CBitReader bits(picture.subspan(1));
+    const bool isLast = bits.GetBits(2) != 2;  // of those that came so far, unless it is a B picture
+    std::int64_t seconds = 0;
+    while (bits.GetBit() && bits.Ok()) ++seconds;
+    bits.GetBit();
+    const std::int64_t ticks = layer_->ticks;
+    const std::int64_t within = bits.GetBits(TickBits(layer_->ticks));
+    if (!bits.Ok()) return std::nullopt;
+    if (isLast) {
+        lastSecond_ = second_;
+        second_ += seconds;
+    }
+    const std::int64_t time = (isLast ? second_ : lastSecond_ + seconds) * ticks + within;
+
+    constexpr int kLongestGap = 10;  // seconds; more, or a step back, is another clock
+    DisplayPlace place = place_;
+    const std::int64_t passed = time - start_ - place_.count;
+    if (isLast && (place.sequence == 0 || passed < 0 || passed > kLongestGap * ticks)) {
+        ++place.sequence;
+        start_ = time;
+    }
+    place.count = time - start_;
+    const VideoFormat& format = layer_->format;
+    if (format.rate > 0)
+        place.step = static_cast<int>(std::max<std::int64_t>(1, ticks * format.per / format.rate));
+    if (isLast) place_ = place;
+    return place;
+}
+
+std::optional<DisplayPlace> CMPEG4ESParser::GetDisplayPlace(Bytes frame) {
+    while (NextUnit(frame)) {
+        if (IsLayer(frame))
+            if (const auto layer = ReadMpeg4Layer(frame)) layer_ = layer;
+        if (frame[0] == Mpeg4Code::GroupOfPictures) {
+            CBitReader bits(frame.subspan(1));
+            const std::int64_t hours = bits.GetBits(5), minutes = bits.GetBits(6);
+            bits.GetBit();
+            const std::int64_t seconds = bits.GetBits(6);
+            if (bits.Ok()) second_ = lastSecond_ = (hours * 60 + minutes) * 60 + seconds;
+        }
+        if (frame[0] == Mpeg4Code::Picture)
+            return layer_ && layer_->ticks > 0 ? PlaceOf(frame) : std::nullopt;
+    }
+    return std::nullopt;
 }
 
 bool CMPEG4ESParser::HasPicture(Bytes data) const {

@@ -17,8 +17,12 @@ enum : int {
 };
 }
 
+struct Mpeg4Layer {
+    VideoFormat format;
+    std::uint32_t ticks = 0;  // a second, by which pictures tell their time; 0 in studio streams
+};
 // A video object layer header, from its code on; nothing unless it describes rectangular pictures.
-std::optional<VideoFormat> ReadMpeg4Layer(Bytes unit);
+std::optional<Mpeg4Layer> ReadMpeg4Layer(Bytes unit);
 std::optional<VideoFormat> FindMpeg4Format(Bytes data);
 
 class CMPEG4ESParser : public CESParser {
@@ -26,11 +30,18 @@ public:
     int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) override;
     int GetFrameType(Bytes data) const override;
     int GetEncodeType() const override { return VideoCodec::MPEG4; }
+    std::optional<DisplayPlace> GetDisplayPlace(Bytes frame) override;
     bool HasPicture(Bytes data) const override;
     bool IsFrameStart(Bytes data) const override;
 
 private:
-    std::optional<VideoFormat> format_;
+    std::optional<DisplayPlace> PlaceOf(Bytes picture);
+
+    std::optional<Mpeg4Layer> layer_;
+    // Seconds from which pictures count on, and B pictures, which are shown before the last other one.
+    std::int64_t second_ = 0, lastSecond_ = 0;
+    DisplayPlace place_;      // the latest one shown
+    std::int64_t start_ = 0;  // of the sequence, in ticks
 };
 
 }  // namespace Quzon::StreamParser

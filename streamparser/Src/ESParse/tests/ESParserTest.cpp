@@ -137,6 +137,36 @@ Data slice(int type, std::uint32_t first, std::uint32_t sliceType, std::uint32_t
 
 }  // namespace
 
+// ffprobe lists pictures in the order in which they are shown.
+TEST(ESParser, TellsTheOrderOfDisplay) {
+    struct Case {
+        const char* name;
+        int encodeType, reordered;
+    };
+    for (const Case& c :
+         {Case{"plain.h264", VideoCodec::H264, 0}, Case{"bframes.h264", VideoCodec::H264, 2},
+          Case{"opengroups.h264", VideoCodec::H264, 2}, Case{"bframes.h265", VideoCodec::H265, 2},
+          Case{"bframes.m2v", VideoCodec::MPEG2, 1}, Case{"bframes.m4v", VideoCodec::MPEG4, 1}}) {
+        SCOPED_TRACE(c.name);
+        const Data clip = testkit::readFile(testkit::clip(c.name));
+        const auto format = FindVideoFormat(c.encodeType, clip);
+        ASSERT_TRUE(format);
+        EXPECT_EQ(format->reordered, c.reordered);
+
+        std::vector<std::pair<DisplayPlace, std::size_t>> shown;
+        const auto parser = CreateESParser(c.encodeType);
+        for (const testkit::ProbedFrame& frame : testkit::probe(c.name).frames) {
+            const auto place = parser->GetDisplayPlace(Bytes(clip).subspan(frame.position, frame.size));
+            ASSERT_TRUE(place);
+            shown.emplace_back(*place, frame.position);
+        }
+        std::ranges::sort(shown, [](const auto& a, const auto& b) { return a.first.IsBefore(b.first); });
+        std::vector<std::size_t> positions;
+        for (const auto& [place, position] : shown) positions.push_back(position);
+        EXPECT_EQ(positions, testkit::displayOrder(c.name));
+    }
+}
+
 TEST(ESParser, TellsCodecsByTheirFirstUnit) {
     for (const auto& [header, codec] : {std::pair{0x67, DetectedCodec::H264},
                                         {0x21, DetectedCodec::H264},

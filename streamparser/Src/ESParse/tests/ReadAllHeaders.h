@@ -2,6 +2,7 @@
 
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/FrameUnits.h"
 
 // Every reader of elementary-stream headers on the same bytes, whatever they are: for fuzzing and for
 // damaged clips.
@@ -17,9 +18,13 @@ inline void readAllHeaders(Quzon::StreamParser::Bytes data) {
         parser->ParseFrameInfo(data, frame);
         parser->ParseFrameInfo(data, frame);  // with the parameter sets known
         parser->GetFrameType(data);
+        parser->GetDisplayPlace(data);
+        FindParameterSets(encodeType, data);
         parser->HasPicture(data);
         parser->IsFrameStart(data);
     }
+    std::vector<std::uint8_t> units;
+    AppendWithLengths(data, units);
     SP_FRAME_INFO sound;
     ParseAdtsHeader(data, sound);
     sound.payload = data.data();

@@ -202,6 +202,7 @@ void CQZAVStream::Reset() {
     CStreamParseBase::Reset();
     lastNumber_.reset();
     keyFrames_.clear();
+    orders_.clear();
     lastKey_ = nullptr;
 }
 
@@ -236,6 +237,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     Describe(bytes, frame);
     MeasurePicture(frame);
     Inherit(frame);
+    FindReordered(frame);
     RefuseSecuredUnits(frame);
     CheckNumber(frame);
     return true;
@@ -252,6 +254,7 @@ int CQZAVStream::ParseRecord(std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame
     Describe(bytes, frame);
     if (frame.type == FrameType::Video) {
         TakePicture(known, frame);
+        if (known.subType == VideoSubType::Bidirectional) frame.subType = known.subType;
     }
     if (frame.subType == VideoSubType::ReferencePredicted) TakeExtension(known.ext, frame);
     RefuseSecuredUnits(frame);
@@ -368,6 +371,21 @@ void CQZAVStream::Inherit(SP_FRAME_INFO& frame) {
     TakePicture(*lastKey_, frame);
     if (ownRate != 0) frame.frameRate = ownRate;
     if (frame.subType == VideoSubType::ReferencePredicted) TakeExtension(lastKey_->ext, frame);
+}
+
+// Recorders call every picture behind a key frame predicted, also one that is shown before a picture which
+// came earlier.
+void CQZAVStream::FindReordered(SP_FRAME_INFO& frame) {
+    if (frame.type != FrameType::Video || !IsClear(frame)) return;
+    Order& order = orders_[frame.bytes94[1]];
+    if (isKeyFrame(frame) && (!order.parser || order.parser->GetEncodeType() != frame.encodeType))
+        order = {CreateESParser(frame.encodeType), {}};
+    const auto place = order.parser ? order.parser->GetDisplayPlace(PayloadOf(frame)) : std::nullopt;
+    if (!place) return;
+    if (order.latest.IsBefore(*place))
+        order.latest = *place;
+    else if (frame.subType == VideoSubType::Predicted && place->IsBefore(order.latest))
+        frame.subType = VideoSubType::Bidirectional;
 }
 
 // Numbers count on by one, or repeat; anything else tells that frames are missing.

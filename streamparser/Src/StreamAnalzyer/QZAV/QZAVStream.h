@@ -7,6 +7,7 @@
 
 #include "security/SPAes.h"
 #include "security/SPDecrypt.h"
+#include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/StreamAnalzyer/StreamParseBase.h"
 
 namespace Quzon::StreamParser {
@@ -42,6 +43,7 @@ private:
     void LearnKeys(Bytes payload);
     void Inherit(SP_FRAME_INFO& frame);
     void CheckNumber(const SP_FRAME_INFO& frame);
+    void FindReordered(SP_FRAME_INFO& frame);
 
     CSPAes aes_;
     CSPDecrypt decrypt_;
@@ -50,6 +52,13 @@ private:
     std::optional<std::uint32_t> lastNumber_;          // of a video frame
     std::map<std::uint8_t, SP_FRAME_INFO> keyFrames_;  // the last one of each group of frames
     const SP_FRAME_INFO* lastKey_ = nullptr;           // in keyFrames_
+
+    // How the pictures of a group of frames are shown.
+    struct Order {
+        std::unique_ptr<CESParser> parser;
+        DisplayPlace latest;
+    };
+    std::map<std::uint8_t, Order> orders_;
 };
 
 }  // namespace Quzon::StreamParser

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <string>
@@ -10,6 +11,7 @@
 #include "infra/Utils/PackedTime.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
+#include "testkit/Testkit.h"
 
 using namespace Quzon::StreamParser;
 using Quzon::Infra::putLe;
@@ -40,6 +42,32 @@ std::vector<std::pair<int, int>> numbersAndStatus(const std::vector<SeenFrame>& 
 }
 
 }  // namespace
+
+// Recorders call their B pictures predicted.
+TEST(QZAVStream, KnowsPicturesThatAreShownEarlier) {
+    const Stream clip = testkit::readFile(testkit::clip("bframes.h264"));
+    Stream stream;
+    std::string want;
+    std::size_t latest = 0;
+    const auto order = testkit::displayOrder("bframes.h264");
+    for (const testkit::ProbedFrame& frame : testkit::probe("bframes.h264").frames) {
+        const auto at = clip.begin() + static_cast<std::ptrdiff_t>(frame.position);
+        const bool isKey = frame.kind == 'I';
+        const Stream size = {0x80, 0, 40, 30, 0x81, 0, 2, 25};
+        const auto place = static_cast<std::size_t>(std::ranges::find(order, frame.position) - order.begin());
+        want += isKey ? 'I' : place < latest ? 'B' : 'P';
+        latest = std::max(latest, place);
+        stream = stream + QzavBuilder{.kind = isKey ? Kind::Key : Kind::Predicted,
+                                      .number = static_cast<std::uint32_t>(want.size()),
+                                      .extension = isKey ? size : Stream(),
+                                      .payload = Stream(at, at + static_cast<std::ptrdiff_t>(frame.size))}
+                              .bytes();
+    }
+    std::string found;
+    for (const SeenFrame& frame : parse(stream)) found += "IPB"[frame.info.subType];
+    EXPECT_EQ(found, want);
+    EXPECT_NE(found.find('B'), found.npos);
+}
 
 TEST(QZAVStream, ReadsTheHeader) {
     const SP_TIME when{2024, 5, 17, 13, 45, 59, 0};

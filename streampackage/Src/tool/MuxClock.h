@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "streampackage/Src/StreamPackageAPI.h"
+#include "streamparser/Src/ESParse/ESParser.h"
+
+namespace Quzon::StreamPackage {
+
+// When a picture is decoded and when it is shown, in µs after the first one was shown. It is never shown
+// before it is decoded. Where pictures are shown in another order than they come, the first ones are decoded
+// before 0.
+struct PictureTimes {
+    std::int64_t decoding = 0;
+    std::int64_t display = 0;
+};
+
+// The clock of a muxer, for containers that tell the time of each frame. It counts pictures at their exact
+// rate and sound by its length, so that nothing drifts; what the stream says of the order of its pictures
+// decides when they are shown. The frames' own time stamps, which are coarse, count where one of the two lags
+// behind the other for good: a record with a hole in its sound stays in step.
+//
+// Frames come in the order in which they are packed, each once.
+class CMuxClock {
+public:
+    PictureTimes NextPicture(const SGFrameInfo& frame);
+    // `duration`: of the frame's sound in ms, as GetAudioFrameDuration tells it.
+    std::int64_t NextSound(const SGFrameInfo& frame, double duration);
+
+private:
+    using DisplayPlace = StreamParser::DisplayPlace;
+
+    struct Track {
+        bool hasBegun = false;
+        std::int64_t moved = 0;   // µs that were added to what was counted
+        std::int64_t offset = 0;  // of the time stamps before what was counted, in µs
+        std::int64_t lag = 0;     // the least since it began to lag behind the other track
+        std::int64_t lagsSince = -1;
+    };
+
+    void LearnRate(const SGFrameInfo& frame);
+    // The number of the picture in the order of display, from 0.
+    std::int64_t PlaceOf(const SGFrameInfo& frame);
+    std::int64_t PictureTime(std::int64_t number) const;
+    // What is added to the counted time.
+    std::int64_t KeepInStep(Track& track, const Track& other, const SGFrameInfo& frame, std::int64_t counted);
+
+    std::unique_ptr<StreamParser::CESParser> parser_;
+    int encodeType_ = 0;
+
+    std::uint64_t rate_ = 25, per_ = 1;  // pictures a second
+    std::int64_t rateFrom_ = 0;          // the picture from which the rate holds, and its time
+    std::int64_t rateStart_ = 0;
+
+    std::int64_t decoded_ = 0;  // pictures so far, with those that are missing
+    std::int64_t latest_ = -1;  // of those shown
+    std::int64_t ahead_ = 0;    // so many pictures are decoded before the first one is shown
+    std::int64_t late_ = 0;     // pictures are shown later by so many where the headers told too few
+
+    std::optional<std::int64_t> sequence_;
+    std::int64_t sequenceStart_ = 0;  // the first picture of the sequence, and its count
+    std::int64_t firstCount_ = 0;
+    bool countsFrames_ = false;  // although most encoders count fields
+
+    double heard_ = 0;  // ms
+    Track pictures_, sound_;
+    std::optional<std::uint32_t> stamp_;  // the last one, of either track
+    std::int64_t stamped_ = 0;            // ms since the first one
+};
+
+}  // namespace Quzon::StreamPackage

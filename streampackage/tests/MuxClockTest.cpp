@@ -1,0 +1,83 @@
+#include "streampackage/Src/tool/MuxClock.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <vector>
+
+#include "testkit/Testkit.h"
+
+using namespace Quzon::StreamPackage;
+
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+SGFrameInfo pictureOf(const Bytes& clip, const testkit::ProbedFrame& probed, int encodeType) {
+    SGFrameInfo frame;
+    frame.type = FrameType::Video;
+    frame.subType = probed.kind == 'I' ? VideoSubType::Key : VideoSubType::Predicted;
+    frame.encodeType = encodeType;
+    frame.payload = &clip[probed.position];
+    frame.payloadLength = static_cast<std::uint32_t>(probed.size);
+    return frame;
+}
+
+}  // namespace
+
+TEST(MuxClock, ShowsPicturesInTheirOrderAndEvenly) {
+    struct Case {
+        const char* name;
+        int encodeType;
+        double interval;  // µs
+    };
+    for (const Case& c :
+         {Case{"plain.h264", VideoCodec::H264, 40'000}, Case{"bframes.h264", VideoCodec::H264, 40'000},
+          Case{"opengroups.h264", VideoCodec::H264, 40'000}, Case{"bframes.h265", VideoCodec::H265, 40'000},
+          Case{"bframes.m2v", VideoCodec::MPEG2, 40'000}, Case{"bframes.m4v", VideoCodec::MPEG4, 40'000},
+          Case{"cropped.h264", VideoCodec::H264, 1'001'000 / 30.0}}) {
+        SCOPED_TRACE(c.name);
+        const Bytes clip = testkit::readFile(testkit::clip(c.name));
+        CMuxClock clock;
+        std::vector<std::pair<std::int64_t, std::size_t>> shown;
+        std::int64_t decoded = INT64_MIN;
+        for (const testkit::ProbedFrame& probed : testkit::probe(c.name).frames) {
+            const PictureTimes times = clock.NextPicture(pictureOf(clip, probed, c.encodeType));
+            EXPECT_GT(times.decoding, decoded);
+            EXPECT_GE(times.display, times.decoding);
+            decoded = times.decoding;
+            shown.emplace_back(times.display, probed.position);
+        }
+        std::ranges::sort(shown);
+        const auto order = testkit::displayOrder(c.name);
+        for (std::size_t i = 0; i < shown.size(); ++i) {
+            EXPECT_NEAR(static_cast<double>(shown[i].first), static_cast<double>(i) * c.interval, 1) << i;
+            EXPECT_EQ(shown[i].second, order[i]) << i;
+        }
+    }
+}
+
+// 25 pictures a second, sound in pieces of 40 ms; time stamps count 16 bits.
+TEST(MuxClock, KeepsSoundAndPictureInStep) {
+    struct Case {
+        const char* name;
+        int soundFrom, soundTo, picturesFrom, picturesTo;  // what is missing, in pieces
+    };
+    const Bytes clip = testkit::readFile(testkit::clip("plain.m2v"));
+    const auto probed = testkit::probe("plain.m2v").frames;
+    for (const Case& c :
+         {Case{"nothing missing", 0, 0, 0, 0}, Case{"a hole in the sound", 500, 600, 0, 0},
+          Case{"a hole in the pictures", 0, 0, 500, 600}, Case{"sound begins late", 0, 50, 0, 0}}) {
+        SCOPED_TRACE(c.name);
+        CMuxClock clock;
+        std::int64_t seen = 0, heard = 0;
+        for (int i = 0; i < 3000; ++i) {
+            SGFrameInfo frame = pictureOf(clip, probed[0], VideoCodec::MPEG2);
+            frame.timeStamp = static_cast<std::uint16_t>(1 + i * 40);
+            if (i < c.picturesFrom || i >= c.picturesTo) seen = clock.NextPicture(frame).display;
+            if (i < c.soundFrom || i >= c.soundTo) heard = clock.NextSound(frame, 40);
+        }
+        EXPECT_NEAR(static_cast<double>(seen), 2999 * 40'000, 100'000);
+        EXPECT_NEAR(static_cast<double>(heard), 2999 * 40'000, 100'000);
+    }
+}

@@ -1,0 +1,57 @@
+#include "streamparser/Src/ESParse/FrameUnits.h"
+
+#include <algorithm>
+
+#include "infra/Utils/ByteReader.h"
+#include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/H265ESParser.h"
+#include "streamparser/Src/ESParse/StartCode.h"
+
+namespace Quzon::StreamParser {
+
+Bytes TakeUnit(Bytes& rest) {
+    while (NextUnit(rest)) {
+        Bytes unit = rest.first(FindStartCode(rest));
+        rest = rest.subspan(unit.size());
+        while (!unit.empty() && unit.back() == 0) unit = unit.first(unit.size() - 1);
+        if (!unit.empty()) return unit;
+    }
+    return {};
+}
+
+ParameterSets FindParameterSets(int encodeType, Bytes frame) {
+    ParameterSets sets;
+    const bool isH265 = encodeType == VideoCodec::H265;
+    const auto listFor = [&](std::uint8_t header) -> std::vector<Bytes>* {
+        switch (isH265 ? H265Unit::TypeOf(header) : header & 0x1F) {
+            case H265Unit::Vps:  // no H.264 unit has these numbers
+                return &sets.vps;
+            case H265Unit::Sps:
+                return &sets.sps;
+            case H265Unit::Pps:
+                return &sets.pps;
+            case H264Unit::Sps:
+                return isH265 ? nullptr : &sets.sps;
+            case H264Unit::Pps:
+                return isH265 ? nullptr : &sets.pps;
+            default:
+                return nullptr;
+        }
+    };
+    for (Bytes unit = TakeUnit(frame); !unit.empty(); unit = TakeUnit(frame)) {
+        std::vector<Bytes>* const list = listFor(unit[0]);
+        const auto isSame = [&](Bytes other) { return std::ranges::equal(other, unit); };
+        if (list && std::ranges::none_of(*list, isSame)) list->push_back(unit);
+    }
+    return sets;
+}
+
+void AppendWithLengths(Bytes frame, std::vector<std::uint8_t>& out) {
+    for (Bytes unit = TakeUnit(frame); !unit.empty(); unit = TakeUnit(frame)) {
+        out.resize(out.size() + 4);
+        Infra::putBe(&out[out.size() - 4], static_cast<std::uint32_t>(unit.size()));
+        out.insert(out.end(), unit.begin(), unit.end());
+    }
+}
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <vector>
+
+#include "streamparser/Src/ESParse/BitReader.h"
+
+// The units that an H.264 or H.265 frame is made of, for containers that keep them in another form.
+
+namespace Quzon::StreamParser {
+
+// The next unit from its header to its own end, and `rest` behind it. Zeros before a start code belong to no
+// unit. Empty when none follows.
+//
+//   Bytes rest = frame;
+//   for (Bytes unit = TakeUnit(rest); !unit.empty(); unit = TakeUnit(rest))
+Bytes TakeUnit(Bytes& rest);
+
+// The sets that a decoder needs before the first picture, as they lie in the frame, however long they are.
+// One that comes twice is listed once.
+struct ParameterSets {
+    std::vector<Bytes> vps;  // H.265 alone
+    std::vector<Bytes> sps;
+    std::vector<Bytes> pps;
+};
+ParameterSets FindParameterSets(int encodeType, Bytes frame);
+
+// Appends the frame's units, each behind its length in four bytes. AvccToAnnexB (Tools/ParseTools.h) is the
+// way back.
+void AppendWithLengths(Bytes frame, std::vector<std::uint8_t>& out);
+
+}  // namespace Quzon::StreamParser
