@@ -4,11 +4,13 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "streampackage/Src/Package.h"
+#include "streampackage/Src/wavpacket/WavPacket.h"
 #include "streampackage/Src/zavpacket/ZavPacket.h"
 
 namespace {
 
 using Quzon::StreamPackage::CPackage;
+using Quzon::StreamPackage::CWavPacket;
 using Quzon::StreamPackage::CZavPacket;
 namespace LogLevel = Quzon::Infra::LogLevel;
 constexpr Quzon::Infra::LogSource kLog{"STREAMPACKAGE", "Src\\StreamPackageAPI"};
@@ -18,6 +20,8 @@ CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
         case SGContainer::ZAV:
         case SGContainer::ZAVToo:
             return new CZavPacket(callbacks);
+        case SGContainer::WAV:
+            return new CWavPacket(callbacks);
         default:
             return nullptr;
     }

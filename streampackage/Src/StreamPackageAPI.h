@@ -29,7 +29,7 @@ enum : int {
 }
 
 namespace SGContainer {
-enum : int { ZAV = 3, ZAVToo = 19 };
+enum : int { ZAV = 3, WAV = 16, ZAVToo = 19 };
 }
 
 namespace SGSeek {

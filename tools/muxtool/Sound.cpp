@@ -60,6 +60,8 @@ const std::map<std::string, Format> kFormats = {{".alaw", {AudioCodec::G711a, cu
 
 }  // namespace
 
+bool isSound(const std::filesystem::path& path) { return kFormats.contains(path.extension()); }
+
 Sound readSound(const std::filesystem::path& path) {
     const auto format = kFormats.find(path.extension());
     if (format == kFormats.end()) throw std::runtime_error(path.string() + ": sound of an unknown format");

@@ -14,4 +14,5 @@ struct Sound {
 
 // The name tells the format: .alaw and .mulaw (8000 Hz, one channel), .aac (with ADTS headers) or .mp2.
 // Throws std::runtime_error when the file is none of these or cannot be read.
+bool isSound(const std::filesystem::path& path);
 Sound readSound(const std::filesystem::path& path);

@@ -30,8 +30,8 @@ using std::runtime_error;
 
 constexpr char kUsage[] =
     "muxtool [OPTION…] VIDEO OUTPUT\n"
-    "  VIDEO             an elementary stream, such as in.h264 or in.h265\n"
-    "  --type N          container type; 3, a ZAV record file, when not given\n"
+    "  VIDEO             an elementary stream, such as in.h264 or in.h265; or sound alone\n"
+    "  --type N          container type: 3, a ZAV record file, when not given; 16 WAV\n"
     "  --audio FILE      sound: .alaw, .mulaw, .aac or .mp2\n"
     "  --start TIME      local time of the first picture, \"2024-03-15 09:00:00\"; now when not given\n"
     "  --key-file FILE   encrypts all frames with the 16, 24 or 32 bytes in it\n";
@@ -228,18 +228,22 @@ SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64
     return frame;
 }
 
+void describeSound(const Sound& sound, SGHeaderInfo& header) {
+    if (sound.frames.empty()) return;
+    const SGFrameInfo& first = sound.frames.front();
+    header.audioEncodeType = first.encodeType;
+    header.sampleRate = static_cast<int>(first.sampleRate);
+    header.bitsPerSample = static_cast<int>(first.bitsPerSample);
+    header.channels = static_cast<int>(first.channels);
+}
+
 SGHeaderInfo headerFor(const SGFrameInfo& picture, const Sound& sound) {
     SGHeaderInfo header;
     header.videoEncodeType = picture.encodeType;
     header.width = static_cast<int>(picture.width);
     header.height = static_cast<int>(picture.height);
     header.frameRate = static_cast<int>(picture.frameRate);
-    if (sound.frames.empty()) return header;
-    const SGFrameInfo& first = sound.frames.front();
-    header.audioEncodeType = first.encodeType;
-    header.sampleRate = static_cast<int>(first.sampleRate);
-    header.bitsPerSample = static_cast<int>(first.bitsPerSample);
-    header.channels = static_cast<int>(first.channels);
+    describeSound(sound, header);
     return header;
 }
 
@@ -251,8 +255,19 @@ void refuseToOverwrite(const Options& options) {
             throw runtime_error("the output would take the place of " + input);
 }
 
+void packSound(const Options& options) {
+    const Sound sound = readSound(options.video);
+    if (sound.frames.empty()) throw runtime_error(options.video + ": no sound in it");
+    SGHeaderInfo header;
+    describeSound(sound, header);
+    Muxer muxer(options, header);
+    for (const SGFrameInfo& frame : sound.frames) muxer.put(frame);
+    muxer.finish();
+}
+
 void run(const Options& options) {
     refuseToOverwrite(options);
+    if (isSound(options.video)) return packSound(options);
     Video video(options.video);
     const Sound sound = options.audio.empty() ? Sound() : readSound(options.audio);
     std::optional<Muxer> muxer;

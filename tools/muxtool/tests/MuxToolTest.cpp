@@ -83,6 +83,22 @@ TEST(MuxTool, EncryptsWithTheKeyGiven) {
     EXPECT_TRUE(with.video == clip);
 }
 
+TEST(MuxTool, MakesWaveFilesOfSoundAlone) {
+    const testkit::TempFolder folder;
+    const std::string output = testkit::quoted(folder / "ours.wav");
+    for (const std::string format : {"alaw", "mulaw"}) {
+        const std::string tone = testkit::quoted(testkit::clip(("tone." + format).c_str()));
+        ASSERT_EQ(std::system((testkit::quoted(MUXTOOL) + " --type 16 " + tone + " " + output).c_str()), 0);
+        const auto sumOf = [](const std::string& input) {
+            return testkit::outputOf("ffmpeg -nostdin -v error " + input + " -f md5 -");
+        };
+        EXPECT_EQ(sumOf("-i " + output), sumOf("-f " + format + " -ar 8000 -ac 1 -i " + tone)) << format;
+        const Bytes told = testkit::outputOf(
+            "ffprobe -v error -show_entries stream=bit_rate,duration -of csv=p=0 " + output);
+        EXPECT_EQ(std::string(told.begin(), told.end()), "4.000000,64000\n");
+    }
+}
+
 TEST(MuxTool, NeverWritesOverItsInput) {
     const testkit::TempFolder folder;
     const Bytes clip = testkit::readFile(testkit::clip("plain.h264"));

@@ -1,0 +1,99 @@
+#include "streampackage/Src/wavpacket/WavPacket.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "streampackage/Src/tool/ByteWriter.h"
+#include "streampackage/Src/tool/MuxServices.h"
+
+namespace Quzon::StreamPackage {
+
+namespace {
+
+constexpr std::int64_t kHeader = 44;
+constexpr int kTaken[] = {AudioCodec::PCM8,       AudioCodec::G711u,      AudioCodec::G711a,
+                          AudioCodec::PCM16Other, AudioCodec::G711uOther, AudioCodec::AAC};
+
+std::uint16_t BitsOf(const SGFrameInfo& format) {
+    switch (format.encodeType) {
+        case AudioCodec::PCM8:
+        case AudioCodec::G711u:
+        case AudioCodec::G711a:
+        case AudioCodec::G711uOther:
+            return 8;
+        case AudioCodec::AAC:
+            return static_cast<std::uint16_t>(format.bitsPerSample);
+        default:
+            return format.bitsPerSample == 8 ? 8 : 16;
+    }
+}
+
+// What doesn't fit is all ones: readers take that for "to the end".
+std::uint32_t SizeField(std::int64_t size) {
+    return size <= UINT32_MAX ? static_cast<std::uint32_t>(size) : UINT32_MAX;
+}
+
+}  // namespace
+
+std::span<const int> CWavPacket::AudioTypes() const {
+    static constexpr int kMadeFor[] = {AudioCodec::G711a, AudioCodec::PCM16Other};
+    return kMadeFor;
+}
+
+bool CWavPacket::IsFrameSupported(const SGFrameInfo& frame) const {
+    return frame.type == FrameType::Audio &&
+           std::find(std::begin(kTaken), std::end(kTaken), frame.encodeType) != std::end(kTaken);
+}
+
+void CWavPacket::DeliverHeader() {
+    constexpr std::uint32_t kAacBlock = 768;
+    const std::uint16_t bits = BitsOf(format_);
+    const std::uint32_t sample = format_.channels * bits / 8;
+    const std::uint32_t block = format_.encodeType == AudioCodec::AAC ? format_.channels * kAacBlock : sample;
+
+    std::array<std::uint8_t, kHeader> header;
+    std::uint8_t* at = header.data();
+    const auto name = [&](const char* text) { at = std::copy_n(text, 4, at); };
+    const auto put = [&](auto value) { at += WriteLe(at, value); };
+    name("RIFF");
+    put(SizeField(length_ - 8));
+    name("WAVE");
+    name("fmt ");
+    put(std::uint32_t{16});
+    put(static_cast<std::uint16_t>(WaveFormatTag(format_.encodeType)));
+    put(static_cast<std::uint16_t>(format_.channels));
+    put(format_.sampleRate);
+    put(format_.sampleRate * sample);
+    put(static_cast<std::uint16_t>(block));
+    put(bits);
+    name("data");
+    put(SizeField(length_ - kHeader));
+    Deliver(header, SGSeek::FromStart, 0);
+}
+
+int CWavPacket::WriteHeader(const SGHeaderInfo*) {
+    DeliverHeader();
+    length_ = kHeader;
+    return SGResult::Ok;
+}
+
+int CWavPacket::InputData(const SGFrameInfo& frame) {
+    if (length_ == 0) return SGResult::Failure;
+    if (const int refused = CheckFrame(frame)) return refused;
+    if (format_.encodeType == 0) {
+        format_ = frame;
+        format_.payload = nullptr;
+        DeliverHeader();
+    }
+    length_ += Deliver({frame.payload, frame.payloadLength}, SGSeek::FromStart, length_);
+    return SGResult::Ok;
+}
+
+int CWavPacket::Finish() {
+    if (length_ == 0) return SGResult::Failure;
+    DeliverHeader();
+    return SGResult::Ok;
+}
+
+}  // namespace Quzon::StreamPackage
