@@ -62,7 +62,7 @@ private:
             done += count;
             position_ += count;
             const int result = SP_InputData(handle_, piece_.data(), count);
-            if (result == ParserResult::NoStreamAnalyser) return false;
+            if (result == ParserResult::NoStreamAnalyser || IsSound()) return true;  // no pictures, no dates
             while (SP_GetOneFrame(handle_, &frame) == ParserResult::Ok) {
                 const bool isWhole =
                     frame.status == FrameStatus::Ok || frame.status == FrameStatus::DecryptionFailed;
@@ -70,6 +70,12 @@ private:
             }
         }
         return true;
+    }
+
+    bool IsSound() const {
+        unsigned type = 0;
+        SP_GetStreamType(handle_, &type);
+        return type == StreamType::WAV;
     }
 
     std::uint32_t DateOfFirst() {

@@ -52,6 +52,8 @@ protected:
     virtual int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end);
     bool IsStopped() const { return stop_; }
     void SetProgress(std::int64_t done, std::int64_t whole);
+    // For files without pictures, by whose rate it is counted otherwise.
+    void SetPlayTime(std::uint32_t milliseconds) { statistics_.playTime = milliseconds; }
     // The one that FindFrames feeds.
     IStreamAnalzyer& Analyser() { return *analyser_; }
 

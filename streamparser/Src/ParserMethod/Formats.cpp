@@ -6,12 +6,14 @@
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 #include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
+#include "streamparser/Src/FileAnalzyer/Sound/SoundFile.h"
 #include "streamparser/Src/ParserMethod/Marks.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 #include "streamparser/Src/StreamAnalzyer/QZOld/QZOldStream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
+#include "streamparser/Src/StreamAnalzyer/Wav/WavStream.h"
 
 namespace Quzon::StreamParser {
 
@@ -37,10 +39,12 @@ constexpr Format kFormats[] = {
     {StreamType::PS, DetectProgramStream, nullptr, nullptr},
     {StreamType::TS, DetectTransportStream, nullptr, nullptr},
     {StreamType::AVI, DetectAvi, nullptr, nullptr},
-    {StreamType::WAV, DetectWave, nullptr, nullptr},
+    {StreamType::WAV, DetectWave, Stream<CWavStream>, FileOf<CWavStream>},
     {StreamType::FLV, DetectFlv, nullptr, nullptr},
     {StreamType::MP4, DetectMp4, nullptr, nullptr},
     {StreamType::ASF, DetectAsf, nullptr, nullptr},
+    {StreamType::MP3, DetectMp3, nullptr, File<CMP3File>},
+    {StreamType::AAC, DetectAac, nullptr, File<CAACFile>, true},
     {StreamType::H265, DetectH265, Stream<CRawH265Stream>, FileOf<CRawH265Stream>, true},
     {StreamType::H264, DetectH264, Stream<CRawH264Stream>, FileOf<CRawH264Stream>, true},
     {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, FileOf<CRawMPEG4Stream>, true},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 
@@ -58,6 +59,21 @@ std::size_t DetectMp4(Bytes data) {
 
 std::size_t DetectAsf(Bytes data) {
     return Has(data, 0, "\x30\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9") ? 10 : 0;
+}
+
+std::size_t DetectMp3(Bytes data) { return Has(data, 0, "ID3") ? 3 : 0; }
+
+std::size_t DetectAac(Bytes data) {
+    for (std::size_t at = 0; at + kAdtsHeaderSize <= data.size(); ++at) {
+        const Bytes frame = data.subspan(at);
+        if (!IsAdtsHeader(frame)) continue;
+        const std::size_t next = AdtsFrameLength(frame), end = next + kAdtsHeaderSize;
+        // Whether this is one shows with the next: a later one mustn't be found before.
+        if (frame.size() < end) return 0;
+        if (IsAdtsHeader(frame.subspan(next)) && std::equal(&frame[0], &frame[3], &frame[next]))
+            return at + end;
+    }
+    return 0;
 }
 
 std::size_t DetectH264(Bytes data) { return DetectBare(data, DetectedCodec::H264); }

@@ -13,6 +13,9 @@ std::size_t DetectWave(Bytes data);
 std::size_t DetectFlv(Bytes data);
 std::size_t DetectMp4(Bytes data);
 std::size_t DetectAsf(Bytes data);
+std::size_t DetectMp3(Bytes data);
+// Two frames with the same header, the second where the first one ends.
+std::size_t DetectAac(Bytes data);
 
 // Video without a container, by the first start code that only one codec has.
 std::size_t DetectH264(Bytes data);

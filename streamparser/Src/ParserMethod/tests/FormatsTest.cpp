@@ -105,6 +105,24 @@ TEST(Formats, WaitBeforeTheyTakeAStreamForABareOne) {
     EXPECT_EQ(typeOf(join(cut, Stream(1 << 20))), int{StreamType::H264});
 }
 
+TEST(Formats, TheLegacyFormatHasTwoHeadersForSound) {
+    const Stream picture{0, 0, 1, 0xB6, 0x10, 1, 2, 3};
+    for (const std::size_t header : {8, 16}) {
+        Stream sound{0, 0, 1, 0xF0, AudioCodec::G711a, 2, 40, 0};
+        sound.resize(header);
+        sound.resize(header + 40, 0x55);
+        const Stream stream = join(join(picture, sound), join(picture, sound));
+        for (const std::size_t piece : {0, 1, 7}) {
+            const auto frames = parseInPieces(*FindFormat(StreamType::Legacy)->stream(), stream, piece);
+            ASSERT_EQ(frames.size(), 4u) << header << " in pieces of " << piece;
+            for (const std::size_t i : {1, 3}) {
+                EXPECT_EQ(frames[i].payload, Stream(40, 0x55));
+                EXPECT_EQ(frames[i].frame, sound);
+            }
+        }
+    }
+}
+
 TEST(Formats, FlavoursOfTheLegacyFormatShowInTheStream) {
     for (const auto& [clip, type] :
          {std::pair{"plain.m4v", int{StreamType::MPEG4}}, {"plain.h264", int{StreamType::H264}}}) {

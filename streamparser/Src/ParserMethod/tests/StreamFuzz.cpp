@@ -36,8 +36,8 @@ Stream wrapped(Bytes data) {
 
 Stream streamOf(std::uint8_t choice, Bytes data) {
     using namespace std::string_view_literals;
-    constexpr std::string_view starts[] = {"", "\0\0\0\1\x67"sv, "\0\0\0\1\x40\1"sv, "\0\0\1\xB0"sv,
-                                           "\0\0\1\xB3"sv};
+    constexpr std::string_view starts[] = {
+        "", "\0\0\0\1\x67"sv, "\0\0\0\1\x40\1"sv, "\0\0\1\xB0"sv, "\0\0\1\xB3"sv, "RIFF\0\0\0\0WAVE"sv};
     if (choice % 8 >= std::size(starts)) return wrapped(data);
     Stream stream(starts[choice % 8].begin(), starts[choice % 8].end());
     stream.insert(stream.end(), data.begin(), data.end());

@@ -12,7 +12,7 @@ namespace Quzon::StreamParser {
 int CQZOldStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
     if (!analyser_) {
         const int codec = DetectVideoCodec(input.All());
-        if (codec == DetectedCodec::MPEG4) analyser_ = std::make_unique<CRawMPEG4Stream>();
+        if (codec == DetectedCodec::MPEG4) analyser_ = std::make_unique<CRawMPEG4Stream>(true);
         if (codec == DetectedCodec::H264) analyser_ = std::make_unique<CRawH264Stream>();
     }
     if (analyser_) return analyser_->ParseData(input, callback);

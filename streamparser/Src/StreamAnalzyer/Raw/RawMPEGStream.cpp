@@ -11,7 +11,7 @@ namespace {
 constexpr std::size_t kStartCode = 4;
 constexpr std::uint32_t kPrefix = 0x00000100;
 
-constexpr std::size_t kSoundHeader = 8;
+constexpr std::size_t kSoundHeader = 8, kLongSoundHeader = 16;
 constexpr int kSoundStreamType = 6;
 
 }  // namespace
@@ -78,8 +78,19 @@ bool CRawMPEG4Stream::BuildSound(const CLogicData& input, std::size_t start, SP_
     const std::size_t length = Infra::getLe<std::uint16_t>(&header[6]);
     // The start code behind the frame confirms it.
     const std::size_t confirmed = input.Ended() ? 0 : kStartCode;
+    const std::size_t longest = isLegacy_ ? kLongSoundHeader : kSoundHeader;
     if (input.Size() - start < kSoundHeader + length + confirmed) return false;
-    if (!TakeFrame(input, start, kSoundHeader, length, frame)) return false;
+    const auto leadsOn = [&](std::size_t headerLength) {
+        const Bytes next = input.GetData(start + headerLength + length, kStartCode);
+        return !next.empty() && IsNextStartCode(Infra::getBe<std::uint32_t>(next.data()));
+    };
+    std::size_t headerLength = kSoundHeader;
+    if (isLegacy_ && !leadsOn(kSoundHeader)) {
+        if (!input.Ended() && input.Size() - start < longest + length + confirmed) return false;
+        const bool isLastLong = input.Ended() && input.Size() - start == longest + length;
+        if (isLastLong || leadsOn(longest)) headerLength = longest;
+    }
+    if (!TakeFrame(input, start, headerLength, length, frame)) return false;
     frame.type = FrameType::Audio;
     frame.streamType = kSoundStreamType;
     frame.encodeType = header[4];

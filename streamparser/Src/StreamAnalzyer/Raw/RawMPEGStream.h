@@ -50,10 +50,12 @@ protected:
     bool IsStartCode(std::uint32_t window) override;
 };
 
-// Recorders put sound frames of their own, 00 00 01 F0, between the pictures.
+// Recorders put sound frames of their own, 00 00 01 F0, between the pictures. Early recorders made their
+// header longer at times, which only the start code behind the sound tells.
 class CRawMPEG4Stream : public CRawMPEGStream {
 public:
-    CRawMPEG4Stream() : CRawMPEGStream(VideoCodec::MPEG4, Mpeg4Code::Picture) {}
+    explicit CRawMPEG4Stream(bool isLegacy = false)
+        : CRawMPEGStream(VideoCodec::MPEG4, Mpeg4Code::Picture), isLegacy_(isLegacy) {}
     int GetStreamType() const override { return StreamType::MPEG4; }
 
 protected:
@@ -66,6 +68,7 @@ protected:
 private:
     bool BuildSound(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame);
 
+    const bool isLegacy_;
     int soundNumber_ = 0;
 };
 
