@@ -222,6 +222,7 @@ bool CFramePath::TakeEarly() {
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     Slot& slot =
         slots_[static_cast<std::size_t>(std::clamp(output.poolIndex, 0, CRefFramePool::kCapacity - 1))];
+    if (reorders_) TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
@@ -250,6 +251,15 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     else
         decoder_.ReleaseBuffer(picture.picture, false);
     ReleaseSound(sequence);
+}
+
+// Frames may count their time in the order in which they stand in the file: where B pictures are among them,
+// that goes up and down. What comes out gets the earliest time that is still due.
+void CFramePath::TakeStamp(Slot& slot) {
+    std::uint32_t& stamp = slot.node.frame.timeStamp;
+    for (Slot& other : slots_)
+        if (other.sequence >= 0 && StampDifference(other.node.frame.timeStamp, stamp) < 0)
+            std::swap(other.node.frame.timeStamp, stamp);
 }
 
 // Frames whose picture is not to be expected any more.

@@ -131,6 +131,7 @@ private:
     void HurryFirstPicture();
     bool TakeEarly();
     void OnPicture(const VideoDecodeOutput& output);
+    void TakeStamp(Slot& slot);
     void ForgetBefore(std::int64_t sequence);
     void Remember(const DecodedPicture& picture, int direction);
     int IntervalOf(const Slot& slot);

@@ -45,6 +45,22 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
     }
 }
 
+// By their stamps they keep to the sound, wherever B pictures stand in the file.
+TEST(PlayGraph, PicturesComeOutWithTheTimeOfTheirTurn) {
+    static std::vector<int> stamps;
+    stamps.clear();
+    GraphPlayer player;
+    player.set(CallBack::Display, [](int, const unsigned char*, int, int, int, int stamp, int, intptr_t) {
+        stamps.push_back(stamp);
+    });
+    player.open(testkit::clip("bframes.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    player.graph.Stop();
+    ASSERT_EQ(stamps.size(), 100u);
+    for (std::size_t i = 0; i < stamps.size(); ++i) EXPECT_EQ(stamps[i], static_cast<int>(i * 40)) << i;
+}
+
 // Groups that need the one before them, and one that memory doesn't hold at once.
 TEST(PlayGraph, PlaysEveryPictureBackward) {
     for (const auto& [record, clip] : {std::pair{"plain.zav", "plain.h264"},
