@@ -1,5 +1,5 @@
 // How long it takes until every frame of a record is known: a gigabyte of ZAV against ffprobe counting the
-// same frames in a transport stream, and against merely reading the file.
+// same frames in a transport stream, and against merely reading the file; and an hour of AAC.
 
 #include <unistd.h>
 
@@ -77,6 +77,18 @@ int main() {
     bench::compare(
         "index 1 GB", [&] { index(zav, frames); }, "cat", [&] { bench::run("cat " + quoted(zav)); }, 5);
     std::printf("%u frames, %.0f bytes each\n", frames, static_cast<double>(fs::file_size(zav)) / frames);
+
+    const fs::path minute = folder / "minute.aac", hour = folder / "hour.aac";
+    bench::run("ffmpeg -v error -f lavfi -i anoisesrc=sample_rate=48000:duration=60 -c:a aac " +
+               quoted(minute));
+    repeat(minute, 60, hour);
+    bench::compare(
+        "index an hour of AAC", [&] { index(hour, frames); }, "ffprobe",
+        [&] {
+            bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " +
+                       quoted(hour));
+        },
+        5);
     fs::remove_all(folder);
     return frames > 0 ? 0 : 1;
 }

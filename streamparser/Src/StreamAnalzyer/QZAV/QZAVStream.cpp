@@ -382,7 +382,10 @@ void CQZAVStream::FindReordered(SP_FRAME_INFO& frame) {
         order = {CreateESParser(frame.encodeType), {}};
     const auto place = order.parser ? order.parser->GetDisplayPlace(PayloadOf(frame)) : std::nullopt;
     if (!place) return;
-    if (order.latest.IsBefore(*place))
+    // Counts that begin anew, or went on unseen, are no reason to take all that follows for B pictures.
+    const bool isFirst =
+        isKeyFrame(frame) || (lastNumber_ && static_cast<std::uint32_t>(frame.number) - *lastNumber_ > 1);
+    if (isFirst || order.latest.IsBefore(*place))
         order.latest = *place;
     else if (frame.subType == VideoSubType::Predicted && place->IsBefore(order.latest))
         frame.subType = VideoSubType::Bidirectional;
