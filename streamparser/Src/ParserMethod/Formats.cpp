@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 #include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
@@ -64,13 +65,14 @@ const Format* FindFormat(int type) {
 }
 
 const Format* DetectFormat(Bytes data, bool ended) {
-    const bool beginsWithCode = FindStartCode(data.first(std::min<std::size_t>(data.size(), 4))) <= 1;
+    const bool beginsWithMark =
+        FindStartCode(data.first(std::min<std::size_t>(data.size(), 4))) <= 1 || IsAdtsHeader(data);
     const Format* best = nullptr;
     std::size_t certain = 0;
     for (const Format& format : kFormats) {
         std::size_t at = format.detect ? format.detect(data) : 0;
         if (at == 0) continue;
-        if (format.bare && !beginsWithCode) at += kPatience;
+        if (format.bare && !beginsWithMark) at += kPatience;
         if ((at <= data.size() || ended) && (!best || at < certain)) {
             best = &format;
             certain = at;

@@ -85,6 +85,8 @@ TEST(Formats, AreKnownByTheirMarks) {
              Case{"MPEG-4 from its second object on", withoutSequence(1), StreamType::MPEG4},
              Case{"sound of a talk", talk(300, 3), StreamType::MPEG4},
              Case{"MPEG-2", head("plain.m2v"), StreamType::MPEG2},
+             Case{"AAC", head("tone.aac"), StreamType::AAC},
+             Case{"MP3", head("tone44100.mp3"), StreamType::MP3},
              Case{"text", text("To whom it may concern"), 0},
              Case{"nothing", {}, 0},
          }) {
