@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <random>
 #include <string>
 #include <vector>
 
+#include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "testkit/Testkit.h"
 
@@ -127,6 +129,23 @@ TEST(SoundFiles, BeginBehindWhatIsNoSound) {
     const Data mp3 = testkit::readFile(testkit::clip("tone44100.mp3"));
     testkit::writeFile(folder / "bare", std::span(mp3).subspan(mp3.size() / 2));
     EXPECT_EQ(readSound(folder / "bare").frames, 0u);
+}
+
+TEST(SoundFiles, FramesCanHaveAnyLengthThatAHeaderTells) {
+    using namespace Quzon::StreamParser;
+    const Data config{0x11, 0x88};  // AAC LC, 48,000 Hz, one channel
+    Data file;
+    for (const std::size_t length : {8184, 1, 6, 8184, 1}) {
+        std::array<std::uint8_t, kAdtsHeaderSize> header;
+        ASSERT_EQ(BuildAdtsHeader(config, length, header), 0);
+        file.insert(file.end(), header.begin(), header.end());
+        file.resize(file.size() + length, 0x55);
+    }
+    const testkit::TempFolder folder;
+    testkit::writeFile(folder / "sound", file);
+    const Sound sound = readSound(folder / "sound");
+    EXPECT_EQ(sound.frames, 5u);
+    EXPECT_TRUE(sound.payloads == file);
 }
 
 TEST(SoundFiles, SurviveDamage) {
