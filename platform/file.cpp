@@ -106,6 +106,22 @@ std::size_t File::write(const void* buffer, std::size_t bytes) {
     return done;
 }
 
+bool File::sync() { return result(::fsync(file_) == 0 ? 0 : errno); }
+
+bool File::beginSync(std::int64_t from, std::int64_t bytes) {
+    return syncRange(from, bytes, SYNC_FILE_RANGE_WRITE);
+}
+
+bool File::awaitSync(std::int64_t from, std::int64_t bytes) {
+    return syncRange(from, bytes,
+                     SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
+}
+
+bool File::syncRange(std::int64_t from, std::int64_t bytes, unsigned flags) {
+    if (bytes == 0) return result(0);  // the system would take that for all the rest
+    return result(::sync_file_range(file_, from, bytes, flags) == 0 ? 0 : errno);
+}
+
 bool File::seek(std::int64_t distance, From from) {
     std::int64_t start = 0;
     if (from == From::current) start = position_;
@@ -141,5 +157,15 @@ bool readStatus(const std::string& path, FileStatus& status) {
 bool isAccessible(const std::string& path, int mode) { return ::access(path.c_str(), mode) == 0; }
 
 bool createFolder(const std::string& path) { return ::mkdir(path.c_str(), 0777) == 0; }
+
+bool syncFolder(const std::string& path) {
+    const int folder = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0) return false;
+    // Some file systems keep names without being asked, and don't know the question.
+    const int error = ::fsync(folder) == 0 || errno == EINVAL ? 0 : errno;
+    ::close(folder);
+    errno = error;
+    return error == 0;
+}
 
 }  // namespace platform

@@ -35,6 +35,13 @@ public:
     std::size_t read(void* buffer, std::size_t bytes);
     std::size_t write(const void* buffer, std::size_t bytes);
 
+    // Returns when all that was written has reached the disk. False when some of it can't.
+    bool sync();
+    // For who writes much: the first lets the disk begin with a part and returns at once, the second waits for
+    // it. Little is then left for sync() to do.
+    bool beginSync(std::int64_t from, std::int64_t bytes);
+    bool awaitSync(std::int64_t from, std::int64_t bytes);
+
     // From the end the distance counts back: 10 is ten bytes before it. A place before the beginning is
     // refused, and the position stays.
     bool seek(std::int64_t distance, From from = From::begin);
@@ -47,6 +54,7 @@ public:
 
 private:
     bool result(int error);
+    bool syncRange(std::int64_t from, std::int64_t bytes, unsigned flags);
 
     int file_ = -1;
     int error_ = 0;
@@ -67,5 +75,7 @@ bool readStatus(const std::string& path, FileStatus& status);
 // With 0 the path exists, 2 it may be written, 4 read, 6 both.
 bool isAccessible(const std::string& path, int mode);
 bool createFolder(const std::string& path);
+// Returns when the names in a folder have reached the disk.
+bool syncFolder(const std::string& path);
 
 }  // namespace platform

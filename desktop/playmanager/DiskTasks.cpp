@@ -1,32 +1,82 @@
 #include "desktop/playmanager/DiskTasks.h"
 
-// There are no disks yet: every request is answered so.
+#include <QDebug>
+#include <utility>
+#include <vector>
 
-CDiskTasks::CDiskTasks(VEXO_MODULE::CPlayModule&, const CPageAnswers& answers) : answers_(answers) {}
+#include "desktop/base/IndexFile.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/vexomodule/PlayModule.h"
+
+using Answers = ICommonPlayLogicRet;
+
+namespace {
+
+std::string Utf8(const std::wstring& text) {
+    return KW_SOFT_BASE::CKWStreamConvert(text.c_str(), KW_SOFT_BASE::CodePage::Utf8).ToString();
+}
+
+// Neither videos nor snapshots.
+bool IsOther(const _FILE_INFO& record) { return record.type == 7 || record.type == 8; }
+
+}  // namespace
+
+CDiskTasks::CDiskTasks(VEXO_MODULE::CPlayModule& module, const CPageAnswers& answers)
+    : answers_(answers), disks_(module.CreateFileSystem(*this)) {}
 
 CDiskTasks::~CDiskTasks() = default;
 
+// ---- Disks ----
+
 void CDiskTasks::Task_GetExternDiskNum(PAGE_INDEX page, int target) {
-    answers_.Post(page, &ICommonPlayLogicRet::Task_GetExternDiskNum_Ret, VEXO_MODULE::EXTERN_DISKS{}, target);
+    VEXO_MODULE::EXTERN_DISKS found = disks_->InitDisk();
+    qInfo("###Read disk number: %zu ###", found.disks.size());
+    answers_.Post(page, &Answers::Task_GetExternDiskNum_Ret, std::move(found), target);
 }
 
-void CDiskTasks::Task_SearchDiskRecord(PAGE_INDEX page, int) {
-    answers_.Post(page, &ICommonPlayLogicRet::Task_SearchDiskRecord_Ret, std::vector<_FILE_INFO>{},
-                  std::vector<_FILE_INFO>{});
+void CDiskTasks::Task_SearchDiskRecord(PAGE_INDEX page, int disk) {
+    std::vector<_FILE_INFO> videos, snapshots;
+    if (!disks_->FileListSearch(disk, &videos)) qCritical("###Selected Disk Index is out of Disk num ###");
+    qInfo("###Read file number from disk: %zu ###", videos.size());
+    std::erase_if(videos, [&](const _FILE_INFO& record) {
+        if (record.type == RecordType::Snapshot) snapshots.push_back(record);
+        return record.type == RecordType::Snapshot || IsOther(record);
+    });
+    qInfo("###Filter video number from disk: %zu ###", videos.size());
+    qInfo("###Filter screenshot number from disk: %zu ###", snapshots.size());
+    answers_.Post(page, &Answers::Task_SearchDiskRecord_Ret, std::move(videos), std::move(snapshots));
 }
 
-void CDiskTasks::Task_FormatDisk(PAGE_INDEX page, int) {
-    answers_.Post(page, &ICommonPlayLogicRet::Task_FormatDisk_Ret, 0);
+void CDiskTasks::Task_FormatDisk(PAGE_INDEX page, int disk) {
+    answers_.Post(page, &Answers::Task_FormatDisk_Ret, disks_->FormatDisk(disk));
 }
 
-void CDiskTasks::Task_DownloadRecord(PAGE_INDEX page, const std::wstring&, const std::wstring&, std::uint32_t,
-                                     std::uint32_t, int, int index) {
-    answers_.Post(page, &ICommonPlayLogicRet::Task_DownloadPercent_Ret, index,
-                  int{VEXO_MODULE::DOWNLOAD_NOT_WRITTEN});
+// ---- Records taken along ----
+
+// A cut is spared the search by an index that was kept; a whole record needs none.
+void CDiskTasks::Task_DownloadRecord(PAGE_INDEX page, const std::wstring& destination,
+                                     const std::wstring& source, std::uint32_t start, std::uint32_t end,
+                                     int format, int index) {
+    std::vector<std::uint8_t> refValue;
+    if ((start != 0 || end != 0) && !LoadIndexFile(source, &refValue)) refValue.clear();
+    if (!disks_->RecordDownloadStartEx(index, Utf8(source), Utf8(destination), start, end, format, refValue))
+        answers_.Post(page, &Answers::Task_DownloadPercent_Ret, index, int{VEXO_MODULE::DOWNLOAD_NOT_WRITTEN});
 }
 
-void CDiskTasks::Task_DoDownload(PAGE_INDEX) {}
+void CDiskTasks::Task_DoDownload(PAGE_INDEX) { disks_->DoDownload(); }
 
 void CDiskTasks::Task_StopDownload(PAGE_INDEX page) {
-    answers_.Post(page, &ICommonPlayLogicRet::Task_StopDownload_Ret, 0);
+    qDebug("++++  Task_StopDownload");
+    const int result = disks_->RecordDownloadStop();
+    qDebug("++++  Task_StopDownload,  Res:%d", result);
+    answers_.Post(page, &Answers::Task_StopDownload_Ret, result);
+}
+
+void CDiskTasks::OnDownloadPercent(int index, int value) {
+    answers_.Post(PAGE_MAIN, &Answers::Task_DownloadPercent_Ret, index, value);
+}
+
+void CDiskTasks::FileRefDone() {
+    qDebug("++++++   FileRefDone");
+    answers_.Post(PAGE_MAIN, &Answers::DownloadFile_RefDone_Ret);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "desktop/playmanager/PageAnswers.h"
@@ -12,10 +13,10 @@ class CPlayModule;
 // What the play logic is asked of recorder disks: to count, search and erase them, and to copy records off.
 // CommonPlayLogic.h tells what each request does. The play logic owns this object and passes on the requests
 // of pages that it knows, all on ML_PLAY; both arguments of the constructor outlive it.
-class CDiskTasks {
+class CDiskTasks : private VEXO_MODULE::IFileSystemModuleListener {
 public:
     CDiskTasks(VEXO_MODULE::CPlayModule& module, const CPageAnswers& answers);
-    ~CDiskTasks();
+    ~CDiskTasks() override;
     CDiskTasks(const CDiskTasks&) = delete;
     CDiskTasks& operator=(const CDiskTasks&) = delete;
 
@@ -29,5 +30,10 @@ public:
     void Task_StopDownload(PAGE_INDEX page);
 
 private:
+    // On the module's threads.
+    void OnDownloadPercent(int index, int value) override;
+    void FileRefDone() override;
+
     const CPageAnswers& answers_;
+    const std::unique_ptr<VEXO_MODULE::CFileSystemModule> disks_;
 };

@@ -10,9 +10,9 @@ namespace VEXO_MODULE {
 
 std::unique_ptr<CVexoModule> CreateVexoModule(IVexoModuleListener& listener);
 std::unique_ptr<CVexoPlayGroup> CreateVexoPlayGroup();
-// These three answer null until there are disks to read.
 std::unique_ptr<CFileSystemModule> CreateFileSystemModule(IFileSystemModuleListener& listener);
-std::unique_ptr<CVexoSdkWrapper> CreateVexoSdkWrapper();
 std::shared_ptr<qzplay::IFileImpl> CreateDiskFileReader();
+// Null until the play library writes AVI.
+std::unique_ptr<CVexoSdkWrapper> CreateVexoSdkWrapper();
 
 }  // namespace VEXO_MODULE

@@ -1,7 +1,196 @@
+#include "desktop/vexomodule/FileSystemModule.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/LangText.h"
 #include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/RecordCut.h"
+#include "desktop/vexomodule/RecordExport.h"
+#include "infra/Utils/Path.h"
+#include "platform/file.h"
+#include "qzplay/include/FileReader.h"
+#include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
+namespace {
 
-std::unique_ptr<CFileSystemModule> CreateFileSystemModule(IFileSystemModuleListener&) { return nullptr; }
+// The library numbers disks anew with each look for them. Who goes by its numbers holds this.
+std::mutex numbering;
+
+std::wstring Wide(const std::string& text) {
+    return KW_SOFT_BASE::CKWStreamConvert(text.c_str(), KW_SOFT_BASE::CodePage::Utf8).ToWString();
+}
+
+// As the last look found them.
+std::vector<VEXO_DISK_INFO> ListDisks() {
+    std::vector<VEXO_DISK_INFO> disks;
+    for (VEXO_DISK_INFO disk; VEXO_GetDiskInfo(static_cast<int>(disks.size()), &disk);) disks.push_back(disk);
+    return disks;
+}
+
+std::vector<VEXO_DISK_INFO> LookForDisks() {
+    VEXO_InitDisk();
+    return ListDisks();
+}
+
+// A name alone isn't enough: it passes on to the next disk that is plugged in.
+bool IsSameDisk(const VEXO_DISK_INFO& a, const VEXO_DISK_INFO& b) {
+    return std::strcmp(a.devicePath, b.devicePath) == 0 && std::strcmp(a.device, b.device) == 0 &&
+           std::strcmp(a.model, b.model) == 0 && a.size == b.size;
+}
+
+// ---- Drives that hold no disk for this user ----
+
+std::wstring ReasonOf(const VEXO_DRIVE_INFO& drive) {
+    if (drive.group[0] == 0) return Wide(std::strerror(drive.error));
+    return GetLangText(L"Only members of this group may read it:") + (L' ' + Wide(drive.group));
+}
+
+std::vector<UNREADABLE_DRIVE> ListUnreadableDrives() {
+    std::vector<VEXO_DRIVE_INFO> drives(static_cast<std::size_t>(VEXO_QueryOtherDrives(nullptr, 0)));
+    VEXO_QueryOtherDrives(drives.data(), static_cast<std::uint32_t>(drives.size()));
+    std::vector<UNREADABLE_DRIVE> unreadable;
+    for (const VEXO_DRIVE_INFO& drive : drives)
+        if (drive.error != 0) unreadable.push_back({drive.device, ReasonOf(drive)});
+    return unreadable;
+}
+
+// ---- Records ----
+
+// Those of all disks, by start time.
+std::vector<_FILE_INFO> ListRecords() {
+    static_assert(sizeof(_FILE_INFO) == sizeof(VEXO_FILE_INFO));
+    std::vector<_FILE_INFO> records;
+    std::uint32_t count = 0;
+    for (std::uint32_t room = 4096; count == records.size(); room *= 2) {
+        records.resize(count = room);
+        VEXO_QueryFileList(-1, 0, UINT32_MAX, &count, reinterpret_cast<VEXO_FILE_INFO*>(records.data()), 0, 0,
+                           0);
+    }
+    records.resize(count);
+    return records;
+}
+
+// A record that was copied off a disk before.
+class CLocalFileReader : public qzplay::IFileImpl {
+public:
+    int Open(const char* path, int) override {
+        return file_.open(path, platform::Access::read, platform::Disposition::openExisting);
+    }
+    int Close() override { return file_.close(); }
+    int GetStat(VEXO_FileStat* stat) override {
+        *stat = {0, 0, file_.size()};
+        return stat->size >= 0;
+    }
+    int Read(void* buffer, int length) override {
+        return static_cast<int>(file_.read(buffer, static_cast<std::size_t>(length)));
+    }
+    int Write(const void*, int) override { return 0; }
+    int Seek(std::int64_t offset, int) override { return file_.seek(offset); }
+
+private:
+    platform::File file_;
+};
+
+class CLibraryRecords : public IRecordAccess {
+public:
+    std::shared_ptr<qzplay::IFileImpl> CreateReader(const std::string& path) override {
+        if (Quzon::Infra::isDiskRecord(path)) return CreateDiskFileReader();
+        return std::make_shared<CLocalFileReader>();
+    }
+    bool IsDiskGone(const std::string& path) override {
+        if (!Quzon::Infra::isDiskRecord(path)) return false;
+        const std::lock_guard lock(numbering);
+        return std::ranges::none_of(LookForDisks(), [&](const VEXO_DISK_INFO& disk) {
+            return path.starts_with(std::string("/mnt/") + disk.devicePath + '/');
+        });
+    }
+    std::optional<RecordPiece> FindCut(const ExportOrder& order, const std::stop_token& stop) override {
+        return FindRecordCut(order, stop);
+    }
+};
+
+class CLibraryFileSystem : public CFileSystemModule {
+public:
+    explicit CLibraryFileSystem(IFileSystemModuleListener& listener) : listener_(listener) {}
+    ~CLibraryFileSystem() override { CLibraryFileSystem::RecordDownloadStop(); }
+
+    EXTERN_DISKS InitDisk() override {
+        const std::lock_guard lock(numbering);
+        EXTERN_DISKS found;
+        disks_ = LookForDisks();
+        for (const VEXO_DISK_INFO& disk : disks_)
+            found.disks.push_back({disk.devicePath, Wide(disk.model), static_cast<std::uint64_t>(disk.size),
+                                   disk.records == VEXO_RECORDS_ALL});
+        found.unreadable = ListUnreadableDrives();
+        return found;
+    }
+
+    bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) override {
+        {
+            const std::lock_guard lock(numbering);
+            if (FindDisk(disk, LookForDisks()) < 0) return false;
+        }
+        *records = ListRecords();
+        const char* const name = disks_[static_cast<std::size_t>(disk)].devicePath;
+        std::erase_if(*records, [=](const _FILE_INFO& record) { return std::strcmp(record.devicePath, name) != 0; });
+        return true;
+    }
+
+    int FormatDisk(int disk) override {
+        const std::lock_guard lock(numbering);
+        const int number = FindDisk(disk, ListDisks());
+        return number >= 0 && VEXO_FormatDisk(number, 1);
+    }
+
+    int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,
+                              std::uint32_t start, std::uint32_t end, int format,
+                              const std::vector<std::uint8_t>& refValue) override {
+        if (export_ || format != kZav) return 0;
+        auto started = std::make_shared<CRecordExport>(
+            ExportOrder{index, source, destination, start, end, refValue}, records_, listener_);
+        if (!started->Start()) return 0;
+        export_ = std::move(started);
+        return 1;
+    }
+    int DoDownload() override { return export_ && export_->Write(); }
+    int RecordDownloadStop() override {
+        const auto stopped = std::exchange(export_, nullptr);
+        if (stopped) stopped->Stop();
+        return stopped != nullptr;
+    }
+
+    // Nobody asks for places yet.
+    int StartPreview(const std::string&) override { return 0; }
+    int SetTimeOver() override { return 0; }
+
+private:
+    static constexpr int kZav = 0;  // nothing writes AVI yet
+
+    // The number that a disk of the last count has in this list; -1 when it isn't there any more.
+    int FindDisk(int disk, const std::vector<VEXO_DISK_INFO>& now) const {
+        if (disk < 0 || static_cast<std::size_t>(disk) >= disks_.size()) return -1;
+        const auto found = std::ranges::find_if(now, [&](const VEXO_DISK_INFO& other) {
+            return IsSameDisk(other, disks_[static_cast<std::size_t>(disk)]);
+        });
+        return found == now.end() ? -1 : static_cast<int>(found - now.begin());
+    }
+
+    IFileSystemModuleListener& listener_;
+    const std::shared_ptr<IRecordAccess> records_ = std::make_shared<CLibraryRecords>();
+    std::vector<VEXO_DISK_INFO> disks_;  // of the last count
+    std::shared_ptr<CRecordExport> export_;
+};
+
+}  // namespace
+
+std::unique_ptr<CFileSystemModule> CreateFileSystemModule(IFileSystemModuleListener& listener) {
+    return std::make_unique<CLibraryFileSystem>(listener);
+}
 
 }  // namespace VEXO_MODULE

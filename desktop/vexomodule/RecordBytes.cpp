@@ -1,0 +1,108 @@
+#include "desktop/vexomodule/RecordBytes.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <climits>
+#include <filesystem>
+#include <utility>
+
+#include "infra/Utils/Path.h"
+#include "qzplay/Src/FileSource/RecordHeader.h"
+#include "qzplay/include/FileReader.h"
+
+namespace VEXO_MODULE {
+namespace {
+
+constexpr int kRead = 1;
+constexpr std::int64_t kSector = 512;
+
+// How long the list of records says that it is: the path of a record on a disk tells that in its last folder.
+std::int64_t ListedKibibytes(const std::string& path) {
+    const std::string text = std::filesystem::path(path).parent_path().filename();
+    std::uint32_t kibibytes = 0;
+    if (Quzon::Infra::isDiskRecord(path))
+        std::from_chars(text.data(), text.data() + text.size(), kibibytes);
+    return kibibytes;
+}
+
+}  // namespace
+
+CRecordBytes::CRecordBytes(std::string path, CreateReader createReader)
+    : path_(std::move(path)), createReader_(std::move(createReader)) {}
+
+bool CRecordBytes::Open() {
+    VEXO_FileStat stat{};
+    reader_ = createReader_();
+    if (!reader_ || !reader_->OpenEx(path_.c_str(), kRead, nullptr) || !reader_->GetStat(&stat)) return false;
+    size_ = stat.size;
+    isIncomplete_ = (size_ + 1023) / 1024 < ListedKibibytes(path_);
+    Choose({FindFrames()});
+    return size_ > 0;
+}
+
+// The reader begins there by itself, but doesn't say where that is.
+std::int64_t CRecordBytes::FindFrames() {
+    std::array<std::uint8_t, qzplay::RecordHeader::kSize> start{};
+    if (reader_->Seek(0, 0)) reader_->Read(start.data(), static_cast<int>(start.size()));
+    const auto header = qzplay::RecordHeader::Parse(start);
+    const std::int64_t frames = header ? header->DataOffset() : 0;
+    return frames > 0 && frames < size_ ? frames : 0;
+}
+
+void CRecordBytes::Choose(RecordPiece piece) {
+    end_ = std::clamp<std::int64_t>(piece.end, 0, size_);
+    position_ = gapEnd_ = std::clamp<std::int64_t>(piece.begin, 0, end_);
+    reader_->Seek(position_, 0);
+}
+
+std::size_t CRecordBytes::Read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
+    // From the beginning of a sector on, large pieces come straight from the disk.
+    const std::int64_t most = std::min<std::int64_t>(buffer.size(), INT_MAX) - position_ % kSector;
+    const std::int64_t count = ReadOn(buffer.first(static_cast<std::size_t>(std::min(most, Left()))), stop);
+    position_ += count;
+    return static_cast<std::size_t>(count);
+}
+
+std::int64_t CRecordBytes::ReadOn(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
+    if (buffer.empty() || stop.stop_requested()) return 0;
+    if (position_ >= gapEnd_) {
+        const int count = reader_->Read(buffer.data(), static_cast<int>(buffer.size()));
+        if (count > 0) {
+            hasData_ = true;
+            return count;
+        }
+        isIncomplete_ = true;
+        FindEndOfGap(stop);
+        if (isDiskGone_ || stop.stop_requested()) return 0;
+    }
+    const std::int64_t zeros = std::min<std::int64_t>(buffer.size(), gapEnd_ - position_);
+    std::fill_n(buffer.begin(), zeros, std::uint8_t{0});
+    return zeros;
+}
+
+// Each try can cost seconds: it jumps ever farther until something can be read, and then looks how far back that
+// begins.
+void CRecordBytes::FindEndOfGap(const std::stop_token& stop) {
+    const std::int64_t end = (end_ + kSector - 1) / kSector;
+    std::int64_t bad = position_ / kSector, good = bad + 1;
+    for (std::int64_t step = 2; good < end && !stop.stop_requested() && !CanRead(good); step *= 2) {
+        bad = good;
+        good = std::min(bad + step, end);
+    }
+    // A record whose end is lost can still be opened.
+    if (good == end) isDiskGone_ = !createReader_()->OpenEx(path_.c_str(), kRead, nullptr);
+    while (good - bad > 1 && !isDiskGone_ && !stop.stop_requested()) {
+        const std::int64_t middle = bad + (good - bad) / 2;
+        (CanRead(middle) ? good : bad) = middle;
+    }
+    gapEnd_ = std::min(good * kSector, end_);
+    reader_->Seek(gapEnd_, 0);
+}
+
+bool CRecordBytes::CanRead(std::int64_t sector) {
+    std::uint8_t byte = 0;
+    return reader_->Seek(sector * kSector, 0) && reader_->Read(&byte, 1) == 1;
+}
+
+}  // namespace VEXO_MODULE

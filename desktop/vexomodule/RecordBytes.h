@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <stop_token>
+#include <string>
+
+namespace qzplay {
+class IFileImpl;
+}
+
+namespace VEXO_MODULE {
+
+// A part of a record, counted from the record's beginning.
+struct RecordPiece {
+    std::int64_t begin = 0;
+    std::int64_t end = INT64_MAX;  // that of the record, if it ends before
+};
+
+// The bytes of a record as they are taken along. Those that the disk can't give are zeros, so that all others
+// stand where they stood. One thread at a time uses it.
+class CRecordBytes {
+public:
+    // Makes readers for records of this kind, see FileReader.h of the play library.
+    using CreateReader = std::function<std::shared_ptr<qzplay::IFileImpl>()>;
+
+    CRecordBytes(std::string path, CreateReader createReader);
+
+    // False when the record can't be read at all. It then stands where the frames begin.
+    bool Open();
+    void Choose(RecordPiece piece);
+    std::int64_t Left() const { return end_ - position_; }
+
+    // Some of what follows, as much as is read fast at once. 0 at the end of the piece, when the disk is gone, and
+    // after a stop. The buffer has more than a sector.
+    std::size_t Read(std::span<std::uint8_t> buffer, const std::stop_token& stop);
+
+    bool IsDiskGone() const { return isDiskGone_; }
+    // Whether anything but zeros could be had so far.
+    bool HasData() const { return hasData_; }
+    // Whether something is missing in what was read, or in the record itself.
+    bool IsIncomplete() const { return isIncomplete_; }
+
+private:
+    std::int64_t FindFrames();
+    std::int64_t ReadOn(std::span<std::uint8_t> buffer, const std::stop_token& stop);
+    void FindEndOfGap(const std::stop_token& stop);
+    bool CanRead(std::int64_t sector);
+
+    const std::string path_;
+    const CreateReader createReader_;
+    std::shared_ptr<qzplay::IFileImpl> reader_;
+    std::int64_t size_ = 0;
+    std::int64_t position_ = 0, end_ = 0;
+    std::int64_t gapEnd_ = 0;  // up to here there are zeros
+    bool isDiskGone_ = false, hasData_ = false, isIncomplete_ = false;
+};
+
+}  // namespace VEXO_MODULE

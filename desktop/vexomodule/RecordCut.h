@@ -1,0 +1,13 @@
+#pragma once
+
+#include <optional>
+#include <stop_token>
+
+#include "desktop/vexomodule/RecordExport.h"
+
+namespace VEXO_MODULE {
+
+// IRecordAccess::FindCut by the play library. It reads the whole record unless the order brings its index.
+std::optional<RecordPiece> FindRecordCut(const ExportOrder& order, const std::stop_token& stop);
+
+}  // namespace VEXO_MODULE

@@ -1,0 +1,110 @@
+#include "desktop/vexomodule/RecordExport.h"
+
+#include <filesystem>
+#include <system_error>
+#include <utility>
+
+#include "platform/thread.h"
+#include "qzplay/include/FileReader.h"
+
+namespace VEXO_MODULE {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t kReadAtOnce = 1 << 20;
+
+}  // namespace
+
+CRecordExport::CRecordExport(ExportOrder order, std::shared_ptr<IRecordAccess> records,
+                             IFileSystemModuleListener& listener)
+    : order_(std::move(order)), records_(std::move(records)), listener_(&listener) {}
+
+bool CRecordExport::Start() {
+    platform::Thread thread;  // runs on without this object
+    return thread.start([self = shared_from_this()] { self->Run(); });
+}
+
+bool CRecordExport::Write() {
+    const std::lock_guard lock(mutex_);
+    if (!isReady_ || mayWrite_) return false;
+    mayWrite_ = true;
+    changed_.notify_all();
+    return true;
+}
+
+void CRecordExport::Stop() {
+    stop_.request_stop();
+    {
+        const std::lock_guard lock(telling_);
+        listener_ = nullptr;
+    }
+    file_.Discard();
+}
+
+void CRecordExport::Run() {
+    const int result = Export();
+    if (result < DOWNLOAD_DONE) file_.GiveUp();
+    Tell(result);
+}
+
+void CRecordExport::Tell(int value) {
+    const std::lock_guard lock(telling_);
+    if (listener_) listener_->OnDownloadPercent(order_.index, value);
+}
+
+// What it gives after a stop nobody hears.
+int CRecordExport::Export() {
+    CRecordBytes record(order_.source, [this] { return records_->CreateReader(order_.source); });
+    if (!CanReplaceTarget()) return DOWNLOAD_NOT_WRITTEN;
+    if (!record.Open()) return TellUnreadable();
+    if (order_.IsCut()) {
+        const auto piece = records_->FindCut(order_, stop_.get_token());
+        if (!piece) return TellUnreadable();
+        record.Choose(*piece);
+    }
+    return WaitForWrite() ? Copy(record) : DOWNLOAD_SKIPPED;
+}
+
+int CRecordExport::TellUnreadable() {
+    return records_->IsDiskGone(order_.source) ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
+}
+
+// The record itself may be a file, and the one that was chosen as the target.
+bool CRecordExport::CanReplaceTarget() const {
+    std::error_code error;
+    const fs::file_status target = fs::status(order_.destination, error);
+    return !fs::exists(target) ||
+           (fs::is_regular_file(target) && !fs::equivalent(order_.source, order_.destination, error));
+}
+
+bool CRecordExport::WaitForWrite() {
+    {
+        const std::lock_guard lock(mutex_);
+        isReady_ = true;
+    }
+    {
+        const std::lock_guard lock(telling_);
+        if (listener_) listener_->FileRefDone();
+    }
+    std::unique_lock lock(mutex_);
+    return changed_.wait(lock, stop_.get_token(), [this] { return mayWrite_; });
+}
+
+int CRecordExport::Copy(CRecordBytes& record) {
+    const std::int64_t whole = record.Left();
+    std::vector<std::uint8_t> buffer(kReadAtOnce);
+    if (!file_.Create(order_.destination, whole)) return DOWNLOAD_NOT_WRITTEN;
+    for (int told = -1; record.Left() > 0;) {
+        const int percent = static_cast<int>((whole - record.Left()) * 100 / whole);
+        if (percent != std::exchange(told, percent)) Tell(percent);
+        const std::size_t count = record.Read(buffer, stop_.get_token());
+        if (count == 0) return record.IsDiskGone() ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
+        if (!file_.Write(std::span(buffer).first(count))) return DOWNLOAD_NOT_WRITTEN;
+    }
+    if (!record.HasData()) return DOWNLOAD_SKIPPED;
+    if (!file_.Finish()) return DOWNLOAD_NOT_WRITTEN;
+    return record.IsIncomplete() ? DOWNLOAD_INCOMPLETE : DOWNLOAD_DONE;
+}
+
+}  // namespace VEXO_MODULE

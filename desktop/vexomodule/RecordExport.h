@@ -1,0 +1,75 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "desktop/vexomodule/FileSystemModule.h"
+#include "desktop/vexomodule/RecordBytes.h"
+#include "desktop/vexomodule/UnfinishedFile.h"
+
+namespace VEXO_MODULE {
+
+// As CFileSystemModule::RecordDownloadStartEx has it.
+struct ExportOrder {
+    int index = 0;
+    std::string source{}, destination{};
+    std::uint32_t start = 0, end = 0;
+    std::vector<std::uint8_t> refValue{};
+
+    bool IsCut() const { return start != 0 || end != 0; }
+};
+
+// How exports get at records. Several threads may call at once.
+class IRecordAccess {
+public:
+    virtual ~IRecordAccess() = default;
+    virtual std::shared_ptr<qzplay::IFileImpl> CreateReader(const std::string& path) = 0;
+    // Whether this record can't be read because its disk isn't there any more.
+    virtual bool IsDiskGone(const std::string& path) = 0;
+    // From the last key frame at or before the start to the first one after the second of the end. Nothing when
+    // no picture lies between them or the record can't be searched.
+    virtual std::optional<RecordPiece> FindCut(const ExportOrder& order, const std::stop_token& stop) = 0;
+};
+
+// One export, on a thread of its own. That thread may hang in a disk that doesn't answer: a stop leaves it
+// behind, and it ends without a word when the disk lets it go.
+class CRecordExport : public std::enable_shared_from_this<CRecordExport> {
+public:
+    CRecordExport(ExportOrder order, std::shared_ptr<IRecordAccess> records, IFileSystemModuleListener& listener);
+
+    // False when the system has no thread to give.
+    bool Start();
+    // False before FileRefDone was told, and when it writes already.
+    bool Write();
+    // Waits for nothing but a call to the listener that has begun. None comes afterwards.
+    void Stop();
+
+private:
+    void Run();
+    int Export();
+    int TellUnreadable();
+    bool CanReplaceTarget() const;
+    bool WaitForWrite();
+    int Copy(CRecordBytes& record);
+    void Tell(int value);
+
+    const ExportOrder order_;
+    const std::shared_ptr<IRecordAccess> records_;
+    CUnfinishedFile file_;
+    std::stop_source stop_;
+
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    bool isReady_ = false, mayWrite_ = false;
+
+    std::mutex telling_;  // held during each call to the listener: so a stop waits for its end
+    IFileSystemModuleListener* listener_;
+};
+
+}  // namespace VEXO_MODULE

@@ -1,0 +1,87 @@
+#include "desktop/vexomodule/UnfinishedFile.h"
+
+#include <cerrno>
+#include <filesystem>
+#include <system_error>
+
+#include "desktop/base/KWFile.h"
+
+namespace VEXO_MODULE {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A slow stick gets this much at a time. The system would gather gigabytes and write them when all is done.
+constexpr std::int64_t kSyncedAtOnce = 8 << 20;
+
+std::string FolderOf(const std::string& path) {
+    const std::string folder = fs::path(path).parent_path();
+    return folder.empty() ? "." : folder;
+}
+
+// No room at all is also what some network drives tell that have plenty: the first byte shows it.
+bool HasRoom(const std::string& folder, std::int64_t bytes) {
+    std::uint64_t room = 0;
+    KW_SOFT_BASE::CKWFile::GetDiskFreeSpace(folder.c_str(), &room);
+    return room == 0 || room >= static_cast<std::uint64_t>(bytes);
+}
+
+}  // namespace
+
+bool CUnfinishedFile::Create(const std::string& path, std::int64_t bytes) {
+    if (!HasRoom(FolderOf(path), bytes)) return false;
+    const std::lock_guard lock(mutex_);
+    path_ = path;
+    return !isDiscarded_ && CreateBeside(path);
+}
+
+// Others may be writing to the same place.
+bool CUnfinishedFile::CreateBeside(const std::string& path) {
+    std::string name = path + ".part";
+    for (int next = 2; !file_.open(name, platform::Access::write, platform::Disposition::createNew); ++next) {
+        if (file_.error() != EEXIST) return false;
+        name = path + ".part" + std::to_string(next);
+    }
+    unfinished_ = name;
+    return true;
+}
+
+bool CUnfinishedFile::Write(std::span<const std::uint8_t> bytes) {
+    if (file_.write(bytes.data(), bytes.size()) != bytes.size()) return false;
+    const std::int64_t written = file_.position();
+    if (written - syncing_ < kSyncedAtOnce) return true;
+    // The disk always has the next part to go on with.
+    if (!file_.beginSync(syncing_, written - syncing_) || !file_.awaitSync(synced_, syncing_ - synced_))
+        return false;
+    synced_ = syncing_;
+    syncing_ = written;
+    return true;
+}
+
+bool CUnfinishedFile::Finish() {
+    if (!file_.sync() || !file_.close()) return false;
+    {
+        const std::lock_guard lock(mutex_);
+        std::error_code error;
+        if (unfinished_.empty()) return false;
+        fs::rename(unfinished_, path_, error);
+        if (error) return false;
+        unfinished_.clear();
+    }
+    return platform::syncFolder(FolderOf(path_));
+}
+
+void CUnfinishedFile::GiveUp() {
+    file_.close();
+    Discard();
+}
+
+void CUnfinishedFile::Discard() {
+    const std::lock_guard lock(mutex_);
+    std::error_code error;  // where it can't be removed nothing else can be done, either
+    isDiscarded_ = true;
+    if (!unfinished_.empty()) fs::remove(unfinished_, error);
+    unfinished_.clear();
+}
+
+}  // namespace VEXO_MODULE

@@ -1,0 +1,270 @@
+#include "desktop/vexomodule/FileSystemModule.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <sstream>
+
+#include "desktop/base/KWDateTime.h"
+#include "desktop/vexomodule/PlayModule.h"
+#include "desktop/vexomodule/tests/ExportListener.h"
+#include "infra/Records/QzavFrame.h"
+#include "infra/Utils/ByteReader.h"
+#include "infra/Utils/PackedTime.h"
+#include "platform/event.h"
+#include "qzfs/tests/TestDisk.h"
+#include "qzplay/include/FileReader.h"
+#include "qzplay/include/vexo.h"
+#include "testkit/Testkit.h"
+
+// Recorder disks as the program gets them, made by the test itself.
+
+namespace {
+
+using namespace VEXO_MODULE;
+using Quzon::QZFS::addRecord, Quzon::QZFS::Bytes, Quzon::QZFS::someBytes, Quzon::QZFS::TestDisk;
+using testkit::readFile, testkit::writeFile;
+namespace Qzav = Quzon::Qzav;
+namespace fs = std::filesystem;
+
+std::string pathOf(const _FILE_INFO& record) {
+    return std::string("/mnt/") + record.devicePath + '/' + record.partitionName + "/date/channel/time/type/" +
+           std::to_string(record.kibibytes) + '/' + std::to_string(record.firstCluster) + ".zav";
+}
+
+void addOne(const TestDisk& disk, const Bytes& record) {
+    const auto partition = disk.write();
+    addRecord(*partition, {.start = 1000, .end = 2000}, record);
+    ASSERT_TRUE(partition->Close());
+}
+
+struct FileSystemModule : testing::Test {
+    const std::shared_ptr<CPlayModule> module = CreatePlayModule();
+    ExportListener listener;
+    const std::unique_ptr<CFileSystemModule> disks = module->CreateFileSystem(listener);
+    const testkit::TempFolder folder;
+    const std::string target = folder / "record.zav";
+
+    EXTERN_DISKS Attach(const std::string& images) {
+        ::setenv("VAULTINE_DISKS", images.c_str(), 1);
+        return disks->InitDisk();
+    }
+    std::vector<_FILE_INFO> Search(int disk) {
+        std::vector<_FILE_INFO> records;
+        EXPECT_TRUE(disks->FileListSearch(disk, &records));
+        return records;
+    }
+    int Export(int index, const std::string& source, std::uint32_t start = 0, std::uint32_t end = 0,
+               const Bytes& refValue = {}) {
+        EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, 0, refValue), 1);
+        listener.WaitUntilReady();
+        EXPECT_EQ(disks->DoDownload(), 1);
+        const int result = listener.WaitForResult(index);
+        EXPECT_EQ(disks->RecordDownloadStop(), 1);
+        return result;
+    }
+};
+
+TEST_F(FileSystemModule, ListsEachDiskByItself) {
+    const TestDisk empty, full;  // the last one can be written to
+    {
+        const auto partition = full.write();
+        for (std::uint32_t i = 0; i < 10'001; ++i) {
+            const std::uint32_t start = i < 300 ? 5000 : 4'294'967'000 - i;  // many at once, others far ahead
+            Quzon::QZFS::PartitionWriter::Record record(*partition, {.start = start, .end = start + 1});
+            ASSERT_TRUE(record.Finish());
+        }
+        ASSERT_TRUE(partition->Close());
+    }
+    const EXTERN_DISKS found = Attach(empty.path() + ':' + full.path());
+    ASSERT_EQ(found.disks.size(), 2u);
+    EXPECT_EQ(found.disks[1].model, L"disk");
+    EXPECT_EQ(found.disks[1].size, TestDisk::kSectors * 512);
+    EXPECT_TRUE(found.disks[0].recordsKnown && found.disks[1].recordsKnown);
+    EXPECT_TRUE(Search(0).empty());
+
+    const Bytes text = testkit::outputOf(testkit::quoted(QZFS_IMAGE) + " list " + testkit::quoted(full.path()));
+    std::istringstream list(std::string(text.begin(), text.end()));
+    std::string line;
+    std::getline(list, line);  // the heading
+    for (const _FILE_INFO& record : Search(1)) {
+        ASSERT_TRUE(std::getline(list, line));
+        ASSERT_EQ(line.substr(0, line.find('\t')), "0/" + std::to_string(record.firstCluster));
+    }
+    EXPECT_FALSE(std::getline(list, line));
+
+    std::vector<_FILE_INFO> none;
+    for (const int disk : {-1, 2}) EXPECT_FALSE(disks->FileListSearch(disk, &none));
+    // Another look finds one disk less: those that are left keep their numbers until they are counted anew.
+    ::setenv("VAULTINE_DISKS", full.path().c_str(), 1);
+    EXPECT_FALSE(disks->FileListSearch(0, &none));
+    EXPECT_EQ(Search(1).size(), 10'001u);
+}
+
+TEST_F(FileSystemModule, TellsWhatCannotBeRead) {
+    const std::string missing = folder / "missing";
+    const EXTERN_DISKS found = Attach(missing);
+    const auto drive = std::ranges::find(found.unreadable, missing, &UNREADABLE_DRIVE::deviceName);
+    ASSERT_NE(drive, found.unreadable.end());
+    EXPECT_FALSE(drive->reason.empty());
+}
+
+TEST_F(FileSystemModule, ErasesOneDiskAndNoOther) {
+    const TestDisk first, second;
+    addOne(second, testkit::readFile(testkit::clip("plain.zav")));
+    const auto before = first.contents(), other = second.contents();
+    ASSERT_EQ(Attach(first.path() + ':' + second.path()).disks.size(), 2u);
+    for (const int disk : {-1, 2}) EXPECT_EQ(disks->FormatDisk(disk), 0);
+
+    const int port = VEXO_CreateFile(pathOf(Search(1).at(0)).c_str());
+    ASSERT_NE(port, 0);
+    EXPECT_EQ(VEXO_Play(port, 0), 1);
+    EXPECT_EQ(disks->FormatDisk(1), 0);
+    EXPECT_EQ(VEXO_DestroyFile(port), 1);
+    EXPECT_TRUE(second.contents() == other);
+
+    // Somebody else's look numbers the disks anew.
+    ::setenv("VAULTINE_DISKS", second.path().c_str(), 1);
+    EXPECT_EQ(module->CreateFileSystem(listener)->InitDisk().disks.size(), 1u);
+    EXPECT_EQ(disks->FormatDisk(0), 0);
+    EXPECT_TRUE(second.contents() == other);
+    EXPECT_EQ(disks->FormatDisk(1), 1);
+    EXPECT_TRUE(first.contents() == before);
+    EXPECT_TRUE(Attach(second.path()).disks.empty());
+}
+
+TEST_F(FileSystemModule, CopiesRecordsByteForByte) {
+    const TestDisk disk;
+    addOne(disk, someBytes(3'000'001, 1));
+    ASSERT_EQ(Attach(disk.path()).disks.size(), 1u);
+    const _FILE_INFO record = Search(0).at(0);
+    EXPECT_EQ(Export(1, pathOf(record)), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) ==
+                testkit::outputOf(testkit::quoted(QZFS_IMAGE) + " cat " + testkit::quoted(disk.path()) + " 0/" +
+                                  std::to_string(record.firstCluster)));
+    EXPECT_EQ(disks->RecordDownloadStartEx(2, pathOf(record), target, 0, 0, 1, {}), 0);  // nothing writes AVI
+
+    const auto reader = module->CreateFileReader();
+    Bytes start(1000);
+    ASSERT_EQ(reader->OpenEx(pathOf(record).c_str(), 1, nullptr), 1);
+    EXPECT_EQ(reader->Read(start.data(), 1000), 1000);
+    EXPECT_TRUE(start == someBytes(1000, 1));
+}
+
+TEST_F(FileSystemModule, EndsWhenTheDiskIsGone) {
+    const TestDisk disk;
+    addOne(disk, someBytes(3'000'001, 1));
+    ASSERT_EQ(Attach(disk.path()).disks.size(), 1u);
+    const std::string record = pathOf(Search(0).at(0));
+    ASSERT_EQ(disks->RecordDownloadStartEx(1, record, target, 0, 0, 0, {}), 1);
+    listener.WaitUntilReady();
+    fs::resize_file(disk.path(), 0);
+    fs::remove(disk.path());
+    EXPECT_EQ(disks->DoDownload(), 1);
+    EXPECT_EQ(listener.WaitForResult(1), DOWNLOAD_DISK_GONE);
+    EXPECT_EQ(disks->RecordDownloadStop(), 1);
+    for (const std::uint32_t cut : {0, 1}) {
+        EXPECT_EQ(disks->RecordDownloadStartEx(2 + static_cast<int>(cut), record, target, cut, cut, 0, {}), 1);
+        EXPECT_EQ(listener.WaitForResult(2 + static_cast<int>(cut)), DOWNLOAD_DISK_GONE);
+        EXPECT_EQ(disks->RecordDownloadStop(), 1);
+    }
+    EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+// ---- Cuts ----
+
+// A record whose key frames, four of them, have these seconds; what follows each goes with it.
+struct DatedRecord {
+    Bytes bytes;
+    std::vector<std::size_t> keys;
+
+    explicit DatedRecord(const std::vector<int>& seconds) : bytes(readFile(testkit::clip("plain.zav"))) {
+        for (std::size_t at = 0; at < bytes.size();) {
+            std::uint8_t* const frame = &bytes[at];
+            if (frame[Qzav::At::Kind] == Qzav::Kind::Key) keys.push_back(at);
+            const int second = keys.empty() ? 0 : seconds.at(keys.size() - 1);
+            Quzon::Infra::putLe(frame + Qzav::At::DateTime,
+                                Quzon::Infra::packTime({2024, 3, 15, 9, 0, second, 0}));
+            frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame);
+            at += Quzon::Infra::getLe<std::uint32_t>(frame + Qzav::At::TotalLength);
+        }
+        keys.push_back(bytes.size());
+    }
+    Bytes Between(int from, int to) const {
+        const auto place = [this](int key) {
+            return bytes.begin() + static_cast<std::ptrdiff_t>(keys[static_cast<std::size_t>(key)]);
+        };
+        return {place(from), place(to)};
+    }
+};
+
+TEST_F(FileSystemModule, CutsBetweenKeyFrames) {
+    struct Case {
+        const char* name;
+        std::vector<int> seconds;
+        int start, end;
+        int from, to;  // key frames; 0 and 0: nothing
+    };
+    const std::uint32_t zero = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 0}.ToTime();
+    int index = 0;
+    for (const Case& c : {Case{"one second", {10, 11, 12, 13}, 11, 11, 1, 2},
+                          Case{"to the end", {10, 11, 12, 13}, 12, 13, 2, 4},
+                          Case{"more than the record", {10, 11, 12, 13}, 5, 50, 0, 4},
+                          Case{"from inside a group", {10, 20, 30, 40}, 30, 39, 2, 3},
+                          Case{"several key frames in a second", {10, 10, 11, 11}, 10, 10, 0, 2},
+                          Case{"and in the last one", {10, 11, 11, 11}, 11, 11, 1, 4},
+                          Case{"the clock was set back", {30, 31, 10, 11}, 15, 30, 0, 1},
+                          Case{"before the record", {10, 11, 12, 13}, 5, 9, 0, 0},
+                          Case{"behind it", {10, 11, 12, 13}, 14, 20, 0, 0},
+                          Case{"in a pause", {10, 11, 40, 41}, 20, 30, 0, 0}}) {
+        SCOPED_TRACE(c.name);
+        const DatedRecord record(c.seconds);
+        const std::string source = folder / "source.zav";
+        writeFile(source, record.bytes);
+        const auto start = zero + static_cast<std::uint32_t>(c.start), end = zero + static_cast<std::uint32_t>(c.end);
+        ++index;
+        if (c.to == 0) {
+            EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, 0, {}), 1);
+            EXPECT_EQ(listener.WaitForResult(index), DOWNLOAD_SKIPPED);
+            EXPECT_EQ(disks->RecordDownloadStop(), 1);
+            EXPECT_FALSE(fs::exists(target));
+            continue;
+        }
+        EXPECT_EQ(Export(index, source, start, end), DOWNLOAD_DONE);
+        EXPECT_TRUE(readFile(target) == record.Between(c.from, c.to));
+        fs::remove(target);
+    }
+}
+
+// Nobody needs the key of a record to take a part of it along.
+TEST_F(FileSystemModule, CutsEncryptedRecordsWithAndWithoutTheirIndex) {
+    const Bytes bytes = readFile(testkit::clip("encrypted.zav"));
+    const TestDisk disk;
+    addOne(disk, bytes);
+    ASSERT_EQ(Attach(disk.path()).disks.size(), 1u);
+    const std::string source = pathOf(Search(0).at(0));
+
+    platform::Event indexed;
+    const int port = 3;
+    const auto onIndexed = [](int, int, std::intptr_t user) { reinterpret_cast<platform::Event*>(user)->set(); };
+    VEXO_SetFileRefCallBackEx(port, onIndexed, reinterpret_cast<std::intptr_t>(&indexed));
+    ASSERT_EQ(VEXO_OpenFile(port, source.c_str()), 1);
+    indexed.wait();
+    int size = 0;
+    EXPECT_EQ(VEXO_GetRefValue(port, nullptr, &size), 1);
+    Bytes index(static_cast<std::size_t>(size));
+    EXPECT_EQ(VEXO_GetRefValue(port, index.data(), &size), 1);
+    VEXO_CloseFile(port);
+
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 1}.ToTime();
+    EXPECT_EQ(Export(1, source, start, start + 1), DOWNLOAD_DONE);
+    const Bytes cut = readFile(target);
+    EXPECT_FALSE(std::ranges::search(bytes, cut).empty());
+    EXPECT_NEAR(static_cast<double>(cut.size()), static_cast<double>(bytes.size()) / 2, 20'000);
+    EXPECT_EQ(Export(2, source, start, start + 1, index), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == cut);
+}
+
+}  // namespace

@@ -1,0 +1,247 @@
+#include "desktop/vexomodule/RecordExport.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <cstring>
+#include <filesystem>
+#include <set>
+
+#include "desktop/vexomodule/tests/ExportListener.h"
+#include "infra/Utils/ByteReader.h"
+#include "platform/event.h"
+#include "qzplay/include/FileReader.h"
+#include "testkit/Testkit.h"
+
+// Exports from a disk in memory, which fails and hangs as the test wants.
+
+namespace {
+
+using namespace VEXO_MODULE;
+using testkit::readFile, testkit::writeFile;
+namespace fs = std::filesystem;
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr std::int64_t kSector = 512;
+constexpr std::size_t kSize = 3'000'123;
+
+Bytes someRecord() {
+    Bytes record(kSize);
+    for (std::size_t i = 0; i < record.size(); ++i) record[i] = static_cast<std::uint8_t>(i * 31 / 512 + i + 1) | 1;
+    return record;
+}
+
+struct Disk : IRecordAccess {
+    Bytes record = someRecord();
+    std::set<std::int64_t> badSectors;
+    std::atomic<bool> isGone = false;
+    std::optional<RecordPiece> cut;
+
+    // The read with this number, from 0, waits until the disk is let go.
+    std::atomic<int> reads = 0, hangsAt = -1;
+    platform::Event hangs{platform::Event::Reset::manual}, goesOn{platform::Event::Reset::manual};
+
+    void Answer() {
+        if (reads++ != hangsAt) return;
+        hangs.set();
+        goesOn.wait();
+    }
+    std::shared_ptr<qzplay::IFileImpl> CreateReader(const std::string& path) override;
+    bool IsDiskGone(const std::string&) override { return isGone; }
+    std::optional<RecordPiece> FindCut(const ExportOrder&, const std::stop_token&) override {
+        Answer();
+        return cut;
+    }
+};
+
+struct Reader : qzplay::IFileImpl {
+    explicit Reader(Disk& from) : disk(from) {}
+    int Open(const char*, int) override {
+        disk.Answer();
+        return !disk.isGone;
+    }
+    int Close() override { return 1; }
+    int GetStat(VEXO_FileStat* stat) override {
+        *stat = {0, 0, static_cast<std::int64_t>(disk.record.size())};
+        return 1;
+    }
+    int Read(void* buffer, int length) override {
+        disk.Answer();
+        if (disk.isGone) return 0;
+        const auto bad = disk.badSectors.lower_bound(position / kSector);
+        const auto size = static_cast<std::int64_t>(disk.record.size());
+        const std::int64_t end = bad == disk.badSectors.end() ? size : std::min(*bad * kSector, size);
+        const std::int64_t count = std::clamp<std::int64_t>(end - position, 0, length);
+        std::memcpy(buffer, disk.record.data() + position, static_cast<std::size_t>(count));
+        position += count;
+        return static_cast<int>(count);
+    }
+    int Write(const void*, int) override { return 0; }
+    int Seek(std::int64_t offset, int) override {
+        position = offset;
+        return 1;
+    }
+
+    Disk& disk;
+    std::int64_t position = 0;
+};
+
+std::shared_ptr<qzplay::IFileImpl> Disk::CreateReader(const std::string&) {
+    return std::make_shared<Reader>(*this);
+}
+
+std::string pathOf(int kibibytes) {
+    return "/mnt/PhysicalDrive0/PhysicalDrive0-0/date/channel/time/type/" + std::to_string(kibibytes) + "/1.zav";
+}
+
+struct RecordExport : testing::Test {
+    const testkit::TempFolder folder;
+    const std::string target = folder / "record.zav";
+    const std::shared_ptr<Disk> disk = std::make_shared<Disk>();
+    ExportListener listener;
+
+    std::shared_ptr<CRecordExport> Start(ExportOrder order) {
+        if (order.source.empty()) order.source = pathOf(1);
+        if (order.destination.empty()) order.destination = target;
+        auto started = std::make_shared<CRecordExport>(std::move(order), disk, listener);
+        EXPECT_TRUE(started->Start());
+        return started;
+    }
+    // Lets it write as soon as it is ready.
+    int Export(ExportOrder order) {
+        const int index = order.index;
+        const auto started = Start(std::move(order));
+        listener.WaitUntilReady();
+        started->Write();
+        const int result = listener.WaitForResult(index);
+        started->Stop();
+        return result;
+    }
+    bool IsFolderEmpty() const { return fs::is_empty(folder.path()); }
+};
+
+TEST_F(RecordExport, GivesAllThatTheDiskCan) {
+    constexpr std::int64_t kLast = kSize / kSector;
+    struct Case {
+        const char* name;
+        std::vector<std::pair<std::int64_t, std::int64_t>> bad;  // first and last sectors
+        int kibibytes;
+        int result;
+    };
+    int index = 0;
+    for (const Case& c : {Case{"sound", {}, 2930, DOWNLOAD_DONE},
+                          Case{"one sector", {{1000, 1000}}, 2930, DOWNLOAD_INCOMPLETE},
+                          Case{"here and there", {{0, 0}, {7, 8}, {100, 106}, {3000, 4500}}, 0, DOWNLOAD_INCOMPLETE},
+                          Case{"the end", {{kLast - 2, kLast}}, 0, DOWNLOAD_INCOMPLETE},
+                          Case{"all but one sector", {{0, 62}, {64, kLast}}, 0, DOWNLOAD_INCOMPLETE},
+                          Case{"shorter than the list says", {}, 2931, DOWNLOAD_INCOMPLETE},
+                          Case{"everything", {{0, kLast}}, 0, DOWNLOAD_SKIPPED}}) {
+        SCOPED_TRACE(c.name);
+        Bytes expected = disk->record;
+        disk->badSectors.clear();
+        for (const auto& [first, last] : c.bad) {
+            for (std::int64_t sector = first; sector <= last; ++sector) {
+                disk->badSectors.insert(sector);
+                const auto at = expected.begin() + sector * kSector;
+                std::fill(at, std::min(at + kSector, expected.end()), std::uint8_t{0});
+            }
+        }
+        EXPECT_EQ(Export({.index = ++index, .source = pathOf(c.kibibytes)}), c.result);
+        EXPECT_EQ(fs::exists(target), c.result >= DOWNLOAD_DONE);
+        if (fs::exists(target)) {
+            EXPECT_TRUE(readFile(target) == expected);
+        }
+        fs::remove(target);
+        EXPECT_TRUE(IsFolderEmpty());
+
+        std::vector<int> values = listener.Values(index);
+        EXPECT_EQ(values.front(), 0);
+        EXPECT_EQ(values.back(), c.result);
+        values.pop_back();
+        EXPECT_TRUE(std::ranges::adjacent_find(values, std::greater_equal()) == values.end());
+    }
+}
+
+TEST_F(RecordExport, BeginsWithTheFrames) {
+    constexpr std::int32_t kFrames = 5000;
+    std::memcpy(disk->record.data(), "QZII", 4);
+    Quzon::Infra::putLe(&disk->record[4], std::uint32_t{kFrames});
+    EXPECT_EQ(Export({.index = 1}), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + kFrames, disk->record.end()));
+
+    disk->cut = RecordPiece{7000, 2'500'001};  // counts from the beginning all the same
+    EXPECT_EQ(Export({.index = 2, .start = 1, .end = 2}), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + 7000, disk->record.begin() + 2'500'001));
+}
+
+TEST_F(RecordExport, TellsWhyItCannotBeDone) {
+    const auto lost = Start({.index = 1});
+    listener.WaitUntilReady();
+    disk->isGone = true;
+    EXPECT_TRUE(lost->Write());
+    EXPECT_EQ(listener.WaitForResult(1), DOWNLOAD_DISK_GONE);
+    Start({.index = 2});
+    EXPECT_EQ(listener.WaitForResult(2), DOWNLOAD_DISK_GONE);
+    disk->isGone = false;
+    Start({.index = 3, .start = 1, .end = 2});  // nothing was recorded in between
+    EXPECT_EQ(listener.WaitForResult(3), DOWNLOAD_SKIPPED);
+    EXPECT_TRUE(IsFolderEmpty());
+}
+
+TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
+    const Bytes old = {'o', 'l', 'd'};
+    writeFile(target, old);
+    rlimit before{};
+    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
+    std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit little{2'000'000, before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &little), 0);
+    EXPECT_EQ(Export({.index = 1}), DOWNLOAD_NOT_WRITTEN);
+    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &before), 0);
+
+    Start({.index = 2, .source = target});  // the record itself
+    EXPECT_EQ(listener.WaitForResult(2), DOWNLOAD_NOT_WRITTEN);
+    Start({.index = 3, .destination = folder.path()});
+    EXPECT_EQ(listener.WaitForResult(3), DOWNLOAD_NOT_WRITTEN);
+    EXPECT_EQ(Export({.index = 4, .destination = folder / "missing/record.zav"}), DOWNLOAD_NOT_WRITTEN);
+    EXPECT_TRUE(readFile(target) == old);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+
+    EXPECT_EQ(Export({.index = 5}), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == disk->record);
+}
+
+// Wherever the disk hangs, the stop doesn't, and the next record is copied meanwhile.
+TEST_F(RecordExport, StopsWhileTheDiskHangs) {
+    for (int read = 0; read < 6; ++read) {
+        SCOPED_TRACE(read);
+        const auto hanging = std::make_shared<Disk>();
+        hanging->hangsAt = read;
+        hanging->cut = RecordPiece{};
+        const auto stopped = std::make_shared<CRecordExport>(
+            ExportOrder{.index = 1, .source = pathOf(1), .destination = target, .start = 1, .end = 2}, hanging, listener);
+        ASSERT_TRUE(stopped->Start());
+        if (read > 2) {  // opened, header read, index searched
+            listener.WaitUntilReady();
+            EXPECT_TRUE(stopped->Write());
+        }
+        hanging->hangs.wait();
+        EXPECT_FALSE(stopped->Write());
+        stopped->Stop();
+        EXPECT_TRUE(IsFolderEmpty());
+        const std::size_t told = listener.Values(1).size();
+
+        EXPECT_EQ(Export({.index = 2 + read}), DOWNLOAD_DONE);
+        hanging->goesOn.set();
+        while (stopped.use_count() > 1) std::this_thread::yield();  // its thread holds the other
+        EXPECT_EQ(listener.Values(1).size(), told);
+        EXPECT_TRUE(readFile(target) == disk->record);
+        fs::remove(target);
+        EXPECT_TRUE(IsFolderEmpty());
+    }
+}
+
+}  // namespace
