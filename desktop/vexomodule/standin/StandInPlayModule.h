@@ -121,6 +121,7 @@ struct CStandInFileSystem : CFileSystemModule {
     std::string destination;
     std::uint32_t start = 0;
     std::uint32_t end = 0;
+    std::vector<std::uint8_t> refValue;
 
     EXTERN_DISKS InitDisk() override;
     bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) override;
