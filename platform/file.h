@@ -37,8 +37,8 @@ public:
 
     // Returns when all that was written has reached the disk. False when some of it can't.
     bool sync();
-    // For who writes much: the first lets the disk begin with a part and returns at once, the second waits for
-    // it. Little is then left for sync() to do.
+    // For who writes much: the first lets the disk begin with a part and returns at once, the second waits
+    // for it. Little is then left for sync() to do.
     bool beginSync(std::int64_t from, std::int64_t bytes);
     bool awaitSync(std::int64_t from, std::int64_t bytes);
 

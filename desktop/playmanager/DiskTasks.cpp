@@ -60,7 +60,8 @@ void CDiskTasks::Task_DownloadRecord(PAGE_INDEX page, const std::wstring& destin
     std::vector<std::uint8_t> refValue;
     if ((start != 0 || end != 0) && !LoadIndexFile(source, &refValue)) refValue.clear();
     if (!disks_->RecordDownloadStartEx(index, Utf8(source), Utf8(destination), start, end, format, refValue))
-        answers_.Post(page, &Answers::Task_DownloadPercent_Ret, index, int{VEXO_MODULE::DOWNLOAD_NOT_WRITTEN});
+        answers_.Post(page, &Answers::Task_DownloadPercent_Ret, index,
+                      int{VEXO_MODULE::DOWNLOAD_NOT_WRITTEN});
 }
 
 void CDiskTasks::Task_DoDownload(PAGE_INDEX) { disks_->DoDownload(); }

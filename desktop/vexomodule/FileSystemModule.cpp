@@ -138,7 +138,8 @@ public:
         }
         *records = ListRecords();
         const char* const name = disks_[static_cast<std::size_t>(disk)].devicePath;
-        std::erase_if(*records, [=](const _FILE_INFO& record) { return std::strcmp(record.devicePath, name) != 0; });
+        std::erase_if(*records,
+                      [=](const _FILE_INFO& record) { return std::strcmp(record.devicePath, name) != 0; });
         return true;
     }
 

@@ -20,8 +20,8 @@ struct EXTERN_DISK {
     bool recordsKnown = false;  // its record tables could be read: a disk without records is really empty
 };
 struct UNREADABLE_DRIVE {
-    std::string deviceName;
-    std::wstring reason;  // why this user may not read it
+    std::string deviceName;  // as the system calls it, or the path of an image
+    std::wstring reason;     // why this user can't read it, in his language
 };
 struct EXTERN_DISKS {
     std::vector<EXTERN_DISK> disks;
@@ -46,19 +46,22 @@ public:
     // How far the export with this index is, each value once.
     virtual void OnDownloadPercent(int /*index*/, int /*value*/) {}
     virtual void OnFileTimeDone(std::uint32_t /*start*/, std::uint32_t /*end*/) {}
-    // The export knows where it begins and ends: DoDownload lets it write.
+    // The export knows where it begins and ends: DoDownload lets it write. One that fails before doesn't
+    // tell.
     virtual void FileRefDone() {}
     virtual void onGPSInfo(const VideoGPS& /*gps*/) {}
 };
 
-// Results are 1 or 0 unless something else is said. Paths are UTF-8.
+// Results are 1 or 0 unless something else is said. Paths are UTF-8. One thread at a time calls, and never
+// from inside a call to the listener.
 class CFileSystemModule {
 public:
     virtual ~CFileSystemModule() = default;  // ends what runs
 
     // Looks for recorder disks.
     virtual EXTERN_DISKS InitDisk() = 0;
-    // All records of a disk that the last InitDisk told of, by start time. False when they can't be told.
+    // All records of the disk that had this number in the last InitDisk, by start time. False when it is
+    // gone.
     virtual bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) = 0;
     // Erases the disk that had this number in the last InitDisk, and no other. Refused while it is read.
     virtual int FormatDisk(int disk) = 0;
@@ -70,6 +73,7 @@ public:
     virtual int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,
                                       std::uint32_t start, std::uint32_t end, int format,
                                       const std::vector<std::uint8_t>& refValue) = 0;
+    // Does nothing before FileRefDone.
     virtual int DoDownload() = 0;
     // Waits for nothing. Once it has returned nothing more is told of the export, and what was not finished
     // is gone.

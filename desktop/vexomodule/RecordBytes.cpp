@@ -21,8 +21,7 @@ constexpr std::int64_t kSector = 512;
 std::int64_t ListedKibibytes(const std::string& path) {
     const std::string text = std::filesystem::path(path).parent_path().filename();
     std::uint32_t kibibytes = 0;
-    if (Quzon::Infra::isDiskRecord(path))
-        std::from_chars(text.data(), text.data() + text.size(), kibibytes);
+    if (Quzon::Infra::isDiskRecord(path)) std::from_chars(text.data(), text.data() + text.size(), kibibytes);
     return kibibytes;
 }
 
@@ -81,8 +80,8 @@ std::int64_t CRecordBytes::ReadOn(std::span<std::uint8_t> buffer, const std::sto
     return zeros;
 }
 
-// Each try can cost seconds: it jumps ever farther until something can be read, and then looks how far back that
-// begins.
+// Each try can cost seconds: it jumps ever farther until something can be read, and then looks how far back
+// that begins.
 void CRecordBytes::FindEndOfGap(const std::stop_token& stop) {
     const std::int64_t end = (end_ + kSector - 1) / kSector;
     std::int64_t bad = position_ / kSector, good = bad + 1;

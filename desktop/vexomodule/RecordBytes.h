@@ -33,8 +33,8 @@ public:
     void Choose(RecordPiece piece);
     std::int64_t Left() const { return end_ - position_; }
 
-    // Some of what follows, as much as is read fast at once. 0 at the end of the piece, when the disk is gone, and
-    // after a stop. The buffer has more than a sector.
+    // Some of what follows, as much as is read fast at once. 0 at the end of the piece, when the disk is
+    // gone, and after a stop. The buffer has more than a sector.
     std::size_t Read(std::span<std::uint8_t> buffer, const std::stop_token& stop);
 
     bool IsDiskGone() const { return isDiskGone_; }

@@ -42,7 +42,8 @@ public:
 
     // Chooses what would be played between the two: nothing is refused.
     bool HasPictures(std::uint32_t start, std::uint32_t end) const {
-        return VEXO_SetPercentCallBack(port_, static_cast<int>(start), static_cast<int>(end), nullptr, 0) != 0;
+        return VEXO_SetPercentCallBack(port_, static_cast<int>(start), static_cast<int>(end), nullptr, 0) !=
+               0;
     }
 
     // The first key frame of the record where none was there before.
@@ -56,8 +57,8 @@ public:
         VEXO_GetKeyFramePos(port_, 0, kByNumber, &found);
         return found.position;
     }
-    // A second can have several key frames, of which a search by time finds the first: it begins in the second
-    // behind.
+    // A second can have several key frames, of which a search by time finds the first: it begins in the
+    // second behind.
     std::int64_t KeyFrameBehind(std::uint32_t time) const {
         VEXO_TIME date = LibraryTime(std::max(time, time + 1));
         VEXO_FRAME_POSITION key{}, next{};

@@ -32,8 +32,8 @@ public:
     virtual std::shared_ptr<qzplay::IFileImpl> CreateReader(const std::string& path) = 0;
     // Whether this record can't be read because its disk isn't there any more.
     virtual bool IsDiskGone(const std::string& path) = 0;
-    // From the last key frame at or before the start to the first one after the second of the end. Nothing when
-    // no picture lies between them or the record can't be searched.
+    // From the last key frame at or before the start to the first one after the second of the end. Nothing
+    // when no picture lies between them or the record can't be searched.
     virtual std::optional<RecordPiece> FindCut(const ExportOrder& order, const std::stop_token& stop) = 0;
 };
 
@@ -41,7 +41,8 @@ public:
 // behind, and it ends without a word when the disk lets it go.
 class CRecordExport : public std::enable_shared_from_this<CRecordExport> {
 public:
-    CRecordExport(ExportOrder order, std::shared_ptr<IRecordAccess> records, IFileSystemModuleListener& listener);
+    CRecordExport(ExportOrder order, std::shared_ptr<IRecordAccess> records,
+                  IFileSystemModuleListener& listener);
 
     // False when the system has no thread to give.
     bool Start();

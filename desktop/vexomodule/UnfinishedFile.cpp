@@ -1,5 +1,6 @@
 #include "desktop/vexomodule/UnfinishedFile.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <system_error>
@@ -11,8 +12,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// A slow stick gets this much at a time. The system would gather gigabytes and write them when all is done.
+// The system would gather gigabytes and write them when all is done. Here a slow stick gets pieces of this
+// size from the beginning on, and never has more than a few seconds of work before it.
 constexpr std::int64_t kSyncedAtOnce = 8 << 20;
+constexpr std::int64_t kMostAhead = 4 * kSyncedAtOnce;
 
 std::string FolderOf(const std::string& path) {
     const std::string folder = fs::path(path).parent_path();
@@ -50,11 +53,11 @@ bool CUnfinishedFile::Write(std::span<const std::uint8_t> bytes) {
     if (file_.write(bytes.data(), bytes.size()) != bytes.size()) return false;
     const std::int64_t written = file_.position();
     if (written - syncing_ < kSyncedAtOnce) return true;
-    // The disk always has the next part to go on with.
-    if (!file_.beginSync(syncing_, written - syncing_) || !file_.awaitSync(synced_, syncing_ - synced_))
+    const std::int64_t due = std::max(synced_, written - kMostAhead);
+    if (!file_.beginSync(syncing_, written - syncing_) || !file_.awaitSync(synced_, due - synced_))
         return false;
-    synced_ = syncing_;
     syncing_ = written;
+    synced_ = due;
     return true;
 }
 

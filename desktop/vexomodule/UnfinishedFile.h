@@ -20,8 +20,8 @@ public:
     CUnfinishedFile& operator=(const CUnfinishedFile&) = delete;
     ~CUnfinishedFile() { Discard(); }
 
-    // Begins beside `path`. False when it can't be written there, when the disk has no room for so many bytes,
-    // and after a Discard.
+    // Begins beside `path`. False when it can't be written there, when the disk has no room for so many
+    // bytes, and after a Discard.
     bool Create(const std::string& path, std::int64_t bytes);
     bool Write(std::span<const std::uint8_t> bytes);
     // True when the whole file has reached its disk, and has its name.

@@ -25,7 +25,8 @@ struct Page : ICommonPlayLogicRet {
     void Task_GetExternDiskNum_Ret(EXTERN_DISKS disks, int target) override {
         Add("disks", {static_cast<int>(disks.disks.size()), target});
     }
-    void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos, std::vector<_FILE_INFO> snapshots) override {
+    void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
+                                   std::vector<_FILE_INFO> snapshots) override {
         for (const _FILE_INFO& record : videos) Add("video", {record.firstCluster});
         for (const _FILE_INFO& record : snapshots) Add("snapshot", {record.firstCluster});
         Add("searched", {});
@@ -63,8 +64,9 @@ TEST_F(DiskTasks, PartVideosFromSnapshots) {
     tasks.Task_SearchDiskRecord(PAGE_MAIN, 2);  // there is none
     tasks.Task_FormatDisk(PAGE_MAIN, 1);
     tasks.Task_FormatDisk(PAGE_MAIN, 2);
-    EXPECT_EQ(Told(),
-              "disks 2 7\nvideo 4\nvideo 6\nvideo 9\nsnapshot 5\nsearched\nsearched\nformatted 1\nformatted 0\n");
+    EXPECT_EQ(
+        Told(),
+        "disks 2 7\nvideo 4\nvideo 6\nvideo 9\nsnapshot 5\nsearched\nsearched\nformatted 1\nformatted 0\n");
 }
 
 TEST_F(DiskTasks, TellHowAnExportGoes) {
@@ -91,7 +93,8 @@ TEST_F(DiskTasks, LoadTheIndexForCutsAlone) {
         std::uint32_t start, end;
         bool hasIndex;
     };
-    for (const Case& c : {Case{record, 0, 0, false}, Case{record, 5, 6, true}, Case{L"/other.zav", 5, 6, false}}) {
+    for (const Case& c :
+         {Case{record, 0, 0, false}, Case{record, 5, 6, true}, Case{L"/other.zav", 5, 6, false}}) {
         tasks.Task_DownloadRecord(PAGE_MAIN, L"/target.zav", c.source, c.start, c.end, 0, 1);
         EXPECT_EQ(module.fileSystems.at(0)->refValue, c.hasIndex ? index : std::vector<std::uint8_t>());
         tasks.Task_StopDownload(PAGE_MAIN);

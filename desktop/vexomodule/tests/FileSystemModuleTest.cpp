@@ -30,8 +30,9 @@ namespace Qzav = Quzon::Qzav;
 namespace fs = std::filesystem;
 
 std::string pathOf(const _FILE_INFO& record) {
-    return std::string("/mnt/") + record.devicePath + '/' + record.partitionName + "/date/channel/time/type/" +
-           std::to_string(record.kibibytes) + '/' + std::to_string(record.firstCluster) + ".zav";
+    return std::string("/mnt/") + record.devicePath + '/' + record.partitionName +
+           "/date/channel/time/type/" + std::to_string(record.kibibytes) + '/' +
+           std::to_string(record.firstCluster) + ".zav";
 }
 
 void addOne(const TestDisk& disk, const Bytes& record) {
@@ -85,7 +86,8 @@ TEST_F(FileSystemModule, ListsEachDiskByItself) {
     EXPECT_TRUE(found.disks[0].recordsKnown && found.disks[1].recordsKnown);
     EXPECT_TRUE(Search(0).empty());
 
-    const Bytes text = testkit::outputOf(testkit::quoted(QZFS_IMAGE) + " list " + testkit::quoted(full.path()));
+    const Bytes text =
+        testkit::outputOf(testkit::quoted(QZFS_IMAGE) + " list " + testkit::quoted(full.path()));
     std::istringstream list(std::string(text.begin(), text.end()));
     std::string line;
     std::getline(list, line);  // the heading
@@ -142,8 +144,8 @@ TEST_F(FileSystemModule, CopiesRecordsByteForByte) {
     const _FILE_INFO record = Search(0).at(0);
     EXPECT_EQ(Export(1, pathOf(record)), DOWNLOAD_DONE);
     EXPECT_TRUE(readFile(target) ==
-                testkit::outputOf(testkit::quoted(QZFS_IMAGE) + " cat " + testkit::quoted(disk.path()) + " 0/" +
-                                  std::to_string(record.firstCluster)));
+                testkit::outputOf(testkit::quoted(QZFS_IMAGE) + " cat " + testkit::quoted(disk.path()) +
+                                  " 0/" + std::to_string(record.firstCluster)));
     EXPECT_EQ(disks->RecordDownloadStartEx(2, pathOf(record), target, 0, 0, 1, {}), 0);  // nothing writes AVI
 
     const auto reader = module->CreateFileReader();
@@ -166,7 +168,8 @@ TEST_F(FileSystemModule, EndsWhenTheDiskIsGone) {
     EXPECT_EQ(listener.WaitForResult(1), DOWNLOAD_DISK_GONE);
     EXPECT_EQ(disks->RecordDownloadStop(), 1);
     for (const std::uint32_t cut : {0, 1}) {
-        EXPECT_EQ(disks->RecordDownloadStartEx(2 + static_cast<int>(cut), record, target, cut, cut, 0, {}), 1);
+        EXPECT_EQ(disks->RecordDownloadStartEx(2 + static_cast<int>(cut), record, target, cut, cut, 0, {}),
+                  1);
         EXPECT_EQ(listener.WaitForResult(2 + static_cast<int>(cut)), DOWNLOAD_DISK_GONE);
         EXPECT_EQ(disks->RecordDownloadStop(), 1);
     }
@@ -223,7 +226,8 @@ TEST_F(FileSystemModule, CutsBetweenKeyFrames) {
         const DatedRecord record(c.seconds);
         const std::string source = folder / "source.zav";
         writeFile(source, record.bytes);
-        const auto start = zero + static_cast<std::uint32_t>(c.start), end = zero + static_cast<std::uint32_t>(c.end);
+        const auto start = zero + static_cast<std::uint32_t>(c.start),
+                   end = zero + static_cast<std::uint32_t>(c.end);
         ++index;
         if (c.to == 0) {
             EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, 0, {}), 1);
@@ -248,7 +252,9 @@ TEST_F(FileSystemModule, CutsEncryptedRecordsWithAndWithoutTheirIndex) {
 
     platform::Event indexed;
     const int port = 3;
-    const auto onIndexed = [](int, int, std::intptr_t user) { reinterpret_cast<platform::Event*>(user)->set(); };
+    const auto onIndexed = [](int, int, std::intptr_t user) {
+        reinterpret_cast<platform::Event*>(user)->set();
+    };
     VEXO_SetFileRefCallBackEx(port, onIndexed, reinterpret_cast<std::intptr_t>(&indexed));
     ASSERT_EQ(VEXO_OpenFile(port, source.c_str()), 1);
     indexed.wait();

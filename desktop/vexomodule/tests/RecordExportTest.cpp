@@ -30,7 +30,8 @@ constexpr std::size_t kSize = 3'000'123;
 
 Bytes someRecord() {
     Bytes record(kSize);
-    for (std::size_t i = 0; i < record.size(); ++i) record[i] = static_cast<std::uint8_t>(i * 31 / 512 + i + 1) | 1;
+    for (std::size_t i = 0; i < record.size(); ++i)
+        record[i] = static_cast<std::uint8_t>(i * 31 / 512 + i + 1) | 1;
     return record;
 }
 
@@ -94,7 +95,8 @@ std::shared_ptr<qzplay::IFileImpl> Disk::CreateReader(const std::string&) {
 }
 
 std::string pathOf(int kibibytes) {
-    return "/mnt/PhysicalDrive0/PhysicalDrive0-0/date/channel/time/type/" + std::to_string(kibibytes) + "/1.zav";
+    return "/mnt/PhysicalDrive0/PhysicalDrive0-0/date/channel/time/type/" + std::to_string(kibibytes) +
+           "/1.zav";
 }
 
 struct RecordExport : testing::Test {
@@ -132,13 +134,14 @@ TEST_F(RecordExport, GivesAllThatTheDiskCan) {
         int result;
     };
     int index = 0;
-    for (const Case& c : {Case{"sound", {}, 2930, DOWNLOAD_DONE},
-                          Case{"one sector", {{1000, 1000}}, 2930, DOWNLOAD_INCOMPLETE},
-                          Case{"here and there", {{0, 0}, {7, 8}, {100, 106}, {3000, 4500}}, 0, DOWNLOAD_INCOMPLETE},
-                          Case{"the end", {{kLast - 2, kLast}}, 0, DOWNLOAD_INCOMPLETE},
-                          Case{"all but one sector", {{0, 62}, {64, kLast}}, 0, DOWNLOAD_INCOMPLETE},
-                          Case{"shorter than the list says", {}, 2931, DOWNLOAD_INCOMPLETE},
-                          Case{"everything", {{0, kLast}}, 0, DOWNLOAD_SKIPPED}}) {
+    for (const Case& c :
+         {Case{"sound", {}, 2930, DOWNLOAD_DONE},
+          Case{"one sector", {{1000, 1000}}, 2930, DOWNLOAD_INCOMPLETE},
+          Case{"here and there", {{0, 0}, {7, 8}, {100, 106}, {3000, 4500}}, 0, DOWNLOAD_INCOMPLETE},
+          Case{"the end", {{kLast - 2, kLast}}, 0, DOWNLOAD_INCOMPLETE},
+          Case{"all but one sector", {{0, 62}, {64, kLast}}, 0, DOWNLOAD_INCOMPLETE},
+          Case{"shorter than the list says", {}, 2931, DOWNLOAD_INCOMPLETE},
+          Case{"everything", {{0, kLast}}, 0, DOWNLOAD_SKIPPED}}) {
         SCOPED_TRACE(c.name);
         Bytes expected = disk->record;
         disk->badSectors.clear();
@@ -222,7 +225,8 @@ TEST_F(RecordExport, StopsWhileTheDiskHangs) {
         hanging->hangsAt = read;
         hanging->cut = RecordPiece{};
         const auto stopped = std::make_shared<CRecordExport>(
-            ExportOrder{.index = 1, .source = pathOf(1), .destination = target, .start = 1, .end = 2}, hanging, listener);
+            ExportOrder{.index = 1, .source = pathOf(1), .destination = target, .start = 1, .end = 2},
+            hanging, listener);
         ASSERT_TRUE(stopped->Start());
         if (read > 2) {  // opened, header read, index searched
             listener.WaitUntilReady();

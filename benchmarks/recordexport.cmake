@@ -1,0 +1,5 @@
+benchmark(recordexport DEPENDS desktop_vexomodule testkit)
+if(TARGET bench_recordexport)
+  add_dependencies(bench_recordexport qzfs-image)
+  target_compile_definitions(bench_recordexport PRIVATE QZFS_IMAGE="$<TARGET_FILE:qzfs-image>")
+endif()
