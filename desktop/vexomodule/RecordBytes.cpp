@@ -30,10 +30,15 @@ std::int64_t ListedKibibytes(const std::string& path) {
 CRecordBytes::CRecordBytes(std::string path, CreateReader createReader)
     : path_(std::move(path)), createReader_(std::move(createReader)) {}
 
+std::shared_ptr<qzplay::IFileImpl> CRecordBytes::OpenReader() const {
+    auto reader = createReader_();
+    return reader && reader->OpenEx(path_.c_str(), kRead, nullptr) ? reader : nullptr;
+}
+
 bool CRecordBytes::Open() {
     VEXO_FileStat stat{};
-    reader_ = createReader_();
-    if (!reader_ || !reader_->OpenEx(path_.c_str(), kRead, nullptr) || !reader_->GetStat(&stat)) return false;
+    reader_ = OpenReader();
+    if (!reader_ || !reader_->GetStat(&stat)) return false;
     size_ = stat.size;
     isIncomplete_ = (size_ + 1023) / 1024 < ListedKibibytes(path_);
     Choose({FindFrames()});
@@ -90,7 +95,7 @@ void CRecordBytes::FindEndOfGap(const std::stop_token& stop) {
         good = std::min(bad + step, end);
     }
     // A record whose end is lost can still be opened.
-    if (good == end) isDiskGone_ = !createReader_()->OpenEx(path_.c_str(), kRead, nullptr);
+    if (good == end) isDiskGone_ = !OpenReader();
     while (good - bad > 1 && !isDiskGone_ && !stop.stop_requested()) {
         const std::int64_t middle = bad + (good - bad) / 2;
         (CanRead(middle) ? good : bad) = middle;

@@ -44,6 +44,7 @@ public:
     bool IsIncomplete() const { return isIncomplete_; }
 
 private:
+    std::shared_ptr<qzplay::IFileImpl> OpenReader() const;
     std::int64_t FindFrames();
     std::int64_t ReadOn(std::span<std::uint8_t> buffer, const std::stop_token& stop);
     void FindEndOfGap(const std::stop_token& stop);

@@ -57,16 +57,18 @@ void CRecordExport::Tell(int value) {
 int CRecordExport::Export() {
     CRecordBytes record(order_.source, [this] { return records_->CreateReader(order_.source); });
     if (!CanReplaceTarget()) return DOWNLOAD_NOT_WRITTEN;
-    if (!record.Open()) return TellUnreadable();
+    if (!record.Open()) return WhyUnreadable();
     if (order_.IsCut()) {
         const auto piece = records_->FindCut(order_, stop_.get_token());
-        if (!piece) return TellUnreadable();
+        if (!piece) return WhyUnreadable();
         record.Choose(*piece);
     }
     return WaitForWrite() ? Copy(record) : DOWNLOAD_SKIPPED;
 }
 
-int CRecordExport::TellUnreadable() {
+// Looks for the disk: not after a stop, which may have come because it hangs.
+int CRecordExport::WhyUnreadable() {
+    if (stop_.stop_requested()) return DOWNLOAD_SKIPPED;
     return records_->IsDiskGone(order_.source) ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
 }
 

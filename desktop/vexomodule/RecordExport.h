@@ -54,7 +54,7 @@ public:
 private:
     void Run();
     int Export();
-    int TellUnreadable();
+    int WhyUnreadable();
     bool CanReplaceTarget() const;
     bool WaitForWrite();
     int Copy(CRecordBytes& record);

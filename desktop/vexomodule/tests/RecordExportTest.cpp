@@ -26,7 +26,7 @@ namespace fs = std::filesystem;
 using Bytes = std::vector<std::uint8_t>;
 
 constexpr std::int64_t kSector = 512;
-constexpr std::size_t kSize = 3'000'123;
+constexpr std::size_t kSize = 1'300'123;
 
 Bytes someRecord() {
     Bytes record(kSize);
@@ -135,12 +135,12 @@ TEST_F(RecordExport, GivesAllThatTheDiskCan) {
     };
     int index = 0;
     for (const Case& c :
-         {Case{"sound", {}, 2930, DOWNLOAD_DONE},
-          Case{"one sector", {{1000, 1000}}, 2930, DOWNLOAD_INCOMPLETE},
-          Case{"here and there", {{0, 0}, {7, 8}, {100, 106}, {3000, 4500}}, 0, DOWNLOAD_INCOMPLETE},
+         {Case{"sound", {}, 1270, DOWNLOAD_DONE},
+          Case{"one sector", {{1000, 1000}}, 1270, DOWNLOAD_INCOMPLETE},
+          Case{"here and there", {{0, 0}, {7, 8}, {100, 106}, {1000, 2400}}, 0, DOWNLOAD_INCOMPLETE},
           Case{"the end", {{kLast - 2, kLast}}, 0, DOWNLOAD_INCOMPLETE},
           Case{"all but one sector", {{0, 62}, {64, kLast}}, 0, DOWNLOAD_INCOMPLETE},
-          Case{"shorter than the list says", {}, 2931, DOWNLOAD_INCOMPLETE},
+          Case{"shorter than the list says", {}, 1271, DOWNLOAD_INCOMPLETE},
           Case{"everything", {{0, kLast}}, 0, DOWNLOAD_SKIPPED}}) {
         SCOPED_TRACE(c.name);
         Bytes expected = disk->record;
@@ -175,9 +175,9 @@ TEST_F(RecordExport, BeginsWithTheFrames) {
     EXPECT_EQ(Export({.index = 1}), DOWNLOAD_DONE);
     EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + kFrames, disk->record.end()));
 
-    disk->cut = RecordPiece{7000, 2'500'001};  // counts from the beginning all the same
+    disk->cut = RecordPiece{7000, 1'000'001};  // counts from the beginning all the same
     EXPECT_EQ(Export({.index = 2, .start = 1, .end = 2}), DOWNLOAD_DONE);
-    EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + 7000, disk->record.begin() + 2'500'001));
+    EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + 7000, disk->record.begin() + 1'000'001));
 }
 
 TEST_F(RecordExport, TellsWhyItCannotBeDone) {
@@ -200,7 +200,7 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
     rlimit before{};
     ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
     std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit little{2'000'000, before.rlim_max};
+    const rlimit little{1'200'000, before.rlim_max};
     ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &little), 0);
     EXPECT_EQ(Export({.index = 1}), DOWNLOAD_NOT_WRITTEN);
     ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &before), 0);
@@ -219,7 +219,7 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
 
 // Wherever the disk hangs, the stop doesn't, and the next record is copied meanwhile.
 TEST_F(RecordExport, StopsWhileTheDiskHangs) {
-    for (int read = 0; read < 6; ++read) {
+    for (int read = 0; read < 5; ++read) {
         SCOPED_TRACE(read);
         const auto hanging = std::make_shared<Disk>();
         hanging->hangsAt = read;
@@ -243,6 +243,29 @@ TEST_F(RecordExport, StopsWhileTheDiskHangs) {
         while (stopped.use_count() > 1) std::this_thread::yield();  // its thread holds the other
         EXPECT_EQ(listener.Values(1).size(), told);
         EXPECT_TRUE(readFile(target) == disk->record);
+        fs::remove(target);
+        EXPECT_TRUE(IsFolderEmpty());
+    }
+}
+
+// Also in the moment in which the file gets its name.
+TEST_F(RecordExport, LeavesAllOrNothingWheneverItIsStopped) {
+    disk->record.resize(5000);
+    for (int i = 0; i < 50; ++i) {
+        const auto started = Start({.index = i});
+        listener.WaitUntilReady();
+        started->Write();
+        for (int pause = 0; pause < i * 20 && listener.Values(i).size() < 2; ++pause)
+            std::this_thread::yield();
+        started->Stop();
+        const std::size_t told = listener.Values(i).size();
+        const bool isThere = fs::exists(target);
+        while (started.use_count() > 1) std::this_thread::yield();
+        EXPECT_EQ(listener.Values(i).size(), told);
+        EXPECT_EQ(fs::exists(target), isThere);
+        if (isThere) {
+            EXPECT_TRUE(readFile(target) == disk->record);
+        }
         fs::remove(target);
         EXPECT_TRUE(IsFolderEmpty());
     }
