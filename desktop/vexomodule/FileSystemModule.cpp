@@ -38,10 +38,10 @@ std::vector<VEXO_DISK_INFO> LookForDisks() {
     return ListDisks();
 }
 
-// A name alone isn't enough: it passes on to the next disk that is plugged in.
+// A name alone isn't enough: it passes on to the next disk that is plugged in. The size of an image may grow.
 bool IsSameDisk(const VEXO_DISK_INFO& a, const VEXO_DISK_INFO& b) {
     return std::strcmp(a.devicePath, b.devicePath) == 0 && std::strcmp(a.device, b.device) == 0 &&
-           std::strcmp(a.model, b.model) == 0 && a.size == b.size;
+           std::strcmp(a.model, b.model) == 0;
 }
 
 // ---- Drives that hold no disk for this user ----

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <sstream>
+#include <thread>
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/vexomodule/PlayModule.h"
@@ -240,6 +241,22 @@ TEST_F(FileSystemModule, CutsBetweenKeyFrames) {
         EXPECT_TRUE(readFile(target) == record.Between(c.from, c.to));
         fs::remove(target);
     }
+}
+
+// A stop leaves threads behind that still read, and the program may end at once.
+TEST_F(FileSystemModule, LetsTheProgramEndAtEveryMoment) {
+    const std::string source = testkit::clip("plain.zav");
+    const auto exportAndEnd = [&] {
+        for (int i = 0; i < 20; ++i) {
+            disks->RecordDownloadStartEx(i, source, target, 1 + static_cast<std::uint32_t>(i) % 2, UINT32_MAX,
+                                         0, {});
+            for (int pause = 0; pause < 20 * i; ++pause) std::this_thread::yield();
+            disks->DoDownload();
+            disks->RecordDownloadStop();
+        }
+        testkit::endProcess();
+    };
+    EXPECT_EXIT(exportAndEnd(), testing::ExitedWithCode(0), "");
 }
 
 // Nobody needs the key of a record to take a part of it along.

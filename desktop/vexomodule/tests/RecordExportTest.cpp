@@ -40,6 +40,7 @@ struct Disk : IRecordAccess {
     std::set<std::int64_t> badSectors;
     std::atomic<bool> isGone = false;
     std::optional<RecordPiece> cut;
+    std::int64_t size = kSize;
 
     // The read with this number, from 0, waits until the disk is let go.
     std::atomic<int> reads = 0, hangsAt = -1;
@@ -66,15 +67,15 @@ struct Reader : qzplay::IFileImpl {
     }
     int Close() override { return 1; }
     int GetStat(VEXO_FileStat* stat) override {
-        *stat = {0, 0, static_cast<std::int64_t>(disk.record.size())};
+        *stat = {0, 0, disk.size};
         return 1;
     }
     int Read(void* buffer, int length) override {
         disk.Answer();
         if (disk.isGone) return 0;
         const auto bad = disk.badSectors.lower_bound(position / kSector);
-        const auto size = static_cast<std::int64_t>(disk.record.size());
-        const std::int64_t end = bad == disk.badSectors.end() ? size : std::min(*bad * kSector, size);
+        const std::int64_t end =
+            bad == disk.badSectors.end() ? disk.size : std::min(*bad * kSector, disk.size);
         const std::int64_t count = std::clamp<std::int64_t>(end - position, 0, length);
         std::memcpy(buffer, disk.record.data() + position, static_cast<std::size_t>(count));
         position += count;
@@ -191,6 +192,10 @@ TEST_F(RecordExport, TellsWhyItCannotBeDone) {
     disk->isGone = false;
     Start({.index = 3, .start = 1, .end = 2});  // nothing was recorded in between
     EXPECT_EQ(listener.WaitForResult(3), DOWNLOAD_SKIPPED);
+    const int reads = disk->reads;
+    disk->size = INT64_MAX / 2;  // more than there is room for, which shows at once
+    EXPECT_EQ(Export({.index = 4}), DOWNLOAD_NOT_WRITTEN);
+    EXPECT_EQ(disk->reads, reads + 2);  // opened, header read
     EXPECT_TRUE(IsFolderEmpty());
 }
 
@@ -251,6 +256,7 @@ TEST_F(RecordExport, StopsWhileTheDiskHangs) {
 // Also in the moment in which the file gets its name.
 TEST_F(RecordExport, LeavesAllOrNothingWheneverItIsStopped) {
     disk->record.resize(5000);
+    disk->size = 5000;
     for (int i = 0; i < 50; ++i) {
         const auto started = Start({.index = i});
         listener.WaitUntilReady();
