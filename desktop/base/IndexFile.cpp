@@ -14,8 +14,7 @@
 #include "infra/Utils/Path.h"
 
 using KW_SOFT_BASE::CKWFile;
-using KW_SOFT_BASE::CKWStreamConvert;
-namespace CodePage = KW_SOFT_BASE::CodePage;
+using KW_SOFT_BASE::ToUtf8;
 namespace fs = std::filesystem;
 
 namespace {
@@ -24,13 +23,9 @@ namespace {
 using Header = std::array<std::int64_t, 3>;
 static_assert(sizeof(Header) == 24);
 
-std::string toBytes(const std::wstring& text) {
-    return CKWStreamConvert(text.c_str(), CodePage::System).ToString();
-}
-
 // Nothing when there is no such record. The path of one on a recorder disk already tells all of it.
 std::optional<Header> headerOf(const std::wstring& recordPath) {
-    const std::string path = toBytes(recordPath);
+    const std::string path = ToUtf8(recordPath);
     if (Quzon::Infra::isDiskRecord(path)) return Header{};
     platform::FileStatus status;
     if (CKWFile::Stat(path.c_str(), &status) != 0) return std::nullopt;
@@ -40,7 +35,7 @@ std::optional<Header> headerOf(const std::wstring& recordPath) {
 void makeRoom(const std::wstring& folder) {
     constexpr std::uint64_t kEnough = 100 << 20;
     std::uint64_t free = 0;
-    CKWFile::GetDiskFreeSpace(toBytes(folder).c_str(), &free);
+    CKWFile::GetDiskFreeSpace(ToUtf8(folder).c_str(), &free);
     if (free < kEnough) PurgeOldIndexFiles();
 }
 
@@ -51,7 +46,7 @@ std::wstring GetIndexFolder() { return GetProgramFolder() + L"Index/"; }
 std::wstring BuildIndexFilePath(const std::wstring& recordPath) {
     constexpr int kLongest =
         200;  // a name has 255 bytes, and a few more are needed while the file is written
-    const QByteArray bytes = QByteArray::fromStdString(toBytes(recordPath));
+    const QByteArray bytes = QByteArray::fromStdString(ToUtf8(recordPath));
     std::wstring name = recordPath;
     std::ranges::replace(name, L'/', L'_');
     if (bytes.size() > kLongest)
@@ -63,7 +58,7 @@ bool LoadIndexFile(const std::wstring& recordPath, std::vector<std::uint8_t>* da
     const auto wanted = headerOf(recordPath);
     platform::File file;
     Header header;
-    if (!wanted || !file.open(toBytes(BuildIndexFilePath(recordPath)), platform::Access::read,
+    if (!wanted || !file.open(ToUtf8(BuildIndexFilePath(recordPath)), platform::Access::read,
                               platform::Disposition::openExisting))
         return false;
     if (file.read(&header, sizeof header) != sizeof header || header != *wanted) return false;
@@ -89,7 +84,7 @@ void SaveIndexFile(const void* data, std::size_t length, const std::wstring& rec
 void PurgeOldIndexFiles() {
     constexpr std::int64_t kWeek = 7 * 24 * 60 * 60;
     std::error_code error;
-    fs::directory_iterator entry(toBytes(GetIndexFolder()), error);
+    fs::directory_iterator entry(ToUtf8(GetIndexFolder()), error);
     for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
         platform::FileStatus status;
         const std::string path = entry->path();
@@ -98,4 +93,4 @@ void PurgeOldIndexFiles() {
     }
 }
 
-void RemoveIndexFolder() { CKWFile::RemoveDirectoryTree(toBytes(GetIndexFolder()).c_str()); }
+void RemoveIndexFolder() { CKWFile::RemoveDirectoryTree(ToUtf8(GetIndexFolder()).c_str()); }

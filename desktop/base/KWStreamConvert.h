@@ -39,4 +39,11 @@ private:
     std::wstring wide_;
 };
 
+inline std::string ToUtf8(const std::wstring& text) {
+    return CKWStreamConvert(text.c_str(), CodePage::Utf8).ToString();
+}
+inline std::wstring FromUtf8(const std::string& text) {
+    return CKWStreamConvert(text.c_str(), CodePage::Utf8).ToWString();
+}
+
 }  // namespace KW_SOFT_BASE

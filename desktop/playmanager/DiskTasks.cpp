@@ -9,12 +9,9 @@
 #include "desktop/vexomodule/PlayModule.h"
 
 using Answers = ICommonPlayLogicRet;
+using KW_SOFT_BASE::ToUtf8;
 
 namespace {
-
-std::string Utf8(const std::wstring& text) {
-    return KW_SOFT_BASE::CKWStreamConvert(text.c_str(), KW_SOFT_BASE::CodePage::Utf8).ToString();
-}
 
 // Neither videos nor snapshots.
 bool IsOther(const _FILE_INFO& record) { return record.type == 7 || record.type == 8; }
@@ -59,7 +56,8 @@ void CDiskTasks::Task_DownloadRecord(PAGE_INDEX page, const std::wstring& destin
                                      int format, int index) {
     std::vector<std::uint8_t> refValue;
     if ((start != 0 || end != 0) && !LoadIndexFile(source, &refValue)) refValue.clear();
-    if (!disks_->RecordDownloadStartEx(index, Utf8(source), Utf8(destination), start, end, format, refValue))
+    if (!disks_->RecordDownloadStartEx(index, ToUtf8(source), ToUtf8(destination), start, end, format,
+                                       refValue))
         answers_.Post(page, &Answers::Task_DownloadPercent_Ret, index,
                       int{VEXO_MODULE::DOWNLOAD_NOT_WRITTEN});
 }

@@ -7,14 +7,7 @@
 #include "desktop/base/KWStreamConvert.h"
 
 using Answers = ICommonPlayLogicRet;
-
-namespace {
-
-std::string Utf8(const std::wstring& text) {
-    return KW_SOFT_BASE::CKWStreamConvert(text.c_str(), KW_SOFT_BASE::CodePage::Utf8).ToString();
-}
-
-}  // namespace
+using KW_SOFT_BASE::ToUtf8;
 
 std::shared_ptr<CCommonPlayLogic> CreatePlayLogic(std::shared_ptr<VEXO_MODULE::CPlayModule> module) {
     return std::make_shared<CPlayLogic>(std::move(module));
@@ -60,7 +53,7 @@ bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::ws
         on.windows.SetRefValue(window, index);
     // Both read the disk, which can take its time.
     qDebug("++++  CCommonPlayLogic::Task_Play, Open, WinID:%d", window);
-    const bool plays = on.windows.OpenFile(window, Utf8(path)) && on.windows.Play(window);
+    const bool plays = on.windows.OpenFile(window, ToUtf8(path)) && on.windows.Play(window);
     qDebug("++++  CCommonPlayLogic::Task_Play, Play  Over, WinID:%d", window);
     if (plays)
         on.windows.SetSpeed(window, speed_);
@@ -158,8 +151,8 @@ void CPlayLogic::Task_SetPlayVolume(PAGE_INDEX page, int volume, int window) {
 void CPlayLogic::Task_SnapPicure(PAGE_INDEX page, int window, std::wstring path,
                                  VEXO_MODULE::PM_IMAGE_TYPE type) {
     if (const auto on = Find(page))
-        answers_.Post(page, &Answers::Task_SnapPicure_Ret, on->windows.SnapPicture(window, Utf8(path), type),
-                      window);
+        answers_.Post(page, &Answers::Task_SnapPicure_Ret,
+                      on->windows.SnapPicture(window, ToUtf8(path), type), window);
 }
 
 // The index of a long record has 100 MB and more, and others wait meanwhile.

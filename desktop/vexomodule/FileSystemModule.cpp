@@ -19,12 +19,10 @@
 namespace VEXO_MODULE {
 namespace {
 
+using KW_SOFT_BASE::FromUtf8;
+
 // The library numbers disks anew with each look for them. Who goes by its numbers holds this.
 std::mutex numbering;
-
-std::wstring Wide(const std::string& text) {
-    return KW_SOFT_BASE::CKWStreamConvert(text.c_str(), KW_SOFT_BASE::CodePage::Utf8).ToWString();
-}
 
 // As the last look found them.
 std::vector<VEXO_DISK_INFO> ListDisks() {
@@ -47,8 +45,8 @@ bool IsSameDisk(const VEXO_DISK_INFO& a, const VEXO_DISK_INFO& b) {
 // ---- Drives that hold no disk for this user ----
 
 std::wstring ReasonOf(const VEXO_DRIVE_INFO& drive) {
-    if (drive.group[0] == 0) return Wide(std::strerror(drive.error));
-    return GetLangText(L"Only members of this group may read it:") + (L' ' + Wide(drive.group));
+    if (drive.group[0] == 0) return FromUtf8(std::strerror(drive.error));
+    return GetLangText(L"Only members of this group may read it:") + (L' ' + FromUtf8(drive.group));
 }
 
 std::vector<UNREADABLE_DRIVE> ListUnreadableDrives() {
@@ -125,8 +123,8 @@ public:
         EXTERN_DISKS found;
         disks_ = LookForDisks();
         for (const VEXO_DISK_INFO& disk : disks_)
-            found.disks.push_back({disk.devicePath, Wide(disk.model), static_cast<std::uint64_t>(disk.size),
-                                   disk.records == VEXO_RECORDS_ALL});
+            found.disks.push_back({disk.devicePath, FromUtf8(disk.model),
+                                   static_cast<std::uint64_t>(disk.size), disk.records == VEXO_RECORDS_ALL});
         found.unreadable = ListUnreadableDrives();
         return found;
     }

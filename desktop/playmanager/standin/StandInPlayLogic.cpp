@@ -4,13 +4,7 @@
 
 #include "desktop/base/KWStreamConvert.h"
 
-namespace {
-
-std::string Utf8(const std::wstring& text) {
-    return KW_SOFT_BASE::CKWStreamConvert(text.c_str(), KW_SOFT_BASE::CodePage::Utf8).ToString();
-}
-
-}  // namespace
+using KW_SOFT_BASE::ToUtf8;
 
 template <typename... Values>
 void CStandInPlayLogic::Note(const char* name, const Values&... values) {
@@ -113,13 +107,13 @@ void CStandInPlayLogic::Task_SetPlayVolume(PAGE_INDEX, int volume, int window) {
 
 void CStandInPlayLogic::Task_SnapPicure(PAGE_INDEX, int window, std::wstring path,
                                         VEXO_MODULE::PM_IMAGE_TYPE type) {
-    Note("Task_SnapPicure", window, Utf8(path), type);
+    Note("Task_SnapPicure", window, ToUtf8(path), type);
     const int result = players.count(window) ? 1 : 0;
     Hold("Task_SnapPicure_Ret", &ICommonPlayLogicRet::Task_SnapPicure_Ret, result, window);
 }
 
 void CStandInPlayLogic::Task_SaveRef(PAGE_INDEX, PlayHandle player, std::wstring path) {
-    Note("Task_SaveRef", player, Utf8(path));
+    Note("Task_SaveRef", player, ToUtf8(path));
 }
 
 void CStandInPlayLogic::Task_ShowTrace(PAGE_INDEX, int value) { Note("Task_ShowTrace", value); }
@@ -164,7 +158,7 @@ void CStandInPlayLogic::Task_FormatDisk(PAGE_INDEX, int disk) {
 
 void CStandInPlayLogic::Task_DownloadRecord(PAGE_INDEX, std::wstring destination, std::wstring source,
                                             std::uint32_t start, std::uint32_t end, int format, int index) {
-    Note("Task_DownloadRecord", Utf8(destination), Utf8(source), start, end, format, index);
+    Note("Task_DownloadRecord", ToUtf8(destination), ToUtf8(source), start, end, format, index);
     Hold("DownloadFile_RefDone_Ret", &ICommonPlayLogicRet::DownloadFile_RefDone_Ret);
 }
 
