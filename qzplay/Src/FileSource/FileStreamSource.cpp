@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -101,13 +102,25 @@ bool CFileStreamSource::CanUseImportedIndex() {
            getLe<std::uint32_t>(&start[Qzav::At::TotalLength]) <= static_cast<std::uint32_t>(last.length);
 }
 
+// What there is to know is known at once, but told like that of any other file: who opens this one may hold a
+// lock that the listener needs.
 int CFileStreamSource::UseImportedIndex() {
     sound_.Deactivate();
     streamType_ = imported_.streamType;
     const FileHeader& index = imported_.header;
     if (!index.complete) return BuildIndex(imported_.end);
-    if (index.endTime != 0) OnFileTime(index.startTime, index.endTime);
-    EndIndex(true, true);
+    if (index.endTime != 0) SetFileTime(index.startTime, index.endTime);
+    indexReady_ = true;
+    reader_.SetIndexWhole(header_.size);
+    try {
+        teller_ = std::jthread([this, start = index.startTime, end = index.endTime] {
+            if (end != 0) listener_.OnFileTime(start, end);
+            listener_.OnIndexProgress(1);
+            listener_.OnIndexFinished(1);
+        });
+    } catch (const std::system_error&) {
+        return 0;
+    }
     return 1;
 }
 
@@ -136,6 +149,7 @@ int CFileStreamSource::Close() {
     reader_.Stop();
     StopFrameDetect();
     parser_.Stop();
+    teller_ = {};
     reader_.SetIndexGrowing();
     queue_.Clear();
     sound_.Clear();
@@ -151,7 +165,7 @@ int CFileStreamSource::Close() {
 }
 
 bool CFileStreamSource::WaitsForThisThread(bool closes) const {
-    return reader_.IsThisThread() || (closes && (parser_.IsThisThread() || IsDetecting()));
+    return reader_.IsThisThread() || (closes && (parser_.IsThisThread() || IsDetecting() || IsTelling()));
 }
 
 int CFileStreamSource::SetIndexData(const void* data, int length) {
@@ -168,8 +182,15 @@ int CFileStreamSource::SetIndexData(const void* data, int length) {
                 entry.type == FrameType::Video && isKeySubType(entry.subType))
                 imported_.end = entry.position;
     }
-    std::for_each(index->entries.begin(), end, [this](const FrameIndex& entry) { queue_.PushBack(entry); });
+    index->entries.erase(end, index->entries.end());
+    Fill(index->entries);
     return 1;
+}
+
+// Only groups need to be told when the last one ends.
+void CFileStreamSource::Fill(const std::vector<FrameIndex>& entries) {
+    for (const FrameIndex& entry : entries) queue_.PushBack(entry);
+    if (!entries.empty() && HoldsGroup(entries.back())) queue_.SetLastTime(EndOf(entries));
 }
 
 int CFileStreamSource::GetIndexData(void* data, int* length) const {
@@ -371,19 +392,20 @@ void CFileStreamSource::OnIndexEntry(const FrameNode& entry) {
 
 void CFileStreamSource::OnIndexFinished() {
     const bool isSound = sound_.IsActive(true);
-    EndIndex(isSound || queue_.Count() > 0, isSound || queue_.FrameCount() > 0);
+    indexReady_ = isSound || queue_.Count() > 0;
+    reader_.SetIndexWhole(header_.size);
+    OnIndexProgress(100);
+    listener_.OnIndexFinished(isSound || queue_.FrameCount() > 0);
 }
 
-void CFileStreamSource::OnIndexFailed() { EndIndex(false, false); }
-
-void CFileStreamSource::EndIndex(bool isReady, bool isFound) {
-    indexReady_ = isReady;
+void CFileStreamSource::OnIndexFailed() {
+    indexReady_ = false;
     reader_.SetIndexWhole(header_.size);
-    listener_.OnIndexFinished(isFound);
+    listener_.OnIndexFinished(0);
 }
 
 void CFileStreamSource::OnFileTime(std::uint32_t start, std::uint32_t end) {
-    fileTime_ = std::uint64_t{start} << 32 | end;
+    SetFileTime(start, end);
     listener_.OnFileTime(start, end);
 }
 
@@ -398,8 +420,7 @@ void CFileStreamSource::OnIndexDataInfo(const std::uint8_t* data, std::uint32_t 
     const auto groups = ReadRecordIndex({data, length}, fileSize);
     if (!groups || !CanBeginAt(groups->front().position)) return;
     queue_.Clear();
-    for (const FrameIndex& group : *groups) queue_.PushBack(group);
-    queue_.SetLastTime(EndOf(*groups));
+    Fill(*groups);
     imported_ = {header_, StreamType::QZAV, 0};
     imported_.header.complete = 1;
     imported_.header.startTime = groups->front().absoluteTime;

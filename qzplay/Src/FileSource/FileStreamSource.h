@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "qzplay/Src/Common/LocalDateTime.h"
 #include "qzplay/Src/FileSource/FileAccessor.h"
@@ -113,11 +114,13 @@ private:
     void OnIndexDataInfo(const std::uint8_t* data, std::uint32_t length, std::uint64_t fileSize) override;
     bool CanBeginAt(std::int64_t position);
     bool IsDetecting() const { return detector_.get_id() == std::this_thread::get_id(); }
+    bool IsTelling() const { return teller_.get_id() == std::this_thread::get_id(); }
 
+    void Fill(const std::vector<FrameIndex>& entries);
     bool CanUseImportedIndex();
     int UseImportedIndex();
     int BuildIndex(std::int64_t resume);
-    void EndIndex(bool isReady, bool isFound);
+    void SetFileTime(std::uint32_t start, std::uint32_t end) { fileTime_ = std::uint64_t{start} << 32 | end; }
     void DetectFrames(const std::stop_token& stop);
 
     IKWFileSourceListener& listener_;
@@ -142,6 +145,7 @@ private:
     CFileParser parser_;
     CFrameReader reader_;
     std::jthread detector_;
+    std::jthread teller_;  // of an index that was at hand
 };
 
 }  // namespace qzplay

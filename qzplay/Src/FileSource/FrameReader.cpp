@@ -41,7 +41,7 @@ void CFrameReader::Stop() {
     direction_ = PlayDirection::Forward;
     startNumber_ = lastTime_ = -1;
     sought_.reset();
-    owesTarget_ = false;
+    owesTarget_ = isLost_ = false;
     index_.frames.Rewind();
     index_.sound.Rewind();
 }
@@ -133,7 +133,7 @@ bool CFrameReader::Step() {
     const bool isRead = entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode);
     if (isBackward) sought_.reset();  // all further ones lie before it
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
-    TellProgress(entry);
+    if (!isLost_) TellProgress(entry);
     return true;
 }
 
@@ -159,7 +159,7 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         direction_ = shared_.direction;
         startNumber_ = std::exchange(shared_.startNumber, -1);
     }
-    owesTarget_ = false;
+    owesTarget_ = isLost_ = false;
     sought_.reset();
     lastTime_ = -1;
     const auto inGroup = direction_ == PlayDirection::Forward && !isSound
@@ -190,7 +190,11 @@ void CFrameReader::EndGroup() {
 }
 
 bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
-    if (!index_.parser.ReadFrame(entry.entry, entry.frame)) return false;
+    if (!index_.parser.ReadFrame(entry.entry, entry.frame)) {
+        TellLost();
+        return false;
+    }
+    isLost_ = false;
     data_.OnRawData(entry.frame.frame, entry.frame.frameLength);
     data_.DealFrame(direction_, entry, mode);
     return true;
@@ -204,13 +208,15 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     passed_ = 0;
     buffer_.resize(kBuffer);
     if (stream_.Open(0, this) != 0) return false;
-    if (!index_.file.Seek(entry.position, 0)) return false;
+    const bool isThere = index_.file.Seek(entry.position, 0) != 0;
     for (int left = entry.length; left > 0;) {
-        const int count = index_.file.Read(buffer_.data(), std::min(left, static_cast<int>(kBuffer)));
+        const int count =
+            isThere ? index_.file.Read(buffer_.data(), std::min(left, static_cast<int>(kBuffer))) : 0;
         if (count <= 0) {
-            listener_.OnPercent(-1);
+            TellLost();
             break;
         }
+        isLost_ = false;
         left -= count;
         if (stream_.InputData(0, buffer_.data(), count) < 0) return true;
     }
@@ -272,6 +278,11 @@ int CFrameReader::OnRawData(const std::uint8_t* data, int length) {
     return 0;
 }
 
+// Once, however much follows that can't be read either.
+void CFrameReader::TellLost() {
+    if (!std::exchange(isLost_, true)) listener_.OnPercent(-1);
+}
+
 void CFrameReader::TellProgress(const FrameNode& entry) {
     std::optional<Progress> progress;
     {
@@ -294,12 +305,13 @@ void CFrameReader::ReportEnd(std::int64_t fileSize) {
         shared_.endReported = true;
         isPart = shared_.progress && !shared_.progress->isWhole;
     }
-    if (direction_ == PlayDirection::Forward && !isPart) {
+    // Where nothing was to be had up to the end, play stays at what it has shown.
+    if (direction_ == PlayDirection::Forward && !isPart && !isLost_) {
         end.number = index_.frames.FrameCount() - 1;
         end.time = std::max(index_.frames.LastTime(), index_.sound.LastTime());
         end.position = fileSize;
     }
-    listener_.OnPercent(100);
+    if (!isLost_) listener_.OnPercent(100);
     data_.OnFlush(direction_, end, 0);
 }
 

@@ -80,6 +80,7 @@ private:
     bool FindPlace(const FrameNode& node, int& mode);
     int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
     int OnRawData(const std::uint8_t* data, int length) override;
+    void TellLost();
     void TellProgress(const FrameNode& entry);
     void ReportEnd(std::int64_t fileSize);
 
@@ -112,6 +113,7 @@ private:
     int lastTime_ = -1;                   // of its pictures, ms in the file
     std::optional<Target> sought_;        // Time or AbsTime: the entry that holds it may begin earlier
     bool delivered_ = false;              // something of the entry
+    bool isLost_ = false;      // what was to be read last can't be: a bad place, or the disk is gone
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     CDateReader dates_;
     std::vector<std::uint8_t> buffer_;

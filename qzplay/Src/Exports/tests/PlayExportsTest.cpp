@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <functional>
+#include <mutex>
 #include <random>
 #include <string>
 #include <thread>
@@ -212,6 +213,41 @@ TEST_F(PlayExports, CallbacksEndOnlyWhatDoesntWaitForThem) {
         EXPECT_EQ(result, c.error == 0);
         EXPECT_EQ(error, c.error);
         VEXO_CloseFile(1);
+    }
+}
+
+// As every other index: a lock held around the open doesn't matter, and the port is open by then.
+TEST_F(PlayExports, TellsOfAnIndexAtHandOnceThePortIsOpen) {
+    static std::mutex callers;
+    static std::atomic<int> indexed, played, closed;
+    const auto onIndex = [](int port, int, intptr_t) {
+        const std::lock_guard lock(callers);
+        played = VEXO_Play(port, kNoWindowInTime);
+        closed = VEXO_CloseFile(port);
+        ++indexed;
+    };
+    const std::string record = clip("plain.zav");
+    std::vector<char> index;
+    for (const char* const opening : {"searched", "at hand"}) {
+        SCOPED_TRACE(opening);
+        indexed = 0;
+        played = closed = -1;
+        if (!index.empty()) {
+            ASSERT_EQ(VEXO_SetRefValue(1, index.data(), static_cast<int>(index.size())), 1);
+        }
+        ASSERT_EQ(VEXO_SetFileRefCallBackEx(1, onIndex, 0), 1);
+        {
+            const std::lock_guard lock(callers);
+            ASSERT_EQ(VEXO_OpenFile(1, record.c_str()), 1);
+        }
+        ASSERT_TRUE(waitFor([] { return indexed == 1; }));
+        EXPECT_EQ(played, 1);
+        EXPECT_EQ(closed, 0);
+        int size = 0;
+        ASSERT_EQ(VEXO_GetRefValue(1, nullptr, &size), 1);
+        index.resize(static_cast<std::size_t>(size));
+        ASSERT_EQ(VEXO_GetRefValue(1, index.data(), &size), 1);
+        EXPECT_EQ(VEXO_CloseFile(1), 1);
     }
 }
 

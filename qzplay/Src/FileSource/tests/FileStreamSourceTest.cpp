@@ -92,6 +92,7 @@ TEST(FileStreamSource, PlaysAFileToItsEnd) {
 
     ASSERT_TRUE(player.waitForIndex());  // told just behind the last frame
     EXPECT_EQ(player.indexResult, 1);
+    EXPECT_EQ(player.indexProgress, 1.0F);
     EXPECT_EQ(player.source.GetTotalFrames(), 100);
     EXPECT_EQ(player.source.GetFileTimeMs(), 99 * 40);
     const auto start = static_cast<std::uint32_t>(MakeTime(2024, 3, 15, 9, 0, 0));
@@ -215,7 +216,9 @@ TEST(FileStreamSource, TakesItsIndexBack) {
     EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_INDEX_FILLED);
     ASSERT_TRUE(player.open(kRecord));
     EXPECT_EQ(player.source.GetTotalFrames(), 100);  // at once
+    ASSERT_TRUE(player.waitForIndex());
     EXPECT_EQ(player.indexResult, 1);
+    EXPECT_EQ(player.indexProgress, 1.0F);
     ASSERT_EQ(player.source.Start(), 1);
     EXPECT_EQ(player.playToEnd(), whole);
     EXPECT_EQ(exportIndex(player.source), index);
@@ -443,6 +446,36 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     ASSERT_EQ(player.source.Start(), 1);
     frames = pictures(player.playToEnd());
     EXPECT_EQ(frames.size(), 13u + 50);
+}
+
+TEST(FileStreamSource, KeepsTheLengthOfTheLastGroup) {
+    const RecordDisk disk(IndexedRecord().bytes);
+    Player player;
+    ASSERT_TRUE(player.open(disk.path));
+    const Bytes index = exportIndex(player.source);
+    Player again;
+    ASSERT_EQ(again.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    ASSERT_TRUE(again.open(disk.path));
+    EXPECT_EQ(again.source.GetFileTimeMs(), player.source.GetFileTimeMs());
+    EXPECT_GT(again.source.GetFileTimeMs(), 3000);
+}
+
+// Frames are read one by one, or by the groups of the record's own index.
+TEST(FileStreamSource, ALostDiskIsNoEnd) {
+    for (Bytes record : {testkit::readFile(kRecord), IndexedRecord().bytes}) {
+        const Bytes more = testkit::readFile(kRecord);  // than what is read ahead
+        for (int i = 0; i < 4; ++i) record.insert(record.end(), more.begin(), more.end());
+        const RecordDisk disk(record);
+        Player player;
+        player.onFrame = [&](const FrameNode&) { std::filesystem::resize_file(disk.disk.path(), 0); };
+        ASSERT_TRUE(player.open(disk.path));
+        ASSERT_TRUE(player.waitForIndex());
+        ASSERT_EQ(player.source.Start(), 1);
+        EXPECT_LT(player.playToEnd().size(), 1000u);
+        EXPECT_EQ(player.percents, std::vector{-1});
+        EXPECT_EQ(player.end.number, -1) << "play stays where it is";
+        EXPECT_EQ(player.end.time, -1);
+    }
 }
 
 TEST(FileStreamSource, TimeGoesOnThoughGroupsAreDatedToTheSecond) {

@@ -94,7 +94,9 @@ public:
             detected = isLast;
         });
     }
-    void OnIndexProgress(float) override {}
+    void OnIndexProgress(float progress) override {
+        change([&] { indexProgress = progress; });
+    }
     void OnPercent(int percent) override {
         change([&] { percents.push_back(percent); });
     }
@@ -105,6 +107,7 @@ public:
     FrameNode last, end;
     std::int64_t rawBytes = 0;
     int ends = 0, flushes = 0, indexResult = -1;
+    float indexProgress = 0;
     std::vector<std::pair<std::uint32_t, std::uint32_t>> times;
     std::vector<std::int64_t> positions;
     std::vector<int> percents;
