@@ -10,7 +10,8 @@
 namespace qzplay {
 
 // A picture in memory of its own, most often the decoder's, that stands in for the planes of a pool frame:
-// nothing is copied. The pool lets go of it when it hands the frame out again; whoever has shared it keeps it.
+// nothing is copied. The pool lets go of it when it hands the frame out again; whoever has shared it keeps
+// it.
 class BorrowedPicture {
 public:
     using Release = void (*)(void* picture);
@@ -94,6 +95,7 @@ struct VideoDecodeOutput {
     int bitDepth = 8;
     bool fullRange = false;  // luma from 0 to 255, not from 16 to 235
     bool bt709 = false;      // the colour matrix of high definition, not that of BT.601
+    int error = 0;           // below 0: the picture, or a frame on the way to it, is damaged
 };
 
 }  // namespace qzplay

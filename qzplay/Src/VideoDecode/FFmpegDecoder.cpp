@@ -164,13 +164,15 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     if (!context_ || !avcodec_is_open(context_)) return DecodeError::Failed;
 
     const int sent = send(input);
-    collect();
+    const bool isWhole = collect() && sent >= 0;
     giveUp(kLongestDelay + static_cast<std::size_t>(threads_));
     if (sent < 0) {
         QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, encodeType:%d, nRet:%d\n", frame.number,
                params_.encodeType, sent);
     }
-    if (!ready_.empty()) return take(output);
+    const bool hasPicture = !ready_.empty() && take(output) > 0;
+    if (!isWhole) output.error = DecodeError::Damaged;
+    if (hasPicture) return 1;
     // Damage costs this picture, and the decoder goes on with the next one as it can: a new decoder would
     // have to wait for the next key frame.
     return sent >= 0 || sent == AVERROR_INVALIDDATA ? 0 : DecodeError::Failed;
@@ -193,16 +195,19 @@ int FFmpegDecoder::send(const VideoDecodeInput& input) {
     return result;
 }
 
-void FFmpegDecoder::collect() {
-    // A coded frame that fails stands before the pictures of those behind it.
-    for (std::size_t failures = 0; failures <= held_.size();) {
+// False when a coded frame has failed.
+bool FFmpegDecoder::collect() {
+    // It stands before the pictures of those behind it.
+    std::size_t failures = 0;
+    while (failures <= held_.size()) {
         const int result = avcodec_receive_frame(context_, received_);
-        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) return;
+        if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) break;
         if (result >= 0)
             file(received_);
         else
             ++failures;
     }
+    return failures == 0;
 }
 
 // Gives the picture to the pool frame of its own coded frame.
@@ -265,6 +270,7 @@ int FFmpegDecoder::take(VideoDecodeOutput& output) {
     output.poolIndex = frame->index;
     output.fullRange = isFullRange(*picture);
     output.bt709 = picture->colorspace == AVCOL_SPC_BT709;
+    output.error = picture->decode_error_flags != 0 ? DecodeError::Damaged : 0;
     *frame->state = RefState::Free;
     return 1;
 }

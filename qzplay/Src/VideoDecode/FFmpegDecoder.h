@@ -41,7 +41,7 @@ private:
 
     int openCodec(int pixelFormat);
     int send(const VideoDecodeInput& input);
-    void collect();
+    bool collect();
     void file(AVFrame* picture);
     AVFrame* toYuv420(AVFrame* picture);
     int take(VideoDecodeOutput& output);

@@ -25,6 +25,7 @@ enum : int {
 namespace DecodeError {
 enum : int {
     Failed = -1,
+    Damaged = -2,        // only in the output: the decoder has got over it
     HardwareLost = -6,   // hardware decoders: software goes on
     NoFallback = -7,     // Open: another decoder would fail, too
     HardwareLimit = -8,  // hardware decoders: software goes on
@@ -102,8 +103,9 @@ public:
     // Below 0: no such decoder here, or not for this stream.
     virtual int Open(const VideoDecodeParams& params) = 0;
     // Above 0 a picture, 0 none yet, below 0 an error that this decoder does not get over. The picture may
-    // be that of an earlier frame: output.poolIndex tells the pool frame that was passed in with it. From
-    // the call on, input.reference belongs to the decoder until its state says that it is free.
+    // be that of an earlier frame: output.poolIndex tells the pool frame that was passed in with it. Without
+    // a picture output.error tells whether the oldest frame that was still to come out has failed. From the
+    // call on, input.reference belongs to the decoder until its state says that it is free.
     virtual int Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
                        VideoDecodeOutput& output) = 0;
     virtual int Close() = 0;
