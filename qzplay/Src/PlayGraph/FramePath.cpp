@@ -46,7 +46,13 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     ++dealt_;
     if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) callBacks_.OnVideoFrame(frame);
-    if (!Decrypt(frame)) return -1;
+    if (!Decrypt(frame)) {
+        if (frame.type == FrameType::Video) {
+            NoteFrame(frame);
+            QueueNothing(direction, node, mode);
+        }
+        return -1;
+    }
     switch (frame.type) {
         case FrameType::Video:
             return DecodeVideo(direction, node, mode);
@@ -88,7 +94,7 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     }
     if (HasLeftGroup(direction, mode)) return 0;
     if (CCheckFrame::CheckFrame(&frame) < 0) {
-        if (mode != FrameMode::Decode) QueueNothing(direction, node);
+        QueueNothing(direction, node, mode);
         return -1;
     }
     if (playing_ && direction == PlayDirection::Forward) Rest();
@@ -168,7 +174,10 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     input.payloadLength = frame.payloadLength;
     input.notH265 = frame.encodeType != VideoCodec::H265;
     input.options = std::abs(state_.speed - 1) < 1e-6F ? 0x80000000 : 0;
-    if (decoder_.DecodeBegin(frame, input) <= 0) return -1;
+    if (decoder_.DecodeBegin(frame, input) <= 0) {
+        QueueNothing(direction, node, mode);
+        return -1;
+    }
     if (jumping_) {  // it waited for room that only the jump has made
         Hold(node, mode);
         return 0;
@@ -195,8 +204,12 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     report(state_, StatisticKind::DecodeTime, elapsed);
     QZ_LOG(kLog, LogLevel::Debug, "[VexoSDK statistic] Decode video, port: %d, frame id: %d, time: %d\n",
            state_.port, frame.number, static_cast<int>(elapsed / 1000));
-    if (result < 0) report(state_, StatisticKind::DecodeError, result);
-    if (result > 0) OnPicture(picture);
+    if (result > 0) {
+        OnPicture(picture);
+    } else if (const int error = result < 0 ? result : picture.error) {
+        report(state_, StatisticKind::DecodeError, error);
+        QueueLost(direction);
+    }
     HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
     ReleaseSound(result < 0 ? sequence_ - 1 : sequence_ - 1 - kLongestDelay);
@@ -227,6 +240,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
+    if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
     const bool isShown = IsShown(slot, sequence);
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(sequence);
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
@@ -334,9 +348,18 @@ void CFramePath::Queue(int direction, const DecodedPicture& picture) {
         decoder_.ReleaseBuffer(picture.picture, false);
 }
 
-void CFramePath::QueueNothing(int direction, const FrameNode& node) {
+// Its time passes all the same: who has no key for a record doesn't come to its end at once.
+void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
+    if (mode == FrameMode::Decode || node.frame.subType == VideoSubType::KeySmartLong) return;
     check_.SetShownFrame(node.frame.number);
     playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);
+}
+
+// The decoder has failed with the oldest frame that it had.
+void CFramePath::QueueLost(int direction) {
+    const auto age = [](const Slot& slot) { return static_cast<std::uint64_t>(slot.sequence); };
+    Slot& lost = *std::ranges::min_element(slots_, {}, age);
+    if (std::exchange(lost.sequence, -1) >= 0) QueueNothing(direction, lost.node, lost.mode);
 }
 
 int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {

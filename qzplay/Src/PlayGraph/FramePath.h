@@ -140,7 +140,8 @@ private:
     bool IsInGroup(const Slot& slot, std::int64_t sequence);
     bool HasLeftGroup(int direction, int mode);
     void Queue(int direction, const DecodedPicture& picture);
-    void QueueNothing(int direction, const FrameNode& node);
+    void QueueNothing(int direction, const FrameNode& node, int mode);
+    void QueueLost(int direction);
 
     int DecodeAudio(int direction, FrameNode& node, int mode);
     void ReleaseSound(std::int64_t sequence);

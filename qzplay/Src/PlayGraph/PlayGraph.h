@@ -171,7 +171,8 @@ private:
     Seek NewestSeek();
     template <typename IsWanted>
     bool ShowFromCache(IsWanted isWanted);
-    bool ShowPicture(const CPictureCache::Picture& picture);
+    std::shared_ptr<const ShownPicture> ShowPicture(const CPictureCache::Picture& picture);
+    int StepTo(const CPictureCache::Picture& picture);
     void KeepToShown();
     template <typename Ready>
     bool WaitForFrames(std::chrono::milliseconds time, Ready isReady) const;

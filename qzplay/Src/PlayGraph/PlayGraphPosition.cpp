@@ -206,24 +206,26 @@ int CPlayGraph::SetPlayPosByFileOffset(std::int64_t offset) {
 // While paused, what was decoded already is shown at once.
 template <typename IsWanted>
 bool CPlayGraph::ShowFromCache(IsWanted isWanted) {
-    if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward || IsSeeking() ||
-        playMethod_.IsPresentingHere())
-        return false;
-    const auto shown = playMethod_.GetLastFrame();
-    const auto picture = shown ? cache_.Find(isWanted) : nullptr;
-    if (!picture || !ShowPicture(picture)) return false;
-    if (!reached_) reached_ = idOf(shown->node);
+    if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward || IsSeeking()) return false;
+    const auto picture = playMethod_.GetLastFrame() ? cache_.Find(isWanted) : nullptr;
+    const auto before = picture ? ShowPicture(picture) : nullptr;
+    if (!before) return false;
+    if (!reached_) reached_ = idOf(before->node);
     return true;
 }
 
-bool CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
+// Null when it failed, else the picture that was on the screen.
+std::shared_ptr<const ShownPicture> CPlayGraph::ShowPicture(const CPictureCache::Picture& picture) {
     DecodedPicture copy = *picture;
-    if (!pipeline_.Process(copy)) return false;
-    VideoDecodeOutput lent = Lend(std::make_shared<const DecodedPicture>(std::move(copy)));
-    const bool isShown =
-        waitUntil(kLongestStep, [&] { return playMethod_.ShowPicture(lent, picture->node) > 0; });
-    if (!isShown) TakeBack(lent);
-    return isShown;
+    if (!pipeline_.Process(copy)) return nullptr;
+    return playMethod_.ShowPicture(Lend(std::make_shared<const DecodedPicture>(std::move(copy))),
+                                   picture->node);
+}
+
+int CPlayGraph::StepTo(const CPictureCache::Picture& picture) {
+    if (!ShowPicture(picture)) return 0;
+    playMethod_.WaitUntilShown();
+    return 1;
 }
 
 // Play has just been paused. What was sought still comes, and so does the first picture of a file; else the
@@ -279,7 +281,7 @@ int CPlayGraph::OneByOne() {
         const auto shown = playMethod_.GetLastFrame();
         if (const auto next = shown ? cache_.After(idOf(shown->node)) : nullptr) {
             if (idOf(next->node) == *reached_) reached_.reset();
-            return ShowPicture(next);
+            return StepTo(next);
         }
         GoOnFromShown();
     }
@@ -297,10 +299,10 @@ int CPlayGraph::OneByOneBack() {
     const PictureId id = idOf(shown->node);
     if (const auto before = cache_.Before(id)) {
         if (!reached_) reached_ = id;
-        return ShowPicture(before);
+        return StepTo(before);
     }
     const auto before = DecodeBefore(shown->node);
-    return before ? ShowPicture(before) : failWith(VEXO_ERROR_NO_FRAME);
+    return before ? StepTo(before) : failWith(VEXO_ERROR_NO_FRAME);
 }
 
 // Play then goes on with the picture that is shown now.

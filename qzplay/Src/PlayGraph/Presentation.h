@@ -19,8 +19,7 @@ namespace qzplay {
 class CNetStreamSource;
 
 // What the play method says is due becomes seen and heard here: drawn into the port's windows, played by its
-// sound output, told to the caller's functions. Runs on the play timer's threads, and on those of exported
-// functions that show a picture themselves.
+// sound output, told to the caller's functions. Runs on the play timer's threads.
 class CPresentation final : public IPlayMethod {
 public:
     struct Stages {
@@ -38,7 +37,7 @@ public:
         CPlayMethod* playMethod = nullptr;
         CVideoDecode* decoder = nullptr;
         const CNetStreamSource* netSource = nullptr;
-        std::function<void()> onShown;  // after each picture, and at the end
+        std::function<void()> onShown;  // after each picture that was due, and at the end
     };
     void Connect(const Partners& partners) { partners_ = partners; }
 
@@ -50,6 +49,7 @@ public:
     void OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int thrown) override;
     void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int forced) override;
     void OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) override;
+    void OnPlayNothing() override { partners_.onShown(); }
     void OnPlayEnd() override;
     int GetAudioRenderDelay(AudioDecodeOutput* sound) override {
         return audioRender_.GetBufferedTime(*sound);

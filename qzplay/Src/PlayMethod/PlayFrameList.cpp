@@ -135,6 +135,7 @@ void PlayFrameList::Count(const PlayFrameEntry& entry, int sign) {
     total_.videos += sign;
     total_.videoTime += sign * std::int64_t{entry.interval};
     total_.inBlocks += entry.picture.IsInBlock() ? sign : 0;
+    total_.missing += entry.picture.get() ? 0 : sign;
     if (entry.direction == 0) return;
     switch (entry.node.frame.subType) {
         case VideoSubType::Key:

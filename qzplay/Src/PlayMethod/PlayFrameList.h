@@ -114,6 +114,7 @@ public:
         int audios = 0;
         int ends = 0;
         int inBlocks = 0;            // pictures
+        int missing = 0;             // entries without one
         int groups = 0;              // that wait for reverse play
         int singles = 0;             // pictures that stand alone and wait for reverse play
         std::int64_t videoTime = 0;  // microseconds at speed 1

@@ -90,6 +90,7 @@ void CPlayMethod::WaitForCalls() const {
         return caller != std::thread::id() && caller != std::this_thread::get_id();
     };
     while (isElsewhere(presenter_) || isElsewhere(soundPlayer_)) platform::sleep(1);
+    const std::lock_guard lock(mutex_);  // who presented may still hold it
 }
 
 int CPlayMethod::IsStarted() const {
@@ -114,7 +115,11 @@ void CPlayMethod::Drop(bool withShown) {
         dropped.Append(reverse_);
         gaveWay_ = false;
         droppedSound.Append(streamAudio_);
-        if (withShown) last = std::move(lastShown_);
+        if (withShown) {
+            last = std::move(lastShown_);
+            taken_.reset();
+        }
+        missing_ = {};
         hasLastAudio_ = seeking_ = soundAlone_ = isAhead_ = false;
         restartPacing_ = true;  // the next picture is awaited
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -18,7 +19,7 @@
 namespace qzplay {
 
 // What the play method tells the port's play graph: on the threads of the play timer, or on that of the
-// caller who drops frames, steps or refreshes. No call is made under a lock that a listener could need, but
+// caller who drops frames or refreshes. No call is made under a lock that a listener could need, but
 // while an SVAC stream plays (GetVideoKind) Clear waits for the picture that is being shown.
 //
 // A listener may stop the play method from any of these calls, but not destroy it.
@@ -31,6 +32,8 @@ public:
     virtual void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int forced) = 0;
     // Sound is due. A `silent` piece belongs to a single step or was left out.
     virtual void OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) = 0;
+    // The time of a picture has come that could not be decoded.
+    virtual void OnPlayNothing() {}
     // The end marker was reached and the last picture had its time.
     virtual void OnPlayEnd() = 0;
     // Milliseconds of sound that the output still has to play, negative without an output.
@@ -74,7 +77,8 @@ public:
 
     // Queues a picture; without one the entry only keeps its time. `interval` is in microseconds at speed 1;
     // a marker stands for the end of the data. -1 leaves the picture with the caller; 1 takes it, and the
-    // caller doesn't touch it any more.
+    // caller doesn't touch it any more. Files and file streams wait here while many entries without one are
+    // queued: nothing else would hold them up.
     //
     // Backwards it may wait until a picture was shown: call it under no lock that the listener needs. A
     // picture that is being decoded while Clear runs still comes after it.
@@ -105,13 +109,16 @@ public:
     // That many pictures are still shown while paused. 0 for a count of 0 or less.
     int SetStepCount(int count);
     void ForgetSteps();
-    // Shows the next picture now, on this thread. 0 when there is none yet, or when one is just being shown.
+    // While paused: returns when the play timer has shown the next picture. 0 when there is none yet, or when
+    // that takes too long.
     int PlayOneFrame();
-    // Shows this picture now, on this thread. What waits in the queue stays there. 1 takes the picture, 0
-    // leaves it with the caller, because another one is just being shown.
-    int ShowPicture(const VideoDecodeOutput& picture, const FrameNode& node);
-    // Whether the calling thread is inside a call to the listener that shows or plays something: the two
-    // above always give 0 there.
+    // While paused: takes this picture for the one on the screen, where the play timer shows it at once. What
+    // waits in the queue stays there. Returns the one that was there before.
+    std::shared_ptr<const ShownPicture> ShowPicture(const VideoDecodeOutput& picture, const FrameNode& node);
+    // Until it has done so, unless that takes too long.
+    void WaitUntilShown();
+    // Whether the calling thread is inside a call to the listener that shows or plays something: whoever
+    // waits for one would wait for itself there.
     bool IsPresentingHere() const { return presenter_ == std::this_thread::get_id(); }
     bool IsPresenting() const { return presenter_ != std::thread::id(); }  // on any thread
     // Within such a call: whether the queue was dropped since this left it.
@@ -166,7 +173,6 @@ private:
         int thrown = 0;          // the picture is late, or only a step in between
         bool soundOnly = false;  // for the picture on the screen
         bool stepping = false;   // a single step: without sound
-        bool outside = false;    // its picture isn't from the queue, and stays when that is dropped
         unsigned generation = 0;
         PlayFrameList entries;
         PlayFrameList leftOut;
@@ -205,11 +211,18 @@ private:
     bool HasBlocksToShow() const;
     bool MakeRoom(unsigned generation, bool comesFree);
     void WaitForSoundToPlay();
+    void WaitForMissingToPass();
+    template <typename MayGoOn>
+    void WaitToAdd(MayGoOn mayGoOn);
     bool MayDecode() const;
     void WakeIfWanted();
 
     // PlayMethodPresent.cpp
     bool BeginPresenting();
+    void EndPresenting();
+    template <typename Ready>
+    bool WaitForTimer(std::unique_lock<std::mutex>& lock, Ready isReady);
+    void ShowTaken();
     std::int64_t PaceByIntervals();
     std::int64_t PaceBySound();
     std::int64_t Idle(std::int64_t now);
@@ -221,6 +234,7 @@ private:
     void CollectEnd(Pass& pass);
     bool IsDueBySound(Pass& pass, const PlayFrameEntry& entry);
     bool PlayVideo(PlayFrameEntry& entry, Pass& pass);
+    bool PassOver(const PlayFrameEntry& entry, Pass& pass);
     bool Show(PlayFrameEntry& entry, const Pass& pass);
     int ShowLastAgain(int forced);
     void ThrowAll(PlayFrameList& entries);
@@ -257,19 +271,24 @@ private:
 
     // For everything below; never held during a call to the listener.
     mutable std::mutex mutex_;
-    PlayFrameList main_;         // in the order of play
-    PlayFrameList reverse_;      // a group of pictures being decoded forward to be played backward
-    bool gaveWay_ = false;       // the oldest ones of that group, for want of memory
-    PlayFrameList streamAudio_;  // with AV sync type 1
+    std::condition_variable shown_;  // or nothing was to be shown: the timer has been here
+    PlayFrameList main_;             // in the order of play
+    PlayFrameList reverse_;          // a group of pictures being decoded forward to be played backward
+    bool gaveWay_ = false;           // the oldest ones of that group, for want of memory
+    PlayFrameList streamAudio_;      // with AV sync type 1
     PlayFrameList::Total inPlay_;
     // Counts what drops all frames, so that a pass under way learns that its own are dropped, too.
     unsigned generation_ = 0;
-    unsigned presented_ = 0;  // that of the last pass
+    unsigned passed_ = 0;  // that of the last pass
 
     bool stopped_ = true;
     bool refuses_ = false;
     bool paused_ = false;
     int steps_ = 0;
+    struct {
+        int count = 0;
+        FrameNode first;
+    } missing_;  // pictures that the step under way has passed over
     int direction_ = 0;
     bool keyFrameOnly_ = false;
     float speed_ = 1;
@@ -291,6 +310,8 @@ private:
     unsigned channels_ = 0;  // bit for each sound channel seen
 
     std::shared_ptr<const ShownPicture> lastShown_;
+    bool isComing_ = false;          // another one has left the queue, and will take its place
+    std::optional<unsigned> taken_;  // it came by ShowPicture in that generation, and waits for the timer
     std::int64_t lastPresented_ = 0;
     std::int64_t lastShownAt_ = 0;
     FrameNode playing_;

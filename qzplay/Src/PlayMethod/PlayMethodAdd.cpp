@@ -17,6 +17,7 @@ using Kind = PlayFrameEntry::Kind;
 constexpr int kGroupsAhead = 2;    // groups of pictures that may wait for reverse play
 constexpr int kSinglesAhead = 50;  // and pictures that stand alone
 constexpr std::int64_t kSoundAhead = 2'000'000;
+constexpr int kMissingAhead = 25;
 
 // A list of its own: once its memory is there, nothing can fail any more that takes a picture from the
 // caller.
@@ -53,6 +54,7 @@ int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, 
         if (direction != 0 && !standsAlone) return AddBackward(added, picture);
 
         if (picture && IsFirstOfStream()) Clear();
+        if (!picture && !marker) WaitForMissingToPass();
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
         if (picture && !Hold(added.front(), *picture)) return -1;
@@ -94,6 +96,7 @@ bool CPlayMethod::Hold(PlayFrameEntry& entry, const VideoDecodeOutput& picture) 
 int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* picture) {
     PlayFrameEntry& entry = added.front();
     const bool atEnd = entry.kind == Kind::End;
+    if (!picture && !atEnd) WaitForMissingToPass();
     VideoDecodeOutput original = picture ? *picture : VideoDecodeOutput{};
     if (!atEnd && entry.node.frame.skipInReverse) {
         if (picture) listener_->ReleaseVideoBuffer(&original, 0);
@@ -201,18 +204,28 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
 // Pictures come no faster than the pool gives memory for them. Sound alone has no such brake, and the queue
 // would take a whole file.
 void CPlayMethod::WaitForSoundToPlay() {
-    std::unique_lock lock(mutex_);
-    const unsigned generation = generation_;
-    const auto mayGoOn = [&] {
+    WaitToAdd([this] {
         const PlayFrameList& queue = syncType_ == 1 ? streamAudio_ : main_;
-        return stopped_ || generation != generation_ || openMode_ == 0 || queue.total().videos > 0 ||
-               queue.total().soundTime <= kSoundAhead;
+        return queue.total().videos > 0 || queue.total().soundTime <= kSoundAhead;
+    });
+}
+
+// Nor have pictures that can't be decoded. And a key that is given now shall help soon.
+void CPlayMethod::WaitForMissingToPass() {
+    WaitToAdd([this] { return main_.total().missing <= kMissingAhead; });
+}
+
+template <typename MayGoOn>
+void CPlayMethod::WaitToAdd(MayGoOn mayGoOn) {
+    std::unique_lock lock(mutex_);
+    const auto isOver = [&, generation = generation_] {
+        return stopped_ || refuses_ || generation != generation_ || openMode_ == 0 || mayGoOn();
     };
-    if (mayGoOn()) return;
+    if (isOver()) return;
     lock.unlock();
     memory_.pool.WaitUntil([&] {
         std::lock_guard again(mutex_);
-        return mayGoOn();
+        return isOver();
     });
 }
 

@@ -1,6 +1,7 @@
 // What is due, and when the next tick is wanted.
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <utility>
 
@@ -20,6 +21,9 @@ constexpr std::int64_t kTick = 4 * kMillisecond;
 constexpr std::int64_t kRefresh = 100 * kMillisecond;
 constexpr std::int64_t kLost = 80'000 * kMillisecond;   // who is later than that begins anew
 constexpr std::int64_t kLeastShown = 3 * kMillisecond;  // at high speeds pictures in between are left out
+constexpr std::chrono::seconds kLongestShow{2};         // somebody waits for a picture, but not for ever
+// A step goes on over so many pictures that can't be decoded: those behind a key frame that is lost.
+constexpr int kMostPassedOver = 50;
 
 }  // namespace
 
@@ -28,15 +32,28 @@ bool CPlayMethod::BeginPresenting() {
     return presenter_.compare_exchange_strong(nobody, std::this_thread::get_id());
 }
 
+void CPlayMethod::EndPresenting() {
+    std::lock_guard lock(mutex_);
+    presenter_ = std::thread::id();
+    shown_.notify_all();
+}
+
+// Whether it was ready in time. Never right while the timer still presents something.
+template <typename Ready>
+bool CPlayMethod::WaitForTimer(std::unique_lock<std::mutex>& lock, Ready isReady) {
+    return shown_.wait_for(lock, kLongestShow, [&] { return !IsPresenting() && (stopped_ || isReady()); });
+}
+
 std::int64_t CPlayMethod::OnVideoTick() {
     if (!BeginPresenting()) return clock_.Now() + kTick;
+    ShowTaken();
     bool bySound = false;
     {
         std::lock_guard lock(mutex_);
         bySound = syncType_ == 1;
     }
     const std::int64_t next = bySound ? PaceBySound() : PaceByIntervals();
-    presenter_ = std::thread::id();
+    EndPresenting();
     return next;
 }
 
@@ -148,7 +165,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
-        pass.generation = presented_ = generation_;
+        pass.generation = passed_ = generation_;
         pass.heardStamp = HeardStamp(pass.soundQueued);
         Collect(pass);
         pass.speedUp = SpeedUpOf(pass);
@@ -177,6 +194,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     {
         std::lock_guard lock(mutex_);
         inPlay_ = {};
+        isComing_ = false;
     }
     if (isAwaited) memory_.pool.Wake();
     if (pass.ended) listener_->OnPlayEnd();
@@ -200,6 +218,7 @@ void CPlayMethod::Collect(Pass& pass) {
         } else if (!pass.picture) {
             if (syncType_ == 1 && !IsDueBySound(pass, *entry)) return;
             pass.picture = &*entry;
+            isComing_ = true;
             pass.entries.Take(entry, main_);
             soundOfPicture_ = 0;
             pass.isNewest = main_.total().videos == 0;
@@ -233,7 +252,7 @@ bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
 
 bool CPlayMethod::IsPresentingOld() const {
     std::lock_guard lock(mutex_);
-    return presented_ != generation_;
+    return passed_ != generation_;
 }
 
 // True when the picture was shown, false when it was left out.
@@ -251,12 +270,12 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         if (stays < kLeastShown && now - lastShownAt_ < kLeastShown) thrown = 1;
         lastPresented_ = now;
         atEnd_ = false;
-        if (hasPicture)
-            CountPlayed(entry);
-        else
-            playing_ = entry.node;
+        if (hasPicture) CountPlayed(entry);
     }
-    if (!hasPicture) return false;
+    if (!hasPicture) {
+        if (PassOver(entry, pass)) listener_->OnPlayNothing();
+        return false;
+    }
     int advice = 0;
     if (pass.stepping || pass.isLast || entry.keyFrameOnly) {
         thrown = 0;
@@ -278,6 +297,22 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
     return false;
 }
 
+// A step looks for the next picture that there is. False as long as it does.
+bool CPlayMethod::PassOver(const PlayFrameEntry& entry, Pass& pass) {
+    std::lock_guard lock(mutex_);
+    if (pass.generation != generation_) return false;
+    playing_ = entry.node;
+    if (pass.stepping) {
+        pass.wait = 0;
+        if (missing_.count++ == 0) missing_.first = entry.node;
+        if (missing_.count < kMostPassedOver) return false;
+        playing_ = missing_.first;  // there is none: it has been done with this one
+        steps_ = std::max(steps_ - 1, 0);
+    }
+    missing_ = {};
+    return true;
+}
+
 bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
     entry.picture.MarkShown();
     // Kept for the whole call, whatever Clear does meanwhile.
@@ -285,8 +320,12 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
     auto last = shown;
     {
         std::lock_guard lock(mutex_);
-        if (pass.outside ? stopped_ : pass.generation != generation_) return false;
+        if (pass.generation != generation_) return false;
         lastShown_.swap(last);
+        isComing_ = false;
+        shown_.notify_all();
+        taken_.reset();
+        missing_ = {};
         isAhead_ = false;
         playing_ = entry.node;  // with it: who sees that play is there may step or turn round at once
         lastFrameNumber_ = entry.node.frame.number;
@@ -334,41 +373,57 @@ void CPlayMethod::CountPlayed(const PlayFrameEntry& entry) {
 }
 
 int CPlayMethod::PlayOneFrame() {
-    if (!BeginPresenting()) return 0;
-    Played played;
-    do {
-        {
-            std::lock_guard lock(mutex_);
-            if (!HasStep() || stopped_) break;
-        }
-        played = PlayFrames(0, true);
-    } while (played.any && !played.shown);
-    presenter_ = std::thread::id();
-    return played.shown;
+    std::unique_lock lock(mutex_);
+    if (stopped_ || !HasStep()) return 0;
+    steps_ = 1;
+    restartPacing_ = true;
+    clock_.WakeVideo(timerId_);
+    WaitForTimer(lock, [this] { return steps_ == 0 || !HasStep(); });
+    return std::exchange(steps_, 0) == 0;
 }
 
-int CPlayMethod::ShowPicture(const VideoDecodeOutput& picture, const FrameNode& node) {
-    if (!BeginPresenting()) return 0;
-    PlayFrameEntry entry;
-    entry.node = node;
-    entry.picture = HeldPicture(memory_, picture);
-    Pass pass;
-    pass.outside = true;
+std::shared_ptr<const ShownPicture> CPlayMethod::ShowPicture(const VideoDecodeOutput& picture,
+                                                             const FrameNode& node) {
+    HeldPicture held(memory_, picture);
+    held.MarkShown();
+    auto shown = std::make_shared<const ShownPicture>(ShownPicture{std::move(held), node});
+    {
+        std::unique_lock lock(mutex_);
+        if (!IsPresentingHere()) shown_.wait_for(lock, kLongestShow, [this] { return !isComing_; });
+        if (stopped_) return nullptr;
+        lastShown_.swap(shown);
+        taken_ = generation_;
+        isAhead_ = atEnd_ = false;
+        playing_ = node;
+        lastFrameNumber_ = node.frame.number;
+    }
+    clock_.WakeVideo(timerId_);
+    return shown;
+}
+
+void CPlayMethod::WaitUntilShown() {
+    std::unique_lock lock(mutex_);
+    WaitForTimer(lock, [this] { return !taken_; });
+}
+
+void CPlayMethod::ShowTaken() {
+    std::shared_ptr<const ShownPicture> shown;
     {
         std::lock_guard lock(mutex_);
-        pass.generation = presented_ = generation_;
+        if (!taken_) return;
+        passed_ = *std::exchange(taken_, std::nullopt);
         lastPresented_ = clock_.Now();
-        atEnd_ = false;
+        shown = lastShown_;
     }
-    Show(entry, pass);
-    presenter_ = std::thread::id();
-    return 1;
+    VideoDecodeOutput picture = shown->picture();
+    SP_FRAME_INFO frame = shown->node.frame;
+    listener_->OnPlayVideo(&picture, &frame, 0);
 }
 
 int CPlayMethod::Refresh(int forced) {
     if (!BeginPresenting()) return 1;  // a picture is being drawn at this moment
     const int result = ShowLastAgain(forced);
-    presenter_ = std::thread::id();
+    EndPresenting();
     return result;
 }
 

@@ -8,6 +8,7 @@
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
 #include "testkit/Testkit.h"
 
@@ -271,6 +272,33 @@ TEST(PlayGraph, SeeksFindEveryPicture) {
         EXPECT_EQ(player.take(), Sums{sums[static_cast<std::size_t>(target)]}) << target;
         EXPECT_EQ(player.graph.GetCurrentFrameNum(), target);
     }
+}
+
+// A function of the caller's that takes its time holds up no seek, also where the picture is still at hand.
+TEST(PlayGraph, ShowsPicturesOnThreadsOfItsOwn) {
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(30));
+    player.pause();
+    static std::thread::id caller;
+    static std::atomic<bool> isHere;
+    static std::atomic<int> calls;
+    caller = std::this_thread::get_id();
+    isHere = false;
+    calls = 0;
+    player.set(CallBack::Display, [](int, const unsigned char*, int, int, int, int, int, intptr_t) {
+        isHere = isHere || std::this_thread::get_id() == caller;
+        ++calls;
+    });
+    const int at = player.graph.GetCurrentFrameNum();
+    EXPECT_EQ(player.graph.SetCurrentFrameNum(at - 3), 1);
+    EXPECT_EQ(player.graph.GetCurrentFrameNum(), at - 3) << "at once";
+    EXPECT_EQ(player.graph.OneByOneBack(), 1);
+    EXPECT_EQ(player.graph.OneByOne(), 1);
+    while (player.graph.GetCurrentFrameNum() < at + 3) ASSERT_EQ(player.graph.OneByOne(), 1);
+    EXPECT_GE(calls, 7);
+    EXPECT_FALSE(isHere);
 }
 
 TEST(PlayGraph, DraggingShowsPicturesOnTheWayAndEndsAtTheLastOne) {
@@ -709,6 +737,82 @@ TEST(PlayGraph, PlaysEncryptedRecordsWithTheirKeyAlone) {
         EXPECT_EQ(player.take(), hasKey ? testkit::pictureSums(testkit::clip("plain.h264")) : Sums{});
         EXPECT_EQ(refused, hasKey ? 0 : 200) << "pictures and sound";
     }
+}
+
+// Without a picture, too, a record takes as long as it is.
+TEST(PlayGraph, TimePassesThoughNothingIsDecoded) {
+    const testkit::TempFolder folder;
+    auto record = testkit::readFile(testkit::clip("plain.zav"));
+    constexpr std::uint8_t kCodec[] = {0x81, 0, VideoCodec::H264Other, 25};
+    for (auto found = record.begin();; found[2] = VideoCodec::SVAC) {
+        found = std::search(found, record.end(), std::begin(kCodec), std::end(kCodec));
+        if (found == record.end()) break;
+    }
+    testkit::writeFile(folder / "svac.zav", record);
+    const std::vector<std::uint8_t> wrongKey(32, 'x');
+    const struct {
+        const char* name;
+        std::filesystem::path record;
+        bool hasKey;
+    } cases[] = {{"without its key", testkit::clip("encrypted.zav"), false},
+                 {"with a wrong key", testkit::clip("encrypted.zav"), true},
+                 {"in a codec that nothing here knows", folder / "svac.zav", false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        GraphPlayer player;
+        if (c.hasKey) player.graph.SetSecurityKey(wrongKey.data(), static_cast<int>(wrongKey.size()));
+        player.open(c.record);
+        player.play();
+        const std::int64_t start = player.clock.Now();
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_GE(player.clock.Now() - start, 3'900'000);
+        EXPECT_EQ(player.graph.GetPlayPos(), 1.0F);
+    }
+}
+
+TEST(PlayGraph, AKeyThatComesLaterHelpsAtOnce) {
+    const auto key = testkit::readFile(testkit::clip("record.key"));
+    GraphPlayer player;
+    player.clock.callAt(player.clock.Now() + 1'000'000, [&] {
+        player.graph.SetSecurityKey(key.data(), static_cast<int>(key.size()));
+        return kNoTick;
+    });
+    player.open(testkit::clip("encrypted.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264")), shown = player.take();
+    ASSERT_GE(shown.size(), 25U);
+    EXPECT_TRUE(std::equal(shown.rbegin(), shown.rbegin() + 25, sums.rbegin()));
+}
+
+TEST(PlayGraph, TellsOfDamageAndPlaysOn) {
+    const testkit::TempFolder folder;
+    auto damaged = testkit::readFile(testkit::clip("plain.zav"));
+    int frame = 0;
+    for (const auto& bytes : framesOf(damaged))
+        if (!isSound(bytes) && frame++ % 5 == 2)
+            std::fill_n(damaged.begin() + (bytes.data() - damaged.data()) + bytes.size() / 2, 20,
+                        std::uint8_t{0x55});
+    testkit::writeFile(folder / "damaged.zav", damaged);
+    static std::atomic<int> errors;
+    auto& statistics = MessageDispatcher::GetInstance();
+    statistics.RegisterStatisticCallback(
+        5,
+        [](int, int kind, int value, intptr_t) { errors += kind == StatisticKind::DecodeError && value < 0; },
+        0);
+    const std::vector<std::uint8_t> wrongKey(32, 'x');
+    for (const auto& record : {folder / "damaged.zav", testkit::clip("encrypted.zav")}) {
+        SCOPED_TRACE(record);
+        errors = 0;
+        GraphPlayer player;
+        player.graph.SetSecurityKey(wrongKey.data(), static_cast<int>(wrongKey.size()));
+        player.open(record);
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_TRUE(player.waitFor([] { return errors >= 10; }));
+        EXPECT_EQ(player.take().size(), record.filename() == "damaged.zav" ? 100U : 0U);
+    }
+    statistics.RegisterStatisticCallback(5, nullptr, 0);
 }
 
 TEST(PlayGraph, PlaysWhatIsWholeOfADamagedRecord) {

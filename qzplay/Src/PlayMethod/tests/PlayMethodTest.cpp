@@ -108,7 +108,8 @@ TEST(PlayMethod, APauseShowsStepsAndRepeatsTheLastPicture) {
     player.method.SetStepCount(2);
     player.play(200 * kMs);
     EXPECT_EQ(player.screen.numbers(), range(0, 6));
-    EXPECT_EQ(player.method.PlayOneFrame(), 1);
+    player.method.SetStepCount(1);
+    player.play(200 * kMs);
     EXPECT_EQ(player.method.GetLastFrame()->node.number, 6);
 
     player.method.SetPause(0);
@@ -197,6 +198,30 @@ TEST(PlayMethod, TheEndComesAfterTheLastPictureHadItsTime) {
     EXPECT_EQ(player.screen.ended, std::vector{start + 3 * kInterval});
     EXPECT_TRUE(player.method.IsAtEnd());
     EXPECT_EQ(player.method.GetPlayingFrameRecord().number, 2);
+}
+
+// Pictures that can't be decoded: a step goes on to the next one that is there, but not through a whole file.
+TEST(PlayMethod, AStepPassesOverWhatIsMissing) {
+    for (const bool isFound : {true, false}) {
+        SCOPED_TRACE(isFound);
+        Player player;
+        player.decoder.add(0, 0);
+        player.clock.run(0);
+        player.method.SetPause(1);
+        player.method.SetStepCount(1);
+        int next = 1;
+        player.clock.run(1000 * kMs, [&] {
+            while (player.method.GetQueuedVideoCount() < 10) {
+                if (isFound && next == 30)
+                    player.decoder.add(0, next++);
+                else
+                    player.method.AddVideoFrame(0, nullptr, player.decoder.node(next++), kInterval, 0);
+            }
+        });
+        EXPECT_EQ(player.screen.shown.size(), isFound ? 2U : 1U);
+        EXPECT_EQ(player.method.GetPlayingFrameRecord().number, isFound ? 30 : 1);
+        EXPECT_LT(next, 100);
+    }
 }
 
 TEST(PlayMethod, AStreamBeginsWithItsFirstPicture) {
