@@ -9,6 +9,10 @@
  *     ...
  *     VEXO_DestroyFile(port);
  *
+ * `scripts/build release -- qzplay` makes build/release/qzplay/libqzplay.so. A program is linked with it so:
+ *
+ *     cc player.c -I qzplay/include -L build/release/qzplay -lqzplay -Wl,-rpath,$PWD/build/release/qzplay
+ *
  * A port is one player. It has a number from 0 to 511: VEXO_GetFreePort reserves one from 101 up, those from
  * 0 to 100 are free for callers that choose for themselves. Calls for one port wait for each other, calls for
  * several ports run side by side, and every function can be called from every thread.
@@ -17,8 +21,9 @@
  * VEXO_GetLastErrorEx tells the reason on the same thread. Settings by number and those of the decoder store
  * none when they are refused: it then tells of an earlier failure.
  *
- * Windows are those of the X server that DISPLAY names, by their ids, whoever made them. Where one is closed,
- * its port plays on unseen.
+ * Windows are those of the X server that DISPLAY names, by their ids, whoever made them. A new one must have
+ * reached the server before the library gets it: call XSync first. Where one is closed, its port plays on
+ * unseen.
  *
  * Callbacks run on threads of the library. What they are passed is valid until they return, and `user` is the
  * value that came with the function. A function that was taken away (NULL in its place) may still finish a
@@ -89,6 +94,9 @@ enum {
 };
 
 /* ---- Records ---- */
+
+/* Time stamps are those of the stream, in ms. Recorders count 16 bits: after 65,535 they begin anew with 0.
+ */
 
 typedef struct VEXO_TIME {
     int year, month, day, hour, minute, second, millisecond;
@@ -305,13 +313,19 @@ typedef void (*VEXO_DemuxCallBack)(int port, const unsigned char* payload, int l
 typedef void (*VEXO_SourceBufCallBack)(int port, int remaining, intptr_t user);
 typedef void (*VEXO_EncTypeChangeCallBack)(int port, intptr_t user);
 typedef void (*VEXO_EncTypeChangeCallBackEx)(int port, intptr_t user, int width, int height);
-/* A frame could not be decrypted. */
+/* A frame could not be decrypted. Its time passes without a picture. */
 typedef void (*VEXO_DigitalSignCallBack)(int port, int frame, int result, intptr_t user);
 typedef void (*VEXO_DecInfoCallBack)(int port, const VEXO_DECODER_INFO* info, intptr_t user, int reserved);
 typedef void (*VEXO_264EncodeInfoCallBack)(int port, int value, int kind, intptr_t user);
 
-/* The file. Times are in seconds since 1970, local time; the index's progress goes to 1, percents to 100. */
+/*
+ * The file. Times are in seconds since 1970, local time; the index's progress goes to 1, percents to 100. -1
+ * tells of a place that can't be read; play goes on behind it. Where no 100 follows that, the rest of the
+ * file is lost, as when its disk was taken away: the port comes to an end, but its position stays where it
+ * was.
+ */
 typedef void (*VEXO_FileRefCallBack)(int port, intptr_t user);
+/* `result` 0: nothing that plays was found in the file. To open it and to play it succeeds all the same. */
 typedef void (*VEXO_FileRefCallBackEx)(int port, int result, intptr_t user);
 typedef void (*VEXO_FileIndexProgressCallBack)(int port, float progress, intptr_t user);
 typedef void (*VEXO_FileTimeDoneCallBack)(int port, uint32_t startTime, uint32_t endTime, intptr_t user);
@@ -355,7 +369,8 @@ enum {
     VEXO_STATISTIC_DECODE_TIME = 4,
     VEXO_STATISTIC_SHOW_INTERVAL = 5, /* between two shown pictures */
     VEXO_STATISTIC_RENDER_TIME = 6,
-    VEXO_STATISTIC_DECODE_ERROR = 1000 /* the value is below 0 */
+    /* A frame is damaged, or its key is wrong; the value is below 0. Decoding goes on. */
+    VEXO_STATISTIC_DECODE_ERROR = 1000
 };
 typedef void (*VEXO_StatisticCallBack)(int port, int kind, int value, intptr_t user);
 
@@ -523,8 +538,9 @@ VEXO_API int VEXO_CreateFile(const char* path);
 VEXO_API int VEXO_DestroyFile(int port);
 
 /*
- * Plays into a window, which the picture always fills. 0 plays without one, as fast as possible; -1 does so
- * in time. A port that plays already goes on at normal speed where it is.
+ * Plays into a window, which the picture always fills. 0 plays without one, as fast as possible: all pictures
+ * are decoded, but only some count as shown. -1 plays without one in time. A port that plays already goes on
+ * at normal speed where it is.
  */
 VEXO_API int VEXO_Play(int port, uintptr_t window);
 VEXO_API int VEXO_Stop(int port);
@@ -725,7 +741,12 @@ VEXO_API int VEXO_SetAVSyncType(int port, int type);
  */
 VEXO_API int VEXO_EnableLargePicAdjustment(int port, unsigned mode);
 VEXO_API int VEXO_SetPrivacyRecover(int port, int on); /* not supported */
-/* Settings by their number. */
+/*
+ * Settings by their number. For 1154 to 1156, 1159, 2177 and 8359 there are functions of their own; the
+ * others: 258  0: a picture no longer stays for those that are missing before it, too. Until play stops 641
+ * 0: a pushed stream ends here for now. Without that its last pictures never come, for more could follow. 1:
+ * drops all that was pushed, as VEXO_Flush does
+ */
 VEXO_API int VEXO_SetInt32(int port, int id, int value);
 VEXO_API int VEXO_GetInt32(int port, int id, int* value);
 
