@@ -22,6 +22,7 @@
 #include "desktop/playmanager/PlayManager.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "infra/Utils/Checksum.h"
+#include "qzplay/Src/FileSource/tests/RecordDisk.h"
 #include "qzplay/include/vexo.h"
 #include "testkit/Testkit.h"
 
@@ -295,6 +296,24 @@ TEST_F(PlayLogic, AsksForThePasswordOnce) {
     ASSERT_TRUE(
         page->WaitFor([](const Told& told) { return !told.events.empty() && told.events.back() == "end"; }));
     EXPECT_EQ(page->Get().events, (std::vector<std::string>{"password", "end"}));
+}
+
+TEST_F(PlayLogic, TellsThatTheDiskIsGoneBeforeTheEnd) {
+    const qzplay::RecordDisk disk(testkit::readFile(testkit::clip("longgroup.zav")));
+    ::setenv("VAULTINE_DISKS", disk.disk.path().c_str(), 1);
+    ASSERT_EQ(VEXO_InitDisk(), 1);
+    Play({std::filesystem::path(disk.path).wstring()});
+    ASSERT_TRUE(page->WaitFor([](const Told& told) {
+        return told.windows.count(0) && told.windows.at(0).indexed && told.windows.at(0).pictures;
+    }));
+    std::filesystem::resize_file(disk.disk.path(), 0);
+    std::filesystem::remove(disk.disk.path());
+    Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 4.0F);
+    ASSERT_TRUE(
+        page->WaitFor([](const Told& told) { return !told.events.empty() && told.events.back() == "end"; }));
+    EXPECT_EQ(page->Get().events, (std::vector<std::string>{"device", "end"}));
+    ::unsetenv("VAULTINE_DISKS");
+    VEXO_InitDisk();
 }
 
 // The slice preview has players of its own, and pauses each when it shows what was sought.
