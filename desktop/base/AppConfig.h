@@ -27,6 +27,8 @@ public:
     std::wstring SnapPath;
     std::wstring VideoPath;
     std::wstring MapPath;
+    // Records that are taken along go to VideoPath without a question. It is off at each start and never saved.
+    bool UseVideoPath = false;
 
     std::atomic<bool> ShowGPS = false;
     std::atomic<int> ShowTrace = 0;  // lines drawn over the video: 1 rules, 2 alarms, 4 tracks

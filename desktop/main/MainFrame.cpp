@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int kHelp = 122, kAbout = 123;
+constexpr int kSettings = 112, kHelp = 122, kAbout = 123;  // ids of buttons and menu items
 constexpr unsigned kCloseMessage = 16;
 constexpr unsigned kPatience = 1, kLongestStop = 10'000;  // a timer and its milliseconds
 
@@ -83,7 +83,11 @@ void CMainFrameEventImp::OpenGuide(const wchar_t* name) {
         ShowMessageDialog(GetLangText(L"The guide could not be opened."), name, GetUIWnd());
 }
 
-void CMainFrameEventImp::OnToolBarCommand(int) {}
+void CMainFrameEventImp::OnToolBarCommand(int id) {
+    if (id != kSettings) return;
+    if (!settings_) settings_ = std::make_unique<CSetDlgEventImp>(GetUIWnd());
+    settings_->DoModal();
+}
 
 int CMainFrameEventImp::Dlg_Close() {
     if (closing_) {

@@ -6,6 +6,7 @@
 #include "desktop/common/Activity.h"
 #include "desktop/main/MainPage.h"
 #include "desktop/main/ToolBar.h"
+#include "desktop/main/settings/SetDlg.h"
 #include "desktop/uiframework/KWDialog.h"
 #include "desktop/uiframework/KWMenu.h"
 
@@ -44,6 +45,7 @@ private:
     CKWMenu* menu_ = nullptr;
     std::unique_ptr<CToolBarEventImp> toolBar_;
     std::unique_ptr<CMainPageEventImp> mainPage_;
+    std::unique_ptr<CSetDlgEventImp> settings_;
     std::vector<std::weak_ptr<IActivity>> activities_;
     bool closing_ = false;
 };

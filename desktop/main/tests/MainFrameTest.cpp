@@ -4,29 +4,17 @@
 #include <QMessageBox>
 #include <QTimer>
 #include <QtTest/QTest>
-#include <filesystem>
 #include <stdexcept>
 
 #include "desktop/main/Failure.h"
 #include "desktop/main/PasswordDlg.h"
-#include "desktop/uiframework/KWFramework.h"
-#include "testkit/QtTest.h"
-#include "testkit/Testkit.h"
+#include "desktop/main/tests/OwnSettings.h"
 
 namespace {
 
-// The settings go into a folder of the test's own.
-class MainFrame : public testkit::QtTest {
+class MainFrame : public OwnSettings {
 protected:
-    MainFrame() {
-        BindKWApplication(qApp);
-        SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
-        std::filesystem::current_path(folder.path());
-        QApplication::setQuitOnLastWindowClosed(true);
-    }
-    ~MainFrame() override { std::filesystem::current_path("/"); }
-
-    const testkit::TempFolder folder;
+    MainFrame() { QApplication::setQuitOnLastWindowClosed(true); }
 };
 
 struct Playback : IActivity {

@@ -1,0 +1,128 @@
+#include "desktop/main/settings/CommonPage.h"
+
+#include <algorithm>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/FolderPath.h"
+#include "desktop/base/LangText.h"
+#include "desktop/main/settings/SettingsLook.h"
+
+namespace {
+
+enum : int {
+    kSnapshots = 700,
+    kVideos = 701,
+    kBrowseSnapshots = 702,
+    kBrowseVideos = 703,
+    kFormat = 706,
+    kUseVideoPath = 743,
+    kRules = 781,
+    kAlarms = 782,
+    kTracks = 783,
+    kCleanIndex = 784
+};
+
+// Bits of ShowTrace.
+enum : int { kRuleLines = 1, kAlarmLines = 2, kTrackLines = 4 };
+
+}  // namespace
+
+CCommonPage::CCommonPage(void* parent) : view_(CreateKWView(this)) {
+    view_->Create(nullptr, L"Common", 0, kPagePlace, parent, 0);
+}
+
+int CCommonPage::OnCreate() {
+    constexpr int kWidth = kPageWidth - 10, kHeight = 608;  // more than the page shows
+    constexpr unsigned long shown = KW_STYLE_VISIBLE;
+    constexpr KWControlLook white{.textColour = 0xFFFFFF};
+    constexpr ImageCheckBox kTick{{L"Select_UnableCheck.png", L"Select_UnableCheck.png",
+                                   L"Select_UnableCheck.png", L"Select_Unable.png", L"Select_Unable.png",
+                                   L"Select_Unable.png"}};
+    using Self = CCommonPage;
+    static constexpr KWControlRow controls[] = {
+        SettingsHeader(LangKey(L"        Snapshot Location"), 24),
+        KWRow<&Self::snapshots_>(kSnapshots, {65, 94, 415, 118}, shown, L"", L"bg_edit.png"),
+        KWRow<&Self::browseSnapshots_>(kBrowseSnapshots, {425, 92, 495, 120}, shown, L"Browse", kBrowse,
+                                       white),
+        SettingsHeader(LangKey(L"        Video Path"), 148),
+        KWRow<&Self::useVideoPath_>(kUseVideoPath, {43, 222, 58, 237}, shown, L"", kTick),
+        KWRow<&Self::videos_>(kVideos, {65, 218, 415, 242}, shown, L"", L"bg_edit.png"),
+        KWRow<&Self::browseVideos_>(kBrowseVideos, {425, 216, 495, 244}, shown, L"Browse", kBrowse, white),
+        SettingsHeader(LangKey(L"        Video Format"), 274),
+        KWRow<&Self::format_>(kFormat, {65, 344, 185, 368}, shown, L"", kWideBox),
+        SettingsHeader(LangKey(L"        Intelligent Track"), 398),
+        KWRow<&Self::rules_>(kRules, {65, 468, 165, 483}, shown, L"Rule Line", kSwitch, kBesideBox),
+        KWRow<&Self::alarms_>(kAlarms, {265, 468, 365, 483}, shown, L"Alarm Line", kSwitch, kBesideBox),
+        KWRow<&Self::tracks_>(kTracks, {465, 468, 565, 483}, shown, L"Track Line", kSwitch, kBesideBox),
+        SettingsHeader(LangKey(L"        Clean Cache"), 513),
+        KWRow<&Self::cleanIndex_>(kCleanIndex, {65, 583, 200, 599}, shown, L"Clean Index Files", kSwitch,
+                                  kBesideBox)};
+    CKWScrollArea* const area = CreateKWScrollArea(nullptr);
+    area->Create(shown, {0, 0, kWidth, kPageHeight}, kWidth, kHeight, GetUIWnd(), 0);
+    area->SetRange(0, kPageHeight, 10);
+    CreateKWControls(*this, area->GetUIWnd(), controls);
+
+    const CAppConfig& config = *CAppConfig::GetInstance();
+    snapshots_->SetWindowTextW(config.SnapPath.c_str());
+    videos_->SetWindowTextW(config.VideoPath.c_str());
+    useVideoPath_->SetCheck(config.UseVideoPath);
+    format_->AddString(L"ZAV");
+    format_->AddString(L"AVI");
+    format_->SetCurSel(config.VideoFormat);
+    rules_->SetCheck(config.ShowTrace & kRuleLines);
+    alarms_->SetCheck(config.ShowTrace & kAlarmLines);
+    tracks_->SetCheck(config.ShowTrace & kTrackLines);
+    cleanIndex_->SetCheck(config.CleanIndex);
+    return 1;
+}
+
+// A folder was typed. The field always shows the stored one afterwards, before anything is told: a message
+// takes the focus away once more.
+void CCommonPage::edit_FocusOutEvent(unsigned id, wchar_t* text) {
+    constexpr std::size_t kTooLong = 200;
+    CAppConfig& config = *CAppConfig::GetInstance();
+    std::wstring& stored = id == kSnapshots ? config.SnapPath : config.VideoPath;
+    std::wstring typed = text;
+    std::ranges::replace(typed, L'\\', L'/');
+    if (!typed.empty() && !typed.ends_with(L'/')) typed += L'/';
+
+    const wchar_t* refusal = nullptr;
+    if (std::wstring_view(text).size() >= kTooLong) {
+        refusal = LangKey(L"The path is too long. Please select again!");
+    } else if (typed.empty()) {
+        refusal = LangKey(L"The path can not be empty!");
+    } else if (typed != stored) {
+        typed = NormalizeFolderPath(typed);
+        if (MakePathDirectories(typed) == 0)
+            stored = typed;
+        else
+            refusal = LangKey(L"The path is invalid");
+    }
+    (id == kSnapshots ? snapshots_ : videos_)->SetWindowTextW(stored.c_str());
+    if (refusal) TellAboutSetting(refusal, GetUIWnd());
+}
+
+void CCommonPage::BTN_OnClicked(int id) {
+    CAppConfig& config = *CAppConfig::GetInstance();
+    std::wstring& stored = id == kBrowseSnapshots ? config.SnapPath : config.VideoPath;
+    CKWEditCtrl& field = *(id == kBrowseSnapshots ? snapshots_ : videos_);
+    const std::wstring chosen = BrowseForFolder(field, GetUIWnd());
+    if (chosen.empty()) return;
+    stored = chosen;
+    field.SetWindowTextW(chosen.c_str());
+}
+
+void CCommonPage::SelectChanged(int, int index) { CAppConfig::GetInstance()->VideoFormat = index; }
+
+void CCommonPage::Check_OnCheckStateChanged(int, int checked) {
+    CAppConfig::GetInstance()->UseVideoPath = checked != 0;
+}
+
+void CCommonPage::RADIO_OnClicked(int checked, int id, tagPOINT) {
+    CAppConfig& config = *CAppConfig::GetInstance();
+    if (id == kCleanIndex)
+        config.CleanIndex = checked != 0;
+    else
+        config.ShowTrace = (rules_->GetCheck() ? kRuleLines : 0) | (alarms_->GetCheck() ? kAlarmLines : 0) |
+                           (tracks_->GetCheck() ? kTrackLines : 0);
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "desktop/uiframework/KWControls.h"
+
+// Which map shows where the recorder was, and from where it takes its pictures.
+class CMapPage final : public IKWViewEvent, public IKWRadioBoxEvent, public IKWButtonEvent {
+public:
+    explicit CMapPage(void* parent);
+
+    CKWView* GetView() const { return view_; }
+
+private:
+    int OnCreate() override;
+    void RADIO_OnClicked(int checked, int id, tagPOINT at) override;
+    void BTN_OnClicked(int id) override;
+
+    CKWView* const view_;
+    CKWRadioBox* offline_ = nullptr;
+    CKWRadioBox* third_ = nullptr;
+    CKWRadioBox* gps_ = nullptr;
+    CKWEditCtrl* folder_ = nullptr;
+    CKWButton* browse_ = nullptr;
+};
