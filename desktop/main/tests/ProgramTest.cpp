@@ -1,112 +1,155 @@
-#include <gtest/gtest.h>
-
-#include <QFile>
-#include <QProcess>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 
-#include "testkit/Testkit.h"
-#include "testkit/VirtualScreen.h"
+#include "testkit/DesktopTest.h"
 
 namespace {
 
 namespace fs = std::filesystem;
 
-// The program in a folder of its own, steered by mouse and keyboard below a window manager.
-class Program : public testing::Test {
+// The program, installed into a folder of its own and steered by mouse and keyboard.
+class Program : public testkit::DesktopTest {
 protected:
-    Program() {
-        ::unsetenv("QT_QPA_PLATFORM");
-        ::unsetenv("QT_SCALE_FACTOR");
-        ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
-        const QString ready = QString::fromStdString(temp_ / "ready");
-        windowManager_.start(
-            "openbox", {"--startup", "touch " + QString::fromStdString(testkit::quoted(temp_ / "ready"))});
-        while (!QFile::exists(ready)) EXPECT_FALSE(windowManager_.waitForFinished(20)) << "openbox ended";
-    }
     ~Program() override {
         program_.kill();
         program_.waitForFinished(-1);
-        windowManager_.terminate();
-        windowManager_.waitForFinished(-1);
     }
 
     void install(const char* name) {
-        folder = temp_ / name;
-        fs::create_directories(folder);
-        for (const char* part : {"Vaultine", "Skin", "Style.css", "Lang_0.xml", "Lang_1.xml", "qt_zh_CN.qm"})
-            fs::copy(fs::path(PROGRAM_FOLDER) / part, folder / part, fs::copy_options::recursive);
+        place = folder / name;
+        const QStringList arguments{"--install", BUILD_FOLDER, "--component",
+                                    "Vaultine",  "--prefix",   QString::fromStdString(place)};
+        QProcess cmake;
+        cmake.start(CMAKE_COMMAND, arguments);
+        ASSERT_TRUE(cmake.waitForFinished(-1) && cmake.exitCode() == 0)
+            << cmake.readAllStandardError().data();
     }
     void start() {
         program_.setProcessChannelMode(QProcess::ForwardedChannels);
-        program_.start(QString::fromStdString(folder / "Vaultine"), QStringList());
+        program_.start(QString::fromStdString(place / "Vaultine"), QStringList());
         ASSERT_TRUE(program_.waitForStarted(-1));
     }
 
-    // Waits for the window with this title and does something to it until it is gone: a window that has just
-    // come up may miss the first key.
-    void close(const char* title, const QStringList& commands) {
-        for (bool seen = false;;) {
-            QProcess xdotool;
-            xdotool.start(
-                "xdotool",
-                QStringList{"search", "--onlyvisible", "--name", title, "windowactivate"} + commands);
-            ASSERT_TRUE(xdotool.waitForFinished(-1));
-            const bool found = xdotool.exitCode() == 0;
-            if (seen && !found) return;
-            seen = seen || found;
-            program_.waitForFinished(100);
-            if (program_.state() == QProcess::NotRunning) return;
+    // What xdotool answers for the window with this title; nothing while there is none.
+    static std::optional<QString> ask(const char* title, const QStringList& commands) {
+        QProcess xdotool;
+        xdotool.start("xdotool", QStringList{"search", "--onlyvisible", "--name", title} + commands);
+        EXPECT_TRUE(xdotool.waitForFinished(-1));
+        if (xdotool.exitCode() != 0) return std::nullopt;
+        return QString(xdotool.readAllStandardOutput());
+    }
+    // Whether it was there and the program still runs some time later.
+    bool tell(const char* title, const QStringList& commands) {
+        const bool there = ask(title, {"getwindowname"}).has_value();
+        if (there) ask(title, QStringList{"windowactivate"} + commands);  // it may go before all is done
+        program_.waitForFinished(100);
+        return there && isRunning();
+    }
+    bool isRunning() const { return program_.state() != QProcess::NotRunning; }
+
+    // These do something again when it has no effect: a window that has just come up may miss the first key.
+    template <typename Condition>
+    void repeat(const char* title, const QStringList& commands, Condition worked) {
+        while (!worked() && isRunning()) {
+            const int patience = tell(title, commands) ? 100 : 0;
+            for (int i = 0; i < patience && !worked() && isRunning(); ++i) program_.waitForFinished(100);
         }
     }
-    // Until the program has ended: its exit code.
+    void close(const char* title, const QStringList& commands) {
+        while (!tell(title, commands) && isRunning()) continue;
+        while (tell(title, commands)) continue;
+    }
     int end() {
         program_.waitForFinished(-1);
         return program_.exitStatus() == QProcess::NormalExit ? program_.exitCode() : -1;
     }
 
-    fs::path folder;
+    fs::path place;
 
 private:
-    const testkit::TempFolder temp_;
-    const testkit::VirtualScreen screen_;
-    QProcess windowManager_;
     QProcess program_;
 };
 
+constexpr char kMain[] = "^Vaultine$", kNote[] = "^Note$";
 const QStringList kReturn{"key", "Return"};
-// The button in the tool bar.
-const QStringList kClose{"mousemove", "--window", "%1", "975", "20", "click", "1"};
+
+// A click into the window.
+QStringList click(int x, int y, const char* times = "1") {
+    return {"mousemove", "--window", "%1", QString::number(x), QString::number(y), "click", "--repeat", times,
+            "--delay",   "20",       "1"};
+}
+const QStringList kClose = click(975, 20);
 
 TEST_F(Program, StartsAndEndsInAnyFolder) {
     install("Prüfung \"A\" & 录像");
-    std::ofstream(folder / "debug.log");
-    fs::resize_file(folder / "debug.log", (100 << 20) + 1);
+    std::ofstream(place / "debug.log");
+    fs::resize_file(place / "debug.log", (100 << 20) + 1);
     start();
-    close("^Vaultine$", kClose);
+    close(kMain, kClose);
     EXPECT_EQ(end(), 0);
-    EXPECT_TRUE(fs::exists(folder / "config.xml"));
-    EXPECT_FALSE(fs::exists(folder / "Index"));
-    EXPECT_FALSE(fs::exists(folder / "debug.log"));
+    EXPECT_TRUE(fs::exists(place / "config.xml"));
+    EXPECT_FALSE(fs::exists(place / "Index"));
+    EXPECT_FALSE(fs::exists(place / "debug.log"));
 }
 
 TEST_F(Program, RefusesAFolderThatItsStyleSheetCannotName) {
     install("disk #3");
     start();
-    close("^Note$", kReturn);
+    close(kNote, kReturn);
     EXPECT_EQ(end(), 0);
-    EXPECT_FALSE(fs::exists(folder / "config.xml"));  // there was no main window
+    EXPECT_FALSE(fs::exists(place / "config.xml"));  // there was no main window
 }
 
 TEST_F(Program, StartsWithoutAnIndexFolder) {
     install("program");
-    std::ofstream(folder / "Index") << "a file";
+    std::ofstream(place / "Index") << "a file";
     start();
-    close("^Note$", kReturn);
-    close("^Vaultine$", kClose);
+    close(kNote, kReturn);
+    close(kMain, kClose);
     EXPECT_EQ(end(), 0);
-    EXPECT_TRUE(fs::is_regular_file(folder / "Index"));
+    EXPECT_TRUE(fs::is_regular_file(place / "Index"));
+}
+
+// With an `xdg-open` of the test's own, which writes down what it was given.
+TEST_F(Program, OpensItsGuides) {
+    const fs::path opener = folder / "xdg-open";
+    std::ofstream(opener) << "#!/bin/sh\necho \"$*\" >>\"$0.files\"\n";
+    fs::permissions(opener, fs::perms::owner_all);
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", QByteArray::fromStdString(folder.path()) + ":" + path);
+    install("program");
+    start();
+    const auto opened = [&](const char* name) {
+        std::ifstream files(opener.string() + ".files");
+        for (std::string file; std::getline(files, file);)
+            if (file == place / name) return fs::exists(file);
+        return false;
+    };
+    repeat(kMain, {"key", "F1"}, [&] { return opened("Operation Manual.pdf"); });
+    repeat(kMain, click(885, 20) + QStringList{"key", "Down", "Return"},
+           [&] { return opened("Vaultine User's Guide.pdf"); });
+    fs::remove(place / "Operation Manual.pdf");
+    repeat(kMain, {"key", "F1"}, [] { return ask("^Operation Manual.pdf$", {"getwindowname"}).has_value(); });
+    close("^Operation Manual.pdf$", kReturn);
+    close(kMain, kClose);
+    EXPECT_EQ(end(), 0);
+    qputenv("PATH", path);
+}
+
+TEST_F(Program, WindowIsMovedMaximizedAndMinimized) {
+    install("program");
+    start();
+    const auto has = [](const char* geometry) {
+        return [geometry] { return ask(kMain, {"getwindowgeometry"}).value_or("").contains(geometry); };
+    };
+    repeat(kMain, {}, has("1000x700"));
+    repeat(kMain, {"windowmove", "100", "10"}, has("100,10"));
+    input("mousemove 700 30 mousedown 1 mousemove 720 35 mousemove 750 40 mouseup 1");
+    runUntil(has("150,20"));
+    repeat(kMain, click(700, 30, "2"), has("1280x720"));
+    repeat(kMain, click(700, 30, "2"), has("1000x700"));
+    repeat(kMain, click(915, 20), [] { return !ask(kMain, {"getwindowname"}); });
 }
 
 }  // namespace
