@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <unistd.h>
+#include <unwind.h>
 
 #include <atomic>
 #include <cstdint>
@@ -42,6 +43,21 @@ void copyTo(int file, const char* path) {
     ::close(source);
 }
 
+struct Calls {
+    void* at[100];
+    int count = 0;
+};
+
+// A call returns to the place behind it, which may be another function's already: one before is its own. Only
+// where a signal came is the place itself known.
+_Unwind_Reason_Code noteCall(_Unwind_Context* context, void* to) {
+    Calls& calls = *static_cast<Calls*>(to);
+    int exact = 0;
+    const auto place = _Unwind_GetIPInfo(context, &exact);
+    calls.at[calls.count++] = reinterpret_cast<void*>(exact ? place : place - 1);
+    return calls.count < 100 ? _URC_NO_REASON : _URC_END_OF_STACK;
+}
+
 void writeDump(int signal, const void* address) {
     ::unlink(dumpPath);  // whoever made it, the new one belongs to this user
     const int file = ::open(dumpPath, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
@@ -52,8 +68,9 @@ void writeDump(int signal, const void* address) {
     writeNumber(file, reinterpret_cast<std::uintptr_t>(address));
     write(file,
           "\n\nThe thread was here, last call first. \"addr2line -Cfe FILE OFFSET\" names the place.\n");
-    void* calls[100];
-    ::backtrace_symbols_fd(calls, ::backtrace(calls, 100), file);
+    Calls calls;
+    _Unwind_Backtrace(noteCall, &calls);
+    ::backtrace_symbols_fd(calls.at, calls.count, file);
     write(file, "\nLoaded:\n");
     copyTo(file, "/proc/self/maps");
     ::close(file);
@@ -70,6 +87,9 @@ void onCrash(int signal, siginfo_t* info, void*) {
     }
     ::alarm(kLongest);  // it ends whatever happens here
     writeDump(signal, info->si_addr);
+    write(STDERR_FILENO, "Crashed: see ");
+    write(STDERR_FILENO, dumpPath);
+    write(STDERR_FILENO, "\n");
     ::_exit(kCrashed);
 }
 
@@ -83,8 +103,8 @@ void InstallCrashHandler() {
     if (!platform::isAccessible(program.parent_path(), 2)) path = Quzon::Infra::userLogPath(path);
     if (path.size() < sizeof dumpPath) path.copy(dumpPath, path.size());
 
-    void* call = nullptr;
-    ::backtrace(&call, 1);  // loads a library the first time
+    Calls calls;
+    _Unwind_Backtrace(noteCall, &calls);  // prepares itself the first time
 
     // This thread can tell even that its stack is full.
     static char stack[65536];

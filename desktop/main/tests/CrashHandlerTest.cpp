@@ -19,7 +19,7 @@ namespace {
 namespace fs = std::filesystem;
 
 int* volatile nowhere = nullptr;
-[[gnu::noinline]] void readThroughNull() { *nowhere += 1; }
+[[gnu::noinline, gnu::no_sanitize("undefined")]] void readThroughNull() { *nowhere += 1; }
 
 [[gnu::noinline]] int fillTheStack(int depth) {
     volatile char room[1000];

@@ -91,6 +91,13 @@ TEST_F(Program, StartsAndEndsInAnyFolder) {
     EXPECT_TRUE(fs::exists(place / "config.xml"));
     EXPECT_FALSE(fs::exists(place / "Index"));
     EXPECT_FALSE(fs::exists(place / "debug.log"));
+
+    std::ofstream(place / "config.xml")
+        << "<Setting><UIConfig><CleanIndex value=\"0\"/></UIConfig></Setting>";
+    start();
+    close(kMain, kClose);
+    EXPECT_EQ(end(), 0);
+    EXPECT_TRUE(fs::exists(place / "Index"));
 }
 
 TEST_F(Program, RefusesAFolderThatItsStyleSheetCannotName) {
