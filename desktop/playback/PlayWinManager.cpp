@@ -1,0 +1,78 @@
+#include "desktop/playback/PlayWinManager.h"
+
+#include "desktop/base/LangText.h"
+#include "desktop/playback/MainTimeLine.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackPage.h"
+#include "desktop/timeline/KWPlayProgressPanel.h"
+#include "desktop/uiframework/KWSkin.h"
+
+CPlayWinManagerEventImp::CPlayWinManagerEventImp(void* parent, CPlaybackPage& page)
+    : page_(page), view_(CreateKWView(this)) {
+    view_->SetBackground(L"bg_monitor.png");
+    view_->Create(nullptr, L"PlayWinManager", KW_STYLE_VISIBLE, {0, 0, 900, 500}, parent, 399);
+}
+
+int CPlayWinManagerEventImp::OnCreate() {
+    ImageVideoWindowStyle skin{
+        .noVideo = L"NoVideo.png",
+        .close = {L"btn_videoclose.png", L"btn_videoclose.png", L"btn_videoclosedown.png"},
+        .snapshot = {L"btn_videosnap.png", L"btn_videosnap.png", L"btn_videosnapdown.png"},
+        .dragOn = L"btn_dragcheck.png",
+        .dragOff = L"btn_draguncheck.png",
+        .buttonSize = L"20,20",
+        .windowColour = L"5a6470",
+        .background = L"4d5560",
+        .hoverColour = L"fa0000",
+        .joinedColour = L"586f1b",
+        .joinedHoverColour = L"00fa00",
+        .focusColour = L"4891dc",
+        .splitterWidth = L"2",
+        .splitterDash = L"2",
+        .loading = GetLangText(L"Loading..."),
+        .replay = GetLangText(L"Replay"),
+    };
+    videoWindow_ = CreateKWVideoWindow(VIDEOWINDOW_PLAY, this, 4, 4);
+    videoWindow_->SetSkin(&skin);
+    videoWindow_->Create(L"VideoWindow", {0, 0, 400, 400}, GetUIWnd(), 411);
+    videoWindow_->EableSubWinExchange(0);
+    videoWindow_->SetDefaultLayout(LAYOUT_4, nullptr);
+    videoWindow_->SetFrameZoomMode(1);
+    layoutBar_ = std::make_unique<CLayoutBarEventImp>(GetUIWnd(), page_);
+    playBar_ = std::make_unique<CPlayBarEventImp>(GetUIWnd(), page_);
+    return 1;
+}
+
+void CPlayWinManagerEventImp::OnSize(unsigned, int width, int height) {
+    constexpr int kLayouts = 48, kBar = 56, kBarWidth = 690, kMargin = 5;
+    tagRECT layouts{0, 0, kLayouts, height - 1}, videos{kLayouts, 2, width - kMargin, height - kBar};
+    layoutBar_->GetView()->MoveWindow(&layouts);
+    videoWindow_->MoveWindow(&videos);
+    const int left = kLayouts + (width - kMargin - kLayouts - kBarWidth) / 2;
+    tagRECT bar{left, height - kBar, left + kBarWidth, height - 1};
+    playBar_->GetView()->MoveWindow(&bar);
+}
+
+void CPlayWinManagerEventImp::SetDragMode(bool on) {
+    videoWindow_->SetFrameZoomMode(!on);
+    videoWindow_->SetDragMode(on);
+}
+
+void CPlayWinManagerEventImp::OnBnClickedVideoClose(int, int id) { page_.GetController().CloseChannel(id); }
+void CPlayWinManagerEventImp::OnBnClickedVideoRecord(int, int, int state) { SetDragMode(state == 1); }
+
+void CPlayWinManagerEventImp::OnFocusWndChanged(int newId, int oldId) {
+    CPlayManagerUILogic& controller = page_.GetController();
+    if (videoWindow_->IsDragMode()) {  // its mark goes with the focus
+        videoWindow_->SetSubWinRecordState(newId, 1);
+        videoWindow_->SetSubWinRecordState(oldId, 0);
+    }
+    controller.ChangeAudio(newId, oldId);
+
+    videoWindow_->SetDrawRect(1);
+    CKWPlayProgressPanel& timeLine = page_.GetTimeLine().GetPlayProgressPanel();
+    timeLine.SetDisplayMode(1);
+    timeLine.SetHighlightChannel(newId);
+    timeLine.EnableCut(controller.IsWindowPlaying(newId) &&
+                       controller.GetCutState() == CPlayManagerUILogic::CUT_MARKS);
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+
+#include "desktop/playback/LayoutBar.h"
+#include "desktop/playback/PlayBar.h"
+#include "desktop/uiframework/KWView.h"
+#include "desktop/videowindow/KWVideoWindow.h"
+
+class CPlaybackPage;
+
+// The video windows with their bars: the layouts on the left, the play bar below.
+class CPlayWinManagerEventImp final : public IKWViewEvent, public IKWVideoWindowEvent {
+public:
+    CPlayWinManagerEventImp(void* parent, CPlaybackPage& page);
+
+    CKWView* GetView() const { return view_; }
+    CKWVideoWindow& GetVideoWindow() const { return *videoWindow_; }
+    CLayoutBarEventImp& GetLayoutBar() const { return *layoutBar_; }
+    CPlayBarEventImp& GetPlayBar() const { return *playBar_; }
+
+    // A drag in a picture chooses the part to enlarge, or moves the enlarged picture.
+    void SetDragMode(bool on);
+
+private:
+    int OnCreate() override;
+    void OnSize(unsigned type, int width, int height) override;
+
+    void OnBnClickedVideoClose(int index, int id) override;
+    void OnBnClickedVideoRecord(int index, int id, int state) override;
+    void OnFocusWndChanged(int newId, int oldId) override;
+
+    CPlaybackPage& page_;
+    CKWVideoWindow* videoWindow_ = nullptr;
+    std::unique_ptr<CLayoutBarEventImp> layoutBar_;
+    std::unique_ptr<CPlayBarEventImp> playBar_;
+    CKWView* const view_;
+};

@@ -1,0 +1,80 @@
+#include "desktop/playback/PlaybackPage.h"
+
+#include "desktop/common/Notice.h"
+#include "desktop/playback/MainTimeLine.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlayWinManager.h"
+
+CPlaybackPage::CPlaybackPage() = default;
+CPlaybackPage::~CPlaybackPage() = default;
+
+void CPlaybackPage::Create(void* parent, std::shared_ptr<CCommonPlayLogic> playLogic,
+                           const CAppConfig& settings) {
+    controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), std::move(playLogic), settings);
+    timeLine_ = std::make_unique<CMainTimeLineEventImp>(parent, *this);
+    windows_ = std::make_unique<CPlayWinManagerEventImp>(parent, *this);
+    const auto tick = [](int, void* controller) {
+        static_cast<CPlayManagerUILogic*>(controller)->OnSecond();
+    };
+    seconds_.Start(1000, tick, controller_.get());
+}
+
+// ---- Video windows ----
+
+CKWVideoWindow& CPlaybackPage::GetVideoWindow() const { return windows_->GetVideoWindow(); }
+int CPlaybackPage::GetWindowCount() const { return GetVideoWindow().GetCurrentSubWinCount(); }
+int CPlaybackPage::GetFocusWindow() const { return GetVideoWindow().GetCurrentSubWinID(); }
+void CPlaybackPage::SetFocusWindow(int window) { GetVideoWindow().SetFocusSubWin(window); }
+void CPlaybackPage::SetWindowVideo(int window, bool on) { GetVideoWindow().SetSubWinVideoByID(window, on); }
+
+void CPlaybackPage::ShowPicture(int window, const RENDER_VIDEOINFO& picture,
+                                const RENDER_VIDEOINFO& overview) {
+    GetVideoWindow().RenderOffScreenSurfaceFE(window, &picture, 0, 0, &overview);
+}
+
+void CPlaybackPage::LeaveDragMode() {
+    windows_->SetDragMode(false);
+    GetVideoWindow().SetSubWinRecordState(GetFocusWindow(), 0);
+}
+
+void CPlaybackPage::SelectLayoutForCount(int count, bool force) {
+    windows_->GetLayoutBar().SelectLayoutForCount(count, force);
+}
+
+// ---- Time line ----
+
+void CPlaybackPage::SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int) {
+    timeLine_->SetChannelRecord(window, start, end);
+    if (window == GetFocusWindow()) timeLine_->GetPlayProgressPanel().SetHighlightChannel(window);
+}
+
+void CPlaybackPage::RemoveChannel(int window) { timeLine_->GetPlayProgressPanel().RemoveChannel(window); }
+
+void CPlaybackPage::SetPosition(int window, std::uint32_t time) {
+    timeLine_->GetPlayProgressPanel().SetPosition(window, static_cast<int>(time), false);
+}
+
+void CPlaybackPage::ShowCommonPosition(bool on) { timeLine_->GetPlayProgressPanel().SetShowFlag(on); }
+void CPlaybackPage::ShowCutMarks(bool on) { timeLine_->GetPlayProgressPanel().EnableCut(on); }
+
+void CPlaybackPage::SetCutMark(int which, std::uint32_t time) {
+    timeLine_->GetPlayProgressPanel().SetCutPosition(static_cast<unsigned>(which), time);
+}
+
+// ---- Play bar ----
+
+void CPlaybackPage::SetPlayPauseState(bool playing) { windows_->GetPlayBar().SetPlayPauseState(playing); }
+bool CPlaybackPage::IsReverseChecked() const { return windows_->GetPlayBar().IsReverseChecked(); }
+void CPlaybackPage::UncheckReverse() { windows_->GetPlayBar().UncheckReverse(); }
+float CPlaybackPage::ReadSliderSpeed() const { return windows_->GetPlayBar().ReadSliderSpeed(); }
+void CPlaybackPage::ShowNormalSpeed() { windows_->GetPlayBar().SetSpeedText(1); }
+void CPlaybackPage::ShowCutMenuButton(bool on) { windows_->GetPlayBar().ShowCutMenuButton(on); }
+
+// ---- Notices ----
+
+void CPlaybackPage::ShowNotification(const wchar_t* text, int milliseconds) {
+    ::ShowNotification(text, milliseconds);
+}
+void CPlaybackPage::ShowNotificationModal(const wchar_t* text, int milliseconds) {
+    ::ShowNotificationModal(text, milliseconds);
+}

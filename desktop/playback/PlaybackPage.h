@@ -1,0 +1,67 @@
+#pragma once
+
+#include <memory>
+
+#include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/uiframework/KWTimer.h"
+
+class CAppConfig;
+class CCommonPlayLogic;
+class CKWVideoWindow;
+class CMainTimeLineEventImp;
+class CPlayManagerUILogic;
+class CPlayWinManagerEventImp;
+
+// Where records are watched: the video windows, the time line, and the controller behind both. The controller
+// sees the program through this page, which shows it what is its own: windows, layouts, time line and play
+// bar. Whoever has the rest, such as the rows and the main window, derives from it and adds that.
+//
+//   page_ = std::make_shared<CPageOfTheProgram>();
+//   page_->Create(GetUIWnd(), CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), *CAppConfig::GetInstance());
+//   page_->GetController().PlaySelectedRecords(0, {row}, 0, 0);
+//
+// GUI thread only. It must outlive the window in which its views stand.
+class CPlaybackPage : public IPlaybackSurroundings, public std::enable_shared_from_this<CPlaybackPage> {
+public:
+    CPlaybackPage();
+    ~CPlaybackPage() override;
+
+    // Once, before anything else. The views are placed by their owner.
+    void Create(void* parent, std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings);
+
+    CPlayManagerUILogic& GetController() const { return *controller_; }
+    CPlayWinManagerEventImp& GetPlayWinManager() const { return *windows_; }
+    CMainTimeLineEventImp& GetTimeLine() const { return *timeLine_; }
+    CKWVideoWindow& GetVideoWindow() const;
+
+    int GetWindowCount() const override;
+    int GetFocusWindow() const override;
+    void SetFocusWindow(int window) override;
+    void SetWindowVideo(int window, bool on) override;
+    void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) override;
+    void LeaveDragMode() override;
+    void SelectLayoutForCount(int count, bool force) override;
+
+    void SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int typeFlag) override;
+    void RemoveChannel(int window) override;
+    void SetPosition(int window, std::uint32_t time) override;
+    void ShowCommonPosition(bool on) override;
+    void ShowCutMarks(bool on) override;
+    void SetCutMark(int which, std::uint32_t time) override;
+
+    void SetPlayPauseState(bool playing) override;
+    bool IsReverseChecked() const override;
+    void UncheckReverse() override;
+    float ReadSliderSpeed() const override;
+    void ShowNormalSpeed() override;
+    void ShowCutMenuButton(bool on) override;
+
+    void ShowNotification(const wchar_t* text, int milliseconds) override;
+    void ShowNotificationModal(const wchar_t* text, int milliseconds) override;
+
+private:
+    std::shared_ptr<CPlayManagerUILogic> controller_;
+    std::unique_ptr<CMainTimeLineEventImp> timeLine_;
+    std::unique_ptr<CPlayWinManagerEventImp> windows_;
+    CKWTimer seconds_;
+};

@@ -1,0 +1,241 @@
+#include "desktop/playback/PlaybackPage.h"
+
+#include <stdlib.h>
+#include <time.h>
+
+#include <QAbstractButton>
+#include <QLabel>
+#include <QWidget>
+#include <QtTest/QTest>
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/standin/StandInLoops.h"
+#include "desktop/playback/MainTimeLine.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlayWinManager.h"
+#include "desktop/playmanager/standin/StandInPlayLogic.h"
+#include "desktop/uiframework/KWFramework.h"
+#include "testkit/QtTest.h"
+
+namespace {
+
+constexpr std::uint32_t kNoon = 1'714'564'800;  // on the 1st of May 2024
+
+struct TestPage : CPlaybackPage {
+    std::span<const RecordRow> GetRecords() const override { return rows; }
+    void ShowNotificationModal(const wchar_t* text, int) override { notices += text; }
+
+    std::vector<RecordRow> rows;
+    std::wstring notices;
+};
+
+// The page over a play logic that plays nothing, used by the mouse.
+class PlaybackPage : public testkit::QtTest {
+protected:
+    PlaybackPage() {
+        BindKWApplication(qApp);
+        SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
+        for (int i = 0; i < 16; ++i) {
+            RecordRow row;
+            row.channel = i + 1;
+            row.location = std::make_shared<std::wstring>(L"record " + std::to_wstring(i));
+            page->rows.push_back(row);
+        }
+        host.resize(1000, 700);
+        page->Create(&host, logic, settings);
+        page->GetPlayWinManager().GetView()->MoveWindow(0, 0, 1000, 560);
+        page->GetTimeLine().GetView()->MoveWindow(0, 560, 1000, 139);
+        host.show();
+        settle();
+        requests();
+    }
+
+    void settle() {
+        loops.RunAll();
+        while (!logic->answers.empty()) {
+            logic->DeliverAll();
+            loops.RunAll();
+        }
+    }
+    // What the play logic was asked since the last time.
+    std::string requests() {
+        settle();
+        std::string text;
+        for (const std::string& each : std::exchange(logic->requests, {}))
+            text += (text.empty() ? "" : "|") + each;
+        return text;
+    }
+    void play(const std::vector<int>& rows) {
+        page->GetController().PlaySelectedRecords(0, rows, 0, 0);
+        settle();
+        for (const auto& [window, player] : logic->players)
+            logic->Post(&ICommonPlayLogicRet::OnPlayTimeInfoChanged, window, kNoon - 600, kNoon + 600,
+                        player.handle);
+        requests();
+    }
+
+    void click(QPoint at) {
+        QWidget* const widget = host.childAt(at);
+        ASSERT_NE(widget, nullptr);
+        QTest::mouseClick(widget, Qt::LeftButton, {}, widget->mapFrom(&host, at));
+    }
+    // The button of the play bar that tells this of itself.
+    QAbstractButton* button(const char* toolTip) {
+        for (auto* const each : host.findChildren<QAbstractButton*>())
+            if (each->isVisible() && each->toolTip() == toolTip) return each;
+        ADD_FAILURE() << "no button " << toolTip;
+        return nullptr;
+    }
+    std::string press(const char* toolTip) {
+        if (QAbstractButton* const found = button(toolTip)) QTest::mouseClick(found, Qt::LeftButton);
+        return requests();
+    }
+    QPoint onBar(int x, int y) {
+        const QWidget* const bar =
+            static_cast<QWidget*>(page->GetPlayWinManager().GetPlayBar().GetView()->GetUIWnd());
+        return bar->mapTo(&host, {x, y});
+    }
+    bool shows(const char* text) {
+        const auto labels = host.findChildren<QLabel*>();
+        return std::ranges::any_of(labels, [text](const QLabel* label) { return label->text() == text; });
+    }
+    bool isOn(const char* toolTip) { return button(toolTip)->isChecked(); }
+
+    const int zone = (::setenv("TZ", "UTC", 1), ::tzset(), 0);
+    CStandInLoops loops;
+    CAppConfig settings;
+    std::shared_ptr<CStandInPlayLogic> logic = std::make_shared<CStandInPlayLogic>();
+    std::shared_ptr<TestPage> page = std::make_shared<TestPage>();
+    QWidget host;
+};
+
+TEST_F(PlaybackPage, PlayBarSteersWhatPlays) {
+    play({0, 1});
+    static constexpr struct {
+        const char* button;
+        const char* requests;
+    } presses[] = {
+        {"Pause", "Task_Pause 1"},
+        {"Next Frame", "Task_OneStepPlay 1"},
+        {"Previous Frame", "Task_OneStepPlay 0"},
+        {"Next Frame", "Task_OneStepPlay 1"},
+        {"Play", "Task_SetPlaySpeed 1|Task_Pause 0|Task_SetPlayDirection 1"},
+        {"Mute", "Task_MutePlay 1 1"},
+        {"Unmute", "Task_MutePlay 0 1"},
+        {"Next Group",
+         "StopDisplay 1|Task_Stop 1|Task_Play 1 2|Task_OpenAudio 1|Task_SetPlayDirection "
+         "1|Task_SetPlaySpeed 1"},
+        {"Close", "StopDisplay 0|StopDisplay 1|Task_Stop 0|Task_Stop 1"},
+    };
+    for (const auto& [name, wanted] : presses) EXPECT_EQ(press(name), wanted) << name;
+    EXPECT_FALSE(isOn("Play"));
+}
+
+TEST_F(PlaybackPage, PlaysBackwardOnceRecordsAreIndexed) {
+    play({0});
+    EXPECT_EQ(press("Play Back"), "");
+    EXPECT_NE(std::exchange(page->notices, {}), L"");
+    EXPECT_FALSE(isOn("Play Back"));
+
+    logic->Post(&ICommonPlayLogicRet::OnFileRefFinished, 0, 1, logic->players.at(0).handle);
+    requests();
+    EXPECT_EQ(press("Play Back"), "Task_SetPlayDirection 0");
+    EXPECT_TRUE(isOn("Play Back"));
+    press("Pause");
+    EXPECT_EQ(press("Play"), "Task_SetPlaySpeed 1|Task_Pause 0|Task_SetPlayDirection 0");
+    EXPECT_EQ(press("Play Back"), "Task_SetPlayDirection 1");
+    EXPECT_EQ(page->notices, L"");
+}
+
+TEST_F(PlaybackPage, SlidersSetSpeedAndVolume) {
+    play({0});
+    press("Pause");
+    const QPoint speed = onBar(304, 30), volume = onBar(455, 30);
+    click(speed + QPoint(2, 0));
+    EXPECT_EQ(requests(), "Task_SetPlaySpeed 0.015625");
+    EXPECT_TRUE(shows("1/64X"));
+    click(speed + QPoint(114, 0));
+    EXPECT_EQ(requests(), "Task_SetPlaySpeed 64");
+    EXPECT_TRUE(shows("64X"));
+    EXPECT_EQ(press("Next Frame"), "Task_OneStepPlay 1");
+    EXPECT_EQ(press("Previous Frame"), "");  // the file would be read again for each picture
+    EXPECT_NE(page->notices, L"");
+
+    click(volume + QPoint(79, 0));
+    EXPECT_EQ(requests(), "Task_SetPlayVolume 100 0");
+    click(volume);
+    EXPECT_EQ(requests(), "Task_MutePlay 1 0|Task_SetPlayVolume 0 0");
+    EXPECT_TRUE(isOn("Unmute"));
+    click(volume + QPoint(40, 0));
+    EXPECT_EQ(requests(), "Task_MutePlay 0 0|Task_SetPlayVolume 50 0");
+}
+
+TEST_F(PlaybackPage, EveryButtonCanBePressedWithNothingPlaying) {
+    for (int round = 0; round < 2; ++round) {
+        for (auto* const each : host.findChildren<QAbstractButton*>())
+            if (each->isVisible() && each->toolTip() != "Sync Play") QTest::mouseClick(each, Qt::LeftButton);
+        EXPECT_FALSE(isOn("Play"));
+        press("Sync Play");
+    }
+    EXPECT_TRUE(logic->players.empty());
+    play({3});
+    EXPECT_EQ(logic->players.size(), 1u);
+    EXPECT_TRUE(isOn("Pause"));
+}
+
+TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
+    play({0, 1, 2});
+    click({200, 100});
+    EXPECT_EQ(requests(), "Task_CloseAudio 2|Task_OpenAudio 0");
+    click({800, 400});  // nothing plays there
+    EXPECT_EQ(requests(), "Task_CloseAudio 0");
+    click({800, 100});
+    EXPECT_EQ(requests(), "Task_OpenAudio 1");
+
+    // The second row of the time line; its record lies around noon.
+    const QPoint noon(156 + 400, 560 + 20 + 23 + 12);
+    click(noon);
+    EXPECT_EQ(requests(), "Task_Seek 1 " + std::to_string(kNoon));
+    press("Cut");
+    click({800, 400});
+    click(noon);  // there are no marks now
+    EXPECT_EQ(requests(), "Task_CloseAudio 1|Task_Seek 1 " + std::to_string(kNoon));
+    click({800, 100});
+    click(noon);
+    EXPECT_EQ(requests(), "Task_OpenAudio 1");
+}
+
+TEST_F(PlaybackPage, ClosesOneWindowByItsOwnButton) {
+    play({0, 1, 2});
+    const QPoint corner(48 + 470 - 14, 254 + 14);  // of the third one
+    QTest::mouseMove(host.childAt(corner));
+    click(corner);
+    EXPECT_EQ(requests(), "StopDisplay 2|Task_Stop 2");
+    EXPECT_EQ(logic->players.size(), 2u);
+}
+
+TEST_F(PlaybackPage, MakesRoomForRecords) {
+    CKWVideoWindow& windows = page->GetVideoWindow();
+    static constexpr struct {
+        int records;
+        bool force;
+        int windows;
+    } cases[] = {{0, true, 4},   {3, true, 4},    {1, true, 1},  {5, false, 6},
+                 {2, false, 6},  {7, false, 8},   {9, false, 9}, {10, false, 13},
+                 {13, true, 13}, {14, false, 16}, {4, true, 4},  {17, false, 4}};
+    for (const auto& [records, force, wanted] : cases) {
+        page->SelectLayoutForCount(records, force);
+        EXPECT_EQ(windows.GetCurrentSubWinCount(), wanted) << records;
+    }
+    const QPoint six(24, 142);
+    for (int times = 0; times < 2; ++times) {
+        click(six);
+        EXPECT_EQ(windows.GetCurrentSubWinCount(), 6);
+        EXPECT_TRUE(dynamic_cast<QAbstractButton*>(host.childAt(six))->isChecked());
+    }
+}
+
+}  // namespace
