@@ -1,0 +1,208 @@
+// Records that really play, watched on a screen and steered by the mouse. Each picture carries its number.
+
+#include <QAbstractButton>
+#include <QWidget>
+#include <algorithm>
+#include <filesystem>
+#include <set>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/KWThreadEx.h"
+#include "desktop/playback/MainTimeLine.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlayWinManager.h"
+#include "desktop/playback/PlaybackPage.h"
+#include "desktop/playmanager/CommonPlayLogic.h"
+#include "desktop/uiframework/KWFramework.h"
+#include "desktop/vexomodule/PlayModule.h"
+#include "platform/thread.h"
+#include "testkit/DesktopTest.h"
+
+namespace {
+
+using namespace LumaplayBase;
+
+struct WatchedPage : CPlaybackPage {
+    std::span<const RecordRow> GetRecords() const override { return rows; }
+    void ShowNotificationModal(const wchar_t*, int) override {}
+
+    std::vector<RecordRow> rows;
+};
+
+class WatchRecords : public testkit::DesktopTest {
+protected:
+    WatchRecords() {
+        ::setenv("VAULTINE_SOUND", ("virtual:" + (folder / "heard.wav").string()).c_str(), 1);
+        BindKWApplication(qApp);
+        SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
+        gui_->SetThreadId(platform::threadId());
+        CKWMessageLoopManager::GetInstance()->RegisterLoop(gui_, ML_MAIN);
+        const auto worker = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
+        EXPECT_EQ(worker->Start(), 0);
+        CKWMessageLoopManager::GetInstance()->RegisterLoop(worker->GetLoop(), ML_PLAY);
+
+        host.showFullScreen();
+        runUntil([this] { return host.isActiveWindow() && host.size() == QSize(1280, 720); });
+        page->Create(&host, CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), settings_);
+        page->GetPlayWinManager().GetView()->MoveWindow(0, 0, 1280, 581);
+        page->GetTimeLine().GetView()->MoveWindow(0, 581, 1280, 139);
+    }
+    ~WatchRecords() override {
+        page->GetController().SetSynPlay(0);
+        page->GetController().CloseAllChannel();
+        runUntil([this] { return page->GetController().IsAtRest(); });
+        CKWMessageLoopManager::GetInstance()->StopAllLoops();
+    }
+
+    void list(std::initializer_list<const char*> records) {
+        for (const char* const record : records)
+            page->rows.emplace_back().location =
+                std::make_shared<std::wstring>(testkit::clip(record).wstring());
+    }
+    void play(const std::vector<int>& rows) {
+        EXPECT_EQ(page->GetController().PlaySelectedRecords(0, rows, 0, 0), 1);
+    }
+
+    void mouse(QPoint to, const char* then) {
+        input(QString("mousemove %1 %2 %3").arg(to.x()).arg(to.y()).arg(then).simplified());
+    }
+    void press(const char* toolTip) {
+        for (const auto* each : host.findChildren<QAbstractButton*>())
+            if (each->isVisible() && each->toolTip() == toolTip)
+                return mouse(each->mapTo(&host, each->rect().center()), "click 1");
+        ADD_FAILURE() << "no button " << toolTip;
+    }
+
+    // The number of the picture that the window at this place shows, from 1; 0 for none. It stands in 16
+    // squares, which are black or white.
+    int number(QPoint inWindow) {
+        const QWidget* const window = host.childAt(inWindow);
+        const auto screenshot = screen.read(host.winId());
+        int value = 0;
+        for (int bit = 0; bit < 16; ++bit) {
+            const QPoint square(window->width() * (bit % 4 * 2 + 1) / 8,
+                                window->height() * (bit / 4 * 2 + 1) / 8);
+            const QPoint at = window->mapTo(&host, square);
+            const int brightness = screenshot.at(at.x(), at.y())[1];
+            if (brightness > 60 && brightness < 200) return 0;
+            value |= (brightness > 128) << bit;
+        }
+        return value <= 15'000 ? value : 0;  // all is white before anything is drawn
+    }
+    void expectNumber(int wanted) {
+        runUntil([&] { return number(kFirst) == wanted; });
+    }
+
+    // The frequencies that were heard so far, one for each player.
+    std::set<int> tones() const {
+        std::set<int> found;
+        for (const auto& entry : std::filesystem::directory_iterator(folder.path())) {
+            if (entry.path().extension() != ".wav") continue;
+            const auto file = testkit::readFile(entry.path());
+            int samples = 0, waves = 0, last = 0;
+            for (std::size_t at = 44; at + 1 < file.size(); at += 2) {
+                const auto sample = static_cast<std::int16_t>(file[at] | file[at + 1] << 8);
+                if (sample == 0) continue;
+                ++samples;
+                waves += last < 0 && sample > 0;
+                last = sample;
+            }
+            if (samples > 800) found.insert((waves * 80 + samples / 2) / samples * 100);
+        }
+        return found;
+    }
+
+    static constexpr QPoint kFirst{200, 100};
+
+    const std::shared_ptr<WatchedPage> page = std::make_shared<WatchedPage>();
+    QWidget host;
+
+private:
+    const std::shared_ptr<CKWMessageLoop> gui_ = CreateMessageLoop(LoopKind::Gui);
+    CAppConfig settings_;
+};
+
+TEST_F(WatchRecords, PictureByPictureAndWhereTheHandleIs) {
+    list({"numbers.zav"});
+    play({0});
+    runUntil([this] { return number(kFirst) > 10 && page->GetController().IsWindowPlaying(0); });
+    press("Pause");
+
+    // The handle leads the picture while it is held, and stays where it is let go.
+    CKWPlayProgressPanel& timeLine = page->GetTimeLine().GetPlayProgressPanel();
+    timeLine.SetZoom(100);
+    const std::uint32_t start = static_cast<std::uint32_t>(timeLine.GetChannel(0)->segments.front().start);
+    const auto isShown = [&] {
+        const int second = timeLine.GetPosition(0) - static_cast<int>(start);
+        return second > 60 && (number(kFirst) - 1) / 25 == second;
+    };
+    const int row = 581 + 32;
+    mouse({650, row}, "mousedown 1");
+    mouse({700, row}, "");
+    runUntil(isShown);
+    mouse({1100, row}, "");
+    runUntil([&] { return isShown() && number(kFirst) > 25 * 300; });
+    mouse({900, row}, "mouseup 1");
+    runUntil([&] { return isShown() && number(kFirst) < 25 * 300; });
+
+    const int here = number(kFirst);
+    press("Next Frame");
+    expectNumber(here + 1);
+    press("Previous Frame");
+    expectNumber(here);
+    press("Previous Frame");
+    expectNumber(here - 1);
+    press("Next Frame");
+    expectNumber(here);
+
+    press("Play Back");
+    press("Play");
+    runUntil([&] { return number(kFirst) < here - 50; });
+}
+
+TEST_F(WatchRecords, SixteenAtOnce) {
+    std::vector<int> rows;
+    for (int row = 0; row < 16; ++row) {
+        list({"numbers.zav"});
+        rows.push_back(row);
+    }
+    play(rows);
+    const auto middle = [](int window, int columns) {
+        const int width = 1227 / columns, height = 523 / columns;
+        return QPoint(48 + window % columns * width + width / 2, 2 + window / columns * height + height / 2);
+    };
+    runUntil([&] {
+        for (int window = 0; window < 16; ++window)
+            if (number(middle(window, 4)) < 10) return false;
+        return true;
+    });
+
+    const auto chooseLayout = [&](int y) { mouse({24, y}, "click 1"); };
+    chooseLayout(93);
+    runUntil([&] { return number(middle(3, 2)) > 0 && page->GetWindowCount() == 4; });
+    chooseLayout(289);
+    runUntil([&] { return page->GetWindowCount() == 16; });
+
+    // The last window is closed by the button in its corner, and its neighbour plays on.
+    const QPoint last = middle(15, 4);
+    mouse(last, "");
+    mouse(last + QPoint(1227 / 8 - 16, 16 - 523 / 8), "click 1");
+    runUntil([&] { return !page->GetController().IsWindowPlaying(15); });
+    const int before = number(middle(14, 4));
+    runUntil([&] { return number(middle(14, 4)) > before + 25; });
+    EXPECT_EQ(number(last), 0);
+}
+
+TEST_F(WatchRecords, OnlyTheChosenWindowIsHeard) {
+    list({"plain.zav", "numbers.zav", "plain.zav"});
+    play({0, 1});
+    const CPlayManagerUILogic& controller = page->GetController();
+    runUntil([&] { return controller.IsRecordPlaying(2); });  // the first window has gone on with it
+    runUntil([&] { return !controller.IsRecordPlaying(2) && !controller.IsClosingFiles(); });
+    EXPECT_EQ(tones(), std::set{400});
+    play({0});
+    runUntil([&] { return tones().contains(1000); });
+}
+
+}  // namespace
