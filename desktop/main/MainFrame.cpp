@@ -57,7 +57,7 @@ int CMainFrameEventImp::Dlg_OnInitDialog(bool) {
     menu_->AddSeparator();
     menu_->AddAction(GetLangText(L"About"), kAbout);
     toolBar_ = std::make_unique<CToolBarEventImp>(*this);
-    mainPage_ = std::make_unique<CMainPageEventImp>(GetUIWnd());
+    mainPage_ = std::make_unique<CMainPageEventImp>(*this);
     return 1;
 }
 

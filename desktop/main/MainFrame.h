@@ -21,6 +21,7 @@ public:
     ~CMainFrameEventImp() override;
 
     CKWDialog* GetDialog() const { return dialog_; }
+    CMainPageEventImp& GetMainPage() const { return *mainPage_; }
 
     // What closing has to stop.
     void AddActivity(std::weak_ptr<IActivity> activity) { activities_.push_back(std::move(activity)); }

@@ -1,18 +1,23 @@
 #pragma once
 
+#include <memory>
+
+#include "desktop/main/Playback.h"
 #include "desktop/uiframework/KWView.h"
 
-// All below the tool bar. So far it is the plain ground on which the record browser, the windows and the time
-// line will stand.
+// All below the tool bar: the playback page, and on its left the plain ground on which the record browser
+// will stand.
 class CMainPageEventImp final : public IKWViewEvent {
 public:
-    explicit CMainPageEventImp(void* parent) : view_(CreateKWView(this)) {
-        view_->SetBackground(L"bg_monitor.png");
-        view_->Create(nullptr, L"MainPage", KW_STYLE_VISIBLE, {0, 0, 400, 300}, parent, 103);
-    }
+    explicit CMainPageEventImp(CMainFrameEventImp& frame);
 
     CKWView* GetView() const { return view_; }
+    CPlayback& GetPlayback() const { return *playback_; }
 
 private:
+    int OnCreate() override;
+    void OnSize(unsigned type, int width, int height) override;
+
+    const std::shared_ptr<CPlayback> playback_;
     CKWView* const view_;
 };

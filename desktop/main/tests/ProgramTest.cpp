@@ -1,6 +1,9 @@
+#include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <optional>
+#include <thread>
 
 #include "testkit/DesktopTest.h"
 
@@ -25,9 +28,9 @@ protected:
         ASSERT_TRUE(cmake.waitForFinished(-1) && cmake.exitCode() == 0)
             << cmake.readAllStandardError().data();
     }
-    void start() {
+    void start(const QStringList& records = {}) {
         program_.setProcessChannelMode(QProcess::ForwardedChannels);
-        program_.start(QString::fromStdString(place / "Vaultine"), QStringList());
+        program_.start(QString::fromStdString(place / "Vaultine"), records);
         ASSERT_TRUE(program_.waitForStarted(-1));
     }
 
@@ -157,6 +160,18 @@ TEST_F(Program, WindowIsMovedMaximizedAndMinimized) {
     repeat(kMain, click(700, 30, "2"), has("1280x720"));
     repeat(kMain, click(700, 30, "2"), has("1000x700"));
     repeat(kMain, click(915, 20), [] { return !ask(kMain, {"getwindowname"}); });
+}
+
+TEST_F(Program, PlaysTheNamedRecordsAndEndsMeanwhile) {
+    install("program");
+    const fs::path heard = folder / "heard.wav";
+    ::setenv("VAULTINE_SOUND", ("virtual:" + heard.string()).c_str(), 1);
+    const QString record = QString::fromStdString(testkit::clip("numbers.zav"));
+    start({record, record, record, record});
+    std::error_code none;
+    while (!fs::exists(heard, none)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    close(kMain, kClose);
+    EXPECT_EQ(end(), 0);
 }
 
 }  // namespace
