@@ -4,7 +4,7 @@
 
 #include "codecs/audio/lyrawave/Lyrawave.h"
 #include "infra/Infra3/PrintLog.h"
-#include "qzplay/Src/Common/ModuleLoader.h"
+#include "infra/Utils/ModuleLoader.h"
 
 namespace qzplay {
 namespace {

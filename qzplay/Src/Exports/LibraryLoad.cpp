@@ -8,9 +8,9 @@
 #include <system_error>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Utils/ModuleLoader.h"
 #include "platform/ini.h"
 #include "platform/library.h"
-#include "qzplay/Src/Common/ModuleLoader.h"
 #include "qzplay/Src/Exports/ExportCall.h"
 #include "qzplay/Src/Exports/Version.h"
 #include "qzplay/Src/PlayGraph/PlayGraph.h"

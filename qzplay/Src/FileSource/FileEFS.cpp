@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Utils/ModuleLoader.h"
 #include "infra/Utils/Path.h"
-#include "qzplay/Src/Common/ModuleLoader.h"
 #include "streamparser/Src/Tools/EfsFile.h"
 
 namespace qzplay {

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "qzplay/Src/Common/ModuleLoader.h"
+#include "infra/Utils/ModuleLoader.h"
 #include "streamparser/Src/ParserMethod/FileAnalyzer.h"
 #include "streamparser/Src/ParserMethod/HandleMgr.h"
 #include "streamparser/Src/ParserMethod/StreamAnalyzer.h"

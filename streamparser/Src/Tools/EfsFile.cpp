@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "qzplay/Src/Common/ModuleLoader.h"
+#include "infra/Utils/ModuleLoader.h"
 #include "streamparser/Src/Tools/ParserLog.h"
 
 namespace Quzon::StreamParser {

@@ -9,7 +9,7 @@
 #include <random>
 
 #include "infra/Infra3/PrintLog.h"
-#include "qzplay/Src/Common/ModuleLoader.h"
+#include "infra/Utils/ModuleLoader.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 
 #include "infra/Infra3/FileSystem.h"
 #include "infra/Infra3/PrintLog.h"
-#include "qzplay/Src/Common/ModuleLoader.h"
+#include "infra/Utils/ModuleLoader.h"
 #include "qzplay/Src/FileSource/FileQZ.h"
 #include "qzplay/Src/FileSource/tests/RecordDisk.h"
 #include "testkit/Testkit.h"

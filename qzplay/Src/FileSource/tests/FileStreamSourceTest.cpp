@@ -7,9 +7,9 @@
 #include <random>
 
 #include "infra/Utils/ByteReader.h"
+#include "infra/Utils/ModuleLoader.h"
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/Common/LastError.h"
-#include "qzplay/Src/Common/ModuleLoader.h"
 #include "qzplay/Src/FileSource/tests/Player.h"
 #include "qzplay/Src/FileSource/tests/RecordDisk.h"
 #include "qzplay/include/vexo.h"

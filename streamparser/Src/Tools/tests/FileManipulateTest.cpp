@@ -5,7 +5,7 @@
 #include <numeric>
 #include <vector>
 
-#include "qzplay/Src/Common/ModuleLoader.h"
+#include "infra/Utils/ModuleLoader.h"
 #include "streamparser/Src/Tools/EfsFile.h"
 #include "testkit/Testkit.h"
 

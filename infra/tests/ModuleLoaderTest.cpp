@@ -1,4 +1,4 @@
-#include "qzplay/Src/Common/ModuleLoader.h"
+#include "infra/Utils/ModuleLoader.h"
 
 #include <gtest/gtest.h>
 

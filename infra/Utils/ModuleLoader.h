@@ -21,7 +21,5 @@ void* LoadDllFromModuleDir(const char* fileName);
 void* LoadDll(const char* path);
 void* DllGetProcAddress(void* library, const char* function);
 bool DllFree(void* library);
-// As KWGetModuleDirectory.
-int DllGetModuleDirectory(const void* module, char* buffer, int size);
 
 }  // namespace qzplay

@@ -1,11 +1,10 @@
-#include "qzplay/Src/Common/ModuleLoader.h"
+#include "infra/Utils/ModuleLoader.h"
 
 #include <mutex>
 #include <string>
 #include <string_view>
 
 #include "platform/library.h"
-#include "qzplay/Src/KW_Platform/KWSystem.h"
 
 namespace qzplay {
 namespace {
@@ -71,9 +70,5 @@ void* DllGetProcAddress(void* library, const char* function) {
 }
 
 bool DllFree(void* library) { return platform::freeLibrary(library); }
-
-int DllGetModuleDirectory(const void* module, char* buffer, int size) {
-    return KWGetModuleDirectory(module, buffer, size);
-}
 
 }  // namespace qzplay
