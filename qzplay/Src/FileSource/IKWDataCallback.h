@@ -4,12 +4,9 @@
 #include <optional>
 
 #include "infra/Records/FrameNode.h"
+#include "qzplay/Src/Common/PlayModes.h"
 
 namespace qzplay {
-
-namespace PlayDirection {
-enum : int { Forward = 0, Backward = 1 };
-}
 
 // What a frame is for. After a seek, decoding begins at a key frame before the picture that was asked for.
 namespace FrameMode {

@@ -187,7 +187,7 @@ bool CNetStreamSource::HoldsTime(int milliseconds) const { return Holds(millisec
 
 bool CNetStreamSource::Holds(int target, int kind) const {
     const std::lock_guard lock(shared_.mutex);
-    return shared_.openMode != 0 && shared_.frames.Holds(target, kind);
+    return shared_.openMode != OpenMode::RealTimeStream && shared_.frames.Holds(target, kind);
 }
 
 int CNetStreamSource::SetDirection(int direction, int frameNumber) {
@@ -202,7 +202,7 @@ int CNetStreamSource::Seek(std::optional<int> direction, int target, int kind) {
     {
         const std::lock_guard lock(shared_.mutex);
         CStreamFrames& frames = shared_.frames;
-        if (shared_.openMode == 0) return failWith(VEXO_ERROR_POSITION);
+        if (shared_.openMode == OpenMode::RealTimeStream) return failWith(VEXO_ERROR_POSITION);
         if (!frames.Seek(direction.value_or(frames.Direction()), target, kind)) {
             if (direction != PlayDirection::Forward) return failWith(VEXO_ERROR_POSITION);
             frames.Restart();
@@ -324,7 +324,7 @@ bool CNetStreamSource::WaitForStep(const std::stop_token& stop) {
         lock.lock();
         if (isDry) shared_.ready = false;
     }
-    if (shared_.openMode != 0) shared_.ready = true;
+    if (shared_.openMode != OpenMode::RealTimeStream) shared_.ready = true;
     GatherTime(lock, stop);
     return !stop.stop_requested();
 }
@@ -354,7 +354,7 @@ CNetStreamSource::Step CNetStreamSource::TakeStep() {
         step.isEnd = step.frame ? step.frame->isEnd && step.direction == PlayDirection::Forward
                                 : std::exchange(shared_.beginDue, false);
     }
-    const bool keeps = shared_.openMode != 0 && shared_.keepsPlayed;
+    const bool keeps = shared_.openMode != OpenMode::RealTimeStream && shared_.keepsPlayed;
     shared_.frames.KeepPlayed(keeps ? shared_.limit : 0);
     const std::int64_t held = HeldBytes();
     if (shared_.lowDue && held < shared_.limit / 4) {

@@ -127,7 +127,7 @@ private:
         std::condition_variable_any hasBlock, hasStep;
 
         int limit = 0;  // bytes; 0: not open
-        int openMode = 0;
+        int openMode = OpenMode::RealTimeStream;
         bool keepsPlayed = true;
         std::int64_t startTime = 0;
 

@@ -1,14 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
+#include <cstdint>
 
 #include "infra/Records/FrameRecord.h"
+#include "qzplay/Src/Common/PlayModes.h"
 
 namespace qzplay {
-
-namespace OpenMode {
-enum : int { RealTimeStream = 0, FileStream = 1, File = 2 };
-}
 
 // What the threads of a port tell each other while it plays: exported functions, the source, presentation.
 struct PlayState {
@@ -29,5 +28,10 @@ struct PlayState {
     bool isFile() const { return openMode == OpenMode::File; }
     int frameInterval() const { return static_cast<int>(1e6 / exactRate); }  // µs
 };
+
+// As callers get times: nothing lasts less than a second.
+inline int roundedSeconds(std::int64_t milliseconds) {
+    return static_cast<int>(std::max<std::int64_t>((milliseconds + 500) / 1000, 1));
+}
 
 }  // namespace qzplay

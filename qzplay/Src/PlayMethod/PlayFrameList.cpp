@@ -136,7 +136,7 @@ void PlayFrameList::Count(const PlayFrameEntry& entry, int sign) {
     total_.videoTime += sign * std::int64_t{entry.interval};
     total_.inBlocks += entry.picture.IsInBlock() ? sign : 0;
     total_.missing += entry.picture.get() ? 0 : sign;
-    if (entry.direction == 0) return;
+    if (entry.direction == PlayDirection::Forward) return;
     switch (entry.node.frame.subType) {
         case VideoSubType::Key:
         case VideoSubType::KeySmart:

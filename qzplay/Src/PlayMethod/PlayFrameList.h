@@ -8,6 +8,7 @@
 #include "infra/Records/FrameNode.h"
 #include "infra/Records/Picture.h"
 #include "infra/Records/Sound.h"
+#include "qzplay/Src/Common/PlayModes.h"
 #include "qzplay/Src/PlayMethod/BlockVirtualMemory.h"
 #include "qzplay/Src/PlayMethod/RefFramePool.h"
 
@@ -101,7 +102,7 @@ struct PlayFrameEntry {
     int interval = 0;           // microseconds at speed 1
     bool keyFrameOnly = false;  // as it was when the entry was added, like the following two
     float speed = 1;
-    int direction = 0;
+    int direction = PlayDirection::Forward;
 };
 
 // Entries in order, with what they add up to.

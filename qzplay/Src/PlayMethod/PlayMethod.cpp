@@ -75,7 +75,8 @@ int CPlayMethod::Stop() {
         bitRate_ = {};
         playedIndex_ = -1;
         playedTime_ = lastPresented_ = 0;
-        steps_ = lastAudioStamp_ = direction_ = 0;
+        steps_ = lastAudioStamp_ = 0;
+        direction_ = PlayDirection::Forward;
         playing_ = {};
         atEnd_ = changed_ = false;
         channels_ = 0;
@@ -206,7 +207,7 @@ void CPlayMethod::SetOpenMode(int mode) {
 int CPlayMethod::SetAVSyncType(int type) {
     PlayFrameList dropped;
     std::lock_guard lock(mutex_);
-    if (IsTalkPort() && openMode_ == 0) return 0;
+    if (IsTalkPort() && openMode_ == OpenMode::RealTimeStream) return 0;
     if (type != syncType_) dropped.Append(streamAudio_);
     syncType_ = type;
     memory_.pool.SetSyncFlag(type);
@@ -215,7 +216,7 @@ int CPlayMethod::SetAVSyncType(int type) {
 
 int CPlayMethod::IsRealTimeDefaultSync() const {
     std::lock_guard lock(mutex_);
-    return openMode_ == 0 && syncType_ != 1;
+    return openMode_ == OpenMode::RealTimeStream && syncType_ != SyncType::Sound;
 }
 
 void CPlayMethod::SetKeyFrameOnly(int on) {
@@ -235,14 +236,15 @@ void CPlayMethod::SetAudioClockOff(int off) {
 
 void CPlayMethod::ReduceAudioLead(int kind) {
     std::lock_guard lock(mutex_);
-    if (syncType_ == 1 && openMode_ == 0) syncClock_.ReduceLead(kind == 1 ? 2'000 : 10'000);
+    if (syncType_ == SyncType::Sound && openMode_ == OpenMode::RealTimeStream)
+        syncClock_.ReduceLead(kind == 1 ? 2'000 : 10'000);
 }
 
 int CPlayMethod::IsStreamAudioBacklogged(const AudioDecodeOutput& sound, int sourceCount) {
     AudioDecodeOutput piece = sound;
     const int delay = listener_->GetAudioRenderDelay(&piece);
     std::lock_guard lock(mutex_);
-    if (syncType_ != 1 || openMode_ != 0) return 0;
+    if (syncType_ != SyncType::Sound || openMode_ != OpenMode::RealTimeStream) return 0;
     const std::int64_t waiting =
         delay + (streamAudio_.total().soundTime + sourceCount * SoundTime(sound)) / 1000;
     backlogged_ = waiting > (backlogged_ ? 250 : 500);

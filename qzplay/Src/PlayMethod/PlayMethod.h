@@ -101,7 +101,7 @@ public:
 
     void SetPause(int paused);
     int SetPlaySpeed(float speed);
-    // 0 forward, 1 backward. Queued frames of the other direction are dropped.
+    // Queued frames of the other direction are dropped.
     void SetDirection(int direction);
     int GetDirection() const;
     // Sizes the picture pool for the direction. Flush the decoder first.
@@ -127,9 +127,8 @@ public:
     int Refresh(int forced);
     int RefreshPlay() { return Refresh(1) > 0; }
 
-    // 0 real-time stream, 1 file stream, 2 file.
     void SetOpenMode(int mode);
-    // 0 by intervals, 1 led by sound. 0 for the ports of the real-time talk, which take no other.
+    // A SyncType. 0 for the ports of the real-time talk, which take no other.
     int SetAVSyncType(int type);
     int IsRealTimeDefaultSync() const;
     // While the graph decodes key frames alone.
@@ -289,11 +288,11 @@ private:
         int count = 0;
         FrameNode first;
     } missing_;  // pictures that the step under way has passed over
-    int direction_ = 0;
+    int direction_ = PlayDirection::Forward;
     bool keyFrameOnly_ = false;
     float speed_ = 1;
-    int openMode_ = 0;
-    int syncType_ = 0;
+    int openMode_ = OpenMode::RealTimeStream;
+    int syncType_ = SyncType::Intervals;
     int audioClearTime_ = 400;
 
     std::int64_t nextDue_ = 0;

@@ -24,7 +24,7 @@ constexpr int kMissingAhead = 25;
 PlayFrameList MakeEntry(Kind kind, int direction, const FrameNode& node) {
     PlayFrameEntry entry;
     entry.kind = kind;
-    entry.direction = direction != 0;
+    entry.direction = direction != PlayDirection::Forward;
     entry.node = node;
     forgetInput(entry.node.frame);
     PlayFrameList made;
@@ -51,7 +51,7 @@ int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, 
         PlayFrameList added = MakeEntry(marker ? Kind::End : Kind::Video, direction, node);
         added.front().interval = interval > 0 && !marker ? interval : 0;
         const bool standsAlone = !marker && node.frame.subType == VideoSubType::KeyJpeg;
-        if (direction != 0 && !standsAlone) return AddBackward(added, picture);
+        if (direction != PlayDirection::Forward && !standsAlone) return AddBackward(added, picture);
 
         if (picture && IsFirstOfStream()) Clear();
         if (!picture && !marker) WaitForMissingToPass();
@@ -70,7 +70,7 @@ int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, 
 // What a stream queued before its first picture is dropped once.
 bool CPlayMethod::IsFirstOfStream() {
     std::lock_guard lock(mutex_);
-    if (stopped_ || openMode_ == 2) return false;
+    if (stopped_ || openMode_ == OpenMode::File) return false;
     return !std::exchange(seenPicture_, true);
 }
 
@@ -161,7 +161,7 @@ bool CPlayMethod::HasBlocksToShow() const {
 bool CPlayMethod::MakeRoom(unsigned generation, bool comesFree) {
     PlayFrameList oldest;
     std::lock_guard lock(mutex_);
-    if (stopped_ || generation != generation_ || direction_ == 0) return false;
+    if (stopped_ || generation != generation_ || direction_ == PlayDirection::Forward) return false;
     if (comesFree) return true;
     if (reverse_.total().inBlocks == 0) return false;
     while (oldest.total().inBlocks == 0) oldest.Take(reverse_.begin(), reverse_);
@@ -171,7 +171,7 @@ bool CPlayMethod::MakeRoom(unsigned generation, bool comesFree) {
 
 int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const AudioDecodeOutput* sound,
                                int marker) {
-    if (direction != 0) return -1;
+    if (direction != PlayDirection::Forward) return -1;
     try {
         PlayFrameList added = MakeEntry(marker ? Kind::End : Kind::Audio, direction, node);
         if (sound && !marker) {
@@ -189,8 +189,8 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
             playing_ = added.front().node;
             atEnd_ = false;
         }
-        (syncType_ == 1 ? streamAudio_ : main_).Append(added);
-        if (syncType_ == 1) {
+        (syncType_ == SyncType::Sound ? streamAudio_ : main_).Append(added);
+        if (syncType_ == SyncType::Sound) {
             clock_.WakeAudio(timerId_);
         } else {
             WakeIfWanted();
@@ -205,7 +205,7 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
 // would take a whole file.
 void CPlayMethod::WaitForSoundToPlay() {
     WaitToAdd([this] {
-        const PlayFrameList& queue = syncType_ == 1 ? streamAudio_ : main_;
+        const PlayFrameList& queue = syncType_ == SyncType::Sound ? streamAudio_ : main_;
         return queue.total().videos > 0 || queue.total().soundTime <= kSoundAhead;
     });
 }
@@ -219,7 +219,8 @@ template <typename MayGoOn>
 void CPlayMethod::WaitToAdd(MayGoOn mayGoOn) {
     std::unique_lock lock(mutex_);
     const auto isOver = [&, generation = generation_] {
-        return stopped_ || refuses_ || generation != generation_ || openMode_ == 0 || mayGoOn();
+        return stopped_ || refuses_ || generation != generation_ || openMode_ == OpenMode::RealTimeStream ||
+               mayGoOn();
     };
     if (isOver()) return;
     lock.unlock();
@@ -248,7 +249,7 @@ RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
 }
 
 bool CPlayMethod::MayDecode() const {
-    if (direction_ == 0) return true;
+    if (direction_ == PlayDirection::Forward) return true;
     const auto waiting = [&](int PlayFrameList::Total::*kind) {
         return main_.total().*kind + reverse_.total().*kind;
     };

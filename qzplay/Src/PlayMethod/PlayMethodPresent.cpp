@@ -50,7 +50,7 @@ std::int64_t CPlayMethod::OnVideoTick() {
     bool bySound = false;
     {
         std::lock_guard lock(mutex_);
-        bySound = syncType_ == 1;
+        bySound = syncType_ == SyncType::Sound;
     }
     const std::int64_t next = bySound ? PaceBySound() : PaceByIntervals();
     EndPresenting();
@@ -216,7 +216,7 @@ void CPlayMethod::Collect(Pass& pass) {
         } else if (entry->kind == Kind::Audio) {
             if (!CollectSound(pass, entry)) return;
         } else if (!pass.picture) {
-            if (syncType_ == 1 && !IsDueBySound(pass, *entry)) return;
+            if (syncType_ == SyncType::Sound && !IsDueBySound(pass, *entry)) return;
             pass.picture = &*entry;
             isComing_ = true;
             pass.entries.Take(entry, main_);
@@ -225,7 +225,7 @@ void CPlayMethod::Collect(Pass& pass) {
             pass.isLast = pass.isNewest && main_.total().ends > 0;
             if (soundAlone_) nextDue_ = std::max(nextDue_, clock_.Now());
             soundAlone_ = false;
-            if (syncType_ == 1) return;
+            if (syncType_ == SyncType::Sound) return;
         } else if (isKeySubType(entry->node.frame.subType) || main_.total().audios == 0) {
             return;
         }
@@ -265,8 +265,8 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         if (pass.generation != generation_) return false;
         const std::int64_t now = clock_.Now();
         const std::int64_t stays = DisplayTime(entry);
-        const bool catchesUp = openMode_ == 0 && std::abs(frame.catchUp) > 1e-6F;
-        if (syncType_ != 1) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
+        const bool catchesUp = openMode_ == OpenMode::RealTimeStream && std::abs(frame.catchUp) > 1e-6F;
+        if (syncType_ != SyncType::Sound) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
         if (stays < kLeastShown && now - lastShownAt_ < kLeastShown) thrown = 1;
         lastPresented_ = now;
         atEnd_ = false;
@@ -344,7 +344,8 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
 }
 
 float CPlayMethod::SpeedOf(const PlayFrameEntry& entry) const {
-    const bool current = keyFrameOnly_ ? entry.keyFrameOnly || entry.direction != 0 : !entry.keyFrameOnly;
+    const bool current =
+        keyFrameOnly_ ? entry.keyFrameOnly || entry.direction != PlayDirection::Forward : !entry.keyFrameOnly;
     return current ? speed_ : entry.speed;
 }
 
@@ -353,7 +354,7 @@ std::int64_t CPlayMethod::DisplayTime(const PlayFrameEntry& entry) const {
 }
 
 void CPlayMethod::CountPlayed(const PlayFrameEntry& entry) {
-    const int step = entry.direction == 0 ? 1 : -1;
+    const int step = entry.direction == PlayDirection::Forward ? 1 : -1;
     playedIndex_ += step;
     playedTime_ += step * std::int64_t{entry.interval};
     if (steps_ > 0) --steps_;

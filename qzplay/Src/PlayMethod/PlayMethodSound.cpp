@@ -57,7 +57,9 @@ int CPlayMethod::HeardStamp(std::int64_t soundQueued) const {
 // clock of its own. A real-time stream has its speed for that.
 std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture,
                                       std::int64_t stays) const {
-    if (pass.heardStamp < 0 || openMode_ == 0 || direction_ != 0 || !IsNormal(speed_)) return stays;
+    if (pass.heardStamp < 0 || openMode_ == OpenMode::RealTimeStream ||
+        direction_ != PlayDirection::Forward || !IsNormal(speed_))
+        return stays;
     // Where pictures are missing the next one has their time, too. Here that has passed with the sound.
     if (clock_.Now() - lastShownAt_ > stays)
         stays = std::min(stays, static_cast<std::int64_t>(1e6 / frameRateOf(picture)));
@@ -70,7 +72,7 @@ std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& pic
 
 // A real-time stream that catches up leaves its sound behind.
 int CPlayMethod::SpeedUpOf(const Pass& pass) const {
-    if (openMode_ != 0 || pass.heardStamp < 0 || !pass.picture) return 0;
+    if (openMode_ != OpenMode::RealTimeStream || pass.heardStamp < 0 || !pass.picture) return 0;
     const int behind =
         StampDifference(pass.picture->node.frame.timeStamp, static_cast<std::uint32_t>(pass.heardStamp));
     if (behind <= kDrift || behind >= kStampsUnrelated) return 0;
@@ -80,8 +82,8 @@ int CPlayMethod::SpeedUpOf(const Pass& pass) const {
 // False when the pass ends here.
 bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     if ((pass.picture || pass.soundOnly) && IsEarly(pass, *entry)) return false;
-    const bool hasPictures =
-        pass.picture || pass.soundOnly || main_.total().videos > 0 || (lastShown_ && openMode_ == 0);
+    const bool hasPictures = pass.picture || pass.soundOnly || main_.total().videos > 0 ||
+                             (lastShown_ && openMode_ == OpenMode::RealTimeStream);
     std::int64_t time = SoundTime(entry->sound.get());
     if (const std::int64_t most = MostQueued(pass, *entry); pass.soundQueued > most) {
         pass.wait = pass.soundQueued - most;
@@ -120,7 +122,8 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays
 // until the sound before the next one is nearly played.
 std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sound) const {
-    if (openMode_ == 0 || !IsNormal(speed_)) return std::numeric_limits<std::int64_t>::max();
+    if (openMode_ == OpenMode::RealTimeStream || !IsNormal(speed_))
+        return std::numeric_limits<std::int64_t>::max();
     const bool isInGap =
         !pass.picture && !pass.soundOnly && lastShown_ &&
         StampDifference(sound.node.frame.timeStamp, lastShown_->node.frame.timeStamp) * kMillisecond >
@@ -130,7 +133,7 @@ std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sou
 
 // A real-time talk must not fall behind: what has piled up goes, but for the end.
 void CPlayMethod::AutoClearAudioFrame(Pass& pass, std::int64_t delay) {
-    if (!IsTalkPort() || openMode_ != 0) return;
+    if (!IsTalkPort() || openMode_ != OpenMode::RealTimeStream) return;
     pass.backlog = delay;
     for (auto next = main_.begin(); next != main_.end();) {
         const auto entry = next++;
@@ -207,8 +210,9 @@ std::int64_t CPlayMethod::PlayStreamSound() {
 
 bool CPlayMethod::HasStreamSound() {
     const PlayFrameList::Total& waiting = streamAudio_.total();
-    if (syncType_ != 1 || stopped_ || paused_ || streamAudio_.empty()) return false;
-    soundReady_ = soundReady_ || openMode_ == 2 || waiting.ends > 0 || waiting.soundTime >= kReady;
+    if (syncType_ != SyncType::Sound || stopped_ || paused_ || streamAudio_.empty()) return false;
+    soundReady_ =
+        soundReady_ || openMode_ == OpenMode::File || waiting.ends > 0 || waiting.soundTime >= kReady;
     return soundReady_;
 }
 

@@ -105,7 +105,7 @@ bool CRefFramePool::Allocate(Frame& frame) const {
 
 // Frames that the decoder keeps as references don't count: only those held for display slow decoding down.
 bool CRefFramePool::GrowIfFewAreHeld(bool inUse) {
-    if (syncType_ == 1) displayBuffers_ = 12;
+    if (syncType_ == SyncType::Sound) displayBuffers_ = 12;
     const auto first = frames_.begin() + 1;
     const auto held = std::count_if(first, first + std::max(count_ - 1, 0), [](const Frame& frame) {
         return frame.state != RefState::HeldByDecoder;

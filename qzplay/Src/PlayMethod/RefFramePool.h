@@ -9,6 +9,7 @@
 #include <mutex>
 
 #include "infra/Records/Picture.h"
+#include "qzplay/Src/Common/PlayModes.h"
 
 namespace qzplay {
 
@@ -78,7 +79,7 @@ private:
     int count_ = 0;
     int width_ = 0;   // a multiple of 16
     int height_ = 0;  // the same, at least 32 more than the picture's
-    int syncType_ = 0;
+    int syncType_ = SyncType::Intervals;
     int displayBuffers_ = 2;
     bool shrunk_ = false;
 };
