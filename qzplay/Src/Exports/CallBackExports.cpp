@@ -58,7 +58,7 @@ int VEXO_SetPercentCallBack(int port, int from, int to, VEXO_PercentCallBack fun
     return Call(port).enter(" %d, %d, %d", port, from, to).forward([=](CPlayGraph& graph) {
         graph.Properties().SetCallBack(CallBack::Percent.number, reinterpret_cast<AnyFunction>(function),
                                        user);
-        return graph.SetPercentCallBack(from, to);
+        return graph.Get<CPlayPosition>().PlayPart(from, to);
     });
 }
 
@@ -66,17 +66,22 @@ int VEXO_SetDecodeDataProcessCallBack(int port, int type, VEXO_DecodeDataProcess
                                       intptr_t user) {
     return Call(port)
         .enter(".port:%d, type:%d", port, type)
-        .forward(&CPlayGraph::SetDecodeDataProcessCallBack, type, function, user);
+        .forward(of(&CPlaySound::SetProcessFunction), type, function, user);
 }
 
 int VEXO_RigisterDrawFun(int port, VEXO_DrawCallBack function, intptr_t user) {
-    return Call(port).enter().forward(&CPlayGraph::RigisterDrawFun, function, user);
+    return Call(port).enter().setCallBack(CallBack::Draw, function, user);
 }
 
 int VEXO_RigisterDrawFunEx(int port, int region, VEXO_DrawCallBackEx function, intptr_t user) {
-    return Call(port)
-        .enter(".port:%d, region:%d", port, region)
-        .forward(&CPlayGraph::RigisterDrawFunEx, region, function, user);
+    return Call(port).enter(".port:%d, region:%d", port, region).forward([=](CPlayGraph& graph) {
+        if (region < 0 || region >= CVideoRender::kRegions) return failWith(VEXO_ERROR_ARGUMENT);
+        auto& callBacks = graph.Get<CCallBackManager>();
+        callBacks.SetDrawRegion(region, function != nullptr);
+        // One function serves all regions: taking one away leaves it to the others.
+        if (!function) return 1;
+        return callBacks.SetCallBack(CallBack::DrawEx.number, reinterpret_cast<AnyFunction>(function), user);
+    });
 }
 
 int VEXO_SetStatisticCallBack(int port, VEXO_StatisticCallBack function, intptr_t user) {
@@ -86,11 +91,17 @@ int VEXO_SetStatisticCallBack(int port, VEXO_StatisticCallBack function, intptr_
 }
 
 int VEXO_SetFileEndMsg(int port, uintptr_t window, unsigned message) {
-    return Call(port).enter().forward(&CPlayGraph::SetFileEndMsg, window, message);
+    return Call(port).enter().forward([=](CPlayGraph& graph) {
+        graph.Get<CCallBackManager>().SetFileEndMsg(window, message);
+        return 1;
+    });
 }
 
 int VEXO_SetEncChangeMsg(int port, uintptr_t window, unsigned message) {
-    return Call(port).enter().forward(&CPlayGraph::SetEncChangeMsg, window, message);
+    return Call(port).enter().forward([=](CPlayGraph& graph) {
+        graph.Get<CCallBackManager>().SetEncChangeMsg(window, message);
+        return 1;
+    });
 }
 
 int VEXO_SetVerifyCallBack(int, unsigned, unsigned, void (*)(void), intptr_t) {

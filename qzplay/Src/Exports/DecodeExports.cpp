@@ -57,14 +57,14 @@ int VEXO_SetEngine(int port, int decodeType, int renderType) {
 }
 
 int VEXO_SetAVSyncType(int port, int type) {
-    return Call(port).enter(".port:%d, type:%d", port, type).forward(&CPlayGraph::SetAVSyncType, type);
+    return Call(port).enter(".port:%d, type:%d", port, type).forward(of(&CPlayMethod::SetAVSyncType), type);
 }
 
 int VEXO_EnableLargePicAdjustment(int port, unsigned mode) {
-    return Call(port)
-        .enter(".port:%d, mode:%u", port, mode)
-        .check(mode <= 4)
-        .forward(&CPlayGraph::EnableLargePicAdjustment, static_cast<int>(mode));
+    return Call(port).enter(".port:%d, mode:%u", port, mode).check(mode <= 4).forward([=](CPlayGraph& graph) {
+        graph.Get<CFrameDropping>().SetMode(static_cast<int>(mode));
+        return 1;
+    });
 }
 
 int VEXO_SetPrivacyRecover(int port, int on) {
@@ -78,19 +78,19 @@ int VEXO_SetPrivacyRecover(int port, int on) {
 int VEXO_SetDecodeKey(int port, const char* key, int length) {
     return Call(port)
         .enter(".port:%d, length:%d", port, length)
-        .forward(&CPlayGraph::SetDecodeKey, key, length);
+        .forward(of(&CPlayKeys::SetDecodeKey), key, length);
 }
 
 int VEXO_SetSecurityKey(int port, const void* key, int length) {
     return Call(port)
         .enter(".port:%d, length:%d", port, length)
-        .forward(&CPlayGraph::SetSecurityKey, key, length);
+        .forward(of(&CPlayKeys::SetSecurityKey), key, length);
 }
 
 namespace {
 
 // One record of the keys that a stream names by an id, as the demux library takes them: 1, the id, the key.
-int setNamedKey(CPlayGraph& graph, const VEXO_DECRYPT_PARAM& param) {
+int setNamedKey(CPlayKeys& keys, const VEXO_DECRYPT_PARAM& param) {
     constexpr std::size_t kIdLength = 16, kKeyLength = 32;
     const auto fits = [](const unsigned char* data, int length, std::size_t room) {
         return length >= 0 && static_cast<std::size_t>(length) <= room && (data || length == 0);
@@ -100,7 +100,7 @@ int setNamedKey(CPlayGraph& graph, const VEXO_DECRYPT_PARAM& param) {
     std::array<std::uint8_t, 1 + kIdLength + kKeyLength> block{1};
     std::copy_n(param.vector, param.vectorLength, block.begin() + 1);
     std::copy_n(param.key, param.keyLength, block.begin() + 1 + kIdLength);
-    return graph.SetSecurityKey(block.data(), block.size());
+    return keys.SetSecurityKey(block.data(), block.size());
 }
 
 }  // namespace
@@ -111,9 +111,10 @@ int VEXO_SetSecurityKeyEx(int port, int type, const VEXO_DECRYPT_PARAM* param, i
             QZ_LOG(kExportLog, LogLevel::Error, "DECRYPT_PARAM is NULL.port:%d\n", port);
             return 0;
         }
-        if (type == 1) return graph.SetSecurityKey(param->key, param->keyLength);
-        if (type == 2) return setNamedKey(graph, *param);
-        if (type >= 3 && type <= 7) return graph.SetSecurityKeyEx(type, param, length);
+        auto& keys = graph.Get<CPlayKeys>();
+        if (type == 1) return keys.SetSecurityKey(param->key, param->keyLength);
+        if (type == 2) return setNamedKey(keys, *param);
+        if (type >= 3 && type <= 7) return keys.SetSecurityKeyEx(type, param, length);
         return failWith(VEXO_ERROR_NOT_SUPPORTED);
     });
 }

@@ -52,7 +52,7 @@ int VEXO_Play(int port, uintptr_t window) {
 int VEXO_Stop(int port) { return Call(port).enter().rule(PortRules::Stop).forward(&CPlayGraph::Stop); }
 
 int VEXO_Pause(int port, int pause) {
-    return Call(port).enter(".port:%d, pause:%d", port, pause).forward(&CPlayGraph::Pause, pause);
+    return Call(port).enter(".port:%d, pause:%d", port, pause).forward(of(&CPlayPosition::Pause), pause);
 }
 
 int VEXO_Fast(int port) { return Call(port).enter().forward(&CPlayGraph::Fast); }
@@ -68,8 +68,8 @@ int VEXO_ChangeRate(int port, int rate) {
     return Call(port).enter(".port:%d, rate:%d", port, rate).forward(&CPlayGraph::ChangeRate, rate);
 }
 
-int VEXO_OneByOne(int port) { return Call(port).enter().forward(&CPlayGraph::OneByOne); }
-int VEXO_OneByOneBack(int port) { return Call(port).enter().forward(&CPlayGraph::OneByOneBack); }
+int VEXO_OneByOne(int port) { return Call(port).enter().forward(of(&CPlayPosition::OneByOne)); }
+int VEXO_OneByOneBack(int port) { return Call(port).enter().forward(of(&CPlayPosition::OneByOneBack)); }
 
 int VEXO_BackOne(int port) {
     ExportCall().enter(".port:%d", port);
@@ -87,7 +87,7 @@ int VEXO_SetPlayDirection(int port, int direction) {
         .enter(".port:%d, direction:%d", port, direction)
         .check(direction == 0 || direction == 1, VEXO_ERROR_ARGUMENT,
                " tid:%d, invalid direction param.port:%d\n")
-        .forward(&CPlayGraph::SetPlayDirection, direction);
+        .forward(of(&CPlayPosition::SetPlayDirection), direction);
 }
 
 // ---- Position ----
@@ -96,85 +96,87 @@ int VEXO_SetPlayPos(int port, float position) {
     return Call(port)
         .enter(".port:%d, pos:%f", port, static_cast<double>(position))
         .rule(PortRules::SetPlayPos)
-        .forward(&CPlayGraph::SetPlayPos, position);
+        .forward(of(&CPlayPosition::SetPlayPos), position);
 }
 
 int VEXO_SetPlayedTimeEx(int port, int time) {
     return Call(port)
         .enter(" %d %u", port, static_cast<unsigned>(time))
-        .forward(&CPlayGraph::SetPlayedTimeEx, time);
+        .forward(of(&CPlayPosition::SetPlayedTimeEx), time);
 }
 
 int VEXO_SetCurrentFrameNum(int port, int number) {
     return Call(port)
         .enter(".port:%d, frame:%d", port, number)
-        .forward(&CPlayGraph::SetCurrentFrameNum, number);
+        .forward(of(&CPlayPosition::SetCurrentFrameNum), number);
 }
 
 int VEXO_SetPlayedAbsTime(int port, const VEXO_TIME* time) {
-    return Call(port).forward(&CPlayGraph::SetPlayedAbsTime, time);
+    return Call(port).forward(of(&CPlayPosition::SetPlayedAbsTime), time);
 }
 
 int VEXO_SetPlayPosByFileOffset(int port, int64_t offset) {
-    return Call(port).forward(&CPlayGraph::SetPlayPosByFileOffset, offset);
+    return Call(port).forward(of(&CPlayPosition::SetPlayPosByFileOffset), offset);
 }
 
 int VEXO_GetKeyFramePos(int port, int value, int kind, VEXO_FRAME_POSITION* position) {
-    return Call(port).enter().forward(&CPlayGraph::GetKeyFramePos, value, kind, position);
+    return Call(port).enter().forward(of(&CFileIndex::GetKeyFramePos), value, kind, position);
 }
 
 int VEXO_GetNextKeyFramePos(int port, int value, int kind, VEXO_FRAME_POSITION* position) {
-    return Call(port).enter().forward(&CPlayGraph::GetNextKeyFramePos, value, kind, position);
+    return Call(port).enter().forward(of(&CFileIndex::GetNextKeyFramePos), value, kind, position);
 }
 
 int VEXO_GetKeyFramePosByAbsTime(int port, VEXO_TIME* time, VEXO_FRAME_POSITION* position) {
-    return Call(port).enter().forward(&CPlayGraph::GetKeyFramePosByAbsTime, time, position);
+    return Call(port).enter().forward(of(&CFileIndex::GetKeyFramePosByAbsTime), time, position);
 }
 
 int VEXO_GetNextKeyFramePosByAbsTime(int port, VEXO_TIME* time, VEXO_FRAME_POSITION* position) {
-    return Call(port).enter().forward(&CPlayGraph::GetNextKeyFramePosByAbsTime, time, position);
+    return Call(port).enter().forward(of(&CFileIndex::GetNextKeyFramePosByAbsTime), time, position);
 }
 
 int VEXO_GetRefValue(int port, void* buffer, int* size) {
-    return Call(port).enter().forward(&CPlayGraph::GetRefValue, buffer, size);
+    return Call(port).enter().forward(of(&CFileIndex::GetRefValue), buffer, size);
 }
 
 int VEXO_GetIRefValue(int port, void* buffer, int* size) {
-    return Call(port).enter().forward(&CPlayGraph::GetIRefValue, buffer, size);
+    return Call(port).enter().forward(of(&CFileIndex::GetIRefValue), buffer, size);
 }
 
 int VEXO_SetRefValue(int port, const void* buffer, int size) {
-    return Call(port).enter(".port:%d, size:%d", port, size).forward(&CPlayGraph::SetRefValue, buffer, size);
+    return Call(port)
+        .enter(".port:%d, size:%d", port, size)
+        .forward(of(&CFileStreamSource::SetIndexData), buffer, size);
 }
 
 int VEXO_StartFileFrameDetect(int port, const void* /*search*/) {
-    return Call(port).enter().forward(&CPlayGraph::StartFileFrameDetect);
+    return Call(port).enter().forward(of(&CFileIndex::StartFileFrameDetect));
 }
 
 int VEXO_StopFileFrameDetect(int port) {
-    return Call(port).enter().forward(&CPlayGraph::StopFileFrameDetect);
+    return Call(port).enter().forward(of(&CFileStreamSource::StopFrameDetect));
 }
 
 // ---- Questions ----
 
-float VEXO_GetPlayPos(int port) { return Call(port).ask(&CPlayGraph::GetPlayPos); }
-int VEXO_GetFileTime(int port) { return Call(port).ask(&CPlayGraph::GetFileTime); }
-int VEXO_GetPlayedTime(int port) { return Call(port).ask(&CPlayGraph::GetPlayedTime); }
-int VEXO_GetPlayedTimeEx(int port) { return Call(port).ask(&CPlayGraph::GetPlayedTimeEx); }
-int VEXO_GetPlayedFrames(int port) { return Call(port).ask(&CPlayGraph::GetPlayedFrames); }
-int VEXO_GetFileTotalFrames(int port) { return Call(port).ask(&CPlayGraph::GetFileTotalFrames); }
-int VEXO_GetCurrentFrameNum(int port) { return Call(port).ask(&CPlayGraph::GetCurrentFrameNum); }
-int VEXO_GetCurrentFrameRate(int port) { return Call(port).ask(&CPlayGraph::GetCurrentFrameRate); }
-float VEXO_GetCurrentFrameRateEx(int port) { return Call(port).ask(&CPlayGraph::GetCurrentFrameRateEx); }
+float VEXO_GetPlayPos(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayPos)); }
+int VEXO_GetFileTime(int port) { return Call(port).ask(of(&CFileIndex::GetFileTime)); }
+int VEXO_GetPlayedTime(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedTime)); }
+int VEXO_GetPlayedTimeEx(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedTimeEx)); }
+int VEXO_GetPlayedFrames(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedFrames)); }
+int VEXO_GetFileTotalFrames(int port) { return Call(port).ask(of(&CFileIndex::GetFileTotalFrames)); }
+int VEXO_GetCurrentFrameNum(int port) { return Call(port).ask(of(&CPlayPosition::GetCurrentFrameNum)); }
+int VEXO_GetCurrentFrameRate(int port) { return Call(port).ask(of(&CPlayInfo::GetCurrentFrameRate)); }
+float VEXO_GetCurrentFrameRateEx(int port) { return Call(port).ask(of(&CPlayInfo::GetCurrentFrameRateEx)); }
 
 int VEXO_GetRealFrameBitRate(int port, double* bitRate) {
-    return Call(port).ask(&CPlayGraph::GetRealFrameBitRate, bitRate);
+    return Call(port).ask(of(&CPlayInfo::GetRealFrameBitRate), bitRate);
 }
 
 int VEXO_GetPictureSize(int port, int* width, int* height) {
-    return Call(port).ask(&CPlayGraph::GetPictureSize, width, height);
+    return Call(port).ask(of(&CPlayInfo::GetPictureSize), width, height);
 }
 
 int VEXO_QueryInfo(int port, int type, void* buffer, int size, int* returned) {
-    return Call(port).ask(&CPlayGraph::QueryInfo, type, buffer, size, returned);
+    return Call(port).ask(of(&CPlayInfo::QueryInfo), type, buffer, size, returned);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/Exports/ExportCall.h"
 #include "qzplay/Src/PlayGraph/PlayGraph.h"
@@ -8,6 +10,16 @@ namespace qzplay {
 
 // One call of an exported function for what its port plays.
 using Call = PortCall<CPlayGraph>;
+
+// An operation of one of the graph's parts, as `forward` and `ask` take it:
+//
+//   int VEXO_OneByOne(int port) { return Call(port).enter().forward(of(&CPlayPosition::OneByOne)); }
+template <typename Part, typename Operation>
+auto of(Operation Part::*operation) {
+    return [operation](CPlayGraph& graph, const auto&... arguments) {
+        return std::invoke(operation, graph.Get<Part>(), arguments...);
+    };
+}
 
 // For functions that exist in name only.
 #define VEXO_NOT_SUPPORTED(format) (QZ_LOG(::qzplay::kExportLog, ::Quzon::Infra::LogLevel::Info, format), 0)

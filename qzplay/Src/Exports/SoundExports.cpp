@@ -25,7 +25,7 @@ int VEXO_PlaySound(int port) {
         VEXO_StopSound();
         return Call(port, "VEXO_PlaySound").forward([port](CPlayGraph& graph) {
             ports().SetSoundPort(port);
-            return graph.PlaySound();
+            return graph.Get<CPlaySound>().PlaySound();
         });
     });
 }
@@ -36,7 +36,7 @@ int VEXO_StopSound(void) {
         if (ports().HasShareSoundPort()) return refuse("sharesound");
         return Call(ports().GetSoundPort(), "VEXO_StopSound").forward([](CPlayGraph& graph) {
             ports().SetSoundPort(CPortMgr::kNoPort);
-            return graph.StopSound();
+            return graph.Get<CPlaySound>().StopSound();
         });
     });
 }
@@ -48,7 +48,7 @@ int VEXO_PlaySoundShare(int port) {
             QZ_LOG(kExportLog, LogLevel::Info, "port is already included.port:%d\n", port);
             return failWith(VEXO_ERROR_SOUND_SHARED, 1);
         }
-        const int result = graph.PlaySound();
+        const int result = graph.Get<CPlaySound>().PlaySound();
         if (result) ports().AddShareSoundPort(port);
         return result;
     });
@@ -64,7 +64,7 @@ int VEXO_StopSoundShare(int port) {
             return failWith(VEXO_ERROR_SOUND_NOT_SHARED);
         }
         return Call(port, "VEXO_StopSoundShare").forward([port](CPlayGraph& graph) {
-            const int result = graph.StopSound();
+            const int result = graph.Get<CPlaySound>().StopSound();
             if (result) ports().DelShareSoundPort(port);
             return result;
         });
@@ -72,11 +72,11 @@ int VEXO_StopSoundShare(int port) {
 }
 
 int VEXO_SetVolume(int port, uint16_t volume) {
-    return Call(port).enter(".port:%d, volume:%d", port, volume).forward(&CPlayGraph::SetVolume, volume);
+    return Call(port).enter(".port:%d, volume:%d", port, volume).forward(of(&CPlaySound::SetVolume), volume);
 }
 
 uint16_t VEXO_GetVolume(int port) {
-    return static_cast<uint16_t>(Call(port).forward(&CPlayGraph::GetVolume));
+    return static_cast<uint16_t>(Call(port).forward(of(&CAudioRender::GetAudioVolume)));
 }
 
 int VEXO_AdjustWaveAudio(int port, int coefficient) {
@@ -110,25 +110,25 @@ int VEXO_GetAudioRenderScaling(int port, float* ratio) {
 int VEXO_ChooseAudio(int port, int channel, int chosen) {
     return Call(port)
         .enter(".port:%d, channel:%d, flag:%d", port, channel, chosen)
-        .forward(&CPlayGraph::ChooseAudio, channel, chosen);
+        .forward(of(&CAudioRender::ChooseAudio), channel, chosen);
 }
 
 int VEXO_GetAudioChooseState(int port, int channel, int* chosen) {
     return Call(port)
         .enter(".port:%d, channel:%d", port, channel)
-        .forward(&CPlayGraph::GetAudioChooseState, channel, chosen);
+        .forward(of(&CAudioRender::GetAudioChooseState), channel, chosen);
 }
 
 int VEXO_GetAudioChannels(int port, int* count) {
-    return Call(port).enter().forward(&CPlayGraph::GetAudioChannels, count);
+    return Call(port).enter().forward(of(&CPlaySound::GetAudioChannels), count);
 }
 
 int VEXO_EnableAudioChannel(int port, int side, int enabled) {
     return Call(port)
         .enter(".port:%d, channel:%d, enable:%d", port, side, enabled)
-        .forward(&CPlayGraph::EnableAudioChannel, side, enabled);
+        .forward(of(&CAudioRender::EnableAudioChannel), side, enabled);
 }
 
 int VEXO_SetSEnhanceMode(int port, int mode) {
-    return Call(port).forward(&CPlayGraph::SetSEnhanceMode, mode);
+    return Call(port).forward(of(&CAudioRender::SetSEnhanceMode), mode);
 }

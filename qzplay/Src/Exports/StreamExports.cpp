@@ -58,60 +58,68 @@ int VEXO_DestroyStream(int port) {
 int VEXO_InputData(int port, const void* data, int size) {
     constexpr int kFramedPort = 100;  // what comes there has no headers of its own
     const auto input = [=](CPlayGraph& graph) {
-        if (port != kFramedPort || !data || size <= 0) return graph.InputData(data, size);
+        auto& stream = graph.Get<CStreamInput>();
+        if (port != kFramedPort || !data || size <= 0) return stream.InputData(data, size);
         // In one piece: all of it is taken or nothing.
         std::vector<std::uint8_t> framed{
             0, 0, 1, 0xF0, 0x1E, 2, static_cast<std::uint8_t>(size), static_cast<std::uint8_t>(size >> 8)};
         const auto* bytes = static_cast<const std::uint8_t*>(data);
         framed.insert(framed.end(), bytes, bytes + size);
-        return graph.InputData(framed.data(), static_cast<int>(framed.size()));
+        return stream.InputData(framed.data(), static_cast<int>(framed.size()));
     };
     return Call(port).enterTrace(".port:%d, size:%d", port, size).rule(PortRules::InputData).forward(input);
 }
 
 int VEXO_InputVideoData(int port, const void* data, int size) {
-    return Call(port).enterTrace(".port:%d, size:%d", port, size).forward(&CPlayGraph::InputData, data, size);
+    return Call(port)
+        .enterTrace(".port:%d, size:%d", port, size)
+        .forward(of(&CStreamInput::InputData), data, size);
 }
 
 int VEXO_InputAudioData(int port, const void* data, int size) {
-    return Call(port).enterTrace(".port:%d, size:%d", port, size).forward(&CPlayGraph::InputData, data, size);
+    return Call(port)
+        .enterTrace(".port:%d, size:%d", port, size)
+        .forward(of(&CStreamInput::InputData), data, size);
 }
 
 int VEXO_SetStreamOpenMode(int port, int mode) {
     return Call(port)
         .enter(".port:%d, mode:%d", port, mode)
         .rule(PortRules::SetStreamOpenMode)
-        .forward(&CPlayGraph::SetStreamOpenMode, mode);
+        .forward(of(&CStreamInput::SetOpenMode), mode);
 }
 
-int VEXO_GetStreamOpenMode(int port) { return Call(port).forward(&CPlayGraph::GetStreamOpenMode); }
+int VEXO_GetStreamOpenMode(int port) { return Call(port).forward(of(&CStreamInput::GetOpenMode)); }
 
 // ---- Buffers ----
 
 int VEXO_GetSourceBufferRemain(int port) {
-    return Call(port).rule(PortRules::GetSourceBufferRemain).forward(&CPlayGraph::GetSourceBufferRemain);
+    return Call(port).rule(PortRules::GetSourceBufferRemain).forward(of(&CNetStreamSource::GetBufferSize));
 }
 
 int VEXO_ResetSourceBuffer(int port) {
-    return Call(port).enter().rule(PortRules::ResetSourceBuffer).forward(&CPlayGraph::ResetSourceBuffer);
+    return Call(port).enter().rule(PortRules::ResetSourceBuffer).forward(of(&CNetStreamSource::ClearBuffer));
 }
 
 int VEXO_ResetBuffer(int port, int type) {
     return Call(port)
         .enter(".port:%d, type:%d", port, type)
         .rule(PortRules::ResetBuffer)
-        .forward(&CPlayGraph::ResetBuffer, type);
+        .forward(of(&CStreamInput::ResetBuffer), type);
 }
 
 int VEXO_GetBufferValue(int port, int type) {
     return Call(port)
         .enterTrace(".port:%d, type:%d", port, type)
         .rule(PortRules::GetBufferValue)
-        .forward(&CPlayGraph::GetBufferValue, type);
+        .forward(of(&CStreamInput::GetBufferValue), type);
 }
 
 int VEXO_SetDisplayBuf(int port, int count) {
-    return Call(port).enter(", port %d, num %d.", port, count).ask(&CPlayGraph::SetDisplayBuf, count);
+    return Call(port).enter(", port %d, num %d.", port, count).ask([=](CPlayGraph& graph) {
+        graph.Get<CPlayMethod>().SetDisplayBufferCount(count);
+        return 1;
+    });
 }
 
 int VEXO_Flush(int port) { return Call(port).enter().setInt32(PropertyId::Flush, 1); }
@@ -126,7 +134,7 @@ int VEXO_GetDisplayBuf(int /*port*/) { return VEXO_NOT_SUPPORTED("NotSupport VEX
 int VEXO_SetPlayMethod(int port, int start, int slow, int fast, int failed) {
     return Call(port)
         .enter(".port:%d, start:%d, slow:%d, fast:%d, failed:%d", port, start, slow, fast, failed)
-        .forward(&CPlayGraph::SetPlayMethod, start, slow, fast, failed);
+        .forward(of(&CStreamInput::SetPlayMethod), start, slow, fast, failed);
 }
 
 int VEXO_SetDelayTime(int port, int delay, int threshold) {
@@ -137,19 +145,24 @@ int VEXO_SetDelayTime(int port, int delay, int threshold) {
     const int failed = std::clamp(fast, 0, INT32_MAX / 8) * 8;
     return Call(port)
         .enter(".port:%d, delay:%d, threshold:%d", port, delay, threshold)
-        .forward(&CPlayGraph::SetPlayMethod, start, 0, fast, failed);
+        .forward(of(&CStreamInput::SetPlayMethod), start, 0, fast, failed);
 }
 
 int VEXO_AdjustFluency(int port, int level) {
-    return Call(port).enter(".port:%d, level:%d", port, level).forward(&CPlayGraph::AdjustFluency, level);
+    return Call(port)
+        .enter(".port:%d, level:%d", port, level)
+        .forward(of(&CStreamInput::AdjustFluency), level);
 }
 
 int VEXO_SetCacheMode(int port, int mode) {
-    return Call(port).enter(".port:%d, mode:%d", port, mode).forward(&CPlayGraph::SetCacheMode, mode);
+    return Call(port)
+        .enter(".port:%d, mode:%d", port, mode)
+        .forward(of(&CNetStreamSource::SetCacheMode), mode);
 }
 
 int VEXO_SetAudioPlayMethod(int port, int clearTime) {
-    return Call(port)
-        .enter(".port:%d, cleartime:%d", port, clearTime)
-        .forward(&CPlayGraph::SetAudioPlayMethod, clearTime);
+    return Call(port).enter(".port:%d, cleartime:%d", port, clearTime).forward([=](CPlayGraph& graph) {
+        graph.Get<CPlayMethod>().SetAudioClearTime(clearTime);
+        return 1;
+    });
 }

@@ -33,6 +33,7 @@ void report(const PlayState& state, int kind, std::int64_t value) {
 
 CFramePath::CFramePath(const Stages& stages)
     : state_(stages.state),
+      jumps_(stages.jumps),
       callBacks_(stages.callBacks),
       playMethod_(stages.playMethod),
       audioRender_(stages.audioRender),
@@ -88,7 +89,7 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     QZ_LOG(kLog, LogLevel::Trace, "DecodeVideo port:%d, [IN]nFrameID:%d\n", state_.port, frame.number);
     if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
     NoteFrame(frame);
-    if (mode == FrameMode::Play && playing_ && IsSkipped(frame)) {
+    if (mode == FrameMode::Play && choice_.IsPlaying() && IsSkipped(frame)) {
         isWhole_ = false;
         return -1;
     }
@@ -97,8 +98,8 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
         QueueNothing(direction, node, mode);
         return -1;
     }
-    if (playing_ && direction == PlayDirection::Forward) Rest();
-    if (!jumping_) DecodeHeld();
+    if (choice_.IsPlaying() && direction == PlayDirection::Forward) Rest();
+    if (!jumps_.IsExpected()) DecodeHeld();
     if (isKeyFrame(frame)) OnKeyFrame(frame);
     const int result = DecodeFrame(direction, node, mode);
     QZ_LOG(kLog, LogLevel::Debug, "DecodeFrame port:%d, [OUT]FrameID:%d, nRet:%d\n", state_.port,
@@ -122,7 +123,8 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     seenPicture_ = true;
     knowsOrder_ = knowsOrder_ || isWhole_;
     reorders_ = reorders_ || frame.subType == VideoSubType::Bidirectional;
-    if (!jumping_) ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
+    if (!jumps_.IsExpected())
+        ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
 }
 
 void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
@@ -130,7 +132,8 @@ void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
     pipeline_.OnKeyFrame();
     // With fewer threads it is another decoder, which lacks what pictures of an open group need from the
     // group before. And backward play has to decode whole groups in time.
-    const bool keepsThreads = (playing_ || isWhole_) && (reorders_ || direction_ == PlayDirection::Backward);
+    const bool keepsThreads =
+        (choice_.IsPlaying() || isWhole_) && (reorders_ || direction_ == PlayDirection::Backward);
     threads_ = std::max(WantedThreads(frame), keepsThreads ? threads_ : 0);
     decoder_.SetLeastThreads(threads_);
     decoder_.CheckSwitchSW(frame);
@@ -178,7 +181,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
         QueueNothing(direction, node, mode);
         return -1;
     }
-    if (jumping_) {  // it waited for room that only the jump has made
+    if (jumps_.IsExpected()) {  // it waited for room that only the jump has made
         Hold(node, mode);
         return 0;
     }
@@ -192,10 +195,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     lastNumber_ = node.number;
     if (isKeyFrame(frame)) lastKey_ = node.number;
     isWhole_ = isWhole_ || isKeyFrame(frame);
-    const bool isFirst = !jump_.from || idOf(node) == *jump_.from ||
-                         (direction == PlayDirection::Forward && node.number > jump_.from->number);
-    if (first_ < 0 && mode != FrameMode::Decode && isFirst) first_ = slot.sequence;
-    if (group_.first < 0 && mode != FrameMode::Decode) group_.first = slot.sequence;
+    choice_.OnDecoding({slot.sequence, idOf(node), frame.subType, direction, mode});
 
     const std::int64_t start = platform::microseconds();
     VideoDecodeOutput picture;
@@ -218,7 +218,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
 
 // Somebody waits for it, and shall not wait for frames that would only push it out of the decoder.
 void CFramePath::HurryFirstPicture() {
-    while (first_ >= 0 && !playing_ && TakeEarly()) {
+    while (choice_.HasFirst() && !choice_.IsPlaying() && TakeEarly()) {
     }
 }
 
@@ -241,7 +241,8 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
     if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
-    const bool isShown = IsShown(slot, sequence);
+    const bool isShown =
+        choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(sequence);
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
     if (!neverShown) Remember(picture, slot.direction);
@@ -260,7 +261,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
                             luma + std::ptrdiff_t{picture.picture.strides[0]} * picture.picture.heights[0]);
     }
     callBacks_.OnVideoDecoded(picture.picture, picture.node.frame);
-    if (isShown && !neverShown && !jumping_)
+    if (isShown && !neverShown && !jumps_.IsExpected())
         Queue(slot.direction, picture);
     else
         decoder_.ReleaseBuffer(picture.picture, false);
@@ -295,8 +296,9 @@ void CFramePath::Remember(const DecodedPicture& picture, int direction) {
 int CFramePath::IntervalOf(const Slot& slot) {
     const int number = slot.node.frame.number;
     // What was left out before the first one isn't missing.
-    const bool isFirst = slot.sequence == first_ || slot.sequence == group_.first;
-    const int intervals = isFirst ? 1 : reorders_ ? slot.intervals : check_.GetIntervalFactor(number);
+    const int intervals = choice_.IsFirst(slot.sequence) ? 1
+                          : reorders_                    ? slot.intervals
+                                                         : check_.GetIntervalFactor(number);
     if (slot.node.frame.subType != VideoSubType::KeySmartLong) check_.SetShownFrame(number);
     const double interval = 1e6 / frameRateOf(slot.node.frame);
     const int mode = dropping_.Mode();
@@ -305,41 +307,16 @@ int CFramePath::IntervalOf(const Slot& slot) {
     return static_cast<int>(counts ? intervals * interval : interval);
 }
 
-// After a jump, what is shown before the first picture is only there because that one needs it.
-bool CFramePath::IsShown(const Slot& slot, std::int64_t sequence) {
-    playing_ = playing_ || HasReached(first_, slot, sequence);
-    return playing_ && (slot.direction == PlayDirection::Forward || IsInGroup(slot, sequence));
-}
-
-// The picture may never come: damage. Only bidirectional ones overtake those that came before them.
-bool CFramePath::HasReached(std::int64_t first, const Slot& slot, std::int64_t sequence) {
-    const bool isLate = sequence > first && slot.node.frame.subType != VideoSubType::Bidirectional;
-    return first >= 0 && (sequence == first || isLate);
-}
-
-// In backward play. The decoder may have needed frames that lie before or behind.
-bool CFramePath::IsInGroup(const Slot& slot, std::int64_t sequence) {
-    group_.begun = group_.begun || HasReached(group_.first, slot, sequence);
-    if (group_.begun && slot.mode == FrameMode::Decode) group_.ended = true;
-    const bool isInside = group_.begun && !group_.ended;
-    if (slot.mode == FrameMode::Target) group_.ended = true;
-    return isInside;
-}
-
-// The frames that follow a group in backward play are of no use when it has ended, or when some of it was
-// skipped.
 bool CFramePath::HasLeftGroup(int direction, int mode) {
-    if (direction == PlayDirection::Forward) return false;
-    if (mode == FrameMode::Decode && group_.first >= 0 && !isWhole_) group_.ended = true;
-    return group_.ended;
+    return direction == PlayDirection::Backward && choice_.HasLeftGroup(mode, isWhole_);
 }
 
 std::optional<FrameNode> CFramePath::OnGroupEnd() {
-    if (!jumping_) DecodeHeld();
+    if (!jumps_.IsExpected()) DecodeHeld();
     OnDecoderClosing(0);
-    group_ = {};
+    choice_.BeginGroup();
     const auto oldest = playMethod_.EndGroup();
-    if (playing_) Rest();
+    if (choice_.IsPlaying()) Rest();
     return oldest;
 }
 
@@ -376,17 +353,15 @@ int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     AudioDecodeOutput sound;
     if (audioDecoder_.Decode(frame, sound) < 0) return -1;
     callBacks_.OnAudioDecoded(sound, frame);
-    const bool isHeard = mode != FrameMode::Decode && (first_ >= 0 || !seenPicture_);
-    if (!isHeard || direction != PlayDirection::Forward || jumping_) return 1;
-    if (lastOut_ >= sequence_ - 1) {
+    const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
+    if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
+    if (!sounds_.IsAwaited(sequence_ - 1)) {
         playMethod_.AddAudioFrame(direction, node, &sound, 0);
         return 1;
     }
-    WaitingSound& waiting = sounds_.emplace_back(WaitingSound{sequence_ - 1, node, sound, {}});
-    forgetInput(waiting.node.frame);
-    waiting.samples.assign(sound.pcm, sound.pcm + sound.length);
+    sounds_.Add(sequence_ - 1, node, sound);
     // Pictures are missing here: those before the gap come out now, and play goes on with the sound.
-    if (StampDifference(frame.timeStamp, sounds_.front().node.frame.timeStamp) > kLongestGap) {
+    if (StampDifference(frame.timeStamp, sounds_.Oldest().frame.timeStamp) > kLongestGap) {
         while (TakeEarly()) {
         }
         ReleaseSound(sequence_ - 1);
@@ -394,28 +369,23 @@ int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     return 1;
 }
 
-// Pictures can stay in the decoder while others are decoded. The sound that came with them has to wait as
-// long: play takes the queue as it comes.
 void CFramePath::ReleaseSound(std::int64_t sequence) {
-    lastOut_ = std::max(lastOut_, sequence);
-    for (; !sounds_.empty() && sounds_.front().after <= lastOut_; sounds_.pop_front()) {
-        WaitingSound& waiting = sounds_.front();
-        waiting.sound.pcm = waiting.samples.data();
-        if (!jumping_) playMethod_.AddAudioFrame(PlayDirection::Forward, waiting.node, &waiting.sound, 0);
-    }
+    sounds_.Release(sequence, [this](const FrameNode& node, const AudioDecodeOutput& sound) {
+        if (!jumps_.IsExpected()) playMethod_.AddAudioFrame(PlayDirection::Forward, node, &sound, 0);
+    });
 }
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
-    if (!clear && !jumping_) DecodeHeld();  // no frame follows that would do it
+    if (!clear && !jumps_.IsExpected()) DecodeHeld();  // no frame follows that would do it
     // Without those that are held the decoder would give out the others as if they were neighbours.
-    if (!clear && jumping_) return;
+    if (!clear && jumps_.IsExpected()) return;
     FlushFrame(direction, clear);
-    if (clear || jumping_) return;
+    if (clear || jumps_.IsExpected()) return;
     if (seenPicture_)
         playMethod_.AddVideoFrame(direction, nullptr, end, 0, 1);
     else
         playMethod_.AddAudioFrame(direction, end, nullptr, 1);
-    ended_ = true;
+    jumps_.End();
 }
 
 void CFramePath::Reset() {

@@ -2,11 +2,8 @@
 
 #include <array>
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
-#include <functional>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -16,12 +13,15 @@
 #include "qzplay/Src/NetSource/INetFrame.h"
 #include "qzplay/Src/PlayGraph/CallBackManager.h"
 #include "qzplay/Src/PlayGraph/FrameDropping.h"
+#include "qzplay/Src/PlayGraph/HookDecryptor.h"
+#include "qzplay/Src/PlayGraph/JumpAgreement.h"
 #include "qzplay/Src/PlayGraph/PictureCache.h"
+#include "qzplay/Src/PlayGraph/PictureChoice.h"
 #include "qzplay/Src/PlayGraph/PicturePipeline.h"
 #include "qzplay/Src/PlayGraph/PlayState.h"
+#include "qzplay/Src/PlayGraph/WaitingSound.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 #include "qzplay/Src/VideoDecode/VideoDecode.h"
-#include "security/HookDecryptor.h"
 #include "security/SecurityKey.h"
 
 namespace qzplay {
@@ -36,6 +36,7 @@ class CFramePath final : public INetFrame, private IVideoDecodeListener {
 public:
     struct Stages {
         PlayState& state;
+        CJumpAgreement& jumps;
         CCallBackManager& callBacks;
         CPlayMethod& playMethod;
         CAudioRender& audioRender;
@@ -48,21 +49,8 @@ public:
     CVideoDecode& Decoder() { return decoder_; }
     SecurityKey& Key() { return key_; }
 
-    // Where play goes on after a jump. The source tells the first picture, unless it is named here.
-    struct Jump {
-        std::optional<PictureId> from;
-        bool showWhilePaused = true;
-    };
-    // From now on nothing that still comes from before is decoded or queued.
-    void ExpectJump(const Jump& jump);
-    // Then the source is asked for the jump. Its result: above 0 unless it refused.
-    int AskForJump(const std::function<int()>& ask);
     // Begins anew, while no source runs.
     void Restart();
-    // More pictures are wanted now: play goes on, or ends.
-    void Wake();
-    // The source has nothing more to give in this direction.
-    bool HasEnded() const { return !jumping_ && ended_; }
     // Changes with each frame that comes from the source.
     unsigned Dealt() const { return dealt_; }
 
@@ -99,23 +87,11 @@ private:
         std::int64_t sequence = -1;  // until its picture has come out
         int intervals = 1;           // how long its picture stays
     };
-    // What is shown of the group that backward play decodes.
-    struct Group {
-        std::int64_t first = -1;  // the frame with which it begins, once that has come
-        bool begun = false;       // its picture has come out
-        bool ended = false;       // that of the frame behind it has, or is not to be expected
-    };
     // Came while a jump was awaited. If that leads further on, or nowhere, it is still needed.
     struct HeldFrame {
         FrameNode node;
         int mode;
         std::vector<std::uint8_t> payload;
-    };
-    struct WaitingSound {
-        std::int64_t after;  // the picture with this sequence
-        FrameNode node;
-        AudioDecodeOutput sound;
-        std::vector<std::uint8_t> samples;
     };
 
     void OnDecoderClosing(int failed) override;
@@ -135,9 +111,6 @@ private:
     void ForgetBefore(std::int64_t sequence);
     void Remember(const DecodedPicture& picture, int direction);
     int IntervalOf(const Slot& slot);
-    bool IsShown(const Slot& slot, std::int64_t sequence);
-    static bool HasReached(std::int64_t first, const Slot& slot, std::int64_t sequence);
-    bool IsInGroup(const Slot& slot, std::int64_t sequence);
     bool HasLeftGroup(int direction, int mode);
     void Queue(int direction, const DecodedPicture& picture);
     void QueueNothing(int direction, const FrameNode& node, int mode);
@@ -149,13 +122,13 @@ private:
     // FramePathJumps.cpp
     void BeginJump();
     void StartAfterJump();
-    void SetJumping(bool jumping);
     void Rest();
     void Hold(const FrameNode& node, int mode);
     void DecodeHeld();
     bool QueueAgain(int number);
 
     PlayState& state_;
+    CJumpAgreement& jumps_;
     CCallBackManager& callBacks_;
     CPlayMethod& playMethod_;
     CAudioRender& audioRender_;
@@ -170,28 +143,18 @@ private:
     SecurityKey key_;
     HookDecryptor hooks_;
 
-    std::atomic<bool> jumping_ = false;
-    std::atomic<bool> ended_ = false;
     std::atomic<unsigned> dealt_ = 0;
-    std::mutex jumpMutex_;
-    std::condition_variable woken_;
-    Jump nextJump_;
-    int unasked_ = 0;  // jumps that the source doesn't know of yet
-    bool awake_ = true;
 
     // Of the source's thread.
     std::array<Slot, CRefFramePool::kCapacity> slots_;
     std::int64_t sequence_ = 0;  // of the next frame to decode
-    std::int64_t lastOut_ = -1;  // of the latest one whose picture has come out
     bool reorders_ = false;      // pictures come out in another order than they went in
     bool knowsOrder_ = false;    // one came behind a key frame
     int framesSinceJump_ = 0;
     int threads_ = 0;  // of the decoder
     int direction_ = PlayDirection::Forward;
-    Jump jump_;
-    std::int64_t first_ = -1;  // the frame at which play goes on after the jump, once it has come
-    bool playing_ = false;     // its picture has come out
-    Group group_;
+    CPictureChoice choice_;
+    CWaitingSound sounds_;
     bool queuedAgain_ = false;
     bool seenPicture_ = false;
     CCheckFrame check_;
@@ -200,7 +163,6 @@ private:
     int lastKey_ = -1;      // that of its key frame
     PictureId newest_;      // the last one that came out
     std::uint32_t lastStamp_ = 0;
-    std::deque<WaitingSound> sounds_;
     std::deque<HeldFrame> held_;
     bool isWhole_ = false;  // the decoder has had every frame of the group so far
 };

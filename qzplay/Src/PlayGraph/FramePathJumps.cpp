@@ -2,7 +2,6 @@
 // it can.
 
 #include <algorithm>
-#include <chrono>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -10,66 +9,11 @@
 #include "qzplay/Src/PlayGraph/FramePath.h"
 
 namespace qzplay {
-namespace {
-constexpr std::chrono::milliseconds kRest{150}, kLookAgain{5};
-constexpr int kUsualQueue = 3;
-}  // namespace
 
-void CFramePath::ExpectJump(const Jump& jump) {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        nextJump_ = jump;
-        ++unasked_;
-        SetJumping(true);
-    }
-    Wake();
-}
-
-int CFramePath::AskForJump(const std::function<int()>& ask) {
-    int result = 0;
-    {
-        const std::lock_guard lock(jumpMutex_);
-        --unasked_;
-        result = ask();
-        if (result <= 0) SetJumping(false);
-    }
-    woken_.notify_all();
-    return result;
-}
-
-// With the mutex held.
-void CFramePath::SetJumping(bool jumping) {
-    jumping_ = jumping;
-    playMethod_.RefuseFrames(jumping);
-}
-
-void CFramePath::Wake() {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        awake_ = true;
-    }
-    woken_.notify_all();
-}
-
-// Who seeks while paused often seeks again at once: decoding ahead would only delay that. And pictures that
-// were queued again hold no frame of the pool, which would make the decoder wait for them.
-void CFramePath::Rest() {
-    std::unique_lock lock(jumpMutex_);
-    if (!awake_) woken_.wait_for(lock, kRest, [this] { return awake_; });
-    awake_ = true;
-    const auto isDrained = [this] {
-        return jumping_ || !playMethod_.IsStarted() || playMethod_.GetQueuedVideoCount() < kUsualQueue;
-    };
-    while (queuedAgain_ && !isDrained()) woken_.wait_for(lock, kLookAgain);
-    queuedAgain_ = false;
-}
+void CFramePath::Rest() { jumps_.Rest(std::exchange(queuedAgain_, false)); }
 
 void CFramePath::Restart() {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        nextJump_ = {};
-        SetJumping(false);
-    }
+    jumps_.Forget();
     seenPicture_ = reorders_ = knowsOrder_ = false;
     BeginJump();
     framesSinceJump_ = kFramesInHurry;
@@ -82,7 +26,7 @@ void CFramePath::BeginJump() {
     isWhole_ = false;
     lastNumber_ = -1;
     framesSinceJump_ = 0;
-    lastOut_ = sequence_ - 1;
+    sounds_.Begin(sequence_);
     check_.Reset();
     cache_.Break();
     const int direction = playMethod_.GetDirection();
@@ -91,30 +35,19 @@ void CFramePath::BeginJump() {
 }
 
 void CFramePath::StartAfterJump() {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        jump_ = nextJump_;
-        ended_ = false;                        // first, for HasEnded
-        if (unasked_ == 0) SetJumping(false);  // else it is the one before that begins
-        awake_ = !state_.paused || !jump_.showWhilePaused;
-    }
-    sounds_.clear();
-    first_ = -1;
-    group_ = {};
-    playing_ = queuedAgain_ = false;
+    const CJumpAgreement::Jump jump = jumps_.Begin();
+    sounds_.Clear();
+    choice_.Begin(jump.from);
+    queuedAgain_ = false;
     playMethod_.ClearQueue();
     playMethod_.ForgetSteps();
     audioRender_.ClearBuffer();
-    if (state_.paused && jump_.showWhilePaused) playMethod_.SetStepCount(1);
+    if (state_.paused && jump.showWhilePaused) playMethod_.SetStepCount(1);
 }
 
 void CFramePath::Hold(const FrameNode& node, int mode) {
     constexpr std::size_t kMostHeld = 8;
-    {
-        // Until it can know of the jump the source would only read on.
-        std::unique_lock lock(jumpMutex_);
-        woken_.wait_for(lock, kRest, [this] { return unasked_ == 0; });
-    }
+    jumps_.WaitUntilAsked();
     if (held_.size() == kMostHeld) isWhole_ = false;
     if (!isWhole_ && isKeyFrame(node.frame) && !state_.isFile()) {
         held_.clear();  // streams can refuse a jump: the frames that follow would lack this one
@@ -147,7 +80,8 @@ bool CFramePath::QueueAgain(int number) {
         isNewest = idOf(next->node) == newest_;
     }
     StartAfterJump();
-    playing_ = queuedAgain_ = true;
+    choice_.GoOn();
+    queuedAgain_ = true;
     for (const auto& picture : pictures) {
         DecodedPicture copy = *picture;
         if (!pipeline_.Process(copy)) continue;
@@ -160,15 +94,12 @@ bool CFramePath::QueueAgain(int number) {
 }
 
 bool CFramePath::GoOn(int number) {
-    {
-        const std::lock_guard lock(jumpMutex_);
-        if (nextJump_.from || !isWhole_ || ended_ || decoder_.NeedsKeyFrame()) return false;
-    }
+    if (!isWhole_ || !jumps_.CanGoOn() || decoder_.NeedsKeyFrame()) return false;
     const auto inside = std::ranges::find_if(
         slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
     if (number <= lastNumber_ && inside == slots_.end()) return QueueAgain(number);
     StartAfterJump();
-    if (inside != slots_.end()) first_ = inside->sequence;
+    if (inside != slots_.end()) choice_.BeginWith(inside->sequence);
     for (HeldFrame& held : held_) held.mode = held.node.number < number ? FrameMode::Decode : FrameMode::Play;
     DecodeHeld();
     HurryFirstPicture();

@@ -25,18 +25,27 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
       videoRender_(port),
       presentation_({state_, callBacks_, videoRender_, audioRender_, dropping_, pace_}),
       playMethod_(port, &presentation_, clock),
-      frames_({state_, callBacks_, playMethod_, audioRender_, cache_, dropping_, pipeline_}),
+      jumps_(state_, playMethod_),
+      frames_({state_, jumps_, callBacks_, playMethod_, audioRender_, cache_, dropping_, pipeline_}),
       fileEvents_(callBacks_),
       fileSource_(frames_, fileEvents_),
       netSource_(port, frames_),
+      seeks_(state_, playMethod_, jumps_, fileSource_),
+      position_({state_, seeks_, jumps_, frames_, playMethod_, audioRender_, cache_, pipeline_, fileSource_,
+                 netSource_}),
+      info_(state_, playMethod_, position_, fileSource_),
+      fileIndex_(state_, fileSource_),
+      streamInput_({state_, seeks_, frames_, playMethod_, audioRender_, presentation_, pace_, netSource_}),
+      sound_({state_, callBacks_, playMethod_, audioRender_, presentation_}),
+      keys_(frames_, fileSource_, netSource_),
       properties_({.pushedStream = &netSource_,
                    .videoDecoder = &frames_.Decoder(),
                    .videoRender = &videoRender_,
                    .callbacks = &callBacks_,
                    .audioRender = &audioRender_,
                    .intervalFactor = &state_.intervalFactor,
-                   .dropStream = [this] { return DropStream(); }}) {
-    presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { OnShown(); }});
+                   .dropStream = [this] { return streamInput_.Drop(); }}) {
+    presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { seeks_.OnShown(); }});
     frames_.SetSources(&netSource_, &fileSource_);
     videoRender_.SetDecodeRender(&frames_.Decoder());
     playMethod_.SetDisplayBufferCount(kPicturesAhead);
@@ -55,7 +64,7 @@ void CPlayGraph::CloseRenders() {
 }
 
 int CPlayGraph::OpenFile(const char* path) {
-    askedTime_ = -1;
+    position_.Reset();
     if (!path || !CKWStreamParser::Startup() || !fileSource_.SetSourcePath(path)) return 0;
     state_.openMode = OpenMode::File;
     return fileSource_.Open() > 0;
@@ -84,7 +93,7 @@ int CPlayGraph::Play(platform::WindowHandle window) {
         return failWith(VEXO_ERROR_WINDOW);
     }
     if (playMethod_.IsStarted()) {
-        Pause(0);
+        position_.Pause(0);
         return SetPlaySpeed(1);
     }
     return Begin(window);
@@ -121,16 +130,13 @@ bool CPlayGraph::StartSource() {
 }
 
 int CPlayGraph::Stop() {
-    frames_.Wake();
+    jumps_.Wake();
     playMethod_.Stop();  // first: the source may wait for it
     if (state_.isFile())
         fileSource_.Stop();
     else
         netSource_.Stop();
-    ForgetSeeks();
-    reached_.reset();
-    turnedForward_ = false;
-    askedTime_ = -1;
+    position_.Reset();
     state_.paused = false;
     state_.speed = 1;
     state_.intervalFactor = 1;
@@ -148,19 +154,6 @@ int CPlayGraph::Stop() {
 bool CPlayGraph::WaitsForThisThread(bool closes) const {
     return fileSource_.WaitsForThisThread(closes) || netSource_.WaitsForThisThread() ||
            (closes && CPlayTimer::IsTicking(playMethod_));
-}
-
-int CPlayGraph::Pause(int paused) {
-    if (!paused && std::exchange(turnedForward_, false))
-        SetPlayDirection(PlayDirection::Backward);
-    else if (!paused)
-        GoOnFromShown();
-    const bool wasPaused = state_.paused.exchange(paused != 0);
-    frames_.Wake();
-    playMethod_.SetPause(paused);
-    audioRender_.Pause(paused != 0);
-    if (paused && !wasPaused) KeepToShown();
-    return 1;
 }
 
 int CPlayGraph::SetPlaySpeed(float speed) {

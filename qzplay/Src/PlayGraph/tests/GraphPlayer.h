@@ -137,7 +137,7 @@ public:
     void play() { ASSERT_EQ(graph.Play(CPlayGraph::kNoWindowInTime), 1); }
     // A pause alone doesn't wait for what is just being shown or heard.
     void pause() {
-        graph.Pause(1);
+        position.Pause(1);
         clock.waitForTick();
     }
     // From here to `release` nothing more is decoded: between two calls of a test play could else get
@@ -167,9 +167,9 @@ public:
     }
     bool waitForEnd() {
         return waitFor([&] {
-            CPlayGraph::TimeInfo info;
-            graph.GetTimeInfo(&info);
-            return info.isAtEnd;
+            CPlayInfo::TimeInfo time;
+            info.GetTimeInfo(&time);
+            return time.isAtEnd;
         });
     }
     Sums take() {
@@ -205,6 +205,10 @@ public:
 
     PatientClock clock;
     CPlayGraph graph{5, clock};
+    CPlayPosition& position = graph.Get<CPlayPosition>();
+    CPlayInfo& info = graph.Get<CPlayInfo>();
+    CFileIndex& index = graph.Get<CFileIndex>();
+    CStreamInput& stream = graph.Get<CStreamInput>();
 
 private:
     std::mutex mutex_;

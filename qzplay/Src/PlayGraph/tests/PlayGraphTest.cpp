@@ -26,7 +26,7 @@ Sums reversed(Sums sums) {
 Sums playBack(GraphPlayer& player) {
     EXPECT_TRUE(player.waitForEnd());
     player.take();
-    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    EXPECT_EQ(player.position.SetPlayDirection(1), 1);
     EXPECT_TRUE(player.waitForPictures(1));
     EXPECT_TRUE(player.waitForEnd());
     return player.take();
@@ -42,7 +42,7 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
         player.play();
         ASSERT_TRUE(player.waitForEnd());
         EXPECT_EQ(player.take(), testkit::pictureSums(testkit::clip(clip)));
-        EXPECT_EQ(player.graph.GetPlayPos(), 1.0F);
+        EXPECT_EQ(player.position.GetPlayPos(), 1.0F);
     }
 }
 
@@ -84,19 +84,19 @@ TEST(PlayGraph, StepsShowTheNeighbours) {
     player.play();
     ASSERT_TRUE(player.waitForPictures(60));
     player.pause();
-    int at = player.graph.GetCurrentFrameNum();
+    int at = player.position.GetCurrentFrameNum();
     const auto step = [&](int direction) {
         const int before = at;
-        ASSERT_EQ(direction > 0 ? player.graph.OneByOne() : player.graph.OneByOneBack(), 1) << before;
+        ASSERT_EQ(direction > 0 ? player.position.OneByOne() : player.position.OneByOneBack(), 1) << before;
         at += direction;
         EXPECT_EQ(player.last(), sums[static_cast<std::size_t>(at)]) << before << " to " << at;
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), at);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), at);
     };
     while (at > 20) step(-1);  // over the beginning of two groups
     while (at < 80) step(1);
     while (at > 70) step(-1);
     player.take();
-    player.graph.Pause(0);
+    player.position.Pause(0);
     ASSERT_TRUE(player.waitForPictures(10));
     const Sums on = player.take();
     EXPECT_TRUE(std::equal(on.begin(), on.end(), sums.begin() + 71)) << "play goes on behind the last step";
@@ -106,7 +106,7 @@ TEST(PlayGraph, ShowsTheFirstPictureThoughPausedBeforeIt) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
-    player.graph.Pause(1);
+    player.position.Pause(1);
     EXPECT_TRUE(player.waitForPictures(1));
 }
 
@@ -118,7 +118,7 @@ TEST(PlayGraph, PausesAtThePictureThatIsShown) {
     GraphPlayer player;
     player.clock.callAt(player.clock.Now(), [&] {
         if (picturesLeft == 0 && !isPaused) {
-            player.graph.Pause(1);
+            player.position.Pause(1);
             isPaused = true;
         }
         return player.clock.Now() + 700;
@@ -136,10 +136,10 @@ TEST(PlayGraph, PausesAtThePictureThatIsShown) {
         ASSERT_TRUE(player.waitFor([] { return isPaused.load(); }));
         const auto at = std::ranges::find(sums, player.last()) - sums.begin();
         ASSERT_LT(at, 90);
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), at);
-        EXPECT_EQ(player.graph.OneByOne(), 1);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), at);
+        EXPECT_EQ(player.position.OneByOne(), 1);
         EXPECT_EQ(std::ranges::find(sums, player.last()) - sums.begin(), at + 1);
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), at + 1);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), at + 1);
         player.graph.Stop();
     }
 }
@@ -149,13 +149,13 @@ TEST(PlayGraph, StepsEndWithTheFile) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     ASSERT_TRUE(player.waitForEnd());
-    EXPECT_EQ(player.graph.OneByOne(), 0);
+    EXPECT_EQ(player.position.OneByOne(), 0);
     EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_NO_FRAME);
-    EXPECT_EQ(player.graph.OneByOneBack(), 1);
+    EXPECT_EQ(player.position.OneByOneBack(), 1);
     EXPECT_EQ(player.last(), testkit::pictureSums(testkit::clip("plain.h264"))[98]);
-    player.graph.SetCurrentFrameNum(0);
-    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 0; }));
-    EXPECT_EQ(player.graph.OneByOneBack(), 0);
+    player.position.SetCurrentFrameNum(0);
+    ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() == 0; }));
+    EXPECT_EQ(player.position.OneByOneBack(), 0);
 }
 
 TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
@@ -163,19 +163,19 @@ TEST(PlayGraph, AStepForwardInBackwardPlayIsNoTurn) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     for (const int next : {0, 1}) {
-        player.graph.Pause(1);
-        player.graph.SetCurrentFrameNum(50);
-        ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 50; }));
-        EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
-        EXPECT_EQ(player.graph.OneByOne(), 1);
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), 51);
+        player.position.Pause(1);
+        player.position.SetCurrentFrameNum(50);
+        ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() == 50; }));
+        EXPECT_EQ(player.position.SetPlayDirection(1), 1);
+        EXPECT_EQ(player.position.OneByOne(), 1);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), 51);
         // Whoever turns round now goes on forward, who doesn't goes back.
-        EXPECT_TRUE(next == 1 || player.graph.SetPlayDirection(0) == 1);
-        const int at = player.graph.GetCurrentFrameNum();
+        EXPECT_TRUE(next == 1 || player.position.SetPlayDirection(0) == 1);
+        const int at = player.position.GetCurrentFrameNum();
         player.take();
-        player.graph.Pause(0);
+        player.position.Pause(0);
         ASSERT_TRUE(player.waitForPictures(5));
-        EXPECT_EQ(player.graph.GetCurrentFrameNum() > at, next == 0);
+        EXPECT_EQ(player.position.GetCurrentFrameNum() > at, next == 0);
     }
 }
 
@@ -185,12 +185,12 @@ TEST(PlayGraph, StepsGoOnFromWhatWasSought) {
     player.play();
     player.pause();
     for (const int target : {70, 20, 45, 30}) {
-        player.graph.SetCurrentFrameNum(target);
-        EXPECT_EQ(player.graph.OneByOne(), 1);
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), target + 1);
-        player.graph.SetPlayedTimeEx((99 - target) * 40);
-        EXPECT_EQ(player.graph.OneByOneBack(), 1);
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), 98 - target);
+        player.position.SetCurrentFrameNum(target);
+        EXPECT_EQ(player.position.OneByOne(), 1);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), target + 1);
+        player.position.SetPlayedTimeEx((99 - target) * 40);
+        EXPECT_EQ(player.position.OneByOneBack(), 1);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), 98 - target);
     }
 }
 
@@ -202,9 +202,9 @@ TEST(PlayGraph, AStepWaitsForAsLongAsALongGroupTakes) {
                });
     player.open(testkit::clip("longgroup.zav"));
     player.play();
-    player.graph.SetCurrentFrameNum(500);
-    EXPECT_EQ(player.graph.OneByOneBack(), 1);
-    EXPECT_EQ(player.graph.GetCurrentFrameNum(), 499);
+    player.position.SetCurrentFrameNum(500);
+    EXPECT_EQ(player.position.OneByOneBack(), 1);
+    EXPECT_EQ(player.position.GetCurrentFrameNum(), 499);
 }
 
 TEST(PlayGraph, StepsForwardStayForwardOverSeeks) {
@@ -212,15 +212,15 @@ TEST(PlayGraph, StepsForwardStayForwardOverSeeks) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     player.pause();
-    player.graph.SetCurrentFrameNum(20);
-    ASSERT_EQ(player.graph.OneByOne(), 1);
-    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
-    ASSERT_EQ(player.graph.OneByOne(), 1);
+    player.position.SetCurrentFrameNum(20);
+    ASSERT_EQ(player.position.OneByOne(), 1);
+    EXPECT_EQ(player.position.SetPlayDirection(1), 1);
+    ASSERT_EQ(player.position.OneByOne(), 1);
     for (int from = 30; from < 60; ++from) {
-        player.graph.SetCurrentFrameNum(from);
-        ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == from; }));
-        ASSERT_EQ(player.graph.OneByOne(), 1);
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), from + 1);
+        player.position.SetCurrentFrameNum(from);
+        ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() == from; }));
+        ASSERT_EQ(player.position.OneByOne(), 1);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), from + 1);
     }
 }
 
@@ -229,11 +229,11 @@ TEST(PlayGraph, AStepForwardFollowsBackwardPlayToTheBeginning) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     ASSERT_TRUE(player.waitForPictures(20));
-    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
-    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == 0; }));
+    EXPECT_EQ(player.position.SetPlayDirection(1), 1);
+    ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() == 0; }));
     ASSERT_TRUE(player.waitForEnd());
-    EXPECT_EQ(player.graph.OneByOne(), 1);
-    EXPECT_EQ(player.graph.GetCurrentFrameNum(), 1);
+    EXPECT_EQ(player.position.OneByOne(), 1);
+    EXPECT_EQ(player.position.GetCurrentFrameNum(), 1);
 }
 
 TEST(PlayGraph, TurnsRoundWhereASeekLeads) {
@@ -244,8 +244,8 @@ TEST(PlayGraph, TurnsRoundWhereASeekLeads) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     ASSERT_TRUE(player.waitForPictures(5));
-    EXPECT_EQ(player.graph.SetPlayedTimeEx(75 * 40), 1);
-    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    EXPECT_EQ(player.position.SetPlayedTimeEx(75 * 40), 1);
+    EXPECT_EQ(player.position.SetPlayDirection(1), 1);
     ASSERT_TRUE(player.waitForLast(before.back()));
     const Sums shown = player.take();
     ASSERT_GE(shown.size(), before.size());
@@ -265,12 +265,12 @@ TEST(PlayGraph, SeeksFindEveryPicture) {
     for (int target = 0; target < 100; target += 1 + target % 9) targets.push_back(target);  // a slow drag
     for (const int target : targets) {
         player.take();
-        ASSERT_EQ(target % 2 ? player.graph.SetCurrentFrameNum(target)
-                             : player.graph.SetPlayedTimeEx(target * 40 + 10),
+        ASSERT_EQ(target % 2 ? player.position.SetCurrentFrameNum(target)
+                             : player.position.SetPlayedTimeEx(target * 40 + 10),
                   1);
         ASSERT_TRUE(player.waitForPictures(1)) << target;
         EXPECT_EQ(player.take(), Sums{sums[static_cast<std::size_t>(target)]}) << target;
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), target);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), target);
     }
 }
 
@@ -291,12 +291,12 @@ TEST(PlayGraph, ShowsPicturesOnThreadsOfItsOwn) {
         isHere = isHere || std::this_thread::get_id() == caller;
         ++calls;
     });
-    const int at = player.graph.GetCurrentFrameNum();
-    EXPECT_EQ(player.graph.SetCurrentFrameNum(at - 3), 1);
-    EXPECT_EQ(player.graph.GetCurrentFrameNum(), at - 3) << "at once";
-    EXPECT_EQ(player.graph.OneByOneBack(), 1);
-    EXPECT_EQ(player.graph.OneByOne(), 1);
-    while (player.graph.GetCurrentFrameNum() < at + 3) ASSERT_EQ(player.graph.OneByOne(), 1);
+    const int at = player.position.GetCurrentFrameNum();
+    EXPECT_EQ(player.position.SetCurrentFrameNum(at - 3), 1);
+    EXPECT_EQ(player.position.GetCurrentFrameNum(), at - 3) << "at once";
+    EXPECT_EQ(player.position.OneByOneBack(), 1);
+    EXPECT_EQ(player.position.OneByOne(), 1);
+    while (player.position.GetCurrentFrameNum() < at + 3) ASSERT_EQ(player.position.OneByOne(), 1);
     EXPECT_GE(calls, 7);
     EXPECT_FALSE(isHere);
 }
@@ -306,7 +306,7 @@ TEST(PlayGraph, DraggingShowsPicturesOnTheWayAndEndsAtTheLastOne) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
-    player.graph.Pause(1);
+    player.position.Pause(1);
     std::size_t onTheWay = 0;
     for (const int step : {1, 7, -1, -9, 3}) {
         SCOPED_TRACE(step);
@@ -314,7 +314,7 @@ TEST(PlayGraph, DraggingShowsPicturesOnTheWayAndEndsAtTheLastOne) {
         int target = from;
         player.take();
         for (; target >= 0 && target < 100; target += step) {
-            EXPECT_EQ(player.graph.SetCurrentFrameNum(target), 1);
+            EXPECT_EQ(player.position.SetCurrentFrameNum(target), 1);
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
         const std::string& last = sums[static_cast<std::size_t>(target - step)];
@@ -322,7 +322,7 @@ TEST(PlayGraph, DraggingShowsPicturesOnTheWayAndEndsAtTheLastOne) {
         // Nothing comes after it.
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         EXPECT_EQ(player.last(), last);
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), target - step);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), target - step);
         onTheWay += player.take().size() - 1;
     }
     EXPECT_GT(onTheWay, 0U);  // not each time: what takes too long gives way to the newest one
@@ -335,13 +335,13 @@ TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
     player.play();
     for (const int target : {70, 20, 45}) {
         player.hold();
-        player.graph.Pause(0);
-        player.graph.SetCurrentFrameNum(5);
-        player.graph.SetCurrentFrameNum(target);
-        player.graph.Pause(1);
+        player.position.Pause(0);
+        player.position.SetCurrentFrameNum(5);
+        player.position.SetCurrentFrameNum(target);
+        player.position.Pause(1);
         player.release();
         EXPECT_TRUE(player.waitForLast(sums[static_cast<std::size_t>(target)]));
-        EXPECT_TRUE(player.waitFor([&] { return player.graph.GetCurrentFrameNum() == target; }));
+        EXPECT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() == target; }));
     }
 }
 
@@ -359,7 +359,7 @@ TEST(PlayGraph, APictureFromBeforeEndsNoSeek) {
     };
     set(CallBack::Display, [](int, const unsigned char*, int, int, int, int, int, intptr_t user) {
         Stage& on = *reinterpret_cast<Stage*>(user);
-        if (!std::exchange(on.isSought, true)) on.player.graph.SetCurrentFrameNum(70);
+        if (!std::exchange(on.isSought, true)) on.player.position.SetCurrentFrameNum(70);
     });
     set(CallBack::Demux,
         [](int, const unsigned char*, int, VEXO_DEMUX_INFO* frame, const VEXO_DEMUX_INFO_EX*, intptr_t user) {
@@ -373,7 +373,7 @@ TEST(PlayGraph, APictureFromBeforeEndsNoSeek) {
     ASSERT_TRUE(player.waitFor([&] { return stage.isReading; }));
     const std::int64_t now = player.clock.Now();
     ASSERT_TRUE(player.waitFor([&] { return player.clock.Now() > now + 200'000; }));
-    player.graph.Pause(1);
+    player.position.Pause(1);
     player.note([&] { stage.isPaused = true; });
     EXPECT_TRUE(player.waitForLast(testkit::pictureSums(testkit::clip("plain.h264"))[70]));
 }
@@ -385,13 +385,13 @@ TEST(PlayGraph, APictureSoughtAfterATurnStays) {
     player.open(testkit::clip("plain.zav"));
     player.play();
     ASSERT_TRUE(player.waitForPictures(30));
-    ASSERT_EQ(player.graph.SetPlayDirection(1), 1);
+    ASSERT_EQ(player.position.SetPlayDirection(1), 1);
     ASSERT_TRUE(player.waitForPictures(35));
     player.hold();
-    ASSERT_EQ(player.graph.SetPlayDirection(0), 1);
-    player.graph.Pause(1);
+    ASSERT_EQ(player.position.SetPlayDirection(0), 1);
+    player.position.Pause(1);
     player.take();
-    player.graph.SetCurrentFrameNum(10);
+    player.position.SetCurrentFrameNum(10);
     player.release();
     EXPECT_TRUE(player.waitForLast(sums[10]));
     // That of the turn comes before it or not at all.
@@ -405,14 +405,14 @@ TEST(PlayGraph, ShowsWhereAPartBeginsWhilePaused) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
-    player.graph.Pause(1);
-    player.graph.SetCurrentFrameNum(75);
+    player.position.Pause(1);
+    player.position.SetCurrentFrameNum(75);
     ASSERT_TRUE(player.waitForLast(sums[75]));
-    ASSERT_EQ(player.graph.OneByOneBack(), 1);
-    CPlayGraph::TimeInfo times;
-    ASSERT_EQ(player.graph.GetTimeInfo(&times), 1);
+    ASSERT_EQ(player.position.OneByOneBack(), 1);
+    CPlayInfo::TimeInfo times;
+    ASSERT_EQ(player.info.GetTimeInfo(&times), 1);
     const int begin = static_cast<int>(times.first) + 1;
-    ASSERT_EQ(player.graph.SetPercentCallBack(begin, begin + 1), 1);
+    ASSERT_EQ(player.position.PlayPart(begin, begin + 1), 1);
     EXPECT_TRUE(player.waitForLast(sums[25]));
 }
 
@@ -420,9 +420,9 @@ TEST(PlayGraph, DecodesEnoughAheadToKeepTheSoundGoing) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
-    player.graph.Pause(1);
-    player.graph.SetCurrentFrameNum(40);
-    EXPECT_TRUE(player.waitFor([&] { return player.graph.GetBufferValue(3) >= 4; }));
+    player.position.Pause(1);
+    player.position.SetCurrentFrameNum(40);
+    EXPECT_TRUE(player.waitFor([&] { return player.stream.GetBufferValue(3) >= 4; }));
 }
 
 // Some pictures are shown before the key frame that they follow in the file.
@@ -434,10 +434,10 @@ void findTheWayInOpenGroups(const char* record, const char* clip) {
     GraphPlayer player;
     player.open(testkit::clip(record));
     player.play();
-    player.graph.Pause(1);
+    player.position.Pause(1);
     const auto goTo = [&](int number) {
         player.take();
-        player.graph.SetCurrentFrameNum(number);
+        player.position.SetCurrentFrameNum(number);
         // Numbers are those of the file, places those on the screen.
         return player.waitForLastOf([&](const auto& sum) { return std::abs(placeOf(sum) - number) <= 3; });
     };
@@ -448,15 +448,15 @@ void findTheWayInOpenGroups(const char* record, const char* clip) {
         std::vector<int> expected(static_cast<std::size_t>(placeOf(player.last())) + 1);
         std::iota(expected.rbegin(), expected.rend(), 0);
         player.take();
-        player.graph.SetPlayDirection(1);
-        player.graph.Pause(0);
+        player.position.SetPlayDirection(1);
+        player.position.Pause(0);
         ASSERT_TRUE(player.waitForPictures(1));
         ASSERT_TRUE(player.waitForEnd());
         std::vector<int> shown;
         for (const std::string& sum : player.take()) shown.push_back(placeOf(sum));
         EXPECT_EQ(shown, expected);
-        player.graph.Pause(1);
-        player.graph.SetPlayDirection(0);
+        player.position.Pause(1);
+        player.position.SetPlayDirection(0);
     }
 }
 
@@ -471,18 +471,18 @@ TEST(PlayGraph, FindsWhatLeadsAnOpenGroupBehindALongOne) {
     GraphPlayer player;
     player.open(testkit::clip("longopengroups.zav"));
     player.play();
-    player.graph.Pause(1);
+    player.position.Pause(1);
     VEXO_FRAME_POSITION key{};
-    ASSERT_EQ(player.graph.GetKeyFramePos(player.graph.GetFileTotalFrames() - 1, 1, &key), 1);
+    ASSERT_EQ(player.index.GetKeyFramePos(player.index.GetFileTotalFrames() - 1, 1, &key), 1);
     ASSERT_GE(key.number, 250);
     for (int target = key.number + 1; target < key.number + 3; ++target) {
-        player.graph.SetCurrentFrameNum(0);
+        player.position.SetCurrentFrameNum(0);
         ASSERT_TRUE(player.waitForLast(sums[0]));
-        player.graph.SetCurrentFrameNum(target);
+        player.position.SetCurrentFrameNum(target);
         EXPECT_TRUE(player.waitForLastOf([&](const auto& sum) {
             return std::abs(std::ranges::find(sums, sum) - sums.begin() - target) <= 3;
         }));
-        EXPECT_EQ(player.graph.GetCurrentFrameNum(), target);
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), target);
     }
 }
 
@@ -518,21 +518,22 @@ TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {
     });
     player.open(folder / "sound.zav");
     player.play();
-    player.graph.SetPercentCallBack(0, 0);
+    player.position.PlayPart(0, 0);
     player.pause();
-    player.graph.SetPlayedTimeEx(0);
+    player.position.SetPlayedTimeEx(0);
     // Two seconds are queued, and the source waits with the next piece. That must not be heard any more.
-    ASSERT_TRUE(player.waitFor([&] { return player.graph.GetBufferValue(4) > 50; }));
+    ASSERT_TRUE(player.waitFor([&] { return player.stream.GetBufferValue(4) > 50; }));
     firstHeard = -1;
     holdsSource = true;
-    for (const int time : {3'000, 500, 3'500, 2'000}) player.graph.SetPlayedTimeEx(time);
-    player.graph.Pause(0);
+    for (const int time : {3'000, 500, 3'500, 2'000}) player.position.SetPlayedTimeEx(time);
+    player.position.Pause(0);
     EXPECT_TRUE(player.waitFor([] { return firstHeard >= 0; }));
     EXPECT_EQ(firstHeard, 2'000);
 
-    player.graph.Pause(1);
-    player.graph.SetPlayedTimeEx(1'000);
-    EXPECT_TRUE(player.waitFor([&] { return player.graph.GetPlayedTimeEx() == 1'000; })) << "before it plays";
+    player.position.Pause(1);
+    player.position.SetPlayedTimeEx(1'000);
+    EXPECT_TRUE(player.waitFor([&] { return player.position.GetPlayedTimeEx() == 1'000; }))
+        << "before it plays";
 }
 
 // Long after a seek the decoder gets along with fewer threads.
@@ -544,7 +545,7 @@ TEST(PlayGraph, LosesNoPictureOfOpenGroupsAfterASeek) {
     ASSERT_TRUE(player.waitForEnd());
     for (const int target : {0, 25, 50}) {
         player.take();
-        player.graph.SetCurrentFrameNum(target);
+        player.position.SetCurrentFrameNum(target);
         ASSERT_TRUE(player.waitForPictures(1));
         ASSERT_TRUE(player.waitForEnd());
         const Sums shown = player.take();
@@ -560,7 +561,7 @@ TEST(PlayGraph, LosesNoPictureOfOpenGroupsAfterGoingOn) {
     player.open(testkit::clip("longopengroups.zav"));
     player.play();
     ASSERT_TRUE(player.waitForPictures(1));
-    player.graph.SetCurrentFrameNum(100);
+    player.position.SetCurrentFrameNum(100);
     ASSERT_TRUE(player.waitForEnd());
     const Sums shown = player.take();
     ASSERT_GE(shown.size(), 150U);
@@ -568,11 +569,11 @@ TEST(PlayGraph, LosesNoPictureOfOpenGroupsAfterGoingOn) {
 }
 
 // Pieces of any size, again and again while the port is full.
-void push(CPlayGraph& graph, const std::vector<std::uint8_t>& stream) {
+void push(CStreamInput& input, const std::vector<std::uint8_t>& stream) {
     constexpr std::size_t kPiece = 5'000;
     for (std::size_t at = 0; at < stream.size();) {
         const std::size_t length = std::min(kPiece, stream.size() - at);
-        if (graph.InputData(stream.data() + at, static_cast<int>(length)) == 1) {
+        if (input.InputData(stream.data() + at, static_cast<int>(length)) == 1) {
             at += length;
         } else {
             ASSERT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_BUFFER_FULL);
@@ -586,10 +587,10 @@ TEST(PlayGraph, PlaysWhatIsPushed) {
     for (const int mode : {OpenMode::RealTimeStream, OpenMode::FileStream}) {
         SCOPED_TRACE(mode);
         GraphPlayer player;
-        ASSERT_EQ(player.graph.SetStreamOpenMode(mode), 1);
+        ASSERT_EQ(player.stream.SetOpenMode(mode), 1);
         ASSERT_EQ(player.graph.OpenStream(100'000), 1);
         player.play();
-        push(player.graph, stream);
+        push(player.stream, stream);
         player.graph.Properties().SetInt32(PropertyId::Flush, 0);
         ASSERT_TRUE(player.waitForEnd());
         EXPECT_EQ(player.take(), testkit::pictureSums(testkit::clip("plain.h264")));
@@ -600,10 +601,10 @@ TEST(PlayGraph, PlaysWhatIsPushed) {
 
 TEST(PlayGraph, GoesBackOverOpenGroupsInWhatWasPushed) {
     GraphPlayer player;
-    player.graph.SetStreamOpenMode(OpenMode::FileStream);
+    player.stream.SetOpenMode(OpenMode::FileStream);
     ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
     player.play();
-    push(player.graph, testkit::readFile(testkit::clip("opengroups4.zav")));
+    push(player.stream, testkit::readFile(testkit::clip("opengroups4.zav")));
     player.graph.Properties().SetInt32(PropertyId::Flush, 0);
     EXPECT_EQ(playBack(player), reversed(testkit::pictureSums(testkit::clip("opengroups.h264"))));
 }
@@ -623,7 +624,7 @@ TEST(PlayGraph, KeepsItsDelayToAnySender) {
         auto next = frames.begin();
         const auto send = [&] {
             do {  // a picture with its sound
-                EXPECT_EQ(player.graph.InputData(next->data(), static_cast<int>(next->size())), 1);
+                EXPECT_EQ(player.stream.InputData(next->data(), static_cast<int>(next->size())), 1);
             } while (++next != frames.end() && isSound(*next));
             sent.push_back(player.clock.Now());
         };
@@ -634,7 +635,7 @@ TEST(PlayGraph, KeepsItsDelayToAnySender) {
             send();
             const std::size_t shown = player.times().size();
             const auto isDecoded = [&] {
-                const auto waiting = static_cast<std::size_t>(player.graph.GetBufferValue(3));
+                const auto waiting = static_cast<std::size_t>(player.stream.GetBufferValue(3));
                 return waiting >= kMostAhead || shown + waiting == sent.size();
             };
             while (!isDecoded()) std::this_thread::yield();
@@ -654,25 +655,25 @@ TEST(PlayGraph, KeepsItsDelayToAnySender) {
 TEST(PlayGraph, GoesBackInWhatWasPushed) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     GraphPlayer player;
-    player.graph.SetStreamOpenMode(OpenMode::FileStream);
+    player.stream.SetOpenMode(OpenMode::FileStream);
     ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
     player.play();
-    push(player.graph, testkit::readFile(testkit::clip("plain.zav")));
+    push(player.stream, testkit::readFile(testkit::clip("plain.zav")));
     player.graph.Properties().SetInt32(PropertyId::Flush, 0);
 
     // What isn't there changes nothing.
     ASSERT_TRUE(player.waitForPictures(10));
-    EXPECT_EQ(player.graph.SetPlayedTimeEx(60'000), 0);
+    EXPECT_EQ(player.position.SetPlayedTimeEx(60'000), 0);
     EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_POSITION);
     ASSERT_TRUE(player.waitForEnd());
     EXPECT_EQ(player.take(), sums);
 
-    EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+    EXPECT_EQ(player.position.SetPlayDirection(1), 1);
     ASSERT_TRUE(player.waitForPictures(sums.size()));
     EXPECT_EQ(player.take(), reversed(sums));
-    EXPECT_EQ(player.graph.SetPlayDirection(0), 1);
+    EXPECT_EQ(player.position.SetPlayDirection(0), 1);
     player.take();
-    EXPECT_EQ(player.graph.SetPlayedTimeEx(2'600), 1);
+    EXPECT_EQ(player.position.SetPlayedTimeEx(2'600), 1);
     ASSERT_TRUE(player.waitForPictures(35));
     ASSERT_TRUE(player.waitForEnd());
     const Sums on = player.take();
@@ -682,20 +683,20 @@ TEST(PlayGraph, GoesBackInWhatWasPushed) {
 TEST(PlayGraph, ShowsNothingOldOnceTheStreamIsFlushed) {
     const auto stream = testkit::readFile(testkit::clip("plain.zav"));
     GraphPlayer player;
-    player.graph.SetStreamOpenMode(OpenMode::FileStream);
+    player.stream.SetOpenMode(OpenMode::FileStream);
     ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
     player.play();
     player.pause();
-    push(player.graph, stream);
-    const auto hasPictures = [&] { return player.graph.GetBufferValue(3) > 2; };
+    push(player.stream, stream);
+    const auto hasPictures = [&] { return player.stream.GetBufferValue(3) > 2; };
     ASSERT_TRUE(player.waitFor(hasPictures));
-    ASSERT_EQ(player.graph.OneByOne(), 1);
+    ASSERT_EQ(player.position.OneByOne(), 1);
     ASSERT_TRUE(player.waitFor(hasPictures));
     player.take();
     EXPECT_EQ(player.graph.Properties().SetInt32(PropertyId::Flush, 1), 1);
-    EXPECT_EQ(player.graph.GetBufferValue(3), 0);
-    player.graph.Pause(0);
-    push(player.graph, stream);
+    EXPECT_EQ(player.stream.GetBufferValue(3), 0);
+    player.position.Pause(0);
+    push(player.stream, stream);
     player.graph.Properties().SetInt32(PropertyId::Flush, 0);
     ASSERT_TRUE(player.waitForEnd());
     EXPECT_EQ(player.take(), testkit::pictureSums(testkit::clip("plain.h264")));
@@ -707,13 +708,13 @@ TEST(PlayGraph, ShowsNoBrokenPictureOnceTheSourceIsCleared) {
     const auto part = static_cast<std::ptrdiff_t>(stream.size() / 3);
     const Sums sums = testkit::pictureSums(testkit::clip("opengroups.h264"));
     GraphPlayer player;
-    player.graph.SetStreamOpenMode(OpenMode::FileStream);
+    player.stream.SetOpenMode(OpenMode::FileStream);
     ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
     player.play();
-    push(player.graph, {stream.begin(), stream.begin() + part});
+    push(player.stream, {stream.begin(), stream.begin() + part});
     ASSERT_TRUE(player.waitForPictures(50));
-    player.graph.ResetSourceBuffer();
-    push(player.graph, {stream.end() - part, stream.end()});
+    player.graph.Get<CNetStreamSource>().ClearBuffer();
+    push(player.stream, {stream.end() - part, stream.end()});
     player.graph.Properties().SetInt32(PropertyId::Flush, 0);
     ASSERT_TRUE(player.waitForEnd());
     const Sums shown = player.take();
@@ -730,7 +731,7 @@ TEST(PlayGraph, PlaysEncryptedRecordsWithTheirKeyAlone) {
         refused = 0;
         GraphPlayer player;
         player.set(CallBack::DigitalSign, [](int, int, int, intptr_t) { ++refused; });
-        if (hasKey) player.graph.SetSecurityKey(key.data(), static_cast<int>(key.size()));
+        if (hasKey) player.graph.Get<CPlayKeys>().SetSecurityKey(key.data(), static_cast<int>(key.size()));
         player.open(testkit::clip("encrypted.zav"));
         player.play();
         ASSERT_TRUE(player.waitForEnd());
@@ -760,13 +761,14 @@ TEST(PlayGraph, TimePassesThoughNothingIsDecoded) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         GraphPlayer player;
-        if (c.hasKey) player.graph.SetSecurityKey(wrongKey.data(), static_cast<int>(wrongKey.size()));
+        if (c.hasKey)
+            player.graph.Get<CPlayKeys>().SetSecurityKey(wrongKey.data(), static_cast<int>(wrongKey.size()));
         player.open(c.record);
         player.play();
         const std::int64_t start = player.clock.Now();
         ASSERT_TRUE(player.waitForEnd());
         EXPECT_GE(player.clock.Now() - start, 3'900'000);
-        EXPECT_EQ(player.graph.GetPlayPos(), 1.0F);
+        EXPECT_EQ(player.position.GetPlayPos(), 1.0F);
     }
 }
 
@@ -774,7 +776,7 @@ TEST(PlayGraph, AKeyThatComesLaterHelpsAtOnce) {
     const auto key = testkit::readFile(testkit::clip("record.key"));
     GraphPlayer player;
     player.clock.callAt(player.clock.Now() + 1'000'000, [&] {
-        player.graph.SetSecurityKey(key.data(), static_cast<int>(key.size()));
+        player.graph.Get<CPlayKeys>().SetSecurityKey(key.data(), static_cast<int>(key.size()));
         return kNoTick;
     });
     player.open(testkit::clip("encrypted.zav"));
@@ -805,7 +807,7 @@ TEST(PlayGraph, TellsOfDamageAndPlaysOn) {
         SCOPED_TRACE(record);
         errors = 0;
         GraphPlayer player;
-        player.graph.SetSecurityKey(wrongKey.data(), static_cast<int>(wrongKey.size()));
+        player.graph.Get<CPlayKeys>().SetSecurityKey(wrongKey.data(), static_cast<int>(wrongKey.size()));
         player.open(record);
         player.play();
         ASSERT_TRUE(player.waitForEnd());

@@ -1,4 +1,4 @@
-#include "security/HookDecryptor.h"
+#include "qzplay/Src/PlayGraph/HookDecryptor.h"
 
 #include <algorithm>
 #include <mutex>

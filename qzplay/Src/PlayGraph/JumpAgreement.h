@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "qzplay/Src/PlayGraph/PictureCache.h"
+#include "qzplay/Src/PlayGraph/PlayState.h"
+#include "qzplay/Src/PlayMethod/PlayMethod.h"
+
+namespace qzplay {
+
+// How the threads of a port agree that play gets elsewhere. Whoever wants that expects the jump and then asks
+// the source for it, which begins it on its own thread. Between the two nothing that still comes from before
+// is queued.
+class CJumpAgreement {
+public:
+    // Where play goes on. The source tells the first picture, unless it is named here.
+    struct Jump {
+        std::optional<PictureId> from;
+        bool showWhilePaused = true;
+    };
+    using Ask = std::function<int()>;
+
+    CJumpAgreement(const PlayState& state, CPlayMethod& playMethod)
+        : state_(state), playMethod_(playMethod) {}
+
+    // Any thread.
+    void Expect(const Jump& jump);
+    // Its result: above 0 unless the source refused.
+    int AskFor(const Ask& ask);
+    // More pictures are wanted now: play goes on, or ends.
+    void Wake();
+    bool IsExpected() const { return isExpected_; }
+    // The source has nothing more to give in this direction.
+    bool HasEnded() const { return !isExpected_ && hasEnded_; }
+
+    // On the thread of the source.
+    void Forget();
+    Jump Begin();
+    void End() { hasEnded_ = true; }
+    // The jump that was asked for last can lead on from here: it names no picture, and there was no end.
+    bool CanGoOn() const;
+    // Until the source can know of the jump: it would only read on.
+    void WaitUntilAsked();
+    // Who seeks while paused often seeks again at once: decoding ahead would only delay that. Then it waits
+    // until the queue is drained, if that is needed.
+    void Rest(bool drains);
+
+private:
+    void SetExpected(bool expected);
+
+    const PlayState& state_;
+    CPlayMethod& playMethod_;
+    std::atomic<bool> isExpected_ = false;
+    std::atomic<bool> hasEnded_ = false;
+
+    mutable std::mutex mutex_;
+    std::condition_variable changed_;
+    Jump next_;
+    int unasked_ = 0;  // jumps that the source doesn't know of yet
+    bool isAwake_ = true;
+};
+
+}  // namespace qzplay

@@ -1,0 +1,350 @@
+#include "qzplay/Src/PlayGraph/PlayPosition.h"
+
+#include <algorithm>
+#include <memory>
+#include <thread>
+#include <utility>
+
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/Common/LocalDateTime.h"
+#include "qzplay/Src/FileSource/FileStreamSource.h"
+#include "qzplay/Src/NetSource/NetStreamSource.h"
+
+namespace qzplay {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kLongestStep = 2s;   // in which nothing comes
+constexpr auto kStreamStep = 50ms;  // more of a stream may never come
+constexpr auto kLookAgain = 1ms;
+
+template <typename Ready>
+bool waitUntil(std::chrono::milliseconds time, Ready isReady) {
+    const auto end = std::chrono::steady_clock::now() + time;
+    while (!isReady()) {
+        if (std::chrono::steady_clock::now() >= end) return false;
+        std::this_thread::sleep_for(kLookAgain);
+    }
+    return true;
+}
+
+}  // namespace
+
+CPlayPosition::CPlayPosition(const Stages& stages)
+    : state_(stages.state),
+      seeks_(stages.seeks),
+      jumps_(stages.jumps),
+      frames_(stages.frames),
+      playMethod_(stages.playMethod),
+      audioRender_(stages.audioRender),
+      cache_(stages.cache),
+      pipeline_(stages.pipeline),
+      fileSource_(stages.fileSource),
+      netSource_(stages.netSource) {}
+
+void CPlayPosition::Reset() {
+    seeks_.Forget();
+    reached_.reset();
+    turnedForward_ = false;
+    askedTime_ = -1;
+}
+
+int CPlayPosition::Pause(int paused) {
+    if (!paused && std::exchange(turnedForward_, false))
+        SetPlayDirection(PlayDirection::Backward);
+    else if (!paused)
+        GoOnFromShown();
+    const bool wasPaused = state_.paused.exchange(paused != 0);
+    jumps_.Wake();
+    playMethod_.SetPause(paused);
+    audioRender_.Pause(paused != 0);
+    if (paused && !wasPaused) KeepToShown();
+    return 1;
+}
+
+// ---- Seeks ----
+
+int CPlayPosition::Seek(CSeeks::Ask ask) {
+    reached_.reset();
+    return seeks_.Seek(std::move(ask));
+}
+
+int CPlayPosition::SetPlayPos(float position) {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (!fileSource_.IsIndexReady()) return Seek([=, this] { return fileSource_.SetPlayPos(position); });
+    const int whole = fileSource_.GetFileTimeMs();
+    if (whole <= 0) return failWith(VEXO_ERROR_POSITION);
+    return SetPlayedTimeEx(static_cast<int>(whole * double{position > 0 ? std::min(position, 1.0F) : 0}));
+}
+
+int CPlayPosition::SetPlayedTimeEx(int milliseconds) {
+    if (!state_.isFile()) {
+        if (state_.openMode != OpenMode::FileStream) return failWith(VEXO_ERROR_NO_FILE);
+        if (!netSource_.HoldsTime(milliseconds)) return failWith(VEXO_ERROR_POSITION);
+        playMethod_.SetPlayedTime(milliseconds);
+        return Seek([=, this] { return netSource_.SeekByTime(milliseconds); });
+    }
+    askedTime_ = milliseconds;
+    const auto isWanted = [=](const DecodedPicture& picture) {
+        // An index without single pictures has one time for a whole group.
+        return picture.node.entry >= 0 && picture.node.time <= milliseconds &&
+               milliseconds < picture.node.time + picture.interval / 1000;
+    };
+    if (ShowFromCache(isWanted)) return 1;
+    return Seek([=, this] { return fileSource_.SeekByTime(milliseconds); });
+}
+
+int CPlayPosition::SetCurrentFrameNum(int number) {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (fileSource_.IsIndexReady() && fileSource_.GetTotalFrames() <= 0) return failWith(VEXO_ERROR_POSITION);
+    const auto isWanted = [=](const DecodedPicture& picture) { return picture.node.number == number; };
+    if (ShowFromCache(isWanted)) return 1;
+    return Seek([=, this] { return fileSource_.SeekByFrame(number); });
+}
+
+int CPlayPosition::SetPlayedAbsTime(const VEXO_TIME* time) {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (!time || time->month < 1 || time->month > 12 || time->day < 1 || time->day > 31)
+        return failWith(VEXO_ERROR_ARGUMENT);
+    const LocalDateTime wanted{time->year, time->month, time->day, time->hour, time->minute, time->second};
+    if (fileSource_.IsIndexReady()) {
+        return Seek([=, this] {
+            fileSource_.SeekByAbsTime(wanted);
+            return 1;
+        });
+    }
+    std::uint32_t first = 0, last = 0;
+    if (!fileSource_.GetFileTime(&first, &last) || first == last) return failWith(VEXO_ERROR_POSITION);
+    const double part = (static_cast<double>(wanted.ToTime()) - first) / (last - first);
+    return SetPlayPos(static_cast<float>(part));
+}
+
+int CPlayPosition::SetPlayPosByFileOffset(std::int64_t offset) {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (offset > fileSource_.GetFileSize()) return failWith(VEXO_ERROR_POSITION);
+    return Seek([=, this] { return fileSource_.SetPlayPosByFileOffset(offset); });
+}
+
+int CPlayPosition::PlayPart(int from, int to) {
+    const auto begin = static_cast<std::uint32_t>(from), end = static_cast<std::uint32_t>(to);
+    const auto choose = [=, this] { return fileSource_.SetPlayRange(begin, end); };
+    if (!playMethod_.IsStarted() || !fileSource_.IsPart(begin, end)) return choose();
+    LocalDateTime time;
+    time.FromTime(begin);
+    reached_.reset();
+    // Who turns round before its picture is shown seeks again, but chooses nothing.
+    return seeks_.SeekNow(choose, [=, this] {
+        fileSource_.SeekByAbsTime(time);
+        return 1;
+    });
+}
+
+// ---- Single steps ----
+
+// As long as frames of the file come, what is awaited is on its way: a long group takes its time.
+template <typename Ready>
+bool CPlayPosition::WaitForFrames(std::chrono::milliseconds time, Ready isReady) const {
+    unsigned before = 0;
+    do {
+        before = frames_.Dealt();
+        if (waitUntil(time, isReady)) return true;
+    } while (state_.isFile() && frames_.Dealt() != before);
+    return false;
+}
+
+// While paused, what was decoded already is shown at once.
+template <typename IsWanted>
+bool CPlayPosition::ShowFromCache(IsWanted isWanted) {
+    if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward || seeks_.IsUnderWay())
+        return false;
+    const auto picture = playMethod_.GetLastFrame() ? cache_.Find(isWanted) : nullptr;
+    const auto before = picture ? ShowPicture(picture) : nullptr;
+    if (!before) return false;
+    if (!reached_) reached_ = idOf(before->node);
+    return true;
+}
+
+// Null when it failed, else the picture that was on the screen.
+std::shared_ptr<const ShownPicture> CPlayPosition::ShowPicture(const CPictureCache::Picture& picture) {
+    DecodedPicture copy = *picture;
+    if (!pipeline_.Process(copy)) return nullptr;
+    return playMethod_.ShowPicture(Lend(std::make_shared<const DecodedPicture>(std::move(copy))),
+                                   picture->node);
+}
+
+int CPlayPosition::StepTo(const CPictureCache::Picture& picture) {
+    if (!ShowPicture(picture)) return 0;
+    playMethod_.WaitUntilShown();
+    return 1;
+}
+
+// Play has just been paused. What was sought still comes, and so does the first picture of a file; else the
+// picture on the screen is where it is, although it may have left out others behind that.
+void CPlayPosition::KeepToShown() {
+    const bool isBeforeFirst =
+        state_.isFile() && !fileSource_.IsSoundOnly() && playMethod_.GetPlayingFrameRecord().number < 0;
+    if (seeks_.IsUnderWay() || isBeforeFirst) {
+        playMethod_.SetStepCount(1);
+        return;
+    }
+    const auto shown = playMethod_.IsAheadOfShown() ? playMethod_.GetLastFrame() : nullptr;
+    if (!shown || HoldsGroup(shown->node)) return;
+    const int number = shown->node.number;
+    if (state_.isFile())
+        Seek([=, this] { return fileSource_.SeekByFrame(number); });
+    else if (netSource_.HoldsFrame(number))
+        Seek([=, this] { return netSource_.SeekByFrame(number); });
+}
+
+// Steps go on from the picture that was sought, although it may still be on its way. False if it doesn't
+// come.
+bool CPlayPosition::PauseToStep() {
+    const bool wasPaused = state_.paused.exchange(true);
+    playMethod_.SetPause(1);
+    audioRender_.Pause(true);
+    // It may be the one that is just being shown.
+    waitUntil(kLongestStep, [this] { return !playMethod_.IsPresenting(); });
+    if (!wasPaused) KeepToShown();
+    return WaitForFrames(kLongestStep, [this] { return !seeks_.IsUnderWay(); }) || !state_.isFile() ||
+           failWith(VEXO_ERROR_NO_FRAME) != 0;
+}
+
+int CPlayPosition::ShowNextOfQueue() {
+    if (!playMethod_.IsStarted()) return failWith(VEXO_ERROR_NO_FRAME);
+    const PictureId before = idOf(playMethod_.GetPlayingFrameRecord());
+    bool isShown = false;
+    jumps_.Wake();
+    const bool hasMore = state_.isFile() || netSource_.HasMore();
+    WaitForFrames(hasMore ? kLongestStep : kStreamStep, [&] {
+        // After a jump the queue can begin with the picture that is shown already.
+        isShown = playMethod_.PlayOneFrame() && idOf(playMethod_.GetPlayingFrameRecord()) != before;
+        return isShown || (jumps_.HasEnded() && playMethod_.GetQueuedVideoCount() == 0);
+    });
+    return isShown || failWith(VEXO_ERROR_NO_FRAME);
+}
+
+int CPlayPosition::OneByOne() {
+    if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
+    if (!PauseToStep()) return 0;
+    if (playMethod_.GetDirection() != PlayDirection::Forward) {
+        turnedForward_ = Turn(PlayDirection::Forward, false);
+        if (!turnedForward_) return 0;
+    }
+    if (reached_) {
+        const auto shown = playMethod_.GetLastFrame();
+        if (const auto next = shown ? cache_.After(idOf(shown->node)) : nullptr) {
+            if (idOf(next->node) == *reached_) reached_.reset();
+            return StepTo(next);
+        }
+        GoOnFromShown();
+    }
+    audioRender_.ClearBuffer();  // it holds what the pictures leave behind now
+    return ShowNextOfQueue();
+}
+
+int CPlayPosition::OneByOneBack() {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
+    if (!PauseToStep()) return 0;
+    if (playMethod_.GetDirection() != PlayDirection::Forward) return ShowNextOfQueue();
+    const auto shown = playMethod_.GetLastFrame();
+    if (!shown) return 0;
+    const PictureId id = idOf(shown->node);
+    if (const auto before = cache_.Before(id)) {
+        if (!reached_) reached_ = id;
+        return StepTo(before);
+    }
+    const auto before = DecodeBefore(shown->node);
+    return before ? StepTo(before) : failWith(VEXO_ERROR_NO_FRAME);
+}
+
+// Play then goes on with the picture that is shown now.
+CPictureCache::Picture CPlayPosition::DecodeBefore(const FrameNode& shown) {
+    const bool beginsGroup = isKeyFrame(shown.frame);
+    if (beginsGroup && shown.number <= 0) return nullptr;
+    reached_.reset();
+    seeks_.Jump({idOf(shown), false},
+                [&] { return fileSource_.SeekByFrame(beginsGroup ? shown.number - 1 : shown.number); });
+    return cache_.WaitForBefore(idOf(shown), kLongestStep);
+}
+
+// Brings the queue back to the picture behind the one that is shown, or to that one when the next isn't
+// known.
+void CPlayPosition::GoOnFromShown() {
+    if (!std::exchange(reached_, std::nullopt)) return;
+    const auto shown = playMethod_.GetLastFrame();
+    if (!shown) return;
+    const auto next = cache_.After(idOf(shown->node));
+    const FrameNode& from = next ? next->node : shown->node;
+    seeks_.Jump({idOf(from), false}, [&] { return fileSource_.SeekByFrame(from.number); });
+}
+
+int CPlayPosition::SetPlayDirection(int direction) {
+    if (state_.isFile() && !fileSource_.IsIndexReady()) return failWith(VEXO_ERROR_NO_INDEX);
+    if (state_.openMode == OpenMode::RealTimeStream) return failWith(VEXO_ERROR_NO_FILE);
+    // A single step has turned round already.
+    if (direction == PlayDirection::Forward && std::exchange(turnedForward_, false)) return 1;
+    return Turn(direction, true);
+}
+
+bool CPlayPosition::Turn(int direction, bool showWhilePaused) {
+    auto shown = playMethod_.GetLastFrame();
+    if (!shown) return false;
+    if (direction == playMethod_.GetDirection()) return failWith(VEXO_ERROR_STATE) != 0;
+    const bool canGo =
+        state_.isFile() || direction == PlayDirection::Forward || netSource_.HoldsFrame(shown->node.number);
+    if (!canGo) return failWith(VEXO_ERROR_POSITION) != 0;
+    reached_.reset();
+    turnedForward_ = false;
+    // Play turns round where a seek leads that is still on its way.
+    const CSeeks::Ask sought = state_.isFile() ? seeks_.TakeNewest() : nullptr;
+    if (!sought) seeks_.Forget();
+    // It may have shown its picture just now.
+    if (auto newest = playMethod_.GetLastFrame()) shown = std::move(newest);
+    const FrameNode& node = shown->node;
+    jumps_.Expect({{}, showWhilePaused});
+    frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
+    playMethod_.SetDirection(direction);
+    // While paused that shows a picture, after which a seek can show another one. And a pause may come first.
+    if (state_.isFile() && showWhilePaused) seeks_.Begin();
+    const int result = jumps_.AskFor([&] {
+        if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);
+        const int turned = fileSource_.SetDirection(direction, node.number, node.frame.number);
+        if (turned > 0 && sought) sought();
+        return turned;
+    });
+    if (result <= 0) seeks_.Forget();
+    return result > 0;
+}
+
+// ---- Questions ----
+
+float CPlayPosition::GetPlayPos() const {
+    if (!state_.isFile()) return static_cast<float>(failWith(VEXO_ERROR_NO_FILE));
+    const int whole = fileSource_.GetFileTimeMs();
+    const int time = playMethod_.GetPlayingFrameRecord().time;
+    if (whole <= 0) return static_cast<float>(failWith(VEXO_ERROR_POSITION));
+    return std::clamp(static_cast<float>(time) / static_cast<float>(whole), 0.0F, 1.0F);
+}
+
+int CPlayPosition::GetPlayedTime() const { return roundedSeconds(GetPlayedTimeEx()); }
+
+int CPlayPosition::GetPlayedTimeEx() const {
+    if (!state_.isFile()) return static_cast<int>(playMethod_.GetPlayedTime());
+    const int time = std::max(playMethod_.GetPlayingFrameRecord().time, 0);
+    const int asked = askedTime_;
+    return asked >= time && asked - time < state_.frameInterval() / 1000 ? asked : time;
+}
+
+int CPlayPosition::GetPlayedFrames() const {
+    return (state_.isFile() ? playMethod_.GetPlayingFrameRecord().number
+                            : playMethod_.GetPlayedFrameIndex()) +
+           1;
+}
+
+int CPlayPosition::GetCurrentFrameNum() const {
+    return state_.isFile() ? playMethod_.GetPlayingFrameRecord().number : playMethod_.GetLastFrameNumber();
+}
+
+}  // namespace qzplay

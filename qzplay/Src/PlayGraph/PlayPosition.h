@@ -1,0 +1,91 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+#include "qzplay/Src/PlayGraph/FramePath.h"
+#include "qzplay/Src/PlayGraph/Seeks.h"
+#include "qzplay/include/vexo.h"
+
+namespace qzplay {
+
+// Where a port is, and how it gets elsewhere: seeks, single steps, the other direction, a pause. Exported
+// functions call it one at a time, under the port's mutex; questions, which are const, may come at any
+// moment. Results are theirs: mostly 1, or 0 and a last error.
+class CPlayPosition {
+public:
+    struct Stages {
+        PlayState& state;
+        CSeeks& seeks;
+        CJumpAgreement& jumps;
+        CFramePath& frames;
+        CPlayMethod& playMethod;
+        CAudioRender& audioRender;
+        const CPictureCache& cache;
+        const CPicturePipeline& pipeline;
+        CFileStreamSource& fileSource;
+        CNetStreamSource& netSource;
+    };
+    explicit CPlayPosition(const Stages& stages);
+    // Nothing plays any more, or yet.
+    void Reset();
+
+    int Pause(int paused);
+    int SetPlayDirection(int direction);
+    // Both pause play and return when the picture stands on the screen.
+    int OneByOne();
+    int OneByOneBack();
+
+    // Seeks return at once, as CSeeks has them.
+    int SetPlayPos(float position);
+    int SetPlayedTimeEx(int milliseconds);
+    int SetCurrentFrameNum(int number);
+    int SetPlayedAbsTime(const VEXO_TIME* time);
+    int SetPlayPosByFileOffset(std::int64_t offset);
+    // Plays from one second since 1970 to another and tells the progress of that; with 0 and 0 it is the
+    // file.
+    int PlayPart(int from, int to);
+
+    float GetPlayPos() const;
+    int GetPlayedTime() const;  // s
+    int GetPlayedTimeEx() const;
+    int GetPlayedFrames() const;
+    int GetCurrentFrameNum() const;
+
+private:
+    bool PauseToStep();
+    int ShowNextOfQueue();
+    template <typename Ready>
+    bool WaitForFrames(std::chrono::milliseconds time, Ready isReady) const;
+    CPictureCache::Picture DecodeBefore(const FrameNode& shown);
+    int StepTo(const CPictureCache::Picture& picture);
+    template <typename IsWanted>
+    bool ShowFromCache(IsWanted isWanted);
+    std::shared_ptr<const ShownPicture> ShowPicture(const CPictureCache::Picture& picture);
+    void KeepToShown();
+    void GoOnFromShown();
+    int Seek(CSeeks::Ask ask);
+    bool Turn(int direction, bool showWhilePaused);
+
+    PlayState& state_;
+    CSeeks& seeks_;
+    CJumpAgreement& jumps_;
+    CFramePath& frames_;
+    CPlayMethod& playMethod_;
+    CAudioRender& audioRender_;
+    const CPictureCache& cache_;
+    const CPicturePipeline& pipeline_;
+    CFileStreamSource& fileSource_;
+    CNetStreamSource& netSource_;
+
+    std::atomic<int> askedTime_ = -1;  // ms in the file: the picture found there keeps to it
+    // While paused a picture of the cache can stand on the screen, although play has reached another one:
+    // this.
+    std::optional<PictureId> reached_;
+    // Backward play was turned round for a single step.
+    bool turnedForward_ = false;
+};
+
+}  // namespace qzplay
