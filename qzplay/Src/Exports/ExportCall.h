@@ -14,11 +14,11 @@
 // The frame of the exported functions. Each of them is one statement:
 //
 //   using Call = PortCall<CPlayGraph>;
-//   int VEXO_Pause(int port, int pause) {
-//       return Call(port).enter(".port:%d, pause:%d", port, pause).forward(&CPlayGraph::Pause, pause);
+//   int VEXO_ChangeRate(int port, int rate) {
+//       return Call(port).enter(".port:%d, rate:%d", port, rate).forward(&CPlayGraph::ChangeRate, rate);
 //   }
 //   int VEXO_Stop(int port) { return Call(port).enter().rule(PortRules::Stop).forward(&CPlayGraph::Stop); }
-//   int VEXO_GetFileTime(int port) { return Call(port).ask(&CPlayGraph::GetFileTime); }
+//   int VEXO_GetFileTime(int port) { return Call(port).ask(of(&CFileIndex::GetFileTime)); }
 //   int VEXO_SetAudioCallBack(int port, VEXO_AudioCallBack function, intptr_t user) {
 //       return Call(port).enter().setCallBack(CallBack::Audio, function, user);
 //   }
