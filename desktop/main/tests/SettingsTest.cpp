@@ -1,11 +1,13 @@
 #include <QComboBox>
 #include <QDialog>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTimer>
 #include <QtTest/QTest>
+#include <algorithm>
 #include <fstream>
 
 #include "desktop/base/LangText.h"
@@ -30,6 +32,13 @@ public:
     Widget* at(int index) {
         return window_->findChildren<Widget*>().at(index);
     }
+    void browse(int index) {
+        QList<QPushButton*> buttons = window_->findChildren<QPushButton*>();
+        buttons.erase(std::remove_if(buttons.begin(), buttons.end(),
+                                     [](const QPushButton* each) { return each->text() != "Browse"; }),
+                      buttons.end());
+        buttons.at(index)->click();
+    }
     void type(QWidget* field, const QString& text) {
         auto* const line =
             field->findChild<QLineEdit*>() ? field->findChild<QLineEdit*>() : qobject_cast<QLineEdit*>(field);
@@ -39,14 +48,19 @@ public:
         field->clearFocus();
     }
     bool close() { return window_->close(); }
-    // What a message says that comes up meanwhile; it is closed.
+    // What a message says that comes up meanwhile; it is closed. Who is asked for a folder chooses this one.
     template <typename Action>
-    std::wstring told(Action action) {
+    std::wstring told(Action action, const std::string& chosen = {}) {
         QString text;
         QTimer answer;
         QObject::connect(&answer, &QTimer::timeout, [&] {
             auto* const box = qobject_cast<QDialog*>(QApplication::activeModalWidget());
             if (!box) return;
+            if (auto* const files = qobject_cast<QFileDialog*>(box)) {
+                files->setDirectory(QString::fromStdString(chosen));
+                QTest::keyClick(files, Qt::Key_Return);
+                return;
+            }
             text += box->findChildren<QLabel*>().last()->text();
             box->reject();
         });
@@ -147,6 +161,24 @@ TEST_F(Settings, TypedFolders) {
         EXPECT_EQ(field->text().toStdString(), c.stored);
         EXPECT_EQ(fs::is_directory(c.stored), c.stored != before);
     }
+}
+
+TEST_F(Settings, ChosenFolders) {
+    config.softwareuse = L"0";
+    const std::string root = folder.path().string() + "/";
+    Dialog dialog;
+    dialog.click("Map");
+    const auto browse = [&](int button, const std::string& name) {
+        fs::create_directories(root + name);
+        return dialog.told([&] { dialog.browse(button); }, root + name);
+    };
+    enum { snapshots, videos, map };
+    EXPECT_EQ(browse(videos, "a#b"), L"");
+    EXPECT_EQ(fs::path(config.VideoPath), root + "a#b/");
+    EXPECT_EQ(browse(map, "a#b"), GetLangText(L"Can't have a # in the path. Please select again!"));
+    EXPECT_EQ(browse(map, "tiles"), L"");
+    EXPECT_EQ(browse(map, std::string(200, 'd')), GetLangText(L"The path is too long. Please select again!"));
+    EXPECT_EQ(fs::path(config.MapPath), root + "tiles/");
 }
 
 TEST_F(Settings, WindowsNeedChannelsOfTheirOwn) {
