@@ -1,18 +1,13 @@
 // Exact seeks and steps back in a paused 1080p record, against mpv: what somebody feels who looks for a
 // moment.
-#include <sys/socket.h>
-#include <sys/un.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <condition_variable>
-#include <csignal>
 #include <mutex>
 #include <random>
 #include <string>
 #include <thread>
 
 #include "benchmarks/Bench.h"
+#include "benchmarks/Mpv.h"
 #include "qzplay/include/vexo.h"
 #include "testkit/Testkit.h"
 
@@ -67,57 +62,6 @@ private:
     int events_ = 0;
 };
 
-class Mpv {
-public:
-    Mpv(const std::string& record, const std::string& socketPath) {
-        process_ = ::fork();
-        if (process_ == 0) {
-            const std::string server = "--input-ipc-server=" + socketPath;
-            ::execlp("mpv", "mpv", "--no-config", "--no-terminal", "--no-audio", "--keep-open", "--vo=null",
-                     "--pause", server.c_str(), record.c_str(), nullptr);
-            ::_exit(127);
-        }
-        sockaddr_un address{};
-        address.sun_family = AF_UNIX;
-        socketPath.copy(address.sun_path, sizeof address.sun_path - 1);
-        socket_ = ::socket(AF_UNIX, SOCK_STREAM, 0);
-        for (int i = 0; ::connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0; ++i) {
-            if (i == 500) std::exit(1);
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
-        }
-        std::this_thread::sleep_for(std::chrono::milliseconds(500));
-        // What it told about opening the file isn't the answer to a seek.
-        char early[4096];
-        while (::recv(socket_, early, sizeof early, MSG_DONTWAIT) > 0) {
-        }
-    }
-    ~Mpv() {
-        ::kill(process_, SIGTERM);
-        ::waitpid(process_, nullptr, 0);
-        ::close(socket_);
-    }
-    void seek(double seconds) { send("\"seek\"," + std::to_string(seconds) + ",\"absolute+exact\""); }
-    void stepBack() { send("\"frame-back-step\""); }
-
-private:
-    // Returns when the picture is shown.
-    void send(const std::string& command) {
-        const std::string line = "{\"command\":[" + command + "]}\n";
-        if (::write(socket_, line.data(), line.size()) < 0) std::exit(1);
-        for (std::string answer; answer.find("playback-restart") == std::string::npos;) {
-            char c = 0;
-            if (::read(socket_, &c, 1) != 1) std::exit(1);
-            if (c == '\n')
-                answer.clear();
-            else
-                answer += c;
-        }
-    }
-
-    pid_t process_ = -1;
-    int socket_ = -1;
-};
-
 void compare(const char* name, const std::string& options) {
     const testkit::TempFolder folder;
     const std::string stream = (folder / "video.h264").string(), record = (folder / "video.zav").string(),
@@ -129,7 +73,7 @@ void compare(const char* name, const std::string& options) {
     bench::run(MUXTOOL " " + stream + " " + record);
 
     Ours ours(record);
-    Mpv mpv(peer, (folder / "mpv").string());
+    bench::Mpv mpv(peer, (folder / "mpv").string());
     std::mt19937 random(1);
     std::uniform_real_distribution<double> anywhere(1, kSeconds - 2);
     std::vector<double> seeks[2], steps[2];

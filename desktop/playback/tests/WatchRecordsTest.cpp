@@ -1,6 +1,7 @@
 // Records that really play, watched on a screen and steered by the mouse. Each picture carries its number.
 
 #include <QAbstractButton>
+#include <QElapsedTimer>
 #include <QWidget>
 #include <algorithm>
 #include <filesystem>
@@ -64,6 +65,17 @@ protected:
         EXPECT_EQ(page->GetController().PlaySelectedRecords(0, rows, 0, 0), 1);
     }
 
+    // Until all that was asked of the play logic is done, and what waited for that is asked.
+    void settle() {
+        const auto post = [](int loop, std::function<void()> call) {
+            CKWMessageLoopManager::GetInstance()->GetLoop(loop)->PostTask(
+                std::make_shared<CKWConcreteTask<int>>(std::move(call)));
+        };
+        bool done = false;
+        post(ML_PLAY, [&] { post(ML_MAIN, [&done] { done = true; }); });
+        runUntil([&done] { return done; });
+    }
+
     void mouse(QPoint to, const char* then) {
         input(QString("mousemove %1 %2 %3").arg(to.x()).arg(to.y()).arg(then).simplified());
     }
@@ -78,13 +90,16 @@ protected:
     // squares, which are black or white.
     int number(QPoint inWindow) {
         const QWidget* const window = host.childAt(inWindow);
-        const auto screenshot = screen.read(host.winId());
+        if (!age_.isValid() || age_.hasExpired(50)) {  // more often would keep the program from its work
+            screenshot_ = screen.read(host.winId());
+            age_.start();
+        }
         int value = 0;
         for (int bit = 0; bit < 16; ++bit) {
             const QPoint square(window->width() * (bit % 4 * 2 + 1) / 8,
                                 window->height() * (bit / 4 * 2 + 1) / 8);
             const QPoint at = window->mapTo(&host, square);
-            const int brightness = screenshot.at(at.x(), at.y())[1];
+            const int brightness = screenshot_.at(at.x(), at.y())[1];
             if (brightness > 60 && brightness < 200) return 0;
             value |= (brightness > 128) << bit;
         }
@@ -121,6 +136,8 @@ protected:
 private:
     const std::shared_ptr<CKWMessageLoop> gui_ = CreateMessageLoop(LoopKind::Gui);
     CAppConfig settings_;
+    testkit::VirtualScreen::Picture screenshot_;
+    QElapsedTimer age_;
 };
 
 TEST_F(WatchRecords, PictureByPictureAndWhereTheHandleIs) {
@@ -128,6 +145,9 @@ TEST_F(WatchRecords, PictureByPictureAndWhereTheHandleIs) {
     play({0});
     runUntil([this] { return number(kFirst) > 10 && page->GetController().IsWindowPlaying(0); });
     press("Pause");
+    // There are no steps before the record has been read.
+    runUntil([this] { return page->GetController().SetPlayDirection(0) == 0; });
+    page->GetController().SetPlayDirection(1);
 
     // The handle leads the picture while it is held, and stays where it is let go.
     CKWPlayProgressPanel& timeLine = page->GetTimeLine().GetPlayProgressPanel();
@@ -146,6 +166,7 @@ TEST_F(WatchRecords, PictureByPictureAndWhereTheHandleIs) {
     mouse({900, row}, "mouseup 1");
     runUntil([&] { return isShown() && number(kFirst) < 25 * 300; });
 
+    settle();
     const int here = number(kFirst);
     press("Next Frame");
     expectNumber(here + 1);
