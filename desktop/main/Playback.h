@@ -23,6 +23,7 @@ public:
 
 private:
     std::span<const RecordRow> GetRecords() const override { return rows_; }
+    void ClearRecordList() override { rows_.clear(); }
     void OnEncryptedRecord(PlayHandle player) override;
     void ContinueClose() override;
 

@@ -29,7 +29,7 @@ public:
     bool IsSynPlayChecked() const { return inStep_->GetCheck() != 0; }
     // The speed of the slider; the label tells it from now on.
     float ReadSliderSpeed();
-    // Below 0 are parts: -2 is half the speed.
+    // Another speed than that of the slider. Only the usual ones have a text.
     void SetSpeedText(float speed);
     // The cut button opens the menu, or shows the marks first.
     void ShowCutMenuButton(bool on);
