@@ -17,6 +17,7 @@ CKWMessageLoopManager* CKWMessageLoopManager::GetInstance() {
 void CKWMessageLoopManager::RegisterLoop(std::shared_ptr<CKWMessageLoop> loop, int id) {
     const CKWAutoMutexLock lock(mutex_);
     loops_[id].swap(loop);
+    if (!loops_[id]) loops_.erase(id);
 }
 
 std::shared_ptr<CKWMessageLoop> CKWMessageLoopManager::GetLoop(int id) {

@@ -18,7 +18,7 @@ class CKWMessageLoopManager {
 public:
     static CKWMessageLoopManager* GetInstance();
 
-    // Takes the place of the loop that had this id.
+    // Takes the place of the loop that had this id; an empty one leaves it free.
     void RegisterLoop(std::shared_ptr<CKWMessageLoop> loop, int id);
     // Empty when there is none.
     std::shared_ptr<CKWMessageLoop> GetLoop(int id);
