@@ -7,6 +7,7 @@
 #include <utility>
 
 extern "C" {
+#include <libavutil/opt.h>
 #include <libavutil/pixfmt.h>
 #include <libswscale/swscale.h>
 }
@@ -147,10 +148,25 @@ bool Blitter::prepare(const Setup& setup) {
     if (context_ && *setup_ == setup) return true;
     static constexpr int kMethods[] = {SWS_POINT, SWS_BILINEAR, SWS_BICUBIC, SWS_AREA};
     sws_freeContext(context_);
-    context_ = sws_getContext(setup.sourceWidth, setup.sourceHeight, info(setup.source).code,
-                              setup.targetWidth, setup.targetHeight, info(setup.target).code,
-                              kMethods[static_cast<int>(filter_)], nullptr, nullptr, nullptr);
+    context_ = sws_alloc_context();
     if (!context_) return false;
+    // The ranges among them: libswscale takes pictures that differ in nothing else for equal ones otherwise.
+    const std::pair<const char*, int> options[] = {
+        {"srcw", setup.sourceWidth},
+        {"srch", setup.sourceHeight},
+        {"src_format", info(setup.source).code},
+        {"src_range", setup.sourceFull},
+        {"dstw", setup.targetWidth},
+        {"dsth", setup.targetHeight},
+        {"dst_format", info(setup.target).code},
+        {"dst_range", setup.targetFull},
+        {"sws_flags", kMethods[static_cast<int>(filter_)]},
+    };
+    for (const auto& [name, value] : options) av_opt_set_int(context_, name, value, 0);
+    if (sws_init_context(context_, nullptr, nullptr) < 0) {
+        sws_freeContext(std::exchange(context_, nullptr));
+        return false;
+    }
     setup_ = std::make_unique<Setup>(setup);
     const auto matrix = [](bool bt709) { return sws_getCoefficients(bt709 ? SWS_CS_ITU709 : SWS_CS_ITU601); };
     // Fails where neither side has luma and chroma: nothing to set then.
@@ -161,9 +177,10 @@ bool Blitter::prepare(const Setup& setup) {
 
 bool Blitter::stretch(const Pixels& source, Rect from, const Pixels& target, Rect to) {
     // An odd number of RGB pixels takes libswscale several times as long: one column more, into the spare
-    // bytes of the row.
+    // bytes of the row. The source then has one more, too, unless it is scaled anyway.
     const int targetWidth = roundUp(to.width(), 2);
-    if (!prepare({from.width(), from.height(), targetWidth, to.height(), source.format, target.format,
+    const int sourceWidth = from.width() == to.width() ? targetWidth : from.width();
+    if (!prepare({sourceWidth, from.height(), targetWidth, to.height(), source.format, target.format,
                   source.fullRange, source.bt709, target.fullRange, target.bt709}))
         return false;
     const Pixels in = cut(source, from);

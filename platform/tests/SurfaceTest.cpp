@@ -77,6 +77,34 @@ TEST(Blitter, ColoursFollowRangeAndMatrix) {
     }
 }
 
+TEST(Blitter, ConvertsBetweenRangesAndMatricesAlone) {
+    struct Case {
+        const char* name;
+        int y, u, v;
+        bool full, bt709;
+        std::vector<int> want;  // in the full range of BT.601
+    };
+    for (const Case& c : {
+             Case{"white", 235, 128, 128, false, false, {255, 128, 128}},
+             Case{"red", 81, 90, 240, false, false, {76, 85, 255}},
+             Case{"red of high definition", 63, 102, 240, false, true, {76, 85, 255}},
+             Case{"no change", 76, 85, 255, true, false, {76, 85, 255}},
+         }) {
+        SCOPED_TRACE(c.name);
+        for (const int width : {64, 63}) {
+            const auto source = yuv(width, 48, c.y, c.u, c.v);
+            const auto target = Surface::create(PixelFormat::YV12, width, 48);
+            Pixels in = source->pixels(), out = target->pixels();
+            in.fullRange = c.full;
+            in.bt709 = c.bt709;
+            out.fullRange = true;
+            ASSERT_TRUE(Blitter().blit(in, whole(in), out, whole(out)));
+            const std::uint8_t got[] = {out.planes[0][20], out.planes[1][10], out.planes[2][10]};
+            expectNear(got, c.want);
+        }
+    }
+}
+
 // Every format into every other, from a part of the same size and from a larger one.
 TEST(Blitter, ChangesNothingOutsideTheTargetPart) {
     constexpr int kFormats = static_cast<int>(PixelFormat::Grey) + 1;
