@@ -112,6 +112,31 @@ std::vector<std::string> pictureSums(const std::filesystem::path& path) {
     return sums;
 }
 
+std::vector<std::uint8_t> pixelsOf(const std::filesystem::path& path) {
+    return outputOf("ffmpeg -nostdin -v error -i " + quoted(path) + " -vsync 0 -f rawvideo -pix_fmt rgb24 -");
+}
+
+double difference(std::span<const std::uint8_t> one, std::span<const std::uint8_t> other) {
+    if (one.empty() || one.size() != other.size()) return 255;
+    std::int64_t sum = 0;
+    for (std::size_t i = 0; i < one.size(); ++i) sum += std::abs(one[i] - other[i]);
+    return static_cast<double>(sum) / static_cast<double>(one.size());
+}
+
+int pictureIn(const std::filesystem::path& file, std::span<const std::uint8_t> clip) {
+    constexpr double kSame = 8;  // also of a JPEG that isn't of the best quality
+    const auto picture = pixelsOf(file);
+    int closest = -1;
+    double least = kSame;
+    for (std::size_t at = 0; !picture.empty() && at + picture.size() <= clip.size(); at += picture.size()) {
+        const double now = difference(picture, clip.subspan(at, picture.size()));
+        if (now >= least) continue;
+        least = now;
+        closest = static_cast<int>(at / picture.size());
+    }
+    return closest;
+}
+
 TempFolder::TempFolder() {
     std::string name = (std::filesystem::temp_directory_path() / "vaultine-test-XXXXXX").string();
     if (!mkdtemp(name.data())) throw std::runtime_error("cannot make " + name);

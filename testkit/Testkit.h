@@ -41,6 +41,13 @@ std::vector<std::size_t> displayOrder(const char* name);
 // The MD5 of each picture of a file in 4:2:0, as ffmpeg decodes and shows them.
 std::vector<std::string> pictureSums(const std::filesystem::path& path);
 
+// All pictures of a file, one behind the other: red, green and blue as ffmpeg shows them.
+std::vector<std::uint8_t> pixelsOf(const std::filesystem::path& path);
+// The mean difference of a byte; of other sizes it is as large as can be.
+double difference(std::span<const std::uint8_t> one, std::span<const std::uint8_t> other);
+// Which picture of a clip, given as its pixels, a picture file shows. -1 when it is none of them.
+int pictureIn(const std::filesystem::path& file, std::span<const std::uint8_t> clip);
+
 // A folder of the test's own, gone with the object: tests run side by side.
 class TempFolder {
 public:

@@ -201,6 +201,17 @@ typedef struct VEXO_CANVAS {
     int stride; /* bytes from row to row */
 } VEXO_CANVAS;
 
+/* The planes Y, U and V of a picture in memory. */
+typedef struct VEXO_YUV_FRAME {
+    const unsigned char* planes[3];
+    int strides[3]; /* bytes from row to row */
+    int widths[3];
+    int heights[3];
+    int fullRange; /* as in VEXO_DECODE_INFO */
+    int bt709;
+    VEXO_TIME time; /* on the recorder's clock */
+} VEXO_YUV_FRAME;
+
 typedef struct VEXO_DECODER_INFO {
     int type;
     int value;
@@ -758,6 +769,61 @@ VEXO_API int VEXO_SetSecurityKey(int port, const void* key, int length);
  */
 VEXO_API int VEXO_SetSecurityKeyEx(int port, int type, const VEXO_DECRYPT_PARAM* param, int length);
 VEXO_API int VEXO_SetDecodeKey(int port, const char* key, int length);
+
+/* ---- Pictures ---- */
+
+/*
+ * Picture files, in the colours of the window. The picture of a port is the one that was shown last, also
+ * while it pauses, after a step, and when it plays without a window. After a seek it is the one before until
+ * the new one is shown.
+ *
+ * Paths are absolute; folders that are missing are made. A file appears whole or not at all.
+ */
+enum {
+    VEXO_PICTURE_BMP = 0,  /* 32 bits a pixel; so is every kind that isn't here */
+    VEXO_PICTURE_JPEG = 1, /* of the best quality, 100 */
+    VEXO_PICTURE_JPEG_70 = 2,
+    VEXO_PICTURE_JPEG_50 = 3,
+    VEXO_PICTURE_JPEG_30 = 4,
+    VEXO_PICTURE_JPEG_10 = 5,
+    VEXO_PICTURE_BMP_24 = 6,
+    VEXO_PICTURE_TIFF = 7
+};
+VEXO_API int VEXO_CatchPic(int port, const char* file); /* VEXO_PICTURE_BMP */
+VEXO_API int VEXO_CatchPicEx(int port, const char* file, int kind);
+/* Stretched to that size. */
+VEXO_API int VEXO_CatchResizePic(int port, const char* file, int width, int height, int kind);
+
+/*
+ * The same file in a buffer of `size` bytes. VEXO_ERROR_BMP: it doesn't fit. 4 bytes a pixel and 4096 more
+ * are always enough. A width and height of 0 are those of the picture; larger ones are refused.
+ */
+VEXO_API int VEXO_GetPicBMP(int port, void* buffer, int size, int* written);
+VEXO_API int VEXO_GetPicBMPEx(int port, void* buffer, int size, int* written, int width, int height,
+                              int bits);                                                   /* 24, else 32 */
+VEXO_API int VEXO_GetPicJPEG(int port, void* buffer, int size, int* written, int quality); /* 1 to 100 */
+VEXO_API int VEXO_GetPicTIFF(int port, void* buffer, int size, int* written);
+/* The planes hold until the next call for the port, or until it is closed. */
+VEXO_API int VEXO_GetLastYUVFrame(int port, VEXO_YUV_FRAME* frame);
+
+/* Pictures of the caller's, as callbacks give them. `type` is VEXO_DATA_I420. */
+VEXO_API int VEXO_ConvertToJpegFile(const void* yuv, int width, int height, int type, int quality,
+                                    const char* file);
+VEXO_API int VEXO_ConvertToBmpFile(const void* yuv, int size, int width, int height, int type,
+                                   const char* file);
+VEXO_API int VEXO_ConvertToBmpFileEx(const void* yuv, int size, int width, int height, int type,
+                                     const char* file, int bmpType); /* 1: 24 bits a pixel, else 32 */
+
+/* What VEXO_GetTimePicture looks for, and where it leaves the picture file. */
+typedef struct VEXO_TIME_PICTURE {
+    VEXO_TIME time; /* on the recorder's clock; all 0: the first picture */
+    int kind;       /* VEXO_PICTURE_... */
+    int size;       /* of the buffer */
+    int written;
+    void* buffer;
+} VEXO_TIME_PICTURE;
+/* Needs no port. Width and height are as above. */
+VEXO_API int VEXO_GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, int width, int height);
 
 /* ---- Sound ---- */
 

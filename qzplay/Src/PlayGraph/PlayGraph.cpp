@@ -38,6 +38,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
       streamInput_({state_, seeks_, frames_, playMethod_, audioRender_, presentation_, pace_, netSource_}),
       sound_({state_, callBacks_, playMethod_, audioRender_, presentation_}),
       keys_(frames_, fileSource_, netSource_),
+      pictures_(playMethod_),
       properties_({.pushedStream = &netSource_,
                    .videoDecoder = &frames_.Decoder(),
                    .videoRender = &videoRender_,
