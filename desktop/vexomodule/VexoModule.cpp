@@ -175,7 +175,9 @@ public:
         return VEXO_AdjustWaveAudio(port_, 2 * std::clamp(volume, 0, 100) - 100);
     }
 
-    int SnapPicture(const std::string&, PM_IMAGE_TYPE) override { return 0; }  // nothing saves pictures yet
+    int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
+        return IsOpened() && VEXO_CatchPicEx(port_, path.c_str(), type);
+    }
 
 private:
     std::intptr_t User() const { return reinterpret_cast<std::intptr_t>(this); }

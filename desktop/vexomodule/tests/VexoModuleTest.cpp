@@ -92,13 +92,35 @@ TEST_F(VexoModule, PlaysWhatIsPushed) {
     EXPECT_FALSE(player->IsOpened());
 }
 
+TEST_F(VexoModule, SavesThePictureThatStandsThereAfterAStep) {
+    const testkit::TempFolder folder;
+    const auto file = folder / "picture.jpg";
+    const auto clip = testkit::pixelsOf(testkit::clip("plain.h264"));
+    const auto shown = [&] {
+        EXPECT_TRUE(player->SnapPicture(file, PM_IMAGE_JPEG));
+        return testkit::pictureIn(file, clip);
+    };
+    ASSERT_TRUE(player->Open(record));
+    ASSERT_TRUE(waitFor([&] { return player->IsRefFin() && listener.start != 0; }));
+    ASSERT_TRUE(player->Play());
+    ASSERT_TRUE(player->Pause());
+    ASSERT_TRUE(player->Seek(listener.start + 2));
+    ASSERT_TRUE(player->StepForward());
+    EXPECT_EQ(shown(), 51);
+    ASSERT_TRUE(player->StepForward());
+    EXPECT_EQ(shown(), 52);
+    ASSERT_TRUE(player->StepBackward());
+    EXPECT_EQ(shown(), 51);
+}
+
 TEST_F(VexoModule, AnswersNothingWithoutARecord) {
     EXPECT_FALSE(player->Open("/missing.zav"));
     FRAME_STATE state;
     FRAME_POS position;
     EXPECT_EQ(player->Play() + player->Pause() + player->Stop() + player->StepForward() + player->Seek(5) +
                   player->SetSpeed(2) + player->OpenAudio() + player->CloseAudio() +
-                  player->QueryInfo(&state) + player->GetKeyFramePos(0, &position) + player->Close(),
+                  player->QueryInfo(&state) + player->GetKeyFramePos(0, &position) +
+                  player->SnapPicture("/missing.jpg", PM_IMAGE_JPEG) + player->Close(),
               0);
     EXPECT_EQ(player->GetCurrentPlayTime(), 0u);
     EXPECT_EQ(player->GetPlayPort(), kNoPort);
