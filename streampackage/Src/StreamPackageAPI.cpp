@@ -4,11 +4,13 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "streampackage/Src/Package.h"
+#include "streampackage/Src/avipacket/AviPacket.h"
 #include "streampackage/Src/wavpacket/WavPacket.h"
 #include "streampackage/Src/zavpacket/ZavPacket.h"
 
 namespace {
 
+using Quzon::StreamPackage::CAviPacket;
 using Quzon::StreamPackage::CPackage;
 using Quzon::StreamPackage::CWavPacket;
 using Quzon::StreamPackage::CZavPacket;
@@ -17,6 +19,8 @@ constexpr Quzon::Infra::LogSource kLog{"STREAMPACKAGE", "Src\\StreamPackageAPI"}
 
 CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
     switch (type) {
+        case SGContainer::AVI:
+            return new CAviPacket(callbacks);
         case SGContainer::ZAV:
         case SGContainer::ZAVToo:
             return new CZavPacket(callbacks);

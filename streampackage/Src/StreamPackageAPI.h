@@ -29,7 +29,7 @@ enum : int {
 }
 
 namespace SGContainer {
-enum : int { ZAV = 3, WAV = 16, ZAVToo = 19 };
+enum : int { AVI = 2, ZAV = 3, WAV = 16, ZAVToo = 19 };
 }
 
 namespace SGSeek {
@@ -107,6 +107,8 @@ struct SGFrameInfo {
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     std::uint32_t frameRate = 0;
+    std::uint16_t rateNumerator = 0;  // the exact rate, where it is known
+    std::uint16_t rateDenominator = 0;
     int interlace = ScanMode::Interlaced;
 
     std::uint32_t sampleRate = 0;
@@ -124,8 +126,6 @@ struct SGFrameInfo {
     std::uint8_t byte91 = 0;  // key frames, and brings the next two along
     std::uint8_t byte9A = 0;
     std::array<std::uint16_t, 3> words9A{};
-    std::uint16_t rateNumerator = 0;
-    std::uint16_t rateDenominator = 0;
     std::array<std::uint8_t, 2> bytes94{};
     std::array<std::uint8_t, 2> bytes96{};
     const std::uint8_t* gridTable = nullptr;  // 16 bytes for each region

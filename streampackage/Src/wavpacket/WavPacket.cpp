@@ -5,7 +5,7 @@
 #include <iterator>
 
 #include "streampackage/Src/tool/ByteWriter.h"
-#include "streampackage/Src/tool/MuxServices.h"
+#include "streampackage/Src/tool/WaveFormat.h"
 
 namespace Quzon::StreamPackage {
 
@@ -14,20 +14,6 @@ namespace {
 constexpr std::int64_t kHeader = 44;
 constexpr int kTaken[] = {AudioCodec::PCM8,       AudioCodec::G711u,      AudioCodec::G711a,
                           AudioCodec::PCM16Other, AudioCodec::G711uOther, AudioCodec::AAC};
-
-std::uint16_t BitsOf(const SGFrameInfo& format) {
-    switch (format.encodeType) {
-        case AudioCodec::PCM8:
-        case AudioCodec::G711u:
-        case AudioCodec::G711a:
-        case AudioCodec::G711uOther:
-            return 8;
-        case AudioCodec::AAC:
-            return static_cast<std::uint16_t>(format.bitsPerSample);
-        default:
-            return format.bitsPerSample == 8 ? 8 : 16;
-    }
-}
 
 // What doesn't fit is all ones: readers take that for "to the end".
 std::uint32_t SizeField(std::int64_t size) {
@@ -47,11 +33,6 @@ bool CWavPacket::IsFrameSupported(const SGFrameInfo& frame) const {
 }
 
 void CWavPacket::DeliverHeader() {
-    constexpr std::uint32_t kAacBlock = 768;
-    const std::uint16_t bits = BitsOf(format_);
-    const std::uint32_t sample = format_.channels * bits / 8;
-    const std::uint32_t block = format_.encodeType == AudioCodec::AAC ? format_.channels * kAacBlock : sample;
-
     std::array<std::uint8_t, kHeader> header;
     std::uint8_t* at = header.data();
     const auto name = [&](const char* text) { at = std::copy_n(text, 4, at); };
@@ -60,13 +41,8 @@ void CWavPacket::DeliverHeader() {
     put(SizeField(length_ - 8));
     name("WAVE");
     name("fmt ");
-    put(std::uint32_t{16});
-    put(static_cast<std::uint16_t>(WaveFormatTag(format_.encodeType)));
-    put(static_cast<std::uint16_t>(format_.channels));
-    put(format_.sampleRate);
-    put(format_.sampleRate * sample);
-    put(static_cast<std::uint16_t>(block));
-    put(bits);
+    put(std::uint32_t{WaveFormat::kSize});
+    at += WaveFormat(format_).Write(at);
     name("data");
     put(SizeField(length_ - kHeader));
     Deliver(header, SGSeek::FromStart, 0);
