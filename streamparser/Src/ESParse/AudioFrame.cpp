@@ -78,6 +78,16 @@ int BuildAdtsHeader(Bytes config, std::size_t payloadLength,
     return 0;
 }
 
+std::vector<std::uint8_t> WithAdtsHeader(Bytes config, Bytes payload) {
+    std::array<std::uint8_t, kAdtsHeaderSize> header;
+    if (BuildAdtsHeader(config, payload.size(), header) != 0) return {};
+    std::vector<std::uint8_t> frame;
+    frame.reserve(header.size() + payload.size());
+    frame.assign(header.begin(), header.end());
+    frame.insert(frame.end(), payload.begin(), payload.end());
+    return frame;
+}
+
 int MpegAudioSamplesPerFrame(int version, int layer) {
     if (version == kReservedVersion) return 0;
     switch (layer) {

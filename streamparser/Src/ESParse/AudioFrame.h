@@ -2,6 +2,7 @@
 
 #include <array>
 #include <optional>
+#include <vector>
 
 #include "infra/Records/FrameRecord.h"
 #include "streamparser/Src/ESParse/BitReader.h"
@@ -28,6 +29,8 @@ int ParseAdtsHeader(Bytes data, SP_FRAME_INFO& frame);
 // configuration is not whole or the payload is too long for such a header.
 int BuildAdtsHeader(Bytes config, std::size_t payloadLength,
                     std::array<std::uint8_t, kAdtsHeaderSize>& header);
+// The payload behind that header; nothing where it can't be made.
+std::vector<std::uint8_t> WithAdtsHeader(Bytes config, Bytes payload);
 
 // Version and layer are the two bits each that a header carries: version 3 MPEG-1, 2 MPEG-2, 0 MPEG-2.5;
 // layer 3 Layer I, 2 Layer II, 1 Layer III. 0 for reserved values.

@@ -5,10 +5,12 @@
 
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/FileAnalzyer/AVI/AVIFile.h"
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 #include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
 #include "streamparser/Src/FileAnalzyer/Sound/SoundFile.h"
 #include "streamparser/Src/ParserMethod/Marks.h"
+#include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 #include "streamparser/Src/StreamAnalzyer/QZOld/QZOldStream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
@@ -39,7 +41,7 @@ constexpr Format kFormats[] = {
     {StreamType::QZAV, CQZAVStream::Detect, Stream<CQZAVStream>, File<CQZAVFile>},
     {StreamType::PS, DetectProgramStream, nullptr, nullptr},
     {StreamType::TS, DetectTransportStream, nullptr, nullptr},
-    {StreamType::AVI, DetectAvi, nullptr, nullptr},
+    {StreamType::AVI, DetectAvi, Stream<CAVIStream>, File<CAVIFile>},
     {StreamType::WAV, DetectWave, Stream<CWavStream>, FileOf<CWavStream>},
     {StreamType::FLV, DetectFlv, nullptr, nullptr},
     {StreamType::MP4, DetectMp4, nullptr, nullptr},

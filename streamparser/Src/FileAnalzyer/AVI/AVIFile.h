@@ -1,0 +1,30 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <vector>
+
+#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+
+namespace Quzon::StreamParser {
+
+// An AVI file. What it keeps once for all frames of a stream goes with each frame that is read back.
+class CAVIFile : public CFileParseBase {
+public:
+    CAVIFile();
+
+protected:
+    int OnFrame(SP_FRAME_INFO& frame) override;
+    int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
+                     SP_FRAME_INFO& frame) override;
+
+private:
+    struct {
+        std::mutex mutex;
+        // By frame type and channel. What is in there once stays as it is.
+        std::map<std::pair<int, int>, std::vector<std::uint8_t>> data;
+    } codecs_;
+    std::vector<std::uint8_t> sound_;  // of the reading thread
+};
+
+}  // namespace Quzon::StreamParser

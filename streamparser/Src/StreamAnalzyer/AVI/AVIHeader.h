@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <utility>
+#include <vector>
+
+#include "streamparser/Src/ESParse/BitReader.h"
+
+namespace Quzon::StreamParser {
+
+// Names of chunks as they stand in the file, the first letter on top.
+constexpr std::uint32_t RiffName(const char (&name)[5]) {
+    std::uint32_t code = 0;
+    for (int i = 0; i < 4; ++i) code = code << 8 | static_cast<std::uint8_t>(name[i]);
+    return code;
+}
+
+// What the header list of an AVI file says about one of its streams. The streams' numbers are their places.
+struct AviTrack {
+    int type = 0;  // FrameType; None for what isn't played
+    int encodeType = 0;
+    std::vector<std::uint8_t> codecData;
+
+    // Time goes by what the chunks hold, at rate/scale units a second.
+    std::uint32_t rate = 0, scale = 0;
+    std::uint32_t unitBytes = 0;   // 0: however long a unit is,
+    std::uint32_t chunkBytes = 0;  // a chunk holds one for each of these begun; 0: just one
+
+    int width = 0;
+    int height = 0;
+
+    int channelIndex = 0;  // among the streams of sound
+    int sampleRate = 0;
+    int channels = 0;
+    int bitsPerSample = 0;
+    int bitRate = 0;
+
+    std::uint32_t TimeOf(std::uint64_t units) const;  // ms
+    std::uint64_t UnitsIn(std::uint64_t bytes) const;
+};
+
+struct AviHeader {
+    std::vector<AviTrack> tracks;
+    bool hasIndexes = false;  // of OpenDML: the file can have more than one segment
+};
+
+// `list` begins behind its "hdrl". Of several video streams the first one is played.
+AviHeader ReadAviHeader(Bytes list);
+
+// The fraction nearest to rate/scale whose parts fit 16 bits.
+std::pair<std::uint16_t, std::uint16_t> FitFraction(std::uint32_t rate, std::uint32_t scale);
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,215 @@
+#include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
+
+#include <algorithm>
+
+#include "infra/Records/ParserRecord.h"
+#include "infra/Utils/ByteReader.h"
+#include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/PictureKind.h"
+#include "streamparser/Src/Tools/ParserLog.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+
+constexpr std::size_t kWindow = 4, kChunkHead = 8, kListHead = 12;
+
+constexpr bool IsDigit(std::uint32_t letter) { return letter >= '0' && letter <= '9'; }
+constexpr bool IsNumbered(std::uint32_t first, std::uint32_t second) {
+    return IsDigit(first & 0xFF) && IsDigit(second & 0xFF);
+}
+
+// The last two letters of chunks that a number begins.
+enum : std::uint32_t {
+    kPicture = 'd' << 8 | 'b',
+    kPackedPicture = 'd' << 8 | 'c',
+    kSound = 'w' << 8 | 'b',
+    kText = 't' << 8 | 'x',
+    kPalette = 'p' << 8 | 'c',
+};
+constexpr bool IsPicture(std::uint32_t name) {
+    return (name & 0xFFFF) == kPicture || (name & 0xFFFF) == kPackedPicture;
+}
+
+}  // namespace
+
+CAVIStream::Track::Track(AviTrack&& track) : AviTrack(std::move(track)), parser(CreateESParser(encodeType)) {
+    if (!parser || codecData.empty()) return;
+    SP_FRAME_INFO ignored;
+    parser->ParseFrameInfo(codecData, ignored);  // headers that the pictures may lack
+}
+
+int CAVIStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
+    const std::uint64_t passed = std::min<std::uint64_t>(skipped_, input.Size());
+    input.Consume(static_cast<std::size_t>(passed));
+    skipped_ -= passed;
+    if (isOver_) input.Clear();
+    return CStreamParseBase::ParseData(input, callback);
+}
+
+void CAVIStream::Reset() {
+    CStreamParseBase::Reset();
+    skipped_ = 0;
+    isOver_ = false;
+}
+
+bool CAVIStream::IsStartCode(std::uint32_t window) {
+    if (IsNumbered(window >> 24, window >> 16)) {
+        const std::uint32_t kind = window & 0xFFFF;
+        return IsPicture(window) || kind == kSound || kind == kText || kind == kPalette;
+    }
+    return window == RiffName("LIST") || window == RiffName("JUNK") || window == RiffName("idx1") ||
+           window == RiffName("RIFF") ||
+           (window >> 16 == ('i' << 8 | 'x') && IsNumbered(window >> 8, window));
+}
+
+bool CAVIStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
+    const Bytes head = input.GetData(start, kChunkHead);
+    if (head.empty()) return false;
+    const std::uint32_t name = Infra::getBe<std::uint32_t>(&head[0]),
+                        length = Infra::getLe<std::uint32_t>(&head[4]);
+    if (name == RiffName("RIFF") || name == RiffName("LIST")) return ReadList(input, start, frame);
+    if (name == RiffName("idx1") && !hasIndexes_) isOver_ = true;
+    Track* track = FindTrack(name);
+    if (!track) {
+        PassOver(input, start, isOver_ ? UINT64_MAX : kChunkHead + std::uint64_t{length}, frame);
+        return true;
+    }
+    if (!TakeFrame(input, start, kChunkHead, length, frame)) return false;
+    if (frame.status != FrameStatus::Ok) return true;
+    // A name that stands there by chance is followed by anything.
+    const std::size_t end = start + kChunkHead + length;
+    if (!input.Ended() && input.Size() < end + 1 + kWindow) return false;
+    if (!LeadsOn(input, end)) frame.status = FrameStatus::Damaged;
+
+    const std::uint64_t before = track->unitBytes > 0 ? track->UnitsIn(track->bytes) : track->units;
+    track->units += track->UnitsIn(length);
+    track->bytes += length;
+    frame.streamType = StreamType::AVI;
+    frame.timeStamp = track->TimeOf(before);
+    frame.number = track->number++;
+    if (length == 0) return true;
+    frame.type = track->type;
+    frame.encodeType = track->encodeType;
+    if (track->type == FrameType::Video)
+        DescribePicture(*track, frame);
+    else
+        DescribeSound(*track, frame);
+    return true;
+}
+
+bool CAVIStream::ReadList(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
+    const Bytes head = input.GetData(start, kListHead);
+    if (head.empty()) return false;
+    const bool isHeader = !hasHeader_ && Infra::getBe<std::uint32_t>(&head[0]) == RiffName("LIST") &&
+                          Infra::getBe<std::uint32_t>(&head[8]) == RiffName("hdrl");
+    if (!isHeader) {
+        PassOver(input, start, kListHead, frame);  // its chunks follow
+        return true;
+    }
+    if (!TakeFrame(input, start, kChunkHead, Infra::getLe<std::uint32_t>(&head[4]), frame)) return false;
+    if (frame.status != FrameStatus::Ok || frame.payloadLength < static_cast<int>(kWindow)) return true;
+    AviHeader header =
+        ReadAviHeader(Bytes(frame.payload, static_cast<std::size_t>(frame.payloadLength)).subspan(kWindow));
+    tracks_.clear();
+    for (AviTrack& track : header.tracks) tracks_.emplace_back(std::move(track));
+    hasIndexes_ = header.hasIndexes;
+    hasHeader_ = true;
+    return true;
+}
+
+void CAVIStream::PassOver(const CLogicData& input, std::size_t start, std::uint64_t length,
+                          SP_FRAME_INFO& frame) {
+    const std::uint64_t there = std::min<std::uint64_t>(length, input.Size() - start);
+    skipped_ = isOver_ ? 0 : length - there;
+    frame.frameLength = static_cast<int>(there);
+}
+
+CAVIStream::Track* CAVIStream::FindTrack(std::uint32_t name) {
+    const bool isPicture = IsPicture(name);
+    if (!IsNumbered(name >> 24, name >> 16) || (!isPicture && (name & 0xFFFF) != kSound)) return nullptr;
+    const std::size_t number = ((name >> 24) - '0') * 10 + ((name >> 16 & 0xFF) - '0');
+    const int type = isPicture ? FrameType::Video : FrameType::Audio;
+    if (!hasHeader_) {
+        // Whoever plays it learns that there are pictures which it can't decode.
+        AviTrack unknown;
+        while (tracks_.size() <= number) tracks_.emplace_back(AviTrack(unknown));
+        if (tracks_[number].type == FrameType::None) tracks_[number].type = type;
+    }
+    return number < tracks_.size() && tracks_[number].type == type ? &tracks_[number] : nullptr;
+}
+
+bool CAVIStream::LeadsOn(const CLogicData& input, std::size_t end) {
+    const auto windowAt = [&](std::size_t at) {
+        const Bytes window = input.GetData(at, kWindow);
+        return window.empty() ? 0 : Infra::getBe<std::uint32_t>(window.data());  // nothing comes, or zeros do
+    };
+    const std::uint32_t next = windowAt(end);
+    return next == 0 || IsStartCode(next) || IsStartCode(windowAt(end + 1));
+}
+
+void CAVIStream::DescribePicture(Track& track, SP_FRAME_INFO& frame) {
+    const Bytes picture(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    frame.interlace = ScanMode::Progressive;
+    if (!track.parser)
+        frame.subType = FindPictureKind(frame.encodeType, picture);
+    else if (track.parser->ParseFrameInfo(picture, frame) != 0)
+        frame.subType = VideoSubType::Predicted;  // nothing to begin with
+    const VideoFormat format{.rate = track.rate, .per = track.scale};
+    frame.frameRate = format.FrameRate();
+    const auto [rate, scale] = FitFraction(track.rate, track.scale);
+    frame.rateNumerator = rate;
+    frame.rateDenominator = scale;
+    if (isKeySubType(frame.subType)) {
+        if (frame.width == 0 || frame.height == 0) {
+            frame.width = track.width;
+            frame.height = track.height;
+        }
+        frame.codecData = track.codecData.data();
+        frame.codecDataLength = static_cast<int>(track.codecData.size());
+    }
+    keyFrame_.FillFrameInfo(frame);
+}
+
+void CAVIStream::DescribeSound(const Track& track, SP_FRAME_INFO& frame) {
+    frame.channelIndex = static_cast<std::uint16_t>(track.channelIndex);
+    frame.channelCount = static_cast<std::uint16_t>(
+        std::ranges::count(tracks_, static_cast<int>(FrameType::Audio), &Track::type));
+    if (frame.encodeType == 0) return;
+    frame.sampleRate = track.sampleRate;
+    frame.channels = track.channels;
+    frame.bitsPerSample = track.bitsPerSample;
+    frame.audioBitRate = track.bitRate;
+    if (frame.encodeType != AudioCodec::AAC) return;
+    frame.codecData = track.codecData.data();
+    frame.codecDataLength = static_cast<int>(track.codecData.size());
+}
+
+bool CAVIStream::FindFrameEnd(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
+    if (!CStreamParseBase::FindFrameEnd(input, start, frame)) return false;
+    frame.payload = frame.frame;
+    frame.payloadLength = frame.frameLength;
+    return true;
+}
+
+int CAVIStream::DeliverFrame(SP_FRAME_INFO& frame) {
+    if (frame.type == FrameType::None && frame.status == FrameStatus::Ok) return ParserResult::Ok;
+    if (frame.encodeType == AudioCodec::AAC && frame.type == FrameType::Audio &&
+        frame.status == FrameStatus::Ok) {
+        const Bytes config(frame.codecData, static_cast<std::size_t>(frame.codecDataLength));
+        const Bytes body(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+        auto whole = WithAdtsHeader(config, body);
+        if (whole.empty()) {
+            PARSER_LOG(".\\Src\\StreamAnalzyer\\AVI\\AVIStream", Infra::LogLevel::Warn,
+                       "No Codec Data for aac!\n");
+        } else {
+            const auto made = buffers_.Push(std::move(whole));
+            frame.payload = made.data();
+            frame.payloadLength = static_cast<int>(made.size());
+            frame.payloadPosition = frame.framePosition;
+        }
+    }
+    return CStreamParseBase::DeliverFrame(frame);
+}
+
+}  // namespace Quzon::StreamParser
