@@ -195,21 +195,25 @@ bool CAVIStream::FindFrameEnd(const CLogicData& input, std::size_t start, SP_FRA
 int CAVIStream::DeliverFrame(SP_FRAME_INFO& frame) {
     if (frame.type == FrameType::None && frame.status == FrameStatus::Ok) return ParserResult::Ok;
     if (frame.encodeType == AudioCodec::AAC && frame.type == FrameType::Audio &&
-        frame.status == FrameStatus::Ok) {
-        const Bytes config(frame.codecData, static_cast<std::size_t>(frame.codecDataLength));
-        const Bytes body(frame.payload, static_cast<std::size_t>(frame.payloadLength));
-        auto whole = WithAdtsHeader(config, body);
-        if (whole.empty()) {
+        frame.status == FrameStatus::Ok)
+        PutHeaderBefore(frame);
+    return CStreamParseBase::DeliverFrame(frame);
+}
+
+void CAVIStream::PutHeaderBefore(SP_FRAME_INFO& frame) {
+    const Bytes body(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    if (IsAdtsHeader(body)) return;  // some writers leave it there
+    auto whole = WithAdtsHeader({frame.codecData, static_cast<std::size_t>(frame.codecDataLength)}, body);
+    if (whole.empty()) {
+        if (!std::exchange(lacksCodecData_, true))
             PARSER_LOG(".\\Src\\StreamAnalzyer\\AVI\\AVIStream", Infra::LogLevel::Warn,
                        "No Codec Data for aac!\n");
-        } else {
-            const auto made = buffers_.Push(std::move(whole));
-            frame.payload = made.data();
-            frame.payloadLength = static_cast<int>(made.size());
-            frame.payloadPosition = frame.framePosition;
-        }
+        return;
     }
-    return CStreamParseBase::DeliverFrame(frame);
+    const auto made = buffers_.Push(std::move(whole));
+    frame.payload = made.data();
+    frame.payloadLength = static_cast<int>(made.size());
+    frame.payloadPosition = frame.framePosition;
 }
 
 }  // namespace Quzon::StreamParser

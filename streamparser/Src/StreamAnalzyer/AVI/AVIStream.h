@@ -42,12 +42,14 @@ private:
     bool LeadsOn(const CLogicData& input, std::size_t end);
     void DescribePicture(Track& track, SP_FRAME_INFO& frame);
     void DescribeSound(const Track& track, SP_FRAME_INFO& frame);
+    void PutHeaderBefore(SP_FRAME_INFO& sound);
 
     std::vector<Track> tracks_;
     bool hasHeader_ = false;
     bool hasIndexes_ = false;
     bool isOver_ = false;        // the index of a file with a single segment was reached
     std::uint64_t skipped_ = 0;  // so many bytes are still to be passed over
+    bool lacksCodecData_ = false;
     CFrameHelper keyFrame_;
 };
 
