@@ -103,8 +103,8 @@ std::vector<std::size_t> displayOrder(const char* name) {
 }
 
 std::vector<std::string> pictureSums(const std::filesystem::path& path) {
-    const auto output =
-        outputOf("ffmpeg -nostdin -v error -i " + quoted(path) + " -pix_fmt yuv420p -f framemd5 -vsync 0 -");
+    const auto output = outputOf("ffmpeg -nostdin -v error -i " + quoted(path) +
+                                 " -map 0:v -pix_fmt yuv420p -f framemd5 -vsync 0 -");
     std::istringstream text(std::string(output.begin(), output.end()));
     std::vector<std::string> sums;
     for (std::string line; std::getline(text, line);)

@@ -91,7 +91,7 @@ private:
     struct HeldFrame {
         FrameNode node;
         int mode;
-        std::vector<std::uint8_t> payload;
+        std::vector<std::uint8_t> payload, codecData;
     };
 
     void OnDecoderClosing(int failed) override;

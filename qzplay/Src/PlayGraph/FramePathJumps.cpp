@@ -54,9 +54,10 @@ void CFramePath::Hold(const FrameNode& node, int mode) {
         isWhole_ = true;
     }
     if (!isWhole_) return;
-    HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, {}});
+    HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, {}, {}});
     const SP_FRAME_INFO& frame = node.frame;
     held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
+    held.codecData.assign(frame.codecData, frame.codecData + frame.codecDataLength);
     forgetInput(held.node.frame);
 }
 
@@ -64,6 +65,8 @@ void CFramePath::DecodeHeld() {
     for (HeldFrame& held : std::exchange(held_, {})) {
         held.node.frame.payload = held.payload.data();
         held.node.frame.payloadLength = static_cast<int>(held.payload.size());
+        held.node.frame.codecData = held.codecData.data();
+        held.node.frame.codecDataLength = static_cast<int>(held.codecData.size());
         DecodeFrame(direction_, held.node, held.mode);
     }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
@@ -51,13 +52,15 @@ AVPixelFormat rawFormat(const VideoDecodeParams& params, int length) {
     return length < pixels * 4 ? AV_PIX_FMT_BGR24 : AV_PIX_FMT_BGRA;
 }
 
-// How the raw decoder is told.
-bool markBottomUp(AVCodecContext& context) {
-    static constexpr char kMark[] = "BottomUp";
-    context.extradata = static_cast<std::uint8_t*>(av_mallocz(sizeof kMark + AV_INPUT_BUFFER_PADDING_SIZE));
+// How the raw decoder is told that the last row comes first.
+constexpr std::uint8_t kBottomUp[] = "BottomUp";
+
+bool setExtraData(AVCodecContext& context, std::span<const std::uint8_t> data) {
+    if (data.empty()) return true;
+    context.extradata = static_cast<std::uint8_t*>(av_mallocz(data.size() + AV_INPUT_BUFFER_PADDING_SIZE));
     if (!context.extradata) return false;
-    std::memcpy(context.extradata, kMark, sizeof kMark);
-    context.extradata_size = sizeof kMark;
+    std::memcpy(context.extradata, data.data(), data.size());
+    context.extradata_size = static_cast<int>(data.size());
     return true;
 }
 
@@ -131,7 +134,9 @@ int FFmpegDecoder::openCodec(int pixelFormat) {
     if (codec->id == AV_CODEC_ID_RAWVIDEO) {
         context_->pix_fmt = static_cast<AVPixelFormat>(pixelFormat);
         const bool lastRowFirst = pixelFormat == AV_PIX_FMT_BGR24 || pixelFormat == AV_PIX_FMT_BGRA;
-        if (lastRowFirst && !markBottomUp(*context_)) return DecodeError::Failed;
+        if (lastRowFirst && !setExtraData(*context_, kBottomUp)) return DecodeError::Failed;
+    } else if (!setExtraData(*context_, params_.codecData)) {
+        return DecodeError::Failed;
     }
     return avcodec_open2(context_, codec, nullptr) < 0 ? DecodeError::Failed : 1;
 }

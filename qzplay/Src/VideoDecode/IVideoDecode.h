@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "infra/Records/FrameRecord.h"
 #include "infra/Records/Picture.h"
@@ -38,6 +39,7 @@ struct VideoDecodeParams {
     int encodeType = 0;  // VideoCodec
     int frameRate = 0;
     int layout = 0;  // how the frame record says that the picture is laid out in the stream
+    std::vector<std::uint8_t> codecData = {};  // SP_FRAME_INFO::codecData
 };
 
 // Companion interfaces. A decoder gives those it has through IVideoDecode::GetInterface.

@@ -170,8 +170,9 @@ int CVideoDecode::createDecoder(const SP_FRAME_INFO& frame) {
     if (isHardware(type_)) {
         if (auto* device = companion<ISetLockCloseHW>(*made)) device->SetLockCloseHW(!lockCloseHW_);
     }
-    const VideoDecodeParams params{frame.width, frame.height, frame.encodeType, frame.frameRate,
-                                   frame.bitDepth};
+    const VideoDecodeParams params{
+        frame.width,     frame.height,   frame.encodeType,
+        frame.frameRate, frame.bitDepth, {frame.codecData, frame.codecData + frame.codecDataLength}};
     const int result = made->Open(params);
     if (result < 0) return result;
 
