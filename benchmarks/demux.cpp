@@ -1,5 +1,6 @@
 // How long it takes until every frame of a record is known: a gigabyte of ZAV against ffprobe counting the
-// same frames in a transport stream, and against merely reading the file; and an hour of AAC.
+// same frames in a transport stream, and against merely reading the file; a gigabyte of AVI; and an hour of
+// AAC.
 
 #include <unistd.h>
 
@@ -77,6 +78,16 @@ int main() {
     bench::compare(
         "index 1 GB", [&] { index(zav, frames); }, "cat", [&] { bench::run("cat " + quoted(zav)); }, 5);
     std::printf("%u frames, %.0f bytes each\n", frames, static_cast<double>(fs::file_size(zav)) / frames);
+
+    // It has to look at every chunk, too.
+    const fs::path avi = folder / "record.avi";
+    bench::run("ffmpeg -v error -i " + quoted(ts) + " -c copy " + quoted(avi));
+    bench::compare(
+        "index 1 GB of AVI", [&] { index(avi, frames); }, "ffprobe",
+        [&] {
+            bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " + quoted(avi));
+        },
+        5);
 
     const fs::path minute = folder / "minute.aac", hour = folder / "hour.aac";
     bench::run("ffmpeg -v error -f lavfi -i anoisesrc=sample_rate=48000:duration=60 -c:a aac " +

@@ -265,8 +265,17 @@ void packSound(const Options& options) {
     muxer.finish();
 }
 
+// What a muxer would leave out without a word.
+void refuseWhatGetsLost(const Options& options) {
+    const bool isRecord = options.type == SGContainer::ZAV || options.type == SGContainer::ZAVToo;
+    if (!options.keyFile.empty() && !isRecord) throw runtime_error("only ZAV records can be encrypted");
+    if (options.type == SGContainer::AVI && isSound(options.video))
+        throw runtime_error("an AVI file begins with a picture");
+}
+
 void run(const Options& options) {
     refuseToOverwrite(options);
+    refuseWhatGetsLost(options);
     if (isSound(options.video)) return packSound(options);
     Video video(options.video);
     const Sound sound = options.audio.empty() ? Sound() : readSound(options.audio);

@@ -99,6 +99,25 @@ TEST(MuxTool, MakesWaveFilesOfSoundAlone) {
     }
 }
 
+TEST(MuxTool, MakesAviFiles) {
+    const testkit::TempFolder folder;
+    const auto output = folder / "ours.avi";
+    const auto run = [&](const char* clip, const std::string& options) {
+        const std::string command = testkit::quoted(MUXTOOL) + " --type 2 " + options + " " +
+                                    testkit::quoted(testkit::clip(clip)) + " " + testkit::quoted(output);
+        return std::system((command + " 2>/dev/null").c_str());
+    };
+    EXPECT_NE(run("tone.alaw", ""), 0) << "no pictures";
+    EXPECT_NE(run("cropped.h264", "--key-file " + testkit::quoted(testkit::clip("record.key"))), 0);
+    EXPECT_FALSE(std::filesystem::exists(output));
+    ASSERT_EQ(run("cropped.h264", "--audio " + testkit::quoted(testkit::clip("tone.aac"))), 0);
+    EXPECT_EQ(testkit::pictureSums(output), testkit::pictureSums(testkit::clip("cropped.h264")));
+    const Bytes told =
+        testkit::outputOf("ffprobe -v error -show_entries stream=codec_name,r_frame_rate -of csv=p=0 " +
+                          testkit::quoted(output));
+    EXPECT_EQ(std::string(told.begin(), told.end()), "h264,30000/1001\naac,0/0\n");
+}
+
 TEST(MuxTool, NeverWritesOverItsInput) {
     const testkit::TempFolder folder;
     const Bytes clip = testkit::readFile(testkit::clip("plain.h264"));

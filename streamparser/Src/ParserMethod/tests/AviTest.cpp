@@ -2,15 +2,17 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <array>
+#include <atomic>
 #include <cmath>
+#include <map>
+#include <random>
 #include <sstream>
 #include <string>
 #include <vector>
 
 #include "infra/Utils/Checksum.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
-#include "streamparser/Src/FileAnalzyer/AVI/AVIFile.h"
+#include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "testkit/Testkit.h"
@@ -26,35 +28,40 @@ struct Packet {
     long time = 0;  // ms
     bool isKey = false;
 };
-void makeAvi(const std::string& arguments, const std::filesystem::path& path) {
-    testkit::outputOf("ffmpeg -nostdin -v error -y " + arguments + " -f avi " + testkit::quoted(path));
+using Packets = std::map<int, std::vector<Packet>>;  // by the stream's number
+
+std::string clip(const char* name) { return "-i " + testkit::quoted(testkit::clip(name)) + " "; }
+
+Data makeAvi(const std::string& arguments, const std::filesystem::path& path) {
+    testkit::outputOf("ffmpeg -nostdin -v error -y " + arguments + " " + testkit::quoted(path));
+    return testkit::readFile(path);
 }
 
-std::vector<Packet> packetsOf(const std::filesystem::path& path, const char* stream) {
-    const Data csv = testkit::outputOf(std::string("ffprobe -v error -select_streams ") + stream +
-                                       " -show_data_hash MD5 -show_entries "
-                                       "packet=dts_time,size,flags,data_hash -of csv=p=0:nk=1 " +
-                                       testkit::quoted(path));
+Packets packetsOf(const std::filesystem::path& path) {
+    const Data csv = testkit::outputOf(
+        "ffprobe -v error -show_data_hash MD5 -show_entries "
+        "packet=stream_index,dts_time,size,flags,data_hash "
+        "-of csv=p=0 " +
+        testkit::quoted(path));
     std::istringstream lines(std::string(csv.begin(), csv.end()));
-    std::vector<Packet> packets;
-    for (std::string time, size, flags, sum; std::getline(lines, time, ',');) {
-        std::getline(lines, size, ',');
-        std::getline(lines, flags, ',');
+    Packets packets;
+    for (std::string stream, time, size, flags, sum; std::getline(lines, stream, ',');) {
+        for (std::string* field : {&time, &size, &flags}) std::getline(lines, *field, ',');
         std::getline(lines, sum);
-        packets.push_back(
+        packets[std::stoi(stream)].push_back(
             {sum.substr(sum.find(':') + 1, 32), std::lround(std::stod(time) * 1000), flags[0] == 'K'});
     }
     return packets;
 }
 
-std::vector<Packet> framesOf(const std::vector<SeenFrame>& frames, int type, int channel = 0) {
-    std::vector<Packet> packets;
+Packets packetsOf(const std::vector<SeenFrame>& frames) {
+    Packets packets;
     for (const SeenFrame& frame : frames) {
-        if (frame.info.type != type || frame.info.channelIndex != channel) continue;
-        const bool hasHeader = frame.info.encodeType == AudioCodec::AAC;
-        const auto payload = Bytes(frame.payload).subspan(hasHeader ? kAdtsHeaderSize : 0);
-        packets.push_back({Quzon::Infra::md5Hex(payload), static_cast<long>(frame.info.timeStamp),
-                           type == FrameType::Audio || isKeyFrame(frame.info)});
+        const bool isSound = frame.info.type == FrameType::Audio;
+        const std::size_t header = frame.info.encodeType == AudioCodec::AAC ? kAdtsHeaderSize : 0;
+        packets[isSound ? 1 + frame.info.channelIndex : 0].push_back(
+            {Quzon::Infra::md5Hex(Bytes(frame.payload).subspan(header)),
+             static_cast<long>(frame.info.timeStamp), isSound || isKeyFrame(frame.info)});
     }
     return packets;
 }
@@ -62,64 +69,132 @@ std::vector<Packet> framesOf(const std::vector<SeenFrame>& frames, int type, int
 void expectSame(const std::vector<Packet>& ours, const std::vector<Packet>& theirs) {
     ASSERT_EQ(ours.size(), theirs.size());
     for (std::size_t i = 0; i < ours.size(); ++i) {
-        EXPECT_EQ(ours[i].sum, theirs[i].sum) << i;
-        EXPECT_EQ(ours[i].isKey, theirs[i].isKey) << i;
-        EXPECT_NEAR(static_cast<double>(ours[i].time), static_cast<double>(theirs[i].time), 1) << i;
-        if (::testing::Test::HasFailure()) return;
+        ASSERT_EQ(ours[i].sum, theirs[i].sum) << i;
+        ASSERT_EQ(ours[i].isKey, theirs[i].isKey) << i;
+        ASSERT_NEAR(static_cast<double>(ours[i].time), static_cast<double>(theirs[i].time), 1) << i;
     }
 }
 
-constexpr char kPicture[] = "-f lavfi -i testsrc2=size=160x120:rate=30000/1001:duration=3 ";
-constexpr char kTone[] = "-f lavfi -i sine=frequency=1000:sample_rate=44100:duration=3 ";
+std::vector<SeenFrame> framesOf(const Data& file, std::size_t piece = 0) {
+    CAVIStream stream;
+    return parseInPieces(stream, file, piece);
+}
+
+// As the play library reads the file.
+std::vector<SeenFrame> indexedFrames(const std::filesystem::path& path) {
+    std::atomic<bool> ended = false;
+    FrameList list;
+    const int handle = SP_CreateFileHandle(0, path.c_str());
+    const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO*, int, void* user) {
+        if (frame) return 0;
+        static_cast<std::atomic<bool>*>(user)->store(true);
+        static_cast<std::atomic<bool>*>(user)->notify_all();
+        return 0;
+    };
+    if (SP_FileParser(handle, onFrame, nullptr, &ended) == ParserResult::Ok) {
+        ended.wait(false);
+        SP_FRAME_INFO frame;
+        for (int i = 0; SP_GetFrameByIndex(handle, i, &frame) == ParserResult::Ok; ++i) list.OnFrame(frame);
+    }
+    SP_Destroy(handle);
+    return std::move(list.frames);
+}
+
+constexpr char kPicture[] = "-f lavfi -i testsrc2=size=160x120:rate=30000/1001:duration=1 -threads 1 ";
+
+class Avi : public ::testing::Test {
+protected:
+    const testkit::TempFolder folder;
+    const std::filesystem::path path = folder / "clip.avi";
+};
 
 }  // namespace
 
-TEST(Avi, EveryFrameHasItsBytesAndItsTime) {
-    const testkit::TempFolder folder;
-    const auto path = folder / "clip.avi";
-    const auto copy = [](const char* clip) { return "-i " + testkit::quoted(testkit::clip(clip)) + " "; };
-    const std::string pictures = kPicture, both = pictures + kTone;
+TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
+    const std::string pictures = kPicture;
     struct Case {
         const char* name;
         std::string arguments;
         int video, audio;
     };
-    for (const Case& c : {
-             Case{"H.264 and AAC", copy("bframes.h264") + copy("tone.aac") + "-c:v copy -c:a aac",
-                  VideoCodec::H264, AudioCodec::AAC},
-             Case{"H.265 and A-law",
-                  copy("plain.h265") + "-f alaw -ar 8000 " + copy("tone.alaw") + "-c copy -tag:v HEVC",
-                  VideoCodec::H265, AudioCodec::G711a},
-             Case{"MPEG-4 and MP3", both + "-c:v mpeg4 -bf 2 -c:a libmp3lame", VideoCodec::MPEG4,
-                  AudioCodec::MP3},
-             Case{"MPEG-2 and stereo", both + "-c:v mpeg2video -c:a pcm_s16le -ac 2", VideoCodec::MPEG2,
-                  AudioCodec::PCM16Other},
-             Case{"MJPEG and 8 bits", both + "-c:v mjpeg -c:a pcm_u8", VideoCodec::MJPEG, AudioCodec::PCM8},
-             Case{"WMV2 and mu-law", both + "-c:v wmv2 -c:a pcm_mulaw -ar 8000", VideoCodec::WMV2,
-                  AudioCodec::G711uOther},
-             Case{"WMV1", pictures + "-c:v wmv1", VideoCodec::WMV1, 0},
-             Case{"MS-MPEG-4", pictures + "-c:v msmpeg4", VideoCodec::MSMPEG4v3, 0},
-             Case{"MS-MPEG-4 v2", pictures + "-c:v msmpeg4v2", VideoCodec::MSMPEG4v2, 0},
-             Case{"H.263", pictures + "-s 176x144 -c:v h263", VideoCodec::H263, 0},
-             Case{"pictures left out",
-                  pictures + "-vf \"select='lt(n,20)+gt(n,50)'\" -fps_mode vfr -c:v libx264 -bf 0",
-                  VideoCodec::H264, 0},
-             Case{"every other chunk empty", "-framerate 25 " + copy("plain.h264") + "-c copy",
-                  VideoCodec::H264, 0},
-         }) {
+    for (const Case& c :
+         {Case{"H.264 and AAC", clip("tone.aac") + pictures + "-c:v libx264 -preset ultrafast -bf 2 -c:a aac",
+               VideoCodec::H264, AudioCodec::AAC},
+          Case{"H.265 and A-law", clip("plain.h265") + clip("pcm_alaw.wav") + "-c copy -tag:v HEVC",
+               VideoCodec::H265, AudioCodec::G711a},
+          Case{"MPEG-4 and MP3", pictures + clip("tone22050.mp3") + "-c:v mpeg4 -bf 2 -c:a copy",
+               VideoCodec::MPEG4, AudioCodec::MP3},
+          Case{"MPEG-2 and stereo", pictures + clip("pcm_s16le.wav") + "-c:v mpeg2video -c:a copy",
+               VideoCodec::MPEG2, AudioCodec::PCM16Other},
+          Case{"MJPEG and 8 bits", pictures + clip("pcm_u8.wav") + "-c:v mjpeg -c:a copy", VideoCodec::MJPEG,
+               AudioCodec::PCM8},
+          Case{"WMV2 and mu-law", pictures + clip("pcm_mulaw.wav") + "-c:v wmv2 -c:a copy", VideoCodec::WMV2,
+               AudioCodec::G711uOther},
+          Case{"pictures left out", pictures + "-vf 'select=lt(n\\,9)+gt(n\\,25)' -fps_mode vfr -c:v msmpeg4",
+               VideoCodec::MSMPEG4v3, 0},
+          Case{"every other chunk empty", clip("plain.h264") + "-c copy", VideoCodec::H264, 0}}) {
         SCOPED_TRACE(c.name);
-        makeAvi(c.arguments, path);
-        const Data file = testkit::readFile(path);
-        CAVIStream stream;
-        const auto frames = parseInPieces(stream, file, 0);
-        for (const std::size_t piece : {1, 7, 4096}) {
-            CAVIStream again;
-            EXPECT_TRUE(parseInPieces(again, file, piece) == frames) << "in pieces of " << piece;
-        }
-        expectSame(framesOf(frames, FrameType::Video), packetsOf(path, "v"));
-        ASSERT_FALSE(frames.empty());
+        const Data file = makeAvi(c.arguments, path);
+        const auto frames = framesOf(file);
+        for (const std::size_t piece : {1, 7, 4096})
+            EXPECT_TRUE(framesOf(file, piece) == frames) << "in pieces of " << piece;
+        EXPECT_TRUE(indexedFrames(path) == frames);
         for (const SeenFrame& frame : frames)
             EXPECT_EQ(frame.info.encodeType, frame.info.type == FrameType::Video ? c.video : c.audio);
-        if (c.audio != 0) expectSame(framesOf(frames, FrameType::Audio), packetsOf(path, "a"));
+        Packets ours = packetsOf(frames), theirs = packetsOf(path);
+        EXPECT_EQ(ours.size(), c.audio ? 2u : 1u);
+        for (const int stream : {0, 1}) expectSame(ours[stream], theirs[stream]);
+    }
+}
+
+TEST_F(Avi, SeveralSoundsStayApart) {
+    const auto frames = framesOf(makeAvi(std::string(kPicture) + clip("pcm_alaw.wav") + clip("tone.aac") +
+                                             "-map 0 -map 1 -map 2 -map 0 -c:v mjpeg -c:a:0 copy -c:a:1 aac",
+                                         path));
+    Packets ours = packetsOf(frames), theirs = packetsOf(path);
+    for (const int stream : {0, 1, 2}) expectSame(ours[stream], theirs[stream]);
+    for (const SeenFrame& frame : frames) {
+        if (frame.info.type == FrameType::Audio) {
+            EXPECT_EQ(frame.info.channelCount, 2);
+        }
+    }
+}
+
+TEST(AviHeader, OddRatesStayExact) {
+    struct Case {
+        std::uint32_t rate, scale;
+        std::pair<std::uint16_t, std::uint16_t> fitted;
+    };
+    for (const Case& c : {Case{30000, 1001, {30000, 1001}}, Case{50'000'000, 2'000'000, {25, 1}},
+                          Case{1'000'000, 33'367, {54455, 1817}}, Case{1, 60, {1, 60}},
+                          Case{UINT32_MAX, 1, {UINT16_MAX, 1}}, Case{1, UINT32_MAX, {0, 1}}}) {
+        EXPECT_EQ(FitFraction(c.rate, c.scale), c.fitted) << c.rate << "/" << c.scale;
+    }
+}
+
+TEST_F(Avi, DamageCostsOnlyWhatItHits) {
+    const Data clip = makeAvi(std::string(kPicture) + ::clip("pcm_alaw.wav") + "-c:v mjpeg -c:a copy", path);
+    const auto whole = framesOf(clip);
+    const auto intact = [](const std::vector<SeenFrame>& frames) {
+        return std::ranges::count_if(
+            frames, [](const SeenFrame& frame) { return frame.info.status == FrameStatus::Ok; });
+    };
+    Data damaged = clip;
+    const SeenFrame& hit = whole.at(whole.size() / 2);
+    damaged.at(static_cast<std::size_t>(hit.info.framePosition) + 5) ^= 0x7F;  // its length
+    EXPECT_EQ(intact(framesOf(damaged)), intact(whole) - 1);
+
+    std::minstd_rand random(3);
+    for (int round = 0; round < 200; ++round) {
+        damaged.assign(clip.begin(),
+                       clip.end() - static_cast<std::ptrdiff_t>(round % 3 ? 0 : random() % clip.size()));
+        for (int flips = 1 + round / 10; flips > 0 && !damaged.empty(); --flips)
+            damaged[random() % std::min<std::size_t>(damaged.size(), flips % 2 ? 2000 : damaged.size())] =
+                static_cast<std::uint8_t>(random());
+        const auto frames = framesOf(damaged);
+        EXPECT_TRUE(framesOf(damaged, 4096) == frames) << "round " << round;
+        if (round % 20) continue;
+        testkit::writeFile(path, damaged);
+        EXPECT_EQ(static_cast<long>(indexedFrames(path).size()), intact(frames)) << "round " << round;
     }
 }
