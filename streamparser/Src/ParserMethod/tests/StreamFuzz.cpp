@@ -34,10 +34,18 @@ Stream wrapped(Bytes data) {
     return stream;
 }
 
+// Pictures in H.264 and sound in AAC.
+constexpr std::string_view kAviStart{
+    "RIFF\0\0\0\0AVI LIST\x6C\0\0\0hdrl"
+    "LIST\x2C\0\0\0strlstrh\4\0\0\0vidsstrf\x14\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0H264"
+    "LIST\x2C\0\0\0strlstrh\4\0\0\0audsstrf\x14\0\0\0\xFF\0\1\0\x80\xBB\0\0\0\0\0\0\0\3\x10\0\2\0\x11\x88",
+    128};
+
 Stream streamOf(std::uint8_t choice, Bytes data) {
     using namespace std::string_view_literals;
     constexpr std::string_view starts[] = {
-        "", "\0\0\0\1\x67"sv, "\0\0\0\1\x40\1"sv, "\0\0\1\xB0"sv, "\0\0\1\xB3"sv, "RIFF\0\0\0\0WAVE"sv};
+        "",       "\0\0\0\1\x67"sv, "\0\0\0\1\x40\1"sv, "\0\0\1\xB0"sv, "\0\0\1\xB3"sv, "RIFF\0\0\0\0WAVE"sv,
+        kAviStart};
     if (choice % 8 >= std::size(starts)) return wrapped(data);
     Stream stream(starts[choice % 8].begin(), starts[choice % 8].end());
     stream.insert(stream.end(), data.begin(), data.end());
