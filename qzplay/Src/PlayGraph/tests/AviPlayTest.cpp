@@ -39,7 +39,7 @@ TEST_F(AviPlay, ShowsEveryPictureInBothDirections) {
         player.play();
         ASSERT_TRUE(player.waitForEnd());
         EXPECT_EQ(player.take(), sums);
-        EXPECT_EQ(player.graph.SetPlayDirection(1), 1);
+        EXPECT_EQ(player.position.SetPlayDirection(1), 1);
         ASSERT_TRUE(player.waitForPictures(1));
         ASSERT_TRUE(player.waitForEnd());
         std::ranges::reverse(sums);
@@ -60,7 +60,7 @@ TEST_F(AviPlay, SeeksFindTheirPicture) {
         player.pause();
         for (const std::size_t target : {70, 3, 99, 40}) {
             player.take();
-            ASSERT_EQ(player.graph.SetPlayedTimeEx(static_cast<int>(target * 40 + 10)), 1);
+            ASSERT_EQ(player.position.SetPlayedTimeEx(static_cast<int>(target * 40 + 10)), 1);
             ASSERT_TRUE(player.waitForPictures(1)) << target;
             EXPECT_EQ(player.take(), Sums{sums[target]}) << target;
         }
@@ -79,7 +79,7 @@ TEST_F(AviPlay, KeepsItsPaceWherePicturesAreMissing) {
         ASSERT_TRUE(player.waitForEnd());
         const auto times = player.times();
         EXPECT_GE(times.back() - times.front(), 3'600'000);  // the longest gap counts as 25 pictures
-        EXPECT_EQ(player.graph.GetFileTime(), 4);
+        EXPECT_EQ(player.index.GetFileTime(), 4);
         EXPECT_EQ(player.take(), sums);
     }
 }

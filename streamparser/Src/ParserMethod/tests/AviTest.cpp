@@ -175,14 +175,19 @@ TEST(AviHeader, OddRatesStayExact) {
 TEST_F(Avi, DamageCostsOnlyWhatItHits) {
     const Data clip = makeAvi(std::string(kPicture) + ::clip("pcm_alaw.wav") + "-c:v mjpeg -c:a copy", path);
     const auto whole = framesOf(clip);
-    const auto intact = [](const std::vector<SeenFrame>& frames) {
-        return std::ranges::count_if(
-            frames, [](const SeenFrame& frame) { return frame.info.status == FrameStatus::Ok; });
+    const auto intactFrames = [](std::vector<SeenFrame> frames) {
+        std::erase_if(frames, [](const SeenFrame& frame) { return frame.info.status != FrameStatus::Ok; });
+        return frames;
     };
-    Data damaged = clip;
-    const SeenFrame& hit = whole.at(whole.size() / 2);
-    damaged.at(static_cast<std::size_t>(hit.info.framePosition) + 5) ^= 0x7F;  // its length
-    EXPECT_EQ(intact(framesOf(damaged)), intact(whole) - 1);
+    Data damaged;
+    for (const std::size_t hit :
+         {whole.size() / 2, whole.size() / 2 + 1}) {  // a picture and a piece of sound
+        damaged = clip;
+        damaged.at(static_cast<std::size_t>(whole[hit].info.framePosition) + 5) ^= 0x7F;  // its length
+        auto others = whole;
+        others.erase(others.begin() + static_cast<std::ptrdiff_t>(hit));
+        EXPECT_TRUE(intactFrames(framesOf(damaged)) == others) << hit;
+    }
 
     std::minstd_rand random(3);
     for (int round = 0; round < 200; ++round) {
@@ -195,6 +200,6 @@ TEST_F(Avi, DamageCostsOnlyWhatItHits) {
         EXPECT_TRUE(framesOf(damaged, 4096) == frames) << "round " << round;
         if (round % 20) continue;
         testkit::writeFile(path, damaged);
-        EXPECT_EQ(static_cast<long>(indexedFrames(path).size()), intact(frames)) << "round " << round;
+        EXPECT_EQ(indexedFrames(path).size(), intactFrames(frames).size()) << "round " << round;
     }
 }

@@ -33,10 +33,17 @@ constexpr bool IsPicture(std::uint32_t name) {
 
 }  // namespace
 
-CAVIStream::Track::Track(AviTrack&& track) : AviTrack(std::move(track)), parser(CreateESParser(encodeType)) {
+CAVIStream::Track::Track(AviTrack&& track)
+    : AviTrack(std::move(track)), fittedRate(FitFraction(rate, scale)), parser(CreateESParser(encodeType)) {
     if (!parser || codecData.empty()) return;
     SP_FRAME_INFO ignored;
     parser->ParseFrameInfo(codecData, ignored);  // headers that the pictures may lack
+}
+
+void CAVIStream::Track::Count(std::uint64_t length) {
+    units += UnitsIn(length);
+    bytes += length;
+    ++number;
 }
 
 int CAVIStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
@@ -70,31 +77,33 @@ bool CAVIStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO&
                         length = Infra::getLe<std::uint32_t>(&head[4]);
     if (name == RiffName("RIFF") || name == RiffName("LIST")) return ReadList(input, start, frame);
     if (name == RiffName("idx1") && !hasIndexes_) isOver_ = true;
-    Track* track = FindTrack(name);
-    if (!track) {
-        PassOver(input, start, isOver_ ? UINT64_MAX : kChunkHead + std::uint64_t{length}, frame);
-        return true;
-    }
+    if (Track* track = FindTrack(name)) return BuildFrame(*track, input, start, length, frame);
+    PassOver(input, start, isOver_ ? UINT64_MAX : kChunkHead + std::uint64_t{length}, frame);
+    return true;
+}
+
+bool CAVIStream::BuildFrame(Track& track, const CLogicData& input, std::size_t start, std::uint32_t length,
+                            SP_FRAME_INFO& frame) {
     if (!TakeFrame(input, start, kChunkHead, length, frame)) return false;
     if (frame.status != FrameStatus::Ok) return true;
     // A name that stands there by chance is followed by anything.
     const std::size_t end = start + kChunkHead + length;
     if (!input.Ended() && input.Size() < end + 1 + kWindow) return false;
-    if (!LeadsOn(input, end)) frame.status = FrameStatus::Damaged;
-
-    const std::uint64_t before = track->unitBytes > 0 ? track->UnitsIn(track->bytes) : track->units;
-    track->units += track->UnitsIn(length);
-    track->bytes += length;
+    if (!LeadsOn(input, end)) {
+        frame.status = FrameStatus::Damaged;
+        return true;
+    }
     frame.streamType = StreamType::AVI;
-    frame.timeStamp = track->TimeOf(before);
-    frame.number = track->number++;
+    frame.timeStamp = track.TimeOf(track.unitBytes > 0 ? track.UnitsIn(track.bytes) : track.units);
+    frame.number = track.number;
+    track.Count(length);
     if (length == 0) return true;
-    frame.type = track->type;
-    frame.encodeType = track->encodeType;
-    if (track->type == FrameType::Video)
-        DescribePicture(*track, frame);
+    frame.type = track.type;
+    frame.encodeType = track.encodeType;
+    if (track.type == FrameType::Video)
+        DescribePicture(track, frame);
     else
-        DescribeSound(*track, frame);
+        DescribeSound(track, frame);
     return true;
 }
 
@@ -157,9 +166,8 @@ void CAVIStream::DescribePicture(Track& track, SP_FRAME_INFO& frame) {
         frame.subType = VideoSubType::Predicted;  // nothing to begin with
     const VideoFormat format{.rate = track.rate, .per = track.scale};
     frame.frameRate = format.FrameRate();
-    const auto [rate, scale] = FitFraction(track.rate, track.scale);
-    frame.rateNumerator = rate;
-    frame.rateDenominator = scale;
+    frame.rateNumerator = track.fittedRate.first;
+    frame.rateDenominator = track.fittedRate.second;
     if (isKeySubType(frame.subType)) {
         if (frame.width == 0 || frame.height == 0) {
             frame.width = track.width;
@@ -185,10 +193,14 @@ void CAVIStream::DescribeSound(const Track& track, SP_FRAME_INFO& frame) {
     frame.codecDataLength = static_cast<int>(track.codecData.size());
 }
 
+// However long a damaged chunk says that it is, its time is that of what is there.
 bool CAVIStream::FindFrameEnd(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
     if (!CStreamParseBase::FindFrameEnd(input, start, frame)) return false;
     frame.payload = frame.frame;
     frame.payloadLength = frame.frameLength;
+    const auto length = static_cast<std::uint64_t>(frame.frameLength);
+    Track* track = length > kChunkHead ? FindTrack(Infra::getBe<std::uint32_t>(frame.frame)) : nullptr;
+    if (track) track->Count(length - kChunkHead);
     return true;
 }
 

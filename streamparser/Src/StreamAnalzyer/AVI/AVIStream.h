@@ -30,11 +30,16 @@ protected:
 private:
     struct Track : AviTrack {
         explicit Track(AviTrack&& track);
+        void Count(std::uint64_t length);
+
+        std::pair<std::uint16_t, std::uint16_t> fittedRate;
         std::unique_ptr<CESParser> parser;
         std::uint64_t units = 0, bytes = 0;  // so far
         int number = 0;
     };
 
+    bool BuildFrame(Track& track, const CLogicData& input, std::size_t start, std::uint32_t length,
+                    SP_FRAME_INFO& frame);
     bool ReadList(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame);
     void PassOver(const CLogicData& input, std::size_t start, std::uint64_t length, SP_FRAME_INFO& frame);
     // Null for a chunk that isn't played.
