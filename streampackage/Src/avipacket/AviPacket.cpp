@@ -1,6 +1,7 @@
 #include "streampackage/Src/avipacket/AviPacket.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "streampackage/Src/avipacket/RiffWriter.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
@@ -79,12 +80,14 @@ int CAviPacket::PutSound(const SGFrameInfo& frame) {
     if (!hasPicture_) return SGResult::Ok;
     if (frame.sampleRate == 0 || frame.channels == 0) return SGResult::Failure;
     if (frame.encodeType == AudioCodec::AAC) return PutAac(frame);
-    if (!hasSound_) {
-        list_.SetAudio(frame);
-        hasSound_ = true;
-        if (!WriteHeaderList()) return SGResult::Failure;
-    }
+    if (!BeginSound(frame, 0)) return SGResult::Failure;
     return PutChunk(AviStream::Audio, {frame.payload, frame.payloadLength}, true);
+}
+
+bool CAviPacket::BeginSound(const SGFrameInfo& frame, std::uint16_t aacConfig) {
+    if (std::exchange(hasSound_, true)) return true;
+    list_.SetAudio(frame, aacConfig);
+    return WriteHeaderList();
 }
 
 // Players count a chunk as one frame, without its header.
@@ -99,11 +102,7 @@ int CAviPacket::PutAac(const SGFrameInfo& frame) {
         Bytes one;
         rest = rest.subspan(StreamParser::SplitAudioFrame(rest, AudioCodec::AAC, one));
         if (!beginsFrame(one)) continue;
-        if (!hasSound_) {
-            list_.SetAudio(frame, AacConfigOf(one));
-            hasSound_ = true;
-            if (!WriteHeaderList()) return SGResult::Failure;
-        }
+        if (!BeginSound(frame, AacConfigOf(one))) return SGResult::Failure;
         const int result = PutChunk(AviStream::Audio, one.subspan(kAdtsHeaderSize), true);
         if (result != SGResult::Ok) return result;
     }

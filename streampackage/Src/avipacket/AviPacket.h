@@ -46,9 +46,10 @@ private:
     int PutPicture(const SGFrameInfo& frame);
     int PutSound(const SGFrameInfo& frame);
     int PutAac(const SGFrameInfo& frame);
+    bool BeginSound(const SGFrameInfo& frame, std::uint16_t aacConfig);
     int PutChunk(int stream, Bytes data, bool isKey);
 
-    // All return false when the caller didn't take everything.
+    // All that return bool: false when the caller didn't take everything.
     bool Write(Bytes data, std::int64_t position);
     bool Append(Bytes data);
     bool WriteHeaderList();
