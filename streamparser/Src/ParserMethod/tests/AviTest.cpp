@@ -172,6 +172,17 @@ TEST(AviHeader, OddRatesStayExact) {
     }
 }
 
+// Players tell of a codec that they don't know; a file without frames would only look empty.
+TEST_F(Avi, PicturesWithoutAHeaderAreStillThere) {
+    Data file = makeAvi(std::string(kPicture) + "-c:v mjpeg", path);
+    const std::size_t count = framesOf(file).size();
+    std::ranges::search(file, std::string_view("hdrl")).front() = 'x';
+    const auto frames = framesOf(file);
+    EXPECT_EQ(frames.size(), count);
+    EXPECT_TRUE(
+        std::ranges::all_of(frames, [](const SeenFrame& frame) { return frame.info.encodeType == 0; }));
+}
+
 TEST_F(Avi, DamageCostsOnlyWhatItHits) {
     const Data clip = makeAvi(std::string(kPicture) + ::clip("pcm_alaw.wav") + "-c:v mjpeg -c:a copy", path);
     const auto whole = framesOf(clip);

@@ -22,7 +22,7 @@ struct AviTrack {
     std::vector<std::uint8_t> codecData;
 
     // Time goes by what the chunks hold, at rate/scale units a second.
-    std::uint32_t rate = 0, scale = 0;
+    std::uint32_t rate = 25, scale = 1;
     std::uint32_t unitBytes = 0;   // 0: however long a unit is,
     std::uint32_t chunkBytes = 0;  // a chunk holds one for each of these begun; 0: just one
 
