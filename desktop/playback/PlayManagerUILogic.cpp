@@ -48,6 +48,7 @@ bool CPlayManagerUILogic::IsOpening() const {
 }
 
 CPlayManagerUILogic::Busy CPlayManagerUILogic::GetOtherWork() const {
+    if (diskAnswer_.IsDue(second_)) return BUSY_SEARCHING;
     if (IsCutting()) return BUSY_CUTTING;
     if (Around().IsFiltering()) return BUSY_FILTERING;
     return BUSY_NONE;
@@ -61,6 +62,9 @@ CPlayManagerUILogic::Busy CPlayManagerUILogic::CheckBusy(int milliseconds) {
             break;
         case BUSY_OPENING:
             Refuse(GetLangText(L"Opening file now..."));
+            break;
+        case BUSY_SEARCHING:
+            Refuse(GetLangText(L"Searching record now, wait please..."));
             break;
         case BUSY_CUTTING:
             Refuse(GetLangText(L"Cutting record now, wait please..."));

@@ -96,6 +96,16 @@ public:
 
     // All windows in step, each with the channel that the settings give it. Turned on, it closes all.
     void SetSynPlay(int on);
+    bool IsInStep() const { return isInStep_; }
+
+    // ---- Recorder disks, known by their places in the last count. Until each answer it is busy ----
+
+    // For the browser close all windows before, but don't wait for them: the disks are read behind that. A
+    // format, and the count that offers the disks for it, are refused while anything plays.
+    enum CountTarget { COUNT_FOR_FORMAT = 0, COUNT_FOR_BROWSER = 1, COUNT_AFTER_FORMAT = 2 };
+    void GetExternDiskNum(CountTarget target);
+    void SearchDiskRecord(int disk);
+    void FormatDisk(int disk);
 
     // ---- The range to cut out, between two marks on the time line ----
 
@@ -117,6 +127,10 @@ public:
     void Task_SetPlaySpeed_Ret(int result, float speed) override;
     void Task_OneStepPlay_Ret(int result, int forward) override;
     void Task_Seek_Ret(int result, int window) override;
+    void Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS found, int request) override;
+    void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
+                                   std::vector<_FILE_INFO> snapshots) override;
+    void Task_FormatDisk_Ret(int result) override;
     void OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture, std::shared_ptr<void> token,
                               RENDER_VIDEOINFO overview) override;
     void OnFileRefFinished(int window, int indexCreated, PlayHandle player) override;
@@ -165,6 +179,8 @@ private:
     void LoadSynLayout();
     std::map<int, int> GetPlayingWindows() const;
 
+    bool CanFormat();
+
     void ShowStarted(const std::map<int, int>& started);
     void ShowTimes(int window, const PlayWindow& state);
     // The window whose player this is now, or null: events of older players come late.
@@ -196,6 +212,12 @@ private:
     PlaySeek groupSeek_;
     int synWindowCount_ = 0;
     std::map<int, int> synWindows_;  // by channels
+
+    std::vector<VEXO_MODULE::EXTERN_DISK> disks_;  // of the last count
+    CountTarget countTarget_ = COUNT_FOR_BROWSER;
+    int countRequest_ = 0;  // its answer brings this number
+    int searchedDisk_ = 0;
+    PendingAnswer diskAnswer_;
 
     CutState cutState_ = CUT_IDLE;
     std::uint32_t cutMarks_[2] = {};

@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "desktop/base/RenderVideoInfo.h"
 #include "desktop/playmanager/PlayObjectListener.h"
 #include "desktop/records/RecordRow.h"
+#include "desktop/vexomodule/FileSystemModule.h"
 
 // What the playback controller sees of the program around it. The playback page implements it, and so do the
 // controller's tests. Nothing has to be there: what isn't overridden is skipped.
@@ -24,8 +26,18 @@ public:
     virtual bool IsFiltering() const { return false; }
     // This row plays, or no longer.
     virtual void SetRecordHighlight(int /*row*/, bool /*on*/) {}
-    // Their disk is gone.
+    // Their disk is gone or erased.
     virtual void ClearRecordList() {}
+
+    // ---- Recorder disks: each is known by its place in the list ----
+
+    // Other disks than before, or those that the user asked for: what was listed of them doesn't count.
+    virtual void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
+    // The search has ended.
+    virtual void SetDiskRecords(std::span<const _FILE_INFO> /*videos*/,
+                                std::span<const _FILE_INFO> /*snapshots*/) {}
+    // The user wants to erase one of these.
+    virtual void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
 
     // ---- Video windows ----
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "desktop/base/LangText.h"
+
 namespace {
 
 struct Type {
@@ -10,27 +12,27 @@ struct Type {
     const wchar_t* name;
 };
 constexpr Type kTypes[] = {
-    {RECORDTYPE_ALL, L"ALL"},
-    {RECORDTYPE_NORMAL, L"Normal"},
-    {RECORDTYPE_ALARM, L"Alarm"},
-    {RECORDTYPE_MOTION, L"Motion"},
-    {4, L"Card"},
-    {5, L"Hand"},
-    {16, L"CROSSLINE"},
-    {17, L"OBJECTDETECTION"},
-    {18, L"CROSSREGION"},
-    {19, L"WANDER"},
-    {20, L"LEFT"},
-    {21, L"RIOTER"},
-    {22, L"TAKEN"},
-    {23, L"NUMBERSTAT"},
-    {24, L"FACE"},
-    {26, L"VIDIODIAGNOSIS"},
-    {28, L"MOVE"},
-    {29, L"CROSSFENCE"},
-    {30, L"RETROGRADE"},
-    {31, L"VEHICLEANALYSE"},
-    {RECORDTYPE_INVALID, L"TypeInvalid"},
+    {RECORDTYPE_ALL, LangKey(L"ALL")},
+    {RECORDTYPE_NORMAL, LangKey(L"Normal")},
+    {RECORDTYPE_ALARM, LangKey(L"Alarm")},
+    {RECORDTYPE_MOTION, LangKey(L"Motion")},
+    {4, LangKey(L"Card")},
+    {5, LangKey(L"Hand")},
+    {16, LangKey(L"CROSSLINE")},
+    {17, LangKey(L"OBJECTDETECTION")},
+    {18, LangKey(L"CROSSREGION")},
+    {19, LangKey(L"WANDER")},
+    {20, LangKey(L"LEFT")},
+    {21, LangKey(L"RIOTER")},
+    {22, LangKey(L"TAKEN")},
+    {23, LangKey(L"NUMBERSTAT")},
+    {24, LangKey(L"FACE")},
+    {26, LangKey(L"VIDIODIAGNOSIS")},
+    {28, LangKey(L"MOVE")},
+    {29, LangKey(L"CROSSFENCE")},
+    {30, LangKey(L"RETROGRADE")},
+    {31, LangKey(L"VEHICLEANALYSE")},
+    {RECORDTYPE_INVALID, LangKey(L"TypeInvalid")},
 };
 
 const Type& find(int code) {

@@ -586,4 +586,93 @@ TEST(PlaybackController, PlaysInStep) {
     });
 }
 
+TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
+    using Controller = CPlayManagerUILogic;
+    const auto count = [](World& w, Controller::CountTarget target) {
+        w.controller->GetExternDiskNum(target);
+        w.Settle();
+    };
+    const auto told = [](World& w) { return std::exchange(w.page->disks, "") + w.page->notices; };
+    run({
+        {"for the browser",
+         [&](World& w) {
+             w.logic->disks.disks.resize(2);
+             count(w, Controller::COUNT_FOR_BROWSER);
+             return told(w);
+         },
+         "browser 2|"},
+        {"says why there is none",
+         [&](World& w) {
+             w.logic->disks.unreadable = {{"/dev/sdb", L"closed"}, {"/dev/sdc", L"broken"}};
+             count(w, Controller::COUNT_FOR_BROWSER);
+             return told(w);
+         },
+         "browser 0|Get extern disk info failed...\n/dev/sdb: closed\n/dev/sdc: broken"},
+        {"the format dialog leaves the browser alone, unless the disks are others",
+         [&](World& w) {
+             w.logic->disks.disks = {{"a", L"", 1, true}};
+             count(w, Controller::COUNT_FOR_BROWSER);
+             count(w, Controller::COUNT_FOR_FORMAT);
+             w.logic->disks.disks.front().deviceName = "b";
+             count(w, Controller::COUNT_FOR_FORMAT);
+             return told(w);
+         },
+         "browser 1|dialog 1|browser 1|dialog 1|"},
+        {"only the newest count",
+         [&](World& w) {
+             w.logic->disks.disks.resize(1);
+             w.controller->GetExternDiskNum(Controller::COUNT_FOR_FORMAT);
+             w.loops.RunAll();
+             w.Seconds(31);
+             count(w, Controller::COUNT_FOR_BROWSER);
+             return told(w);
+         },
+         "browser 1|"},
+        {"no format while a record plays",
+         [&](World& w) {
+             w.logic->disks.disks.resize(1);
+             w.Play(0, {0});
+             w.Requests();
+             count(w, Controller::COUNT_FOR_FORMAT);
+             w.controller->FormatDisk(0);
+             return w.Requests() + told(w);
+         },
+         "Please close all records before formatting...|Please close all records before formatting..."},
+        {"after a format all is new",
+         [&](World& w) {
+             w.controller->FormatDisk(1);
+             w.Settle();
+             return std::to_string(w.page->rows.size()) + told(w);
+         },
+         "0browser 0|FormatSuc"},
+        {"busy while a disk is searched, also behind a close",
+         [&](World& w) {
+             w.Play(0, {0});
+             w.logic->videos.resize(3);
+             w.logic->snapshots.resize(2);
+             w.controller->CloseAllChannel();
+             w.controller->SearchDiskRecord(0);
+             w.loops.RunAll();
+             w.logic->Deliver();  // of the close
+             w.loops.RunAll();
+             const bool isBusy = w.controller->CheckBusy() == Controller::BUSY_SEARCHING;
+             w.Settle();
+             return text(isBusy) + text(w.controller->CheckBusy() == Controller::BUSY_NONE) + told(w);
+         },
+         "yesyesrecords 3 2|Searching record now, wait please..."},
+        {"only what was read is called empty",
+         [&](World& w) {
+             w.logic->disks.disks = {{"a", L"", 1, true}, {"b", L"", 1, false}};
+             count(w, Controller::COUNT_FOR_BROWSER);
+             for (const int disk : {0, 1}) {
+                 w.controller->SearchDiskRecord(disk);
+                 w.Settle();
+             }
+             return told(w);
+         },
+         "browser 2|records 0 0|records 0 0|The extern disk has no record...|"
+         "The records of the extern disk can't be read..."},
+    });
+}
+
 }  // namespace

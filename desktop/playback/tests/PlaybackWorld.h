@@ -30,6 +30,7 @@ struct TestPage : IPlaybackSurroundings {
     std::map<int, std::uint32_t> places;  // of the handles on the time line
     bool isPlayShown = false, areMarksShown = false, isCutMenuShown = false;
     std::string notices;
+    std::string disks;  // what was told of them
     int rests = 0;
     std::weak_ptr<CPlayManagerUILogic> controller;
 
@@ -37,6 +38,15 @@ struct TestPage : IPlaybackSurroundings {
     bool IsFiltering() const override { return isFiltering; }
     void SetRecordHighlight(int row, bool on) override { Set(highlights, row, on); }
     void ClearRecordList() override { rows.clear(), highlights.clear(); }
+    void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& found) override {
+        disks += "browser " + std::to_string(found.size()) + "|";
+    }
+    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override {
+        disks += "records " + std::to_string(videos.size()) + " " + std::to_string(snapshots.size()) + "|";
+    }
+    void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& found) override {
+        disks += "dialog " + std::to_string(found.size()) + "|";
+    }
     int GetWindowCount() const override { return windowCount; }
     int GetFocusWindow() const override { return focus; }
     void SetFocusWindow(int window) override {

@@ -35,7 +35,7 @@ private:
         CPlayManagerUILogic& controller = *world.controller;
         const int window = Below(kWindows), row = Below(30), on = Below(2);
         const auto time = static_cast<std::uint32_t>(100 + Below(100));
-        switch (Below(16)) {
+        switch (Below(17)) {
             case 0:
                 controller.PlaySelectedRecords(0, {0, 1, 2, 3}, 1, 0);
                 break;
@@ -78,6 +78,9 @@ private:
                 break;
             case 13:
                 controller.SelectCutTimeRange();
+                break;
+            case 14:
+                if (controller.CheckBusy() == CPlayManagerUILogic::BUSY_NONE) controller.SearchDiskRecord(0);
                 break;
             default:
                 controller.Seek(window, time);
