@@ -24,7 +24,7 @@ std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group) {
     return places;
 }
 
-std::vector<int> GetRecordsAtTime(const std::vector<RecordRow>& rows, const CKWDateTime& time) {
+std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const CKWDateTime& time) {
     constexpr std::size_t kMostWindows = 16;
     std::vector<int> places;
     for (std::size_t i = 0; i < rows.size() && places.size() < kMostWindows; ++i) {

@@ -39,4 +39,4 @@ struct RecordRow {
 std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group);
 
 // The places of the rows that cover a moment: the first 16, as many as are played at once.
-std::vector<int> GetRecordsAtTime(const std::vector<RecordRow>& rows, const KW_SOFT_BASE::CKWDateTime& time);
+std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const KW_SOFT_BASE::CKWDateTime& time);

@@ -1,0 +1,257 @@
+#include "desktop/browser/FileList.h"
+
+#include <iterator>
+#include <utility>
+
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/LangText.h"
+#include "desktop/browser/FilterPanel.h"
+#include "desktop/browser/RecordPages.h"
+#include "desktop/common/Notice.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/DiskRecordList.h"
+#include "desktop/uiframework/KWControlTable.h"
+#include "desktop/uiframework/KWFramework.h"
+
+using namespace LumaplayBase;
+
+namespace {
+
+enum : int { kSource = 304, kDisk = 322, kFolder = 323, kSearch = 325 };
+enum : int { kLocalDisk, kExternDisk };
+constexpr std::size_t kLongestFolder = 260;
+
+}  // namespace
+
+CFileListEventImp::CFileListEventImp(CPlayManagerUILogic& controller, IPlaybackSurroundings& page)
+    : controller_(controller), page_(page), view_(CreateKWView(this)) {}
+CFileListEventImp::~CFileListEventImp() = default;
+
+std::shared_ptr<CFileListEventImp> CFileListEventImp::CreateInstance(void* parent,
+                                                                     CPlayManagerUILogic& controller,
+                                                                     IPlaybackSurroundings& page) {
+    const std::shared_ptr<CFileListEventImp> browser(new CFileListEventImp(controller, page));
+    browser->view_->SetBackground(L"bg_simpleplayer.png");
+    browser->view_->Create(nullptr, L"FileList", KW_STYLE_VISIBLE, {0, 0, kWidth, 500}, parent, 302);
+    return browser;
+}
+
+const KW_MSGMAP* CFileListEventImp::GetKWMessageMap() const {
+    static constexpr KW_MSGMAP map[] = {KWOnCommand<&CFileListEventImp::OnBtnSearch>(kSearch), {}};
+    return map;
+}
+
+int CFileListEventImp::OnCreate() {
+    constexpr unsigned long shown = KW_STYLE_VISIBLE;
+    static constexpr ImageComboBoxStyle wide{L"Btn/ComboBox_Width283.png",
+                                             L"0,0,283,24",
+                                             L"0,0,283,24",
+                                             L"0,72,283,24",
+                                             L"0,48,283,24",
+                                             L"0,24,283,24"};
+    static constexpr ImageComboBoxStyle narrow{L"Btn/ComboBox_Width221.png",
+                                               L"0,0,221,24",
+                                               L"0,0,221,24",
+                                               L"0,72,221,24",
+                                               L"0,48,221,24",
+                                               L"0,24,221,24"};
+    static constexpr ImageButtonStyle button{L"Btn/Btn_70_28_normal.png", L"Btn/Btn_70_28_hover.png",
+                                             L"Btn/Btn_70_28_down.png"};
+    using Self = CFileListEventImp;
+    static constexpr KWControlRow controls[] = {
+        KWRow<&Self::source_>(kSource, {5, 5, 292, 29}, shown, L"", wide),
+        KWRow<&Self::disk_>(kDisk, {5, 32, 226, 60}, 0, L"", narrow),
+        KWRow<&Self::folder_>(kFolder, {5, 32, 226, 60}, shown, L"", L"Btn/Edt_Browser_125_24.png"),
+        KWRow<&Self::search_>(kSearch, {kWidth - 71, 32, kWidth - 5, 60}, shown, L"Search", button,
+                              {.textColour = 0xFFFFFF})};
+    CreateKWControls(*this, GetUIWnd(), controls);
+    source_->AddString(GetLangText(L"Local Disk"));
+    source_->AddString(GetLangText(L"Extern Disk"));
+    pages_ = std::make_unique<CRecordPages>(GetUIWnd(), *this);
+    filter_ = std::make_unique<CFilterPanel>(GetUIWnd(), *this);
+    ShowAll();
+    return 1;
+}
+
+void CFileListEventImp::OnSize(unsigned, int, int height) {
+    constexpr int kMargin = 3, kTop = 65;
+    const int bottom = height - kMargin - CFilterPanel::kHeight;
+    pages_->GetView()->MoveWindow(kMargin, kTop, kWidth - 2 * kMargin, bottom - kTop);
+    filter_->GetView()->MoveWindow(kMargin, bottom, kWidth - 2 * kMargin, CFilterPanel::kHeight);
+}
+
+bool CFileListEventImp::IsBusy() const { return controller_.CheckBusy() != CPlayManagerUILogic::BUSY_NONE; }
+bool CFileListEventImp::IsPlaying(int row) const { return controller_.IsRecordPlaying(row); }
+void CFileListEventImp::Tell(const wchar_t* text) const { page_.ShowNotificationModal(text, 0); }
+
+void CFileListEventImp::CloseAll() {
+    page_.StopSlicePreview();
+    controller_.CloseAllChannel();
+}
+
+// ---- Where the records are ----
+
+// Also when the source is chosen that is on already: that is how one comes to the dialog for folders.
+void CFileListEventImp::SelectActivated(int id, int index) {
+    if (id != kSource) return;
+    source_->SetCurSel(isDisk_ ? kExternDisk : kLocalDisk);  // as long as the controller is busy
+    if (IsBusy()) return;
+    ShowSource(index == kExternDisk);
+    if (!isDisk_) return BrowseLocalFolder();
+    CloseAll();
+    search_->EnableWindow(0);
+    controller_.GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_BROWSER);
+}
+
+// Whatever disks still have to answer is out of date.
+void CFileListEventImp::ShowSource(bool isDisk) {
+    isDisk_ = isDisk;
+    isSearching_ = false;
+    search_->EnableWindow(1);
+    disk_->Clear();
+    source_->SetCurSel(isDisk ? kExternDisk : kLocalDisk);
+    disk_->ShowWindow(isDisk);
+    folder_->ShowWindow(!isDisk);
+}
+
+void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) {
+    if (!isDisk_) return;
+    disk_->Clear();
+    for (std::size_t i = 0; i < disks.size(); ++i) disk_->AddString((L"Disk " + std::to_wstring(i)).c_str());
+    SetRows({});
+    search_->EnableWindow(1);
+}
+
+void CFileListEventImp::BrowseLocalFolder() {
+    constexpr std::size_t kLongest = 200;
+    KWFileDialogResult chosen;
+    if (!ShowKWFileDialog(&chosen, KW_CHOOSE_FOLDER, GetFolder().c_str(), nullptr, GetUIWnd())) return;
+    if (chosen.path.size() > kLongest) {
+        ShowMessageDialog(GetLangText(L"The path is too long. Please select again!"), GetLangText(L"Prompt"),
+                          GetUIWnd());
+        return;
+    }
+    if (!chosen.path.ends_with(L'/')) chosen.path += L'/';
+    folder_->SetWindowTextW(chosen.path.c_str());
+}
+
+std::wstring CFileListEventImp::GetFolder() const {
+    wchar_t text[kLongestFolder + 2];  // one more tells that it is too long
+    folder_->GetWindowTextW(text, static_cast<int>(std::size(text)));
+    return text;
+}
+
+// ---- Search ----
+
+void CFileListEventImp::OnBtnSearch() {
+    if (IsBusy()) return;
+    if (!isDisk_) return SearchFolder(GetFolder());
+    if (disk_->GetCurSel() >= 0) SearchDisk(disk_->GetCurSel());
+}
+
+void CFileListEventImp::OnFileDrop(const std::wstring& folder) {
+    if (IsBusy()) return;
+    ShowSource(false);
+    folder_->SetWindowTextW(folder.c_str());
+    SearchFolder(folder);
+}
+
+void CFileListEventImp::SearchFolder(const std::wstring& folder) {
+    CloseAll();
+    CDiskRecordList found;
+    const bool isTooLong = folder.size() > kLongestFolder;
+    if (!isTooLong) found.ScanLocalFolder(folder);
+    SetRows(found.BuildRows());
+    if (isTooLong)
+        Tell(GetLangText(L"The path is too long. Please select again!"));
+    else if (all_.empty())
+        Tell(GetLangText(L"No record..."));
+}
+
+// The answer comes when the windows are closed and the disk is read.
+void CFileListEventImp::SearchDisk(int disk) {
+    CloseAll();
+    SetRows({});
+    search_->EnableWindow(0);
+    isSearching_ = true;
+    controller_.SearchDiskRecord(disk);
+}
+
+void CFileListEventImp::SetDiskRecords(std::span<const _FILE_INFO> videos) {
+    if (!std::exchange(isSearching_, false)) return;
+    search_->EnableWindow(1);
+    CDiskRecordList found;
+    found.SetDiskRecords(videos);
+    SetRows(found.BuildRows());
+}
+
+void CFileListEventImp::ClearRecordList() {
+    disk_->Clear();
+    SetRows({});
+}
+
+void CFileListEventImp::SetRows(std::vector<RecordRow> rows) {
+    all_ = std::move(rows);
+    ShowAll();
+}
+
+// ---- Filter ----
+
+void CFileListEventImp::ShowAll() {
+    isFiltering_ = false;
+    filtered_.reset();
+    filter_->SetChoices(GetFilterChoices(all_));
+    pages_->ShowRows();
+}
+
+void CFileListEventImp::FilterRecords() {
+    if (IsBusy()) return;
+    const std::optional<RecordFilter> filter = filter_->ReadFilter();
+    if (!filter) return;
+    CloseAll();
+    KW_POST_TASK(ML_HELPER, std::make_shared<CHelperLogic>(weak_from_this()),
+                 &CHelperLogic::Task_FileListFilter, all_, *filter);
+    isFiltering_ = true;
+}
+
+// When nothing is kept all are shown; the filter stays as the user has set it.
+void CFileListEventImp::Task_FileListFilter_Ret(std::vector<RecordRow>& rows) {
+    if (!std::exchange(isFiltering_, false)) return;  // the list has been replaced
+    const bool isEmpty = rows.empty();
+    if (isEmpty)
+        filtered_.reset();
+    else
+        filtered_ = std::move(rows);
+    pages_->ShowRows();
+    Tell(isEmpty ? GetLangText(L"No record is eligible...") : GetLangText(L"Filter search done."));
+}
+
+void CFileListEventImp::ResetFilter() {
+    if (IsBusy()) return;
+    CloseAll();
+    ShowAll();
+}
+
+// ---- Play ----
+
+void CFileListEventImp::PlayRow(int row) {
+    const auto rows = GetRecords();
+    if (row < 0 || row >= std::ssize(rows)) return;
+    if (!controller_.IsInStep()) {
+        controller_.PlaySelectedRecords(page_.GetFocusWindow(), {row}, 0, 0);
+        return;
+    }
+    const RecordRow& record = rows[static_cast<std::size_t>(row)];
+    controller_.PlaySelectedRecords(0, GetGroupRows(rows, record.group), 1,
+                                    static_cast<int>(record.streamKind));
+}
+
+void CFileListEventImp::PlayMoment() {
+    if (IsBusy()) return;
+    if (const auto moment = filter_->ReadMoment())
+        controller_.PlaySelectedRecords(0, GetRecordsAtTime(GetRecords(), *moment), 1, 0);
+}
+
+void CFileListEventImp::SetRecordHighlight(int row, bool on) { pages_->SetHighlight(row, on); }
+std::vector<int> CFileListEventImp::GetCheckedRows() const { return pages_->GetCheckedRows(); }

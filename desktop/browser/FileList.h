@@ -1,0 +1,100 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "desktop/records/HelperLogic.h"
+#include "desktop/records/RecordRow.h"
+#include "desktop/uiframework/KWComboBox.h"
+#include "desktop/uiframework/KWView.h"
+#include "desktop/vexomodule/FileSystemModule.h"
+
+class CFilterPanel;
+class CKWButton;
+class CKWEditCtrl;
+class CPlayManagerUILogic;
+class CRecordPages;
+class IPlaybackSurroundings;
+
+// The record browser. The user chooses a recorder disk or a folder, searches it, and sees its records page by
+// page; the filter below narrows them, and a double click plays one.
+//
+// The controller knows records by their rows in this list, and the page passes on what it tells of them.
+// Everything that changes the rows asks the controller first. GUI thread only.
+class CFileListEventImp final : public IKWViewEvent,
+                                public IKWComboBoxEvent,
+                                public IHelperLogicRet,
+                                public std::enable_shared_from_this<CFileListEventImp> {
+public:
+    static constexpr int kWidth = 300;
+
+    // The controller and the page must outlive it.
+    static std::shared_ptr<CFileListEventImp> CreateInstance(void* parent, CPlayManagerUILogic& controller,
+                                                             IPlaybackSurroundings& page);
+    ~CFileListEventImp() override;
+
+    CKWView* GetView() const { return view_; }
+
+    // ---- What the page passes on: see the calls of these names in PlaybackSurroundings.h ----
+
+    std::span<const RecordRow> GetRecords() const { return filtered_ ? *filtered_ : all_; }
+    bool IsFiltering() const { return isFiltering_; }
+    void SetRecordHighlight(int row, bool on);
+    void ClearRecordList();
+    void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks);
+    void SetDiskRecords(std::span<const _FILE_INFO> videos);
+
+    // A folder was dropped onto the window.
+    void OnFileDrop(const std::wstring& folder);
+    // The rows that the user has ticked.
+    std::vector<int> GetCheckedRows() const;
+
+    // ---- What the user does in the parts below ----
+
+    void PlayRow(int row);
+    void FilterRecords();
+    void ResetFilter();
+    void PlayMoment();
+    bool IsPlaying(int row) const;
+    void Tell(const wchar_t* text) const;
+
+private:
+    CFileListEventImp(CPlayManagerUILogic& controller, IPlaybackSurroundings& page);
+
+    const KW_MSGMAP* GetKWMessageMap() const override;
+    int OnCreate() override;
+    void OnSize(unsigned type, int width, int height) override;
+    void SelectActivated(int id, int index) override;
+    void Task_FileListFilter_Ret(std::vector<RecordRow>& rows) override;
+
+    bool IsBusy() const;
+    void CloseAll();
+    void ShowSource(bool isDisk);
+    void BrowseLocalFolder();
+    std::wstring GetFolder() const;
+    void OnBtnSearch();
+    void SearchFolder(const std::wstring& folder);
+    void SearchDisk(int disk);
+    void SetRows(std::vector<RecordRow> rows);
+    void ShowAll();
+
+    CPlayManagerUILogic& controller_;
+    IPlaybackSurroundings& page_;
+
+    std::vector<RecordRow> all_;                      // as the search found them
+    std::optional<std::vector<RecordRow>> filtered_;  // those of them that are shown, if not all
+    bool isFiltering_ = false;
+    bool isDisk_ = false;       // the source is a recorder disk
+    bool isSearching_ = false;  // one of them
+
+    CKWComboBox* source_ = nullptr;
+    CKWComboBox* disk_ = nullptr;
+    CKWEditCtrl* folder_ = nullptr;
+    CKWButton* search_ = nullptr;
+    std::unique_ptr<CRecordPages> pages_;
+    std::unique_ptr<CFilterPanel> filter_;
+    CKWView* const view_;
+};

@@ -1,0 +1,82 @@
+#include "desktop/browser/FormatDlg.h"
+
+#include <QPushButton>
+#include <cwchar>
+#include <iterator>
+#include <string>
+#include <utility>
+
+#include "desktop/base/LangText.h"
+#include "desktop/common/DialogFrame.h"
+#include "desktop/common/Notice.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/uiframework/KWControlTable.h"
+
+namespace {
+
+constexpr int kDisk = 322, kOk = 500;
+
+// As the browser numbers it, and as its label tells it: "Disk 1: WDC WD10PURX, 1000.2 GB".
+std::wstring Describe(int number, const VEXO_MODULE::EXTERN_DISK& disk) {
+    wchar_t size[32];
+    std::swprintf(size, std::size(size), L"%.1f GB", static_cast<double>(disk.size) / 1e9);
+    return L"Disk " + std::to_wstring(number) + L": " + disk.model + (disk.model.empty() ? L"" : L", ") +
+           size;
+}
+
+}  // namespace
+
+CFormatDlgEventImp::CFormatDlgEventImp(void* parent, CPlayManagerUILogic& controller,
+                                       std::vector<VEXO_MODULE::EXTERN_DISK> disks)
+    : controller_(controller), disks_(std::move(disks)), dialog_(CreateKWDialog(this, parent, 0)) {
+    SetUpDialog(*dialog_, DialogFrame::white, GetLangText(L"Formatting"), 300, 180);
+}
+
+CFormatDlgEventImp::~CFormatDlgEventImp() { DestroyKWDialog(dialog_); }
+
+const KW_MSGMAP* CFormatDlgEventImp::GetKWMessageMap() const {
+    static constexpr KW_MSGMAP map[] = {KWOnCommand<&CFormatDlgEventImp::OnBtnOK>(kOk), {}};
+    return map;
+}
+
+int CFormatDlgEventImp::Dlg_OnInitDialog(bool created) {
+    if (!created) return 1;
+    constexpr unsigned long shown = KW_STYLE_VISIBLE;
+    constexpr KWControlLook white{.textColour = 0xFFFFFF};
+    static constexpr ImageComboBoxStyle box{L"Btn/ComboBox_Width120.png",
+                                            L"0,0,120,24",
+                                            L"0,0,120,24",
+                                            L"0,72,120,24",
+                                            L"0,48,120,24",
+                                            L"0,24,120,24"};
+    static constexpr ImageButtonStyle button{L"Btn/Btn_70_28_normal.png", L"Btn/Btn_70_28_hover.png",
+                                             L"Btn/Btn_70_28_down.png"};
+    using Self = CFormatDlgEventImp;
+    static constexpr KWControlRow controls[] = {
+        KWRow<CKWButton>(2, {278, 2, 302, 26}, shown, L"", kCloseButton, {.toolTip = L"Close"}),
+        KWRow<CKWStatic>(-1, {30, 70, 100, 98}, shown, L"Extern Disk", {}, {.textColour = 0x1E1E1E}),
+        KWRow<&Self::disk_>(kDisk, {120, 70, 240, 98}, shown, L"", box),
+        KWRow<&Self::ok_>(kOk, {50, 130, 120, 158}, shown, L"OK", button, white),
+        KWRow<CKWButton>(2, {170, 130, 240, 158}, shown, L"Cancel", button, white)};
+    CreateKWControls(*this, GetUIWnd(), controls);
+    // Else Return presses it when it has the focus, and then the question's own button.
+    dynamic_cast<QPushButton&>(*ok_).setAutoDefault(false);
+    for (std::size_t i = 0; i < disks_.size(); ++i) disk_->AddString((L"Disk " + std::to_wstring(i)).c_str());
+    return 1;
+}
+
+void CFormatDlgEventImp::OnDlgKeyDown(unsigned, unsigned key) {
+    if (key == KW_KEY_ESCAPE || key == KW_KEY_RETURN) dialog_->MFCCancel();
+}
+
+void CFormatDlgEventImp::OnBtnOK() {
+    const int disk = disk_->GetCurSel();
+    if (disk < 0) return;
+    const std::wstring question =
+        GetLangText(L"HardiskFormat") + (L"\n\n" + Describe(disk, disks_.at(static_cast<std::size_t>(disk))));
+    if (ShowMessageDialog(question.c_str(), GetLangText(L"Prompt"), GetUIWnd(), MessageButtons::okCancel) !=
+        1)
+        return;
+    dialog_->MFCOK();
+    controller_.FormatDisk(disk);
+}

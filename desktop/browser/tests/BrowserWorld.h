@@ -1,0 +1,182 @@
+#pragma once
+
+#include <QAbstractButton>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDateTimeEdit>
+#include <QDialog>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QTableWidget>
+#include <QTimer>
+#include <QtTest/QTest>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/standin/StandInLoops.h"
+#include "desktop/browser/FileList.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/playmanager/standin/StandInPlayLogic.h"
+#include "desktop/uiframework/KWFramework.h"
+#include "infra/Utils/PackedTime.h"
+#include "testkit/QtTest.h"
+
+// What a page passes on to the browser.
+struct BrowserPage : IPlaybackSurroundings {
+    std::shared_ptr<CFileListEventImp> browser;
+    std::string notices;
+    std::vector<VEXO_MODULE::EXTERN_DISK> offered;  // for a format
+
+    std::span<const RecordRow> GetRecords() const override { return browser->GetRecords(); }
+    bool IsFiltering() const override { return browser->IsFiltering(); }
+    void SetRecordHighlight(int row, bool on) override { browser->SetRecordHighlight(row, on); }
+    void ClearRecordList() override { browser->ClearRecordList(); }
+    void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override {
+        browser->SetExternDisks(disks);
+    }
+    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO>) override {
+        browser->SetDiskRecords(videos);
+    }
+    void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override { offered = disks; }
+    int GetFocusWindow() const override { return 2; }
+    int GetWindowCount() const override { return 16; }
+    void ShowNotificationModal(const wchar_t* text, int) override {
+        notices += QString::fromWCharArray(text).toStdString() + "|";
+    }
+};
+
+// The browser over a play logic that plays nothing, used by the mouse.
+class BrowserWorld : public testkit::QtTest {
+protected:
+    BrowserWorld() {
+        BindKWApplication(qApp);
+        SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
+        settings.windowNum = L"4";
+        settings.windowChannels[4] = {L"1", L"2", L"3", L"4"};
+        logic->disks.disks = {{"PhysicalDrive0", L"", 1, true}, {"PhysicalDrive1", L"", 2, true}};
+        host.resize(CFileListEventImp::kWidth, 639);
+        page->browser = CFileListEventImp::CreateInstance(&host, *controller, *page);
+        page->browser->GetView()->MoveWindow(0, 0, host.width(), host.height());
+        host.show();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(&host, 60'000));
+        Settle();
+    }
+
+    // A group for each time, of this many channels.
+    void AddRecords(int groups, int channels) {
+        for (int i = 0; i < groups * channels; ++i) {
+            _FILE_INFO record{};
+            const int start = i / channels * 600;
+            record.channel = i % channels;
+            record.type = static_cast<std::uint8_t>(i / channels % 3);
+            record.startTime = Time(start);
+            record.endTime = Time(start + 599);
+            record.kibibytes = 1000;
+            record.firstCluster = static_cast<std::uint32_t>(i);
+            std::strcpy(record.devicePath, "PhysicalDrive1");
+            std::strcpy(record.partitionName, "0");
+            logic->videos.push_back(record);
+        }
+    }
+    static _QZTIME Time(int second) {
+        const std::int64_t noon = Quzon::Infra::toSeconds({2024, 5, 1, 12, 0, 0, 0});
+        return Quzon::Infra::packTime(*Quzon::Infra::toLocalTime(noon + second));
+    }
+
+    // Every request is carried out and answered until nothing moves any more.
+    void Settle() {
+        loops.RunAll();
+        while (!logic->answers.empty()) {
+            logic->DeliverAll();
+            loops.RunAll();
+        }
+    }
+    std::string Notices() {
+        Settle();
+        return std::exchange(page->notices, "");
+    }
+    // What the play logic was asked since the last time.
+    std::string Requests() {
+        Settle();
+        std::string text;
+        for (const std::string& each : std::exchange(logic->requests, {})) text += each + "|";
+        return text;
+    }
+    std::string Playing() {
+        Settle();
+        std::string text;
+        for (const auto& [window, player] : logic->players) {
+            const QString path = QString::fromStdWString(player.path);
+            text +=
+                std::to_string(window) + ":" + path.section('/', -1).section('.', 0, 0).toStdString() + " ";
+        }
+        return text;
+    }
+
+    // ---- The controls ----
+
+    template <class Widget>
+    std::vector<Widget*> Shown() {
+        std::vector<Widget*> shown;
+        for (Widget* const each : host.findChildren<Widget*>())
+            if (each->isVisible()) shown.push_back(each);
+        return shown;
+    }
+    // The button with this text that is lowest in the window.
+    QAbstractButton* Button(const QString& text) {
+        QAbstractButton* found = nullptr;
+        for (auto* const each : Shown<QAbstractButton>())
+            if (each->text() == text) found = each;
+        if (!found) ADD_FAILURE() << "no button " << qPrintable(text);
+        return found;
+    }
+    void Click(const QString& text) { QTest::mouseClick(Button(text), Qt::LeftButton); }
+    // By the arrows, which have no text.
+    void Turn(int pages) {
+        std::vector<QPushButton*> arrows = Shown<QPushButton>();
+        std::erase_if(arrows, [](const QPushButton* each) { return !each->text().isEmpty(); });
+        QTest::mouseClick(arrows.at(pages > 0), Qt::LeftButton);
+    }
+    void ChooseSource(int index) {
+        QComboBox* const source = Shown<QComboBox>().front();
+        source->setCurrentIndex(index);
+        emit source->activated(index);
+    }
+    void ChooseDisk(int disk) {
+        ChooseSource(1);
+        Settle();
+        Shown<QComboBox>().at(1)->setCurrentIndex(disk);
+        Click("Search");
+        Settle();
+    }
+
+    QTableWidget& List() { return *host.findChild<QTableWidget*>(); }
+    void DoubleClick(int line) {
+        const QPoint at = List().visualItemRect(List().item(line, 1)).center();
+        QTest::mouseClick(List().viewport(), Qt::LeftButton, {}, at);
+        QTest::mouseDClick(List().viewport(), Qt::LeftButton, {}, at);
+    }
+
+    // Does something to the dialog that opens next, and closes it.
+    template <typename Action>
+    void WhenAsked(Action action) {
+        QTimer::singleShot(0, qApp, [=] {
+            auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            ASSERT_NE(dialog, nullptr);
+            action(*dialog);
+            dialog->close();
+        });
+    }
+
+    CStandInLoops loops;
+    CAppConfig settings;
+    const std::shared_ptr<CStandInPlayLogic> logic = std::make_shared<CStandInPlayLogic>();
+    const std::shared_ptr<BrowserPage> page = std::make_shared<BrowserPage>();
+    const std::shared_ptr<CPlayManagerUILogic> controller =
+        CPlayManagerUILogic::CreateInstance(page, logic, settings);
+    QWidget host;
+};

@@ -1,0 +1,240 @@
+#include <QCalendarWidget>
+#include <filesystem>
+#include <fstream>
+
+#include "desktop/browser/tests/BrowserWorld.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using RecordBrowser = BrowserWorld;
+
+TEST_F(RecordBrowser, FindsTheRecordsOfADisk) {
+    AddRecords(2, 3);
+    Requests();
+
+    ChooseSource(1);
+    EXPECT_FALSE(Button("Search")->isEnabled());
+    EXPECT_EQ(Requests(), "Task_GetExternDiskNum 1|");
+    QComboBox* const disk = Shown<QComboBox>().at(1);
+    EXPECT_EQ(disk->count(), 2);
+    disk->setCurrentIndex(1);
+    Click("Search");
+    EXPECT_FALSE(Button("Search")->isEnabled());
+    EXPECT_EQ(List().rowCount(), 0);
+    EXPECT_EQ(Requests(), "Task_SearchDiskRecord 1|");
+    EXPECT_TRUE(Button("Search")->isEnabled());
+
+    std::string line;
+    for (int column = 1; column < List().columnCount(); ++column)
+        line += List().item(4, column)->text().toStdString() + "|";
+    EXPECT_EQ(line,
+              "2|2024-05-01 12:10:00|2024-05-01 12:19:59|1000|/mnt/PhysicalDrive1/0/2024-05-01/002/"
+              "12.10.00-12.19.59/1/1000/4.zav|Alarm|");
+    EXPECT_EQ(Notices(), "");
+}
+
+TEST_F(RecordBrowser, TurnsPages) {
+    struct Case {
+        int records;
+        const char* count;
+        int lastLines;
+    };
+    for (const Case& c : {Case{0, "/1", 0}, {32, "/1", 32}, {64, "/2", 32}, {65, "/3", 1}}) {
+        SCOPED_TRACE(c.records);
+        logic->videos.clear();
+        AddRecords(c.records, 1);
+        ChooseDisk(0);
+        Notices();
+        std::vector<QLineEdit*> fields = Shown<QLineEdit>();
+        QLineEdit* const page = fields.front();
+        const auto go = [&](const char* number) {
+            page->setFocus();
+            page->setText(number);
+            page->clearFocus();
+            return page->text();
+        };
+        EXPECT_EQ(go("99"), c.count + 1);
+        EXPECT_EQ(List().rowCount(), c.lastLines);
+        EXPECT_EQ(go("0"), "1");
+        EXPECT_EQ(go(""), "1");
+        const auto labels = Shown<QLabel>();
+        EXPECT_TRUE(std::ranges::any_of(labels, [&](QLabel* each) { return each->text() == c.count; }));
+    }
+}
+
+TEST_F(RecordBrowser, KeepsTicksOfOtherPages) {
+    AddRecords(40, 1);
+    ChooseDisk(0);
+    const auto tick = [this](int line) {
+        QTest::mouseClick(List().viewport(), Qt::LeftButton, {},
+                          List().visualItemRect(List().item(line, 0)).center());
+    };
+    QCheckBox* const all = List().findChild<QCheckBox*>();
+    tick(3);
+    Turn(1);
+    all->click();
+    EXPECT_EQ(page->browser->GetCheckedRows(), (std::vector{3, 32, 33, 34, 35, 36, 37, 38, 39}));
+    tick(1);
+    Turn(-1);
+    EXPECT_FALSE(all->isChecked());
+    EXPECT_EQ(List().item(3, 0)->checkState(), Qt::Checked);
+    tick(3);
+    Turn(1);
+    EXPECT_EQ(page->browser->GetCheckedRows(), (std::vector{32, 34, 35, 36, 37, 38, 39}));
+    Click("Reset>>");  // the rows could be others now
+    EXPECT_EQ(page->browser->GetCheckedRows(), std::vector<int>());
+}
+
+TEST_F(RecordBrowser, PlaysARowOrItsGroup) {
+    AddRecords(13, 3);
+    ChooseDisk(1);
+    DoubleClick(4);
+    EXPECT_EQ(Playing(), "2:4 ");
+    const auto colour = [this](int line) { return List().item(line, 1)->background().color(); };
+    EXPECT_EQ(colour(4), QColor(113, 170, 227));
+    Turn(1);
+    EXPECT_NE(colour(4), QColor(113, 170, 227));
+    Turn(-1);
+    EXPECT_EQ(colour(4), QColor(113, 170, 227));
+
+    controller->SetSynPlay(1);
+    Settle();
+    DoubleClick(4);
+    EXPECT_EQ(Playing(), "0:3 1:4 2:5 ");
+    EXPECT_EQ(colour(3), colour(5));
+    EXPECT_EQ(Notices(), "");
+}
+
+TEST_F(RecordBrowser, FiltersBesideTheWindow) {
+    AddRecords(12, 3);  // of three types in turn, from 12:00 to 14:00
+    ChooseDisk(1);
+    DoubleClick(0);
+    Settle();
+    QComboBox* const type = Shown<QComboBox>().back();
+    EXPECT_EQ(type->count(), 4);
+    type->setCurrentIndex(2);
+    Click("Begin Search");
+    EXPECT_EQ(controller->CheckBusy(), CPlayManagerUILogic::BUSY_CLOSING);
+    page->notices.clear();
+    Turn(1);  // what is shown stays meanwhile
+    EXPECT_EQ(List().rowCount(), 4);
+    Settle();
+    EXPECT_EQ(Notices(), "Filter search done.|");
+    EXPECT_EQ(List().rowCount(), 12);
+    EXPECT_EQ(Playing(), "");
+    DoubleClick(3);
+    EXPECT_EQ(Playing(), "2:12 ");  // the first channel of the fifth group
+
+    const auto fields = Shown<QLineEdit>();
+    const auto date = std::ranges::find(fields, "2024-05-01", &QLineEdit::text);
+    ASSERT_NE(date, fields.end());
+    struct Case {
+        const char* begin;
+        const char* notices;
+        int rows;
+        const char* playing;
+    };
+    for (const Case& c : {Case{"2024-13-01", "Begin date is wrong!|", 12, "2:12 "},
+                          Case{"2024-05-02", "No record is eligible...|", 32, ""}}) {
+        SCOPED_TRACE(c.begin);
+        (*date)->setText(c.begin);
+        Click("Begin Search");
+        EXPECT_EQ(Notices(), c.notices);
+        EXPECT_EQ(List().rowCount(), c.rows);
+        EXPECT_EQ(Playing(), c.playing);
+    }
+}
+
+TEST_F(RecordBrowser, PlaysWhatCoversAMoment) {
+    AddRecords(3, 20);
+    ChooseDisk(1);
+    Click("Position Search");
+    Click("Begin Search");
+    EXPECT_EQ(Notices(), "Select date is wrong!|");
+
+    QLineEdit* const date = Shown<QLineEdit>().at(1);  // behind the number of the page
+    QTest::mouseClick(date, Qt::LeftButton);
+    auto* const calendar = host.findChild<QCalendarWidget*>();
+    ASSERT_TRUE(calendar->isVisible());
+    EXPECT_TRUE(host.rect().contains(calendar->geometry()));
+    emit calendar->clicked({2024, 5, 1});
+    EXPECT_EQ(date->text(), "2024-05-01");
+    Shown<QDateTimeEdit>().front()->setTime({12, 10, 0});
+    Click("Begin Search");
+    std::string all;
+    for (int i = 0; i < 16; ++i) all += std::to_string(i) + ":" + std::to_string(20 + i) + " ";
+    EXPECT_EQ(Playing(), all);
+}
+
+TEST_F(RecordBrowser, ListsAFolder) {
+    const testkit::TempFolder folder;
+    for (const char* name : {"shop_ch2_20240501120000_20240501130000.zav",
+                             "shop_ch1_20240501120001_20240501130000.AVI", "notes.txt"})
+        std::ofstream(folder / name) << name;
+    page->browser->OnFileDrop(folder.path().wstring() + L"/");
+    ASSERT_EQ(List().rowCount(), 2);
+    EXPECT_EQ(List().item(0, 1)->text(), "1");
+    EXPECT_EQ(Shown<QLineEdit>().front()->text().toStdString(), folder.path().string() + "/");
+
+    Shown<QLineEdit>().front()->setText("/nowhere");
+    Click("Search");
+    EXPECT_EQ(List().rowCount(), 0);
+    Shown<QLineEdit>().front()->setText(QString(261, 'x'));
+    Click("Search");
+    EXPECT_EQ(Notices(), "No record...|The path is too long. Please select again!|");
+}
+
+// Whoever turns to a folder when a disk has been silent for long keeps the folder's records.
+TEST_F(RecordBrowser, ForgetsDisksThatAnswerTooLate) {
+    AddRecords(2, 1);
+    const testkit::TempFolder folder;
+    std::ofstream(folder / "a.zav") << "a";
+    for (const bool isSearch : {true, false}) {
+        SCOPED_TRACE(isSearch);
+        ChooseDisk(0);
+        isSearch ? Click("Search") : ChooseSource(1);
+        loops.RunAll();
+        page->browser->OnFileDrop(folder.path().wstring());
+        EXPECT_EQ(std::exchange(page->notices, ""), "Searching record now, wait please...|");
+        for (int second = 0; second < 31; ++second) controller->OnSecond();
+        page->browser->OnFileDrop(folder.path().wstring());
+        Settle();
+        EXPECT_EQ(List().rowCount(), 1);
+        EXPECT_TRUE(Button("Search")->isEnabled());
+    }
+}
+
+TEST_F(RecordBrowser, KeepsItsSourceWhileBusy) {
+    AddRecords(2, 1);
+    ChooseDisk(1);
+    DoubleClick(0);
+    ChooseSource(0);
+    EXPECT_EQ(Shown<QComboBox>().front()->currentIndex(), 1);
+    EXPECT_EQ(Notices(), "Opening file now...|");
+    EXPECT_EQ(List().rowCount(), 2);
+}
+
+TEST_F(RecordBrowser, ShowsTheChosenChannels) {
+    AddRecords(2, 3);
+    ChooseDisk(1);
+    WhenAsked([](QDialog& dialog) {
+        auto* const list = dialog.findChild<QTableWidget*>();
+        ASSERT_EQ(list->rowCount(), 3);
+        QTest::mouseClick(list->viewport(), Qt::LeftButton, {},
+                          list->visualItemRect(list->item(1, 0)).center());
+    });
+    Click("ALL");
+    WhenAsked([](QDialog& dialog) {
+        EXPECT_EQ(dialog.findChild<QTableWidget*>()->item(1, 0)->checkState(), Qt::Unchecked);
+    });
+    Click("User-Defined");
+    Click("Begin Search");
+    Settle();
+    EXPECT_EQ(List().rowCount(), 4);
+    Click("Reset>>");
+    EXPECT_EQ(List().rowCount(), 6);
+    EXPECT_NE(Button("ALL"), nullptr);
+}
+
+}  // namespace
