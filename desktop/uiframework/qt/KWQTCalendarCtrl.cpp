@@ -20,9 +20,15 @@ void tellDate(const QDate& date, unsigned& year, unsigned& month, unsigned& day)
     day = static_cast<unsigned>(date.day());
 }
 
-// A month that appears above the controls around it and goes once a day is chosen, by mouse or keyboard.
+// A month that appears above the controls around it. It goes once a day is chosen, by mouse or keyboard, or
+// when the user turns to another control.
 class PopUpCalendar : public QCalendarWidget {
 public:
+    PopUpCalendar() {
+        connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
+            if (now != this && !isAncestorOf(now)) hide();
+        });
+    }
     void place(const tagRECT& rect, void* parent) {
         setVerticalHeaderFormat(NoVerticalHeader);
         setParent(static_cast<QWidget*>(parent));
@@ -131,9 +137,6 @@ CKWQtEditCalendarCtrl::CKWQtEditCalendarCtrl(IKWEditCalendarCtrlEvent* sink) : C
     calendar_->whenChosen([this] {
         showDate();
         calendar_->hide();
-    });
-    connect(qApp, &QApplication::focusChanged, calendar_, [this](QWidget*, QWidget* now) {
-        if (calendar_ && now != calendar_ && !calendar_->isAncestorOf(now)) calendar_->hide();
     });
 }
 
