@@ -1,7 +1,7 @@
 #include "desktop/main/MainFrame.h"
 
 #include <QApplication>
-#include <QFile>
+#include <QFileInfo>
 #include <QWidget>
 #include <algorithm>
 
@@ -10,12 +10,13 @@
 #include "desktop/base/LangText.h"
 #include "desktop/common/Notice.h"
 #include "desktop/main/AboutDlg.h"
+#include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/uiframework/KWSkin.h"
 
 namespace {
 
-constexpr int kSettings = 112, kHelp = 122, kAbout = 123;  // ids of buttons and menu items
+constexpr int kSettings = 112, kFormat = 121, kHelp = 122, kAbout = 123;  // ids of buttons and menu items
 constexpr unsigned kCloseMessage = 16;
 constexpr unsigned kPatience = 1, kLongestStop = 10'000;  // a timer and its milliseconds
 
@@ -83,7 +84,19 @@ void CMainFrameEventImp::OpenGuide(const wchar_t* name) {
         ShowMessageDialog(GetLangText(L"The guide could not be opened."), name, GetUIWnd());
 }
 
+// A file stands for its folder.
+void CMainFrameEventImp::OnDlgFileDrop(const wchar_t* path) {
+    std::wstring folder = path;
+    if (!QFileInfo(QString::fromStdWString(folder)).isDir())
+        folder.erase(folder.rfind(L'/') + 1);
+    else if (!folder.ends_with(L'/'))
+        folder += L'/';
+    mainPage_->GetPlayback().GetBrowser().OnFileDrop(folder);
+}
+
 void CMainFrameEventImp::OnToolBarCommand(int id) {
+    if (id == kFormat)  // the answer opens the dialog
+        mainPage_->GetPlayback().GetController().GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_FORMAT);
     if (id != kSettings) return;
     if (!settings_) settings_ = std::make_unique<CSetDlgEventImp>(GetUIWnd());
     settings_->DoModal();

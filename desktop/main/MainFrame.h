@@ -21,7 +21,6 @@ public:
     ~CMainFrameEventImp() override;
 
     CKWDialog* GetDialog() const { return dialog_; }
-    CMainPageEventImp& GetMainPage() const { return *mainPage_; }
 
     // What closing has to stop.
     void AddActivity(std::weak_ptr<IActivity> activity) { activities_.push_back(std::move(activity)); }
@@ -36,6 +35,7 @@ private:
     int Dlg_OnInitDialog(bool created) override;
     void OnDlgSize(unsigned type, int& width, int& height) override;
     void OnDlgKeyDown(unsigned modifiers, unsigned key) override;
+    void OnDlgFileDrop(const wchar_t* path) override;
     void OnDlgTimer(unsigned id) override;
     int Dlg_Close() override;
     void Menu_OnAction(int id) override;

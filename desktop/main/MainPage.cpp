@@ -17,12 +17,14 @@ CMainPageEventImp::CMainPageEventImp(CMainFrameEventImp& frame)
 int CMainPageEventImp::OnCreate() {
     playback_->Create(GetUIWnd(), CreatePlayLogic(VEXO_MODULE::CreatePlayModule()),
                       *CAppConfig::GetInstance());
+    playback_->CreateBrowser(GetUIWnd());
     return 1;
 }
 
 void CMainPageEventImp::OnSize(unsigned, int width, int height) {
-    constexpr int kBrowser = 300, kTimeLine = 139;
+    constexpr int kBrowser = CFileListEventImp::kWidth, kTimeLine = 139;
     const int wide = width - kBrowser, high = height - kTimeLine;
+    playback_->GetBrowser().GetView()->MoveWindow(0, 0, kBrowser, height);
     playback_->GetPlayWinManager().GetView()->MoveWindow(kBrowser, 0, wide, high);
     playback_->GetTimeLine().GetView()->MoveWindow(kBrowser, high, wide, kTimeLine);
 }

@@ -5,8 +5,7 @@
 #include "desktop/main/Playback.h"
 #include "desktop/uiframework/KWView.h"
 
-// All below the tool bar: the playback page, and on its left the plain ground on which the record browser
-// will stand.
+// All below the tool bar: the record browser, and on its right the playback page.
 class CMainPageEventImp final : public IKWViewEvent {
 public:
     explicit CMainPageEventImp(CMainFrameEventImp& frame);

@@ -1,30 +1,21 @@
 #include "desktop/main/Playback.h"
 
-#include <algorithm>
-
+#include "desktop/base/KWMessageLoop.h"
 #include "desktop/base/LangText.h"
+#include "desktop/browser/FormatDlg.h"
 #include "desktop/common/Notice.h"
 #include "desktop/main/MainFrame.h"
 #include "desktop/playback/PlayManagerUILogic.h"
-#include "desktop/records/DiskRecordList.h"
 
-void CPlayback::PlayRecords(const std::vector<std::wstring>& paths) {
-    constexpr std::size_t kMostWindows = 16;
-    CDiskRecordList folder;
-    if (paths.size() == 1 && folder.ScanLocalFolder(paths.front())) {
-        rows_ = folder.BuildRows();
-    } else {
-        for (const std::wstring& path : paths) {
-            RecordRow row;
-            row.channel = static_cast<int>(rows_.size()) + 1;
-            row.group = 0;
-            row.location = std::make_shared<std::wstring>(path);
-            rows_.push_back(std::move(row));
-        }
-    }
-    std::vector<int> first = GetGroupRows(rows_, 0);
-    first.resize(std::min(first.size(), kMostWindows));
-    if (!first.empty()) GetController().PlaySelectedRecords(0, first, 0, 0);
+void CPlayback::CreateBrowser(void* parent) {
+    browser_ = CFileListEventImp::CreateInstance(parent, GetController(), *this);
+}
+
+void CPlayback::ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) {
+    LumaplayBase::CallOutsideTask([this, disks] {
+        if (!GetController().IsAppClosing())
+            CFormatDlgEventImp(frame_.GetUIWnd(), GetController(), disks).DoModal();
+    });
 }
 
 void CPlayback::Stop() {

@@ -1,32 +1,40 @@
 #pragma once
 
-#include <string>
-#include <vector>
+#include <memory>
 
+#include "desktop/browser/FileList.h"
 #include "desktop/common/Activity.h"
 #include "desktop/playback/PlaybackPage.h"
 
 class CMainFrameEventImp;
 
-// The playback page as a part of the program. There is no record browser yet: the rows are the records that
-// the command line names.
+// The playback page as a part of the program: it plays the records of the browser.
 class CPlayback final : public CPlaybackPage, public IActivity {
 public:
     explicit CPlayback(CMainFrameEventImp& frame) : frame_(frame) {}
 
-    // Files play side by side, as many as there can be windows. Of a folder those play that began first, and
-    // the others follow.
-    void PlayRecords(const std::vector<std::wstring>& paths);
+    // Right after Create.
+    void CreateBrowser(void* parent);
+    CFileListEventImp& GetBrowser() const { return *browser_; }
 
     void Stop() override;
     bool IsRunning() const override;
 
 private:
-    std::span<const RecordRow> GetRecords() const override { return rows_; }
-    void ClearRecordList() override { rows_.clear(); }
+    std::span<const RecordRow> GetRecords() const override { return browser_->GetRecords(); }
+    bool IsFiltering() const override { return browser_->IsFiltering(); }
+    void SetRecordHighlight(int row, bool on) override { browser_->SetRecordHighlight(row, on); }
+    void ClearRecordList() override { browser_->ClearRecordList(); }
+    void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override {
+        browser_->SetExternDisks(disks);
+    }
+    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO>) override {
+        browser_->SetDiskRecords(videos);
+    }
+    void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     void OnEncryptedRecord(PlayHandle player) override;
     void ContinueClose() override;
 
     CMainFrameEventImp& frame_;
-    std::vector<RecordRow> rows_;
+    std::shared_ptr<CFileListEventImp> browser_;
 };

@@ -31,6 +31,7 @@ constexpr LargeButton kLargeButtons[] = {
     {kFormat,
      LangKey(L"Formatting"),
      {L"brush_nor.png", L"brush_hover.png", L"brush_down.png", L"brush_dis.png"},
+     true,
      true},
     {kConfig,
      LangKey(L"Config"),

@@ -7,7 +7,6 @@
 #include <memory>
 #include <stdexcept>
 #include <string>
-#include <vector>
 
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/ConfigPersistent.h"
@@ -48,13 +47,6 @@ void makeDisksAbsolute() {
     ::setenv("VAULTINE_DISKS", absolute.c_str(), 1);
 }
 
-// The records to play, for as long as no browser lists any. The current folder is about to change.
-std::vector<std::wstring> namedRecords(int argc, char** argv) {
-    std::vector<std::wstring> paths;
-    for (int i = 1; i < argc; ++i) paths.push_back(fs::absolute(argv[i]).wstring());
-    return paths;
-}
-
 void setUpToolkit(QApplication& application) {
     InitKWFramework();
     BindKWApplication(&application);
@@ -83,7 +75,7 @@ void trimDebugLog() {
         KW_SOFT_BASE::CKWFile::DeleteFile(path.c_str());
 }
 
-void start(std::unique_ptr<CMainFrameEventImp>& frame, const std::vector<std::wstring>& records) {
+void start(std::unique_ptr<CMainFrameEventImp>& frame) {
     CAppConfig& config = *CAppConfig::GetInstance();
     config.Load(CConfigXMLPersistImp());
     if (config.Language != 0) {
@@ -100,7 +92,6 @@ void start(std::unique_ptr<CMainFrameEventImp>& frame, const std::vector<std::ws
         return ShowSystemMessageBox(GetLangText(L"The installation path is invalid.Please reinstall."),
                                     GetLangText(L"Prompt"));
     frame = std::make_unique<CMainFrameEventImp>();
-    frame->GetMainPage().GetPlayback().PlayRecords(records);
     QTimer::singleShot(0, KeepSystemAwake);
     QApplication::exec();
 }
@@ -111,12 +102,11 @@ int main(int argc, char** argv) {
     makeDisksAbsolute();
     ChooseKWPlatform();
     QApplication application(argc, argv);
-    const std::vector<std::wstring> records = namedRecords(argc, argv);
     setUpToolkit(application);
     InstallCrashHandler();
 
     std::unique_ptr<CMainFrameEventImp> frame;
-    const int result = RunGuarded([&] { start(frame, records); });
+    const int result = RunGuarded([&frame] { start(frame); });
     const bool ended = CKWMessageLoopManager::GetInstance()->StopAllLoops();
     // Players save into it up to here.
     if (frame && CAppConfig::GetInstance()->CleanIndex) RemoveIndexFolder();

@@ -1,9 +1,7 @@
-#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <optional>
-#include <thread>
 
 #include "testkit/DesktopTest.h"
 
@@ -28,9 +26,9 @@ protected:
         ASSERT_TRUE(cmake.waitForFinished(-1) && cmake.exitCode() == 0)
             << cmake.readAllStandardError().data();
     }
-    void start(const QStringList& records = {}) {
+    void start() {
         program_.setProcessChannelMode(QProcess::ForwardedChannels);
-        program_.start(QString::fromStdString(place / "Vaultine"), records);
+        program_.start(QString::fromStdString(place / "Vaultine"), QStringList());
         ASSERT_TRUE(program_.waitForStarted(-1));
     }
 
@@ -162,14 +160,18 @@ TEST_F(Program, WindowIsMovedMaximizedAndMinimized) {
     repeat(kMain, click(915, 20), [] { return !ask(kMain, {"getwindowname"}); });
 }
 
-TEST_F(Program, PlaysTheNamedRecordsAndEndsMeanwhile) {
+TEST_F(Program, PlaysTheRecordsOfAFolderAndEndsMeanwhile) {
     install("program");
-    const fs::path heard = folder / "heard.wav";
+    const fs::path heard = folder / "heard.wav", records = folder / "records";
     ::setenv("VAULTINE_SOUND", ("virtual:" + heard.string()).c_str(), 1);
-    const QString record = QString::fromStdString(testkit::clip("numbers.zav"));
-    start({record, record, record, record});
-    std::error_code none;
-    while (!fs::exists(heard, none)) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    fs::create_directory(records);
+    fs::copy(testkit::clip("numbers.zav"), records);
+    start();
+    // Into the field for the folder; what a wrong one brought up is closed.
+    const QStringList escape{"key", "Escape"}, all{"key", "ctrl+a"};
+    const QStringList type{"type", "--args", "1", QString::fromStdString(records)};
+    repeat(kMain, escape + click(110, 105) + all + type + click(262, 105) + click(150, 165, "2"),
+           [&] { return fs::exists(heard); });
     close(kMain, kClose);
     EXPECT_EQ(end(), 0);
 }

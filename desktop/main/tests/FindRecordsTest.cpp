@@ -1,0 +1,150 @@
+// From a disk to the picture of a record, in the program's own window.
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QDialog>
+#include <QTableWidget>
+#include <deque>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/KWThreadEx.h"
+#include "desktop/main/MainFrame.h"
+#include "desktop/uiframework/KWFramework.h"
+#include "infra/Utils/PackedTime.h"
+#include "platform/thread.h"
+#include "qzfs/tests/TestDisk.h"
+#include "testkit/DesktopTest.h"
+
+namespace {
+
+using namespace LumaplayBase;
+using Quzon::QZFS::TestDisk;
+
+_QZTIME Time(int hour) { return Quzon::Infra::packTime({2024, 3, 15, hour, 0, 0, 0}); }
+
+class FindRecords : public testkit::DesktopTest {
+protected:
+    FindRecords() {
+        ::setenv("VAULTINE_SOUND", ("virtual:" + (folder / "heard.wav").string()).c_str(), 1);
+        std::filesystem::current_path(folder.path());  // the settings go there
+        BindKWApplication(qApp);
+        SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
+        CAppConfig::GetInstance()->softwareuse = L"0";  // with the button that erases disks
+        gui_->SetThreadId(platform::threadId());
+        CKWMessageLoopManager::GetInstance()->RegisterLoop(gui_, ML_MAIN);
+        for (const int id : {ML_PLAY, ML_HELPER}) {
+            const auto worker = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
+            EXPECT_EQ(worker->Start(), 0);
+            CKWMessageLoopManager::GetInstance()->RegisterLoop(worker->GetLoop(), id);
+        }
+        frame_ = std::make_unique<CMainFrameEventImp>();
+        runUntil([this] { return Window().isActiveWindow(); });
+    }
+    ~FindRecords() override {
+        frame_->GetDialog()->SendDlgMessage(16, 0, 0);
+        QApplication::exec();  // until all is at rest
+        CKWMessageLoopManager::GetInstance()->StopAllLoops();
+        std::filesystem::current_path("/");
+    }
+
+    QWidget& Window() { return *static_cast<QWidget*>(frame_->GetUIWnd()); }
+    QTableWidget& List() { return *Window().findChild<QTableWidget*>(); }
+
+    static QAbstractButton* Button(QWidget& window, const char* text) {
+        for (auto* const each : window.findChildren<QAbstractButton*>())
+            if (each->isVisible() && (each->text() == text || each->toolTip() == text)) return each;
+        return nullptr;
+    }
+    struct Answer {
+        const char* title;
+        const char* button;  // null closes the dialog
+    };
+    // Clicks a button. These answers are given to the dialogs that come up then, one after the other.
+    void Click(const char* button, std::deque<Answer> answers = {}) {
+        answers_ = std::move(answers);
+        AnswerNext();
+        Button(Window(), button)->click();
+        runUntil([this] { return answers_.empty() && !QApplication::activeModalWidget(); });
+    }
+    // Dialogs run loops of their own, so the next one must be looked for inside of them.
+    void AnswerNext() {
+        if (answers_.empty()) return;
+        QTimer::singleShot(10, qApp, [this] {
+            auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+            const Answer answer = answers_.front();
+            const bool isThere = dialog && dialog->windowTitle() == answer.title;
+            if (isThere) answers_.pop_front();
+            AnswerNext();
+            if (isThere) answer.button ? Button(*dialog, answer.button)->click() : dialog->reject();
+        });
+    }
+
+    void Search(int disk, std::deque<Answer> answers = {}) {
+        QComboBox* const source = Window().findChildren<QComboBox*>().at(0);
+        QComboBox* const number = Window().findChildren<QComboBox*>().at(1);
+        source->setCurrentIndex(1);
+        emit source->activated(1);
+        runUntil([&] { return number->count() == 2; });
+        number->setCurrentIndex(disk);
+        Click("Search", std::move(answers));
+        runUntil([&] { return Button(Window(), "Search")->isEnabled(); });
+    }
+    void Drop(const char* name) {
+        static_cast<IKWDialogEvent&>(*frame_).OnDlgFileDrop((folder / name).wstring().c_str());
+    }
+    // The first row is marked, and the first window shows a picture: those of the records are black and
+    // white, the ground is grey.
+    bool Plays() {
+        const auto screenshot = screen.read(Window().winId());
+        const int brightness = screenshot.at(390, 90)[1];
+        return List().item(0, 1)->background().color() == QColor(113, 170, 227) &&
+               (brightness < 60 || brightness > 200);
+    }
+
+private:
+    std::deque<Answer> answers_;
+    const std::shared_ptr<CKWMessageLoop> gui_ = CreateMessageLoop(LoopKind::Gui);
+    std::unique_ptr<CMainFrameEventImp> frame_;
+};
+
+TEST_F(FindRecords, OnADiskAndEraseAnother) {
+    const TestDisk other, disk;  // the last one can be written to
+    {
+        const auto partition = disk.write();
+        Quzon::QZFS::addRecord(*partition, {.start = Time(9), .end = Time(10)},
+                               testkit::readFile(testkit::clip("numbers.zav")));
+        ASSERT_TRUE(partition->Close());
+    }
+    const auto before = disk.contents(), otherBefore = other.contents();
+    ::setenv("VAULTINE_DISKS", (other.path() + ":" + disk.path()).c_str(), 1);
+
+    Search(1);
+    ASSERT_EQ(List().rowCount(), 1);
+    const QPoint row = List().viewport()->mapToGlobal(List().visualItemRect(List().item(0, 1)).center());
+    input(QString("mousemove %1 %2 click 1").arg(row.x()).arg(row.y()));
+    runUntil([this] { return List().currentRow() == 0; });
+    clickAgain([this] { return Plays(); });
+
+    Click("Erase a disk", {{"Notification", nullptr}});  // not while it plays
+    EXPECT_EQ(other.contents(), otherBefore);
+
+    Search(0, {{"Notification", nullptr}});  // it is empty
+    Click("Erase a disk", {{"Erase a disk", "OK"}, {"Note", "Cancel"}, {"Erase a disk", "Cancel"}});
+    EXPECT_EQ(other.contents(), otherBefore);
+    Click("Erase a disk", {{"Erase a disk", "OK"}, {"Note", "OK"}, {"Notification", nullptr}});
+    EXPECT_NE(other.contents(), otherBefore);
+    EXPECT_EQ(disk.contents(), before);
+}
+
+TEST_F(FindRecords, InTheFolderOfADroppedFile) {
+    std::filesystem::create_directory(folder / "records");
+    for (const char* name : {"records/a.zav", "records/b.zav", "c.zav"})
+        testkit::writeFile(folder / name, {});
+    Drop("records/b.zav");
+    EXPECT_EQ(List().rowCount(), 2);
+    Drop("");
+    EXPECT_EQ(List().rowCount(), 1);
+}
+
+}  // namespace
