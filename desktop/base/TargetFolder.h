@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+// What a folder is worth as the target of files, tried out before long work begins. Limits and messages are
+// the caller's.
+struct TargetFolder {
+    bool isWritable = false;
+    bool keepsProbe = false;               // the file that tried it out can't be removed
+    std::uint64_t freeBytes = UINT64_MAX;  // this is also what a folder has that doesn't tell
+};
+
+// Makes the folder with all that are missing above it, and a file of a new name in it for a moment.
+TargetFolder TryTargetFolder(const std::wstring& folder);
