@@ -8,9 +8,8 @@
 
 // The first window whose record has told its times; null when there is none.
 const PlayWindow* CPlayManagerUILogic::FindCutRange() const {
-    const auto found = std::ranges::find_if(windows_, [](const auto& each) {
-        return each.second.state == PlayWindow::State::playing && each.second.end != 0;
-    });
+    const auto found =
+        std::ranges::find_if(windows_, [](const auto& each) { return each.second.HasTimes(); });
     return found == windows_.end() ? nullptr : &found->second;
 }
 
@@ -33,14 +32,6 @@ void CPlayManagerUILogic::SelectCutTimeRange() {
     if (FindCutRange()) return SetCutState(cutState_ == CUT_IDLE ? CUT_MARKS : CUT_IDLE);
     // The slice preview has marks of its own.
     if (!Around().HasSlicePlayers()) SetCutState(CUT_IDLE);
-    Refuse(GetLangText(L"No record played..."));
-}
-
-// Nothing cuts records yet: the marks stay where they are.
-void CPlayManagerUILogic::CutRecord(int /*single*/) {
-    if (IsCutting()) return Refuse(GetLangText(L"Cutting record now, wait please..."));
-    if (FindCutRange()) return;
-    SetCutState(CUT_MARKS);
     Refuse(GetLangText(L"No record played..."));
 }
 

@@ -23,7 +23,10 @@ std::shared_ptr<CPlayManagerUILogic> CPlayManagerUILogic::CreateInstance(
 CPlayManagerUILogic::CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> surroundings,
                                          std::shared_ptr<CCommonPlayLogic> playLogic,
                                          const CAppConfig& settings)
-    : surroundings_(std::move(surroundings)), playLogic_(std::move(playLogic)), settings_(settings) {}
+    : surroundings_(std::move(surroundings)),
+      playLogic_(std::move(playLogic)),
+      settings_(settings),
+      exports_(playLogic_) {}
 
 // Answers can come when the page is gone.
 IPlaybackSurroundings& CPlayManagerUILogic::Around() const {
@@ -50,6 +53,7 @@ bool CPlayManagerUILogic::IsOpening() const {
 CPlayManagerUILogic::Busy CPlayManagerUILogic::GetOtherWork() const {
     if (diskAnswer_.IsDue(second_)) return BUSY_SEARCHING;
     if (IsCutting()) return BUSY_CUTTING;
+    if (exports_.IsRunning()) return BUSY_DOWNLOADING;
     if (Around().IsFiltering()) return BUSY_FILTERING;
     return BUSY_NONE;
 }
@@ -65,6 +69,9 @@ CPlayManagerUILogic::Busy CPlayManagerUILogic::CheckBusy(int milliseconds) {
             break;
         case BUSY_SEARCHING:
             Refuse(GetLangText(L"Searching record now, wait please..."));
+            break;
+        case BUSY_DOWNLOADING:
+            Refuse(GetLangText(L"Downloading now, wait please..."));
             break;
         case BUSY_CUTTING:
             Refuse(GetLangText(L"Cutting record now, wait please..."));

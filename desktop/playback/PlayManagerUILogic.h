@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "desktop/playback/ExportBatch.h"
 #include "desktop/playback/PlayWindow.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 
@@ -50,8 +51,8 @@ public:
     bool IsClosingFiles() const;
     bool IsOpening() const;
     bool IsSpeedChanging() const { return speedAnswer_.IsDue(second_); }
-    // No window has a player or is about to get one.
-    bool IsAtRest() const { return windows_.empty() && waiting_.empty(); }
+    // No window has a player or is about to get one, and no files are written.
+    bool IsAtRest() const { return windows_.empty() && waiting_.empty() && !exports_.IsRunning(); }
     bool IsWindowPlaying(int window) const;
     bool IsRecordPlaying(int row) const;
     // In the order of their windows.
@@ -115,10 +116,18 @@ public:
     bool IsCutting() const { return cutState_ == CUT_RUNNING; }
     // The cut button: shows the marks, or hides them again.
     void SelectCutTimeRange();
-    // Out of the chosen window or out of all.
+    // Out of the chosen window or out of all, into files that the user names.
     void CutRecord(int single);
     // The user has moved the left (0) or the right mark (1).
     void SetCutMark(std::uint32_t time, int which);
+
+    // ---- Whole records as files ----
+
+    // The folder ends with '/'. Like a cut it returns when the user has closed the list of the files, and it
+    // is busy until the last of them has ended.
+    void DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows);
+    // Ends cuts as well. Nothing is left of a file that isn't finished.
+    void StopDownload();
 
     // ---- Answers and events of the play logic ----
 
@@ -131,6 +140,9 @@ public:
     void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
                                    std::vector<_FILE_INFO> snapshots) override;
     void Task_FormatDisk_Ret(int result) override;
+    void DownloadFile_RefDone_Ret() override;
+    void Task_DownloadPercent_Ret(int index, int value) override;
+    void Task_StopDownload_Ret(int result) override;
     void OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture, std::shared_ptr<void> token,
                               RENDER_VIDEOINFO overview) override;
     void OnFileRefFinished(int window, int indexCreated, PlayHandle player) override;
@@ -187,7 +199,14 @@ private:
     std::pair<const int, PlayWindow>* FindPlayer(PlayHandle player);
     void PostSpeed();
     void PostDirection(int forward);
+
     const PlayWindow* FindCutRange() const;
+    CExportBatch::File GetCut(int id, const PlayWindow& window) const;
+    // These tell the user why not.
+    bool ChooseFile(CExportBatch::File& file);
+    bool ChooseFolder(std::vector<CExportBatch::File>& files);
+    bool CanWriteTo(const std::wstring& path) const;
+    void StartExports(std::vector<CExportBatch::File> files, const wchar_t* title);
 
     const std::weak_ptr<IPlaybackSurroundings> surroundings_;
     const std::shared_ptr<CCommonPlayLogic> playLogic_;
@@ -221,4 +240,5 @@ private:
 
     CutState cutState_ = CUT_IDLE;
     std::uint32_t cutMarks_[2] = {};
+    CExportBatch exports_;
 };

@@ -69,4 +69,6 @@ struct PlayWindow {
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
     PlaySeek seek;
+
+    bool HasTimes() const { return state == State::playing && end != 0; }
 };

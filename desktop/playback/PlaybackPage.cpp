@@ -1,9 +1,11 @@
 #include "desktop/playback/PlaybackPage.h"
 
+#include "desktop/base/LangText.h"
 #include "desktop/common/Notice.h"
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlayWinManager.h"
+#include "desktop/uiframework/KWFramework.h"
 
 CPlaybackPage::CPlaybackPage() = default;
 CPlaybackPage::~CPlaybackPage() = default;
@@ -17,6 +19,24 @@ void CPlaybackPage::Create(void* parent, std::shared_ptr<CCommonPlayLogic> playL
         static_cast<CPlayManagerUILogic*>(controller)->OnSecond();
     };
     seconds_.Start(1000, tick, controller_.get());
+}
+
+// ---- Records taken along as files ----
+
+std::wstring CPlaybackPage::AskForFolder() {
+    KWFileDialogResult chosen;
+    if (!ShowKWFileDialog(&chosen, KW_CHOOSE_FOLDER, nullptr, nullptr, windows_->GetUIWnd())) return {};
+    return chosen.path.ends_with(L'/') ? chosen.path : chosen.path + L'/';
+}
+
+std::wstring CPlaybackPage::AskForFile(const wchar_t* proposedName) {
+    KWFileDialogResult chosen;
+    ShowKWFileDialog(&chosen, KW_SAVE_FILE, nullptr, proposedName, windows_->GetUIWnd());
+    return chosen.path;
+}
+
+void CPlaybackPage::ShowMessage(const wchar_t* text) {
+    ShowMessageDialog(text, GetLangText(L"Prompt"), windows_->GetUIWnd());
 }
 
 // ---- Video windows ----

@@ -34,6 +34,10 @@ public:
     CMainTimeLineEventImp& GetTimeLine() const { return *timeLine_; }
     CKWVideoWindow& GetVideoWindow() const;
 
+    std::wstring AskForFolder() override;
+    std::wstring AskForFile(const wchar_t* proposedName) override;
+    void ShowMessage(const wchar_t* text) override;
+
     int GetWindowCount() const override;
     int GetFocusWindow() const override;
     void SetFocusWindow(int window) override;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "desktop/base/RenderVideoInfo.h"
@@ -13,8 +14,8 @@
 // controller's tests. Nothing has to be there: what isn't overridden is skipped.
 //
 // Windows are the ids of the video window, rows those of the record browser. All calls come on the GUI
-// thread, many of them inside a task: none but the notices may wait for the user. They may ask the controller
-// anything and call its ChangeAudio.
+// thread, many of them inside a task: none but the notices, and those that say so, may wait for the user.
+// They may ask the controller anything and call its ChangeAudio.
 class IPlaybackSurroundings {
 public:
     virtual ~IPlaybackSurroundings() = default;
@@ -38,6 +39,18 @@ public:
                                 std::span<const _FILE_INFO> /*snapshots*/) {}
     // The user wants to erase one of these.
     virtual void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
+
+    // ---- Records taken along as files ----
+
+    // The first four wait for the user, and come from clicks only. A folder ends with '/'; who cancels gives
+    // "".
+    virtual std::wstring AskForFolder() { return {}; }
+    virtual std::wstring AskForFile(const wchar_t* /*proposedName*/) { return {}; }
+    virtual void ShowMessage(const wchar_t* /*text*/) {}
+    // A list of the records until the user closes it, which must call StopDownload.
+    virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/) {}
+    // How far one of them is: a percentage or a DOWNLOAD_RESULT.
+    virtual void SetExportPercent(int /*record*/, int /*value*/) {}
 
     // ---- Video windows ----
 

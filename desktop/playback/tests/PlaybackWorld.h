@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QLoggingCategory>
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -32,6 +33,9 @@ struct TestPage : IPlaybackSurroundings {
     std::string notices;
     std::string disks;  // what was told of them
     int rests = 0;
+    std::wstring folder, file;  // what the user chooses; "" cancels
+    std::string exports;        // the list of records that become files, and what was told of them
+    std::function<void()> whenAsked = [] {};  // meanwhile
     std::weak_ptr<CPlayManagerUILogic> controller;
 
     std::span<const RecordRow> GetRecords() const override { return rows; }
@@ -46,6 +50,21 @@ struct TestPage : IPlaybackSurroundings {
     }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& found) override {
         disks += "dialog " + std::to_string(found.size()) + "|";
+    }
+    std::wstring AskForFolder() override {
+        whenAsked();
+        return folder;
+    }
+    std::wstring AskForFile(const wchar_t* proposedName) override {
+        whenAsked();
+        return file.empty() ? file : file + proposedName;
+    }
+    void ShowMessage(const wchar_t* text) override { Note(text, ""); }
+    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override {
+        exports = Utf8(title) + " " + std::to_string(records.size());
+    }
+    void SetExportPercent(int record, int value) override {
+        exports += " " + std::to_string(record) + ":" + std::to_string(value);
     }
     int GetWindowCount() const override { return windowCount; }
     int GetFocusWindow() const override { return focus; }

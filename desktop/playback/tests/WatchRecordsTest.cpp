@@ -27,8 +27,12 @@ using namespace LumaplayBase;
 struct WatchedPage : CPlaybackPage {
     std::span<const RecordRow> GetRecords() const override { return rows; }
     void ShowNotificationModal(const wchar_t*, int) override {}
+    std::wstring AskForFolder() override { return target; }
+    void SetExportPercent(int, int value) override { percent = value; }
 
     std::vector<RecordRow> rows;
+    std::wstring target;
+    int percent = 0;
 };
 
 class WatchRecords : public testkit::DesktopTest {
@@ -180,6 +184,29 @@ TEST_F(WatchRecords, PictureByPictureAndWhereTheHandleIs) {
     press("Play Back");
     press("Play");
     runUntil([&] { return number(kFirst) < here - 50; });
+}
+
+TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
+    constexpr int kFrom = 100, kTo = 110;
+    list({"numbers.zav"});
+    play({0});
+    runUntil([this] { return number(kFirst) > 0; });
+    press("Cut");
+    runUntil([this] { return page->GetController().GetCutState() == CPlayManagerUILogic::CUT_MARKS; });
+    const auto start = static_cast<std::uint32_t>(
+        page->GetTimeLine().GetPlayProgressPanel().GetChannel(0)->segments.front().start);
+    page->GetController().SetCutMark(start + kFrom, 0);
+    page->GetController().SetCutMark(start + kTo, 1);
+    page->target = (folder / "cuts/").wstring();
+    page->GetController().CutRecord(0);
+    runUntil([this] { return !page->GetController().IsCutting(); });
+    EXPECT_EQ(page->percent, 100);
+
+    const std::filesystem::path cut = std::filesystem::directory_iterator(folder / "cuts")->path();
+    page->rows.emplace_back().location = std::make_shared<std::wstring>(cut.wstring());
+    play({1});
+    runUntil([this] { return page->GetController().IsRecordPlaying(1) && number(kFirst) > 0; });
+    EXPECT_NEAR(number(kFirst), 25 * (kFrom + kTo) / 2, 25 * (kTo - kFrom + 4) / 2);
 }
 
 TEST_F(WatchRecords, SixteenAtOnce) {

@@ -1,0 +1,292 @@
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <ctime>
+
+#include "desktop/playback/tests/PlaybackWorld.h"
+#include "testkit/Testkit.h"
+
+// Records and pieces of them become files.
+
+namespace {
+
+using Answers = ICommonPlayLogicRet;
+using KW_SOFT_BASE::CKWDateTime;
+using World = PlaybackWorld;
+
+std::uint32_t at(int month, int day, int hour, int minute = 0) {
+    return CKWDateTime::MakeTime(2024, month, day, hour, minute, 0);
+}
+
+class TakeAlong : public testing::Test {
+protected:
+    std::wstring Folder() const { return folder_.path().wstring() + L"/"; }
+
+    void Download(World& world, std::ptrdiff_t count) const {
+        const auto first = world.page->rows.begin();
+        world.controller->DownloadRecord(Folder(), {first, first + count});
+    }
+
+    // The files that were asked for, without the folder of the test: target, source, start, end, format,
+    // index.
+    std::string Exports(World& world) const {
+        std::string text;
+        world.loops.RunAll();
+        for (std::string each : std::exchange(world.logic->requests, {})) {
+            if (!each.starts_with("Task_DownloadRecord ")) continue;
+            each.erase(0, each.find(' ') + 1);
+            if (const auto at = each.find(Utf8(Folder())); at != each.npos) each.erase(at, Folder().size());
+            text += (text.empty() ? "" : "|") + each;
+        }
+        return text;
+    }
+
+private:
+    const int zone_ = (::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1), ::tzset(), 0);
+    const testkit::TempFolder folder_;
+};
+
+// Does what a play logic does with the files of a batch, in steps between which anything may happen.
+class Exporter {
+public:
+    // Each file ends with its value.
+    Exporter(World& world, std::vector<int> ends) : world_(world), ends_(std::move(ends)) {}
+
+    // False when there is nothing left to do.
+    bool Step() {
+        if (world_.loops.RunOne(LumaplayBase::ML_MAIN) || world_.loops.RunOne(LumaplayBase::ML_PLAY)) {
+            Look();
+            return true;
+        }
+        if (!world_.logic->answers.empty()) return world_.logic->Deliver(), true;
+        if (values_.empty()) return false;
+        world_.logic->Post(&Answers::Task_DownloadPercent_Ret, index_, values_.front());
+        values_.erase(values_.begin());
+        if (values_.empty()) world_.logic->Post(&Answers::Task_DownloadPercent_Ret, index_, 77);  // late
+        return true;
+    }
+
+private:
+    void Look() {
+        for (const std::string& request : std::exchange(world_.logic->requests, {})) {
+            if (request.starts_with("Task_DownloadRecord")) {
+                index_ = std::stoi(request.substr(request.rfind(' ')));
+                if (index_ > 0)
+                    world_.logic->Post(&Answers::Task_DownloadPercent_Ret, index_ - 1, 99);  // late
+            }
+            if (request == "Task_DoDownload") values_ = {50, ends_.at(static_cast<std::size_t>(index_))};
+            if (request == "Task_StopDownload") values_.clear();
+        }
+    }
+
+    World& world_;
+    const std::vector<int> ends_;
+    int index_ = 0;
+    std::vector<int> values_;
+};
+
+TEST_F(TakeAlong, GoesOnUntilNothingMoreCanCome) {
+    struct Case {
+        const char* name;
+        std::vector<int> ends;
+        const char* told;
+        bool keepsRows = true;
+    };
+    for (const Case& c : {Case{"all is well", {100, 100, 100}, "Download 3 0:50 0:100 1:50 1:100 2:50 2:100"},
+                          {"damaged records", {101, -3, 100}, "Download 3 0:50 0:101 1:50 1:-3 2:50 2:100"},
+                          {"a full target", {100, -2, 100}, "Download 3 0:50 0:100 1:50 1:-2"},
+                          {"no disk", {-1, 100, 100}, "Download 3 0:50 0:-1", false}}) {
+        SCOPED_TRACE(c.name);
+        World world;
+        Download(world, 3);
+        EXPECT_FALSE(world.controller->IsAtRest());
+        EXPECT_EQ(world.controller->CheckBusy(), CPlayManagerUILogic::BUSY_DOWNLOADING);
+        world.page->rests = 0;
+        for (Exporter exporter(world, c.ends); exporter.Step();) {
+        }
+        EXPECT_EQ(world.page->exports, c.told);
+        EXPECT_EQ(!world.page->rows.empty(), c.keepsRows);
+        EXPECT_TRUE(world.controller->IsAtRest());
+        EXPECT_EQ(world.page->rests, 1);
+    }
+}
+
+TEST_F(TakeAlong, StopsAtEveryMoment) {
+    bool wasDone = false;
+    for (int moment = 0; !wasDone; ++moment) {
+        SCOPED_TRACE(moment);
+        World world;
+        Download(world, 2);
+        Exporter exporter(world, {100, 100});
+        for (int step = 0; step < moment; ++step) wasDone = !exporter.Step();
+        world.controller->StopDownload();
+        world.controller->StopDownload();  // the list is closed, and then the program
+        while (exporter.Step()) {
+        }
+        EXPECT_EQ(world.controller->CheckBusy(), CPlayManagerUILogic::BUSY_NONE);
+
+        Download(world, 1);
+        for (Exporter next(world, {100}); next.Step();) {
+        }
+        EXPECT_EQ(world.page->exports, "Download 1 0:50 0:100");
+        EXPECT_TRUE(world.controller->IsAtRest());
+    }
+}
+
+TEST_F(TakeAlong, NamesRecordsByTheirChannelsAndTimes) {
+    World world;
+    for (RecordRow& row : world.page->rows) {
+        row.start = {2024, 3, 15, 9, 0, 0};
+        row.end = {2024, 3, 15, 10, 30, 5};
+        row.channel = 7;
+    }
+    Download(world, 2);
+    const std::string name = "ExternDisk_ch7_20240315090000_20240315103005";
+    EXPECT_EQ(Exports(world), name + ".zav disk/0 0 0 0 0");
+    world.logic->DeliverAll();
+    world.logic->Post(&Answers::Task_DownloadPercent_Ret, 0, 100);
+    world.Settle();
+    EXPECT_EQ(Exports(world), name + "[1].zav disk/1 0 0 0 1");
+}
+
+TEST_F(TakeAlong, CutsWhatLiesBetweenTheMarks) {
+    struct Case {
+        const char* name;
+        std::uint32_t record[2], marks[2], cut[2];
+    };
+    for (const Case& c : {
+             Case{"inside",
+                  {at(3, 15, 9), at(3, 15, 11)},
+                  {at(3, 15, 10), at(3, 15, 10, 5)},
+                  {at(3, 15, 10), at(3, 15, 10, 5)}},
+             {"another day",
+              {at(3, 15, 9, 58), at(3, 15, 10, 3)},
+              {at(3, 14, 10), at(3, 14, 10, 5)},
+              {at(3, 15, 10), at(3, 15, 10, 3)}},
+             {"over midnight",
+              {at(3, 15, 22), at(3, 16, 6)},
+              {at(3, 15, 22), at(3, 16, 6)},
+              {at(3, 15, 22), at(3, 16, 6)}},
+             {"behind the midnight of a record",
+              {at(3, 15, 22), at(3, 16, 6)},
+              {at(3, 20, 2), at(3, 20, 3)},
+              {at(3, 16, 2), at(3, 16, 3)}},
+             {"marks around midnight",
+              {at(3, 16, 0), at(3, 16, 6)},
+              {at(3, 20, 23), at(3, 21, 1)},
+              {at(3, 16, 0), at(3, 16, 1)}},
+             {"a day of 23 hours between",
+              {at(4, 1, 9), at(4, 1, 11)},
+              {at(3, 30, 10), at(3, 30, 10, 5)},
+              {at(4, 1, 10), at(4, 1, 10, 5)}},
+             {"an hour that the day lacks",
+              {at(3, 31, 0), at(3, 31, 6)},
+              {at(3, 30, 2, 10), at(3, 30, 3, 5)},
+              {at(3, 31, 2, 10), at(3, 31, 2, 10)}},
+             {"never",
+              {at(3, 15, 9), at(3, 15, 11)},
+              {at(3, 15, 12), at(3, 15, 13)},
+              {at(3, 15, 12), at(3, 15, 13)}},
+         }) {
+        SCOPED_TRACE(c.name);
+        World world;
+        world.page->folder = Folder();
+        world.Play(2, {5});
+        world.Times(2, c.record[0], c.record[1]);
+        world.Settle();
+        world.controller->SelectCutTimeRange();
+        world.controller->SetCutMark(c.marks[0], 0);
+        world.controller->SetCutMark(c.marks[1], 1);
+        world.controller->CutRecord(0);
+        EXPECT_EQ(world.page->exports, "Cut 1");
+        EXPECT_TRUE(world.controller->IsCutting());
+        const std::string exports = Exports(world);
+        EXPECT_NE(
+            exports.find(" disk/5 " + std::to_string(c.cut[0]) + " " + std::to_string(c.cut[1]) + " 0 0"),
+            exports.npos)
+            << exports;
+        world.controller->StopDownload();
+        world.Settle();
+        EXPECT_EQ(world.controller->GetCutState(), CPlayManagerUILogic::CUT_IDLE);
+        EXPECT_FALSE(world.page->areMarksShown);
+    }
+}
+
+// Windows 0 and 2 play, 0 an AVI file.
+TEST_F(TakeAlong, AsksWhereCutsShallGo) {
+    const std::string name = "Cut2_20240315090000_20240315100000",
+                      piece = " disk/5 " + std::to_string(at(3, 15, 9)) + " " + std::to_string(at(3, 15, 10));
+    const std::wstring tooLong = Folder() + std::wstring(200 - Folder().size(), L'x');
+    struct Case {
+        const char* name;
+        int single, focus;
+        std::wstring target;
+        std::string exports, notices;
+        int state = CPlayManagerUILogic::CUT_IDLE;
+    };
+    constexpr int kMarks = CPlayManagerUILogic::CUT_MARKS, kCuts = CPlayManagerUILogic::CUT_RUNNING;
+    for (const Case& c :
+         {Case{"all", 0, 0, Folder(), name + ".avi" + piece + " 1 0", "", kCuts},
+          {"one", 1, 2, Folder() + L"my", "my" + name + ".avi" + piece + " 1 0", "", kCuts},
+          {"a folder that isn't there yet", 0, 0, Folder() + L"a/b/", "a/b/" + name + ".avi" + piece + " 1 0",
+           "", kCuts},
+          {"an AVI file", 1, 0, Folder(), "", "This format is not supported by the cut!"},
+          {"an empty window", 1, 1, Folder(), "", "No record played in focus window...", kMarks},
+          {"cancelled", 0, 0, L"", "", ""},
+          {"cancelled one", 1, 2, L"", "", ""},
+          {"too long", 0, 0, tooLong + L"/", "", "The path is too long. Please select again!"},
+          {"no folder", 0, 0, L"/dev/null/", "", "Failed to create path!"}}) {
+        SCOPED_TRACE(c.name);
+        World world;
+        world.settings.VideoFormat = 1;
+        world.page->rows[4].fileKind = VEXO_OBJECT_AVI;
+        world.page->folder = world.page->file = c.target;
+        world.Play(0, {4});
+        world.Play(2, {5});
+        world.page->focus = c.focus;
+        for (const int window : {0, 2}) world.Times(window, at(3, 15, 9), at(3, 15, 10));
+        world.Settle();
+        world.controller->SelectCutTimeRange();
+        world.controller->CutRecord(c.single);
+        EXPECT_EQ(Exports(world), c.exports);
+        EXPECT_EQ(world.page->notices, c.notices);
+        EXPECT_EQ(world.controller->GetCutState(), c.state);
+    }
+}
+
+// What is cut out of records in the target folder never takes the place of one of them.
+TEST_F(TakeAlong, KeepsTheRecordsThatItCuts) {
+    World world;
+    const std::wstring name = Folder() + L"Cut0_20240315090000_20240315100000";
+    for (int row : {0, 1})
+        world.page->rows[static_cast<std::size_t>(row)].location =
+            std::make_shared<std::wstring>(row ? name + L".zav" : L"disk/0");
+    world.page->folder = Folder();
+    world.Play(0, {0, 1});
+    for (const int window : {0, 1}) world.Times(window, at(3, 15, 9), at(3, 15, 10));
+    world.Settle();
+    world.controller->SelectCutTimeRange();
+    world.controller->CutRecord(0);
+    EXPECT_EQ(Exports(world).substr(0, 47), "Cut0_20240315090000_20240315100000[1].zav disk/");
+}
+
+TEST_F(TakeAlong, BeginsNothingWhenTheProgramHasClosedMeanwhile) {
+    World world;
+    world.page->folder = Folder();
+    world.page->whenAsked = [&] {
+        world.controller->SetAppClosing();
+        world.controller->StopDownload();
+        world.controller->CloseAllChannel();
+    };
+    world.Play(0, {0});
+    world.Times(0, at(3, 15, 9), at(3, 15, 10));
+    world.Settle();
+    world.controller->SelectCutTimeRange();
+    world.controller->CutRecord(0);
+    EXPECT_EQ(Exports(world), "");
+    world.Settle();
+    EXPECT_TRUE(world.controller->IsAtRest());
+    EXPECT_FALSE(world.controller->IsCutting());
+}
+
+}  // namespace
