@@ -58,6 +58,7 @@ public:
     void FilterRecords();
     void ResetFilter();
     void PlayMoment();
+    void DownloadChecked();
     bool IsPlaying(int row) const;
     void Tell(const wchar_t* text) const;
 

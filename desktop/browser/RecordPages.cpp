@@ -11,7 +11,7 @@
 
 namespace {
 
-enum : int { kList = 303, kPrevious = 326, kNext = 327, kNumber = 329 };
+enum : int { kList = 303, kDownload = 312, kPrevious = 326, kNext = 327, kNumber = 329 };
 constexpr int kPageRows = 32;
 
 std::wstring Describe(const KW_SOFT_BASE::CKWDateTime& time) {
@@ -36,6 +36,7 @@ const KW_MSGMAP* CRecordPages::GetKWMessageMap() const {
     static constexpr KW_MSGMAP map[] = {KWOnNotify<&Self::OnListItemDblClick>(KW_LIST_DOUBLE_CLICK, kList),
                                         KWOnNotify<&Self::OnListItemCheck>(KW_LIST_CHECK, kList),
                                         KWOnNotify<&Self::OnListCheckAll>(KW_LIST_CHECK_ALL, kList),
+                                        KWOnCommand<&Self::OnBtnDownload>(kDownload),
                                         KWOnCommand<&Self::OnBtnPrevPage>(kPrevious),
                                         KWOnCommand<&Self::OnBtnNextPage>(kNext),
                                         {}};
@@ -49,6 +50,9 @@ int CRecordPages::OnCreate() {
     static constexpr KWControlRow controls[] = {
         KWRow<&Self::list_>(kList, anywhere, shown, L"", ListCtrlStyle{}),
         KWRow<&Self::bar_>(-1, anywhere, shown, L"", {}, {.background = 0xEFEFEF}),
+        KWRow<&Self::download_>(
+            kDownload, anywhere, shown, L"Download",
+            ImageButtonStyle{L"download_nor.png", L"download_hover.png", L"download_down.png"}),
         KWRow<&Self::number_>(kNumber, anywhere, shown, L"", L"Btn/Edt_Browser_125_24.png"),
         KWRow<&Self::count_>(-1, anywhere, shown, L"", {}, {.textColour = 0x1E1E1E}),
         KWRow<&Self::previous_>(
@@ -74,6 +78,7 @@ void CRecordPages::OnSize(unsigned, int width, int height) {
     const int listWidth = width - 2 * kMargin, top = height - kBar;
     list_->MoveWindow(kMargin, kMargin, listWidth, top - 2 * kMargin);
     bar_->MoveWindow(0, top, width, kBar);
+    download_->MoveWindow(0, top + 2, 80, 25);
     number_->MoveWindow(110, top + 2, 60, 24);
     count_->MoveWindow(175, top + 1, 36, 28);
     previous_->MoveWindow(width - 2 - 2 * kButton, top + 2, kButton, 25);
@@ -143,6 +148,8 @@ void CRecordPages::SetHighlight(int row, bool on) {
     const int line = row - page_ * kPageRows;
     if (line >= 0 && line < GetLineCount()) PaintLine(line, on);
 }
+
+void CRecordPages::OnBtnDownload() { browser_.DownloadChecked(); }
 
 void CRecordPages::OnBtnPrevPage() {
     if (page_ == 0) return browser_.Tell(GetLangText(L"Already the first page..."));

@@ -34,6 +34,7 @@ private:
     void OnListItemDblClick(tagNMHDR* header, long* result);
     void OnListItemCheck(tagNMHDR* header, long* result);
     void OnListCheckAll(tagNMHDR* header, long* result);
+    void OnBtnDownload();
     void OnBtnPrevPage();
     void OnBtnNextPage();
 
@@ -51,6 +52,7 @@ private:
     CKWStatic* bar_ = nullptr;
     CKWEditCtrl* number_ = nullptr;
     CKWStatic* count_ = nullptr;
+    CKWButton* download_ = nullptr;
     CKWButton* previous_ = nullptr;
     CKWButton* next_ = nullptr;
     CKWView* const view_;

@@ -20,11 +20,20 @@ void CPlayback::ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& di
 
 void CPlayback::Stop() {
     GetController().SetAppClosing();
+    GetController().StopDownload();
     GetController().SetSynPlay(0);
     GetController().CloseAllChannel();
 }
 
 bool CPlayback::IsRunning() const { return !GetController().IsAtRest(); }
+
+void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) {
+    if (!exports_) exports_ = std::make_unique<CDownloadRecordEventImp>(frame_.GetUIWnd(), GetController());
+    exports_->SetFileNames(records);
+    exports_->Show(title);
+}
+
+void CPlayback::SetExportPercent(int record, int value) { exports_->SetDownloadPercent(record, value); }
 
 void CPlayback::OnEncryptedRecord(PlayHandle) {
     ShowMessageDialog(GetLangText(L"Don't support playing encrypted video!"), GetLangText(L"Notification"),

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "desktop/browser/DownloadRecordDlg.h"
 #include "desktop/browser/FileList.h"
 #include "desktop/common/Activity.h"
 #include "desktop/playback/PlaybackPage.h"
@@ -32,9 +33,12 @@ private:
         browser_->SetDiskRecords(videos);
     }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
+    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override;
+    void SetExportPercent(int record, int value) override;
     void OnEncryptedRecord(PlayHandle player) override;
     void ContinueClose() override;
 
     CMainFrameEventImp& frame_;
     std::shared_ptr<CFileListEventImp> browser_;
+    std::unique_ptr<CDownloadRecordEventImp> exports_;
 };

@@ -17,6 +17,7 @@
 
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/standin/StandInLoops.h"
+#include "desktop/browser/DownloadRecordDlg.h"
 #include "desktop/browser/FileList.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
@@ -30,6 +31,8 @@ struct BrowserPage : IPlaybackSurroundings {
     std::shared_ptr<CFileListEventImp> browser;
     std::string notices;
     std::vector<VEXO_MODULE::EXTERN_DISK> offered;  // for a format
+    std::wstring folder;                            // that the user chooses; "" cancels
+    CDownloadRecordEventImp* exports = nullptr;
 
     std::span<const RecordRow> GetRecords() const override { return browser->GetRecords(); }
     bool IsFiltering() const override { return browser->IsFiltering(); }
@@ -42,6 +45,11 @@ struct BrowserPage : IPlaybackSurroundings {
         browser->SetDiskRecords(videos);
     }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override { offered = disks; }
+    std::wstring AskForFolder() override { return folder; }
+    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override {
+        exports->SetFileNames(records);
+        exports->Show(title);
+    }
     int GetFocusWindow() const override { return 2; }
     int GetWindowCount() const override { return 16; }
     void ShowNotificationModal(const wchar_t* text, int) override {

@@ -1,6 +1,7 @@
 // From a disk to the picture of a record, in the program's own window.
 
 #include <QAbstractButton>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
 #include <QTableWidget>
@@ -73,7 +74,8 @@ protected:
         QTimer::singleShot(10, qApp, [this] {
             auto* const dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
             const Answer answer = answers_.front();
-            const bool isThere = dialog && dialog->windowTitle() == answer.title;
+            const bool isThere = dialog && dialog->windowTitle() == answer.title &&
+                                 (!answer.button || Button(*dialog, answer.button));
             if (isThere) answers_.pop_front();
             AnswerNext();
             if (isThere) answer.button ? Button(*dialog, answer.button)->click() : dialog->reject();
@@ -145,6 +147,32 @@ TEST_F(FindRecords, InTheFolderOfADroppedFile) {
     EXPECT_EQ(List().rowCount(), 2);
     Drop("");
     EXPECT_EQ(List().rowCount(), 1);
+}
+
+TEST_F(FindRecords, AndTakeThemAlong) {
+    const TestDisk other, disk;
+    const auto record = testkit::readFile(testkit::clip("numbers.zav"));
+    {
+        const auto partition = disk.write();
+        for (const int hour : {9, 10})
+            Quzon::QZFS::addRecord(*partition, {.start = Time(hour), .end = Time(hour + 1)}, record);
+        ASSERT_TRUE(partition->Close());
+    }
+    const auto before = disk.contents();
+    ::setenv("VAULTINE_DISKS", (other.path() + ":" + disk.path()).c_str(), 1);
+    CAppConfig::GetInstance()->UseVideoPath = true;
+    CAppConfig::GetInstance()->VideoPath = (folder / "Video/").wstring();  // nobody has made it yet
+
+    Search(1);
+    List().findChild<QCheckBox*>()->click();
+    Click("Download", {{"Save", "Done"}});
+    int count = 0;
+    for (const auto& file : std::filesystem::directory_iterator(folder / "Video")) {
+        ++count;
+        EXPECT_TRUE(testkit::readFile(file) == record) << file;
+    }
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(disk.contents(), before);
 }
 
 }  // namespace

@@ -1,0 +1,96 @@
+#include "desktop/browser/DownloadRecordDlg.h"
+
+#include <utility>
+
+#include "desktop/base/LangText.h"
+#include "desktop/common/DialogFrame.h"
+#include "desktop/common/Notice.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/uiframework/KWControlTable.h"
+#include "desktop/vexomodule/FileSystemModule.h"
+
+using namespace VEXO_MODULE;
+
+namespace {
+
+enum : int { kButton = 308, kList = 801 };
+enum : int { kName, kPercent };
+
+std::wstring Describe(int value) {
+    switch (value) {
+        case DOWNLOAD_INCOMPLETE:
+            return GetLangText(L"Incomplete");
+        case DOWNLOAD_SKIPPED:
+            return GetLangText(L"Skip");
+        case DOWNLOAD_DISK_GONE:
+        case DOWNLOAD_NOT_WRITTEN:
+            return GetLangText(L"Failed");
+        default:
+            return std::to_wstring(value) + L"%";
+    }
+}
+
+}  // namespace
+
+void CDownloadRecordEventImp::Show(const wchar_t* title) {
+    constexpr unsigned long kOnTop = 0x40000, kTool = 11;
+    dialog_ = CreateKWDialog(this, parent_, 0);
+    SetUpDialog(*dialog_, DialogFrame::layout, title, 650, 400);
+    dialog_->ModifyDlgStyleEx(kOnTop, kTool, 0);
+    dialog_->DoModalDlg();
+    DestroyKWDialog(std::exchange(dialog_, nullptr));
+}
+
+const KW_MSGMAP* CDownloadRecordEventImp::GetKWMessageMap() const {
+    static constexpr KW_MSGMAP map[] = {KWOnCommand<&CDownloadRecordEventImp::OnBtnClose>(kButton), {}};
+    return map;
+}
+
+int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
+    if (!created) return 1;
+    constexpr unsigned long shown = KW_STYLE_VISIBLE;
+    constexpr int kNameWidth = 555, kPercentWidth = 80;
+    static constexpr ImageButtonStyle button{L"btn_commonnor.png", L"btn_common_over.png",
+                                             L"btn_commondown.png"};
+    using Self = CDownloadRecordEventImp;
+    static constexpr KWControlRow controls[] = {
+        KWRow<&Self::list_>(kList, {1, 36, 649, 359}, shown, L"", ListCtrlStyle{}),
+        KWRow<&Self::button_>(kButton, {275, 365, 375, 390}, shown, L"Cancel", button,
+                              {.textColour = 0xFFFFFF})};
+    CreateKWControls(*this, GetUIWnd(), controls);
+    list_->InsertColumn(kName, GetLangText(L"File Name"), 0, -1, -1);
+    list_->InsertColumn(kPercent, GetLangText(L"Percent"), 0, -1, -1);
+    list_->SetColumnWidth(kName, kNameWidth);
+    list_->SetColumnWidth(kPercent, kPercentWidth);
+    list_->InsertRow(static_cast<int>(std::ssize(names_)));
+    for (int row = 0; row < std::ssize(names_); ++row) {
+        const wchar_t* const name = names_[static_cast<std::size_t>(row)].c_str();
+        list_->SetItemText(row, kName, name);
+        list_->SetToolTipText(row, kName, name);
+        list_->SetItemText(row, kPercent, GetLangText(L"Wait"));
+    }
+    return 1;
+}
+
+int CDownloadRecordEventImp::Dlg_MyRelease() {
+    controller_.StopDownload();
+    return 0;
+}
+
+void CDownloadRecordEventImp::OnBtnClose() {
+    Dlg_Close();
+    dialog_->MFCOK();
+}
+
+// After a disk that is gone, or a target that can't be written, nothing comes of the records behind it.
+void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
+    if (!dialog_) return;
+    const int last = static_cast<int>(std::ssize(names_)) - 1;
+    const bool endsAll = value == DOWNLOAD_DISK_GONE || value == DOWNLOAD_NOT_WRITTEN;
+    for (int each = row; each <= (endsAll ? last : row); ++each)
+        list_->SetItemText(each, kPercent, Describe(value).c_str());
+    if (row == last && value >= DOWNLOAD_DONE) button_->SetWindowTextW(GetLangText(L"Done"));
+    if (row == last && value == DOWNLOAD_SKIPPED) button_->SetWindowTextW(GetLangText(L"OK"));
+    if (value == DOWNLOAD_DISK_GONE)
+        ShowNotificationModal(GetLangText(L"Failed to connect to the device..."), 0);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "desktop/uiframework/KWDialog.h"
+
+class CKWButton;
+class CKWListCtrl;
+class CPlayManagerUILogic;
+
+// Shows how far each record is that becomes a file. Closing it, in whatever way, stops those that are left.
+class CDownloadRecordEventImp final : public IKWDialogEvent {
+public:
+    // The controller must outlive it.
+    CDownloadRecordEventImp(void* parent, CPlayManagerUILogic& controller)
+        : parent_(parent), controller_(controller) {}
+
+    void SetFileNames(std::vector<std::wstring> names) { names_ = std::move(names); }
+    // Returns when the user has closed it.
+    void Show(const wchar_t* title);
+    // A percentage or a DOWNLOAD_RESULT. Nothing happens while it isn't shown.
+    void SetDownloadPercent(int row, int value);
+
+private:
+    const KW_MSGMAP* GetKWMessageMap() const override;
+    int Dlg_OnInitDialog(bool created) override;
+    int Dlg_MyRelease() override;
+    void OnBtnClose();
+
+    void* const parent_;
+    CPlayManagerUILogic& controller_;
+    std::vector<std::wstring> names_;
+    CKWDialog* dialog_ = nullptr;  // while it is shown
+    CKWListCtrl* list_ = nullptr;
+    CKWButton* button_ = nullptr;
+};

@@ -1,0 +1,19 @@
+// The ticked rows of a recorder disk become files.
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/LangText.h"
+#include "desktop/browser/FileList.h"
+#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+
+// The rows are taken before the question: they may change while the user thinks.
+void CFileListEventImp::DownloadChecked() {
+    if (IsBusy()) return;
+    std::vector<RecordRow> chosen;
+    for (const int row : GetCheckedRows()) chosen.push_back(GetRecords()[static_cast<std::size_t>(row)]);
+    if (chosen.empty()) return Tell(GetLangText(L"No record selected..."));
+    if (!isDisk_) return Tell(GetLangText(L"Local disk record doesn't need to download..."));
+    const CAppConfig& settings = *CAppConfig::GetInstance();
+    const std::wstring folder = settings.UseVideoPath ? settings.VideoPath : page_.AskForFolder();
+    controller_.DownloadRecord(folder, chosen);
+}

@@ -1,0 +1,79 @@
+#include "desktop/browser/DownloadRecordDlg.h"
+
+#include <filesystem>
+
+#include "desktop/browser/tests/BrowserWorld.h"
+
+namespace {
+
+using DownloadDialog = BrowserWorld;
+
+// "a/b.zav Wait|"
+std::string rowsOf(const QDialog& dialog) {
+    const QTableWidget& list = *dialog.findChild<QTableWidget*>();
+    std::string text;
+    for (int row = 0; row < list.rowCount(); ++row)
+        text += (list.item(row, 0)->text() + " " + list.item(row, 1)->text() + "|").toStdString();
+    return text;
+}
+
+TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
+    struct Case {
+        const char* name;
+        std::vector<std::pair<int, int>> values;
+        const char* rows;
+        const char* button;
+    };
+    for (const Case& c : {Case{"at the beginning", {}, "a Wait|b Wait|c Wait|", "Cancel"},
+                          {"under way", {{0, 100}, {1, 42}}, "a 100%|b 42%|c Wait|", "Cancel"},
+                          {"done", {{0, 101}, {1, -3}, {2, 100}}, "a Incomplete|b Skip|c 100%|", "Done"},
+                          {"incomplete at last", {{2, 101}}, "a Wait|b Wait|c Incomplete|", "Done"},
+                          {"skipped at last", {{2, -3}}, "a Wait|b Wait|c Skip|", "OK"},
+                          {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "Cancel"}}) {
+        SCOPED_TRACE(c.name);
+        CDownloadRecordEventImp exports(&host, *controller);
+        exports.SetDownloadPercent(0, 1);  // too early
+        exports.SetFileNames({L"a", L"b", L"c"});
+        WhenAsked([&](QDialog& dialog) {
+            for (const auto& [row, value] : c.values) exports.SetDownloadPercent(row, value);
+            EXPECT_EQ(rowsOf(dialog), c.rows);
+            EXPECT_EQ(dialog.findChild<QPushButton*>()->text(), c.button);
+        });
+        exports.Show(L"Download");
+    }
+}
+
+TEST_F(DownloadDialog, StopsTheFilesWhenItIsClosed) {
+    for (const bool byButton : {false, true}) {
+        SCOPED_TRACE(byButton);
+        CDownloadRecordEventImp exports(&host, *controller);
+        page->exports = &exports;
+        page->folder = (std::filesystem::temp_directory_path() / "").wstring();
+        AddRecords(1, 2);
+        ChooseDisk(0);
+        QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
+        Requests();
+        WhenAsked([&](QDialog& dialog) {
+            EXPECT_NE(Requests().find("Task_DownloadRecord"), std::string::npos);
+            if (byButton) QTest::mouseClick(dialog.findChild<QPushButton*>(), Qt::LeftButton);
+        });
+        Click("Download");
+        EXPECT_EQ(Requests(), "Task_StopDownload|");
+        EXPECT_TRUE(controller->IsAtRest());
+        page->exports = nullptr;
+    }
+}
+
+TEST_F(DownloadDialog, WantsTickedRecordsOfADisk) {
+    AddRecords(1, 2);
+    ChooseDisk(0);
+    Notices();
+    Click("Download");
+    EXPECT_EQ(Notices(), "No record selected...|");
+    QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
+    Requests();
+    Click("Download");  // and no folder
+    EXPECT_EQ(Requests(), "");
+}
+
+}  // namespace
