@@ -6,10 +6,9 @@
 #include <deque>
 #include <mutex>
 #include <optional>
-#include <vector>
 
 #include "qzplay/Src/Common/FrameIndex.h"
-#include "qzplay/Src/FileSource/IKWDataCallback.h"
+#include "qzplay/Src/FileSource/ReadingOrder.h"
 #include "qzplay/Src/FileSource/SeekKind.h"
 
 namespace qzplay {
@@ -71,47 +70,23 @@ public:
     bool GetKeyFrameByAbsTime(std::uint32_t time, bool next, FrameNode& entry) const;
 
 private:
-    using Place = std::size_t;  // in entries_
-    static constexpr Place kNone = SIZE_MAX;
+    using Place = CReadingOrder::Place;  // in entries_
+    static constexpr Place kNone = CReadingOrder::kNone;
 
-    bool IsPicture(Place place) const { return entries_[place].type == FrameType::Video; }
-    bool IsBidirectional(Place place) const;
-    bool IsLeading(Place place) const;
-    std::size_t GroupOf(Place place) const;
-    Place GroupEnd(std::size_t group) const;
-    std::uint32_t TimeOf(std::size_t group) const { return entries_[keys_[group]].absoluteTime; }
+    const std::deque<Place>& Keys() const { return order_.Keys(); }
+    std::uint32_t TimeOf(std::size_t group) const { return entries_[Keys()[group]].absoluteTime; }
     Place Find(std::int64_t target, int kind) const;
     Place FindAbsTime(std::uint32_t time) const;
     Place FindRange(std::uint32_t from, std::uint32_t to) const;
-    int ModeOf(Place place) const;
-    void KeepRangeAt(Place place);
-    Place EndOfShownBefore(Place place) const;
-    void ReadBefore(Place place, std::size_t group);
-    void ReadGroup(std::size_t group);
     bool CopyKey(std::size_t group, bool next, FrameNode& entry) const;
 
     mutable std::mutex mutex_;
     std::deque<FrameIndex> entries_;
-    std::vector<Place> keys_;  // key frames: each begins a group
+    CReadingOrder order_;
     std::uint32_t lastAbsTime_ = 0;
     int frames_ = 0;
     int lastTime_ = 0;
     std::atomic<bool> reorders_ = false;
-
-    int direction_ = PlayDirection::Forward;
-    Place next_ = 0;
-    Place end_ = kNone;     // of the range; backward: of what is read of the group
-    Place target_ = kNone;  // of a seek, until it is reached
-    Place jumpTo_ = kNone;  // from the key frame before it
-    Place rangeEnd_ = kNone;
-
-    // Of backward play. It reads a group in several parts, the last one first, where memory is too small for
-    // all of it or the later parts decode without the earlier ones.
-    std::size_t group_ = 0;
-    Place from_ = 0;       // begins the part
-    Place shown_ = kNone;  // the part behind it began here
-    std::size_t mostPictures_ = kNone;
-    bool hasReadGroup_ = false;
 };
 
 }  // namespace qzplay

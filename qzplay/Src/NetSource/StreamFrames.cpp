@@ -1,6 +1,5 @@
 #include "qzplay/Src/NetSource/StreamFrames.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace qzplay {
@@ -21,6 +20,7 @@ void CStreamFrames::Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> by
     added->bytes = std::move(bytes);
     newest_.bytesBefore += static_cast<std::int64_t>(added->bytes.size());
     newest_.soundsBefore += frame.type == FrameType::Audio;
+    order_.Add(frame.type, frame.subType);
     frames_.push_back(std::move(added));
 }
 
@@ -29,6 +29,7 @@ void CStreamFrames::AddEnd() {
     end->isEnd = true;
     end->node.number = pictures_ - 1;
     end->node.time = static_cast<int>(newest_.time / 1000);
+    order_.Add(FrameType::None, 0);
     frames_.push_back(std::move(end));
 }
 
@@ -49,77 +50,30 @@ std::int64_t CStreamFrames::TimeSinceLast(const SP_FRAME_INFO& frame) {
 
 void CStreamFrames::Clear() {
     frames_.clear();
-    target_ = kNone;
-    next_ = group_ = end_ = 0;
+    order_.Clear();
     needsKey_ = true;
 }
 
 void CStreamFrames::Restart() {
-    direction_ = PlayDirection::Forward;
-    target_ = kNone;
-    next_ = 0;
-    while (next_ < frames_.size() && !IsKey(next_)) ++next_;
-}
-
-bool CStreamFrames::HasNext() const {
-    if (direction_ == PlayDirection::Forward) return next_ < frames_.size();
-    return next_ < end_ || (group_ > 0 && GroupOf(group_ - 1) != kNone);
+    order_.ReadFrom(order_.Keys().empty() ? order_.End() : order_.Keys().front());
 }
 
 StreamFramePtr CStreamFrames::Next(int& mode) {
-    if (!HasNext()) return nullptr;
-    const bool isBackward = direction_ == PlayDirection::Backward;
-    if (isBackward && next_ == end_) {
-        const Place behind = std::exchange(group_, GroupOf(group_ - 1));
-        ReadBefore(behind);
-    }
-    const bool isShown = isBackward ? next_ != shown_ : target_ == kNone;
-    mode = next_ == target_ ? FrameMode::Target : isShown ? FrameMode::Play : FrameMode::Decode;
-    if (mode == FrameMode::Target) target_ = kNone;
-    return frames_[next_++];
-}
-
-// What is shown before this picture, as far as it belongs to the group: bidirectional ones can follow it.
-void CStreamFrames::ReadBefore(Place place) {
-    next_ = group_;
-    end_ = shown_ = place;
-    for (Place next = place; next < frames_.size(); ++next) {
-        const SP_FRAME_INFO& frame = frames_[next]->node.frame;
-        if (frame.type != FrameType::Video) continue;
-        const bool isBidirectional = frame.subType == VideoSubType::Bidirectional;
-        if (isBidirectional) end_ = next + 1;
-        if (!isBidirectional && next > place) break;
-    }
+    const auto place = order_.Next(mode);
+    return place ? At(*place) : nullptr;
 }
 
 void CStreamFrames::ReadGroupAgain(int number) {
     const Place found = Find(number, SeekKind::Frame);
-    if (found != kNone && found != shown_ && found > group_) ReadBefore(found);
-}
-
-// Where the group begins that the place belongs to; nothing when its key frame is gone.
-CStreamFrames::Place CStreamFrames::GroupOf(Place place) const {
-    while (!IsKey(place))
-        if (place-- == 0) return kNone;
-    return place;
-}
-
-// Whether it follows its key frame, but is shown before it: then it needs the group before, too.
-bool CStreamFrames::IsLeading(Place place) const {
-    if (IsKey(place)) return false;
-    for (; !IsKey(place); --place) {
-        const SP_FRAME_INFO& frame = frames_[place]->node.frame;
-        if (frame.type == FrameType::Video && frame.subType != VideoSubType::Bidirectional) return false;
-    }
-    return true;
+    if (found != kNone) order_.ReadAgainBefore(found);
 }
 
 // The last picture that doesn't lie behind the target: numbers and times only rise.
 CStreamFrames::Place CStreamFrames::Find(int target, int kind) const {
     if (target > (kind == SeekKind::Frame ? pictures_ - 1 : newest_.time / 1000)) return kNone;
-    for (Place place = frames_.size(); place-- > 0;) {
-        const FrameNode& node = frames_[place]->node;
-        if (node.frame.type != FrameType::Video) continue;
+    for (Place place = order_.End(); place-- > order_.Begin();) {
+        const FrameNode& node = At(place)->node;
+        if (!order_.IsPicture(place)) continue;
         if ((kind == SeekKind::Frame ? node.number : node.time) <= target) return place;
     }
     return kNone;
@@ -127,33 +81,19 @@ CStreamFrames::Place CStreamFrames::Find(int target, int kind) const {
 
 bool CStreamFrames::Holds(int target, int kind) const {
     const Place found = Find(target, kind);
-    return found != kNone && GroupOf(found) != kNone;
+    return found != kNone && order_.GroupOf(found) != kNone;
 }
 
 bool CStreamFrames::Seek(int direction, int target, int kind) {
-    if (!Holds(target, kind)) return false;
     const Place found = Find(target, kind);
-    direction_ = direction;
-    target_ = found;
-    group_ = GroupOf(found);
-    if (group_ > 0 && IsLeading(found) && GroupOf(group_ - 1) != kNone) group_ = GroupOf(group_ - 1);
-    next_ = group_;
-    if (direction == PlayDirection::Backward) {
-        ReadBefore(found);
-        end_ = std::max(end_, found + 1);
-        shown_ = kNone;
-    }
-    return true;
+    return found != kNone && order_.Seek(direction, found);
 }
 
 void CStreamFrames::KeepPlayed(std::int64_t bytes) {
-    if (direction_ == PlayDirection::Backward) return;
-    while (next_ > 0 && Oldest().bytesBefore - frames_.front()->bytesBefore > bytes) {
-        Place group = 1;
-        while (group < next_ && !IsKey(group)) ++group;
-        frames_.erase(frames_.begin(), frames_.begin() + static_cast<std::ptrdiff_t>(group));
-        next_ -= group;
-        if (target_ != kNone) target_ -= group;
+    if (Direction() == PlayDirection::Backward) return;
+    while (order_.Reached() > order_.Begin() && Oldest().bytesBefore - frames_.front()->bytesBefore > bytes) {
+        const auto count = static_cast<std::ptrdiff_t>(order_.ForgetGroup());
+        frames_.erase(frames_.begin(), frames_.begin() + count);
     }
 }
 

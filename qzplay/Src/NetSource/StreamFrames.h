@@ -8,7 +8,7 @@
 
 #include "infra/Records/FrameNode.h"
 #include "qzplay/Src/FileSource/FileTime.h"
-#include "qzplay/Src/FileSource/IKWDataCallback.h"
+#include "qzplay/Src/FileSource/ReadingOrder.h"
 #include "qzplay/Src/FileSource/SeekKind.h"
 
 namespace qzplay {
@@ -39,21 +39,20 @@ public:
     // Forgets all frames. The next picture will be a key frame.
     void Clear();
 
-    bool HasNext() const;
+    bool HasNext() const { return order_.HasNext(); }
     // The next frame to deliver, with its FrameMode, in the order that IKWDataCallback tells. Null when there
     // is none, or none yet.
     StreamFramePtr Next(int& mode);
-    int Direction() const { return direction_; }
-    // In backward play: whether the last frame ended its group.
-    bool HasReadGroup() const { return direction_ == PlayDirection::Backward && next_ == end_; }
+    int Direction() const { return order_.Direction(); }
+    // In backward play: whether the last frame ended its group, or a part of it.
+    bool HasReadGroup() { return order_.HasReadGroup(); }
     // There was no room for what is shown before this picture of the group: it comes again.
     void ReadGroupAgain(int number);
 
     // Whether there is a picture with this number, or for this time, and all that it takes to decode it. By
     // Frame or Time.
     bool Holds(int target, int kind) const;
-    // Forward: from the key frame before the picture on. Backward: the group of the picture up to it, then
-    // the groups before. False when the picture is not held.
+    // To the picture, as CReadingOrder does it. False when it is not held.
     bool Seek(int direction, int target, int kind);
     // Forward from the oldest picture held, or from the next one that comes.
     void Restart();
@@ -70,24 +69,19 @@ public:
     bool HasEnded() const { return !frames_.empty() && frames_.back()->isEnd; }
 
 private:
-    using Place = std::size_t;  // in frames_
-    static constexpr Place kNone = SIZE_MAX;
+    using Place = CReadingOrder::Place;
+    static constexpr Place kNone = CReadingOrder::kNone;
 
-    const StreamFrame& Oldest() const { return next_ < frames_.size() ? *frames_[next_] : newest_; }
-    bool IsKey(Place place) const { return isKeyFrame(frames_[place]->node.frame); }
-    Place GroupOf(Place place) const;
-    bool IsLeading(Place place) const;
-    void ReadBefore(Place place);
+    const StreamFramePtr& At(Place place) const { return frames_[place - order_.Begin()]; }
+    // Of those that play has before it.
+    const StreamFrame& Oldest() const {
+        return order_.Reached() < order_.End() ? *At(order_.Reached()) : newest_;
+    }
     Place Find(int target, int kind) const;
     std::int64_t TimeSinceLast(const SP_FRAME_INFO& frame);
 
     std::deque<StreamFramePtr> frames_;
-    Place next_ = 0;
-    int direction_ = PlayDirection::Forward;
-    Place target_ = kNone;  // of a forward seek, until it is reached
-    Place group_ = kNone;   // backward: begin and end of what is being read
-    Place end_ = kNone;
-    Place shown_ = kNone;  // backward: what was read before began here
+    CReadingOrder order_;
 
     StreamFrame newest_;  // what the next frame has before it
     bool needsKey_ = true;

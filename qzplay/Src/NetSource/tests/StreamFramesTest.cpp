@@ -8,8 +8,8 @@ using namespace qzplay;
 
 namespace {
 
-// 'I', 'P' and 'B' are pictures of 25 a second, 's' is sound; each takes 10 bytes. Stamps run on over all
-// calls.
+// 'I', 'P', 'B' and 'R', which is predicted from the key frame alone, are pictures of 25 a second, 's' is
+// sound; each takes 10 bytes. Stamps run on over all calls.
 class Stream {
 public:
     CStreamFrames frames;
@@ -20,6 +20,7 @@ public:
             frame.type = kind == 's' ? FrameType::Audio : FrameType::Video;
             frame.subType = kind == 'I'   ? VideoSubType::Key
                             : kind == 'B' ? VideoSubType::Bidirectional
+                            : kind == 'R' ? VideoSubType::ReferencePredicted
                                           : VideoSubType::Predicted;
             frame.frameRate = frameRate;
             frame.timeStamp = stamp;
@@ -120,6 +121,15 @@ TEST(StreamFrames, GoesBackOverWhatNeedsTwoGroups) {
     EXPECT_EQ(stream.take(), "~0~1~2~3~4~s>567");
     ASSERT_TRUE(stream.frames.Seek(PlayDirection::Backward, 4, SeekKind::Frame));
     EXPECT_EQ(stream.take(), "0123>4s5");
+}
+
+TEST(StreamFrames, TakesTheShortWay) {
+    Stream stream;
+    stream.add("IPPRPP");
+    ASSERT_TRUE(stream.frames.Seek(PlayDirection::Forward, 4, SeekKind::Frame));
+    EXPECT_EQ(stream.take(), "~0~3>45");
+    ASSERT_TRUE(stream.frames.Seek(PlayDirection::Backward, 4, SeekKind::Frame));
+    EXPECT_EQ(stream.take(), "~03>4012");
 }
 
 TEST(StreamFrames, KeepsWholeGroupsWithinItsRoom) {
