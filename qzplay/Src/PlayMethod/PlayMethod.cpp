@@ -37,8 +37,8 @@ int CPlayMethod::Start() {
         steps_ = 0;
         speed_ = 1;
         restartPacing_ = true;
-        seenPicture_ = backlogged_ = soundReady_ = false;
-        lastFrameNumber_ = 0;
+        seenPicture_ = heard_.isBacklogged = heard_.isReady = false;
+        screen_.lastNumber = 0;
         syncClock_.Reset();
         stopped_ = false;
     }
@@ -72,14 +72,12 @@ int CPlayMethod::Stop() {
     Clear();
     {
         std::lock_guard lock(mutex_);
-        bitRate_ = {};
-        playedIndex_ = -1;
-        playedTime_ = lastPresented_ = 0;
-        steps_ = lastAudioStamp_ = 0;
+        progress_ = {};
+        heard_ = {};
+        screen_.presentedAt = 0;
+        steps_ = 0;
         direction_ = PlayDirection::Forward;
-        playing_ = {};
-        atEnd_ = changed_ = false;
-        channels_ = 0;
+        changed_ = false;
         syncClock_ = {};
     }
     memory_.blocks.Clear();
@@ -110,18 +108,15 @@ void CPlayMethod::Drop(bool withShown) {
     std::shared_ptr<const ShownPicture> last;
     {
         std::lock_guard lock(mutex_);
-        ++generation_;
-        dropped.Append(main_);
-        reverse_.Reverse();
-        dropped.Append(reverse_);
-        gaveWay_ = false;
-        droppedSound.Append(streamAudio_);
+        dropped = queue_.Drop();
+        droppedSound.Append(queue_.streamSound);
         if (withShown) {
-            last = std::move(lastShown_);
-            taken_.reset();
+            last = std::move(screen_.last);
+            screen_.taken.reset();
         }
-        missing_ = {};
-        hasLastAudio_ = seeking_ = soundAlone_ = isAhead_ = false;
+        screen_.isPassed = seeking_ = false;
+        progress_.ForgetMissing();
+        heard_.Forget();
         restartPacing_ = true;  // the next picture is awaited
     }
     ThrowAll(dropped);
@@ -133,7 +128,7 @@ void CPlayMethod::SetPause(int paused) {
         std::lock_guard lock(mutex_);
         if (paused_ && !paused) changed_ = true;
         paused_ = paused != 0;
-        if (paused_ && isAhead_ && lastShown_) playing_ = lastShown_->node;
+        if (paused_ && screen_.isPassed && screen_.last) progress_.frame = screen_.last->node;
     }
     clock_.WakeVideo(timerId_);
     clock_.WakeAudio(timerId_);
@@ -162,13 +157,10 @@ void CPlayMethod::SetDirection(int direction) {
         std::lock_guard lock(mutex_);
         if (direction == direction_) return;
         direction_ = direction;
-        ++generation_;
         changed_ = restartPacing_ = true;
         syncClock_.SetDirection(direction);
         // At once: while paused nothing else would drop them, and decoding needs their memory.
-        old.Append(main_);
-        old.Append(reverse_);
-        gaveWay_ = false;
+        old = queue_.Drop();
     }
     if (!old.empty()) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
     ThrowAll(old);
@@ -208,7 +200,7 @@ int CPlayMethod::SetAVSyncType(int type) {
     PlayFrameList dropped;
     std::lock_guard lock(mutex_);
     if (IsTalkPort() && openMode_ == OpenMode::RealTimeStream) return 0;
-    if (type != syncType_) dropped.Append(streamAudio_);
+    if (type != syncType_) dropped.Append(queue_.streamSound);
     syncType_ = type;
     memory_.pool.SetSyncFlag(type);
     return 1;
@@ -246,83 +238,83 @@ int CPlayMethod::IsStreamAudioBacklogged(const AudioDecodeOutput& sound, int sou
     std::lock_guard lock(mutex_);
     if (syncType_ != SyncType::Sound || openMode_ != OpenMode::RealTimeStream) return 0;
     const std::int64_t waiting =
-        delay + (streamAudio_.total().soundTime + sourceCount * SoundTime(sound)) / 1000;
-    backlogged_ = waiting > (backlogged_ ? 250 : 500);
-    return backlogged_;
+        delay + (queue_.streamSound.total().soundTime + sourceCount * SoundTime(sound)) / 1000;
+    heard_.isBacklogged = waiting > (heard_.isBacklogged ? 250 : 500);
+    return heard_.isBacklogged;
 }
 
 void CPlayMethod::SetPlayedTime(std::int64_t milliseconds) {
     std::lock_guard lock(mutex_);
-    playedTime_ = milliseconds * 1000;
+    progress_.time = milliseconds * 1000;
     seeking_ = changed_ = true;
 }
 
 std::int64_t CPlayMethod::GetPlayedTime() const {
     std::lock_guard lock(mutex_);
-    return playedTime_ / 1000;
+    return progress_.time / 1000;
 }
 
 void CPlayMethod::SetPlayedFrameIndex(int index) {
     std::lock_guard lock(mutex_);
-    playedIndex_ = index;
+    progress_.index = index;
 }
 
 int CPlayMethod::GetPlayedFrameIndex() const {
     std::lock_guard lock(mutex_);
-    return playedIndex_;
+    return progress_.index;
 }
 
 int CPlayMethod::GetLastFrameNumber() const {
     std::lock_guard lock(mutex_);
-    return lastFrameNumber_;
+    return screen_.lastNumber;
 }
 
 int CPlayMethod::GetQueuedAudioCount() const {
     std::lock_guard lock(mutex_);
-    return main_.total().audios + streamAudio_.total().audios + inPlay_.audios;
+    return queue_.Sounds();
 }
 
 int CPlayMethod::GetQueuedVideoCount() const {
     std::lock_guard lock(mutex_);
-    return main_.total().videos + reverse_.total().videos + inPlay_.videos;
+    return queue_.Pictures();
 }
 
 int CPlayMethod::GetQueuedVideoDuration() const {
     std::lock_guard lock(mutex_);
-    return static_cast<int>(main_.total().videoTime + reverse_.total().videoTime + inPlay_.videoTime);
+    return static_cast<int>(queue_.PictureTime());
 }
 
 double CPlayMethod::GetBitRate() const {
     std::lock_guard lock(mutex_);
-    return bitRate_.value;
+    return progress_.bitRate;
 }
 
 int CPlayMethod::IsAtEnd() const {
     std::lock_guard lock(mutex_);
-    return atEnd_;
+    return progress_.atEnd;
 }
 
 std::shared_ptr<const ShownPicture> CPlayMethod::GetLastFrame() const {
     std::lock_guard lock(mutex_);
-    if (!lastShown_) CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_NO_FRAME);
-    return lastShown_;
+    if (!screen_.last) CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_NO_FRAME);
+    return screen_.last;
 }
 
 bool CPlayMethod::IsAheadOfShown() const {
     std::lock_guard lock(mutex_);
-    return isAhead_;
+    return screen_.isPassed;
 }
 
 FrameNode CPlayMethod::GetPlayingFrameRecord() const {
     std::lock_guard lock(mutex_);
-    return playing_;
+    return progress_.frame;
 }
 
 int CPlayMethod::GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const {
     std::lock_guard lock(mutex_);
-    *timeStamp = lastAudioStamp_;
-    if (!hasLastAudio_) return 0;
-    *sound = lastAudio_;
+    *timeStamp = heard_.lastStamp;
+    if (!heard_.isKnown) return 0;
+    *sound = heard_.last;
     return 1;
 }
 

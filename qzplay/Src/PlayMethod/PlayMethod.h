@@ -8,9 +8,12 @@
 #include <optional>
 #include <thread>
 
-#include "qzplay/Src/PlayMethod/PlayFrameList.h"
+#include "qzplay/Src/PlayMethod/PlayProgress.h"
+#include "qzplay/Src/PlayMethod/PlayQueue.h"
+#include "qzplay/Src/PlayMethod/PlayScreen.h"
 #include "qzplay/Src/PlayMethod/PlaySyncClock.h"
 #include "qzplay/Src/PlayMethod/PlayTimer.h"
+#include "qzplay/Src/PlayMethod/PlayedSound.h"
 
 // The presentation queue of a port. Decoders push pictures and sound as fast as they can; the play method
 // tells its listener which of them to show and when, from their intervals, the speed, the direction and the
@@ -44,14 +47,6 @@ public:
     virtual int ThrowDeepAdaption(SP_FRAME_INFO* frame, int* thrown) = 0;
     virtual int GetDecoderType() = 0;  // 3: pictures stay in the decoder's own memory
     virtual int GetVideoKind() = 0;    // a VideoCodec
-};
-
-// The picture on the screen. It stays valid as long as somebody keeps it, but not longer than the play
-// method.
-struct ShownPicture {
-    HeldPicture held;
-    FrameNode node;
-    const VideoDecodeOutput& picture() const { return *held.get(); }
 };
 
 // Decoding threads add frames and borrow picture memory; the play timer ticks; exported functions control.
@@ -192,11 +187,6 @@ private:
         bool shown = false;  // a picture
         std::int64_t wait = 0;
     };
-    struct BitRate {
-        double seconds = 0;
-        std::int64_t bytes = 0;
-        double value = 0;
-    };
 
     bool IsTalkPort() const { return port_ == 99 || port_ == 100; }
     void Drop(bool withShown);
@@ -213,7 +203,6 @@ private:
     void WaitForMissingToPass();
     template <typename MayGoOn>
     void WaitToAdd(MayGoOn mayGoOn);
-    bool MayDecode() const;
     void WakeIfWanted();
 
     // PlayMethodPresent.cpp
@@ -239,13 +228,11 @@ private:
     void ThrowAll(PlayFrameList& entries);
     float SpeedOf(const PlayFrameEntry& entry) const;
     std::int64_t DisplayTime(const PlayFrameEntry& entry) const;
-    void CountPlayed(const PlayFrameEntry& entry);
 
     // PlayMethodSound.cpp
     static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
     bool SoundWaitsForPicture() const;
     bool HasSoundOfPicture() const;
-    int HeardStamp(std::int64_t soundQueued) const;
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
@@ -271,23 +258,16 @@ private:
     // For everything below; never held during a call to the listener.
     mutable std::mutex mutex_;
     std::condition_variable shown_;  // or nothing was to be shown: the timer has been here
-    PlayFrameList main_;             // in the order of play
-    PlayFrameList reverse_;          // a group of pictures being decoded forward to be played backward
-    bool gaveWay_ = false;           // the oldest ones of that group, for want of memory
-    PlayFrameList streamAudio_;      // with AV sync type 1
-    PlayFrameList::Total inPlay_;
-    // Counts what drops all frames, so that a pass under way learns that its own are dropped, too.
-    unsigned generation_ = 0;
-    unsigned passed_ = 0;  // that of the last pass
+    PlayQueue queue_;
+    PlayScreen screen_;
+    PlayedSound heard_;
+    PlayProgress progress_;
 
+    // What was asked for.
     bool stopped_ = true;
     bool refuses_ = false;
     bool paused_ = false;
     int steps_ = 0;
-    struct {
-        int count = 0;
-        FrameNode first;
-    } missing_;  // pictures that the step under way has passed over
     int direction_ = PlayDirection::Forward;
     bool keyFrameOnly_ = false;
     float speed_ = 1;
@@ -295,6 +275,7 @@ private:
     int syncType_ = SyncType::Intervals;
     int audioClearTime_ = 400;
 
+    // When the next frame is due.
     std::int64_t nextDue_ = 0;
     bool idle_ = false;  // the timer waits to be woken for the next frame
     bool restartPacing_ = false;
@@ -302,29 +283,6 @@ private:
     bool changed_ = false;      // the sync clock has to begin anew
     bool seeking_ = false;      // … but not before the queue is dropped
     PlaySyncClock syncClock_;
-    bool soundAlone_ = false;          // sound sets the pace, and is handed out kSoundLead early
-    std::int64_t soundOfPicture_ = 0;  // played since the picture on the screen was
-    bool soundReady_ = false;
-    bool backlogged_ = false;
-    unsigned channels_ = 0;  // bit for each sound channel seen
-
-    std::shared_ptr<const ShownPicture> lastShown_;
-    bool isComing_ = false;          // another one has left the queue, and will take its place
-    std::optional<unsigned> taken_;  // it came by ShowPicture in that generation, and waits for the timer
-    std::int64_t lastPresented_ = 0;
-    std::int64_t lastShownAt_ = 0;
-    FrameNode playing_;
-    bool atEnd_ = false;
-    bool isAhead_ = false;  // of lastShown_
-    bool hasLastAudio_ = false;
-    AudioDecodeOutput lastAudio_;
-    int lastAudioStamp_ = 0;
-    bool soundStampsRun_ = false;
-
-    BitRate bitRate_;
-    int lastFrameNumber_ = 0;
-    int playedIndex_ = -1;
-    std::int64_t playedTime_ = 0;  // microseconds
 };
 
 }  // namespace qzplay

@@ -14,8 +14,6 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayMethod\\PlayMethod"};
 
 using Kind = PlayFrameEntry::Kind;
 
-constexpr int kGroupsAhead = 2;    // groups of pictures that may wait for reverse play
-constexpr int kSinglesAhead = 50;  // and pictures that stand alone
 constexpr std::int64_t kSoundAhead = 2'000'000;
 constexpr int kMissingAhead = 25;
 
@@ -58,7 +56,7 @@ int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, 
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
         if (picture && !Hold(added.front(), *picture)) return -1;
-        main_.Append(added);
+        queue_.main.Append(added);
         WakeIfWanted();
         return 1;
     } catch (const std::bad_alloc&) {
@@ -117,7 +115,7 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         if (!Accept(entry)) return -1;
         if (picture && size == 0 && !Hold(entry, original)) return -1;
         if (borrowed) entry.picture.TakeOver(original.poolIndex);
-        (atEnd ? main_ : reverse_).Append(added);
+        (atEnd ? queue_.main : queue_.reverse).Append(added);
         WakeIfWanted();
     }
     if (size > 0) listener_->ReleaseVideoBuffer(&original, 0);
@@ -126,10 +124,7 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
 
 std::optional<FrameNode> CPlayMethod::EndGroup() {
     std::lock_guard lock(mutex_);
-    std::optional<FrameNode> oldest;
-    if (std::exchange(gaveWay_, false) && !reverse_.empty()) oldest = reverse_.front().node;
-    reverse_.Reverse();
-    main_.Append(reverse_);
+    const auto oldest = queue_.EndGroup();
     WakeIfWanted();
     return oldest;
 }
@@ -139,7 +134,7 @@ int CPlayMethod::TakeBlock(std::size_t bytes, bool borrowed) {
     unsigned generation = 0;
     {
         std::lock_guard lock(mutex_);
-        generation = generation_;
+        generation = queue_.generation;
     }
     memory_.pool.WaitUntil([&] {
         // Asked first: what is shown meanwhile gives its block back.
@@ -152,7 +147,7 @@ int CPlayMethod::TakeBlock(std::size_t bytes, bool borrowed) {
 
 bool CPlayMethod::HasBlocksToShow() const {
     std::lock_guard lock(mutex_);
-    return main_.total().inBlocks + inPlay_.inBlocks > 0;
+    return queue_.HasBlocksToShow();
 }
 
 // Without a block for the next picture: presentation gives one back as long as it has any. When the group
@@ -161,12 +156,10 @@ bool CPlayMethod::HasBlocksToShow() const {
 bool CPlayMethod::MakeRoom(unsigned generation, bool comesFree) {
     PlayFrameList oldest;
     std::lock_guard lock(mutex_);
-    if (stopped_ || generation != generation_ || direction_ == PlayDirection::Forward) return false;
+    if (stopped_ || generation != queue_.generation || direction_ == PlayDirection::Forward) return false;
     if (comesFree) return true;
-    if (reverse_.total().inBlocks == 0) return false;
-    while (oldest.total().inBlocks == 0) oldest.Take(reverse_.begin(), reverse_);
-    gaveWay_ = true;
-    return true;
+    oldest = queue_.GiveWay();
+    return !oldest.empty();
 }
 
 int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const AudioDecodeOutput* sound,
@@ -185,11 +178,10 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
         // Of sound alone nothing else would tell of a seek before play goes on.
-        if (paused_ && !lastShown_ && !marker && main_.empty() && streamAudio_.empty()) {
-            playing_ = added.front().node;
-            atEnd_ = false;
+        if (paused_ && !screen_.last && !marker && queue_.main.empty() && queue_.streamSound.empty()) {
+            progress_.Reach(added.front().node);
         }
-        (syncType_ == SyncType::Sound ? streamAudio_ : main_).Append(added);
+        (syncType_ == SyncType::Sound ? queue_.streamSound : queue_.main).Append(added);
         if (syncType_ == SyncType::Sound) {
             clock_.WakeAudio(timerId_);
         } else {
@@ -205,22 +197,22 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
 // would take a whole file.
 void CPlayMethod::WaitForSoundToPlay() {
     WaitToAdd([this] {
-        const PlayFrameList& queue = syncType_ == SyncType::Sound ? streamAudio_ : main_;
+        const PlayFrameList& queue = syncType_ == SyncType::Sound ? queue_.streamSound : queue_.main;
         return queue.total().videos > 0 || queue.total().soundTime <= kSoundAhead;
     });
 }
 
 // Nor have pictures that can't be decoded. And a key that is given now shall help soon.
 void CPlayMethod::WaitForMissingToPass() {
-    WaitToAdd([this] { return main_.total().missing <= kMissingAhead; });
+    WaitToAdd([this] { return queue_.main.total().missing <= kMissingAhead; });
 }
 
 template <typename MayGoOn>
 void CPlayMethod::WaitToAdd(MayGoOn mayGoOn) {
     std::unique_lock lock(mutex_);
-    const auto isOver = [&, generation = generation_] {
-        return stopped_ || refuses_ || generation != generation_ || openMode_ == OpenMode::RealTimeStream ||
-               mayGoOn();
+    const auto isOver = [&, generation = queue_.generation] {
+        return stopped_ || refuses_ || generation != queue_.generation ||
+               openMode_ == OpenMode::RealTimeStream || mayGoOn();
     };
     if (isOver()) return;
     lock.unlock();
@@ -240,7 +232,7 @@ RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
         {
             std::lock_guard lock(mutex_);
             if (stopped_) return true;
-            if (!MayDecode()) return false;
+            if (direction_ != PlayDirection::Forward && queue_.IsFarAhead()) return false;
         }
         frame = memory_.pool.GetRefFrame(inUse, allocate);
         return frame != nullptr;
@@ -248,17 +240,8 @@ RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
     return frame;
 }
 
-bool CPlayMethod::MayDecode() const {
-    if (direction_ == PlayDirection::Forward) return true;
-    const auto waiting = [&](int PlayFrameList::Total::*kind) {
-        return main_.total().*kind + reverse_.total().*kind;
-    };
-    return waiting(&PlayFrameList::Total::groups) <= kGroupsAhead &&
-           waiting(&PlayFrameList::Total::singles) <= kSinglesAhead;
-}
-
 void CPlayMethod::WakeIfWanted() {
-    const bool isWanted = idle_ || restartPacing_ || (main_.total().videos == 0 && HasSoundOfPicture());
+    const bool isWanted = idle_ || restartPacing_ || (queue_.main.total().videos == 0 && HasSoundOfPicture());
     if (isWanted && HasSomethingToPlay()) clock_.WakeVideo(timerId_);
 }
 

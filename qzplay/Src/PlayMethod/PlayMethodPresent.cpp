@@ -22,8 +22,6 @@ constexpr std::int64_t kRefresh = 100 * kMillisecond;
 constexpr std::int64_t kLost = 80'000 * kMillisecond;   // who is later than that begins anew
 constexpr std::int64_t kLeastShown = 3 * kMillisecond;  // at high speeds pictures in between are left out
 constexpr std::chrono::seconds kLongestShow{2};         // somebody waits for a picture, but not for ever
-// A step goes on over so many pictures that can't be decoded: those behind a key frame that is lost.
-constexpr int kMostPassedOver = 50;
 
 }  // namespace
 
@@ -64,7 +62,7 @@ std::int64_t CPlayMethod::PaceByIntervals() {
     {
         std::lock_guard lock(mutex_);
         // Nothing was due while there was nothing to play.
-        if (idle_) nextDue_ = std::max(nextDue_, soundAlone_ ? now - kSoundLead : now);
+        if (idle_) nextDue_ = std::max(nextDue_, heard_.isAlone ? now - kSoundLead : now);
         if (restartPacing_ || now - nextDue_ > kLost) nextDue_ = now;
         idle_ = restartPacing_ = false;
         soundOnly = now < nextDue_ && HasSomethingToPlay();
@@ -121,17 +119,17 @@ std::int64_t CPlayMethod::PaceBySound() {
 std::int64_t CPlayMethod::Idle(std::int64_t now) {
     if (HasSomethingToPlay()) return now;
     idle_ = true;
-    return lastShown_ ? std::max(lastPresented_ + kRefresh, now) : kNoTick;
+    return screen_.last ? std::max(screen_.presentedAt + kRefresh, now) : kNoTick;
 }
 
 bool CPlayMethod::HasSomethingToPlay() const {
-    if (main_.empty() || stopped_) return false;
+    if (queue_.main.empty() || stopped_) return false;
     return paused_ ? steps_ > 0 && HasStep() : !SoundWaitsForPicture();
 }
 
 // Sound alone is no step, nor does one lead over it to the end when there are no pictures at all.
 bool CPlayMethod::HasStep() const {
-    const PlayFrameList::Total& waiting = main_.total();
+    const PlayFrameList::Total& waiting = queue_.main.total();
     return waiting.videos > 0 || (waiting.ends > 0 && (waiting.audios == 0 || memory_.pool.HasFrameSize()));
 }
 
@@ -142,7 +140,7 @@ CPlayMethod::Played CPlayMethod::PlayStep(int thrown) {
         std::lock_guard lock(mutex_);
         playing = HasSomethingToPlay();
         stepping = playing && paused_;
-        refresh = !playing && lastShown_ && now - lastPresented_ >= kRefresh;
+        refresh = !playing && screen_.last && now - screen_.presentedAt >= kRefresh;
         if (playing && !paused_ && changed_ && !seeking_) {
             syncClock_.Reset();
             changed_ = false;
@@ -165,11 +163,11 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
-        pass.generation = passed_ = generation_;
-        pass.heardStamp = HeardStamp(pass.soundQueued);
+        pass.generation = queue_.passed = queue_.generation;
+        pass.heardStamp = heard_.StampHeard(pass.soundQueued);
         Collect(pass);
         pass.speedUp = SpeedUpOf(pass);
-        inPlay_ = pass.entries.total();
+        queue_.inPlay = pass.entries.total();
     }
     if (pass.turned) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
     if (pass.backlog > 0) {
@@ -193,8 +191,8 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.entries = {};  // their memory comes free before they count as played
     {
         std::lock_guard lock(mutex_);
-        inPlay_ = {};
-        isComing_ = false;
+        queue_.inPlay = {};
+        screen_.isComing = false;
     }
     if (isAwaited) memory_.pool.Wake();
     if (pass.ended) listener_->OnPlayEnd();
@@ -203,44 +201,40 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
 
 // Takes the first picture and all sound up to the next group of pictures.
 void CPlayMethod::Collect(Pass& pass) {
-    for (auto next = main_.begin(); next != main_.end();) {
+    for (auto next = queue_.main.begin(); next != queue_.main.end();) {
         const auto entry = next++;
         if (entry->direction != direction_) {
             pass.turned = true;
-            pass.leftOut.Take(entry, main_);
+            pass.leftOut.Take(entry, queue_.main);
         } else if (pass.soundOnly && !HasSoundOfPicture()) {
             return;
         } else if (entry->kind == Kind::End) {
-            if (entry == main_.begin() && pass.entries.empty()) CollectEnd(pass);
+            if (entry == queue_.main.begin() && pass.entries.empty()) CollectEnd(pass);
             return;
         } else if (entry->kind == Kind::Audio) {
             if (!CollectSound(pass, entry)) return;
         } else if (!pass.picture) {
             if (syncType_ == SyncType::Sound && !IsDueBySound(pass, *entry)) return;
             pass.picture = &*entry;
-            isComing_ = true;
-            pass.entries.Take(entry, main_);
-            soundOfPicture_ = 0;
-            pass.isNewest = main_.total().videos == 0;
-            pass.isLast = pass.isNewest && main_.total().ends > 0;
-            if (soundAlone_) nextDue_ = std::max(nextDue_, clock_.Now());
-            soundAlone_ = false;
+            screen_.isComing = true;
+            pass.entries.Take(entry, queue_.main);
+            heard_.ofPicture = 0;
+            pass.isNewest = queue_.main.total().videos == 0;
+            pass.isLast = pass.isNewest && queue_.main.total().ends > 0;
+            if (heard_.isAlone) nextDue_ = std::max(nextDue_, clock_.Now());
+            heard_.isAlone = false;
             if (syncType_ == SyncType::Sound) return;
-        } else if (isKeySubType(entry->node.frame.subType) || main_.total().audios == 0) {
+        } else if (isKeySubType(entry->node.frame.subType) || queue_.main.total().audios == 0) {
             return;
         }
     }
 }
 
 void CPlayMethod::CollectEnd(Pass& pass) {
-    const FrameNode& end = main_.front().node;
-    if (end.position >= 0) playing_.position = end.position;
-    if (end.number >= 0) playing_.number = end.number;
-    if (end.time >= 0) playing_.time = end.time;
-    if (end.absoluteTime != 0) playing_.absoluteTime = end.absoluteTime;
-    atEnd_ = pass.ended = true;
+    progress_.ReachEnd(queue_.main.front().node);
+    pass.ended = true;
     PlayFrameList reached;
-    reached.Take(main_.begin(), main_);
+    reached.Take(queue_.main.begin(), queue_.main);
 }
 
 bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
@@ -252,7 +246,7 @@ bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
 
 bool CPlayMethod::IsPresentingOld() const {
     std::lock_guard lock(mutex_);
-    return passed_ != generation_;
+    return queue_.passed != queue_.generation;
 }
 
 // True when the picture was shown, false when it was left out.
@@ -262,15 +256,18 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
     int thrown = pass.thrown && !pass.isNewest;
     {
         std::lock_guard lock(mutex_);
-        if (pass.generation != generation_) return false;
+        if (pass.generation != queue_.generation) return false;
         const std::int64_t now = clock_.Now();
         const std::int64_t stays = DisplayTime(entry);
         const bool catchesUp = openMode_ == OpenMode::RealTimeStream && std::abs(frame.catchUp) > 1e-6F;
         if (syncType_ != SyncType::Sound) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
-        if (stays < kLeastShown && now - lastShownAt_ < kLeastShown) thrown = 1;
-        lastPresented_ = now;
-        atEnd_ = false;
-        if (hasPicture) CountPlayed(entry);
+        if (stays < kLeastShown && now - screen_.shownAt < kLeastShown) thrown = 1;
+        screen_.presentedAt = now;
+        progress_.atEnd = false;
+        if (hasPicture) {
+            progress_.Count(entry, speed_);
+            steps_ = std::max(steps_ - 1, 0);
+        }
     }
     if (!hasPicture) {
         if (PassOver(entry, pass)) listener_->OnPlayNothing();
@@ -286,9 +283,9 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         std::lock_guard lock(mutex_);
         if (paused_) {
             thrown = 0;  // play ends with it
-        } else if (pass.generation == generation_) {
-            playing_ = entry.node;
-            isAhead_ = true;
+        } else if (pass.generation == queue_.generation) {
+            progress_.Reach(entry.node);
+            screen_.isPassed = true;
         }
     }
     if (!thrown) return Show(entry, pass);
@@ -297,19 +294,13 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
     return false;
 }
 
-// A step looks for the next picture that there is. False as long as it does.
+// False as long as a step looks for a picture.
 bool CPlayMethod::PassOver(const PlayFrameEntry& entry, Pass& pass) {
     std::lock_guard lock(mutex_);
-    if (pass.generation != generation_) return false;
-    playing_ = entry.node;
-    if (pass.stepping) {
-        pass.wait = 0;
-        if (missing_.count++ == 0) missing_.first = entry.node;
-        if (missing_.count < kMostPassedOver) return false;
-        playing_ = missing_.first;  // there is none: it has been done with this one
-        steps_ = std::max(steps_ - 1, 0);
-    }
-    missing_ = {};
+    if (pass.generation != queue_.generation) return false;
+    if (pass.stepping) pass.wait = 0;
+    if (!progress_.PassOver(entry.node, pass.stepping)) return false;
+    if (pass.stepping) steps_ = std::max(steps_ - 1, 0);
     return true;
 }
 
@@ -320,23 +311,21 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
     auto last = shown;
     {
         std::lock_guard lock(mutex_);
-        if (pass.generation != generation_) return false;
-        lastShown_.swap(last);
-        isComing_ = false;
+        if (pass.generation != queue_.generation) return false;
+        screen_.Put(last);
+        screen_.isComing = false;
         shown_.notify_all();
-        taken_.reset();
-        missing_ = {};
-        isAhead_ = false;
-        playing_ = entry.node;  // with it: who sees that play is there may step or turn round at once
-        lastFrameNumber_ = entry.node.frame.number;
+        screen_.taken.reset();
+        progress_.Reach(entry.node);  // with it: who sees that play is there may step or turn round at once
+        progress_.ForgetMissing();
     }
     const std::int64_t before = clock_.Now();
     last.reset();
     {
         std::lock_guard lock(mutex_);
-        lastShownAt_ = clock_.Now();
+        screen_.shownAt = clock_.Now();
         // With it can go all the memory of a decoder that is closed: no picture is late for that.
-        if (lastShownAt_ - before > kTick) nextDue_ += lastShownAt_ - before;
+        if (screen_.shownAt - before > kTick) nextDue_ += screen_.shownAt - before;
     }
     VideoDecodeOutput picture = shown->picture();
     listener_->OnPlayVideo(&picture, &entry.node.frame, 0);
@@ -351,26 +340,6 @@ float CPlayMethod::SpeedOf(const PlayFrameEntry& entry) const {
 
 std::int64_t CPlayMethod::DisplayTime(const PlayFrameEntry& entry) const {
     return std::min(static_cast<std::int64_t>(static_cast<double>(entry.interval) / SpeedOf(entry)), kLost);
-}
-
-void CPlayMethod::CountPlayed(const PlayFrameEntry& entry) {
-    const int step = entry.direction == PlayDirection::Forward ? 1 : -1;
-    playedIndex_ += step;
-    playedTime_ += step * std::int64_t{entry.interval};
-    if (steps_ > 0) --steps_;
-
-    if (entry.interval <= 0) return;
-    const SP_FRAME_INFO& frame = entry.node.frame;
-    const double seconds = entry.interval / 1e6 / speed_;
-    const bool closesPeriod =
-        isKeySubType(frame.subType) || frame.subType == VideoSubType::ReferencePredicted;
-    if (closesPeriod && bitRate_.bytes > 0) {
-        bitRate_ = {.seconds = 0,
-                    .bytes = 0,
-                    .value = static_cast<double>(bitRate_.bytes) * 8 / bitRate_.seconds / 1024};
-    }
-    bitRate_.bytes += frame.frameLength;
-    bitRate_.seconds += seconds;
 }
 
 int CPlayMethod::PlayOneFrame() {
@@ -390,13 +359,11 @@ std::shared_ptr<const ShownPicture> CPlayMethod::ShowPicture(const VideoDecodeOu
     auto shown = std::make_shared<const ShownPicture>(ShownPicture{std::move(held), node});
     {
         std::unique_lock lock(mutex_);
-        if (!IsPresentingHere()) shown_.wait_for(lock, kLongestShow, [this] { return !isComing_; });
+        if (!IsPresentingHere()) shown_.wait_for(lock, kLongestShow, [this] { return !screen_.isComing; });
         if (stopped_) return nullptr;
-        lastShown_.swap(shown);
-        taken_ = generation_;
-        isAhead_ = atEnd_ = false;
-        playing_ = node;
-        lastFrameNumber_ = node.frame.number;
+        screen_.Put(shown);
+        screen_.taken = queue_.generation;
+        progress_.Reach(node);
     }
     clock_.WakeVideo(timerId_);
     return shown;
@@ -404,17 +371,17 @@ std::shared_ptr<const ShownPicture> CPlayMethod::ShowPicture(const VideoDecodeOu
 
 void CPlayMethod::WaitUntilShown() {
     std::unique_lock lock(mutex_);
-    WaitForTimer(lock, [this] { return !taken_; });
+    WaitForTimer(lock, [this] { return !screen_.taken; });
 }
 
 void CPlayMethod::ShowTaken() {
     std::shared_ptr<const ShownPicture> shown;
     {
         std::lock_guard lock(mutex_);
-        if (!taken_) return;
-        passed_ = *std::exchange(taken_, std::nullopt);
-        lastPresented_ = clock_.Now();
-        shown = lastShown_;
+        if (!screen_.taken) return;
+        queue_.passed = *std::exchange(screen_.taken, std::nullopt);
+        screen_.presentedAt = clock_.Now();
+        shown = screen_.last;
     }
     VideoDecodeOutput picture = shown->picture();
     SP_FRAME_INFO frame = shown->node.frame;
@@ -432,8 +399,8 @@ int CPlayMethod::ShowLastAgain(int forced) {
     std::shared_ptr<const ShownPicture> last;
     {
         std::lock_guard lock(mutex_);
-        last = lastShown_;
-        lastPresented_ = clock_.Now();
+        last = screen_.last;
+        screen_.presentedAt = clock_.Now();
     }
     if (!last) return -1;
     VideoDecodeOutput picture = last->picture();

@@ -26,31 +26,25 @@ bool IsNormal(float speed) { return std::abs(speed - 1) < 1e-6F; }
 
 // At the start and after a seek sound and picture begin together, unless the picture takes too long.
 bool CPlayMethod::SoundWaitsForPicture() const {
-    const PlayFrameList::Total& waiting = main_.total();
-    return !lastShown_ && waiting.videos == 0 && waiting.ends == 0 &&
+    const PlayFrameList::Total& waiting = queue_.main.total();
+    return !screen_.last && waiting.videos == 0 && waiting.ends == 0 &&
            waiting.soundTime < kLongestWaitForPicture && memory_.pool.HasFrameSize();
 }
 
 // Sound can come just after its picture was shown. It isn't late as long as it doesn't wait for the next one.
 bool CPlayMethod::HasSoundOfPicture() const {
-    return lastShown_ && !paused_ && !soundAlone_ && !main_.empty() && main_.front().kind == Kind::Audio &&
-           soundOfPicture_ < nextDue_ - lastPresented_;
+    return screen_.last && !paused_ && !heard_.isAlone && !queue_.main.empty() &&
+           queue_.main.front().kind == Kind::Audio && heard_.ofPicture < nextDue_ - screen_.presentedAt;
 }
 
 std::int64_t CPlayMethod::SoundInOutput() const {
     AudioDecodeOutput last;
     {
         std::lock_guard lock(mutex_);
-        if (main_.total().audios == 0 && !hasLastAudio_) return -1;
-        last = lastAudio_;
+        if (queue_.main.total().audios == 0 && !heard_.isKnown) return -1;
+        last = heard_.last;
     }
     return listener_->GetAudioRenderDelay(&last) * kMillisecond;
-}
-
-int CPlayMethod::HeardStamp(std::int64_t soundQueued) const {
-    if (!hasLastAudio_ || !soundStampsRun_ || soundQueued <= 0) return -1;
-    const std::int64_t behind = soundQueued - SoundTime(lastAudio_);
-    return static_cast<std::uint16_t>(lastAudioStamp_ - behind / kMillisecond);
 }
 
 // Pictures follow the sound that is heard. Pauses and steps would part them for good, and a sound card has a
@@ -61,7 +55,7 @@ std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& pic
         direction_ != PlayDirection::Forward || !IsNormal(speed_))
         return stays;
     // Where pictures are missing the next one has their time, too. Here that has passed with the sound.
-    if (clock_.Now() - lastShownAt_ > stays)
+    if (clock_.Now() - screen_.shownAt > stays)
         stays = std::min(stays, static_cast<std::int64_t>(1e6 / frameRateOf(picture)));
     const std::int64_t late = std::max<std::int64_t>(clock_.Now() - nextDue_, 0);
     const std::int64_t ahead =
@@ -82,28 +76,24 @@ int CPlayMethod::SpeedUpOf(const Pass& pass) const {
 // False when the pass ends here.
 bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     if ((pass.picture || pass.soundOnly) && IsEarly(pass, *entry)) return false;
-    const bool hasPictures = pass.picture || pass.soundOnly || main_.total().videos > 0 ||
-                             (lastShown_ && openMode_ == OpenMode::RealTimeStream);
-    std::int64_t time = SoundTime(entry->sound.get());
+    const bool hasPictures = pass.picture || pass.soundOnly || queue_.main.total().videos > 0 ||
+                             (screen_.last && openMode_ == OpenMode::RealTimeStream);
     if (const std::int64_t most = MostQueued(pass, *entry); pass.soundQueued > most) {
         pass.wait = pass.soundQueued - most;
         return false;
     }
     if (hasPictures) {
-        pass.entries.Take(entry, main_);
+        const std::int64_t time = SoundTime(entry->sound.get());
+        pass.entries.Take(entry, queue_.main);
         if (pass.soundQueued >= 0) pass.soundQueued += time;
-        soundOfPicture_ += time;
+        heard_.ofPicture += time;
         return true;
     }
-    // Several channels bring a piece each for the same time.
-    const SP_FRAME_INFO& frame = entry->node.frame;
-    if (frame.channelCount > 0 && frame.channelIndex < 32) channels_ |= 1U << frame.channelIndex;
-    if ((channels_ & 3) == 3 && frame.channelCount > 0) time /= frame.channelCount;
-    if (!lastShown_ && !soundAlone_) nextDue_ -= kSoundLead;
-    soundAlone_ = pass.ledBySound = true;
-    pass.wait = time;
-    const std::int64_t backlog = time * main_.total().audios;
-    pass.entries.Take(entry, main_);
+    if (!screen_.last && !heard_.isAlone) nextDue_ -= kSoundLead;
+    heard_.isAlone = pass.ledBySound = true;
+    pass.wait = heard_.TimeOf(*entry);
+    const std::int64_t backlog = pass.wait * queue_.main.total().audios;
+    pass.entries.Take(entry, queue_.main);
     if (backlog > audioClearTime_ * kMillisecond) AutoClearAudioFrame(pass, backlog);
     return false;
 }
@@ -112,9 +102,9 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
 // be heard before its picture. Stamps that don't count on, or not from the same time, say nothing.
 bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     const std::uint32_t stamp = sound.node.frame.timeStamp;
-    if (pass.soundQueued < 0 || !hasLastAudio_ || !IsNormal(speed_)) return false;
-    if (static_cast<int>(stamp) == lastAudioStamp_) return false;
-    const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : lastShown_->node.frame;
+    if (pass.soundQueued < 0 || !heard_.isKnown || !IsNormal(speed_)) return false;
+    if (static_cast<int>(stamp) == heard_.lastStamp) return false;
+    const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
     const std::int64_t ahead = StampDifference(stamp, picture.timeStamp) * kMillisecond;
     return ahead - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;
 }
@@ -125,8 +115,8 @@ std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sou
     if (openMode_ == OpenMode::RealTimeStream || !IsNormal(speed_))
         return std::numeric_limits<std::int64_t>::max();
     const bool isInGap =
-        !pass.picture && !pass.soundOnly && lastShown_ &&
-        StampDifference(sound.node.frame.timeStamp, lastShown_->node.frame.timeStamp) * kMillisecond >
+        !pass.picture && !pass.soundOnly && screen_.last &&
+        StampDifference(sound.node.frame.timeStamp, screen_.last->node.frame.timeStamp) * kMillisecond >
             kMostQueued;
     return isInGap ? kSoundLead : kMostQueued;
 }
@@ -135,9 +125,9 @@ std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sou
 void CPlayMethod::AutoClearAudioFrame(Pass& pass, std::int64_t delay) {
     if (!IsTalkPort() || openMode_ != OpenMode::RealTimeStream) return;
     pass.backlog = delay;
-    for (auto next = main_.begin(); next != main_.end();) {
+    for (auto next = queue_.main.begin(); next != queue_.main.end();) {
         const auto entry = next++;
-        if (entry->kind != Kind::End) pass.leftOut.Take(entry, main_);
+        if (entry->kind != Kind::End) pass.leftOut.Take(entry, queue_.main);
     }
 }
 
@@ -145,24 +135,18 @@ void CPlayMethod::PlayAudio(PlayFrameEntry& entry, unsigned generation, bool sil
                             int speedUp) {
     {
         std::lock_guard lock(mutex_);
-        silent = silent || generation != generation_;
+        silent = silent || generation != queue_.generation;
     }
     const AudioDecodeOutput& held = entry.sound.get();
     AudioDecodeOutput sound = held;
     sound.speedUp = speedUp;
     listener_->OnPlayAudio(&sound, &entry.node.frame, silent);
     std::lock_guard lock(mutex_);
-    if (silent || generation != generation_) return;  // play is elsewhere by now
-    lastAudio_ = held;
-    lastAudio_.pcm = nullptr;
-    const int stamp = static_cast<int>(entry.node.frame.timeStamp);
-    soundStampsRun_ = hasLastAudio_ && stamp != lastAudioStamp_;
-    lastAudioStamp_ = stamp;
-    hasLastAudio_ = true;
-    if (!leads || lastShown_) return;
-    playing_ = entry.node;
-    playedTime_ += SoundTime(held);
-    atEnd_ = false;
+    if (silent || generation != queue_.generation) return;  // play is elsewhere by now
+    heard_.Add(held, static_cast<int>(entry.node.frame.timeStamp));
+    if (!leads || screen_.last) return;
+    progress_.Reach(entry.node);
+    progress_.time += SoundTime(held);
 }
 
 std::int64_t CPlayMethod::OnAudioTick() {
@@ -179,22 +163,22 @@ std::int64_t CPlayMethod::PlayStreamSound() {
         {
             std::lock_guard lock(mutex_);
             if (!HasStreamSound()) return kNoTick;
-            next = streamAudio_.front().sound.get();
-            generation = generation_;
+            next = queue_.streamSound.front().sound.get();
+            generation = queue_.generation;
         }
         const int delay = listener_->GetAudioRenderDelay(&next);
         PlayFrameList taken;
         auto decision = PlaySyncClock::Sound::Render;
         {
             std::lock_guard lock(mutex_);
-            if (generation != generation_ || streamAudio_.empty()) continue;
-            const PlayFrameEntry& entry = streamAudio_.front();
+            if (generation != queue_.generation || queue_.streamSound.empty()) continue;
+            const PlayFrameEntry& entry = queue_.streamSound.front();
             const std::int64_t now = clock_.Now();
             const std::uint32_t stamp = entry.node.frame.timeStamp;
             if (entry.kind == Kind::Audio && IsNormal(speed_))
                 decision = syncClock_.Decide(now, stamp, delay);
             if (decision == PlaySyncClock::Sound::Hold) return now + kTick;
-            taken.Take(streamAudio_.begin(), streamAudio_);
+            taken.Take(queue_.streamSound.begin(), queue_.streamSound);
             if (entry.kind == Kind::Audio && decision == PlaySyncClock::Sound::Render) {
                 syncClock_.Rendered(now, stamp, SoundTime(next), delay);
             }
@@ -209,11 +193,11 @@ std::int64_t CPlayMethod::PlayStreamSound() {
 }
 
 bool CPlayMethod::HasStreamSound() {
-    const PlayFrameList::Total& waiting = streamAudio_.total();
-    if (syncType_ != SyncType::Sound || stopped_ || paused_ || streamAudio_.empty()) return false;
-    soundReady_ =
-        soundReady_ || openMode_ == OpenMode::File || waiting.ends > 0 || waiting.soundTime >= kReady;
-    return soundReady_;
+    const PlayFrameList::Total& waiting = queue_.streamSound.total();
+    if (syncType_ != SyncType::Sound || stopped_ || paused_ || queue_.streamSound.empty()) return false;
+    heard_.isReady =
+        heard_.isReady || openMode_ == OpenMode::File || waiting.ends > 0 || waiting.soundTime >= kReady;
+    return heard_.isReady;
 }
 
 }  // namespace qzplay

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <optional>
+
+#include "qzplay/Src/PlayMethod/PlayFrameList.h"
+
+namespace qzplay {
+
+// What waits in the play method to be shown and heard. Its owner guards it.
+struct PlayQueue {
+    PlayFrameList main;         // in the order of play
+    PlayFrameList reverse;      // a group of pictures being decoded forward to be played backward
+    PlayFrameList streamSound;  // with SyncType::Sound
+    PlayFrameList::Total inPlay;
+    // Counts what drops all frames, so that a pass under way learns that its own are dropped, too.
+    unsigned generation = 0;
+    unsigned passed = 0;  // that of the last pass
+
+    // Gives out all but the sound of a stream, which isn't played in step with the rest.
+    PlayFrameList Drop();
+    // The group in `reverse` is complete and can be shown. When some of it gave way, the result is the oldest
+    // picture that is left.
+    std::optional<FrameNode> EndGroup();
+    // Gives out the oldest ones of that group, so that a block comes free. Empty when it has none.
+    PlayFrameList GiveWay();
+
+    bool HasBlocksToShow() const { return main.total().inBlocks + inPlay.inBlocks > 0; }
+    // Backward, whether so many pictures wait that decoding has to.
+    bool IsFarAhead() const;
+    int Sounds() const { return main.total().audios + streamSound.total().audios + inPlay.audios; }
+    int Pictures() const { return main.total().videos + reverse.total().videos + inPlay.videos; }
+    std::int64_t PictureTime() const {
+        return main.total().videoTime + reverse.total().videoTime + inPlay.videoTime;
+    }
+
+private:
+    bool gaveWay_ = false;
+};
+
+}  // namespace qzplay

@@ -1,0 +1,27 @@
+#include "qzplay/Src/PlayMethod/PlayedSound.h"
+
+namespace qzplay {
+
+void PlayedSound::Add(const AudioDecodeOutput& sound, int stamp) {
+    last = sound;
+    last.pcm = nullptr;
+    stampsRun_ = isKnown && stamp != lastStamp;
+    lastStamp = stamp;
+    isKnown = true;
+}
+
+int PlayedSound::StampHeard(std::int64_t queued) const {
+    if (!isKnown || !stampsRun_ || queued <= 0) return -1;
+    const std::int64_t behind = queued - SoundTime(last);
+    return static_cast<std::uint16_t>(lastStamp - behind / 1000);
+}
+
+std::int64_t PlayedSound::TimeOf(const PlayFrameEntry& piece) {
+    const SP_FRAME_INFO& frame = piece.node.frame;
+    const std::int64_t time = SoundTime(piece.sound.get());
+    if (frame.channelCount <= 0) return time;
+    if (frame.channelIndex < 32) channels_ |= 1U << frame.channelIndex;
+    return (channels_ & 3) == 3 ? time / frame.channelCount : time;
+}
+
+}  // namespace qzplay

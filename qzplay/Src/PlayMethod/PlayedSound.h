@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+
+#include "qzplay/Src/PlayMethod/PlayFrameList.h"
+
+namespace qzplay {
+
+// What has been heard, or is still in the output. Its owner guards it.
+struct PlayedSound {
+    bool isKnown = false;    // since play got here
+    AudioDecodeOutput last;  // without samples
+    int lastStamp = 0;
+
+    bool isAlone = false;        // sound sets the pace, and is handed out early
+    std::int64_t ofPicture = 0;  // played since the picture on the screen was
+    bool isReady = false;        // enough of a stream's sound was queued to begin with
+    bool isBacklogged = false;   // a stream's is further behind than it may be
+
+    void Add(const AudioDecodeOutput& sound, int stamp);
+    // Play gets elsewhere.
+    void Forget() { isKnown = isAlone = false; }
+    // The stamp of what is heard now, with so many microseconds still in the output. Negative when the stamps
+    // don't tell.
+    int StampHeard(std::int64_t queued) const;
+    // How long the output takes for a piece. Several channels bring one each for the same time.
+    std::int64_t TimeOf(const PlayFrameEntry& piece);
+
+private:
+    bool stampsRun_ = false;
+    unsigned channels_ = 0;  // bit for each one seen
+};
+
+}  // namespace qzplay
