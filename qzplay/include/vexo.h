@@ -388,8 +388,9 @@ typedef void (*VEXO_StatisticCallBack)(int port, int kind, int value, intptr_t u
 /* Recording. */
 enum { VEXO_CONVERT_FRAME_RATE = 1, VEXO_CONVERT_PICTURE_SIZE = 2 };
 /*
- * The stream has changed in a way that the file being written can't follow. To go on in another file, write
- * its name into name[512] and 1 into *newFile.
+ * The pictures that are recorded have another size or rate from now on. To go on in another file, write its
+ * name into name[512] and 1 into *newFile; else nothing more is recorded. Without this function the same file
+ * goes on.
  */
 typedef void (*VEXO_ConvertCallBack)(int port, int change, intptr_t user, int* newFile, char* name);
 typedef void (*VEXO_RecordDataCallBack)(int port, const unsigned char* data, int length, int64_t position,
@@ -824,6 +825,41 @@ typedef struct VEXO_TIME_PICTURE {
 } VEXO_TIME_PICTURE;
 /* Needs no port. Width and height are as above. */
 VEXO_API int VEXO_GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, int width, int height);
+
+/* ---- Recordings ---- */
+
+/*
+ * A port records all that comes while it plays, decrypted but for the first two types. Missing folders are
+ * made, and a file of the same name is overwritten. Recordings begin with a key frame. Start before
+ * VEXO_Play, or before the first data, to miss nothing. A port has one recording at a time.
+ */
+enum {
+    VEXO_RECORD_STREAM = 0, /* every byte as it came */
+    VEXO_RECORD_FRAMES = 3, /* the same in files of 1760 MiB, which are numbered */
+    /* A record of its own with the pictures and dates of the stream, and its sound if that is AAC or MPEG.
+     * While it is made the port shows and plays nothing: frames are read as fast as they can be written. */
+    VEXO_RECORD_ZAV = 12
+};
+/* VEXO_ERROR_RECORD_OPEN: the file can't be made, or this type can't be written yet. */
+VEXO_API int VEXO_StartDataRecord(int port, const char* file, int type);
+/* `function` gets all that is written. */
+VEXO_API int VEXO_StartDataRecordEx(int port, const char* file, int type, VEXO_RecordDataCallBack function,
+                                    intptr_t user);
+/*
+ * Recordings that begin from now on are cut at the first key frame behind so many MiB: "door.zav" becomes
+ * "door_1.zav", "door_2.zav" and so on. The function hears of each file that is complete, also of the only
+ * one.
+ */
+VEXO_API int VEXO_SetSegmentRecordData(int port, unsigned size, VEXO_SegmentRecordCallBack function,
+                                       intptr_t user);
+/* Adds data of the caller's to a recording of the types 0 and 3. */
+VEXO_API int VEXO_WriteData(int port, const void* data, int size);
+/*
+ * 1: all that had come is in the file. To record a pushed stream to its end, call it when
+ * VEXO_GetSourceBufferRemain says 0. VEXO_ERROR_WRITE: some of it is missing; what was written before plays.
+ * VEXO_ERROR_NO_FRAME: there was nothing to record.
+ */
+VEXO_API int VEXO_StopDataRecord(int port);
 
 /* ---- Sound ---- */
 

@@ -36,6 +36,7 @@ public:
 
     // 1, or 0 for a file that can't be read or is empty.
     int SetSourcePath(const char* path);
+    const std::string& SourcePath() const { return path_; }
     // 1; 0 or -1 when it failed.
     int Open();
     // 1, or -1 when it is started already or can't be.

@@ -64,7 +64,7 @@ int CNetStreamSource::Stop() {
     Drop();
     shared_.blocks.clear();
     shared_.frames = {};
-    shared_.delivering = shared_.ready = shared_.outOfDate = shared_.lowDue = false;
+    shared_.isParsing = shared_.delivering = shared_.ready = shared_.outOfDate = shared_.lowDue = false;
     return 1;
 }
 
@@ -171,6 +171,11 @@ bool CNetStreamSource::HasMore() const {
     return shared_.delivering || HasStep() || HeldBytes() > 0;
 }
 
+bool CNetStreamSource::HasPassedOn(unsigned frames) const {
+    const std::lock_guard lock(shared_.mutex);
+    return !shared_.isParsing && shared_.taken == frames;
+}
+
 int CNetStreamSource::GetDelayTime() const {
     const std::lock_guard lock(shared_.mutex);
     return static_cast<int>(std::min<std::int64_t>(shared_.frames.WaitingTime(), INT32_MAX));
@@ -241,7 +246,9 @@ void CNetStreamSource::Parse(const std::stop_token& stop) {
 bool CNetStreamSource::TakeBlock(const std::stop_token& stop, Block& block) {
     std::unique_lock lock(shared_.mutex);
     shared_.parsing = 0;
+    shared_.isParsing = false;
     if (!shared_.hasBlock.wait(lock, stop, [this] { return !shared_.blocks.empty(); })) return false;
+    shared_.isParsing = true;
     block = std::move(shared_.blocks.front());
     shared_.blocks.pop_front();
     shared_.parsing = static_cast<std::int64_t>(block.bytes.size());
@@ -350,6 +357,7 @@ CNetStreamSource::Step CNetStreamSource::TakeStep() {
     step.direction = shared_.frames.Direction();
     if (!step.forget) {  // alone: until it is done, play may already want to be elsewhere
         step.frame = shared_.frames.Next(step.mode);
+        if (step.frame && !step.frame->isEnd) ++shared_.taken;
         step.endsGroup = step.frame && shared_.frames.HasReadGroup();
         step.isEnd = step.frame ? step.frame->isEnd && step.direction == PlayDirection::Forward
                                 : std::exchange(shared_.beginDue, false);

@@ -66,6 +66,8 @@ public:
     bool IsFull() const;
     // Whether anything is held or is being delivered at this moment.
     bool HasMore() const;
+    // Whether all that it no longer holds has reached `data`, where so many frames have come in.
+    bool HasPassedOn(unsigned frames) const;
     int GetDelayTime() const;  // µs from the oldest to the newest frame not yet delivered, by their stamps
     int GetAudioFrameCount() const;  // among them
 
@@ -134,9 +136,11 @@ private:
         std::deque<Block> blocks;
         std::int64_t unparsed = 0;  // bytes in them
         std::int64_t parsing = 0;   // … and in the one that is being parsed
+        bool isParsing = false;
         CStreamFrames frames;
 
         bool delivering = false;
+        unsigned taken = 0;      // frames, for delivery
         bool ready = false;      // to deliver: enough time was gathered
         bool outOfDate = false;  // what play has queued
         bool beginDue = false;   // backward play is still to be told that there is nothing more

@@ -420,11 +420,13 @@ void CCallBackManager::OnFileEnd() {
     CPortMgr::GetInstance().CallWhilePlaying(port_, [this] { Call(CallBack::FileEnd); });
 }
 
-bool CCallBackManager::OnConvertChange(int change, char* name) {
+std::optional<std::string> CCallBackManager::OnConvertChange(int change) {
+    const auto set = callBacks_.get(CallBack::Convert);
+    if (!set) return std::nullopt;
     int newFile = 0;
-    name[0] = '\0';
-    if (const auto set = callBacks_.get(CallBack::Convert)) set.call(port_, change, set.user, &newFile, name);
-    return newFile != 0 && name[0] != '\0';
+    char name[512] = {};
+    set.call(port_, change, set.user, &newFile, name);
+    return newFile != 0 ? std::string(name, ::strnlen(name, sizeof name)) : std::string();
 }
 
 int CCallBackManager::Draw(platform::WindowHandle window, platform::Surface* context, std::intptr_t region) {

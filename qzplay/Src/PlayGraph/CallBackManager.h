@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "infra/Records/FrameRecord.h"
@@ -83,8 +85,9 @@ public:
     // its port, and not at all once the port has been stopped.
     void OnFileEnd();
 
-    // A recorder can't go on in the same file. True when the caller has named another one in name[512].
-    bool OnConvertChange(int change, char* name);
+    // What is recorded has changed. The name of the file to go on in, which is empty when the caller wants
+    // none; no answer when nobody was asked.
+    std::optional<std::string> OnConvertChange(int change);
 
     // The renderer has drawn a picture of this region.
     int Draw(platform::WindowHandle window, platform::Surface* context, std::intptr_t region) override;

@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/FileSource/FileStreamSource.h"
+#include "qzplay/Src/MediaTool/Recorder.h"
 #include "qzplay/Src/NetSource/NetStreamSource.h"
 #include "qzplay/Src/PlayMethod/PlaySyncClock.h"
 
@@ -40,11 +41,53 @@ CFramePath::CFramePath(const Stages& stages)
       cache_(stages.cache),
       dropping_(stages.dropping),
       pipeline_(stages.pipeline),
+      recorder_(stages.recorder),
       decoder_(playMethod_, this) {}
 
+void CFramePath::OnRawData(const std::uint8_t* data, int length) {
+    if (recorder_.Input() == RecordInput::Bytes && length > 0)
+        recorder_.WriteData({data, static_cast<std::size_t>(length)});
+}
+
+void CFramePath::AwaitTaken() const {
+    if (state_.isFile() || netSource_->WaitsForThisThread()) return;
+    // A port that pauses may not take the next frame before it plays on.
+    while (!state_.paused && !netSource_->HasPassedOn(dealt_))
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
+    const RecordInput input = recorder_.Input();
+    if (input == RecordInput::Payloads) {
+        const int result = Convert(node.frame);
+        ++dealt_;
+        return result;
+    }
+    if (input == RecordInput::Frames) recorder_.Write(node.frame);
+    ++dealt_;  // from here on it may wait for room
+    if (std::exchange(hasConverted_, false)) FlushFrame(direction, 0);
+    return PlayFrame(direction, node, mode);
+}
+
+// Into a file instead of onto the screen, as fast as frames come.
+int CFramePath::Convert(SP_FRAME_INFO& frame) {
+    hasConverted_ = true;
+    if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
+    if (frame.type == FrameType::Video) {
+        callBacks_.OnVideoFrame(frame);
+        NoteFrame(frame);
+    }
+    if (!Decrypt(frame)) {
+        recorder_.Miss();
+        return -1;
+    }
+    AudioDecodeOutput sound;
+    const bool isHeard = frame.type == FrameType::Audio && DecodeSound(frame, sound);
+    return recorder_.Write(frame, isHeard ? &sound : nullptr);
+}
+
+int CFramePath::PlayFrame(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
-    ++dealt_;
     if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) callBacks_.OnVideoFrame(frame);
     if (!Decrypt(frame)) {
@@ -339,20 +382,25 @@ void CFramePath::QueueLost(int direction) {
     if (std::exchange(lost.sequence, -1) >= 0) QueueNothing(direction, lost.node, lost.mode);
 }
 
-int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
-    SP_FRAME_INFO& frame = node.frame;
+bool CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
     if (frame.status != FrameStatus::Ok) {
         QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. Error nFrameValid:%d\n", frame.status);
-        return -1;
+        return false;
     }
     if (frame.sampleRate <= 0 || frame.bitsPerSample <= 0 || frame.channels <= 0) {
         QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. encode param is invalid.\n");
-        return -1;
+        return false;
     }
     state_.audioChannels = frame.channels;
-    AudioDecodeOutput sound;
-    if (audioDecoder_.Decode(frame, sound) < 0) return -1;
+    if (audioDecoder_.Decode(frame, sound) < 0) return false;
     callBacks_.OnAudioDecoded(sound, frame);
+    return true;
+}
+
+int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
+    const SP_FRAME_INFO& frame = node.frame;
+    AudioDecodeOutput sound;
+    if (!DecodeSound(node.frame, sound)) return -1;
     const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
     if (!sounds_.IsAwaited(sequence_ - 1)) {

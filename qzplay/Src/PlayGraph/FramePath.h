@@ -28,6 +28,7 @@ namespace qzplay {
 
 class CFileStreamSource;
 class CNetStreamSource;
+class CRecorder;
 
 // The way of a port's frames from their source into the play method: past the caller's functions, through
 // decryption and the decoder. All of it runs on the thread of the source, which waits in here as long as
@@ -43,6 +44,7 @@ public:
         CPictureCache& cache;
         CFrameDropping& dropping;
         CPicturePipeline& pipeline;
+        CRecorder& recorder;
     };
     explicit CFramePath(const Stages& stages);
 
@@ -53,6 +55,8 @@ public:
     void Restart();
     // Changes with each frame that comes from the source.
     unsigned Dealt() const { return dealt_; }
+    // Until the recorder has had all that has left the buffer of a pushed stream.
+    void AwaitTaken() const;
 
     // They tell how much of a pushed stream is still to come, and what order the pictures of a file have. Set
     // before anything runs.
@@ -63,7 +67,7 @@ public:
 
     // On the source's thread.
     int DealFrame(int direction, FrameNode& node, int mode) override;
-    void OnRawData(const std::uint8_t*, int) override {}
+    void OnRawData(const std::uint8_t* data, int length) override;
     std::optional<FrameNode> OnGroupEnd() override;
     void OnFlush(int direction, FrameNode& end, int clear) override;
     void Reset() override;
@@ -97,6 +101,8 @@ private:
     void OnDecoderClosing(int failed) override;
     void OnLatePicture(const VideoDecodeOutput& picture) override;
 
+    int Convert(SP_FRAME_INFO& frame);
+    int PlayFrame(int direction, FrameNode& node, int mode);
     bool Decrypt(SP_FRAME_INFO& frame);
     int DecodeVideo(int direction, const FrameNode& node, int mode);
     void NoteFrame(const SP_FRAME_INFO& frame);
@@ -116,6 +122,7 @@ private:
     void QueueNothing(int direction, const FrameNode& node, int mode);
     void QueueLost(int direction);
 
+    bool DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound);
     int DecodeAudio(int direction, FrameNode& node, int mode);
     void ReleaseSound(std::int64_t sequence);
 
@@ -135,6 +142,7 @@ private:
     CPictureCache& cache_;
     CFrameDropping& dropping_;
     CPicturePipeline& pipeline_;
+    CRecorder& recorder_;
     const CNetStreamSource* netSource_ = nullptr;
     const CFileStreamSource* fileSource_ = nullptr;
 
@@ -164,7 +172,8 @@ private:
     PictureId newest_;      // the last one that came out
     std::uint32_t lastStamp_ = 0;
     std::deque<HeldFrame> held_;
-    bool isWhole_ = false;  // the decoder has had every frame of the group so far
+    bool hasConverted_ = false;  // the last frames went into a file instead
+    bool isWhole_ = false;       // the decoder has had every frame of the group so far
 };
 
 }  // namespace qzplay

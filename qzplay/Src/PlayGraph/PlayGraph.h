@@ -12,6 +12,7 @@
 #include "qzplay/Src/PlayGraph/PlayKeys.h"
 #include "qzplay/Src/PlayGraph/PlayPictures.h"
 #include "qzplay/Src/PlayGraph/PlayPosition.h"
+#include "qzplay/Src/PlayGraph/PlayRecording.h"
 #include "qzplay/Src/PlayGraph/PlaySound.h"
 #include "qzplay/Src/PlayGraph/Presentation.h"
 #include "qzplay/Src/PlayGraph/PropertyRouter.h"
@@ -27,8 +28,8 @@ namespace qzplay {
 //     (a thread each)        (the same)      (the queue)      (play timer)
 //
 // and the parts through which exported functions use them, one for each matter: CPlayPosition, CPlayInfo,
-// CFileIndex, CStreamInput, CPlaySound, CPlayKeys, CPlayPictures. Whoever adds a matter adds a part, and
-// leaves to this class what concerns all of them: it opens, plays, stops and closes.
+// CFileIndex, CStreamInput, CPlaySound, CPlayKeys, CPlayPictures, CPlayRecording. Whoever adds a matter adds
+// a part, and leaves to this class what concerns all of them: it opens, plays, stops and closes.
 //
 // Exported functions call one at a time, under the port's mutex; those that only ask, and are const, may come
 // at any moment. Results are those of the exported functions: mostly 1, or 0 and a last error.
@@ -43,8 +44,8 @@ public:
     template <typename Part>
     Part& Get() {
         return std::get<Part&>(std::tie(position_, info_, fileIndex_, streamInput_, sound_, keys_, pictures_,
-                                        callBacks_, dropping_, audioRender_, playMethod_, fileSource_,
-                                        netSource_));
+                                        recording_, callBacks_, dropping_, audioRender_, playMethod_,
+                                        fileSource_, netSource_));
     }
 
     Property& Properties() override { return properties_; }
@@ -96,6 +97,8 @@ private:
     CPresentation presentation_;
     CPlayMethod playMethod_;
     CJumpAgreement jumps_;
+    CRecordEvents recordEvents_;
+    CRecorder recorder_;
     CFramePath frames_;
     FileEvents fileEvents_;
     CFileStreamSource fileSource_;
@@ -109,6 +112,7 @@ private:
     CPlaySound sound_;
     CPlayKeys keys_;
     CPlayPictures pictures_;
+    CPlayRecording recording_;
     PropertyRouter properties_;
 };
 

@@ -1,0 +1,41 @@
+// Exported functions that record what a port plays.
+
+#include "qzplay/Src/Exports/GraphCall.h"
+
+using namespace qzplay;
+using namespace Quzon::Infra;
+
+int VEXO_StartDataRecord(int port, const char* file, int type) {
+    return Call(port)
+        .enter(".port:%d, file:%s, type:%d", port, loggedPath(file).c_str(), type)
+        .forward(of(&CPlayRecording::Start), file, type);
+}
+
+int VEXO_StartDataRecordEx(int port, const char* file, int type, VEXO_RecordDataCallBack function,
+                           intptr_t user) {
+    return Call(port)
+        .enter(".port:%d, file:%s, type:%d", port, loggedPath(file).c_str(), type)
+        .forward([=](CPlayGraph& graph) {
+            graph.Properties().SetCallBack(CallBack::RecordData.number,
+                                           reinterpret_cast<AnyFunction>(function), user);
+            return graph.Get<CPlayRecording>().Start(file, type);
+        });
+}
+
+int VEXO_SetSegmentRecordData(int port, unsigned size, VEXO_SegmentRecordCallBack function, intptr_t user) {
+    return Call(port).enter(".port:%d, size:%u", port, size).forward([=](CPlayGraph& graph) {
+        if (size == 0) {
+            QZ_LOG(kExportLog, LogLevel::Error, "uiSegmentSize is 0\n");
+            return 0;
+        }
+        graph.Properties().SetCallBack(CallBack::SegmentRecord.number,
+                                       reinterpret_cast<AnyFunction>(function), user);
+        return graph.Get<CPlayRecording>().SetSegmentSize(size);
+    });
+}
+
+int VEXO_WriteData(int port, const void* data, int size) {
+    return Call(port).forward(of(&CPlayRecording::WriteData), data, size);
+}
+
+int VEXO_StopDataRecord(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }

@@ -1,0 +1,144 @@
+// Recordings through the exported functions alone, as callers make them.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "qzplay/include/vexo.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using Bytes = std::vector<std::uint8_t>;
+
+std::string clip(const char* name) { return testkit::clip(name).string(); }
+
+template <typename Ready>
+bool waitFor(Ready isReady) {
+    for (int i = 0; i < 6000; ++i) {
+        if (isReady()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
+
+class RecordExports : public testing::Test {
+protected:
+    static constexpr int kPort = 3;
+
+    static void SetUpTestSuite() { ::setenv("VAULTINE_SOUND", "virtual", 1); }
+    void TearDown() override {
+        VEXO_CloseFile(kPort);
+        VEXO_CloseStream(kPort);
+    }
+
+    // Plays a whole file without a window, as fast as it goes.
+    static bool playToEnd(int port) {
+        std::atomic<bool> hasEnded = false;
+        VEXO_SetFileEndCallBack(
+            port, [](int, intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; },
+            reinterpret_cast<intptr_t>(&hasEnded));
+        return VEXO_Play(port, 0) && waitFor([&] { return hasEnded.load(); });
+    }
+    static bool push(int port, const Bytes& stream) {
+        constexpr std::size_t kPiece = 10'000;
+        for (std::size_t at = 0; at < stream.size(); at += kPiece) {
+            const int length = static_cast<int>(std::min(kPiece, stream.size() - at));
+            if (!waitFor([&] { return VEXO_InputData(port, &stream[at], length) == 1; })) return false;
+        }
+        return waitFor([=] { return VEXO_GetSourceBufferRemain(port) == 0; });
+    }
+
+    struct Frames {
+        Bytes pictures;
+        std::vector<int> stamps;
+        std::vector<int> dates;  // seconds of the day
+        bool operator==(const Frames&) const = default;
+    };
+    static Frames framesOf(const std::string& path) {
+        constexpr int kReader = 4;
+        Frames frames;
+        EXPECT_EQ(VEXO_OpenFile(kReader, path.c_str()), 1) << path;
+        VEXO_SetDemuxCallBack(
+            kReader,
+            [](int, const unsigned char* data, int length, VEXO_DEMUX_INFO* info,
+               const VEXO_DEMUX_INFO_EX* more, intptr_t user) {
+                auto& all = *reinterpret_cast<Frames*>(user);
+                info->drop = 1;
+                if (info->type != 1) return;
+                all.pictures.insert(all.pictures.end(), data, data + length);
+                all.stamps.push_back(info->timeStamp);
+                all.dates.push_back((more->time.hour * 60 + more->time.minute) * 60 + more->time.second);
+            },
+            reinterpret_cast<intptr_t>(&frames));
+        EXPECT_TRUE(playToEnd(kReader)) << path;
+        VEXO_CloseFile(kReader);
+        return frames;
+    }
+
+    testkit::TempFolder folder_;
+};
+
+TEST_F(RecordExports, KeepAPushedStreamByteForByte) {
+    const Bytes stream = testkit::readFile(clip("plain.zav"));
+    for (const int type : {VEXO_RECORD_STREAM, VEXO_RECORD_FRAMES}) {
+        SCOPED_TRACE(type);
+        const std::string path = (folder_ / "new" / "copy.zav").string();
+        ASSERT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 1'000'000), 1);
+        ASSERT_EQ(VEXO_SetStreamOpenMode(kPort, 1), 1);
+        ASSERT_EQ(VEXO_StartDataRecord(kPort, path.c_str(), type), 1) << VEXO_GetLastErrorEx();
+        ASSERT_EQ(VEXO_Play(kPort, 0), 1);
+        ASSERT_TRUE(push(kPort, stream));
+        EXPECT_EQ(VEXO_WriteData(kPort, "end", 3), 1);
+        EXPECT_EQ(VEXO_StopDataRecord(kPort), 1) << VEXO_GetLastErrorEx();
+        EXPECT_EQ(VEXO_CloseStream(kPort), 1);
+        Bytes copy =
+            testkit::readFile(folder_ / "new" / (type == VEXO_RECORD_STREAM ? "copy.zav" : "copy_1.zav"));
+        ASSERT_EQ(copy.size(), stream.size() + 3);
+        copy.resize(stream.size());
+        EXPECT_TRUE(copy == stream);
+    }
+}
+
+TEST_F(RecordExports, WriteARecordWithPicturesAndDatesOfTheSource) {
+    const std::string path = (folder_ / "copy.zav").string();
+    for (const char* source : {"plain.zav", "encrypted.zav"}) {
+        SCOPED_TRACE(source);
+        const Bytes key = testkit::readFile(clip("record.key"));
+        ASSERT_EQ(VEXO_OpenFile(kPort, clip(source).c_str()), 1);
+        ASSERT_EQ(VEXO_SetSecurityKey(kPort, key.data(), static_cast<int>(key.size())), 1);
+        ASSERT_EQ(VEXO_StartDataRecord(kPort, path.c_str(), VEXO_RECORD_ZAV), 1) << VEXO_GetLastErrorEx();
+        ASSERT_TRUE(playToEnd(kPort));
+        EXPECT_EQ(VEXO_StopDataRecord(kPort), 1) << VEXO_GetLastErrorEx();
+        EXPECT_EQ(VEXO_CloseFile(kPort), 1);
+        const Frames copy = framesOf(path);
+        EXPECT_EQ(copy.stamps.size(), 100u);
+        EXPECT_TRUE(copy == framesOf(clip("plain.zav")));
+    }
+}
+
+TEST_F(RecordExports, PlayGoesOnBehindARecording) {
+    ASSERT_EQ(VEXO_OpenFile(kPort, clip("numbers.zav").c_str()), 1);
+    ASSERT_EQ(VEXO_StartDataRecord(kPort, (folder_ / "copy.zav").c_str(), VEXO_RECORD_ZAV), 1);
+    std::atomic<int> shown = 0;
+    VEXO_SetVisibleDecodeCallBack(
+        kPort,
+        [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t user) {
+            ++*reinterpret_cast<std::atomic<int>*>(user);
+        },
+        reinterpret_cast<intptr_t>(&shown));
+    ASSERT_EQ(VEXO_Play(kPort, 0), 1);
+    ASSERT_TRUE(waitFor([this] { return std::filesystem::file_size(folder_ / "copy.zav") > 100'000; }));
+    EXPECT_EQ(shown, 0);
+    EXPECT_EQ(VEXO_StopDataRecord(kPort), 1);
+    EXPECT_TRUE(waitFor([&] { return shown > 10; }));
+}
+
+}  // namespace

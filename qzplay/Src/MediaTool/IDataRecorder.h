@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "infra/Records/FrameRecord.h"
+#include "infra/Records/Sound.h"
+
+namespace qzplay {
+
+// What a port can be recorded as, by the numbers that callers give.
+namespace RecordType {
+enum : int {
+    None = -1,
+    Stream = 0,  // every byte as it came
+    Frames = 3,  // the same in files of 1760 MiB, each of which begins with a key frame
+    ZAV = 12,
+    Last = 12,
+};
+}
+
+// What a recording tells whoever started it. Calls come under the recorder's lock.
+class IRecordEventListener {
+public:
+    virtual ~IRecordEventListener() = default;
+
+    // The stream has changed from this key frame on. The name of the file to go on in; an empty one: nothing
+    // more is recorded. Without an answer the same file goes on.
+    virtual std::optional<std::string> OnFrameRateChange() = 0;
+    virtual std::optional<std::string> OnPictureSizeChange() = 0;
+
+    virtual void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) = 0;
+    // A file is complete and closed.
+    virtual void OnFileDone(const std::string& path, std::int64_t size) = 0;
+};
+
+// Puts frames into a CRecordFile in one format. Made for each file anew.
+class IDataRecorder {
+public:
+    // What became of a frame.
+    enum Result : int { Lost = -1, LeftOut = 0, Written = 1 };
+
+    virtual ~IDataRecorder() = default;
+    // Whatever the format has before the first frame and behind the last one. False when it isn't in the
+    // file.
+    virtual bool Begin() { return true; }
+    virtual bool End() { return true; }
+    // `sound` is what the frame sounds like, or null.
+    virtual Result Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) = 0;
+};
+
+}  // namespace qzplay

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "platform/file.h"
+#include "qzplay/Src/MediaTool/IDataRecorder.h"
+
+namespace qzplay {
+
+// A file that a recording grows in. After a write that failed it takes nothing more: up to there it plays,
+// and what follows a gap would only look whole.
+class CRecordFile {
+public:
+    explicit CRecordFile(IRecordEventListener& listener) : listener_(listener) {}
+
+    // Empties a file of that name.
+    bool Open(const std::string& path);
+    // False when something that was written isn't there.
+    bool Close();
+
+    // How much of it was written, at the end or wherever the position leads.
+    std::size_t Write(std::span<const std::uint8_t> data, std::int64_t distance = 0,
+                      platform::From from = platform::From::end);
+
+    const std::string& Path() const { return path_; }
+    std::int64_t Size() const { return size_; }
+    bool IsWhole() const { return isWhole_; }
+
+private:
+    IRecordEventListener& listener_;
+    platform::File file_;
+    std::string path_;
+    std::int64_t size_ = 0;
+    bool isWhole_ = false;
+};
+
+}  // namespace qzplay

@@ -1,0 +1,172 @@
+#include "qzplay/Src/MediaTool/Recorder.h"
+
+#include <filesystem>
+#include <utility>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/MediaTool/PackageRecorder.h"
+#include "qzplay/include/vexo.h"
+
+namespace qzplay {
+
+using namespace Quzon::Infra;
+
+namespace {
+
+constexpr LogSource kLog{"VEXOSDK", "Src\\MediaTool"};
+constexpr std::int64_t kMegabyte = 1 << 20;
+constexpr std::int64_t kUsualSegment = 1760 * kMegabyte;
+
+// Frames with their headers, one behind the other.
+class CDataRecorder final : public IDataRecorder {
+public:
+    explicit CDataRecorder(CRecordFile& file) : file_(file) {}
+    Result Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput*) override {
+        if (!frame.frame || frame.frameLength <= 0) return LeftOut;
+        const auto length = static_cast<std::size_t>(frame.frameLength);
+        return file_.Write({frame.frame, length}) == length ? Written : Lost;
+    }
+
+private:
+    CRecordFile& file_;
+};
+
+}  // namespace
+
+class CRecorder::Lock {
+public:
+    explicit Lock(CRecorder& recorder) : recorder_(recorder), lock_(recorder.mutex_) {
+        recorder_.holder_ = std::this_thread::get_id();
+    }
+    ~Lock() { recorder_.holder_ = std::thread::id(); }
+    Lock(const Lock&) = delete;
+    Lock& operator=(const Lock&) = delete;
+
+private:
+    CRecorder& recorder_;
+    std::lock_guard<std::mutex> lock_;
+};
+
+int CRecorder::SetSegmentSize(unsigned megabytes) {
+    const Lock lock(*this);
+    if (type_ != RecordType::None) return 0;
+    chosenSize_ = megabytes * kMegabyte;
+    return 1;
+}
+
+int CRecorder::Open(int recordType, const std::string& path, const std::string& source) {
+    Close();
+    const Lock lock(*this);
+    segmentSize_ = recordType == RecordType::Frames ? kUsualSegment : chosenSize_;
+    path_ = path;
+    source_ = source;
+    format_ = {};
+    isWhole_ = isEmpty_ = true;
+    type_ = recordType;
+    if (!BeginFile(segmentSize_ > 0 ? SegmentName() : path_)) {
+        type_ = RecordType::None;
+        return failWith(VEXO_ERROR_RECORD_OPEN);
+    }
+    input_ = InputOf(recordType);
+    return 1;
+}
+
+int CRecorder::Close() {
+    const Lock lock(*this);
+    if (type_ == RecordType::None) return 1;
+    input_ = RecordInput::Nothing;
+    EndFile();
+    type_ = RecordType::None;
+    if (!isWhole_) return failWith(VEXO_ERROR_WRITE);
+    return isEmpty_ ? failWith(VEXO_ERROR_NO_FRAME) : 1;
+}
+
+RecordInput CRecorder::InputOf(int recordType) const {
+    if (recordType == RecordType::Stream && segmentSize_ == 0) return RecordInput::Bytes;
+    const bool isRaw = recordType == RecordType::Stream || recordType == RecordType::Frames;
+    return isRaw ? RecordInput::Frames : RecordInput::Payloads;
+}
+
+std::unique_ptr<IDataRecorder> CRecorder::CreateRecorder(int recordType) {
+    switch (recordType) {
+        case RecordType::Stream:
+        case RecordType::Frames:
+            return std::make_unique<CDataRecorder>(file_);
+        case RecordType::ZAV:
+            return std::make_unique<CPackageRecorder>(SGContainer::ZAV, file_);
+        default:
+            return nullptr;
+    }
+}
+
+bool CRecorder::BeginFile(const std::string& path) {
+    std::error_code missing;
+    const bool isSource = std::filesystem::equivalent(path, source_, missing);
+    recorder_ = CreateRecorder(type_);
+    if (recorder_ && !isSource && file_.Open(path) && recorder_->Begin()) return true;
+    recorder_ = nullptr;
+    file_.Close();
+    return false;
+}
+
+void CRecorder::EndFile() {
+    if (!recorder_) return;
+    const bool hasEnd = recorder_->End();
+    recorder_ = nullptr;
+    if (!file_.Close() || !hasEnd) isWhole_ = false;
+    listener_.OnFileDone(file_.Path(), file_.Size());
+}
+
+// Whether this key frame can be recorded, perhaps in another file.
+bool CRecorder::FollowStream(const SP_FRAME_INFO& key) {
+    const Format format{key.width, key.height, key.frameRate};
+    const Format before = std::exchange(format_, format);
+    if (input_ == RecordInput::Payloads && before != Format() && before != format) {
+        const auto next = before.frameRate == format.frameRate ? listener_.OnPictureSizeChange()
+                                                               : listener_.OnFrameRateChange();
+        if (next && *next != path_) {
+            EndFile();
+            path_ = *next;
+            return !path_.empty() && (BeginFile(path_) || (isWhole_ = false));
+        }
+    }
+    if (segmentSize_ == 0 || file_.Size() <= segmentSize_) return true;
+    EndFile();
+    if (BeginFile(SegmentName())) return true;
+    QZ_LOG(kLog, LogLevel::Error, "ReOpenByPath error\n");
+    return isWhole_ = false;
+}
+
+// "door.zav" becomes "door_1.zav".
+std::string CRecorder::SegmentName() {
+    const std::size_t name = path_.find_last_of("/\\") + 1;  // 0 when it is all there is
+    const std::size_t dot = path_.find_last_of('.');
+    const std::size_t end = dot == std::string::npos || dot < name ? path_.size() : dot;
+    return path_.substr(0, end) + "_" + std::to_string(++segment_) + path_.substr(end);
+}
+
+int CRecorder::WriteData(std::span<const std::uint8_t> data) {
+    const Lock lock(*this);
+    if (!recorder_ || InputOf(type_) == RecordInput::Payloads) return -1;
+    isEmpty_ = false;
+    if (file_.Write(data) == data.size()) return static_cast<int>(data.size());
+    isWhole_ = false;
+    return -1;
+}
+
+int CRecorder::Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) {
+    const Lock lock(*this);
+    if (!recorder_ || (isKeyFrame(frame) && !FollowStream(frame))) return IDataRecorder::Lost;
+    const IDataRecorder::Result result = recorder_->Write(frame, sound);
+    if (result == IDataRecorder::Lost) isWhole_ = false;
+    if (result == IDataRecorder::Written) isEmpty_ = false;
+    return result;
+}
+
+void CRecorder::Miss() {
+    const Lock lock(*this);
+    if (recorder_) isWhole_ = false;
+}
+
+}  // namespace qzplay

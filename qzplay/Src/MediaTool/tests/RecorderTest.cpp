@@ -1,0 +1,171 @@
+#include "qzplay/Src/MediaTool/Recorder.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/include/vexo.h"
+#include "testkit/Testkit.h"
+
+namespace qzplay {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+class RecorderTest : public testing::Test, protected IRecordEventListener {
+protected:
+    static void SetUpTestSuite() { Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::Fatal); }
+
+    std::optional<std::string> OnFrameRateChange() override { return Ask("rate"); }
+    std::optional<std::string> OnPictureSizeChange() override { return Ask("size"); }
+    std::optional<std::string> Ask(const char* change) {
+        asked_ += change;
+        return answer_;
+    }
+    void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) override {
+        EXPECT_TRUE(recorder_.IsCalling());
+        told_.resize(std::max(told_.size(), static_cast<std::size_t>(position + length)));
+        std::copy_n(data, length, told_.begin() + position);
+    }
+    void OnFileDone(const std::string& path, std::int64_t size) override {
+        done_[std::filesystem::path(path).filename()] = size;
+    }
+
+    // A picture that begins with its number; every fourth one is a key frame.
+    SP_FRAME_INFO Picture(int number, std::size_t length, int width = 64, int rate = 25) {
+        bytes_.assign(length, static_cast<std::uint8_t>(number));
+        SP_FRAME_INFO frame;
+        frame.type = FrameType::Video;
+        frame.subType = number % 4 == 0 ? VideoSubType::Key : VideoSubType::Predicted;
+        frame.encodeType = VideoCodec::H264;
+        frame.number = number;
+        frame.width = width;
+        frame.height = 48;
+        frame.frameRate = rate;
+        frame.frame = frame.payload = bytes_.data();
+        frame.frameLength = frame.payloadLength = static_cast<int>(length);
+        return frame;
+    }
+    std::string Path(const char* name) const { return (folder_ / name).string(); }
+
+    testkit::TempFolder folder_;
+    CRecorder recorder_{*this};
+    Bytes bytes_, told_;
+    std::map<std::string, std::int64_t> done_;
+    std::string asked_;
+    std::optional<std::string> answer_;
+};
+
+TEST_F(RecorderTest, CutsAtKeyFramesAndLosesNothing) {
+    constexpr std::size_t kLength = 300'000;
+    ASSERT_EQ(recorder_.SetSegmentSize(1), 1);
+    ASSERT_EQ(recorder_.Open(RecordType::Stream, Path("a.b/door")), 0) << "there is no such folder";
+    std::filesystem::create_directory(folder_ / "a.b");
+    ASSERT_EQ(recorder_.Open(RecordType::Stream, Path("a.b/door")), 1);
+    EXPECT_EQ(recorder_.SetSegmentSize(2), 0) << "while it records";
+    Bytes all;
+    for (int number = 0; number < 10; ++number) {
+        EXPECT_EQ(recorder_.Write(Picture(number, kLength)), IDataRecorder::Written);
+        all.insert(all.end(), bytes_.begin(), bytes_.end());
+    }
+    ASSERT_EQ(recorder_.Close(), 1);
+    ASSERT_EQ(done_.size(), 3u);
+    Bytes parts;
+    for (const auto& [name, size] : done_) {
+        const Bytes part = testkit::readFile(folder_ / "a.b" / name);
+        EXPECT_EQ(static_cast<std::int64_t>(part.size()), size) << name;
+        ASSERT_FALSE(part.empty());
+        EXPECT_EQ(part[0] % 4, 0) << name << " begins with a key frame";
+        parts.insert(parts.end(), part.begin(), part.end());
+    }
+    EXPECT_TRUE(parts == all);
+
+    done_.clear();
+    ASSERT_EQ(recorder_.Open(RecordType::Stream, Path("a.b/door")), 1);
+    recorder_.Write(Picture(0, kLength));
+    EXPECT_EQ(recorder_.Close(), 1);
+    EXPECT_EQ(done_.size(), 1u);
+    EXPECT_FALSE(done_.contains("door_2")) << "the recording before must stay";
+    EXPECT_FALSE(done_.contains("door_4")) << "the recording before must stay";
+}
+
+TEST_F(RecorderTest, FollowsAStreamThatChanges) {
+    const std::string next = Path("next.zav");
+    const struct {
+        const char* name;
+        std::optional<std::string> answer;
+        int width, rate;
+        const char* asked;
+        std::size_t files;
+        int written;  // pictures behind the change
+    } cases[] = {
+        {"nobody decides", {}, 128, 25, "size", 1, 4}, {"another file", next, 128, 25, "size", 2, 4},
+        {"another rate", next, 64, 30, "rate", 2, 4},  {"no further", "", 128, 25, "size", 1, 0},
+        {"no change", "", 64, 25, "", 1, 4},
+    };
+    for (const auto& [name, answer, width, rate, asked, files, written] : cases) {
+        SCOPED_TRACE(name);
+        answer_ = answer;
+        asked_.clear();
+        done_.clear();
+        ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("first.zav")), 1);
+        for (int number = 4; number < 8; ++number) recorder_.Write(Picture(number, 100));
+        int count = 0;
+        for (int number = 8; number < 16; ++number)
+            count += recorder_.Write(Picture(number, 100, width, rate)) == IDataRecorder::Written;
+        EXPECT_EQ(recorder_.Close(), 1);
+        EXPECT_EQ(asked_, asked) << "once, not at every key frame";
+        EXPECT_EQ(done_.size(), files);
+        EXPECT_EQ(count, 2 * written);
+    }
+}
+
+TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {
+    const auto lastError = [] { return CKWLastErrorInfo::GetErrorCode(); };
+    EXPECT_EQ(recorder_.Open(1'000, Path("x")), 0);
+    EXPECT_EQ(lastError(), VEXO_ERROR_RECORD_OPEN);
+
+    testkit::writeFile(folder_ / "source_1", Bytes(10));
+    EXPECT_EQ(recorder_.Open(RecordType::Frames, Path("source"), Path("source_1")), 0);
+    EXPECT_EQ(testkit::readFile(folder_ / "source_1").size(), 10u) << "what is recorded must stay";
+
+    ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("empty.zav")), 1);
+    EXPECT_EQ(recorder_.Write(Picture(1, 100)), IDataRecorder::LeftOut) << "nothing could decode it";
+    EXPECT_EQ(recorder_.Close(), 0);
+    EXPECT_EQ(lastError(), VEXO_ERROR_NO_FRAME);
+
+    ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("locked.zav")), 1);
+    recorder_.Write(Picture(0, 100));
+    recorder_.Miss();
+    EXPECT_EQ(recorder_.Close(), 0);
+    EXPECT_EQ(lastError(), VEXO_ERROR_WRITE);
+
+    // A limit on the size of files stands in for a full disk.
+    rlimit before{};
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+    const auto onSignal = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{10'000, before.rlim_max};
+    told_.clear();
+    ASSERT_EQ(recorder_.Open(RecordType::Frames, Path("full")), 1);
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
+    EXPECT_EQ(recorder_.Write(Picture(0, 8'000)), IDataRecorder::Written);
+    EXPECT_EQ(recorder_.Write(Picture(1, 8'000)), IDataRecorder::Lost);
+    EXPECT_EQ(recorder_.Write(Picture(2, 1)), IDataRecorder::Lost) << "behind a gap";
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, onSignal);
+    EXPECT_EQ(recorder_.Write(Picture(3, 1)), IDataRecorder::Lost) << "also when there is room again";
+    EXPECT_EQ(recorder_.Close(), 0);
+    EXPECT_EQ(lastError(), VEXO_ERROR_WRITE);
+    EXPECT_EQ(told_.size(), 10'000u);
+}
+
+}  // namespace
+}  // namespace qzplay

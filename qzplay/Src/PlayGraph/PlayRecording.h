@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "qzplay/Src/MediaTool/Recorder.h"
+
+namespace qzplay {
+
+class CCallBackManager;
+class CFileStreamSource;
+class CFramePath;
+
+// Tells the caller's functions what becomes of a recording.
+class CRecordEvents final : public IRecordEventListener {
+public:
+    explicit CRecordEvents(CCallBackManager& callBacks) : callBacks_(callBacks) {}
+
+    std::optional<std::string> OnFrameRateChange() override;
+    std::optional<std::string> OnPictureSizeChange() override;
+    void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) override;
+    void OnFileDone(const std::string& path, std::int64_t size) override;
+
+private:
+    CCallBackManager& callBacks_;
+};
+
+// What a port plays, as files of the caller's. Exported functions call under the port's mutex; results are
+// theirs: 1, or 0 and a last error.
+class CPlayRecording {
+public:
+    CPlayRecording(CRecorder& recorder, const CFramePath& frames, const CFileStreamSource& source)
+        : recorder_(recorder), frames_(frames), source_(source) {}
+
+    int SetSegmentSize(unsigned megabytes);
+    int Start(const char* file, int recordType);
+    int WriteData(const void* data, int length);
+    int Stop();
+
+private:
+    CRecorder& recorder_;
+    const CFramePath& frames_;
+    const CFileStreamSource& source_;
+};
+
+}  // namespace qzplay
