@@ -836,8 +836,12 @@ VEXO_API int VEXO_GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, i
 enum {
     VEXO_RECORD_STREAM = 0, /* every byte as it came */
     VEXO_RECORD_FRAMES = 3, /* the same in files of 1760 MiB, which are numbered */
-    /* A record of its own with the pictures and dates of the stream, and its sound if that is AAC or MPEG.
-     * While it is made the port shows and plays nothing: frames are read as fast as they can be written. */
+    /*
+     * While these are made the port shows and plays nothing: frames are read as fast as they can be written.
+     * An AVI file has the pictures as they came and the sound decoded, but for AAC. A ZAV record has the
+     * dates, too, but sound only if that is AAC or MPEG.
+     */
+    VEXO_RECORD_AVI = 1,
     VEXO_RECORD_ZAV = 12
 };
 /* VEXO_ERROR_RECORD_OPEN: the file can't be made, or this type can't be written yet. */
@@ -860,6 +864,9 @@ VEXO_API int VEXO_WriteData(int port, const void* data, int size);
  * VEXO_ERROR_NO_FRAME: there was nothing to record.
  */
 VEXO_API int VEXO_StopDataRecord(int port);
+/* The same for VEXO_RECORD_AVI. The function decides what to do when the pictures change. */
+VEXO_API int VEXO_StartAVIConvert(int port, const char* file, VEXO_ConvertCallBack function, intptr_t user);
+VEXO_API int VEXO_StopAVIConvert(int port);
 
 /* ---- Sound ---- */
 

@@ -34,8 +34,19 @@ int VEXO_SetSegmentRecordData(int port, unsigned size, VEXO_SegmentRecordCallBac
     });
 }
 
+int VEXO_StartAVIConvert(int port, const char* file, VEXO_ConvertCallBack function, intptr_t user) {
+    return Call(port)
+        .enter(".port:%d, file:%s", port, loggedPath(file).c_str())
+        .forward([=](CPlayGraph& graph) {
+            graph.Properties().SetCallBack(CallBack::Convert.number, reinterpret_cast<AnyFunction>(function),
+                                           user);
+            return graph.Get<CPlayRecording>().Start(file, RecordType::AVI);
+        });
+}
+
 int VEXO_WriteData(int port, const void* data, int size) {
     return Call(port).forward(of(&CPlayRecording::WriteData), data, size);
 }
 
 int VEXO_StopDataRecord(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }
+int VEXO_StopAVIConvert(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }

@@ -14,6 +14,7 @@ namespace RecordType {
 enum : int {
     None = -1,
     Stream = 0,  // every byte as it came
+    AVI = 1,
     Frames = 3,  // the same in files of 1760 MiB, each of which begins with a key frame
     ZAV = 12,
     Last = 12,
@@ -46,7 +47,7 @@ public:
     // file.
     virtual bool Begin() { return true; }
     virtual bool End() { return true; }
-    // `sound` is what the frame sounds like, or null.
+    // `sound` is what the frame sounds like, perhaps nothing; null when there is no codec for it.
     virtual Result Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) = 0;
 };
 

@@ -5,7 +5,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
-#include "qzplay/Src/MediaTool/PackageRecorder.h"
+#include "qzplay/Src/MediaTool/AVIRecorder.h"
 #include "qzplay/include/vexo.h"
 
 namespace qzplay {
@@ -93,6 +93,8 @@ std::unique_ptr<IDataRecorder> CRecorder::CreateRecorder(int recordType) {
         case RecordType::Stream:
         case RecordType::Frames:
             return std::make_unique<CDataRecorder>(file_);
+        case RecordType::AVI:
+            return std::make_unique<CAVIRecorder>(file_);
         case RecordType::ZAV:
             return std::make_unique<CPackageRecorder>(SGContainer::ZAV, file_);
         default:

@@ -24,7 +24,8 @@ constexpr int kThreadsForLargePictures = 4;  // one alone may be too slow for th
 constexpr std::int64_t kLargePicture = 1920 * 1088;
 constexpr float kFastestRemembered = 2;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
-constexpr int kLongestGap = 1000;  // ms between pictures that come with sound
+constexpr int kNoCodec = -1, kNoSound = -2;  // of a frame of sound
+constexpr int kLongestGap = 1000;            // ms between pictures that come with sound
 
 void report(const PlayState& state, int kind, std::int64_t value) {
     MessageDispatcher::GetInstance().Report(state.port, kind, static_cast<int>(value));
@@ -82,8 +83,8 @@ int CFramePath::Convert(SP_FRAME_INFO& frame) {
         return -1;
     }
     AudioDecodeOutput sound;
-    const bool isHeard = frame.type == FrameType::Audio && DecodeSound(frame, sound);
-    return recorder_.Write(frame, isHeard ? &sound : nullptr);
+    const bool isDecoded = frame.type == FrameType::Audio && DecodeSound(frame, sound) != kNoCodec;
+    return recorder_.Write(frame, isDecoded ? &sound : nullptr);
 }
 
 int CFramePath::PlayFrame(int direction, FrameNode& node, int mode) {
@@ -382,25 +383,26 @@ void CFramePath::QueueLost(int direction) {
     if (std::exchange(lost.sequence, -1) >= 0) QueueNothing(direction, lost.node, lost.mode);
 }
 
-bool CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
+// As CAudioDecode::Decode.
+int CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
     if (frame.status != FrameStatus::Ok) {
         QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. Error nFrameValid:%d\n", frame.status);
-        return false;
+        return kNoSound;
     }
     if (frame.sampleRate <= 0 || frame.bitsPerSample <= 0 || frame.channels <= 0) {
         QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. encode param is invalid.\n");
-        return false;
+        return kNoSound;
     }
     state_.audioChannels = frame.channels;
-    if (audioDecoder_.Decode(frame, sound) < 0) return false;
-    callBacks_.OnAudioDecoded(sound, frame);
-    return true;
+    const int result = audioDecoder_.Decode(frame, sound);
+    if (result >= 0) callBacks_.OnAudioDecoded(sound, frame);
+    return result;
 }
 
 int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     const SP_FRAME_INFO& frame = node.frame;
     AudioDecodeOutput sound;
-    if (!DecodeSound(node.frame, sound)) return -1;
+    if (DecodeSound(node.frame, sound) < 0) return -1;
     const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
     if (!sounds_.IsAwaited(sequence_ - 1)) {

@@ -122,7 +122,7 @@ private:
     void QueueNothing(int direction, const FrameNode& node, int mode);
     void QueueLost(int direction);
 
-    bool DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound);
+    int DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound);
     int DecodeAudio(int direction, FrameNode& node, int mode);
     void ReleaseSound(std::int64_t sequence);
 

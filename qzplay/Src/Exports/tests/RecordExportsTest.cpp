@@ -124,6 +124,47 @@ TEST_F(RecordExports, WriteARecordWithPicturesAndDatesOfTheSource) {
     }
 }
 
+double secondsOfSound(const std::string& path) {
+    return static_cast<double>(testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(path) +
+                                                 " -f u8 -ac 1 -ar 8000 -")
+                                   .size()) /
+           8000;
+}
+
+TEST_F(RecordExports, ConvertToAviWithEveryPicture) {
+    const std::string path = (folder_ / "copy.avi").string();
+    const struct {
+        const char *record, *pictures;
+        bool hasSound;
+        bool isPushed;
+    } cases[] = {{"plain.zav", "plain.h264", true, false},
+                 {"plain.zav", "plain.h264", true, true},
+                 {"bframes.zav", "bframes.h264", false, false},
+                 {"h265.zav", "plain.h265", true, false}};
+    for (const auto& [record, pictures, hasSound, isPushed] : cases) {
+        SCOPED_TRACE(record);
+        if (isPushed) {
+            ASSERT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 1'000'000), 1);
+            ASSERT_EQ(VEXO_SetStreamOpenMode(kPort, 1), 1);
+        } else {
+            ASSERT_EQ(VEXO_OpenFile(kPort, clip(record).c_str()), 1);
+        }
+        ASSERT_EQ(VEXO_StartAVIConvert(kPort, path.c_str(), nullptr, 0), 1) << VEXO_GetLastErrorEx();
+        if (isPushed) {
+            ASSERT_EQ(VEXO_Play(kPort, 0), 1);
+            ASSERT_TRUE(push(kPort, testkit::readFile(clip(record))));
+        } else {
+            ASSERT_TRUE(playToEnd(kPort));
+        }
+        EXPECT_EQ(VEXO_StopAVIConvert(kPort), 1) << VEXO_GetLastErrorEx();
+        ASSERT_EQ(isPushed ? VEXO_CloseStream(kPort) : VEXO_CloseFile(kPort), 1);
+        EXPECT_EQ(testkit::pictureSums(path), testkit::pictureSums(clip(pictures)));
+        if (hasSound) {
+            EXPECT_NEAR(secondsOfSound(path), 4, 0.1);
+        }
+    }
+}
+
 TEST_F(RecordExports, PlayGoesOnBehindARecording) {
     ASSERT_EQ(VEXO_OpenFile(kPort, clip("numbers.zav").c_str()), 1);
     ASSERT_EQ(VEXO_StartDataRecord(kPort, (folder_ / "copy.zav").c_str(), VEXO_RECORD_ZAV), 1);

@@ -1,0 +1,113 @@
+#include "qzplay/Src/MediaTool/AVIRecorder.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace qzplay {
+namespace {
+
+constexpr double kHole = 500;      // more than stamps jitter
+constexpr double kSmoothing = 16;  // frames
+constexpr double kLeastLag = 100;  // nobody sees less
+constexpr double kSideBySide = 1000;
+constexpr double kMostFilled = 60'000;  // at once: stamps can be damaged
+
+std::uint32_t blockOf(const SGFrameInfo& sound) { return sound.channels * sound.bitsPerSample / 8; }
+double bytesPerMillisecond(const SGFrameInfo& sound) {
+    return static_cast<double>(sound.sampleRate) * blockOf(sound) / 1000;
+}
+
+bool hasFormat(const SGFrameInfo& sound, const SGFrameInfo& other) {
+    return sound.sampleRate == other.sampleRate && sound.bitsPerSample == other.bitsPerSample &&
+           sound.channels == other.channels;
+}
+
+}  // namespace
+
+void CAVIRecorder::Track::Add(double time) {
+    const double now = time - length;
+    const bool isJump = !std::exchange(hasBegun, true) || std::abs(now - lag) > kHole;
+    lag = isJump ? now : lag + (now - lag) / kSmoothing;
+    last = time;
+}
+
+double CAVIRecorder::TimeOf(const SP_FRAME_INFO& frame) {
+    return time_ += StampDifference(frame.timeStamp, std::exchange(stamp_, frame.timeStamp));
+}
+
+// Only frames that come side by side tell: where a stream pauses, both tracks do.
+double CAVIRecorder::MissingOf(const Track& track, const Track& other) const {
+    if (!other.hasBegun || std::abs(track.last - other.last) > kSideBySide) return 0;
+    const double missing = track.lag - other.lag;
+    return missing < std::max(kLeastLag, interval_) ? 0 : std::min(missing, kMostFilled);
+}
+
+IDataRecorder::Result CAVIRecorder::WritePicture(const SP_FRAME_INFO& frame) {
+    const SGFrameInfo picture = Describe(frame);
+    if (!pictures_.hasBegun) {
+        stamp_ = frame.timeStamp;
+        interval_ = 1000 / frameRateOf(frame);
+    }
+    pictures_.Add(TimeOf(frame));
+    if (FillPictures(picture, MissingOf(pictures_, sound_)) == Lost) return Lost;
+    pictures_.length += interval_;
+    return Put(picture);
+}
+
+IDataRecorder::Result CAVIRecorder::FillPictures(SGFrameInfo picture, double time) {
+    picture.payload = nullptr;
+    picture.payloadLength = 0;
+    for (auto left = std::lround(time / interval_); left > 0; --left) {
+        if (Put(picture) == Lost) return Lost;
+        pictures_.length += interval_;
+        pictures_.lag -= interval_;
+    }
+    return Written;
+}
+
+IDataRecorder::Result CAVIRecorder::WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) {
+    if (!pictures_.hasBegun) return LeftOut;
+    // What nothing here decodes is left to the player. There is no silence of that kind.
+    if (!sound) return frame.encodeType == AudioCodec::AAC ? Put(Describe(frame)) : Lost;
+    if (sound->length <= 0) return LeftOut;
+    SGFrameInfo samples = Describe(frame);
+    samples.payload = sound->pcm;
+    samples.payloadLength = static_cast<std::uint32_t>(sound->length);
+    samples.sampleRate = static_cast<std::uint32_t>(sound->sampleRate);
+    samples.bitsPerSample = static_cast<std::uint32_t>(sound->bits);
+    samples.channels = static_cast<std::uint32_t>(sound->channels);
+    samples.encodeType = sound->bits == 8 ? AudioCodec::PCM8 : AudioCodec::PCM16Other;
+    if (!sound_.hasBegun) soundFormat_ = samples;
+    // The file has one format for all its sound.
+    if (!hasFormat(samples, soundFormat_) || bytesPerMillisecond(samples) <= 0) return Lost;
+
+    sound_.Add(TimeOf(frame));
+    if (FillSound(samples, MissingOf(sound_, pictures_)) == Lost) return Lost;
+    if (sound->bits == 8) {  // unsigned in an AVI file
+        samples_.assign(sound->pcm, sound->pcm + sound->length);
+        for (std::uint8_t& sample : samples_) sample ^= 0x80;
+        samples.payload = samples_.data();
+    }
+    sound_.length += sound->length / bytesPerMillisecond(samples);
+    return Put(samples);
+}
+
+IDataRecorder::Result CAVIRecorder::FillSound(SGFrameInfo sound, double time) {
+    const std::size_t block = blockOf(sound);
+    std::size_t left = static_cast<std::size_t>(time * bytesPerMillisecond(sound)) / block * block;
+    if (left == 0) return Written;
+    const std::size_t piece = std::min(left, std::size_t{sound.sampleRate} * block);
+    samples_.assign(piece, sound.bitsPerSample == 8 ? 0x80 : 0);
+    sound.payload = samples_.data();
+    for (; left > 0; left -= sound.payloadLength) {
+        sound.payloadLength = static_cast<std::uint32_t>(std::min(left, piece));
+        if (Put(sound) == Lost) return Lost;
+        const double filled = sound.payloadLength / bytesPerMillisecond(sound);
+        sound_.length += filled;
+        sound_.lag -= filled;
+    }
+    return Written;
+}
+
+}  // namespace qzplay

@@ -1,0 +1,140 @@
+// Sound and picture stay together where the stream has holes or keeps another pace than it says.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/MediaTool/Recorder.h"
+#include "testkit/Testkit.h"
+
+namespace qzplay {
+namespace {
+
+class NoEvents final : public IRecordEventListener {
+    std::optional<std::string> OnFrameRateChange() override { return {}; }
+    std::optional<std::string> OnPictureSizeChange() override { return {}; }
+    void OnDataWritten(const std::uint8_t*, int, std::int64_t) override {}
+    void OnFileDone(const std::string&, std::int64_t) override {}
+};
+
+constexpr int kPictures = 1'500;  // a minute
+constexpr int kInterval = 40, kPiece = 40;
+constexpr int kSampleRate = 8'000, kSamples = kSampleRate * kPiece / 1000;
+
+// Where a frame stands in an AVI file, in ms.
+struct Places {
+    int picture = -1;  // the one picture that has a payload of its own length
+    int click = -1;    // the first sound that isn't silence
+    int pictures = 0;
+    int soundLength = 0;
+};
+
+Places readPlaces(const std::filesystem::path& path) {
+    constexpr std::uint32_t kMarked = 77;
+    Places places;
+    const auto bytes = testkit::readFile(path);
+    const auto length = [&](std::size_t at) {
+        return bytes[at] | bytes[at + 1] << 8 | bytes[at + 2] << 16 | bytes[at + 3] << 24;
+    };
+    const auto isAt = [&](std::size_t at, const char* name) {
+        return std::equal(name, name + 4, bytes.begin() + static_cast<std::ptrdiff_t>(at));
+    };
+    std::size_t at = 0;
+    while (!isAt(at, "movi")) ++at;
+    for (at += 4; at + 8 <= bytes.size() && (isAt(at, "00dc") || isAt(at, "01wb"));) {
+        const auto size = static_cast<std::size_t>(length(at + 4));
+        if (isAt(at, "00dc")) {
+            if (size == kMarked) places.picture = places.pictures * kInterval;
+            ++places.pictures;
+        } else {
+            if (places.click < 0 && bytes[at + 8] != 0) places.click = places.soundLength;
+            places.soundLength += static_cast<int>(size) / (kSampleRate / 500);
+        }
+        at += 8 + size + size % 2;
+    }
+    return places;
+}
+
+TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
+    Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::Fatal);
+    struct Case {
+        const char* name;
+        std::function<bool(int)> hasPicture, hasSound;
+        std::function<double(int)> pictureTime;
+        bool addsNothing = false;
+    };
+    const auto always = [](int) { return true; };
+    const auto onTime = [](int number) { return number * double{kInterval}; };
+    const Case cases[] = {
+        {"as it says", always, always, onTime, true},
+        {"3 s of sound missing", always, [](int n) { return n < 500 || n >= 575; }, onTime},
+        {"3 s of pictures missing", [](int n) { return n < 500 || n >= 575; }, always, onTime},
+        {"a pause in both", [](int n) { return n < 500 || n >= 700; },
+         [](int n) { return n < 500 || n >= 700; }, onTime, true},
+        {"pictures 1 % slower", always, always, [](int n) { return n * kInterval * 1.01; }},
+        {"pictures 1 % faster", always, always, [](int n) { return n * kInterval * 0.99; }},
+        {"jitter", always, always, [](int n) { return n * kInterval + (n * 7919 % 121 - 60); }, true},
+        {"sound begins late", always, [](int n) { return n >= 250; }, onTime},
+        {"no sound", always, [](int) { return false; }, [](int n) { return n * kInterval * 1.01; }, true},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.name);
+        const testkit::TempFolder folder;
+        const auto path = folder / "record.avi";
+        NoEvents events;
+        CRecorder recorder(events);
+        ASSERT_EQ(recorder.Open(RecordType::AVI, path.string()), 1);
+        constexpr int kMark = kPictures - 50;
+        const double markTime = c.pictureTime(kMark);
+        int pictures = 0, sounds = 0;
+        bool hasClicked = false;
+        for (int picture = 0, sound = 0; picture < kPictures;) {
+            const double time = c.pictureTime(picture), heard = sound * double{kPiece};
+            SP_FRAME_INFO frame;
+            frame.type = time <= heard ? FrameType::Video : FrameType::Audio;
+            frame.timeStamp = static_cast<std::uint16_t>(std::lround(std::min(time, heard) + 10'000));
+            std::vector<std::uint8_t> bytes(picture == kMark ? 77 : 100, 1);
+            frame.payload = bytes.data();
+            frame.payloadLength = static_cast<int>(bytes.size());
+            if (frame.type == FrameType::Video) {
+                frame.encodeType = VideoCodec::H264;
+                frame.subType = picture % 25 == 0 ? VideoSubType::Key : VideoSubType::Predicted;
+                frame.frameRate = 1000 / kInterval;
+                frame.width = frame.height = 64;
+                if (c.hasPicture(picture++)) {
+                    ++pictures;
+                    EXPECT_EQ(recorder.Write(frame), IDataRecorder::Written);
+                }
+                continue;
+            }
+            const bool clicks = !hasClicked && heard + kPiece / 2 >= markTime;
+            std::vector<std::uint8_t> samples(kSamples * 2, clicks ? 99 : 0);
+            AudioDecodeOutput decoded;
+            decoded.pcm = samples.data();
+            decoded.length = static_cast<int>(samples.size());
+            decoded.sampleRate = kSampleRate;
+            decoded.bits = 16;
+            decoded.channels = 1;
+            if (!c.hasSound(sound++)) continue;
+            hasClicked = hasClicked || clicks;
+            ++sounds;
+            EXPECT_EQ(recorder.Write(frame, &decoded), IDataRecorder::Written);
+        }
+        ASSERT_EQ(recorder.Close(), 1);
+        const Places places = readPlaces(path);
+        EXPECT_GE(places.picture, 0);
+        if (hasClicked) {
+            EXPECT_NEAR(places.click, places.picture, 200);
+        }
+        if (!c.addsNothing) continue;
+        EXPECT_EQ(places.pictures, pictures);
+        EXPECT_EQ(places.soundLength, sounds * kPiece);
+    }
+}
+
+}  // namespace
+}  // namespace qzplay
