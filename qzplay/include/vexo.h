@@ -842,7 +842,11 @@ enum {
      * dates, too, but sound only if that is AAC or MPEG.
      */
     VEXO_RECORD_AVI = 1,
-    VEXO_RECORD_ZAV = 12
+    VEXO_RECORD_ZAV = 12,
+    /* The same with every picture in MPEG-4, as the others have it where a format can't hold what came. This
+     * record has all sound and data. */
+    VEXO_RECORD_AVI_MPEG4 = 4,
+    VEXO_RECORD_ZAV_MPEG4 = 11
 };
 /* VEXO_ERROR_RECORD_OPEN: the file can't be made, or this type can't be written yet. */
 VEXO_API int VEXO_StartDataRecord(int port, const char* file, int type);
@@ -867,6 +871,9 @@ VEXO_API int VEXO_StopDataRecord(int port);
 /* The same for VEXO_RECORD_AVI. The function decides what to do when the pictures change. */
 VEXO_API int VEXO_StartAVIConvert(int port, const char* file, VEXO_ConvertCallBack function, intptr_t user);
 VEXO_API int VEXO_StopAVIConvert(int port);
+/* For VEXO_RECORD_AVI_MPEG4, with pictures of that size. */
+VEXO_API int VEXO_StartAVIResizeConvert(int port, const char* file, int width, int height);
+VEXO_API int VEXO_StopAVIResizeConvert(int port);
 
 /* ---- Sound ---- */
 

@@ -44,9 +44,16 @@ int VEXO_StartAVIConvert(int port, const char* file, VEXO_ConvertCallBack functi
         });
 }
 
+int VEXO_StartAVIResizeConvert(int port, const char* file, int width, int height) {
+    return Call(port)
+        .enter(".port:%d, file:%s, width:%d, height:%d", port, loggedPath(file).c_str(), width, height)
+        .forward(of(&CPlayRecording::StartResized), file, width, height);
+}
+
 int VEXO_WriteData(int port, const void* data, int size) {
     return Call(port).forward(of(&CPlayRecording::WriteData), data, size);
 }
 
 int VEXO_StopDataRecord(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }
+int VEXO_StopAVIResizeConvert(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }
 int VEXO_StopAVIConvert(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }

@@ -43,8 +43,7 @@ double CAVIRecorder::MissingOf(const Track& track, const Track& other) const {
     return missing < std::max(kLeastLag, interval_) ? 0 : std::min(missing, kMostFilled);
 }
 
-IDataRecorder::Result CAVIRecorder::WritePicture(const SP_FRAME_INFO& frame) {
-    const SGFrameInfo picture = Describe(frame);
+IDataRecorder::Result CAVIRecorder::WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture) {
     if (!pictures_.hasBegun) {
         stamp_ = frame.timeStamp;
         interval_ = 1000 / frameRateOf(frame);

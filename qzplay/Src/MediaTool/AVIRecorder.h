@@ -14,7 +14,8 @@ namespace qzplay {
 // pictures, which let the last one stay.
 class CAVIRecorder final : public CPackageRecorder {
 public:
-    explicit CAVIRecorder(CRecordFile& file) : CPackageRecorder(SGContainer::AVI, file) {}
+    CAVIRecorder(CRecordFile& file, bool encodesAll, PictureSize size)
+        : CPackageRecorder({.container = SGContainer::AVI, .encodesAll = encodesAll, .size = size}, file) {}
 
 private:
     // All times in ms since the first picture.
@@ -27,7 +28,7 @@ private:
         void Add(double time);
     };
 
-    Result WritePicture(const SP_FRAME_INFO& frame) override;
+    Result WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture) override;
     Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) override;
 
     double TimeOf(const SP_FRAME_INFO& frame);

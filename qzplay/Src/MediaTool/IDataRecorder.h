@@ -5,6 +5,7 @@
 #include <string>
 
 #include "infra/Records/FrameRecord.h"
+#include "infra/Records/Picture.h"
 #include "infra/Records/Sound.h"
 
 namespace qzplay {
@@ -15,11 +16,19 @@ enum : int {
     None = -1,
     Stream = 0,  // every byte as it came
     AVI = 1,
-    Frames = 3,  // the same in files of 1760 MiB, each of which begins with a key frame
+    Frames = 3,      // the same in files of 1760 MiB, each of which begins with a key frame
+    AVIEncoded = 4,  // every picture in MPEG-4, perhaps of another size
+    ZAVEncoded = 11,
     ZAV = 12,
     Last = 12,
 };
 }
+
+// Of encoded pictures. 0: they keep theirs.
+struct PictureSize {
+    int width = 0;
+    int height = 0;
+};
 
 // What a recording tells whoever started it. Calls come under the recorder's lock.
 class IRecordEventListener {
@@ -47,8 +56,11 @@ public:
     // file.
     virtual bool Begin() { return true; }
     virtual bool End() { return true; }
+    // Whether this frame is to be decoded: it is written when its picture is there.
+    virtual bool NeedsPicture(const SP_FRAME_INFO& /*frame*/) { return false; }
     // `sound` is what the frame sounds like, perhaps nothing; null when there is no codec for it.
-    virtual Result Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) = 0;
+    virtual Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
+                         const AudioDecodeOutput* sound) = 0;
 };
 
 }  // namespace qzplay

@@ -1,7 +1,12 @@
 #include "qzplay/Src/MediaTool/PackageRecorder.h"
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/MediaTool/RecordFile.h"
+#include "streampackage/Src/Package.h"
 
 namespace qzplay {
 namespace {
@@ -31,6 +36,8 @@ SGFrameInfo CPackageRecorder::Describe(const SP_FRAME_INFO& frame) {
     info.sampleRate = unsignedOf(frame.sampleRate);
     info.bitsPerSample = unsignedOf(frame.bitsPerSample);
     info.channels = unsignedOf(frame.channels);
+    info.prefix21 = frame.prefix21;
+    info.prefix22 = frame.prefix22;
     return info;
 }
 
@@ -42,18 +49,52 @@ bool CPackageRecorder::Begin() {
             {output->data, output->length}, output->position, static_cast<platform::From>(output->seekMode));
         output->length = static_cast<std::uint32_t>(written);
     };
-    muxer_.reset(SG_CreateHandle(container_, &callbacks));
+    muxer_.reset(SG_CreateHandle(order_.container, &callbacks));
     return muxer_ && SG_CreateHeader(muxer_.get(), nullptr) == SGResult::Ok;
 }
 
 bool CPackageRecorder::End() { return SG_CreateTailer(muxer_.get()) == SGResult::Ok; }
 
-IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) {
-    if (!frame.payload || frame.payloadLength <= 0) return LeftOut;
+// Those of SVAC and H.26L have no players.
+bool CPackageRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
+    if (frame.type != FrameType::Video || !CanBegin(frame)) return false;
+    constexpr std::array<int, 3> kWithoutPlayers{VideoCodec::SVAC, VideoCodec::SVAC2, VideoCodec::H26L};
+    return order_.encodesAll || IsEncoding() || std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 ||
+           !muxer_->IsFrameSupported(Describe(frame));
+}
+
+IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
+                                              const AudioDecodeOutput* sound) {
+    if (!picture && (!frame.payload || frame.payloadLength <= 0)) return LeftOut;
     if (frame.type == FrameType::Audio) return IsOtherTrack(frame) ? LeftOut : WriteSound(frame, sound);
+    if (frame.type == FrameType::Data && order_.keepsEverything) return Put(Describe(frame));
     if (frame.type != FrameType::Video) return LeftOut;
-    hasKey_ = hasKey_ || isKeyFrame(frame);
-    return hasKey_ ? WritePicture(frame) : LeftOut;  // nothing could decode it
+    if (!CanBegin(frame)) return LeftOut;
+    return picture ? Encode(frame, *picture) : WritePicture(frame, Describe(frame));
+}
+
+IDataRecorder::Result CPackageRecorder::Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture) {
+    if (!IsEncoding()) {
+        encoding_.width = order_.size.width > 0 ? order_.size.width : picture.widths[0];
+        encoding_.height = order_.size.height > 0 ? order_.size.height : picture.heights[0];
+        encoding_.frameRate = std::max(static_cast<int>(std::lround(frameRateOf(frame))), 1);
+    }
+    const CMPEG4Encoder::Frame coded = encoder_.Encode(picture, encoding_, isKeyFrame(frame));
+    SGFrameInfo info = Describe(frame);
+    info.payload = coded.data.data();
+    info.payloadLength = static_cast<std::uint32_t>(coded.data.size());
+    info.encodeType = VideoCodec::MPEG4;
+    info.subType = coded.isKey ? VideoSubType::Key : VideoSubType::Predicted;
+    info.interlace = ScanMode::Progressive;
+    info.width = static_cast<std::uint32_t>(encoding_.width);
+    info.height = static_cast<std::uint32_t>(encoding_.height);
+    info.number = 0;  // pictures can come in another order than their frames
+    return coded.data.empty() ? Lost : WritePicture(frame, info);
+}
+
+// Nothing could decode what comes before the first key frame.
+bool CPackageRecorder::CanBegin(const SP_FRAME_INFO& picture) {
+    return hasKey_ = hasKey_ || isKeyFrame(picture);
 }
 
 bool CPackageRecorder::IsOtherTrack(const SP_FRAME_INFO& frame) {
@@ -62,13 +103,14 @@ bool CPackageRecorder::IsOtherTrack(const SP_FRAME_INFO& frame) {
     return track_ && *track_ != track;
 }
 
-IDataRecorder::Result CPackageRecorder::WritePicture(const SP_FRAME_INFO& frame) {
-    return Put(Describe(frame));
+IDataRecorder::Result CPackageRecorder::WritePicture(const SP_FRAME_INFO&, const SGFrameInfo& picture) {
+    return Put(picture);
 }
 
 // All other sound would have to be turned into AAC.
 IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput*) {
-    const bool isKept = frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2;
+    const bool isKept =
+        order_.keepsEverything || frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2;
     return isKept ? Put(Describe(frame)) : LeftOut;
 }
 

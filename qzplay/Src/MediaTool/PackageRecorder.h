@@ -4,24 +4,36 @@
 #include <optional>
 
 #include "qzplay/Src/MediaTool/IDataRecorder.h"
+#include "qzplay/Src/VideoEncode/MPEG4Encoder.h"
 #include "streampackage/Src/StreamPackageAPI.h"
 
 namespace qzplay {
 
 class CRecordFile;
 
-// Records through the muxers. Of a stream with two sound tracks it takes the one that comes first.
+// What goes into a file: without more, pictures as they came, where the format can hold them so.
+struct PackageOrder {
+    int container = 0;             // of SGContainer
+    bool encodesAll = false;       // every picture
+    bool keepsEverything = false;  // sound of every kind, and data
+    PictureSize size = {};
+};
+
+// Records through the muxers, and what those don't take in MPEG-4. Of a stream with two sound tracks it takes
+// the one that comes first.
 class CPackageRecorder : public IDataRecorder {
 public:
-    // `container` is one of SGContainer.
-    CPackageRecorder(int container, CRecordFile& file) : container_(container), file_(file) {}
+    CPackageRecorder(const PackageOrder& order, CRecordFile& file) : order_(order), file_(file) {}
 
     bool Begin() override;
     bool End() override;
-    Result Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) override;
+    bool NeedsPicture(const SP_FRAME_INFO& frame) override;
+    Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
+                 const AudioDecodeOutput* sound) override;
 
 protected:
-    virtual Result WritePicture(const SP_FRAME_INFO& frame);
+    // `picture` is what goes into the file of it.
+    virtual Result WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture);
     virtual Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound);
     // Without what the decoders made of it.
     static SGFrameInfo Describe(const SP_FRAME_INFO& frame);
@@ -32,11 +44,16 @@ private:
         void operator()(SGHandle handle) const { SG_DestroyHandle(handle); }
     };
 
+    Result Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture);
+    bool IsEncoding() const { return encoding_.width > 0; }
+    bool CanBegin(const SP_FRAME_INFO& picture);
     bool IsOtherTrack(const SP_FRAME_INFO& frame);
 
-    const int container_;
+    const PackageOrder order_;
     CRecordFile& file_;
     std::unique_ptr<Quzon::StreamPackage::CPackage, Destroy> muxer_;
+    CMPEG4Encoder encoder_;
+    CMPEG4Encoder::Params encoding_;  // of all pictures, from the first one on
     bool hasKey_ = false;
     std::optional<int> track_;
 };

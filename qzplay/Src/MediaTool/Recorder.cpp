@@ -22,7 +22,7 @@ constexpr std::int64_t kUsualSegment = 1760 * kMegabyte;
 class CDataRecorder final : public IDataRecorder {
 public:
     explicit CDataRecorder(CRecordFile& file) : file_(file) {}
-    Result Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput*) override {
+    Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput*, const AudioDecodeOutput*) override {
         if (!frame.frame || frame.frameLength <= 0) return LeftOut;
         const auto length = static_cast<std::size_t>(frame.frameLength);
         return file_.Write({frame.frame, length}) == length ? Written : Lost;
@@ -55,12 +55,13 @@ int CRecorder::SetSegmentSize(unsigned megabytes) {
     return 1;
 }
 
-int CRecorder::Open(int recordType, const std::string& path, const std::string& source) {
+int CRecorder::Open(int recordType, const std::string& path, const std::string& source, PictureSize size) {
     Close();
     const Lock lock(*this);
     segmentSize_ = recordType == RecordType::Frames ? kUsualSegment : chosenSize_;
     path_ = path;
     source_ = source;
+    size_ = size;
     format_ = {};
     isWhole_ = isEmpty_ = true;
     type_ = recordType;
@@ -94,9 +95,16 @@ std::unique_ptr<IDataRecorder> CRecorder::CreateRecorder(int recordType) {
         case RecordType::Frames:
             return std::make_unique<CDataRecorder>(file_);
         case RecordType::AVI:
-            return std::make_unique<CAVIRecorder>(file_);
+        case RecordType::AVIEncoded:
+            return std::make_unique<CAVIRecorder>(file_, recordType == RecordType::AVIEncoded, size_);
         case RecordType::ZAV:
-            return std::make_unique<CPackageRecorder>(SGContainer::ZAV, file_);
+        case RecordType::ZAVEncoded: {
+            const bool isEncoded = recordType == RecordType::ZAVEncoded;
+            return std::make_unique<CPackageRecorder>(
+                PackageOrder{
+                    .container = SGContainer::ZAV, .encodesAll = isEncoded, .keepsEverything = isEncoded},
+                file_);
+        }
         default:
             return nullptr;
     }
@@ -157,13 +165,19 @@ int CRecorder::WriteData(std::span<const std::uint8_t> data) {
     return -1;
 }
 
-int CRecorder::Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) {
+int CRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
+                     const AudioDecodeOutput* sound) {
     const Lock lock(*this);
     if (!recorder_ || (isKeyFrame(frame) && !FollowStream(frame))) return IDataRecorder::Lost;
-    const IDataRecorder::Result result = recorder_->Write(frame, sound);
+    const IDataRecorder::Result result = recorder_->Write(frame, picture, sound);
     if (result == IDataRecorder::Lost) isWhole_ = false;
     if (result == IDataRecorder::Written) isEmpty_ = false;
     return result;
+}
+
+bool CRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
+    const Lock lock(*this);
+    return recorder_ && recorder_->NeedsPicture(frame);
 }
 
 void CRecorder::Miss() {

@@ -36,7 +36,7 @@ public:
     int SetSegmentSize(unsigned megabytes);
     // Ends what was recorded before. 1, or 0 and a last error. `source` is the file that is recorded, if it
     // is one: nothing is written over it.
-    int Open(int recordType, const std::string& path, const std::string& source = {});
+    int Open(int recordType, const std::string& path, const std::string& source = {}, PictureSize size = {});
     // 1 when all that came is recorded; else 0 and a last error.
     int Close();
 
@@ -47,7 +47,10 @@ public:
     // The length, or -1.
     int WriteData(std::span<const std::uint8_t> data);
     // An IDataRecorder::Result.
-    int Write(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound = nullptr);
+    int Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture = nullptr,
+              const AudioDecodeOutput* sound = nullptr);
+    // Whether it is to be written when it has been decoded.
+    bool NeedsPicture(const SP_FRAME_INFO& frame);
     // A frame came that can't be written.
     void Miss();
 
@@ -76,6 +79,7 @@ private:
     std::unique_ptr<IDataRecorder> recorder_;
     int type_ = RecordType::None;
     std::string path_, source_;
+    PictureSize size_;
     Format format_;
     std::int64_t chosenSize_ = 0;   // of segments; 0: there are none
     std::int64_t segmentSize_ = 0;  // in this recording

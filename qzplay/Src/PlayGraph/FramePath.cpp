@@ -60,7 +60,7 @@ void CFramePath::AwaitTaken() const {
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     const RecordInput input = recorder_.Input();
     if (input == RecordInput::Payloads) {
-        const int result = Convert(node.frame);
+        const int result = Convert(direction, node, mode);
         ++dealt_;
         return result;
     }
@@ -71,7 +71,8 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
 }
 
 // Into a file instead of onto the screen, as fast as frames come.
-int CFramePath::Convert(SP_FRAME_INFO& frame) {
+int CFramePath::Convert(int direction, FrameNode& node, int mode) {
+    SP_FRAME_INFO& frame = node.frame;
     hasConverted_ = true;
     if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) {
@@ -82,9 +83,18 @@ int CFramePath::Convert(SP_FRAME_INFO& frame) {
         recorder_.Miss();
         return -1;
     }
+    if (recorder_.NeedsPicture(frame)) {
+        if (isKeyFrame(frame)) OnKeyFrame(frame);
+        const int result = DecodeFrame(direction, node, mode);
+        // Nobody can tell where a pushed stream ends: no picture stays in the decoder until another frame
+        // comes.
+        while (!state_.isFile() && TakeEarly()) {
+        }
+        return result;
+    }
     AudioDecodeOutput sound;
     const bool isDecoded = frame.type == FrameType::Audio && DecodeSound(frame, sound) != kNoCodec;
-    return recorder_.Write(frame, isDecoded ? &sound : nullptr);
+    return recorder_.Write(frame, nullptr, isDecoded ? &sound : nullptr);
 }
 
 int CFramePath::PlayFrame(int direction, FrameNode& node, int mode) {
@@ -305,6 +315,11 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
                             luma + std::ptrdiff_t{picture.picture.strides[0]} * picture.picture.heights[0]);
     }
     callBacks_.OnVideoDecoded(picture.picture, picture.node.frame);
+    if (recorder_.Input() == RecordInput::Payloads) {
+        recorder_.Write(picture.node.frame, &picture.picture);
+        decoder_.ReleaseBuffer(picture.picture, false);
+        return;
+    }
     if (isShown && !neverShown && !jumps_.IsExpected())
         Queue(slot.direction, picture);
     else
@@ -371,6 +386,7 @@ void CFramePath::Queue(int direction, const DecodedPicture& picture) {
 
 // Its time passes all the same: who has no key for a record doesn't come to its end at once.
 void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
+    if (recorder_.Input() == RecordInput::Payloads) return recorder_.Miss();
     if (mode == FrameMode::Decode || node.frame.subType == VideoSubType::KeySmartLong) return;
     check_.SetShownFrame(node.frame.number);
     playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);

@@ -101,7 +101,7 @@ private:
     void OnDecoderClosing(int failed) override;
     void OnLatePicture(const VideoDecodeOutput& picture) override;
 
-    int Convert(SP_FRAME_INFO& frame);
+    int Convert(int direction, FrameNode& node, int mode);
     int PlayFrame(int direction, FrameNode& node, int mode);
     bool Decrypt(SP_FRAME_INFO& frame);
     int DecodeVideo(int direction, const FrameNode& node, int mode);

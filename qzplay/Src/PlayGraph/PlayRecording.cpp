@@ -35,7 +35,7 @@ int CPlayRecording::SetSegmentSize(unsigned megabytes) {
     return !recorder_.IsCalling() && recorder_.SetSegmentSize(megabytes) ? 1 : failWith(VEXO_ERROR_STATE);
 }
 
-int CPlayRecording::Start(const char* file, int recordType) {
+int CPlayRecording::Open(const char* file, int recordType, PictureSize size) {
     if (recordType < 0 || recordType > RecordType::Last) {
         QZ_LOG(kLog, LogLevel::Error, "StartDataRecord failed, error data type: %d\n", recordType);
         return failWith(VEXO_ERROR_RECORD_TYPE);
@@ -43,7 +43,12 @@ int CPlayRecording::Start(const char* file, int recordType) {
     if (!file || *file == '\0') return failWith(VEXO_ERROR_ARGUMENT);
     if (recorder_.IsCalling()) return failWith(VEXO_ERROR_STATE);
     CreateMultiDirectory(file);
-    return recorder_.Open(recordType, file, source_.SourcePath());
+    return recorder_.Open(recordType, file, source_.SourcePath(), size);
+}
+
+int CPlayRecording::StartResized(const char* file, int width, int height) {
+    if (width <= 0 || height <= 0) return failWith(VEXO_ERROR_ARGUMENT);
+    return Open(file, RecordType::AVIEncoded, {width, height});
 }
 
 int CPlayRecording::WriteData(const void* data, int length) {

@@ -34,11 +34,14 @@ public:
         : recorder_(recorder), frames_(frames), source_(source) {}
 
     int SetSegmentSize(unsigned megabytes);
-    int Start(const char* file, int recordType);
+    int Start(const char* file, int recordType) { return Open(file, recordType, {}); }
+    int StartResized(const char* file, int width, int height);
     int WriteData(const void* data, int length);
     int Stop();
 
 private:
+    int Open(const char* file, int recordType, PictureSize size);
+
     CRecorder& recorder_;
     const CFramePath& frames_;
     const CFileStreamSource& source_;

@@ -178,6 +178,8 @@ const struct {
     {PORT_CALL(VEXO_StopDataRecord), 1},
     {PORT_CALL(VEXO_StartAVIConvert), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_StopAVIConvert), 1},
+    {PORT_CALL(VEXO_StartAVIResizeConvert), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_StopAVIResizeConvert), 1},
     {PORT_CALL(VEXO_PlaySound), 1, VEXO_ERROR_PORT},
     {PORT_CALL(VEXO_PlaySoundShare), 1},
     {PORT_CALL(VEXO_StopSoundShare), 0, VEXO_ERROR_SOUND_NOT_SHARED},

@@ -6,8 +6,10 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <string>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include "qzplay/include/vexo.h"
@@ -54,6 +56,22 @@ protected:
             if (!waitFor([&] { return VEXO_InputData(port, &stream[at], length) == 1; })) return false;
         }
         return waitFor([=] { return VEXO_GetSourceBufferRemain(port) == 0; });
+    }
+
+    // Plays it to its end while it is recorded. What the stop answers.
+    static int record(const std::string& source, bool isPushed, const std::function<int()>& start) {
+        if (isPushed) {
+            EXPECT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 1'000'000), 1);
+            EXPECT_EQ(VEXO_SetStreamOpenMode(kPort, 1), 1);
+        } else {
+            EXPECT_EQ(VEXO_OpenFile(kPort, source.c_str()), 1);
+        }
+        EXPECT_EQ(start(), 1) << VEXO_GetLastErrorEx();
+        EXPECT_TRUE(isPushed ? VEXO_Play(kPort, 0) && push(kPort, testkit::readFile(source))
+                             : playToEnd(kPort));
+        const int result = VEXO_StopDataRecord(kPort);
+        EXPECT_EQ(isPushed ? VEXO_CloseStream(kPort) : VEXO_CloseFile(kPort), 1);
+        return result;
     }
 
     struct Frames {
@@ -112,12 +130,12 @@ TEST_F(RecordExports, WriteARecordWithPicturesAndDatesOfTheSource) {
     for (const char* source : {"plain.zav", "encrypted.zav"}) {
         SCOPED_TRACE(source);
         const Bytes key = testkit::readFile(clip("record.key"));
-        ASSERT_EQ(VEXO_OpenFile(kPort, clip(source).c_str()), 1);
-        ASSERT_EQ(VEXO_SetSecurityKey(kPort, key.data(), static_cast<int>(key.size())), 1);
-        ASSERT_EQ(VEXO_StartDataRecord(kPort, path.c_str(), VEXO_RECORD_ZAV), 1) << VEXO_GetLastErrorEx();
-        ASSERT_TRUE(playToEnd(kPort));
-        EXPECT_EQ(VEXO_StopDataRecord(kPort), 1) << VEXO_GetLastErrorEx();
-        EXPECT_EQ(VEXO_CloseFile(kPort), 1);
+        EXPECT_EQ(record(clip(source), false,
+                         [&] {
+                             VEXO_SetSecurityKey(kPort, key.data(), static_cast<int>(key.size()));
+                             return VEXO_StartDataRecord(kPort, path.c_str(), VEXO_RECORD_ZAV);
+                         }),
+                  1);
         const Frames copy = framesOf(path);
         EXPECT_EQ(copy.stamps.size(), 100u);
         EXPECT_TRUE(copy == framesOf(clip("plain.zav")));
@@ -134,34 +152,50 @@ double secondsOfSound(const std::string& path) {
 TEST_F(RecordExports, ConvertToAviWithEveryPicture) {
     const std::string path = (folder_ / "copy.avi").string();
     const struct {
-        const char *record, *pictures;
+        const char *source, *pictures;
         bool hasSound;
         bool isPushed;
     } cases[] = {{"plain.zav", "plain.h264", true, false},
                  {"plain.zav", "plain.h264", true, true},
                  {"bframes.zav", "bframes.h264", false, false},
                  {"h265.zav", "plain.h265", true, false}};
-    for (const auto& [record, pictures, hasSound, isPushed] : cases) {
-        SCOPED_TRACE(record);
-        if (isPushed) {
-            ASSERT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 1'000'000), 1);
-            ASSERT_EQ(VEXO_SetStreamOpenMode(kPort, 1), 1);
-        } else {
-            ASSERT_EQ(VEXO_OpenFile(kPort, clip(record).c_str()), 1);
-        }
-        ASSERT_EQ(VEXO_StartAVIConvert(kPort, path.c_str(), nullptr, 0), 1) << VEXO_GetLastErrorEx();
-        if (isPushed) {
-            ASSERT_EQ(VEXO_Play(kPort, 0), 1);
-            ASSERT_TRUE(push(kPort, testkit::readFile(clip(record))));
-        } else {
-            ASSERT_TRUE(playToEnd(kPort));
-        }
-        EXPECT_EQ(VEXO_StopAVIConvert(kPort), 1) << VEXO_GetLastErrorEx();
-        ASSERT_EQ(isPushed ? VEXO_CloseStream(kPort) : VEXO_CloseFile(kPort), 1);
+    for (const auto& [source, pictures, hasSound, isPushed] : cases) {
+        SCOPED_TRACE(source);
+        EXPECT_EQ(record(clip(source), isPushed,
+                         [&] { return VEXO_StartAVIConvert(kPort, path.c_str(), nullptr, 0); }),
+                  1);
         EXPECT_EQ(testkit::pictureSums(path), testkit::pictureSums(clip(pictures)));
         if (hasSound) {
             EXPECT_NEAR(secondsOfSound(path), 4, 0.1);
         }
+    }
+}
+
+// All pictures, small and grey.
+Bytes lookOf(const std::string& path) {
+    return testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(path) +
+                             " -an -vsync 0 -vf scale=40:30:flags=area -f rawvideo -pix_fmt gray -");
+}
+
+TEST_F(RecordExports, EncodePicturesOfAnotherSize) {
+    const std::string path = (folder_ / "small.avi").string();
+    for (const auto& [source, pictures, isPushed] : {std::tuple{"plain.zav", "plain.h264", false},
+                                                     {"plain.zav", "plain.h264", true},
+                                                     {"bframes.zav", "bframes.h264", false}}) {
+        SCOPED_TRACE(source);
+        EXPECT_EQ(record(clip(source), isPushed,
+                         [&] { return VEXO_StartAVIResizeConvert(kPort, path.c_str(), 201, 151); }),
+                  1);
+        const Bytes size = testkit::outputOf(
+            "ffprobe -v error -select_streams v -of csv=p=0 -show_entries "
+            "stream=codec_name,width,height " +
+            testkit::quoted(path));
+        EXPECT_EQ(std::string(size.begin(), size.end()), "mpeg4,201,151\n");
+        const Bytes small = lookOf(path), whole = lookOf(clip(pictures));
+        ASSERT_EQ(small.size(), whole.size()) << "every picture, also the last ones";
+        double difference = 0;
+        for (std::size_t i = 0; i < small.size(); ++i) difference += std::abs(small[i] - whole[i]);
+        EXPECT_LT(difference / static_cast<double>(small.size()), 4);
     }
 }
 

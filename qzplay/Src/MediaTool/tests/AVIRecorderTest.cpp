@@ -122,7 +122,7 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
             if (!c.hasSound(sound++)) continue;
             hasClicked = hasClicked || clicks;
             ++sounds;
-            EXPECT_EQ(recorder.Write(frame, &decoded), IDataRecorder::Written);
+            EXPECT_EQ(recorder.Write(frame, nullptr, &decoded), IDataRecorder::Written);
         }
         ASSERT_EQ(recorder.Close(), 1);
         const Places places = readPlaces(path);
