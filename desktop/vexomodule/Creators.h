@@ -12,7 +12,6 @@ std::unique_ptr<CVexoModule> CreateVexoModule(IVexoModuleListener& listener);
 std::unique_ptr<CVexoPlayGroup> CreateVexoPlayGroup();
 std::unique_ptr<CFileSystemModule> CreateFileSystemModule(IFileSystemModuleListener& listener);
 std::shared_ptr<qzplay::IFileImpl> CreateDiskFileReader();
-// Null until the play library writes AVI.
 std::unique_ptr<CVexoSdkWrapper> CreateVexoSdkWrapper();
 
 }  // namespace VEXO_MODULE

@@ -9,7 +9,7 @@ namespace VEXO_MODULE {
 // What StopAVIConvert answers.
 enum AVI_RESULT : int {
     AVI_WRITTEN = 1,       // all that was pushed is in the file
-    AVI_NOT_WRITTEN = -2,  // the file can't be written, or nothing writes AVI
+    AVI_NOT_WRITTEN = -2,  // the file can't be written, or some of it is missing
     AVI_NO_PICTURE = -3,
 };
 

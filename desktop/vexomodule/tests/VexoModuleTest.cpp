@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -124,6 +125,31 @@ TEST_F(VexoModule, AnswersNothingWithoutARecord) {
               0);
     EXPECT_EQ(player->GetCurrentPlayTime(), 0u);
     EXPECT_EQ(player->GetPlayPort(), kNoPort);
+}
+
+// What the conversion of a record comes to: 1, or why not.
+int convert(CPlayModule& module, const std::vector<std::uint8_t>& record, const std::string& path) {
+    const auto converter = module.CreateSdkWrapper();
+    EXPECT_TRUE(converter->SetStreamOpenMode(1) && converter->OpenStream(500'000));
+    if (!converter->StartAVIConvert(path)) return AVI_NOT_WRITTEN;
+    EXPECT_TRUE(converter->Play());
+    constexpr std::size_t kPiece = 100'000;
+    for (std::size_t at = 0; at < record.size(); at += kPiece) {
+        const int length = static_cast<int>(std::min(kPiece, record.size() - at));
+        EXPECT_TRUE(waitFor([&] { return converter->InputData(&record[at], length) == 1; }));
+    }
+    EXPECT_TRUE(waitFor([&] { return converter->GetSourceBufferRemain() == 0; }));
+    return converter->StopAVIConvert();
+}
+
+TEST_F(VexoModule, ConvertsRecords) {
+    const testkit::TempFolder folder;
+    const std::string path = (folder / "copy.avi").string();
+    const auto bytes = testkit::readFile(record);
+    EXPECT_EQ(convert(*module, bytes, path), AVI_WRITTEN);
+    EXPECT_EQ(testkit::pictureSums(path).size(), 100u);
+    EXPECT_EQ(convert(*module, std::vector<std::uint8_t>(5'000), path), AVI_NO_PICTURE);
+    EXPECT_EQ(convert(*module, bytes, folder.path().string()), AVI_NOT_WRITTEN);
 }
 
 }  // namespace
