@@ -12,7 +12,6 @@ namespace {
 using namespace Quzon::Infra;
 constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 
-constexpr float kSlowest = 1.0F / 64, kFastest = 64;
 constexpr float kWithoutScreen = 60;
 // Sound is read with them: with fewer of them the output often runs dry.
 constexpr int kPicturesAhead = 5;
@@ -162,7 +161,7 @@ bool CPlayGraph::WaitsForThisThread(bool closes) const {
 }
 
 int CPlayGraph::SetPlaySpeed(float speed) {
-    if (!(speed >= kSlowest && speed <= kFastest)) return failWith(VEXO_ERROR_SPEED);
+    if (!PlaySpeed::IsPossible(speed)) return failWith(VEXO_ERROR_SPEED);
     state_.speed = speed;
     playMethod_.SetPlaySpeed(speed);
     if (state_.openMode != OpenMode::RealTimeStream && (speed < 0.8F || speed > 1.5F))

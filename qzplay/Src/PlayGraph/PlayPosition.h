@@ -48,6 +48,8 @@ public:
     // file.
     int PlayPart(int from, int to);
 
+    // What was sought isn't shown yet.
+    bool IsSeeking() const { return seeks_.IsUnderWay(); }
     float GetPlayPos() const;
     int GetPlayedTime() const;  // s
     int GetPlayedTimeEx() const;
