@@ -899,6 +899,45 @@ VEXO_API int VEXO_EnableAudioChannel(int port, int side, int enabled);
 /* Takes noise out of speech: -1 not, 0 to 4 ever more. */
 VEXO_API int VEXO_SetSEnhanceMode(int port, int mode);
 
+/* ---- Play groups ---- */
+
+/*
+ * Ports that play in step, as the records of several cameras: each shows the second that the others show. A
+ * record that begins later waits for the others at its first picture; one that has ended keeps its last one.
+ *
+ *     void* group = VEXO_OpenPlayGroup();
+ *     VEXO_AddToPlayGroup(group, port);
+ *     ...
+ *     VEXO_SeekPlayGroup(group, &time);
+ *     ...
+ *     VEXO_ClosePlayGroup(group);
+ *
+ * A port joins once it is open, and leaves the group when it is closed. As long as it is a member, leave its
+ * speed, direction, position and pause to the group. No other call for a group may run when it is closed.
+ *
+ * No callback of a port may call these functions, but for VEXO_QueryGroupPlayingTime: the group waits for its
+ * members while they wait for their callbacks, and both may wait for ever.
+ */
+VEXO_API void* VEXO_OpenPlayGroup(void); /* NULL when the system has no thread to give */
+/* Its ports stay as they are. */
+VEXO_API int VEXO_ClosePlayGroup(void* group);
+/* The port is brought to where the others are. */
+VEXO_API int VEXO_AddToPlayGroup(void* group, int port);
+/* The port plays on alone, unless the group is paused. */
+VEXO_API int VEXO_DelFromPlayGroup(void* group, int port);
+
+VEXO_API int VEXO_PausePlayGroup(void* group, int pause);
+VEXO_API int VEXO_SetPlayGroupSpeed(void* group, float speed);       /* as VEXO_SetPlaySpeed */
+VEXO_API int VEXO_SetPlayGroupDirection(void* group, int direction); /* 0 forward, else backward */
+VEXO_API int VEXO_StepPlayGroup(void* group); /* pauses, and shows the next picture of each */
+/* By the recorders' clock, in whole seconds. The group then plays, also when it was paused. */
+VEXO_API int VEXO_SeekPlayGroup(void* group, const VEXO_TIME* time);
+
+/* The others then follow this member, not the slowest one. */
+VEXO_API int VEXO_SetPlayGroupBaseChannel(void* group, int port);
+/* Where the group is. 0 until its members have shown something. */
+VEXO_API int VEXO_QueryGroupPlayingTime(void* group, VEXO_TIME* time);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,327 @@
+// Several records in step, through the exported functions alone.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <functional>
+#include <initializer_list>
+#include <map>
+#include <mutex>
+#include <random>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "qzplay/include/vexo.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr uintptr_t kNoWindowInTime = static_cast<uintptr_t>(-1);
+
+template <typename Ready>
+bool waitFor(Ready isReady) {
+    for (int i = 0; i < 20'000; ++i) {
+        if (isReady()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
+
+// Seconds are counted from the beginning of the first record.
+class PlayGroup : public testing::Test {
+protected:
+    using Seconds = std::map<int, int>;  // that ports show
+
+    static void SetUpTestSuite() { ::setenv("VAULTINE_SOUND", "virtual", 1); }  // nobody shall hear the tests
+    ~PlayGroup() override {
+        EXPECT_EQ(VEXO_ClosePlayGroup(group), 1);
+        for (int port = 1; port < 20; ++port) VEXO_CloseFile(port);
+    }
+
+    // With its index: seeks then find the very picture. It hardly moves before it is in the group.
+    void play(int port, const char* record) {
+        static std::atomic<int> indexed;
+        indexed = 0;
+        VEXO_SetFileRefCallBackEx(
+            port, [](int, int, intptr_t) { ++indexed; }, 0);
+        VEXO_SetVisibleDecodeCallBack(port, onShown, reinterpret_cast<intptr_t>(this));
+        ASSERT_EQ(VEXO_OpenFile(port, testkit::clip(record).c_str()), 1);
+        ASSERT_TRUE(waitFor([] { return indexed > 0; }));
+        ASSERT_EQ(VEXO_Play(port, kNoWindowInTime), 1);
+        ASSERT_EQ(VEXO_SetPlaySpeed(port, 1.0F / 64), 1);
+    }
+    int seek(int to) const {
+        const VEXO_TIME time{2024, 3, 15, 9, 0, to, 0};
+        return VEXO_SeekPlayGroup(group, &time);
+    }
+    int groupSecond() const {
+        VEXO_TIME time{};
+        return VEXO_QueryGroupPlayingTime(group, &time) ? time.minute * 60 + time.second : -1;
+    }
+
+    // Whether the ports show such seconds at any moment after the action has begun.
+    bool showAfter(const std::function<void()>& action, std::function<bool(Seconds&)> areWanted) {
+        {
+            const std::lock_guard lock(mutex_);
+            seconds_.clear();
+            areWanted_ = std::move(areWanted);
+        }
+        action();
+        std::unique_lock lock(mutex_);
+        return changed_.wait_for(lock, 200s, [this] { return !areWanted_; });
+    }
+
+    void* const group = VEXO_OpenPlayGroup();
+
+private:
+    static void onShown(int port, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME* frame, intptr_t user) {
+        auto& self = *reinterpret_cast<PlayGroup*>(user);
+        const std::lock_guard lock(self.mutex_);
+        self.seconds_[port] = frame->time.minute * 60 + frame->time.second;
+        if (!self.areWanted_ || !self.areWanted_(self.seconds_)) return;
+        self.areWanted_ = nullptr;
+        self.changed_.notify_all();
+    }
+
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    Seconds seconds_;
+    std::function<bool(Seconds&)> areWanted_;
+};
+
+// No two more than a second apart.
+bool areInStep(std::initializer_list<int> seconds) {
+    const auto [first, last] = std::minmax(seconds);
+    return last - first <= 1;
+}
+
+TEST_F(PlayGroup, ShowsTheSameSecondOfAllRecords) {
+    const char* const records[] = {"camera1.zav", "camera2.zav", "camera3.zav", "plain.zav"};
+    static std::atomic<int> ended;
+    ended = 0;
+    for (int i = 0; i < 4; ++i) play(i + 1, records[i]);
+    VEXO_SetFileEndCallBack(
+        4, [](int, intptr_t) { ++ended; }, 0);
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 4), 1);
+    const auto join = [this] {
+        for (int port = 1; port <= 4; ++port) EXPECT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    };
+    EXPECT_TRUE(showAfter(join, [](Seconds& shown) {
+        return shown[1] >= 6 && areInStep({shown[1], shown[2]}) && shown[3] == 20;
+    })) << "the third waits for the others";
+    EXPECT_TRUE(waitFor([] { return ended == 1; }));
+    EXPECT_EQ(VEXO_GetCurrentFrameNum(4), 99);
+
+    struct Case {
+        const char* name;
+        float speed;
+        int backward, from, to;
+    };
+    for (const Case& c : {Case{"as recorded", 1, 0, 22, 23}, Case{"fast", 4, 0, 15, 23},
+                          Case{"backward", 1, 1, 24, 23}, Case{"fast backward", 4, 1, 29, 22}}) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(VEXO_PausePlayGroup(group, 1), 1);
+        EXPECT_EQ(VEXO_SetPlayGroupSpeed(group, c.speed), 1);
+        EXPECT_EQ(VEXO_SetPlayGroupDirection(group, c.backward), 1);
+        EXPECT_TRUE(showAfter([&] { EXPECT_EQ(seek(c.from), 1); },
+                              [&](Seconds& shown) {
+                                  const int second = shown[1];
+                                  return (c.backward ? second <= c.to && second > 0 : second >= c.to) &&
+                                         areInStep({second, shown[2], shown[3]});
+                              }));
+    }
+    EXPECT_TRUE(showAfter([this] { VEXO_SetPlayGroupDirection(group, 0); },
+                          [](Seconds& shown) {
+                              return shown[1] > 24 && areInStep({shown[1], shown[2]});
+                          }));
+}
+
+TEST_F(PlayGroup, ShowsWhatWasSoughtAlsoWhenItIsPausedAtOnce) {
+    const struct {
+        const char* record;
+        int start, pictures;
+    } records[] = {
+        {"camera1.zav", 0, 750}, {"camera2.zav", 3, 750}, {"camera3.zav", 20, 750}, {"plain.zav", 0, 100}};
+    for (int i = 0; i < 4; ++i) {
+        play(i + 1, records[i].record);
+        ASSERT_EQ(VEXO_AddToPlayGroup(group, i + 1), 1);
+    }
+    for (const int backward : {0, 1}) {
+        EXPECT_EQ(VEXO_SetPlayGroupDirection(group, backward), 1);
+        for (const int to : {25, 1, 12}) {
+            SCOPED_TRACE(to);
+            EXPECT_EQ(seek(to), 1);
+            EXPECT_EQ(VEXO_PausePlayGroup(group, 1), 1);
+            EXPECT_EQ(groupSecond(), to);
+            for (int i = 0; i < 4; ++i) {
+                // Who has nothing there shows what is nearest.
+                const int wanted = std::clamp((to - records[i].start) * 25, 0, records[i].pictures - 1);
+                EXPECT_TRUE(waitFor([&] { return VEXO_GetCurrentFrameNum(i + 1) == wanted; }))
+                    << "port " << i + 1 << " " << VEXO_GetCurrentFrameNum(i + 1) << " " << wanted;
+            }
+        }
+    }
+}
+
+TEST_F(PlayGroup, StepsOnlyWhatHasSomethingThere) {
+    play(1, "camera1.zav");
+    play(2, "camera3.zav");
+    for (const int port : {1, 2}) ASSERT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 16), 1);
+    ASSERT_EQ(seek(10), 1);
+    ASSERT_EQ(VEXO_PausePlayGroup(group, 1), 1);
+    ASSERT_TRUE(waitFor([] { return VEXO_GetCurrentFrameNum(1) == 250 && VEXO_GetCurrentFrameNum(2) == 0; }));
+    for (int i = 1; i <= 30; ++i) {
+        ASSERT_EQ(VEXO_StepPlayGroup(group), 1);
+        EXPECT_EQ(VEXO_GetCurrentFrameNum(1), 250 + i) << "the group plays on by itself";
+    }
+    EXPECT_EQ(groupSecond(), 11);
+    EXPECT_EQ(VEXO_GetCurrentFrameNum(2), 0);
+}
+
+TEST_F(PlayGroup, BringsLaterMembersToItsTime) {
+    play(1, "camera1.zav");
+    play(2, "camera2.zav");
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 0.125), 1);
+    ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+    ASSERT_EQ(seek(15), 1);
+    EXPECT_TRUE(showAfter([this] { EXPECT_EQ(VEXO_AddToPlayGroup(group, 2), 1); },
+                          [](Seconds& shown) {
+                              return shown[1] >= 15 && areInStep({shown[1], shown[2]});
+                          }));
+}
+
+TEST_F(PlayGroup, BeginsAnewWithOtherRecords) {
+    static std::atomic<int> ended;
+    ended = 0;
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 8), 1);
+    play(1, "camera3.zav");
+    ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+    ASSERT_EQ(seek(40), 1);
+    ASSERT_EQ(VEXO_CloseFile(1), 1);
+    play(2, "plain.zav");
+    VEXO_SetFileEndCallBack(
+        2, [](int, intptr_t) { ++ended; }, 0);
+    ASSERT_EQ(VEXO_AddToPlayGroup(group, 2), 1);
+    EXPECT_TRUE(waitFor([] { return ended > 0; })) << "it waits for a group that is elsewhere";
+}
+
+// The base channel doesn't wait for who is behind.
+TEST_F(PlayGroup, LetsWhoIsBehindPlayToItsEnd) {
+    static std::atomic<int> ended;
+    ended = 0;
+    play(1, "camera1.zav");
+    play(2, "plain.zav");
+    VEXO_SetFileEndCallBack(
+        2, [](int, intptr_t) { ++ended; }, 0);
+    for (const int port : {1, 2}) ASSERT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    ASSERT_EQ(VEXO_SetPlayGroupBaseChannel(group, 1), 1);
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 8), 1);
+    ASSERT_EQ(seek(1), 1);
+    ASSERT_EQ(VEXO_SetPlaySpeed(2, 1.0F / 64), 1);
+    EXPECT_TRUE(waitFor([] { return ended > 0; }));
+    EXPECT_EQ(VEXO_GetCurrentFrameNum(2), 99);
+}
+
+// What plays there later is none of the group's business.
+TEST_F(PlayGroup, ForgetsPortsThatWereClosed) {
+    play(1, "camera1.zav");
+    ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+    ASSERT_EQ(VEXO_CloseFile(1), 1);
+    play(1, "plain.zav");
+    ASSERT_EQ(VEXO_SetPlaySpeed(1, 4), 1);
+    ASSERT_EQ(VEXO_PausePlayGroup(group, 1), 1);
+    EXPECT_TRUE(waitFor([] { return VEXO_GetCurrentFrameNum(1) == 99; }));
+    EXPECT_EQ(VEXO_DelFromPlayGroup(group, 1), 0);
+    EXPECT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+}
+
+TEST_F(PlayGroup, TellsWhyItRefuses) {
+    play(1, "camera1.zav");
+    ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+    VEXO_TIME time{};
+    const struct {
+        const char* name;
+        std::function<int()> call;
+        int error;  // 0: none is stored
+    } cases[] = {
+        {"no group", [] { return VEXO_AddToPlayGroup(nullptr, 600); }, 0},
+        {"close no group", [] { return VEXO_ClosePlayGroup(nullptr); }, 0},
+        {"no port", [&] { return VEXO_AddToPlayGroup(group, 512); }, VEXO_ERROR_PORT},
+        {"twice", [&] { return VEXO_AddToPlayGroup(group, 1); }, VEXO_ERROR_IN_GROUP},
+        {"a closed port", [&] { return VEXO_AddToPlayGroup(group, 2); }, VEXO_ERROR_CLOSED},
+        {"remove no member", [&] { return VEXO_DelFromPlayGroup(group, 2); }, VEXO_ERROR_CLOSED},
+        {"follow no member", [&] { return VEXO_SetPlayGroupBaseChannel(group, 2); }, VEXO_ERROR_PORT},
+        {"too fast", [&] { return VEXO_SetPlayGroupSpeed(group, 65); }, VEXO_ERROR_SPEED},
+        {"nowhere", [&] { return VEXO_SeekPlayGroup(group, &time); }, VEXO_ERROR_ARGUMENT},
+        {"time for nobody", [&] { return VEXO_QueryGroupPlayingTime(group, nullptr); }, VEXO_ERROR_FAILED},
+    };
+    for (const auto& [name, call, error] : cases) {
+        // On a thread of its own: success leaves the error of the thread as it was.
+        std::thread([&, name = name] {
+            EXPECT_EQ(call(), 0) << name;
+            EXPECT_EQ(VEXO_GetLastErrorEx(), error) << name;
+        }).join();
+    }
+}
+
+// Every call returns, whatever others do meanwhile.
+TEST_F(PlayGroup, SurvivesWhateverComes) {
+    const std::string records[] = {testkit::clip("camera1.zav").string(),
+                                   testkit::clip("plain.zav").string()};
+    const auto press = [&](unsigned seed) {
+        std::mt19937 random(seed);
+        const auto upTo = [&](int most) {
+            return static_cast<int>(random() % static_cast<unsigned>(most + 1));
+        };
+        for (int i = 0; i < 100; ++i) {
+            const int port = 1 + upTo(7);
+            switch (upTo(9)) {
+                case 0:
+                case 1:
+                    VEXO_OpenFile(port, records[upTo(1)].c_str());
+                    VEXO_Play(port, kNoWindowInTime);
+                    VEXO_AddToPlayGroup(group, port);
+                    break;
+                case 2:
+                    VEXO_CloseFile(port);
+                    break;
+                case 3:
+                    VEXO_DelFromPlayGroup(group, port);
+                    break;
+                case 4:
+                    VEXO_PausePlayGroup(group, upTo(1));
+                    break;
+                case 5:
+                    seek(upTo(35));
+                    break;
+                case 6:
+                    VEXO_SetPlayGroupSpeed(group, static_cast<float>(1 << upTo(6)));
+                    break;
+                case 7:
+                    VEXO_SetPlayGroupDirection(group, upTo(1));
+                    break;
+                case 8:
+                    VEXO_StepPlayGroup(group);
+                    break;
+                default:
+                    VEXO_SetPlayGroupBaseChannel(group, port);
+                    groupSecond();
+                    break;
+            }
+        }
+    };
+    std::vector<std::thread> threads;
+    for (unsigned seed = 1; seed <= 4; ++seed) threads.emplace_back(press, seed);
+    for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
