@@ -4,18 +4,12 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "desktop/base/KWDateTime.h"
-#include "qzplay/include/vexo.h"
+#include "desktop/vexomodule/LibraryTime.h"
 
 namespace VEXO_MODULE {
 namespace {
 
 constexpr int kByNumber = 1;
-
-VEXO_TIME LibraryTime(std::uint32_t time) {
-    const auto date = KW_SOFT_BASE::CKWDateTime::FromTime(time);
-    return {date.year, date.month, date.day, date.hour, date.minute, date.second, 0};
-}
 
 // A record on a port that doesn't play, for the sake of its index.
 class CIndexedRecord {

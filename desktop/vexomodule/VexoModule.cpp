@@ -6,6 +6,7 @@
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/LibraryTime.h"
 #include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
@@ -13,11 +14,6 @@ namespace {
 
 constexpr std::uintptr_t kNoWindowInTime = ~std::uintptr_t{0};  // the other way to play without one hurries
 constexpr int kByTime = 2;                                      // ms, for the queries of key frames
-
-VEXO_TIME LibraryTime(std::uint32_t time) {
-    const auto date = KW_SOFT_BASE::CKWDateTime::FromTime(time);
-    return {date.year, date.month, date.day, date.hour, date.minute, date.second, 0};
-}
 
 // Written by whoever controls the player, and by the library's threads; read by all.
 struct PlayerState {
@@ -69,7 +65,7 @@ public:
     int Stop() override {
         if (!IsStarted() || !VEXO_Stop(port_)) return 0;
         state_.phase = PlayerState::opened;
-        isBackward_ = state_.hasBegun = false;
+        state_.hasBegun = false;
         return 1;
     }
     int Pause() override { return SetPaused(true); }
@@ -192,7 +188,6 @@ private:
 
     bool Prepare() {
         if (IsOpened() || !ReservePort()) return false;
-        isBackward_ = false;
         state_.hasBegun = state_.isLost = state_.indexDone = state_.indexThere = false;
         state_.start = state_.end = state_.midnight = 0;
         today_ = KW_SOFT_BASE::GetTodayStartTime();
@@ -220,10 +215,9 @@ private:
     }
     int SetDirection(bool backward) {
         if (!IsStarted()) return 0;
-        if (backward == isBackward_) return 1;
-        if (!VEXO_SetPlayDirection(port_, backward)) return 0;
-        isBackward_ = backward;
-        return 1;
+        // It may go that way already: forward from the start, or as its group has turned it.
+        return VEXO_SetPlayDirection(port_, backward) || !backward ||
+               VEXO_GetLastErrorEx() == VEXO_ERROR_STATE;
     }
     int Step(int (*step)(int port)) {
         if (!IsStarted()) return 0;
@@ -303,7 +297,6 @@ private:
     PlayerState state_;
     // Of whoever controls the player.
     bool isStream_ = false;
-    bool isBackward_ = false;
     std::uint32_t today_ = 0;
 };
 

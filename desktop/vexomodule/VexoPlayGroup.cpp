@@ -1,24 +1,44 @@
+#include <utility>
+
 #include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/LibraryTime.h"
 
 namespace VEXO_MODULE {
 namespace {
 
-// The play library has no groups yet: nothing can be done with one.
 class CLibraryPlayGroup : public CVexoPlayGroup {
 public:
-    int GroupPlay_Open() override { return 0; }
-    int GroupPlay_Close() override { return 0; }
-    int GroupPlay_AddToPlayGroup(CVexoModule&) override { return 0; }
-    int GroupPlay_DelFromPlayGroup(CVexoModule&) override { return 0; }
-    int GroupPlay_Pause() override { return 0; }
-    int GroupPlay_Resume() override { return 0; }
-    int GroupPlay_PlayForward() override { return 0; }
-    int GroupPlay_PlayBackward() override { return 0; }
-    int GroupPlay_StepForward() override { return 0; }
-    int GroupPlay_StepBackward() override { return 0; }
-    int GroupPlay_SetPlaySpeed(float) override { return 0; }
-    int GroupPlay_Seek(std::uint32_t) override { return 0; }
-    std::uint32_t GroupPlay_QueryGroupPlayingTime() override { return 0; }
+    ~CLibraryPlayGroup() override { GroupPlay_Close(); }
+
+    int GroupPlay_Open() override {
+        if (!group_) group_ = VEXO_OpenPlayGroup();
+        return group_ != nullptr;
+    }
+    int GroupPlay_Close() override { return VEXO_ClosePlayGroup(std::exchange(group_, nullptr)); }
+    int GroupPlay_AddToPlayGroup(CVexoModule& member) override {
+        return VEXO_AddToPlayGroup(group_, member.GetPlayPort());
+    }
+    int GroupPlay_DelFromPlayGroup(CVexoModule& member) override {
+        return VEXO_DelFromPlayGroup(group_, member.GetPlayPort());
+    }
+    int GroupPlay_Pause() override { return VEXO_PausePlayGroup(group_, 1); }
+    int GroupPlay_Resume() override { return VEXO_PausePlayGroup(group_, 0); }
+    int GroupPlay_PlayForward() override { return VEXO_SetPlayGroupDirection(group_, 0); }
+    int GroupPlay_PlayBackward() override { return VEXO_SetPlayGroupDirection(group_, 1); }
+    int GroupPlay_StepForward() override { return VEXO_StepPlayGroup(group_); }
+    int GroupPlay_StepBackward() override { return 0; }  // the library's groups step forward alone
+    int GroupPlay_SetPlaySpeed(float speed) override { return VEXO_SetPlayGroupSpeed(group_, speed); }
+    int GroupPlay_Seek(std::uint32_t time) override {
+        const VEXO_TIME date = LibraryTime(time);
+        return VEXO_SeekPlayGroup(group_, &date);
+    }
+    std::uint32_t GroupPlay_QueryGroupPlayingTime() override {
+        VEXO_TIME date{};
+        return VEXO_QueryGroupPlayingTime(group_, &date) ? FromLibraryTime(date) : 0;
+    }
+
+private:
+    void* group_ = nullptr;
 };
 
 }  // namespace

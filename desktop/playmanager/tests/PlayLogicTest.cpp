@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstdlib>
@@ -13,6 +14,7 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "desktop/base/KWDateTime.h"
@@ -314,6 +316,48 @@ TEST_F(PlayLogic, TellsThatTheDiskIsGoneBeforeTheEnd) {
     EXPECT_EQ(page->Get().events, (std::vector<std::string>{"device", "end"}));
     ::unsetenv("VAULTINE_DISKS");
     VEXO_InitDisk();
+}
+
+TEST_F(PlayLogic, GroupShowsTheSameSecondInAllWindows) {
+    Play({clip("camera1.zav"), clip("camera2.zav"), clip("camera3.zav")});
+    const std::map<int, int> windows{{0, 70}, {1, 71}, {2, 72}};
+    const auto pictures = testkit::pictureSums(testkit::clip("camera.h264"));
+    const auto allShow = [&](int second) {
+        return page->WaitFor([&](const Told& told) {
+            for (const auto& [window, start] : {std::pair{0, 0}, {1, 3}, {2, 20}}) {
+                const int number = std::clamp((second - start) * 25, 0, 749);
+                if (told.windows.at(window).picture != pictures.at(static_cast<std::size_t>(number)))
+                    return false;
+            }
+            return true;
+        });
+    };
+    ASSERT_TRUE(page->WaitFor([&](const Told& told) {
+        return std::ranges::all_of(windows, [&](const auto& window) {
+            const auto found = told.windows.find(window.first);
+            return found != told.windows.end() && found->second.indexed && found->second.pictures;
+        });
+    }));
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 1);
+    Ask(&CCommonPlayLogic::Task_GroupPlayDirection, 0);
+    for (const int second : {25, 10, 28}) {
+        SCOPED_TRACE(second);
+        Ask(&CCommonPlayLogic::Task_GroupSeek, windows, kStart + static_cast<std::uint32_t>(second));
+        Ask(&CCommonPlayLogic::Task_GroupPause, 1);
+        EXPECT_TRUE(allShow(second));
+    }
+
+    Ask(&CCommonPlayLogic::Task_GroupPlaySpeed, 1.0F);
+    Ask(&CCommonPlayLogic::Task_GroupPause, 0);
+    EXPECT_TRUE(page->WaitFor([](const Told& told) {
+        const auto common = told.windows.find(-1);
+        return common != told.windows.end() && common->second.position < kStart + 28;
+    }));
+    // Alone again, each turns round and plays to its end.
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 0);
+    Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 16.0F);
+    Ask(&CCommonPlayLogic::Task_SetPlayDirection, 1);
+    EXPECT_TRUE(allShow(60));
 }
 
 // The slice preview has players of its own, and pauses each when it shows what was sought.
