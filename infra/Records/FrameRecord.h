@@ -311,6 +311,17 @@ constexpr bool isKeySubType(int subType) {
 constexpr bool isKeyFrame(const SP_FRAME_INFO& frame) {
     return frame.type == FrameType::Video && isKeySubType(frame.subType);
 }
+// A picture that needs none but the key frame before it, like those behind it: they make a group of their
+// own.
+constexpr bool beginsGroup(int subType) {
+    return isKeySubType(subType) || subType == VideoSubType::ReferencePredicted;
+}
+
+// Recorders have several numbers for the same codec.
+constexpr bool isH264(int encodeType) {
+    return encodeType == VideoCodec::H264 || encodeType == VideoCodec::H264High ||
+           encodeType == VideoCodec::H264Other;
+}
 
 // In pictures a second. Records of one picture a minute exist; slower ones are damage.
 inline double frameRateOf(const SP_FRAME_INFO& frame) {

@@ -27,8 +27,8 @@ int find(std::span<const int> list, int value, int first) {
 
 int SecondEncodeNumber(int frameType, int encodeType) {
     if (frameType == FrameType::Audio) return find(kSecondAudio, encodeType, 21);
-    const bool h264 = encodeType == VideoCodec::H264High || encodeType == VideoCodec::H264Other;
-    return frameType == FrameType::Video ? find(kSecondVideo, h264 ? VideoCodec::H264 : encodeType, 1) : 0;
+    if (frameType != FrameType::Video) return 0;
+    return find(kSecondVideo, isH264(encodeType) ? VideoCodec::H264 : encodeType, 1);
 }
 
 CPackage::CPackage(const SGCallbacks& callbacks) : callbacks_(callbacks) {

@@ -16,7 +16,6 @@ constexpr std::int64_t kMeasured = 200 * kMillisecond;  // before that a true sp
 constexpr std::int64_t kLongestGap = 30 * kMillisecond;
 
 std::int64_t pixelsOf(const SP_FRAME_INFO& frame) { return std::int64_t{frame.width} * frame.height; }
-bool isKey(int subType) { return isKeySubType(subType) || subType == VideoSubType::ReferencePredicted; }
 
 // How much of the wanted speed is good enough.
 double neededSpeed(const CFrameDropping::Play& play) {
@@ -68,7 +67,7 @@ bool CFrameDropping::TooFastForAll(const SP_FRAME_INFO& frame, const Play& play)
 }
 
 bool CFrameDropping::SkipsAllButKeys(const SP_FRAME_INFO& frame, int lastDecoded, const Play& play) {
-    if (frame.subType != VideoSubType::KeyJpeg) return !isKey(frame.subType);
+    if (frame.subType != VideoSubType::KeyJpeg) return !beginsGroup(frame.subType);
     const int every = static_cast<int>(play.frameRate * play.speed / 50) + 1;
     return frame.number % every != 0 && std::int64_t{frame.number} - lastDecoded <= every;
 }
@@ -80,7 +79,7 @@ bool CFrameDropping::ThrowFrameDetailAdaption(const SP_FRAME_INFO& frame, const 
     }
     a.stampTime += 1e6 / play.frameRate;
     if (frame.subType == VideoSubType::KeyJpeg) return SkipsSingle(play);
-    if (!isKey(frame.subType)) return SkipsInGroup(frame, play.speed);
+    if (!beginsGroup(frame.subType)) return SkipsInGroup(frame, play.speed);
     BeginGroup(play);
     return false;
 }

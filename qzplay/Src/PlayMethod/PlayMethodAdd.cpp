@@ -30,12 +30,6 @@ PlayFrameList MakeEntry(Kind kind, int direction, const FrameNode& node) {
     return made;
 }
 
-// Pictures of the group before it are complete when this one comes.
-bool BeginsGroup(const PlayFrameEntry& entry) {
-    const int subType = entry.node.frame.subType;
-    return isKeySubType(subType) || subType == VideoSubType::ReferencePredicted;
-}
-
 }  // namespace
 
 int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, const FrameNode& node,
@@ -101,7 +95,7 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         return 1;
     }
     // First of all, for a block may have to come from the group that is complete now.
-    if (atEnd || BeginsGroup(entry)) EndGroup();
+    if (atEnd || beginsGroup(entry.node.frame.subType)) EndGroup();
     const std::size_t size =
         picture && listener_->GetDecoderType() != 3 ? HeldPicture::BlockSize(original) : 0;
     const bool borrowed = size > 0 && memory_.pool.IsBorrowed(original.poolIndex, original.planes[0]);

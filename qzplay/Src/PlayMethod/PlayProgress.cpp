@@ -24,8 +24,7 @@ void PlayProgress::Count(const PlayFrameEntry& picture, float speed) {
 
 void PlayProgress::CountBits(const PlayFrameEntry& picture, float speed) {
     const SP_FRAME_INFO& coded = picture.node.frame;
-    const bool beginsGroup = isKeySubType(coded.subType) || coded.subType == VideoSubType::ReferencePredicted;
-    if (beginsGroup && group_.bytes > 0) {
+    if (beginsGroup(coded.subType) && group_.bytes > 0) {
         bitRate = static_cast<double>(group_.bytes) * 8 / group_.seconds / 1024;
         group_ = {};
     }

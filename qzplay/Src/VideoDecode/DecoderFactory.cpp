@@ -8,16 +8,12 @@ namespace {
 class DecoderFactory final : public IDecoderFactory {
 public:
     std::unique_ptr<IVideoDecode> Create(int encodeType, int decoderType) override {
+        if (isH264(encodeType) && decoderType != DecoderType::Software) return nullptr;
         switch (encodeType) {
             case VideoCodec::SVAC:
             case VideoCodec::SVAC2:
             case VideoCodec::H26L:
                 return nullptr;  // libavcodec does not know them
-            case VideoCodec::H264:
-            case VideoCodec::H264High:
-            case VideoCodec::H264Other:
-                if (decoderType != DecoderType::Software) return nullptr;
-                break;
             case VideoCodec::H265:
                 if (decoderType == DecoderType::Hardware || decoderType == DecoderType::HardwareFast)
                     return nullptr;

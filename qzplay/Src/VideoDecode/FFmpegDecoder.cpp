@@ -28,15 +28,15 @@ constexpr int kMostThreads = 32;
 
 AVCodecID codecOf(int encodeType) {
     static constexpr std::pair<int, AVCodecID> kCodecs[] = {
-        {VideoCodec::MPEG4, AV_CODEC_ID_MPEG4},         {VideoCodec::H264, AV_CODEC_ID_H264},
-        {VideoCodec::MJPEG, AV_CODEC_ID_MJPEG},         {VideoCodec::H264High, AV_CODEC_ID_H264},
-        {VideoCodec::JPEG2000, AV_CODEC_ID_JPEG2000},   {VideoCodec::H264Other, AV_CODEC_ID_H264},
-        {VideoCodec::MPEG2, AV_CODEC_ID_MPEG2VIDEO},    {VideoCodec::H265, AV_CODEC_ID_HEVC},
-        {VideoCodec::H263, AV_CODEC_ID_H263},           {VideoCodec::MSMPEG4v1, AV_CODEC_ID_MSMPEG4V1},
-        {VideoCodec::MSMPEG4v2, AV_CODEC_ID_MSMPEG4V2}, {VideoCodec::MSMPEG4v3, AV_CODEC_ID_MSMPEG4V3},
-        {VideoCodec::WMV1, AV_CODEC_ID_WMV1},           {VideoCodec::WMV2, AV_CODEC_ID_WMV2},
-        {VideoCodec::Raw, AV_CODEC_ID_RAWVIDEO},        {VideoCodec::H261, AV_CODEC_ID_H261},
+        {VideoCodec::MPEG4, AV_CODEC_ID_MPEG4},         {VideoCodec::MJPEG, AV_CODEC_ID_MJPEG},
+        {VideoCodec::JPEG2000, AV_CODEC_ID_JPEG2000},   {VideoCodec::MPEG2, AV_CODEC_ID_MPEG2VIDEO},
+        {VideoCodec::H265, AV_CODEC_ID_HEVC},           {VideoCodec::H263, AV_CODEC_ID_H263},
+        {VideoCodec::MSMPEG4v1, AV_CODEC_ID_MSMPEG4V1}, {VideoCodec::MSMPEG4v2, AV_CODEC_ID_MSMPEG4V2},
+        {VideoCodec::MSMPEG4v3, AV_CODEC_ID_MSMPEG4V3}, {VideoCodec::WMV1, AV_CODEC_ID_WMV1},
+        {VideoCodec::WMV2, AV_CODEC_ID_WMV2},           {VideoCodec::Raw, AV_CODEC_ID_RAWVIDEO},
+        {VideoCodec::H261, AV_CODEC_ID_H261},
     };
+    if (isH264(encodeType)) return AV_CODEC_ID_H264;
     for (const auto& [type, codec] : kCodecs) {
         if (type == encodeType) return codec;
     }

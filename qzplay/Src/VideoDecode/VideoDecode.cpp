@@ -20,10 +20,6 @@ constexpr int kLargestReverseHeight = 2160;
 
 constexpr int kForeignPS = 145;  // stream type of another maker's program stream
 
-bool isH264(int encodeType) {
-    return encodeType == VideoCodec::H264 || encodeType == VideoCodec::H264High ||
-           encodeType == VideoCodec::H264Other;
-}
 bool isSmart(int subType) {
     return subType == VideoSubType::KeySmart || subType == VideoSubType::KeySmartLong;
 }

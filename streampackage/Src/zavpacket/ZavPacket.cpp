@@ -310,8 +310,7 @@ void CZavPacket::AddCommon(const SGFrameInfo& frame, Region encrypted, Extension
 
 void CZavPacket::AddUserData(const SGFrameInfo& frame, Extension& extension) {
     if (frame.type != FrameType::Video ||
-        !(isKeySubType(frame.subType) || frame.subType == VideoSubType::ReferencePredicted ||
-          frame.encodeType == VideoCodec::MJPEG))
+        !(beginsGroup(frame.subType) || frame.encodeType == VideoCodec::MJPEG))
         return;
     if (frame.userData && frame.userDataLength > 0) {
         userRecordLength_ = 0;

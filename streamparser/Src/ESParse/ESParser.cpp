@@ -1,6 +1,7 @@
 #include "streamparser/Src/ESParse/ESParser.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
@@ -38,40 +39,43 @@ std::int64_t ContinueCount(std::int64_t last, std::uint32_t low, int bits) {
     return last + (difference >= range / 2 ? difference - range : difference);
 }
 
+namespace {
+
+struct Codec {
+    int encodeType;
+    std::unique_ptr<CESParser> (*createParser)();  // null: its frames need none
+    std::optional<VideoFormat> (*findFormat)(Bytes data);
+};
+
+template <typename Parser>
+std::unique_ptr<CESParser> Create() {
+    return std::make_unique<Parser>();
+}
+
+constexpr Codec kCodecs[] = {
+    {VideoCodec::H264, Create<CH264ESParser>, FindH264Format},
+    {VideoCodec::H265, Create<CH265ESParser>, FindH265Format},
+    {VideoCodec::MPEG4, Create<CMPEG4ESParser>, FindMpeg4Format},
+    {VideoCodec::MPEG2, Create<CMPEG2ESParser>, FindMpeg2Format},
+    {VideoCodec::MJPEG, nullptr, ReadJpegFormat},
+};
+
+const Codec* FindCodec(int encodeType) {
+    const int type = isH264(encodeType) ? VideoCodec::H264 : encodeType;
+    const auto found = std::ranges::find(kCodecs, type, &Codec::encodeType);
+    return found == std::end(kCodecs) ? nullptr : found;
+}
+
+}  // namespace
+
 std::unique_ptr<CESParser> CreateESParser(int encodeType) {
-    switch (encodeType) {
-        case VideoCodec::H264:
-        case VideoCodec::H264High:
-        case VideoCodec::H264Other:
-            return std::make_unique<CH264ESParser>();
-        case VideoCodec::H265:
-            return std::make_unique<CH265ESParser>();
-        case VideoCodec::MPEG4:
-            return std::make_unique<CMPEG4ESParser>();
-        case VideoCodec::MPEG2:
-            return std::make_unique<CMPEG2ESParser>();
-        default:
-            return nullptr;
-    }
+    const Codec* codec = FindCodec(encodeType);
+    return codec && codec->createParser ? codec->createParser() : nullptr;
 }
 
 std::optional<VideoFormat> FindVideoFormat(int encodeType, Bytes data) {
-    switch (encodeType) {
-        case VideoCodec::H264:
-        case VideoCodec::H264High:
-        case VideoCodec::H264Other:
-            return FindH264Format(data);
-        case VideoCodec::H265:
-            return FindH265Format(data);
-        case VideoCodec::MPEG4:
-            return FindMpeg4Format(data);
-        case VideoCodec::MPEG2:
-            return FindMpeg2Format(data);
-        case VideoCodec::MJPEG:
-            return ReadJpegFormat(data);
-        default:
-            return std::nullopt;
-    }
+    const Codec* codec = FindCodec(encodeType);
+    return codec ? codec->findFormat(data) : std::nullopt;
 }
 
 std::optional<VideoFormat> ReadJpegFormat(Bytes picture) {

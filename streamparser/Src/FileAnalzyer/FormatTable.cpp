@@ -12,8 +12,7 @@ constexpr std::size_t kMostFormats = 200'000;
 // are read back.
 bool SharesExtension(const SP_FRAME_INFO& frame) {
     const bool qzav = frame.streamType == StreamType::QZAV || frame.streamType == StreamType::QZAVVariant;
-    return qzav && frame.type == FrameType::Video &&
-           (isKeySubType(frame.subType) || frame.subType == VideoSubType::ReferencePredicted);
+    return qzav && frame.type == FrameType::Video && beginsGroup(frame.subType);
 }
 
 }  // namespace

@@ -161,9 +161,7 @@ void MeasurePicture(SP_FRAME_INFO& frame) {
         frame.height = format->height;
     }
     if (frame.encodeType == VideoCodec::H265) frame.h265Value = format->bitDepth;
-    const bool h264 = frame.encodeType == VideoCodec::H264 || frame.encodeType == VideoCodec::H264High ||
-                      frame.encodeType == VideoCodec::H264Other;
-    if (h264 && format->interlaced) {
+    if (isH264(frame.encodeType) && format->interlaced) {
         const int structure = CH264ESParser().GetPictureStructure(payload);
         if (structure == PictureStructure::TopField || structure == PictureStructure::BottomField)
             frame.interlace = ScanMode::Interlaced;
