@@ -59,6 +59,7 @@ void CFramePath::AwaitTaken() const {
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     const RecordInput input = recorder_.Input();
+    SetConverting(input == RecordInput::Payloads);
     if (input == RecordInput::Payloads) {
         const int result = Convert(direction, node, mode);
         ++dealt_;
@@ -66,14 +67,20 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     }
     if (input == RecordInput::Frames) recorder_.Write(node.frame);
     ++dealt_;  // from here on it may wait for room
-    if (std::exchange(hasConverted_, false)) FlushFrame(direction, 0);
     return PlayFrame(direction, node, mode);
+}
+
+// What the decoder still holds belongs to what came before. It goes on with a key frame.
+void CFramePath::SetConverting(bool converts) {
+    if (std::exchange(isConverting_, converts) == converts) return;
+    decoder_.Flush();
+    ForgetBefore(sequence_);
+    isWhole_ = false;
 }
 
 // Into a file instead of onto the screen, as fast as frames come.
 int CFramePath::Convert(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
-    hasConverted_ = true;
     if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) {
         callBacks_.OnVideoFrame(frame);
@@ -315,7 +322,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
                             luma + std::ptrdiff_t{picture.picture.strides[0]} * picture.picture.heights[0]);
     }
     callBacks_.OnVideoDecoded(picture.picture, picture.node.frame);
-    if (recorder_.Input() == RecordInput::Payloads) {
+    if (isConverting_) {
         recorder_.Write(picture.node.frame, &picture.picture);
         decoder_.ReleaseBuffer(picture.picture, false);
         return;
@@ -386,7 +393,7 @@ void CFramePath::Queue(int direction, const DecodedPicture& picture) {
 
 // Its time passes all the same: who has no key for a record doesn't come to its end at once.
 void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
-    if (recorder_.Input() == RecordInput::Payloads) return recorder_.Miss();
+    if (isConverting_) return recorder_.Miss();
     if (mode == FrameMode::Decode || node.frame.subType == VideoSubType::KeySmartLong) return;
     check_.SetShownFrame(node.frame.number);
     playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);

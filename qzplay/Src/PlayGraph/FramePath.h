@@ -101,6 +101,7 @@ private:
     void OnDecoderClosing(int failed) override;
     void OnLatePicture(const VideoDecodeOutput& picture) override;
 
+    void SetConverting(bool converts);
     int Convert(int direction, FrameNode& node, int mode);
     int PlayFrame(int direction, FrameNode& node, int mode);
     bool Decrypt(SP_FRAME_INFO& frame);
@@ -172,7 +173,7 @@ private:
     PictureId newest_;      // the last one that came out
     std::uint32_t lastStamp_ = 0;
     std::deque<HeldFrame> held_;
-    bool hasConverted_ = false;  // the last frames went into a file instead
+    bool isConverting_ = false;  // frames go into a file instead
     bool isWhole_ = false;       // the decoder has had every frame of the group so far
 };
 

@@ -199,6 +199,33 @@ TEST_F(RecordExports, EncodePicturesOfAnotherSize) {
     }
 }
 
+// From there on every picture is in the file, and none that had been on its way to the screen.
+TEST_F(RecordExports, BeginWhilePlayIsUnderWay) {
+    const std::string path = (folder_ / "rest.avi").string();
+    std::atomic<int> shown = 0;
+    std::atomic<bool> hasEnded = false;
+    ASSERT_EQ(VEXO_OpenFile(kPort, clip("bframes.zav").c_str()), 1);
+    VEXO_SetVisibleDecodeCallBack(
+        kPort,
+        [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t user) {
+            ++*reinterpret_cast<std::atomic<int>*>(user);
+        },
+        reinterpret_cast<intptr_t>(&shown));
+    VEXO_SetFileEndCallBack(
+        kPort, [](int, intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; },
+        reinterpret_cast<intptr_t>(&hasEnded));
+    ASSERT_EQ(VEXO_Play(kPort, static_cast<uintptr_t>(-1)), 1);
+    ASSERT_TRUE(waitFor([&] { return shown > 0; }));
+    ASSERT_EQ(VEXO_StartAVIConvert(kPort, path.c_str(), nullptr, 0), 1);
+    ASSERT_TRUE(waitFor([&] { return hasEnded.load(); }));
+    const int result = VEXO_StopAVIConvert(kPort);
+    if (result == 0 && VEXO_GetLastErrorEx() == VEXO_ERROR_NO_FRAME) GTEST_SKIP() << "play was too far";
+    EXPECT_EQ(result, 1);
+    const auto rest = testkit::pictureSums(path), all = testkit::pictureSums(clip("bframes.h264"));
+    ASSERT_LE(rest.size(), all.size());
+    EXPECT_TRUE(std::equal(rest.rbegin(), rest.rend(), all.rbegin()));
+}
+
 TEST_F(RecordExports, PlayGoesOnBehindARecording) {
     ASSERT_EQ(VEXO_OpenFile(kPort, clip("numbers.zav").c_str()), 1);
     ASSERT_EQ(VEXO_StartDataRecord(kPort, (folder_ / "copy.zav").c_str(), VEXO_RECORD_ZAV), 1);
