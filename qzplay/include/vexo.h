@@ -875,6 +875,15 @@ VEXO_API int VEXO_StopAVIConvert(int port);
 VEXO_API int VEXO_StartAVIResizeConvert(int port, const char* file, int width, int height);
 VEXO_API int VEXO_StopAVIResizeConvert(int port);
 
+/*
+ * A recording of VEXO_RECORD_FRAMES in one file that begins before its start. The first function has the port
+ * keep the last seconds in files in that folder, at most 120 and whole groups of pictures; the last one ends
+ * both.
+ */
+VEXO_API int VEXO_SetupPrepareTime(int port, int seconds, const char* folder);
+VEXO_API int VEXO_StartPrepareRecord(int port, const char* file);
+VEXO_API int VEXO_StopPrepareRecord(int port);
+
 /* ---- Sound ---- */
 
 /* One port alone is heard: the last one that asked. */

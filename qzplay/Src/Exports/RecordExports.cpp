@@ -57,3 +57,19 @@ int VEXO_WriteData(int port, const void* data, int size) {
 int VEXO_StopDataRecord(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }
 int VEXO_StopAVIResizeConvert(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }
 int VEXO_StopAVIConvert(int port) { return Call(port).enter().forward(of(&CPlayRecording::Stop)); }
+
+int VEXO_SetupPrepareTime(int port, int seconds, const char* folder) {
+    return Call(port)
+        .enter(".port:%d, time:%d, folder:%s", port, seconds, loggedPath(folder).c_str())
+        .forward(of(&CPlayRecording::SetupPrepareTime), seconds, folder);
+}
+
+int VEXO_StartPrepareRecord(int port, const char* file) {
+    return Call(port)
+        .enter(".port:%d, file:%s", port, loggedPath(file).c_str())
+        .forward(of(&CPlayRecording::StartPrepareRecord), file);
+}
+
+int VEXO_StopPrepareRecord(int port) {
+    return Call(port).enter().forward(of(&CPlayRecording::StopPrepareRecord));
+}

@@ -35,7 +35,8 @@ std::size_t CRecordFile::Write(std::span<const std::uint8_t> data, std::int64_t 
         const std::int64_t position = file_.position();
         written = file_.write(data.data(), data.size());
         size_ = std::max(size_, file_.position());
-        if (written > 0) listener_.OnDataWritten(data.data(), static_cast<int>(written), position);
+        if (written > 0 && listener_)
+            listener_->OnDataWritten(data.data(), static_cast<int>(written), position);
     }
     isWhole_ = written == data.size();
     if (!isWhole_)

@@ -13,7 +13,8 @@ namespace qzplay {
 // and what follows a gap would only look whole.
 class CRecordFile {
 public:
-    explicit CRecordFile(IRecordEventListener& listener) : listener_(listener) {}
+    // The listener hears of all that is written.
+    explicit CRecordFile(IRecordEventListener* listener = nullptr) : listener_(listener) {}
 
     // Empties a file of that name.
     bool Open(const std::string& path);
@@ -29,7 +30,7 @@ public:
     bool IsWhole() const { return isWhole_; }
 
 private:
-    IRecordEventListener& listener_;
+    IRecordEventListener* const listener_;
     platform::File file_;
     std::string path_;
     std::int64_t size_ = 0;

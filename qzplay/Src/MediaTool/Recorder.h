@@ -26,7 +26,7 @@ enum class RecordInput {
 // the listener hears under its lock and on either of them: from there only Input and IsCalling may be called.
 class CRecorder {
 public:
-    explicit CRecorder(IRecordEventListener& listener) : file_(listener), listener_(listener) {}
+    explicit CRecorder(IRecordEventListener& listener) : file_(&listener), listener_(listener) {}
     ~CRecorder() { Close(); }
     CRecorder(const CRecorder&) = delete;
     CRecorder& operator=(const CRecorder&) = delete;

@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/FileSource/FileStreamSource.h"
+#include "qzplay/Src/MediaTool/PreRecord.h"
 #include "qzplay/Src/MediaTool/Recorder.h"
 #include "qzplay/Src/NetSource/NetStreamSource.h"
 #include "qzplay/Src/PlayMethod/PlaySyncClock.h"
@@ -43,6 +44,7 @@ CFramePath::CFramePath(const Stages& stages)
       dropping_(stages.dropping),
       pipeline_(stages.pipeline),
       recorder_(stages.recorder),
+      preRecord_(stages.preRecord),
       decoder_(playMethod_, this) {}
 
 void CFramePath::OnRawData(const std::uint8_t* data, int length) {
@@ -58,6 +60,7 @@ void CFramePath::AwaitTaken() const {
 }
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
+    if (preRecord_.IsActive()) preRecord_.Write(node.frame);
     const RecordInput input = recorder_.Input();
     SetConverting(input == RecordInput::Payloads);
     if (input == RecordInput::Payloads) {

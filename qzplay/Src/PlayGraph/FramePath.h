@@ -28,6 +28,7 @@ namespace qzplay {
 
 class CFileStreamSource;
 class CNetStreamSource;
+class CPreRecord;
 class CRecorder;
 
 // The way of a port's frames from their source into the play method: past the caller's functions, through
@@ -45,6 +46,7 @@ public:
         CFrameDropping& dropping;
         CPicturePipeline& pipeline;
         CRecorder& recorder;
+        CPreRecord& preRecord;
     };
     explicit CFramePath(const Stages& stages);
 
@@ -144,6 +146,7 @@ private:
     CFrameDropping& dropping_;
     CPicturePipeline& pipeline_;
     CRecorder& recorder_;
+    CPreRecord& preRecord_;
     const CNetStreamSource* netSource_ = nullptr;
     const CFileStreamSource* fileSource_ = nullptr;
 

@@ -99,6 +99,7 @@ private:
     CJumpAgreement jumps_;
     CRecordEvents recordEvents_;
     CRecorder recorder_;
+    CPreRecord preRecord_;
     CFramePath frames_;
     FileEvents fileEvents_;
     CFileStreamSource fileSource_;

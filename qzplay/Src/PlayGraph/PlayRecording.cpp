@@ -1,5 +1,7 @@
 #include "qzplay/Src/PlayGraph/PlayRecording.h"
 
+#include <filesystem>
+
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/FileSource/FileStreamSource.h"
@@ -65,6 +67,23 @@ int CPlayRecording::Stop() {
     if (recorder_.IsCalling()) return failWith(VEXO_ERROR_STATE);
     frames_.AwaitTaken();
     return recorder_.Close();
+}
+
+int CPlayRecording::SetupPrepareTime(int seconds, const char* folder) {
+    return preRecord_.Keep(seconds, folder ? folder : "");
+}
+
+int CPlayRecording::StartPrepareRecord(const char* file) {
+    if (!file || *file == '\0') return failWith(VEXO_ERROR_ARGUMENT);
+    std::error_code missing;
+    if (std::filesystem::equivalent(file, source_.SourcePath(), missing)) return failWith(VEXO_ERROR_WRITE);
+    CreateMultiDirectory(file);
+    return preRecord_.Begin(file);
+}
+
+int CPlayRecording::StopPrepareRecord() {
+    frames_.AwaitTaken();
+    return preRecord_.End();
 }
 
 }  // namespace qzplay

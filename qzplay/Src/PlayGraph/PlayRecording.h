@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "qzplay/Src/MediaTool/PreRecord.h"
 #include "qzplay/Src/MediaTool/Recorder.h"
 
 namespace qzplay {
@@ -30,8 +31,9 @@ private:
 // theirs: 1, or 0 and a last error.
 class CPlayRecording {
 public:
-    CPlayRecording(CRecorder& recorder, const CFramePath& frames, const CFileStreamSource& source)
-        : recorder_(recorder), frames_(frames), source_(source) {}
+    CPlayRecording(CRecorder& recorder, CPreRecord& preRecord, const CFramePath& frames,
+                   const CFileStreamSource& source)
+        : recorder_(recorder), preRecord_(preRecord), frames_(frames), source_(source) {}
 
     int SetSegmentSize(unsigned megabytes);
     int Start(const char* file, int recordType) { return Open(file, recordType, {}); }
@@ -39,10 +41,16 @@ public:
     int WriteData(const void* data, int length);
     int Stop();
 
+    // With what was before the start.
+    int SetupPrepareTime(int seconds, const char* folder);
+    int StartPrepareRecord(const char* file);
+    int StopPrepareRecord();
+
 private:
     int Open(const char* file, int recordType, PictureSize size);
 
     CRecorder& recorder_;
+    CPreRecord& preRecord_;
     const CFramePath& frames_;
     const CFileStreamSource& source_;
 };
