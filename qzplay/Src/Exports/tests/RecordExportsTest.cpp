@@ -227,7 +227,10 @@ TEST_F(RecordExports, BeginWhilePlayIsUnderWay) {
 }
 
 TEST_F(RecordExports, PlayGoesOnBehindARecording) {
-    ASSERT_EQ(VEXO_OpenFile(kPort, clip("numbers.zav").c_str()), 1);
+    const Bytes stream = testkit::readFile(clip("plain.zav"));
+    const auto middle = stream.begin() + static_cast<std::ptrdiff_t>(stream.size() / 2);
+    ASSERT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 1'000'000), 1);
+    ASSERT_EQ(VEXO_SetStreamOpenMode(kPort, 1), 1);
     ASSERT_EQ(VEXO_StartDataRecord(kPort, (folder_ / "copy.zav").c_str(), VEXO_RECORD_ZAV), 1);
     std::atomic<int> shown = 0;
     VEXO_SetVisibleDecodeCallBack(
@@ -237,9 +240,10 @@ TEST_F(RecordExports, PlayGoesOnBehindARecording) {
         },
         reinterpret_cast<intptr_t>(&shown));
     ASSERT_EQ(VEXO_Play(kPort, 0), 1);
-    ASSERT_TRUE(waitFor([this] { return std::filesystem::file_size(folder_ / "copy.zav") > 100'000; }));
+    ASSERT_TRUE(push(kPort, Bytes(stream.begin(), middle)));
     EXPECT_EQ(shown, 0);
     EXPECT_EQ(VEXO_StopDataRecord(kPort), 1);
+    ASSERT_TRUE(push(kPort, Bytes(middle, stream.end())));
     EXPECT_TRUE(waitFor([&] { return shown > 10; }));
 }
 
