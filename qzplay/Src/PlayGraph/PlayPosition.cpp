@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kLongestStep = 2s;   // in which nothing comes
+constexpr auto kLongestStep = 5s;   // in which nothing comes
 constexpr auto kStreamStep = 50ms;  // more of a stream may never come
 constexpr auto kLookAgain = 1ms;
 

@@ -21,7 +21,7 @@ constexpr std::int64_t kTick = 4 * kMillisecond;
 constexpr std::int64_t kRefresh = 100 * kMillisecond;
 constexpr std::int64_t kLost = 80'000 * kMillisecond;   // who is later than that begins anew
 constexpr std::int64_t kLeastShown = 3 * kMillisecond;  // at high speeds pictures in between are left out
-constexpr std::chrono::seconds kLongestShow{2};         // somebody waits for a picture, but not for ever
+constexpr std::chrono::seconds kLongestShow{5};         // somebody waits for a picture, but not for ever
 
 }  // namespace
 
