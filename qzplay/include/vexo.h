@@ -864,8 +864,9 @@ VEXO_API int VEXO_SetSegmentRecordData(int port, unsigned size, VEXO_SegmentReco
 VEXO_API int VEXO_WriteData(int port, const void* data, int size);
 /*
  * 1: all that had come is in the file. To record a pushed stream to its end, call it when
- * VEXO_GetSourceBufferRemain says 0. VEXO_ERROR_WRITE: some of it is missing; what was written before plays.
- * VEXO_ERROR_NO_FRAME: there was nothing to record.
+ * VEXO_GetSourceBufferRemain says 0. VEXO_ERROR_WRITE: the file couldn't take all; what was written before
+ * plays. VEXO_ERROR_NO_FRAME: there was nothing that can be recorded. VEXO_ERROR_FAILED: all is there but for
+ * single frames, damaged ones or such that can't be decrypted.
  */
 VEXO_API int VEXO_StopDataRecord(int port);
 /* The same for VEXO_RECORD_AVI. The function decides what to do when the pictures change. */

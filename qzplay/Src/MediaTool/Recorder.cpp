@@ -63,7 +63,7 @@ int CRecorder::Open(int recordType, const std::string& path, const std::string& 
     source_ = source;
     size_ = size;
     format_ = {};
-    isWhole_ = isEmpty_ = true;
+    isWhole_ = isStored_ = isEmpty_ = true;
     type_ = recordType;
     if (!BeginFile(segmentSize_ > 0 ? SegmentName() : path_)) {
         type_ = RecordType::None;
@@ -79,8 +79,9 @@ int CRecorder::Close() {
     input_ = RecordInput::Nothing;
     EndFile();
     type_ = RecordType::None;
-    if (!isWhole_) return failWith(VEXO_ERROR_WRITE);
-    return isEmpty_ ? failWith(VEXO_ERROR_NO_FRAME) : 1;
+    if (!isStored_) return failWith(VEXO_ERROR_WRITE);
+    if (isEmpty_) return failWith(VEXO_ERROR_NO_FRAME);
+    return isWhole_ ? 1 : failWith(VEXO_ERROR_FAILED);
 }
 
 RecordInput CRecorder::InputOf(int recordType) const {
@@ -124,7 +125,7 @@ void CRecorder::EndFile() {
     if (!recorder_) return;
     const bool hasEnd = recorder_->End();
     recorder_ = nullptr;
-    if (!file_.Close() || !hasEnd) isWhole_ = false;
+    if (!file_.Close() || !hasEnd) isStored_ = false;
     listener_.OnFileDone(file_.Path(), file_.Size());
 }
 
@@ -138,14 +139,14 @@ bool CRecorder::FollowStream(const SP_FRAME_INFO& key) {
         if (next && *next != path_) {
             EndFile();
             path_ = *next;
-            return !path_.empty() && (BeginFile(path_) || (isWhole_ = false));
+            return !path_.empty() && (BeginFile(path_) || (isStored_ = false));
         }
     }
     if (segmentSize_ == 0 || file_.Size() <= segmentSize_) return true;
     EndFile();
     if (BeginFile(SegmentName())) return true;
     QZ_LOG(kLog, LogLevel::Error, "ReOpenByPath error\n");
-    return isWhole_ = false;
+    return isStored_ = false;
 }
 
 // "door.zav" becomes "door_1.zav".

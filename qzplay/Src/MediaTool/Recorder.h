@@ -84,7 +84,8 @@ private:
     std::int64_t chosenSize_ = 0;   // of segments; 0: there are none
     std::int64_t segmentSize_ = 0;  // in this recording
     int segment_ = 0;               // goes on from recording to recording: none overwrites another
-    bool isWhole_ = false;
+    bool isWhole_ = false;          // every frame could be recorded
+    bool isStored_ = false;         // the files took all that they were given
     bool isEmpty_ = true;
 };
 

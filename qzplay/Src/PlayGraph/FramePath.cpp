@@ -84,6 +84,7 @@ void CFramePath::SetConverting(bool converts) {
 // Into a file instead of onto the screen, as fast as frames come.
 int CFramePath::Convert(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
+    if (frame.status == FrameStatus::NumberGap) return 0;  // tells of frames that never came
     if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) {
         callBacks_.OnVideoFrame(frame);

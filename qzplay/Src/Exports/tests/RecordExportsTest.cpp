@@ -171,6 +171,16 @@ TEST_F(RecordExports, ConvertToAviWithEveryPicture) {
     }
 }
 
+TEST_F(RecordExports, ConvertWhatIsThereOfAStreamWithAHole) {
+    const Bytes whole = testkit::readFile(clip("plain.zav"));
+    Bytes joined = whole;  // the numbers of the frames jump where one ends
+    joined.insert(joined.end(), whole.begin(), whole.end());
+    const std::string source = (folder_ / "joined.zav").string(), path = (folder_ / "copy.avi").string();
+    testkit::writeFile(source, joined);
+    EXPECT_EQ(record(source, true, [&] { return VEXO_StartAVIConvert(kPort, path.c_str(), nullptr, 0); }), 1);
+    EXPECT_GE(testkit::pictureSums(path).size(), 200u);
+}
+
 // All pictures, small and grey.
 Bytes lookOf(const std::string& path) {
     return testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(path) +

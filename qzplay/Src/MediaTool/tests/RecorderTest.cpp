@@ -146,7 +146,11 @@ TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {
     recorder_.Write(Picture(0, 100));
     recorder_.Miss();
     EXPECT_EQ(recorder_.Close(), 0);
-    EXPECT_EQ(lastError(), VEXO_ERROR_WRITE);
+    EXPECT_EQ(lastError(), VEXO_ERROR_FAILED);
+    ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("locked.zav")), 1);
+    recorder_.Miss();
+    EXPECT_EQ(recorder_.Close(), 0);
+    EXPECT_EQ(lastError(), VEXO_ERROR_NO_FRAME);
 
     // A limit on the size of files stands in for a full disk.
     rlimit before{};
