@@ -48,6 +48,8 @@ public:
     std::int64_t position() const { return position_; }
     // -1 when the system doesn't tell.
     std::int64_t size();
+    // Opens this very file, whatever became of its name. As long as it is open here.
+    std::string descriptorPath() const { return "/proc/self/fd/" + std::to_string(file_); }
 
     // What the system said to the last call above: an errno value, 0 after a success.
     int error() const { return error_; }

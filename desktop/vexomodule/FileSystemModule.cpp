@@ -150,9 +150,10 @@ public:
     int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,
                               std::uint32_t start, std::uint32_t end, int format,
                               const std::vector<std::uint8_t>& refValue) override {
-        if (export_ || format != kZav) return 0;
+        if (export_ || (format != EXPORT_ZAV && format != EXPORT_AVI)) return 0;
         auto started = std::make_shared<CRecordExport>(
-            ExportOrder{index, source, destination, start, end, refValue}, records_, listener_);
+            ExportOrder{index, source, destination, start, end, refValue, EXPORT_FORMAT{format}}, records_,
+            listener_);
         if (!started->Start()) return 0;
         export_ = std::move(started);
         return 1;
@@ -169,8 +170,6 @@ public:
     int SetTimeOver() override { return 0; }
 
 private:
-    static constexpr int kZav = 0;  // nothing writes AVI yet
-
     // The number that a disk of the last count has in this list; -1 when it isn't there any more.
     int FindDisk(int disk, const std::vector<VEXO_DISK_INFO>& now) const {
         if (disk < 0 || static_cast<std::size_t>(disk) >= disks_.size()) return -1;

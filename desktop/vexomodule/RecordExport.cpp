@@ -4,6 +4,9 @@
 #include <system_error>
 #include <utility>
 
+#include "desktop/vexomodule/AviFiles.h"
+#include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/UnfinishedFile.h"
 #include "platform/thread.h"
 #include "qzplay/include/FileReader.h"
 
@@ -14,11 +17,19 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kReadAtOnce = 1 << 20;
 
+std::unique_ptr<IExportTarget> CreateTarget(EXPORT_FORMAT format) {
+    if (format == EXPORT_AVI) return std::make_unique<CAviFiles>(CreateVexoSdkWrapper());
+    return std::make_unique<CUnfinishedFile>();
+}
+
 }  // namespace
 
 CRecordExport::CRecordExport(ExportOrder order, std::shared_ptr<IRecordAccess> records,
                              IFileSystemModuleListener& listener)
-    : order_(std::move(order)), records_(std::move(records)), listener_(&listener) {}
+    : order_(std::move(order)),
+      records_(std::move(records)),
+      target_(CreateTarget(order_.format)),
+      listener_(&listener) {}
 
 bool CRecordExport::Start() {
     platform::Thread thread;  // runs on without this object
@@ -39,12 +50,12 @@ void CRecordExport::Stop() {
         const std::lock_guard lock(telling_);
         listener_ = nullptr;
     }
-    file_.Discard();
+    target_->Discard();
 }
 
 void CRecordExport::Run() {
     const int result = Export();
-    if (result < DOWNLOAD_DONE) file_.GiveUp();
+    if (result < DOWNLOAD_DONE) target_->GiveUp();
     Tell(result);
 }
 
@@ -96,17 +107,17 @@ bool CRecordExport::WaitForWrite() {
 int CRecordExport::Copy(CRecordBytes& record) {
     const std::int64_t whole = record.Left();
     std::vector<std::uint8_t> buffer(kReadAtOnce);
-    if (!file_.Create(order_.destination, whole)) return DOWNLOAD_NOT_WRITTEN;
+    if (!target_->Create(order_.destination, whole)) return DOWNLOAD_NOT_WRITTEN;
     for (int told = -1; record.Left() > 0;) {
         const int percent = static_cast<int>((whole - record.Left()) * 100 / whole);
         if (percent != std::exchange(told, percent)) Tell(percent);
         const std::size_t count = record.Read(buffer, stop_.get_token());
         if (count == 0) return record.IsDiskGone() ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
-        if (!file_.Write(std::span(buffer).first(count))) return DOWNLOAD_NOT_WRITTEN;
+        if (!target_->Write(std::span(buffer).first(count))) return DOWNLOAD_NOT_WRITTEN;
     }
     if (!record.HasData()) return DOWNLOAD_SKIPPED;
-    if (!file_.Finish()) return DOWNLOAD_NOT_WRITTEN;
-    return record.IsIncomplete() ? DOWNLOAD_INCOMPLETE : DOWNLOAD_DONE;
+    const DOWNLOAD_RESULT result = target_->Finish();
+    return result == DOWNLOAD_DONE && record.IsIncomplete() ? DOWNLOAD_INCOMPLETE : result;
 }
 
 }  // namespace VEXO_MODULE

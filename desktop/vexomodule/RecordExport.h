@@ -9,9 +9,9 @@
 #include <string>
 #include <vector>
 
+#include "desktop/vexomodule/ExportTarget.h"
 #include "desktop/vexomodule/FileSystemModule.h"
 #include "desktop/vexomodule/RecordBytes.h"
-#include "desktop/vexomodule/UnfinishedFile.h"
 
 namespace VEXO_MODULE {
 
@@ -21,6 +21,7 @@ struct ExportOrder {
     std::string source{}, destination{};
     std::uint32_t start = 0, end = 0;
     std::vector<std::uint8_t> refValue{};
+    EXPORT_FORMAT format = EXPORT_ZAV;
 
     bool IsCut() const { return start != 0 || end != 0; }
 };
@@ -62,7 +63,7 @@ private:
 
     const ExportOrder order_;
     const std::shared_ptr<IRecordAccess> records_;
-    CUnfinishedFile file_;
+    const std::unique_ptr<IExportTarget> target_;
     std::stop_source stop_;
 
     std::mutex mutex_;

@@ -50,8 +50,10 @@ bool CUnfinishedFile::CreateBeside(const std::string& path) {
 }
 
 bool CUnfinishedFile::Write(std::span<const std::uint8_t> bytes) {
-    if (file_.write(bytes.data(), bytes.size()) != bytes.size()) return false;
-    const std::int64_t written = file_.position();
+    return file_.write(bytes.data(), bytes.size()) == bytes.size() && SyncUpTo(file_.position());
+}
+
+bool CUnfinishedFile::SyncUpTo(std::int64_t written) {
     if (written - syncing_ < kSyncedAtOnce) return true;
     const std::int64_t due = std::max(synced_, written - kMostAhead);
     if (!file_.beginSync(syncing_, written - syncing_) || !file_.awaitSync(synced_, due - synced_))
@@ -61,17 +63,19 @@ bool CUnfinishedFile::Write(std::span<const std::uint8_t> bytes) {
     return true;
 }
 
-bool CUnfinishedFile::Finish() {
-    if (!file_.sync() || !file_.close()) return false;
-    {
-        const std::lock_guard lock(mutex_);
-        std::error_code error;
-        if (unfinished_.empty()) return false;
-        fs::rename(unfinished_, path_, error);
-        if (error) return false;
-        unfinished_.clear();
-    }
-    return platform::syncFolder(FolderOf(path_));
+DOWNLOAD_RESULT CUnfinishedFile::Finish() {
+    const bool isThere = file_.sync() && file_.close() && TakeName() && platform::syncFolder(FolderOf(path_));
+    return isThere ? DOWNLOAD_DONE : DOWNLOAD_NOT_WRITTEN;
+}
+
+bool CUnfinishedFile::TakeName() {
+    const std::lock_guard lock(mutex_);
+    std::error_code error;
+    if (unfinished_.empty()) return false;
+    fs::rename(unfinished_, path_, error);
+    if (error) return false;
+    unfinished_.clear();
+    return true;
 }
 
 void CUnfinishedFile::GiveUp() {

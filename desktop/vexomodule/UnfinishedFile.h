@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 
+#include "desktop/vexomodule/ExportTarget.h"
 #include "platform/file.h"
 
 namespace VEXO_MODULE {
@@ -13,27 +14,28 @@ namespace VEXO_MODULE {
 // file of that name stays as it was.
 //
 // One thread writes. Any other may discard the file, also while the writer waits for a slow disk.
-class CUnfinishedFile {
+class CUnfinishedFile : public IExportTarget {
 public:
     CUnfinishedFile() = default;
     CUnfinishedFile(const CUnfinishedFile&) = delete;
     CUnfinishedFile& operator=(const CUnfinishedFile&) = delete;
-    ~CUnfinishedFile() { Discard(); }
+    ~CUnfinishedFile() override { CUnfinishedFile::Discard(); }
 
-    // Begins beside `path`. False when it can't be written there, when the disk has no room for so many
-    // bytes, and after a Discard.
-    bool Create(const std::string& path, std::int64_t bytes);
-    bool Write(std::span<const std::uint8_t> bytes);
-    // True when the whole file has reached its disk, and has its name.
-    bool Finish();
-    // Gives back the room, too.
-    void GiveUp();
+    bool Create(const std::string& path, std::int64_t bytes) override;
+    bool Write(std::span<const std::uint8_t> bytes) override;
+    DOWNLOAD_RESULT Finish() override;
+    void GiveUp() override;
+    void Discard() override;
 
-    // Any thread. Does nothing to a file that was finished.
-    void Discard();
+    // For somebody else who writes the file in place of Write: where he finds it until it is finished or
+    // given up. The second one is to be called as it grows. False when it can't be kept.
+    std::string PathForWriting() const { return file_.descriptorPath(); }
+    bool KeepUp() { return SyncUpTo(file_.size()); }
 
 private:
     bool CreateBeside(const std::string& path);
+    bool SyncUpTo(std::int64_t written);
+    bool TakeName();
 
     // Of the writer.
     platform::File file_;

@@ -9,15 +9,16 @@ namespace VEXO_MODULE {
 // What StopAVIConvert answers.
 enum AVI_RESULT : int {
     AVI_WRITTEN = 1,       // all that was pushed is in the file
-    AVI_NOT_WRITTEN = -2,  // the file can't be written, or some of it is missing
+    AVI_INCOMPLETE = 2,    // the same, but for single frames that are damaged or can't be decrypted
+    AVI_NOT_WRITTEN = -2,  // the file can't be written
     AVI_NO_PICTURE = -3,
 };
 
 class IAVIConvertListener {
 public:
     virtual ~IAVIConvertListener() = default;
-    // The picture has another size, which the file can't follow. The name of the next one; empty: stop here.
-    // Comes on a thread of the play library.
+    // The pictures have another size or rate, which the file can't follow. The name of the next one; empty:
+    // stop here. Comes on a thread of the play library.
     virtual std::string OnNextFile() { return {}; }
 };
 
@@ -34,6 +35,9 @@ public:
     virtual AVI_RESULT StopAVIConvert() = 0;
     // 1 taken, 0 give it again later, -1 the stream can't go on.
     virtual int InputData(const void* data, int length) = 0;
+    // Nothing follows what was pushed: without that its last frame may never come out.
+    virtual int EndStream() = 0;
+    virtual bool HasEnded() const = 0;  // all of it came out
     virtual int GetSourceBufferRemain() = 0;
     virtual int GetBufferValue(int kind) = 0;
     virtual int Stop() = 0;

@@ -59,8 +59,8 @@ struct FileSystemModule : testing::Test {
         return records;
     }
     int Export(int index, const std::string& source, std::uint32_t start = 0, std::uint32_t end = 0,
-               const Bytes& refValue = {}) {
-        EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, 0, refValue), 1);
+               const Bytes& refValue = {}, int format = EXPORT_ZAV) {
+        EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, format, refValue), 1);
         listener.WaitUntilReady();
         EXPECT_EQ(disks->DoDownload(), 1);
         const int result = listener.WaitForResult(index);
@@ -147,7 +147,7 @@ TEST_F(FileSystemModule, CopiesRecordsByteForByte) {
     EXPECT_TRUE(readFile(target) ==
                 testkit::outputOf(testkit::quoted(QZFS_IMAGE) + " cat " + testkit::quoted(disk.path()) +
                                   " 0/" + std::to_string(record.firstCluster)));
-    EXPECT_EQ(disks->RecordDownloadStartEx(2, pathOf(record), target, 0, 0, 1, {}), 0);  // nothing writes AVI
+    EXPECT_EQ(disks->RecordDownloadStartEx(2, pathOf(record), target, 0, 0, 2, {}), 0);  // no such format
 
     const auto reader = module->CreateFileReader();
     Bytes start(1000);
@@ -243,13 +243,25 @@ TEST_F(FileSystemModule, CutsBetweenKeyFrames) {
     }
 }
 
+TEST_F(FileSystemModule, MakesAviFiles) {
+    const std::string source = testkit::clip("plain.zav");
+    const auto pictures = testkit::pictureSums(testkit::clip("plain.h264"));
+    EXPECT_EQ(Export(1, source, 0, 0, {}, EXPORT_AVI), DOWNLOAD_DONE);
+    EXPECT_EQ(testkit::pictureSums(target), pictures);
+
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 1}.ToTime();
+    EXPECT_EQ(Export(2, source, start, start + 1, {}, EXPORT_AVI), DOWNLOAD_DONE);
+    EXPECT_EQ(testkit::pictureSums(target),
+              std::vector(pictures.begin() + 25, pictures.begin() + 75));  // a key frame each second
+}
+
 // A stop leaves threads behind that still read, and the program may end at once.
 TEST_F(FileSystemModule, LetsTheProgramEndAtEveryMoment) {
     const std::string source = testkit::clip("plain.zav");
     const auto exportAndEnd = [&] {
         for (int i = 0; i < 20; ++i) {
             disks->RecordDownloadStartEx(i, source, target, 1 + static_cast<std::uint32_t>(i) % 2, UINT32_MAX,
-                                         0, {});
+                                         i / 2 % 2, {});
             for (int pause = 0; pause < 20 * i; ++pause) std::this_thread::yield();
             disks->DoDownload();
             disks->RecordDownloadStop();

@@ -100,6 +100,23 @@ std::string pathOf(int kibibytes) {
            "/1.zav";
 }
 
+// A disk that gets full.
+class FileSizeLimit {
+public:
+    explicit FileSizeLimit(rlim_t bytes) {
+        std::signal(SIGXFSZ, SIG_IGN);
+        EXPECT_EQ(::getrlimit(RLIMIT_FSIZE, &before_), 0);
+        const rlimit little{bytes, before_.rlim_max};
+        EXPECT_EQ(::setrlimit(RLIMIT_FSIZE, &little), 0);
+    }
+    FileSizeLimit(const FileSizeLimit&) = delete;
+    FileSizeLimit& operator=(const FileSizeLimit&) = delete;
+    ~FileSizeLimit() { EXPECT_EQ(::setrlimit(RLIMIT_FSIZE, &before_), 0); }
+
+private:
+    rlimit before_{};
+};
+
 struct RecordExport : testing::Test {
     const testkit::TempFolder folder;
     const std::string target = folder / "record.zav";
@@ -124,6 +141,10 @@ struct RecordExport : testing::Test {
         return result;
     }
     bool IsFolderEmpty() const { return fs::is_empty(folder.path()); }
+    void Put(const Bytes& record) {
+        disk->record = record;
+        disk->size = static_cast<std::int64_t>(record.size());
+    }
 };
 
 TEST_F(RecordExport, GivesAllThatTheDiskCan) {
@@ -202,13 +223,10 @@ TEST_F(RecordExport, TellsWhyItCannotBeDone) {
 TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
     const Bytes old = {'o', 'l', 'd'};
     writeFile(target, old);
-    rlimit before{};
-    ASSERT_EQ(::getrlimit(RLIMIT_FSIZE, &before), 0);
-    std::signal(SIGXFSZ, SIG_IGN);
-    const rlimit little{1'200'000, before.rlim_max};
-    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &little), 0);
-    EXPECT_EQ(Export({.index = 1}), DOWNLOAD_NOT_WRITTEN);
-    ASSERT_EQ(::setrlimit(RLIMIT_FSIZE, &before), 0);
+    {
+        const FileSizeLimit limit(1'200'000);
+        EXPECT_EQ(Export({.index = 1}), DOWNLOAD_NOT_WRITTEN);
+    }
 
     Start({.index = 2, .source = target});  // the record itself
     EXPECT_EQ(listener.WaitForResult(2), DOWNLOAD_NOT_WRITTEN);
@@ -224,14 +242,24 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
 
 // Wherever the disk hangs, the stop doesn't, and the next record is copied meanwhile.
 TEST_F(RecordExport, StopsWhileTheDiskHangs) {
-    for (int read = 0; read < 5; ++read) {
-        SCOPED_TRACE(read);
+    int index = 1;
+    for (const auto& [read, format] : {std::pair{0, EXPORT_ZAV},
+                                       {1, EXPORT_ZAV},
+                                       {2, EXPORT_ZAV},
+                                       {3, EXPORT_ZAV},
+                                       {4, EXPORT_ZAV},
+                                       {4, EXPORT_AVI}}) {
+        SCOPED_TRACE(testing::Message() << read << " format " << format);
         const auto hanging = std::make_shared<Disk>();
         hanging->hangsAt = read;
         hanging->cut = RecordPiece{};
-        const auto stopped = std::make_shared<CRecordExport>(
-            ExportOrder{.index = 1, .source = pathOf(1), .destination = target, .start = 1, .end = 2},
-            hanging, listener);
+        const auto stopped = std::make_shared<CRecordExport>(ExportOrder{.index = 1,
+                                                                         .source = pathOf(1),
+                                                                         .destination = target,
+                                                                         .start = 1,
+                                                                         .end = 2,
+                                                                         .format = format},
+                                                             hanging, listener);
         ASSERT_TRUE(stopped->Start());
         if (read > 2) {  // opened, header read, index searched
             listener.WaitUntilReady();
@@ -243,7 +271,7 @@ TEST_F(RecordExport, StopsWhileTheDiskHangs) {
         EXPECT_TRUE(IsFolderEmpty());
         const std::size_t told = listener.Values(1).size();
 
-        EXPECT_EQ(Export({.index = 2 + read}), DOWNLOAD_DONE);
+        EXPECT_EQ(Export({.index = ++index}), DOWNLOAD_DONE);
         hanging->goesOn.set();
         while (stopped.use_count() > 1) std::this_thread::yield();  // its thread holds the other
         EXPECT_EQ(listener.Values(1).size(), told);
@@ -253,12 +281,57 @@ TEST_F(RecordExport, StopsWhileTheDiskHangs) {
     }
 }
 
+// ---- AVI ----
+
+TEST_F(RecordExport, MakesAviOfWhatCanBeRead) {
+    const Bytes plain = readFile(testkit::clip("plain.zav"));
+    Put(plain);
+    disk->badSectors = {static_cast<std::int64_t>(plain.size()) / kSector / 2};
+    EXPECT_EQ(Export({.index = 1, .format = EXPORT_AVI}), DOWNLOAD_INCOMPLETE);
+    EXPECT_GE(testkit::pictureSums(target).size(), 70u);  // the rest of a second is lost at most
+    fs::remove(target);
+
+    disk->badSectors.clear();
+    Put(readFile(testkit::clip("encrypted.zav")));
+    EXPECT_EQ(Export({.index = 2, .format = EXPORT_AVI}), DOWNLOAD_SKIPPED);
+    Put(someRecord());
+    EXPECT_EQ(Export({.index = 3, .format = EXPORT_AVI}), DOWNLOAD_SKIPPED);
+    EXPECT_TRUE(IsFolderEmpty());
+}
+
+TEST_F(RecordExport, BeginsAnotherAviForPicturesOfAnotherSize) {
+    Bytes both = readFile(testkit::clip("plain.zav"));
+    const Bytes small = readFile(testkit::clip("longgroup.zav"));
+    both.insert(both.end(), small.begin(), small.end());
+    Put(both);
+    const std::string first = folder / "record.avi";
+    EXPECT_EQ(Export({.index = 1, .destination = first, .format = EXPORT_AVI}), DOWNLOAD_DONE);
+    EXPECT_EQ(testkit::pictureSums(first), testkit::pictureSums(testkit::clip("plain.h264")));
+    EXPECT_EQ(testkit::pictureSums(folder / "record_2.avi"),
+              testkit::pictureSums(testkit::clip("longgroup.h264")));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+}
+
+TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {
+    Put(readFile(testkit::clip("plain.zav")));
+    const Bytes old = {'o', 'l', 'd'};
+    writeFile(target, old);
+    {
+        const FileSizeLimit limit(100'000);
+        EXPECT_EQ(Export({.index = 1, .format = EXPORT_AVI}), DOWNLOAD_NOT_WRITTEN);
+    }
+    EXPECT_EQ(Export({.index = 2, .destination = folder / "missing/record.avi", .format = EXPORT_AVI}),
+              DOWNLOAD_NOT_WRITTEN);
+    EXPECT_TRUE(readFile(target) == old);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
+
 // Also in the moment in which the file gets its name.
 TEST_F(RecordExport, LeavesAllOrNothingWheneverItIsStopped) {
-    disk->record.resize(5000);
-    disk->size = 5000;
+    Put(readFile(testkit::clip("plain.zav")));
     for (int i = 0; i < 50; ++i) {
-        const auto started = Start({.index = i});
+        const EXPORT_FORMAT format = i % 2 == 0 ? EXPORT_ZAV : EXPORT_AVI;
+        const auto started = Start({.index = i, .format = format});
         listener.WaitUntilReady();
         started->Write();
         for (int pause = 0; pause < i * 20 && listener.Values(i).size() < 2; ++pause)
@@ -269,7 +342,7 @@ TEST_F(RecordExport, LeavesAllOrNothingWheneverItIsStopped) {
         while (started.use_count() > 1) std::this_thread::yield();
         EXPECT_EQ(listener.Values(i).size(), told);
         EXPECT_EQ(fs::exists(target), isThere);
-        if (isThere) {
+        if (isThere && format == EXPORT_ZAV) {
             EXPECT_TRUE(readFile(target) == disk->record);
         }
         fs::remove(target);

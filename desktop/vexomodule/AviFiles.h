@@ -1,0 +1,47 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+
+#include "desktop/vexomodule/ExportTarget.h"
+#include "desktop/vexomodule/UnfinishedFile.h"
+#include "desktop/vexomodule/VexoSdkWrapper.h"
+
+namespace VEXO_MODULE {
+
+// Makes AVI files of a record's bytes: "door.avi", and "door_2.avi" and so on where the size or the rate of
+// the pictures changes.
+class CAviFiles : public IExportTarget, private IAVIConvertListener {
+public:
+    explicit CAviFiles(std::unique_ptr<CVexoSdkWrapper> converter) : converter_(std::move(converter)) {}
+    ~CAviFiles() override { CAviFiles::GiveUp(); }
+
+    bool Create(const std::string& path, std::int64_t bytes) override;
+    bool Write(std::span<const std::uint8_t> bytes) override;
+    DOWNLOAD_RESULT Finish() override;
+    void GiveUp() override;
+    void Discard() override;
+
+private:
+    std::string OnNextFile() override;
+
+    std::string BeginFile(std::int64_t bytes);
+    CUnfinishedFile& Growing();
+    bool WaitUntil(const std::function<bool()>& isSo) const;
+
+    std::unique_ptr<CVexoSdkWrapper>
+        converter_;  // writes the files, which must stay open as long as it is there
+    std::string path_;
+    std::atomic<bool> isDiscarded_ = false;
+
+    std::mutex mutex_;  // guards the list, not the files
+    std::list<CUnfinishedFile> files_;
+};
+
+}  // namespace VEXO_MODULE

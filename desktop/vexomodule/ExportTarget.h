@@ -1,0 +1,33 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "desktop/vexomodule/FileSystemModule.h"
+
+namespace VEXO_MODULE {
+
+// Where the bytes of a record go. What it makes of them takes its name only when it is complete: what is
+// given up leaves nothing behind, and an older file of that name stays as it was.
+//
+// One thread writes. Any other may discard, also while the writer waits for a slow disk.
+class IExportTarget {
+public:
+    virtual ~IExportTarget() = default;
+
+    // Begins beside `path`. False when it can't be written there, when the disk has no room for so many
+    // bytes, and after a Discard.
+    virtual bool Create(const std::string& path, std::int64_t bytes) = 0;
+    virtual bool Write(std::span<const std::uint8_t> bytes) = 0;
+    // DOWNLOAD_DONE when all has reached its disk and has its name; DOWNLOAD_INCOMPLETE when some of the
+    // record was of no use.
+    virtual DOWNLOAD_RESULT Finish() = 0;
+    // Gives back the room, too.
+    virtual void GiveUp() = 0;
+
+    // Any thread; waits for nothing. Does nothing to what was finished.
+    virtual void Discard() = 0;
+};
+
+}  // namespace VEXO_MODULE
