@@ -37,6 +37,7 @@ void visitItems(CAppConfig& config, const Visitor& visitor) {
     visitor.number(L"ShowTrace", config.ShowTrace, 0, {0, 7});
     visitor.flag(L"CleanIndex", config.CleanIndex, true);
     visitor.number(L"VideoFormat", config.VideoFormat, 0, {0, 1});
+    visitor.number(L"SnapFormat", config.SnapFormat, 1, {0, 1});
     visitor.text(L"windowNum", config.windowNum, L"1");
     visitor.text(L"softwareuse", config.softwareuse, L"1");
     visitor.number(L"MapType", config.MapType, 2, {0, 2});

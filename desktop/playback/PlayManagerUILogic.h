@@ -121,6 +121,11 @@ public:
     // The user has moved the left (0) or the right mark (1).
     void SetCutMark(std::uint32_t time, int which);
 
+    // ---- What a window shows as a file ----
+
+    // Into the folder of the settings, named after the moment on the time line.
+    void SnapPicture(int window);
+
     // ---- Whole records as files ----
 
     // The folder ends with '/'. Like a cut it returns when the user has closed the list of the files, and it
@@ -136,6 +141,7 @@ public:
     void Task_SetPlaySpeed_Ret(int result, float speed) override;
     void Task_OneStepPlay_Ret(int result, int forward) override;
     void Task_Seek_Ret(int result, int window) override;
+    void Task_SnapPicure_Ret(int result, int window) override;
     void Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS found, int request) override;
     void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
                                    std::vector<_FILE_INFO> snapshots) override;
@@ -206,6 +212,7 @@ private:
     bool ChooseFile(CExportBatch::File& file);
     bool ChooseFolder(std::vector<CExportBatch::File>& files);
     bool CanWriteTo(const std::wstring& path) const;
+    bool HasRoom(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal) const;
     void StartExports(std::vector<CExportBatch::File> files, const wchar_t* title);
 
     const std::weak_ptr<IPlaybackSurroundings> surroundings_;
@@ -241,4 +248,5 @@ private:
     CutState cutState_ = CUT_IDLE;
     std::uint32_t cutMarks_[2] = {};
     CExportBatch exports_;
+    std::set<std::wstring> snapshots_;  // all that were asked for: the file may come later
 };

@@ -59,6 +59,7 @@ void CPlayWinManagerEventImp::SetDragMode(bool on) {
 }
 
 void CPlayWinManagerEventImp::OnBnClickedVideoClose(int, int id) { page_.GetController().CloseChannel(id); }
+void CPlayWinManagerEventImp::OnBnClickedVideoSnap(int, int id) { page_.GetController().SnapPicture(id); }
 void CPlayWinManagerEventImp::OnBnClickedVideoRecord(int, int, int state) { SetDragMode(state == 1); }
 
 void CPlayWinManagerEventImp::OnFocusWndChanged(int newId, int oldId) {

@@ -27,6 +27,7 @@ private:
     void OnSize(unsigned type, int width, int height) override;
 
     void OnBnClickedVideoClose(int index, int id) override;
+    void OnBnClickedVideoSnap(int index, int id) override;
     void OnBnClickedVideoRecord(int index, int id, int state) override;
     void OnFocusWndChanged(int newId, int oldId) override;
 

@@ -74,6 +74,10 @@ void CPlaybackPage::SetPosition(int window, std::uint32_t time) {
     timeLine_->GetPlayProgressPanel().SetPosition(window, static_cast<int>(time), false);
 }
 
+std::uint32_t CPlaybackPage::GetPosition(int window) const {
+    return static_cast<std::uint32_t>(timeLine_->GetPlayProgressPanel().GetPosition(window));
+}
+
 void CPlaybackPage::ShowCommonPosition(bool on) { timeLine_->GetPlayProgressPanel().SetShowFlag(on); }
 void CPlaybackPage::ShowCutMarks(bool on) { timeLine_->GetPlayProgressPanel().EnableCut(on); }
 

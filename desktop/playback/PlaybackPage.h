@@ -49,6 +49,7 @@ public:
     void SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int typeFlag) override;
     void RemoveChannel(int window) override;
     void SetPosition(int window, std::uint32_t time) override;
+    std::uint32_t GetPosition(int window) const override;
     void ShowCommonPosition(bool on) override;
     void ShowCutMarks(bool on) override;
     void SetCutMark(int which, std::uint32_t time) override;

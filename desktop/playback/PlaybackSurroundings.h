@@ -76,6 +76,8 @@ public:
     virtual void RemoveChannel(int /*window*/) {}
     // Moves the handle without scrolling; window -1 is the common one of all that play in step.
     virtual void SetPosition(int /*window*/, std::uint32_t /*time*/) {}
+    // Where the handle is, 0 for none.
+    virtual std::uint32_t GetPosition(int /*window*/) const { return 0; }
     virtual void ShowCommonPosition(bool /*on*/) {}
     // The time line takes marks only while they are shown.
     virtual void ShowCutMarks(bool /*on*/) {}

@@ -161,22 +161,25 @@ bool CPlayManagerUILogic::CanWriteTo(const std::wstring& path) const {
     constexpr std::size_t kLongest = 199;
     constexpr std::uint64_t kLeastRoom = 100 << 20;
     if (path.empty()) return false;
-    const wchar_t* refusal = nullptr;
     if (path.size() - path.ends_with(L'/') > kLongest) {
-        refusal = GetLangText(L"The path is too long. Please select again!");
-    } else {
-        const TargetFolder folder = TryTargetFolder(path.substr(0, path.rfind(L'/') + 1));
-        if (folder.keepsProbe)
-            Around().ShowMessage(
-                GetLangText(L"The file created under this path fails to be deleted. There "
-                            L"will be extra files under the path!"));
-        if (!folder.isWritable)
-            refusal = GetLangText(L"Failed to create path!");
-        else if (folder.freeBytes < kLeastRoom)
-            refusal = GetLangText(L"The disk space is less than 100MB, please clean the disk!");
+        Around().ShowMessage(GetLangText(L"The path is too long. Please select again!"));
+        return false;
     }
-    if (refusal) Around().ShowMessage(refusal);
-    return !refusal;
+    return HasRoom(path.substr(0, path.rfind(L'/') + 1), kLeastRoom,
+                   GetLangText(L"The disk space is less than 100MB, please clean the disk!"));
+}
+
+bool CPlayManagerUILogic::HasRoom(const std::wstring& folder, std::uint64_t bytes,
+                                  const wchar_t* refusal) const {
+    const TargetFolder target = TryTargetFolder(folder);
+    if (target.keepsProbe)
+        Around().ShowMessage(
+            GetLangText(L"The file created under this path fails to be deleted. There "
+                        L"will be extra files under the path!"));
+    if (!target.isWritable) refusal = GetLangText(L"Failed to create path!");
+    const bool hasRoom = target.isWritable && target.freeBytes >= bytes;
+    if (!hasRoom) Around().ShowMessage(refusal);
+    return hasRoom;
 }
 
 // The program may have been closed while the user chose a target.

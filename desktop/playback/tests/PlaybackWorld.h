@@ -85,6 +85,10 @@ struct TestPage : IPlaybackSurroundings {
     }
     void RemoveChannel(int window) override { times.erase(window); }
     void SetPosition(int window, std::uint32_t time) override { places[window] = time; }
+    std::uint32_t GetPosition(int window) const override {
+        const auto found = places.find(window);
+        return found == places.end() ? 0 : found->second;
+    }
     void ShowCutMarks(bool on) override { areMarksShown = on; }
     void SetPlayPauseState(bool playing) override { isPlayShown = playing; }
     bool IsReverseChecked() const override { return isReverse; }

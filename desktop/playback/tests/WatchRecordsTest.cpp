@@ -2,6 +2,7 @@
 
 #include <QAbstractButton>
 #include <QElapsedTimer>
+#include <QImageReader>
 #include <QWidget>
 #include <algorithm>
 #include <filesystem>
@@ -49,7 +50,7 @@ protected:
 
         host.showFullScreen();
         runUntil([this] { return host.isActiveWindow() && host.size() == QSize(1280, 720); });
-        page->Create(&host, CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), settings_);
+        page->Create(&host, CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), settings);
         page->GetPlayWinManager().GetView()->MoveWindow(0, 0, 1280, 581);
         page->GetTimeLine().GetView()->MoveWindow(0, 581, 1280, 139);
     }
@@ -98,12 +99,17 @@ protected:
             screenshot_ = screen.read(host.winId());
             age_.start();
         }
+        return readNumber([&](double x, double y) {
+            const QPoint at = window->mapTo(&host, {int(x * window->width()), int(y * window->height())});
+            return int{screenshot_.at(at.x(), at.y())[1]};
+        });
+    }
+    // Asks for the brightness at places from 0 to 1.
+    template <typename Brightness>
+    static int readNumber(const Brightness& brightnessAt) {
         int value = 0;
         for (int bit = 0; bit < 16; ++bit) {
-            const QPoint square(window->width() * (bit % 4 * 2 + 1) / 8,
-                                window->height() * (bit / 4 * 2 + 1) / 8);
-            const QPoint at = window->mapTo(&host, square);
-            const int brightness = screenshot_.at(at.x(), at.y())[1];
+            const int brightness = brightnessAt((bit % 4 * 2 + 1) / 8.0, (bit / 4 * 2 + 1) / 8.0);
             if (brightness > 60 && brightness < 200) return 0;
             value |= (brightness > 128) << bit;
         }
@@ -136,10 +142,10 @@ protected:
 
     const std::shared_ptr<WatchedPage> page = std::make_shared<WatchedPage>();
     QWidget host;
+    CAppConfig settings;
 
 private:
     const std::shared_ptr<CKWMessageLoop> gui_ = CreateMessageLoop(LoopKind::Gui);
-    CAppConfig settings_;
     testkit::VirtualScreen::Picture screenshot_;
     QElapsedTimer age_;
 };
@@ -207,6 +213,34 @@ TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
     play({1});
     runUntil([this] { return page->GetController().IsRecordPlaying(1) && number(kFirst) > 0; });
     EXPECT_NEAR(number(kFirst), 25 * (kFrom + kTo) / 2, 25 * (kTo - kFrom + 4) / 2);
+}
+
+TEST_F(WatchRecords, TheCameraSavesThePictureOnTheScreen) {
+    list({"numbers.zav"});
+    play({0});
+    runUntil([this] { return number(kFirst) > 10; });
+    press("Pause");
+    settle();
+    const QWidget* const window = host.childAt(kFirst);
+    const QPoint camera = window->mapTo(&host, QPoint(window->width() - 30, 10));
+    const std::filesystem::path pictures = folder / "pictures";
+    settings.SnapPath = pictures.wstring();
+    for (const QByteArray format : {"bmp", "jpeg"}) {
+        settings.SnapFormat = format == "jpeg";
+        mouse(kFirst, "");
+        mouse(camera, "click 1");
+        runUntil([&] { return std::filesystem::exists(pictures) && !std::filesystem::is_empty(pictures); });
+        settle();
+        const std::filesystem::path file = std::filesystem::directory_iterator(pictures)->path();
+        QImageReader reader(QString::fromStdString(file.string()));
+        EXPECT_EQ(reader.format(), format);
+        const QImage picture = reader.read();
+        const auto brightness = [&picture](double x, double y) {
+            return qGray(picture.pixel(int(x * picture.width()), int(y * picture.height())));
+        };
+        expectNumber(readNumber(brightness));
+        std::filesystem::remove(file);
+    }
 }
 
 TEST_F(WatchRecords, SixteenAtOnce) {
