@@ -41,9 +41,11 @@ static_assert(offsetof(VEXO_FILE_INFO, flags) == offsetof(_FILE_INFO, flags));
 static_assert(offsetof(VEXO_FILE_INFO, indexValue) == offsetof(_FILE_INFO, indexValue));
 static_assert(offsetof(VEXO_FILE_INFO, partitionName) == offsetof(_FILE_INFO, partitionName));
 
-TEST(SharedLibrary, ExportsWhatItsHeaderDeclaresAndNothingElse) {
+TEST(SharedLibrary, ExportsWhatItsHeadersDeclareAndNothingElse) {
     const Names listed = find(readText(QZPLAY_SOURCES "/Src/Exports/qzplay.map"), "\n    (\\w+);");
-    const Names declared = find(readText(QZPLAY_SOURCES "/include/vexo.h"), "\nVEXO_API [^(]*?(\\w+)\\(");
+    const Names declared =
+        find(readText(QZPLAY_SOURCES "/include/vexo.h") + readText(QZPLAY_SOURCES "/include/vexo_sm.h"),
+             "\nVEXO_API [^(]*?(\\w+)\\(");
     const auto symbols = testkit::outputOf("nm -D --defined-only " + testkit::quoted(QZPLAY_LIBRARY));
     const Names exported = find({symbols.begin(), symbols.end()}, " (\\w+)\n");
     EXPECT_FALSE(listed.empty());
