@@ -57,7 +57,7 @@ enum : int {
 struct SP_KEY_BLOCK {
     const std::uint8_t* key = nullptr;
     int keyLength = 0;
-    const std::uint8_t* second = nullptr;  // an owner id (type 9) or an initial vector
+    const std::uint8_t* second = nullptr;  // the id that frames name it by
     int secondLength = 0;
     const std::uint8_t* publicKey = nullptr;  // 64 bytes, types 10 to 13 only
 };

@@ -235,7 +235,7 @@ typedef struct VEXO_IVS_FIELDS_DATA {
 typedef struct VEXO_DECRYPT_PARAM {
     const unsigned char* key;
     int keyLength;
-    const unsigned char* vector; /* initialisation vector, at most 16 bytes */
+    const unsigned char* vector; /* the id by which frames name the key */
     int vectorLength;
     const unsigned char* publicKey; /* 64 bytes */
 } VEXO_DECRYPT_PARAM;
@@ -765,8 +765,9 @@ VEXO_API int VEXO_GetInt32(int port, int id, int* value);
 /* The key of an encrypted record, before it is opened or while it plays. */
 VEXO_API int VEXO_SetSecurityKey(int port, const void* key, int length);
 /*
- * `type` 1: the key alone; 2: a key of up to 32 bytes that frames name by the id in `vector`; 3 to 7: keys
- * with companions.
+ * `type` 1: the key alone; 2: a key of up to 32 bytes with an id of up to 16; 3: a key that decrypts others
+ * in the stream; 4 to 7: a key of at least 16 bytes for frames encrypted with SM4, with an id of up to 20.
+ * Without an id it serves the frames that name none of the others.
  */
 VEXO_API int VEXO_SetSecurityKeyEx(int port, int type, const VEXO_DECRYPT_PARAM* param, int length);
 VEXO_API int VEXO_SetDecodeKey(int port, const char* key, int length);

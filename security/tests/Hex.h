@@ -22,3 +22,8 @@ inline Bytes run(int first, int count) {
     for (int i = 0; i < count; ++i) bytes.push_back(static_cast<std::uint8_t>(first + i));
     return bytes;
 }
+
+inline Bytes operator+(Bytes front, const Bytes& back) {
+    front.insert(front.end(), back.begin(), back.end());
+    return front;
+}

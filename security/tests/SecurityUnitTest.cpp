@@ -12,11 +12,6 @@ using namespace Quzon::Security;
 
 Bytes repeat(int byte, std::size_t count) { return Bytes(count, static_cast<std::uint8_t>(byte)); }
 
-Bytes operator+(Bytes front, const Bytes& back) {
-    front.insert(front.end(), back.begin(), back.end());
-    return front;
-}
-
 TEST(SecurityUnit, WritesStrictDer) {
     const Bytes low = repeat(0x11, 32), high = repeat(0x80, 32), shortOne = hex("0000") + repeat(0x22, 30);
     const Bytes hash = repeat(0x33, 32);

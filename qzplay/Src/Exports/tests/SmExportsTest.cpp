@@ -21,11 +21,6 @@ using testkit::quoted;
 
 constexpr const char* kId = "1234567812345678";
 
-Bytes operator+(Bytes front, const Bytes& back) {
-    front.insert(front.end(), back.begin(), back.end());
-    return front;
-}
-
 std::uint32_t sizeOf(const Bytes& bytes) { return static_cast<std::uint32_t>(bytes.size()); }
 
 Bytes sm3Of(const Bytes& message) {

@@ -189,9 +189,11 @@ int CQZAVStream::SetDecryptKey(int type, const void* key, int length) {
     bool taken = false;
     if (type == KeyType::Aes) taken = aes_.SetKey(key, length);
     if (type == KeyType::Stream) taken = decrypt_.SetKey(type, key, length);
-    if (type == KeyType::Caller && length == sizeof(SP_KEY_BLOCK)) {
+    if (type >= KeyType::Caller && type <= KeyType::RingLast && length == sizeof(SP_KEY_BLOCK)) {
         const auto& block = *static_cast<const SP_KEY_BLOCK*>(key);
-        taken = decrypt_.AddKey(block.key, block.keyLength, block.second, block.secondLength);
+        taken = type == KeyType::Caller
+                    ? decrypt_.AddKey(block.key, block.keyLength, block.second, block.secondLength)
+                    : ring_.AddKey(block);
     }
     return taken ? ParserResult::Ok : ParserResult::BadArgument;
 }
@@ -286,9 +288,7 @@ void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
 void CQZAVStream::Decrypt(SP_FRAME_INFO& frame) {
     const SP_ENCRYPTION& encryption = frame.encryption;
     if (encryption.method == 0 || encryption.length == 0) return;
-    // The keys of the key ring cannot be used yet.
-    const bool ring = frame.frame[encryption.recordOffset] == kRingRecord;
-    if (ring || !DecryptRegion(frame)) frame.status = FrameStatus::DecryptionFailed;
+    if (!DecryptRegion(frame)) frame.status = FrameStatus::DecryptionFailed;
 }
 
 // Turns the payload where it stands; the record that says "encrypted" says so no more. Without a key all
@@ -303,6 +303,9 @@ bool CQZAVStream::DecryptRegion(SP_FRAME_INFO& frame) {
         if (encryption.method > 9 || !decrypt_.HasKey()) return true;
         if (!decrypt_.Decrypt(frame, region->data(), static_cast<int>(region->size()), region->data()))
             return false;
+        record[2] = 0;
+    } else if (record[0] == kRingRecord) {
+        if (!ring_.DecryptFrame(encryption, *region)) return true;
         record[2] = 0;
     } else {
         if (encryption.method != 1 || !aes_.HasKey()) return true;
@@ -347,7 +350,9 @@ void CQZAVStream::LearnKeys(Bytes payload) {
         record.ownerId = owner.data();
         record.ownerIdLength = static_cast<int>(owner.size());
         decrypt_.SetDecryptMode(mode);
-        if (item.ok()) decrypt_.AddKeyRecord(record);
+        if (!item.ok()) return;
+        decrypt_.AddKeyRecord(record);
+        ring_.SetStreamKey(item.rest(), owner);
         return;
     }
 }

@@ -7,6 +7,7 @@
 
 #include "security/SPAes.h"
 #include "security/SPDecrypt.h"
+#include "security/StreamKeyRing.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/StreamAnalzyer/StreamParseBase.h"
 
@@ -47,6 +48,7 @@ private:
 
     CSPAes aes_;
     CSPDecrypt decrypt_;
+    CStreamKeyRing ring_;
     bool keysInStream_ = false;
 
     std::optional<std::uint32_t> lastNumber_;          // of a video frame

@@ -331,6 +331,47 @@ TEST(QZAVStream, DecryptsWholeBlocksWhereTheyStand) {
     }
 }
 
+TEST(QZAVStream, DecryptsWithAKeyFromTheStream) {
+    // Made with the openssl program: a key under the caller's (-sm4-ecb -nopad), the text under it
+    // (-sm4-ofb).
+    const Stream wrapped = {0xA7, 0x38, 0x51, 0xAA, 0x43, 0x41, 0xE9, 0x68,
+                            0xC7, 0x1D, 0xD8, 0xA3, 0xA0, 0xC8, 0x49, 0x7C},
+                 secret = {0xB5, 0x29, 0x84, 0xA3, 0x45, 0xC9, 0x89, 0xFF, 0x2B,
+                           0x4D, 0xCD, 0x91, 0x87, 0x26, 0x6F, 0x43, 0xC7};
+    const std::string clear = "Seventeen letters", owner = "me";
+    const auto frame = [&secret](std::uint8_t mode, std::uint8_t length) {
+        Stream record(80);
+        record[0] = 0xB6;
+        record[1] = 80;
+        record[2] = mode;
+        record[6] = length;
+        for (std::uint8_t i = 0; i < 16; ++i) record[27 + i] = static_cast<std::uint8_t>(0x20 + i);
+        return QzavBuilder{.extension = record, .payload = secret}.bytes();
+    };
+    Stream keys = {4, 2, 51, 0, 0, 0, 0, 0, 'm', 'e', 1, 49};
+    keys.resize(keys.size() + 33);
+    const Stream distribution =
+        QzavBuilder{.kind = Kind::Data, .subKind = 22, .payload = keys + wrapped}.bytes();
+
+    std::uint8_t callersKey[16];
+    for (std::uint8_t i = 0; i < 16; ++i) callersKey[i] = i;
+    const SP_KEY_BLOCK block{callersKey, 16, reinterpret_cast<const std::uint8_t*>(owner.data()), 2, nullptr};
+    CQZAVStream analyser;
+    EXPECT_EQ(analyser.SetDecryptKey(KeyType::RingLast, &block, sizeof(block)), ParserResult::Ok);
+    const auto frames =
+        parseInPieces(analyser, frame(1, 17) + distribution + frame(1, 17) + frame(3, 17) + frame(1, 18), 0);
+    ASSERT_EQ(frames.size(), 5u);
+    EXPECT_EQ(frames[0].payload, secret);  // it names another key
+    EXPECT_EQ(frames[2].payload, Stream(clear.begin(), clear.end()));
+    EXPECT_EQ(frames[2].frame[26], 0);
+    EXPECT_TRUE(frames[2].info.encryption.decrypted);
+    EXPECT_EQ(frames[3].payload, secret);  // another cipher
+    EXPECT_EQ(frames[4].payload, secret);  // a region outside the payload
+    std::vector<int> status;
+    for (const SeenFrame& seen : frames) status.push_back(seen.info.status);
+    EXPECT_EQ(status, (std::vector<int>{0, 0, 0, 0, FrameStatus::DecryptionFailed}));
+}
+
 TEST(QZAVStream, TakesPrefixesAndAttachments) {
     const Stream text = {'h', 'i'};
     const auto attachment = [&text](const char* tag, std::uint32_t check, std::uint32_t length) {
