@@ -212,6 +212,14 @@ typedef struct VEXO_YUV_FRAME {
     VEXO_TIME time; /* on the recorder's clock */
 } VEXO_YUV_FRAME;
 
+/* From the left and upper edge up to the right and lower one, in pixels. */
+typedef struct VEXO_RECT {
+    int left, top, right, bottom;
+} VEXO_RECT;
+typedef struct VEXO_SIZE {
+    int width, height;
+} VEXO_SIZE;
+
 typedef struct VEXO_DECODER_INFO {
     int type;
     int value;
@@ -401,8 +409,7 @@ typedef void (*VEXO_SegmentRecordCallBack)(int port, const char* file, int64_t s
  * A decryption of the caller's own, for streams whose encryption the library does not know. The library
  * copies the table; its functions must stay valid as long as the process plays. Each port that meets such a
  * stream calls Initialise, Open, then Decrypt for every frame, and at its end Close and Release, all from its
- * own threads: with several ports, calls for different handles come at the same time. No function of this
- * header takes the table yet.
+ * own threads: with several ports, calls for different handles come at the same time.
  */
 typedef struct DecryptHook {
     /* The encryption method served, 4 or more, as the frames of the stream name it. */
@@ -711,6 +718,9 @@ VEXO_API int VEXO_SetFileEndCallBack(int port, VEXO_FileEndCallBack function, in
 VEXO_API int VEXO_SetPercentCallBack(int port, int from, int to, VEXO_PercentCallBack function,
                                      intptr_t user);
 VEXO_API int VEXO_SetAnalyzePositionCallback(int port, VEXO_AnalyzePositionCallback function, intptr_t user);
+/* Not available yet. `kind` is a VEXO_PICTURE_... */
+VEXO_API int VEXO_SetFileInfoFrameCallback(int port, VEXO_FileInfoFrameCallback function, int kind,
+                                           intptr_t user);
 
 VEXO_API int VEXO_SetOSDInfoCallBack(int port, VEXO_OSDInfoCallBack function, intptr_t user);
 VEXO_API int VEXO_SetFishEyeInfoCallBack(int port, VEXO_FishEyeInfoCallBack function, intptr_t user);
@@ -771,6 +781,127 @@ VEXO_API int VEXO_SetSecurityKey(int port, const void* key, int length);
  */
 VEXO_API int VEXO_SetSecurityKeyEx(int port, int type, const VEXO_DECRYPT_PARAM* param, int length);
 VEXO_API int VEXO_SetDecodeKey(int port, const char* key, int length);
+/*
+ * For all ports that begin a stream from now on. One table a method, of which there are up to 8: the last one
+ * holds. VEXO_ERROR_ARGUMENT: the table lacks something.
+ */
+VEXO_API int VEXO_Register3rdDecryptHook(const DecryptHook* hook);
+/* Not available yet: keys from a server that manages them. */
+VEXO_API int VEXO_InitThirdPartyLibrary(int port, const char* server, int serverPort, const char* mac);
+
+/* ---- Display ---- */
+
+/* Shows the last picture again. */
+VEXO_API int VEXO_RefreshPlay(int port);
+VEXO_API int VEXO_RefreshPlayEx(int port, int region); /* the same, whatever the region */
+
+/*
+ * Shows a part of the picture in a window of its own, which it fills; NULL is the whole picture. `region` is
+ * a number from 0 to 63 that the caller chooses. Region 0 is the window of VEXO_Play: with it the port zooms
+ * in. With `enable` 0 a region ends; all do when play stops. VEXO_ERROR_WINDOW: no such window.
+ */
+VEXO_API int VEXO_SetDisplayRegion(int port, int region, const VEXO_RECT* source, uintptr_t window,
+                                   int enable);
+/* `destination` is for renderers that can fill a part of the window. There is none yet. */
+VEXO_API int VEXO_SetDisplayRegionEx(int port, int region, const VEXO_RECT* source,
+                                     const VEXO_RECT* destination, uintptr_t window, int enable);
+
+/*
+ * These change the pictures that are decoded from now on, in all regions, callbacks and picture files and in
+ * recordings that are encoded anew, until the port is closed. Colours go from 0 to 128; 64 is as recorded.
+ */
+VEXO_API int VEXO_SetColor(int port, int region, unsigned brightness, unsigned contrast, unsigned saturation,
+                           unsigned hue);
+VEXO_API int VEXO_GetColor(int port, int region, int* brightness, int* contrast, int* saturation, int* hue);
+/* 0 to 3 right angles clockwise, from the next key frame on; -1: as the recorder says. */
+VEXO_API int VEXO_SetRotateAngle(int port, int angle);
+/* 1: raises the contrast of the luma a little. */
+VEXO_API int VEXO_SetPicQuality(int port, int high);
+VEXO_API int VEXO_GetPictureQuality(int port, int* high);
+/* Larger pictures get this size; 0 and 0: none do. */
+VEXO_API int VEXO_ResolutionScale(int port, int width, int height);
+
+/*
+ * For renderers that can do it. There is none yet: they succeed, and nothing changes. What they return for a
+ * value is 0.
+ */
+VEXO_API int VEXO_VerticalSyncEnable(int port, int enable);
+VEXO_API int VEXO_AntiAliasEnable(int port, int enable);
+VEXO_API int VEXO_ViewResolutionChanged(int port, int width, int height, int region);
+/* The colour that a region is left in. */
+VEXO_API int VEXO_CleanScreen(int port, float red, float green, float blue, float alpha, int region);
+VEXO_API int VEXO_Scale(int port, float scale, int region);
+VEXO_API int VEXO_Translate(int port, float x, float y, int region);
+VEXO_API int VEXO_SetIdentity(int port, int region); /* neither scaled nor translated */
+VEXO_API double VEXO_GetScale(int port, int region);
+VEXO_API double VEXO_GetTranslateX(int port, int region);
+VEXO_API double VEXO_GetTranslateY(int port, int region);
+VEXO_API int VEXO_SetViewProportion(int port, float proportion, int region); /* always 0 */
+/* The view of a fisheye picture in space. */
+VEXO_API int VEXO_SetStereoPerspectiveFovy(int port, int region, float fovy);
+VEXO_API int VEXO_SetStereoEyeMoveDistance(int port, int region, int axis, float distance);
+VEXO_API int VEXO_SetStereoRotate(int port, int region, float x, float y, float z);
+VEXO_API int VEXO_SetStereoView(int port, int region, float x, float y);
+VEXO_API int VEXO_SetStereoViewMode(int port, int region, int mode);
+VEXO_API int VEXO_SetCalibratMode(int port, int mode);
+
+/* ---- Image processing and text on pictures: not available yet ---- */
+
+/* All of these answer 0 with VEXO_ERROR_NOT_SUPPORTED. */
+
+typedef struct VEXO_FISHEYE_CHANNELS VEXO_FISHEYE_CHANNELS;
+typedef struct VEXO_FISHEYE_PARAM VEXO_FISHEYE_PARAM;
+typedef struct VEXO_FISHEYE_EPTZ VEXO_FISHEYE_EPTZ;
+VEXO_API int VEXO_StartFisheye(int port);
+VEXO_API int VEXO_StartFisheyeEx(int port, int startType, int functionType,
+                                 const VEXO_FISHEYE_CHANNELS* channels);
+VEXO_API int VEXO_StartFisheyeMPTZ(int port, int startType, int functionType,
+                                   const VEXO_FISHEYE_CHANNELS* channels, int channelCount,
+                                   const VEXO_SIZE* largest);
+VEXO_API int VEXO_OptFisheyeParams(int port, unsigned operation, VEXO_FISHEYE_PARAM* parameters); /* 0 or 1 */
+VEXO_API int VEXO_FisheyeEptzUpdate(int port, VEXO_FISHEYE_EPTZ* view, int secondRegion);
+VEXO_API int VEXO_FisheyeSecondRegion(int port, uintptr_t window, int value, int enable);
+VEXO_API int VEXO_StopFisheye(int port);
+VEXO_API int VEXO_FisheyeTrancFormCoordinate(const VEXO_FISHEYE_PARAM* parameters, const void* point,
+                                             void* result);
+VEXO_API int VEXO_FisheyeTrancFormCurve(const VEXO_FISHEYE_PARAM* parameters, const void* points, int count,
+                                        void* results, int* resultCount);
+
+/* Haze, blurred edges, a shaking camera. */
+typedef struct VEXO_IVSE_PARAM VEXO_IVSE_PARAM;
+VEXO_API int VEXO_StartDeHaze(int port);
+VEXO_API int VEXO_SetDehazeParams(int port, int light, int autoLight, int autoRun);
+VEXO_API int VEXO_StopDeHaze(int port);
+VEXO_API int VEXO_StartIVSE(int port);
+VEXO_API int VEXO_SetIVSEParams(int port, const VEXO_IVSE_PARAM* parameters, int enable);
+VEXO_API int VEXO_StopIVSE(int port);
+VEXO_API int VEXO_StartEdgeEnhance(int port, int level, int mode);
+VEXO_API int VEXO_StopEdgeEnhance(int port);
+VEXO_API int VEXO_StartVideoStable(int port);
+VEXO_API int VEXO_StopVideoStable(int port);
+
+/* Parts that shall not be recognised; the function names them for each picture. */
+typedef struct VEXO_MOSAIC {
+    int blockSize;
+    int count;
+    VEXO_RECT regions[32];
+} VEXO_MOSAIC;
+typedef void (*VEXO_MosaicCallBack)(int port, int frame, VEXO_MOSAIC* mosaic, intptr_t user);
+VEXO_API int VEXO_StartMosaic(int port, int type, VEXO_MosaicCallBack function, intptr_t user);
+VEXO_API int VEXO_StopMosaic(int port);
+/* The whole picture and parts of it side by side. */
+VEXO_API int VEXO_SplitProc(int port, int mode);
+VEXO_API int VEXO_SplitProcUpdate(int port, const VEXO_RECT* areas);
+
+typedef struct VEXO_OSD_TEXT VEXO_OSD_TEXT;
+typedef struct VEXO_OSD_ITEMS VEXO_OSD_ITEMS;
+VEXO_API int VEXO_SetYUVOSDInfo(int port, const VEXO_OSD_TEXT* text);
+VEXO_API int VEXO_SetYUVOSDInfoEx(int port, const VEXO_OSD_ITEMS* items);
+VEXO_API int VEXO_RenderPrivateData(int port, int on, int reserved);
+
+VEXO_API int VEXO_SetDisplayScale(int port, float scale, int region);
+VEXO_API int VEXO_GetDoubleRegion(int port, int first, int second, void* region);
+VEXO_API int VEXO_OutsideRender(int port, int x, int y, int width, int height, unsigned region);
 
 /* ---- Pictures ---- */
 
@@ -865,9 +996,11 @@ VEXO_API int VEXO_SetSegmentRecordData(int port, unsigned size, VEXO_SegmentReco
 VEXO_API int VEXO_WriteData(int port, const void* data, int size);
 /*
  * 1: all that had come is in the file. To record a pushed stream to its end, call it when
- * VEXO_GetSourceBufferRemain says 0. VEXO_ERROR_WRITE: the file couldn't take all; what was written before
- * plays. VEXO_ERROR_NO_FRAME: there was nothing that can be recorded. VEXO_ERROR_FAILED: all is there but for
- * single frames, damaged ones or such that can't be decrypted.
+ * VEXO_GetSourceBufferRemain says 0. Where pictures are encoded anew and the stream has B pictures, end it
+ * before that with VEXO_SetInt32(port, 641, 0): the last ones are in the decoder still. VEXO_ERROR_WRITE: the
+ * file couldn't take all; what was written before plays. VEXO_ERROR_NO_FRAME: there was nothing that can be
+ * recorded. VEXO_ERROR_FAILED: all is there but for single frames, damaged ones or such that can't be
+ * decrypted.
  */
 VEXO_API int VEXO_StopDataRecord(int port);
 /* The same for VEXO_RECORD_AVI. The function decides what to do when the pictures change. */
@@ -910,6 +1043,19 @@ VEXO_API int VEXO_EnableAudioChannel(int port, int side, int enabled);
 /* Takes noise out of speech: -1 not, 0 to 4 ever more. */
 VEXO_API int VEXO_SetSEnhanceMode(int port, int mode);
 
+/*
+ * Sound of the computer's microphone: not available yet, VEXO_ERROR_CAPTURE. The others answer with
+ * VEXO_ERROR_NOT_SUPPORTED.
+ */
+typedef void (*VEXO_AudioRecordCallBack)(const unsigned char* data, int length, intptr_t user);
+VEXO_API int VEXO_OpenAudioRecord(VEXO_AudioRecordCallBack function, int bits, int sampleRate, int length,
+                                  int mode, intptr_t user);
+VEXO_API int VEXO_CloseAudioRecord(void);
+VEXO_API int VEXO_SpeechChange(int start, int pitch, int quick);
+VEXO_API int VEXO_SetAudioRecScaling(float ratio);
+VEXO_API int VEXO_GetAudioRecScaling(float* ratio);
+VEXO_API int VEXO_SetSpeakerAutoEnable(int enable);
+
 /* ---- Play groups ---- */
 
 /*
@@ -948,6 +1094,48 @@ VEXO_API int VEXO_SeekPlayGroup(void* group, const VEXO_TIME* time);
 VEXO_API int VEXO_SetPlayGroupBaseChannel(void* group, int port);
 /* Where the group is. 0 until its members have shown something. */
 VEXO_API int VEXO_QueryGroupPlayingTime(void* group, VEXO_TIME* time);
+
+/* ---- Of no use any more ---- */
+
+/* Programs that were made for these still load: they do nothing and return 0. */
+VEXO_API int VEXO_CloseYuvRender(int port);
+VEXO_API int VEXO_GetCapsEx(int port);
+VEXO_API int VEXO_GetColorKey(int port);
+VEXO_API int VEXO_GetDisplayType(int port);
+VEXO_API int VEXO_GetOverlayMode(int port);
+VEXO_API int VEXO_GetVideoPerTimer(int port);
+VEXO_API int VEXO_SetVideoPerTimer(int port);
+VEXO_API int VEXO_StartDeNoise(int port);
+VEXO_API int VEXO_StopDeNoise(int port);
+VEXO_API int VEXO_EnableRecitfy(int port, intptr_t);
+VEXO_API int VEXO_SetDDrawDevice(int port, intptr_t);
+VEXO_API int VEXO_SetDeNoiseParams(int port, intptr_t);
+VEXO_API int VEXO_SetDisplayType(int port, intptr_t);
+VEXO_API int VEXO_SetMDThreShold(int port, intptr_t);
+VEXO_API int VEXO_SetRenderMode(int port, intptr_t);
+VEXO_API int VEXO_SurfaceChange(int port, intptr_t);
+VEXO_API int VEXO_ThrowBFrameNum(int port, intptr_t);
+VEXO_API int VEXO_GetTimerType(int port, intptr_t, intptr_t);
+VEXO_API int VEXO_OpenYuvRender(int port, intptr_t, intptr_t);
+VEXO_API int VEXO_SetDDrawDeviceEx(int port, intptr_t, intptr_t);
+VEXO_API int VEXO_SetMirelleWaterMarkCallBack(int port, intptr_t, intptr_t);
+VEXO_API int VEXO_SetOverlayMode(int port, intptr_t, intptr_t);
+VEXO_API int VEXO_SetTimerType(int port, intptr_t, intptr_t);
+VEXO_API int VEXO_GetMDPosition(int port, intptr_t, intptr_t, intptr_t);
+VEXO_API int VEXO_SetMDRange(int port, intptr_t, intptr_t, intptr_t, intptr_t);
+VEXO_API int VEXO_CutFileSegment(int port, intptr_t, intptr_t, intptr_t, intptr_t, intptr_t);
+VEXO_API int VEXO_GetDDrawDeviceInfo(int port, intptr_t, intptr_t, intptr_t, intptr_t, intptr_t);
+VEXO_API int VEXO_RenderYuv(int port, intptr_t, intptr_t, intptr_t, intptr_t, intptr_t);
+VEXO_API int VEXO_GetDDrawDeviceTotalNums(void);
+VEXO_API int VEXO_GetFileHeadLength(void);
+VEXO_API int VEXO_InitDDrawDevice(void);
+VEXO_API void VEXO_ReleaseDDrawDevice(void);
+VEXO_API int VEXO_SetMemMinimized(int port);
+VEXO_API int VEXO_FisheyeTrancFormTrackFrame(int port, intptr_t, intptr_t);
+VEXO_API int VEXO_FisheyeGetPosition(int port, intptr_t, intptr_t, intptr_t, intptr_t);
+VEXO_API int VEXO_SetFisheyeParams(int port, intptr_t, intptr_t, intptr_t, intptr_t, intptr_t);
+VEXO_API int VEXO_OldFisheyeEptzUpdate(int port, intptr_t, intptr_t, intptr_t, intptr_t, intptr_t, intptr_t,
+                                       intptr_t, intptr_t, intptr_t);
 
 #ifdef __cplusplus
 }

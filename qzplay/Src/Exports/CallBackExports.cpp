@@ -104,6 +104,11 @@ int VEXO_SetEncChangeMsg(int port, uintptr_t window, unsigned message) {
     });
 }
 
+int VEXO_SetFileInfoFrameCallback(int port, VEXO_FileInfoFrameCallback /*function*/, int kind,
+                                  intptr_t /*user*/) {
+    return Call(port).enter(".port:%d, type:%d", port, kind).forward(notAvailable);
+}
+
 int VEXO_SetVerifyCallBack(int, unsigned, unsigned, void (*)(void), intptr_t) {
     return VEXO_NOT_SUPPORTED("VEXO_SetVerifyCallBack not Support.!\n");
 }

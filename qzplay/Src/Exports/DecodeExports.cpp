@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "qzplay/Src/Exports/GraphCall.h"
+#include "qzplay/Src/PlayGraph/HookDecryptor.h"
 
 using namespace qzplay;
 using namespace Quzon::Infra;
@@ -68,9 +69,7 @@ int VEXO_EnableLargePicAdjustment(int port, unsigned mode) {
 }
 
 int VEXO_SetPrivacyRecover(int port, int on) {
-    return Call(port).enter(".port:%d, enable:%d", port, on).forward([](CPlayGraph&) {
-        return failWith(VEXO_ERROR_NOT_SUPPORTED);
-    });
+    return Call(port).enter(".port:%d, enable:%d", port, on).forward(notAvailable);
 }
 
 // ---- Keys. They never reach the log ----
@@ -117,4 +116,12 @@ int VEXO_SetSecurityKeyEx(int port, int type, const VEXO_DECRYPT_PARAM* param, i
         if (type >= 3 && type <= 7) return keys.SetSecurityKeyEx(type, param, length);
         return failWith(VEXO_ERROR_NOT_SUPPORTED);
     });
+}
+
+int VEXO_Register3rdDecryptHook(const DecryptHook* hook) {
+    return ExportCall().run([hook] { return RegisterDecryptHook(hook) ? 1 : failWith(VEXO_ERROR_ARGUMENT); });
+}
+
+int VEXO_InitThirdPartyLibrary(int port, const char* /*server*/, int serverPort, const char* /*mac*/) {
+    return Call(port).enter(".port:%d, serverPort:%d", port, serverPort).forward(notAvailable);
 }

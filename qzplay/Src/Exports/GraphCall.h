@@ -21,6 +21,11 @@ auto of(Operation Part::*operation) {
     };
 }
 
+// What a port answers to functions that nothing stands behind yet:
+//
+//   int VEXO_StartFisheye(int port) { return Call(port).enter().forward(notAvailable); }
+inline int notAvailable(CPlayGraph&) { return failWith(VEXO_ERROR_NOT_SUPPORTED); }
+
 // For functions that exist in name only.
 #define VEXO_NOT_SUPPORTED(format) (QZ_LOG(::qzplay::kExportLog, ::Quzon::Infra::LogLevel::Info, format), 0)
 

@@ -15,6 +15,8 @@ int refuse(const char* mode) {
     return failWith(VEXO_ERROR_SOUND_MODE);
 }
 
+int notCaptured() { return failWith(VEXO_ERROR_NOT_SUPPORTED); }
+
 }  // namespace
 
 int VEXO_PlaySound(int port) {
@@ -131,4 +133,31 @@ int VEXO_EnableAudioChannel(int port, int side, int enabled) {
 
 int VEXO_SetSEnhanceMode(int port, int mode) {
     return Call(port).forward(of(&CAudioRender::SetSEnhanceMode), mode);
+}
+
+// ---- Sound of the computer's microphone, which nothing captures yet ----
+
+int VEXO_OpenAudioRecord(VEXO_AudioRecordCallBack /*function*/, int bits, int sampleRate, int length,
+                         int /*mode*/, intptr_t /*user*/) {
+    const ExportCall call = ExportCall().enter(".bits:%d, fre:%d, length:%d", bits, sampleRate, length);
+    return call.run([] { return failWith(VEXO_ERROR_CAPTURE); });
+}
+
+int VEXO_CloseAudioRecord(void) { return ExportCall().enter(".").run(notCaptured); }
+
+int VEXO_SpeechChange(int start, int pitch, int quick) {
+    return ExportCall().enter(".start:%d, pitch:%d, quick:%d", start, pitch, quick).run(notCaptured);
+}
+
+int VEXO_SetAudioRecScaling(float ratio) {
+    const ExportCall call = ExportCall().enter(".ratio:%f", static_cast<double>(ratio));
+    return call.run([ratio] { return ratio > 0 ? notCaptured() : failWith(VEXO_ERROR_ARGUMENT); });
+}
+
+int VEXO_GetAudioRecScaling(float* ratio) {
+    return ExportCall().run([ratio] { return ratio ? notCaptured() : failWith(VEXO_ERROR_ARGUMENT); });
+}
+
+int VEXO_SetSpeakerAutoEnable(int enable) {
+    return ExportCall().enter(".enable:%d", enable).run(notCaptured);
 }

@@ -6,6 +6,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/ImageProcessor/ImageProcessor.h"
+#include "qzplay/Src/ImageProcessor/PicturePixels.h"
 
 namespace qzplay {
 namespace {
@@ -17,8 +18,7 @@ constexpr std::size_t kReadBeyond = 64;  // what scalers may read behind the las
 
 // Puts the picture that `stage` writes in the place of the one it reads.
 template <typename Stage>
-bool change(DecodedPicture& picture, Stage stage) {
-    const int width = picture.picture.widths[0], height = picture.picture.heights[0];
+bool change(DecodedPicture& picture, int width, int height, Stage stage) {
     if (width <= 0 || height <= 0) return false;
     const std::shared_ptr<std::uint8_t[]> bytes(new (std::nothrow)
                                                     std::uint8_t[sizeI420(width, height) + kReadBeyond]);
@@ -30,6 +30,11 @@ bool change(DecodedPicture& picture, Stage stage) {
     picture.picture = changed;
     picture.bytes = std::shared_ptr<void>(bytes, bytes.get());
     return true;
+}
+
+template <typename Stage>
+bool change(DecodedPicture& picture, Stage stage) {
+    return change(picture, picture.picture.widths[0], picture.picture.heights[0], stage);
 }
 
 }  // namespace
@@ -64,11 +69,24 @@ bool CPicturePipeline::Process(DecodedPicture& picture) const {
         }))
         return false;
     if (settings.stretchLuma && !change(picture, CImageProcessor::LumaStretch)) return false;
-    return !settings.ChangesColour() ||
-           change(picture, [&](const VideoDecodeOutput& from, VideoDecodeOutput& to) {
-               return CImageProcessor::AdjustColorI420(from, to, settings.contrast, settings.brightness,
-                                                       settings.hue, settings.saturation);
-           });
+    if (settings.ChangesColour() &&
+        !change(picture, [&](const VideoDecodeOutput& from, VideoDecodeOutput& to) {
+            return CImageProcessor::AdjustColorI420(from, to, settings.contrast, settings.brightness,
+                                                    settings.hue, settings.saturation);
+        }))
+        return false;
+    return MakeSmaller(picture, settings.width, settings.height);
+}
+
+bool CPicturePipeline::MakeSmaller(DecodedPicture& picture, int width, int height) const {
+    const VideoDecodeOutput& large = picture.picture;
+    const bool isSmaller = width > 0 && height > 0 && width <= large.widths[0] && height <= large.heights[0];
+    if (!isSmaller || (width == large.widths[0] && height == large.heights[0])) return true;
+    return change(picture, width, height, [this](const VideoDecodeOutput& from, VideoDecodeOutput& to) {
+        const platform::Pixels source = pixelsOf(from), target = pixelsOf(to);
+        const std::lock_guard lock(scalerMutex_);
+        return int{scaler_.blit(source, whole(source), target, whole(target))};
+    });
 }
 
 }  // namespace qzplay

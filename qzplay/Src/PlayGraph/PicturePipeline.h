@@ -2,12 +2,14 @@
 
 #include <mutex>
 
+#include "platform/surface.h"
 #include "qzplay/Src/PlayGraph/PictureCache.h"
 
 namespace qzplay {
 
 // What happens to every decoded picture before anybody sees it: it is turned, its luma is stretched, its
-// colours are adjusted. Most pictures need none of that and come through as they are. Any thread may call.
+// colours are adjusted, it is made smaller. Most pictures need none of that and come through as they are. Any
+// thread may call.
 class CPicturePipeline {
 public:
     static constexpr int kAsRecorded = -1;
@@ -18,6 +20,9 @@ public:
         int contrast = 128;
         int saturation = 64;
         int hue = 0;
+        // Larger pictures get this size; 0 leaves them theirs.
+        int width = 0;
+        int height = 0;
 
         bool ChangesColour() const {
             return brightness != 0 || contrast != 128 || saturation != 64 || hue != 0;
@@ -33,9 +38,13 @@ public:
     bool Process(DecodedPicture& picture) const;
 
 private:
+    bool MakeSmaller(DecodedPicture& picture, int width, int height) const;
+
     mutable std::mutex mutex_;
     Settings settings_;
     int rotation_ = kAsRecorded;
+    mutable std::mutex scalerMutex_;
+    mutable platform::Blitter scaler_;
 };
 
 }  // namespace qzplay

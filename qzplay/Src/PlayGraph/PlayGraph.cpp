@@ -41,6 +41,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
       streamInput_({state_, seeks_, frames_, playMethod_, audioRender_, presentation_, pace_, netSource_}),
       sound_({state_, callBacks_, playMethod_, audioRender_, presentation_}),
       keys_(frames_, fileSource_, netSource_),
+      display_({callBacks_, pipeline_, playMethod_, videoRender_}),
       pictures_(playMethod_),
       recording_(recorder_, preRecord_, frames_, fileSource_),
       properties_({.pushedStream = &netSource_,
@@ -113,11 +114,11 @@ bool CPlayGraph::Begin(platform::WindowHandle window) {
     state_.paused = false;
     audioRender_.Pause(false);
     const bool hasWindow = window != kNoWindow && window != kNoWindowInTime;
+    if (hasWindow) videoRender_.SetDisplayRegion(window, 0, nullptr, nullptr);
     // A region that is let go forgets who draws on it; the functions themselves stay until the port is
     // closed.
     for (int region = 0; region < CVideoRender::kRegions; ++region)
         videoRender_.SetDrawCallback(&callBacks_, region);
-    if (hasWindow) videoRender_.SetDisplayRegion(window, 0, nullptr, nullptr);
     frames_.Decoder().SetWindow(hasWindow ? window : 0);
     callBacks_.ForgetPictureSize();
     dropping_.Reset();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <functional>
 #include <iterator>
 #include <regex>
 #include <set>
@@ -196,6 +197,95 @@ const struct {
     {PORT_CALL(VEXO_GetAudioChannels), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_EnableAudioChannel), 1},
     {PORT_CALL(VEXO_SetSEnhanceMode), 1},
+    {PORT_CALL(VEXO_SetFileInfoFrameCallback), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_InitThirdPartyLibrary), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_RefreshPlay), 0, VEXO_ERROR_NO_FRAME},
+    {PORT_CALL(VEXO_RefreshPlayEx), 0, VEXO_ERROR_NO_FRAME},
+    {PORT_CALL(VEXO_SetDisplayRegion), 1},
+    {PORT_CALL(VEXO_SetDisplayRegionEx), 1},
+    {PORT_CALL(VEXO_SetColor), 1},
+    {PORT_CALL(VEXO_GetColor), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_SetRotateAngle), 1},
+    {PORT_CALL(VEXO_SetPicQuality), 1},
+    {PORT_CALL(VEXO_GetPictureQuality), 0, VEXO_ERROR_ARGUMENT},
+    {PORT_CALL(VEXO_ResolutionScale), 1},
+    {PORT_CALL(VEXO_VerticalSyncEnable), 1},
+    {PORT_CALL(VEXO_AntiAliasEnable), 1},
+    {PORT_CALL(VEXO_ViewResolutionChanged), 1},
+    {PORT_CALL(VEXO_CleanScreen), 1},
+    {PORT_CALL(VEXO_Scale), 1},
+    {PORT_CALL(VEXO_Translate), 1},
+    {PORT_CALL(VEXO_SetIdentity), 1},
+    {PORT_CALL(VEXO_GetScale), 0},
+    {PORT_CALL(VEXO_GetTranslateX), 0},
+    {PORT_CALL(VEXO_GetTranslateY), 0},
+    {PORT_CALL(VEXO_SetViewProportion), 0},
+    {PORT_CALL(VEXO_SetStereoPerspectiveFovy), 1},
+    {PORT_CALL(VEXO_SetStereoEyeMoveDistance), 1},
+    {PORT_CALL(VEXO_SetStereoRotate), 1},
+    {PORT_CALL(VEXO_SetStereoView), 1},
+    {PORT_CALL(VEXO_SetStereoViewMode), 1},
+    {PORT_CALL(VEXO_SetCalibratMode), 1},
+    {PORT_CALL(VEXO_StartFisheye), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StartFisheyeEx), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StartFisheyeMPTZ), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_OptFisheyeParams), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_FisheyeEptzUpdate), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_FisheyeSecondRegion), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StopFisheye), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StartDeHaze), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_SetDehazeParams), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StopDeHaze), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StartIVSE), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_SetIVSEParams), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StopIVSE), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StartEdgeEnhance), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StopEdgeEnhance), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StartVideoStable), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StopVideoStable), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StartMosaic), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_StopMosaic), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_SplitProc), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_SplitProcUpdate), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_SetYUVOSDInfo), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_SetYUVOSDInfoEx), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_RenderPrivateData), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_SetDisplayScale), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_GetDoubleRegion), 0},
+    {PORT_CALL(VEXO_OutsideRender), 0, VEXO_ERROR_NOT_SUPPORTED},
+    {PORT_CALL(VEXO_CloseYuvRender), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetCapsEx), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetColorKey), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetDisplayType), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetOverlayMode), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetVideoPerTimer), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetVideoPerTimer), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_StartDeNoise), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_StopDeNoise), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_EnableRecitfy), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetDDrawDevice), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetDeNoiseParams), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetDisplayType), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetMDThreShold), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetRenderMode), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SurfaceChange), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_ThrowBFrameNum), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetTimerType), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_OpenYuvRender), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetDDrawDeviceEx), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetMirelleWaterMarkCallBack), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetOverlayMode), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetTimerType), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetMDPosition), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetMDRange), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_CutFileSegment), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_GetDDrawDeviceInfo), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_RenderYuv), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetMemMinimized), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_FisheyeTrancFormTrackFrame), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_FisheyeGetPosition), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_SetFisheyeParams), 0, 0, kAnyPort},
+    {PORT_CALL(VEXO_OldFisheyeEptzUpdate), 0, 0, kAnyPort},
 };
 
 TEST(PortExports, AnswerForPortsThatAreNotOpen) {
@@ -212,6 +302,20 @@ TEST(PortExports, AnswerForPortsThatAreNotOpen) {
         }
         for (const int port : {-1, 512, 600})
             EXPECT_EQ(each.call(port), (each.anyPort ? closed : Answer{0, VEXO_ERROR_PORT})) << port;
+    }
+}
+
+// What is wrong with the other arguments comes first.
+TEST(PortExports, SomeCheckArgumentsBeforeThePort) {
+    const std::function<int(int port)> calls[] = {
+        [](int port) { return VEXO_SetColor(port, 0, 129, 64, 64, 64); },
+        [](int port) { return VEXO_SetColor(port, 0, 64, 64, 64, ~0U); },
+        [](int port) { return VEXO_OptFisheyeParams(port, 2, nullptr); },
+    };
+    for (const auto& call : calls) {
+        VEXO_StopSoundShare(600);  // leaves another error
+        EXPECT_EQ(call(600), 0);
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_ARGUMENT);
     }
 }
 
