@@ -713,7 +713,7 @@ VEXO_API int VEXO_SetFileTimeDoneCallBack(int port, VEXO_FileTimeDoneCallBack fu
 VEXO_API int VEXO_SetFileEndCallBack(int port, VEXO_FileEndCallBack function, intptr_t user);
 /*
  * Plays from one second since 1970 to another and tells how much of that was read; with 0 and 0 it is the
- * whole file.
+ * whole file. Any other part needs the file's index.
  */
 VEXO_API int VEXO_SetPercentCallBack(int port, int from, int to, VEXO_PercentCallBack function,
                                      intptr_t user);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <functional>
 #include <string>
@@ -255,6 +256,60 @@ TEST_F(RecordExports, PlayGoesOnBehindARecording) {
     EXPECT_EQ(VEXO_StopDataRecord(kPort), 1);
     ASSERT_TRUE(push(kPort, Bytes(middle, stream.end())));
     EXPECT_TRUE(waitFor([&] { return shown > 10; }));
+}
+
+TEST_F(RecordExports, ConvertAPartFromItsKeyFrameOn) {
+    const std::string path = (folder_ / "part.avi").string();
+    std::atomic<uint32_t> start = 0;
+    VEXO_SetFileTimeDoneCallBack(
+        kPort,
+        [](int, uint32_t from, uint32_t, intptr_t user) {
+            *reinterpret_cast<std::atomic<uint32_t>*>(user) = from;
+        },
+        reinterpret_cast<intptr_t>(&start));
+    std::atomic<bool> isIndexed = false;
+    VEXO_SetFileRefCallBackEx(
+        kPort, [](int, int, intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; },
+        reinterpret_cast<intptr_t>(&isIndexed));
+    EXPECT_EQ(record(clip("plain.zav"), false,
+                     [&] {
+                         EXPECT_TRUE(waitFor([&] { return start != 0 && isIndexed; }));
+                         const int from = static_cast<int>(start) + 2;
+                         return VEXO_SetPercentCallBack(kPort, from, from + 1, nullptr, 0) &&
+                                VEXO_StartAVIConvert(kPort, path.c_str(), nullptr, 0);
+                     }),
+              1);
+    const auto part = testkit::pictureSums(path), all = testkit::pictureSums(clip("plain.h264"));
+    ASSERT_GE(part.size(), 25u);
+    ASSERT_LE(part.size(), 50u);
+    EXPECT_TRUE(std::equal(part.begin(), part.end(), all.begin() + 50));
+}
+
+TEST_F(RecordExports, PlayUpToWhereTheProcessWasKilled) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // other tests have begun threads already
+    // Each process that is killed runs this test from its start, with a folder of its own.
+    constexpr char kShared[] = "KILLED_RECORDINGS";
+    ::setenv(kShared, folder_.path().c_str(), 0);
+    const std::string folder = ::getenv(kShared), avi = folder + "/half.avi", zav = folder + "/half.zav";
+    const auto recordHalf = [](const std::string& path, int type) {
+        Bytes stream = testkit::readFile(clip("plain.zav"));
+        stream.resize(stream.size() / 2);
+        if (VEXO_OpenStream(kPort, nullptr, 0, 1'000'000) && VEXO_SetStreamOpenMode(kPort, 1) &&
+            VEXO_StartDataRecord(kPort, path.c_str(), type) && VEXO_Play(kPort, 0) && push(kPort, stream))
+            ::raise(SIGKILL);
+    };
+    EXPECT_EXIT(recordHalf(avi, VEXO_RECORD_AVI), testing::KilledBySignal(SIGKILL), "");
+    EXPECT_EXIT(recordHalf(zav, VEXO_RECORD_ZAV), testing::KilledBySignal(SIGKILL), "");
+    ::unsetenv(kShared);
+
+    const auto sums = testkit::pictureSums(avi), allSums = testkit::pictureSums(clip("plain.h264"));
+    ASSERT_GE(sums.size(), 25u);
+    ASSERT_LT(sums.size(), allSums.size());
+    EXPECT_TRUE(std::equal(sums.begin(), sums.end(), allSums.begin()));
+    const Bytes pictures = framesOf(zav).pictures, allPictures = framesOf(clip("plain.zav")).pictures;
+    ASSERT_GE(pictures.size(), allPictures.size() / 4);
+    ASSERT_LT(pictures.size(), allPictures.size());
+    EXPECT_TRUE(std::equal(pictures.begin(), pictures.end(), allPictures.begin()));
 }
 
 }  // namespace
