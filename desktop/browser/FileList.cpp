@@ -247,6 +247,8 @@ void CFileListEventImp::PlayRow(int row) {
                                     static_cast<int>(record.streamKind));
 }
 
+void CFileListEventImp::SliceRow(int row) { page_.SelectSliceRecord(row); }
+
 void CFileListEventImp::PlayMoment() {
     if (IsBusy()) return;
     if (const auto moment = filter_->ReadMoment())

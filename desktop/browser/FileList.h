@@ -55,6 +55,7 @@ public:
     // ---- What the user does in the parts below ----
 
     void PlayRow(int row);
+    void SliceRow(int row);
     void FilterRecords();
     void ResetFilter();
     void PlayMoment();

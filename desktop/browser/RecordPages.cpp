@@ -11,7 +11,7 @@
 
 namespace {
 
-enum : int { kList = 303, kDownload = 312, kPrevious = 326, kNext = 327, kNumber = 329 };
+enum : int { kList = 303, kDownload = 312, kPrevious = 326, kNext = 327, kNumber = 329, kSlicePreview = 331 };
 constexpr int kPageRows = 32;
 
 std::wstring Describe(const KW_SOFT_BASE::CKWDateTime& time) {
@@ -70,6 +70,7 @@ int CRecordPages::OnCreate() {
     for (const wchar_t* name : {GetLangText(L"Channel"), GetLangText(L"Begin Time"), GetLangText(L"End Time"),
                                 GetLangText(L"Size"), GetLangText(L"File Path"), GetLangText(L"Type")})
         list_->InsertColumn(++column, name, 0, -1, -1);
+    list_->AddMenuAction(GetLangText(L"SlicePreview"), kSlicePreview);
     return 1;
 }
 
@@ -172,6 +173,8 @@ void CRecordPages::edit_FocusOutEvent(unsigned, wchar_t* text) {
 void CRecordPages::OnListItemDblClick(tagNMHDR* header, long*) {
     browser_.PlayRow(page_ * kPageRows + Notice(header).item);
 }
+
+void CRecordPages::ListMenu_OnAction(int, int line) { browser_.SliceRow(page_ * kPageRows + line); }
 
 void CRecordPages::OnListItemCheck(tagNMHDR* header, long*) {
     const int row = page_ * kPageRows + Notice(header).subItem;

@@ -4,16 +4,16 @@
 #include <vector>
 
 #include "desktop/uiframework/KWEditCtrl.h"
+#include "desktop/uiframework/KWListCtrl.h"
 #include "desktop/uiframework/KWView.h"
 
 class CFileListEventImp;
 class CKWButton;
-class CKWListCtrl;
 class CKWStatic;
 
 // The browser's rows, 32 to a page: only those of the page are ever looked at. What is ticked stays ticked on
 // the other pages.
-class CRecordPages final : public IKWViewEvent, public IKWEditCtrlEvent {
+class CRecordPages final : public IKWViewEvent, public IKWEditCtrlEvent, public IKWListCtrlEvent {
 public:
     CRecordPages(void* parent, CFileListEventImp& browser);
 
@@ -30,6 +30,7 @@ private:
     int OnCreate() override;
     void OnSize(unsigned type, int width, int height) override;
     void edit_FocusOutEvent(unsigned id, wchar_t* text) override;
+    void ListMenu_OnAction(int action, int line) override;
 
     void OnListItemDblClick(tagNMHDR* header, long* result);
     void OnListItemCheck(tagNMHDR* header, long* result);

@@ -19,13 +19,14 @@ void CPlayback::ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& di
 }
 
 void CPlayback::Stop() {
+    StopSlicePreview();
     GetController().SetAppClosing();
     GetController().StopDownload();
     GetController().SetSynPlay(0);
     GetController().CloseAllChannel();
 }
 
-bool CPlayback::IsRunning() const { return !GetController().IsAtRest(); }
+bool CPlayback::IsRunning() const { return HasSlicePlayers() || !GetController().IsAtRest(); }
 
 void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) {
     if (!exports_) exports_ = std::make_unique<CDownloadRecordEventImp>(frame_.GetUIWnd(), GetController());

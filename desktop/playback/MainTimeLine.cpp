@@ -4,6 +4,7 @@
 
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackPage.h"
+#include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/timeline/TimeLinePanelSkin.h"
 #include "desktop/videowindow/KWVideoWindow.h"
 
@@ -41,7 +42,10 @@ void CMainTimeLineEventImp::SetChannelRecord(int window, std::uint32_t start, st
 void CMainTimeLineEventImp::OnPositionChanged(unsigned, int window, int segment, int time, VIDEOCUT_TYPE cut,
                                               bool) {
     CPlayManagerUILogic& controller = page_.GetController();
-    if (cut != VIDEOCUT_NONE) controller.SetCutMark(static_cast<std::uint32_t>(time), cut);
+    if (cut != VIDEOCUT_NONE) {
+        controller.SetCutMark(static_cast<std::uint32_t>(time), cut);
+        page_.GetSlicePreview().SetSliceBound(static_cast<std::uint32_t>(time), cut);
+    }
     if (segment != -1) controller.Seek(window, static_cast<std::uint32_t>(time));
 }
 

@@ -7,6 +7,7 @@
 #include "desktop/base/LangText.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackPage.h"
+#include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWControlTable.h"
 
 namespace {
@@ -72,6 +73,7 @@ const KW_MSGMAP* CPlayBarEventImp::GetKWMessageMap() const {
                                         KWOnCommand<&Self::OnCut>(kCut),
                                         KWOnCommand<&Self::OnCutMenu>(kCutMenu),
                                         KWOnCommand<&Self::OnClose>(kClose),
+                                        KWOnCommand<&Self::OnSlicePreview>(kSlicePreview),
                                         {}};
     return map;
 }
@@ -187,6 +189,11 @@ void CPlayBarEventImp::ShowCutMenuButton(bool on) {
 // ---- What the user does ----
 
 void CPlayBarEventImp::RADIO_OnClicked(int checked, int id, tagPOINT) {
+    if (page_.GetSlicePreview().IsPreviewing()) {
+        // Slices know nothing but pause.
+        if (id == kPlay) return page_.GetSlicePreview().Pause(checked);
+        return (id == kReverse ? reverse_ : id == kMute ? mute_ : inStep_)->SetCheck(!checked);
+    }
     CPlayManagerUILogic& controller = page_.GetController();
     switch (id) {
         case kReverse:
@@ -260,7 +267,11 @@ void CPlayBarEventImp::Step(int forward, float limit, const wchar_t* tooFast) {
 
 void CPlayBarEventImp::OnPreviousGroup() { page_.GetController().PlayAdjacentRecords(IsSynPlayChecked(), 0); }
 void CPlayBarEventImp::OnNextGroup() { page_.GetController().PlayAdjacentRecords(IsSynPlayChecked(), 1); }
-void CPlayBarEventImp::OnClose() { page_.GetController().CloseAllChannel(); }
+void CPlayBarEventImp::OnSlicePreview() { page_.GetSlicePreview().DoPreview(); }
+void CPlayBarEventImp::OnClose() {
+    page_.StopSlicePreview();
+    page_.GetController().CloseAllChannel();
+}
 void CPlayBarEventImp::OnCut() { page_.GetController().SelectCutTimeRange(); }
 
 void CPlayBarEventImp::OnCutMenu() {

@@ -48,6 +48,7 @@ private:
     void OnNextGroup();
     void OnCut();
     void OnCutMenu();
+    void OnSlicePreview();
 
     void Play(bool on);
     void PlayBackward();

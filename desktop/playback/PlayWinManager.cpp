@@ -4,6 +4,7 @@
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackPage.h"
+#include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/timeline/KWPlayProgressPanel.h"
 #include "desktop/uiframework/KWSkin.h"
 
@@ -58,7 +59,18 @@ void CPlayWinManagerEventImp::SetDragMode(bool on) {
     videoWindow_->SetDragMode(on);
 }
 
-void CPlayWinManagerEventImp::OnBnClickedVideoClose(int, int id) { page_.GetController().CloseChannel(id); }
+void CPlayWinManagerEventImp::OnBnClickedVideoClose(int, int id) {
+    if (page_.GetSlicePreview().IsPreviewing())
+        return page_.ShowNotificationModal(GetLangText(L"The video is previewing,can not close window!"), 0);
+    page_.GetController().CloseChannel(id);
+}
+
+// A slice is played on from its beginning.
+void CPlayWinManagerEventImp::OnBnDoubleClickedVideo(int, int id) {
+    if (const auto slice = page_.GetSlicePreview().GetSliceStart(id))
+        page_.GetController().PlayRecordFromTime(id, slice->row, slice->time);
+}
+
 void CPlayWinManagerEventImp::OnBnClickedVideoSnap(int, int id) { page_.GetController().SnapPicture(id); }
 void CPlayWinManagerEventImp::OnBnClickedVideoRecord(int, int, int state) { SetDragMode(state == 1); }
 
@@ -74,6 +86,7 @@ void CPlayWinManagerEventImp::OnFocusWndChanged(int newId, int oldId) {
     CKWPlayProgressPanel& timeLine = page_.GetTimeLine().GetPlayProgressPanel();
     timeLine.SetDisplayMode(1);
     timeLine.SetHighlightChannel(newId);
-    timeLine.EnableCut(controller.IsWindowPlaying(newId) &&
-                       controller.GetCutState() == CPlayManagerUILogic::CUT_MARKS);
+    timeLine.EnableCut(controller.IsWindowPlaying(newId)
+                           ? controller.GetCutState() == CPlayManagerUILogic::CUT_MARKS
+                           : newId == 0 && page_.GetSlicePreview().HasSliceRecord());
 }

@@ -28,6 +28,7 @@ private:
 
     void OnBnClickedVideoClose(int index, int id) override;
     void OnBnClickedVideoSnap(int index, int id) override;
+    void OnBnDoubleClickedVideo(int index, int id) override;
     void OnBnClickedVideoRecord(int index, int id, int state) override;
     void OnFocusWndChanged(int newId, int oldId) override;
 

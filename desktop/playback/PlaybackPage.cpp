@@ -5,7 +5,9 @@
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlayWinManager.h"
+#include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWFramework.h"
+#include "desktop/vexomodule/PlayModule.h"
 
 CPlaybackPage::CPlaybackPage() = default;
 CPlaybackPage::~CPlaybackPage() = default;
@@ -13,6 +15,7 @@ CPlaybackPage::~CPlaybackPage() = default;
 void CPlaybackPage::Create(void* parent, std::shared_ptr<CCommonPlayLogic> playLogic,
                            const CAppConfig& settings) {
     controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), std::move(playLogic), settings);
+    slicePreview_ = CSlicePreviewUILogic::CreateInstance(weak_from_this(), VEXO_MODULE::CreatePlayModule());
     timeLine_ = std::make_unique<CMainTimeLineEventImp>(parent, *this);
     windows_ = std::make_unique<CPlayWinManagerEventImp>(parent, *this);
     const auto tick = [](int, void* controller) {
@@ -93,6 +96,43 @@ void CPlaybackPage::UncheckReverse() { windows_->GetPlayBar().UncheckReverse(); 
 float CPlaybackPage::ReadSliderSpeed() const { return windows_->GetPlayBar().ReadSliderSpeed(); }
 void CPlaybackPage::ShowNormalSpeed() { windows_->GetPlayBar().SetSpeedText(1); }
 void CPlaybackPage::ShowCutMenuButton(bool on) { windows_->GetPlayBar().ShowCutMenuButton(on); }
+
+// ---- Slice preview ----
+
+bool CPlaybackPage::HasSlicePlayers() const { return slicePreview_->HasPlayers(); }
+void CPlaybackPage::StopSlicePreview() { slicePreview_->StopPreview(); }
+
+void CPlaybackPage::SelectSliceRecord(int row) {
+    if (controller_->CheckBusy() != CPlayManagerUILogic::BUSY_NONE) return;
+    const std::wstring path = GetRecords()[static_cast<std::size_t>(row)].GetPath();
+    GetVideoWindow().SetSubWinZoom(0);
+    if (!controller_->IsAtRest()) controller_->CloseAllChannel();
+    SetFocusWindow(0);
+    slicePreview_->SelectSliceRecord(row, path);
+}
+
+std::vector<int> CPlaybackPage::GetWindows() const {
+    std::vector<int> windows;
+    for (int i = 0; i < GetWindowCount(); ++i) windows.push_back(GetVideoWindow().GetSubWinIDByIndex(i));
+    return windows;
+}
+
+void CPlaybackPage::ShowSliceRange(std::uint32_t start, std::uint32_t end) {
+    SetChannelRecord(0, start, end, 0);
+    ShowCutMarks(true);
+    SetCutMark(0, start);
+    SetCutMark(1, end);
+}
+
+void CPlaybackPage::HideSliceRange() {
+    RemoveChannel(0);
+    ShowCutMarks(false);
+}
+
+void CPlaybackPage::OnSlicePreviewClosed() {
+    controller_->StartPendingPlay();
+    ContinueClose();
+}
 
 // ---- Notices ----
 

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/slicepreview/SlicePreviewSurroundings.h"
 #include "desktop/uiframework/KWTimer.h"
 
 class CAppConfig;
@@ -11,6 +12,7 @@ class CKWVideoWindow;
 class CMainTimeLineEventImp;
 class CPlayManagerUILogic;
 class CPlayWinManagerEventImp;
+class CSlicePreviewUILogic;
 
 // Where records are watched: the video windows, the time line, and the controller behind both. The controller
 // sees the program through this page, which shows it what is its own: windows, layouts, time line and play
@@ -21,7 +23,9 @@ class CPlayWinManagerEventImp;
 //   page_->GetController().PlaySelectedRecords(0, {row}, 0, 0);
 //
 // GUI thread only. It must outlive the window in which its views stand.
-class CPlaybackPage : public IPlaybackSurroundings, public std::enable_shared_from_this<CPlaybackPage> {
+class CPlaybackPage : public IPlaybackSurroundings,
+                      public ISlicePreviewSurroundings,
+                      public std::enable_shared_from_this<CPlaybackPage> {
 public:
     CPlaybackPage();
     ~CPlaybackPage() override;
@@ -30,6 +34,7 @@ public:
     void Create(void* parent, std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings);
 
     CPlayManagerUILogic& GetController() const { return *controller_; }
+    CSlicePreviewUILogic& GetSlicePreview() const { return *slicePreview_; }
     CPlayWinManagerEventImp& GetPlayWinManager() const { return *windows_; }
     CMainTimeLineEventImp& GetTimeLine() const { return *timeLine_; }
     CKWVideoWindow& GetVideoWindow() const;
@@ -61,11 +66,22 @@ public:
     void ShowNormalSpeed() override;
     void ShowCutMenuButton(bool on) override;
 
+    bool HasSlicePlayers() const override;
+    void StopSlicePreview() override;
+    void SelectSliceRecord(int row) override;
+    std::vector<int> GetWindows() const override;
+    void ShowSliceRange(std::uint32_t start, std::uint32_t end) override;
+    void HideSliceRange() override;
+    void OnSlicePreviewClosed() override;
+    // Both ask for it, and whoever has the rows shows it.
+    void SetRecordHighlight(int /*row*/, bool /*on*/) override {}
+
     void ShowNotification(const wchar_t* text, int milliseconds) override;
     void ShowNotificationModal(const wchar_t* text, int milliseconds) override;
 
 private:
     std::shared_ptr<CPlayManagerUILogic> controller_;
+    std::shared_ptr<CSlicePreviewUILogic> slicePreview_;
     std::unique_ptr<CMainTimeLineEventImp> timeLine_;
     std::unique_ptr<CPlayWinManagerEventImp> windows_;
     CKWTimer seconds_;

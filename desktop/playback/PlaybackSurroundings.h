@@ -99,6 +99,8 @@ public:
 
     virtual bool HasSlicePlayers() const { return false; }
     virtual void StopSlicePreview() {}  // if there is one
+    // The user chooses this row for it.
+    virtual void SelectSliceRecord(int /*row*/) {}
 
     // ---- Map and main frame ----
 

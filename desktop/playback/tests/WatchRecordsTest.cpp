@@ -16,6 +16,7 @@
 #include "desktop/playback/PlayWinManager.h"
 #include "desktop/playback/PlaybackPage.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
+#include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "platform/thread.h"
@@ -79,6 +80,12 @@ protected:
         bool done = false;
         post(ML_PLAY, [&] { post(ML_MAIN, [&done] { done = true; }); });
         runUntil([&done] { return done; });
+    }
+
+    // The middle of a window in a layout with so many columns and rows.
+    static QPoint middle(int window, int columns) {
+        const int width = 1227 / columns, height = 523 / columns;
+        return QPoint(48 + window % columns * width + width / 2, 2 + window / columns * height + height / 2);
     }
 
     void mouse(QPoint to, const char* then) {
@@ -250,10 +257,6 @@ TEST_F(WatchRecords, SixteenAtOnce) {
         rows.push_back(row);
     }
     play(rows);
-    const auto middle = [](int window, int columns) {
-        const int width = 1227 / columns, height = 523 / columns;
-        return QPoint(48 + window % columns * width + width / 2, 2 + window / columns * height + height / 2);
-    };
     runUntil([&] {
         for (int window = 0; window < 16; ++window)
             if (number(middle(window, 4)) < 10) return false;
@@ -274,6 +277,50 @@ TEST_F(WatchRecords, SixteenAtOnce) {
     const int before = number(middle(14, 4));
     runUntil([&] { return number(middle(14, 4)) > before + 25; });
     EXPECT_EQ(number(last), 0);
+}
+
+TEST_F(WatchRecords, OneRecordInNineSlices) {
+    constexpr int kWindows = 9;
+    list({"numbers.zav"});
+    play({0});
+    page->SelectLayoutForCount(kWindows, true);
+    runUntil([&] { return page->GetWindowCount() == kWindows && number(middle(0, 3)) > 0; });
+    CSlicePreviewUILogic& preview = page->GetSlicePreview();
+    const auto second = [&](int window) { return (number(middle(window, 3)) - 1) / 25; };
+
+    // The seconds of the record between which the slices lie.
+    const auto slice = [&](std::uint32_t from, std::uint32_t to) {
+        page->SelectSliceRecord(0);
+        const PlayProgressChannel* row = nullptr;
+        settle();
+        runUntil([&] {
+            row = page->GetTimeLine().GetPlayProgressPanel().GetChannel(0);
+            return row && page->GetController().IsAtRest();
+        });
+        const auto start = static_cast<std::uint32_t>(row->segments.front().start);
+        preview.SetSliceBound(start + from, 0);
+        preview.SetSliceBound(start + to, 1);
+        press("SlicePreview");
+        runUntil([&] { return preview.IsPreviewing() && !preview.HasSliceRecord(); });
+    };
+    slice(100, 595);
+    for (int window = 0; window < kWindows; ++window)
+        runUntil([&] { return second(window) == 100 + window * 55; });
+    press("Play");
+    for (int window = 0; window < kWindows; ++window)
+        runUntil([&] { return second(window) > 100 + window * 55; });
+
+    mouse(middle(4, 3), "click 1");
+    runUntil([this] { return page->GetFocusWindow() == 4; });
+    clickAgain([this] { return page->GetController().IsWindowPlaying(4); });
+    EXPECT_FALSE(preview.HasPlayers());
+    runUntil([&] { return number(QPoint(600, 260)) > 25 * 320; });
+
+    // At its end each goes on from its share of the record.
+    slice(597, 599);
+    press("Play");
+    for (int window = 1; window < kWindows; ++window)
+        runUntil([&] { return second(window) >= window * 599 / 9 && second(window) < 590; });
 }
 
 TEST_F(WatchRecords, OnlyTheChosenWindowIsHeard) {
