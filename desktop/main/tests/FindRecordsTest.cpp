@@ -4,6 +4,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QMenu>
 #include <QTableWidget>
 #include <deque>
 
@@ -95,13 +96,13 @@ protected:
     void Drop(const char* name) {
         static_cast<IKWDialogEvent&>(*frame_).OnDlgFileDrop((folder / name).wstring().c_str());
     }
+    bool IsMarked() { return List().item(0, 1)->background().color() == QColor(113, 170, 227); }
     // The first row is marked, and the first window shows a picture: those of the records are black and
     // white, the ground is grey.
     bool Plays() {
         const auto screenshot = screen.read(Window().winId());
         const int brightness = screenshot.at(390, 90)[1];
-        return List().item(0, 1)->background().color() == QColor(113, 170, 227) &&
-               (brightness < 60 || brightness > 200);
+        return IsMarked() && (brightness < 60 || brightness > 200);
     }
 
 private:
@@ -137,6 +138,31 @@ TEST_F(FindRecords, OnADiskAndEraseAnother) {
     Click("Erase a disk", {{"Erase a disk", "OK"}, {"Note", "OK"}, {"Notification", nullptr}});
     EXPECT_NE(other.contents(), otherBefore);
     EXPECT_EQ(disk.contents(), before);
+}
+
+// The program ends while the slices are shown.
+TEST_F(FindRecords, AndSeeAllOfOneAtAGlance) {
+    const TestDisk other, disk;
+    {
+        const auto partition = disk.write();
+        Quzon::QZFS::addRecord(*partition, {.start = Time(9), .end = Time(10)},
+                               testkit::readFile(testkit::clip("numbers.zav")));
+        ASSERT_TRUE(partition->Close());
+    }
+    ::setenv("VAULTINE_DISKS", (other.path() + ":" + disk.path()).c_str(), 1);
+    Search(1);
+
+    const auto click = [this](const QWidget& in, QPoint at, int button) {
+        const QPoint point = in.mapToGlobal(at);
+        input(QString("mousemove %1 %2 click %3").arg(point.x()).arg(point.y()).arg(button));
+    };
+    click(*List().viewport(), List().visualItemRect(List().item(0, 1)).center(), 3);
+    const auto* const menu = List().findChild<QMenu*>();
+    runUntil([&] { return menu->isVisible(); });
+    click(*menu, menu->actionGeometry(menu->actions().front()).center(), 1);
+    runUntil([this] { return IsMarked(); });
+    Click("SlicePreview");
+    runUntil([this] { return Plays(); });
 }
 
 TEST_F(FindRecords, InTheFolderOfADroppedFile) {
