@@ -3,13 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "security/SPAes.h"
-#include "security/tests/Hex.h"
+#include "security/tests/EncryptedFrame.h"
 
 using Quzon::StreamParser::CSPAes;
 
 namespace {
-
-const Bytes kText = text("Forty bytes that a cipher shall protect.");
 
 TEST(Aes, TurnsThePublishedVectorsBothWays) {
     struct Case {

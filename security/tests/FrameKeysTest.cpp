@@ -7,23 +7,11 @@
 
 #include "security/SPDecrypt.h"
 #include "security/SecurityKey.h"
-#include "security/tests/Hex.h"
+#include "security/tests/EncryptedFrame.h"
 
 using Quzon::StreamParser::CSPDecrypt;
 
 namespace {
-
-const Bytes kText = text("Forty bytes that a cipher shall protect.");
-
-SP_FRAME_INFO frameOver(Bytes& payload, int method, std::uint32_t offset, std::uint32_t length) {
-    SP_FRAME_INFO frame;
-    frame.payload = payload.data();
-    frame.payloadLength = static_cast<int>(payload.size());
-    frame.encryption.method = method;
-    frame.encryption.offset = offset;
-    frame.encryption.length = length;
-    return frame;
-}
 
 // ---- the port's security key
 

@@ -2,21 +2,9 @@
 
 #include <gtest/gtest.h>
 
-#include "security/tests/Hex.h"
+#include "security/tests/EncryptedFrame.h"
 
 namespace {
-
-const Bytes kText = text("Forty bytes that a cipher shall protect.");
-
-SP_FRAME_INFO frameOver(Bytes& payload, int method, std::uint32_t offset, std::uint32_t length) {
-    SP_FRAME_INFO frame;
-    frame.payload = payload.data();
-    frame.payloadLength = static_cast<int>(payload.size());
-    frame.encryption.method = method;
-    frame.encryption.offset = offset;
-    frame.encryption.length = length;
-    return frame;
-}
 
 int opened = 0;
 

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <map>
 #include <random>
@@ -13,6 +12,7 @@
 #include "infra/Utils/Checksum.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
+#include "streamparser/Src/ParserMethod/tests/IndexedFile.h"
 #include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "testkit/Testkit.h"
@@ -82,21 +82,8 @@ std::vector<SeenFrame> framesOf(const Data& file, std::size_t piece = 0) {
 
 // As the play library reads the file.
 std::vector<SeenFrame> indexedFrames(const std::filesystem::path& path) {
-    std::atomic<bool> ended = false;
     FrameList list;
-    const int handle = SP_CreateFileHandle(0, path.c_str());
-    const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO*, int, void* user) {
-        if (frame) return 0;
-        static_cast<std::atomic<bool>*>(user)->store(true);
-        static_cast<std::atomic<bool>*>(user)->notify_all();
-        return 0;
-    };
-    if (SP_FileParser(handle, onFrame, nullptr, &ended) == ParserResult::Ok) {
-        ended.wait(false);
-        SP_FRAME_INFO frame;
-        for (int i = 0; SP_GetFrameByIndex(handle, i, &frame) == ParserResult::Ok; ++i) list.OnFrame(frame);
-    }
-    SP_Destroy(handle);
+    forIndexedFrames(path, [&list](SP_FRAME_INFO& frame) { list.OnFrame(frame); });
     return std::move(list.frames);
 }
 

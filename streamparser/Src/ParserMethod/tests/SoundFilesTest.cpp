@@ -3,13 +3,13 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <random>
 #include <string>
 #include <vector>
 
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
+#include "streamparser/Src/ParserMethod/tests/IndexedFile.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -26,25 +26,12 @@ struct Sound {
 };
 
 Sound readSound(const std::filesystem::path& path) {
-    std::atomic<bool> ended = false;
     Sound sound;
-    const int handle = SP_CreateFileHandle(0, path.c_str());
-    const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO*, int, void* user) {
-        if (frame) return 0;
-        static_cast<std::atomic<bool>*>(user)->store(true);
-        static_cast<std::atomic<bool>*>(user)->notify_all();
-        return 0;
-    };
-    if (SP_FileParser(handle, onFrame, nullptr, &ended) == ParserResult::Ok) {
-        ended.wait(false);
-        SP_FRAME_INFO frame;
-        for (int i = 0; SP_GetFrameByIndex(handle, i, &frame) == ParserResult::Ok; ++i) {
-            sound.payloads.insert(sound.payloads.end(), frame.payload, frame.payload + frame.payloadLength);
-            if (sound.frames++ == 0) sound.first = frame;
-            sound.last = frame;
-        }
-    }
-    SP_Destroy(handle);
+    forIndexedFrames(path, [&sound](const SP_FRAME_INFO& frame) {
+        sound.payloads.insert(sound.payloads.end(), frame.payload, frame.payload + frame.payloadLength);
+        if (sound.frames++ == 0) sound.first = frame;
+        sound.last = frame;
+    });
     return sound;
 }
 
