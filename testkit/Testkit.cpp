@@ -70,6 +70,12 @@ std::vector<std::uint8_t> outputOf(const std::string& command) {
     return output;
 }
 
+void makeWithFfmpeg(const std::string& arguments, const std::filesystem::path& path) {
+    outputOf("ffmpeg -nostdin -v error -y " + arguments + " " + quoted(path));
+}
+
+std::string inputClip(const char* name) { return "-i " + quoted(clip(name)) + " "; }
+
 namespace {
 
 Probe readProbe(const char* name) {

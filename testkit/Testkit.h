@@ -21,6 +21,11 @@ std::string quoted(const std::filesystem::path& path);
 // What a program writes to its standard output. Throws when the program fails.
 std::vector<std::uint8_t> outputOf(const std::string& command);
 
+// Has ffmpeg write a file, with these arguments before its name.
+void makeWithFfmpeg(const std::string& arguments, const std::filesystem::path& path);
+// A clip of the build as one of its inputs.
+std::string inputClip(const char* name);
+
 // What ffprobe says about the pictures of a clip, in the order of the stream.
 struct ProbedFrame {
     std::size_t position = 0;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "infra/Utils/ByteReader.h"
+#include "streampackage/tests/MuxedFile.h"
 #include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "testkit/Testkit.h"
@@ -17,6 +18,7 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 using Quzon::Infra::getLe;
 using Quzon::StreamPackage::CAviPacket;
+using testkit::inputClip;
 
 std::string told(const std::string& command) {
     const Bytes text = testkit::outputOf(command + " 2>&1");
@@ -30,42 +32,14 @@ std::vector<SeenFrame> framesOf(const Bytes& file) {
     return frames;
 }
 
-// Made by ffmpeg while the tests were built.
-std::string clip(const char* name) { return "-i " + testkit::quoted(testkit::clip(name)) + " "; }
-
 // The muxer, and the file that it writes.
 struct Writer {
-    explicit Writer(std::int64_t segmentSize = CAviPacket::kSegmentSize) : muxer(callbacks(), segmentSize) {
+    explicit Writer(std::int64_t segmentSize = CAviPacket::kSegmentSize)
+        : muxer(file.callbacks(), segmentSize) {
         EXPECT_EQ(muxer.WriteHeader(nullptr), SGResult::Ok);
     }
-    SGCallbacks callbacks() {
-        SGCallbacks callbacks;
-        callbacks.user = this;
-        callbacks.output = [](SGOutputInfo* output, void* user) {
-            auto& self = *static_cast<Writer*>(user);
-            const auto at = static_cast<std::size_t>(output->position);
-            output->length = static_cast<std::uint32_t>(std::min<std::size_t>(output->length, self.room));
-            self.file.resize(std::max(self.file.size(), at + output->length));
-            std::copy_n(output->data, output->length, self.file.begin() + static_cast<std::ptrdiff_t>(at));
-        };
-        return callbacks;
-    }
     int put(const SP_FRAME_INFO& from, const Bytes& payload) {
-        SGFrameInfo frame;
-        frame.type = from.type;
-        frame.subType = from.subType;
-        frame.encodeType = from.encodeType;
-        frame.payload = payload.data();
-        frame.payloadLength = static_cast<std::uint32_t>(payload.size());
-        frame.width = static_cast<std::uint32_t>(from.width);
-        frame.height = static_cast<std::uint32_t>(from.height);
-        frame.frameRate = static_cast<std::uint32_t>(from.frameRate);
-        frame.rateNumerator = from.rateNumerator;
-        frame.rateDenominator = from.rateDenominator;
-        frame.sampleRate = static_cast<std::uint32_t>(from.sampleRate);
-        frame.channels = static_cast<std::uint32_t>(from.channels);
-        frame.bitsPerSample = static_cast<std::uint32_t>(from.bitsPerSample);
-        return muxer.InputData(frame);
+        return muxer.InputData(frameToMux(from, payload));
     }
     // Pictures that are missing between two others leave their place.
     void put(const std::vector<SeenFrame>& frames) {
@@ -78,15 +52,14 @@ struct Writer {
         }
     }
 
-    std::size_t room = SIZE_MAX;  // how much the receiver takes at a time
-    Bytes file;
+    MuxedFile file;
     CAviPacket muxer;
 };
 
 // Four seconds of pictures and sound.
 std::vector<SeenFrame> longClip() {
-    return framesOf(testkit::outputOf("ffmpeg -nostdin -v error " + clip("plain.h264") +
-                                      clip("pcm_alaw.wav") + "-c copy -f avi -"));
+    return framesOf(testkit::outputOf("ffmpeg -nostdin -v error " + inputClip("plain.h264") +
+                                      inputClip("pcm_alaw.wav") + "-c copy -f avi -"));
 }
 
 std::vector<Bytes> payloadsOf(const std::vector<SeenFrame>& frames) {
@@ -110,18 +83,18 @@ TEST(AviPacket, PlayersSeeAndHearTheSame) {
     const auto path = folder / "theirs.avi", ours = folder / "ours.avi";
     const std::string pictures = "-f lavfi -i testsrc2=size=160x120:rate=30000/1001:duration=1 -threads 1 ";
     for (const std::string& arguments :
-         {clip("bframes.h264") + clip("tone.aac") + "-c:v copy -c:a aac",
-          clip("bframes.h265") + clip("pcm_u8.wav") + "-c copy -tag:v HEVC",
-          pictures + clip("pcm_s16le.wav") + "-c:v mpeg4 -bf 2 -c:a copy",
-          pictures + clip("pcm_alaw.wav") + "-c:v mjpeg -c:a pcm_alaw -ac 2",
-          pictures + clip("pcm_mulaw.wav") +
+         {inputClip("bframes.h264") + inputClip("tone.aac") + "-c:v copy -c:a aac",
+          inputClip("bframes.h265") + inputClip("pcm_u8.wav") + "-c copy -tag:v HEVC",
+          pictures + inputClip("pcm_s16le.wav") + "-c:v mpeg4 -bf 2 -c:a copy",
+          pictures + inputClip("pcm_alaw.wav") + "-c:v mjpeg -c:a pcm_alaw -ac 2",
+          pictures + inputClip("pcm_mulaw.wav") +
               "-vf 'select=lt(n\\,9)+gt(n\\,25)' -fps_mode vfr -c:v mjpeg -c:a copy"}) {
         SCOPED_TRACE(arguments);
-        testkit::outputOf("ffmpeg -nostdin -v error " + arguments + " " + testkit::quoted(path));
+        testkit::makeWithFfmpeg(arguments, path);
         Writer writer;
         writer.put(framesOf(testkit::readFile(path)));
         EXPECT_EQ(writer.muxer.Finish(), SGResult::Ok);
-        testkit::writeFile(ours, writer.file);
+        testkit::writeFile(ours, writer.file.bytes);
         const auto decoded = [](const std::filesystem::path& file) {
             return told("ffmpeg -nostdin -v error -i " + testkit::quoted(file) + " -f framemd5 -");
         };
@@ -146,13 +119,13 @@ TEST(AviPacket, LaysOutASmallFile) {
     Writer writer;
     for (const auto& [frame, payload] : {std::pair(next, Bytes(9)), std::pair(sound, aac)})
         EXPECT_EQ(writer.put(frame, payload), SGResult::Ok);
-    EXPECT_EQ(writer.file.size(), 4128u) << "nothing could be played yet";
+    EXPECT_EQ(writer.file.bytes.size(), 4128u) << "nothing could be played yet";
     EXPECT_EQ(writer.put(key, Bytes(5, 'k')), SGResult::Ok);
     EXPECT_EQ(writer.put(sound, {1, 2, 3, 4, 5, 6, 7, 8}), SGResult::Ok);
     EXPECT_EQ(writer.put(sound, aac), SGResult::Ok);
     EXPECT_EQ(writer.put(next, {}), SGResult::Ok);
     EXPECT_EQ(writer.muxer.Finish(), SGResult::Ok);
-    const std::string file(writer.file.begin(), writer.file.end());
+    const std::string file(writer.file.bytes.begin(), writer.file.bytes.end());
     using namespace std::string_literals;
     EXPECT_EQ(file.substr(4128),
               "00dc\5\0\0\0kkkkk\0"
@@ -164,7 +137,7 @@ TEST(AviPacket, LaysOutASmallFile) {
               "01wb\x10\0\0\0\x12\0\0\0\1\0\0\0"
               "01wb\x10\0\0\0\x1C\0\0\0\2\0\0\0"
               "00dc\0\0\0\0\x26\0\0\0\0\0\0\0"s);
-    EXPECT_EQ(getLe<std::uint32_t>(&writer.file[4]), file.size() - 8);
+    EXPECT_EQ(getLe<std::uint32_t>(&writer.file.bytes[4]), file.size() - 8);
     EXPECT_EQ(file.find("indx"), std::string::npos);
     EXPECT_EQ(file.find("odml"), std::string::npos);
 }
@@ -173,14 +146,14 @@ TEST(AviPacket, WhatTheReceiverRefusesIsNotInTheFile) {
     const std::vector<SeenFrame> frames = longClip();
     Writer writer;
     writer.put({frames.begin(), frames.begin() + 9});
-    const std::size_t length = writer.file.size();
-    writer.room = 100;
+    const std::size_t length = writer.file.bytes.size();
+    writer.file.room = 100;
     EXPECT_EQ(writer.put(frames[9].info, Bytes(200)), SGResult::Failure);
-    writer.room = SIZE_MAX;
+    writer.file.room = SIZE_MAX;
     writer.put({frames.begin() + 9, frames.end()});
     EXPECT_EQ(writer.muxer.Finish(), SGResult::Ok);
-    EXPECT_GT(writer.file.size(), length);
-    EXPECT_TRUE(payloadsOf(writer.file) == payloadsOf(frames));
+    EXPECT_GT(writer.file.bytes.size(), length);
+    EXPECT_TRUE(payloadsOf(writer.file.bytes) == payloadsOf(frames));
 }
 
 TEST(AviPacket, LargeFilesHaveSegments) {
@@ -190,9 +163,9 @@ TEST(AviPacket, LargeFilesHaveSegments) {
         Writer writer(segmentSize);
         writer.put(frames);
         EXPECT_EQ(writer.muxer.Finish(), SGResult::Ok);
-        EXPECT_TRUE(payloadsOf(writer.file) == payloadsOf(frames));
+        EXPECT_TRUE(payloadsOf(writer.file.bytes) == payloadsOf(frames));
         const auto path = folder / "ours.avi";
-        testkit::writeFile(path, writer.file);
+        testkit::writeFile(path, writer.file.bytes);
         EXPECT_EQ(countedPictures(path), "100\n");
         return told("ffmpeg -nostdin -v error -ss 3 -i " + testkit::quoted(path) + " -map 0:v -f framemd5 -");
     };
@@ -210,9 +183,9 @@ TEST(AviPacket, AFileThatWasNeverFinishedPlaysSoFar) {
         Writer writer(segmentSize);
         writer.put({frames.begin(), frames.begin() + 80});
         const std::vector<SeenFrame> written(frames.begin(), frames.begin() + 79);
-        writer.file.resize(writer.file.size() - 3);
-        EXPECT_TRUE(payloadsOf(writer.file) == payloadsOf(written));
-        testkit::writeFile(path, writer.file);
+        writer.file.bytes.resize(writer.file.bytes.size() - 3);
+        EXPECT_TRUE(payloadsOf(writer.file.bytes) == payloadsOf(written));
+        testkit::writeFile(path, writer.file.bytes);
         const auto pictures = std::ranges::count_if(
             written, [](const SeenFrame& frame) { return frame.info.type == FrameType::Video; });
         EXPECT_EQ(countedPictures(path), std::to_string(pictures) + "\n");

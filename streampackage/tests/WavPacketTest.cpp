@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "infra/Utils/ByteReader.h"
-#include "streampackage/Src/StreamPackageAPI.h"
+#include "streampackage/tests/MuxedFile.h"
 
 namespace {
 
@@ -13,14 +13,7 @@ using Quzon::Infra::getLe;
 class WavPacketTest : public ::testing::Test {
 protected:
     WavPacketTest() {
-        SGCallbacks callbacks;
-        callbacks.user = &file;
-        callbacks.output = [](SGOutputInfo* output, void* user) {
-            auto& file = *static_cast<Bytes*>(user);
-            const auto at = static_cast<std::size_t>(output->position);
-            file.resize(std::max(file.size(), at + output->length));
-            std::copy_n(output->data, output->length, file.begin() + static_cast<std::ptrdiff_t>(at));
-        };
+        const SGCallbacks callbacks = written.callbacks();
         handle = SG_CreateHandle(SGContainer::WAV, &callbacks);
     }
     ~WavPacketTest() override { SG_DestroyHandle(handle); }
@@ -39,7 +32,8 @@ protected:
     }
     std::uint32_t field(std::size_t at) const { return getLe<std::uint32_t>(&file.at(at)); }
 
-    Bytes file;
+    MuxedFile written;
+    Bytes& file = written.bytes;
     SGHandle handle = nullptr;
 };
 

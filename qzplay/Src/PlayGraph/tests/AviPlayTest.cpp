@@ -2,15 +2,14 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
-#include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
+#include "qzplay/Src/PlayGraph/tests/ContainerPlay.h"
 #include "testkit/Testkit.h"
 
 namespace {
 
 using namespace qzplay;
 using Sums = GraphPlayer::Sums;
+using testkit::inputClip;
 
 constexpr char kPicture[] =
     "-f lavfi -i testsrc2=size=160x120:rate=25:duration=4 -pix_fmt yuv420p -threads 1 ";
@@ -18,10 +17,9 @@ constexpr char kPicture[] =
 class AviPlay : public ::testing::Test {
 protected:
     void make(const std::string& arguments) {
-        testkit::outputOf("ffmpeg -nostdin -v error -y " + arguments + " " + testkit::quoted(path));
+        testkit::makeWithFfmpeg(arguments, path);
         sums = testkit::pictureSums(path);
     }
-    static std::string clip(const char* name) { return "-i " + testkit::quoted(testkit::clip(name)) + " "; }
 
     const testkit::TempFolder folder;
     const std::filesystem::path path = folder / "clip.avi";
@@ -31,45 +29,26 @@ protected:
 TEST_F(AviPlay, ShowsEveryPictureInBothDirections) {
     for (const std::string& arguments :
          {std::string(kPicture) + "-c:v wmv2 -g 12",
-          clip("tone.aac") + kPicture + "-c:v libx264 -preset ultrafast -bf 2 -g 25 -c:a aac"}) {
+          inputClip("tone.aac") + kPicture + "-c:v libx264 -preset ultrafast -bf 2 -g 25 -c:a aac"}) {
         SCOPED_TRACE(arguments);
         make(arguments);
-        GraphPlayer player;
-        player.open(path);
-        player.play();
-        ASSERT_TRUE(player.waitForEnd());
-        EXPECT_EQ(player.take(), sums);
-        EXPECT_EQ(player.position.SetPlayDirection(1), 1);
-        ASSERT_TRUE(player.waitForPictures(1));
-        ASSERT_TRUE(player.waitForEnd());
-        std::ranges::reverse(sums);
-        EXPECT_EQ(player.take(), sums);
+        expectPicturesInBothDirections(path, sums);
     }
 }
 
 TEST_F(AviPlay, SeeksFindTheirPicture) {
     // Of the second one every other chunk is empty.
     for (const std::string& arguments :
-         {std::string(kPicture) + "-c:v wmv2 -g 12", clip("plain.h264") + "-c copy"}) {
+         {std::string(kPicture) + "-c:v wmv2 -g 12", inputClip("plain.h264") + "-c copy"}) {
         SCOPED_TRACE(arguments);
         make(arguments);
-        GraphPlayer player;
-        player.open(path);
-        player.play();
-        ASSERT_TRUE(player.waitForPictures(1));
-        player.pause();
-        for (const std::size_t target : {70, 3, 99, 40}) {
-            player.take();
-            ASSERT_EQ(player.position.SetPlayedTimeEx(static_cast<int>(target * 40 + 10)), 1);
-            ASSERT_TRUE(player.waitForPictures(1)) << target;
-            EXPECT_EQ(player.take(), Sums{sums[target]}) << target;
-        }
+        expectSeeksFindTheirPicture(path, sums);
     }
 }
 
 TEST_F(AviPlay, KeepsItsPaceWherePicturesAreMissing) {
     for (const std::string& arguments :
-         {clip("plain.h264") + "-c copy",
+         {inputClip("plain.h264") + "-c copy",
           kPicture + std::string("-vf 'select=lt(n\\,20)+gt(n\\,50)' -fps_mode vfr -c:v mpeg4")}) {
         SCOPED_TRACE(arguments);
         make(arguments);

@@ -2,17 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cmath>
-#include <map>
 #include <random>
-#include <sstream>
 #include <string>
 #include <vector>
 
 #include "infra/Utils/Checksum.h"
-#include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
-#include "streamparser/Src/ParserMethod/tests/IndexedFile.h"
+#include "streamparser/Src/ParserMethod/tests/ProbedPackets.h"
 #include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "testkit/Testkit.h"
@@ -21,70 +17,17 @@ using namespace Quzon::StreamParser;
 
 namespace {
 
+using testkit::inputClip;
 using Data = std::vector<std::uint8_t>;
 
-struct Packet {
-    std::string sum;
-    long time = 0;  // ms
-    bool isKey = false;
-};
-using Packets = std::map<int, std::vector<Packet>>;  // by the stream's number
-
-std::string clip(const char* name) { return "-i " + testkit::quoted(testkit::clip(name)) + " "; }
-
 Data makeAvi(const std::string& arguments, const std::filesystem::path& path) {
-    testkit::outputOf("ffmpeg -nostdin -v error -y " + arguments + " " + testkit::quoted(path));
+    testkit::makeWithFfmpeg(arguments, path);
     return testkit::readFile(path);
-}
-
-Packets packetsOf(const std::filesystem::path& path) {
-    const Data csv = testkit::outputOf(
-        "ffprobe -v error -show_data_hash MD5 -show_entries "
-        "packet=stream_index,dts_time,size,flags,data_hash "
-        "-of csv=p=0 " +
-        testkit::quoted(path));
-    std::istringstream lines(std::string(csv.begin(), csv.end()));
-    Packets packets;
-    for (std::string stream, time, size, flags, sum; std::getline(lines, stream, ',');) {
-        for (std::string* field : {&time, &size, &flags}) std::getline(lines, *field, ',');
-        std::getline(lines, sum);
-        packets[std::stoi(stream)].push_back(
-            {sum.substr(sum.find(':') + 1, 32), std::lround(std::stod(time) * 1000), flags[0] == 'K'});
-    }
-    return packets;
-}
-
-Packets packetsOf(const std::vector<SeenFrame>& frames) {
-    Packets packets;
-    for (const SeenFrame& frame : frames) {
-        const bool isSound = frame.info.type == FrameType::Audio;
-        const std::size_t header = frame.info.encodeType == AudioCodec::AAC ? kAdtsHeaderSize : 0;
-        packets[isSound ? 1 + frame.info.channelIndex : 0].push_back(
-            {Quzon::Infra::md5Hex(Bytes(frame.payload).subspan(header)),
-             static_cast<long>(frame.info.timeStamp), isSound || isKeyFrame(frame.info)});
-    }
-    return packets;
-}
-
-void expectSame(const std::vector<Packet>& ours, const std::vector<Packet>& theirs) {
-    ASSERT_EQ(ours.size(), theirs.size());
-    for (std::size_t i = 0; i < ours.size(); ++i) {
-        ASSERT_EQ(ours[i].sum, theirs[i].sum) << i;
-        ASSERT_EQ(ours[i].isKey, theirs[i].isKey) << i;
-        ASSERT_NEAR(static_cast<double>(ours[i].time), static_cast<double>(theirs[i].time), 1) << i;
-    }
 }
 
 std::vector<SeenFrame> framesOf(const Data& file, std::size_t piece = 0) {
     CAVIStream stream;
     return parseInPieces(stream, file, piece);
-}
-
-// As the play library reads the file.
-std::vector<SeenFrame> indexedFrames(const std::filesystem::path& path) {
-    FrameList list;
-    forIndexedFrames(path, [&list](SP_FRAME_INFO& frame) { list.OnFrame(frame); });
-    return std::move(list.frames);
 }
 
 constexpr char kPicture[] = "-f lavfi -i testsrc2=size=160x120:rate=30000/1001:duration=1 -threads 1 ";
@@ -105,21 +48,22 @@ TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
         int video, audio;
     };
     for (const Case& c :
-         {Case{"H.264 and AAC", clip("tone.aac") + pictures + "-c:v libx264 -preset ultrafast -bf 2 -c:a aac",
+         {Case{"H.264 and AAC",
+               inputClip("tone.aac") + pictures + "-c:v libx264 -preset ultrafast -bf 2 -c:a aac",
                VideoCodec::H264, AudioCodec::AAC},
-          Case{"H.265 and A-law", clip("plain.h265") + clip("pcm_alaw.wav") + "-c copy -tag:v HEVC",
+          Case{"H.265 and A-law", inputClip("plain.h265") + inputClip("pcm_alaw.wav") + "-c copy -tag:v HEVC",
                VideoCodec::H265, AudioCodec::G711a},
-          Case{"MPEG-4 and MP3", pictures + clip("tone22050.mp3") + "-c:v mpeg4 -bf 2 -c:a copy",
+          Case{"MPEG-4 and MP3", pictures + inputClip("tone22050.mp3") + "-c:v mpeg4 -bf 2 -c:a copy",
                VideoCodec::MPEG4, AudioCodec::MP3},
-          Case{"MPEG-2 and stereo", pictures + clip("pcm_s16le.wav") + "-c:v mpeg2video -c:a copy",
+          Case{"MPEG-2 and stereo", pictures + inputClip("pcm_s16le.wav") + "-c:v mpeg2video -c:a copy",
                VideoCodec::MPEG2, AudioCodec::PCM16Other},
-          Case{"MJPEG and 8 bits", pictures + clip("pcm_u8.wav") + "-c:v mjpeg -c:a copy", VideoCodec::MJPEG,
-               AudioCodec::PCM8},
-          Case{"WMV2 and mu-law", pictures + clip("pcm_mulaw.wav") + "-c:v wmv2 -c:a copy", VideoCodec::WMV2,
-               AudioCodec::G711uOther},
+          Case{"MJPEG and 8 bits", pictures + inputClip("pcm_u8.wav") + "-c:v mjpeg -c:a copy",
+               VideoCodec::MJPEG, AudioCodec::PCM8},
+          Case{"WMV2 and mu-law", pictures + inputClip("pcm_mulaw.wav") + "-c:v wmv2 -c:a copy",
+               VideoCodec::WMV2, AudioCodec::G711uOther},
           Case{"pictures left out", pictures + "-vf 'select=lt(n\\,9)+gt(n\\,25)' -fps_mode vfr -c:v msmpeg4",
                VideoCodec::MSMPEG4v3, 0},
-          Case{"every other chunk empty", clip("plain.h264") + "-c copy", VideoCodec::H264, 0}}) {
+          Case{"every other chunk empty", inputClip("plain.h264") + "-c copy", VideoCodec::H264, 0}}) {
         SCOPED_TRACE(c.name);
         const Data file = makeAvi(c.arguments, path);
         const auto frames = framesOf(file);
@@ -135,9 +79,10 @@ TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
 }
 
 TEST_F(Avi, SeveralSoundsStayApart) {
-    const auto frames = framesOf(makeAvi(std::string(kPicture) + clip("pcm_alaw.wav") + clip("tone.aac") +
-                                             "-map 0 -map 1 -map 2 -map 0 -c:v mjpeg -c:a:0 copy -c:a:1 aac",
-                                         path));
+    const auto frames =
+        framesOf(makeAvi(std::string(kPicture) + inputClip("pcm_alaw.wav") + inputClip("tone.aac") +
+                             "-map 0 -map 1 -map 2 -map 0 -c:v mjpeg -c:a:0 copy -c:a:1 aac",
+                         path));
     Packets ours = packetsOf(frames), theirs = packetsOf(path);
     for (const int stream : {0, 1, 2}) expectSame(ours[stream], theirs[stream]);
     for (const SeenFrame& frame : frames) {
@@ -171,7 +116,8 @@ TEST_F(Avi, PicturesWithoutAHeaderAreStillThere) {
 }
 
 TEST_F(Avi, DamageCostsOnlyWhatItHits) {
-    const Data clip = makeAvi(std::string(kPicture) + ::clip("pcm_alaw.wav") + "-c:v mjpeg -c:a copy", path);
+    const Data clip =
+        makeAvi(std::string(kPicture) + ::inputClip("pcm_alaw.wav") + "-c:v mjpeg -c:a copy", path);
     const auto whole = framesOf(clip);
     const auto intactFrames = [](std::vector<SeenFrame> frames) {
         std::erase_if(frames, [](const SeenFrame& frame) { return frame.info.status != FrameStatus::Ok; });

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "streampackage/Src/StreamPackageAPI.h"
+
+// What a muxer writes, put together as a file.
+struct MuxedFile {
+    SGCallbacks callbacks() {
+        SGCallbacks callbacks;
+        callbacks.user = this;
+        callbacks.output = [](SGOutputInfo* output, void* user) {
+            auto& self = *static_cast<MuxedFile*>(user);
+            const auto at = static_cast<std::size_t>(output->position);
+            output->length = static_cast<std::uint32_t>(std::min<std::size_t>(output->length, self.room));
+            self.bytes.resize(std::max(self.bytes.size(), at + output->length));
+            std::copy_n(output->data, output->length, self.bytes.begin() + static_cast<std::ptrdiff_t>(at));
+        };
+        return callbacks;
+    }
+
+    std::vector<std::uint8_t> bytes;
+    std::size_t room = SIZE_MAX;  // how much the receiver takes at a time
+};
+
+// A frame as a demultiplexer told it, for a muxer.
+inline SGFrameInfo frameToMux(const SP_FRAME_INFO& from, const std::vector<std::uint8_t>& payload) {
+    SGFrameInfo frame;
+    frame.type = from.type;
+    frame.subType = from.subType;
+    frame.encodeType = from.encodeType;
+    frame.payload = payload.data();
+    frame.payloadLength = static_cast<std::uint32_t>(payload.size());
+    frame.width = static_cast<std::uint32_t>(from.width);
+    frame.height = static_cast<std::uint32_t>(from.height);
+    frame.frameRate = static_cast<std::uint32_t>(from.frameRate);
+    frame.rateNumerator = from.rateNumerator;
+    frame.rateDenominator = from.rateDenominator;
+    frame.sampleRate = static_cast<std::uint32_t>(from.sampleRate);
+    frame.channels = static_cast<std::uint32_t>(from.channels);
+    frame.bitsPerSample = static_cast<std::uint32_t>(from.bitsPerSample);
+    return frame;
+}
