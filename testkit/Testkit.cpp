@@ -41,6 +41,8 @@ std::filesystem::path clip(const char* name) {
     return path;
 }
 
+std::filesystem::path referenceSound(const char* name) { return std::filesystem::path(TESTKIT_SOUND) / name; }
+
 std::vector<std::uint8_t> readFile(const std::filesystem::path& path) {
     std::ifstream in(path, std::ios::binary);
     if (!in) throw std::runtime_error("cannot read " + path.string());

@@ -12,6 +12,10 @@ namespace testkit {
 // A clip that the build made (the list stands in testkit/CMakeLists.txt).
 std::filesystem::path clip(const char* name);
 
+// Streams for sound codecs with the samples that their standards' own programs make of them, read in place.
+// Tests skip themselves where `exists` says that the folder is missing: it is no part of the sources.
+std::filesystem::path referenceSound(const char* name);
+
 std::vector<std::uint8_t> readFile(const std::filesystem::path& path);
 void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> bytes);
 

@@ -57,7 +57,7 @@ std::unique_ptr<IKWAudioDecode> CreateAudioCodec(int encodeType) {
         case AudioCodec::AMR:
             return std::make_unique<CMissingCodec>("amr");
         case AudioCodec::G722_1:
-            return std::make_unique<CMissingCodec>("G7221");
+            return std::make_unique<CG722_1>();
         case AudioCodec::G723_1:
             return std::make_unique<CMissingCodec>("g7231dec");
         case AudioCodec::G729:

@@ -89,6 +89,32 @@ int CIMA::Decode(SP_FRAME_INFO& frame, AudioDecodeOutput& out) {
     return 1;
 }
 
+int CG722_1::Decode(SP_FRAME_INFO& frame, AudioDecodeOutput& out) {
+    const bool isWide = frame.sampleRate == 32000;
+    if (frame.audioBitRate != bitRate_ || frame.sampleRate != sampleRate_) {
+        codecs::G7221Decoder::Config config{.bitRate = frame.audioBitRate,
+                                            .bandwidth = isWide ? 14000 : 7000};
+        int result = decoder_.configure(config);
+        if (result != 0) {
+            config.bitRate = 32000;  // both bandwidths have it
+            result = decoder_.configure(config);
+        }
+        if (result != 0) {
+            QZ_LOG(kLog, LogLevel::Error, "G7221 SetFormat failed.\n");
+            return -1;
+        }
+        bitRate_ = frame.audioBitRate;
+        sampleRate_ = frame.sampleRate;
+    }
+    codecs::AudioCodecBuffer samples = samplesOf(out);
+    decoder_.decode(frame.payload, frame.payloadLength, samples);
+    out.length = samples.length;
+    out.sampleRate = isWide ? 32000 : 16000;
+    out.bits = 16;
+    out.channels = 1;
+    return out.length;
+}
+
 int CMSAdpcm::Decode(SP_FRAME_INFO& frame, AudioDecodeOutput& out) {
     if (frame.payloadLength >= out.capacity) return -1;
     if (frame.payloadLength > 0 && frame.payload[0] >= codecs::kMicrosoftPredictors)

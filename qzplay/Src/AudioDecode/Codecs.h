@@ -1,6 +1,7 @@
 #pragma once
 
 #include "codecs/audio/G726.h"
+#include "codecs/audio/g7221/G7221Decoder.h"
 #include "qzplay/Src/AudioDecode/IAudioDecode.h"
 
 namespace qzplay {
@@ -50,6 +51,17 @@ class CIMA final : public IKWAudioDecode {
 public:
     int Open() override;
     int Decode(SP_FRAME_INFO& frame, AudioDecodeOutput& out) override;
+};
+
+// The frames don't tell how they were made: their record does.
+class CG722_1 final : public IKWAudioDecode {
+public:
+    int Decode(SP_FRAME_INFO& frame, AudioDecodeOutput& out) override;
+
+private:
+    int bitRate_ = 0;
+    int sampleRate_ = 0;
+    codecs::G7221Decoder decoder_;
 };
 
 class CMSAdpcm final : public IKWAudioDecode {
