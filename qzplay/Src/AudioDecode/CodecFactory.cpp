@@ -1,6 +1,8 @@
+#include "codecs/audio/g729/G729Decoder.h"
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/AudioDecode/Codecs.h"
 #include "qzplay/Src/AudioDecode/OPUS.h"
+#include "qzplay/Src/AudioDecode/StreamCodec.h"
 
 namespace qzplay {
 namespace {
@@ -61,7 +63,7 @@ std::unique_ptr<IKWAudioDecode> CreateAudioCodec(int encodeType) {
         case AudioCodec::G723_1:
             return std::make_unique<CMissingCodec>("g7231dec");
         case AudioCodec::G729:
-            return std::make_unique<CMissingCodec>("g729dec");
+            return std::make_unique<CStreamCodec<codecs::G729Decoder>>();
         case AudioCodec::MP2:
             return std::make_unique<CMissingCodec>("mp2dec");
         case AudioCodec::MP3:
