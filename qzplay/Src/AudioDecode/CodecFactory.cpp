@@ -1,3 +1,4 @@
+#include "codecs/audio/g7231/G7231Decoder.h"
 #include "codecs/audio/g729/G729Decoder.h"
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/AudioDecode/Codecs.h"
@@ -61,7 +62,7 @@ std::unique_ptr<IKWAudioDecode> CreateAudioCodec(int encodeType) {
         case AudioCodec::G722_1:
             return std::make_unique<CG722_1>();
         case AudioCodec::G723_1:
-            return std::make_unique<CMissingCodec>("g7231dec");
+            return std::make_unique<CStreamCodec<codecs::G7231Decoder>>();
         case AudioCodec::G729:
             return std::make_unique<CStreamCodec<codecs::G729Decoder>>();
         case AudioCodec::MP2:

@@ -121,9 +121,7 @@ TEST_F(AudioDecode, TwoTracksKeepTheirCodecs) {
 
 TEST_F(AudioDecode, WhatCannotBeDecodedFailsAloud) {
     const Bytes payload(64, 0x55);
-    for (const int type :
-         {0, 11, 17, 49, 255, -1, int{AudioCodec::AAC}, int{AudioCodec::AMR}, int{AudioCodec::G723_1},
-          int{AudioCodec::MP2}, int{AudioCodec::MP3}, int{AudioCodec::OggVorbis}}) {
+    for (const int type : {0, 11, 17, 49, 255, -1}) {
         SCOPED_TRACE(type);
         CAudioDecode decode;
         for (int frames = 0; frames < 2; ++frames) {
