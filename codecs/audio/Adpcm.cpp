@@ -14,14 +14,18 @@ int signed16(const std::uint8_t* at) {
 class ImaState {
 public:
     explicit ImaState(const std::uint8_t* header)
-        : sample_(signed16(header)), index_(std::clamp<int>(static_cast<std::int8_t>(header[2]), 0, 88)) {}
+        : ImaState(signed16(header), static_cast<std::int8_t>(header[2])) {}
+    ImaState(int sample, int index) : sample_(sample), index_(std::clamp(index, 0, 88)) {}
 
     int sample() const { return sample_; }
-    int next(int nibble) {
+    int index() const { return index_; }
+    int next(int nibble, bool hasProducts = false) {
         static constexpr std::array<int, 8> kIndexSteps{-1, -1, -1, -1, 2, 4, 6, 8};
         const int step = kSteps[static_cast<std::size_t>(index_)];
-        const int difference = (step >> 3) + ((nibble & 4) ? step : 0) + ((nibble & 2) ? step >> 1 : 0) +
-                               ((nibble & 1) ? step >> 2 : 0);
+        const int difference = hasProducts
+                                   ? step * (2 * (nibble & 7) + 1) >> 3
+                                   : (step >> 3) + ((nibble & 4) ? step : 0) +
+                                         ((nibble & 2) ? step >> 1 : 0) + ((nibble & 1) ? step >> 2 : 0);
         sample_ = clamp16((nibble & 8) ? sample_ - difference : sample_ + difference);
         index_ = std::clamp(index_ + kIndexSteps[static_cast<std::size_t>(nibble & 7)], 0, 88);
         return sample_;
@@ -124,6 +128,66 @@ bool decodeMicrosoftBlock(std::span<const std::uint8_t> block, int channels, Aud
         out.put(states[count - 1].next(byte & 15));
     }
     return true;
+}
+
+int AdpcmDecoder::decode(const std::uint8_t* bytes, int count, int blockSize, int layout,
+                         AudioCodecBuffer& out) {
+    if (!bytes || !out.data || blockSize < 1) return 2;
+    if (count < 1) return 5;
+    if (layout < AdpcmLayout::Ima || layout > AdpcmLayout::Yamaha) return 6;
+    out.length = 0;
+    for (const std::uint8_t *at = bytes, *const end = bytes + count; at != end;) {
+        if (block_.empty()) blockSize_ = static_cast<std::size_t>(blockSize);
+        const std::size_t taken = std::min(blockSize_ - block_.size(), static_cast<std::size_t>(end - at));
+        block_.insert(block_.end(), at, at + taken);
+        at += taken;
+        if (block_.size() < blockSize_) break;
+        decodeBlock(layout, out);
+        block_.clear();
+    }
+    return 0;
+}
+
+void AdpcmDecoder::decodeBlock(int layout, AudioCodecBuffer& out) {
+    const std::span<const std::uint8_t> block = block_;
+    const std::size_t header = layout == AdpcmLayout::Yamaha      ? 0
+                               : layout == AdpcmLayout::ImaGoesOn ? 2
+                               : layout == AdpcmLayout::QuickTime ? 3
+                                                                  : 4;
+    if (block.size() < header) return;
+    if (layout == AdpcmLayout::Microsoft) {
+        AudioCodecBuffer rest{.data = out.data + out.length, .capacity = out.capacity - out.length};
+        if (decodeMicrosoftBlock(block, 1, rest)) out.length += rest.length;
+        return;
+    }
+    if (layout == AdpcmLayout::Yamaha) {
+        static constexpr std::array<int, 8> kGrowth{230, 230, 230, 230, 307, 409, 512, 614};
+        if (step_ == 0) step_ = 127;
+        for (std::size_t i = 0; i < 2 * block.size(); ++i) {
+            const int nibble = block[i / 2] >> (i % 2 * 4) & 15;
+            const int difference = step_ * (2 * (nibble & 7) + 1) / 8;
+            sample_ = clamp16(nibble & 8 ? sample_ - difference : sample_ + difference);
+            step_ = std::clamp(step_ * kGrowth[static_cast<std::size_t>(nibble & 7)] >> 8, 127, 24576);
+            out.put(sample_);
+        }
+        return;
+    }
+    ImaState state(sample_, index_);
+    if (layout == AdpcmLayout::QuickTime)
+        state = {static_cast<std::int16_t>((block[0] << 8 | block[1]) << 2 | block[2] >> 6), block[2] & 63};
+    else if (layout != AdpcmLayout::ImaGoesOn)
+        state = ImaState(block.data());
+    const bool isHighFirst = layout == AdpcmLayout::ImaHighFirst || layout == AdpcmLayout::QuickTime;
+    const bool hasProducts = layout == AdpcmLayout::ImaProducts || layout == AdpcmLayout::QuickTime;
+    if (layout != AdpcmLayout::ImaHighFirst && layout != AdpcmLayout::ImaGoesOn) out.put(state.sample());
+    std::size_t nibbles = 2 * (block.size() - header);
+    if (layout == AdpcmLayout::QuickTime && nibbles > 0) --nibbles;  // the last one is none
+    for (std::size_t i = 0; i < nibbles; ++i) {
+        const bool isUpper = (i % 2 == 0) == isHighFirst;
+        out.put(state.next(block[header + i / 2] >> (isUpper ? 4 : 0) & 15, hasProducts));
+    }
+    sample_ = state.sample();
+    index_ = state.index();
 }
 
 }  // namespace codecs

@@ -110,4 +110,77 @@ TEST(Adpcm, ShortWrongAndLargeBlocks) {
     }
 }
 
+std::vector<std::int16_t> decodePieces(int layout, const std::vector<std::uint8_t>& bytes, int block,
+                                       std::size_t piece) {
+    AdpcmDecoder decoder;
+    std::vector<std::int16_t> result;
+    std::vector<std::uint8_t> pcm(65'536);
+    for (std::size_t at = 0; at < bytes.size(); at += piece) {
+        AudioCodecBuffer out{.data = pcm.data(), .capacity = static_cast<int>(pcm.size())};
+        const int count = static_cast<int>(std::min(piece, bytes.size() - at));
+        EXPECT_EQ(decoder.decode(&bytes[at], count, block, layout, out), 0);
+        for (int i = 0; i < out.length; i += 2)
+            result.push_back(static_cast<std::int16_t>(Quzon::Infra::getLe<std::uint16_t>(pcm.data() + i)));
+    }
+    return result;
+}
+
+TEST(Adpcm, LayoutsWithPeersAgreeWithThem) {
+    auto block = randomBytes(64, 1);
+    block[2] = 40;
+    block[3] = 0;
+    EXPECT_EQ(decodePieces(AdpcmLayout::ImaProducts, block, 64, 7),
+              ffmpeg::decode(AV_CODEC_ID_ADPCM_IMA_WAV, block));
+    const auto random = randomBytes(4096, 2);
+    EXPECT_EQ(decodePieces(AdpcmLayout::Yamaha, random, 64, 99),
+              ffmpeg::decode(AV_CODEC_ID_ADPCM_YAMAHA, random));
+    for (const int layout : {AdpcmLayout::Ima, AdpcmLayout::Microsoft}) {
+        block[0] = 3;
+        EXPECT_EQ(decodePieces(layout, block, 64, 9),
+                  samples(layout == AdpcmLayout::Ima ? decodeImaBlock : decodeMicrosoftBlock, block, 1));
+    }
+}
+
+// The same samples in another order of code words.
+TEST(Adpcm, LayoutsWithoutPeersAgreeWithTheOthers) {
+    auto block = randomBytes(64, 3);
+    block[2] = 40;
+    const auto exchanged = [](std::vector<std::uint8_t> bytes, std::size_t from) {
+        for (std::size_t i = from; i < bytes.size(); ++i)
+            bytes[i] = static_cast<std::uint8_t>(bytes[i] << 4 | bytes[i] >> 4);
+        return bytes;
+    };
+    auto wanted = decodePieces(AdpcmLayout::Ima, block, 64, 64);
+    wanted.erase(wanted.begin());
+    EXPECT_EQ(decodePieces(AdpcmLayout::ImaHighFirst, exchanged(block, 4), 64, 64), wanted);
+
+    // A second block without a state of its own goes on from the first one's end.
+    std::vector<std::uint8_t> halves(block.begin(), block.begin() + 34);
+    halves.insert(halves.end(), {9, 9});
+    halves.insert(halves.end(), block.begin() + 34, block.end());
+    AdpcmDecoder decoder;
+    std::vector<std::uint8_t> pcm(1000);
+    AudioCodecBuffer out{.data = pcm.data(), .capacity = 1000};
+    ASSERT_EQ(decoder.decode(halves.data(), 34, 34, AdpcmLayout::Ima, out), 0);
+    ASSERT_EQ(decoder.decode(halves.data() + 34, 32, 32, AdpcmLayout::ImaGoesOn, out), 0);
+    ASSERT_EQ(out.length, 120);
+    for (int i = 0; i < 60; ++i)
+        EXPECT_EQ(static_cast<std::int16_t>(Quzon::Infra::getLe<std::uint16_t>(pcm.data() + 2 * i)),
+                  wanted[static_cast<std::size_t>(i) + 60]);
+
+    // The sample has 18 bits there, of which the highest two are lost; the step index has its own 6.
+    block[0] = 0x12;
+    block[1] = 0x34;
+    std::vector<std::uint8_t> quickTime{0x04, 0x8D, 40};  // 0x1234 >> 2, and no bits below
+    for (std::size_t i = 4; i < 64; ++i) quickTime.push_back(block[i]);
+    block[0] = 0x34;
+    block[1] = 0x12;
+    auto products = decodePieces(AdpcmLayout::ImaProducts, exchanged(block, 4), 64, 64);
+    products.pop_back();
+    EXPECT_EQ(decodePieces(AdpcmLayout::QuickTime, quickTime, 63, 63), products);
+    EXPECT_EQ(decoder.decode(pcm.data(), 10, 10, 7, out), 6);
+    EXPECT_EQ(decoder.decode(pcm.data(), 0, 10, 0, out), 5);
+    EXPECT_EQ(decoder.decode(nullptr, 10, 10, 0, out), 2);
+}
+
 }  // namespace

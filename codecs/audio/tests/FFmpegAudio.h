@@ -26,6 +26,7 @@ inline std::unique_ptr<AVCodecContext, Free> open(const AVCodec* codec, int chan
     context->sample_rate = 8000;
     context->sample_fmt = AV_SAMPLE_FMT_S16;
     context->block_align = blockBytes;
+    context->bits_per_coded_sample = 4;  // ADPCM alone asks
     if (avcodec_open2(context.get(), codec, nullptr) != 0) throw std::runtime_error("codec does not open");
     return context;
 }

@@ -1,5 +1,8 @@
 #include "codecs/audio/g7231/G7231Decoder.h"
 #include "codecs/audio/g729/G729Decoder.h"
+#include "codecs/audio/mpeg/Mp2Decoder.h"
+#include "codecs/audio/mpeg/Mp3Decoder.h"
+#include "codecs/audio/vorbis/VorbisDecoder.h"
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/AudioDecode/Codecs.h"
 #include "qzplay/Src/AudioDecode/OPUS.h"
@@ -66,11 +69,11 @@ std::unique_ptr<IKWAudioDecode> CreateAudioCodec(int encodeType) {
         case AudioCodec::G729:
             return std::make_unique<CStreamCodec<codecs::G729Decoder>>();
         case AudioCodec::MP2:
-            return std::make_unique<CMissingCodec>("mp2dec");
+            return std::make_unique<CStreamCodec<codecs::Mp2Decoder>>();
         case AudioCodec::MP3:
-            return std::make_unique<CMissingCodec>("mp3dec");
+            return std::make_unique<CStreamCodec<codecs::Mp3Decoder>>();
         case AudioCodec::OggVorbis:
-            return std::make_unique<CMissingCodec>("oggdec");
+            return std::make_unique<CStreamCodec<codecs::VorbisDecoder>>();
         default:
             return nullptr;
     }
