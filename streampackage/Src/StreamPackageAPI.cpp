@@ -5,12 +5,14 @@
 #include "infra/Infra3/PrintLog.h"
 #include "streampackage/Src/Package.h"
 #include "streampackage/Src/avipacket/AviPacket.h"
+#include "streampackage/Src/mp4packet/Mp4Packet.h"
 #include "streampackage/Src/wavpacket/WavPacket.h"
 #include "streampackage/Src/zavpacket/ZavPacket.h"
 
 namespace {
 
 using Quzon::StreamPackage::CAviPacket;
+using Quzon::StreamPackage::CMp4Packet;
 using Quzon::StreamPackage::CPackage;
 using Quzon::StreamPackage::CWavPacket;
 using Quzon::StreamPackage::CZavPacket;
@@ -24,6 +26,12 @@ CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
         case SGContainer::ZAV:
         case SGContainer::ZAVToo:
             return new CZavPacket(callbacks);
+        case SGContainer::MP4Small:
+        case SGContainer::MOVSmall:
+        case SGContainer::MP4Split:
+        case SGContainer::MP4:
+        case SGContainer::MOV:
+            return new CMp4Packet(callbacks, type);
         case SGContainer::WAV:
             return new CWavPacket(callbacks);
         default:

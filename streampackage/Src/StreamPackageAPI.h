@@ -29,7 +29,20 @@ enum : int {
 }
 
 namespace SGContainer {
-enum : int { AVI = 2, ZAV = 3, WAV = 16, ZAVToo = 19 };
+enum : int {
+    // The last two have room for 64 bits from the beginning, in the one before them each frame lies in a box
+    // of its own.
+    MP4Small = 0,
+    MOVSmall = 6,
+    MP4Split = 12,
+    MP4 = 14,
+    MOV = 15,
+
+    AVI = 2,
+    ZAV = 3,
+    WAV = 16,
+    ZAVToo = 19,
+};
 }
 
 namespace SGSeek {
@@ -110,12 +123,14 @@ struct SGFrameInfo {
     std::uint16_t rateNumerator = 0;  // the exact rate, where it is known
     std::uint16_t rateDenominator = 0;
     int interlace = ScanMode::Interlaced;
+    int rotation = 0;  // degrees by which players turn the picture clockwise
 
     std::uint32_t sampleRate = 0;
     std::uint32_t bitsPerSample = 0;
     std::uint32_t channels = 0;
     std::uint32_t audioBitRate = 0;
-    bool audioGap = false;  // frames before this one are missing
+    bool audioGap = false;                  // frames before this one are missing
+    std::array<std::uint8_t, 2> bytes96{};  // sound tracks of the recorder, and which one this is, from 1 on
 
     // From here on for ZAV alone. The part of the payload to encrypt, once the muxer has a key:
     std::uint16_t encryptOffset = 0;
@@ -127,7 +142,6 @@ struct SGFrameInfo {
     std::uint8_t byte9A = 0;
     std::array<std::uint16_t, 3> words9A{};
     std::array<std::uint8_t, 2> bytes94{};
-    std::array<std::uint8_t, 2> bytes96{};
     const std::uint8_t* gridTable = nullptr;  // 16 bytes for each region
     std::uint8_t gridColumns = 0;
     std::uint8_t gridRows = 0;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "streampackage/Src/avipacket/RiffWriter.h"
+#include "streampackage/Src/tool/AudioTool.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 
 namespace Quzon::StreamPackage {
@@ -17,13 +18,6 @@ constexpr int kAudio[] = {AudioCodec::G711a,      AudioCodec::G711uOther, AudioC
                           AudioCodec::PCM16Other, AudioCodec::G711u,      AudioCodec::PCM8};
 
 bool Has(std::span<const int> list, int encodeType) { return std::ranges::count(list, encodeType) > 0; }
-
-// The header that each frame of AAC begins with, as an AudioSpecificConfig.
-std::uint16_t AacConfigOf(std::span<const std::uint8_t> frame) {
-    const int objectType = (frame[2] >> 6) + 1, sampleRate = frame[2] >> 2 & 15;
-    const int channels = (frame[2] & 1) << 2 | frame[3] >> 6;
-    return static_cast<std::uint16_t>(objectType << 11 | sampleRate << 7 | channels << 3);
-}
 
 }  // namespace
 

@@ -20,6 +20,12 @@ int CountAdtsFrames(std::span<const std::uint8_t> data) {
     return count;
 }
 
+std::uint16_t AacConfigOf(std::span<const std::uint8_t> adtsFrame) {
+    const int objectType = (adtsFrame[2] >> 6) + 1, sampleRate = adtsFrame[2] >> 2 & 15;
+    const int channels = (adtsFrame[2] & 1) << 2 | adtsFrame[3] >> 6;
+    return static_cast<std::uint16_t>(objectType << 11 | sampleRate << 7 | channels << 3);
+}
+
 MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, std::uint32_t sampleRate) {
     enum : int { Mpeg25 = 0, Reserved = 1 };
     MpegAudioCount count;

@@ -15,6 +15,10 @@ double GetAudioFrameDuration(const SGFrameInfo& frame);
 // Frames with an ADTS header, also behind bytes that belong to none.
 int CountAdtsFrames(std::span<const std::uint8_t> data);
 
+// What the header of such a frame tells as an AudioSpecificConfig, as containers keep it. The frame has whole
+// headers.
+std::uint16_t AacConfigOf(std::span<const std::uint8_t> adtsFrame);
+
 struct MpegAudioCount {
     int frames = 0;   // of Layer II
     int version = 0;  // the bits of the last header seen, see MpegAudioSamplesPerFrame

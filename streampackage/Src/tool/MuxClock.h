@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <utility>
 
 #include "streampackage/Src/StreamPackageAPI.h"
 #include "streamparser/Src/ESParse/ESParser.h"
@@ -28,6 +29,9 @@ public:
     PictureTimes NextPicture(const SGFrameInfo& frame);
     // `duration`: of the frame's sound in ms, as GetAudioFrameDuration tells it.
     std::int64_t NextSound(const SGFrameInfo& frame, double duration);
+
+    // Pictures a second, exactly: first/second. Known from the first one on.
+    std::pair<std::uint64_t, std::uint64_t> Rate() const { return {rate_, per_}; }
 
 private:
     using DisplayPlace = StreamParser::DisplayPlace;
