@@ -975,9 +975,14 @@ enum {
      */
     VEXO_RECORD_AVI = 1,
     VEXO_RECORD_ZAV = 12,
-    /* The same with every picture in MPEG-4, as the others have it where a format can't hold what came. This
-     * record has all sound and data. */
+    /* Such a file plays only when the recording has ended. It has the same sound. */
+    VEXO_RECORD_MP4 = 5,
+    VEXO_RECORD_MP4_SPLIT = 7, /* each frame in a box of its own */
+    /* The same with every picture in MPEG-4, as the others have it where a format can't hold what came. The
+     * ZAV record has all sound and data. */
     VEXO_RECORD_AVI_MPEG4 = 4,
+    VEXO_RECORD_MP4_MPEG4 = 6,
+    VEXO_RECORD_MP4_SPLIT_MPEG4 = 8,
     VEXO_RECORD_ZAV_MPEG4 = 11
 };
 /* VEXO_ERROR_RECORD_OPEN: the file can't be made, or this type can't be written yet. */

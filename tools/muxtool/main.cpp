@@ -31,7 +31,7 @@ using std::runtime_error;
 constexpr char kUsage[] =
     "muxtool [OPTION…] VIDEO OUTPUT\n"
     "  VIDEO             an elementary stream, such as in.h264 or in.h265; or sound alone\n"
-    "  --type N          container type: 3, a ZAV record file, when not given; 2 AVI, 16 WAV\n"
+    "  --type N          container type: 3, a ZAV record file, when not given; 2 AVI, 14 MP4, 16 WAV\n"
     "  --audio FILE      sound: .alaw, .mulaw, .aac or .mp2\n"
     "  --start TIME      local time of the first picture, \"2024-03-15 09:00:00\"; now when not given\n"
     "  --key-file FILE   encrypts all frames with the 16, 24 or 32 bytes in it\n";
@@ -269,8 +269,8 @@ void packSound(const Options& options) {
 void refuseWhatGetsLost(const Options& options) {
     const bool isRecord = options.type == SGContainer::ZAV || options.type == SGContainer::ZAVToo;
     if (!options.keyFile.empty() && !isRecord) throw runtime_error("only ZAV records can be encrypted");
-    if (options.type == SGContainer::AVI && isSound(options.video))
-        throw runtime_error("an AVI file begins with a picture");
+    if (!isRecord && options.type != SGContainer::WAV && isSound(options.video))
+        throw runtime_error("such a file begins with a picture");
 }
 
 void run(const Options& options) {

@@ -18,6 +18,10 @@ enum : int {
     AVI = 1,
     Frames = 3,      // the same in files of 1760 MiB, each of which begins with a key frame
     AVIEncoded = 4,  // every picture in MPEG-4, perhaps of another size
+    MP4 = 5,
+    MP4Encoded = 6,
+    MP4Split = 7,  // each frame in a box of its own
+    MP4SplitEncoded = 8,
     ZAVEncoded = 11,
     ZAV = 12,
     Last = 12,

@@ -33,6 +33,7 @@ SGFrameInfo CPackageRecorder::Describe(const SP_FRAME_INFO& frame) {
     info.rateNumerator = frame.rateNumerator;
     info.rateDenominator = frame.rateDenominator;
     info.interlace = frame.interlace;
+    info.rotation = frame.rotation * 90;
     info.sampleRate = unsignedOf(frame.sampleRate);
     info.bitsPerSample = unsignedOf(frame.bitsPerSample);
     info.channels = unsignedOf(frame.channels);

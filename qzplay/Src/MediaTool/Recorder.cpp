@@ -1,6 +1,8 @@
 #include "qzplay/Src/MediaTool/Recorder.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <iterator>
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
@@ -17,6 +19,19 @@ namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\MediaTool"};
 constexpr std::int64_t kMegabyte = 1 << 20;
 constexpr std::int64_t kUsualSegment = 1760 * kMegabyte;
+
+// What the muxers make without further help.
+constexpr struct {
+    int recordType;
+    PackageOrder order;
+} kPackages[] = {
+    {RecordType::MP4, {.container = SGContainer::MP4}},
+    {RecordType::MP4Encoded, {.container = SGContainer::MP4, .encodesAll = true}},
+    {RecordType::MP4Split, {.container = SGContainer::MP4Split}},
+    {RecordType::MP4SplitEncoded, {.container = SGContainer::MP4Split, .encodesAll = true}},
+    {RecordType::ZAV, {.container = SGContainer::ZAV}},
+    {RecordType::ZAVEncoded, {.container = SGContainer::ZAV, .encodesAll = true, .keepsEverything = true}},
+};
 
 // Frames with their headers, one behind the other.
 class CDataRecorder final : public IDataRecorder {
@@ -98,17 +113,13 @@ std::unique_ptr<IDataRecorder> CRecorder::CreateRecorder(int recordType) {
         case RecordType::AVI:
         case RecordType::AVIEncoded:
             return std::make_unique<CAVIRecorder>(file_, recordType == RecordType::AVIEncoded, size_);
-        case RecordType::ZAV:
-        case RecordType::ZAVEncoded: {
-            const bool isEncoded = recordType == RecordType::ZAVEncoded;
-            return std::make_unique<CPackageRecorder>(
-                PackageOrder{
-                    .container = SGContainer::ZAV, .encodesAll = isEncoded, .keepsEverything = isEncoded},
-                file_);
-        }
         default:
-            return nullptr;
+            break;
     }
+    const auto* const package =
+        std::ranges::find(kPackages, recordType, [](const auto& row) { return row.recordType; });
+    if (package == std::end(kPackages)) return nullptr;
+    return std::make_unique<CPackageRecorder>(package->order, file_);
 }
 
 bool CRecorder::BeginFile(const std::string& path) {

@@ -118,6 +118,19 @@ TEST(MuxTool, MakesAviFiles) {
     EXPECT_EQ(std::string(told.begin(), told.end()), "h264,30000/1001\naac,0/0\n");
 }
 
+TEST(MuxTool, MakesMp4Files) {
+    const testkit::TempFolder folder;
+    const auto output = folder / "ours.mp4";
+    const std::string command =
+        testkit::quoted(MUXTOOL) + " --type 14 --audio " + testkit::quoted(testkit::clip("tone.aac")) + " " +
+        testkit::quoted(testkit::clip("bframes.h264")) + " " + testkit::quoted(output);
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(testkit::pictureSums(output), testkit::pictureSums(testkit::clip("bframes.h264")));
+    EXPECT_TRUE(testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(output) +
+                                  " -map 0:a -c copy -f adts -") ==
+                testkit::readFile(testkit::clip("tone.aac")));
+}
+
 TEST(MuxTool, NeverWritesOverItsInput) {
     const testkit::TempFolder folder;
     const Bytes clip = testkit::readFile(testkit::clip("plain.h264"));

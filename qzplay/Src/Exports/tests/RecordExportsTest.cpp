@@ -172,6 +172,31 @@ TEST_F(RecordExports, ConvertToAviWithEveryPicture) {
     }
 }
 
+TEST_F(RecordExports, WriteMp4FilesWithEveryPicture) {
+    const std::string path = (folder_ / "copy.mp4").string();
+    const struct {
+        const char *source, *pictures;
+        int type;
+        const char* codecs;
+    } cases[] = {{"bframes.zav", "bframes.h264", VEXO_RECORD_MP4, "h264\n"},
+                 {"h265.zav", "plain.h265", VEXO_RECORD_MP4, "hevc\naac\n"},
+                 {"opengroups4.zav", "opengroups.h264", VEXO_RECORD_MP4_SPLIT, "h264\n"},
+                 {"bframes.zav", nullptr, VEXO_RECORD_MP4_MPEG4, "mpeg4\n"}};
+    for (const auto& [source, pictures, type, codecs] : cases) {
+        SCOPED_TRACE(source);
+        EXPECT_EQ(
+            record(clip(source), false, [&] { return VEXO_StartDataRecord(kPort, path.c_str(), type); }), 1);
+        const Bytes told =
+            testkit::outputOf("ffprobe -v error -show_entries stream=codec_name -of csv=p=0 " + path);
+        EXPECT_EQ(std::string(told.begin(), told.end()), codecs);
+        const auto sums = testkit::pictureSums(path);
+        if (pictures)
+            EXPECT_EQ(sums, testkit::pictureSums(clip(pictures)));
+        else
+            EXPECT_EQ(sums.size(), 100u);
+    }
+}
+
 TEST_F(RecordExports, ConvertWhatIsThereOfAStreamWithAHole) {
     const Bytes whole = testkit::readFile(clip("plain.zav"));
     Bytes joined = whole;  // the numbers of the frames jump where one ends
