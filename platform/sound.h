@@ -4,13 +4,19 @@
 #include <memory>
 #include <span>
 
-// Sound output. The environment variable VAULTINE_SOUND chooses the device:
+// Sound output and input. The environment variable VAULTINE_SOUND chooses the device:
 //
 //   (nothing)               the system's own, through ALSA
 //   hw:1                    any other name that ALSA knows
 //   virtual                 none: the sound passes by in real time and nobody hears it
 //   virtual:/tmp/heard.wav  the same, and what would be heard goes into a new file; those of further devices
 //                           are called heard-2.wav and so on
+//
+// and VAULTINE_MICROPHONE where sound comes from:
+//
+//   (nothing)               the system's own microphone, else the last one that ALSA lists
+//   hw:1                    any other name that ALSA knows
+//   virtual:/tmp/said.wav   none: the file comes in real time, and silence behind it
 
 namespace platform {
 
@@ -52,6 +58,18 @@ public:
 
 // Null when there is no device or when it does not take the format.
 std::unique_ptr<WaveOut> openWaveOut(const WaveFormat& format);
+
+// A device that records. One thread at a time.
+class WaveIn {
+public:
+    virtual ~WaveIn() = default;
+    // Waits for sound, but not longer than a tenth of a second. How many bytes came, whole frames; 0 when
+    // none did, below 0 when the device is gone. Samples of 8 bits are unsigned here.
+    virtual int read(std::span<std::uint8_t> to) = 0;
+};
+
+// Null when there is no device or when it does not take the format.
+std::unique_ptr<WaveIn> openWaveIn(const WaveFormat& format);
 
 // How loud all devices of this process play, from 0 to kFullVolume, which they begin with.
 constexpr int kFullVolume = 65535;

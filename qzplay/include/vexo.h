@@ -1049,16 +1049,19 @@ VEXO_API int VEXO_EnableAudioChannel(int port, int side, int enabled);
 VEXO_API int VEXO_SetSEnhanceMode(int port, int mode);
 
 /*
- * Sound of the computer's microphone: not available yet, VEXO_ERROR_CAPTURE. The others answer with
- * VEXO_ERROR_NOT_SUPPORTED.
+ * Sound of the computer's microphone, one recording at a time, in one channel. Blocks have the length that
+ * was asked for, from 320 to 4096 bytes; samples of 8 bits are unsigned. With mode 1 or 2 they are encoded in
+ * G.711 (A-law, mu-law) and come as ZAV frames, for two-way talk. The callback may close the recording.
  */
 typedef void (*VEXO_AudioRecordCallBack)(const unsigned char* data, int length, intptr_t user);
 VEXO_API int VEXO_OpenAudioRecord(VEXO_AudioRecordCallBack function, int bits, int sampleRate, int length,
                                   int mode, intptr_t user);
 VEXO_API int VEXO_CloseAudioRecord(void);
+/* Kept for callers that set it: the voice stays as it is. */
 VEXO_API int VEXO_SpeechChange(int start, int pitch, int quick);
 VEXO_API int VEXO_SetAudioRecScaling(float ratio);
 VEXO_API int VEXO_GetAudioRecScaling(float* ratio);
+/* VEXO_ERROR_NOT_SUPPORTED */
 VEXO_API int VEXO_SetSpeakerAutoEnable(int enable);
 
 /* ---- Play groups ---- */

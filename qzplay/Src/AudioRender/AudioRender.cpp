@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <limits>
+#include <span>
 
 #include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/AudioRender/ScaleSamples.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 
@@ -30,19 +31,6 @@ void muteSides(const AudioDecodeOutput& piece, bool left, bool right) {
             std::memcpy(first, second, bytes);
         else
             std::memset(first, 0, 2 * bytes);
-    }
-}
-
-template <typename Sample>
-void scale(const AudioDecodeOutput& piece, double factor) {
-    constexpr double kLowest = std::numeric_limits<Sample>::min();
-    constexpr double kHighest = std::numeric_limits<Sample>::max();
-    constexpr int kBytes = sizeof(Sample);
-    for (int at = 0; at + kBytes <= piece.length; at += kBytes) {
-        Sample sample;
-        std::memcpy(&sample, piece.pcm + at, kBytes);
-        sample = static_cast<Sample>(std::clamp(sample * factor, kLowest, kHighest));
-        std::memcpy(piece.pcm + at, &sample, kBytes);
     }
 }
 
@@ -124,8 +112,9 @@ int CAudioRender::Render(const AudioDecodeOutput& piece) {
         if (enhanced && changed.length == 0) return 0;  // it waits there for the next piece
         const double factor = scaling_;
         if (std::abs(factor - 1) > 0.000001) {
-            if (changed.bits == 16) scale<std::int16_t>(changed, factor);
-            if (changed.bits == 8) scale<std::int8_t>(changed, factor);
+            const std::span samples(changed.pcm, static_cast<std::size_t>(std::max(changed.length, 0)));
+            if (changed.bits == 16) scaleSamples<std::int16_t>(samples, factor);
+            if (changed.bits == 8) scaleSamples<std::int8_t>(samples, factor);
         }
         // Its device goes on: the time of this channel passes like that of the others.
         if (!channel.chosen && changed.length > 0)

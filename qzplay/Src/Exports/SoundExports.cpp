@@ -1,5 +1,8 @@
 // Exported functions for the sound of ports: one port alone is heard, or several share the loudspeaker.
 
+#include <algorithm>
+
+#include "qzplay/Src/AudioRecorder/AudioRecorder.h"
 #include "qzplay/Src/Exports/GraphCall.h"
 
 using namespace qzplay;
@@ -15,7 +18,7 @@ int refuse(const char* mode) {
     return failWith(VEXO_ERROR_SOUND_MODE);
 }
 
-int notCaptured() { return failWith(VEXO_ERROR_NOT_SUPPORTED); }
+CAudioRecorder& microphone() { return CAudioRecorder::GetInstance(); }
 
 }  // namespace
 
@@ -135,29 +138,48 @@ int VEXO_SetSEnhanceMode(int port, int mode) {
     return Call(port).forward(of(&CAudioRender::SetSEnhanceMode), mode);
 }
 
-// ---- Sound of the computer's microphone, which nothing captures yet ----
+// ---- Sound of the computer's microphone ----
 
-int VEXO_OpenAudioRecord(VEXO_AudioRecordCallBack /*function*/, int bits, int sampleRate, int length,
-                         int /*mode*/, intptr_t /*user*/) {
-    const ExportCall call = ExportCall().enter(".bits:%d, fre:%d, length:%d", bits, sampleRate, length);
-    return call.run([] { return failWith(VEXO_ERROR_CAPTURE); });
+int VEXO_OpenAudioRecord(VEXO_AudioRecordCallBack function, int bits, int sampleRate, int length, int mode,
+                         intptr_t user) {
+    const ExportCall call = ExportCall().enter(".proccb:%p, bits:%d, fre:%d, length:%d",
+                                               reinterpret_cast<void*>(function), bits, sampleRate, length);
+    return call.run([=] {
+        const int fitting = std::clamp(length, CAudioRecorder::kShortestBlock, CAudioRecorder::kLongestBlock);
+        if (fitting != length)
+            QZ_LOG(kExportLog, LogLevel::Error, "audio record length %d is invalid,cut length to %d.\n",
+                   length, fitting);
+        return microphone().Start(function, bits, sampleRate, fitting, mode, user);
+    });
 }
 
-int VEXO_CloseAudioRecord(void) { return ExportCall().enter(".").run(notCaptured); }
+int VEXO_CloseAudioRecord(void) {
+    return ExportCall().enter(".").run([] { return microphone().Stop(); });
+}
 
 int VEXO_SpeechChange(int start, int pitch, int quick) {
-    return ExportCall().enter(".start:%d, pitch:%d, quick:%d", start, pitch, quick).run(notCaptured);
+    return ExportCall().enter(".start:%d, pitch:%d, quick:%d", start, pitch, quick).run([=] {
+        return microphone().SpeechChange(start, pitch, quick);
+    });
 }
 
 int VEXO_SetAudioRecScaling(float ratio) {
     const ExportCall call = ExportCall().enter(".ratio:%f", static_cast<double>(ratio));
-    return call.run([ratio] { return ratio > 0 ? notCaptured() : failWith(VEXO_ERROR_ARGUMENT); });
+    return call.run([ratio] {
+        return ratio > 0 ? microphone().SetAudioRecScaling(ratio) : failWith(VEXO_ERROR_ARGUMENT);
+    });
 }
 
 int VEXO_GetAudioRecScaling(float* ratio) {
-    return ExportCall().run([ratio] { return ratio ? notCaptured() : failWith(VEXO_ERROR_ARGUMENT); });
+    return ExportCall().run([ratio] {
+        if (!ratio) return failWith(VEXO_ERROR_ARGUMENT);
+        double value = 0;
+        const int result = microphone().GetAudioRecScaling(&value);
+        *ratio = static_cast<float>(value);
+        return result;
+    });
 }
 
 int VEXO_SetSpeakerAutoEnable(int enable) {
-    return ExportCall().enter(".enable:%d", enable).run(notCaptured);
+    return ExportCall().enter(".enable:%d", enable).run([] { return failWith(VEXO_ERROR_NOT_SUPPORTED); });
 }
