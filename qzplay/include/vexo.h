@@ -366,9 +366,20 @@ typedef void (*VEXO_MultiSensorCallBack)(int port, int sensors, int first, int s
 typedef void (*VEXO_DataCallBack)(int port, const unsigned char* data, int length, intptr_t user);
 typedef void (*VEXO_GPSCallBack)(const unsigned char* data, int length, intptr_t user);
 /*
- * While one of these is set, frames go to it and nowhere else. `result` is 0 or 1 for frames that tell
- * whether the picture is genuine, else -1. The length comes twice.
+ * Tell whether a record is as its recorder wrote it. While one of these is set, frames go to it and nowhere
+ * else, each with a `type` that says what was found. Those of a pushed stream are held against their check
+ * values, and damaged ones come, too. `result` is 0 for a text and 1 for a picture that was put beside the
+ * record to mark it, else -1. The length comes twice.
  */
+enum {
+    VEXO_WATERMARK_UNKNOWN = 0, /* cut off where the record begins or ends; or its format can't be checked */
+    VEXO_WATERMARK_SOUND = 1,
+    VEXO_WATERMARK_MARK = 2,      /* such a text or picture was changed */
+    VEXO_WATERMARK_DATA = 3,      /* the frame was changed */
+    VEXO_WATERMARK_LOSS = 4,      /* pictures before this one are missing */
+    VEXO_WATERMARK_TRAILER = 6,   /* the frame that ends here has lost its beginning */
+    VEXO_WATERMARK_ENCRYPTED = 7, /* sound, but it can't be decrypted */
+};
 typedef void (*VEXO_WaterMarkCallBack)(const unsigned char* data, int result, int length, int lengthToo,
                                        int type, intptr_t user);
 typedef void (*VEXO_WaterMarkCallBackEx)(int port, const unsigned char* data, VEXO_PACKED_TIME time,

@@ -34,11 +34,12 @@ constexpr char kUsage[] =
     "  --type N          container type: 3, a ZAV record file, when not given; 2 AVI, 14 MP4, 16 WAV\n"
     "  --audio FILE      sound: .alaw, .mulaw, .aac or .mp2\n"
     "  --start TIME      local time of the first picture, \"2024-03-15 09:00:00\"; now when not given\n"
-    "  --key-file FILE   encrypts all frames with the 16, 24 or 32 bytes in it\n";
+    "  --key-file FILE   encrypts all frames with the 16, 24 or 32 bytes in it\n"
+    "  --watermark TEXT  stands in the record with each key frame\n";
 
 struct Options {
     int type = SGContainer::ZAV;
-    std::string video, output, audio, keyFile;
+    std::string video, output, audio, keyFile, watermark;
     std::int64_t start = Quzon::Infra::toSeconds(Quzon::Infra::localNow());
 };
 
@@ -228,6 +229,16 @@ SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64
     return frame;
 }
 
+SGFrameInfo describeWatermark(const std::string& text, const SGFrameInfo& picture) {
+    SGFrameInfo frame;
+    frame.payload = reinterpret_cast<const std::uint8_t*>(text.data());
+    frame.payloadLength = static_cast<std::uint32_t>(text.size());
+    frame.type = FrameType::Data;
+    frame.subType = 4;
+    frame.timeStamp = picture.timeStamp;
+    return frame;
+}
+
 void describeSound(const Sound& sound, SGHeaderInfo& header) {
     if (sound.frames.empty()) return;
     const SGFrameInfo& first = sound.frames.front();
@@ -269,6 +280,7 @@ void packSound(const Options& options) {
 void refuseWhatGetsLost(const Options& options) {
     const bool isRecord = options.type == SGContainer::ZAV || options.type == SGContainer::ZAVToo;
     if (!options.keyFile.empty() && !isRecord) throw runtime_error("only ZAV records can be encrypted");
+    if (!options.watermark.empty() && !isRecord) throw runtime_error("only ZAV records can be marked");
     if (!isRecord && options.type != SGContainer::WAV && isSound(options.video))
         throw runtime_error("such a file begins with a picture");
 }
@@ -290,6 +302,8 @@ void run(const Options& options) {
         if (!muxer) muxer.emplace(options, headerFor(frame, sound));
         for (; heard != sound.frames.end() && heard->timeStamp < frame.timeStamp; ++heard) muxer->put(*heard);
         muxer->put(frame);
+        if (isKeyFrame(picture) && !options.watermark.empty())
+            muxer->put(describeWatermark(options.watermark, frame));
         ++pictures;
     }
     if (!muxer) throw runtime_error(options.video + ": no picture in it");
@@ -303,16 +317,20 @@ void run(const Options& options) {
 }
 
 Options parse(int argc, char** argv) {
-    constexpr option kLong[] = {
-        {"type", required_argument, nullptr, 't'},  {"audio", required_argument, nullptr, 'a'},
-        {"start", required_argument, nullptr, 's'}, {"key-file", required_argument, nullptr, 'k'},
-        {"help", no_argument, nullptr, 'h'},        {}};
+    constexpr option kLong[] = {{"type", required_argument, nullptr, 't'},
+                                {"audio", required_argument, nullptr, 'a'},
+                                {"start", required_argument, nullptr, 's'},
+                                {"key-file", required_argument, nullptr, 'k'},
+                                {"watermark", required_argument, nullptr, 'w'},
+                                {"help", no_argument, nullptr, 'h'},
+                                {}};
     Options options;
     for (int choice; (choice = getopt_long(argc, argv, "", kLong, nullptr)) != -1;) {
         if (choice == 't') options.type = parseNumber(optarg);
         if (choice == 'a') options.audio = optarg;
         if (choice == 's') options.start = parseTime(optarg);
         if (choice == 'k') options.keyFile = optarg;
+        if (choice == 'w') options.watermark = optarg;
         if (choice == '?') refuseUse();
         if (choice == 'h') {
             std::fputs(kUsage, stdout);

@@ -16,6 +16,7 @@ constexpr int kInputBuffer = 1024 * 1024;
 
 void ConvertFrameRecord(SP_FRAME_INFO& frame) {
     if (frame.type == FrameType::Audio && frame.channelCount == 0) frame.channelCount = 1;
+    frame.watermarkKind = frame.status;
     if (frame.encryption.method != 0 && frame.status == FrameStatus::PayloadChecksum)
         frame.status = FrameStatus::Ok;
     if (frame.encryption.decrypted) frame.encryption.method = 0;
@@ -130,6 +131,10 @@ int CKWStreamParser::ClearBuffer() {
     if (handle_ != 0) SP_ClearBuffer(handle_);
     if (nested_ != 0) SP_ClearBuffer(nested_);
     return 1;
+}
+
+void CKWStreamParser::SetChecks(bool checks) {
+    if (handle_ != 0) SP_CheckFrames(handle_, checks);
 }
 
 int CKWStreamParser::SetDecryptKey(const void* key, int length) {

@@ -52,6 +52,9 @@ public:
     int GetParam() override;
     int ClearBuffer() override;
 
+    // As SP_CheckFrames; until Close.
+    void SetChecks(bool checks);
+
     // As CKeyRing has them; keys hold beyond Close. 1, or 0 for what can't be a key.
     int SetDecryptKey(const void* key, int length);
     int SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size);

@@ -14,6 +14,9 @@ public:
     // The bytes held have fallen below a quarter of the most that it may hold. Comes again only after they
     // were more.
     virtual void OnSourceLow(int remaining) = 0;
+    // Whether frames aren't to be played but only held against what their recorder has noted of them. All
+    // come then, as SP_CheckFrames tells, also pictures that nothing could decode.
+    virtual bool ChecksFrames() const { return false; }
 };
 
 }  // namespace qzplay

@@ -231,6 +231,8 @@ void CNetStreamSource::Parse(const std::stop_token& stop) {
     Block block;
     while (TakeBlock(stop, block)) {
         if (block.startsAnew) parser_.ClearBuffer();
+        checks_ = data_.ChecksFrames();
+        parser_.SetChecks(checks_);
         if (!block.bytes.empty())
             parser_.InputData(0, block.bytes.data(), static_cast<int>(block.bytes.size()));
         if (!block.ends) continue;
@@ -266,7 +268,7 @@ int CNetStreamSource::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     {
         const std::lock_guard lock(shared_.mutex);
         if (IsObsolete()) return -1;
-        shared_.frames.Add(frame, std::move(bytes));
+        shared_.frames.Add(frame, std::move(bytes), checks_);
         shared_.parsing = std::max<std::int64_t>(shared_.parsing - frame.frameLength, 0);
     }
     shared_.hasStep.notify_one();

@@ -123,6 +123,7 @@ private:
     const int port_;
     INetFrame& data_;
     CKWStreamParser parser_;
+    bool checks_ = false;  // of the parsing thread: what data_ wants
 
     struct {
         mutable std::mutex mutex;

@@ -4,9 +4,9 @@
 
 namespace qzplay {
 
-void CStreamFrames::Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> bytes) {
+void CStreamFrames::Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> bytes, bool all) {
     const bool isPicture = frame.type == FrameType::Video;
-    if (isPicture && needsKey_ && !isKeyFrame(frame)) return;
+    if (!all && isPicture && needsKey_ && !isKeyFrame(frame)) return;
 
     newest_.time += TimeSinceLast(frame);
     auto added = std::make_shared<StreamFrame>(newest_);

@@ -33,8 +33,8 @@ using StreamFramePtr = std::shared_ptr<StreamFrame>;
 class CStreamFrames {
 public:
     // `bytes`: all that the record leads to. Pictures before the first key frame can't be decoded and are
-    // left out.
-    void Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> bytes);
+    // left out, unless all frames are wanted.
+    void Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> bytes, bool all = false);
     void AddEnd();
     // Forgets all frames. The next picture will be a key frame.
     void Clear();

@@ -79,24 +79,31 @@ VEXO_FRAME_INFO frameInfo(const VideoDecodeOutput& picture, const SP_FRAME_INFO&
             .frameRate = frame.frameRate};
 }
 
-int waterMarkType(int kind) {
-    switch (kind) {
-        case 0:
-            return 1;
-        case 2:
-        case 3:
-        case 4:
-            return 3;
-        case 5:
-            return 6;
-        case 7:
-            return 4;
-        case 8:
-            return 2;
-        case 13:
-            return 7;
+// Other formats have nothing that their frames could be held against.
+bool canBeChecked(int streamType) {
+    return streamType == StreamType::QZAV || streamType == StreamType::QZAVVariant ||
+           streamType == StreamType::Unknown;
+}
+
+int waterMarkType(const SP_FRAME_INFO& frame) {
+    if (!canBeChecked(frame.streamType)) return VEXO_WATERMARK_UNKNOWN;
+    switch (frame.watermarkKind) {
+        case FrameStatus::Ok:
+            return VEXO_WATERMARK_SOUND;
+        case FrameStatus::Damaged:
+        case FrameStatus::HeaderChecksum:
+        case FrameStatus::PayloadChecksum:
+            return VEXO_WATERMARK_DATA;
+        case FrameStatus::StrayTrailer:
+            return VEXO_WATERMARK_TRAILER;
+        case FrameStatus::NumberGap:
+            return VEXO_WATERMARK_LOSS;
+        case FrameStatus::AttachmentDamaged:
+            return VEXO_WATERMARK_MARK;
+        case FrameStatus::DecryptionFailed:
+            return VEXO_WATERMARK_ENCRYPTED;
         default:
-            return 0;
+            return VEXO_WATERMARK_UNKNOWN;
     }
 }
 
@@ -210,10 +217,14 @@ void CCallBackManager::post(const Message& message) const {
     if (now.window != 0) KWPostMessage(now.window, now.number, static_cast<std::uintptr_t>(port_), port_);
 }
 
+bool CCallBackManager::HasWaterMark() const {
+    return callBacks_.get(CallBack::WaterMarkEx) || callBacks_.get(CallBack::WaterMark);
+}
+
 bool CCallBackManager::OnWaterMark(const SP_FRAME_INFO& frame) {
     const int result = verifyResult(frame);
     const int length = frame.payloadLength;
-    const int type = waterMarkType(frame.watermarkKind);
+    const int type = waterMarkType(frame);
     if (const auto set = callBacks_.get(CallBack::WaterMarkEx)) {
         set.call(port_, frame.payload, Quzon::Infra::packTime(frame.time), result, length, length, type,
                  set.user);

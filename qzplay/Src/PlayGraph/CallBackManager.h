@@ -56,6 +56,9 @@ public:
         return static_cast<bool>(set);
     }
 
+    // Whether a function wants frames only to check them.
+    bool HasWaterMark() const;
+
     // A frame on its way to the decoder. The first two say whether it goes no further.
     bool OnWaterMark(const SP_FRAME_INFO& frame);
     bool OnDemux(const SP_FRAME_INFO& frame);

@@ -60,6 +60,10 @@ void CFramePath::AwaitTaken() const {
 }
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
+    if (callBacks_.OnWaterMark(node.frame)) {
+        ++dealt_;
+        return 0;
+    }
     if (preRecord_.IsActive()) preRecord_.Write(node.frame);
     const RecordInput input = recorder_.Input();
     SetConverting(input == RecordInput::Payloads);
@@ -85,7 +89,7 @@ void CFramePath::SetConverting(bool converts) {
 int CFramePath::Convert(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
     if (frame.status == FrameStatus::NumberGap) return 0;  // tells of frames that never came
-    if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
+    if (callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) {
         callBacks_.OnVideoFrame(frame);
         NoteFrame(frame);
@@ -110,7 +114,7 @@ int CFramePath::Convert(int direction, FrameNode& node, int mode) {
 
 int CFramePath::PlayFrame(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
-    if (callBacks_.OnWaterMark(frame) || callBacks_.OnDemux(frame)) return 0;
+    if (callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) callBacks_.OnVideoFrame(frame);
     if (!Decrypt(frame)) {
         if (frame.type == FrameType::Video) {

@@ -77,6 +77,7 @@ public:
     void FlushFrame(int direction, int clear) override;
     bool GoOn(int number) override;
     int GetPlayDelay() override { return playMethod_.GetQueuedVideoDuration(); }
+    bool ChecksFrames() const override { return callBacks_.HasWaterMark(); }
     void OnSourceLow(int remaining) override { callBacks_.Call(CallBack::SourceBuf, remaining); }
 
 private:

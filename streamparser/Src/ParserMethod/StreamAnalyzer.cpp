@@ -80,6 +80,7 @@ int CStreamAnalyzer::ChooseAnalyser() {
 void CStreamAnalyzer::UseAnalyser(std::unique_ptr<IStreamAnalzyer> analyser) {
     analyser_ = std::move(analyser);
     keys_.GiveTo(*analyser_);
+    analyser_->SetParam(kChecksFrames, checks_);
 }
 
 // Frames that nobody took before the next input keep their bytes. False when the caller takes none at all.
@@ -93,7 +94,9 @@ bool CStreamAnalyzer::KeepFrames() {
 }
 
 int CStreamAnalyzer::OnFrame(SP_FRAME_INFO& frame) {
-    if (IsPassedOn(frame.status)) queue_.push_back({frame, {}});
+    if (!checks_ && !IsPassedOn(frame.status)) return ParserResult::Ok;
+    if (frame.streamType == StreamType::Unknown) frame.streamType = analyser_->GetStreamType();
+    queue_.push_back({frame, {}});
     return ParserResult::Ok;
 }
 
@@ -126,6 +129,12 @@ int CStreamAnalyzer::SetKey(int type, const void* key, int length) {
     if (!CKeyList::IsKey(type, key, length)) return ParserResult::BadArgument;
     if (analyser_) return analyser_->SetDecryptKey(type, key, length);
     keys_.Add(type, key, length);
+    return ParserResult::Ok;
+}
+
+int CStreamAnalyzer::SetChecks(bool checks) {
+    const std::lock_guard lock(mutex_);
+    if (std::exchange(checks_, checks) != checks && analyser_) analyser_->SetParam(kChecksFrames, checks);
     return ParserResult::Ok;
 }
 

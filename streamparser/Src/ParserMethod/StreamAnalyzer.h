@@ -34,6 +34,8 @@ public:
     // Keys may come before the first data.
     int SetKey(int type, const void* key, int length);
     int SetRtpParam(const SP_RTP_PARAM& param);
+    // As SP_CheckFrames.
+    int SetChecks(bool checks);
 
 private:
     int OnFrame(SP_FRAME_INFO& frame) override;
@@ -52,6 +54,7 @@ private:
     std::unique_ptr<IStreamAnalzyer> analyser_;
     std::size_t nextTry_ = 0;  // size of the input at which its format is looked for again
     CKeyList keys_;
+    bool checks_ = false;
     std::deque<QueuedFrame> queue_;
     std::size_t kept_ = 0;  // bytes that its frames own
     std::vector<std::vector<std::uint8_t>> handedOut_;

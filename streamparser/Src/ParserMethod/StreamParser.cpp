@@ -110,6 +110,10 @@ int SP_SetParam(int handle, int type, const void* block, unsigned size) {
     });
 }
 
+int SP_CheckFrames(int handle, bool checks) {
+    return With<CStreamAnalyzer>(handle, [=](CStreamAnalyzer& stream) { return stream.SetChecks(checks); });
+}
+
 int SP_Destroy(int handle) {
     PARSER_LOG(kSource, LogLevel::Trace, "SP_Destroy handle %ld.\n", static_cast<long>(handle));
     return Handles().Destroy(handle) ? ParserResult::Ok : ParserResult::NoHandle;

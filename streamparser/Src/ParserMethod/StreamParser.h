@@ -35,6 +35,9 @@ int SP_FlushBuffer(int handle);
 int SP_ClearBuffer(int handle);
 // Type 0: an SP_RTP_PARAM. Types 2 to 8: an SP_KEY_BLOCK for the key type `type` + 5. Others are ignored.
 int SP_SetParam(int handle, int type, const void* block, unsigned size);
+// Whether the stream is read to find out if it is as the recorder wrote it. Payloads are then held against
+// their check values, and what is left of damaged frames comes out, too, each with its FrameStatus.
+int SP_CheckFrames(int handle, bool checks);
 
 // Ends the handle. Calls that still run with it finish; no callback runs any more when this returns, unless
 // it is called from one.

@@ -21,6 +21,12 @@ public:
     virtual int OnFrame(SP_FRAME_INFO& frame) = 0;
 };
 
+// A parameter of analysers. Anything but 0: the stream is read to find out whether it is as the recorder
+// wrote it. Payloads are held against their check values, and the status tells of damage alone: a frame that
+// the recording's first or last byte cuts through is Incomplete, and numbers that begin anew are no
+// NumberGap. A format without check values has nothing to do.
+inline constexpr std::string_view kChecksFrames = "checks_frames";
+
 // Cuts a growing input into frames: one class a format, made by the factory in ParserMethod/Formats.cpp.
 // An analyser belongs to one input view and is called by one thread at a time. Most formats derive from
 // CStreamParseBase; one that cannot be cut at start codes implements this directly.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -10,6 +11,8 @@
 #include <random>
 #include <string>
 #include <thread>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "qzplay/include/vexo.h"
@@ -249,6 +252,73 @@ TEST_F(PlayExports, TellsOfAnIndexAtHandOnceThePortIsOpen) {
         ASSERT_EQ(VEXO_GetRefValue(1, index.data(), &size), 1);
         EXPECT_EQ(VEXO_CloseFile(1), 1);
     }
+}
+
+// What a check says of a record that is pushed: its VEXO_WATERMARK_… but for sound frames, each with its
+// second.
+TEST_F(PlayExports, TellWhetherARecordIsAsItWasWritten) {
+    struct Check {
+        std::atomic<bool> hasEnded = false;
+        int sound = 0;
+        std::string text;
+        std::vector<std::pair<int, int>> found;
+    };
+    using Bytes = std::vector<std::uint8_t>;
+    const auto check = [](const Bytes& record) {
+        constexpr int kPort = 2;
+        Check check;
+        const auto user = reinterpret_cast<intptr_t>(&check);
+        const auto onEnd = [](int, intptr_t to) { reinterpret_cast<Check*>(to)->hasEnded = true; };
+        const auto onFrame = [](int, const unsigned char* data, VEXO_PACKED_TIME time, int result, int length,
+                                int, int type, intptr_t to) {
+            Check& seen = *reinterpret_cast<Check*>(to);
+            if (result == 0) seen.text.assign(data, data + length);
+            if (type == VEXO_WATERMARK_SOUND)
+                ++seen.sound;
+            else
+                seen.found.emplace_back(type, time & 63);
+        };
+        VEXO_SetStreamOpenMode(kPort, 1);
+        EXPECT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 10'000'000), 1);
+        VEXO_SetFileEndCallBack(kPort, onEnd, user);
+        VEXO_SetWaterMarkCallBackEx(kPort, onFrame, user);
+        EXPECT_EQ(VEXO_Play(kPort, 0), 1);
+        EXPECT_EQ(VEXO_InputData(kPort, record.data(), static_cast<int>(record.size())), 1);
+        VEXO_SetInt32(kPort, 641, 0);  // the end of the stream
+        EXPECT_TRUE(waitFor([&] { return check.hasEnded.load(); }));
+        VEXO_CloseStream(kPort);
+        return std::tuple(check.sound, check.text, check.found);
+    };
+    using Found = std::vector<std::pair<int, int>>;
+    const Bytes genuine = testkit::readFile(testkit::clip("marked.zav"));
+    const std::string text = "Camera 7, Main Street";
+    constexpr int kFrames = 204;  // of picture and sound, and a text each second
+    EXPECT_EQ(check(genuine), std::tuple(kFrames, text, Found{}));
+
+    Bytes changed = genuine;
+    changed[genuine.size() / 2] ^= 1;  // in the third second
+    EXPECT_EQ(check(changed), std::tuple(kFrames - 1, text, Found{{VEXO_WATERMARK_DATA, 2}}));
+
+    // Cut out of a running stream, so that it begins with half a frame and pictures that nothing could
+    // decode.
+    const Bytes cut(genuine.begin() + 20'000, genuine.end());
+    const auto [sound, found] = [&] {
+        const auto result = check(cut);
+        return std::pair(std::get<0>(result), std::get<2>(result));
+    }();
+    const std::string magic = "QZAV";
+    int whole = 0;
+    for (auto at = cut.begin(); (at = std::search(at, cut.end(), magic.begin(), magic.end())) != cut.end();
+         ++at)
+        ++whole;
+    EXPECT_EQ(sound, whole);
+    EXPECT_EQ(found, (Found{{VEXO_WATERMARK_UNKNOWN, 0}}));
+
+    const auto [none, nothing, other] = check(testkit::readFile(testkit::clip("plain.h264")));
+    EXPECT_EQ(none, 0) << "there is nothing to hold it against";
+    const auto [encrypted, noText, locked] = check(testkit::readFile(testkit::clip("encrypted.zav")));
+    EXPECT_EQ(encrypted + static_cast<int>(locked.size()), 200);
+    for (const auto& [type, second] : locked) EXPECT_EQ(type, VEXO_WATERMARK_ENCRYPTED) << second;
 }
 
 // Calls as they come, from several threads at once, on 16 ports. VAULTINE_STRESS tells for how many seconds.

@@ -46,6 +46,7 @@ int SP_GetStreamType(int, unsigned* type) {
     *type = 8;
     return 0;
 }
+int SP_CheckFrames(int, bool) { return 0; }
 int SP_InputData(int handle, const void* data, int length) {
     for (int i = 0; i < length; ++i) {
         const auto* byte = static_cast<const std::uint8_t*>(data) + i;

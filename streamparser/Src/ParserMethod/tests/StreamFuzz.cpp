@@ -90,6 +90,7 @@ void takeFrames(int handle, Digest& digest) {
 
 std::uint64_t parse(const Stream& stream, std::size_t piece) {
     const int handle = SP_CreateStreamParser(0);
+    SP_CheckFrames(handle, stream.size() % 2 != 0);
     const std::uint8_t key[32] = {1};
     SP_StreamEncryptKey(handle, KeyType::Aes, key, 16);
     SP_StreamEncryptKey(handle, KeyType::Stream, key, 32);

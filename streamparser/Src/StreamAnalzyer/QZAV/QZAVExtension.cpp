@@ -122,7 +122,7 @@ struct Tag {
 };
 
 // clang-format off
-// Where each byte goes. Tags that aren't here are stepped over; 0x84 and 0x88 say nothing to a reader.
+// Where each byte goes. Tags that aren't here are stepped over; 0x84 says nothing to a reader, 0x88 only to one that checks.
 constexpr Tag kTags[] = {
     {0x80, 4, [](const Record& r, SP_FRAME_INFO& f) {
         f.interlace = ScanModeOf(r.u8(1));
@@ -216,9 +216,9 @@ const Tag* Find(std::uint8_t tag) {
     return found == std::end(kTags) ? nullptr : found;
 }
 
-}  // namespace
-
-void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame) {
+// Calls take(record, its row in kTags or null) for each record in turn.
+template <typename Take>
+void ForEachRecord(Bytes extension, Take take) {
     for (std::size_t at = 0; at < extension.size();) {
         Record record{extension.subspan(at), Qzav::kHeaderSize + at};
         const std::uint8_t tag = record.u8(0);
@@ -237,11 +237,27 @@ void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame) {
         }
         if (length > record.bytes.size()) return;
         record.bytes = record.bytes.first(length);
-        if (known && known->read) known->read(record, frame);
+        take(record, known);
         at += length;
     }
+}
+
+}  // namespace
+
+void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame) {
+    ForEachRecord(extension, [&frame](const Record& record, const Tag* known) {
+        if (known && known->read) known->read(record, frame);
+    });
     if (frame.encodeType == VideoCodec::MPEG4 || frame.encodeType == VideoCodec::H264)
         frame.interlace = ScanMode::Progressive;
+}
+
+std::optional<QZAVPayloadCheck> FindQZAVPayloadCheck(Bytes extension) {
+    std::optional<QZAVPayloadCheck> found;
+    ForEachRecord(extension, [&found](const Record& record, const Tag*) {
+        if (record.u8(0) == 0x88) found = QZAVPayloadCheck{record.u8(7), record.u32(1)};
+    });
+    return found;
 }
 
 }  // namespace Quzon::StreamParser

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
+
 #include "infra/Records/FrameRecord.h"
 #include "streamparser/Src/StreamAnalzyer/LogicData.h"
 
@@ -9,5 +12,12 @@ namespace Quzon::StreamParser {
 // set already; pointers in frame.ext lead into `extension`. A record that claims more than the extension
 // holds ends the walk: what stands before it counts.
 void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame);
+
+// What the recorder has reckoned from the payload.
+struct QZAVPayloadCheck {
+    int kind;  // 0 sum, 1 exclusive-or, 2 CRC-32
+    std::uint32_t value;
+};
+std::optional<QZAVPayloadCheck> FindQZAVPayloadCheck(Bytes extension);
 
 }  // namespace Quzon::StreamParser

@@ -143,6 +143,34 @@ void TakeExtension(const SP_FRAME_INFO_EX& key, SP_FRAME_INFO& frame) {
     frame.ext.privateLength = own.privateLength;
 }
 
+// Whether a frame's payload is the one that its check value was reckoned from, as far as it has one. That of
+// an encrypted frame covers what is encrypted, which are whole blocks, and nothing else.
+bool HasSoundPayload(Bytes bytes) {
+    const Bytes extension = bytes.subspan(Qzav::kHeaderSize, bytes[Qzav::At::ExtensionLength]);
+    const auto check = FindQZAVPayloadCheck(extension);
+    if (!check) return true;
+    SP_FRAME_INFO frame;
+    frame.payload = bytes.data() + Qzav::kHeaderSize + extension.size();
+    frame.payloadLength = static_cast<int>(bytes.size() - kEnvelope - extension.size());
+    ReadQZAVExtension(extension, frame);
+    Bytes covered = PayloadOf(frame);
+    if (frame.encryption.method != 0) {
+        // The length is what was asked of the recorder: it may be more than there was.
+        covered = covered.subspan(std::min<std::size_t>(frame.encryption.offset, covered.size()));
+        covered = covered.first(std::min<std::size_t>(frame.encryption.length, covered.size()) / 16 * 16);
+    }
+    switch (check->kind) {
+        case 0:
+            return Infra::sumWords32(covered) == check->value;
+        case 1:
+            return Infra::xorWords32(covered) == check->value;
+        case 2:
+            return Infra::crc32(covered) == check->value;
+        default:
+            return true;
+    }
+}
+
 // Nothing can read the units of this codec yet.
 void RefuseSecuredUnits(SP_FRAME_INFO& frame) {
     if (frame.type == FrameType::Video && frame.encodeType == VideoCodec::SVAC2)
@@ -204,6 +232,12 @@ void CQZAVStream::Reset() {
     keyFrames_.clear();
     orders_.clear();
     lastKey_ = nullptr;
+    lastTime_.reset();
+}
+
+bool CQZAVStream::SetParam(std::string_view name, std::int64_t value) {
+    if (name == kChecksFrames) checks_ = value != 0;
+    return true;
 }
 
 bool CQZAVStream::IsStartCode(std::uint32_t window) { return window == kHeader || window == kTrailer; }
@@ -215,31 +249,53 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
         frame.frameLength = 4;
         return true;
     };
-    if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == kTrailer)
-        return stepOver(FrameStatus::StrayTrailer);
+    const std::size_t left = input.Size() - start;
+    if (checks_ && lastTime_) frame.time = *lastTime_;
+    if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == kTrailer) {
+        // Who cuts a recording out of a running stream begins in the middle of a frame.
+        return stepOver(checks_ && !lastTime_ ? FrameStatus::Incomplete : FrameStatus::StrayTrailer);
+    }
     // Nothing is shorter than an empty frame, and only the last one has nothing behind it.
-    if (input.Size() - start < (input.Ended() ? kEnvelope : 48)) return false;
+    if (left < (input.Ended() ? kEnvelope : 48)) return CheckEnd(input, start, left, frame);
 
     const std::uint8_t* header = input.GetData(start, Qzav::kHeaderSize).data();
-    frame.time = Infra::unpackTime(getLe<std::uint32_t>(header + Qzav::At::DateTime));
+    const bool isSound = HasSoundHeader(header);
+    if (isSound || !lastTime_)
+        frame.time = Infra::unpackTime(getLe<std::uint32_t>(header + Qzav::At::DateTime));
+    if (isSound && checks_) lastTime_ = frame.time;
     frame.timeStamp = getLe<std::uint16_t>(header + Qzav::At::TimeStamp);
     const std::uint32_t length = getLe<std::uint32_t>(header + Qzav::At::TotalLength);
-    if (!HasSoundHeader(header) || length < kEnvelope + header[Qzav::At::ExtensionLength] ||
-        length > Qzav::kMaxFrameLength)
+    if (!isSound || length < kEnvelope + header[Qzav::At::ExtensionLength] || length > Qzav::kMaxFrameLength)
         return stepOver(FrameStatus::Damaged);
 
     const Bytes bytes = input.GetData(start, length);
-    if (bytes.empty()) return false;
+    if (bytes.empty()) return CheckEnd(input, start, length - Qzav::kTrailerSize, frame);
     const std::uint8_t* trailer = &bytes[length - Qzav::kTrailerSize];
     if (getBe<std::uint32_t>(trailer) != kTrailer || getLe<std::uint32_t>(trailer + 4) != length)
         return stepOver(FrameStatus::Damaged);
 
+    const bool isGenuine = !checks_ || HasSoundPayload(bytes);  // before it is decrypted
     Describe(bytes, frame);
     MeasurePicture(frame);
     Inherit(frame);
     FindReordered(frame);
     RefuseSecuredUnits(frame);
     CheckNumber(frame);
+    if (!isGenuine && frame.status != FrameStatus::AttachmentDamaged)
+        frame.status = FrameStatus::PayloadChecksum;
+    return true;
+}
+
+// Tells who checks a recording whether it just ends in the middle of this frame: then nothing begins before
+// its trailer, which would stand `body` bytes behind its start.
+bool CQZAVStream::CheckEnd(const CLogicData& input, std::size_t start, std::size_t body,
+                           SP_FRAME_INFO& frame) {
+    if (!checks_ || !input.Ended()) return false;
+    const std::size_t next = FindNextStartCode(input, start + 4).value_or(start);
+    const bool isLast = next >= std::min(start + body, input.Size());
+    frame.status = isLast ? FrameStatus::Incomplete : FrameStatus::Damaged;
+    frame.frame = input.All().data() + start;
+    frame.frameLength = isLast ? static_cast<int>(input.Size() - start) : 4;
     return true;
 }
 
@@ -398,7 +454,10 @@ void CQZAVStream::FindReordered(SP_FRAME_INFO& frame) {
 void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
     if (frame.type != FrameType::Video || frame.bytes96[0] != 0) return;
     const auto number = static_cast<std::uint32_t>(frame.number);
-    if (lastNumber_ && number - *lastNumber_ > 1) {
+    const std::uint32_t passed = lastNumber_ ? number - *lastNumber_ : 0;
+    // A recorder that was started anew counts from the beginning: no frame is missing then.
+    const bool isAnew = checks_ && passed > INT32_MAX;
+    if (passed > 1 && !isAnew) {
         SP_FRAME_INFO notice;
         notice.type = frame.type;
         notice.number = static_cast<int>(number - 1);

@@ -22,6 +22,7 @@ public:
 
     int GetStreamType() const override { return StreamType::QZAV; }
     int SetDecryptKey(int type, const void* key, int length) override;
+    bool SetParam(std::string_view name, std::int64_t value) override;
     void Reset() override;
 
     // Describes one whole frame that was read back from a file. What only the frames before it told, such as
@@ -38,6 +39,7 @@ protected:
     bool FindFrameEnd(const CLogicData&, std::size_t, SP_FRAME_INFO&) override { return true; }
 
 private:
+    bool CheckEnd(const CLogicData& input, std::size_t start, std::size_t body, SP_FRAME_INFO& frame);
     void Describe(Bytes bytes, SP_FRAME_INFO& frame);
     void Decrypt(SP_FRAME_INFO& frame);
     bool DecryptRegion(SP_FRAME_INFO& frame);
@@ -50,6 +52,9 @@ private:
     CSPDecrypt decrypt_;
     CStreamKeyRing ring_;
     bool keysInStream_ = false;
+
+    bool checks_ = false;              // kChecksFrames
+    std::optional<SP_TIME> lastTime_;  // then: of the last sound header. Damage has no time of its own
 
     std::optional<std::uint32_t> lastNumber_;          // of a video frame
     std::map<std::uint8_t, SP_FRAME_INFO> keyFrames_;  // the last one of each group of frames

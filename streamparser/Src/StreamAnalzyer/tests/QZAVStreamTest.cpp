@@ -407,3 +407,119 @@ TEST(QZAVStream, TakesPrefixesAndAttachments) {
         EXPECT_EQ(std::pair(frames[0].info.subType, frames[0].info.status), std::pair(c.subType, c.status));
     }
 }
+
+namespace {
+
+// Whether a recording is as its recorder wrote it: what the analyser says to who asks that.
+std::vector<SeenFrame> check(const Stream& stream, std::size_t piece = 0) {
+    CQZAVStream analyser;
+    analyser.SetParam(kChecksFrames, 1);
+    return parseInPieces(analyser, stream, piece);
+}
+
+// A frame of one second, with the check value over the first `covered` bytes of its payload.
+Stream checkedFrame(std::uint32_t number, std::uint8_t kind = 0, std::size_t covered = 50) {
+    using namespace Quzon::Infra;
+    Stream payload(50);
+    for (std::size_t i = 0; i < payload.size(); ++i)
+        payload[i] = static_cast<std::uint8_t>(number * 31 + i * 7);
+    const auto data = std::span(payload).first(covered);
+    const std::uint32_t value = kind == 0 ? sumWords32(data) : kind == 1 ? xorWords32(data) : crc32(data);
+    Stream extension = {0x88, 0, 0, 0, 0, 0, 0, kind};
+    putLe(&extension[1], value);
+    if (covered < payload.size()) extension = extension + Stream{0x95, 0, 0, 0, 40, 0, 0, 0};
+    return QzavBuilder{.kind = Kind::Predicted,
+                       .number = number,
+                       .extension = extension,
+                       .payload = payload,
+                       .time = packTime({2024, 3, 15, 9, 0, static_cast<int>(number), 0})}
+        .bytes();
+}
+
+}  // namespace
+
+TEST(QZAVStream, HoldsPayloadsAgainstTheirCheckValues) {
+    constexpr std::size_t kPayload = 24 + 8;
+    for (const std::uint8_t kind : {0, 1, 2}) {
+        Stream stream = checkedFrame(1, kind);
+        EXPECT_EQ(check(stream).at(0).info.status, FrameStatus::Ok) << int{kind};
+        stream[kPayload + 49] ^= 1;
+        EXPECT_EQ(check(stream).at(0).info.status, FrameStatus::PayloadChecksum) << int{kind};
+        EXPECT_EQ(parse(stream).at(0).info.status, FrameStatus::Ok) << "who plays doesn't pay for it";
+    }
+    // Of 40 bytes to encrypt two blocks were.
+    const Stream encrypted = checkedFrame(1, 0, 32);
+    const std::string key(32, 'k');
+    CQZAVStream analyser;
+    analyser.SetParam(kChecksFrames, 1);
+    analyser.SetDecryptKey(KeyType::Aes, key.data(), 32);
+    for (const std::size_t changed : {kPayload + 8, kPayload + 8 + 31}) {
+        EXPECT_EQ(check(encrypted).at(0).info.status, FrameStatus::Ok) << "without the key";
+        EXPECT_EQ(parseInPieces(analyser, encrypted, 0).at(0).info.status, FrameStatus::Ok) << "with it";
+        Stream stream = encrypted;
+        stream[changed] ^= 0x80;
+        EXPECT_EQ(check(stream).at(0).info.status, FrameStatus::PayloadChecksum) << changed;
+    }
+}
+
+TEST(QZAVStream, TellsDamageFromWhereARecordingWasCut) {
+    const Stream whole = checkedFrame(1) + checkedFrame(2) + checkedFrame(3) + checkedFrame(4);
+    const std::size_t length = whole.size() / 4;
+    const auto without = [&](std::size_t from, std::size_t to) {
+        Stream stream = whole;
+        stream.erase(stream.begin() + static_cast<std::ptrdiff_t>(from),
+                     stream.begin() + static_cast<std::ptrdiff_t>(to));
+        return stream;
+    };
+    const auto changed = [&](std::size_t at) {
+        Stream stream = whole;
+        stream[at] ^= 4;
+        return stream;
+    };
+    // Statuses, each with the second that it is said of.
+    using Found = std::vector<std::pair<int, int>>;
+    constexpr int kCut = FrameStatus::Incomplete;
+    struct Case {
+        const char* name;
+        Stream stream;
+        Found found;
+    };
+    const Case cases[] = {
+        {"whole", whole, {{0, 1}, {0, 2}, {0, 3}, {0, 4}}},
+        {"begins in a frame", without(0, 30), {{kCut, 0}, {0, 2}, {0, 3}, {0, 4}}},
+        {"ends in a header", without(3 * length + 20, 4 * length), {{0, 1}, {0, 2}, {0, 3}, {kCut, 3}}},
+        {"ends in a payload", without(3 * length + 60, 4 * length), {{0, 1}, {0, 2}, {0, 3}, {kCut, 4}}},
+        {"ends in a trailer", without(4 * length - 2, 4 * length), {{0, 1}, {0, 2}, {0, 3}, {kCut, 4}}},
+        {"bytes taken out near the end",
+         without(2 * length + 40, 3 * length + 10),
+         {{0, 1}, {0, 2}, {FrameStatus::Damaged, 3}, {FrameStatus::StrayTrailer, 3}}},
+        {"header changed",
+         changed(length + Quzon::Qzav::At::DateTime),
+         {{0, 1},
+          {FrameStatus::Damaged, 1},
+          {FrameStatus::StrayTrailer, 1},
+          {FrameStatus::NumberGap, 3},
+          {0, 3},
+          {0, 4}}},
+        {"trailer changed",
+         changed(2 * length - 1),
+         {{0, 1},
+          {FrameStatus::Damaged, 2},
+          {FrameStatus::StrayTrailer, 2},
+          {FrameStatus::NumberGap, 3},
+          {0, 3},
+          {0, 4}}},
+        {"frame taken out",
+         without(length, 2 * length),
+         {{0, 1}, {FrameStatus::NumberGap, 3}, {0, 3}, {0, 4}}},
+        {"counts anew", checkedFrame(7) + checkedFrame(1), {{0, 7}, {0, 1}}},
+    };
+    for (const Case& c : cases) {
+        for (const std::size_t piece : {0, 1, 45}) {
+            Found found;
+            for (const SeenFrame& frame : check(c.stream, piece))
+                found.emplace_back(frame.info.status, frame.info.time.second);
+            EXPECT_EQ(found, c.found) << c.name << ", in pieces of " << piece;
+        }
+    }
+}
