@@ -1,3 +1,4 @@
+#include "codecs/audio/aac/AacDecoder.h"
 #include "codecs/audio/g7231/G7231Decoder.h"
 #include "codecs/audio/g729/G729Decoder.h"
 #include "codecs/audio/mpeg/Mp2Decoder.h"
@@ -59,7 +60,7 @@ std::unique_ptr<IKWAudioDecode> CreateAudioCodec(int encodeType) {
         case AudioCodec::Opus:
             return std::make_unique<COPUS>();
         case AudioCodec::AAC:
-            return std::make_unique<CMissingCodec>("aacdec");
+            return std::make_unique<CStreamCodec<codecs::AacDecoder>>();
         case AudioCodec::AMR:
             return std::make_unique<CMissingCodec>("amr");
         case AudioCodec::G722_1:

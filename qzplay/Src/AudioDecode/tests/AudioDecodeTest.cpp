@@ -91,6 +91,19 @@ TEST_F(AudioDecode, G726TellsItsCodeWordsByTheType) {
     }
 }
 
+// A silent AAC frame of 44.1 kHz in stereo, in a record that says otherwise.
+TEST_F(AudioDecode, AStreamSoundsAsItWasDecoded) {
+    const Bytes payload = {0xFF, 0xF1, 0x50, 0x80, 1, 0xDF, 0xFC, 0x20, 0, 0, 0, 0, 0, 0x0E};
+    CAudioDecode decode;
+    SP_FRAME_INFO frame = soundFrame(AudioCodec::AAC, payload, 8, 1, 8000);
+    AudioDecodeOutput out;
+    ASSERT_EQ(decode.Decode(frame, out), 0);
+    EXPECT_EQ(out.length, 4 * 1024);
+    EXPECT_EQ(out.bits, 16);
+    EXPECT_EQ(out.channels, 2);
+    EXPECT_EQ(out.sampleRate, 44100);
+}
+
 // G.726 goes on where the last frame ended, so a codec made anew is heard.
 TEST_F(AudioDecode, TwoTracksKeepTheirCodecs) {
     Bytes payload(40);

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <cstring>
 #include <functional>
 #include <mutex>
 #include <random>
@@ -321,7 +322,6 @@ TEST_F(PlayExports, TellWhetherARecordIsAsItWasWritten) {
     for (const auto& [type, second] : locked) EXPECT_EQ(type, VEXO_WATERMARK_ENCRYPTED) << second;
 }
 
-// Calls as they come, from several threads at once, on 16 ports. VAULTINE_STRESS tells for how many seconds.
 // Port 100 takes the bare G.726 of a two-way talk.
 TEST_F(PlayExports, ATalkIsHeard) {
     constexpr int kTalk = 100;
@@ -337,6 +337,41 @@ TEST_F(PlayExports, ATalkIsHeard) {
     EXPECT_TRUE(waitFor([] { return heard > 0; }));
 }
 
+// The clips hold a tone of 1 kHz: so often it rises through zero.
+TEST_F(PlayExports, SoundHasItsPitch) {
+    struct Heard {
+        std::mutex mutex;
+        std::vector<std::int16_t> samples;
+    };
+    for (const auto& [name, rate] :
+         {std::pair{"tone.aac", 48'000}, {"h265.zav", 48'000}, {"tone44100.mp3", 44'100}}) {
+        SCOPED_TRACE(name);
+        constexpr std::size_t kSamples = 24'000;
+        Heard heard;
+        const auto hear = [](int, const unsigned char* pcm, int size, int, int, intptr_t user) {
+            auto& [mutex, samples] = *reinterpret_cast<Heard*>(user);
+            const std::lock_guard lock(mutex);
+            const std::size_t before = samples.size();
+            samples.resize(before + static_cast<std::size_t>(size) / 2);
+            std::memcpy(samples.data() + before, pcm, 2 * (samples.size() - before));
+        };
+        ASSERT_EQ(VEXO_OpenFile(1, clip(name).c_str()), 1);
+        VEXO_SetAudioCallBack(1, hear, reinterpret_cast<intptr_t>(&heard));
+        ASSERT_EQ(VEXO_Play(1, kNoWindowInTime), 1);
+        ASSERT_EQ(VEXO_PlaySound(1), 1);
+        EXPECT_TRUE(waitFor([&] {
+            const std::lock_guard lock(heard.mutex);
+            return heard.samples.size() >= 2 * kSamples;
+        }));
+        EXPECT_EQ(VEXO_CloseFile(1), 1);
+        int rises = 0;
+        for (std::size_t i = kSamples; i < std::min(2 * kSamples, heard.samples.size()); ++i)
+            rises += heard.samples[i - 1] < 0 && heard.samples[i] >= 0;
+        EXPECT_NEAR(rises, 1000.0 * kSamples / rate, 10);
+    }
+}
+
+// Calls as they come, from several threads at once, on 16 ports. VAULTINE_STRESS tells for how many seconds.
 TEST_F(PlayExports, SurviveWhateverComes) {
     const char* const seconds = std::getenv("VAULTINE_STRESS");
     const auto end =
