@@ -72,6 +72,7 @@ enum : int {
     QZPS = 31,
     IfvStream = 130,
     IFV = 140,
+    HikPS = 145,
     MP3 = 155,
     AAC = 156,
     Legacy = 194,
@@ -273,6 +274,7 @@ struct SP_FRAME_INFO {
 
     std::int64_t payloadPosition = 0;  // in all input fed so far, or in the file
     std::int64_t framePosition = 0;
+    bool sharesPacket = false;  // begins in a packet that belongs to the frame before
 
     // Set and read by the play engine on the way to the decoder and the screen.
     bool valid = false;

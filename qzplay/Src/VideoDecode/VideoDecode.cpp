@@ -18,8 +18,6 @@ constexpr int kLargestReverseGop = 70;
 constexpr int kLargestReverseWidth = 2880;
 constexpr int kLargestReverseHeight = 2160;
 
-constexpr int kForeignPS = 145;  // stream type of another maker's program stream
-
 bool isSmart(int subType) {
     return subType == VideoSubType::KeySmart || subType == VideoSubType::KeySmartLong;
 }
@@ -63,7 +61,7 @@ void CVideoDecode::CheckSwitchSW(const SP_FRAME_INFO& frame) {
                frame.width, frame.height, largestGop_);
     } else if (!isH264(frame.encodeType) && frame.encodeType != VideoCodec::H265) {
         QZ_LOG(kLog, LogLevel::Debug, "HW no support, encodeType: %d not support\n", frame.encodeType);
-    } else if (frame.streamType == kForeignPS) {
+    } else if (frame.streamType == StreamType::HikPS) {
         QZ_LOG(kLog, LogLevel::Debug, "HW no support, streamType: %d not support\n", frame.streamType);
     } else if (frame.streamType == StreamType::QZAVVariant) {
         QZ_LOG(kLog, LogLevel::Debug, "HW no support, stream is SVC\n");

@@ -5,10 +5,11 @@ namespace Quzon::StreamParser {
 float CFrameRateEstimator::InputFrame(const SP_FRAME_INFO& frame) {
     const std::int64_t stamp = frame.timeStamp;
     if (lastNumber_ >= 0) {
-        const bool sound = frame.type == FrameType::Audio;
+        // A B picture is shown before the one that it follows in the stream.
+        const bool isEarlier = frame.subType == VideoSubType::Bidirectional;
         const bool follows = frame.number == lastNumber_ + 1;
-        if (!follows || (stamp < lastStamp_ && !sound)) Restart(stamp);
-        if (!sound && stamps_.size() >= 3) Measure();
+        if (!follows || (stamp < lastStamp_ && !isEarlier)) Restart(stamp);
+        if (!isEarlier && stamps_.size() >= 3) Measure();
     }
     stamps_.insert(stamp);
     lastNumber_ = frame.number;

@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "infra/Records/FrameRecord.h"
 
@@ -28,5 +29,8 @@ std::optional<std::size_t> FindBoxType(std::span<const std::uint8_t> data, std::
 // Replaces the length before each unit of an MP4 sample by a start code, in place. A length that cannot be
 // right ends it: the rest stays as it is.
 void AvccToAnnexB(std::span<std::uint8_t> sample);
+
+// The fraction nearest to rate/scale whose parts fit 16 bits, as frame records have it.
+std::pair<std::uint16_t, std::uint16_t> FitFraction(std::uint32_t rate, std::uint32_t scale);
 
 }  // namespace Quzon::StreamParser

@@ -92,18 +92,6 @@ TEST_F(Avi, SeveralSoundsStayApart) {
     }
 }
 
-TEST(AviHeader, OddRatesStayExact) {
-    struct Case {
-        std::uint32_t rate, scale;
-        std::pair<std::uint16_t, std::uint16_t> fitted;
-    };
-    for (const Case& c : {Case{30000, 1001, {30000, 1001}}, Case{50'000'000, 2'000'000, {25, 1}},
-                          Case{1'000'000, 33'367, {54455, 1817}}, Case{1, 60, {1, 60}},
-                          Case{UINT32_MAX, 1, {UINT16_MAX, 1}}, Case{1, UINT32_MAX, {0, 1}}}) {
-        EXPECT_EQ(FitFraction(c.rate, c.scale), c.fitted) << c.rate << "/" << c.scale;
-    }
-}
-
 // Players tell of a codec that they don't know; a file without frames would only look empty.
 TEST_F(Avi, PicturesWithoutAHeaderAreStillThere) {
     Data file = makeAvi(std::string(kPicture) + "-c:v mjpeg", path);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <string_view>
+#include <utility>
 
 #include "infra/Records/FrameRecord.h"
 #include "infra/Utils/ByteReader.h"
@@ -206,29 +207,6 @@ AviHeader ReadAviHeader(Bytes list) {
             Infra::getBe<std::uint32_t>(chunk.content.data()) == RiffName("strl"))
             ReadStream(chunk.content.subspan(kKind), header);
     return header;
-}
-
-// The convergents of the continued fraction, and at last what lies between two of them.
-std::pair<std::uint16_t, std::uint16_t> FitFraction(std::uint32_t rate, std::uint32_t scale) {
-    constexpr std::uint64_t kMost = UINT16_MAX;
-    const double exact = static_cast<double>(rate) / scale;
-    std::uint64_t p0 = 0, q0 = 1, p1 = 1, q1 = 0;
-    for (std::uint64_t a = rate, b = scale; b > 0;) {
-        const std::uint64_t whole = a / b;
-        const std::uint64_t fits =
-            std::min(p1 > 0 ? (kMost - p0) / p1 : whole, q1 > 0 ? (kMost - q0) / q1 : whole);
-        const std::uint64_t step = std::min(whole, fits);
-        const std::uint64_t p = step * p1 + p0, q = step * q1 + q0;
-        const auto distance = [&](std::uint64_t n, std::uint64_t d) {
-            return d > 0 ? std::abs(static_cast<double>(n) / static_cast<double>(d) - exact) : HUGE_VAL;
-        };
-        if (step < whole && distance(p, q) >= distance(p1, q1)) break;
-        p0 = std::exchange(p1, p);
-        q0 = std::exchange(q1, q);
-        if (step < whole) break;
-        a = std::exchange(b, a % b);
-    }
-    return {static_cast<std::uint16_t>(p1), static_cast<std::uint16_t>(q1)};
 }
 
 }  // namespace Quzon::StreamParser

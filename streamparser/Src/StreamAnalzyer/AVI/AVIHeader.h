@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <utility>
 #include <vector>
 
 #include "streamparser/Src/ESParse/BitReader.h"
@@ -46,8 +45,5 @@ struct AviHeader {
 
 // `list` begins behind its "hdrl". Of several video streams the first one is played.
 AviHeader ReadAviHeader(Bytes list);
-
-// The fraction nearest to rate/scale whose parts fit 16 bits.
-std::pair<std::uint16_t, std::uint16_t> FitFraction(std::uint32_t rate, std::uint32_t scale);
 
 }  // namespace Quzon::StreamParser

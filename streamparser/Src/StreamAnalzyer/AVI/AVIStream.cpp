@@ -6,6 +6,7 @@
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
+#include "streamparser/Src/Tools/ParseTools.h"
 #include "streamparser/Src/Tools/ParserLog.h"
 
 namespace Quzon::StreamParser {

@@ -41,6 +41,32 @@ TEST(ParseTools, ReplacesLengthsByStartCodes) {
     }
 }
 
+TEST(ParseTools, OddRatesStayExact) {
+    struct Case {
+        std::uint32_t rate, scale;
+        std::pair<std::uint16_t, std::uint16_t> fitted;
+    };
+    for (const Case& c : {Case{30000, 1001, {30000, 1001}}, Case{50'000'000, 2'000'000, {25, 1}},
+                          Case{1'000'000, 33'367, {54455, 1817}}, Case{1, 60, {1, 60}},
+                          Case{UINT32_MAX, 1, {UINT16_MAX, 1}}, Case{1, UINT32_MAX, {0, 1}}}) {
+        EXPECT_EQ(FitFraction(c.rate, c.scale), c.fitted) << c.rate << "/" << c.scale;
+    }
+}
+
+TEST(FrameRateEstimator, MeasuresPicturesInAnotherOrder) {
+    CFrameRateEstimator estimator;
+    SP_FRAME_INFO frame;
+    float rate = 0;
+    for (unsigned group = 0; group < 50; ++group)
+        for (const unsigned place : {2, 0, 1}) {
+            frame.timeStamp = (3 * group + place) * 20;
+            frame.subType = place == 2 ? VideoSubType::Predicted : VideoSubType::Bidirectional;
+            rate = estimator.InputFrame(frame);
+            ++frame.number;
+        }
+    EXPECT_NEAR(rate, 50, 0.5);
+}
+
 TEST(FrameRateEstimator, CountsFramesOverASecond) {
     CFrameRateEstimator estimator;
     SP_FRAME_INFO frame;
