@@ -7,10 +7,14 @@
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/FileAnalzyer/AVI/AVIFile.h"
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+#include "streamparser/Src/FileAnalzyer/PS/PSFile.h"
 #include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
 #include "streamparser/Src/FileAnalzyer/Sound/SoundFile.h"
+#include "streamparser/Src/FileAnalzyer/TS/TSFile.h"
 #include "streamparser/Src/ParserMethod/Marks.h"
 #include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/HikPsStream.h"
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/TSStream.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 #include "streamparser/Src/StreamAnalzyer/QZOld/QZOldStream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
@@ -39,8 +43,10 @@ std::unique_ptr<IFileAnalzyer> FileOf() {
 // Where two formats are certain at the same byte, the earlier row holds.
 constexpr Format kFormats[] = {
     {StreamType::QZAV, CQZAVStream::Detect, Stream<CQZAVStream>, File<CQZAVFile>},
-    {StreamType::PS, DetectProgramStream, nullptr, nullptr},
-    {StreamType::TS, DetectTransportStream, nullptr, nullptr},
+    {StreamType::PS, DetectProgramStream, Stream<CPSStream>, File<CPSFile>},
+    {StreamType::QZPS, nullptr, Stream<CPSStream>, File<CPSFile>},
+    {StreamType::HikPS, nullptr, Stream<CHikPsStream>, File<CPSFile>},
+    {StreamType::TS, DetectTransportStream, Stream<CTSStream>, File<CTSFile>},
     {StreamType::AVI, DetectAvi, Stream<CAVIStream>, File<CAVIFile>},
     {StreamType::WAV, DetectWave, Stream<CWavStream>, FileOf<CWavStream>},
     {StreamType::FLV, DetectFlv, nullptr, nullptr},

@@ -1,0 +1,32 @@
+#include "streamparser/Src/FileAnalzyer/TS/TSFile.h"
+
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/TSStream.h"
+
+namespace Quzon::StreamParser {
+
+CTSFile::CTSFile() : CFileParseBase(std::make_unique<CTSStream>(FrameBytes::Stretch)) {}
+
+int CTSFile::OnFrame(SP_FRAME_INFO& frame) {
+    if (frame.type == FrameType::Video) hasPictures_ = true;
+    return CFileParseBase::OnFrame(frame);
+}
+
+int CTSFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
+    const PacketInput input(bytes, index.frameOffset);
+    // Sound takes no tables along where there are pictures that do.
+    const bool takesTables = frame.type == FrameType::Video || (!hasPictures_ && frame.channelIndex == 0);
+    joiner_.Begin(index, frame);
+    CTSTables tables;
+    std::size_t at = 0;
+    for (TSPacket packet; !joiner_.IsWhole() && NextTSPacket(input, at, packet);) {
+        PesHeader header;
+        StreamPacket payload;
+        if (packet.payload.empty() || tables.Add(packet) || !ReadPayload(packet, header, payload)) continue;
+        if (takesTables && packet.begins) tables.GoWith(payload);
+        if (joiner_.Add(packet.pid, payload) && packet.begins) tables.Clear();
+    }
+    joiner_.End(frame);
+    return ParserResult::Ok;
+}
+
+}  // namespace Quzon::StreamParser

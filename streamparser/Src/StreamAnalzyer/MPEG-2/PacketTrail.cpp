@@ -1,0 +1,86 @@
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/PacketTrail.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Quzon::StreamParser {
+
+namespace {
+// What lies between the packets of a frame is read with it. More than this is no multiplex but damage.
+constexpr std::int64_t kLongestStretch = 4 * std::int64_t{kLargestFrame};
+}  // namespace
+
+void CPacketTrail::Reserve(std::size_t length) {
+    if (bytes_ == FrameBytes::Packets) stored_.Prepare(length);
+}
+
+void CPacketTrail::Add(const StreamPacket& packet, std::int64_t begin) {
+    packets_.push_back({begin, packet.position, packet.payloadPosition, stored_.Offset(stored_.Size()),
+                        packet.begins != nullptr, packet.begins ? packet.begins->pts : std::nullopt, false});
+    end_ = begin + static_cast<std::int64_t>(packet.payload.size());
+    if (bytes_ == FrameBytes::Stretch) return;
+    if (!packet.headers.empty()) stored_.InputData(packet.headers.data(), packet.headers.size());
+    stored_.InputData(packet.packet.data(), packet.packet.size());
+}
+
+std::int64_t CPacketTrail::PayloadEnd(std::size_t packet) const {
+    return packet + 1 < packets_.size() ? packets_[packet + 1].begin : end_;
+}
+
+std::int64_t CPacketTrail::StoredEnd(std::size_t packet) const {
+    return packet + 1 < packets_.size() ? packets_[packet + 1].stored : stored_.Offset(stored_.Size());
+}
+
+void CPacketTrail::NoteTime(Packet& packet) {
+    if (std::exchange(packet.opensPes, false)) pts_ = packet.pts;
+}
+
+void CPacketTrail::ForgetBefore(std::int64_t begin) {
+    while (!packets_.empty() && PayloadEnd(0) <= begin) {
+        NoteTime(packets_.front());
+        packets_.pop_front();
+    }
+    const std::int64_t stored = packets_.empty() ? stored_.Offset(stored_.Size()) : packets_.front().stored;
+    stored_.Consume(static_cast<std::size_t>(stored - stored_.Offset(0)));
+}
+
+std::optional<std::int64_t> CPacketTrail::Place(std::int64_t begin, std::int64_t end, SP_FRAME_INFO& frame) {
+    ForgetBefore(begin);
+    frame.frame = nullptr;
+    frame.frameLength = 0;
+    if (packets_.empty()) return std::nullopt;
+    Packet& first = packets_.front();
+    NoteTime(first);
+    const auto behind = std::ranges::lower_bound(packets_, end, {}, &Packet::begin);
+    const auto last = static_cast<std::size_t>(behind - packets_.begin()) - 1;
+
+    frame.framePosition = first.position;
+    frame.payloadPosition = first.payloadPosition + begin - first.begin;
+    frame.sharesPacket = first.isTaken;
+    // The next frame begins in the last packet, unless that ends here.
+    const bool takesLast = PayloadEnd(last) <= end || (last == 0 && !first.isTaken);
+    const std::size_t from = first.isTaken ? 1 : 0, to = last + (takesLast ? 1 : 0);
+    if (takesLast) packets_[last].isTaken = true;
+
+    if (bytes_ == FrameBytes::Stretch) {
+        const std::int64_t stretch =
+            packets_[last].payloadPosition + PayloadEnd(last) - packets_[last].begin - first.position;
+        if (stretch > kLongestStretch) frame.status = FrameStatus::Damaged;
+        frame.frameLength = static_cast<int>(std::min(stretch, kLongestStretch));
+    } else if (from < to) {
+        const auto start = static_cast<std::size_t>(packets_[from].stored - stored_.Offset(0));
+        const Bytes bytes =
+            stored_.GetData(start, static_cast<std::size_t>(StoredEnd(to - 1) - packets_[from].stored));
+        frame.frame = bytes.data();
+        frame.frameLength = static_cast<int>(bytes.size());
+    }
+    return std::exchange(pts_, std::nullopt);
+}
+
+void CPacketTrail::Clear() {
+    packets_.clear();
+    stored_.Clear();
+    pts_.reset();
+}
+
+}  // namespace Quzon::StreamParser
