@@ -76,6 +76,20 @@ std::optional<VideoFormat> FindMpeg2Format(Bytes data) {
     return format;
 }
 
+int FindMpeg2Structure(Bytes data) {
+    bool isPicture = false;
+    while (NextUnit(data)) {
+        if (data[0] == Mpeg2Code::Picture)
+            isPicture = true;
+        else if (isPicture && data[0] <= Mpeg2Code::LastSlice)
+            break;
+        else if (isPicture && data[0] == Mpeg2Code::Extension && data.size() > 3 &&
+                 data[1] >> 4 == kPictureExtension)
+            return data[3] & 3;
+    }
+    return 0;
+}
+
 std::optional<CMPEG2ESParser::Picture> CMPEG2ESParser::NextPicture(Bytes& rest) {
     std::optional<Picture> picture;
     while (NextUnit(rest)) {

@@ -10,6 +10,8 @@ enum : int { Picture = 0x00, LastSlice = 0xAF, Sequence = 0xB3, Extension = 0xB5
 }
 
 std::optional<VideoFormat> FindMpeg2Format(Bytes data);
+// How the first picture in the data is coded: 1 and 2 the fields, 3 a frame, 0 not told.
+int FindMpeg2Structure(Bytes data);
 
 class CMPEG2ESParser : public CESParser {
 public:

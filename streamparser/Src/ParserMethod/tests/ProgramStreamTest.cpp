@@ -7,8 +7,10 @@
 #include <string>
 #include <vector>
 
+#include "streamparser/Src/ESParse/tests/UnitWriter.h"
 #include "streamparser/Src/ParserMethod/Formats.h"
 #include "streamparser/Src/ParserMethod/tests/ProbedPackets.h"
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/HikPsStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "testkit/Testkit.h"
 
@@ -103,4 +105,125 @@ TEST_F(ProgramStream, EveryFrameIsWhole) {
             EXPECT_TRUE(streamOf(recorded, "a", c.audio) == streamOf(path, "a", c.audio));
         }
     }
+}
+
+TEST_F(ProgramStream, DamageCostsOnlyWhatItHits) {
+    for (const auto& [type, format] :
+         {std::pair{int{StreamType::TS}, "mpegts"}, {int{StreamType::PS}, "vob"}}) {
+        SCOPED_TRACE(format);
+        const auto path = folder / "clip";
+        testkit::makeWithFfmpeg(
+            inputClip("tone.aac") + kPicture + "-c:v mpeg2video -g 5 -c:a mp2 -f " + format, path);
+        const Data clip = testkit::readFile(path);
+        const auto whole = framesOf(type, clip);
+        const auto isWhole = [&](const SeenFrame& frame) {
+            return std::ranges::any_of(whole,
+                                       [&](const SeenFrame& one) { return one.payload == frame.payload; });
+        };
+        // From the middle of a packet on, and with some missing.
+        Data cut(clip.begin() + 1000, clip.end());
+        cut.erase(cut.begin() + 30'000, cut.begin() + 31'000);
+        const auto rest = framesOf(type, cut);
+        EXPECT_GE(std::ranges::count_if(rest, isWhole) + 12, std::ssize(whole));
+
+        std::minstd_rand random(3);
+        for (int round = 0; round < 100; ++round) {
+            Data damaged(clip.begin(),
+                         clip.end() - static_cast<std::ptrdiff_t>(round % 3 ? 0 : random() % clip.size()));
+            for (int flips = 1 + round / 5; flips > 0; --flips)
+                damaged[random() % damaged.size()] = static_cast<std::uint8_t>(random());
+            const auto frames = framesOf(type, damaged);
+            EXPECT_TRUE(framesOf(type, damaged, 4096) == frames) << "round " << round;
+            if (round % 10) continue;
+            testkit::writeFile(path, damaged);
+            const auto indexed = indexedFrames(path);
+            EXPECT_EQ(indexed.size(), std::ranges::count(frames, 0, [](const SeenFrame& frame) {
+                          return frame.info.status;
+                      }));
+        }
+    }
+}
+
+TEST_F(ProgramStream, TheFirstProgrammeWithPicturesPlays) {
+    const auto path = folder / "clip";
+    testkit::makeWithFfmpeg(inputClip("tone.aac") + inputClip("tone44100.mp3") +
+                                "-f lavfi -i testsrc2=duration=2 " + kPicture +
+                                "-map 0 -map 1 -map 2 -map 3 -c:a copy -c:v:0 mpeg2video -c:v:1 mpeg4 "
+                                "-program st=0 -program st=1:st=2 -program st=3 -f mpegts",
+                            path);
+    const auto frames = framesOf(StreamType::TS, testkit::readFile(path));
+    EXPECT_TRUE(payloadsOf(frames, FrameType::Video) == streamOf(path, "v:0", "mpeg2video"));
+    for (const SeenFrame& frame : frames) {
+        EXPECT_EQ(frame.info.encodeType,
+                  frame.info.type == FrameType::Video ? int{VideoCodec::MPEG2} : int{AudioCodec::MP3});
+        EXPECT_EQ(frame.info.programCount, 3);
+    }
+}
+
+namespace {
+
+void append(Data& to, const UnitWriter& bits) { std::ranges::copy(bits.plain(), std::back_inserter(to)); }
+
+// The map of one maker's recorders, as far as it is read, and some sound.
+Data hikMap() {
+    UnitWriter date, streams;
+    date.bits(16, 0x400A).bits(16, 0x484B).bits(16, 1).bits(8, 24).bits(4, 2).bits(5, 29).bits(5, 23);
+    date.bits(6, 59).bits(6, 59).bits(1, 1).bits(10, 900).bits(3, 0);
+    streams.bits(16, 0x02E0).bits(16, 16);
+    streams.bits(16, 0x420E).bits(32, 0).bits(16, 160).bits(16, 120).bits(1, 0).bits(2, 2).bits(5, 0);
+    streams.bits(16, 0).bits(23, 1800).bits(1, 0);
+    streams.bits(16, 0x90C0).bits(16, 11).bits(16, 0x4309).bits(24, 0).bits(22, 64'000).bits(2, 0);
+    streams.bits(22, 8'000).bits(2, 0);
+    Data map;
+    append(map, UnitWriter().bits(32, 0x1BC).bits(16, 6 + 12 + 2 + 35 + 4 - 2).bits(16, 0xE0FF).bits(16, 12));
+    append(map, date);
+    append(map, UnitWriter().bits(16, 35));
+    append(map, streams);
+    append(map, UnitWriter().bits(32, 0));
+    append(map, UnitWriter().bits(32, 0x1C0).bits(16, 48).bits(32, 0x80800521).bits(32, 0x00010001));
+    map.resize(map.size() + 40, 0x55);
+    return map;
+}
+
+}  // namespace
+
+// No recorder of that make is at hand: its header and its map stand in a stream of ffmpeg.
+TEST_F(ProgramStream, RecordersTellDateAndFormat) {
+    const auto path = folder / "clip";
+    testkit::makeWithFfmpeg(std::string(kPicture) + "-c:v mpeg2video -f vob", path);
+    constexpr std::ptrdiff_t kPackHeader = 14;
+    Data stream = testkit::readFile(path);
+    const Data map = hikMap();
+    stream.insert(stream.begin() + kPackHeader, map.begin(), map.end());
+    Data file(40);
+    std::ranges::copy(std::string_view("IMKH"), file.begin());
+    file[14] = 2;
+    file[15] = 8;
+    std::ranges::copy(stream, std::back_inserter(file));
+
+    for (const std::size_t piece : {0, 1, 1000}) {
+        const auto frames = framesOf(StreamType::HikPS, file, piece);
+        ASSERT_EQ(frames.size(), 51u);
+        const SP_FRAME_INFO &sound = frames[0].info, &first = frames[1].info, &later = frames[11].info;
+        EXPECT_EQ(frames[0].payload, Data(40, 0x55));
+        EXPECT_EQ(sound.encodeType, AudioCodec::G711a);
+        EXPECT_EQ(std::tuple(sound.sampleRate, sound.channels, sound.bitsPerSample, sound.audioBitRate),
+                  std::tuple(8'000, 2, 8, 64'000));
+        EXPECT_EQ(std::tuple(first.streamType, first.frameRate, first.bPictures), std::tuple(145, 50, 2));
+        const auto dateOf = [](const SP_TIME& t) {
+            return std::tuple(t.year, t.month, t.day, t.hour, t.minute, t.second, t.millisecond);
+        };
+        EXPECT_EQ(dateOf(first.time), std::tuple(2024, 2, 29, 23, 59, 59, 900));
+        EXPECT_EQ(dateOf(later.time), std::tuple(2024, 3, 1, 0, 0, 0, 300));
+    }
+
+    // Inside frames of other recorders.
+    CHikPsStream inner;
+    FrameList list;
+    SP_FRAME_INFO container;
+    EXPECT_EQ(inner.ParseFrame(container, list), ParserResult::BadArgument);
+    container.frame = stream.data();
+    container.frameLength = static_cast<int>(stream.size());
+    EXPECT_EQ(inner.ParseFrame(container, list), ParserResult::Ok);
+    EXPECT_EQ(payloadsOf(list.frames, FrameType::Video), streamOf(path, "v", "mpeg2video"));
 }

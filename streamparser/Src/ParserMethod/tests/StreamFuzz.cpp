@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <initializer_list>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "infra/Infra3/PrintLog.h"
@@ -41,13 +43,75 @@ constexpr std::string_view kAviStart{
     "LIST\x2C\0\0\0strlstrh\4\0\0\0audsstrf\x14\0\0\0\xFF\0\1\0\x80\xBB\0\0\0\0\0\0\0\3\x10\0\2\0\x11\x88",
     128};
 
+// Packets of a program or transport stream: a byte chooses what each one is, the data also tells lengths.
+class Packets {
+public:
+    explicit Packets(Bytes data) : reader_(data) {}
+
+    Stream program() {
+        put({0, 0, 1, 0xBA, 0x44, 0, 4, 0, 4, 1, 0, 3, 3, 0xF8});
+        while (reader_.left() > 0) {
+            const std::uint8_t kind = reader_.u8();
+            const std::uint8_t ids[] = {0xE0, 0xE0, 0xC0, 0xBC, 0xBD, 0xBA, 0xBB, 0xE1};
+            const std::size_t length = kind & 0x80 ? reader_.le<std::uint16_t>() : reader_.u8();
+            put({0, 0, 1, ids[kind % 8]});
+            // Now and then the length is wrong.
+            const std::size_t told = length + (kind & 0x40 ? 0 : 8);
+            if (kind % 8 != 5) put({static_cast<std::uint8_t>(told >> 8), static_cast<std::uint8_t>(told)});
+            if (kind % 8 != 3 && kind % 8 != 5) putHeader();
+            take(length);
+        }
+        return std::move(stream_);
+    }
+    Stream transport() {
+        constexpr std::uint8_t kList[] = {0, 0, 0xB0, 13, 0, 1, 0xC1, 0, 0, 0, 1, 0xE0, 0x10, 0, 0, 0, 0};
+        constexpr std::uint8_t kMap[] = {0,    2, 0xB0, 23, 0,    1,    0xC1, 0,    0, 0xE1, 0, 0xF0, 0, 0x1B,
+                                         0xE1, 0, 0xF0, 0,  0x0F, 0xE1, 1,    0xF0, 0, 0,    0, 0,    0};
+        packet(0x4000, kList);
+        packet(0x4010, kMap);
+        while (reader_.left() > 0) {
+            const std::uint8_t kind = reader_.u8();
+            constexpr unsigned kPids[] = {0x100, 0x100, 0x101, 0x10};
+            packet(kPids[kind % 4] | (kind & 4 ? 0x4000u : 0), {}, (kind & 0x38) == 0);
+        }
+        return std::move(stream_);
+    }
+
+private:
+    void put(std::initializer_list<std::uint8_t> bytes) { stream_.insert(stream_.end(), bytes); }
+    void putHeader() { put({0x80, 0x80, 5, 0x21, reader_.u8(), 1, reader_.u8(), 1}); }
+    void take(std::size_t length) {
+        const Bytes bytes = reader_.take(std::min(length, reader_.left()));
+        stream_.insert(stream_.end(), bytes.begin(), bytes.end());
+    }
+    void packet(unsigned pid, Bytes content, bool isShort = false) {
+        const std::size_t end = stream_.size() + 188;
+        put({0x47, static_cast<std::uint8_t>(pid >> 8), static_cast<std::uint8_t>(pid), 0x10});
+        stream_.insert(stream_.end(), content.begin(), content.end());
+        if (content.empty()) {
+            if (pid & 0x4000) {
+                put({0, 0, 1, 0xE0, 0, reader_.u8()});
+                putHeader();
+            }
+            take(end - stream_.size());
+        }
+        stream_.resize(isShort ? end - 9 : end, 0xFF);
+    }
+
+    Quzon::Infra::ByteReader reader_;
+    Stream stream_;
+};
+
 Stream streamOf(std::uint8_t choice, Bytes data) {
     using namespace std::string_view_literals;
     constexpr std::string_view starts[] = {
         "",       "\0\0\0\1\x67"sv, "\0\0\0\1\x40\1"sv, "\0\0\1\xB0"sv, "\0\0\1\xB3"sv, "RIFF\0\0\0\0WAVE"sv,
         kAviStart};
-    if (choice % 8 >= std::size(starts)) return wrapped(data);
-    Stream stream(starts[choice % 8].begin(), starts[choice % 8].end());
+    const std::size_t kind = choice % 10;
+    if (kind == 7) return wrapped(data);
+    if (kind == 8) return Packets(data).program();
+    if (kind == 9) return Packets(data).transport();
+    Stream stream(starts[kind].begin(), starts[kind].end());
     stream.insert(stream.end(), data.begin(), data.end());
     return stream;
 }

@@ -5,7 +5,9 @@
 
 #include "infra/Records/ParserRecord.h"
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/MPEG2ESParser.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
+#include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
@@ -77,6 +79,26 @@ int CodecOf(int detected) {
     }
 }
 
+// A stream may begin within a picture. The slices of MPEG-2 have the numbers of H.264 units, but they count
+// up to the headers of the next picture. Returns what is behind them; nothing as long as that can't be told.
+Bytes WithoutSlices(Bytes payload) {
+    const auto isMpeg = [](int code) { return code == Mpeg2Code::Picture || code > Mpeg2Code::LastSlice; };
+    for (Bytes unit = payload; NextUnit(unit);) {
+        Bytes next = unit;
+        if (!NextUnit(next)) break;
+        const int code = unit[0], second = next[0];
+        if (code <= Mpeg2Code::LastSlice && isMpeg(second)) continue;
+        if (code <= Mpeg2Code::LastSlice && second == code + 1) {
+            const bool isSets = (code & 0x9F) == H264Unit::Sps;  // and those of pictures follow
+            if (!isSets) continue;
+            if (!NextUnit(next)) break;
+            if (next[0] == second + 1 || isMpeg(next[0])) continue;
+        }
+        return payload.last(unit.size() + 3);
+    }
+    return {};
+}
+
 }  // namespace
 
 void CVideoStream::SetCodec(int encodeType) {
@@ -102,7 +124,7 @@ void CVideoStream::Add(const StreamPacket& packet) {
 }
 
 void CVideoStream::FindCodec() {
-    if (const int found = CodecOf(DetectVideoCodec(payload_.All()))) return SetCodec(found);
+    if (const int found = CodecOf(DetectVideoCodec(WithoutSlices(payload_.All())))) return SetCodec(found);
     if (payload_.Size() > kPatience) Reset();
 }
 
@@ -182,6 +204,7 @@ void CVideoStream::FillRate(SP_FRAME_INFO& frame, bool hasTime) {
 }
 
 void CVideoStream::End() {
+    if (cut_ == Cut::Unknown && encodeType_ == 0) SetCodec(CodecOf(DetectVideoCodec(payload_.All())));
     if (cut_ == Cut::Headers) {
         payload_.SetEnded(true);
         analyser_->FlushRemainder(payload_, *this);

@@ -1,5 +1,7 @@
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
 
+#include <algorithm>
+
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/StartCode.h"
@@ -10,6 +12,7 @@ namespace {
 
 constexpr std::size_t kStartCode = 4;
 constexpr std::uint32_t kPrefix = 0x00000100;
+constexpr std::size_t kPictureHeaders = 32;  // of MPEG-2, up to what tells fields
 
 constexpr std::size_t kSoundHeader = 8, kLongSoundHeader = 16;
 constexpr int kSoundStreamType = 6;
@@ -20,11 +23,21 @@ std::optional<std::size_t> CRawMPEGStream::FindPictureEnd(const CLogicData& inpu
     const std::int64_t base = input.Offset(0);
     if (search_.frame != input.Offset(start))
         search_ = {input.Offset(start), input.Offset(start + kStartCode),
-                   input.Byte(start + 3) == pictureCode_};
+                   input.Byte(start + 3) == pictureCode_, false};
     for (;;) {
         const auto next = FindNextStartCode(input, static_cast<std::size_t>(search_.from - base));
         if (!next) return std::nullopt;
         const std::uint8_t code = input.Byte(*next + 3);
+        if (search_.picture && !search_.otherField && code == pictureCode_) {
+            const Bytes rest = input.All().subspan(*next);
+            if (rest.size() < kPictureHeaders && !input.Ended()) return std::nullopt;
+            search_.otherField = IsOtherField(input.GetData(start, *next - start),
+                                              rest.first(std::min(rest.size(), kPictureHeaders)));
+            if (search_.otherField) {
+                search_.from = input.Offset(*next + kStartCode);
+                continue;
+            }
+        }
         if (search_.picture || *next == input.Size() || IsForeignCode(code)) return next;
         search_.picture = code == pictureCode_;
         search_.from = input.Offset(*next + kStartCode);
@@ -56,6 +69,11 @@ void CRawMPEGStream::Reset() {
 bool CRawMPEG2Stream::IsStartCode(std::uint32_t window) {
     return window == (kPrefix | Mpeg2Code::Picture) || window == (kPrefix | Mpeg2Code::Sequence) ||
            window == (kPrefix | Mpeg2Code::GroupOfPictures);
+}
+
+bool CRawMPEG2Stream::IsOtherField(Bytes frame, Bytes picture) const {
+    const int structure = FindMpeg2Structure(frame);
+    return (structure == 1 || structure == 2) && (structure ^ FindMpeg2Structure(picture)) == 3;
 }
 
 bool CRawMPEG4Stream::IsStartCode(std::uint32_t window) {

@@ -22,6 +22,8 @@ protected:
     bool BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) override;
     // What the format's own headers add to what the parser found.
     virtual void ReadHeaders(Bytes /*headers*/, SP_FRAME_INFO& /*frame*/) {}
+    // Whether a picture goes on the frame before it.
+    virtual bool IsOtherField(Bytes /*frame*/, Bytes /*picture*/) const { return false; }
     // Codes that end a frame even before its picture.
     virtual bool IsForeignCode(std::uint8_t /*code*/) const { return false; }
 
@@ -38,9 +40,11 @@ private:
         std::int64_t frame = -1;
         std::int64_t from = 0;
         bool picture = false;
+        bool otherField = false;
     } search_;
 };
 
+// The two fields of a frame are handed out together.
 class CRawMPEG2Stream : public CRawMPEGStream {
 public:
     CRawMPEG2Stream() : CRawMPEGStream(VideoCodec::MPEG2, Mpeg2Code::Picture) {}
@@ -48,6 +52,7 @@ public:
 
 protected:
     bool IsStartCode(std::uint32_t window) override;
+    bool IsOtherField(Bytes frame, Bytes picture) const override;
 };
 
 // Recorders put sound frames of their own, 00 00 01 F0, between the pictures. Early recorders made their

@@ -89,6 +89,28 @@ TEST(RawStream, CutsClipsAsFfprobeDoes) {
     }
 }
 
+// No encoder here codes fields: these claim to be some.
+TEST(RawStream, JoinsTheFieldsOfAnMpeg2Frame) {
+    Stream clip = testkit::readFile(testkit::clip("plain.m2v"));
+    const auto pictures = parse<CRawMPEG2Stream>(clip, 0);
+    const Stream extension{0, 0, 1, 0xB5};
+    std::size_t count = 0;
+    for (auto at = clip.begin();
+         (at = std::search(at, clip.end(), extension.begin(), extension.end())) != clip.end(); ++at)
+        if (at[4] >> 4 == 8) at[6] = static_cast<std::uint8_t>((at[6] & ~3) | (1 + count++ % 2));
+    ASSERT_EQ(count, pictures.size());
+    const auto frames = parse<CRawMPEG2Stream>(clip, 0);
+    EXPECT_EQ(frames.size(), 4 * 13U);  // of each group of 25 fields the last one stays alone
+    for (const std::size_t piece : kPieces)
+        EXPECT_TRUE(parse<CRawMPEG2Stream>(clip, piece) == frames) << "pieces of " << piece;
+    // Where one is lost, the next frame is whole again.
+    const auto second = static_cast<std::ptrdiff_t>(pictures[1].info.framePosition);
+    clip.erase(clip.begin() + second, clip.begin() + second + pictures[1].info.frameLength);
+    const auto rest = parse<CRawMPEG2Stream>(clip, 0);
+    ASSERT_EQ(rest.size(), frames.size());
+    EXPECT_EQ(rest[1].payload, frames[1].payload);
+}
+
 namespace {
 
 Stream h264Unit(const UnitWriter& writer) { return Stream{0, 0, 0, 1} + writer.unit(); }
