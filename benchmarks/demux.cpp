@@ -1,6 +1,6 @@
 // How long it takes until every frame of a record is known: a gigabyte of ZAV against ffprobe counting the
-// same frames in a transport stream, and against merely reading the file; a gigabyte of AVI; and an hour of
-// AAC.
+// same frames in a transport stream, and against merely reading the file; a gigabyte of that stream, of a
+// program stream and of AVI; and an hour of AAC.
 
 #include <unistd.h>
 
@@ -78,6 +78,18 @@ int main() {
     bench::compare(
         "index 1 GB", [&] { index(zav, frames); }, "cat", [&] { bench::run("cat " + quoted(zav)); }, 5);
     std::printf("%u frames, %.0f bytes each\n", frames, static_cast<double>(fs::file_size(zav)) / frames);
+
+    const fs::path vob = folder / "record.vob";
+    bench::run("ffmpeg -v error -i " + quoted(ts) + " -c copy " + quoted(vob));
+    for (const fs::path& file : {ts, vob})
+        bench::compare(
+            ("index 1 GB of " + file.extension().string()).c_str(), [&] { index(file, frames); }, "ffprobe",
+            [&] {
+                bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " +
+                           quoted(file));
+            },
+            5);
+    fs::remove(vob);
 
     // It has to look at every chunk, too.
     const fs::path avi = folder / "record.avi";

@@ -16,7 +16,8 @@ constexpr std::array<std::uint8_t, 4> kPack{0, 0, 1, PsCode::Pack};
 constexpr std::size_t kFileHeader = 40;
 
 std::size_t Find(Bytes data, const std::array<std::uint8_t, 4>& mark) {
-    return static_cast<std::size_t>(std::ranges::search(data, mark).begin() - data.begin());
+    return static_cast<std::size_t>(std::search(data.begin(), data.end(), mark.begin(), mark.end()) -
+                                    data.begin());
 }
 
 class CIndexedFrame : public IFrameCallBack {

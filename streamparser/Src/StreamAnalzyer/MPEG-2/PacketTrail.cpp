@@ -15,8 +15,9 @@ void CPacketTrail::Reserve(std::size_t length) {
 }
 
 void CPacketTrail::Add(const StreamPacket& packet, std::int64_t begin) {
-    packets_.push_back({begin, packet.position, packet.payloadPosition, stored_.Offset(stored_.Size()),
-                        packet.begins != nullptr, packet.begins ? packet.begins->pts : std::nullopt, false});
+    const std::int64_t pts = packet.begins ? packet.begins->pts.value_or(kNoPts) : std::int64_t{kOpensNone};
+    packets_.push_back(
+        {begin, packet.position, packet.payloadPosition, stored_.Offset(stored_.Size()), pts, false});
     end_ = begin + static_cast<std::int64_t>(packet.payload.size());
     if (bytes_ == FrameBytes::Stretch) return;
     if (!packet.headers.empty()) stored_.InputData(packet.headers.data(), packet.headers.size());
@@ -32,34 +33,40 @@ std::int64_t CPacketTrail::StoredEnd(std::size_t packet) const {
 }
 
 void CPacketTrail::NoteTime(Packet& packet) {
-    if (std::exchange(packet.opensPes, false)) pts_ = packet.pts;
+    if (packet.pts == kOpensNone) return;
+    pts_ = packet.pts == kNoPts ? std::nullopt : std::optional(packet.pts);
+    packet.pts = kOpensNone;
 }
 
 void CPacketTrail::ForgetBefore(std::int64_t begin) {
-    while (!packets_.empty() && PayloadEnd(0) <= begin) {
-        NoteTime(packets_.front());
-        packets_.pop_front();
-    }
-    const std::int64_t stored = packets_.empty() ? stored_.Offset(stored_.Size()) : packets_.front().stored;
+    constexpr std::size_t kMostForgotten = 4096;
+    while (first_ < packets_.size() && PayloadEnd(first_) <= begin) NoteTime(packets_[first_++]);
+    const bool isEmpty = first_ == packets_.size();
+    const std::int64_t stored = isEmpty ? stored_.Offset(stored_.Size()) : packets_[first_].stored;
     stored_.Consume(static_cast<std::size_t>(stored - stored_.Offset(0)));
+    if (!isEmpty && first_ < std::max(kMostForgotten, packets_.size() / 2)) return;
+    packets_.erase(packets_.begin(), packets_.begin() + static_cast<std::ptrdiff_t>(first_));
+    first_ = 0;
 }
 
 std::optional<std::int64_t> CPacketTrail::Place(std::int64_t begin, std::int64_t end, SP_FRAME_INFO& frame) {
     ForgetBefore(begin);
     frame.frame = nullptr;
     frame.frameLength = 0;
-    if (packets_.empty()) return std::nullopt;
-    Packet& first = packets_.front();
+    if (first_ == packets_.size()) return std::nullopt;
+    Packet& first = packets_[first_];
     NoteTime(first);
-    const auto behind = std::ranges::lower_bound(packets_, end, {}, &Packet::begin);
+    const auto behind =
+        std::lower_bound(packets_.begin() + static_cast<std::ptrdiff_t>(first_), packets_.end(), end,
+                         [](const Packet& packet, std::int64_t offset) { return packet.begin < offset; });
     const auto last = static_cast<std::size_t>(behind - packets_.begin()) - 1;
 
     frame.framePosition = first.position;
     frame.payloadPosition = first.payloadPosition + begin - first.begin;
     frame.sharesPacket = first.isTaken;
     // The next frame begins in the last packet, unless that ends here.
-    const bool takesLast = PayloadEnd(last) <= end || (last == 0 && !first.isTaken);
-    const std::size_t from = first.isTaken ? 1 : 0, to = last + (takesLast ? 1 : 0);
+    const bool takesLast = PayloadEnd(last) <= end || (last == first_ && !first.isTaken);
+    const std::size_t from = first_ + (first.isTaken ? 1 : 0), to = last + (takesLast ? 1 : 0);
     if (takesLast) packets_[last].isTaken = true;
 
     if (bytes_ == FrameBytes::Stretch) {
@@ -79,6 +86,7 @@ std::optional<std::int64_t> CPacketTrail::Place(std::int64_t begin, std::int64_t
 
 void CPacketTrail::Clear() {
     packets_.clear();
+    first_ = 0;
     stored_.Clear();
     pts_.reset();
 }

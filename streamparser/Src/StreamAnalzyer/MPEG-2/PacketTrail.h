@@ -1,8 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <optional>
+#include <vector>
 
 #include "streamparser/Src/StreamAnalzyer/LogicData.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/PESParser.h"
@@ -64,17 +64,18 @@ private:
         std::int64_t position;  // in the container, like the next one
         std::int64_t payloadPosition;
         std::int64_t stored;  // where its bytes begin in stored_
-        bool opensPes;
-        std::optional<std::int64_t> pts;
-        bool isTaken;  // by the frame that begins in it first
+        std::int64_t pts;     // of the PES packet that it opens, or one of these
+        bool isTaken;         // by the frame that begins in it first
     };
+    enum : std::int64_t { kNoPts = -1, kOpensNone = -2 };
     std::int64_t PayloadEnd(std::size_t packet) const;
     std::int64_t StoredEnd(std::size_t packet) const;
     void NoteTime(Packet& packet);
 
     const FrameBytes bytes_;
-    std::deque<Packet> packets_;
-    std::int64_t end_ = 0;  // of the last one's payload
+    std::vector<Packet> packets_;
+    std::size_t first_ = 0;  // those before it are forgotten
+    std::int64_t end_ = 0;   // of the last one's payload
     CLogicData stored_;
     std::optional<std::int64_t> pts_;  // of the last PES packet that began, while no frame has it
 };

@@ -15,6 +15,7 @@ constexpr std::size_t kChecksum = 4;
 enum : int { kProgramList = 0, kProgram = 2 };  // table ids
 
 std::size_t FindSync(Bytes data, std::size_t from) {
+    if (from < data.size() && data[from] == kSync) return from;  // as nearly always
     const void* found = from < data.size() ? std::memchr(&data[from], kSync, data.size() - from) : nullptr;
     return found ? static_cast<std::size_t>(static_cast<const std::uint8_t*>(found) - data.data())
                  : data.size();
