@@ -68,6 +68,21 @@ TEST_F(ProgramStreamPlay, SeeksAndStepsFindTheirPicture) {
     }
 }
 
+TEST_F(ProgramStreamPlay, KeepsItsPaceWherePicturesAreMissing) {
+    for (const char* codec : {"-c:v libx264 -preset ultrafast -bf 2 -f mpegts", "-c:v mpeg2video -f vob"}) {
+        SCOPED_TRACE(codec);
+        make(kPicture + std::string("-vf 'select=lt(n\\,20)+gt(n\\,50)' -fps_mode vfr ") + codec);
+        GraphPlayer player;
+        player.open(path);
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        const auto times = player.times();
+        EXPECT_GE(times.back() - times.front(), 3'600'000);  // the longest gap counts as 25 pictures
+        EXPECT_EQ(player.index.GetFileTime(), 4);
+        EXPECT_EQ(player.take(), sums);
+    }
+}
+
 TEST_F(ProgramStreamPlay, PlaysWhatIsPushed) {
     for (const std::string& arguments :
          {inputClip("tone.aac") + kPicture + kX264 + "-bf 2 -c:a copy -f mpegts",

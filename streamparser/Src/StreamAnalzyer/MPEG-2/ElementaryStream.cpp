@@ -1,5 +1,7 @@
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
 
+#include <algorithm>
+
 #include "infra/Records/ParserRecord.h"
 
 namespace Quzon::StreamParser {
@@ -7,6 +9,14 @@ namespace Quzon::StreamParser {
 StreamTrack CreateTrack(int id, bool isVideo, IFrameCallBack& callback, FrameBytes bytes) {
     if (isVideo) return {id, true, 0, std::make_unique<CVideoStream>(callback, bytes)};
     return {id, false, 0, std::make_unique<CSoundStream>(callback, bytes)};
+}
+
+void TellChannel(const std::vector<StreamTrack>& tracks, const StreamTrack& track, SP_FRAME_INFO& sound) {
+    const auto count = std::ranges::count(tracks, false, &StreamTrack::isVideo);
+    sound.channelIndex = static_cast<std::uint16_t>(track.channel);
+    sound.channelCount = static_cast<std::uint16_t>(count);
+    if (count > 1)  // a second one has a decoder of its own
+        sound.bytes96 = {static_cast<std::uint8_t>(count), static_cast<std::uint8_t>(track.channel + 1)};
 }
 
 void CElementaryStream::BeginInput(std::size_t length) {
@@ -31,24 +41,29 @@ bool CElementaryStream::Append(const StreamPacket& packet) {
     return false;
 }
 
-bool CElementaryStream::Describe(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end) {
+std::int64_t PassedSince(std::int64_t time, std::int64_t since) {
+    constexpr std::int64_t kTurn = std::int64_t{1} << 33;
+    const std::int64_t passed = (time - since) & (kTurn - 1);
+    return passed < kTurn / 2 ? passed : passed - kTurn;
+}
+
+std::optional<PesTimes> CElementaryStream::Describe(SP_FRAME_INFO& frame, std::int64_t begin,
+                                                    std::int64_t end) {
     const Bytes payload = payload_.GetData(static_cast<std::size_t>(begin - payload_.Offset(0)),
                                            static_cast<std::size_t>(end - begin));
     frame.payload = payload.data();
     frame.payloadLength = static_cast<int>(payload.size());
-    const auto pts = trail_.Place(begin, end, frame);
-    time_ = TimeOf(pts);
+    const auto times = trail_.Place(begin, end, frame);
+    time_ = TimeOf(times);
     frame.timeStamp = static_cast<std::uint32_t>(*time_ / 90);
-    return pts.has_value();
+    return times;
 }
 
 // Some writers put 0 where they know no time.
-std::int64_t CElementaryStream::TimeOf(std::optional<std::int64_t> pts) const {
-    constexpr std::int64_t kTurn = std::int64_t{1} << 33;
-    if (!time_) return pts.value_or(0);
-    if (!pts || *pts == 0) return *time_ + interval_;
-    const std::int64_t passed = (*pts - *time_) & (kTurn - 1);
-    return *time_ + (passed < kTurn / 2 ? passed : passed - kTurn);
+std::int64_t CElementaryStream::TimeOf(const std::optional<PesTimes>& times) const {
+    if (!time_) return times ? times->display : 0;
+    const bool isTold = times && times->display != 0;
+    return *time_ + (isTold ? PassedSince(times->display, *time_) : interval_);
 }
 
 }  // namespace Quzon::StreamParser

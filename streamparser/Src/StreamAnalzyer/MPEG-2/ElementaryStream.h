@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
@@ -17,6 +18,9 @@ namespace Quzon::StreamParser {
 // say.
 //
 // The callback gets a frame as soon as it is whole. Its bytes hold until the next BeginInput.
+// How much later one time is than the other, either way round the end of 33 bits.
+std::int64_t PassedSince(std::int64_t time, std::int64_t since);
+
 class CElementaryStream {
 public:
     virtual ~CElementaryStream() = default;
@@ -36,8 +40,9 @@ protected:
 
     // False when too much waits: all of it is dropped.
     bool Append(const StreamPacket& packet);
-    // Bytes, place and time of a frame whose payload stands between two offsets. False: the time is a guess.
-    bool Describe(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end);
+    // Bytes, place and time of a frame whose payload stands between two offsets. Returns what its packet
+    // tells of the time; nothing where the frame shares it with an earlier one, and its time is a guess.
+    std::optional<PesTimes> Describe(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end);
     // How much later the next frame comes when it has no time stamp of its own.
     void SetInterval(double seconds) { interval_ = std::llround(seconds * 90'000); }
 
@@ -46,7 +51,7 @@ protected:
     CPacketTrail trail_;
 
 private:
-    std::int64_t TimeOf(std::optional<std::int64_t> pts) const;
+    std::int64_t TimeOf(const std::optional<PesTimes>& times) const;
 
     std::optional<std::int64_t> time_;  // of the last frame, 90 kHz, counted on where 33 bits end
     std::int64_t interval_ = 0;
@@ -59,6 +64,8 @@ struct StreamTrack {
     int channel = 0;  // among those with sound
     std::unique_ptr<CElementaryStream> stream;
 };
+// Which of the sounds this frame belongs to, and how many there are.
+void TellChannel(const std::vector<StreamTrack>& tracks, const StreamTrack& track, SP_FRAME_INFO& sound);
 StreamTrack CreateTrack(int id, bool isVideo, IFrameCallBack& callback, FrameBytes bytes);
 
 class CVideoStream final : public CElementaryStream, private IFrameCallBack {
@@ -85,6 +92,7 @@ private:
     void EndMarked();
     void HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end);
     void FillRate(SP_FRAME_INFO& frame, bool hasTime);
+    void Number(SP_FRAME_INFO& frame, const std::optional<PesTimes>& times);
 
     Cut cut_ = Cut::Unknown;
     int encodeType_ = 0;
@@ -96,7 +104,9 @@ private:
     VideoFormat told_;  // by the last sequence header
     CFrameRateEstimator estimator_;
     double measured_ = 0;
-    int number_ = 0;
+    int pictures_ = 0;
+    int number_ = 0;   // of the last one, with those that are missing
+    double due_ = -1;  // when the next one would be decoded, 90 kHz
 };
 
 // A PES packet makes one frame. Sound in frames of its own comes in whole ones: what runs over the end of a

@@ -14,6 +14,11 @@ std::int64_t ReadTimeStamp(Bytes at) {
            Infra::getBe<std::uint16_t>(&at[3]) >> 1;
 }
 
+PesTimes ReadTimes(Bytes at, bool hasDecoding) {
+    const std::int64_t display = ReadTimeStamp(at);
+    return {display, hasDecoding ? ReadTimeStamp(at.subspan(kTimeStamp)) : display};
+}
+
 std::optional<PesHeader> ReadMpeg1Header(Bytes packet) {
     constexpr std::size_t kMostStuffing = 16;
     PesHeader header;
@@ -25,7 +30,7 @@ std::optional<PesHeader> ReadMpeg1Header(Bytes packet) {
     const bool hasStamp = kind == 2 || kind == 3;
     header.length = at + (kind == 3 ? 2 * kTimeStamp : kind == 2 ? kTimeStamp : 1);
     if (header.length > packet.size()) return std::nullopt;
-    if (hasStamp) header.pts = ReadTimeStamp(packet.subspan(at));
+    if (hasStamp) header.times = ReadTimes(packet.subspan(at), kind == 3);
     return header;
 }
 
@@ -41,8 +46,9 @@ std::optional<PesHeader> ReadPesHeader(Bytes packet) {
     PesHeader header;
     header.length = kFixed + optional;
     header.hasPriority = (packet[6] & 8) != 0;
-    if (stamps >= 2 && optional >= kTimeStamp) header.pts = ReadTimeStamp(packet.subspan(kFixed));
     const std::size_t stampBytes = stamps >= 2 ? (stamps - 1) * kTimeStamp : 0;
+    if (stamps >= 2 && optional >= kTimeStamp)
+        header.times = ReadTimes(packet.subspan(kFixed), stamps == 3 && optional >= stampBytes);
     if (stamps != 1 && optional > stampBytes)
         header.marker = PesMarker::Exists | (packet[header.length - 1] & 3);
     return header;

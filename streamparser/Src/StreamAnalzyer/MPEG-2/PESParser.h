@@ -30,10 +30,16 @@ constexpr bool IsVideo(int id) { return id >= FirstVideo && id <= LastVideo; }
 
 constexpr std::size_t kPesStart = 6;  // start code and length
 
+// 90 kHz, in 33 bits.
+struct PesTimes {
+    std::int64_t display = 0;
+    std::int64_t decoding = 0;
+};
+
 struct PesHeader {
-    std::size_t length = 0;           // with the start code
-    std::optional<std::int64_t> pts;  // 90 kHz in 33 bits
-    bool hasPriority = true;          // recorders leave it out with B pictures
+    std::size_t length = 0;         // with the start code
+    std::optional<PesTimes> times;  // of the first frame that begins in the packet
+    bool hasPriority = true;        // recorders leave it out with B pictures
     // Recorders cut some codecs by a byte behind the time stamps: 0x80 when there is one, and two bits for
     // what this packet isn't.
     int marker = 0;

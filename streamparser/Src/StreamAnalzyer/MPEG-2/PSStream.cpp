@@ -144,12 +144,13 @@ int CPSStream::OnFrame(SP_FRAME_INFO& frame) {
     // Most pictures are whole only when the next one begins, with a map of its own before it.
     if (frame.encodeType == VideoCodec::H26L) TakeDate();
     frame.time = TimeOf(frame);
-    if (isPicture) TakeDate();
-    frame.number = isPicture ? ++pictures_ : ++sounds_;
-    if (isPicture)
+    if (isPicture) {
+        TakeDate();
         DescribePicture(frame);
-    else
+    } else {
+        frame.number = ++sounds_;
         DescribeSound(frame);
+    }
     return callback_->OnFrame(frame);
 }
 
@@ -186,9 +187,7 @@ void CPSStream::DescribePicture(SP_FRAME_INFO& frame) const {
 }
 
 void CPSStream::DescribeSound(SP_FRAME_INFO& frame) const {
-    frame.channelIndex = static_cast<std::uint16_t>(current_->channel);
-    frame.channelCount =
-        static_cast<std::uint16_t>(std::ranges::count(tracks_, false, &StreamTrack::isVideo));
+    TellChannel(tracks_, *current_, frame);
     if (frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2 ||
         frame.encodeType == AudioCodec::MP3)
         return;  // their headers tell

@@ -58,7 +58,6 @@ private:
     std::optional<SP_TIME> date_;
     std::optional<std::uint32_t> dateStamp_;
     bool isMapNew_ = false;
-    int pictures_ = 0;
     int sounds_ = 0;
 };
 

@@ -15,9 +15,9 @@ void CPacketTrail::Reserve(std::size_t length) {
 }
 
 void CPacketTrail::Add(const StreamPacket& packet, std::int64_t begin) {
-    const std::int64_t pts = packet.begins ? packet.begins->pts.value_or(kNoPts) : std::int64_t{kOpensNone};
-    packets_.push_back(
-        {begin, packet.position, packet.payloadPosition, stored_.Offset(stored_.Size()), pts, false});
+    packets_.push_back({begin, packet.position, packet.payloadPosition, stored_.Offset(stored_.Size()),
+                        packet.begins ? packet.begins->times : std::nullopt, packet.begins != nullptr,
+                        false});
     end_ = begin + static_cast<std::int64_t>(packet.payload.size());
     if (bytes_ == FrameBytes::Stretch) return;
     if (!packet.headers.empty()) stored_.InputData(packet.headers.data(), packet.headers.size());
@@ -33,9 +33,7 @@ std::int64_t CPacketTrail::StoredEnd(std::size_t packet) const {
 }
 
 void CPacketTrail::NoteTime(Packet& packet) {
-    if (packet.pts == kOpensNone) return;
-    pts_ = packet.pts == kNoPts ? std::nullopt : std::optional(packet.pts);
-    packet.pts = kOpensNone;
+    if (std::exchange(packet.opensPes, false)) times_ = packet.times;
 }
 
 void CPacketTrail::ForgetBefore(std::int64_t begin) {
@@ -49,7 +47,7 @@ void CPacketTrail::ForgetBefore(std::int64_t begin) {
     first_ = 0;
 }
 
-std::optional<std::int64_t> CPacketTrail::Place(std::int64_t begin, std::int64_t end, SP_FRAME_INFO& frame) {
+std::optional<PesTimes> CPacketTrail::Place(std::int64_t begin, std::int64_t end, SP_FRAME_INFO& frame) {
     ForgetBefore(begin);
     frame.frame = nullptr;
     frame.frameLength = 0;
@@ -81,14 +79,14 @@ std::optional<std::int64_t> CPacketTrail::Place(std::int64_t begin, std::int64_t
         frame.frame = bytes.data();
         frame.frameLength = static_cast<int>(bytes.size());
     }
-    return std::exchange(pts_, std::nullopt);
+    return std::exchange(times_, std::nullopt);
 }
 
 void CPacketTrail::Clear() {
     packets_.clear();
     first_ = 0;
     stored_.Clear();
-    pts_.reset();
+    times_.reset();
 }
 
 }  // namespace Quzon::StreamParser

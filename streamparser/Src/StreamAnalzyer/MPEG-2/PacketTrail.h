@@ -51,9 +51,9 @@ public:
     // `begin`: offset of the payload, which isn't empty, in the elementary stream.
     void Add(const StreamPacket& packet, std::int64_t begin);
 
-    // Fills in where the frame between two offsets of the elementary stream stands. Returns the time stamp of
-    // the PES packet in which it begins, unless an earlier frame has it.
-    std::optional<std::int64_t> Place(std::int64_t begin, std::int64_t end, SP_FRAME_INFO& frame);
+    // Fills in where the frame between two offsets of the elementary stream stands. Returns the times of
+    // the PES packet in which it begins, unless an earlier frame has them.
+    std::optional<PesTimes> Place(std::int64_t begin, std::int64_t end, SP_FRAME_INFO& frame);
     // No frame begins before this offset any more.
     void ForgetBefore(std::int64_t begin);
     void Clear();
@@ -64,10 +64,10 @@ private:
         std::int64_t position;  // in the container, like the next one
         std::int64_t payloadPosition;
         std::int64_t stored;  // where its bytes begin in stored_
-        std::int64_t pts;     // of the PES packet that it opens, or one of these
-        bool isTaken;         // by the frame that begins in it first
+        std::optional<PesTimes> times;
+        bool opensPes;
+        bool isTaken;  // by the frame that begins in it first
     };
-    enum : std::int64_t { kNoPts = -1, kOpensNone = -2 };
     std::int64_t PayloadEnd(std::size_t packet) const;
     std::int64_t StoredEnd(std::size_t packet) const;
     void NoteTime(Packet& packet);
@@ -77,7 +77,7 @@ private:
     std::size_t first_ = 0;  // those before it are forgotten
     std::int64_t end_ = 0;   // of the last one's payload
     CLogicData stored_;
-    std::optional<std::int64_t> pts_;  // of the last PES packet that began, while no frame has it
+    std::optional<PesTimes> times_;  // of the last PES packet that began, while no frame has them
 };
 
 }  // namespace Quzon::StreamParser

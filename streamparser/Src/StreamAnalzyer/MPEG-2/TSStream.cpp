@@ -151,16 +151,15 @@ int CTSStream::OnFrame(SP_FRAME_INFO& frame) {
     const bool isPicture = frame.type == FrameType::Video;
     hasKey_ = hasKey_ || isKeyFrame(frame);
     if (isPicture && !hasKey_) return ParserResult::Ok;
-    const auto sounds = std::ranges::count(tracks_, false, &StreamTrack::isVideo);
     frame.streamType = StreamType::TS;
     frame.time = program_->time.value_or(SP_TIME{});
     frame.programNumber = program_->number;
     frame.programCount = static_cast<int>(tables_.ProgramCount());
-    frame.streamCount = isPicture ? 1 : static_cast<int>(sounds);
-    frame.number = isPicture ? ++pictures_ : ++sounds_;
+    frame.streamCount = 1;
     if (!isPicture) {
-        frame.channelIndex = static_cast<std::uint16_t>(current_->channel);
-        frame.channelCount = static_cast<std::uint16_t>(sounds);
+        frame.number = ++sounds_;
+        TellChannel(tracks_, *current_, frame);
+        frame.streamCount = frame.channelCount;
     }
     return callback_->OnFrame(frame);
 }

@@ -40,7 +40,6 @@ private:
     std::vector<StreamTrack> left_;  // played until now: frames may still lead into them
 
     bool hasKey_ = false;
-    int pictures_ = 0;
     int sounds_ = 0;
 };
 

@@ -146,7 +146,7 @@ void CVideoStream::AddMarked(const StreamPacket& packet) {
     if (packet.begins) {
         const PesHeader& header = *packet.begins;
         const bool isFirst =
-            cut_ == Cut::TimeStamps ? header.pts.has_value() : (header.marker & PesMarker::NotFirst) == 0;
+            cut_ == Cut::TimeStamps ? header.times.has_value() : (header.marker & PesMarker::NotFirst) == 0;
         if (cut_ == Cut::Markers && header.marker == 0) return;
         if (isFirst) {
             if (cut_ == Cut::Markers) isOpen_ = false;  // its last packet is missing
@@ -179,9 +179,9 @@ void CVideoStream::EndMarked() {
 }
 
 void CVideoStream::HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end) {
-    const bool hasTime = Describe(frame, begin, end);
-    frame.number = ++number_;
-    FillRate(frame, hasTime);
+    const auto times = Describe(frame, begin, end);
+    FillRate(frame, times.has_value());
+    Number(frame, times);
     SetInterval(1 / frameRateOf(frame));
     callback_.OnFrame(frame);
 }
@@ -193,6 +193,7 @@ void CVideoStream::FillRate(SP_FRAME_INFO& frame, bool hasTime) {
         if (const auto format =
                 FindVideoFormat(encodeType_, {frame.payload, static_cast<std::size_t>(frame.payloadLength)}))
             told_ = *format;
+    frame.number = ++pictures_;  // where one has no time of its own the estimator begins anew
     if (hasTime) measured_ = estimator_.InputFrame(frame);
     const double told = told_.FrameRate() > 0 ? static_cast<double>(told_.rate) / told_.per : 0;
     if (told > 0 && (measured_ < 1 || std::abs(measured_ - told) < kAsTold)) {
@@ -200,7 +201,28 @@ void CVideoStream::FillRate(SP_FRAME_INFO& frame, bool hasTime) {
         std::tie(frame.rateNumerator, frame.rateDenominator) = FitFraction(told_.rate, told_.per);
     } else {
         frame.frameRate = measured_ < 1 ? 25 : static_cast<int>(std::lround(measured_));
+        const auto exact = static_cast<std::uint32_t>(std::lround(measured_ * 100));
+        if (exact >= 100) std::tie(frame.rateNumerator, frame.rateDenominator) = FitFraction(exact, 100);
     }
+}
+
+// Pictures that are missing have their numbers: play goes by these.
+void CVideoStream::Number(SP_FRAME_INFO& frame, const std::optional<PesTimes>& times) {
+    constexpr double kLongestGap = 10 * 90'000;  // beyond that another recording begins
+    const double interval = 90'000 / frameRateOf(frame);
+    double late = 0;
+    if (times) {
+        const auto decoding = static_cast<double>(times->decoding);
+        late = due_ < 0 ? 0 : static_cast<double>(PassedSince(times->decoding, std::llround(due_)));
+        if (due_ < 0 || late < -interval || late > kLongestGap) {
+            due_ = decoding;
+            late = 0;
+        }
+    }
+    const auto missing = std::max(std::lround(late / interval), 0L);
+    number_ += 1 + static_cast<int>(missing);
+    due_ += (1 + static_cast<double>(missing)) * interval;
+    frame.number = number_;
 }
 
 void CVideoStream::End() {
@@ -221,6 +243,7 @@ void CVideoStream::Reset() {
     if (analyser_) analyser_->Reset();
     estimator_ = {};
     measured_ = 0;
+    due_ = -1;
     isOpen_ = false;
 }
 
