@@ -93,6 +93,32 @@ TEST_F(DisplayExports, ShowACornerInAWindowOfItsOwn) {
     VEXO_Stop(kPort);
 }
 
+TEST_F(DisplayExports, ShowPartsOfThePictureInPartsOfWindows) {
+    testkit::VirtualScreen screen;
+    const auto first = screen.open(0, 0, 320, 240), second = screen.open(400, 0, 320, 240);
+    const auto shows = [&](uintptr_t window, const std::string& filter) {
+        const Bytes want = expected(filter, "bgr0");
+        return waitFor([&] { return testkit::difference(screen.read(window).bgra, want) < 3; });
+    };
+    const VEXO_RECT right{160, 0, 320, 120}, left{0, 0, 160, 240};
+    for (int type = 1; type <= 4; ++type) {
+        SCOPED_TRACE(type);
+        ASSERT_EQ(VEXO_SetEngine(kPort, 0, type), 1);
+        ASSERT_EQ(VEXO_SetDisplayRegionEx(kPort, 5, &right, &left, second, 1), 1);
+        ASSERT_EQ(VEXO_CleanScreen(kPort, 0, 0, 0, 0, 5), 1);
+        showPicture(first);
+        EXPECT_TRUE(shows(first, ""));
+        const std::string size = type == 1 ? "320:240" : "160:240";
+        EXPECT_TRUE(
+            shows(second, ",crop=160:120:160:0,scale=" + size + ":flags=bilinear,pad=320:240,format=rgb24"));
+        VEXO_Stop(kPort);
+    }
+    EXPECT_TRUE(shows(first, ",drawbox=t=fill:color=black")) << "as the other one";
+    ASSERT_EQ(VEXO_SetDisplayRegion(kPort, 5, nullptr, second, 1), 1);
+    ASSERT_EQ(VEXO_CleanScreen(kPort, 255, 0, 0, 0, 5), 1);
+    EXPECT_TRUE(shows(second, ",format=rgb24,drawbox=t=fill:color=red"));
+}
+
 // A region that gets another window still lets the caller draw.
 TEST_F(DisplayExports, KeepWhoDrawsOnARegion) {
     testkit::VirtualScreen screen;

@@ -1,4 +1,4 @@
-#include "qzplay/Src/VideoRender/GDIRender.h"
+#include "qzplay/Src/VideoRender/SurfaceRender.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "platform/window.h"
+#include "qzplay/Src/VideoRender/D3DRender.h"
+#include "qzplay/Src/VideoRender/GDIRender.h"
 #include "qzplay/Src/VideoRender/VideoRender.h"
 #include "testkit/Testkit.h"
 #include "testkit/VirtualScreen.h"
@@ -63,7 +65,8 @@ public:
     std::vector<std::pair<platform::WindowHandle, std::intptr_t>> calls;
 };
 
-TEST(GDIRender, ColourBarsStandInEveryRegion) {
+// Of both kinds; nothing but the part of the window differs.
+TEST(SurfaceRender, ColourBarsStandInEveryRegion) {
     auto planes = colourBars("format=yuv420p");
     const VideoDecodeOutput picture = asPicture(planes, 704, 576);
     testkit::VirtualScreen screen;
@@ -71,6 +74,7 @@ TEST(GDIRender, ColourBarsStandInEveryRegion) {
     const auto second = screen.open(900, 0, 301, 201);
 
     CVideoRender render(0);
+    render.SetInt32(PropertyId::RenderType, RenderType::GDI);
     ASSERT_EQ(render.SetDisplayRegion(first, 0, nullptr, nullptr), 0);
     const Rect source{0, 0, 352, 288};
     const Rect ignored{10, 10, 20, 20};
@@ -96,7 +100,40 @@ TEST(GDIRender, ColourBarsStandInEveryRegion) {
     EXPECT_EQ(render.Render(picture, 0), 8);
 }
 
-TEST(GDIRender, PictureThatShrankBelowThePartIsShownWhole) {
+// The place where a picture stands, and what is around it.
+TEST(SurfaceRender, FillsAPartOfTheWindow) {
+    auto planes = colourBars("format=yuv420p");
+    const VideoDecodeOutput picture = asPicture(planes, 704, 576);
+    testkit::VirtualScreen screen;
+    const auto window = screen.open(0, 0, 400, 300);
+    CVideoRender render(0);
+    // The picture scaled to so many pixels, at a place of the window that can lie outside.
+    const auto expectAt = [&](Rect place, const std::string& background) {
+        SCOPED_TRACE(testing::Message() << place.left << ',' << place.top);
+        const std::string size = std::to_string(place.width()) + ":" + std::to_string(place.height());
+        const std::string at = std::to_string(place.left) + ":" + std::to_string(place.top);
+        ASSERT_EQ(render.SetDisplayRegion(window, 0, nullptr, &place), 0);
+        EXPECT_EQ(render.Render(picture, 0), 0);
+        expectShown(
+            screen, window,
+            colourBars("'scale=" + size + ":flags=bilinear,format=bgra[p];color=" + background +
+                       ":size=400x300,format=bgra[b];[b][p]overlay=" + at + ":format=rgb,format=bgra'"));
+    };
+    expectAt({40, 20, 240, 120}, "black");
+    render.CleanScreen(200, 100.7F, 0, 0, 0);
+    expectAt({200, 100, 300, 200}, "0xC86400");
+    render.CleanScreen(0, 0, 999, 1, 0);
+    expectAt({-100, -50, 200, 150}, "0x0000FF");
+    render.CleanScreen(0, 0, 999, 1, 0);
+    expectAt({300, 200, 600, 500}, "0x0000FF");
+    const Rect outside{400, 0, 500, 100};
+    render.SetDisplayRegion(window, 0, nullptr, &outside);
+    EXPECT_EQ(render.Render(picture, 0), 0);
+    render.Close();
+    expectShown(screen, window, colourBars("'drawbox=color=blue:t=fill,scale=400:300,format=bgra'"));
+}
+
+TEST(SurfaceRender, PictureThatShrankBelowThePartIsShownWhole) {
     std::vector<std::uint8_t> planes(64 * 64 * 3 / 2, 128);
     testkit::VirtualScreen screen;
     CGDIRender render;
@@ -108,7 +145,7 @@ TEST(GDIRender, PictureThatShrankBelowThePartIsShownWhole) {
 }
 
 // Windows of an unusual depth, for example.
-TEST(GDIRender, TellsWhenAWindowShowsNothing) {
+TEST(SurfaceRender, TellsWhenAWindowShowsNothing) {
     class Blind : public platform::Window {
         bool alive() const override { return true; }
         bool post(unsigned int, std::uintptr_t, std::intptr_t) override { return true; }
@@ -124,7 +161,7 @@ TEST(GDIRender, TellsWhenAWindowShowsNothing) {
     platform::unregisterWindow(7);
 }
 
-TEST(GDIRender, NoWindowIsSuccess) {
+TEST(SurfaceRender, NoWindowIsSuccess) {
     std::vector<std::uint8_t> planes(64 * 64 * 3 / 2, 128);
     CGDIRender render;
     EXPECT_EQ(render.Render(asPicture(planes, 64, 64), nullptr, nullptr), 0);
