@@ -758,8 +758,8 @@ VEXO_API int VEXO_SetMultiFrameCallBack(int port, void (*function)(void), intptr
 
 /* ---- Decoding ---- */
 
-/* Decoder: 1 software, 2 hardware, 3 hardware that shows its pictures, 4 media library. Renderer: 1 to 4 as
- * the system has them. 0 leaves it as it is. */
+/* Decoder: 1 software, 2 hardware, 3 hardware that shows its pictures, 4 media library. Renderer: 1 the
+ * simplest one, 2 and 3 one that can do all that is told of regions, 4 takes that one, too. 0 leaves it as it is. */
 VEXO_API int VEXO_SetEngine(int port, int decodeType, int renderType);
 /* At least so many; -1 for a number below 0. */
 VEXO_API int VEXO_SetDecodeThreadNum(int port, int threads);
@@ -813,7 +813,10 @@ VEXO_API int VEXO_RefreshPlayEx(int port, int region); /* the same, whatever the
  */
 VEXO_API int VEXO_SetDisplayRegion(int port, int region, const VEXO_RECT* source, uintptr_t window,
                                    int enable);
-/* `destination` is for renderers that can fill a part of the window. There is none yet. */
+/*
+ * Fills a part of the window, in its pixels. What lies around it stays as it is. Renderer 1 always fills the
+ * window.
+ */
 VEXO_API int VEXO_SetDisplayRegionEx(int port, int region, const VEXO_RECT* source,
                                      const VEXO_RECT* destination, uintptr_t window, int enable);
 
@@ -833,14 +836,18 @@ VEXO_API int VEXO_GetPictureQuality(int port, int* high);
 VEXO_API int VEXO_ResolutionScale(int port, int width, int height);
 
 /*
+ * Fills the region's window with a colour, each part from 0 to 255. Every region of the port is left in the one
+ * given last. Not with renderer 1.
+ */
+VEXO_API int VEXO_CleanScreen(int port, float red, float green, float blue, float alpha, int region);
+
+/*
  * For renderers that can do it. There is none yet: they succeed, and nothing changes. What they return for a
  * value is 0.
  */
 VEXO_API int VEXO_VerticalSyncEnable(int port, int enable);
 VEXO_API int VEXO_AntiAliasEnable(int port, int enable);
 VEXO_API int VEXO_ViewResolutionChanged(int port, int width, int height, int region);
-/* The colour that a region is left in. */
-VEXO_API int VEXO_CleanScreen(int port, float red, float green, float blue, float alpha, int region);
 VEXO_API int VEXO_Scale(int port, float scale, int region);
 VEXO_API int VEXO_Translate(int port, float x, float y, int region);
 VEXO_API int VEXO_SetIdentity(int port, int region); /* neither scaled nor translated */
@@ -855,6 +862,46 @@ VEXO_API int VEXO_SetStereoRotate(int port, int region, float x, float y, float 
 VEXO_API int VEXO_SetStereoView(int port, int region, float x, float y);
 VEXO_API int VEXO_SetStereoViewMode(int port, int region, int mode);
 VEXO_API int VEXO_SetCalibratMode(int port, int mode);
+
+/* ---- Effects on pictures ---- */
+
+/*
+ * They show at once, also while paused, in all windows and in the callbacks for shown pictures; not in
+ * picture files and recordings. They stay until the port is closed.
+ */
+
+/*
+ * Parts that shall not be recognised. The function names them for each picture, again and again for one that
+ * stays. Blocks have a side of `blockSize` pixels, raised to a multiple of 4. A region that leaves the picture
+ * to the right or below is left out. The mosaic ends when play stops.
+ */
+typedef struct VEXO_MOSAIC {
+    int blockSize;
+    int count;
+    VEXO_RECT regions[32];
+} VEXO_MOSAIC;
+typedef void (*VEXO_MosaicCallBack)(int port, int frame, VEXO_MOSAIC* mosaic, intptr_t user);
+enum {
+    VEXO_MOSAIC_SHOWN = 1,      /* as the other effects */
+    VEXO_MOSAIC_EVERYWHERE = 2, /* also in picture files and in recordings that are encoded anew */
+};
+/* Takes the place of the one before. */
+VEXO_API int VEXO_StartMosaic(int port, int type, VEXO_MosaicCallBack function, intptr_t user);
+VEXO_API int VEXO_StopMosaic(int port);
+
+/*
+ * The whole picture and enlarged areas of it, side by side in one picture of the same size. 0 ends it. The
+ * modes:
+ *   1  four quarters: the picture, then 3 areas
+ *   2  5 areas to the right of the picture and below it, which has two thirds of width and height
+ *   3  2 areas below the picture; an empty one leaves its place to the other
+ *   4  as 1, with more room for the picture
+ *   5  as 2, with 6 areas
+ *   6  as 3, divided at the height of the first area's upper edge
+ */
+VEXO_API int VEXO_SplitProc(int port, int mode);
+/* As many areas as the mode has. Until then, and while one of them leaves the picture, it stays whole. */
+VEXO_API int VEXO_SplitProcUpdate(int port, const VEXO_RECT* areas);
 
 /* ---- Image processing and text on pictures: not available yet ---- */
 
@@ -890,19 +937,6 @@ VEXO_API int VEXO_StartEdgeEnhance(int port, int level, int mode);
 VEXO_API int VEXO_StopEdgeEnhance(int port);
 VEXO_API int VEXO_StartVideoStable(int port);
 VEXO_API int VEXO_StopVideoStable(int port);
-
-/* Parts that shall not be recognised; the function names them for each picture. */
-typedef struct VEXO_MOSAIC {
-    int blockSize;
-    int count;
-    VEXO_RECT regions[32];
-} VEXO_MOSAIC;
-typedef void (*VEXO_MosaicCallBack)(int port, int frame, VEXO_MOSAIC* mosaic, intptr_t user);
-VEXO_API int VEXO_StartMosaic(int port, int type, VEXO_MosaicCallBack function, intptr_t user);
-VEXO_API int VEXO_StopMosaic(int port);
-/* The whole picture and parts of it side by side. */
-VEXO_API int VEXO_SplitProc(int port, int mode);
-VEXO_API int VEXO_SplitProcUpdate(int port, const VEXO_RECT* areas);
 
 typedef struct VEXO_OSD_TEXT VEXO_OSD_TEXT;
 typedef struct VEXO_OSD_ITEMS VEXO_OSD_ITEMS;

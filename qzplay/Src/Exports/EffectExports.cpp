@@ -1,5 +1,5 @@
-// Exported functions for what algorithms that aren't here yet do to pictures. They check what they will check
-// then.
+// Exported functions for what algorithms do to pictures. Those that aren't here yet check what they will
+// check then.
 
 #include "qzplay/Src/Exports/GraphCall.h"
 
@@ -81,16 +81,18 @@ int VEXO_StopVideoStable(int port) { return Call(port).enter().forward(notAvaila
 
 // ---- Parts of pictures ----
 
-int VEXO_StartMosaic(int port, int type, VEXO_MosaicCallBack /*function*/, intptr_t /*user*/) {
-    return Call(port).enter(".port:%d, type:%d", port, type).forward(notAvailable);
+int VEXO_StartMosaic(int port, int type, VEXO_MosaicCallBack function, intptr_t user) {
+    return Call(port)
+        .enter(".port:%d, type:%d", port, type)
+        .forward(of(&CPlayEffects::StartMosaic), type, function, user);
 }
-int VEXO_StopMosaic(int port) { return Call(port).enter().forward(notAvailable); }
+int VEXO_StopMosaic(int port) { return Call(port).enter().forward(of(&CPlayEffects::StopMosaic)); }
 
 int VEXO_SplitProc(int port, int mode) {
-    return Call(port).enter(".port:%d, mode:%d", port, mode).forward(notAvailable);
+    return Call(port).enter(".port:%d, mode:%d", port, mode).forward(of(&CPlayEffects::SplitProc), mode);
 }
-int VEXO_SplitProcUpdate(int port, const VEXO_RECT* /*areas*/) {
-    return Call(port).enter().forward(notAvailable);
+int VEXO_SplitProcUpdate(int port, const VEXO_RECT* areas) {
+    return Call(port).enter().forward(of(&CPlayEffects::SplitProcUpdate), areas);
 }
 
 // ---- Text and drawings on pictures ----

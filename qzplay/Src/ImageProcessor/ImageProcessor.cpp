@@ -114,6 +114,21 @@ void soften(const std::uint8_t* above, const std::uint8_t* middle, const std::ui
         to[x] = static_cast<std::uint8_t>((above[x] + 2 * middle[x] + below[x] + 2) >> 2);
 }
 
+// Each block takes the colour of its first sample. The last row and column belong to the area.
+void pixelate(VideoDecodeOutput& picture, int plane, const VEXO_RECT& area, int side) {
+    const int right = std::min(area.right, picture.widths[plane] - 1);
+    const int bottom = std::min(area.bottom, picture.heights[plane] - 1);
+    if (right < area.left) return;
+    for (int top = area.top; top <= bottom; top += side) {
+        std::uint8_t* const first = row(picture, plane, top);
+        for (int x = area.left; x <= right; x += side)
+            std::memset(first + x, first[x], static_cast<std::size_t>(std::min(side, right + 1 - x)));
+        for (int y = top + 1; y < std::min(top + side, bottom + 1); ++y)
+            std::memcpy(row(picture, plane, y) + area.left, first + area.left,
+                        static_cast<std::size_t>(right + 1 - area.left));
+    }
+}
+
 bool keepsChroma(int hue, int saturation) { return hue == 0 && saturation == 64; }
 
 }  // namespace
@@ -209,6 +224,30 @@ int CImageProcessor::WeaveFields(const VideoDecodeOutput& first, const VideoDeco
             const std::uint8_t* below = y + 1 < frame.heights[i] ? row(first, i, y / 2 + 1) : above;
             soften(above, row(second, i, y / 2), below, row(frame, i, y), frame.widths[i]);
         }
+    }
+    return 1;
+}
+
+int CImageProcessor::Copy(const VideoDecodeOutput& source, VideoDecodeOutput& target) {
+    if (!fits(source, target, 3)) return -1;
+    inherit(source, target);
+    for (int plane = 0; plane < 3; ++plane) copyPlane(source, target, plane, source.widths[plane]);
+    return 1;
+}
+
+int CImageProcessor::MosaicRegions(const VideoDecodeOutput& source, VideoDecodeOutput& target,
+                                   const VEXO_MOSAIC& mosaic) {
+    if (!hasRegions(mosaic) || Copy(source, target) < 0) return -1;
+    const int width = source.widths[0], height = source.heights[0];
+    const int side = (std::min(mosaic.blockSize, std::max(width, height)) + 3) / 4 * 4;
+    for (int i = 0; i < mosaic.count; ++i) {
+        const VEXO_RECT& region = mosaic.regions[i];
+        if (std::max(region.left, region.right) > width || std::max(region.top, region.bottom) > height)
+            continue;
+        const VEXO_RECT half{std::max(region.left, 0) / 2, std::max(region.top, 0) / 2,
+                             (region.right + 1) >> 1, (region.bottom + 1) >> 1};
+        pixelate(target, 0, {half.left * 2, half.top * 2, half.right * 2, half.bottom * 2}, side);
+        for (int plane = 1; plane < 3; ++plane) pixelate(target, plane, half, side / 2);
     }
     return 1;
 }

@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "infra/Records/Picture.h"
+#include "qzplay/include/vexo.h"
 
 namespace qzplay {
 
@@ -34,7 +35,18 @@ public:
     // neighbours, which takes the combs from moving edges.
     static int WeaveFields(const VideoDecodeOutput& first, const VideoDecodeOutput& second,
                            VideoDecodeOutput& frame);
+
+    // Fills the regions with blocks of one colour. A region that leaves the picture to the right or below is
+    // left out.
+    static int MosaicRegions(const VideoDecodeOutput& source, VideoDecodeOutput& target,
+                             const VEXO_MOSAIC& mosaic);
+    static int Copy(const VideoDecodeOutput& source, VideoDecodeOutput& target);
 };
+
+// Whether it names regions at all.
+constexpr bool hasRegions(const VEXO_MOSAIC& mosaic) {
+    return mosaic.blockSize > 0 && mosaic.count > 0 && mosaic.count <= 32;
+}
 
 // Lays a 4:2:0 picture out in one block, row by row without gaps, planes one after another.
 void placeI420(std::uint8_t* memory, int width, int height, VideoDecodeOutput& picture);

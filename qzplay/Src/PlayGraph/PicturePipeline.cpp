@@ -75,6 +75,16 @@ bool CPicturePipeline::Process(DecodedPicture& picture) const {
                                                     settings.hue, settings.saturation);
         }))
         return false;
+    if (settings.mosaic.function) {
+        VEXO_MOSAIC regions{};
+        settings.mosaic.function(settings.mosaic.port, picture.node.frame.number, &regions,
+                                 settings.mosaic.user);
+        if (hasRegions(regions) &&
+            !change(picture, [&](const VideoDecodeOutput& from, VideoDecodeOutput& to) {
+                return CImageProcessor::MosaicRegions(from, to, regions);
+            }))
+            return false;
+    }
     return MakeSmaller(picture, settings.width, settings.height);
 }
 

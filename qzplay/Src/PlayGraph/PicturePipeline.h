@@ -4,15 +4,22 @@
 
 #include "platform/surface.h"
 #include "qzplay/Src/PlayGraph/PictureCache.h"
+#include "qzplay/include/vexo.h"
 
 namespace qzplay {
 
 // What happens to every decoded picture before anybody sees it: it is turned, its luma is stretched, its
-// colours are adjusted, it is made smaller. Most pictures need none of that and come through as they are. Any
-// thread may call.
+// colours are adjusted, parts of it are hidden, it is made smaller. Most pictures need none of that and come
+// through as they are. Any thread may call.
 class CPicturePipeline {
 public:
     static constexpr int kAsRecorded = -1;
+    // Names the parts that nobody shall recognise.
+    struct Mosaic {
+        VEXO_MosaicCallBack function = nullptr;
+        int port = 0;
+        std::intptr_t user = 0;
+    };
     struct Settings {
         int rotation = kAsRecorded;  // else 0 to 3: by so many right angles, clockwise
         bool stretchLuma = false;
@@ -20,6 +27,7 @@ public:
         int contrast = 128;
         int saturation = 64;
         int hue = 0;
+        Mosaic mosaic = {};
         // Larger pictures get this size; 0 leaves them theirs.
         int width = 0;
         int height = 0;

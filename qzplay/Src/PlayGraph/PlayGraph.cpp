@@ -21,8 +21,9 @@ constexpr int kPicturesAhead = 5;
 CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
     : state_(port),
       callBacks_(port),
+      pictureEffects_(port),
       videoRender_(port),
-      presentation_({state_, callBacks_, videoRender_, audioRender_, dropping_, pace_}),
+      presentation_({state_, callBacks_, pictureEffects_, videoRender_, audioRender_, dropping_, pace_}),
       playMethod_(port, &presentation_, clock),
       jumps_(state_, playMethod_),
       recordEvents_(callBacks_),
@@ -42,6 +43,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
       sound_({state_, callBacks_, playMethod_, audioRender_, presentation_}),
       keys_(frames_, fileSource_, netSource_),
       display_({callBacks_, pipeline_, playMethod_, videoRender_}),
+      effects_({state_, pipeline_, pictureEffects_, playMethod_, position_}),
       pictures_(playMethod_),
       recording_(recorder_, preRecord_, frames_, fileSource_),
       properties_({.pushedStream = &netSource_,
@@ -150,6 +152,7 @@ int CPlayGraph::Stop() {
     state_.exactRate = 25;
     dropping_.Reset();
     presentation_.SetProcessesSound(false);
+    effects_.Reset();
     cache_.Clear();
     audioRender_.ClearBuffer();
     audioRender_.Pause(false);

@@ -8,7 +8,9 @@
 #include "qzplay/Src/NetSource/NetStreamSource.h"
 #include "qzplay/Src/PlayGraph/FileIndex.h"
 #include "qzplay/Src/PlayGraph/FramePath.h"
+#include "qzplay/Src/PlayGraph/PictureEffects.h"
 #include "qzplay/Src/PlayGraph/PlayDisplay.h"
+#include "qzplay/Src/PlayGraph/PlayEffects.h"
 #include "qzplay/Src/PlayGraph/PlayInfo.h"
 #include "qzplay/Src/PlayGraph/PlayKeys.h"
 #include "qzplay/Src/PlayGraph/PlayPictures.h"
@@ -29,9 +31,9 @@ namespace qzplay {
 //     (a thread each)        (the same)      (the queue)      (play timer)
 //
 // and the parts through which exported functions use them, one for each matter: CPlayPosition, CPlayInfo,
-// CFileIndex, CStreamInput, CPlaySound, CPlayKeys, CPlayDisplay, CPlayPictures, CPlayRecording. Whoever adds
-// a matter adds a part, and leaves to this class what concerns all of them: it opens, plays, stops and
-// closes.
+// CFileIndex, CStreamInput, CPlaySound, CPlayKeys, CPlayDisplay, CPlayEffects, CPlayPictures, CPlayRecording.
+// Whoever adds a matter adds a part, and leaves to this class what concerns all of them: it opens, plays,
+// stops and closes.
 //
 // Exported functions call one at a time, under the port's mutex; those that only ask, and are const, may come
 // at any moment. Results are those of the exported functions: mostly 1, or 0 and a last error.
@@ -46,7 +48,7 @@ public:
     template <typename Part>
     Part& Get() {
         return std::get<Part&>(std::tie(position_, info_, fileIndex_, streamInput_, sound_, keys_, display_,
-                                        pictures_, recording_, callBacks_, dropping_, videoRender_,
+                                        effects_, pictures_, recording_, callBacks_, dropping_, videoRender_,
                                         audioRender_, playMethod_, fileSource_, netSource_));
     }
 
@@ -94,6 +96,7 @@ private:
     CStreamPace pace_;
     CPicturePipeline pipeline_;
     CPictureCache cache_;
+    CPictureEffects pictureEffects_;
     CVideoRender videoRender_;
     CAudioRender audioRender_;
     CPresentation presentation_;
@@ -115,6 +118,7 @@ private:
     CPlaySound sound_;
     CPlayKeys keys_;
     CPlayDisplay display_;
+    CPlayEffects effects_;
     CPlayPictures pictures_;
     CPlayRecording recording_;
     PropertyRouter properties_;

@@ -190,11 +190,25 @@ void CPlayPosition::KeepToShown() {
     }
     const auto shown = playMethod_.IsAheadOfShown() ? playMethod_.GetLastFrame() : nullptr;
     if (!shown || HoldsGroup(shown->node)) return;
-    const int number = shown->node.number;
+    SeekTo(shown->node);
+}
+
+void CPlayPosition::SeekTo(const FrameNode& shown) {
+    const int number = shown.number;
     if (state_.isFile())
         Seek([=, this] { return fileSource_.SeekByFrame(number); });
     else if (netSource_.HoldsFrame(number))
         Seek([=, this] { return netSource_.SeekByFrame(number); });
+}
+
+void CPlayPosition::ShowAgain() {
+    if (!state_.paused || seeks_.IsUnderWay()) return;
+    const auto shown = playMethod_.GetLastFrame();
+    if (!shown) return;
+    const auto isShown = [&](const DecodedPicture& picture) {
+        return idOf(picture.node) == idOf(shown->node);
+    };
+    if (!ShowFromCache(isShown)) SeekTo(shown->node);
 }
 
 // Steps go on from the picture that was sought, although it may still be on its way. False if it doesn't

@@ -38,6 +38,10 @@ public:
     int OneByOne();
     int OneByOneBack();
 
+    // The pipeline has been changed: while paused, the picture on the screen goes through it again, and so do
+    // those behind it. Streams that play live can't go back.
+    void ShowAgain();
+
     // Seeks return at once, as CSeeks has them.
     int SetPlayPos(float position);
     int SetPlayedTimeEx(int milliseconds);
@@ -67,6 +71,7 @@ private:
     bool ShowFromCache(IsWanted isWanted);
     std::shared_ptr<const ShownPicture> ShowPicture(const CPictureCache::Picture& picture);
     void KeepToShown();
+    void SeekTo(const FrameNode& shown);
     void GoOnFromShown();
     int Seek(CSeeks::Ask ask);
     bool Turn(int direction, bool showWhilePaused);

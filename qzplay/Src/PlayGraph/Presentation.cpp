@@ -8,6 +8,7 @@
 #include "platform/clock.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/NetSource/NetStreamSource.h"
+#include "qzplay/Src/PlayGraph/PictureEffects.h"
 
 namespace qzplay {
 namespace {
@@ -24,6 +25,7 @@ constexpr int kMostBehind = 400;
 CPresentation::CPresentation(const Stages& stages)
     : state_(stages.state),
       callBacks_(stages.callBacks),
+      effects_(stages.effects),
       videoRender_(stages.videoRender),
       audioRender_(stages.audioRender),
       dropping_(stages.dropping),
@@ -50,14 +52,25 @@ void CPresentation::OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame
                frame->number, static_cast<int>((now - last) / 1000));
     }
     callBacks_.OnBeforeShow(*frame);
-    videoRender_.Render(*picture, 0);
-    callBacks_.OnVideoShown(*picture, nullptr, *frame, state_.isFile() ? 0 : GetDelay());
+    Show(*picture, *frame);
     ChangeRealStreamPlaySpeed();
     partners_.onShown();
 }
 
-void CPresentation::OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO*, int) {
-    videoRender_.Render(*picture, 0);
+void CPresentation::Show(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame) {
+    const VideoDecodeOutput& shown = effects_.Process(picture, frame);
+    videoRender_.Render(shown, 0);
+    callBacks_.OnVideoShown(shown, nullptr, frame, state_.isFile() ? 0 : GetDelay());
+}
+
+// What has changed is news for the caller's functions, too. They don't run on the thread of a caller who
+// forces a refresh: the timer comes soon enough.
+void CPresentation::OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int forced) {
+    const VideoDecodeOutput* const last = effects_.Last(*picture, *frame);
+    if (!forced && (!last || effects_.HaveChanged(*frame)))
+        Show(*picture, *frame);
+    else if (last)
+        videoRender_.Render(*last, 0);
 }
 
 void CPresentation::ChangeRealStreamPlaySpeed() {

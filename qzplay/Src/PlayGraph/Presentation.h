@@ -17,6 +17,7 @@
 namespace qzplay {
 
 class CNetStreamSource;
+class CPictureEffects;
 
 // What the play method says is due becomes seen and heard here: drawn into the port's windows, played by its
 // sound output, told to the caller's functions. Runs on the play timer's threads.
@@ -25,6 +26,7 @@ public:
     struct Stages {
         PlayState& state;
         CCallBackManager& callBacks;
+        CPictureEffects& effects;
         CVideoRender& videoRender;
         CAudioRender& audioRender;
         CFrameDropping& dropping;
@@ -60,11 +62,13 @@ public:
     int GetVideoKind() override { return state_.encodeType; }
 
 private:
+    void Show(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame);
     void ChangeRealStreamPlaySpeed();
     bool IsHeard(const AudioDecodeOutput& sound);
 
     PlayState& state_;
     CCallBackManager& callBacks_;
+    CPictureEffects& effects_;
     CVideoRender& videoRender_;
     CAudioRender& audioRender_;
     CFrameDropping& dropping_;

@@ -121,6 +121,8 @@ public:
     // Shows the last picture again. 1, or -1 when there is none.
     int Refresh(int forced);
     int RefreshPlay() { return Refresh(1) > 0; }
+    // Has the play timer do that at once, unless another picture is due.
+    void RefreshSoon();
 
     void SetOpenMode(int mode);
     // A SyncType. 0 for the ports of the real-time talk, which take no other.

@@ -119,7 +119,8 @@ std::int64_t CPlayMethod::PaceBySound() {
 std::int64_t CPlayMethod::Idle(std::int64_t now) {
     if (HasSomethingToPlay()) return now;
     idle_ = true;
-    return screen_.last ? std::max(screen_.presentedAt + kRefresh, now) : kNoTick;
+    if (!screen_.last) return kNoTick;
+    return screen_.isOutdated ? now : std::max(screen_.presentedAt + kRefresh, now);
 }
 
 bool CPlayMethod::HasSomethingToPlay() const {
@@ -140,7 +141,7 @@ CPlayMethod::Played CPlayMethod::PlayStep(int thrown) {
         std::lock_guard lock(mutex_);
         playing = HasSomethingToPlay();
         stepping = playing && paused_;
-        refresh = !playing && screen_.last && now - screen_.presentedAt >= kRefresh;
+        refresh = !playing && screen_.last && (screen_.isOutdated || now - screen_.presentedAt >= kRefresh);
         if (playing && !paused_ && changed_ && !seeking_) {
             syncClock_.Reset();
             changed_ = false;
@@ -395,12 +396,21 @@ int CPlayMethod::Refresh(int forced) {
     return result;
 }
 
+void CPlayMethod::RefreshSoon() {
+    {
+        std::lock_guard lock(mutex_);
+        screen_.isOutdated = true;
+    }
+    clock_.WakeVideo(timerId_);
+}
+
 int CPlayMethod::ShowLastAgain(int forced) {
     std::shared_ptr<const ShownPicture> last;
     {
         std::lock_guard lock(mutex_);
         last = screen_.last;
         screen_.presentedAt = clock_.Now();
+        if (!forced) screen_.isOutdated = false;
     }
     if (!last) return -1;
     VideoDecodeOutput picture = last->picture();

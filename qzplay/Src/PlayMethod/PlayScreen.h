@@ -23,6 +23,7 @@ struct PlayScreen {
     bool isComing = false;          // another one has left the queue, and will take its place
     std::optional<unsigned> taken;  // it came by ShowPicture in that generation, and waits for the timer
     bool isPassed = false;          // pictures behind it were left out, for want of time
+    bool isOutdated = false;        // it would look different now
     std::int64_t shownAt = 0;
     std::int64_t presentedAt = 0;  // it, or one that was left out, or it once more
 
@@ -30,7 +31,7 @@ struct PlayScreen {
     void Put(std::shared_ptr<const ShownPicture>& picture) {
         last.swap(picture);
         lastNumber = last->node.frame.number;
-        isPassed = false;
+        isPassed = isOutdated = false;
     }
 };
 

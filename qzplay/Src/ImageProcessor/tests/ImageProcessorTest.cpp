@@ -7,32 +7,10 @@
 #include <string>
 #include <vector>
 
-#include "testkit/Testkit.h"
+#include "qzplay/Src/ImageProcessor/tests/TestPicture.h"
 
 namespace qzplay {
 namespace {
-
-// A planar 4:2:0 picture with its memory.
-struct Owned : VideoDecodeOutput {
-    Owned(int width, int height) : memory(sizeI420(width, height)) {
-        placeI420(memory.data(), width, height, *this);
-        kind = PictureKind::Memory;
-    }
-    std::vector<std::uint8_t> memory;
-};
-
-// Makes a picture with ffmpeg: a moving test picture, filtered.
-Owned peer(int width, int height, const std::string& filter, int outWidth, int outHeight) {
-    const std::string size = std::to_string(width) + "x" + std::to_string(height);
-    const auto bytes =
-        testkit::outputOf("ffmpeg -nostdin -v error -f lavfi -i testsrc2=size=" + size +
-                          ",format=yuv420p -frames:v 1 -vf '" + filter + "' -pix_fmt yuv420p -f rawvideo -");
-    Owned picture(outWidth, outHeight);
-    EXPECT_EQ(bytes.size(), picture.memory.size());
-    std::copy_n(bytes.begin(), std::min(bytes.size(), picture.memory.size()), picture.memory.begin());
-    return picture;
-}
-Owned testPicture(int width = 350, int height = 286) { return peer(width, height, "null", width, height); }
 
 int largestDifference(const std::vector<std::uint8_t>& a, const std::vector<std::uint8_t>& b) {
     int largest = a.size() == b.size() ? 0 : 256;

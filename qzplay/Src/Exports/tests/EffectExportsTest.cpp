@@ -1,0 +1,142 @@
+// What effects do to the pictures of a port, through the exported functions alone.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "qzplay/include/vexo.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using Bytes = std::vector<std::uint8_t>;
+
+constexpr int kPort = 9;
+constexpr int kWidth = 320, kHeight = 240;
+constexpr int kPicture = 30;
+
+template <typename Ready>
+bool waitFor(Ready isReady) {
+    for (int i = 0; i < 6000; ++i) {
+        if (isReady()) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
+
+// A port that pauses at a picture of the test record, and what it shows.
+class EffectExports : public testing::Test {
+protected:
+    static void SetUpTestSuite() { ::setenv("VAULTINE_SOUND", "virtual", 1); }
+    void SetUp() override {
+        ASSERT_EQ(VEXO_OpenFile(kPort, testkit::clip("plain.zav").c_str()), 1);
+        VEXO_SetVisibleDecCallBack(
+            kPort,
+            [](int, const unsigned char* data, int size, const VEXO_FRAME_INFO* info, intptr_t user, int) {
+                if (info->type != VEXO_DATA_I420) return;
+                auto& self = *reinterpret_cast<EffectExports*>(user);
+                const std::lock_guard lock(self.mutex_);
+                self.shown_.assign(data, data + size);
+            },
+            reinterpret_cast<intptr_t>(this));
+        ASSERT_EQ(VEXO_Play(kPort, static_cast<uintptr_t>(-1)), 1);
+        ASSERT_EQ(VEXO_Pause(kPort, 1), 1);
+        ASSERT_EQ(VEXO_SetCurrentFrameNum(kPort, kPicture), 1);
+        ASSERT_TRUE(waitFor([this] { return shown() == recorded(kPicture); }));
+    }
+    void TearDown() override { VEXO_CloseFile(kPort); }
+
+    Bytes shown() {
+        const std::lock_guard lock(mutex_);
+        return shown_;
+    }
+    static int number() { return VEXO_GetCurrentFrameNum(kPort); }
+    static Bytes recorded(int number) {
+        static const Bytes clip =
+            testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(testkit::clip("plain.h264")) +
+                              " -f rawvideo -pix_fmt yuv420p -");
+        const auto first = clip.begin() + std::ptrdiff_t{number} * (kWidth * kHeight * 3 / 2);
+        return {first, first + kWidth * kHeight * 3 / 2};
+    }
+    // The picture that files and recordings get.
+    static Bytes taken() {
+        VEXO_YUV_FRAME frame{};
+        if (VEXO_GetLastYUVFrame(kPort, &frame) != 1) return {};
+        return {frame.planes[0], frame.planes[0] + kWidth * kHeight * 3 / 2};
+    }
+
+private:
+    std::mutex mutex_;
+    Bytes shown_;
+};
+
+// One block of so many pixels, whose place the test moves.
+std::atomic<int> gLeft = 0;
+void hideBlock(int port, int /*frame*/, VEXO_MOSAIC* mosaic, intptr_t side) {
+    EXPECT_EQ(port, kPort);
+    const int size = static_cast<int>(side), left = gLeft;
+    *mosaic = {size, 1, {{left, 0, left + size - 1, size - 1}}};
+}
+bool isHidden(const Bytes& picture, int left, int side) {
+    const auto isBlock = [&](int y) {
+        const auto row = picture.begin() + y * kWidth + left;
+        return std::all_of(row, row + side, [&](std::uint8_t luma) { return luma == picture[left]; });
+    };
+    return !picture.empty() && isBlock(0) && isBlock(side - 1);
+}
+
+TEST_F(EffectExports, MosaicShowsAtOnceAndMoves) {
+    gLeft = 0;
+    ASSERT_EQ(VEXO_StartMosaic(kPort, VEXO_MOSAIC_SHOWN, hideBlock, 64), 1);
+    EXPECT_TRUE(waitFor([this] { return isHidden(shown(), 0, 64); }));
+    EXPECT_EQ(taken(), recorded(kPicture));
+    gLeft = 128;
+    EXPECT_TRUE(waitFor([this] { return isHidden(shown(), 128, 64); })) << "while it pauses";
+    EXPECT_FALSE(isHidden(shown(), 0, 64));
+    ASSERT_EQ(VEXO_OneByOne(kPort), 1);
+    EXPECT_TRUE(waitFor([this] { return number() == kPicture + 1 && isHidden(shown(), 128, 64); }));
+
+    ASSERT_EQ(VEXO_StartMosaic(kPort, VEXO_MOSAIC_EVERYWHERE, hideBlock, 64), 1);
+    EXPECT_TRUE(waitFor([] { return isHidden(taken(), 128, 64); }));
+    ASSERT_EQ(VEXO_OneByOne(kPort), 1);
+    EXPECT_TRUE(isHidden(taken(), 128, 64)) << "what waited in the queue, too";
+    ASSERT_EQ(VEXO_StopMosaic(kPort), 1);
+    EXPECT_TRUE(waitFor([this] { return shown() == recorded(kPicture + 2); }));
+    EXPECT_EQ(VEXO_StopMosaic(kPort), 0);
+    EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_STATE);
+}
+
+TEST_F(EffectExports, SplitLooksTheSameHoweverPlayGotThere) {
+    const VEXO_RECT areas[] = {{0, 0, 80, 60}, {80, 60, 240, 180}, {200, 100, 320, 240}};
+    ASSERT_EQ(VEXO_SplitProc(kPort, 1), 1);
+    ASSERT_EQ(VEXO_SplitProcUpdate(kPort, areas), 1);
+    ASSERT_TRUE(waitFor([this] { return shown() != recorded(kPicture); }));
+    const Bytes split = shown();
+    ASSERT_EQ(VEXO_OneByOne(kPort), 1);
+    ASSERT_EQ(VEXO_OneByOneBack(kPort), 1);
+    EXPECT_TRUE(waitFor([&] { return number() == kPicture && shown() == split; })) << "stepped";
+    ASSERT_EQ(VEXO_SetCurrentFrameNum(kPort, 80), 1);
+    ASSERT_TRUE(waitFor([this] { return number() == 80; }));
+    ASSERT_EQ(VEXO_SetCurrentFrameNum(kPort, kPicture), 1);
+    EXPECT_TRUE(waitFor([&] { return number() == kPicture && shown() == split; })) << "sought";
+    ASSERT_EQ(VEXO_SetPlayDirection(kPort, 1), 1);
+    EXPECT_TRUE(waitFor([&] { return number() == kPicture && shown() == split; })) << "backward";
+    ASSERT_EQ(VEXO_SplitProc(kPort, 0), 1);
+    EXPECT_TRUE(waitFor([this] { return shown() == recorded(number()); }));
+
+    for (const int mode : {-1, 7}) {
+        EXPECT_EQ(VEXO_SplitProc(kPort, mode), 0);
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_ARGUMENT);
+    }
+    EXPECT_EQ(VEXO_SplitProcUpdate(kPort, areas), 0);
+    EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_STATE);
+}
+
+}  // namespace

@@ -1,0 +1,64 @@
+#include "qzplay/Src/PlayGraph/PictureEffects.h"
+
+#include <cstring>
+#include <memory>
+
+#include "qzplay/Src/ImageProcessor/VideoMosaic.h"
+
+namespace qzplay {
+
+void CPictureEffects::SetMosaicFunction(VEXO_MosaicCallBack function, std::intptr_t user) {
+    const std::lock_guard lock(mosaic_.mutex);
+    mosaic_.function = function;
+    mosaic_.user = user;
+}
+
+void CPictureEffects::StartMosaic(VEXO_MosaicCallBack function, std::intptr_t user) {
+    SetMosaicFunction(function, user);
+    algorithms_.Start(std::make_unique<CVideoMosaic>());  // or the one that is there goes on
+}
+
+bool CPictureEffects::StopMosaic() {
+    SetMosaicFunction(nullptr, 0);
+    return algorithms_.Stop(AlgorithmType::Mosaic) >= 0;
+}
+
+// Under no lock: the function may use its port. True when the answer is another one than before.
+bool CPictureEffects::AskForRegions(int frame) {
+    VEXO_MosaicCallBack function = nullptr;
+    std::intptr_t user = 0;
+    {
+        const std::lock_guard lock(mosaic_.mutex);
+        function = mosaic_.function;
+        user = mosaic_.user;
+    }
+    if (!function) return false;
+    VEXO_MOSAIC regions{};
+    function(port_, frame, &regions, user);
+    if (std::memcmp(&regions, &last_.regions, sizeof regions) == 0) return false;
+    last_.regions = regions;
+    return true;
+}
+
+const VideoDecodeOutput& CPictureEffects::Process(const VideoDecodeOutput& picture,
+                                                  const SP_FRAME_INFO& frame) {
+    AskForRegions(frame.number);
+    algorithms_.SetParams<CVideoMosaic>([this](CVideoMosaic& mosaic) { mosaic.SetRegions(last_.regions); });
+    last_.bytes = picture.planes[0];
+    last_.number = frame.number;
+    last_.version = algorithms_.Version();  // before: who changes something now gets another picture
+    last_.picture = algorithms_.Process(picture, frame.number);
+    return last_.picture;
+}
+
+const VideoDecodeOutput* CPictureEffects::Last(const VideoDecodeOutput& picture,
+                                               const SP_FRAME_INFO& frame) const {
+    const bool isSame = last_.bytes == picture.planes[0] && last_.number == frame.number;
+    return isSame ? &last_.picture : nullptr;
+}
+
+bool CPictureEffects::HaveChanged(const SP_FRAME_INFO& frame) {
+    return AskForRegions(frame.number) || last_.version != algorithms_.Version();
+}
+
+}  // namespace qzplay

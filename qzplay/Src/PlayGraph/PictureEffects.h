@@ -1,0 +1,52 @@
+#pragma once
+
+#include <mutex>
+
+#include "infra/Records/FrameRecord.h"
+#include "qzplay/Src/ImageProcessor/VideoAlgorithmProc.h"
+#include "qzplay/include/vexo.h"
+
+namespace qzplay {
+
+// What becomes of a port's pictures on their way from the play queue to the windows. Picture files are taken
+// before that.
+//
+// Exported functions change the algorithms on any thread. Pictures come from the one that shows them.
+class CPictureEffects {
+public:
+    explicit CPictureEffects(int port) : port_(port) {}
+
+    CVideoAlgorithmProc& Algorithms() { return algorithms_; }
+    // The function names the regions, for each picture that is due and for one that stays.
+    void StartMosaic(VEXO_MosaicCallBack function, std::intptr_t user);
+    bool StopMosaic();  // false when there was none
+
+    // The picture to show. It stands until the next call.
+    const VideoDecodeOutput& Process(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame);
+    // The picture shown last, once more. Null when this is another one.
+    const VideoDecodeOutput* Last(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame) const;
+    // Whether that would look different now.
+    bool HaveChanged(const SP_FRAME_INFO& frame);
+
+private:
+    void SetMosaicFunction(VEXO_MosaicCallBack function, std::intptr_t user);
+    bool AskForRegions(int frame);
+
+    const int port_;
+    CVideoAlgorithmProc algorithms_;
+    struct {
+        mutable std::mutex mutex;
+        VEXO_MosaicCallBack function = nullptr;
+        std::intptr_t user = 0;
+    } mosaic_;
+
+    struct {
+        const void* bytes = nullptr;
+        int number = -1;
+        unsigned version = 0;
+        VEXO_MOSAIC regions{};
+        VideoDecodeOutput picture;
+    } last_;
+};
+
+}  // namespace qzplay

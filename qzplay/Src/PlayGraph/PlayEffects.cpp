@@ -1,0 +1,64 @@
+#include "qzplay/Src/PlayGraph/PlayEffects.h"
+
+#include <memory>
+
+#include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/ImageProcessor/SplitProc.h"
+#include "qzplay/Src/PlayGraph/PictureEffects.h"
+#include "qzplay/Src/PlayGraph/PicturePipeline.h"
+#include "qzplay/Src/PlayGraph/PlayPosition.h"
+
+namespace qzplay {
+
+// `result` is that of the algorithms.
+int CPlayEffects::Finish(int result) {
+    if (result < 0) return failWith(VEXO_ERROR_STATE);
+    stages_.playMethod.RefreshSoon();
+    return 1;
+}
+
+template <typename Edit>
+void CPlayEffects::Change(Edit edit) {
+    CPicturePipeline::Settings settings = stages_.pipeline.Get();
+    edit(settings);
+    stages_.pipeline.Set(settings);
+    stages_.position.ShowAgain();
+}
+
+bool CPlayEffects::EndMosaic() {
+    if (stages_.effects.StopMosaic()) return true;
+    if (!stages_.pipeline.Get().mosaic.function) return false;
+    Change([](auto& settings) { settings.mosaic = {}; });
+    return true;
+}
+
+int CPlayEffects::StartMosaic(int type, VEXO_MosaicCallBack function, std::intptr_t user) {
+    if (!function || (type != VEXO_MOSAIC_SHOWN && type != VEXO_MOSAIC_EVERYWHERE))
+        return failWith(VEXO_ERROR_ARGUMENT);
+    // The other one ends last: no picture comes through between them.
+    if (type == VEXO_MOSAIC_EVERYWHERE) {
+        Change([&](auto& settings) { settings.mosaic = {function, stages_.state.port, user}; });
+        stages_.effects.StopMosaic();
+    } else {
+        stages_.effects.StartMosaic(function, user);
+        if (stages_.pipeline.Get().mosaic.function) Change([](auto& settings) { settings.mosaic = {}; });
+    }
+    return Finish(0);
+}
+
+int CPlayEffects::StopMosaic() { return Finish(EndMosaic() ? 0 : -1); }
+
+int CPlayEffects::SplitProc(int mode) {
+    if (mode < 0 || mode > CSplitProc::kModes) return failWith(VEXO_ERROR_ARGUMENT);
+    CVideoAlgorithmProc& algorithms = stages_.effects.Algorithms();
+    algorithms.Stop(AlgorithmType::Split);
+    return Finish(mode == 0 ? 0 : algorithms.Start(std::make_unique<CSplitProc>(mode)));
+}
+
+int CPlayEffects::SplitProcUpdate(const VEXO_RECT* areas) {
+    if (!areas) return failWith(VEXO_ERROR_ARGUMENT);
+    return Finish(stages_.effects.Algorithms().SetParams<CSplitProc>(
+        [=](CSplitProc& split) { split.SetAreas(areas); }));
+}
+
+}  // namespace qzplay
