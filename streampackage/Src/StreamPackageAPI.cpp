@@ -4,6 +4,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "streampackage/Src/Package.h"
+#include "streampackage/Src/asfpacket/AsfPacket.h"
 #include "streampackage/Src/avipacket/AviPacket.h"
 #include "streampackage/Src/mp4packet/Mp4Packet.h"
 #include "streampackage/Src/wavpacket/WavPacket.h"
@@ -11,6 +12,7 @@
 
 namespace {
 
+using Quzon::StreamPackage::CAsfPacket;
 using Quzon::StreamPackage::CAviPacket;
 using Quzon::StreamPackage::CMp4Packet;
 using Quzon::StreamPackage::CPackage;
@@ -21,6 +23,9 @@ constexpr Quzon::Infra::LogSource kLog{"STREAMPACKAGE", "Src\\StreamPackageAPI"}
 
 CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
     switch (type) {
+        case SGContainer::ASF:
+        case SGContainer::ASFBroadcast:
+            return new CAsfPacket(callbacks, type == SGContainer::ASFBroadcast);
         case SGContainer::AVI:
             return new CAviPacket(callbacks);
         case SGContainer::ZAV:

@@ -38,6 +38,8 @@ enum : int {
     MP4 = 14,
     MOV = 15,
 
+    ASF = 1,
+    ASFBroadcast = 5,  // without an end: no index, nothing written twice
     AVI = 2,
     ZAV = 3,
     WAV = 16,
