@@ -1015,10 +1015,11 @@ enum {
     VEXO_RECORD_FRAMES = 3, /* the same in files of 1760 MiB, which are numbered */
     /*
      * While these are made the port shows and plays nothing: frames are read as fast as they can be written.
-     * An AVI file has the pictures as they came and the sound decoded, but for AAC. A ZAV record has the
-     * dates, too, but sound only if that is AAC or MPEG.
+     * AVI and ASF files have the pictures as they came and the sound decoded, but for AAC. A ZAV record has
+     * the dates, too, but sound only if that is AAC or MPEG.
      */
     VEXO_RECORD_AVI = 1,
+    VEXO_RECORD_ASF = 2,
     VEXO_RECORD_ZAV = 12,
     /* Such a file plays only when the recording has ended. It has the same sound. */
     VEXO_RECORD_MP4 = 5,

@@ -13,16 +13,6 @@ constexpr double kLeastLag = 100;  // nobody sees less
 constexpr double kSideBySide = 1000;
 constexpr double kMostFilled = 60'000;  // at once: stamps can be damaged
 
-std::uint32_t blockOf(const SGFrameInfo& sound) { return sound.channels * sound.bitsPerSample / 8; }
-double bytesPerMillisecond(const SGFrameInfo& sound) {
-    return static_cast<double>(sound.sampleRate) * blockOf(sound) / 1000;
-}
-
-bool hasFormat(const SGFrameInfo& sound, const SGFrameInfo& other) {
-    return sound.sampleRate == other.sampleRate && sound.bitsPerSample == other.bitsPerSample &&
-           sound.channels == other.channels;
-}
-
 }  // namespace
 
 void CAVIRecorder::Track::Add(double time) {
@@ -65,30 +55,10 @@ IDataRecorder::Result CAVIRecorder::FillPictures(SGFrameInfo picture, double tim
     return Written;
 }
 
-IDataRecorder::Result CAVIRecorder::WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) {
-    if (!pictures_.hasBegun) return LeftOut;
-    // What nothing here decodes is left to the player. There is no silence of that kind.
-    if (!sound) return frame.encodeType == AudioCodec::AAC ? Put(Describe(frame)) : Lost;
-    if (sound->length <= 0) return LeftOut;
-    SGFrameInfo samples = Describe(frame);
-    samples.payload = sound->pcm;
-    samples.payloadLength = static_cast<std::uint32_t>(sound->length);
-    samples.sampleRate = static_cast<std::uint32_t>(sound->sampleRate);
-    samples.bitsPerSample = static_cast<std::uint32_t>(sound->bits);
-    samples.channels = static_cast<std::uint32_t>(sound->channels);
-    samples.encodeType = sound->bits == 8 ? AudioCodec::PCM8 : AudioCodec::PCM16Other;
-    if (!sound_.hasBegun) soundFormat_ = samples;
-    // The file has one format for all its sound.
-    if (!hasFormat(samples, soundFormat_) || bytesPerMillisecond(samples) <= 0) return Lost;
-
+IDataRecorder::Result CAVIRecorder::WriteSamples(const SP_FRAME_INFO& frame, const SGFrameInfo& samples) {
     sound_.Add(TimeOf(frame));
     if (FillSound(samples, MissingOf(sound_, pictures_)) == Lost) return Lost;
-    if (sound->bits == 8) {  // unsigned in an AVI file
-        samples_.assign(sound->pcm, sound->pcm + sound->length);
-        for (std::uint8_t& sample : samples_) sample ^= 0x80;
-        samples.payload = samples_.data();
-    }
-    sound_.length += sound->length / bytesPerMillisecond(samples);
+    sound_.length += samples.payloadLength / bytesPerMillisecond(samples);
     return Put(samples);
 }
 
@@ -97,8 +67,8 @@ IDataRecorder::Result CAVIRecorder::FillSound(SGFrameInfo sound, double time) {
     std::size_t left = static_cast<std::size_t>(time * bytesPerMillisecond(sound)) / block * block;
     if (left == 0) return Written;
     const std::size_t piece = std::min(left, std::size_t{sound.sampleRate} * block);
-    samples_.assign(piece, sound.bitsPerSample == 8 ? 0x80 : 0);
-    sound.payload = samples_.data();
+    silence_.assign(piece, sound.bitsPerSample == 8 ? 0x80 : 0);
+    sound.payload = silence_.data();
     for (; left > 0; left -= sound.payloadLength) {
         sound.payloadLength = static_cast<std::uint32_t>(std::min(left, piece));
         if (Put(sound) == Lost) return Lost;

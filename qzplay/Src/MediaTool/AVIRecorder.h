@@ -3,19 +3,17 @@
 #include <cstdint>
 #include <vector>
 
-#include "qzplay/Src/MediaTool/PackageRecorder.h"
+#include "qzplay/Src/MediaTool/SamplesRecorder.h"
 
 namespace qzplay {
 
-// Records into an AVI file: pictures as they came, sound as samples.
-//
 // AVI has no time stamps, so whatever is missing from sound or pictures would put all the rest out of step.
 // The recorder compares the stamps of both and fills up what lags for good: with silence, or with empty
 // pictures, which let the last one stay.
-class CAVIRecorder final : public CPackageRecorder {
+class CAVIRecorder final : public CSamplesRecorder {
 public:
     CAVIRecorder(CRecordFile& file, bool encodesAll, PictureSize size)
-        : CPackageRecorder({.container = SGContainer::AVI, .encodesAll = encodesAll, .size = size}, file) {}
+        : CSamplesRecorder({.container = SGContainer::AVI, .encodesAll = encodesAll, .size = size}, file) {}
 
 private:
     // All times in ms since the first picture.
@@ -29,7 +27,7 @@ private:
     };
 
     Result WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture) override;
-    Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) override;
+    Result WriteSamples(const SP_FRAME_INFO& frame, const SGFrameInfo& samples) override;
 
     double TimeOf(const SP_FRAME_INFO& frame);
     double MissingOf(const Track& track, const Track& other) const;
@@ -40,8 +38,7 @@ private:
     double interval_ = 40;  // of the pictures
     double time_ = 0;
     std::uint32_t stamp_ = 0;
-    SGFrameInfo soundFormat_;
-    std::vector<std::uint8_t> samples_;  // that aren't as they were decoded
+    std::vector<std::uint8_t> silence_;
 };
 
 }  // namespace qzplay

@@ -16,7 +16,8 @@ enum : int {
     None = -1,
     Stream = 0,  // every byte as it came
     AVI = 1,
-    Frames = 3,      // the same in files of 1760 MiB, each of which begins with a key frame
+    ASF = 2,
+    Frames = 3,      // as Stream, in files of 1760 MiB, each of which begins with a key frame
     AVIEncoded = 4,  // every picture in MPEG-4, perhaps of another size
     MP4 = 5,
     MP4Encoded = 6,

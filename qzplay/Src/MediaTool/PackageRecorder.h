@@ -38,6 +38,7 @@ protected:
     // Without what the decoders made of it.
     static SGFrameInfo Describe(const SP_FRAME_INFO& frame);
     Result Put(const SGFrameInfo& frame);
+    bool HasPicture() const { return hasKey_; }
 
 private:
     struct Destroy {

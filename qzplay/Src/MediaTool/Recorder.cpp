@@ -113,6 +113,8 @@ std::unique_ptr<IDataRecorder> CRecorder::CreateRecorder(int recordType) {
         case RecordType::AVI:
         case RecordType::AVIEncoded:
             return std::make_unique<CAVIRecorder>(file_, recordType == RecordType::AVIEncoded, size_);
+        case RecordType::ASF:
+            return std::make_unique<CSamplesRecorder>(PackageOrder{.container = SGContainer::ASF}, file_);
         default:
             break;
     }

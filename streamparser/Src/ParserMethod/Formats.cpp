@@ -5,6 +5,7 @@
 
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/FileAnalzyer/ASF/ASFFile.h"
 #include "streamparser/Src/FileAnalzyer/AVI/AVIFile.h"
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 #include "streamparser/Src/FileAnalzyer/PS/PSFile.h"
@@ -51,7 +52,7 @@ constexpr Format kFormats[] = {
     {StreamType::WAV, DetectWave, Stream<CWavStream>, FileOf<CWavStream>},
     {StreamType::FLV, DetectFlv, nullptr, nullptr},
     {StreamType::MP4, DetectMp4, nullptr, nullptr},
-    {StreamType::ASF, DetectAsf, nullptr, nullptr},
+    {StreamType::ASF, DetectAsf, nullptr, File<CASFFile>},
     {StreamType::MP3, DetectMp3, nullptr, File<CMP3File>},
     {StreamType::AAC, DetectAac, nullptr, File<CAACFile>, true},
     {StreamType::H265, DetectH265, Stream<CRawH265Stream>, FileOf<CRawH265Stream>, true},

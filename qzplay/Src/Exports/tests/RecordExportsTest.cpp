@@ -197,6 +197,36 @@ TEST_F(RecordExports, WriteMp4FilesWithEveryPicture) {
     }
 }
 
+TEST_F(RecordExports, WriteAsfFilesWithEveryPictureAndTheSound) {
+    const std::string path = (folder_ / "copy.asf").string();
+    const std::string mpeg2 = (folder_ / "source.avi").string();
+    testkit::makeWithFfmpeg(testkit::inputClip("plain.m2v") + "-c copy", mpeg2);
+    const struct {
+        std::string source;
+        const char *pictures, *codecs;
+    } cases[] = {{clip("plain.zav"), "plain.h264", "h264\npcm_s16le\n"},
+                 {clip("bframes.zav"), "bframes.h264", "h264\n"},
+                 {mpeg2, nullptr, "mpeg4\n"}};
+    for (const auto& [source, pictures, codecs] : cases) {
+        SCOPED_TRACE(source);
+        EXPECT_EQ(
+            record(source, false, [&] { return VEXO_StartDataRecord(kPort, path.c_str(), VEXO_RECORD_ASF); }),
+            1);
+        const Bytes told =
+            testkit::outputOf("ffprobe -v error -show_entries stream=codec_name -of csv=p=0 " + path);
+        EXPECT_EQ(std::string(told.begin(), told.end()), codecs);
+        const auto sums = testkit::pictureSums(path);
+        if (pictures)
+            EXPECT_EQ(sums, testkit::pictureSums(clip(pictures)));
+        else
+            EXPECT_EQ(sums.size(), 100u);
+    }
+    EXPECT_EQ(record(clip("plain.zav"), false,
+                     [&] { return VEXO_StartDataRecord(kPort, path.c_str(), VEXO_RECORD_ASF); }),
+              1);
+    EXPECT_NEAR(secondsOfSound(path), 4, 0.1);
+}
+
 TEST_F(RecordExports, ConvertWhatIsThereOfAStreamWithAHole) {
     const Bytes whole = testkit::readFile(clip("plain.zav"));
     Bytes joined = whole;  // the numbers of the frames jump where one ends

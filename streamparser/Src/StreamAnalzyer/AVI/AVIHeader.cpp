@@ -138,32 +138,6 @@ void ReadStreamHeader(Bytes chunk, AviTrack& track) {
     track.unitBytes = track.type == FrameType::Audio ? reader.le<std::uint32_t>() : 0;
 }
 
-void ReadVideoFormat(Infra::ByteReader reader, AviTrack& track) {
-    reader.skip(4);
-    track.width = SizeOf(reader.le<std::uint32_t>());
-    track.height = SizeOf(reader.le<std::uint32_t>());
-    reader.skip(4);
-    track.encodeType = VideoCodecOf(reader.take(4));
-    reader.skip(20);
-    track.codecData.assign(reader.rest().begin(), reader.rest().end());
-}
-
-void ReadAudioFormat(Infra::ByteReader reader, AviTrack& track) {
-    const std::uint16_t tag = reader.le<std::uint16_t>();
-    track.channels = reader.le<std::uint16_t>();
-    track.sampleRate = static_cast<int>(std::min<std::uint32_t>(reader.le<std::uint32_t>(), INT32_MAX));
-    track.bitRate = static_cast<int>(std::min<std::uint32_t>(reader.le<std::uint32_t>(), INT32_MAX / 8) * 8);
-    const std::uint32_t block = reader.le<std::uint16_t>();
-    const int bits = reader.le<std::uint16_t>();
-    track.encodeType = AudioCodecOf(tag, bits);
-    track.bitsPerSample = bits == 0 || bits % 8 != 0 || bits > 64 ? 16 : bits;
-    const Bytes more = reader.take(std::min<std::size_t>(reader.le<std::uint16_t>(), reader.left()));
-    track.codecData.assign(more.begin(), more.end());
-    // Where the two differ it is the block that the sound is made of.
-    if (track.unitBytes > 0 && block > 0) track.unitBytes = block;
-    track.chunkBytes = block;
-}
-
 void ReadStream(Bytes list, AviHeader& header) {
     AviTrack track;
     bool hasFormat = false;
@@ -171,8 +145,12 @@ void ReadStream(Bytes list, AviHeader& header) {
         if (chunk.name == RiffName("strh")) ReadStreamHeader(chunk.content, track);
         if (chunk.name == RiffName("indx")) header.hasIndexes = true;
         if (chunk.name != RiffName("strf") || std::exchange(hasFormat, true)) continue;
-        if (track.type == FrameType::Video) ReadVideoFormat(Infra::ByteReader(chunk.content), track);
-        if (track.type == FrameType::Audio) ReadAudioFormat(Infra::ByteReader(chunk.content), track);
+        if (track.type == FrameType::Video) ReadVideoFormat(chunk.content, track);
+        if (track.type != FrameType::Audio) continue;
+        ReadAudioFormat(chunk.content, track);
+        // Where the two differ it is the block that the sound is made of.
+        if (track.unitBytes > 0 && track.blockBytes > 0) track.unitBytes = track.blockBytes;
+        track.chunkBytes = track.blockBytes;
     }
     if (track.codecData.size() > kLongestCodecData) track.codecData.clear();
     if (track.rate == 0 || track.scale == 0) {
@@ -187,6 +165,31 @@ void ReadStream(Bytes list, AviHeader& header) {
 }
 
 }  // namespace
+
+void ReadVideoFormat(Bytes format, RiffFormat& stream) {
+    Infra::ByteReader reader(format);
+    reader.skip(4);
+    stream.width = SizeOf(reader.le<std::uint32_t>());
+    stream.height = SizeOf(reader.le<std::uint32_t>());
+    reader.skip(4);
+    stream.encodeType = VideoCodecOf(reader.take(4));
+    reader.skip(20);
+    stream.codecData.assign(reader.rest().begin(), reader.rest().end());
+}
+
+void ReadAudioFormat(Bytes format, RiffFormat& stream) {
+    Infra::ByteReader reader(format);
+    const std::uint16_t tag = reader.le<std::uint16_t>();
+    stream.channels = reader.le<std::uint16_t>();
+    stream.sampleRate = static_cast<int>(std::min<std::uint32_t>(reader.le<std::uint32_t>(), INT32_MAX));
+    stream.bitRate = static_cast<int>(std::min<std::uint32_t>(reader.le<std::uint32_t>(), INT32_MAX / 8) * 8);
+    stream.blockBytes = reader.le<std::uint16_t>();
+    const int bits = reader.le<std::uint16_t>();
+    stream.encodeType = AudioCodecOf(tag, bits);
+    stream.bitsPerSample = bits == 0 || bits % 8 != 0 || bits > 64 ? 16 : bits;
+    const Bytes more = reader.take(std::min<std::size_t>(reader.le<std::uint16_t>(), reader.left()));
+    stream.codecData.assign(more.begin(), more.end());
+}
 
 std::uint32_t AviTrack::TimeOf(std::uint64_t units) const {
     const double time = static_cast<double>(units) * 1000 * scale / rate;

@@ -14,25 +14,33 @@ constexpr std::uint32_t RiffName(const char (&name)[5]) {
     return code;
 }
 
-// What the header list of an AVI file says about one of its streams. The streams' numbers are their places.
-struct AviTrack {
+// How pictures or sound are coded, as AVI and ASF files keep it.
+struct RiffFormat {
     int type = 0;  // FrameType; None for what isn't played
     int encodeType = 0;
     std::vector<std::uint8_t> codecData;
 
+    int width = 0;
+    int height = 0;
+
+    int sampleRate = 0;
+    int channels = 0;
+    int bitsPerSample = 0;
+    int bitRate = 0;
+    std::uint32_t blockBytes = 0;
+};
+// A BITMAPINFOHEADER and a WAVEFORMATEX with what is behind them.
+void ReadVideoFormat(Bytes format, RiffFormat& stream);
+void ReadAudioFormat(Bytes format, RiffFormat& stream);
+
+// What the header list of an AVI file says about one of its streams. The streams' numbers are their places.
+struct AviTrack : RiffFormat {
     // Time goes by what the chunks hold, at rate/scale units a second.
     std::uint32_t rate = 25, scale = 1;
     std::uint32_t unitBytes = 0;   // 0: however long a unit is,
     std::uint32_t chunkBytes = 0;  // a chunk holds one for each of these begun; 0: just one
 
-    int width = 0;
-    int height = 0;
-
     int channelIndex = 0;  // among the streams of sound
-    int sampleRate = 0;
-    int channels = 0;
-    int bitsPerSample = 0;
-    int bitRate = 0;
 
     std::uint32_t TimeOf(std::uint64_t units) const;  // ms
     std::uint64_t UnitsIn(std::uint64_t bytes) const;

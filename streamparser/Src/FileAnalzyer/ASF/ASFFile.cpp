@@ -1,0 +1,256 @@
+#include "streamparser/Src/FileAnalzyer/ASF/ASFFile.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "infra/Records/ParserRecord.h"
+#include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/PictureKind.h"
+#include "streamparser/Src/Tools/ParseTools.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+
+constexpr std::size_t kPiece = 1024 * 1024;
+constexpr std::size_t kLongestHeader = 16 * 1024 * 1024;
+constexpr std::size_t kLongestObject = 16 * 1024 * 1024;
+constexpr std::int64_t kDataHead = 50;
+
+bool IsUnitStream(int encodeType) { return isH264(encodeType) || encodeType == VideoCodec::H265; }
+
+// Pictures a second as one of the rates that there are, where times of whole milliseconds can't tell them.
+std::pair<std::uint16_t, std::uint16_t> UsualRate(double rate) {
+    const double whole = std::round(rate), slower = whole * 1000 / 1001;
+    if (rate < 1 || whole > 600)
+        return FitFraction(static_cast<std::uint32_t>(std::clamp(rate, 0.001, 60'000.0) * 1000), 1000);
+    const bool isSlower = std::abs(rate - slower) < std::abs(rate - whole) && std::fmod(whole, 6) == 0;
+    return {static_cast<std::uint16_t>(isSlower ? whole * 1000 : whole),
+            static_cast<std::uint16_t>(isSlower ? 1001 : 1)};
+}
+
+}  // namespace
+
+CASFFile::Stream::Stream(AsfStream&& stream)
+    : AsfStream(std::move(stream)), parser(CreateESParser(encodeType)) {
+    if (!parser || codecData.empty()) return;
+    SP_FRAME_INFO ignored;
+    parser->ParseFrameInfo(codecData, ignored);  // headers that the pictures may lack
+}
+
+CASFFile::Stream* CASFFile::FindStream(int number) {
+    const auto found = std::ranges::find(streams_, number, &Stream::number);
+    return found == streams_.end() ? nullptr : &*found;
+}
+
+int CASFFile::ReadHeader(IFileManipulate& file) {
+    constexpr std::size_t kHead = 30;
+    Data head(kHead);
+    if (file.Read(head) != static_cast<std::int64_t>(kHead)) return ParserResult::Refused;
+    const std::uint64_t length = AsfHeaderLength(head);
+    if (length < kHead || length > kLongestHeader) return ParserResult::Refused;
+    Data objects(static_cast<std::size_t>(length) - kHead);
+    if (file.Read(objects) != std::ssize(objects)) return ParserResult::Refused;
+    AsfHeader header = ReadAsfHeader(objects);
+    Data data(static_cast<std::size_t>(kDataHead));
+    if (file.Read(data) != kDataHead || !IsAsfData(data)) return ParserResult::WrongFormat;
+    if (header.packetLength == 0 || header.packetLength > kPiece) return ParserResult::WrongFormat;
+    packetLength_ = header.packetLength;
+    preroll_ = header.preroll;
+    packets_ = static_cast<std::int64_t>(length) + kDataHead;
+    // Of several streams of a kind the first one counts.
+    for (AsfStream& stream : header.streams)
+        if (std::ranges::count(streams_, stream.type, &Stream::type) == 0)
+            streams_.emplace_back(std::move(stream));
+    return ParserResult::Ok;
+}
+
+// Calls onPart(part, its bytes, where its packet begins) until that answers false or the packets end. Where
+// they ended.
+template <typename OnPart>
+std::int64_t CASFFile::ForParts(IFileManipulate& file, std::int64_t end, OnPart onPart) {
+    const std::size_t count = std::max<std::size_t>(kPiece / packetLength_, 1);
+    Data packets(count * packetLength_);
+    std::int64_t at = packets_;
+    if (!file.Seek(at, 0)) return at;
+    while (!IsStopped() && at < end) {
+        const std::int64_t read = file.Read(packets);
+        const Bytes all = Bytes(packets).first(static_cast<std::size_t>(std::max<std::int64_t>(read, 0)));
+        if (all.size() < packetLength_) return at;
+        for (std::size_t first = 0; first + packetLength_ <= all.size(); first += packetLength_) {
+            const Bytes packet = all.subspan(first, packetLength_);
+            // Behind the last one there may be an index.
+            if (packet[0] == 0x90 && packet[1] == 0x08) return at;
+            AsfPacketReader reader(packet);
+            while (const auto part = reader.Next())
+                if (!onPart(*part, packet.subspan(part->position, part->length), at)) return at;
+            at += static_cast<std::int64_t>(packetLength_);
+        }
+    }
+    return at;
+}
+
+// Over ten seconds: times have whole milliseconds.
+double CASFFile::MeasureRate(IFileManipulate& file, std::int64_t end) {
+    constexpr std::uint32_t kLongEnough = 10'000;
+    constexpr std::int64_t kFarthest = 32 * 1024 * 1024;
+    std::uint32_t first = 0, last = 0, object = 0;
+    int pictures = 0;
+    ForParts(file, std::min(end, packets_ + kFarthest), [&](const AsfPart& part, Bytes, std::int64_t) {
+        const Stream* const stream = FindStream(part.stream);
+        if (!stream || stream->type != FrameType::Video || (pictures > 0 && part.object == object))
+            return true;
+        object = part.object;
+        if (pictures++ == 0) first = part.time;
+        last = std::max(last, part.time);
+        return last - first < kLongEnough;
+    });
+    return pictures > 1 && last > first ? (pictures - 1) * 1000.0 / (last - first) : 0;
+}
+
+int CASFFile::FindFrames(IFileManipulate& file, std::int64_t /*start*/, std::int64_t end) {
+    if (const int result = ReadHeader(file)) return result;
+    end = std::min(end, file.GetLength());
+    if (const double rate = MeasureRate(file, end); rate > 0) rate_ = UsualRate(rate);
+    ForParts(file, end, [&](const AsfPart& part, Bytes data, std::int64_t packet) {
+        if (Stream* const stream = FindStream(part.stream)) Add(*stream, part, data, packet);
+        SetProgress(packet, end);
+        return true;
+    });
+    for (Stream& stream : streams_) Finish(stream);
+    SetPlayTime(end_);
+    return ParserResult::Ok;
+}
+
+void CASFFile::Add(Stream& stream, const AsfPart& part, Bytes data, std::int64_t packet) {
+    Object& object = stream.object;
+    if (!object.data.empty() && object.first.object != part.object) Finish(stream);
+    if (object.data.empty()) {
+        object.first = part;
+        object.firstPacket = packet;
+        object.position = packet + static_cast<std::int64_t>(part.position);
+    }
+    if (object.data.size() + data.size() > kLongestObject) return;
+    object.lastPacket = packet;
+    object.data.insert(object.data.end(), data.begin(), data.end());
+    if (object.IsWhole()) Finish(stream);
+}
+
+void CASFFile::Finish(Stream& stream) {
+    Object& object = stream.object;
+    if (object.data.empty()) return;
+    const bool isKey = object.first.isKey;
+    const Data data = Complete(stream, isKey, std::move(object.data));
+    object.data.clear();
+    SP_FRAME_INFO frame;
+    frame.type = stream.type;
+    frame.encodeType = stream.encodeType;
+    frame.streamType = StreamType::ASF;
+    frame.number = ++stream.frames;
+    frame.timeStamp = object.first.time - std::min(preroll_, object.first.time);
+    frame.payload = frame.frame = data.data();
+    frame.payloadLength = static_cast<int>(data.size());
+    frame.frameLength =
+        static_cast<int>(object.lastPacket - object.firstPacket) + static_cast<int>(packetLength_);
+    frame.framePosition = object.firstPacket;
+    frame.payloadPosition = object.position;
+    if (stream.type == FrameType::Video)
+        DescribePicture(stream, isKey, frame);
+    else
+        DescribeSound(stream, frame);
+    const double length =
+        stream.type == FrameType::Video ? 1000 / frameRateOf(frame) : AudioFrameDurationMs(frame);
+    end_ = std::max(end_, frame.timeStamp + static_cast<std::uint32_t>(std::clamp(length, 0.0, 1e6)));
+    OnFrame(frame);
+}
+
+CASFFile::Data CASFFile::Complete(const AsfStream& stream, bool isKey, Data object) {
+    if (stream.type == FrameType::Audio) {
+        if (stream.encodeType != AudioCodec::AAC || IsAdtsHeader(object)) return object;
+        Data whole = WithAdtsHeader(stream.codecData, object);
+        return whole.empty() ? object : whole;
+    }
+    if (isH264(stream.encodeType)) {
+        // Some recorders leave the header of predicted pictures to the reader.
+        const bool hasNone = object.size() > 4 && object[0] == 0 && object[1] == 0 && object[2] == 1 &&
+                             !CH264ESParser::IsUnitHeader(object[3]);
+        if (hasNone && !isKey) object[3] = 0x61;
+    }
+    if (!isKey || (!IsUnitStream(stream.encodeType) && stream.encodeType != VideoCodec::MPEG4)) return object;
+    if (FindVideoFormat(stream.encodeType, object)) return object;  // it describes its pictures itself
+    Data before = stream.codecData;
+    if (IsUnitStream(stream.encodeType)) {
+        const std::lock_guard lock(sets_.mutex);
+        if (!sets_.data.empty()) before = sets_.data;
+    }
+    before.insert(before.end(), object.begin(), object.end());
+    return before;
+}
+
+void CASFFile::DescribePicture(Stream& stream, bool isKey, SP_FRAME_INFO& frame) {
+    const Bytes picture(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    if (IsUnitStream(frame.encodeType) && stream.parser && !stream.parser->HasPicture(picture)) {
+        const std::lock_guard lock(sets_.mutex);
+        if (sets_.data.empty()) sets_.data.assign(picture.begin(), picture.end());
+    }
+    frame.interlace = ScanMode::Progressive;
+    if (!stream.parser)
+        frame.subType = FindPictureKind(frame.encodeType, picture);
+    else if (stream.parser->ParseFrameInfo(picture, frame) != 0)
+        frame.subType = isKey ? VideoSubType::Key : VideoSubType::Predicted;
+    // The header inside the pictures is exact, unless it is wrong.
+    const auto [rate, per] = rate_;
+    const double measured = per > 0 ? double(rate) / per : 0;
+    if (measured > 0 && (frame.frameRate == 0 || std::abs(frameRateOf(frame) - measured) >= 1)) {
+        frame.frameRate = std::max(static_cast<int>(std::lround(measured)), 1);
+        frame.rateNumerator = rate;
+        frame.rateDenominator = per;
+    }
+    if (frame.frameRate == 0) frame.frameRate = 25;
+    if (!isKeySubType(frame.subType)) return;
+    if (frame.width == 0 || frame.height == 0) {
+        frame.width = stream.width;
+        frame.height = stream.height;
+    }
+    frame.codecData = stream.codecData.data();
+    frame.codecDataLength = static_cast<int>(stream.codecData.size());
+}
+
+void CASFFile::DescribeSound(const Stream& stream, SP_FRAME_INFO& frame) {
+    frame.sampleRate = stream.sampleRate;
+    frame.channels = stream.channels;
+    frame.bitsPerSample = stream.bitsPerSample;
+    frame.audioBitRate = stream.bitRate;
+}
+
+int CASFFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
+    const Stream* stream = nullptr;
+    AsfPart first;
+    Data object;
+    const auto wanted = static_cast<std::size_t>(index.payloadOffset - index.frameOffset);
+    for (std::size_t packet = 0; packet + packetLength_ <= bytes.size(); packet += packetLength_) {
+        AsfPacketReader reader(bytes.subspan(packet, packetLength_));
+        while (const auto part = reader.Next()) {
+            const std::size_t at = packet + part->position;
+            if (!stream && at == wanted) {
+                stream = FindStream(part->stream);
+                first = *part;
+            }
+            if (!stream || part->stream != stream->number || part->object != first.object) continue;
+            if (first.objectLength > 0 && object.size() >= first.objectLength) continue;
+            object.insert(object.end(), &bytes[at], &bytes[at] + part->length);
+        }
+    }
+    if (!stream) return ParserResult::OutOfRange;
+    restored_ = Complete(*stream, first.isKey, std::move(object));
+    frame.payload = restored_.data();
+    frame.payloadLength = static_cast<int>(restored_.size());
+    if (isKeyFrame(frame)) {
+        frame.codecData = stream->codecData.data();
+        frame.codecDataLength = static_cast<int>(stream->codecData.size());
+    }
+    return ParserResult::Ok;
+}
+
+}  // namespace Quzon::StreamParser

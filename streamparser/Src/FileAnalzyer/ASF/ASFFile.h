@@ -1,0 +1,74 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/FileAnalzyer/ASF/AsfPackets.h"
+#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+
+namespace Quzon::StreamParser {
+
+// An ASF file. Its frames lie in parts over several packets, often among those of others: the index keeps the
+// stretch from the first packet to the last, and the parts are joined again when a frame is read back.
+class CASFFile : public CFileParseBase {
+public:
+    CASFFile() : CFileParseBase(nullptr) {}
+
+protected:
+    int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
+    int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
+                     SP_FRAME_INFO& frame) override;
+
+private:
+    using Data = std::vector<std::uint8_t>;
+
+    // A picture or a piece of sound on its way together.
+    struct Object {
+        AsfPart first;
+        std::int64_t firstPacket = 0, lastPacket = 0;  // where they begin in the file
+        std::int64_t position = 0;                     // of the first part
+        Data data;
+
+        bool IsWhole() const { return first.objectLength > 0 && data.size() >= first.objectLength; }
+    };
+    struct Stream : AsfStream {
+        explicit Stream(AsfStream&& stream);
+        std::unique_ptr<CESParser> parser;
+        Object object;
+        int frames = 0;
+    };
+
+    int ReadHeader(IFileManipulate& file);
+    double MeasureRate(IFileManipulate& file, std::int64_t end);
+    template <typename OnPart>
+    std::int64_t ForParts(IFileManipulate& file, std::int64_t end, OnPart onPart);
+    Stream* FindStream(int number);
+
+    void Add(Stream& stream, const AsfPart& part, Bytes data, std::int64_t packet);
+    void Finish(Stream& stream);
+    void DescribePicture(Stream& stream, bool isKey, SP_FRAME_INFO& frame);
+    static void DescribeSound(const Stream& stream, SP_FRAME_INFO& frame);
+    // Makes of an object what decoders and recorders take. On both threads.
+    Data Complete(const AsfStream& stream, bool isKey, Data object);
+
+    // Once the header is read, both threads see the same.
+    std::size_t packetLength_ = 0;
+    std::uint32_t preroll_ = 0;
+    std::int64_t packets_ = 0;  // where the first one begins
+    std::vector<Stream> streams_;
+    std::pair<std::uint16_t, std::uint16_t> rate_;  // measured; 0 where there were too few pictures
+    std::uint32_t end_ = 0;                         // ms, of the last picture or sound
+
+    struct {
+        std::mutex mutex;
+        Data data;
+    } sets_;  // parameter sets that came as a picture of their own
+
+    Data restored_;  // of the reading thread
+};
+
+}  // namespace Quzon::StreamParser

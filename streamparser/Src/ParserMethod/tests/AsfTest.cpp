@@ -1,0 +1,79 @@
+// ASF files as ffmpeg writes them, frame by frame beside what ffprobe says about them.
+#include <gtest/gtest.h>
+
+#include <random>
+#include <string>
+#include <vector>
+
+#include "streamparser/Src/ParserMethod/tests/ProbedPackets.h"
+#include "testkit/Testkit.h"
+
+using namespace Quzon::StreamParser;
+
+namespace {
+
+using testkit::inputClip;
+using Data = std::vector<std::uint8_t>;
+
+const std::string kPicture = "-f lavfi -i testsrc2=size=160x120:rate=30000/1001:duration=1.5 ";
+
+class Asf : public ::testing::Test {
+protected:
+    void make(const std::string& arguments) {
+        testkit::makeWithFfmpeg(arguments + " -pix_fmt yuv420p -threads 1", path);
+    }
+
+    const testkit::TempFolder folder;
+    const std::filesystem::path path = folder / "clip.asf";
+};
+
+}  // namespace
+
+TEST_F(Asf, EveryFrameHasItsBytesAndItsTime) {
+    struct Case {
+        const char* name;
+        std::string arguments;
+        int video, audio;
+    };
+    for (const Case& c :
+         {Case{"MJPEG and stereo", kPicture + inputClip("pcm_s16le.wav") + "-c:v mjpeg -strict -1 -c:a copy",
+               VideoCodec::MJPEG, AudioCodec::PCM16Other},
+          Case{"WMV2 and A-law", kPicture + inputClip("pcm_alaw.wav") + "-c:v wmv2 -g 12 -c:a copy",
+               VideoCodec::WMV2, AudioCodec::G711a},
+          Case{"MS MPEG-4 and MP3", kPicture + inputClip("tone22050.mp3") + "-c:v msmpeg4 -c:a copy",
+               VideoCodec::MSMPEG4v3, AudioCodec::MP3},
+          Case{"AAC", kPicture + inputClip("tone.aac") + "-c:v mjpeg -strict -1 -c:a aac", VideoCodec::MJPEG,
+               AudioCodec::AAC}}) {
+        SCOPED_TRACE(c.name);
+        make(c.arguments);
+        const auto frames = indexedFrames(path);
+        for (const SeenFrame& frame : frames) {
+            EXPECT_EQ(frame.info.encodeType, frame.info.type == FrameType::Video ? c.video : c.audio);
+            if (frame.info.type == FrameType::Video) {
+                EXPECT_EQ(frame.info.rateNumerator, 30000);
+            }
+        }
+        Packets ours = packetsOf(frames), theirs = packetsOf(path);
+        for (const int stream : {0, 1}) expectSame(ours[stream], theirs[stream]);
+    }
+}
+
+// Whatever a length says, there is an end, and no more memory is taken than the file is long.
+TEST_F(Asf, DamagedFilesGiveWhatIsThere) {
+    make(kPicture + inputClip("pcm_alaw.wav") + "-c:v libx264 -preset ultrafast -bf 2 -g 12 -c:a copy");
+    const Data file = testkit::readFile(path);
+    const std::size_t whole = indexedFrames(path).size();
+    std::mt19937 random(1);
+    for (int round = 0; round < 300; ++round) {
+        SCOPED_TRACE(round);
+        Data damaged = file;
+        const std::size_t range = round % 2 ? 5000 : file.size();
+        for (int i = 0; i < 1 + round % 4; ++i)
+            damaged[random() % range] = static_cast<std::uint8_t>(round % 3 == 0   ? 0xFF
+                                                                  : round % 3 == 1 ? 0
+                                                                                   : random());
+        if (round % 7 == 0) damaged.resize(random() % file.size());
+        testkit::writeFile(path, damaged);
+        EXPECT_LE(indexedFrames(path).size(), 3 * whole);
+    }
+}
