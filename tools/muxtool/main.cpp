@@ -1,6 +1,5 @@
 // muxtool: makes record files out of bare elementary streams, for tests and sample disks.
 #include <getopt.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -18,7 +17,7 @@
 #include <vector>
 
 #include "infra/Utils/PackedTime.h"
-#include "platform/file.h"
+#include "platform/unfinishedfile.h"
 #include "streampackage/Src/Package.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
@@ -106,36 +105,35 @@ class PartFile {
 public:
     explicit PartFile(const std::string& path) : path_(path) {
         const bool isThere = std::filesystem::exists(path);
-        const bool isFile = !isThere || std::filesystem::is_regular_file(path);
+        if (isThere && !std::filesystem::is_regular_file(path)) {
+            file_ = &device_;
+            if (!device_.open(path, platform::Access::write, platform::Disposition::openExisting))
+                throw failure(device_.error());
+            return;
+        }
         // A link to a file, such as /dev/stdout may be, stays one.
-        if (isThere && isFile) path_ = std::filesystem::canonical(path);
-        part_ = path_;
-        // A name of its own: the file of another run, or of the user, stays what it is.
-        if (isFile) part_ += "." + std::to_string(::getpid()) + ".part";
-        if (!file_.open(part_, platform::Access::write,
-                        isFile ? platform::Disposition::createNew : platform::Disposition::openExisting))
-            throw failure(file_.error());
-    }
-    ~PartFile() {
-        std::error_code ignored;
-        if (part_ != path_) std::filesystem::remove(part_, ignored);
+        if (isThere) path_ = std::filesystem::canonical(path);
+        if (!unfinished_.create(path_)) throw failure(unfinished_.error());
     }
     PartFile(const PartFile&) = delete;
     PartFile& operator=(const PartFile&) = delete;
 
     void take(SGOutputInfo& output) {
-        const bool there = file_.seek(output.position, static_cast<platform::From>(output.seekMode));
-        const std::size_t written = there ? file_.write(output.data, output.length) : 0;
-        if (written != output.length && error_ == 0) error_ = file_.error();
+        const bool there = file_->seek(output.position, static_cast<platform::From>(output.seekMode));
+        const std::size_t written = there ? file_->write(output.data, output.length) : 0;
+        if (written != output.length && error_ == 0) error_ = file_->error();
         output.length = static_cast<std::uint32_t>(written);
     }
     void check() const {
         if (error_ != 0) throw failure(error_);
     }
     void finish() {
-        if (!file_.close()) error_ = file_.error();
         check();
-        if (part_ != path_) std::filesystem::rename(part_, path_);
+        if (file_ == &device_)
+            error_ = device_.close() ? 0 : device_.error();
+        else
+            error_ = unfinished_.finish(platform::UnfinishedFile::Wait::no) ? 0 : unfinished_.error();
+        check();
     }
 
 private:
@@ -143,9 +141,11 @@ private:
         return runtime_error("cannot write " + path_ + ": " + std::strerror(error));
     }
 
-    std::string path_, part_;
-    platform::File file_;
-    int error_ = 0;  // of the first piece that could not be written
+    std::string path_;
+    platform::UnfinishedFile unfinished_;
+    platform::File device_;
+    platform::File* file_ = &unfinished_.content();  // one of the two
+    int error_ = 0;                                  // of the first piece that could not be written
 };
 
 class Muxer {

@@ -1,0 +1,49 @@
+#include "platform/unfinishedfile.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <iterator>
+
+#include "testkit/Testkit.h"
+
+namespace {
+
+using platform::UnfinishedFile;
+
+TEST(UnfinishedFile, TakesItsNameWhenItIsComplete) {
+    const testkit::TempFolder folder;
+    const std::vector<std::uint8_t> old{1}, first{2, 2}, second{3, 3, 3};
+    testkit::writeFile(folder / "file", old);
+    testkit::writeFile(folder / "file.part", old);  // somebody else's
+    {
+        UnfinishedFile one, other, discarded;
+        for (UnfinishedFile* each : {&one, &other, &discarded}) ASSERT_TRUE(each->create(folder / "file"));
+        one.content().write(first.data(), first.size());
+        other.content().write(second.data(), second.size());
+        EXPECT_EQ(testkit::readFile(folder / "file"), old);
+        EXPECT_TRUE(one.finish(UnfinishedFile::Wait::no));
+        EXPECT_EQ(testkit::readFile(folder / "file"), first);
+        EXPECT_TRUE(other.finish(UnfinishedFile::Wait::forDisk));
+        discarded.discard();
+        EXPECT_FALSE(discarded.finish(UnfinishedFile::Wait::no));
+        other.discard();  // too late
+    }
+    EXPECT_EQ(testkit::readFile(folder / "file"), second);
+    EXPECT_EQ(testkit::readFile(folder / "file.part"), old);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
+}
+
+TEST(UnfinishedFile, SaysWhyItCantBe) {
+    const testkit::TempFolder folder;
+    UnfinishedFile file, blocked;
+    EXPECT_FALSE(file.create(folder / "missing/file"));
+    EXPECT_EQ(file.error(), ENOENT);
+    std::filesystem::create_directories(folder / "folder/full");
+    ASSERT_TRUE(blocked.create(folder / "folder"));
+    EXPECT_FALSE(blocked.finish(UnfinishedFile::Wait::no));
+    EXPECT_EQ(blocked.error(), EISDIR);
+}
+
+}  // namespace

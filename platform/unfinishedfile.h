@@ -1,0 +1,55 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+
+#include "platform/file.h"
+
+namespace platform {
+
+// A file that takes its name only when it is complete. Until then it grows beside that, under a name that
+// nobody has. What is given up leaves nothing behind, and an older file of the name stays as it was.
+//
+//   UnfinishedFile file;
+//   return file.create(path) && file.content().write(data, size) == size && file.finish(Wait::no);
+//
+// One thread writes. Any other may discard the file, also while the writer waits for a slow disk.
+class UnfinishedFile {
+public:
+    UnfinishedFile() = default;
+    UnfinishedFile(const UnfinishedFile&) = delete;
+    UnfinishedFile& operator=(const UnfinishedFile&) = delete;
+    ~UnfinishedFile() { discard(); }
+
+    // Once. False also after a discard.
+    bool create(const std::string& path);
+    File& content() { return file_; }
+
+    // Whether the writer waits until the file has reached its disk under its name. That takes a while each
+    // time: whoever writes thousands of small ones doesn't.
+    enum class Wait { no, forDisk };
+    bool finish(Wait wait);
+    // Does nothing to what was finished.
+    void discard();
+
+    // Why create or finish failed, an errno value.
+    int error() const { return error_; }
+
+private:
+    bool createBeside();
+    bool takeName();
+    bool result(bool isDone, int error);
+
+    // Of the writer.
+    File file_;
+    std::string path_;
+    int error_ = 0;
+
+    // Also held while the file gets a name or loses it, so that a discarded one never comes back. That moves
+    // no data.
+    std::mutex mutex_;
+    bool isDiscarded_ = false;
+    std::string unfinished_;  // empty when there is nothing to remove
+};
+
+}  // namespace platform
