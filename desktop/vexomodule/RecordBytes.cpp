@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <utility>
 
+#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/Path.h"
-#include "qzplay/Src/FileSource/RecordHeader.h"
 #include "qzplay/include/FileReader.h"
 
 namespace VEXO_MODULE {
@@ -47,9 +47,9 @@ bool CRecordBytes::Open() {
 
 // The reader begins there by itself, but doesn't say where that is.
 std::int64_t CRecordBytes::FindFrames() {
-    std::array<std::uint8_t, qzplay::RecordHeader::kSize> start{};
+    std::array<std::uint8_t, Quzon::Infra::RecordHeader::kSize> start{};
     if (reader_->Seek(0, 0)) reader_->Read(start.data(), static_cast<int>(start.size()));
-    const auto header = qzplay::RecordHeader::Parse(start);
+    const auto header = Quzon::Infra::RecordHeader::Parse(start);
     const std::int64_t frames = header ? header->DataOffset() : 0;
     return frames > 0 && frames < size_ ? frames : 0;
 }

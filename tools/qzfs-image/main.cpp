@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iostream>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <set>
@@ -21,6 +22,7 @@
 #include <vector>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/SnapshotContainer.h"
 #include "infra/Utils/PackedTime.h"
 #include "platform/drivelist.h"
 #include "qzfs/DeviceManager.h"
@@ -38,13 +40,16 @@ namespace fs = std::filesystem;
 constexpr const char* kUsage =
     "qzfs-image format IMAGE --size SIZE [--partitions COUNT | --partitions PERCENT,PERCENT…]\n"
     "qzfs-image add IMAGE FILE --channel N --type N --start TIME --end TIME [--partition N]\n"
+    "qzfs-image snapshots IMAGE JPEG… --channel N --start TIME [--every SECONDS] [--partition N]\n"
     "qzfs-image list IMAGE            records by start time, their names first\n"
     "qzfs-image cat IMAGE RECORD      a record's bytes\n"
     "qzfs-image info IMAGE            partitions, and what isn't sound\n"
     "qzfs-image clean IMAGE           gives the disk back to a PC: all records are lost\n"
     "\n"
     "SIZE is in bytes or ends in K, M, G or T; a partition needs 2.1G. Images take only the room they use.\n"
-    "TIME is 2024-03-15T09:07:05, local. Channels count from 1; type 5 is a snapshot.\n";
+    "TIME is 2024-03-15T09:07:05, local. Channels count from 1. Snapshots of one channel become one record, "
+    "of\n"
+    "type 5: the first was taken at the start, the others one second later each if nothing else is said.\n";
 
 struct Failure : std::runtime_error {
     using std::runtime_error::runtime_error;
@@ -83,6 +88,10 @@ public:
     std::string plain(std::size_t index) const {
         if (index >= plain_.size()) throw WrongUse("something is missing");
         return plain_[index];
+    }
+    std::vector<std::string> plainFrom(std::size_t first) const {
+        plain(first);
+        return {plain_.begin() + static_cast<std::ptrdiff_t>(first), plain_.end()};
     }
     std::optional<std::string> find(const std::string& name) const {
         const auto option = options_.find(name);
@@ -249,6 +258,47 @@ std::unique_ptr<PartitionWriter> openForWriting(const std::string& name) {
     return use.partition ? PartitionWriter::Open(*use.partition) : nullptr;
 }
 
+// A record that is being put onto the partition that the arguments name.
+class NewRecord {
+public:
+    NewRecord(const Arguments& arguments, const PartitionWriter::About& about, std::uint64_t bytes)
+        : partition_(std::to_string(number(arguments.find("partition").value_or("0"), 33))),
+          writer_(open(arguments.plain(1))),
+          record_(*writer_, about) {
+        require(bytes <= writer_->FreeBytes());
+    }
+
+    void write(std::span<const std::uint8_t> bytes) { require(record_.Write(bytes)); }
+    // Tells the record's name.
+    void finish() {
+        require(record_.Finish() && writer_->Close());
+        std::printf("%s/%u\n", partition_.c_str(), record_.firstCluster());
+    }
+
+private:
+    std::unique_ptr<PartitionWriter> open(const std::string& image) const {
+        lockImage(image);
+        openImage(image);
+        auto writer = openForWriting(kDevice + "-" + partition_);
+        if (!writer)
+            throw Failure("partition " + partition_ + ": damaged, made by a recorder, or can't be written");
+        return writer;
+    }
+    void require(bool hasRoom) const {
+        if (!hasRoom) throw Failure("partition " + partition_ + ": has no room for it");
+    }
+
+    const std::string partition_;
+    const std::unique_ptr<PartitionWriter> writer_;
+    PartitionWriter::Record record_;
+};
+
+std::ifstream openFile(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file || !fs::is_regular_file(path)) throw Failure(path + ": can't be read");
+    return file;
+}
+
 int add(const Arguments& arguments) {
     const std::string path = arguments.plain(2);
     const PartitionWriter::About about{
@@ -257,28 +307,55 @@ int add(const Arguments& arguments) {
         .start = time(arguments.option("start")),
         .end = time(arguments.option("end"))};
     if (about.end < about.start) throw WrongUse("the record ends before it starts");
-    const std::string partition = std::to_string(number(arguments.find("partition").value_or("0"), 33));
-    std::ifstream file(path, std::ios::binary);
-    if (!file || !fs::is_regular_file(path)) throw Failure(path + ": can't be read");
-    lockImage(arguments.plain(1));
-    openImage(arguments.plain(1));
-    const auto writer = openForWriting(kDevice + "-" + partition);
-    if (!writer)
-        throw Failure("partition " + partition + ": damaged, made by a recorder, or can't be written");
-    const std::string full = "partition " + partition + ": has no room for it";
-    if (fs::file_size(path) > writer->FreeBytes()) throw Failure(full);
-
-    PartitionWriter::Record record(*writer, about);
+    std::ifstream file = openFile(path);
+    NewRecord record(arguments, about, fs::file_size(path));
     std::vector<char> buffer(1 << 20);
-    bool isWritten = true;
-    while (isWritten && file) {
+    while (file) {
         file.read(buffer.data(), static_cast<std::streamsize>(buffer.size()));
-        isWritten = record.Write(
+        record.write(
             {reinterpret_cast<const std::uint8_t*>(buffer.data()), static_cast<std::size_t>(file.gcount())});
     }
     if (file.bad()) throw Failure(path + ": can't be read to its end");
-    if (!isWritten || !record.Finish() || !writer->Close()) throw Failure(full);
-    std::printf("%s/%u\n", partition.c_str(), record.firstCluster());
+    record.finish();
+    return 0;
+}
+
+std::string readPicture(const std::string& path) {
+    std::ifstream file = openFile(path);
+    std::string picture(std::istreambuf_iterator<char>(file), {});
+    if (file.bad()) throw Failure(path + ": can't be read to its end");
+    if (!picture.starts_with("\xFF\xD8")) throw Failure(path + ": is no JPEG file");
+    return picture;
+}
+
+int addSnapshots(const Arguments& arguments) {
+    const std::vector<std::string> paths = arguments.plainFrom(2);
+    const auto every = static_cast<std::int64_t>(number(arguments.find("every").value_or("1"), 86400));
+    const auto camera = static_cast<std::uint8_t>(channel(arguments.option("channel")));
+    const std::int64_t start =
+        Quzon::Infra::toSeconds(Quzon::Infra::unpackTime(time(arguments.option("start"))));
+    std::vector<std::string> pictures;
+    std::vector<Quzon::Infra::SnapshotEntry> entries;
+    std::uint64_t bytes = 0;
+    for (const std::string& path : paths) {
+        const auto taken = Quzon::Infra::toLocalTime(start + every * std::ssize(entries));
+        pictures.push_back(readPicture(path));
+        entries.push_back({.length = static_cast<std::uint32_t>(pictures.back().size()),
+                           .time = Quzon::Infra::packTime(taken.value())});
+        bytes += pictures.back().size();
+        if (bytes > INT32_MAX) throw Failure("these are too many for one record");
+    }
+    const std::vector<std::uint8_t> index = Quzon::Infra::SnapshotIndex::Write(entries);
+    NewRecord record(arguments,
+                     {.channel = camera,
+                      .type = RecordType::Snapshot,
+                      .start = entries.front().time,
+                      .end = entries.back().time},
+                     index.size() + bytes);
+    record.write(index);
+    for (const std::string& picture : pictures)
+        record.write({reinterpret_cast<const std::uint8_t*>(picture.data()), picture.size()});
+    record.finish();
     return 0;
 }
 
@@ -375,6 +452,7 @@ int run(const Arguments& arguments) {
     const std::map<std::string, Command> commands{
         {"format", {format, {2, {"size", "partitions"}}}},
         {"add", {add, {3, {"channel", "type", "start", "end", "partition"}}}},
+        {"snapshots", {addSnapshots, {SIZE_MAX, {"channel", "start", "every", "partition"}}}},
         {"list", {list, {2, {}}}},
         {"cat", {cat, {3, {}}}},
         {"info", {info, {2, {}}}},

@@ -9,11 +9,11 @@
 #include <string>
 #include <vector>
 
+#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/ByteReader.h"
 #include "qzfs/Qzfs.h"
 #include "qzplay/Src/Exports/ExportCall.h"
 #include "qzplay/Src/FileSource/FileQZ.h"
-#include "qzplay/Src/FileSource/RecordHeader.h"
 #include "qzplay/include/vexo.h"
 
 using namespace qzplay;

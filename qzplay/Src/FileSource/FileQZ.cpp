@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/ByteReader.h"
-#include "qzplay/Src/FileSource/RecordHeader.h"
 
 namespace qzplay {
 

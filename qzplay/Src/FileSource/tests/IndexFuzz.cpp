@@ -6,10 +6,10 @@
 #include <vector>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/ByteReader.h"
 #include "qzplay/Src/FileSource/FrameQueue.h"
 #include "qzplay/Src/FileSource/IndexData.h"
-#include "qzplay/Src/FileSource/RecordHeader.h"
 
 namespace {
 
@@ -68,8 +68,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         const std::int64_t recordSize = std::int64_t{data[1]} << 24;
         if (const auto groups = ReadRecordIndex(input, static_cast<std::uint64_t>(recordSize)))
             play(*groups, recordSize, data[1]);
-    } else if (const auto header = RecordHeader::Parse(input)) {
-        if (const auto block = header->Find(RecordHeader::Index, 1000))
+    } else if (const auto header = Quzon::Infra::RecordHeader::Parse(input)) {
+        if (const auto block = header->Find(Quzon::Infra::RecordHeader::Index, 1000))
             require(std::uint64_t{block->offset} + block->length <= 1000);
     }
     return 0;
