@@ -8,6 +8,7 @@
 #include "desktop/base/FolderPath.h"
 #include "desktop/base/KWFile.h"
 #include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/LangText.h"
 #include "platform/file.h"
 
 TargetFolder TryTargetFolder(const std::wstring& folder) {
@@ -29,4 +30,17 @@ TargetFolder TryTargetFolder(const std::wstring& folder) {
     result.keepsProbe = !std::filesystem::remove(name, error);
     KW_SOFT_BASE::CKWFile::GetDiskFreeSpace(path.c_str(), &result.freeBytes);
     return result;
+}
+
+bool CanWriteInto(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal,
+                  const std::function<void(const wchar_t* text)>& tell) {
+    const TargetFolder target = TryTargetFolder(folder);
+    if (target.keepsProbe)
+        tell(
+            GetLangText(L"The file created under this path fails to be deleted. There "
+                        L"will be extra files under the path!"));
+    if (!target.isWritable) refusal = GetLangText(L"Failed to create path!");
+    const bool hasRoom = target.isWritable && target.freeBytes >= bytes;
+    if (!hasRoom) tell(refusal);
+    return hasRoom;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 // What a folder is worth as the target of files, tried out before long work begins. Limits and messages are
@@ -13,3 +14,7 @@ struct TargetFolder {
 
 // Makes the folder with all that are missing above it, and a file of a new name in it for a moment.
 TargetFolder TryTargetFolder(const std::wstring& folder);
+
+// The same for a user, who is told what is wrong. With fewer free bytes than these he is told the refusal.
+bool CanWriteInto(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal,
+                  const std::function<void(const wchar_t* text)>& tell);

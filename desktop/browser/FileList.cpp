@@ -7,10 +7,11 @@
 #include "desktop/base/LangText.h"
 #include "desktop/browser/FilterPanel.h"
 #include "desktop/browser/RecordPages.h"
-#include "desktop/common/Notice.h"
+#include "desktop/common/ChooseFolder.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
 #include "desktop/records/DiskRecordList.h"
+#include "desktop/snapshots/ScreenshotDownloadDlg.h"
 #include "desktop/uiframework/KWControlTable.h"
 #include "desktop/uiframework/KWFramework.h"
 
@@ -24,14 +25,18 @@ constexpr std::size_t kLongestFolder = 260;
 
 }  // namespace
 
-CFileListEventImp::CFileListEventImp(CPlayManagerUILogic& controller, IPlaybackSurroundings& page)
-    : controller_(controller), page_(page), view_(CreateKWView(this)) {}
+CFileListEventImp::CFileListEventImp(CPlayManagerUILogic& controller, IPlaybackSurroundings& page,
+                                     const std::shared_ptr<VEXO_MODULE::CPlayModule>& module)
+    : controller_(controller),
+      page_(page),
+      view_(CreateKWView(this)),
+      snapshots_(CScreenShotDownloadDlg::CreateInstance(module)) {}
 CFileListEventImp::~CFileListEventImp() = default;
 
-std::shared_ptr<CFileListEventImp> CFileListEventImp::CreateInstance(void* parent,
-                                                                     CPlayManagerUILogic& controller,
-                                                                     IPlaybackSurroundings& page) {
-    const std::shared_ptr<CFileListEventImp> browser(new CFileListEventImp(controller, page));
+std::shared_ptr<CFileListEventImp> CFileListEventImp::CreateInstance(
+    void* parent, CPlayManagerUILogic& controller, IPlaybackSurroundings& page,
+    const std::shared_ptr<VEXO_MODULE::CPlayModule>& module) {
+    const std::shared_ptr<CFileListEventImp> browser(new CFileListEventImp(controller, page, module));
     browser->view_->SetBackground(L"bg_simpleplayer.png");
     browser->view_->Create(nullptr, L"FileList", KW_STYLE_VISIBLE, {0, 0, kWidth, 500}, parent, 302);
     return browser;
@@ -81,7 +86,12 @@ void CFileListEventImp::OnSize(unsigned, int, int height) {
     filter_->GetView()->MoveWindow(kMargin, bottom, kWidth - 2 * kMargin, CFilterPanel::kHeight);
 }
 
-bool CFileListEventImp::IsBusy() const { return controller_.CheckBusy() != CPlayManagerUILogic::BUSY_NONE; }
+// A filter would wait for the last of the snapshots that are being copied.
+bool CFileListEventImp::IsBusy() const {
+    const bool isStopping = snapshots_->IsDownloading();
+    if (isStopping) Tell(GetLangText(L"Stopping screenshots download, please wait..."));
+    return isStopping || controller_.CheckBusy() != CPlayManagerUILogic::BUSY_NONE;
+}
 bool CFileListEventImp::IsPlaying(int row) const { return controller_.IsRecordPlaying(row); }
 void CFileListEventImp::Tell(const wchar_t* text) const { page_.ShowNotificationModal(text, 0); }
 
@@ -124,16 +134,8 @@ void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DIS
 }
 
 void CFileListEventImp::BrowseLocalFolder() {
-    constexpr std::size_t kLongest = 200;
-    KWFileDialogResult chosen;
-    if (!ShowKWFileDialog(&chosen, KW_CHOOSE_FOLDER, GetFolder().c_str(), nullptr, GetUIWnd())) return;
-    if (chosen.path.size() > kLongest) {
-        ShowMessageDialog(GetLangText(L"The path is too long. Please select again!"), GetLangText(L"Prompt"),
-                          GetUIWnd());
-        return;
-    }
-    if (!chosen.path.ends_with(L'/')) chosen.path += L'/';
-    folder_->SetWindowTextW(chosen.path.c_str());
+    const std::wstring chosen = ChooseFolder(*folder_, GetLangText(L"Prompt"), GetUIWnd());
+    if (!chosen.empty()) folder_->SetWindowTextW(chosen.c_str());
 }
 
 std::wstring CFileListEventImp::GetFolder() const {
@@ -178,12 +180,14 @@ void CFileListEventImp::SearchDisk(int disk) {
     controller_.SearchDiskRecord(disk);
 }
 
-void CFileListEventImp::SetDiskRecords(std::span<const _FILE_INFO> videos) {
+void CFileListEventImp::SetDiskRecords(std::span<const _FILE_INFO> videos,
+                                       std::span<const _FILE_INFO> snapshots) {
     if (!std::exchange(isSearching_, false)) return;
     search_->EnableWindow(1);
     CDiskRecordList found;
     found.SetDiskRecords(videos);
     SetRows(found.BuildRows());
+    snapshots_->SetScreenshotList(snapshots);
 }
 
 void CFileListEventImp::ClearRecordList() {
@@ -193,7 +197,23 @@ void CFileListEventImp::ClearRecordList() {
 
 void CFileListEventImp::SetRows(std::vector<RecordRow> rows) {
     all_ = std::move(rows);
+    snapshots_->ClearScreenshotList();
     ShowAll();
+}
+
+// ---- Snapshots ----
+
+void CFileListEventImp::ShowPictureList(void* owner) {
+    if (IsBusy()) return;
+    if (snapshots_->IsSearching()) return Tell(GetLangText(L"Searching screenshots now, wait please..."));
+    const auto list = snapshots_->GetScreenshotList();
+    if (!list) return Tell(GetLangText(L"Please Select Extern Disk."));
+    if (list->isIncomplete)
+        Tell(GetLangText(L"Some snapshots of the extern disk can't be read..."));
+    else if (list->pictures.empty())
+        Tell(GetLangText(L"No Picture In The Select Disk."));
+    // The disk may have gone while the user read that.
+    if (!list->pictures.empty() && list == snapshots_->GetScreenshotList()) snapshots_->ShowDialog(owner);
 }
 
 // ---- Filter ----

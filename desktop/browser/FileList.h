@@ -12,11 +12,15 @@
 #include "desktop/uiframework/KWView.h"
 #include "desktop/vexomodule/FileSystemModule.h"
 
+namespace VEXO_MODULE {
+class CPlayModule;
+}
 class CFilterPanel;
 class CKWButton;
 class CKWEditCtrl;
 class CPlayManagerUILogic;
 class CRecordPages;
+class CScreenShotDownloadDlg;
 class IPlaybackSurroundings;
 
 // The record browser. The user chooses a recorder disk or a folder, searches it, and sees its records page by
@@ -31,9 +35,10 @@ class CFileListEventImp final : public IKWViewEvent,
 public:
     static constexpr int kWidth = 300;
 
-    // The controller and the page must outlive it.
-    static std::shared_ptr<CFileListEventImp> CreateInstance(void* parent, CPlayManagerUILogic& controller,
-                                                             IPlaybackSurroundings& page);
+    // The controller and the page must outlive it. The module reads the snapshots of recorder disks.
+    static std::shared_ptr<CFileListEventImp> CreateInstance(
+        void* parent, CPlayManagerUILogic& controller, IPlaybackSurroundings& page,
+        const std::shared_ptr<VEXO_MODULE::CPlayModule>& module);
     ~CFileListEventImp() override;
 
     CKWView* GetView() const { return view_; }
@@ -45,10 +50,12 @@ public:
     void SetRecordHighlight(int row, bool on);
     void ClearRecordList();
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks);
-    void SetDiskRecords(std::span<const _FILE_INFO> videos);
+    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots);
 
     // A folder was dropped onto the window.
     void OnFileDrop(const std::wstring& folder);
+    // Shows the snapshots of the disk that was searched, above this window, until the user has closed them.
+    void ShowPictureList(void* owner);
     // The rows that the user has ticked.
     std::vector<int> GetCheckedRows() const;
 
@@ -64,7 +71,8 @@ public:
     void Tell(const wchar_t* text) const;
 
 private:
-    CFileListEventImp(CPlayManagerUILogic& controller, IPlaybackSurroundings& page);
+    CFileListEventImp(CPlayManagerUILogic& controller, IPlaybackSurroundings& page,
+                      const std::shared_ptr<VEXO_MODULE::CPlayModule>& module);
 
     const KW_MSGMAP* GetKWMessageMap() const override;
     int OnCreate() override;
@@ -99,4 +107,5 @@ private:
     std::unique_ptr<CRecordPages> pages_;
     std::unique_ptr<CFilterPanel> filter_;
     CKWView* const view_;
+    const std::shared_ptr<CScreenShotDownloadDlg> snapshots_;
 };

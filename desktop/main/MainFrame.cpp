@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr int kSettings = 112, kFormat = 121, kHelp = 122, kAbout = 123;  // ids of buttons and menu items
+// Ids of buttons and menu items.
+constexpr int kSettings = 112, kFormat = 121, kHelp = 122, kAbout = 123, kSnapshots = 127;
 constexpr unsigned kCloseMessage = 16;
 constexpr unsigned kPatience = 1, kLongestStop = 10'000;  // a timer and its milliseconds
 
@@ -97,6 +98,7 @@ void CMainFrameEventImp::OnDlgFileDrop(const wchar_t* path) {
 void CMainFrameEventImp::OnToolBarCommand(int id) {
     if (id == kFormat)  // the answer opens the dialog
         mainPage_->GetPlayback().GetController().GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_FORMAT);
+    if (id == kSnapshots) mainPage_->GetPlayback().GetBrowser().ShowPictureList(GetUIWnd());
     if (id != kSettings) return;
     if (!settings_) settings_ = std::make_unique<CSetDlgEventImp>(GetUIWnd());
     settings_->DoModal();

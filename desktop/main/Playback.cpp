@@ -6,9 +6,11 @@
 #include "desktop/common/Notice.h"
 #include "desktop/main/MainFrame.h"
 #include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/vexomodule/PlayModule.h"
 
 void CPlayback::CreateBrowser(void* parent) {
-    browser_ = CFileListEventImp::CreateInstance(parent, GetController(), *this);
+    browser_ =
+        CFileListEventImp::CreateInstance(parent, GetController(), *this, VEXO_MODULE::CreatePlayModule());
 }
 
 void CPlayback::ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) {

@@ -29,8 +29,8 @@ private:
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override {
         browser_->SetExternDisks(disks);
     }
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO>) override {
-        browser_->SetDiskRecords(videos);
+    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override {
+        browser_->SetDiskRecords(videos, snapshots);
     }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override;

@@ -40,7 +40,9 @@ constexpr LargeButton kLargeButtons[] = {
      true},
     {kSnapshots,
      LangKey(L"ScreenshotDownload"),
-     {L"picDownload_nor.png", L"picDownload_hover.png", L"picDownload_down.png", L"picDownload_dis.png"}},
+     {L"picDownload_nor.png", L"picDownload_hover.png", L"picDownload_down.png", L"picDownload_dis.png"},
+     false,
+     true},
 };
 
 constexpr ImageButtonStyle kMaxButton{L"max-normal.png", L"max-hover.png", L"max-press.png", L"max-dis.png"};

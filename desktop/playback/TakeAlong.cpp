@@ -171,15 +171,7 @@ bool CPlayManagerUILogic::CanWriteTo(const std::wstring& path) const {
 
 bool CPlayManagerUILogic::HasRoom(const std::wstring& folder, std::uint64_t bytes,
                                   const wchar_t* refusal) const {
-    const TargetFolder target = TryTargetFolder(folder);
-    if (target.keepsProbe)
-        Around().ShowMessage(
-            GetLangText(L"The file created under this path fails to be deleted. There "
-                        L"will be extra files under the path!"));
-    if (!target.isWritable) refusal = GetLangText(L"Failed to create path!");
-    const bool hasRoom = target.isWritable && target.freeBytes >= bytes;
-    if (!hasRoom) Around().ShowMessage(refusal);
-    return hasRoom;
+    return CanWriteInto(folder, bytes, refusal, [this](const wchar_t* text) { Around().ShowMessage(text); });
 }
 
 // The program may have been closed while the user chose a target.

@@ -23,6 +23,7 @@
 #include "desktop/playback/PlaybackSurroundings.h"
 #include "desktop/playmanager/standin/StandInPlayLogic.h"
 #include "desktop/uiframework/KWFramework.h"
+#include "desktop/vexomodule/PlayModule.h"
 #include "infra/Utils/PackedTime.h"
 #include "testkit/QtTest.h"
 
@@ -41,8 +42,8 @@ struct BrowserPage : IPlaybackSurroundings {
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override {
         browser->SetExternDisks(disks);
     }
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO>) override {
-        browser->SetDiskRecords(videos);
+    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override {
+        browser->SetDiskRecords(videos, snapshots);
     }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override { offered = disks; }
     std::wstring AskForFolder() override { return folder; }
@@ -67,7 +68,7 @@ protected:
         settings.windowChannels[4] = {L"1", L"2", L"3", L"4"};
         logic->disks.disks = {{"PhysicalDrive0", L"", 1, true}, {"PhysicalDrive1", L"", 2, true}};
         host.resize(CFileListEventImp::kWidth, 639);
-        page->browser = CFileListEventImp::CreateInstance(&host, *controller, *page);
+        page->browser = CFileListEventImp::CreateInstance(&host, *controller, *page, module);
         page->browser->GetView()->MoveWindow(0, 0, host.width(), host.height());
         host.show();
         EXPECT_TRUE(QTest::qWaitForWindowActive(&host, 60'000));
@@ -184,6 +185,7 @@ protected:
     CAppConfig settings;
     const std::shared_ptr<CStandInPlayLogic> logic = std::make_shared<CStandInPlayLogic>();
     const std::shared_ptr<BrowserPage> page = std::make_shared<BrowserPage>();
+    const std::shared_ptr<VEXO_MODULE::CPlayModule> module = VEXO_MODULE::CreatePlayModule();
     const std::shared_ptr<CPlayManagerUILogic> controller =
         CPlayManagerUILogic::CreateInstance(page, logic, settings);
     QWidget host;

@@ -237,4 +237,30 @@ TEST_F(RecordBrowser, ShowsTheChosenChannels) {
     EXPECT_NE(Button("ALL"), nullptr);
 }
 
+TEST_F(RecordBrowser, TellsWhyThereAreNoSnapshots) {
+    const auto ask = [this] {
+        page->notices.clear();
+        page->browser->ShowPictureList(nullptr);
+        return page->notices;
+    };
+    EXPECT_EQ(ask(), "Please Select Extern Disk.|");
+    AddRecords(1, 1);
+    ChooseDisk(1);
+    EXPECT_EQ(ask(), "No Picture In The Select Disk.|");
+
+    logic->snapshots = logic->videos;  // nobody finds them on the disk
+    Click("Search");
+    loops.Run(LumaplayBase::ML_PLAY);
+    EXPECT_EQ(ask(), "Searching record now, wait please...|");
+    logic->DeliverAll();
+    loops.Run(LumaplayBase::ML_MAIN);
+    EXPECT_EQ(ask(), "Searching screenshots now, wait please...|");
+    Settle();
+    EXPECT_EQ(ask(), "Some snapshots of the extern disk can't be read...|");
+
+    ChooseSource(1);
+    Settle();
+    EXPECT_EQ(ask(), "Please Select Extern Disk.|");
+}
+
 }  // namespace

@@ -1,0 +1,5 @@
+benchmark(snapshots DEPENDS desktop_snapshots testkit)
+if(TARGET bench_snapshots)
+  add_dependencies(bench_snapshots qzfs-image)
+  target_compile_definitions(bench_snapshots PRIVATE QZFS_IMAGE="$<TARGET_FILE:qzfs-image>")
+endif()

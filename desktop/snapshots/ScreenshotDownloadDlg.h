@@ -1,0 +1,88 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <span>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "desktop/snapshots/SnapshotTasks.h"
+#include "desktop/uiframework/KWDialog.h"
+#include "desktop/uiframework/KWEditCtrl.h"
+
+class CKWListCtrl;
+class CKWStatic;
+
+// Shows the pictures that a recorder took, 100 to a page, and copies those that the user ticks into a folder.
+// The object lives as long as the program, its window only while it is shown. Closing that ends the copies.
+//
+// The pictures of a disk are listed once, when it has been searched. Neither pages nor ticks read it again.
+class CScreenShotDownloadDlg final : public IKWDialogEvent,
+                                     public IKWEditCtrlEvent,
+                                     public ISnapshotTasksRet,
+                                     public std::enable_shared_from_this<CScreenShotDownloadDlg> {
+public:
+    static std::shared_ptr<CScreenShotDownloadDlg> CreateInstance(
+        const std::shared_ptr<VEXO_MODULE::CPlayModule>& module);
+    ~CScreenShotDownloadDlg() override;
+
+    // The snapshot records that a search found. Their pictures take the place of all others when every one of
+    // them is known.
+    void SetScreenshotList(std::span<const _FILE_INFO> containers);
+    void ClearScreenshotList();
+    bool IsSearching() const { return isSearching_; }
+    // Null before the first search, and until its pictures are known.
+    std::shared_ptr<const SnapshotList> GetScreenshotList() const { return list_; }
+
+    // Returns when the user has closed it. The owner is the window below, or null.
+    void ShowDialog(void* owner);
+    // Also for a moment after a stop.
+    bool IsDownloading() const { return downloads_ > 0; }
+
+private:
+    CScreenShotDownloadDlg() = default;
+
+    const KW_MSGMAP* GetKWMessageMap() const override;
+    int Dlg_OnInitDialog(bool created) override;
+    void edit_FocusOutEvent(unsigned id, wchar_t* text) override;
+    void Task_ReadSnapshotList_Ret(std::shared_ptr<const SnapshotList> list) override;
+    void Task_DownloadScreenshotFiles_Ret(const SnapshotProgress& progress) override;
+
+    void OnListRowCheck(tagNMHDR* header, long* result);
+    void OnListHeaderCheck(tagNMHDR* header, long* result);
+    void OnBtnPrevPage();
+    void OnBtnNextPage();
+    void OnBtnBrowse();
+    void OnBtnDownload();
+    void OnBtnStop();
+
+    std::size_t GetLastPage() const;
+    std::size_t GetRowCount() const;
+    void ShowPage(std::size_t page);
+    void ShowStatus(std::size_t picture);
+    void Tick(std::size_t row, bool on);
+    bool TakeFolder(std::wstring folder);
+
+    std::shared_ptr<CSnapshotTasks> tasks_;
+
+    std::shared_ptr<const SnapshotList> list_;
+    bool isSearching_ = false;
+    std::stop_source search_;
+
+    std::wstring folder_;  // ends with '/'; empty until the user has chosen one
+    int downloads_ = 0;    // that haven't ended yet
+    std::stop_source copies_;
+
+    // Of the window. It keeps what it shows when the disk goes meanwhile.
+    std::shared_ptr<const SnapshotList> shown_;
+    std::size_t page_ = 0;
+    std::set<std::size_t> checked_;      // pictures, also of other pages
+    std::map<std::size_t, bool> saved_;  // what became of those that were to be copied
+    CKWDialog* dialog_ = nullptr;        // while it is shown
+    CKWListCtrl* pictures_ = nullptr;
+    CKWEditCtrl* number_ = nullptr;
+    CKWStatic* count_ = nullptr;
+    CKWEditCtrl* path_ = nullptr;
+};
