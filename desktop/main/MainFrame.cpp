@@ -11,6 +11,7 @@
 #include "desktop/common/Notice.h"
 #include "desktop/main/AboutDlg.h"
 #include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlayWinManager.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/uiframework/KWSkin.h"
 
@@ -102,6 +103,7 @@ void CMainFrameEventImp::OnToolBarCommand(int id) {
     if (id != kSettings) return;
     if (!settings_) settings_ = std::make_unique<CSetDlgEventImp>(GetUIWnd());
     settings_->DoModal();
+    mainPage_->GetPlayback().GetPlayWinManager().ShowTrace();
 }
 
 int CMainFrameEventImp::Dlg_Close() {

@@ -121,6 +121,14 @@ public:
     // The user has moved the left (0) or the right mark (1).
     void SetCutMark(std::uint32_t time, int which);
 
+    // ---- How pictures are shown, in all windows ----
+
+    // Lines of the video analysis, by the bits of the setting; 0 is none.
+    void ShowTrace(int value);
+    // The size is that of a window; 0 when it stays.
+    void SetFisheyeParameter(VEXO_MODULE::FISHEYE_MOUNTMODE mount, VEXO_MODULE::FISHEYE_CALIBRATMODE mode,
+                             int width, int height);
+
     // ---- What a window shows as a file ----
 
     // Into the folder of the settings, named after the moment on the time line.
@@ -142,6 +150,7 @@ public:
     void Task_OneStepPlay_Ret(int result, int forward) override;
     void Task_Seek_Ret(int result, int window) override;
     void Task_SnapPicure_Ret(int result, int window) override;
+    void Task_SetFisheyeParameter_Ret(int result) override;
     void Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS found, int request) override;
     void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
                                    std::vector<_FILE_INFO> snapshots) override;
@@ -231,6 +240,7 @@ private:
     bool isAppClosing_ = false;
 
     bool isPaused_ = false;
+    int trace_ = 0;  // as the play logic was told
     float speed_ = 1;
     PendingAnswer speedAnswer_;
 

@@ -1,5 +1,6 @@
 #include "desktop/playback/PlayWinManager.h"
 
+#include "desktop/base/AppConfig.h"
 #include "desktop/base/LangText.h"
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
@@ -8,8 +9,9 @@
 #include "desktop/timeline/KWPlayProgressPanel.h"
 #include "desktop/uiframework/KWSkin.h"
 
-CPlayWinManagerEventImp::CPlayWinManagerEventImp(void* parent, CPlaybackPage& page)
-    : page_(page), view_(CreateKWView(this)) {
+CPlayWinManagerEventImp::CPlayWinManagerEventImp(void* parent, CPlaybackPage& page,
+                                                 const CAppConfig& settings)
+    : page_(page), settings_(settings), view_(CreateKWView(this)) {
     view_->SetBackground(L"bg_monitor.png");
     view_->Create(nullptr, L"PlayWinManager", KW_STYLE_VISIBLE, {0, 0, 900, 500}, parent, 399);
 }
@@ -57,6 +59,10 @@ void CPlayWinManagerEventImp::OnSize(unsigned, int width, int height) {
 void CPlayWinManagerEventImp::SetDragMode(bool on) {
     videoWindow_->SetFrameZoomMode(!on);
     videoWindow_->SetDragMode(on);
+}
+
+void CPlayWinManagerEventImp::ShowTrace() {
+    page_.GetController().ShowTrace(videoWindow_->IsZooming() ? 0 : settings_.ShowTrace.load());
 }
 
 void CPlayWinManagerEventImp::OnBnClickedVideoClose(int, int id) {

@@ -7,12 +7,14 @@
 #include "desktop/uiframework/KWView.h"
 #include "desktop/videowindow/KWVideoWindow.h"
 
+class CAppConfig;
 class CPlaybackPage;
 
 // The video windows with their bars: the layouts on the left, the play bar below.
 class CPlayWinManagerEventImp final : public IKWViewEvent, public IKWVideoWindowEvent {
 public:
-    CPlayWinManagerEventImp(void* parent, CPlaybackPage& page);
+    // Both must outlive it.
+    CPlayWinManagerEventImp(void* parent, CPlaybackPage& page, const CAppConfig& settings);
 
     CKWView* GetView() const { return view_; }
     CKWVideoWindow& GetVideoWindow() const { return *videoWindow_; }
@@ -21,6 +23,8 @@ public:
 
     // A drag in a picture chooses the part to enlarge, or moves the enlarged picture.
     void SetDragMode(bool on);
+    // Shows the lines of the video analysis that the settings have now. They lie on whole pictures only.
+    void ShowTrace();
 
 private:
     int OnCreate() override;
@@ -31,8 +35,10 @@ private:
     void OnBnDoubleClickedVideo(int index, int id) override;
     void OnBnClickedVideoRecord(int index, int id, int state) override;
     void OnFocusWndChanged(int newId, int oldId) override;
+    void VideoWidow_OnAmplifyVideo() override { ShowTrace(); }
 
     CPlaybackPage& page_;
+    const CAppConfig& settings_;
     CKWVideoWindow* videoWindow_ = nullptr;
     std::unique_ptr<CLayoutBarEventImp> layoutBar_;
     std::unique_ptr<CPlayBarEventImp> playBar_;

@@ -17,7 +17,8 @@ void CPlaybackPage::Create(void* parent, std::shared_ptr<CCommonPlayLogic> playL
     controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), std::move(playLogic), settings);
     slicePreview_ = CSlicePreviewUILogic::CreateInstance(weak_from_this(), VEXO_MODULE::CreatePlayModule());
     timeLine_ = std::make_unique<CMainTimeLineEventImp>(parent, *this);
-    windows_ = std::make_unique<CPlayWinManagerEventImp>(parent, *this);
+    windows_ = std::make_unique<CPlayWinManagerEventImp>(parent, *this, settings);
+    windows_->ShowTrace();
     const auto tick = [](int, void* controller) {
         static_cast<CPlayManagerUILogic*>(controller)->OnSecond();
     };
@@ -54,6 +55,8 @@ void CPlaybackPage::ShowPicture(int window, const RENDER_VIDEOINFO& picture,
                                 const RENDER_VIDEOINFO& overview) {
     GetVideoWindow().RenderOffScreenSurfaceFE(window, &picture, 0, 0, &overview);
 }
+
+void CPlaybackPage::RemoveFisheyeRegion(int window) { GetVideoWindow().RemoveFeRegionLocal(window); }
 
 void CPlaybackPage::LeaveDragMode() {
     windows_->SetDragMode(false);

@@ -48,6 +48,7 @@ public:
     void SetFocusWindow(int window) override;
     void SetWindowVideo(int window, bool on) override;
     void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) override;
+    void RemoveFisheyeRegion(int window) override;
     void LeaveDragMode() override;
     void SelectLayoutForCount(int count, bool force) override;
 

@@ -63,6 +63,8 @@ public:
     virtual void SetWindowVideo(int /*window*/, bool /*on*/) {}
     virtual void ShowPicture(int /*window*/, const RENDER_VIDEOINFO& /*picture*/,
                              const RENDER_VIDEOINFO& /*overview*/) {}
+    // The flat views of a fisheye's picture are others now: what was drawn of the old ones goes.
+    virtual void RemoveFisheyeRegion(int /*window*/) {}
     // A drag in a picture chooses the part to enlarge again.
     virtual void LeaveDragMode() {}
     // As the layout bar's operation of this name.

@@ -29,6 +29,8 @@ public:
     virtual void Task_MutePlay_Ret(int /*result*/, int /*window*/) {}
     virtual void Task_Pause_Ret(int /*result*/, int /*pause*/) {}
     virtual void Task_SnapPicure_Ret(int /*result*/, int /*window*/) {}
+    // 0 when a player refused.
+    virtual void Task_SetFisheyeParameter_Ret(int /*result*/) {}
     virtual void Task_OneStepPlay_Ret(int /*result*/, int /*forward*/) {}
     virtual void Task_Seek_Ret(int /*result*/, int /*window*/) {}
 
@@ -84,8 +86,11 @@ public:
                                  VEXO_MODULE::PM_IMAGE_TYPE type) = 0;
     // Keeps the index that this player has built, for the next time the record at the path is played.
     virtual void Task_SaveRef(PAGE_INDEX page, PlayHandle player, std::wstring path) = 0;
-    // What analysis lines are drawn over the video.
+    // What analysis lines are drawn over the video, also of records that start later.
     virtual void Task_ShowTrace(PAGE_INDEX page, int value) = 0;
+    // For all windows.
+    virtual void Task_SetFisheyeParameter(PAGE_INDEX page, VEXO_MODULE::FISHEYE_MOUNTMODE mount,
+                                          VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width, int height) = 0;
 
     // Lets windows play in step, or each by itself again. The group's requests do nothing without one, but
     // answer all the same. A seek resumes a paused group.

@@ -59,6 +59,7 @@ bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::ws
         on.windows.SetSpeed(window, speed_);
     else
         on.info.DestroyPlayer(window);
+    if (trace_ != 0) on.windows.OpenIVSTrack(window, trace_);
     return plays;
 }
 
@@ -162,7 +163,19 @@ void CPlayLogic::Task_SaveRef(PAGE_INDEX page, PlayHandle player, std::wstring p
     if (!index.empty()) SaveIndexFile(index.data(), index.size(), path);
 }
 
-void CPlayLogic::Task_ShowTrace(PAGE_INDEX, int value) { trace_ = value; }
+void CPlayLogic::Task_ShowTrace(PAGE_INDEX page, int value) {
+    const auto on = Find(page);
+    if (!on) return;
+    trace_ = value;
+    value != 0 ? on->windows.OpenAllIVSTrack(value) : on->windows.CloseAllIVSTrack();
+}
+
+void CPlayLogic::Task_SetFisheyeParameter(PAGE_INDEX page, VEXO_MODULE::FISHEYE_MOUNTMODE mount,
+                                          VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width, int height) {
+    if (const auto on = Find(page))
+        answers_.Post(page, &Answers::Task_SetFisheyeParameter_Ret,
+                      on->windows.SetFisheyeParameter(mount, mode, width, height));
+}
 
 // ---- Windows in step ----
 

@@ -108,6 +108,12 @@ public:
     int SetPassword(PlayHandle player, const std::string& password) {
         return Ask(player, &CPlayObject::SetPassword, password);
     }
+    int OpenIVSTrack(PlayHandle player, int kinds) { return Ask(player, &Player::OpenIVSTrack, kinds); }
+    int CloseIVSTrack(PlayHandle player) { return Ask(player, &Player::CloseIVSTrack); }
+    int SetFisheyeParameter(PlayHandle player, VEXO_MODULE::FISHEYE_MOUNTMODE mount,
+                            VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width, int height) {
+        return Ask(player, &Player::SetFisheyeParameter, mount, mode, width, height);
+    }
     int SnapPicture(PlayHandle player, const std::string& path, VEXO_MODULE::PM_IMAGE_TYPE type) {
         return Ask(player, &Player::SnapPicture, path, type);
     }

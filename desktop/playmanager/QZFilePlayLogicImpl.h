@@ -39,6 +39,8 @@ public:
         return One(window, &CPlayManager::SnapPicture, path, type);
     }
 
+    int OpenIVSTrack(int window, int kinds) { return One(window, &CPlayManager::OpenIVSTrack, kinds); }
+
     std::uint32_t GetFileStartTime(int window) { return One(window, &CPlayManager::GetFileStartTime); }
     std::uint32_t GetFileEndTime(int window) { return One(window, &CPlayManager::GetFileEndTime); }
     std::uint32_t GetCurrentPlayTime(int window) { return One(window, &CPlayManager::GetCurrentPlayTime); }
@@ -71,7 +73,17 @@ public:
     int PlayAllBackward() { return All(&CPlayManager::PlayBackward); }
     int StepAllForward() { return All(&CPlayManager::StepForward); }
     int StepAllBackward() { return All(&CPlayManager::StepBackward); }
+    int OpenAllIVSTrack(int kinds) { return All(&CPlayManager::OpenIVSTrack, kinds); }
+    int CloseAllIVSTrack() { return All(&CPlayManager::CloseIVSTrack); }
 
+    // 0 when a player refused.
+    int SetFisheyeParameter(VEXO_MODULE::FISHEYE_MOUNTMODE mount, VEXO_MODULE::FISHEYE_CALIBRATMODE mode,
+                            int width, int height) {
+        int result = 1;
+        for (const auto& [window, player] : info_.GetAll())
+            if (!info_.Manager().SetFisheyeParameter(player, mount, mode, width, height)) result = 0;
+        return result;
+    }
     // 0 while a player still looks for the pictures of its record.
     int IsAllRefFin() {
         for (const auto& [window, player] : info_.GetAll())

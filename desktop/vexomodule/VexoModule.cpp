@@ -171,6 +171,11 @@ public:
         return VEXO_AdjustWaveAudio(port_, 2 * std::clamp(volume, 0, 100) - 100);
     }
 
+    // The library can do neither yet.
+    int OpenIVSTrack(int) override { return 0; }
+    int CloseIVSTrack() override { return 0; }
+    int SetFisheyeParameter(FISHEYE_MOUNTMODE, FISHEYE_CALIBRATMODE, int, int) override { return 0; }
+
     int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
         return IsOpened() && VEXO_CatchPicEx(port_, path.c_str(), type);
     }

@@ -40,6 +40,10 @@ struct FRAME_STATE {
 
 enum PM_IMAGE_TYPE : int { PM_IMAGE_BMP = 0, PM_IMAGE_JPEG = 1 };
 
+// Where a fisheye camera hangs, and which of its flat views are shown: 1 is the round picture itself.
+enum FISHEYE_MOUNTMODE : int { FISHEYE_MOUNT_TOP = 1, FISHEYE_MOUNT_SIDE = 2, FISHEYE_MOUNT_FLOOR = 3 };
+enum FISHEYE_CALIBRATMODE : int { FISHEYE_CALIBRAT_ROUND = 1 };
+
 constexpr int kNoPort = 512;  // what a player without a port answers when asked for it
 
 // What happens in a player. The calls come on its threads, some of them while Open, Play or a seek has not
@@ -121,6 +125,13 @@ public:
     virtual int OpenAudio() = 0;
     virtual int CloseAudio() = 0;
     virtual int AdjustWaveAudio(int volume) = 0;  // 0 silent, 50 as recorded, 100 twice as loud
+
+    // Lines of the video analysis over the picture, by the bits of the setting ShowTrace.
+    virtual int OpenIVSTrack(int kinds) = 0;
+    virtual int CloseIVSTrack() = 0;
+    // The size is that of the window; 0 when it stays.
+    virtual int SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
+                                    int height) = 0;
 
     // Saves the picture that was shown last.
     virtual int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) = 0;

@@ -458,6 +458,22 @@ TEST(PlaybackController, SteersWhatPlays) {
              return seen + w.page->notices;
          },
          "0no1yes0noNo record played..."},
+        {"analysis lines are asked for once",
+         [](World& w) {
+             for (const int value : {0, 5, 5, 0}) w.controller->ShowTrace(value);
+             return w.Requests();
+         },
+         "Task_ShowTrace 5|Task_ShowTrace 0"},
+        {"a fisheye camera is shown otherwise",
+         [](World& w) {
+             w.Play(2, {0, 1});
+             w.Requests();
+             w.controller->SetFisheyeParameter(VEXO_MODULE::FISHEYE_MOUNT_SIDE,
+                                               VEXO_MODULE::FISHEYE_CALIBRATMODE{3}, 640, 480);
+             w.logic->Post(&Answers::Task_SetFisheyeParameter_Ret, 0);
+             return w.Requests() + "; " + w.page->regions + w.page->notices;
+         },
+         "Task_SetFisheyeParameter 2 3 640 480; 2 3 Lack of memory,please decrease playing video!"},
         {"there is nothing to cut",
          [](World& w) {
              w.controller->CutRecord(1);

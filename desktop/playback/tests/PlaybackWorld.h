@@ -31,7 +31,8 @@ struct TestPage : IPlaybackSurroundings {
     std::map<int, std::uint32_t> places;  // of the handles on the time line
     bool isPlayShown = false, areMarksShown = false, isCutMenuShown = false;
     std::string notices;
-    std::string disks;  // what was told of them
+    std::string disks;    // what was told of them
+    std::string regions;  // the windows whose fisheye views were taken away
     int rests = 0;
     std::wstring folder, file;  // what the user chooses; "" cancels
     std::string exports;        // the list of records that become files, and what was told of them
@@ -77,6 +78,7 @@ struct TestPage : IPlaybackSurroundings {
     void ShowPicture(int window, const RENDER_VIDEOINFO&, const RENDER_VIDEOINFO&) override {
         pictures.insert(window);
     }
+    void RemoveFisheyeRegion(int window) override { regions += std::to_string(window) + " "; }
     void SelectLayoutForCount(int count, bool force) override {
         if (force) windowCount = count;
     }

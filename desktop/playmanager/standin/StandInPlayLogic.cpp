@@ -118,6 +118,13 @@ void CStandInPlayLogic::Task_SaveRef(PAGE_INDEX, PlayHandle player, std::wstring
 
 void CStandInPlayLogic::Task_ShowTrace(PAGE_INDEX, int value) { Note("Task_ShowTrace", value); }
 
+void CStandInPlayLogic::Task_SetFisheyeParameter(PAGE_INDEX, VEXO_MODULE::FISHEYE_MOUNTMODE mount,
+                                                 VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width,
+                                                 int height) {
+    Note("Task_SetFisheyeParameter", mount, mode, width, height);
+    Hold("Task_SetFisheyeParameter_Ret", &ICommonPlayLogicRet::Task_SetFisheyeParameter_Ret, 1);
+}
+
 void CStandInPlayLogic::Task_GroupSyn(PAGE_INDEX, std::map<int, int> windows, int on) {
     Note("Task_GroupSyn", windows.size(), on);
 }

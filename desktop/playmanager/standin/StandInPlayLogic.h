@@ -68,6 +68,8 @@ public:
                          VEXO_MODULE::PM_IMAGE_TYPE type) override;
     void Task_SaveRef(PAGE_INDEX page, PlayHandle player, std::wstring path) override;
     void Task_ShowTrace(PAGE_INDEX page, int value) override;
+    void Task_SetFisheyeParameter(PAGE_INDEX page, VEXO_MODULE::FISHEYE_MOUNTMODE mount,
+                                  VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width, int height) override;
     void Task_GroupSyn(PAGE_INDEX page, std::map<int, int> windows, int on) override;
     void Task_GroupPause(PAGE_INDEX page, int pause) override;
     void Task_GroupSeek(PAGE_INDEX page, std::map<int, int> windows, std::uint32_t time) override;

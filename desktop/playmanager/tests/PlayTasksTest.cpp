@@ -39,6 +39,7 @@ struct Page : ICommonPlayLogicRet {
     void Task_OneStepPlay_Ret(int result, int forward) override { Answer("step", result, forward); }
     void Task_Seek_Ret(int result, int window) override { Answer("seek", result, window); }
     void Task_Pause_Ret(int result, int pause) override { Answer("pause", result, pause); }
+    void Task_SetFisheyeParameter_Ret(int result) override { Answer("fisheye", result, 0); }
 
     void OnFileRefFinished(int, int, PlayHandle handle) override { player = handle; }
     void OnPlayPositionChanged(int window, std::uint32_t time, PlayHandle) override {
@@ -107,6 +108,32 @@ TEST_F(PlayTasks, SpeedHoldsForLaterRecords) {
     Play({{0, 0}}, {L"a"});
     EXPECT_EQ(Told(), "speed 1 4\nspeed 0 -2\nplay 1 +0\n");
     EXPECT_EQ(Player().speed, 4);
+}
+
+TEST_F(PlayTasks, TracksHoldForLaterRecords) {
+    Play({{0, 0}}, {L"a"});
+    Ask(&CCommonPlayLogic::Task_ShowTrace, 5);
+    Play({{1, 0}}, {L"b"});
+    for (const CStandInPlayer* player : module->players) EXPECT_EQ(player->tracks, 5);
+    Ask(&CCommonPlayLogic::Task_ShowTrace, 0);
+    for (const CStandInPlayer* player : module->players) EXPECT_EQ(player->tracks, 0);
+}
+
+TEST_F(PlayTasks, EveryPlayerGetsTheViewOfAFisheye) {
+    const auto ask = [&] {
+        Ask(&CCommonPlayLogic::Task_SetFisheyeParameter, VEXO_MODULE::FISHEYE_MOUNT_FLOOR,
+            VEXO_MODULE::FISHEYE_CALIBRATMODE{10}, 640, 480);
+        return Told();
+    };
+    EXPECT_EQ(ask(), "fisheye 1 0\n");  // nobody refuses
+    Play({{0, 0}, {1, 0}}, {L"a", L"b"});
+    Told();
+    module->permits = [](const std::string& call, const std::string& path) {
+        return call != "SetFisheyeParameter" || path != "a";
+    };
+    EXPECT_EQ(ask(), "fisheye 0 0\n");
+    EXPECT_EQ(Player(0).fisheye, (std::array<int, 4>{}));
+    EXPECT_EQ(Player(1).fisheye, (std::array<int, 4>{3, 10, 640, 480}));
 }
 
 TEST_F(PlayTasks, StepsWaitForTheIndexOfEveryRecord) {

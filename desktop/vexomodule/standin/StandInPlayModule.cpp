@@ -109,6 +109,18 @@ int CStandInPlayer::AdjustWaveAudio(int value) {
     return 1;
 }
 
+int CStandInPlayer::CloseIVSTrack() {
+    tracks = 0;
+    return 1;
+}
+
+int CStandInPlayer::SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
+                                        int height) {
+    if (!module.Permits("SetFisheyeParameter", path)) return 0;
+    fisheye = {mount, mode, width, height};
+    return 1;
+}
+
 int CStandInPlayer::SnapPicture(const std::string& file, PM_IMAGE_TYPE) {
     return state != closed && module.Permits("SnapPicture", file);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <functional>
 #include <map>
 #include <memory>
@@ -40,6 +41,8 @@ struct CStandInPlayer : CVexoModule {
     std::vector<std::uint8_t> index;
     std::string password;
     int steps = 0;  // those back count as -1
+    int tracks = 0;
+    std::array<int, 4> fisheye{};  // mount, mode, width and height
 
     int Open(const std::string& file) override;
     int Close() override;
@@ -82,6 +85,10 @@ struct CStandInPlayer : CVexoModule {
     int OpenAudio() override;
     int CloseAudio() override;
     int AdjustWaveAudio(int value) override;
+    int OpenIVSTrack(int kinds) override { return tracks = kinds; }
+    int CloseIVSTrack() override;
+    int SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
+                            int height) override;
     int SnapPicture(const std::string& file, PM_IMAGE_TYPE type) override;
 };
 
