@@ -52,9 +52,7 @@ constexpr Word32 L_shr(Word32 x, int n);
 constexpr Word32 L_shl(Word32 x, int n, bool* overflow = nullptr) {
     return n < 0 ? L_shr(x, std::min(-n, 32)) : L_saturate(std::int64_t{x} << std::min(n, 32), overflow);
 }
-constexpr Word32 L_shr(Word32 x, int n) {
-    return n < 0 ? L_shl(x, std::min(-n, 32)) : x >> std::min(n, 31);
-}
+constexpr Word32 L_shr(Word32 x, int n) { return n < 0 ? L_shl(x, std::min(-n, 32)) : x >> std::min(n, 31); }
 constexpr Word32 L_shr_r(Word32 x, int n) {
     if (n > 31) return 0;
     return L_shr(x, n) + (n > 0 ? x >> (n - 1) & 1 : 0);
@@ -64,14 +62,18 @@ constexpr Word32 L_shr_r(Word32 x, int n) {
 constexpr Word16 mult(Word16 a, Word16 b) { return saturate(a * b >> 15); }
 constexpr Word16 mult_r(Word16 a, Word16 b) { return saturate((a * b + 0x4000) >> 15); }
 constexpr Word32 L_mult(Word16 a, Word16 b, bool* overflow = nullptr) {
-    return L_saturate(std::int64_t{a * b} * 2, overflow);
+    const Word32 half = a * b;
+    return half == 0x40000000 ? L_saturate(INT64_MAX, overflow) : half * 2;  // only -1 * -1 is too much
 }
 
+// Filters spend their time here, and hardly ever reach the bounds: a branch costs less than a clamp.
 constexpr Word32 L_add(Word32 x, Word32 y, bool* overflow = nullptr) {
-    return L_saturate(std::int64_t{x} + y, overflow);
+    Word32 sum = 0;
+    return __builtin_add_overflow(x, y, &sum) ? L_saturate(std::int64_t{x} + y, overflow) : sum;
 }
 constexpr Word32 L_sub(Word32 x, Word32 y, bool* overflow = nullptr) {
-    return L_saturate(std::int64_t{x} - y, overflow);
+    Word32 difference = 0;
+    return __builtin_sub_overflow(x, y, &difference) ? L_saturate(std::int64_t{x} - y, overflow) : difference;
 }
 constexpr Word32 L_negate(Word32 x) { return L_sub(0, x); }
 constexpr Word32 L_abs(Word32 x) { return x < 0 ? L_negate(x) : x; }
