@@ -30,12 +30,6 @@ constexpr Word16 kInverseRoots[49] = {32767, 31790, 30894, 30070, 29309, 28602, 
                                       19326, 19119, 18919, 18725, 18536, 18354, 18176, 18004, 17837, 17674,
                                       17515, 17361, 17211, 17064, 16921, 16782, 16646, 16514, 16384};
 
-// Between two entries of a table, by the low 15 bits of what follows the index.
-Word32 between(const Word16* entry, Word32 x) {
-    const auto offset = static_cast<Word16>(x & 0x7FFF);
-    return L_msu(L_deposit_h(entry[0]), sub(entry[0], entry[1]), offset);
-}
-
 // The product of the five second-order polynomials that every other pair stands for.
 std::array<Word32, 6> polynomial(const Word16* pairs) {
     std::array<Word32, 6> f{};
@@ -131,6 +125,11 @@ Word32 correlation(const Word16* a, const Word16* b, int count) {
     Word32 sum = 0;
     for (int i = 0; i < count; ++i) sum = L_mac(sum, a[i], b[i]);
     return sum;
+}
+
+Word32 between(const Word16* entry, Word32 x) {
+    const auto offset = static_cast<Word16>(x & 0x7FFF);
+    return L_msu(L_deposit_h(entry[0]), sub(entry[0], entry[1]), offset);
 }
 
 Halves logarithm(Word32 x) {

@@ -24,7 +24,9 @@ using Filter = std::array<Word16, kOrder + 1>;  // coefficients; 4096 stands for
 using Code = std::array<Word16, kSubframe>;     // pulses
 using EnergyHistory = std::array<Word16, 4>;    // newest first
 
-// The same filter from line spectral pairs, as cosines.
+constexpr Lsp kStartPairs{30000, 26000, 21000, 15000, 8000, 0, -8000, -15000, -21000, -26000};
+
+// From line spectral pairs, as cosines.
 Filter toFilter(const Lsp& pairs);
 Lsp halfWay(const Lsp& a, const Lsp& b);
 // Each coefficient but the first one by its factor.
@@ -35,7 +37,7 @@ void residual(const Filter& filter, const Word16* signal, Word16* out, int count
 // The reverse. Reads the 10 samples before out; both may be the same. True when anything was too loud.
 bool synthesize(const Filter& filter, const Word16* excitation, Word16* out, int count);
 
-// The excitation from one pitch lag back, a whole number and up to 3 sixths, 40 samples long.
+// 40 samples of the excitation become those from one pitch lag back: whole samples, and -2 to 3 sixths more.
 void repeatPast(Word16* excitation, int lag, int sixths);
 
 // Pulses repeat with the pitch.
@@ -45,6 +47,9 @@ void mix(Word16* excitation, Word16 pitchGain, const Code& code, Word16 codeGain
 
 Word32 correlation(const Word16* a, const Word16* b, int count);
 inline Word32 energy(const Word16* signal, int count) { return correlation(signal, signal, count); }
+
+// From an entry of a table towards the next one, by the low 15 bits of x; 65536 times the figures.
+Word32 between(const Word16* entry, Word32 x);
 
 // Of the base 2: hi before and lo behind the point. 0 for what has none.
 Halves logarithm(Word32 x);

@@ -45,7 +45,7 @@ private:
     std::array<Word16, acelp::kOrder + kFrame> speech_{};
 
     acelp::Lsp noisePairs_{31441, 27566, 21458, 13612, 4663, -4663, -13612, -21458, -27566, -31441};
-    acelp::Lsp pairs_{30000, 26000, 21000, 15000, 8000, 0, -8000, -15000, -21000, -26000};
+    acelp::Lsp pairs_ = acelp::kStartPairs;
     std::array<acelp::Filter, 2> filters_{};  // of the subframes
     acelp::EnergyHistory energies_{-14336, -14336, -14336, -14336};
     int lag_ = 60;

@@ -1,35 +1,15 @@
 #include "codecs/audio/aac/AacDecoder.h"
+#include "codecs/audio/amr/AmrDecoder.h"
 #include "codecs/audio/g7231/G7231Decoder.h"
 #include "codecs/audio/g729/G729Decoder.h"
 #include "codecs/audio/mpeg/Mp2Decoder.h"
 #include "codecs/audio/mpeg/Mp3Decoder.h"
 #include "codecs/audio/vorbis/VorbisDecoder.h"
-#include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/AudioDecode/Codecs.h"
 #include "qzplay/Src/AudioDecode/OPUS.h"
 #include "qzplay/Src/AudioDecode/StreamCodec.h"
 
 namespace qzplay {
-namespace {
-
-namespace LogLevel = Quzon::Infra::LogLevel;
-constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\AudioDecode\\CodecFactory"};
-
-// A codec that is known but not built in: its streams are told apart from silent ones.
-class CMissingCodec final : public IKWAudioDecode {
-public:
-    explicit CMissingCodec(const char* library) : library_(library) {}
-    int Open() override {
-        QZ_LOG(kLog, LogLevel::Error, "load %s dll failed.\n", library_);
-        return -1;
-    }
-    int Decode(SP_FRAME_INFO& /*frame*/, AudioDecodeOutput& /*out*/) override { return -1; }
-
-private:
-    const char* const library_;
-};
-
-}  // namespace
 
 std::unique_ptr<IKWAudioDecode> CreateAudioCodec(int encodeType) {
     switch (encodeType) {
@@ -62,7 +42,7 @@ std::unique_ptr<IKWAudioDecode> CreateAudioCodec(int encodeType) {
         case AudioCodec::AAC:
             return std::make_unique<CStreamCodec<codecs::AacDecoder>>();
         case AudioCodec::AMR:
-            return std::make_unique<CMissingCodec>("amr");
+            return std::make_unique<CStreamCodec<codecs::AmrDecoder>>();
         case AudioCodec::G722_1:
             return std::make_unique<CG722_1>();
         case AudioCodec::G723_1:
