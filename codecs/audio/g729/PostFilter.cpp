@@ -149,8 +149,9 @@ void PostFilter::filter(const Filter& filter, const Word16* speech, int lag, boo
 }
 
 void PostFilter::stressPitch(int lag, Word16* out) {
+    // The oldest sample serves the longest lag alone: the standard scales without it.
     int bits = 0;
-    for (const Word16 sample : residual_) bits |= abs_s(sample);
+    for (std::size_t i = 1; i < residual_.size(); ++i) bits |= abs_s(residual_[i]);
     const int shift = 3 - norm_s(static_cast<Word16>(bits));
     std::array<Word16, std::tuple_size_v<decltype(residual_)>> scaled;
     for (std::size_t i = 0; i < scaled.size(); ++i) scaled[i] = shr(residual_[i], shift);

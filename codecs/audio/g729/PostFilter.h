@@ -17,8 +17,9 @@ private:
     void stressFormants(const acelp::Filter& numerator, const acelp::Filter& denominator, acelp::Word16* out);
     void keepLoudness(const acelp::Word16* speech, acelp::Word16* out);
 
-    // Reaches back by the longest lag and half of the longest filter between two samples.
-    static constexpr int kPast = acelp::kMaxLag + 9;
+    // Reaches back by the longest lag, which may be a third short of one more, another sample for the search
+    // around it, and half of the longest filter between two samples.
+    static constexpr int kPast = acelp::kMaxLag + 2 + 8;
     std::array<acelp::Word16, kPast + acelp::kSubframe> residual_{};
     std::array<acelp::Word16, acelp::kOrder + acelp::kSubframe> formants_{};
     acelp::Word16 gain_ = 16384;

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <future>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -94,6 +95,20 @@ TEST(G729, RefusesWhatIsNoFrame) {
     EXPECT_EQ(out.length, 77);
     out.data = nullptr;
     EXPECT_EQ(decoder.decode(bytes, 10, out), -2);
+}
+
+// Random frames with the longest lags; half of them have a wrong parity. The address sanitizer watches.
+TEST(G729, RemembersEnoughForTheLongestLag) {
+    std::mt19937 random(1);
+    G729Decoder decoder;
+    for (int i = 0; i < 300; ++i) {
+        Bytes frame(10);
+        for (std::uint8_t& byte : frame) byte = static_cast<std::uint8_t>(random());
+        frame[2] |= 0x3F;
+        frame[3] |= 0xC0;
+        frame[6] |= 0x1F;
+        EXPECT_EQ(decode(decoder, frame).size(), kFrameBytes);
+    }
 }
 
 // The frame that tells how loud the pause is can be lost. The spectrum is then not told either.
