@@ -47,9 +47,8 @@ constexpr const char* kUsage =
     "qzfs-image clean IMAGE           gives the disk back to a PC: all records are lost\n"
     "\n"
     "SIZE is in bytes or ends in K, M, G or T; a partition needs 2.1G. Images take only the room they use.\n"
-    "TIME is 2024-03-15T09:07:05, local. Channels count from 1. Snapshots of one channel become one record, "
-    "of\n"
-    "type 5: the first was taken at the start, the others one second later each if nothing else is said.\n";
+    "TIME is 2024-03-15T09:07:05, local. Channels count from 1. Snapshots become one record, of type 5. The\n"
+    "first was taken at the start, and each other one a second later unless --every says otherwise.\n";
 
 struct Failure : std::runtime_error {
     using std::runtime_error::runtime_error;

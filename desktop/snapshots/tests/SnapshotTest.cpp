@@ -180,7 +180,8 @@ TEST_F(Snapshots, LoseToDamageOnlyWhatItHit) {
              Case{"a picture has no bytes", [&](Bytes& bytes) { put(bytes, entry(4) + 4, 0); }, 100, "4 "},
              Case{"it is no container", [&](Bytes& bytes) { bytes[0] = 0; }, 0, "", true},
              Case{"its index can't be told", [&](Bytes& bytes) { put(bytes, 12, 7); }, 0, "", true},
-             Case{"the end is gone", [](Bytes& bytes) { bytes.resize(bytes.size() - 15); }, 100, "98 99 "},
+             Case{"the end is gone", [](Bytes& bytes) { bytes.erase(bytes.end() - 15, bytes.end()); }, 100,
+                  "98 99 "},
              Case{"nothing is left", [](Bytes& bytes) { bytes.clear(); }, 0, "", true},
          }) {
         SCOPED_TRACE(c.name);
