@@ -9,6 +9,7 @@
 #include "desktop/playback/PlaybackPage.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWControlTable.h"
+#include "desktop/watermark/WatermarkDlg.h"
 
 namespace {
 
@@ -74,6 +75,7 @@ const KW_MSGMAP* CPlayBarEventImp::GetKWMessageMap() const {
                                         KWOnCommand<&Self::OnCutMenu>(kCutMenu),
                                         KWOnCommand<&Self::OnClose>(kClose),
                                         KWOnCommand<&Self::OnSlicePreview>(kSlicePreview),
+                                        KWOnCommand<&Self::OnWatermark>(kWatermark),
                                         {}};
     return map;
 }
@@ -268,6 +270,17 @@ void CPlayBarEventImp::Step(int forward, float limit, const wchar_t* tooFast) {
 void CPlayBarEventImp::OnPreviousGroup() { page_.GetController().PlayAdjacentRecords(IsSynPlayChecked(), 0); }
 void CPlayBarEventImp::OnNextGroup() { page_.GetController().PlayAdjacentRecords(IsSynPlayChecked(), 1); }
 void CPlayBarEventImp::OnSlicePreview() { page_.GetSlicePreview().DoPreview(); }
+
+void CPlayBarEventImp::OnWatermark() {
+    std::vector<std::wstring> records = page_.GetController().GetPlayingRecordPaths();
+    std::erase_if(records, [](const std::wstring& path) { return path.ends_with(L".avi"); });
+    if (records.empty())
+        return page_.ShowNotificationModal(
+            GetLangText(L"No record played or this format is not supported..."), 0);
+    page_.GetWatermarkDlg().SetRecordList(std::move(records));
+    page_.GetWatermarkDlg().Open(GetUIWnd());
+}
+
 void CPlayBarEventImp::OnClose() {
     page_.StopSlicePreview();
     page_.GetController().CloseAllChannel();

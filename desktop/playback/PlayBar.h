@@ -49,6 +49,7 @@ private:
     void OnCut();
     void OnCutMenu();
     void OnSlicePreview();
+    void OnWatermark();
 
     void Play(bool on);
     void PlayBackward();

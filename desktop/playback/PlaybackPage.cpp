@@ -8,6 +8,7 @@
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/vexomodule/PlayModule.h"
+#include "desktop/watermark/WatermarkDlg.h"
 
 CPlaybackPage::CPlaybackPage() = default;
 CPlaybackPage::~CPlaybackPage() = default;
@@ -16,6 +17,7 @@ void CPlaybackPage::Create(void* parent, std::shared_ptr<CCommonPlayLogic> playL
                            const CAppConfig& settings) {
     controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), std::move(playLogic), settings);
     slicePreview_ = CSlicePreviewUILogic::CreateInstance(weak_from_this(), VEXO_MODULE::CreatePlayModule());
+    watermark_ = CWatermarkDlg::CreateInstance(VEXO_MODULE::CreatePlayModule());
     timeLine_ = std::make_unique<CMainTimeLineEventImp>(parent, *this);
     windows_ = std::make_unique<CPlayWinManagerEventImp>(parent, *this, settings);
     windows_->ShowTrace();

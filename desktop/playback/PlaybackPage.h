@@ -13,6 +13,7 @@ class CMainTimeLineEventImp;
 class CPlayManagerUILogic;
 class CPlayWinManagerEventImp;
 class CSlicePreviewUILogic;
+class CWatermarkDlg;
 
 // Where records are watched: the video windows, the time line, and the controller behind both. The controller
 // sees the program through this page, which shows it what is its own: windows, layouts, time line and play
@@ -35,6 +36,7 @@ public:
 
     CPlayManagerUILogic& GetController() const { return *controller_; }
     CSlicePreviewUILogic& GetSlicePreview() const { return *slicePreview_; }
+    CWatermarkDlg& GetWatermarkDlg() const { return *watermark_; }
     CPlayWinManagerEventImp& GetPlayWinManager() const { return *windows_; }
     CMainTimeLineEventImp& GetTimeLine() const { return *timeLine_; }
     CKWVideoWindow& GetVideoWindow() const;
@@ -83,6 +85,7 @@ public:
 private:
     std::shared_ptr<CPlayManagerUILogic> controller_;
     std::shared_ptr<CSlicePreviewUILogic> slicePreview_;
+    std::shared_ptr<CWatermarkDlg> watermark_;
     std::unique_ptr<CMainTimeLineEventImp> timeLine_;
     std::unique_ptr<CPlayWinManagerEventImp> windows_;
     CKWTimer seconds_;

@@ -21,6 +21,7 @@ public:
     ~CLibraryConverter() override { CloseStream(); }
 
     void SetAVIConvertListener(IAVIConvertListener* listener) override { listener_ = listener; }
+    void SetWatermarkListener(IWatermarkCheckListener* listener) override { checkListener_ = listener; }
     int SetStreamOpenMode(int mode) override { return ReservePort() && VEXO_SetStreamOpenMode(port_, mode); }
     int OpenStream(int bufferSize) override {
         return ReservePort() && VEXO_OpenStream(port_, nullptr, 0, bufferSize);
@@ -42,6 +43,11 @@ public:
         return error == VEXO_ERROR_NO_FRAME ? AVI_NO_PICTURE : AVI_NOT_WRITTEN;
     }
 
+    int EnableWaterMarkCallBackEx() override {
+        return checkListener_ && VEXO_SetWaterMarkCallBackEx(port_, OnWatermark,
+                                                             reinterpret_cast<std::intptr_t>(checkListener_));
+    }
+
     int InputData(const void* data, int length) override {
         if (VEXO_InputData(port_, data, length)) return 1;
         return VEXO_GetLastErrorEx() == VEXO_ERROR_BUFFER_FULL ? 0 : -1;
@@ -61,6 +67,11 @@ private:
     bool ReservePort() { return port_ != kNoPort || VEXO_GetFreePort(&port_); }
 
     static void OnEnd(int, std::intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; }
+    static void OnWatermark(int, const unsigned char* data, VEXO_PACKED_TIME time, int kind, int length, int,
+                            int type, intptr_t user) {
+        reinterpret_cast<IWatermarkCheckListener*>(user)->OnWatermarkCheckInfo(
+            data, length, time, kind, static_cast<WATERMARK_RESULT>(type));
+    }
     static void OnChange(int, int, intptr_t user, int* newFile, char* name) {
         const std::string next = reinterpret_cast<IAVIConvertListener*>(user)->OnNextFile();
         if (next.empty() || next.size() > kLongestName) return;
@@ -71,6 +82,7 @@ private:
     int port_ = kNoPort;
     std::atomic<bool> hasEnded_ = false;
     IAVIConvertListener* listener_ = nullptr;
+    IWatermarkCheckListener* checkListener_ = nullptr;
 };
 
 }  // namespace

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
+
+#include "infra/Records/DiskRecord.h"
 
 // A stream that is pushed through the play library for the sake of what comes out, not to be watched.
 
@@ -22,17 +25,40 @@ public:
     virtual std::string OnNextFile() { return {}; }
 };
 
+// What a check says of a frame, see VEXO_WATERMARK_… of the play library.
+enum WATERMARK_RESULT : int {
+    WATERMARK_UNKNOWN = 0,  // can't be checked, or is cut off where the record begins or ends
+    WATERMARK_SOUND = 1,
+    WATERMARK_MARK_CHANGED = 2,
+    WATERMARK_DATA_CHANGED = 3,
+    WATERMARK_FRAMES_LOST = 4,  // before this one
+    WATERMARK_HEAD_LOST = 6,
+    WATERMARK_ENCRYPTED = 7,  // sound, but can't be decrypted
+};
+
+class IWatermarkCheckListener {
+public:
+    virtual ~IWatermarkCheckListener() = default;
+    // Every frame, on a thread of the play library. Of kind 0 are texts, in UTF-8, that mark the record; they
+    // hold during the call.
+    virtual void OnWatermarkCheckInfo(const std::uint8_t* data, int length, _QZTIME time, int kind,
+                                      WATERMARK_RESULT result) = 0;
+};
+
 // Results are 1 or 0 unless something else is said. One thread at a time.
 class CVexoSdkWrapper {
 public:
     virtual ~CVexoSdkWrapper() = default;
 
     virtual void SetAVIConvertListener(IAVIConvertListener* listener) = 0;
+    virtual void SetWatermarkListener(IWatermarkCheckListener* listener) = 0;
     virtual int SetStreamOpenMode(int mode) = 0;
     virtual int OpenStream(int bufferSize) = 0;
     virtual int Play() = 0;  // as fast as possible, without a window
     virtual int StartAVIConvert(const std::string& path) = 0;
     virtual AVI_RESULT StopAVIConvert() = 0;
+    // From now on all that is pushed is checked for the watermark listener, and not played.
+    virtual int EnableWaterMarkCallBackEx() = 0;
     // 1 taken, 0 give it again later, -1 the stream can't go on.
     virtual int InputData(const void* data, int length) = 0;
     // Nothing follows what was pushed: without that its last frame may never come out.

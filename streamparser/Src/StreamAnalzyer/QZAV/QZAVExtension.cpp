@@ -122,7 +122,8 @@ struct Tag {
 };
 
 // clang-format off
-// Where each byte goes. Tags that aren't here are stepped over; 0x84 says nothing to a reader, 0x88 only to one that checks.
+// Where each byte goes. Tags that aren't here are stepped over; 0x84 says nothing to a reader, 0x88 only to one
+// that checks.
 constexpr Tag kTags[] = {
     {0x80, 4, [](const Record& r, SP_FRAME_INFO& f) {
         f.interlace = ScanModeOf(r.u8(1));

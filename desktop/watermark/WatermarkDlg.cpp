@@ -1,0 +1,125 @@
+#include "desktop/watermark/WatermarkDlg.h"
+
+#include <utility>
+
+#include "desktop/base/LangText.h"
+#include "desktop/common/DialogFrame.h"
+#include "desktop/common/Notice.h"
+#include "desktop/uiframework/KWControlTable.h"
+#include "desktop/watermark/WatermarkDetailDlg.h"
+
+namespace {
+
+enum : int { kList = 803, kClose = 1300 };
+enum : int { kName, kPercent, kResult, kText };
+
+}  // namespace
+
+std::shared_ptr<CWatermarkDlg> CWatermarkDlg::CreateInstance(
+    std::shared_ptr<VEXO_MODULE::CPlayModule> module) {
+    auto instance = std::make_shared<CWatermarkDlg>();
+    instance->module_ = std::move(module);
+    return instance;
+}
+
+void CWatermarkDlg::Open(void* parent) {
+    constexpr unsigned long kOnTop = 0x40000, kTool = 11;
+    constexpr DialogStyle frame = [] {
+        DialogStyle style = DialogFrame::layout;
+        style.close = {};  // it asks first
+        return style;
+    }();
+    dialog_ = CreateKWDialog(this, parent, 0);
+    SetUpDialog(*dialog_, frame, GetLangText(L"Watermark"), 650, 400);
+    dialog_->ModifyDlgStyleEx(kOnTop, kTool, 0);
+    rows_.resize(paths_.size());
+    const auto check = CWaterMarkUILogic::CreateInstance(weak_from_this(), module_);
+    for (std::size_t row = 0; row < paths_.size(); ++row) check->AddTask(paths_[row], static_cast<int>(row));
+    check->Start();
+    dialog_->DoModalDlg();
+    check->StopWatermark();  // whoever has closed it
+    rows_.clear();
+    DestroyKWDialog(std::exchange(dialog_, nullptr));
+}
+
+const KW_MSGMAP* CWatermarkDlg::GetKWMessageMap() const {
+    using Self = CWatermarkDlg;
+    static constexpr KW_MSGMAP map[] = {KWOnNotify<&Self::OnDoubleClick>(KW_LIST_DOUBLE_CLICK, kList),
+                                        KWOnCommand<&Self::OnClose>(kClose),
+                                        {}};
+    return map;
+}
+
+int CWatermarkDlg::Dlg_OnInitDialog(bool created) {
+    if (!created) return 1;
+    static constexpr KWControlRow controls[] = {
+        KWRow<&CWatermarkDlg::list_>(kList, {1, 36, 649, 399}, KW_STYLE_VISIBLE, L"", ListCtrlStyle{}),
+        KWRow<CKWButton>(kClose, {623, 2, 647, 26}, KW_STYLE_VISIBLE, L"", kCloseButton,
+                         {.toolTip = L"Close"})};
+    CreateKWControls(*this, GetUIWnd(), controls);
+    FillList();
+    return 1;
+}
+
+void CWatermarkDlg::FillList() {
+    static constexpr struct {
+        const wchar_t* title;
+        int width;
+    } columns[] = {{LangKey(L"File Name"), 320},
+                   {LangKey(L"Percent"), 60},
+                   {LangKey(L"CheckResult"), 140},
+                   {LangKey(L"WatermarkInfo"), 140}};
+    for (int column = 0; const auto& [title, width] : columns) {
+        list_->InsertColumn(column, GetLangText(title), 0, -1, -1);
+        list_->SetColumnWidth(column++, width);
+    }
+    list_->InsertRow(static_cast<int>(std::ssize(paths_)));
+    for (int row = 0; const std::wstring& path : paths_) {
+        list_->SetItemText(row, kName, path.c_str() + path.rfind(L'/') + 1);
+        list_->SetToolTipText(row++, kName, path.c_str());
+    }
+}
+
+void CWatermarkDlg::OnDoubleClick(tagNMHDR* header, long*) {
+    const int row = reinterpret_cast<const KWListNotice*>(header)->item;
+    if (row >= 0) CWatermarkDetailDlg(GetUIWnd(), RowAt(row).findings).DoModal();
+}
+
+void CWatermarkDlg::OnClose() {
+    const wchar_t* const question =
+        GetLangText(L"Closing the interface will stop the watermark detection, are you sure to close?");
+    if (ShowMessageDialog(question, GetLangText(L"Prompt"), GetUIWnd(), MessageButtons::okCancel) == 1)
+        dialog_->MFCCancel();
+}
+
+void CWatermarkDlg::SetText(int row, int column, const wchar_t* text) {
+    list_->SetItemText(row, column, text);
+    list_->SetToolTipText(row, column, text);
+}
+
+void CWatermarkDlg::OnWatermarkProgress(int row, int percent) {
+    list_->SetItemText(row, kPercent, (std::to_wstring(percent) + L'%').c_str());
+}
+
+void CWatermarkDlg::OnWatermarkResult(int row, int code) {
+    const auto text = [&] {
+        if (code == WATERMARK_NOT_OPENED) return GetLangText(L"Open the video file unsuccessfully!");
+        if (code == WATERMARK_NOT_READ) return GetLangText(L"Read the video file unsuccessfully!");
+        return RowAt(row).findings.empty() ? GetLangText(L"Original") : GetLangText(L"Falsified");
+    };
+    if (code == WATERMARK_NOT_OPENED) OnWatermarkProgress(row, 0);
+    SetText(row, kResult, text());
+}
+
+void CWatermarkDlg::OnWatermarkError(int row, const WatermarkFinding& finding) {
+    AddFinding(RowAt(row).findings, finding);
+}
+
+// A record has one text. Should there be another, that is the one to see.
+void CWatermarkDlg::OnWatermarkText(int row, const std::wstring& text) {
+    Row& record = RowAt(row);
+    if (record.hasOtherText || record.text == text) return;
+    record.hasOtherText = !record.text.empty();
+    if (record.text.empty()) record.text = text;
+    SetText(row, kText, text.c_str());
+}

@@ -1,0 +1,62 @@
+#include "desktop/watermark/WatermarkFile.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "desktop/base/KWFile.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/vexomodule/PlayModule.h"
+#include "infra/Utils/Path.h"
+#include "qzplay/include/FileReader.h"
+
+namespace {
+
+class CWatermarkFileDisk final : public IWatermarkFile {
+public:
+    explicit CWatermarkFileDisk(std::shared_ptr<qzplay::IFileImpl> reader) : reader_(std::move(reader)) {}
+
+    // The path tells it, too, but only in whole KiB.
+    std::uint64_t GetSize() override {
+        VEXO_FileStat stat{};
+        return reader_->GetStat(&stat) ? static_cast<std::uint64_t>(std::max<std::int64_t>(stat.size, 0)) : 0;
+    }
+    int Read(void* buffer, int length) override { return reader_->Read(buffer, length); }
+
+private:
+    const std::shared_ptr<qzplay::IFileImpl> reader_;
+};
+
+class CWatermarkFileLocal final : public IWatermarkFile {
+public:
+    bool Open(const std::string& path) {
+        return file_.KWCreateFile(path.c_str(), static_cast<unsigned>(platform::Access::read), 0,
+                                  static_cast<unsigned>(platform::Disposition::openExisting), 0) != 0;
+    }
+    std::uint64_t GetSize() override {
+        std::uint32_t high = 0, low = 0;
+        return file_.GetSize(&high, &low) ? std::uint64_t{high} << 32 | low : 0;
+    }
+    int Read(void* buffer, int length) override {
+        return static_cast<int>(file_.Read(buffer, static_cast<unsigned>(length)));
+    }
+
+private:
+    KW_SOFT_BASE::CKWFile file_;
+};
+
+}  // namespace
+
+std::unique_ptr<IWatermarkFile> OpenWatermarkFile(const std::wstring& path,
+                                                  VEXO_MODULE::CPlayModule& module) {
+    constexpr int kRead = 1;
+    const std::string name = KW_SOFT_BASE::ToUtf8(path);
+    if (Quzon::Infra::isDiskRecord(name)) {
+        auto reader = module.CreateFileReader();
+        // It may stand behind a header that the size counts.
+        if (!reader || !reader->OpenEx(name.c_str(), kRead, nullptr) || !reader->Seek(0, 0)) return nullptr;
+        return std::make_unique<CWatermarkFileDisk>(std::move(reader));
+    }
+    auto file = std::make_unique<CWatermarkFileLocal>();
+    if (!file->Open(name)) return nullptr;
+    return file;
+}

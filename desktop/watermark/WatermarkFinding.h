@@ -1,0 +1,24 @@
+#pragma once
+
+#include <vector>
+
+#include "desktop/vexomodule/VexoSdkWrapper.h"
+
+// What isn't as the recorder wrote it, in one second of a record.
+struct WatermarkFinding {
+    VEXO_MODULE::WATERMARK_RESULT result;
+    _QZTIME time;
+    int count = 1;
+};
+
+// Counts it to the one before that says the same of the same second. A second's findings come together: only
+// the last ones are looked at.
+inline void AddFinding(std::vector<WatermarkFinding>& findings, const WatermarkFinding& added) {
+    constexpr int kNear = 8;
+    for (auto at = findings.rbegin(); at != findings.rend() && at - findings.rbegin() < kNear; ++at) {
+        if (at->result != added.result || at->time != added.time) continue;
+        at->count += added.count;
+        return;
+    }
+    findings.push_back(added);
+}

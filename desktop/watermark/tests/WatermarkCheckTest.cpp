@@ -1,0 +1,199 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+#include <random>
+#include <string>
+#include <tuple>
+#include <vector>
+
+#include "desktop/base/standin/StandInLoops.h"
+#include "desktop/vexomodule/PlayModule.h"
+#include "desktop/watermark/WatermarkUILogic.h"
+#include "infra/Records/QzavFrame.h"
+#include "infra/Utils/ByteReader.h"
+#include "infra/Utils/PackedTime.h"
+#include "qzfs/tests/TestDisk.h"
+#include "testkit/Testkit.h"
+
+// Records that are checked by the play library, from the path to the result.
+
+namespace {
+
+using namespace VEXO_MODULE;
+using Bytes = std::vector<std::uint8_t>;
+namespace Qzav = Quzon::Qzav;
+
+// What is told of a row.
+struct Seen {
+    int code = 0;
+    int percent = 0;
+    std::wstring text;
+    std::vector<WatermarkFinding> findings;
+
+    bool isOriginal() const { return code == WATERMARK_DONE && findings.empty(); }
+    bool isFalsified() const { return code == WATERMARK_DONE && !findings.empty(); }
+};
+
+struct Listener : IWatermarkListener {
+    std::map<int, Seen> rows;
+
+    void OnWatermarkProgress(int row, int percent) override { rows[row].percent = percent; }
+    void OnWatermarkResult(int row, int code) override {
+        EXPECT_EQ(rows[row].code, 0) << "twice";
+        rows[row].code = code;
+    }
+    void OnWatermarkError(int row, const WatermarkFinding& finding) override {
+        EXPECT_EQ(rows[row].code, 0) << "comes too late";
+        rows[row].findings.push_back(finding);
+    }
+    void OnWatermarkText(int row, const std::wstring& text) override { rows[row].text += text; }
+};
+
+struct WatermarkCheck : testing::Test {
+    std::map<int, Seen> Check(const std::vector<std::wstring>& paths) {
+        const auto listener = std::make_shared<Listener>();
+        const auto check = CWaterMarkUILogic::CreateInstance(listener, CreatePlayModule());
+        for (const std::wstring& path : paths) check->AddTask(path, static_cast<int>(&path - paths.data()));
+        check->Start();
+        loops.RunAll();
+        return listener->rows;
+    }
+    Seen CheckBytes(const Bytes& record) {
+        testkit::writeFile(folder / "record.zav", record);
+        return Check({(folder / "record.zav").wstring()})[0];
+    }
+
+    const testkit::TempFolder folder;
+    CStandInLoops loops;
+};
+
+struct Frame {
+    std::size_t begin, payload, trailer, end;
+};
+std::vector<Frame> framesOf(const Bytes& record) {
+    std::vector<Frame> frames;
+    for (std::size_t at = 0; at < record.size(); at = frames.back().end) {
+        const std::size_t end = at + Quzon::Infra::getLe<std::uint32_t>(&record[at + Qzav::At::TotalLength]);
+        frames.push_back({at, at + Qzav::kHeaderSize + record[at + Qzav::At::ExtensionLength],
+                          end - Qzav::kTrailerSize, end});
+    }
+    return frames;
+}
+std::int64_t secondOf(_QZTIME time) { return Quzon::Infra::toSeconds(Quzon::Infra::unpackTime(time)); }
+
+TEST_F(WatermarkCheck, FindsEveryChangedByteAndItsTime) {
+    const Bytes genuine = testkit::readFile(testkit::clip("marked.zav"));
+    const Seen original = CheckBytes(genuine);
+    EXPECT_TRUE(original.isOriginal());
+    EXPECT_EQ(original.percent, 100);
+    EXPECT_EQ(original.text, L"Camera 7, Main Street");
+
+    const std::vector<Frame> frames = framesOf(genuine);
+    std::mt19937 random(1);
+    const auto between = [&random](std::size_t from, std::size_t to) {
+        return from + random() % (to - from);
+    };
+    for (int i = 0; i < 60; ++i) {
+        // What stands before the first frame may be the end of another one.
+        const Frame& frame = frames[between(1, frames.size())];
+        const std::size_t places[] = {between(frame.payload, frame.trailer),
+                                      between(frame.begin, frame.begin + Qzav::kHeaderSize),
+                                      between(frame.trailer, frame.end)};
+        const std::size_t place = places[i % 3];
+        SCOPED_TRACE("byte " + std::to_string(place));
+        Bytes changed = genuine;
+        changed[place] ^= static_cast<std::uint8_t>(1 << random() % 8);
+        const Seen seen = CheckBytes(changed);
+        EXPECT_TRUE(seen.isFalsified());
+        const auto time = Quzon::Infra::getLe<std::uint32_t>(&genuine[frame.begin + Qzav::At::DateTime]);
+        for (const WatermarkFinding& finding : seen.findings)
+            EXPECT_NEAR(secondOf(finding.time), secondOf(time), 1);
+    }
+}
+
+TEST_F(WatermarkCheck, TellsWhatHappenedToARecord) {
+    const Bytes genuine = testkit::readFile(testkit::clip("plain.zav"));
+    const std::vector<Frame> frames = framesOf(genuine);
+    const auto picture = std::ranges::find_if(frames.begin() + 50, frames.end(), [&](const Frame& frame) {
+        return genuine[frame.begin + Qzav::At::Kind] == Qzav::Kind::Predicted;
+    });
+    Bytes cut(genuine.begin() + 5000, genuine.end() - 100);
+    EXPECT_TRUE(CheckBytes(cut).isOriginal()) << "a part of a running stream";
+
+    Bytes shorter = genuine;
+    shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(picture->begin),
+                  shorter.begin() + static_cast<std::ptrdiff_t>(picture->end));
+    const Seen lost = CheckBytes(shorter);
+    ASSERT_EQ(lost.findings.size(), 1u);
+    EXPECT_EQ(lost.findings[0].result, WATERMARK_FRAMES_LOST);
+    EXPECT_EQ(lost.findings[0].count, 1);
+
+    Bytes encrypted = testkit::readFile(testkit::clip("encrypted.zav"));
+    EXPECT_TRUE(CheckBytes(encrypted).isOriginal()) << "nobody needs the key for that";
+    encrypted[framesOf(encrypted)[20].payload] ^= 1;
+    EXPECT_TRUE(CheckBytes(encrypted).isFalsified());
+}
+
+TEST_F(WatermarkCheck, GoesOnBehindWhatCannotBeChecked) {
+    const std::wstring picture = (folder / "picture.zav").wstring(), empty = (folder / "empty.zav").wstring();
+    std::filesystem::copy_file(testkit::clip("picture.jpg"), picture);
+    testkit::writeFile(empty, {});
+    auto rows = Check({(folder / "missing.zav").wstring(), empty, picture,
+                       testkit::clip("plain.h264").wstring(), testkit::clip("plain.zav").wstring()});
+    EXPECT_EQ(rows[0].code, WATERMARK_NOT_OPENED);
+    EXPECT_EQ(rows[1].code, WATERMARK_NOT_OPENED);
+    EXPECT_EQ(rows[2].code, WATERMARK_NOT_READ);
+    EXPECT_EQ(rows[3].code, WATERMARK_NOT_READ);
+    EXPECT_TRUE(rows[4].isOriginal());
+}
+
+TEST_F(WatermarkCheck, ReadsRecordsOnADisk) {
+    const Quzon::QZFS::TestDisk disk;
+    Bytes record = testkit::readFile(testkit::clip("marked.zav"));
+    Bytes changed = record;
+    changed[changed.size() / 2] ^= 1;
+    ASSERT_NE(record.size() % 1024, 0u);
+    {
+        const auto partition = disk.write();
+        addRecord(*partition, {.start = 1000, .end = 2000}, record);
+        addRecord(*partition, {.start = 3000, .end = 4000}, changed);
+        ASSERT_TRUE(partition->Close());
+    }
+    ::setenv("VAULTINE_DISKS", disk.path().c_str(), 1);
+    struct : IFileSystemModuleListener {
+    } nobody;
+    const auto disks = CreatePlayModule()->CreateFileSystem(nobody);
+    std::vector<_FILE_INFO> records;
+    disks->InitDisk();
+    ASSERT_TRUE(disks->FileListSearch(0, &records));
+    std::vector<std::wstring> paths;
+    for (const _FILE_INFO& each : records) {
+        const std::string path = std::string("/mnt/") + each.devicePath + '/' + each.partitionName +
+                                 "/date/channel/time/type/" + std::to_string(each.kibibytes) + '/' +
+                                 std::to_string(each.firstCluster) + ".zav";
+        paths.emplace_back(path.begin(), path.end());
+    }
+    auto rows = Check(paths);
+    EXPECT_TRUE(rows[0].isOriginal());
+    EXPECT_TRUE(rows[1].isFalsified());
+}
+
+TEST_F(WatermarkCheck, TellsNothingOnceItIsStopped) {
+    const std::wstring record = testkit::clip("numbers.zav").wstring();
+    for (const int steps : {0, 1, 2, 3, 4}) {
+        const auto listener = std::make_shared<Listener>();
+        const auto check = CWaterMarkUILogic::CreateInstance(listener, CreatePlayModule());
+        for (int row = 0; row < 2; ++row) check->AddTask(record, row);
+        check->Start();
+        for (int i = 0; i < steps; ++i)
+            loops.RunOne(i % 2 ? LumaplayBase::ML_MAIN : LumaplayBase::ML_WATERMARK);
+        check->StopWatermark();
+        listener->rows.clear();
+        loops.RunAll();
+        EXPECT_TRUE(listener->rows.empty()) << steps;
+    }
+}
+
+}  // namespace
