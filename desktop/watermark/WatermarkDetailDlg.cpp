@@ -39,11 +39,11 @@ std::wstring textOf(_QZTIME packed) {
 CWatermarkDetailDlg::CWatermarkDetailDlg(void* parent, const std::vector<WatermarkFinding>& findings)
     : dialog_(CreateKWDialog(this, parent, 0)) {
     constexpr int kWidth = 240;
-    SetUpDialog(*dialog_, DialogFrame::layout, GetLangText(L"Detail"), 500, 405);
+    SetUpDialog(*dialog_, DialogFrame::layout, GetLangText(L"Detail"), 500, 366);
     CKWListCtrl* const list = CreateKWListCtrl(nullptr);
     ListCtrlStyle style;
     list->SetSkin(&style);
-    list->Create(KW_STYLE_VISIBLE, {1, 36, 499, 404}, GetUIWnd(), 804, true);
+    list->Create(KW_STYLE_VISIBLE, {1, 36, 499, 365}, GetUIWnd(), 804, true);
     list->InsertColumn(kError, GetLangText(L"Error Info"), 0, -1, -1);
     list->InsertColumn(kTime, GetLangText(L"Detailed Time"), 0, -1, -1);
     list->SetColumnWidth(kError, kWidth);

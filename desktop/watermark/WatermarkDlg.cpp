@@ -1,5 +1,6 @@
 #include "desktop/watermark/WatermarkDlg.h"
 
+#include <QWidget>
 #include <utility>
 
 #include "desktop/base/LangText.h"
@@ -29,7 +30,7 @@ void CWatermarkDlg::Open(void* parent) {
         style.close = {};  // it asks first
         return style;
     }();
-    dialog_ = CreateKWDialog(this, parent, 0);
+    dialog_ = CreateKWDialog(this, static_cast<QWidget*>(parent)->window(), 0);
     SetUpDialog(*dialog_, frame, GetLangText(L"Watermark"), 650, 400);
     dialog_->ModifyDlgStyleEx(kOnTop, kTool, 0);
     rows_.resize(paths_.size());
@@ -62,17 +63,11 @@ int CWatermarkDlg::Dlg_OnInitDialog(bool created) {
 }
 
 void CWatermarkDlg::FillList() {
-    static constexpr struct {
-        const wchar_t* title;
-        int width;
-    } columns[] = {{LangKey(L"File Name"), 320},
-                   {LangKey(L"Percent"), 60},
-                   {LangKey(L"CheckResult"), 140},
-                   {LangKey(L"WatermarkInfo"), 140}};
-    for (int column = 0; const auto& [title, width] : columns) {
-        list_->InsertColumn(column, GetLangText(title), 0, -1, -1);
-        list_->SetColumnWidth(column++, width);
-    }
+    list_->InsertColumn(kName, GetLangText(L"File Name"), 0, -1, -1);
+    list_->InsertColumn(kPercent, GetLangText(L"Percent"), 0, -1, -1);
+    list_->InsertColumn(kResult, GetLangText(L"CheckResult"), 0, -1, -1);
+    list_->InsertColumn(kText, GetLangText(L"WatermarkInfo"), 0, -1, -1);
+    for (int column = 0; const int width : {306, 60, 140, 140}) list_->SetColumnWidth(column++, width);
     list_->InsertRow(static_cast<int>(std::ssize(paths_)));
     for (int row = 0; const std::wstring& path : paths_) {
         list_->SetItemText(row, kName, path.c_str() + path.rfind(L'/') + 1);

@@ -22,6 +22,7 @@ public:
     static std::shared_ptr<CWatermarkDlg> CreateInstance(std::shared_ptr<VEXO_MODULE::CPlayModule> module);
 
     void SetRecordList(std::vector<std::wstring> paths) { paths_ = std::move(paths); }
+    // `parent`: a GetUIWnd(). It stands in the middle of the window that this is a part of.
     void Open(void* parent);
 
     void OnWatermarkProgress(int row, int percent) override;

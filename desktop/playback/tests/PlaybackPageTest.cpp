@@ -186,6 +186,13 @@ TEST_F(PlaybackPage, EveryButtonCanBePressedWithNothingPlaying) {
     EXPECT_TRUE(isOn("Pause"));
 }
 
+TEST_F(PlaybackPage, ChecksNoRecordsOfOtherFormats) {
+    page->rows[3].location = std::make_shared<std::wstring>(L"/records/3.avi");
+    play({3});
+    press("WaterMark");
+    EXPECT_EQ(page->notices, L"No record played or this format is not supported...");
+}
+
 TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
     play({0, 1, 2});
     click({200, 100});
