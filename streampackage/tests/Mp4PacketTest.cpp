@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <fstream>
 #include <memory>
@@ -11,6 +12,7 @@
 #include <vector>
 
 #include "streampackage/tests/Recorded.h"
+#include "streamparser/Src/ESParse/FrameUnits.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -40,6 +42,42 @@ struct Writer {
     int rotation = 0;
 };
 
+// However long the start codes are.
+Bytes unitsOf(const SeenFrame& frame) {
+    if (frame.info.type != FrameType::Video ||
+        !(isH264(frame.info.encodeType) || frame.info.encodeType == VideoCodec::H265))
+        return frame.payload;
+    Bytes units;
+    Quzon::StreamParser::AppendWithLengths(frame.payload, units);
+    return units;
+}
+
+// The last frame of a file, without a look at the others.
+Bytes lastFrameOf(const std::filesystem::path& path) {
+    const int handle = SP_CreateFileHandle(0, path.c_str());
+    struct State {
+        std::int64_t last = -1;
+        std::atomic<bool> ended = false;
+    } state;
+    const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int, void* user) {
+        auto& to = *static_cast<State*>(user);
+        if (frame) {
+            to.last = index->entry;
+        } else {
+            to.ended = true;
+            to.ended.notify_all();
+        }
+        return -1;
+    };
+    if (SP_FileParser(handle, onFrame, nullptr, &state) == ParserResult::Ok) state.ended.wait(false);
+    SP_FRAME_INFO frame;
+    Bytes bytes;
+    if (SP_GetFrameByIndex(handle, static_cast<int>(state.last), &frame) == ParserResult::Ok)
+        bytes.assign(frame.payload, frame.payload + frame.payloadLength);
+    SP_Destroy(handle);
+    return bytes;
+}
+
 class Mp4Packet : public ::testing::Test {
 protected:
     const testkit::TempFolder folder;
@@ -64,17 +102,20 @@ TEST_F(Mp4Packet, PlayersSeeEveryPictureAndHearTheSame) {
         Writer(c.type).write(frames, path);
 
         EXPECT_EQ(testkit::pictureSums(path), testkit::pictureSums(testkit::clip(c.video)));
-        auto times = probed(path, "v", "pts_time");
+        std::istringstream packets(
+            told("ffprobe -v error -select_streams v -show_entries packet=pts_time,flags -of csv=p=0 " +
+                 testkit::quoted(path)));
+        std::vector<double> times;
+        for (const SeenFrame& frame : frames) {
+            if (frame.info.type != FrameType::Video) continue;
+            std::string packet;
+            ASSERT_TRUE(std::getline(packets, packet));
+            times.push_back(std::stod(packet));
+            EXPECT_EQ(packet.find('K') != std::string::npos, isKeyFrame(frame.info)) << packet;
+        }
         std::ranges::sort(times);
         for (std::size_t i = 0; i < times.size(); ++i)
             ASSERT_NEAR(times[i], static_cast<double>(i) * 0.04, 1e-5);
-        std::size_t number = 0;
-        const auto theirs = Quzon::StreamParser::packetsOf(path)[0];
-        for (const SeenFrame& frame : frames) {
-            if (frame.info.type == FrameType::Video) {
-                ASSERT_EQ(theirs.at(number++).isKey, isKeyFrame(frame.info)) << number;
-            }
-        }
 
         Bytes sound;
         for (const SeenFrame& frame : frames)
@@ -82,7 +123,16 @@ TEST_F(Mp4Packet, PlayersSeeEveryPictureAndHearTheSame) {
                 sound.insert(sound.end(), frame.payload.begin(), frame.payload.end());
         EXPECT_TRUE(testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(path) +
                                       " -map 0:a -c copy -f " + c.format + " -") == sound);
-        EXPECT_EQ(probed(path, "a", "pts_time").front(), 0);
+
+        const std::vector<SeenFrame> back = indexedFrames(path);
+        ASSERT_EQ(back.size(), frames.size());
+        for (const int track : {int{FrameType::Video}, int{FrameType::Audio}}) {
+            const auto isOther = [=](const SeenFrame& frame) { return frame.info.type != track; };
+            std::vector<SeenFrame> in = frames, out = back;
+            std::erase_if(in, isOther);
+            std::erase_if(out, isOther);
+            EXPECT_TRUE(std::ranges::equal(in, out, {}, unitsOf, unitsOf)) << track;
+        }
     }
 }
 
@@ -110,7 +160,7 @@ TEST_F(Mp4Packet, SoundStaysInStepBehindAHole) {
         Writer(SGContainer::MP4).write(all, path);
         const std::vector<double> ours = probed(path, "a", "pts_time");
         ASSERT_EQ(ours.size(), times.size());
-        EXPECT_NEAR(ours.front(), times.front(), 0.2);
+        EXPECT_NEAR(ours.front(), times.front(), c.from == 0 ? 0.2 : 0);
         EXPECT_NEAR(ours.back(), times.back(), 0.2);
     }
 }
@@ -185,5 +235,6 @@ TEST_F(Mp4Packet, FindsTheLastPictureBeyondFourGigabytes) {
                 "-of csv=p=0 " +
                 testkit::quoted(path)),
             "MD5:" + Quzon::Infra::md5Hex(small) + "\n");
+        EXPECT_TRUE(lastFrameOf(path) == small);
     }
 }

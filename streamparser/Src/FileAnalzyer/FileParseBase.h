@@ -52,8 +52,9 @@ protected:
     virtual int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end);
     bool IsStopped() const { return stop_; }
     void SetProgress(std::int64_t done, std::int64_t whole);
-    // For files without pictures, by whose rate it is counted otherwise.
+    // For files that tell it, or have no pictures by whose rate it could be counted.
     void SetPlayTime(std::uint32_t milliseconds) { statistics_.playTime = milliseconds; }
+    void SetCreationTime(std::uint32_t stored) { statistics_.creationTime = stored; }
     // The one that FindFrames feeds.
     IStreamAnalzyer& Analyser() { return *analyser_; }
 

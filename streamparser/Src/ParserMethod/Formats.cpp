@@ -8,6 +8,7 @@
 #include "streamparser/Src/FileAnalzyer/ASF/ASFFile.h"
 #include "streamparser/Src/FileAnalzyer/AVI/AVIFile.h"
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+#include "streamparser/Src/FileAnalzyer/MP4/MP4File.h"
 #include "streamparser/Src/FileAnalzyer/PS/PSFile.h"
 #include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
 #include "streamparser/Src/FileAnalzyer/Sound/SoundFile.h"
@@ -51,7 +52,7 @@ constexpr Format kFormats[] = {
     {StreamType::AVI, DetectAvi, Stream<CAVIStream>, File<CAVIFile>},
     {StreamType::WAV, DetectWave, Stream<CWavStream>, FileOf<CWavStream>},
     {StreamType::FLV, DetectFlv, nullptr, nullptr},
-    {StreamType::MP4, DetectMp4, nullptr, nullptr},
+    {StreamType::MP4, DetectMp4, nullptr, File<CMP4File>},
     {StreamType::ASF, DetectAsf, nullptr, File<CASFFile>},
     {StreamType::MP3, DetectMp3, nullptr, File<CMP3File>},
     {StreamType::AAC, DetectAac, nullptr, File<CAACFile>, true},

@@ -1,5 +1,6 @@
 #include "streamparser/Src/Tools/FileManipulate.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "infra/Infra3/FileSystem.h"
@@ -80,6 +81,14 @@ std::shared_ptr<IFileManipulate> OpenFileManipulate(const std::string& path, int
         file = std::make_shared<CEFSFile>();
     if (!file || !file->Open(path, mode)) file = std::make_shared<CNullFileManip>();
     return file;
+}
+
+std::vector<std::uint8_t> ReadAt(IFileManipulate& file, std::int64_t position, std::int64_t length) {
+    std::vector<std::uint8_t> bytes;
+    if (length <= 0 || !file.Seek(position, 0)) return bytes;
+    bytes.resize(static_cast<std::size_t>(length));
+    bytes.resize(static_cast<std::size_t>(std::max<std::int64_t>(file.Read(bytes), 0)));
+    return bytes;
 }
 
 }  // namespace Quzon::StreamParser

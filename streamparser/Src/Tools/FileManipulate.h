@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 namespace Quzon::StreamParser {
 
@@ -33,5 +34,8 @@ enum : int { Read = 0, Write = 1, ReadWrite = 2, ReadWriteNew = 3, WriteNew = 4 
 // Never null. What could not be opened is an object that is not open, reads nothing and has the length 1.
 // Addresses that begin "efs://" can be read only.
 std::shared_ptr<IFileManipulate> OpenFileManipulate(const std::string& path, int mode);
+
+// The bytes at a place of the file; fewer where it ends or can't be read.
+std::vector<std::uint8_t> ReadAt(IFileManipulate& file, std::int64_t position, std::int64_t length);
 
 }  // namespace Quzon::StreamParser

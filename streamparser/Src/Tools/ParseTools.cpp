@@ -13,9 +13,10 @@ void StrToUpper(std::span<std::uint8_t> text) {
         if (byte >= 'a' && byte <= 'z') byte = static_cast<std::uint8_t>(byte - 'a' + 'A');
 }
 
-SP_TIME Mp4TimeToDateTime(std::uint32_t seconds) {
-    constexpr std::uint32_t kFrom1904To1970 = 2082844800;
-    return Infra::toLocalTime(seconds < kFrom1904To1970 ? seconds : seconds - kFrom1904To1970)
+SP_TIME Mp4TimeToDateTime(std::uint64_t seconds) {
+    constexpr std::uint64_t kFrom1904To1970 = 2082844800;
+    return Infra::toLocalTime(
+               static_cast<std::int64_t>(seconds < kFrom1904To1970 ? seconds : seconds - kFrom1904To1970))
         .value_or(SP_TIME{});
 }
 
@@ -71,9 +72,9 @@ void AvccToAnnexB(std::span<std::uint8_t> sample) {
 }
 
 // The convergents of the continued fraction, and at last what lies between two of them.
-std::pair<std::uint16_t, std::uint16_t> FitFraction(std::uint32_t rate, std::uint32_t scale) {
+std::pair<std::uint16_t, std::uint16_t> FitFraction(std::uint64_t rate, std::uint64_t scale) {
     constexpr std::uint64_t kMost = UINT16_MAX;
-    const double exact = static_cast<double>(rate) / scale;
+    const double exact = static_cast<double>(rate) / static_cast<double>(scale);
     std::uint64_t p0 = 0, q0 = 1, p1 = 1, q1 = 0;
     for (std::uint64_t a = rate, b = scale; b > 0;) {
         const std::uint64_t whole = a / b;

@@ -18,7 +18,7 @@ void StrToUpper(std::span<std::uint8_t> text);
 
 // The time stamps of MP4 files, in local time. They count seconds from 1904, but many writers count from
 // 1970: numbers below that distance are taken so.
-SP_TIME Mp4TimeToDateTime(std::uint32_t seconds);
+SP_TIME Mp4TimeToDateTime(std::uint64_t seconds);
 
 // The AudioCodec of a WAVE format tag; 0 for one that is not supported.
 int WaveFormatTagToAudioEncodeType(std::uint16_t tag);
@@ -31,6 +31,6 @@ std::optional<std::size_t> FindBoxType(std::span<const std::uint8_t> data, std::
 void AvccToAnnexB(std::span<std::uint8_t> sample);
 
 // The fraction nearest to rate/scale whose parts fit 16 bits, as frame records have it.
-std::pair<std::uint16_t, std::uint16_t> FitFraction(std::uint32_t rate, std::uint32_t scale);
+std::pair<std::uint16_t, std::uint16_t> FitFraction(std::uint64_t rate, std::uint64_t scale);
 
 }  // namespace Quzon::StreamParser

@@ -24,6 +24,7 @@ struct Packet {
     std::string sum;
     long time = 0;  // ms, of decoding
     bool isKey = false;
+    std::size_t size = 0;
 };
 using Packets = std::map<int, std::vector<Packet>>;  // by the stream's number
 
@@ -38,8 +39,10 @@ inline Packets packetsOf(const std::filesystem::path& path) {
     for (std::string stream, time, size, flags, sum; std::getline(lines, stream, ',');) {
         for (std::string* field : {&time, &size, &flags}) std::getline(lines, *field, ',');
         std::getline(lines, sum);
-        packets[std::stoi(stream)].push_back(
-            {sum.substr(sum.find(':') + 1, 32), std::lround(std::stod(time) * 1000), flags[0] == 'K'});
+        if (sum.empty()) std::getline(lines, sum);  // behind what it tells of samples to be skipped
+        packets[std::stoi(stream)].push_back({sum.substr(sum.find(':') + 1, 32),
+                                              std::lround(std::stod(time) * 1000), flags[0] == 'K',
+                                              std::stoul(size)});
     }
     return packets;
 }
@@ -51,7 +54,8 @@ inline Packets packetsOf(const std::vector<SeenFrame>& frames) {
         const std::size_t header = frame.info.encodeType == AudioCodec::AAC ? kAdtsHeaderSize : 0;
         packets[isSound ? 1 + frame.info.channelIndex : 0].push_back(
             {Quzon::Infra::md5Hex(Bytes(frame.payload).subspan(header)),
-             static_cast<long>(frame.info.timeStamp), isSound || isKeyFrame(frame.info)});
+             static_cast<long>(frame.info.timeStamp), isSound || isKeyFrame(frame.info),
+             frame.payload.size() - header});
     }
     return packets;
 }

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+
+namespace Quzon::StreamParser {
+
+// An MP4 or QuickTime file: one track of pictures and up to two of sound. Its own tables tell where frames
+// lie, so that the index needs none of their bytes. Read back, a frame is what a decoder takes: with start
+// codes, and headers where the file keeps them apart.
+class CMP4File : public CFileParseBase {
+public:
+    CMP4File() : CFileParseBase(nullptr) {}
+
+    // A part of such a file tells nothing.
+    int ParseSlice(const std::shared_ptr<IFileManipulate>&, IIndexCallBack*, std::int64_t,
+                   std::int64_t) override {
+        return ParserResult::Ok;
+    }
+
+protected:
+    int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
+    int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
+                     SP_FRAME_INFO& frame) override;
+
+private:
+    // The whole "moov" box; nothing when there is none.
+    std::vector<std::uint8_t> ReadMovieBox(IFileManipulate& file);
+    std::vector<std::uint8_t> SearchMovieBox(IFileManipulate& file, std::uint64_t from);
+    int OnFrameWithBytes(SP_FRAME_INFO& frame, IFileManipulate& file);
+    // What a decoder takes of a sample; it lies there or in `whole`.
+    Bytes Restore(std::span<std::uint8_t> sample, const SP_FRAME_INFO& frame,
+                  std::vector<std::uint8_t>& whole) const;
+
+    // By frame type and channel. Complete before the first frame is indexed.
+    std::map<std::pair<int, int>, std::vector<std::uint8_t>> codecData_;
+    std::vector<std::uint8_t> whole_;  // of the reading thread
+};
+
+}  // namespace Quzon::StreamParser

@@ -1,0 +1,129 @@
+#include "streamparser/Src/FileAnalzyer/MP4/Mp4Movie.h"
+
+#include <array>
+
+#include "infra/Records/FrameRecord.h"
+#include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
+
+namespace Quzon::StreamParser {
+
+namespace {
+
+using Infra::ByteReader;
+
+// Times have 64 bits in version 1 of a box.
+std::uint64_t ReadTime(ByteReader& reader, int version) {
+    return version == 1 ? reader.be<std::uint64_t>() : reader.be<std::uint32_t>();
+}
+int ReadVersion(ByteReader& reader) {
+    const int version = reader.u8();
+    reader.skip(3);
+    return version;
+}
+
+// "mvhd" and "mdhd" begin alike.
+struct MediaHeader {
+    std::uint64_t created = 0;
+    std::uint32_t timeScale = 0;
+    std::uint64_t duration = 0;
+
+    explicit MediaHeader(Bytes box) {
+        ByteReader reader(box);
+        const int version = ReadVersion(reader);
+        created = ReadTime(reader, version);
+        ReadTime(reader, version);
+        timeScale = reader.be<std::uint32_t>();
+        duration = ReadTime(reader, version);
+    }
+};
+
+int ReadRotation(Bytes header) {
+    ByteReader reader(header);
+    const int version = ReadVersion(reader);
+    reader.skip(version == 1 ? 32 : 20);
+    reader.skip(16);
+    const auto next = [&reader] { return static_cast<std::int32_t>(reader.be<std::uint32_t>()); };
+    const int a = next(), b = next();
+    reader.skip(4);
+    const int c = next(), d = next();
+    if (a == 0 && d == 0) return b > 0 && c < 0 ? 1 : b < 0 && c > 0 ? 3 : 0;
+    return a < 0 && d < 0 && b == 0 && c == 0 ? 2 : 0;
+}
+
+// Edits that show nothing before the first one that does.
+std::uint64_t ReadDelay(Bytes edits) {
+    ByteReader reader(FindBox(edits, "elst"));
+    const int version = ReadVersion(reader);
+    std::uint64_t delay = 0;
+    for (std::uint32_t count = reader.be<std::uint32_t>(); count > 0 && reader.ok(); --count) {
+        const std::uint64_t length = ReadTime(reader, version), from = ReadTime(reader, version);
+        reader.skip(4);
+        if (!reader.ok() || from != (version == 1 ? UINT64_MAX : UINT32_MAX)) break;
+        delay += length;
+    }
+    return delay;
+}
+
+int TypeOf(Bytes handler) {
+    if (handler.size() < 12) return FrameType::None;
+    const std::string_view name(reinterpret_cast<const char*>(&handler[8]), 4);
+    return name == "vide" ? FrameType::Video : name == "soun" ? FrameType::Audio : FrameType::None;
+}
+
+// Where a file keeps each sample of the sound by itself, they are handed out together.
+void JoinSamples(Mp4Track& track) {
+    constexpr std::uint32_t kMostBytes = 4096;
+    ByteReader lengths(FindBox(track.tables, "stsz"));
+    lengths.skip(4);
+    const std::uint32_t length = lengths.be<std::uint32_t>();
+    const bool isSingle = length > 0 && CMp4Runs(FindBox(track.tables, "stts")).Value() == 1;
+    if (!isSingle || track.block.bytes == 0) track.block = {isSingle ? length : 0, 1};
+    if (isSingle && track.block.samples == 1)
+        track.block.together = std::max(kMostBytes / track.block.bytes, 1u);
+}
+
+Mp4Track ReadTrack(Bytes box, std::uint32_t movieScale) {
+    Mp4Track track;
+    const Bytes media = FindBox(box, "mdia");
+    track.type = TypeOf(FindBox(media, "hdlr"));
+    track.timeScale = MediaHeader(FindBox(media, "mdhd")).timeScale;
+    track.rotation = ReadRotation(FindBox(box, "tkhd"));
+    if (movieScale > 0)
+        track.delay = static_cast<std::uint32_t>(ReadDelay(FindBox(box, "edts")) * 1000 / movieScale);
+    track.tables = FindBox(FindBox(media, "minf"), "stbl");
+
+    Bytes entries = FindBox(track.tables, "stsd");
+    entries = entries.subspan(std::min<std::size_t>(entries.size(), 8));
+    if (Mp4Box entry; TakeBox(entries, entry)) ReadMp4SampleEntry(entry.name, entry.content, track);
+    if (track.type == FrameType::Audio) JoinSamples(track);
+    return track;
+}
+
+}  // namespace
+
+std::uint64_t Mp4Track::Milliseconds(std::uint64_t units) const {
+    return timeScale > 0 ? delay + units / timeScale * 1000 + units % timeScale * 1000 / timeScale : delay;
+}
+
+Mp4Movie ReadMp4Movie(Bytes boxes) {
+    constexpr int kMostSounds = 2;
+    Mp4Movie movie;
+    const MediaHeader header(FindBox(boxes, "mvhd"));
+    movie.created = header.created;
+    if (header.timeScale > 0) movie.duration = header.duration * 1000 / header.timeScale;
+    std::uint16_t sounds = 0, pictures = 0;
+    for (Mp4Box box; TakeBox(boxes, box);) {
+        if (box.name != "trak") continue;
+        Mp4Track track = ReadTrack(box.content, header.timeScale);
+        const bool isSound = track.type == FrameType::Audio;
+        if (track.type == FrameType::None || (isSound ? sounds == kMostSounds : pictures == 1)) continue;
+        if (isSound) track.channelIndex = sounds;
+        ++(isSound ? sounds : pictures);
+        movie.tracks.push_back(std::move(track));
+    }
+    for (Mp4Track& track : movie.tracks) track.channelCount = track.type == FrameType::Audio ? sounds : 0;
+    std::ranges::stable_sort(movie.tracks, {}, &Mp4Track::type);
+    return movie;
+}
+
+}  // namespace Quzon::StreamParser
