@@ -165,6 +165,20 @@ TEST_F(Mp4Packet, SoundStaysInStepBehindAHole) {
     }
 }
 
+TEST_F(Mp4Packet, WhatTheReceiverRefusesIsNotInTheFile) {
+    const auto frames = recorded("plain.h264", "tone.aac");
+    Writer none(SGContainer::MP4), all(SGContainer::MP4);
+    for (Writer* const writer : {&none, &all}) {
+        writer->file.room = 100;
+        EXPECT_EQ(writer->put(frames[0]), SGResult::Failure);
+        writer->file.room = SIZE_MAX;
+    }
+    none.write({}, path);
+    EXPECT_TRUE(indexedFrames(path).empty());
+    all.write(frames, path);
+    EXPECT_EQ(indexedFrames(path).size(), frames.size());
+}
+
 TEST_F(Mp4Packet, TellsExactRatesAndHowPicturesAreTurned) {
     Writer writer(SGContainer::MP4);
     writer.rotation = 90;

@@ -249,7 +249,7 @@ bool CMp4Packet::Append(Bytes data) {
 std::vector<std::uint8_t> CMp4Packet::BuildMovie() const {
     std::vector<const CMp4Track*> tracks;
     for (const auto* track : {&pictures_, &sounds_[0].track, &sounds_[1].track})
-        if (*track) tracks.push_back(&**track);
+        if (*track && !(*track)->IsEmpty()) tracks.push_back(&**track);
     Mp4Times times{created_, 0};
     for (const CMp4Track* track : tracks) times.duration = std::max(times.duration, track->Duration());
 

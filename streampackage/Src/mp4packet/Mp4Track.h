@@ -36,11 +36,12 @@ public:
     void SetEntry(std::vector<std::uint8_t> entry) { entry_ = std::move(entry); }
     void AddSample(std::int64_t position, std::uint32_t length, const SampleTime& time, bool isKey);
 
+    bool IsEmpty() const { return positions_.empty(); }
     std::uint32_t Id() const { return format_.id; }
     std::uint32_t TimeScale() const { return format_.timeScale; }
     std::int64_t Units(std::int64_t microseconds) const;
     std::int64_t Duration() const;  // ms, from the beginning of the film
-    // `created`: seconds since 1904. `isWide`: all positions are written with 64 bits.
+    // Not of an empty track. `created`: seconds since 1904. `isWide`: all positions are written with 64 bits.
     void Write(BoxWriter& out, std::int64_t created, bool isWide) const;
 
 private:
