@@ -1,5 +1,8 @@
 #include "codecs/audio/aac/Bands.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace codecs::aac {
 namespace {
 
@@ -48,5 +51,10 @@ constexpr Rate kRateTable[kRates] = {
 }  // namespace
 
 const Rate& rateOf(int index) { return kRateTable[index]; }
+
+int rateIndexOf(int hertz) {
+    const auto* const rate = std::ranges::find(kRateTable, hertz, &Rate::hertz);
+    return rate == std::end(kRateTable) ? -1 : static_cast<int>(rate - kRateTable);
+}
 
 }  // namespace codecs::aac

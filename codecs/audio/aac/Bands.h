@@ -26,5 +26,7 @@ struct Rate {
 constexpr int kRates = 12;
 // By the index that headers carry, below kRates.
 const Rate& rateOf(int index);
+// -1 for a rate that AAC doesn't have.
+int rateIndexOf(int hertz);
 
 }  // namespace codecs::aac

@@ -40,6 +40,19 @@ std::optional<AdtsHeader> readAdtsHeader(std::span<const std::uint8_t> data) {
     return header;
 }
 
+std::array<std::uint8_t, AdtsHeader::kSize> makeAdtsHeader(const Format& format, std::size_t blockSize) {
+    const auto byte = [](auto value) { return static_cast<std::uint8_t>(value); };
+    const std::size_t length = AdtsHeader::kSize + blockSize;
+    constexpr int kVariableRate = 0x7FF;  // in place of what is left in the decoder's buffer
+    return {0xFF,
+            0xF1,
+            byte(format.profile << 6 | format.rateIndex << 2 | format.channels >> 2),
+            byte((format.channels & 3) << 6 | static_cast<int>(length >> 11)),
+            byte(length >> 3),
+            byte(static_cast<int>(length & 7) << 5 | kVariableRate >> 6),
+            byte((kVariableRate & 63) << 2)};
+}
+
 bool isAdif(std::span<const std::uint8_t> data) {
     constexpr std::string_view kLetters = "ADIF";
     return data.size() >= kLetters.size() && std::equal(kLetters.begin(), kLetters.end(), data.begin());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -32,6 +33,8 @@ struct AdtsHeader {
 bool isAdtsSync(std::span<const std::uint8_t> data);
 // Nothing for a header that no stream has. The data holds kSize bytes.
 std::optional<AdtsHeader> readAdtsHeader(std::span<const std::uint8_t> data);
+// For a frame with one block of so many bytes.
+std::array<std::uint8_t, AdtsHeader::kSize> makeAdtsHeader(const Format& format, std::size_t blockSize);
 
 // The one header of an ADIF stream, which begins with these letters. Nothing when it is wrong; ask the bits
 // whether they were enough.
