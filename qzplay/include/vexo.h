@@ -1015,8 +1015,8 @@ enum {
     VEXO_RECORD_FRAMES = 3, /* the same in files of 1760 MiB, which are numbered */
     /*
      * While these are made the port shows and plays nothing: frames are read as fast as they can be written.
-     * AVI and ASF files have the pictures as they came and the sound decoded, but for AAC. A ZAV record has
-     * the dates, too, but sound only if that is AAC or MPEG.
+     * AVI and ASF files have the pictures as they came and the sound decoded. A ZAV record has the dates, too,
+     * and its sound in AAC, if it didn't come as MPEG audio.
      */
     VEXO_RECORD_AVI = 1,
     VEXO_RECORD_ASF = 2,

@@ -38,6 +38,7 @@ struct AacDecoder::State {
         constexpr int kMainProfile = 0;
         reconstruct(block, rate, format.profile == kMainProfile ? 20 : 12, noise);
         std::uint8_t* const pcm = out.data + out.length;
+        // The header says how many there are; what is missing is silent.
         const int channels = std::min(format.channels, block.channelCount);
         if (channels < format.channels) std::fill_n(pcm, bytesOf(format), 0);
         for (int i = 0; i < channels; ++i) {

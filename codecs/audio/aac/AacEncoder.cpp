@@ -45,6 +45,7 @@ struct AacEncoder::Session {
         context->sample_rate = config.sampleRate;
         context->sample_fmt = AV_SAMPLE_FMT_FLTP;
         context->bit_rate = config.bitRate;
+        context->log_level_offset = AV_LOG_MAX_OFFSET;  // it would tell on the terminal how well it did
         if (avcodec_open2(context.get(), codec, nullptr) != 0) return false;
         frame->nb_samples = kFrameSamples;
         frame->format = AV_SAMPLE_FMT_FLTP;

@@ -12,6 +12,7 @@ namespace qzplay {
 namespace {
 
 constexpr std::uint32_t kWholeTurn = 0x10000;  // of the time stamps
+constexpr std::size_t kMostHeld = 64;          // frames, for sound that doesn't come
 
 std::uint32_t unsignedOf(int value) { return value > 0 ? static_cast<std::uint32_t>(value) : 0; }
 
@@ -54,7 +55,11 @@ bool CPackageRecorder::Begin() {
     return muxer_ && SG_CreateHeader(muxer_.get(), nullptr) == SGResult::Ok;
 }
 
-bool CPackageRecorder::End() { return SG_CreateTailer(muxer_.get()) == SGResult::Ok; }
+bool CPackageRecorder::End() {
+    const bool hasSound = encodedSound_.Finish();
+    const bool hasRest = PackHeld([](const SGFrameInfo&) { return true; }) == Written;
+    return SG_CreateTailer(muxer_.get()) == SGResult::Ok && hasSound && hasRest;
+}
 
 // Those of SVAC and H.26L have no players.
 bool CPackageRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
@@ -108,14 +113,43 @@ IDataRecorder::Result CPackageRecorder::WritePicture(const SP_FRAME_INFO&, const
     return Put(picture);
 }
 
-// All other sound would have to be turned into AAC.
-IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput*) {
+IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
+                                                   const AudioDecodeOutput* sound) {
     const bool isKept =
         order_.keepsEverything || frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2;
-    return isKept ? Put(Describe(frame)) : LeftOut;
+    if (isKept) return Put(Describe(frame));
+    if (!sound) return Lost;
+    // All files but records begin with a picture.
+    if (sound->length <= 0 || (!hasKey_ && order_.container != SGContainer::ZAV)) return LeftOut;
+    return encodedSound_.Write(Describe(frame), *sound) ? Written : Lost;
 }
 
+// The encoder gives sound back late, and players stop for sound that stands far behind its pictures: these
+// wait for it.
 IDataRecorder::Result CPackageRecorder::Put(const SGFrameInfo& frame) {
+    if (!encodedSound_.HasBegun()) return Pack(frame);
+    Held& held = held_.emplace_back();
+    held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
+    held.frame = frame;
+    held.frame.payload = held.payload.data();
+    return PackHeld([this](const SGFrameInfo&) { return held_.size() > kMostHeld; });
+}
+
+IDataRecorder::Result CPackageRecorder::PutEncodedSound(const SGFrameInfo& frame) {
+    const Result before = PackHeld(
+        [&](const SGFrameInfo& held) { return StampDifference(held.timeStamp, frame.timeStamp) <= 0; });
+    return Pack(frame) == Written ? before : Lost;
+}
+
+template <typename IsDue>
+IDataRecorder::Result CPackageRecorder::PackHeld(IsDue isDue) {
+    Result result = Written;
+    for (; !held_.empty() && isDue(held_.front().frame); held_.pop_front())
+        if (Pack(held_.front().frame) == Lost) result = Lost;
+    return result;
+}
+
+IDataRecorder::Result CPackageRecorder::Pack(const SGFrameInfo& frame) {
     return SG_InputFrame(muxer_.get(), &frame) == SGResult::Ok && file_.IsWhole() ? Written : Lost;
 }
 

@@ -1,8 +1,12 @@
 #pragma once
 
+#include <cstdint>
+#include <deque>
 #include <memory>
 #include <optional>
+#include <vector>
 
+#include "qzplay/Src/MediaTool/AacTrack.h"
 #include "qzplay/Src/MediaTool/IDataRecorder.h"
 #include "qzplay/Src/VideoEncode/MPEG4Encoder.h"
 #include "streampackage/Src/StreamPackageAPI.h"
@@ -19,8 +23,8 @@ struct PackageOrder {
     PictureSize size = {};
 };
 
-// Records through the muxers, and what those don't take in MPEG-4. Of a stream with two sound tracks it takes
-// the one that comes first.
+// Records through the muxers: pictures that those don't take in MPEG-4, and sound in AAC unless it is AAC or
+// MPEG audio. Of a stream with two sound tracks it takes the one that comes first.
 class CPackageRecorder : public IDataRecorder {
 public:
     CPackageRecorder(const PackageOrder& order, CRecordFile& file) : order_(order), file_(file) {}
@@ -45,6 +49,16 @@ private:
         void operator()(SGHandle handle) const { SG_DestroyHandle(handle); }
     };
 
+    // A frame that goes into the file behind the sound before it.
+    struct Held {
+        std::vector<std::uint8_t> payload;
+        SGFrameInfo frame;
+    };
+
+    Result Pack(const SGFrameInfo& frame);
+    template <typename IsDue>
+    Result PackHeld(IsDue isDue);
+    Result PutEncodedSound(const SGFrameInfo& frame);
     Result Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture);
     bool IsEncoding() const { return encoding_.width > 0; }
     bool CanBegin(const SP_FRAME_INFO& picture);
@@ -57,6 +71,8 @@ private:
     CMPEG4Encoder::Params encoding_;  // of all pictures, from the first one on
     bool hasKey_ = false;
     std::optional<int> track_;
+    CAacTrack encodedSound_{[this](const SGFrameInfo& frame) { return PutEncodedSound(frame) == Written; }};
+    std::deque<Held> held_;
 };
 
 }  // namespace qzplay

@@ -17,8 +17,7 @@ IDataRecorder::Result CSamplesRecorder::WriteSamples(const SP_FRAME_INFO&, const
 IDataRecorder::Result CSamplesRecorder::WriteSound(const SP_FRAME_INFO& frame,
                                                    const AudioDecodeOutput* sound) {
     if (!HasPicture()) return LeftOut;
-    // What nothing here decodes is left to the player. There is no silence of that kind.
-    if (!sound) return frame.encodeType == AudioCodec::AAC ? Put(Describe(frame)) : Lost;
+    if (!sound) return Lost;
     if (sound->length <= 0) return LeftOut;
     SGFrameInfo samples = Describe(frame);
     samples.payload = sound->pcm;

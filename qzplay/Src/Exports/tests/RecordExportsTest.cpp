@@ -179,6 +179,7 @@ TEST_F(RecordExports, WriteMp4FilesWithEveryPicture) {
         int type;
         const char* codecs;
     } cases[] = {{"bframes.zav", "bframes.h264", VEXO_RECORD_MP4, "h264\n"},
+                 {"plain.zav", "plain.h264", VEXO_RECORD_MP4, "h264\naac\n"},
                  {"h265.zav", "plain.h265", VEXO_RECORD_MP4, "hevc\naac\n"},
                  {"opengroups4.zav", "opengroups.h264", VEXO_RECORD_MP4_SPLIT, "h264\n"},
                  {"bframes.zav", nullptr, VEXO_RECORD_MP4_MPEG4, "mpeg4\n"}};

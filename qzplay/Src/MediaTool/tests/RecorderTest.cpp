@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <map>
 #include <optional>
@@ -126,6 +128,45 @@ TEST_F(RecorderTest, FollowsAStreamThatChanges) {
         EXPECT_EQ(done_.size(), files);
         EXPECT_EQ(count, 2 * written);
     }
+}
+
+// In a record each frame begins with "QZAV", its type, and 16 bytes further on its time stamp.
+TEST_F(RecorderTest, PutsEncodedSoundBesideItsPictures) {
+    constexpr int kInterval = 40, kFrames = 100;
+    ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("sound.zav")), 1);
+    for (int number = 0; number < kFrames; ++number) {
+        SP_FRAME_INFO frame = Picture(number, 100);
+        frame.timeStamp = static_cast<std::uint32_t>(number * kInterval + 1);
+        EXPECT_EQ(recorder_.Write(frame), IDataRecorder::Written);
+        frame.type = FrameType::Audio;
+        frame.encodeType = AudioCodec::G711a;
+        Bytes samples(2 * 8 * kInterval);
+        AudioDecodeOutput sound;
+        sound.pcm = samples.data();
+        sound.length = static_cast<int>(samples.size());
+        sound.sampleRate = 8000;
+        sound.bits = 16;
+        sound.channels = 1;
+        EXPECT_EQ(recorder_.Write(frame, nullptr, &sound), IDataRecorder::Written);
+    }
+    ASSERT_EQ(recorder_.Close(), 1);
+
+    const Bytes file = testkit::readFile(folder_ / "sound.zav");
+    const std::string magic = "QZAV";
+    int pictures = 0, sounds = 0, shown = 0;
+    for (auto at = file.begin(); (at = std::search(at, file.end(), magic.begin(), magic.end())) != file.end();
+         ++at) {
+        const int stamp = at[20] | at[21] << 8;
+        if (at[4] != 0xF0) {
+            ++pictures;
+            shown = stamp;
+            continue;
+        }
+        EXPECT_EQ(stamp, 1 + 128 * sounds++) << "each lasts 1024 samples";
+        EXPECT_LT(std::abs(stamp - shown), 128);
+    }
+    EXPECT_EQ(pictures, kFrames);
+    EXPECT_EQ(sounds, (kFrames * kInterval + 127) / 128);
 }
 
 TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {
