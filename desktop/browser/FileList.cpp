@@ -258,16 +258,16 @@ void CFileListEventImp::ResetFilter() {
 void CFileListEventImp::PlayRow(int row) {
     const auto rows = GetRecords();
     if (row < 0 || row >= std::ssize(rows)) return;
-    if (!controller_.IsInStep()) {
-        controller_.PlaySelectedRecords(page_.GetFocusWindow(), {row}, 0, 0);
-        return;
-    }
     const RecordRow& record = rows[static_cast<std::size_t>(row)];
-    controller_.PlaySelectedRecords(0, GetGroupRows(rows, record.group), 1,
-                                    static_cast<int>(record.streamKind));
+    const int plays = controller_.IsInStep()
+                          ? controller_.PlaySelectedRecords(0, GetGroupRows(rows, record.group), 1,
+                                                            static_cast<int>(record.streamKind))
+                          : controller_.PlaySelectedRecords(page_.GetFocusWindow(), {row}, 0, 0);
+    if (plays == 1) page_.BeginTrack();
 }
 
 void CFileListEventImp::SliceRow(int row) { page_.SelectSliceRecord(row); }
+void CFileListEventImp::ShowStart(int row) { page_.PreviewStart(row); }
 
 void CFileListEventImp::PlayMoment() {
     if (IsBusy()) return;

@@ -63,6 +63,7 @@ public:
 
     void PlayRow(int row);
     void SliceRow(int row);
+    void ShowStart(int row);
     void FilterRecords();
     void ResetFilter();
     void PlayMoment();

@@ -11,7 +11,8 @@
 
 namespace {
 
-enum : int { kList = 303, kDownload = 312, kPrevious = 326, kNext = 327, kNumber = 329, kSlicePreview = 331 };
+enum : int { kList = 303, kDownload = 312, kPrevious = 326, kNext = 327, kNumber = 329 };
+enum : int { kSlicePreview = 331, kStartPreview = 332 };  // of a row
 constexpr int kPageRows = 32;
 
 std::wstring Describe(const KW_SOFT_BASE::CKWDateTime& time) {
@@ -71,6 +72,7 @@ int CRecordPages::OnCreate() {
                                 GetLangText(L"Size"), GetLangText(L"File Path"), GetLangText(L"Type")})
         list_->InsertColumn(++column, name, 0, -1, -1);
     list_->AddMenuAction(GetLangText(L"SlicePreview"), kSlicePreview);
+    list_->AddMenuAction(GetLangText(L"StartPreview"), kStartPreview);
     return 1;
 }
 
@@ -174,7 +176,10 @@ void CRecordPages::OnListItemDblClick(tagNMHDR* header, long*) {
     browser_.PlayRow(page_ * kPageRows + Notice(header).item);
 }
 
-void CRecordPages::ListMenu_OnAction(int, int line) { browser_.SliceRow(page_ * kPageRows + line); }
+void CRecordPages::ListMenu_OnAction(int action, int line) {
+    const int row = page_ * kPageRows + line;
+    action == kSlicePreview ? browser_.SliceRow(row) : browser_.ShowStart(row);
+}
 
 void CRecordPages::OnListItemCheck(tagNMHDR* header, long*) {
     const int row = page_ * kPageRows + Notice(header).subItem;

@@ -18,7 +18,7 @@
 namespace {
 
 // Ids of buttons and menu items.
-constexpr int kSettings = 112, kFormat = 121, kHelp = 122, kAbout = 123, kSnapshots = 127;
+constexpr int kSettings = 112, kMap = 120, kFormat = 121, kHelp = 122, kAbout = 123, kSnapshots = 127;
 constexpr unsigned kCloseMessage = 16;
 constexpr unsigned kPatience = 1, kLongestStop = 10'000;  // a timer and its milliseconds
 
@@ -99,11 +99,17 @@ void CMainFrameEventImp::OnDlgFileDrop(const wchar_t* path) {
 void CMainFrameEventImp::OnToolBarCommand(int id) {
     if (id == kFormat)  // the answer opens the dialog
         mainPage_->GetPlayback().GetController().GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_FORMAT);
+    if (id == kMap) GetMap().Show();
     if (id == kSnapshots) mainPage_->GetPlayback().GetBrowser().ShowPictureList(GetUIWnd());
     if (id != kSettings) return;
-    if (!settings_) settings_ = std::make_unique<CSetDlgEventImp>(GetUIWnd());
+    if (!settings_) settings_ = std::make_unique<CSetDlgEventImp>(GetUIWnd(), GetMap());
     settings_->DoModal();
     mainPage_->GetPlayback().GetPlayWinManager().ShowTrace();
+}
+
+CMapDlgEventImp& CMainFrameEventImp::GetMap() {
+    if (!map_) map_ = std::make_unique<CMapDlgEventImp>(GetUIWnd());
+    return *map_;
 }
 
 int CMainFrameEventImp::Dlg_Close() {

@@ -7,6 +7,7 @@
 #include "desktop/main/MainPage.h"
 #include "desktop/main/ToolBar.h"
 #include "desktop/main/settings/SetDlg.h"
+#include "desktop/map/MapDlg.h"
 #include "desktop/uiframework/KWDialog.h"
 #include "desktop/uiframework/KWMenu.h"
 
@@ -31,6 +32,8 @@ public:
     void OnToolBarCommand(int id);
     void PopupMenu(int x, int y) { menu_->Popup(x, y); }
 
+    CMapDlgEventImp& GetMap();
+
 private:
     int Dlg_OnInitDialog(bool created) override;
     void OnDlgSize(unsigned type, int& width, int& height) override;
@@ -46,6 +49,7 @@ private:
     CKWMenu* menu_ = nullptr;
     std::unique_ptr<CToolBarEventImp> toolBar_;
     std::unique_ptr<CMainPageEventImp> mainPage_;
+    std::unique_ptr<CMapDlgEventImp> map_;
     std::unique_ptr<CSetDlgEventImp> settings_;
     std::vector<std::weak_ptr<IActivity>> activities_;
     bool closing_ = false;

@@ -38,6 +38,41 @@ void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring
 
 void CPlayback::SetExportPercent(int record, int value) { exports_->SetDownloadPercent(record, value); }
 
+// ---- Map ----
+
+void CPlayback::ExpectStartPosition(bool on) { frame_.GetMap().ExpectStartPosition(on); }
+
+void CPlayback::ShowStartPosition(const VEXO_MODULE::VideoGPS& gps) {
+    if (!GetController().IsAppClosing()) frame_.GetMap().ShowStartPosition(gps);
+}
+
+void CPlayback::BeginTrack() {
+    trackWindow_ = -1;
+    frame_.GetMap().ClearTrack();
+    frame_.GetMap().ExpectStartPosition(false);
+}
+
+// The map goes with the chosen window as soon as that plays.
+void CPlayback::OnFocusChanged() {
+    const int focus = GetFocusWindow();
+    if (focus == trackWindow_ || GetController().IsInStep() || !GetController().IsWindowPlaying(focus))
+        return;
+    trackWindow_ = focus;
+    frame_.GetMap().ClearTrack();
+}
+
+void CPlayback::AddTrackPoint(int window, const VEXO_MODULE::VideoGPS& gps) {
+    OnFocusChanged();  // it may play only now
+    if (trackWindow_ < 0) trackWindow_ = window;
+    if (window == trackWindow_) frame_.GetMap().AddTrackPoint(gps);
+}
+
+void CPlayback::ClearTrack(int window) {
+    if (window == trackWindow_) frame_.GetMap().EndTrack();
+}
+
+// ---- Main frame ----
+
 void CPlayback::OnEncryptedRecord(PlayHandle) {
     ShowMessageDialog(GetLangText(L"Don't support playing encrypted video!"), GetLangText(L"Notification"),
                       frame_.GetUIWnd());

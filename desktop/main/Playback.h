@@ -35,10 +35,17 @@ private:
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override;
     void SetExportPercent(int record, int value) override;
+    void ExpectStartPosition(bool on) override;
+    void ShowStartPosition(const VEXO_MODULE::VideoGPS& gps) override;
+    void BeginTrack() override;
+    void AddTrackPoint(int window, const VEXO_MODULE::VideoGPS& gps) override;
+    void ClearTrack(int window) override;
+    void OnFocusChanged() override;
     void OnEncryptedRecord(PlayHandle player) override;
     void ContinueClose() override;
 
     CMainFrameEventImp& frame_;
     std::shared_ptr<CFileListEventImp> browser_;
     std::unique_ptr<CDownloadRecordEventImp> exports_;
+    int trackWindow_ = -1;  // whose track the map shows; -1: the first that has one
 };

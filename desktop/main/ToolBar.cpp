@@ -24,25 +24,19 @@ struct LargeButton {
     const wchar_t* toolTip;
     ImageButtonStyle skin;
     bool needsMaps = false;
-    bool exists = false;  // the window that it opens
 };
 constexpr LargeButton kLargeButtons[] = {
     {kMap, LangKey(L"Map"), {L"map_nor.png", L"map_hover.png", L"map_down.png", L"map_dis.png"}, true},
     {kFormat,
      LangKey(L"Formatting"),
      {L"brush_nor.png", L"brush_hover.png", L"brush_down.png", L"brush_dis.png"},
-     true,
      true},
     {kConfig,
      LangKey(L"Config"),
-     {L"config_nor.png", L"config_hover.png", L"config_down.png", L"config_dis.png"},
-     false,
-     true},
+     {L"config_nor.png", L"config_hover.png", L"config_down.png", L"config_dis.png"}},
     {kSnapshots,
      LangKey(L"ScreenshotDownload"),
-     {L"picDownload_nor.png", L"picDownload_hover.png", L"picDownload_down.png", L"picDownload_dis.png"},
-     false,
-     true},
+     {L"picDownload_nor.png", L"picDownload_hover.png", L"picDownload_down.png", L"picDownload_dis.png"}},
 };
 
 constexpr ImageButtonStyle kMaxButton{L"max-normal.png", L"max-hover.png", L"max-press.png", L"max-dis.png"};
@@ -88,7 +82,6 @@ int CToolBarEventImp::OnCreate() {
         button->SetSkin(&skin);
         button->SetToolTipText(GetLangText(each.toolTip));
         button->Create(L"", shown, {left, 5, left + kSize, 5 + kSize}, GetUIWnd(), each.id);
-        button->EnableWindow(each.exists);
         left += kStep;
     }
     return 1;

@@ -21,6 +21,7 @@
 #include "desktop/main/Failure.h"
 #include "desktop/main/KeepAwake.h"
 #include "desktop/main/MainFrame.h"
+#include "desktop/map/WebView.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "platform/library.h"
 #include "platform/thread.h"
@@ -101,6 +102,7 @@ void start(std::unique_ptr<CMainFrameEventImp>& frame) {
 int main(int argc, char** argv) {
     makeDisksAbsolute();
     ChooseKWPlatform();
+    PrepareWebViews();
     QApplication application(argc, argv);
     setUpToolkit(application);
     InstallCrashHandler();

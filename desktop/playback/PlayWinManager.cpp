@@ -87,6 +87,7 @@ void CPlayWinManagerEventImp::OnFocusWndChanged(int newId, int oldId) {
         videoWindow_->SetSubWinRecordState(oldId, 0);
     }
     controller.ChangeAudio(newId, oldId);
+    page_.OnFocusChanged();
 
     videoWindow_->SetDrawRect(1);
     CKWPlayProgressPanel& timeLine = page_.GetTimeLine().GetPlayProgressPanel();

@@ -5,6 +5,7 @@
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlayWinManager.h"
+#include "desktop/playback/StartPreviewLogic.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/vexomodule/PlayModule.h"
@@ -16,15 +17,18 @@ CPlaybackPage::~CPlaybackPage() = default;
 void CPlaybackPage::Create(void* parent, std::shared_ptr<CCommonPlayLogic> playLogic,
                            const CAppConfig& settings) {
     controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), std::move(playLogic), settings);
-    slicePreview_ = CSlicePreviewUILogic::CreateInstance(weak_from_this(), VEXO_MODULE::CreatePlayModule());
-    watermark_ = CWatermarkDlg::CreateInstance(VEXO_MODULE::CreatePlayModule());
+    const auto module = VEXO_MODULE::CreatePlayModule();
+    slicePreview_ = CSlicePreviewUILogic::CreateInstance(weak_from_this(), module);
+    startPreview_ = CStartPreviewLogic::CreateInstance(weak_from_this(), *module);
+    watermark_ = CWatermarkDlg::CreateInstance(module);
     timeLine_ = std::make_unique<CMainTimeLineEventImp>(parent, *this);
     windows_ = std::make_unique<CPlayWinManagerEventImp>(parent, *this, settings);
     windows_->ShowTrace();
-    const auto tick = [](int, void* controller) {
-        static_cast<CPlayManagerUILogic*>(controller)->OnSecond();
+    const auto tick = [](int, void* page) {
+        static_cast<CPlaybackPage*>(page)->controller_->OnSecond();
+        static_cast<CPlaybackPage*>(page)->startPreview_->OnSecond();
     };
-    seconds_.Start(1000, tick, controller_.get());
+    seconds_.Start(1000, tick, this);
 }
 
 // ---- Records taken along as files ----
@@ -137,6 +141,13 @@ void CPlaybackPage::HideSliceRange() {
 void CPlaybackPage::OnSlicePreviewClosed() {
     controller_->StartPendingPlay();
     ContinueClose();
+}
+
+// ---- Map ----
+
+void CPlaybackPage::PreviewStart(int row) {
+    if (controller_->CheckBusy() == CPlayManagerUILogic::BUSY_NONE)
+        startPreview_->GetStartPos(GetRecords()[static_cast<std::size_t>(row)].GetPath());
 }
 
 // ---- Notices ----

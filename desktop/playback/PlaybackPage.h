@@ -14,6 +14,7 @@ class CPlayManagerUILogic;
 class CPlayWinManagerEventImp;
 class CSlicePreviewUILogic;
 class CWatermarkDlg;
+class CStartPreviewLogic;
 
 // Where records are watched: the video windows, the time line, and the controller behind both. The controller
 // sees the program through this page, which shows it what is its own: windows, layouts, time line and play
@@ -76,6 +77,10 @@ public:
     void ShowSliceRange(std::uint32_t start, std::uint32_t end) override;
     void HideSliceRange() override;
     void OnSlicePreviewClosed() override;
+    void PreviewStart(int row) override;
+    // Another window was chosen.
+    virtual void OnFocusChanged() {}
+
     // Both ask for it, and whoever has the rows shows it.
     void SetRecordHighlight(int /*row*/, bool /*on*/) override {}
 
@@ -86,6 +91,7 @@ private:
     std::shared_ptr<CPlayManagerUILogic> controller_;
     std::shared_ptr<CSlicePreviewUILogic> slicePreview_;
     std::shared_ptr<CWatermarkDlg> watermark_;
+    std::shared_ptr<CStartPreviewLogic> startPreview_;
     std::unique_ptr<CMainTimeLineEventImp> timeLine_;
     std::unique_ptr<CPlayWinManagerEventImp> windows_;
     CKWTimer seconds_;

@@ -106,6 +106,13 @@ public:
 
     // ---- Map and main frame ----
 
+    // The user wants to see on the map where this row begins.
+    virtual void PreviewStart(int /*row*/) {}
+    // Until the map has the answer, and for a moment after it, the track is left out.
+    virtual void ExpectStartPosition(bool /*on*/) {}
+    virtual void ShowStartPosition(const VEXO_MODULE::VideoGPS& /*gps*/) {}
+    // The user plays something: its track is the one to follow from now on.
+    virtual void BeginTrack() {}
     virtual void AddTrackPoint(int /*window*/, const VEXO_MODULE::VideoGPS& /*gps*/) {}
     // The record of this window has ended, and with it its track.
     virtual void ClearTrack(int /*window*/) {}

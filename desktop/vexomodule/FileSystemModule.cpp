@@ -11,6 +11,7 @@
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/RecordCut.h"
 #include "desktop/vexomodule/RecordExport.h"
+#include "desktop/vexomodule/StartSearch.h"
 #include "infra/Utils/Path.h"
 #include "platform/file.h"
 #include "qzplay/include/FileReader.h"
@@ -165,9 +166,8 @@ public:
         return stopped != nullptr;
     }
 
-    // Nobody asks for places yet.
-    int StartPreview(const std::string&) override { return 0; }
-    int SetTimeOver() override { return 0; }
+    int StartPreview(const std::string& path) override { return startSearch_.Begin(path); }
+    int SetTimeOver() override { return startSearch_.End(); }
 
 private:
     // The number that a disk of the last count has in this list; -1 when it isn't there any more.
@@ -183,6 +183,7 @@ private:
     const std::shared_ptr<IRecordAccess> records_ = std::make_shared<CLibraryRecords>();
     std::vector<VEXO_DISK_INFO> disks_;  // of the last count
     std::shared_ptr<CRecordExport> export_;
+    CStartSearch startSearch_{listener_};
 };
 
 }  // namespace

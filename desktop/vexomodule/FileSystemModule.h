@@ -83,7 +83,8 @@ public:
     // is gone.
     virtual int RecordDownloadStop() = 0;
 
-    // Reads a record for onGPSInfo alone, until SetTimeOver.
+    // Reads a record for onGPSInfo alone, as fast as it can be read. That ends with SetTimeOver or with the
+    // next one; nothing more is told then.
     virtual int StartPreview(const std::string& path) = 0;
     virtual int SetTimeOver() = 0;
 };

@@ -1,13 +1,16 @@
 #include "desktop/main/settings/MapPage.h"
 
+#include <utility>
+
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/LangText.h"
 #include "desktop/main/settings/SettingsLook.h"
+#include "desktop/map/MapDlg.h"
+#include "desktop/map/MapHtmlView.h"
 
 namespace {
 
 enum : int { kGps = 777, kOffline = 778, kThird = 780, kFolder = 785, kBrowseFolder = 786 };
-enum : int { kOfflineMap = 0, kThirdMap = 2 };  // MapType
 
 constexpr ImageRadioBox kChoice{L"radio_check.png",   L"radio_check.png",   L"radio_check.png",
                                 L"radio_uncheck.png", L"radio_uncheck.png", L"radio_uncheck.png",
@@ -15,7 +18,7 @@ constexpr ImageRadioBox kChoice{L"radio_check.png",   L"radio_check.png",   L"ra
 
 }  // namespace
 
-CMapPage::CMapPage(void* parent) : view_(CreateKWView(this)) {
+CMapPage::CMapPage(void* parent, CMapDlgEventImp& map) : map_(map), view_(CreateKWView(this)) {
     view_->Create(nullptr, L"Map", 0, kPagePlace, parent, 0);
 }
 
@@ -36,8 +39,8 @@ int CMapPage::OnCreate() {
     CreateKWControls(*this, GetUIWnd(), controls);
 
     const CAppConfig& config = *CAppConfig::GetInstance();
-    offline_->SetCheck(config.MapType == kOfflineMap);
-    third_->SetCheck(config.MapType == kThirdMap);
+    offline_->SetCheck(config.MapType == MAP_OFFLINE);
+    third_->SetCheck(config.MapType == MAP_SERVICE);
     gps_->SetCheck(config.ShowGPS);
     folder_->SetWindowTextW(config.MapPath.c_str());
     folder_->EnableWindow(0);  // it changes by Browse alone
@@ -51,14 +54,16 @@ void CMapPage::RADIO_OnClicked(int checked, int id, tagPOINT) {
         return;
     }
     // One of them stays chosen.
-    config.MapType = id == kOffline ? kOfflineMap : kThirdMap;
     offline_->SetCheck(id == kOffline);
     third_->SetCheck(id == kThird);
+    const int type = id == kOffline ? MAP_OFFLINE : MAP_SERVICE;
+    if (std::exchange(config.MapType, type) != type) map_.SetMapType(type);
 }
 
 void CMapPage::BTN_OnClicked(int) {
     const std::wstring chosen = BrowseForFolder(*folder_, GetUIWnd(), L'#');
     if (chosen.empty()) return;
     CAppConfig::GetInstance()->MapPath = chosen;
+    map_.SetMapPath(chosen);
     folder_->SetWindowTextW(chosen.c_str());
 }

@@ -2,10 +2,12 @@
 
 #include "desktop/uiframework/KWControls.h"
 
+class CMapDlgEventImp;
+
 // Which map shows where the recorder was, and from where it takes its pictures.
 class CMapPage final : public IKWViewEvent, public IKWRadioBoxEvent, public IKWButtonEvent {
 public:
-    explicit CMapPage(void* parent);
+    CMapPage(void* parent, CMapDlgEventImp& map);
 
     CKWView* GetView() const { return view_; }
 
@@ -14,6 +16,7 @@ private:
     void RADIO_OnClicked(int checked, int id, tagPOINT at) override;
     void BTN_OnClicked(int id) override;
 
+    CMapDlgEventImp& map_;
     CKWView* const view_;
     CKWRadioBox* offline_ = nullptr;
     CKWRadioBox* third_ = nullptr;

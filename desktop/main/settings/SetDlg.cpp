@@ -13,15 +13,16 @@ namespace {
 enum : int { kCommon = 720, kWindow = 721, kMap = 776 };
 
 // Shows the page or hides it. It is made when it is shown for the first time.
-template <class Page>
-void show(std::unique_ptr<Page>& page, bool shown, void* parent) {
-    if (shown && !page) page = std::make_unique<Page>(parent);
+template <class Page, class... Arguments>
+void show(std::unique_ptr<Page>& page, bool shown, Arguments&&... arguments) {
+    if (shown && !page) page = std::make_unique<Page>(arguments...);
     if (page) page->GetView()->ShowWindow(shown);
 }
 
 }  // namespace
 
-CSetDlgEventImp::CSetDlgEventImp(void* parent) : dialog_(CreateKWDialog(this, parent, 0)) {
+CSetDlgEventImp::CSetDlgEventImp(void* parent, CMapDlgEventImp& map)
+    : mapDlg_(map), dialog_(CreateKWDialog(this, parent, 0)) {
     SetUpDialog(*dialog_, DialogFrame::tallWithClose, GetLangText(L"Config"), 900, 640);
 }
 
@@ -57,7 +58,7 @@ void CSetDlgEventImp::RADIO_OnClicked(int, int id, tagPOINT) {
     mapTab_->SetCheck(id == kMap);
     show(common_, id == kCommon, GetUIWnd());
     show(window_, id == kWindow, GetUIWnd());
-    show(map_, id == kMap, GetUIWnd());
+    show(map_, id == kMap, GetUIWnd(), mapDlg_);
 }
 
 int CSetDlgEventImp::Dlg_Close() {

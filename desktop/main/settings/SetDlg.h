@@ -12,7 +12,8 @@
 // writes "config.xml". Pages keep their state while the dialog is closed.
 class CSetDlgEventImp final : public IKWDialogEvent, public IKWRadioBoxEvent {
 public:
-    explicit CSetDlgEventImp(void* parent);
+    // The map follows what is changed here.
+    CSetDlgEventImp(void* parent, CMapDlgEventImp& map);
     ~CSetDlgEventImp() override;
 
     void DoModal();
@@ -22,6 +23,7 @@ private:
     int Dlg_Close() override;
     void RADIO_OnClicked(int checked, int id, tagPOINT at) override;
 
+    CMapDlgEventImp& mapDlg_;
     CKWDialog* const dialog_;
     CKWRadioBox* commonTab_ = nullptr;
     CKWRadioBox* windowTab_ = nullptr;

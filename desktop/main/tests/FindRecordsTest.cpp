@@ -12,7 +12,9 @@
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWThreadEx.h"
 #include "desktop/main/MainFrame.h"
+#include "desktop/map/WebView.h"
 #include "desktop/uiframework/KWFramework.h"
+#include "desktop/vexomodule/tests/RecordWithPositions.h"
 #include "infra/Utils/PackedTime.h"
 #include "platform/thread.h"
 #include "qzfs/tests/TestDisk.h"
@@ -30,6 +32,7 @@ protected:
     FindRecords() {
         ::setenv("VAULTINE_SOUND", ("virtual:" + (folder / "heard.wav").string()).c_str(), 1);
         std::filesystem::current_path(folder.path());  // the settings go there
+        PrepareWebViews();
         BindKWApplication(qApp);
         SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
         CAppConfig::GetInstance()->softwareuse = L"0";  // with the button that erases disks
@@ -93,6 +96,19 @@ protected:
         Click("Search", std::move(answers));
         runUntil([&] { return Button(Window(), "Search")->isEnabled(); });
     }
+    // Of the first row.
+    void ChooseFromMenu(const char* text) {
+        const auto click = [this](const QWidget& in, QPoint at, int button) {
+            const QPoint point = in.mapToGlobal(at);
+            input(QString("mousemove %1 %2 click %3").arg(point.x()).arg(point.y()).arg(button));
+        };
+        click(*List().viewport(), List().visualItemRect(List().item(0, 1)).center(), 3);
+        const auto* const menu = List().findChild<QMenu*>();
+        runUntil([&] { return menu->isVisible(); });
+        for (QAction* const action : menu->actions())
+            if (action->text() == text) return click(*menu, menu->actionGeometry(action).center(), 1);
+        ADD_FAILURE() << "no " << text;
+    }
     void Drop(const char* name) {
         static_cast<IKWDialogEvent&>(*frame_).OnDlgFileDrop((folder / name).wstring().c_str());
     }
@@ -152,18 +168,58 @@ TEST_F(FindRecords, AndSeeAllOfOneAtAGlance) {
     ::setenv("VAULTINE_DISKS", (other.path() + ":" + disk.path()).c_str(), 1);
     Search(1);
 
-    const auto click = [this](const QWidget& in, QPoint at, int button) {
-        const QPoint point = in.mapToGlobal(at);
-        input(QString("mousemove %1 %2 click %3").arg(point.x()).arg(point.y()).arg(button));
-    };
-    click(*List().viewport(), List().visualItemRect(List().item(0, 1)).center(), 3);
-    const auto* const menu = List().findChild<QMenu*>();
-    runUntil([&] { return menu->isVisible(); });
-    click(*menu, menu->actionGeometry(menu->actions().front()).center(), 1);
+    ChooseFromMenu("Slice preview");
     runUntil([this] { return IsMarked(); });
     Click("SlicePreview");
     runUntil([this] { return Plays(); });
 }
+
+#ifndef __SANITIZE_ADDRESS__  // the web engine's threads crash its leak check
+// On the real map: where the record begins, and the way as it plays.
+TEST_F(FindRecords, AndWhereTheRecorderWas) {
+    constexpr int kUnit = 3600;  // a thousandth of a degree
+    const TestDisk other, disk;
+    {
+        std::vector<std::pair<std::int32_t, std::int32_t>> way(5);  // it looked for satellites first
+        for (int i = 0; i < 10'000; ++i) way.emplace_back(kUnit * (10 + i), kUnit * 20);
+        const auto partition = disk.write();
+        Quzon::QZFS::addRecord(*partition, {.start = Time(9), .end = Time(10)},
+                               RecordWithPositions("numbers.zav", way));
+        ASSERT_TRUE(partition->Close());
+    }
+    ::setenv("VAULTINE_DISKS", (other.path() + ":" + disk.path()).c_str(), 1);
+    CAppConfig::GetInstance()->ShowGPS = true;
+    Search(1);
+
+    // Longitudes in thousandths of a degree.
+    const auto track = [this] {
+        std::vector<long> longitudes;
+        for (QWidget* const each : Window().findChildren<QWidget*>()) {
+            auto* const page = dynamic_cast<IWebView*>(each);
+            if (!page) continue;
+            page->Run("document.title = track.map(place => Math.round(1000 * place[0]))");
+            for (const QString& longitude : each->property("title").toString().split(','))
+                longitudes.push_back(longitude.toLong());
+        }
+        return longitudes;
+    };
+    const std::vector<long> start{10};
+    bool gaveUp = true;  // as a slow machine may
+    QTimer notices;
+    QObject::connect(&notices, &QTimer::timeout, [&gaveUp] {
+        if (QWidget* const notice = QApplication::activeModalWidget()) gaveUp = notice->close();
+    });
+    notices.start(10);
+    while (std::exchange(gaveUp, false)) {
+        ChooseFromMenu("Show the start on the map");
+        runUntil([&] { return gaveUp || track() == start; });
+    }
+    emit List().cellDoubleClicked(0, 1);
+    runUntil([&] { return track().size() > 20; });
+    const std::vector<long> shown = track();
+    for (std::size_t i = 1; i < shown.size(); ++i) EXPECT_EQ(shown[i], shown[i - 1] + 1);
+}
+#endif
 
 TEST_F(FindRecords, InTheFolderOfADroppedFile) {
     std::filesystem::create_directory(folder / "records");

@@ -13,6 +13,8 @@
 #include "desktop/base/LangText.h"
 #include "desktop/main/settings/SetDlg.h"
 #include "desktop/main/tests/OwnSettings.h"
+#include "desktop/map/MapDlg.h"
+#include "desktop/map/tests/StandInPage.h"
 
 namespace {
 
@@ -48,6 +50,13 @@ public:
         field->clearFocus();
     }
     bool close() { return window_->close(); }
+    // Brings the map up. The page has been loaded then.
+    StandInPage& showMap() {
+        map_.Show();
+        page_->whenLoaded();
+        page_->Calls();
+        return *page_;
+    }
     // What a message says that comes up meanwhile; it is closed. Who is asked for a folder chooses this one.
     template <typename Action>
     std::wstring told(Action action, const std::string& chosen = {}) {
@@ -81,7 +90,11 @@ private:
         return nullptr;
     }
 
-    CSetDlgEventImp dialog_{nullptr};
+    StandInPage* page_ = nullptr;
+    CMapDlgEventImp map_{nullptr, [this](QWidget*, std::function<void()> whenLoaded) {
+                             return page_ = new StandInPage(std::move(whenLoaded));
+                         }};
+    CSetDlgEventImp dialog_{nullptr, map_};
     QWidget* const window_ = static_cast<QWidget*>(dialog_.GetUIWnd());
 };
 
@@ -179,6 +192,21 @@ TEST_F(Settings, ChosenFolders) {
     EXPECT_EQ(browse(map, "tiles"), L"");
     EXPECT_EQ(browse(map, std::string(200, 'd')), GetLangText(L"The path is too long. Please select again!"));
     EXPECT_EQ(fs::path(config.MapPath), root + "tiles/");
+}
+
+TEST_F(Settings, OfTheMapHoldAtOnce) {
+    config.softwareuse = L"0";
+    Dialog dialog;
+    StandInPage& page = dialog.showMap();
+    dialog.click("Map");
+    dialog.click("GoogleOffLineMap");
+    EXPECT_EQ(page.Calls(), "load GoogleOffLine.html");
+    page.whenLoaded();
+    page.Calls();
+    dialog.click("GoogleOffLineMap");
+    EXPECT_EQ(page.Calls(), "");
+    dialog.told([&] { dialog.browse(2); }, folder.path());
+    EXPECT_EQ(page.Calls(), "|SetMapPath(\"file://" + folder.path().string() + "/\")");
 }
 
 TEST_F(Settings, WindowsNeedChannelsOfTheirOwn) {

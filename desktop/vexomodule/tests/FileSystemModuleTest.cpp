@@ -3,14 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <condition_variable>
 #include <cstdlib>
 #include <filesystem>
+#include <mutex>
 #include <sstream>
 #include <thread>
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "desktop/vexomodule/tests/ExportListener.h"
+#include "desktop/vexomodule/tests/RecordWithPositions.h"
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/PackedTime.h"
@@ -175,6 +178,41 @@ TEST_F(FileSystemModule, EndsWhenTheDiskIsGone) {
         EXPECT_EQ(disks->RecordDownloadStop(), 1);
     }
     EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+TEST_F(FileSystemModule, TellsThePositionsOfOneRecordAtATime) {
+    struct Listener : IFileSystemModuleListener {
+        void onGPSInfo(const VideoGPS& gps) override {
+            const std::lock_guard lock(mutex);
+            longitudes.push_back(gps.longitude);
+            changed.notify_one();
+        }
+        std::vector<int> WaitFor(int longitude) {
+            std::unique_lock lock(mutex);
+            changed.wait(lock, [&] { return !longitudes.empty() && longitudes.back() == longitude; });
+            return std::exchange(longitudes, {});
+        }
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::vector<int> longitudes;
+    };
+    const TestDisk disk;
+    addOne(disk, RecordWithPositions("plain.zav", {{0, 0}, {1, 1}, {2, 2}}));
+    ASSERT_EQ(Attach(disk.path()).disks.size(), 1u);
+    const std::string onDisk = pathOf(Search(0).at(0)), file = folder / "file.zav";
+    writeFile(file, RecordWithPositions("plain.zav", {{3, 3}, {4, 4}, {5, 5}}));
+
+    Listener heard;
+    const auto preview = module->CreateFileSystem(heard);
+    EXPECT_EQ(preview->StartPreview(folder / "missing.zav"), 0);
+    EXPECT_EQ(preview->SetTimeOver(), 0);
+    EXPECT_EQ(preview->StartPreview(onDisk), 1);
+    EXPECT_EQ(heard.WaitFor(2), (std::vector{0, 1, 2}));
+    EXPECT_EQ(preview->StartPreview(onDisk), 1);
+    EXPECT_EQ(preview->StartPreview(file), 1);
+    const std::vector<int> both = heard.WaitFor(5);
+    EXPECT_TRUE(std::ranges::is_sorted(both));  // nothing of the first came after it
+    EXPECT_EQ(preview->SetTimeOver(), 1);
 }
 
 // ---- Cuts ----
