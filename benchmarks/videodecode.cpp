@@ -1,4 +1,4 @@
-// A 1080p H.264 stream from the file to the last picture, against ffmpeg on as many threads.
+// Streams from the file to the last picture, against ffmpeg on as many threads.
 #include <string>
 
 #include "benchmarks/Bench.h"
@@ -10,13 +10,20 @@ namespace {
 
 using namespace qzplay;
 
-void decode(const std::string& path, int threads, int expected) {
+struct Clip {
+    std::string path;
+    int encodeType;
+    int width, height;
+};
+
+void decode(const Clip& clip, int threads, int expected) {
     test::TestPool pool;
     CVideoDecode decoder(pool, nullptr);
     decoder.SetInt32(PropertyId::DecodeThreads, threads);
     VideoDecodeOutput picture;
     int pictures = 0;
-    for (const test::CodedFrame& frame : test::readClip(path, VideoCodec::H264, 1920, 1080)) {
+    for (const test::CodedFrame& frame :
+         test::readClip(clip.path, clip.encodeType, clip.width, clip.height)) {
         VideoDecodeInput input;
         input.payload = frame.info.payload;
         input.payloadLength = frame.info.payloadLength;
@@ -33,17 +40,23 @@ void decode(const std::string& path, int threads, int expected) {
 
 int main() {
     const testkit::TempFolder folder;
-    const std::string path = (folder / "1080p.h264").string();
+    const Clip large{(folder / "1080p.h264").string(), VideoCodec::H264, 1920, 1080};
+    const Clip small{(folder / "576i.m4v").string(), VideoCodec::MPEG4, 704, 576};
     bench::run(
-        "ffmpeg -nostdin -f lavfi -i testsrc2=size=1920x1080:rate=25:duration=20 -pix_fmt yuv420p -c:v "
-        "libx264 "
-        "-preset veryfast -g 50 -b:v 6M " +
-        path);
-    for (const int threads : {1, 4}) {
-        const std::string name = "decode 500 pictures of 1080p, threads " + std::to_string(threads);
-        const std::string peer =
-            "ffmpeg -nostdin -threads " + std::to_string(threads) + " -i " + path + " -benchmark -f null -";
-        bench::compare(
-            name.c_str(), [&] { decode(path, threads, 500); }, "ffmpeg", [&] { bench::run(peer); }, 5);
-    }
+        "ffmpeg -nostdin -f lavfi -i testsrc2=size=1920x1080:rate=25:duration=20 -pix_fmt yuv420p "
+        "-c:v libx264 -preset veryfast -g 50 -b:v 6M " +
+        large.path);
+    bench::run(
+        "ffmpeg -nostdin -f lavfi -i testsrc2=size=704x576:rate=25:duration=20,noise=alls=8:allf=t "
+        "-c:v mpeg4 -bf 2 -g 50 -b:v 3M " +
+        small.path);
+    const auto compare = [](const std::string& name, const Clip& clip, int threads) {
+        const std::string peer = "ffmpeg -nostdin -threads " + std::to_string(threads) + " -i " + clip.path +
+                                 " -benchmark -f null -";
+        bench::compare((name + ", threads " + std::to_string(threads)).c_str(),
+                       [&] { decode(clip, threads, 500); }, "ffmpeg", [&] { bench::run(peer); }, 5);
+    };
+    compare("decode 500 pictures of 1080p", large, 1);
+    compare("decode 500 pictures of 1080p", large, 4);
+    compare("decode 500 pictures of MPEG-4", small, 1);
 }

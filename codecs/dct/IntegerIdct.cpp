@@ -195,16 +195,37 @@ void Mpeg4IntegerIdctStore(const std::int16_t* block, bool topHalf, std::uint8_t
     }
 }
 
+void Mpeg4IntegerIdctAdd(const std::int16_t* block, bool topHalf, std::uint8_t* to, std::ptrdiff_t pitch) {
+    __m128i out[8];
+    if (topHalf)
+        transform<true>(block, out);
+    else
+        transform<false>(block, out);
+    const __m128i zero = _mm_setzero_si128();
+    for (int i = 0; i < 8; ++i, to += pitch) {
+        const __m128i before = _mm_unpacklo_epi8(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(to)), zero);
+        const __m128i sum = _mm_adds_epi16(before, out[i]);
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_packus_epi16(sum, sum));
+    }
+}
+
 #else
 
 void Mpeg4IntegerIdct(std::int16_t* block) { Mpeg4IntegerIdctPlain(block); }
 
 void Mpeg4IntegerIdctStore(const std::int16_t* block, bool, std::uint8_t* to, std::ptrdiff_t pitch) {
+    for (int i = 0; i < 8; ++i) std::memset(to + i * pitch, 0, 8);
+    Mpeg4IntegerIdctAdd(block, false, to, pitch);
+}
+
+void Mpeg4IntegerIdctAdd(const std::int16_t* block, bool, std::uint8_t* to, std::ptrdiff_t pitch) {
     std::int16_t copy[64];
     std::memcpy(copy, block, sizeof copy);
     Mpeg4IntegerIdctPlain(copy);
-    for (int i = 0; i < 64; ++i)
-        to[i / 8 * pitch + i % 8] = static_cast<std::uint8_t>(std::clamp<int>(copy[i], 0, 255));
+    for (int i = 0; i < 64; ++i) {
+        std::uint8_t& sample = to[i / 8 * pitch + i % 8];
+        sample = static_cast<std::uint8_t>(std::clamp(sample + copy[i], 0, 255));
+    }
 }
 
 #endif

@@ -14,6 +14,8 @@ void Mpeg4IntegerIdct(std::int16_t* block);
 // Writes 8 rows of 8 samples, clipped to 0..255, and leaves the block as it is. With `topHalf` the caller
 // knows that rows 4 to 7 of the block are zero: the same result in less time.
 void Mpeg4IntegerIdctStore(const std::int16_t* block, bool topHalf, std::uint8_t* to, std::ptrdiff_t pitch);
+// The same, but adds to the samples that are there.
+void Mpeg4IntegerIdctAdd(const std::int16_t* block, bool topHalf, std::uint8_t* to, std::ptrdiff_t pitch);
 
 // The definition, for processors without a version of their own and for tests.
 void Mpeg4IntegerIdctPlain(std::int16_t* block);

@@ -1,5 +1,6 @@
 #include "qzplay/Src/VideoDecode/FFmpegDecoder.h"
 #include "qzplay/Src/VideoDecode/MjpegDecode.h"
+#include "qzplay/Src/VideoDecode/Mpeg4Decoder.h"
 #include "qzplay/Src/VideoDecode/VideoDecode.h"
 
 namespace qzplay {
@@ -20,6 +21,8 @@ public:
                 break;
             case VideoCodec::MJPEG:
                 return std::make_unique<MjpegDecode>();
+            case VideoCodec::MPEG4:
+                return std::make_unique<Mpeg4Decoder>();
             default:
                 break;
         }

@@ -35,7 +35,8 @@ Sums playBack(GraphPlayer& player) {
 TEST(PlayGraph, ShowsEveryPictureOfARecord) {
     for (const auto& [record, clip] : {std::pair{"plain.zav", "plain.h264"},
                                        {"h265.zav", "plain.h265"},
-                                       {"bframes.zav", "bframes.h264"}}) {
+                                       {"bframes.zav", "bframes.h264"},
+                                       {"bframes.m4v", "bframes.m4v"}}) {
         SCOPED_TRACE(record);
         GraphPlayer player;
         player.open(testkit::clip(record));
@@ -68,7 +69,8 @@ TEST(PlayGraph, PlaysEveryPictureBackward) {
                                        {"bframes.zav", "bframes.h264"},
                                        {"opengroups.zav", "bframes.h265"},
                                        {"opengroups4.zav", "opengroups.h264"},
-                                       {"longgroup.zav", "longgroup.h264"}}) {
+                                       {"longgroup.zav", "longgroup.h264"},
+                                       {"bframes.m4v", "bframes.m4v"}}) {
         SCOPED_TRACE(record);
         GraphPlayer player;
         player.open(testkit::clip(record));

@@ -106,6 +106,7 @@ constexpr Clip kPlain{"plain.h264", VideoCodec::H264, 320, 240};
 constexpr Clip kBidirectional{"bframes.h264", VideoCodec::H264, 320, 240};
 constexpr Clip kCropped{"cropped.h264", VideoCodec::H264, 350, 286};
 constexpr Clip kH265{"bframes.h265", VideoCodec::H265, 320, 240};
+constexpr Clip kMpeg4{"bframes.m4v", VideoCodec::MPEG4, 320, 240};
 
 std::vector<CodedFrame> read(const Clip& clip) {
     return readClip(testkit::clip(clip.name), clip.encodeType, clip.width, clip.height);
@@ -147,7 +148,8 @@ TEST(VideoDecode, PicturesEqualThoseOfFfmpegAndCarryTheirOwnRecords) {
 }
 
 TEST(VideoDecode, PicturesCanComeEarly) {
-    for (const Clip& clip : {kPlain, Clip{"plain.h265", VideoCodec::H265, 320, 240}}) {
+    for (const Clip& clip : {kPlain, Clip{"plain.h265", VideoCodec::H265, 320, 240},
+                             Clip{"plain.m4v", VideoCodec::MPEG4, 320, 240}}) {
         SCOPED_TRACE(clip.name);
         Player player;
         player.decoder.SetInt32(PropertyId::DecodeThreads, 8);
@@ -167,19 +169,22 @@ TEST(VideoDecode, PicturesCanComeEarly) {
 
 // Decoding begins at the key frame of an open group and ends soon: pictures before it lack what they need.
 TEST(VideoDecode, NoPictureIsBrokenBehindAnOpenKeyFrame) {
-    const auto want = testkit::pictureSums(testkit::clip("opengroups.h264"));
-    const auto frames = readClip(testkit::clip("opengroups.h264"), VideoCodec::H264, 160, 120);
-    const auto key = std::find_if(frames.begin() + 1, frames.end(), [](const CodedFrame& frame) {
-        return frame.info.subType == VideoSubType::Key;
-    });
-    for (int count = 1; count <= 12; ++count) {
-        Player player;
-        for (int i = 0; i < count; ++i) player.play(key[i].info);
-        player.finish();
-        ASSERT_FALSE(player.shown.empty()) << count;
-        for (const Shown& picture : player.shown)
-            EXPECT_NE(std::find(want.begin(), want.end(), picture.checksum), want.end())
-                << "frame " << picture.record.number - key->info.number << " of " << count;
+    for (const Clip& clip : {Clip{"opengroups.h264", VideoCodec::H264, 160, 120}, kMpeg4}) {
+        SCOPED_TRACE(clip.name);
+        const auto want = testkit::pictureSums(testkit::clip(clip.name));
+        const auto frames = read(clip);
+        const auto key = std::find_if(frames.begin() + 1, frames.end(), [](const CodedFrame& frame) {
+            return frame.info.subType == VideoSubType::Key;
+        });
+        for (int count = 1; count <= 12; ++count) {
+            Player player;
+            for (int i = 0; i < count; ++i) player.play(key[i].info);
+            player.finish();
+            ASSERT_FALSE(player.shown.empty()) << count;
+            for (const Shown& picture : player.shown)
+                EXPECT_NE(std::find(want.begin(), want.end(), picture.checksum), want.end())
+                    << "frame " << picture.record.number - key->info.number << " of " << count;
+        }
     }
 }
 
@@ -188,7 +193,7 @@ TEST(VideoDecode, NoPictureIsLostWhenSizeAndCodecChange) {
     player.decoder.SetInt32(PropertyId::DecodeThreads, 3);
     std::vector<std::string> want;
     std::vector<int> numbers;
-    for (const Clip& clip : {kBidirectional, kCropped, kH265, kPlain}) {
+    for (const Clip& clip : {kBidirectional, kCropped, kH265, kMpeg4, kPlain}) {
         for (const std::string& sum : testkit::pictureSums(testkit::clip(clip.name))) want.push_back(sum);
         for (const CodedFrame& frame : read(clip)) player.play(frame.info);
     }
@@ -196,7 +201,7 @@ TEST(VideoDecode, NoPictureIsLostWhenSizeAndCodecChange) {
     ASSERT_EQ(player.shown.size(), want.size());
     for (std::size_t i = 0; i < want.size(); ++i)
         EXPECT_EQ(player.shown[i].checksum, want[i]) << "picture " << i;
-    EXPECT_EQ(player.closings, (std::vector<int>{0, 0, 0}));
+    EXPECT_EQ(player.closings, (std::vector<int>{0, 0, 0, 0}));
 }
 
 TEST(VideoDecode, DamageCostsNoMoreThanItsGroup) {
@@ -237,6 +242,20 @@ TEST(VideoDecode, DamageAndManyThreadsLeavePoolFramesToGoOn) {
     Player player;
     player.decoder.SetInt32(PropertyId::DecodeThreads, 64);
     for (const CodedFrame& frame : frames) ASSERT_GE(player.play(frame.info), 0) << frame.info.number;
+}
+
+TEST(VideoDecode, UnusualMpeg4PlaysToo) {
+    const testkit::TempFolder folder;
+    const auto path = folder / "clip.m4v";
+    for (const char* options : {"-flags +qpel", "-data_partitioning 1", "-s 1280x720"}) {
+        testkit::makeWithFfmpeg(
+            testkit::inputClip("bframes.m4v") + "-frames:v 30 -c:v mpeg4 -bf 2 " + options, path);
+        Player player;
+        for (const CodedFrame& frame : readClip(path, VideoCodec::MPEG4, 320, 240)) player.play(frame.info);
+        player.finish();
+        EXPECT_EQ(player.shown.size(), 30u) << options;
+        EXPECT_EQ(player.pool.held(), 0);
+    }
 }
 
 TEST(VideoDecode, OtherPictureFormatsComeAs420) {
