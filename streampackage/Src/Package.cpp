@@ -23,6 +23,27 @@ int find(std::span<const int> list, int value, int first) {
     return at == list.end() ? 0 : static_cast<int>(at - list.begin()) + first;
 }
 
+int describedSubType(int subType) {
+    switch (subType) {
+        case VideoSubType::Key:
+            return 1;
+        case VideoSubType::Predicted:
+            return 2;
+        case VideoSubType::Bidirectional:
+            return 3;
+        case VideoSubType::KeyJpeg:
+            return 9;
+        case VideoSubType::KeySmart:
+            return 25;
+        case VideoSubType::ReferencePredicted:
+            return 26;
+        case VideoSubType::KeySmartLong:
+            return 27;
+        default:
+            return 0;
+    }
+}
+
 }  // namespace
 
 int SecondEncodeNumber(int frameType, int encodeType) {
@@ -73,6 +94,29 @@ int CPackage::CheckFrame(const SGFrameInfo& frame) const {
         return SGResult::Unsupported;
     }
     return frame.payload && frame.payloadLength > 0 ? SGResult::Ok : SGResult::Failure;
+}
+
+SGFrameDescription CPackage::DescribeFrame(const SGFrameInfo& frame) {
+    SGFrameDescription description;
+    if (frame.type == FrameType::Data) {
+        description.type = 'X';
+        return description;
+    }
+    description.valid = true;
+    description.encodeType = SecondEncodeNumber(frame.type, frame.encodeType);
+    if (frame.type == FrameType::Audio) {
+        description.type = 'A';
+        description.sampleRate = static_cast<int>(frame.sampleRate);
+        description.bitRate = static_cast<int>(frame.audioBitRate);
+        description.channels = static_cast<int>(frame.channels);
+        return description;
+    }
+    description.type = 'V';
+    description.subType = describedSubType(frame.subType);
+    description.width = static_cast<int>(frame.width);
+    description.height = static_cast<int>(frame.height);
+    description.frameRate = static_cast<int>(frame.frameRate);
+    return description;
 }
 
 std::uint32_t CPackage::Deliver(std::span<const std::uint8_t> data, int seekMode, std::int64_t position,

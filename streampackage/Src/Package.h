@@ -49,6 +49,8 @@ protected:
 
     // Why a frame cannot be packed, or Ok.
     int CheckFrame(const SGFrameInfo& frame) const;
+    // All but its times.
+    static SGFrameDescription DescribeFrame(const SGFrameInfo& frame);
     // Hands one piece to the caller and returns how much of it was taken. Without an output function all is.
     std::uint32_t Deliver(std::span<const std::uint8_t> data, int seekMode, std::int64_t position,
                           const SGFrameDescription* frame = nullptr);

@@ -7,6 +7,8 @@
 #include "streampackage/Src/asfpacket/AsfPacket.h"
 #include "streampackage/Src/avipacket/AviPacket.h"
 #include "streampackage/Src/mp4packet/Mp4Packet.h"
+#include "streampackage/Src/pspacket/PsPacket.h"
+#include "streampackage/Src/tspacket/TsPacket.h"
 #include "streampackage/Src/wavpacket/WavPacket.h"
 #include "streampackage/Src/zavpacket/ZavPacket.h"
 
@@ -16,6 +18,8 @@ using Quzon::StreamPackage::CAsfPacket;
 using Quzon::StreamPackage::CAviPacket;
 using Quzon::StreamPackage::CMp4Packet;
 using Quzon::StreamPackage::CPackage;
+using Quzon::StreamPackage::CPsPacket;
+using Quzon::StreamPackage::CTsPacket;
 using Quzon::StreamPackage::CWavPacket;
 using Quzon::StreamPackage::CZavPacket;
 namespace LogLevel = Quzon::Infra::LogLevel;
@@ -37,6 +41,17 @@ CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
         case SGContainer::MP4:
         case SGContainer::MOV:
             return new CMp4Packet(callbacks, type);
+        case SGContainer::PS:
+        case SGContainer::QzPS:
+        case SGContainer::GaysPS:
+        case SGContainer::GdPS:
+        case SGContainer::CdjfPS:
+            return new CPsPacket(callbacks, type);
+        case SGContainer::TS:
+        case SGContainer::CdjfTS:
+        case SGContainer::TzdzTS:
+        case SGContainer::QzTS:
+            return new CTsPacket(callbacks, type);
         case SGContainer::WAV:
             return new CWavPacket(callbacks);
         default:

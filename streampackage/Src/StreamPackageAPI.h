@@ -40,6 +40,18 @@ enum : int {
 
     ASF = 1,
     ASFBroadcast = 5,  // without an end: no index, nothing written twice
+
+    // Transport and program streams; all but the first of each are made for single makers and platforms.
+    TS = 10,
+    CdjfTS = 22,
+    TzdzTS = 24,
+    QzTS = 25,
+    PS = 11,
+    QzPS = 17,
+    GaysPS = 18,
+    GdPS = 20,
+    CdjfPS = 21,
+
     AVI = 2,
     ZAV = 3,
     WAV = 16,

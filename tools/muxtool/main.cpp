@@ -31,7 +31,7 @@ constexpr char kUsage[] =
     "muxtool [OPTION…] VIDEO OUTPUT\n"
     "  VIDEO             an elementary stream, such as in.h264 or in.h265; or sound alone\n"
     "  --type N          container type: 3, a ZAV record file, when not given; 1 ASF (5 as a broadcast),\n"
-    "                    2 AVI, 14 MP4, 16 WAV\n"
+    "                    2 AVI, 10 TS, 11 PS, 14 MP4, 16 WAV\n"
     "  --audio FILE      sound: .alaw, .mulaw, .aac or .mp2\n"
     "  --start TIME      local time of the first picture, \"2024-03-15 09:00:00\"; now when not given\n"
     "  --key-file FILE   encrypts all frames with the 16, 24 or 32 bytes in it\n"
@@ -277,13 +277,21 @@ void packSound(const Options& options) {
     muxer.finish();
 }
 
+bool isProgramOrTransportStream(int type) {
+    constexpr int kTypes[] = {SGContainer::TS,     SGContainer::CdjfTS, SGContainer::TzdzTS,
+                              SGContainer::QzTS,   SGContainer::PS,     SGContainer::QzPS,
+                              SGContainer::GaysPS, SGContainer::GdPS,   SGContainer::CdjfPS};
+    return std::ranges::count(kTypes, type) > 0;
+}
+
 // What a muxer would leave out without a word.
 void refuseWhatGetsLost(const Options& options) {
     const bool isRecord = options.type == SGContainer::ZAV || options.type == SGContainer::ZAVToo;
     if (!options.keyFile.empty() && !isRecord) throw runtime_error("only ZAV records can be encrypted");
     if (!options.watermark.empty() && !isRecord) throw runtime_error("only ZAV records can be marked");
-    if (!isRecord && options.type != SGContainer::WAV && isSound(options.video))
-        throw runtime_error("such a file begins with a picture");
+    const bool takesSoundAlone =
+        isRecord || options.type == SGContainer::WAV || isProgramOrTransportStream(options.type);
+    if (!takesSoundAlone && isSound(options.video)) throw runtime_error("such a file begins with a picture");
 }
 
 void run(const Options& options) {

@@ -66,27 +66,6 @@ KindPair dataKind(int subType) {
     return {Kind::PrivateData, static_cast<std::uint8_t>(subType)};
 }
 
-int describedSubType(int subType) {
-    switch (subType) {
-        case VideoSubType::Key:
-            return 1;
-        case VideoSubType::Predicted:
-            return 2;
-        case VideoSubType::Bidirectional:
-            return 3;
-        case VideoSubType::KeyJpeg:
-            return 9;
-        case VideoSubType::KeySmart:
-            return 25;
-        case VideoSubType::ReferencePredicted:
-            return 26;
-        case VideoSubType::KeySmartLong:
-            return 27;
-        default:
-            return 0;
-    }
-}
-
 KindPair kindOf(const SGFrameInfo& frame) {
     if (frame.type == FrameType::Video) return videoKind(frame.subType, frame.encodeType);
     return frame.type == FrameType::Audio ? KindPair{Kind::Audio, 0} : dataKind(frame.subType);
@@ -378,27 +357,9 @@ std::span<const std::uint8_t> CZavPacket::PutHeader(const SGFrameInfo& frame, co
 }
 
 void CZavPacket::Describe(const SGFrameInfo& frame, const Stamps& stamps) {
-    last_ = {};
+    last_ = DescribeFrame(frame);
     last_.presentationTime = last_.decodingTime = stamps.timeStamp;
-    if (frame.type == FrameType::Data) {
-        last_.type = 'X';
-        return;
-    }
-    last_.valid = true;
-    last_.encodeType = SecondEncodeNumber(frame.type, frame.encodeType);
-    if (frame.wallClock != 0 && !stampWithCurrentTime_) last_.dateTime = stamps.dateTime;
-    if (frame.type == FrameType::Audio) {
-        last_.type = 'A';
-        last_.sampleRate = static_cast<int>(frame.sampleRate);
-        last_.bitRate = static_cast<int>(frame.audioBitRate);
-        last_.channels = static_cast<int>(frame.channels);
-        return;
-    }
-    last_.type = 'V';
-    last_.subType = describedSubType(frame.subType);
-    last_.width = static_cast<int>(frame.width);
-    last_.height = static_cast<int>(frame.height);
-    last_.frameRate = static_cast<int>(frame.frameRate);
+    if (last_.valid && frame.wallClock != 0 && !stampWithCurrentTime_) last_.dateTime = stamps.dateTime;
 }
 
 }  // namespace Quzon::StreamPackage

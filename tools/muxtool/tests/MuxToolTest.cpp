@@ -131,6 +131,29 @@ TEST(MuxTool, MakesMp4Files) {
                 testkit::readFile(testkit::clip("tone.aac")));
 }
 
+TEST(MuxTool, MakesProgramAndTransportStreams) {
+    const testkit::TempFolder folder;
+    for (const char* type : {"10", "11"}) {
+        SCOPED_TRACE(type);
+        const auto output = folder / "ours";
+        const auto run = [&](const std::string& input) {
+            const std::string command =
+                testkit::quoted(MUXTOOL) + " --type " + type + " " + input + " " + testkit::quoted(output);
+            return std::system(command.c_str());
+        };
+        const std::string tone = testkit::quoted(testkit::clip("tone.aac"));
+        ASSERT_EQ(run("--audio " + tone + " " + testkit::quoted(testkit::clip("bframes.h264"))), 0);
+        EXPECT_EQ(testkit::pictureSums(output), testkit::pictureSums(testkit::clip("bframes.h264")));
+        const auto heard = [&] {
+            return testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(output) +
+                                     " -map 0:a -c copy -f adts -");
+        };
+        EXPECT_TRUE(heard() == testkit::readFile(testkit::clip("tone.aac")));
+        ASSERT_EQ(run(tone), 0);
+        EXPECT_TRUE(heard() == testkit::readFile(testkit::clip("tone.aac"))) << "sound alone";
+    }
+}
+
 TEST(MuxTool, NeverWritesOverItsInput) {
     const testkit::TempFolder folder;
     const Bytes clip = testkit::readFile(testkit::clip("plain.h264"));

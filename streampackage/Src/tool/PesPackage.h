@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+
+#include "streampackage/Src/Package.h"
+#include "streampackage/Src/tool/PesWriter.h"
+#include "streampackage/Src/tool/StreamClock.h"
+
+namespace Quzon::StreamPackage {
+
+// The muxers of program and transport streams: each frame leaves as whole packets, handed out at once, and
+// what was written so far plays. Pictures begin with a key frame.
+class CPesPackage : public CPackage {
+public:
+    using CPackage::CPackage;
+    int InputData(const SGFrameInfo& frame) final;
+
+protected:
+    using Times = CStreamClock::Times;
+
+    // When the stream begins that this frame is the first of.
+    virtual std::int64_t StartTime(const SGFrameInfo& frame) const = 0;
+    virtual Times NextTimes(const SGFrameInfo& frame);
+    // Put the frame into out_. False for one that the format can't hold.
+    virtual bool PutPicture(const SGFrameInfo& frame, const Times& times) = 0;
+    virtual bool PutSound(const SGFrameInfo& frame, const Times& times) = 0;
+
+    CStreamWriter out_;
+
+private:
+    CStreamClock clock_;
+    std::int64_t length_ = 0;  // of the stream so far
+    bool hasKey_ = false;
+};
+
+}  // namespace Quzon::StreamPackage

@@ -1,0 +1,73 @@
+#include "streampackage/Src/tool/StreamClock.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "streampackage/Src/tool/AudioTool.h"
+
+namespace Quzon::StreamPackage {
+
+namespace {
+
+constexpr std::int64_t kSecond = 1'000'000;
+constexpr std::int64_t kSoundLimit = kSecond / 10;     // pieces of sound come in bursts
+constexpr std::int64_t kReorderedLimit = kSecond / 2;  // or so many pictures
+constexpr std::int64_t kReorderedPictures = 8;
+constexpr std::uint32_t kMostMissing = 1000;
+
+}  // namespace
+
+std::int64_t CStreamClock::Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted,
+                                  std::int64_t limit) {
+    const bool hasBegun = std::exchange(track.hasBegun, true);
+    if (frame.timeStamp != 0) {
+        // Stamps may count 16 bits.
+        if (stamp_) stamped_ += static_cast<std::int16_t>(frame.timeStamp - *stamp_) * std::int64_t{1000};
+        stamp_ = frame.timeStamp;
+        const bool stands = std::exchange(track.stamp, frame.timeStamp) == frame.timeStamp;
+        const std::int64_t late = stamped_ - counted - track.moved;
+        if (!stands && (!hasBegun || std::abs(late) > limit)) track.moved += late;
+    }
+    return counted + track.moved;
+}
+
+std::int64_t CStreamClock::TicksOf(std::int64_t microseconds) const {
+    return std::max<std::int64_t>(start_.value_or(0) + (microseconds - offset_) * 9 / 100, 0);
+}
+
+CStreamClock::Times CStreamClock::NextPicture(const SGFrameInfo& frame) {
+    SGFrameInfo picture = frame;
+    picture.timeStamp = 0;  // of that clock only the count is wanted
+    const PictureTimes counted = clock_.NextPicture(picture);
+    const auto [rate, per] = clock_.Rate();
+    const auto interval = static_cast<std::int64_t>(kSecond * per / rate);
+    isReordered_ = isReordered_ || counted.display != counted.decoding;
+
+    // Without stamps that go on, numbers tell what is missing.
+    const std::uint32_t last = std::exchange(number_, frame.number);
+    const bool isStamped = frame.timeStamp != 0 && pictures_.stamp != frame.timeStamp;
+    if (!isStamped && last != 0 && frame.number > last + 1 && frame.number - last <= kMostMissing)
+        pictures_.moved += (frame.number - last - 1) * interval;
+
+    const std::int64_t limit =
+        isReordered_ ? std::max(kReorderedLimit, kReorderedPictures * interval) : interval / 4;
+    const std::int64_t display = Follow(pictures_, frame, counted.display, limit);
+    const std::int64_t decoding = display - counted.display + counted.decoding;
+    if (!std::exchange(hasOffset_, true)) offset_ = decoding;
+    Times times;
+    times.decoding = lastDecoding_ = std::max(TicksOf(decoding), lastDecoding_ + 1);
+    times.display = std::max(TicksOf(display), times.decoding);
+    return times;
+}
+
+std::int64_t CStreamClock::NextSound(const SGFrameInfo& frame) {
+    const std::int64_t counted = std::llround(heard_ * 1000);
+    const double duration = GetAudioFrameDuration(frame);
+    heard_ += duration;
+    const std::int64_t time = Follow(sound_, frame, counted, duration > 0 ? kSoundLimit : 0);
+    if (!std::exchange(hasOffset_, true)) offset_ = time;
+    return TicksOf(time);
+}
+
+}  // namespace Quzon::StreamPackage
