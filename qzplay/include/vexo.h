@@ -1024,6 +1024,9 @@ enum {
     /* Such a file plays only when the recording has ended. It has the same sound. */
     VEXO_RECORD_MP4 = 5,
     VEXO_RECORD_MP4_SPLIT = 7, /* each frame in a box of its own */
+    /* Transport and program streams play while they are written. */
+    VEXO_RECORD_TS = 9,
+    VEXO_RECORD_PS = 10,
     /* The same with every picture in MPEG-4, as the others have it where a format can't hold what came. The
      * ZAV record has all sound and data. */
     VEXO_RECORD_AVI_MPEG4 = 4,

@@ -23,6 +23,8 @@ enum : int {
     MP4Encoded = 6,
     MP4Split = 7,  // each frame in a box of its own
     MP4SplitEncoded = 8,
+    TS = 9,
+    PS = 10,
     ZAVEncoded = 11,
     ZAV = 12,
     Last = 12,

@@ -29,6 +29,8 @@ constexpr struct {
     {RecordType::MP4Encoded, {.container = SGContainer::MP4, .encodesAll = true}},
     {RecordType::MP4Split, {.container = SGContainer::MP4Split}},
     {RecordType::MP4SplitEncoded, {.container = SGContainer::MP4Split, .encodesAll = true}},
+    {RecordType::TS, {.container = SGContainer::TS}},
+    {RecordType::PS, {.container = SGContainer::PS}},
     {RecordType::ZAV, {.container = SGContainer::ZAV}},
     {RecordType::ZAVEncoded, {.container = SGContainer::ZAV, .encodesAll = true, .keepsEverything = true}},
 };

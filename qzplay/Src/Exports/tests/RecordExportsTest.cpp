@@ -172,8 +172,8 @@ TEST_F(RecordExports, ConvertToAviWithEveryPicture) {
     }
 }
 
-TEST_F(RecordExports, WriteMp4FilesWithEveryPicture) {
-    const std::string path = (folder_ / "copy.mp4").string();
+TEST_F(RecordExports, WriteFilesOfAllKindsWithEveryPicture) {
+    const std::string path = (folder_ / "copy").string();
     const struct {
         const char *source, *pictures;
         int type;
@@ -182,6 +182,8 @@ TEST_F(RecordExports, WriteMp4FilesWithEveryPicture) {
                  {"plain.zav", "plain.h264", VEXO_RECORD_MP4, "h264\naac\n"},
                  {"h265.zav", "plain.h265", VEXO_RECORD_MP4, "hevc\naac\n"},
                  {"opengroups4.zav", "opengroups.h264", VEXO_RECORD_MP4_SPLIT, "h264\n"},
+                 {"h265.zav", "plain.h265", VEXO_RECORD_TS, "hevc\naac\n"},
+                 {"bframes.zav", "bframes.h264", VEXO_RECORD_PS, "h264\n"},
                  {"bframes.zav", nullptr, VEXO_RECORD_MP4_MPEG4, "mpeg4\n"}};
     for (const auto& [source, pictures, type, codecs] : cases) {
         SCOPED_TRACE(source);
