@@ -182,7 +182,8 @@ TEST_F(RecordExports, WriteFilesOfAllKindsWithEveryPicture) {
                  {"plain.zav", "plain.h264", VEXO_RECORD_MP4, "h264\naac\n"},
                  {"h265.zav", "plain.h265", VEXO_RECORD_MP4, "hevc\naac\n"},
                  {"opengroups4.zav", "opengroups.h264", VEXO_RECORD_MP4_SPLIT, "h264\n"},
-                 {"h265.zav", "plain.h265", VEXO_RECORD_TS, "hevc\naac\n"},
+                 // These are listed with their programme, too.
+                 {"h265.zav", "plain.h265", VEXO_RECORD_TS, "hevc\naac\n\nhevc\naac\n"},
                  {"bframes.zav", "bframes.h264", VEXO_RECORD_PS, "h264\n"},
                  {"bframes.zav", nullptr, VEXO_RECORD_MP4_MPEG4, "mpeg4\n"}};
     for (const auto& [source, pictures, type, codecs] : cases) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "infra/Records/ParserRecord.h"
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/SoundStream.h"
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/VideoStream.h"
 
 namespace Quzon::StreamParser {
 

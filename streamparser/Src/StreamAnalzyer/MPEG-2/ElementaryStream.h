@@ -6,10 +6,8 @@
 #include <optional>
 #include <vector>
 
-#include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/PacketTrail.h"
-#include "streamparser/Src/Tools/FrameRateEstimator.h"
 
 namespace Quzon::StreamParser {
 
@@ -67,67 +65,5 @@ struct StreamTrack {
 // Which of the sounds this frame belongs to, and how many there are.
 void TellChannel(const std::vector<StreamTrack>& tracks, const StreamTrack& track, SP_FRAME_INFO& sound);
 StreamTrack CreateTrack(int id, bool isVideo, IFrameCallBack& callback, FrameBytes bytes);
-
-class CVideoStream final : public CElementaryStream, private IFrameCallBack {
-public:
-    CVideoStream(IFrameCallBack& callback, FrameBytes bytes) : CElementaryStream(callback, bytes) {}
-
-    void SetCodec(int encodeType) override;
-    void Add(const StreamPacket& packet) override;
-    void End() override;
-    void Reset() override;
-
-private:
-    // How frames are cut.
-    enum class Cut {
-        Unknown,
-        Headers,     // where the codec says
-        TimeStamps,  // a packet with a time stamp begins one
-        Markers      // that packets carry
-    };
-    int OnFrame(SP_FRAME_INFO& frame) override;
-    void FindCodec();
-    void CutByHeaders();
-    void AddMarked(const StreamPacket& packet);
-    void EndMarked();
-    void HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end);
-    void FillRate(SP_FRAME_INFO& frame, bool hasTime);
-    void Number(SP_FRAME_INFO& frame, const std::optional<PesTimes>& times);
-
-    Cut cut_ = Cut::Unknown;
-    int encodeType_ = 0;
-    std::unique_ptr<IStreamAnalzyer> analyser_;
-    std::int64_t analysed_ = 0;  // so far the analyser has seen the payload
-    int markedSubType_ = 0;
-    bool isOpen_ = false;  // a packet that can begin a frame has come
-
-    VideoFormat told_;  // by the last sequence header
-    CFrameRateEstimator estimator_;
-    double measured_ = 0;
-    int pictures_ = 0;
-    int number_ = 0;   // of the last one, with those that are missing
-    double due_ = -1;  // when the next one would be decoded, 90 kHz
-};
-
-// A PES packet makes one frame. Sound in frames of its own comes in whole ones: what runs over the end of a
-// packet waits for the next.
-class CSoundStream final : public CElementaryStream {
-public:
-    CSoundStream(IFrameCallBack& callback, FrameBytes bytes) : CElementaryStream(callback, bytes) {}
-
-    void SetCodec(int encodeType) override;
-    void Add(const StreamPacket& packet) override;
-    void End() override;
-    void Reset() override;
-
-private:
-    void EndPacket();
-    bool IsSameKind(int encodeType) const;
-    void HandOut(std::size_t at, std::size_t length, double seconds);
-
-    int encodeType_ = 0;
-    std::size_t missing_ = 0;  // payload of the open PES packet
-    bool isOpen_ = false;
-};
 
 }  // namespace Quzon::StreamParser

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Records/ParserRecord.h"
+#include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/Tools/ParseTools.h"
 
 namespace Quzon::StreamParser {
@@ -74,6 +75,7 @@ int CPSStream::FlushRemainder(CLogicData& input, IFrameCallBack& callback) {
 
 void CPSStream::Reset() {
     for (StreamTrack& track : tracks_) track.stream->Reset();
+    hasKey_ = false;
 }
 
 bool CPSStream::SetParam(std::string_view name, std::int64_t value) {

@@ -1,9 +1,10 @@
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/SoundStream.h"
+
 #include <algorithm>
 #include <utility>
 
 #include "infra/Records/FrameRecord.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
-#include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
 
 namespace Quzon::StreamParser {
 

@@ -69,6 +69,7 @@ int CTSStream::FlushRemainder(CLogicData& input, IFrameCallBack& callback) {
 
 void CTSStream::Reset() {
     for (StreamTrack& track : tracks_) track.stream->Reset();
+    hasKey_ = false;
     tables_.Clear();
 }
 

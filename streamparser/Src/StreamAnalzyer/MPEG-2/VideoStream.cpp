@@ -1,14 +1,14 @@
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/VideoStream.h"
+
 #include <algorithm>
 #include <cmath>
 #include <tuple>
 #include <utility>
 
 #include "infra/Records/ParserRecord.h"
-#include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/MPEG2ESParser.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
 #include "streamparser/Src/ESParse/StartCode.h"
-#include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
