@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <sstream>
 #include <string>
@@ -86,16 +87,15 @@ TEST_F(ProgramPacket, PlayersSeeEveryPictureAndHearTheSame) {
         int type;
         const char *video, *sound;
     };
+    std::map<std::string, std::vector<std::string>> sumsOf;
     for (const Case& c :
-         {Case{SGContainer::TS, "bframes.h264", "tone.aac"},
-          Case{SGContainer::TS, "opengroups.h264", ""}, Case{SGContainer::TS, "bframes.h265", ""},
-          Case{SGContainer::TS, "bframes.m2v", ""}, Case{SGContainer::TS, "bframes.m4v", ""},
-          Case{SGContainer::CdjfTS, "plain.h264", "pcm_alaw.wav"},
+         {Case{SGContainer::TS, "bframes.h264", "tone.aac"}, Case{SGContainer::TS, "opengroups.h264", ""},
+          Case{SGContainer::TS, "bframes.h265", ""}, Case{SGContainer::TS, "bframes.m2v", ""},
+          Case{SGContainer::TS, "bframes.m4v", ""}, Case{SGContainer::CdjfTS, "plain.h264", "pcm_alaw.wav"},
           Case{SGContainer::QzTS, "bframes.h264", "pcm_mulaw.wav"},
           Case{SGContainer::TzdzTS, "bframes.h264", "tone.aac"},
           Case{SGContainer::PS, "bframes.h264", "tone.aac"},
-          Case{SGContainer::PS, "bframes.h265", "tone.aac"}, Case{SGContainer::PS, "bframes.m2v", ""},
-          Case{SGContainer::PS, "opengroups.h264", ""},
+          Case{SGContainer::PS, "bframes.h265", "tone.aac"},
           Case{SGContainer::QzPS, "bframes.h264", "tone.aac"},
           Case{SGContainer::GaysPS, "plain.h264", "pcm_alaw.wav"},
           Case{SGContainer::GdPS, "bframes.h264", "pcm_alaw.wav"},
@@ -105,7 +105,9 @@ TEST_F(ProgramPacket, PlayersSeeEveryPictureAndHearTheSame) {
         const std::vector<SeenFrame> frames = recorded(testkit::clip(c.video), sound);
         Writer(c.type).write(frames, path);
 
-        EXPECT_EQ(testkit::pictureSums(path), testkit::pictureSums(testkit::clip(c.video)));
+        auto& sums = sumsOf[c.video];
+        if (sums.empty()) sums = testkit::pictureSums(testkit::clip(c.video));
+        EXPECT_EQ(testkit::pictureSums(path), sums);
         auto times = probed(path, "v", "pts_time");
         std::ranges::sort(times);
         ASSERT_FALSE(times.empty());

@@ -11,6 +11,7 @@
 #include "streamparser/Src/ParserMethod/Formats.h"
 #include "streamparser/Src/ParserMethod/tests/ProbedPackets.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/HikPsStream.h"
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/TSPackets.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "testkit/Testkit.h"
 
@@ -142,6 +143,38 @@ TEST_F(ProgramStream, DamageCostsOnlyWhatItHits) {
                       }));
         }
     }
+}
+
+// Recorders leave it out where a picture is too long for it.
+TEST_F(ProgramStream, PacketsMayLackTheirLength) {
+    const auto path = folder / "clip";
+    testkit::makeWithFfmpeg(std::string(kPicture) + "-c:v mpeg2video -f vob", path);
+    Data file = testkit::readFile(path);
+    const auto whole = payloadsOf(framesOf(StreamType::PS, file), FrameType::Video);
+    const Data packet{0, 0, 1, 0xE0};
+    for (auto at = file.begin();
+         (at = std::search(at, file.end(), packet.begin(), packet.end())) != file.end(); ++at)
+        at[4] = at[5] = 0;
+    for (const std::size_t piece : {0, 1, 1000})
+        EXPECT_TRUE(payloadsOf(framesOf(StreamType::PS, file, piece), FrameType::Video) == whole) << piece;
+}
+
+TEST(TransportStream, TheMapOfTheProgrammeCanTellADate) {
+    const Data section{0x02, 0xB0, 31, 0,    1, 0xC1, 0,    0, 0xE1, 0, 0xF0, 8, 0xFF, 6,
+                       24,   3,    15, 9,    7, 5,  //
+                       0x1B, 0xE1, 0,  0xF0, 0, 0x0F, 0xE1, 1, 0xF0, 0, 1,    2, 3,    4};
+    const auto program = ReadTSProgram(section);
+    ASSERT_TRUE(program && program->time);
+    EXPECT_EQ(std::pair(program->time->year, program->time->second), std::pair(2024, 5));
+    ASSERT_EQ(program->streams.size(), 2u);
+    EXPECT_EQ(std::pair(program->streams[1].pid, program->streams[1].type), std::pair(0x101, 0x0F));
+    // Its lengths are claims.
+    for (std::size_t at = 0; at < section.size(); ++at)
+        for (const std::uint8_t value : {0, 1, 255}) {
+            Data damaged = section;
+            damaged[at] = value;
+            ReadTSProgram(Bytes(damaged).first(section.size() - at));
+        }
 }
 
 TEST_F(ProgramStream, TheFirstProgrammeWithPicturesPlays) {
