@@ -1,0 +1,240 @@
+#include "codecs/video/svac/LayerDecoder.h"
+
+#include <algorithm>
+#include <new>
+#include <optional>
+#include <vector>
+
+#include "codecs/video/svac/LoopFilter.h"
+#include "codecs/video/svac/PictureState.h"
+#include "codecs/video/svac/SliceDecoder.h"
+
+namespace codecs::svac {
+
+namespace {
+
+constexpr int kDistances = 512;
+
+// The region of each macroblock, the first one that has it. A hostile list can have as many regions as
+// macroblocks, all as large as the picture: what is taken already is passed over at once.
+std::vector<std::int32_t> mapRegions(const std::vector<Region>& regions, int columns, int rows) {
+    std::vector<std::int32_t> map(static_cast<std::size_t>(columns) * rows, PictureState::kBackground);
+    std::vector<int> nextFree(static_cast<std::size_t>(columns) + 1);
+    for (int row = 0; row < rows; ++row) {
+        for (int column = 0; column <= columns; ++column) nextFree[static_cast<std::size_t>(column)] = column;
+        const auto free = [&](int column) {
+            while (nextFree[static_cast<std::size_t>(column)] != column) {
+                int& next = nextFree[static_cast<std::size_t>(column)];
+                next = nextFree[static_cast<std::size_t>(next)];
+                column = next;
+            }
+            return column;
+        };
+        for (std::size_t i = 0; i < regions.size(); ++i) {
+            const Region& region = regions[i];
+            if (row < region.top || row > region.bottom) continue;
+            const int end = std::min(region.right + 1, columns);
+            for (int column = free(std::clamp(region.left, 0, columns)); column < end;
+                 column = free(column)) {
+                map[static_cast<std::size_t>(row) * columns + column] = static_cast<std::int32_t>(i);
+                nextFree[static_cast<std::size_t>(column)] = column + 1;
+            }
+        }
+    }
+    return map;
+}
+
+}  // namespace
+
+struct LayerDecoder::State {
+    State(std::uint32_t flags, Messages& log) : cpuFlags(flags), messages(log) {}
+
+    struct Reference {
+        std::shared_ptr<Frame> frame;
+        bool isGivenOut = false;
+    };
+
+    std::uint32_t cpuFlags;
+    Messages& messages;
+    FramePool pool;
+    PictureState picture;
+    std::vector<Region> regions;  // those that the picture's map was made of
+    Reference newer, older;
+    std::shared_ptr<Frame> lastB;  // the larger layer may still need it
+    std::shared_ptr<Frame> output;
+    int lastOutput = -1;  // its distance
+
+    std::optional<FrameFormat> formatOf(const SequenceHeader& sequence, int layer);
+    Result begin(const Slice& slice, const FrameFormat& format);
+    void setReferences();
+    void updateRegions(const Slice& slice);
+    void finish();
+    void chooseOutput(PictureType type);
+    const Frame* find(int distance, const FrameFormat& larger) const;
+};
+
+std::optional<FrameFormat> LayerDecoder::State::formatOf(const SequenceHeader& sequence, int layer) {
+    if (sequence.chromaFormat < 0 || sequence.chromaFormat > 2) {
+        messages.tell("error chroma format: %d", sequence.chromaFormat);
+        return std::nullopt;
+    }
+    const int depth = sequence.lumaDepthAbove8;
+    if (depth != sequence.chromaDepthAbove8 || (depth != 0 && depth != 2)) {
+        messages.tell("unsupport bit depth format, luma %d, chroma %d", 8 + depth,
+                      8 + sequence.chromaDepthAbove8);
+        return std::nullopt;
+    }
+    const int side = layer > 0 ? 32 : 16;
+    return FrameFormat{sequence.columns * side, sequence.rows * side,
+                       static_cast<Chroma>(sequence.chromaFormat), 8 + depth};
+}
+
+Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format) {
+    picture.frame = nullptr;
+    if (slice.header.firstMacroblock != 0 && !slice.sequence.hasRegions) return Result::Invalid;
+    if (newer.frame && newer.frame->format() != format) newer = older = {};
+    auto frame = pool.take(format);
+    if (!frame) {
+        messages.tell("alloc frame buffer error!");
+        return Result::OutOfMemory;
+    }
+    frame->mark = slice.mark;
+    frame->layer = slice.header.layer;
+    frame->type = slice.header.type;
+    frame->distance = 2 * slice.header.distance;
+
+    picture.firstSlice += static_cast<std::uint32_t>(picture.filters.size());
+    picture.filters.clear();
+    picture.kernels = &kernelsFor(format.bitDepth, cpuFlags);
+    if (picture.columns != format.width / 16 || picture.rows != format.height / 16) {
+        picture.columns = format.width / 16;
+        picture.rows = format.height / 16;
+        picture.macroblocks.assign(static_cast<std::size_t>(picture.columns) * picture.rows, {});
+        regions.clear();
+        picture.regions.clear();
+    }
+    picture.missing = picture.columns * picture.rows;
+    picture.frame = std::move(frame);
+    setReferences();
+    return Result::Done;
+}
+
+void LayerDecoder::State::setReferences() {
+    Frame& frame = *picture.frame;
+    picture.references = {newer.frame.get(), older.frame.get()};
+    picture.distances = {};
+    frame.inverseDistances = {};
+    for (std::size_t i = 0; i < 2; ++i) {
+        if (!picture.references[i]) continue;
+        const int back = frame.distance - picture.references[i]->distance;
+        const bool isBackward = i == 0 && frame.type == PictureType::B;
+        const int distance = (isBackward ? -back : back) & (kDistances - 1);
+        if (distance == 0) continue;
+        picture.distances.to[i] = distance;
+        picture.distances.inverse[i] = kDistances / distance;
+        frame.inverseDistances[i] = 16384 / distance;
+    }
+}
+
+void LayerDecoder::State::updateRegions(const Slice& slice) {
+    std::vector<Region> wanted;
+    if (slice.sequence.hasRegions) wanted = slice.parameters.regions;
+    if (slice.header.layer > 0) std::ranges::transform(wanted, wanted.begin(), &Region::enlarged);
+    if (wanted == regions) return;
+    regions = std::move(wanted);
+    picture.regions =
+        regions.empty() ? std::vector<std::int32_t>{} : mapRegions(regions, picture.columns, picture.rows);
+}
+
+void LayerDecoder::State::finish() {
+    filterPicture(picture);
+    const PictureType type = picture.frame->type;
+    if (type == PictureType::B) {
+        lastB = picture.frame;
+    } else {
+        older = std::move(newer);
+        newer = {picture.frame};
+    }
+    chooseOutput(type);
+}
+
+void LayerDecoder::State::chooseOutput(PictureType type) {
+    output = nullptr;
+    if (type == PictureType::B) {
+        output = picture.frame;
+    } else {
+        const int next = (lastOutput + 2) % kDistances;
+        Reference* const chosen = newer.frame->distance == next                  ? &newer
+                                  : older.frame && older.frame->distance == next ? &older
+                                  : type == PictureType::I                       ? &newer
+                                                                                 : nullptr;
+        if (!chosen || chosen->isGivenOut) return;
+        chosen->isGivenOut = true;
+        output = chosen->frame;
+    }
+    lastOutput = output->distance;
+}
+
+const Frame* LayerDecoder::State::find(int distance, const FrameFormat& larger) const {
+    for (const Frame* frame : {newer.frame.get(), older.frame.get(), lastB.get()}) {
+        if (!frame || frame->distance != distance) continue;
+        FrameFormat format = frame->format();
+        format.width *= 2;
+        format.height *= 2;
+        if (format == larger) return frame;
+    }
+    return nullptr;
+}
+
+LayerDecoder::LayerDecoder(std::uint32_t cpuFlags, Messages& messages)
+    : state_(std::make_unique<State>(cpuFlags, messages)) {}
+
+LayerDecoder::~LayerDecoder() = default;
+
+Result LayerDecoder::decode(const Slice& slice) try {
+    State& state = *state_;
+    PictureState& picture = state.picture;
+    const SliceHeader& header = slice.header;
+    const std::optional<FrameFormat> format = state.formatOf(slice.sequence, header.layer);
+    if (!format) return Result::Invalid;
+    if (isWhole() || picture.frame->distance != 2 * header.distance) {
+        const Result begun = state.begin(slice, *format);
+        if (failed(begun)) return begun;
+    }
+    Result result = Result::Invalid;
+    if (picture.frame->format() == *format && picture.frame->type == header.type &&
+        header.firstMacroblock < picture.columns * picture.rows) {
+        state.updateRegions(slice);
+        picture.smaller =
+            slice.smaller ? slice.smaller->state_->find(picture.frame->distance, *format) : nullptr;
+        picture.filters.push_back({slice.parameters.isFilterOff, header.alphaOffset, header.betaOffset});
+        result = decodeSlice(picture, slice.parameters, header, slice.data, state.messages);
+    }
+    if (failed(result)) picture.frame = nullptr;
+    if (result == Result::Done) state.finish();
+    return result;
+} catch (const std::bad_alloc&) {
+    state_->picture.frame = nullptr;
+    return Result::OutOfMemory;
+}
+
+std::shared_ptr<const Frame> LayerDecoder::takeOutput() { return std::move(state_->output); }
+
+std::shared_ptr<const Frame> LayerDecoder::takeLast() {
+    State::Reference& newer = state_->newer;
+    if (newer.isGivenOut) return nullptr;
+    newer.isGivenOut = true;
+    return newer.frame;
+}
+
+void LayerDecoder::forget() {
+    State& state = *state_;
+    state.newer = state.older = {};
+    state.lastB = state.output = nullptr;
+    state.picture.frame = nullptr;
+    state.lastOutput = -1;
+}
+
+bool LayerDecoder::isWhole() const { return !state_->picture.frame || state_->picture.missing == 0; }
+
+}  // namespace codecs::svac

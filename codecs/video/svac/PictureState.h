@@ -1,0 +1,118 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "codecs/video/svac/Frame.h"
+#include "codecs/video/svac/Headers.h"
+#include "codecs/video/svac/Kernels.h"
+
+namespace codecs::svac {
+
+struct Vector {  // in quarters of a luma sample
+    std::int16_t x = 0;
+    std::int16_t y = 0;
+};
+
+// How an 8x8 block is predicted by one of two lists. P pictures have list 0 alone; B pictures go forward by
+// list 0 and backward by list 1.
+struct BlockMotion {
+    static constexpr std::int8_t kNone = -1;  // not by this list, or there is no such block
+    static constexpr std::int8_t kIntra = -2;
+
+    Vector vector{};
+    Vector difference{};            // from its prediction
+    std::int8_t reference = kNone;  // 0 the newer one, 1 the older one
+};
+
+// Numbers of the format. Each B type from B16x16 on says how its partitions are predicted.
+enum MacroblockType : std::uint8_t {
+    Intra4x4 = 0,
+    Intra8x8 = 1,
+    P16x16 = 2,
+    P16x8 = 3,
+    P8x16 = 4,
+    P8x8 = 5,
+    PSkipped = 6,
+    BDirect = 7,
+    BForward = 8,
+    BBackward = 9,
+    BSymmetric = 10,
+    BTwoPartitions = 11,  // and up to 28
+    B8x8 = 29,
+    BSkipped = 30,
+};
+
+// What neighbours and the loop filter need to know of a macroblock.
+struct Macroblock {
+    std::array<std::array<BlockMotion, 4>, 2> motion;  // [list][8x8 block]
+    std::uint32_t slice = 0;                           // its number within the layer
+    std::uint8_t type = Intra8x8;
+    std::uint8_t pattern = 0;  // which blocks have coefficients: luma in bits 0 to 3, chroma above
+    std::uint8_t quantiser = 0;
+    std::uint8_t chromaMode = 0;
+    bool hasLeft = false;  // neighbours that can be used
+    bool hasTop = false;
+    // Luma modes as coded, of the 4x4 blocks along the right and the lower edge.
+    std::array<std::int8_t, 4> rightModes{}, lowerModes{};
+
+    bool isIntra() const { return type <= Intra8x8; }
+};
+
+// Null where a neighbour can't be used: outside the picture, in another slice or region.
+struct Neighbours {
+    const Macroblock* left = nullptr;
+    const Macroblock* top = nullptr;
+    const Macroblock* topRight = nullptr;
+    const Macroblock* topLeft = nullptr;
+};
+
+// Between the picture in work and its references, by reference index.
+struct Distances {
+    std::array<int, 2> to{};       // modulo 512
+    std::array<int, 2> inverse{};  // 512 / distance; 0 where that is 0
+};
+
+// The picture in work. Samples stay unfiltered until it is whole, since intra prediction needs them so.
+struct PictureState {
+    static constexpr std::int32_t kBackground = -1;
+
+    struct SliceFilter {
+        bool isOff = false;
+        int alphaOffset = 0;
+        int betaOffset = 0;
+    };
+
+    const Kernels* kernels = nullptr;
+    std::shared_ptr<Frame> frame;
+    int columns = 0;
+    int rows = 0;
+    std::array<const Frame*, 2> references{};  // the newer one, the older one; null: missing
+    const Frame* smaller = nullptr;            // the same picture in the smaller layer
+    Distances distances;
+    std::vector<Macroblock> macroblocks;
+    std::vector<std::int32_t> regions;  // of each macroblock; empty: there are none
+    std::uint32_t firstSlice = 1;       // numbers go on from picture to picture
+    std::vector<SliceFilter> filters;   // of its slices
+    int missing = 0;                    // macroblocks still to come
+
+    int regionOf(int address) const {
+        return regions.empty() ? kBackground : regions[static_cast<std::size_t>(address)];
+    }
+    std::uint32_t slice() const { return firstSlice + static_cast<std::uint32_t>(filters.size()) - 1; }
+    Neighbours neighbours(int address, std::uint32_t slice) const {
+        const int column = address % columns;
+        const auto at = [&](bool isInside, int other) -> const Macroblock* {
+            if (!isInside || other < 0) return nullptr;
+            const Macroblock& macroblock = macroblocks[static_cast<std::size_t>(other)];
+            return macroblock.slice == slice && regionOf(other) == regionOf(address) ? &macroblock : nullptr;
+        };
+        return {.left = at(column > 0, address - 1),
+                .top = at(true, address - columns),
+                .topRight = at(column + 1 < columns, address - columns + 1),
+                .topLeft = at(column > 0, address - columns - 1)};
+    }
+};
+
+}  // namespace codecs::svac

@@ -1,0 +1,150 @@
+#include "codecs/video/svac/SvacDecoder.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace codecs {
+
+using svac::BitReader;
+using svac::Result;
+
+namespace {
+
+namespace UnitType {
+enum : int {
+    Slice = 1,
+    IdrSlice = 2,
+    LargerSlice = 3,
+    LargerIdrSlice = 4,
+    Scene = 5,
+    Sequence = 7,
+    PictureParameters = 8,
+    Security = 9,
+};
+}
+
+// Copies what stands in front of the next start code, without the 3 that keeps data from looking like one,
+// and tells how long it was.
+std::size_t copyPayload(std::span<const std::uint8_t> from, std::vector<std::uint8_t>& to) {
+    to.clear();
+    const auto copy = [&](std::size_t begin, std::size_t end) {
+        to.insert(to.end(), from.begin() + static_cast<std::ptrdiff_t>(begin),
+                  from.begin() + static_cast<std::ptrdiff_t>(end));
+    };
+    std::size_t begin = 0, at = 0;
+    while (at + 2 < from.size()) {
+        if (from[at + 2] > 3) {
+            at += 3;
+        } else if (from[at] != 0 || from[at + 1] != 0) {
+            ++at;
+        } else if (from[at + 2] == 3) {
+            copy(begin, at + 2);
+            begin = at += 3;
+        } else {
+            copy(begin, at);
+            return at;
+        }
+    }
+    copy(begin, from.size());
+    return from.size();
+}
+
+// Without the stop bit and the zeros behind it.
+std::size_t bitsOf(std::span<const std::uint8_t> payload) {
+    std::size_t bytes = payload.size();
+    while (bytes > 1 && payload[bytes - 1] == 0) --bytes;
+    const std::uint8_t last = payload[bytes - 1];
+    return 8 * bytes - (last ? static_cast<std::size_t>(std::countr_zero(last)) + 1 : 0);
+}
+
+}  // namespace
+
+struct SvacDecoder::Unit {
+    int type;
+    int layer() const { return type >= UnitType::LargerSlice && type <= UnitType::LargerIdrSlice; }
+    bool isIdr() const { return type == UnitType::IdrSlice || type == UnitType::LargerIdrSlice; }
+};
+
+SvacDecoder::SvacDecoder(SceneReader* scene)
+    : scene_(scene),
+      headers_(messages_),
+      security_(messages_),
+      layers_{svac::LayerDecoder(0, messages_), svac::LayerDecoder(0, messages_)} {}
+
+int SvacDecoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark) {
+    picture_ = nullptr;
+    std::size_t at = 0;
+    while (at + 3 < packet.size()) {
+        if (packet[at] != 0 || packet[at + 1] != 0 || packet[at + 2] != 1) {
+            ++at;
+            continue;
+        }
+        if (picture_) break;
+        const std::uint8_t header = packet[at + 3];
+        const bool isEncrypted = header >> 1 & 1, isSigned = header & 1;
+        const std::size_t begin = at + 4 + isSigned;
+        if (begin > packet.size()) return static_cast<int>(at);
+        at = begin + copyPayload(packet.subspan(begin), payload_);
+        if (payload_.empty()) continue;
+        if (isEncrypted) security_.decrypt(payload_);
+        const Result result = read({header >> 2 & 15}, mark);
+        if (failed(result)) return static_cast<int>(result);
+    }
+    return static_cast<int>(at + 3 < packet.size() ? at : packet.size());
+}
+
+Result SvacDecoder::read(const Unit& unit, std::int64_t mark) {
+    BitReader reader(payload_, bitsOf(payload_));
+    switch (unit.type) {
+        case UnitType::Slice:
+        case UnitType::IdrSlice:
+        case UnitType::LargerSlice:
+        case UnitType::LargerIdrSlice:
+            return readSlice(unit, reader, mark);
+        case UnitType::Scene:
+            return scene_ ? scene_->readScene(reader) : Result::Done;
+        case UnitType::Sequence:
+            return headers_.readSequence(reader);
+        case UnitType::PictureParameters:
+            return headers_.readParameters(reader);
+        case UnitType::Security:
+            return security_.readParameters(reader);
+        default:
+            return Result::Done;
+    }
+}
+
+Result SvacDecoder::readSlice(const Unit& unit, BitReader& reader, std::int64_t mark) {
+    const auto which = static_cast<std::size_t>(unit.layer());
+    svac::HeaderReader::Slice slice;
+    const Result read = headers_.readSlice(reader, unit.layer(), unit.isIdr(), slice);
+    const bool isStart = unit.isIdr() || (!failed(read) && slice.header.type == svac::PictureType::I);
+    if (!hasStarted_[which] && !isStart) return Result::Done;  // nothing to predict it from
+    hasStarted_[which] = true;
+    if (failed(read)) return read;
+    lastType_ = slice.header.type;
+    svac::LayerDecoder& layer = layers_[which];
+    const Result result = layer.decode({.sequence = *slice.sequence,
+                                        .parameters = *slice.parameters,
+                                        .header = slice.header,
+                                        .data = reader,
+                                        .mark = mark,
+                                        .smaller = which > 0 ? &layers_[0] : nullptr});
+    if (result == Result::Done) picture_ = layer.takeOutput();
+    return result;
+}
+
+std::shared_ptr<const svac::Frame> SvacDecoder::takePicture() { return std::move(picture_); }
+
+std::shared_ptr<const svac::Frame> SvacDecoder::takeLast() {
+    for (svac::LayerDecoder& layer : layers_)
+        if (auto picture = layer.takeLast()) return picture;
+    return nullptr;
+}
+
+void SvacDecoder::forget() {
+    for (svac::LayerDecoder& layer : layers_) layer.forget();
+    picture_ = nullptr;
+}
+
+}  // namespace codecs

@@ -1,0 +1,116 @@
+// The decoder against streams whose writer shares nothing with it.
+
+#include "codecs/video/svac/SvacDecoder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+
+#include "codecs/video/svac/tests/TestStreams.h"
+
+namespace codecs {
+namespace {
+
+using svactest::StreamFormat;
+using svactest::TestStream;
+
+bool equals(const svac::Frame& frame, const svactest::Picture& want) {
+    if (frame.format().width != want.width() || frame.format().height != want.height()) return false;
+    for (int i = 0; i < frame.planeCount(); ++i) {
+        const Plane& plane = frame.plane(i);
+        const auto& samples = want.planes[static_cast<std::size_t>(i)];
+        for (int y = 0; y < plane.height; ++y)
+            for (int x = 0; x < plane.width; ++x) {
+                const std::uint8_t* const row = plane.data + plane.stride * y;
+                const int sample = want.depth > 8 ? reinterpret_cast<const std::uint16_t*>(row)[x] : row[x];
+                if (sample != samples.at(x, y)) return false;
+            }
+    }
+    return true;
+}
+
+using Frames = std::vector<std::shared_ptr<const svac::Frame>>;
+
+// Whole packets one after the other. The mark is their number.
+Frames decode(SvacDecoder& decoder, const std::vector<svactest::AccessUnit>& units) {
+    Frames frames;
+    for (std::size_t i = 0; i < units.size(); ++i) {
+        std::span<const std::uint8_t> rest = units[i].bytes;
+        while (!rest.empty()) {
+            const int result = decoder.decode(rest, static_cast<std::int64_t>(i));
+            if (auto frame = decoder.takePicture()) frames.push_back(std::move(frame));
+            if (result <= 0) break;
+            rest = rest.subspan(static_cast<std::size_t>(result));
+        }
+    }
+    while (auto frame = decoder.takeLast()) frames.push_back(std::move(frame));
+    decoder.forget();
+    return frames;
+}
+
+void expectPictures(const Frames& frames, const TestStream& stream) {
+    for (const int layer : {0, 1}) {
+        Frames own;
+        std::ranges::copy_if(frames, std::back_inserter(own),
+                             [&](const auto& frame) { return frame->layer == layer; });
+        std::size_t at = 0;
+        for (const svactest::Shown& want : stream.shown) {
+            if (want.layer != layer) continue;
+            ASSERT_LT(at, own.size()) << "layer " << layer;
+            EXPECT_TRUE(equals(*own[at], want.picture)) << "layer " << layer << ", picture " << at;
+            EXPECT_EQ(stream.units[static_cast<std::size_t>(own[at]->mark)].number, want.number);
+            ++at;
+        }
+        EXPECT_EQ(at, own.size());
+    }
+}
+
+TEST(SvacDecoder, MakesThePicturesOfTheWriter) {
+    constexpr auto kNone = svactest::Chroma::none, kFull = svactest::Chroma::full;
+    const std::pair<const char*, StreamFormat> cases[] = {
+        {"plain", {}},
+        {"grey", {.chroma = kNone}},
+        {"10 bits, 4:2:2, fields", {.chroma = kFull, .depth = 10, .fields = true}},
+        {"regions", {.regions = true}},
+        {"two layers", {.columns = 3, .rows = 3, .larger = true}},
+        {"two layers with regions",
+         {.columns = 3, .rows = 3, .chroma = kFull, .regions = true, .larger = true}},
+        {"without arithmetic coding", {.arithmetic = false, .fields = true, .regions = true}},
+        {"AES", {.secret = {svactest::Cipher::aes, "0123456789abcdef"}}},
+        {"DES", {.secret = {svactest::Cipher::des, "01234567"}}},
+    };
+    for (const auto& [name, format] : cases)
+        for (const unsigned seed : {1u, 2u, 3u}) {
+            SCOPED_TRACE(name + std::string(", seed ") + std::to_string(seed));
+            const TestStream stream = svactest::randomStream(format, seed);
+            SvacDecoder decoder;
+            decoder.setKey(
+                {reinterpret_cast<const std::uint8_t*>(format.secret.key.data()), format.secret.key.size()});
+            expectPictures(decode(decoder, stream.units), stream);
+        }
+}
+
+TEST(SvacDecoder, GetsOverDamageAtTheNextKeyFrame) {
+    std::mt19937 random(1);
+    for (const StreamFormat& format :
+         {StreamFormat{}, StreamFormat{.columns = 3, .rows = 2, .regions = true, .larger = true},
+          StreamFormat{.arithmetic = false}}) {
+        const TestStream stream = svactest::randomStream(format, 5);
+        SvacDecoder decoder;
+        for (int round = 0; round < 20; ++round) {
+            auto units = stream.units;
+            for (svactest::AccessUnit& unit : units) {
+                if (random() % 2)
+                    unit.bytes[random() % unit.bytes.size()] ^= static_cast<std::uint8_t>(1 << random() % 8);
+                if (random() % 8 == 0) unit.bytes.resize(random() % unit.bytes.size());
+            }
+            decode(decoder, units);
+        }
+        SvacDecoder another;  // damage can change the parameters, which takes a new decoder
+        expectPictures(decode(another, stream.units), stream);
+    }
+}
+
+}  // namespace
+}  // namespace codecs
