@@ -220,11 +220,49 @@ typedef struct VEXO_SIZE {
     int width, height;
 } VEXO_SIZE;
 
+/* Type VEXO_DECODER_SCENE: `value` are the kinds found, and `data` is an SvacExtData. */
 typedef struct VEXO_DECODER_INFO {
     int type;
     int value;
     const void* data;
 } VEXO_DECODER_INFO;
+#define VEXO_DECODER_SCENE 11
+
+/* What a camera tells about the scene beside its SVAC pictures. Only what `kinds` names is new. */
+#define VEXO_SCENE_TIME 0x2
+#define VEXO_SCENE_PLATE 0x20
+#define VEXO_SCENE_CARD 0x40
+#define VEXO_SCENE_PERIMETER 0x80
+#define VEXO_SCENE_WIFI 0x100
+#define VEXO_SCENE_BLOCK 0x1000
+typedef struct VEXO_SCENE_ADDRESS {
+    unsigned char address[6];
+    uint16_t value;
+} VEXO_SCENE_ADDRESS;
+typedef struct VEXO_SCENE_BLOCK_DATA {
+    uint16_t value;
+    unsigned char bytes[256];
+} VEXO_SCENE_BLOCK_DATA;
+typedef struct SvacExtData {
+    uint32_t kinds; /* VEXO_SCENE_... */
+    struct {
+        int year; /* 0: month and day aren't told */
+        int month, day, hour, minute, second, fraction, last;
+    } time;
+    int plateCount;
+    unsigned char plates[20][32];
+    int cardCount;
+    unsigned char cards[20][182];
+    uint32_t blockMask; /* bit 0 to 2: which blocks are new */
+    VEXO_SCENE_BLOCK_DATA blocks[3];
+    struct {
+        int fields[8]; /* as coded: two bytes, three bits, four numbers, four bits */
+        int ruleCount;
+        int rules[32][11];
+    } perimeter;
+    int addressCount;
+    VEXO_SCENE_ADDRESS addresses[100];
+} SvacExtData;
 
 /* Small records of analysis data, of the kinds VEXO_IVS_TRIPLE and VEXO_IVS_FIELDS. */
 typedef struct VEXO_IVS_TRIPLE_DATA {
@@ -712,8 +750,8 @@ VEXO_API int VEXO_SetDemuxCallBack(int port, VEXO_DemuxCallBack function, intptr
 VEXO_API int VEXO_SetEncTypeChangeCallBack(int port, VEXO_EncTypeChangeCallBack function, intptr_t user);
 VEXO_API int VEXO_SetEncTypeChangeCallBackEx(int port, VEXO_EncTypeChangeCallBackEx function, intptr_t user);
 VEXO_API int VEXO_SetDigitalSignCallBack(int port, VEXO_DigitalSignCallBack function, intptr_t user);
-/* These two are not called yet: no decoder here tells about itself. */
 VEXO_API int VEXO_SetDecInfoCallBack(int port, VEXO_DecInfoCallBack function, intptr_t user);
+/* Not called yet: no decoder here tells that about itself. */
 VEXO_API int VEXO_Set264EncodeInfoCallBack(int port, VEXO_264EncodeInfoCallBack function, intptr_t user);
 
 VEXO_API int VEXO_SetFileRefCallBack(int port, VEXO_FileRefCallBack function, intptr_t user);

@@ -494,4 +494,8 @@ void CFramePath::OnDecoderClosing(int /*failed*/) {
 
 void CFramePath::OnLatePicture(const VideoDecodeOutput& picture) { OnPicture(picture); }
 
+void CFramePath::OnDecoderInfo(int type, int value, const void* data) {
+    callBacks_.OnDecInfo({type, value, data});
+}
+
 }  // namespace qzplay

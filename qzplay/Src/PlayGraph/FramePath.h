@@ -103,6 +103,7 @@ private:
 
     void OnDecoderClosing(int failed) override;
     void OnLatePicture(const VideoDecodeOutput& picture) override;
+    void OnDecoderInfo(int type, int value, const void* data) override;
 
     void SetConverting(bool converts);
     int Convert(int direction, FrameNode& node, int mode);

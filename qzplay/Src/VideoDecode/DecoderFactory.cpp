@@ -1,6 +1,7 @@
 #include "qzplay/Src/VideoDecode/FFmpegDecoder.h"
 #include "qzplay/Src/VideoDecode/MjpegDecode.h"
 #include "qzplay/Src/VideoDecode/Mpeg4Decoder.h"
+#include "qzplay/Src/VideoDecode/SvacDecode.h"
 #include "qzplay/Src/VideoDecode/VideoDecode.h"
 
 namespace qzplay {
@@ -12,6 +13,7 @@ public:
         if (isH264(encodeType) && decoderType != DecoderType::Software) return nullptr;
         switch (encodeType) {
             case VideoCodec::SVAC:
+                return std::make_unique<CQZSvacDecode>();
             case VideoCodec::SVAC2:
             case VideoCodec::H26L:
                 return nullptr;  // libavcodec does not know them

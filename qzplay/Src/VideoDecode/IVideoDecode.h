@@ -132,6 +132,8 @@ public:
     virtual void OnDecoderClosing(int failed) = 0;
     // A picture from a decoder that works by itself.
     virtual void OnLatePicture(const VideoDecodeOutput& picture) = 0;
+    // What a stream tells beside its pictures, see VEXO_DECODER_INFO. The data hold during the call.
+    virtual void OnDecoderInfo(int /*type*/, int /*value*/, const void* /*data*/) {}
 };
 
 // How the render manager reaches pictures that only the decoder can show.

@@ -13,10 +13,10 @@ namespace qzplay {
 class LentPicture {
 public:
     LentPicture() = default;
-    // Only the upper left part of the picture, so large, is seen.
-    LentPicture(RefFrame& frame, std::shared_ptr<codecs::Picture> picture, int width, int height)
+    // Only the upper left part of the planes, so large, is seen. `memory` keeps them.
+    LentPicture(RefFrame& frame, std::shared_ptr<void> memory, const codecs::Planes& planes, int width,
+                int height)
         : frame_(&frame) {
-        const codecs::Planes planes = picture->frame();
         for (std::size_t i = 0; i < planes.size(); ++i) {
             output_.planes[i] = planes[i].data;
             output_.strides[i] = static_cast<int>(planes[i].stride);
@@ -26,7 +26,7 @@ public:
         output_.kind = PictureKind::Memory;
         output_.poolIndex = frame.index;
         frame.borrowed =
-            BorrowedPicture(std::move(picture), planes[0].data, planes[0].data + planes[0].stride * height);
+            BorrowedPicture(std::move(memory), planes[0].data, planes[0].data + planes[0].stride * height);
         *frame.state = RefState::HeldByDecoder;
     }
 

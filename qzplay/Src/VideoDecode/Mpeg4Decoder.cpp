@@ -71,7 +71,7 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
     int hasPicture = 0;
     if (result.picture) {
         const codecs::mpeg4::Vol& vol = decoder_->vol();
-        LentPicture now(*input.reference, result.picture, vol.width, vol.height);
+        LentPicture now(*input.reference, result.picture, result.picture->frame(), vol.width, vol.height);
         now.output().fullRange = vol.fullRange;
         now.output().bt709 = vol.bt709;
         if (result.isReference && !vol.lowDelay) std::swap(now, held_);

@@ -747,11 +747,11 @@ TEST(PlayGraph, TimePassesThoughNothingIsDecoded) {
     const testkit::TempFolder folder;
     auto record = testkit::readFile(testkit::clip("plain.zav"));
     constexpr std::uint8_t kCodec[] = {0x81, 0, VideoCodec::H264Other, 25};
-    for (auto found = record.begin();; found[2] = VideoCodec::SVAC) {
+    for (auto found = record.begin();; found[2] = VideoCodec::SVAC2) {
         found = std::search(found, record.end(), std::begin(kCodec), std::end(kCodec));
         if (found == record.end()) break;
     }
-    testkit::writeFile(folder / "svac.zav", record);
+    testkit::writeFile(folder / "unknown.zav", record);
     const std::vector<std::uint8_t> wrongKey(32, 'x');
     const struct {
         const char* name;
@@ -759,7 +759,7 @@ TEST(PlayGraph, TimePassesThoughNothingIsDecoded) {
         bool hasKey;
     } cases[] = {{"without its key", testkit::clip("encrypted.zav"), false},
                  {"with a wrong key", testkit::clip("encrypted.zav"), true},
-                 {"in a codec that nothing here knows", folder / "svac.zav", false}};
+                 {"in a codec that nothing here knows", folder / "unknown.zav", false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         GraphPlayer player;

@@ -1,0 +1,201 @@
+#include "qzplay/Src/VideoDecode/SvacDecode.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "codecs/video/svac/SvacDecoder.h"
+#include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/VideoDecode/SvacScene.h"
+
+namespace qzplay {
+namespace {
+
+namespace LogLevel = Quzon::Infra::LogLevel;
+constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\VideoDecode\\QZSvacDecode"};
+
+using codecs::svac::Chroma;
+using codecs::svac::Frame;
+using codecs::svac::Result;
+
+// Only whole macroblocks are coded. The record of the frame tells what belongs to the picture, of the smaller
+// layer or of the larger one.
+int visible(int coded, int told, int layer) {
+    for (int scale = 1; scale <= layer + 1; ++scale) {
+        const int excess = coded - scale * told;
+        if (told > 0 && excess >= 0 && excess < 16 * scale) return scale * told;
+    }
+    return coded;
+}
+
+// 8 bits and 4:2:0, whatever it was.
+std::shared_ptr<codecs::Picture> convert(const Frame& from, codecs::PicturePool& pool) {
+    const auto to = pool.take(from.format().width, from.format().height);
+    const codecs::Planes planes = to->frame();
+    const bool isDeep = from.format().bitDepth > 8;
+    const auto sampleAt = [isDeep](const std::uint8_t* row, int x) {
+        if (!isDeep) return int{row[x]};
+        return std::min((reinterpret_cast<const std::uint16_t*>(row)[x] + 2) >> 2, 255);
+    };
+    for (std::size_t i = 0; i < planes.size(); ++i) {
+        const codecs::Plane& plane = planes[i];
+        for (int y = 0; y < plane.height; ++y) {
+            std::uint8_t* const row = plane.at(0, y);
+            if (i > 0 && from.format().chroma == Chroma::None) {
+                std::memset(row, 128, static_cast<std::size_t>(plane.width));
+                continue;
+            }
+            const codecs::Plane& source = from.plane(static_cast<int>(i));
+            const int rows = source.height / plane.height;
+            const std::uint8_t* const first = source.data + source.stride * y * rows;
+            const std::uint8_t* const second = first + source.stride * (rows - 1);
+            for (int x = 0; x < plane.width; ++x)
+                row[x] = static_cast<std::uint8_t>((sampleAt(first, x) + sampleAt(second, x) + 1) >> 1);
+        }
+    }
+    return to;
+}
+
+}  // namespace
+
+CQZSvacDecode::CQZSvacDecode() : scene_(std::make_unique<CSvacScene>()) {}
+CQZSvacDecode::~CQZSvacDecode() { Close(); }
+
+int CQZSvacDecode::SetData(int id, const void* data, int length) {
+    if (id != PropertyId::StreamKey) return 0;
+    const auto* const key = static_cast<const std::uint8_t*>(data);
+    key_.assign(key, key + (key ? std::max(length, 0) : 0));
+    if (decoder_) decoder_->setKey(key_);
+    return 1;
+}
+
+int CQZSvacDecode::SetCallBack(int id, AnyFunction, std::intptr_t user) {
+    if (id != PropertyId::PictureListener) return 0;
+    listener_ = reinterpret_cast<IVideoDecodeListener*>(user);
+    return 1;
+}
+
+int CQZSvacDecode::Open(const VideoDecodeParams& params) {
+    Close();
+    params_ = params;
+    openDecoder();
+    return 1;
+}
+
+void CQZSvacDecode::openDecoder() {
+    decoder_ = std::make_unique<codecs::SvacDecoder>(scene_.get());
+    decoder_->setKey(key_);
+}
+
+int CQZSvacDecode::Close() {
+    giveUp(0);
+    for (LentPicture& picture : ready_) picture.drop();
+    ready_.clear();
+    decoder_.reset();
+    return 1;
+}
+
+int CQZSvacDecode::GetInterface(int kind, void** out) {
+    if (kind == IDecodeGetFrame::kKind) *out = static_cast<IDecodeGetFrame*>(this);
+    if (kind == IThrowFrame::kKind) *out = static_cast<IThrowFrame*>(this);
+    return 0;
+}
+
+int CQZSvacDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
+                          VideoDecodeOutput& output) {
+    output = {};
+    if (!decoder_ || !input.reference) return DecodeError::Failed;
+    if (!input.payload || input.payloadLength <= 0) return 0;
+    constexpr std::size_t kLongestDelay = 8;
+    scene_->clear();
+    *input.reference->state = RefState::HeldByDecoder;
+    held_.push_back({++sent_, input.reference});
+    int result = feed(input);
+    if (result == static_cast<int>(Result::BadSequence)) {
+        collectLast();
+        openDecoder();
+        result = feed(input);
+    }
+    giveUp(kLongestDelay);
+    if (listener_ && scene_->data().kinds != 0)
+        listener_->OnDecoderInfo(VEXO_DECODER_SCENE, static_cast<int>(scene_->data().kinds), &scene_->data());
+
+    const int hasPicture = take(output);
+    if (result >= 0) return hasPicture;
+    QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, nRet:%d\n", frame.number, result);
+    output.error = DecodeError::Damaged;
+    // All that is predicted from it would be wrong. Nothing is from the pictures between two others.
+    return hasPicture || decoder_->lastType() == codecs::svac::PictureType::B ? hasPicture
+                                                                              : DecodeError::Failed;
+}
+
+int CQZSvacDecode::feed(const VideoDecodeInput& input) {
+    std::span rest(input.payload, static_cast<std::size_t>(input.payloadLength));
+    while (!rest.empty()) {
+        const int result = decoder_->decode(rest, sent_);
+        file(decoder_->takePicture());
+        if (result <= 0) return result;
+        rest = rest.subspan(static_cast<std::size_t>(result));
+    }
+    return 0;
+}
+
+// Gives the picture to the pool frame of its own coded frame.
+void CQZSvacDecode::file(const std::shared_ptr<const Frame>& picture) {
+    if (!picture || (picture->layer == 0 && decoder_->hasLargerLayer())) return;
+    const auto own = std::ranges::find(held_, picture->mark, &Held::mark);
+    if (own == held_.end()) return;
+    const auto& format = picture->format();
+    const int width = visible(format.width, params_.width, picture->layer);
+    const int height = visible(format.height, params_.height, picture->layer);
+    if (format.bitDepth == 8 && format.chroma == Chroma::Yuv420) {
+        const codecs::Planes planes{picture->plane(0), picture->plane(1), picture->plane(2)};
+        ready_.emplace_back(*own->frame, std::const_pointer_cast<Frame>(picture), planes, width, height);
+    } else {
+        const auto converted = convert(*picture, converted_);
+        ready_.emplace_back(*own->frame, converted, converted->frame(), width, height);
+    }
+    held_.erase(own);
+}
+
+void CQZSvacDecode::collectLast() {
+    while (const auto picture = decoder_->takeLast()) file(picture);
+    decoder_->forget();
+}
+
+int CQZSvacDecode::take(VideoDecodeOutput& output) {
+    if (ready_.empty()) return 0;
+    LentPicture picture = std::move(ready_.front());
+    ready_.pop_front();
+    return picture.handOut(output);
+}
+
+int CQZSvacDecode::GetFrame(VideoDecodeOutput& output) {
+    output = {};
+    if (ready_.empty() && decoder_) {
+        collectLast();
+        giveUp(0);
+    }
+    return take(output);
+}
+
+int CQZSvacDecode::GetFrameEarly(VideoDecodeOutput& output) {
+    output = {};
+    if (ready_.empty() && decoder_)
+        while (const auto picture = decoder_->takeLast()) file(picture);
+    return take(output);
+}
+
+void CQZSvacDecode::ThrowFrames() {
+    if (decoder_) decoder_->forget();
+    giveUp(0);
+    for (LentPicture& picture : ready_) picture.drop();
+    ready_.clear();
+}
+
+// Frees the pool frames of all but the newest coded frames: no picture will come for the others.
+void CQZSvacDecode::giveUp(std::size_t keep) {
+    for (; held_.size() > keep; held_.pop_front()) *held_.front().frame->state = RefState::Free;
+}
+
+}  // namespace qzplay

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <vector>
+
+#include "codecs/video/Picture.h"
+#include "qzplay/Src/VideoDecode/LentPicture.h"
+
+namespace codecs {
+class SvacDecoder;
+namespace svac {
+class Frame;
+}
+}  // namespace codecs
+
+namespace qzplay {
+
+class CSvacScene;
+
+// SVAC video. Of two layers the larger picture is shown. Pictures of 8 bits in 4:2:0 are lent, all others
+// come as such.
+class CQZSvacDecode final : public IVideoDecode, public IDecodeGetFrame, public IThrowFrame {
+public:
+    CQZSvacDecode();
+    ~CQZSvacDecode() override;
+    CQZSvacDecode(const CQZSvacDecode&) = delete;
+    CQZSvacDecode& operator=(const CQZSvacDecode&) = delete;
+
+    int SetData(int id, const void* data, int length) override;
+    int SetCallBack(int id, AnyFunction function, std::intptr_t user) override;
+    int Open(const VideoDecodeParams& params) override;
+    int Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input, VideoDecodeOutput& output) override;
+    int Close() override;
+    int GetInterface(int kind, void** out) override;
+
+    int GetFrame(VideoDecodeOutput& output) override;
+    int GetFrameEarly(VideoDecodeOutput& output) override;
+    void ThrowFrames() override;
+
+private:
+    struct Held {
+        std::int64_t mark;
+        RefFrame* frame;
+    };
+
+    void openDecoder();
+    int feed(const VideoDecodeInput& input);
+    void file(const std::shared_ptr<const codecs::svac::Frame>& picture);
+    void collectLast();
+    void giveUp(std::size_t keep);
+    int take(VideoDecodeOutput& output);
+
+    VideoDecodeParams params_;
+    std::vector<std::uint8_t> key_;
+    IVideoDecodeListener* listener_ = nullptr;
+    std::unique_ptr<CSvacScene> scene_;
+    std::unique_ptr<codecs::SvacDecoder> decoder_;
+    codecs::PicturePool converted_;
+    std::int64_t sent_ = 0;
+    std::deque<Held> held_;          // coded frames whose pictures are still to come, oldest first
+    std::deque<LentPicture> ready_;  // pictures that came out together with another one
+};
+
+}  // namespace qzplay

@@ -1,0 +1,168 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <string>
+
+#include "codecs/video/svac/tests/TestStreams.h"
+#include "qzplay/Src/VideoDecode/VideoDecode.h"
+#include "qzplay/Src/VideoDecode/tests/CodedClip.h"
+#include "qzplay/include/vexo.h"
+
+namespace qzplay {
+namespace {
+
+using svactest::StreamFormat;
+
+// Plays a stream as a port does, and keeps the luma of each picture by the number of its coded frame.
+class SvacPlayer : public IVideoDecodeListener {
+public:
+    explicit SvacPlayer(const StreamFormat& format) : decoder_(pool, this) {
+        frame_.type = FrameType::Video;
+        frame_.encodeType = VideoCodec::SVAC;
+        frame_.width = format.columns * 16 - 6;  // only whole macroblocks are coded
+        frame_.height = format.rows * 16;
+    }
+
+    int play(const svactest::AccessUnit& unit) {
+        frame_.subType = unit.kind == svactest::PictureKind::i   ? VideoSubType::Key
+                         : unit.kind == svactest::PictureKind::b ? VideoSubType::Bidirectional
+                                                                 : VideoSubType::Predicted;
+        frame_.payload = unit.bytes.data();
+        frame_.payloadLength = static_cast<int>(unit.bytes.size());
+        VideoDecodeInput input;
+        input.payload = frame_.payload;
+        input.payloadLength = frame_.payloadLength;
+        if (decoder_.DecodeBegin(frame_, input) < 1) return -1;
+        numbers_[input.reference->index] = unit.number;
+        VideoDecodeOutput picture;
+        const int result = decoder_.Decode(frame_, input, picture);
+        if (result > 0) show(picture);
+        return result;
+    }
+    void finish() {
+        VideoDecodeOutput picture;
+        while (decoder_.GetFrame(picture) > 0) show(picture);
+    }
+
+    void OnDecoderClosing(int) override { finish(); }
+    void OnLatePicture(const VideoDecodeOutput&) override {}
+    void OnDecoderInfo(int type, int value, const void* data) override {
+        EXPECT_EQ(type, VEXO_DECODER_SCENE);
+        scenes.push_back(*static_cast<const SvacExtData*>(data));
+        EXPECT_EQ(scenes.back().kinds, static_cast<std::uint32_t>(value));
+    }
+
+    void setKey(const std::string& key) {
+        decoder_.SetDecodeKey(reinterpret_cast<const std::uint8_t*>(key.data()),
+                              static_cast<int>(key.size()));
+    }
+
+    test::TestPool pool;
+    std::vector<std::pair<int, VideoDecodeOutput>> shown;  // with the numbers of their coded frames
+    std::vector<std::uint8_t> corner;                      // the first luma sample of each
+    std::vector<SvacExtData> scenes;
+
+private:
+    void show(const VideoDecodeOutput& picture) {
+        shown.emplace_back(numbers_[picture.poolIndex], picture);
+        corner.push_back(picture.planes[0][0]);
+    }
+
+    CVideoDecode decoder_;
+    SP_FRAME_INFO frame_;
+    std::map<int, int> numbers_;
+};
+
+TEST(SvacDecode, ShowsEachPictureOnceAndInOrder) {
+    for (const StreamFormat& format : {StreamFormat{}, StreamFormat{.columns = 3, .rows = 3, .larger = true},
+                                       StreamFormat{.chroma = svactest::Chroma::full, .depth = 10},
+                                       StreamFormat{.chroma = svactest::Chroma::none}}) {
+        const auto stream = svactest::randomStream(format, 7);
+        SvacPlayer player(format);
+        for (const auto& unit : stream.units) EXPECT_GE(player.play(unit), 0);
+        player.finish();
+        const int scale = format.larger ? 2 : 1;
+        ASSERT_EQ(player.shown.size(), stream.units.size());
+        for (std::size_t i = 0; i < player.shown.size(); ++i) {
+            const auto& [number, picture] = player.shown[i];
+            EXPECT_EQ(number, static_cast<int>(i));
+            EXPECT_EQ(picture.widths[0], scale * (format.columns * 16 - 6));
+            EXPECT_EQ(picture.heights[1], scale * format.rows * 8);
+            const auto want = std::ranges::find_if(stream.shown, [&](const svactest::Shown& shown) {
+                return shown.number == number && shown.layer == scale - 1;
+            });
+            const int sample = want->picture.planes[0].at(0, 0);
+            EXPECT_EQ(player.corner[i], format.depth > 8 ? std::min((sample + 2) >> 2, 255) : sample);
+        }
+        EXPECT_EQ(player.pool.held(), 0);
+    }
+}
+
+TEST(SvacDecode, GoesOnAtEachKeyFrameAsAfterASeek) {
+    const auto stream = svactest::randomStream({}, 3, {.pictures = 19});
+    std::size_t keys = 0;
+    for (std::size_t i = 0; i < stream.units.size(); ++i) {
+        if (stream.units[i].kind != svactest::PictureKind::i) continue;
+        ++keys;
+        SvacPlayer player({});
+        for (std::size_t k = i; k < stream.units.size(); ++k) player.play(stream.units[k]);
+        player.finish();
+        ASSERT_FALSE(player.shown.empty());
+        EXPECT_EQ(player.shown[0].first, stream.units[i].number) << "those before it lack a reference";
+        EXPECT_EQ(player.shown.back().first, 18);
+        EXPECT_EQ(player.pool.held(), 0);
+    }
+    EXPECT_GT(keys, 1u);
+}
+
+TEST(SvacDecode, TheRightKeyHelpsAfterAWrongOne) {
+    const StreamFormat format{.secret = {svactest::Cipher::aes, "0123456789abcdef"}};
+    const auto stream = svactest::randomStream(format, 1);
+    SvacPlayer player(format);
+    const auto playAll = [&] {
+        for (const auto& unit : stream.units) player.play(unit);
+        player.finish();
+    };
+    playAll();
+    player.setKey("fedcba9876543210");
+    playAll();
+    EXPECT_TRUE(player.shown.empty());
+    player.setKey(format.secret.key);
+    playAll();
+    EXPECT_EQ(player.shown.size(), stream.units.size());
+}
+
+TEST(SvacDecode, TellsWhatACameraSendsBesideItsPictures) {
+    auto unit = svactest::randomStream({}, 1, {.pictures = 1}).units[0];
+    const std::vector<std::uint8_t> records = {
+        1,           0,   0,  0,  0,  0b01100'000, 0b101'00011, 0b1'0000000, 0b0000000'1, 0b0011000'0,
+        0b011'01111, 0,  // time
+        0x83,        33,  6,  1,  2,  3,           4,           5,           6,           7,
+        8,           9,   10, 11, 12, 13,          14,          15,          16,          17,
+        18,          19,  20, 21, 22, 23,          24,          25,          26,          27,
+        28,          29,  30, 31, 32, 33,  // a kind of plate that nobody knows
+        0x87,        9,   0,  1,  2,  3,           4,           5,           6,           1,
+        2,  // an address
+        0x80,        0x80};
+    std::vector<std::uint8_t> scene;
+    svactest::appendUnit(scene, svactest::sceneUnit, false, records);
+    unit.bytes.insert(unit.bytes.begin(), scene.begin(), scene.end());
+    SvacPlayer player({});
+    EXPECT_GE(player.play(unit), 0);
+    ASSERT_EQ(player.scenes.size(), 1u);
+    const SvacExtData& data = player.scenes[0];
+    EXPECT_EQ(data.kinds, std::uint32_t{VEXO_SCENE_TIME | VEXO_SCENE_WIFI});
+    EXPECT_EQ(data.time.hour, 12);
+    EXPECT_EQ(data.time.minute, 5);
+    EXPECT_EQ(data.time.second, 7);
+    EXPECT_EQ(data.time.year, 2024);
+    EXPECT_EQ(data.time.month, 3);
+    EXPECT_EQ(data.time.day, 15);
+    EXPECT_EQ(data.plateCount, 0);
+    ASSERT_EQ(data.addressCount, 1);
+    EXPECT_EQ(data.addresses[0].value, 0x102);
+}
+
+}  // namespace
+}  // namespace qzplay
