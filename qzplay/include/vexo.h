@@ -941,7 +941,55 @@ VEXO_API int VEXO_SplitProc(int port, int mode);
 /* As many areas as the mode has. Until then, and while one of them leaves the picture, it stays whole. */
 VEXO_API int VEXO_SplitProcUpdate(int port, const VEXO_RECT* areas);
 
-/* ---- Image processing and text on pictures: not available yet ---- */
+/*
+ * Fog. `light` is its brightness, from 1 to 255; with 0, with `autoLight` and until it is told, it is looked for
+ * in each picture. `autoRun` isn't read.
+ */
+VEXO_API int VEXO_StartDeHaze(int port);
+VEXO_API int VEXO_SetDehazeParams(int port, int light, int autoLight, int autoRun);
+VEXO_API int VEXO_StopDeHaze(int port);
+/* Soft edges. `level` goes from 0, which changes nothing, to 6; a second call changes it. `mode` isn't read. */
+VEXO_API int VEXO_StartEdgeEnhance(int port, int level, int mode);
+VEXO_API int VEXO_StopEdgeEnhance(int port);
+/* A shaking camera. Where it turns slowly the picture follows. */
+VEXO_API int VEXO_StartVideoStable(int port);
+VEXO_API int VEXO_StopVideoStable(int port);
+
+/* ---- Text on pictures ---- */
+
+/*
+ * Becomes a part of the pictures that are decoded from now on, and of the one that stands there while paused:
+ * also in picture files and in recordings that are encoded anew. It stays until the port is closed; NULL takes
+ * it away. Texts are UTF-8. VEXO_ERROR_OPEN: the font file can't be read.
+ */
+
+enum { VEXO_OSD_TIME_LINE = 1, VEXO_OSD_FREE_TEXT = 2, VEXO_OSD_CLOCK = 4 };
+/* In white, as large as it suits the picture. This needs the file qzplay.font in the folder of the library. */
+typedef struct VEXO_OSD_TEXT {
+    int parts;          /* VEXO_OSD_…, added up; 0 takes the text away */
+    char timeLine[128]; /* in the lower right corner, a line for each part between dashes */
+    char text[128];     /* in the lower left corner */
+    VEXO_TIME base;     /* what the clock in the upper right corner shows on the first picture */
+} VEXO_OSD_TEXT;
+VEXO_API int VEXO_SetYUVOSDInfo(int port, const VEXO_OSD_TEXT* text);
+
+enum { VEXO_OSD_LEFT = 0, VEXO_OSD_CENTRE = 1, VEXO_OSD_RIGHT = 2 };
+typedef struct VEXO_OSD_ITEM {
+    int x, y; /* of the upper edge, in pixels */
+    unsigned char red, green, blue;
+    unsigned char alignment; /* what stands at x: a VEXO_OSD_… */
+    int angle;               /* in degrees, clockwise around x, y */
+    const char* text;
+    int fontSize; /* from 1 to 144; 24 is clearest */
+} VEXO_OSD_ITEM;
+typedef struct VEXO_OSD_ITEMS {
+    const char* fontFile; /* qzplay.font, or another one of its kind */
+    int count;            /* up to 32 */
+    const VEXO_OSD_ITEM* items;
+} VEXO_OSD_ITEMS;
+VEXO_API int VEXO_SetYUVOSDInfoEx(int port, const VEXO_OSD_ITEMS* items);
+
+/* ---- Image processing: not available yet ---- */
 
 /* All of these answer 0 with VEXO_ERROR_NOT_SUPPORTED. */
 
@@ -963,23 +1011,10 @@ VEXO_API int VEXO_FisheyeTrancFormCoordinate(const VEXO_FISHEYE_PARAM* parameter
 VEXO_API int VEXO_FisheyeTrancFormCurve(const VEXO_FISHEYE_PARAM* parameters, const void* points, int count,
                                         void* results, int* resultCount);
 
-/* Haze, blurred edges, a shaking camera. */
 typedef struct VEXO_IVSE_PARAM VEXO_IVSE_PARAM;
-VEXO_API int VEXO_StartDeHaze(int port);
-VEXO_API int VEXO_SetDehazeParams(int port, int light, int autoLight, int autoRun);
-VEXO_API int VEXO_StopDeHaze(int port);
 VEXO_API int VEXO_StartIVSE(int port);
 VEXO_API int VEXO_SetIVSEParams(int port, const VEXO_IVSE_PARAM* parameters, int enable);
 VEXO_API int VEXO_StopIVSE(int port);
-VEXO_API int VEXO_StartEdgeEnhance(int port, int level, int mode);
-VEXO_API int VEXO_StopEdgeEnhance(int port);
-VEXO_API int VEXO_StartVideoStable(int port);
-VEXO_API int VEXO_StopVideoStable(int port);
-
-typedef struct VEXO_OSD_TEXT VEXO_OSD_TEXT;
-typedef struct VEXO_OSD_ITEMS VEXO_OSD_ITEMS;
-VEXO_API int VEXO_SetYUVOSDInfo(int port, const VEXO_OSD_TEXT* text);
-VEXO_API int VEXO_SetYUVOSDInfoEx(int port, const VEXO_OSD_ITEMS* items);
 VEXO_API int VEXO_RenderPrivateData(int port, int on, int reserved);
 
 VEXO_API int VEXO_SetDisplayScale(int port, float scale, int region);

@@ -57,12 +57,30 @@ int VEXO_FisheyeTrancFormCurve(const VEXO_FISHEYE_PARAM* /*parameters*/, const v
 
 // ---- Clearer pictures ----
 
-int VEXO_StartDeHaze(int port) { return Call(port).enter().forward(notAvailable); }
-int VEXO_StopDeHaze(int port) { return Call(port).enter().forward(notAvailable); }
+int VEXO_StartDeHaze(int port) { return Call(port).enter().forward(of(&CPlayEffects::StartDeHaze)); }
+int VEXO_StopDeHaze(int port) {
+    return Call(port).enter().forward(of(&CPlayEffects::Stop), AlgorithmType::DeHaze);
+}
 int VEXO_SetDehazeParams(int port, int light, int autoLight, int autoRun) {
     return Call(port)
         .enter(".port:%d, ALightValue:%d, AutoLightOn:%d, AutoRun:%d", port, light, autoLight, autoRun)
-        .forward(notAvailable);
+        .forward(of(&CPlayEffects::SetDehazeParams), light, autoLight);
+}
+
+int VEXO_StartEdgeEnhance(int port, int level, int mode) {
+    return Call(port)
+        .enter(".port:%d, level:%d, algMode:%d", port, level, mode)
+        .forward(of(&CPlayEffects::StartEdgeEnhance), level);
+}
+int VEXO_StopEdgeEnhance(int port) {
+    return Call(port).enter().forward(of(&CPlayEffects::Stop), AlgorithmType::EdgeEnhance);
+}
+
+int VEXO_StartVideoStable(int port) {
+    return Call(port).enter().forward(of(&CPlayEffects::StartVideoStable));
+}
+int VEXO_StopVideoStable(int port) {
+    return Call(port).enter().forward(of(&CPlayEffects::Stop), AlgorithmType::Stable);
 }
 
 int VEXO_StartIVSE(int port) { return Call(port).enter().forward(notAvailable); }
@@ -70,14 +88,6 @@ int VEXO_StopIVSE(int port) { return Call(port).enter().forward(notAvailable); }
 int VEXO_SetIVSEParams(int port, const VEXO_IVSE_PARAM* /*parameters*/, int enable) {
     return Call(port).enter(".port:%d, enable:%d", port, enable).forward(notAvailable);
 }
-
-int VEXO_StartEdgeEnhance(int port, int level, int mode) {
-    return Call(port).enter(".port:%d, level:%d, algMode:%d", port, level, mode).forward(notAvailable);
-}
-int VEXO_StopEdgeEnhance(int port) { return Call(port).enter().forward(notAvailable); }
-
-int VEXO_StartVideoStable(int port) { return Call(port).enter().forward(notAvailable); }
-int VEXO_StopVideoStable(int port) { return Call(port).enter().forward(notAvailable); }
 
 // ---- Parts of pictures ----
 
@@ -97,9 +107,11 @@ int VEXO_SplitProcUpdate(int port, const VEXO_RECT* areas) {
 
 // ---- Text and drawings on pictures ----
 
-int VEXO_SetYUVOSDInfo(int port, const VEXO_OSD_TEXT* /*text*/) { return Call(port).forward(notAvailable); }
-int VEXO_SetYUVOSDInfoEx(int port, const VEXO_OSD_ITEMS* /*items*/) {
-    return Call(port).forward(notAvailable);
+int VEXO_SetYUVOSDInfo(int port, const VEXO_OSD_TEXT* text) {
+    return Call(port).forward(of(&CPlayEffects::SetYUVOSDInfo), text);
+}
+int VEXO_SetYUVOSDInfoEx(int port, const VEXO_OSD_ITEMS* items) {
+    return Call(port).forward(of(&CPlayEffects::SetYUVOSDInfoEx), items);
 }
 int VEXO_RenderPrivateData(int port, int on, int /*reserved*/) {
     return Call(port).enter(".port:%d, on:%d", port, on).forward(notAvailable);

@@ -7,6 +7,7 @@
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/ImageProcessor/ImageProcessor.h"
 #include "qzplay/Src/ImageProcessor/PicturePixels.h"
+#include "qzplay/Src/ImageProcessor/TextOverlay.h"
 
 namespace qzplay {
 namespace {
@@ -37,6 +38,12 @@ bool change(DecodedPicture& picture, Stage stage) {
     return change(picture, picture.picture.widths[0], picture.picture.heights[0], stage);
 }
 
+// When the picture was made, in ms from the beginning of its record.
+std::int64_t timeOf(const FrameNode& node) {
+    if (node.time >= 0) return node.time;
+    return static_cast<std::int64_t>(node.frame.number * 1000 / frameRateOf(node.frame));
+}
+
 }  // namespace
 
 CPicturePipeline::Settings CPicturePipeline::Get() const {
@@ -56,6 +63,7 @@ void CPicturePipeline::OnKeyFrame() {
 
 bool CPicturePipeline::Process(DecodedPicture& picture) const {
     if (picture.picture.kind != PictureKind::Memory) return true;
+    const void* const decoded = picture.bytes.get();
     Settings settings;
     {
         const std::lock_guard lock(mutex_);
@@ -85,7 +93,17 @@ bool CPicturePipeline::Process(DecodedPicture& picture) const {
             }))
             return false;
     }
-    return MakeSmaller(picture, settings.width, settings.height);
+    return MakeSmaller(picture, settings.width, settings.height) &&
+           Write(picture, settings, picture.bytes.get() != decoded);
+}
+
+// The decoder may still need its pictures as they are.
+bool CPicturePipeline::Write(DecodedPicture& picture, const Settings& settings, bool isOwn) {
+    if (!settings.text && !settings.items) return true;
+    if (!isOwn && !change(picture, CImageProcessor::Copy)) return false;
+    for (const auto& overlay : {settings.text, settings.items})
+        if (overlay) overlay->Draw(picture.picture, timeOf(picture.node));
+    return true;
 }
 
 bool CPicturePipeline::MakeSmaller(DecodedPicture& picture, int width, int height) const {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <memory>
 #include <mutex>
 
 #include "platform/surface.h"
@@ -8,9 +10,11 @@
 
 namespace qzplay {
 
+class CTextOverlay;
+
 // What happens to every decoded picture before anybody sees it: it is turned, its luma is stretched, its
-// colours are adjusted, parts of it are hidden, it is made smaller. Most pictures need none of that and come
-// through as they are. Any thread may call.
+// colours are adjusted, parts of it are hidden, it is made smaller, text is written on it. Most pictures need
+// none of that and come through as they are. Any thread may call.
 class CPicturePipeline {
 public:
     static constexpr int kAsRecorded = -1;
@@ -31,6 +35,7 @@ public:
         // Larger pictures get this size; 0 leaves them theirs.
         int width = 0;
         int height = 0;
+        std::shared_ptr<CTextOverlay> text = nullptr, items = nullptr;
 
         bool ChangesColour() const {
             return brightness != 0 || contrast != 128 || saturation != 64 || hue != 0;
@@ -46,6 +51,7 @@ public:
     bool Process(DecodedPicture& picture) const;
 
 private:
+    static bool Write(DecodedPicture& picture, const Settings& settings, bool isOwn);
     bool MakeSmaller(DecodedPicture& picture, int width, int height) const;
 
     mutable std::mutex mutex_;

@@ -28,6 +28,13 @@ public:
     // Play has stopped: the caller's function may go now.
     void Reset() { EndMosaic(); }
 
+    // `light` is the luma of the fog, unless it is to be looked for.
+    int StartDeHaze();
+    int SetDehazeParams(int light, int autoLight);
+    int StartEdgeEnhance(int level);
+    int StartVideoStable();
+    int Stop(int type);  // an AlgorithmType
+
     // A VEXO_MOSAIC_….
     int StartMosaic(int type, VEXO_MosaicCallBack function, std::intptr_t user);
     int StopMosaic();
@@ -35,6 +42,10 @@ public:
     // 0 to 6; 0 ends it.
     int SplitProc(int mode);
     int SplitProcUpdate(const VEXO_RECT* areas);
+
+    // Null takes the text away.
+    int SetYUVOSDInfo(const VEXO_OSD_TEXT* text);
+    int SetYUVOSDInfoEx(const VEXO_OSD_ITEMS* items);
 
 private:
     int Finish(int result);

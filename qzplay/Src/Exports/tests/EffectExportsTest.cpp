@@ -139,4 +139,72 @@ TEST_F(EffectExports, SplitLooksTheSameHoweverPlayGotThere) {
     EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_STATE);
 }
 
+TEST_F(EffectExports, ClearerPicturesShowAtOnce) {
+    EXPECT_EQ(VEXO_StartEdgeEnhance(kPort, 0, 0), 1);
+    EXPECT_EQ(VEXO_StartEdgeEnhance(kPort, 6, 0), 1) << "another level";
+    EXPECT_TRUE(waitFor([this] { return shown() != recorded(kPicture); }));
+    EXPECT_EQ(VEXO_StopEdgeEnhance(kPort), 1);
+    EXPECT_TRUE(waitFor([this] { return shown() == recorded(kPicture); }));
+
+    EXPECT_EQ(VEXO_SetDehazeParams(kPort, 200, 0, 0), 0) << "not started";
+    for (int (*const start)(int port) : {VEXO_StartDeHaze, VEXO_StartVideoStable}) {
+        EXPECT_EQ(start(kPort), 1);
+        EXPECT_EQ(start(kPort), 0);
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_STATE);
+    }
+    EXPECT_EQ(VEXO_SetDehazeParams(kPort, 200, 0, 0), 1);
+}
+
+TEST_F(EffectExports, TextStandsInPicturesAndFiles) {
+    const VEXO_OSD_ITEM item{100, 50, 255, 255, 255, VEXO_OSD_LEFT, 0, "Cam 1 \xE5\xA4\xA7\xE9\x97\xA8", 24};
+    VEXO_OSD_ITEMS items{QZPLAY_FONT, 1, &item};
+    ASSERT_EQ(VEXO_SetYUVOSDInfoEx(kPort, &items), 1);
+    EXPECT_TRUE(waitFor([this] { return shown() != recorded(kPicture); }));
+    Bytes written = taken();
+    const Bytes before = recorded(kPicture);
+    int changed = 0;
+    for (int y = 0; y < kHeight; ++y) {
+        for (int x = 0; x < kWidth; ++x) {
+            if (written[y * kWidth + x] == before[y * kWidth + x]) continue;
+            ++changed;
+            EXPECT_EQ(written[y * kWidth + x], 235);
+            ASSERT_TRUE(x >= 100 && x < 250 && y >= 50 && y < 74) << x << ", " << y;
+        }
+    }
+    EXPECT_GT(changed, 300);
+    items.fontFile = "/no/such.font";
+    EXPECT_EQ(VEXO_SetYUVOSDInfoEx(kPort, &items), 0);
+    EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_OPEN);
+    ASSERT_EQ(VEXO_SetYUVOSDInfoEx(kPort, nullptr), 1);
+    EXPECT_TRUE(waitFor([this] { return shown() == recorded(kPicture); }));
+}
+
+// It counts the time of the record, not the pictures that were shown.
+TEST_F(EffectExports, ClockOnPicturesGoesWithThem) {
+    const VEXO_OSD_TEXT text{VEXO_OSD_CLOCK | VEXO_OSD_TIME_LINE | VEXO_OSD_FREE_TEXT,
+                             "First-Second",
+                             "Front door",
+                             {2024, 12, 31, 23, 59, 59, 0}};
+    ASSERT_EQ(VEXO_SetYUVOSDInfo(kPort, &text), 1);
+    ASSERT_TRUE(waitFor([this] { return shown() != recorded(kPicture); }));
+    const Bytes first = shown();
+    const auto upperRight = [](const Bytes& picture) {
+        Bytes corner;
+        for (int y = 0; y < 14; ++y)
+            for (int x = kWidth / 2; x < kWidth; ++x)
+                corner.push_back(picture[static_cast<std::size_t>(y * kWidth + x)] == 235);
+        return corner;
+    };
+    const auto sees = [&](int frame) {
+        EXPECT_EQ(VEXO_SetCurrentFrameNum(kPort, frame), 1);
+        EXPECT_TRUE(waitFor([&] { return number() == frame && shown() != first; }));
+        return upperRight(shown());
+    };
+    EXPECT_NE(sees(kPicture + 26), upperRight(first));
+    ASSERT_EQ(VEXO_SetCurrentFrameNum(kPort, kPicture), 1);
+    EXPECT_TRUE(waitFor([&] { return number() == kPicture && shown() == first; }));
+    ASSERT_EQ(VEXO_SetYUVOSDInfo(kPort, nullptr), 1);
+    EXPECT_TRUE(waitFor([this] { return shown() == recorded(kPicture); }));
+}
+
 }  // namespace
