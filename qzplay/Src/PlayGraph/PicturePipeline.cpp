@@ -41,7 +41,7 @@ bool change(DecodedPicture& picture, Stage stage) {
 // When the picture was made, in ms from the beginning of its record.
 std::int64_t timeOf(const FrameNode& node) {
     if (node.time >= 0) return node.time;
-    return static_cast<std::int64_t>(node.frame.number * 1000 / frameRateOf(node.frame));
+    return static_cast<std::int64_t>(node.frame.number * 1000.0 / frameRateOf(node.frame));
 }
 
 }  // namespace

@@ -202,7 +202,11 @@ void CPlayPosition::SeekTo(const FrameNode& shown) {
 }
 
 void CPlayPosition::ShowAgain() {
-    if (!state_.paused || seeks_.IsUnderWay()) return;
+    if (!state_.paused) return;
+    if (const CSeeks::Ask sought = seeks_.TakeNewest()) {  // its picture may have passed the pipeline already
+        Seek(sought);
+        return;
+    }
     const auto shown = playMethod_.GetLastFrame();
     if (!shown) return;
     const auto isShown = [&](const DecodedPicture& picture) {
