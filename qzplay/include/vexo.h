@@ -796,8 +796,11 @@ VEXO_API int VEXO_SetMultiFrameCallBack(int port, void (*function)(void), intptr
 
 /* ---- Decoding ---- */
 
-/* Decoder: 1 software, 2 hardware, 3 hardware that shows its pictures, 4 media library. Renderer: 1 the
- * simplest one, 2 and 3 one that can do all that is told of regions, 4 takes that one, too. 0 leaves it as it is. */
+/*
+ * Decoder: 1 software, 2 hardware, 3 hardware that shows its pictures, 4 media library. Renderer: 1 the
+ * simplest one, 2 and 3 one that can do all that is told of regions; so does 4, for want of its own. 0 leaves
+ * it as it is.
+ */
 VEXO_API int VEXO_SetEngine(int port, int decodeType, int renderType);
 /* At least so many; -1 for a number below 0. */
 VEXO_API int VEXO_SetDecodeThreadNum(int port, int threads);
@@ -874,8 +877,8 @@ VEXO_API int VEXO_GetPictureQuality(int port, int* high);
 VEXO_API int VEXO_ResolutionScale(int port, int width, int height);
 
 /*
- * Fills the region's window with a colour, each part from 0 to 255. Every region of the port is left in the one
- * given last. Not with renderer 1.
+ * Fills the region's window with a colour, each part from 0 to 255. Every region of the port is left in the
+ * one given last. Not with renderer 1.
  */
 VEXO_API int VEXO_CleanScreen(int port, float red, float green, float blue, float alpha, int region);
 
@@ -910,8 +913,8 @@ VEXO_API int VEXO_SetCalibratMode(int port, int mode);
 
 /*
  * Parts that shall not be recognised. The function names them for each picture, again and again for one that
- * stays. Blocks have a side of `blockSize` pixels, raised to a multiple of 4. A region that leaves the picture
- * to the right or below is left out. The mosaic ends when play stops.
+ * stays. Blocks have a side of `blockSize` pixels, raised to a multiple of 4. A region that leaves the
+ * picture to the right or below is left out. The mosaic ends when play stops.
  */
 typedef struct VEXO_MOSAIC {
     int blockSize;
@@ -923,7 +926,10 @@ enum {
     VEXO_MOSAIC_SHOWN = 1,      /* as the other effects */
     VEXO_MOSAIC_EVERYWHERE = 2, /* also in picture files and in recordings that are encoded anew */
 };
-/* Takes the place of the one before. */
+/*
+ * Takes the place of the one before. With VEXO_MOSAIC_EVERYWHERE the function can also run on the caller's
+ * thread, within this one and within those that step and seek.
+ */
 VEXO_API int VEXO_StartMosaic(int port, int type, VEXO_MosaicCallBack function, intptr_t user);
 VEXO_API int VEXO_StopMosaic(int port);
 
@@ -942,13 +948,13 @@ VEXO_API int VEXO_SplitProc(int port, int mode);
 VEXO_API int VEXO_SplitProcUpdate(int port, const VEXO_RECT* areas);
 
 /*
- * Fog. `light` is its brightness, from 1 to 255; with 0, with `autoLight` and until it is told, it is looked for
- * in each picture. `autoRun` isn't read.
+ * Fog. `light` is its brightness, from 1 to 255; with 0, with `autoLight` and until it is told, it is looked
+ * for in each picture. `autoRun` isn't read.
  */
 VEXO_API int VEXO_StartDeHaze(int port);
 VEXO_API int VEXO_SetDehazeParams(int port, int light, int autoLight, int autoRun);
 VEXO_API int VEXO_StopDeHaze(int port);
-/* Soft edges. `level` goes from 0, which changes nothing, to 6; a second call changes it. `mode` isn't read. */
+/* Soft edges. `level` is 0, which changes nothing, to 6; another call changes it. `mode` isn't read. */
 VEXO_API int VEXO_StartEdgeEnhance(int port, int level, int mode);
 VEXO_API int VEXO_StopEdgeEnhance(int port);
 /* A shaking camera. Where it turns slowly the picture follows. */
@@ -959,12 +965,12 @@ VEXO_API int VEXO_StopVideoStable(int port);
 
 /*
  * Becomes a part of the pictures that are decoded from now on, and of the one that stands there while paused:
- * also in picture files and in recordings that are encoded anew. It stays until the port is closed; NULL takes
- * it away. Texts are UTF-8. VEXO_ERROR_OPEN: the font file can't be read.
+ * also in picture files and in recordings that are encoded anew. It stays until the port is closed; NULL
+ * takes it away. Texts are UTF-8. VEXO_ERROR_OPEN: the font file can't be read.
  */
 
 enum { VEXO_OSD_TIME_LINE = 1, VEXO_OSD_FREE_TEXT = 2, VEXO_OSD_CLOCK = 4 };
-/* In white, as large as it suits the picture. This needs the file qzplay.font in the folder of the library. */
+/* In white, as large as it suits the picture. Needs the file qzplay.font in the folder of the library. */
 typedef struct VEXO_OSD_TEXT {
     int parts;          /* VEXO_OSD_…, added up; 0 takes the text away */
     char timeLine[128]; /* in the lower right corner, a line for each part between dashes */

@@ -1,5 +1,6 @@
 #include "qzplay/Src/PlayGraph/PictureEffects.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 
@@ -44,7 +45,7 @@ const VideoDecodeOutput& CPictureEffects::Process(const VideoDecodeOutput& pictu
                                                   const SP_FRAME_INFO& frame) {
     AskForRegions(frame.number);
     algorithms_.SetParams<CVideoMosaic>([this](CVideoMosaic& mosaic) { mosaic.SetRegions(last_.regions); });
-    last_.bytes = picture.planes[0];
+    last_.source = picture;
     last_.number = frame.number;
     last_.version = algorithms_.Version();  // before: who changes something now gets another picture
     last_.picture = algorithms_.Process(picture, frame.number);
@@ -53,7 +54,10 @@ const VideoDecodeOutput& CPictureEffects::Process(const VideoDecodeOutput& pictu
 
 const VideoDecodeOutput* CPictureEffects::Last(const VideoDecodeOutput& picture,
                                                const SP_FRAME_INFO& frame) const {
-    const bool isSame = last_.bytes == picture.planes[0] && last_.number == frame.number;
+    const VideoDecodeOutput& source = last_.source;
+    const bool isSame = last_.number == frame.number && std::ranges::equal(source.planes, picture.planes) &&
+                        std::ranges::equal(source.strides, picture.strides) &&
+                        std::ranges::equal(source.heights, picture.heights);
     return isSame ? &last_.picture : nullptr;
 }
 

@@ -41,7 +41,7 @@ private:
     } mosaic_;
 
     struct {
-        const void* bytes = nullptr;
+        VideoDecodeOutput source;
         int number = -1;
         unsigned version = 0;
         VEXO_MOSAIC regions{};
