@@ -12,7 +12,7 @@ void CD3DRender::CleanScreen(float red, float green, float blue, float /*alpha*/
     const auto window = platform::findWindow(window_);
     if (!window) return;
     Close();  // a new surface gets the colour
-    FitSurface(*window);
+    FitSurface(*window, window->area());
 }
 
 void CD3DRender::OnNewSurface(platform::Window& window, platform::Surface& surface) {

@@ -56,8 +56,7 @@ int CSurfaceRender::SetVideoRenderCallback(IKWVideoRenderCallback* callback, std
     return 1;
 }
 
-platform::Surface* CSurfaceRender::FitSurface(platform::Window& window) {
-    const Rect area = window.area();
+platform::Surface* CSurfaceRender::FitSurface(platform::Window& window, const Rect& area) {
     if (!surface_ || surface_->width() != area.width() || surface_->height() != area.height()) {
         surface_ = platform::Surface::create(platform::PixelFormat::BGRA, area.width(), area.height());
         if (surface_) OnNewSurface(window, *surface_);
@@ -75,8 +74,9 @@ int CSurfaceRender::Render(const VideoDecodeOutput& picture, const Rect* source,
     if (!window_) return Fail(0, "hWnd is NULL");
     const auto window = platform::findWindow(window_);
     if (!window) return Fail(kNotShown, "hDC is NULL");
-    if (isEmpty(window->area())) return 0;
-    platform::Surface* const surface = FitSurface(*window);
+    const Rect area = window->area();
+    if (isEmpty(area)) return 0;
+    platform::Surface* const surface = FitSurface(*window, area);
     if (!surface) return Fail(kNoMemory, "Out of memory");
 
     const platform::Pixels pixels = pixelsOf(picture);

@@ -22,8 +22,8 @@ protected:
 
     // The surface has been made anew, and nobody has drawn on it.
     virtual void OnNewSurface(platform::Window& /*window*/, platform::Surface& /*surface*/) {}
-    // As large as the window. Null when there is none, or no memory.
-    platform::Surface* FitSurface(platform::Window& window);
+    // As large as the window's area. Null without memory.
+    platform::Surface* FitSurface(platform::Window& window, const platform::Rect& area);
 
     platform::WindowHandle window_ = 0;
 
