@@ -41,8 +41,7 @@ TEST(DeHazeProc, BringsPicturesCloserToWhatTheFogHides) {
     for (const int light : {180, 220}) {
         for (const int seen : {3, 5, 7}) {
             const auto mixed = [=](const std::string& fog) {
-                return "(val*" + std::to_string(seen) + "+" + fog + "*" + std::to_string(10 - seen) +
-                       ")/10";
+                return "(val*" + std::to_string(seen) + "+" + fog + "*" + std::to_string(10 - seen) + ")/10";
             };
             const Owned foggy =
                 peer(kWidth, kHeight,
