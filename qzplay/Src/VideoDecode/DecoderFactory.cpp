@@ -1,4 +1,5 @@
 #include "qzplay/Src/VideoDecode/FFmpegDecoder.h"
+#include "qzplay/Src/VideoDecode/H26LDecoder.h"
 #include "qzplay/Src/VideoDecode/MjpegDecode.h"
 #include "qzplay/Src/VideoDecode/Mpeg4Decoder.h"
 #include "qzplay/Src/VideoDecode/SvacDecode.h"
@@ -15,8 +16,9 @@ public:
             case VideoCodec::SVAC:
                 return std::make_unique<CQZSvacDecode>();
             case VideoCodec::SVAC2:
+                return nullptr;  // libavcodec does not know it
             case VideoCodec::H26L:
-                return nullptr;  // libavcodec does not know them
+                return std::make_unique<H26LDecoder>();
             case VideoCodec::H265:
                 if (decoderType == DecoderType::Hardware || decoderType == DecoderType::HardwareFast)
                     return nullptr;

@@ -1,0 +1,122 @@
+// Records of video that nothing but our own decoders knows, through the whole player.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "codecs/video/h26l/tests/StreamWriter.h"
+#include "codecs/video/svac/tests/TestStreams.h"
+#include "infra/Utils/Checksum.h"
+#include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
+#include "streampackage/Src/StreamPackageAPI.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace qzplay;
+using Bytes = std::vector<std::uint8_t>;
+using Sums = GraphPlayer::Sums;
+
+struct Coded {
+    Bytes bytes;
+    int subType;
+};
+struct Video {
+    int encodeType;
+    std::uint32_t width, height;
+    std::vector<Coded> frames{};
+    Sums sums{};  // of its pictures, in order of display
+};
+
+void writeRecord(const Video& video, const std::filesystem::path& path) {
+    Bytes file;
+    SGCallbacks callbacks;
+    callbacks.user = &file;
+    callbacks.output = [](SGOutputInfo* output, void* user) {
+        auto& bytes = *static_cast<Bytes*>(user);
+        bytes.insert(bytes.end(), output->data, output->data + output->length);
+    };
+    const SGHandle muxer = SG_CreateHandle(SGContainer::ZAV, &callbacks);
+    SG_CreateHeader(muxer, nullptr);
+    for (std::size_t i = 0; i < video.frames.size(); ++i) {
+        SGFrameInfo frame;
+        frame.type = FrameType::Video;
+        frame.subType = video.frames[i].subType;
+        frame.encodeType = video.encodeType;
+        frame.payload = video.frames[i].bytes.data();
+        frame.payloadLength = static_cast<std::uint32_t>(video.frames[i].bytes.size());
+        frame.width = video.width;
+        frame.height = video.height;
+        frame.frameRate = 25;
+        frame.timeStamp = static_cast<std::uint32_t>(40 * (i + 1));
+        frame.interlace = ScanMode::Progressive;
+        EXPECT_EQ(SG_InputFrame(muxer, &frame), SGResult::Ok);
+    }
+    SG_CreateTailer(muxer);
+    SG_DestroyHandle(muxer);
+    testkit::writeFile(path, file);
+}
+
+template <typename Picture>
+std::string sumOf(const Picture& planes) {
+    Bytes samples;
+    for (const auto& plane : planes)
+        for (int y = 0; y < plane.height; ++y)
+            for (int x = 0; x < plane.width; ++x)
+                samples.push_back(static_cast<std::uint8_t>(plane.at(x, y)));
+    return Quzon::Infra::md5Hex(samples);
+}
+
+Video svac() {
+    const svactest::StreamFormat format;
+    Video video{.encodeType = VideoCodec::SVAC,
+                .width = static_cast<std::uint32_t>(16 * format.columns),
+                .height = static_cast<std::uint32_t>(16 * format.rows)};
+    const auto stream = svactest::randomStream(format, 1, {.pictures = 49, .between = 2, .key = 4});
+    for (const auto& unit : stream.units)
+        video.frames.push_back({unit.bytes, unit.kind == svactest::PictureKind::i ? VideoSubType::Key
+                                            : unit.kind == svactest::PictureKind::p
+                                                ? VideoSubType::Predicted
+                                                : VideoSubType::Bidirectional});
+    for (const auto& shown : stream.shown) video.sums.push_back(sumOf(shown.picture.planes));
+    return video;
+}
+
+Video h26l() {
+    const h26ltest::Format format;
+    Video video{.encodeType = VideoCodec::H26L,
+                .width = static_cast<std::uint32_t>(format.width),
+                .height = static_cast<std::uint32_t>(format.height)};
+    const auto packets = writeStream({.format = format, .between = 1, .intraEvery = 6},
+                                     h26ltest::spottedPictures(format, 49, 1));
+    video.sums.resize(packets.size());
+    for (const auto& packet : packets) {
+        video.frames.push_back({packet.bytes, packet.type == h26ltest::FrameType::Intra ? VideoSubType::Key
+                                              : packet.type == h26ltest::FrameType::Predicted
+                                                  ? VideoSubType::Predicted
+                                                  : VideoSubType::Bidirectional});
+        video.sums[packet.shown] = sumOf(packet.picture);
+    }
+    return video;
+}
+
+TEST(RareVideoPlay, ShowsEveryPictureInBothDirections) {
+    const testkit::TempFolder folder;
+    for (const Video& video : {svac(), h26l()}) {
+        SCOPED_TRACE(video.encodeType);
+        writeRecord(video, folder / "record.zav");
+        GraphPlayer player;
+        player.open(folder / "record.zav");
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_EQ(player.take(), video.sums);
+        EXPECT_EQ(player.position.SetPlayDirection(1), 1);
+        ASSERT_TRUE(player.waitForPictures(1));
+        ASSERT_TRUE(player.waitForEnd());
+        Sums backward = player.take();
+        std::ranges::reverse(backward);
+        EXPECT_EQ(backward, video.sums);
+    }
+}
+
+}  // namespace
