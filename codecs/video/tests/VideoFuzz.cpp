@@ -7,7 +7,11 @@
 #include <string>
 #include <vector>
 
+#include "codecs/video/h26l/H26LDecoder.h"
+#include "codecs/video/h26l/tests/StreamWriter.h"
 #include "codecs/video/mpeg4/Mpeg4Decoder.h"
+#include "codecs/video/svac/SvacDecoder.h"
+#include "codecs/video/svac/tests/StreamWriter.h"
 #include "codecs/video/tests/Mpeg4Frames.h"
 #include "infra/Utils/ByteReader.h"
 
@@ -24,24 +28,78 @@ std::vector<std::uint8_t> outputOf(const std::string& command) {
     return bytes;
 }
 
-std::vector<Frames> makeStreams() {
-    std::vector<Frames> streams;
+struct Stream {
+    void (*decode)(const Stream& stream, const Frames& frames);
+    Frames frames;
+    std::vector<codecs::h26l::PictureType> types{};
+};
+
+void decodeMpeg4(const Stream&, const Frames& frames) {
+    codecs::Mpeg4Decoder decoder;
+    for (const auto& frame : frames) {
+        // A few bytes can ask for pictures that take seconds.
+        const auto size = codecs::Mpeg4Decoder::sizeOf(frame);
+        if (size && size->width * size->height <= 1 << 16) decoder.decode(frame);
+    }
+}
+
+void decodeH26l(const Stream& stream, const Frames& frames) {
+    codecs::H26LDecoder decoder(64, 64);
+    for (std::size_t i = 0; i < frames.size(); ++i) decoder.decode(frames[i], stream.types[i], 1);
+}
+
+void decodeSvac(const Stream&, const Frames& frames) {
+    codecs::SvacDecoder decoder;
+    for (const auto& frame : frames) {
+        std::span<const std::uint8_t> rest = frame;
+        while (!rest.empty()) {
+            const int result = decoder.decode(rest, 0);
+            decoder.takePicture();
+            if (result <= 0) break;
+            rest = rest.subspan(static_cast<std::size_t>(result));
+        }
+    }
+}
+
+std::vector<Stream> makeStreams() {
+    std::vector<Stream> streams;
     for (const char* options :
          {"-bf 2 -flags +mv4+aic", "-ps 100", "-mpeg_quant 1 -bf 1", "-flags +ildct+ilme -bf 2"})
-        streams.push_back(codecs::test::framesOf(
-            outputOf("ffmpeg -nostdin -v error -f lavfi -i testsrc2=size=80x64:rate=25 -frames:v 8 "
-                     "-c:v mpeg4 -threads 1 -g 5 "
-                     "-q:v 4 " +
-                     std::string(options) + " -f m4v -")));
+        streams.push_back(
+            {decodeMpeg4, codecs::test::framesOf(outputOf(
+                              "ffmpeg -nostdin -v error -f lavfi -i testsrc2=size=80x64:rate=25 -frames:v 8 "
+                              "-c:v mpeg4 -threads 1 -g 5 -q:v 4 " +
+                              std::string(options) + " -f m4v -"))});
+    for (const h26ltest::Format& format :
+         {h26ltest::Format{}, h26ltest::Format{.bigBlocks = true}, h26ltest::Format{.interlaced = true}}) {
+        Stream& stream = streams.emplace_back(Stream{decodeH26l, {}});
+        for (auto& packet :
+             writeStream({.format = format, .between = 1}, h26ltest::spottedPictures(format, 7, 1))) {
+            stream.types.push_back(static_cast<codecs::h26l::PictureType>(packet.type));
+            stream.frames.push_back(std::move(packet.bytes));
+        }
+    }
+    for (const svactest::StreamFormat& format :
+         {svactest::StreamFormat{}, svactest::StreamFormat{.arithmetic = false},
+          svactest::StreamFormat{.columns = 3, .rows = 2, .regions = true, .larger = true},
+          svactest::StreamFormat{.chroma = svactest::Chroma::full, .depth = 10, .fields = true}}) {
+        svactest::StreamWriter writer(format, 1);
+        Stream& stream = streams.emplace_back(Stream{decodeSvac, {}});
+        constexpr auto kI = svactest::PictureKind::i, kP = svactest::PictureKind::p,
+                       kB = svactest::PictureKind::b;
+        for (const auto& [kind, number] : {std::pair{kI, 0}, {kP, 2}, {kB, 1}, {kI, 4}, {kB, 3}, {kP, 5}})
+            stream.frames.push_back(writer.write(kind, number));
+    }
     return streams;
 }
 
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    static const std::vector<Frames> streams = makeStreams();
+    static const std::vector<Stream> streams = makeStreams();
     if (size < 6) return 0;
-    Frames frames = streams[data[0] % streams.size()];
+    const Stream& stream = streams[data[0] % streams.size()];
+    Frames frames = stream.frames;
     Quzon::Infra::ByteReader changes({data + 1, size - 1});
     while (changes.left() >= 5) {
         std::vector<std::uint8_t>& frame = frames[changes.u8() % frames.size()];
@@ -52,11 +110,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         else if (at < frame.size())
             frame[at] = static_cast<std::uint8_t>(value);
     }
-    codecs::Mpeg4Decoder decoder;
-    for (const auto& frame : frames) {
-        // A few bytes can ask for pictures that take seconds.
-        const auto size = codecs::Mpeg4Decoder::sizeOf(frame);
-        if (size && size->width * size->height <= 1 << 16) decoder.decode(frame);
-    }
+    stream.decode(stream, frames);
     return 0;
 }

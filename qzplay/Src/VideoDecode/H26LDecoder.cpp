@@ -37,7 +37,7 @@ int H26LDecoder::Open(const VideoDecodeParams& params) {
 int H26LDecoder::Close() {
     held_.drop();
     decoder_.reset();
-    passed_ = 0;
+    passed_ = references_ = 0;
     between_ = 1;
     return 1;
 }
@@ -65,29 +65,42 @@ int H26LDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inpu
     if (!decoder_ || !input.reference) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
     const PictureType type = typeOf(frame);
+    const bool isBetween = type == PictureType::Bidirectional;
+    if (isBetween && references_ < 2) {  // as behind a key frame where decoding begins
+        *input.reference->state = RefState::Free;
+        return 0;
+    }
     const std::span packet(input.payload, static_cast<std::size_t>(input.payloadLength));
     const codecs::H26LDecoder::Picture picture = decoder_->decode(packet, type, countBetween(frame));
     if (!picture) {
         *input.reference->state = RefState::Free;
         QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged\n", frame.number);
         output.error = DecodeError::Damaged;
-        return type == PictureType::Bidirectional ? 0 : DecodeError::Failed;
+        return isBetween ? 0 : DecodeError::Failed;
     }
 
     LentPicture now(*input.reference, picture, picture->frame(), params_.width, params_.height);
-    if (type != PictureType::Bidirectional) std::swap(now, held_);
+    if (!isBetween) {
+        std::swap(now, held_);
+        ++references_;
+    }
     return now.handOut(output);
 }
 
 int H26LDecoder::GetFrame(VideoDecodeOutput& output) {
     output = {};
-    if (decoder_) decoder_->forget();
+    forget();
     return held_.handOut(output);
 }
 
 void H26LDecoder::ThrowFrames() {
-    if (decoder_) decoder_->forget();
+    forget();
     held_.drop();
+}
+
+void H26LDecoder::forget() {
+    if (decoder_) decoder_->forget();
+    references_ = 0;
 }
 
 }  // namespace qzplay

@@ -83,6 +83,7 @@ int CQZSvacDecode::Open(const VideoDecodeParams& params) {
 }
 
 void CQZSvacDecode::openDecoder() {
+    references_ = 0;
     decoder_ = std::make_unique<codecs::SvacDecoder>(scene_.get());
     decoder_->setKey(key_);
 }
@@ -121,7 +122,10 @@ int CQZSvacDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
         listener_->OnDecoderInfo(VEXO_DECODER_SCENE, static_cast<int>(scene_->data().kinds), &scene_->data());
 
     const int hasPicture = take(output);
-    if (result >= 0) return hasPicture;
+    const bool isBetween = decoder_->lastType() == codecs::svac::PictureType::B;
+    if (result >= 0 && !isBetween) ++references_;
+    // Behind a key frame where decoding begins, some lack what they need.
+    if (result >= 0 || (isBetween && references_ < 2)) return hasPicture;
     QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, nRet:%d\n", frame.number, result);
     output.error = DecodeError::Damaged;
     // All that is predicted from it would be wrong. Nothing is from the pictures between two others.
@@ -160,7 +164,12 @@ void CQZSvacDecode::file(const std::shared_ptr<const Frame>& picture) {
 
 void CQZSvacDecode::collectLast() {
     while (const auto picture = decoder_->takeLast()) file(picture);
-    decoder_->forget();
+    forget();
+}
+
+void CQZSvacDecode::forget() {
+    if (decoder_) decoder_->forget();
+    references_ = 0;
 }
 
 int CQZSvacDecode::take(VideoDecodeOutput& output) {
@@ -187,7 +196,7 @@ int CQZSvacDecode::GetFrameEarly(VideoDecodeOutput& output) {
 }
 
 void CQZSvacDecode::ThrowFrames() {
-    if (decoder_) decoder_->forget();
+    forget();
     giveUp(0);
     for (LentPicture& picture : ready_) picture.drop();
     ready_.clear();

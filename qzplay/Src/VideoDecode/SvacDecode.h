@@ -49,6 +49,7 @@ private:
     int feed(const VideoDecodeInput& input);
     void file(const std::shared_ptr<const codecs::svac::Frame>& picture);
     void collectLast();
+    void forget();
     void giveUp(std::size_t keep);
     int take(VideoDecodeOutput& output);
 
@@ -59,6 +60,7 @@ private:
     std::unique_ptr<codecs::SvacDecoder> decoder_;
     codecs::PicturePool converted_;
     std::int64_t sent_ = 0;
+    int references_ = 0;             // decoded since it last began anew
     std::deque<Held> held_;          // coded frames whose pictures are still to come, oldest first
     std::deque<LentPicture> ready_;  // pictures that came out together with another one
 };

@@ -162,7 +162,7 @@ SliceTask StreamWriter::sliceHeader(BitWriter& bits, int layer, PictureKind kind
     bits.number(address);
     bits.number(static_cast<unsigned>(kind));
     if (kind == PictureKind::p || (kind == PictureKind::b && field_)) {
-        hidesReferences_ = chance(30);
+        hidesReferences_ = chance(30) || format_.seekable;
         bits.flag(hidesReferences_);
     }
     slice.codesReferences = !hidesReferences_;
@@ -180,7 +180,7 @@ SliceTask StreamWriter::sliceHeader(BitWriter& bits, int layer, PictureKind kind
     }
     if (parameters_.smooths) {
         // Key pictures tell the offsets, so that decoding can begin there.
-        const bool told = kind == PictureKind::i || followsSource || chance(50);
+        const bool told = format_.seekable || kind == PictureKind::i || followsSource || chance(50);
         bits.flag(told);
         if (told) {
             offsetA_ = followsSource ? 0 : draw(13) - 6;
@@ -207,7 +207,8 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
     task.older = layers_[layer].older;
     task.smaller = std::move(smaller);
     task.source = source;
-    PictureCoder coder(task, format_.columns << layer, format_.rows << layer, format_.chroma, format_.depth, random_);
+    PictureCoder coder(task, format_.columns << layer, format_.rows << layer, format_.chroma, format_.depth,
+                       random_);
 
     const auto groups = macroblocksByRegion(layer);
     std::size_t group = 0;

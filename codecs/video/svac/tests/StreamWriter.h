@@ -13,7 +13,8 @@
 //   StreamWriter writer({.columns = 11, .rows = 9}, seed);
 //   const auto unit = writer.write(PictureKind::i, 0, &source);   // without a source: all drawn at random
 //   writer.finish();
-//   writer.shown();                                               // in the order in which a decoder shows them
+//   writer.shown();                                               // in the order in which a decoder shows
+//   them
 namespace svactest {
 
 struct StreamFormat {
@@ -22,11 +23,12 @@ struct StreamFormat {
     Chroma chroma = Chroma::half;
     int depth = 8;
     bool arithmetic = true;
-    bool fields = false;   // pictures may be fields
-    bool regions = false;  // pictures may be coded in regions
-    bool larger = false;   // a second layer of twice the width and height
-    int quantiser = 21;    // of pictures that follow a source
-    Secret secret{};       // what units are encrypted with
+    bool fields = false;    // pictures may be fields
+    bool regions = false;   // pictures may be coded in regions
+    bool larger = false;    // a second layer of twice the width and height
+    bool seekable = false;  // no P picture refers to one before its key frame
+    int quantiser = 21;     // of pictures that follow a source
+    Secret secret{};        // what units are encrypted with
 };
 
 struct Shown {
@@ -41,8 +43,8 @@ class StreamWriter {
 public:
     StreamWriter(const StreamFormat& format, unsigned seed) : format_(format), random_(seed) {}
 
-    // All units of one picture, in both layers. `number` counts in display order. The sources are those of the
-    // smaller and the larger layer.
+    // All units of one picture, in both layers. `number` counts in display order. The sources are those of
+    // the smaller and the larger layer.
     std::vector<std::uint8_t> write(PictureKind kind, int number, const Picture* source = nullptr,
                                     const Picture* largerSource = nullptr);
     // The stream is over: decoders show the picture that they have held back.
@@ -83,9 +85,11 @@ private:
     void sequenceHeader();
     void drawParameters(bool followsSource);
     void pictureParameters();
-    std::shared_ptr<const CodedPicture> picture(int layer, PictureKind kind, int number, const Picture* source,
+    std::shared_ptr<const CodedPicture> picture(int layer, PictureKind kind, int number,
+                                                const Picture* source,
                                                 std::shared_ptr<const CodedPicture> smaller);
-    SliceTask sliceHeader(BitWriter& bits, int layer, PictureKind kind, int number, int address, bool followsSource);
+    SliceTask sliceHeader(BitWriter& bits, int layer, PictureKind kind, int number, int address,
+                          bool followsSource);
     // The first region that holds the macroblock, −1 for the background.
     int regionOf(int layer, int address) const;
     std::vector<std::vector<int>> macroblocksByRegion(int layer) const;

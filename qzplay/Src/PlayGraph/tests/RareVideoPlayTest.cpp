@@ -68,7 +68,7 @@ std::string sumOf(const Picture& planes) {
 }
 
 Video svac() {
-    const svactest::StreamFormat format;
+    const svactest::StreamFormat format{.seekable = true};
     Video video{.encodeType = VideoCodec::SVAC,
                 .width = static_cast<std::uint32_t>(16 * format.columns),
                 .height = static_cast<std::uint32_t>(16 * format.rows)};

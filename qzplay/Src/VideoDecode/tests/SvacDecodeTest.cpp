@@ -100,7 +100,7 @@ TEST(SvacDecode, ShowsEachPictureOnceAndInOrder) {
 }
 
 TEST(SvacDecode, GoesOnAtEachKeyFrameAsAfterASeek) {
-    const auto stream = svactest::randomStream({}, 3, {.pictures = 19});
+    const auto stream = svactest::randomStream({.seekable = true}, 3, {.pictures = 19});
     std::size_t keys = 0;
     for (std::size_t i = 0; i < stream.units.size(); ++i) {
         if (stream.units[i].kind != svactest::PictureKind::i) continue;
@@ -109,8 +109,9 @@ TEST(SvacDecode, GoesOnAtEachKeyFrameAsAfterASeek) {
         for (std::size_t k = i; k < stream.units.size(); ++k) player.play(stream.units[k]);
         player.finish();
         ASSERT_FALSE(player.shown.empty());
-        EXPECT_EQ(player.shown[0].first, stream.units[i].number) << "those before it lack a reference";
-        EXPECT_EQ(player.shown.back().first, 18);
+        int next = stream.units[i].number;  // those before it lack a reference
+        for (const auto& [number, picture] : player.shown) EXPECT_EQ(number, next++);
+        EXPECT_EQ(next, 19);
         EXPECT_EQ(player.pool.held(), 0);
     }
     EXPECT_GT(keys, 1u);
