@@ -114,11 +114,9 @@ std::vector<std::string> pictureSums(const std::filesystem::path& path) {
     const auto codec = outputOf(
         "ffprobe -v error -select_streams v:0 -show_entries stream=codec_name -of csv=p=0 " + quoted(path));
     std::string options;
-    // Transforms round in different ways; this one does as our own decoder.
-    if (std::string(codec.begin(), codec.end()).starts_with("mpeg4"))
-        options = " -threads 1 -cpuflags 0 -idct xvid";
+    if (std::string(codec.begin(), codec.end()).starts_with("mpeg4")) options = kMpeg4Decoding;
     if (path.extension() == ".m4v") options += " -f m4v";
-    const auto output = outputOf("ffmpeg -nostdin -v error" + options + " -i " + quoted(path) +
+    const auto output = outputOf("ffmpeg -nostdin -v error " + options + " -i " + quoted(path) +
                                  " -map 0:v -pix_fmt yuv420p -f framemd5 -vsync 0 -");
     std::istringstream text(std::string(output.begin(), output.end()));
     std::vector<std::string> sums;

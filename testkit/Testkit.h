@@ -47,6 +47,9 @@ Probe probe(const char* name);
 // The positions of these pictures, in the order in which they are shown.
 std::vector<std::size_t> displayOrder(const char* name);
 
+// Options of ffmpeg for MPEG-4 video. Transforms round in different ways; this one does as our own decoder.
+inline constexpr const char* kMpeg4Decoding = "-threads 1 -cpuflags 0 -idct xvid ";
+
 // The MD5 of each picture of a file in 4:2:0, as ffmpeg decodes and shows them.
 std::vector<std::string> pictureSums(const std::filesystem::path& path);
 

@@ -66,7 +66,7 @@ TEST_F(AsfPacket, PlayersSeeEveryPictureAndHearTheSame) {
     for (const Case& c :
          {Case{"bframes.h264", "", "pcm_alaw.wav", "alaw"},
           Case{"bframes.h265", "-c:v hevc ", "tone.aac", "adts"},  // ffmpeg doesn't know it here
-          Case{"bframes.m4v", "", "pcm_mulaw.wav", "mulaw"}}) {
+          Case{"bframes.m4v", testkit::kMpeg4Decoding, "pcm_mulaw.wav", "mulaw"}}) {
         for (const bool isBroadcast : {false, true}) {
             SCOPED_TRACE(testing::Message() << c.video << (isBroadcast ? " as a broadcast" : ""));
             std::vector<SeenFrame> frames = recorded(c.video, c.sound);
