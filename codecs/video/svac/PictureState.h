@@ -13,6 +13,7 @@ namespace codecs::svac {
 struct Vector {  // in quarters of a luma sample
     std::int16_t x = 0;
     std::int16_t y = 0;
+    bool operator==(const Vector&) const = default;
 };
 
 // How an 8x8 block is predicted by one of two lists. P pictures have list 0 alone; B pictures go forward by

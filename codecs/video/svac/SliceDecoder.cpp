@@ -504,9 +504,20 @@ private:
                     Spread::Own);
     }
 
+    // All of the macroblock moves alike. Skipped ones mostly do, though their blocks are told apart.
+    bool isOneBlock() const {
+        const auto moveAlike = [&](std::size_t list, std::size_t block) {
+            const BlockMotion& first = motion_.at(list, MotionCache::kOwn[0]);
+            const BlockMotion& other = motion_.at(list, MotionCache::kOwn[block]);
+            return first.reference == other.reference && first.vector == other.vector;
+        };
+        for (std::size_t block = 1; block < 4; ++block)
+            if (!moveAlike(kForward, block) || !moveAlike(kBackward, block)) return false;
+        return true;
+    }
+
     Result predictInter() {
-        const bool isWhole =
-            type_ == P16x16 || type_ == PSkipped || (type_ >= BForward && type_ <= BSymmetric);
+        const bool isWhole = isOneBlock();
         for (std::size_t block = 0; block < (isWhole ? 1 : 4); ++block) {
             Kernels::Operation operation = Kernels::Put;
             for (const std::size_t list : {kForward, kBackward}) {
