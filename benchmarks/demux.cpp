@@ -1,6 +1,6 @@
 // How long it takes until every frame of a record is known: a gigabyte of ZAV against ffprobe counting the
 // same frames in a transport stream, and against merely reading the file; a gigabyte of that stream, of a
-// program stream and of AVI; and an hour of AAC.
+// program stream, of AVI and of FLV; and an hour of AAC.
 
 #include <unistd.h>
 
@@ -91,15 +91,19 @@ int main() {
             5);
     fs::remove(vob);
 
-    // It has to look at every chunk, too.
-    const fs::path avi = folder / "record.avi";
-    bench::run("ffmpeg -v error -i " + quoted(ts) + " -c copy " + quoted(avi));
-    bench::compare(
-        "index 1 GB of AVI", [&] { index(avi, frames); }, "ffprobe",
-        [&] {
-            bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " + quoted(avi));
-        },
-        5);
+    // These have to look at every chunk, too.
+    for (const char* name : {"record.avi", "record.flv"}) {
+        const fs::path file = folder / name;
+        bench::run("ffmpeg -v error -i " + quoted(ts) + " -c copy " + quoted(file));
+        bench::compare(
+            ("index 1 GB of " + file.extension().string()).c_str(), [&] { index(file, frames); }, "ffprobe",
+            [&] {
+                bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " +
+                           quoted(file));
+            },
+            5);
+        fs::remove(file);
+    }
 
     const fs::path minute = folder / "minute.aac", hour = folder / "hour.aac";
     bench::run("ffmpeg -v error -f lavfi -i anoisesrc=sample_rate=48000:duration=60 -c:a aac " +

@@ -97,6 +97,7 @@ enum : int {
     MSMPEG4v3 = 39,
     WMV1 = 40,
     WMV2 = 41,
+    FLV1 = 46,
     Raw = 52,
     H261 = 53,
     H26L = 129,

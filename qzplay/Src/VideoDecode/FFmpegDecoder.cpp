@@ -34,7 +34,7 @@ AVCodecID codecOf(int encodeType) {
         {VideoCodec::MSMPEG4v1, AV_CODEC_ID_MSMPEG4V1}, {VideoCodec::MSMPEG4v2, AV_CODEC_ID_MSMPEG4V2},
         {VideoCodec::MSMPEG4v3, AV_CODEC_ID_MSMPEG4V3}, {VideoCodec::WMV1, AV_CODEC_ID_WMV1},
         {VideoCodec::WMV2, AV_CODEC_ID_WMV2},           {VideoCodec::Raw, AV_CODEC_ID_RAWVIDEO},
-        {VideoCodec::H261, AV_CODEC_ID_H261},
+        {VideoCodec::H261, AV_CODEC_ID_H261},           {VideoCodec::FLV1, AV_CODEC_ID_FLV1},
     };
     if (isH264(encodeType)) return AV_CODEC_ID_H264;
     for (const auto& [type, codec] : kCodecs) {

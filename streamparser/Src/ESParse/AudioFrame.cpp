@@ -1,5 +1,6 @@
 #include "streamparser/Src/ESParse/AudioFrame.h"
 
+#include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/BitWriter.h"
 
 namespace Quzon::StreamParser {
@@ -86,6 +87,23 @@ std::vector<std::uint8_t> WithAdtsHeader(Bytes config, Bytes payload) {
     frame.assign(header.begin(), header.end());
     frame.insert(frame.end(), payload.begin(), payload.end());
     return frame;
+}
+
+std::optional<AacConfig> ReadAacConfig(Bytes config) {
+    constexpr std::uint32_t kSpelledOut = 15, kReplicated = 5, kParametric = 29;
+    CBitReader bits(config);
+    std::uint32_t profile = bits.GetBits(5);
+    const std::uint32_t rate = bits.GetBits(4);
+    if (rate == kSpelledOut) return std::nullopt;
+    const std::uint32_t channels = bits.GetBits(4);
+    if (profile == kReplicated || profile == kParametric) {
+        if (bits.GetBits(4) == kSpelledOut) bits.GetBits(24);
+        profile = bits.GetBits(5);
+    }
+    if (!bits.Ok()) return std::nullopt;
+    AacConfig result{AacSampleRate(rate), static_cast<int>(channels == 7 ? 8 : channels), {}};
+    Infra::putBe(result.plain.data(), static_cast<std::uint16_t>(profile << 11 | rate << 7 | channels << 3));
+    return result;
 }
 
 int MpegAudioSamplesPerFrame(int version, int layer) {

@@ -32,6 +32,15 @@ int BuildAdtsHeader(Bytes config, std::size_t payloadLength,
 // The payload behind that header; nothing where it can't be made.
 std::vector<std::uint8_t> WithAdtsHeader(Bytes config, Bytes payload);
 
+// What an AudioSpecificConfig says, as far as ADTS headers can tell it: sound of the later profiles has one
+// of the first ones within. Nothing where such a header can't be made.
+struct AacConfig {
+    int sampleRate = 0;
+    int channels = 0;
+    std::array<std::uint8_t, 2> plain;  // the configuration of that sound, for BuildAdtsHeader
+};
+std::optional<AacConfig> ReadAacConfig(Bytes config);
+
 // Version and layer are the two bits each that a header carries: version 3 MPEG-1, 2 MPEG-2, 0 MPEG-2.5;
 // layer 3 Layer I, 2 Layer II, 1 Layer III. 0 for reserved values.
 int MpegAudioSamplesPerFrame(int version, int layer);

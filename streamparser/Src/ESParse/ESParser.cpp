@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <iterator>
+#include <tuple>
+#include <utility>
 
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
@@ -58,6 +60,7 @@ constexpr Codec kCodecs[] = {
     {VideoCodec::MPEG4, Create<CMPEG4ESParser>, FindMpeg4Format},
     {VideoCodec::MPEG2, Create<CMPEG2ESParser>, FindMpeg2Format},
     {VideoCodec::MJPEG, nullptr, ReadJpegFormat},
+    {VideoCodec::FLV1, nullptr, ReadSorensonFormat},
 };
 
 const Codec* FindCodec(int encodeType) {
@@ -101,6 +104,24 @@ std::optional<VideoFormat> ReadJpegFormat(Bytes picture) {
         reader.skip(length - 2);
     }
     return std::nullopt;
+}
+
+std::optional<VideoFormat> ReadSorensonFormat(Bytes picture) {
+    constexpr std::pair<int, int> kSizes[] = {{352, 288}, {176, 144}, {128, 96}, {320, 240}, {160, 120}};
+    CBitReader bits(picture);
+    const bool begins = bits.GetBits(17) == 1;
+    bits.SkipBits(5 + 8);  // version, time
+    const std::uint32_t size = bits.GetBits(3);
+    VideoFormat format;
+    if (size < 2) {
+        const int length = size == 0 ? 8 : 16;
+        format.width = static_cast<int>(bits.GetBits(length));
+        format.height = static_cast<int>(bits.GetBits(length));
+    } else if (size - 2 < std::size(kSizes)) {
+        std::tie(format.width, format.height) = kSizes[size - 2];
+    }
+    if (!begins || !bits.Ok() || format.width == 0 || format.height == 0) return std::nullopt;
+    return format;
 }
 
 namespace {

@@ -9,6 +9,19 @@
 
 namespace Quzon::StreamParser {
 
+namespace {
+
+void AppendSets(Infra::ByteReader& reader, std::size_t count, std::vector<std::uint8_t>& to) {
+    for (; count > 0; --count) {
+        const Bytes set = reader.take(reader.be<std::uint16_t>());
+        if (!reader.ok()) break;
+        to.insert(to.end(), {0, 0, 0, 1});
+        to.insert(to.end(), set.begin(), set.end());
+    }
+}
+
+}  // namespace
+
 Bytes TakeUnit(Bytes& rest) {
     while (NextUnit(rest)) {
         Bytes unit = rest.first(FindStartCode(rest));
@@ -52,6 +65,26 @@ void AppendWithLengths(Bytes frame, std::vector<std::uint8_t>& out) {
         Infra::putBe(&out[out.size() - 4], static_cast<std::uint32_t>(unit.size()));
         out.insert(out.end(), unit.begin(), unit.end());
     }
+}
+
+std::vector<std::uint8_t> ReadAvcConfig(Bytes record) {
+    std::vector<std::uint8_t> sets;
+    Infra::ByteReader reader(record);
+    reader.skip(5);
+    AppendSets(reader, reader.u8() & 31, sets);
+    AppendSets(reader, reader.u8(), sets);
+    return sets;
+}
+
+std::vector<std::uint8_t> ReadHevcConfig(Bytes record) {
+    std::vector<std::uint8_t> sets;
+    Infra::ByteReader reader(record);
+    reader.skip(22);
+    for (int arrays = reader.u8(); arrays > 0 && reader.ok(); --arrays) {
+        reader.skip(1);
+        AppendSets(reader, reader.be<std::uint16_t>(), sets);
+    }
+    return sets;
 }
 
 }  // namespace Quzon::StreamParser

@@ -28,4 +28,8 @@ ParameterSets FindParameterSets(int encodeType, Bytes frame);
 // way back.
 void AppendWithLengths(Bytes frame, std::vector<std::uint8_t>& out);
 
+// The parameter sets in the configuration records that such containers keep, with start codes.
+std::vector<std::uint8_t> ReadAvcConfig(Bytes record);
+std::vector<std::uint8_t> ReadHevcConfig(Bytes record);
+
 }  // namespace Quzon::StreamParser

@@ -7,6 +7,7 @@
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/FileAnalzyer/ASF/ASFFile.h"
 #include "streamparser/Src/FileAnalzyer/AVI/AVIFile.h"
+#include "streamparser/Src/FileAnalzyer/FLV/FLVFile.h"
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 #include "streamparser/Src/FileAnalzyer/MP4/MP4File.h"
 #include "streamparser/Src/FileAnalzyer/PS/PSFile.h"
@@ -15,6 +16,7 @@
 #include "streamparser/Src/FileAnalzyer/TS/TSFile.h"
 #include "streamparser/Src/ParserMethod/Marks.h"
 #include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
+#include "streamparser/Src/StreamAnalzyer/FLV/FlvStream.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/HikPsStream.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/TSStream.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
@@ -51,7 +53,7 @@ constexpr Format kFormats[] = {
     {StreamType::TS, DetectTransportStream, Stream<CTSStream>, File<CTSFile>},
     {StreamType::AVI, DetectAvi, Stream<CAVIStream>, File<CAVIFile>},
     {StreamType::WAV, DetectWave, Stream<CWavStream>, FileOf<CWavStream>},
-    {StreamType::FLV, DetectFlv, nullptr, nullptr},
+    {StreamType::FLV, DetectFlv, Stream<CFlvStream>, File<CFLVFile>},
     {StreamType::MP4, DetectMp4, nullptr, File<CMP4File>},
     {StreamType::ASF, DetectAsf, nullptr, File<CASFFile>},
     {StreamType::MP3, DetectMp3, nullptr, File<CMP3File>},

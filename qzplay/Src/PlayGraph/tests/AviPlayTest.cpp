@@ -52,14 +52,7 @@ TEST_F(AviPlay, KeepsItsPaceWherePicturesAreMissing) {
           kPicture + std::string("-vf 'select=lt(n\\,20)+gt(n\\,50)' -fps_mode vfr -c:v mpeg4")}) {
         SCOPED_TRACE(arguments);
         make(arguments);
-        GraphPlayer player;
-        player.open(path);
-        player.play();
-        ASSERT_TRUE(player.waitForEnd());
-        const auto times = player.times();
-        EXPECT_GE(times.back() - times.front(), 3'600'000);  // the longest gap counts as 25 pictures
-        EXPECT_EQ(player.index.GetFileTime(), 4);
-        EXPECT_EQ(player.take(), sums);
+        expectPaceOverGap(path, sums);
     }
 }
 

@@ -7,6 +7,7 @@
 #include <initializer_list>
 
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
+#include "testkit/Testkit.h"
 
 // What the files of every container must do in the player, beside the pictures that ffmpeg makes of them.
 namespace qzplay {
@@ -38,6 +39,57 @@ inline void expectSeeksFindTheirPicture(const std::filesystem::path& path, const
         ASSERT_TRUE(player.waitForPictures(1)) << target;
         EXPECT_EQ(player.take(), GraphPlayer::Sums{sums[target]}) << target;
     }
+}
+
+// While paused, over the begin of a group at the 50th picture.
+inline void expectStepsFindTheirPicture(const std::filesystem::path& path, const GraphPlayer::Sums& sums) {
+    GraphPlayer player;
+    player.open(path);
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(1));
+    player.pause();
+    ASSERT_EQ(player.position.SetCurrentFrameNum(47), 1);
+    ASSERT_TRUE(player.waitForLast(sums[47]));
+    for (const std::size_t next : {48, 49, 50, 51}) {
+        EXPECT_EQ(player.position.OneByOne(), 1);
+        EXPECT_TRUE(player.waitForLast(sums[next])) << next;
+    }
+    for (const std::size_t next : {50, 49, 48, 47, 46}) {
+        EXPECT_EQ(player.position.OneByOneBack(), 1);
+        EXPECT_TRUE(player.waitForLast(sums[next])) << next;
+    }
+}
+
+// Four seconds, of which more than one has no pictures.
+inline void expectPaceOverGap(const std::filesystem::path& path, const GraphPlayer::Sums& sums) {
+    GraphPlayer player;
+    player.open(path);
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    const auto times = player.times();
+    EXPECT_GE(times.back() - times.front(), 3'600'000);  // the longest gap counts as 25 pictures
+    EXPECT_EQ(player.index.GetFileTime(), 4);
+    EXPECT_EQ(player.take(), sums);
+}
+
+// The file as a stream that someone else reads.
+inline void expectPushedPictures(const std::filesystem::path& path, const GraphPlayer::Sums& sums,
+                                 std::size_t piece) {
+    const auto stream = testkit::readFile(path);
+    GraphPlayer player;
+    ASSERT_EQ(player.stream.SetOpenMode(OpenMode::FileStream), 1);
+    ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
+    player.play();
+    for (std::size_t at = 0; at < stream.size();) {
+        const std::size_t length = std::min(piece, stream.size() - at);
+        if (player.stream.InputData(&stream[at], static_cast<int>(length)) == 1)
+            at += length;
+        else
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the port is full
+    }
+    player.graph.Properties().SetInt32(PropertyId::Flush, 0);
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(player.take(), sums);
 }
 
 }  // namespace qzplay

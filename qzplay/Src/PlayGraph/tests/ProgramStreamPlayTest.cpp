@@ -49,22 +49,7 @@ TEST_F(ProgramStreamPlay, SeeksAndStepsFindTheirPicture) {
         SCOPED_TRACE(arguments);
         make(arguments);
         expectSeeksFindTheirPicture(path, sums);
-
-        GraphPlayer player;
-        player.open(path);
-        player.play();
-        ASSERT_TRUE(player.waitForPictures(1));
-        player.pause();
-        ASSERT_EQ(player.position.SetCurrentFrameNum(47), 1);
-        ASSERT_TRUE(player.waitForLast(sums[47]));
-        for (const std::size_t next : {48, 49, 50, 51}) {  // into the next group
-            EXPECT_EQ(player.position.OneByOne(), 1);
-            EXPECT_TRUE(player.waitForLast(sums[next])) << next;
-        }
-        for (const std::size_t next : {50, 49, 48, 47, 46}) {
-            EXPECT_EQ(player.position.OneByOneBack(), 1);
-            EXPECT_TRUE(player.waitForLast(sums[next])) << next;
-        }
+        expectStepsFindTheirPicture(path, sums);
     }
 }
 
@@ -72,14 +57,7 @@ TEST_F(ProgramStreamPlay, KeepsItsPaceWherePicturesAreMissing) {
     for (const char* codec : {"-c:v libx264 -preset ultrafast -bf 2 -f mpegts", "-c:v mpeg2video -f vob"}) {
         SCOPED_TRACE(codec);
         make(kPicture + std::string("-vf 'select=lt(n\\,20)+gt(n\\,50)' -fps_mode vfr ") + codec);
-        GraphPlayer player;
-        player.open(path);
-        player.play();
-        ASSERT_TRUE(player.waitForEnd());
-        const auto times = player.times();
-        EXPECT_GE(times.back() - times.front(), 3'600'000);  // the longest gap counts as 25 pictures
-        EXPECT_EQ(player.index.GetFileTime(), 4);
-        EXPECT_EQ(player.take(), sums);
+        expectPaceOverGap(path, sums);
     }
 }
 
@@ -89,22 +67,7 @@ TEST_F(ProgramStreamPlay, PlaysWhatIsPushed) {
           inputClip("tone.aac") + kPicture + "-c:v mpeg2video -bf 2 -c:a mp2 -f vob"}) {
         SCOPED_TRACE(arguments);
         make(arguments);
-        const auto stream = testkit::readFile(path);
-        GraphPlayer player;
-        ASSERT_EQ(player.stream.SetOpenMode(OpenMode::FileStream), 1);
-        ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
-        player.play();
-        constexpr std::size_t kPiece = 5'000;
-        for (std::size_t at = 0; at < stream.size();) {
-            const std::size_t length = std::min(kPiece, stream.size() - at);
-            if (player.stream.InputData(&stream[at], static_cast<int>(length)) == 1)
-                at += length;
-            else
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the port is full
-        }
-        player.graph.Properties().SetInt32(PropertyId::Flush, 0);
-        ASSERT_TRUE(player.waitForEnd());
-        EXPECT_EQ(player.take(), sums);
+        expectPushedPictures(path, sums, 5'000);
     }
 }
 

@@ -4,6 +4,7 @@
 
 #include "infra/Records/FrameRecord.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/FrameUnits.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Movie.h"
 #include "streamparser/Src/Tools/ParseTools.h"
@@ -112,35 +113,6 @@ StreamDescriptor ReadDescriptor(Bytes box) {
     return found;
 }
 
-void AppendSets(ByteReader& reader, std::size_t count, std::vector<std::uint8_t>& to) {
-    for (; count > 0; --count) {
-        const Bytes set = reader.take(reader.be<std::uint16_t>());
-        if (!reader.ok()) break;
-        to.insert(to.end(), {0, 0, 0, 1});
-        to.insert(to.end(), set.begin(), set.end());
-    }
-}
-
-std::vector<std::uint8_t> ReadAvcConfig(Bytes box) {
-    std::vector<std::uint8_t> sets;
-    ByteReader reader(box);
-    reader.skip(5);
-    AppendSets(reader, reader.u8() & 31, sets);
-    AppendSets(reader, reader.u8(), sets);
-    return sets;
-}
-
-std::vector<std::uint8_t> ReadHevcConfig(Bytes box) {
-    std::vector<std::uint8_t> sets;
-    ByteReader reader(box);
-    reader.skip(22);
-    for (int arrays = reader.u8(); arrays > 0 && reader.ok(); --arrays) {
-        reader.skip(1);
-        AppendSets(reader, reader.be<std::uint16_t>(), sets);
-    }
-    return sets;
-}
-
 int VideoCodecOf(int objectType) {
     if (objectType >= 0x60 && objectType <= 0x65) return VideoCodec::MPEG2;
     switch (objectType) {
@@ -173,26 +145,6 @@ void ReadVideoEntry(std::string_view name, Bytes content, Mp4Track& track) {
         track.codecData.assign(stream.config.begin(), stream.config.end());
 }
 
-// What ADTS headers can tell of it: sound of the later profiles has one of the first ones within.
-void ReadAacConfig(Bytes config, Mp4Track& track) {
-    constexpr std::uint32_t kSpelledOut = 15, kReplicated = 5, kParametric = 29;
-    CBitReader bits(config);
-    std::uint32_t profile = bits.GetBits(5);
-    const std::uint32_t rate = bits.GetBits(4);
-    if (rate == kSpelledOut) return;
-    const std::uint32_t channels = bits.GetBits(4);
-    if (profile == kReplicated || profile == kParametric) {
-        if (bits.GetBits(4) == kSpelledOut) bits.GetBits(24);
-        profile = bits.GetBits(5);
-    }
-    if (!bits.Ok()) return;
-    if (const int known = AacSampleRate(rate)) track.sampleRate = known;
-    if (channels > 0) track.channels = static_cast<int>(channels == 7 ? 8 : channels);
-    track.codecData.resize(2);
-    Infra::putBe(track.codecData.data(),
-                 static_cast<std::uint16_t>(profile << 11 | rate << 7 | channels << 3));
-}
-
 void ReadAudioEntry(std::string_view name, Bytes content, Mp4Track& track) {
     constexpr std::size_t kFields = 28;
     if (content.size() < kFields) return;
@@ -216,10 +168,13 @@ void ReadAudioEntry(std::string_view name, Bytes content, Mp4Track& track) {
     }
     if (track.encodeType != AudioCodec::AAC) return;
     const StreamDescriptor stream = ReadDescriptor(FindInEntry(content.subspan(kFields), "esds"));
-    if (stream.objectType == 0x69 || stream.objectType == 0x6B)
+    if (stream.objectType == 0x69 || stream.objectType == 0x6B) {
         track.encodeType = AudioCodec::MP2;  // or MP3, as its frames tell
-    else
-        ReadAacConfig(stream.config, track);
+    } else if (const auto config = ReadAacConfig(stream.config)) {
+        track.codecData.assign(config->plain.begin(), config->plain.end());
+        if (config->sampleRate > 0) track.sampleRate = config->sampleRate;
+        if (config->channels > 0) track.channels = config->channels;
+    }
 }
 
 }  // namespace

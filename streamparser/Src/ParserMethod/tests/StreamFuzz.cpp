@@ -43,7 +43,8 @@ constexpr std::string_view kAviStart{
     "LIST\x2C\0\0\0strlstrh\4\0\0\0audsstrf\x14\0\0\0\xFF\0\1\0\x80\xBB\0\0\0\0\0\0\0\3\x10\0\2\0\x11\x88",
     128};
 
-// Packets of a program or transport stream: a byte chooses what each one is, the data also tells lengths.
+// Packets of a program or transport stream, and tags of FLV: a byte chooses what each one is, the data also
+// tells lengths.
 class Packets {
 public:
     explicit Packets(Bytes data) : reader_(data) {}
@@ -73,6 +74,21 @@ public:
             const std::uint8_t kind = reader_.u8();
             constexpr unsigned kPids[] = {0x100, 0x100, 0x101, 0x10};
             packet(kPids[kind % 4] | (kind & 4 ? 0x4000u : 0), {}, (kind & 0x38) == 0);
+        }
+        return std::move(stream_);
+    }
+    Stream tags() {
+        put({'F', 'L', 'V', 1, 5, 0, 0, 0, 9, 0, 0, 0, 0});
+        while (reader_.left() > 0) {
+            constexpr std::uint8_t kTypes[] = {9, 9, 8, 18};
+            const std::uint8_t kind = reader_.u8();
+            const std::size_t length = kind & 0x80 ? reader_.le<std::uint16_t>() : reader_.u8();
+            const std::size_t there = std::min(length, reader_.left()), told = there + (kind & 0x40 ? 8 : 0);
+            const auto high = static_cast<std::uint8_t>(told >> 8), low = static_cast<std::uint8_t>(told);
+            put({kTypes[kind % 4], 0, high, low, 0, 0, kind, 0, 0, 0, 0});
+            take(length);
+            const std::size_t end = there + 11;
+            put({0, 0, static_cast<std::uint8_t>(end >> 8), static_cast<std::uint8_t>(end)});
         }
         return std::move(stream_);
     }
@@ -107,10 +123,11 @@ Stream streamOf(std::uint8_t choice, Bytes data) {
     constexpr std::string_view starts[] = {
         "",       "\0\0\0\1\x67"sv, "\0\0\0\1\x40\1"sv, "\0\0\1\xB0"sv, "\0\0\1\xB3"sv, "RIFF\0\0\0\0WAVE"sv,
         kAviStart};
-    const std::size_t kind = choice % 10;
+    const std::size_t kind = choice % 11;
     if (kind == 7) return wrapped(data);
     if (kind == 8) return Packets(data).program();
     if (kind == 9) return Packets(data).transport();
+    if (kind == 10) return Packets(data).tags();
     Stream stream(starts[kind].begin(), starts[kind].end());
     stream.insert(stream.end(), data.begin(), data.end());
     return stream;

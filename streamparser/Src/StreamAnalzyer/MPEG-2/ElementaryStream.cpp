@@ -43,12 +43,6 @@ bool CElementaryStream::Append(const StreamPacket& packet) {
     return false;
 }
 
-std::int64_t PassedSince(std::int64_t time, std::int64_t since) {
-    constexpr std::int64_t kTurn = std::int64_t{1} << 33;
-    const std::int64_t passed = (time - since) & (kTurn - 1);
-    return passed < kTurn / 2 ? passed : passed - kTurn;
-}
-
 std::optional<PesTimes> CElementaryStream::Describe(SP_FRAME_INFO& frame, std::int64_t begin,
                                                     std::int64_t end) {
     const Bytes payload = payload_.GetData(static_cast<std::size_t>(begin - payload_.Offset(0)),

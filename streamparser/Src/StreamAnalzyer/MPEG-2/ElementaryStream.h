@@ -11,9 +11,6 @@
 
 namespace Quzon::StreamParser {
 
-// How much later one time is than the other, either way round the end of 33 bits.
-std::int64_t PassedSince(std::int64_t time, std::int64_t since);
-
 // Joins the payloads of one elementary stream of a container and cuts frames out of them, wherever its
 // packets begin. Codec, time stamp, place and format of a frame are filled in; the rest is the container's to
 // say.

@@ -1,8 +1,6 @@
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/VideoStream.h"
 
 #include <algorithm>
-#include <cmath>
-#include <tuple>
 #include <utility>
 
 #include "infra/Records/ParserRecord.h"
@@ -12,7 +10,6 @@
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
-#include "streamparser/Src/Tools/ParseTools.h"
 
 namespace Quzon::StreamParser {
 
@@ -110,7 +107,7 @@ void CVideoStream::SetCodec(int encodeType) {
            : encodeType == VideoCodec::MJPEG ? Cut::TimeStamps
            : encodeType == VideoCodec::H26L  ? Cut::Markers
                                              : Cut::Unknown;
-    told_ = {};
+    pace_.SetTold({});
 }
 
 void CVideoStream::Add(const StreamPacket& packet) {
@@ -180,49 +177,13 @@ void CVideoStream::EndMarked() {
 
 void CVideoStream::HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end) {
     const auto times = Describe(frame, begin, end);
-    FillRate(frame, times.has_value());
-    Number(frame, times);
-    SetInterval(1 / frameRateOf(frame));
-    callback_.OnFrame(frame);
-}
-
-// The headers are exact. But some encoders write any rate there, or none.
-void CVideoStream::FillRate(SP_FRAME_INFO& frame, bool hasTime) {
-    constexpr double kAsTold = 1.5;  // the first second is measured up to a picture too fast
     if (isKeyFrame(frame))
         if (const auto format =
                 FindVideoFormat(encodeType_, {frame.payload, static_cast<std::size_t>(frame.payloadLength)}))
-            told_ = *format;
-    frame.number = ++pictures_;  // where one has no time of its own the estimator begins anew
-    if (hasTime) measured_ = estimator_.InputFrame(frame);
-    const double told = told_.FrameRate() > 0 ? static_cast<double>(told_.rate) / told_.per : 0;
-    if (told > 0 && (measured_ < 1 || std::abs(measured_ - told) < kAsTold)) {
-        frame.frameRate = told_.FrameRate();
-        std::tie(frame.rateNumerator, frame.rateDenominator) = FitFraction(told_.rate, told_.per);
-    } else {
-        frame.frameRate = measured_ < 1 ? 25 : static_cast<int>(std::lround(measured_));
-        const auto exact = static_cast<std::uint32_t>(std::lround(measured_ * 100));
-        if (exact >= 100) std::tie(frame.rateNumerator, frame.rateDenominator) = FitFraction(exact, 100);
-    }
-}
-
-// Pictures that are missing have their numbers: play goes by these.
-void CVideoStream::Number(SP_FRAME_INFO& frame, const std::optional<PesTimes>& times) {
-    constexpr double kLongestGap = 10 * 90'000;  // beyond that another recording begins
-    const double interval = 90'000 / frameRateOf(frame);
-    double late = 0;
-    if (times) {
-        const auto decoding = static_cast<double>(times->decoding);
-        late = due_ < 0 ? 0 : static_cast<double>(PassedSince(times->decoding, std::llround(due_)));
-        if (due_ < 0 || late < -interval || late > kLongestGap) {
-            due_ = decoding;
-            late = 0;
-        }
-    }
-    const auto missing = std::max(std::lround(late / interval), 0L);
-    number_ += 1 + static_cast<int>(missing);
-    due_ += (1 + static_cast<double>(missing)) * interval;
-    frame.number = number_;
+            pace_.SetTold(*format);
+    pace_.Fill(frame, times ? std::optional(times->decoding) : std::nullopt);
+    SetInterval(1 / frameRateOf(frame));
+    callback_.OnFrame(frame);
 }
 
 void CVideoStream::End() {
@@ -241,9 +202,7 @@ void CVideoStream::End() {
 void CVideoStream::Reset() {
     CElementaryStream::Reset();
     if (analyser_) analyser_->Reset();
-    estimator_ = {};
-    measured_ = 0;
-    due_ = -1;
+    pace_.Reset();
     isOpen_ = false;
 }
 

@@ -2,11 +2,9 @@
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 
-#include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
-#include "streamparser/Src/Tools/FrameRateEstimator.h"
+#include "streamparser/Src/StreamAnalzyer/PicturePace.h"
 
 namespace Quzon::StreamParser {
 
@@ -34,8 +32,6 @@ private:
     void AddMarked(const StreamPacket& packet);
     void EndMarked();
     void HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end);
-    void FillRate(SP_FRAME_INFO& frame, bool hasTime);
-    void Number(SP_FRAME_INFO& frame, const std::optional<PesTimes>& times);
 
     Cut cut_ = Cut::Unknown;
     int encodeType_ = 0;
@@ -44,12 +40,7 @@ private:
     int markedSubType_ = 0;
     bool isOpen_ = false;  // a packet that can begin a frame has come
 
-    VideoFormat told_;  // by the last sequence header
-    CFrameRateEstimator estimator_;
-    double measured_ = 0;
-    int pictures_ = 0;
-    int number_ = 0;   // of the last one, with those that are missing
-    double due_ = -1;  // when the next one would be decoded, 90 kHz
+    CPicturePace pace_;
 };
 
 }  // namespace Quzon::StreamParser
