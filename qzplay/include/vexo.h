@@ -582,11 +582,13 @@ VEXO_API int VEXO_QueryEventRecord(const char* path, void* events);
 VEXO_API int VEXO_GetDriveSpaceInfo(uint32_t* total, uint32_t* free);
 
 /*
- * Makes an object that is used through an interface of its own. Known is VEXO_FILE_READER_ID: a reader of
- * records, see FileReader.h.
+ * Makes an object that is used through an interface of its own. Known are VEXO_FILE_READER_ID, a reader of
+ * records, see FileReader.h, and VEXO_FISHEYE_ID, which flattens single pictures, see Fisheye.h.
  */
 #define VEXO_FILE_READER_ID \
     { 0xD2, 0x2A, 0x3B, 0xB7, 0x36, 0x3E, 0xDA, 0x46, 0x8A, 0x1C, 0x7E, 0x3D, 0xFD, 0xFE, 0x35, 0xD2 }
+#define VEXO_FISHEYE_ID \
+    { 0xE3, 0x9D, 0x68, 0xE7, 0x8D, 0x96, 0x91, 0x47, 0x91, 0x6C, 0xB4, 0x72, 0x25, 0x17, 0xA9, 0x55 }
 VEXO_API int VEXO_CreateInstance(const uint8_t id[16], void** object);
 /* Ends such an object; NULL is fine. */
 VEXO_API void VEXO_Release(void* object);
@@ -735,7 +737,7 @@ VEXO_API int VEXO_SetDecCBStream(int port, int stream);
 VEXO_API int VEXO_SetDisplayCallBack(int port, VEXO_DisplayCallBack function, intptr_t user);
 VEXO_API int VEXO_SetVisibleDecCallBack(int port, VEXO_DecCallBack function, intptr_t user);
 VEXO_API int VEXO_SetVisibleDecodeCallBack(int port, VEXO_DecodeCallBack function, intptr_t user);
-/* Not called yet: no picture is shown in two views. */
+/* While VEXO_FisheyeSecondRegion shows a second picture. */
 VEXO_API int VEXO_SetDoubleVisibleDecCallBack(int port, VEXO_DoubleVisibleDecCallBack function,
                                               intptr_t user);
 VEXO_API int VEXO_SetAudioCallBack(int port, VEXO_AudioCallBack function, intptr_t user);
@@ -995,23 +997,87 @@ typedef struct VEXO_OSD_ITEMS {
 } VEXO_OSD_ITEMS;
 VEXO_API int VEXO_SetYUVOSDInfoEx(int port, const VEXO_OSD_ITEMS* items);
 
-/* ---- Image processing: not available yet ---- */
+/* ---- Fisheye pictures ---- */
 
-/* All of these answer 0 with VEXO_ERROR_NOT_SUPPORTED. */
+/*
+ * The round picture of a camera that sees a half sphere, as flat views that can be turned and zoomed. The
+ * lens has its circle in the middle of the picture, as large as there is room, and the same distance for each
+ * degree.
+ *
+ *   VEXO_StartFisheye(port);
+ *   VEXO_FISHEYE_PARAM views = {.mainMountMode = VEXO_MOUNT_CEILING, .mainCalibrateMode = 7};
+ *   VEXO_OptFisheyeParams(port, VEXO_FISHEYE_SET, &views);
+ *
+ * VEXO_SetFishEyeInfoCallBack tells which records are such: the third value isn't 0.
+ */
+enum { VEXO_MOUNT_CEILING = 1, VEXO_MOUNT_WALL = 2, VEXO_MOUNT_FLOOR = 3 };
+enum { VEXO_FISHEYE_SET = 0, VEXO_FISHEYE_GET = 1, VEXO_FISHEYE_VIEWS = 9 };
 
-typedef struct VEXO_FISHEYE_CHANNELS VEXO_FISHEYE_CHANNELS;
-typedef struct VEXO_FISHEYE_PARAM VEXO_FISHEYE_PARAM;
-typedef struct VEXO_FISHEYE_EPTZ VEXO_FISHEYE_EPTZ;
+/* Angles are in 128ths of a degree. */
+typedef struct VEXO_FISHEYE_VIEW {
+    int panorama;    /* 0: a flat view, as an ordinary camera has it */
+    VEXO_RECT place; /* in the picture that is made */
+    int pan;   /* to the right, for someone who stands there; 0 is the upper edge of a picture taken from
+                  the ceiling, the lower edge of one from the floor, and where a camera on a wall looks */
+    int tilt;  /* above the horizon */
+    int angle; /* from the left to the right edge */
+} VEXO_FISHEYE_VIEW;
+
+/*
+ * Views by `mainCalibrateMode`; a panorama has a row of its own:
+ *   1              the picture as recorded
+ *   3, 4           a panorama             5   two, each of one half
+ *   19, 9, 7, 13   1, 2, 4, 9 flat views  8   4
+ *   21, 10, 12     a panorama above 2, 3, 4 flat views
+ *   11, 14         a panorama above 3, 8
+ *   26 to 30       views in space: not available, the picture stays as recorded
+ */
+typedef struct VEXO_FISHEYE_PARAM {
+    int mainMountMode; /* a VEXO_MOUNT_… */
+    int mainCalibrateMode;
+    VEXO_SIZE output; /* of the picture that is made; 0 x 0 keeps the one before. It can become smaller. */
+    /* What follows is only told. */
+    VEXO_SIZE source;
+    int count;
+    VEXO_FISHEYE_VIEW views[VEXO_FISHEYE_VIEWS];
+} VEXO_FISHEYE_PARAM;
+
+enum {
+    VEXO_EPTZ_ZOOM_IN = 1, /* the target, by `value` */
+    VEXO_EPTZ_ZOOM_OUT = 2,
+    VEXO_EPTZ_DOWN = 3, /* the pictures of all views, by the angle `value`; also the next four */
+    VEXO_EPTZ_UP = 4,
+    VEXO_EPTZ_LEFT = 5,
+    VEXO_EPTZ_RIGHT = 6,
+    VEXO_EPTZ_ROTATE = 13, /* clockwise around the middle, where the panorama is above it: to the right */
+    VEXO_EPTZ_MOVE = 32,   /* the picture of the target, as far as x and y say */
+};
+typedef struct VEXO_FISHEYE_EPTZ {
+    int command; /* a VEXO_EPTZ_…; 0 does nothing */
+    int target;  /* index of a flat view, panoramas not counted */
+    int value;
+    int x, y; /* in 8191ths of width and height of the picture that is made */
+} VEXO_FISHEYE_EPTZ;
+
 VEXO_API int VEXO_StartFisheye(int port);
+/* Types and channels aren't read. The picture becomes no larger than `largest`; without it 1280 x 1024. */
+typedef struct VEXO_FISHEYE_CHANNELS VEXO_FISHEYE_CHANNELS;
 VEXO_API int VEXO_StartFisheyeEx(int port, int startType, int functionType,
                                  const VEXO_FISHEYE_CHANNELS* channels);
 VEXO_API int VEXO_StartFisheyeMPTZ(int port, int startType, int functionType,
                                    const VEXO_FISHEYE_CHANNELS* channels, int channelCount,
                                    const VEXO_SIZE* largest);
-VEXO_API int VEXO_OptFisheyeParams(int port, unsigned operation, VEXO_FISHEYE_PARAM* parameters); /* 0 or 1 */
-VEXO_API int VEXO_FisheyeEptzUpdate(int port, VEXO_FISHEYE_EPTZ* view, int secondRegion);
-VEXO_API int VEXO_FisheyeSecondRegion(int port, uintptr_t window, int value, int enable);
+VEXO_API int VEXO_OptFisheyeParams(int port, unsigned operation, VEXO_FISHEYE_PARAM* parameters);
+VEXO_API int VEXO_FisheyeEptzUpdate(int port, const VEXO_FISHEYE_EPTZ* move, int secondRegion);
+/* Other views of the same picture in a second window. 0 as window, or as `enable`, ends them. */
+VEXO_API int VEXO_FisheyeSecondRegion(int port, uintptr_t window, const VEXO_FISHEYE_PARAM* parameters,
+                                      int enable);
 VEXO_API int VEXO_StopFisheye(int port);
+
+/* ---- Image processing: not available yet ---- */
+
+/* All of these answer 0 with VEXO_ERROR_NOT_SUPPORTED. */
+
 VEXO_API int VEXO_FisheyeTrancFormCoordinate(const VEXO_FISHEYE_PARAM* parameters, const void* point,
                                              void* result);
 VEXO_API int VEXO_FisheyeTrancFormCurve(const VEXO_FISHEYE_PARAM* parameters, const void* points, int count,

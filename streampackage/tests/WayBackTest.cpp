@@ -182,6 +182,7 @@ TEST_F(WayBackTest, RecordsForAlgorithms) {
     EXPECT_EQ(read.ext.bytes91[2], 4);
     EXPECT_EQ(read.ext.byte9A, 5);
     EXPECT_EQ(read.ext.words9A, info.words9A);
+    EXPECT_EQ(read.fisheye, (std::array{0, 0, 4, 5, 600, 700, 800, 0, 0}));
     EXPECT_EQ(read.bytes96, info.bytes96);
 }
 

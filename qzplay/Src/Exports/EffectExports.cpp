@@ -2,48 +2,55 @@
 // check then.
 
 #include "qzplay/Src/Exports/GraphCall.h"
+#include "qzplay/Src/ImageProcessor/FisheyeProc.h"
 
 using namespace qzplay;
 using namespace Quzon::Infra;
 
 // ---- Fisheye pictures ----
 
-int VEXO_StartFisheye(int port) { return Call(port).enter().forward(notAvailable); }
+int VEXO_StartFisheye(int port) {
+    return Call(port).enter().forward(of(&CPlayFisheye::Start), CFisheyeProc::kLargestOutput);
+}
 
 int VEXO_StartFisheyeEx(int port, int startType, int functionType,
                         const VEXO_FISHEYE_CHANNELS* /*channels*/) {
     return Call(port)
         .enter(".port:%d, startType:%d, funcType:%d", port, startType, functionType)
-        .forward(notAvailable);
+        .forward(of(&CPlayFisheye::Start), CFisheyeProc::kLargestOutput);
 }
 
 int VEXO_StartFisheyeMPTZ(int port, int startType, int functionType,
                           const VEXO_FISHEYE_CHANNELS* /*channels*/, int channelCount,
-                          const VEXO_SIZE* /*largest*/) {
+                          const VEXO_SIZE* largest) {
     return Call(port)
         .enter(".port:%d, startType:%d, funcType:%d, ptzChannelNum:%d", port, startType, functionType,
                channelCount)
-        .forward(notAvailable);
+        .forward(of(&CPlayFisheye::Start), largest ? *largest : CFisheyeProc::kLargestOutput);
 }
 
-int VEXO_OptFisheyeParams(int port, unsigned operation, VEXO_FISHEYE_PARAM* /*parameters*/) {
+int VEXO_OptFisheyeParams(int port, unsigned operation, VEXO_FISHEYE_PARAM* parameters) {
     return Call(port)
-        .enter(".port:%d, operatetype:%u", port, operation)
-        .check(operation <= 1)
-        .forward(notAvailable);
+        .enter(".port:%d, operatetype:%u, mainMountMode:%d, mainCalibrateMode:%d", port, operation,
+               parameters ? parameters->mainMountMode : 0, parameters ? parameters->mainCalibrateMode : 0)
+        .check(operation <= VEXO_FISHEYE_GET)
+        .forward(of(operation == VEXO_FISHEYE_SET ? &CPlayFisheye::SetParams : &CPlayFisheye::GetParams),
+                 parameters);
 }
 
-int VEXO_FisheyeEptzUpdate(int port, VEXO_FISHEYE_EPTZ* /*view*/, int secondRegion) {
-    return Call(port).enter(".port:%d, bSecondRegion:%d", port, secondRegion).ask(notAvailable);
-}
-
-int VEXO_FisheyeSecondRegion(int port, uintptr_t window, int value, int enable) {
+int VEXO_FisheyeEptzUpdate(int port, const VEXO_FISHEYE_EPTZ* move, int secondRegion) {
     return Call(port)
-        .enter(".port:%d, wnd:%#lx, %d, enable:%d", port, window, value, enable)
-        .forward(notAvailable);
+        .enter(".port:%d, bSecondRegion:%d", port, secondRegion)
+        .ask(of(&CPlayFisheye::EptzUpdate), move, secondRegion);
 }
 
-int VEXO_StopFisheye(int port) { return Call(port).enter().forward(notAvailable); }
+int VEXO_FisheyeSecondRegion(int port, uintptr_t window, const VEXO_FISHEYE_PARAM* parameters, int enable) {
+    return Call(port)
+        .enter(".port:%d, wnd:%#lx, enable:%d", port, window, enable)
+        .forward(of(&CPlayFisheye::SetSecondRegion), enable ? window : 0, parameters);
+}
+
+int VEXO_StopFisheye(int port) { return Call(port).enter().forward(of(&CPlayFisheye::Stop)); }
 
 int VEXO_FisheyeTrancFormCoordinate(const VEXO_FISHEYE_PARAM* /*parameters*/, const void* /*point*/,
                                     void* /*result*/) {

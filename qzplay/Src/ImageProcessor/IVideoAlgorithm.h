@@ -14,7 +14,9 @@ enum : int { DeHaze, EdgeEnhance, IVSE, Stable, Fisheye, Split, Mosaic, Count };
 class IVideoAlgorithm {
 public:
     virtual ~IVideoAlgorithm() = default;
-    // Writes into the target, which has memory of its own and is laid out like the source. Where there is
+    // Makes the size of its source that of the picture it will write. Most leave it.
+    virtual void ChangeSize(int& /*width*/, int& /*height*/) {}
+    // Writes into the target, which has memory of its own and is laid out without gaps. Where there is
     // nothing to change, `target = source` hands the source on. `frame` is the picture's number in its
     // record. Below 0: failed, the source goes on.
     virtual int Process(const VideoDecodeOutput& source, VideoDecodeOutput& target, int frame) = 0;

@@ -34,10 +34,12 @@ unsigned CVideoAlgorithmProc::Version() const {
     return version_;
 }
 
-bool CVideoAlgorithmProc::GetOutputBuffer(const VideoDecodeOutput& source, VideoDecodeOutput& target) {
+bool CVideoAlgorithmProc::GetOutputBuffer(IVideoAlgorithm& algorithm, const VideoDecodeOutput& source,
+                                          VideoDecodeOutput& target) {
     const bool isInFirst = !buffers_[0].empty() && source.planes[0] == buffers_[0].data();
     std::vector<std::uint8_t>& buffer = buffers_[isInFirst ? 1 : 0];
-    const int width = source.widths[0], height = source.heights[0];
+    int width = source.widths[0], height = source.heights[0];
+    algorithm.ChangeSize(width, height);
     if (width <= 0 || height <= 0) return false;
     buffer.resize(sizeI420(width, height) + kReadBeyond);
     target = source;
@@ -54,7 +56,7 @@ VideoDecodeOutput CVideoAlgorithmProc::Process(const VideoDecodeOutput& picture,
         if (!algorithm || picture.kind != PictureKind::Memory) continue;
         isAny = true;
         VideoDecodeOutput next;
-        if (!GetOutputBuffer(current, next)) {
+        if (!GetOutputBuffer(*algorithm, current, next)) {
             QZ_LOG(kLog, LogLevel::Error, "Process VideoAlgorithm failed, GetFreeBuffer failed.\n");
             return current;
         }

@@ -44,7 +44,8 @@ public:
     VideoDecodeOutput Process(const VideoDecodeOutput& picture, int frame);
 
 private:
-    bool GetOutputBuffer(const VideoDecodeOutput& source, VideoDecodeOutput& target);
+    bool GetOutputBuffer(IVideoAlgorithm& algorithm, const VideoDecodeOutput& source,
+                         VideoDecodeOutput& target);
 
     mutable std::mutex mutex_;
     std::array<std::unique_ptr<IVideoAlgorithm>, AlgorithmType::Count> algorithms_;

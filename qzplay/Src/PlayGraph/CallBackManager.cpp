@@ -374,24 +374,27 @@ void CCallBackManager::OnDecInfo(const VEXO_DECODER_INFO& info) {
 }
 
 void CCallBackManager::OnBeforeShow(const SP_FRAME_INFO& frame) {
-    if (isKeyFrame(frame) && frame.width > 0 && frame.height > 0) OnPictureSize(frame.width, frame.height);
+    if (isKeyFrame(frame) && frame.width > 0 && frame.height > 0)
+        tellSize(recorded_, {frame.width, frame.height});
 }
 
-void CCallBackManager::OnPictureSize(int width, int height) {
+void CCallBackManager::OnFisheyeSize(int width, int height) { tellSize(fisheye_, {width, height}); }
+
+void CCallBackManager::tellSize(Size& last, Size size) {
     {
         const std::lock_guard lock(mutex_);
-        if (width == width_ && height == height_) return;
-        width_ = width;
-        height_ = height;
+        if (size == last) return;
+        last = size;
     }
     Call(CallBack::EncTypeChange);
-    if (const auto set = callBacks_.get(CallBack::EncTypeChangeEx)) set.call(port_, set.user, width, height);
+    if (const auto set = callBacks_.get(CallBack::EncTypeChangeEx))
+        set.call(port_, set.user, size.width, size.height);
     post(encodeChange_);
 }
 
 void CCallBackManager::ForgetPictureSize() {
     const std::lock_guard lock(mutex_);
-    width_ = height_ = -1;
+    recorded_ = fisheye_ = {};
 }
 
 void CCallBackManager::OnVideoShown(const VideoDecodeOutput& picture, const VideoDecodeOutput* second,

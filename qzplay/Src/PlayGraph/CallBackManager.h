@@ -79,8 +79,8 @@ public:
     void OnVideoShown(const VideoDecodeOutput& picture, const VideoDecodeOutput* second,
                       const SP_FRAME_INFO& frame, int delay);
     void OnAudioPlayed(const AudioDecodeOutput& sound, const SP_FRAME_INFO& frame);
-    // Also for pictures that change their size on the way to the screen.
-    void OnPictureSize(int width, int height);
+    // Of what is made of a fisheye picture on the way to the screen.
+    void OnFisheyeSize(int width, int height);
     // The next picture counts as a change again.
     void ForgetPictureSize();
 
@@ -102,7 +102,14 @@ private:
         unsigned number = 0;
     };
 
+    struct Size {
+        int width = -1;
+        int height = -1;
+        bool operator==(const Size&) const = default;
+    };
+
     void post(const Message& message) const;
+    void tellSize(Size& last, Size size);
     void analysed(const void* data, int kind, int length, std::intptr_t detail) const;
     void analysed(const void* data, int kind, int length) const { analysed(data, kind, length, kind); }
     void parseAnalysis(const SP_FRAME_INFO& frame, int kind);
@@ -117,8 +124,8 @@ private:
     mutable std::mutex mutex_;  // guards all below
     Message fileEnd_;
     Message encodeChange_;
-    int width_ = -1;
-    int height_ = -1;
+    Size recorded_;
+    Size fisheye_;
     std::vector<std::vector<std::uint8_t>> spareBytes_;  // for pictures in one piece
 };
 

@@ -47,8 +47,11 @@ const VideoDecodeOutput& CPictureEffects::Process(const VideoDecodeOutput& pictu
     algorithms_.SetParams<CVideoMosaic>([this](CVideoMosaic& mosaic) { mosaic.SetRegions(last_.regions); });
     last_.source = picture;
     last_.number = frame.number;
-    last_.version = algorithms_.Version();  // before: who changes something now gets another picture
+    last_.version = Version();  // before: who changes something now gets another picture
     last_.picture = algorithms_.Process(picture, frame.number);
+    last_.second.reset();
+    if (secondAlgorithms_.IsStart(AlgorithmType::Fisheye))
+        last_.second = secondAlgorithms_.Process(picture, frame.number);
     return last_.picture;
 }
 
@@ -62,7 +65,7 @@ const VideoDecodeOutput* CPictureEffects::Last(const VideoDecodeOutput& picture,
 }
 
 bool CPictureEffects::HaveChanged(const SP_FRAME_INFO& frame) {
-    return AskForRegions(frame.number) || last_.version != algorithms_.Version();
+    return AskForRegions(frame.number) || last_.version != Version();
 }
 
 }  // namespace qzplay

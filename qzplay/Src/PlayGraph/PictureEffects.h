@@ -1,6 +1,7 @@
 #pragma once
 
 #include <mutex>
+#include <optional>
 
 #include "infra/Records/FrameRecord.h"
 #include "qzplay/Src/ImageProcessor/VideoAlgorithmProc.h"
@@ -17,12 +18,16 @@ public:
     explicit CPictureEffects(int port) : port_(port) {}
 
     CVideoAlgorithmProc& Algorithms() { return algorithms_; }
+    // Makes another picture of the same source, while it dewarps fisheye pictures.
+    CVideoAlgorithmProc& SecondAlgorithms() { return secondAlgorithms_; }
     // The function names the regions, for each picture that is due and for one that stays.
     void StartMosaic(VEXO_MosaicCallBack function, std::intptr_t user);
     bool StopMosaic();  // false when there was none
 
     // The picture to show. It stands until the next call.
     const VideoDecodeOutput& Process(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame);
+    // The other picture that came of it, or null.
+    const VideoDecodeOutput* Second() const { return last_.second ? &*last_.second : nullptr; }
     // The picture shown last, once more. Null when this is another one.
     const VideoDecodeOutput* Last(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame) const;
     // Whether that would look different now.
@@ -31,9 +36,10 @@ public:
 private:
     void SetMosaicFunction(VEXO_MosaicCallBack function, std::intptr_t user);
     bool AskForRegions(int frame);
+    unsigned Version() const { return algorithms_.Version() + secondAlgorithms_.Version(); }
 
     const int port_;
-    CVideoAlgorithmProc algorithms_;
+    CVideoAlgorithmProc algorithms_, secondAlgorithms_;
     struct {
         mutable std::mutex mutex;
         VEXO_MosaicCallBack function = nullptr;
@@ -46,6 +52,7 @@ private:
         unsigned version = 0;
         VEXO_MOSAIC regions{};
         VideoDecodeOutput picture;
+        std::optional<VideoDecodeOutput> second;
     } last_;
 };
 

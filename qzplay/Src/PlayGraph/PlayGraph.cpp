@@ -44,6 +44,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
       keys_(frames_, fileSource_, netSource_),
       display_({callBacks_, pipeline_, playMethod_, videoRender_}),
       effects_({state_, pipeline_, pictureEffects_, playMethod_, position_}),
+      fisheye_(pictureEffects_, playMethod_, videoRender_, display_),
       pictures_(playMethod_),
       recording_(recorder_, preRecord_, frames_, fileSource_),
       properties_({.pushedStream = &netSource_,

@@ -11,6 +11,7 @@
 #include "qzplay/Src/PlayGraph/PictureEffects.h"
 #include "qzplay/Src/PlayGraph/PlayDisplay.h"
 #include "qzplay/Src/PlayGraph/PlayEffects.h"
+#include "qzplay/Src/PlayGraph/PlayFisheye.h"
 #include "qzplay/Src/PlayGraph/PlayInfo.h"
 #include "qzplay/Src/PlayGraph/PlayKeys.h"
 #include "qzplay/Src/PlayGraph/PlayPictures.h"
@@ -31,7 +32,8 @@ namespace qzplay {
 //     (a thread each)        (the same)      (the queue)      (play timer)
 //
 // and the parts through which exported functions use them, one for each matter: CPlayPosition, CPlayInfo,
-// CFileIndex, CStreamInput, CPlaySound, CPlayKeys, CPlayDisplay, CPlayEffects, CPlayPictures, CPlayRecording.
+// CFileIndex, CStreamInput, CPlaySound, CPlayKeys, CPlayDisplay, CPlayEffects, CPlayFisheye, CPlayPictures,
+// CPlayRecording.
 // Whoever adds a matter adds a part, and leaves to this class what concerns all of them: it opens, plays,
 // stops and closes.
 //
@@ -48,8 +50,8 @@ public:
     template <typename Part>
     Part& Get() {
         return std::get<Part&>(std::tie(position_, info_, fileIndex_, streamInput_, sound_, keys_, display_,
-                                        effects_, pictures_, recording_, callBacks_, dropping_, videoRender_,
-                                        audioRender_, playMethod_, fileSource_, netSource_));
+                                        effects_, fisheye_, pictures_, recording_, callBacks_, dropping_,
+                                        videoRender_, audioRender_, playMethod_, fileSource_, netSource_));
     }
 
     Property& Properties() override { return properties_; }
@@ -119,6 +121,7 @@ private:
     CPlayKeys keys_;
     CPlayDisplay display_;
     CPlayEffects effects_;
+    CPlayFisheye fisheye_;
     CPlayPictures pictures_;
     CPlayRecording recording_;
     PropertyRouter properties_;

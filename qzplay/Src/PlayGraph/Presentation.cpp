@@ -59,8 +59,16 @@ void CPresentation::OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame
 
 void CPresentation::Show(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame) {
     const VideoDecodeOutput& shown = effects_.Process(picture, frame);
+    if (effects_.Algorithms().IsStart(AlgorithmType::Fisheye))
+        callBacks_.OnFisheyeSize(shown.widths[0], shown.heights[0]);
+    Render(shown);
+    callBacks_.OnVideoShown(shown, effects_.Second(), frame, state_.isFile() ? 0 : GetDelay());
+}
+
+void CPresentation::Render(const VideoDecodeOutput& shown) {
     videoRender_.Render(shown, 0);
-    callBacks_.OnVideoShown(shown, nullptr, frame, state_.isFile() ? 0 : GetDelay());
+    if (const VideoDecodeOutput* const second = effects_.Second())
+        videoRender_.Render(*second, CVideoRender::kSecondRegion);
 }
 
 // What has changed is news for the caller's functions, too. They don't run on the thread of a caller who
@@ -70,7 +78,7 @@ void CPresentation::OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* fr
     if (!forced && (!last || effects_.HaveChanged(*frame)))
         Show(*picture, *frame);
     else if (last)
-        videoRender_.Render(*last, 0);
+        Render(*last);
 }
 
 void CPresentation::ChangeRealStreamPlaySpeed() {

@@ -63,6 +63,7 @@ public:
 
 private:
     void Show(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame);
+    void Render(const VideoDecodeOutput& shown);
     void ChangeRealStreamPlaySpeed();
     bool IsHeard(const AudioDecodeOutput& sound);
 

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <string>
@@ -172,6 +173,41 @@ TEST_F(DisplayExports, AdjustColours) {
     for (std::size_t i = 0; i < planes.size(); ++i)
         planes[i] = i < 320 * 240 ? static_cast<std::uint8_t>(std::max(planes[i] - 40, 0)) : 128;
     EXPECT_EQ(shownPlanes(320, 240), planes);
+}
+
+TEST_F(DisplayExports, ShowOtherViewsOfAFisheyeInASecondWindow) {
+    testkit::VirtualScreen screen;
+    const auto first = screen.open(0, 0, 320, 240), second = screen.open(400, 0, 320, 240);
+    static std::atomic<int> secondWidth;
+    secondWidth = 0;
+    VEXO_SetDoubleVisibleDecCallBack(
+        kPort,
+        [](int, const unsigned char*, int, int width, int, const unsigned char*, int, int otherWidth, int,
+           intptr_t) {
+            EXPECT_EQ(width, 320);
+            secondWidth = otherWidth;
+        },
+        0);
+    VEXO_FISHEYE_PARAM views{};
+    views.mainMountMode = VEXO_MOUNT_FLOOR;
+    views.mainCalibrateMode = 4;
+    views.output = {160, 120};
+    showPicture(first);
+    EXPECT_EQ(VEXO_FisheyeSecondRegion(kPort, second, &views, 1), 0) << "the first one is no fisheye";
+    ASSERT_EQ(VEXO_StartFisheye(kPort), 1);
+    EXPECT_EQ(VEXO_FisheyeSecondRegion(kPort, 0x7654321, &views, 1), 0);
+    EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_WINDOW);
+    ASSERT_EQ(VEXO_FisheyeSecondRegion(kPort, second, &views, 1), 1);
+    EXPECT_TRUE(waitFor([] { return secondWidth == 160; }));
+    const Bytes whole = expected("", "bgr0");
+    EXPECT_TRUE(waitFor([&] { return testkit::difference(screen.read(first).bgra, whole) < 4; }));
+    const Bytes panorama = screen.read(second).bgra;
+    EXPECT_GT(testkit::difference(panorama, whole), 20);
+    const VEXO_FISHEYE_EPTZ turn{VEXO_EPTZ_RIGHT, 0, 90 * 128, 0, 0};
+    ASSERT_EQ(VEXO_FisheyeEptzUpdate(kPort, &turn, 1), 1);
+    EXPECT_TRUE(waitFor([&] { return testkit::difference(screen.read(second).bgra, panorama) > 10; }));
+    ASSERT_EQ(VEXO_FisheyeSecondRegion(kPort, second, nullptr, 0), 1);
+    VEXO_Stop(kPort);
 }
 
 }  // namespace

@@ -207,4 +207,35 @@ TEST_F(EffectExports, ClockOnPicturesGoesWithThem) {
     EXPECT_TRUE(waitFor([this] { return shown() == recorded(kPicture); }));
 }
 
+TEST_F(EffectExports, FisheyeViewsTurnWhilePaused) {
+    VEXO_FISHEYE_PARAM views{};
+    views.mainMountMode = VEXO_MOUNT_CEILING;
+    views.mainCalibrateMode = 7;
+    views.output = {160, 120};
+    EXPECT_EQ(VEXO_OptFisheyeParams(kPort, VEXO_FISHEYE_SET, &views), 0) << "not started";
+    EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_STATE);
+    ASSERT_EQ(VEXO_StartFisheye(kPort), 1);
+    ASSERT_EQ(VEXO_OptFisheyeParams(kPort, VEXO_FISHEYE_SET, &views), 1);
+    ASSERT_TRUE(waitFor([this] { return shown().size() == 160 * 120 * 3 / 2; }));
+    EXPECT_EQ(taken(), recorded(kPicture));
+    ASSERT_EQ(VEXO_OptFisheyeParams(kPort, VEXO_FISHEYE_GET, &views), 1);
+    EXPECT_EQ(views.count, 4);
+    EXPECT_EQ(views.source.width, kWidth);
+
+    const Bytes before = shown();
+    const VEXO_FISHEYE_EPTZ move{VEXO_EPTZ_MOVE, 3, 0, 400, 400};
+    ASSERT_EQ(VEXO_FisheyeEptzUpdate(kPort, &move, 0), 1);
+    ASSERT_TRUE(waitFor([&] { return shown() != before; }));
+    const Bytes after = shown();
+    for (int y = 0; y < 120; ++y) {
+        const auto row = before.begin() + y * 160;
+        EXPECT_TRUE(std::equal(row, row + (y < 60 ? 160 : 80), after.begin() + y * 160))
+            << "only the last view";
+    }
+    ASSERT_EQ(VEXO_OneByOne(kPort), 1);
+    EXPECT_TRUE(waitFor([&] { return number() == kPicture + 1 && shown().size() == after.size(); }));
+    ASSERT_EQ(VEXO_StopFisheye(kPort), 1);
+    EXPECT_TRUE(waitFor([this] { return shown() == recorded(kPicture + 1); }));
+}
+
 }  // namespace

@@ -158,7 +158,10 @@ constexpr Tag kTags[] = {
         ReadSound(r.u8(2), r.u8(3), r.u8(4), f);
         f.audioBitRate = r.u8(5) < Qzav::kBitRates.size() ? static_cast<int>(Qzav::kBitRates[r.u8(5)]) : 0;
     }},
-    {0x91, 8, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes91); }},
+    {0x91, 8, [](const Record& r, SP_FRAME_INFO& f) {
+        r.copy(1, f.ext.bytes91);
+        std::ranges::copy(f.ext.bytes91, f.fisheye.begin());
+    }},
     {0x92, 8, [](const Record& r, SP_FRAME_INFO& f) {
         f.rateNumerator = r.u16(2);
         f.rateDenominator = r.u16(4);
@@ -179,6 +182,8 @@ constexpr Tag kTags[] = {
     {0x9A, 8, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.byte9A = r.u8(1);
         f.ext.words9A = {r.u16(2), r.u16(4), r.u16(6)};
+        f.fisheye[3] = f.ext.byte9A;
+        std::ranges::copy(f.ext.words9A, f.fisheye.begin() + 4);
     }},
     {0x9B, 8, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes9B); }},
     {0x9C, 8, ReadPrivateData},

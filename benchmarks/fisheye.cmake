@@ -1,0 +1,3 @@
+pkg_check_modules(AVFILTER REQUIRED IMPORTED_TARGET libavfilter libavutil)
+benchmark(fisheye DEPENDS image_processor PkgConfig::AVFILTER)
+target_compile_definitions(bench_fisheye PRIVATE __STDC_CONSTANT_MACROS)
