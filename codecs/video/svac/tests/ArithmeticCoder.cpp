@@ -67,8 +67,9 @@ std::vector<std::uint8_t> ArithmeticCoder::finish() {
     bits_.erase(bits_.end() - 7, bits_.end());
     std::vector<std::uint8_t> bytes((bits_.size() + 7) / 8);
     for (std::size_t i = 0; i < bits_.size(); ++i) bytes[i / 8] |= bits_[i] << (7 - i % 8);
-    // The reader looks two bytes ahead, and takes a bin as lost when it has seen the last one.
-    bytes.insert(bytes.end(), {0x80, 0x80});
+    // The reader looks ahead, and takes a bin as lost when it has seen the last byte: two more are needed
+    // behind an end bin, three behind any other.
+    bytes.insert(bytes.end(), {0x80, 0x80, 0x80});
     return bytes;
 }
 

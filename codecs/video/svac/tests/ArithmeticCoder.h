@@ -31,7 +31,7 @@ private:
     void add(int value);
 
     std::vector<std::uint8_t> bits_ = std::vector<std::uint8_t>(9);  // the lower end of the interval
-    int range_ = 511;                                               // its length, in units of the last bit
+    int range_ = 511;                                                // its length, in units of the last bit
 };
 
 }  // namespace svactest

@@ -38,11 +38,10 @@ int lumaIndex(int x, int y, int size) {
 }
 
 // Which lists the partitions of types 11 to 28 use.
-constexpr int kPartitionUses[9][2] = {{subForward, subForward},     {subBackward, subBackward},
-                                      {subForward, subBackward},    {subBackward, subForward},
-                                      {subForward, subSymmetric},   {subBackward, subSymmetric},
-                                      {subSymmetric, subForward},   {subSymmetric, subBackward},
-                                      {subSymmetric, subSymmetric}};
+constexpr int kPartitionUses[9][2] = {
+    {subForward, subForward},   {subBackward, subBackward},  {subForward, subBackward},
+    {subBackward, subForward},  {subForward, subSymmetric},  {subBackward, subSymmetric},
+    {subSymmetric, subForward}, {subSymmetric, subBackward}, {subSymmetric, subSymmetric}};
 
 bool differ(const Motion& a, const Motion& b) {
     return std::abs(a.x - b.x) >= 4 || std::abs(a.y - b.y) >= 4 || a.reference != b.reference;
@@ -54,6 +53,7 @@ PictureCoder::PictureCoder(const PictureTask& task, int columns, int rows, Chrom
                            std::mt19937& random)
     : task_(task), columns_(columns), rows_(rows), random_(random), out_(std::make_shared<CodedPicture>()) {
     out_->kind = task.kind;
+    out_->number = task.number;
     out_->distance = task.distance;
     for (int i = 0; i < 2; ++i) out_->inverse[i] = distanceOf(i) == 0 ? 0 : 16384 / distanceOf(i);
     out_->samples = Picture(16 * columns, 16 * rows, chroma, depth);
@@ -250,15 +250,16 @@ void PictureCoder::codeChromaModes(MacroblockSyntax& syntax) {
 int PictureCoder::chooseChromaMode(int part) {
     std::vector<int> modes;
     for (int mode = 0; mode < 4; ++mode) {
-        if (available(mode, kChromaWithoutLeft, neighbour(-1, 0), kChromaWithoutTop, part > 0 || neighbour(0, -1)) !=
-            kMissing) {
+        if (available(mode, kChromaWithoutLeft, neighbour(-1, 0), kChromaWithoutTop,
+                      part > 0 || neighbour(0, -1)) != kMissing) {
             modes.push_back(mode);
         }
     }
     return modes[draw(static_cast<int>(modes.size()))];
 }
 
-Edges PictureCoder::edges(const Plane& plane, int x, int y, int size, int mbWidth, int mbHeight, bool topRight) const {
+Edges PictureCoder::edges(const Plane& plane, int x, int y, int size, int mbWidth, int mbHeight,
+                          bool topRight) const {
     const bool insideX = x % mbWidth != 0;
     const bool insideY = y % mbHeight != 0;
     const bool left = insideX || neighbour(-1, 0);
@@ -364,7 +365,8 @@ void PictureCoder::codeInter(MacroblockSyntax& syntax) {
 }
 
 // All indices are told before all vectors, and list 0 before list 1.
-void PictureCoder::codePartitions(MacroblockSyntax& syntax, std::span<const Partition> partitions, const int* uses) {
+void PictureCoder::codePartitions(MacroblockSyntax& syntax, std::span<const Partition> partitions,
+                                  const int* uses) {
     const auto coded = [&](int list, std::size_t i) {
         return list == 0 ? uses[i] == subForward || uses[i] == subSymmetric : uses[i] == subBackward;
     };
@@ -441,7 +443,9 @@ Motion PictureCoder::predict(int list, const Partition& partition, int reference
     const Motion sa = scaled(a);
     const Motion sb = scaled(b);
     const Motion sc = scaled(c);
-    const auto apart = [](const Motion& m, const Motion& n) { return std::abs(m.x - n.x) + std::abs(m.y - n.y); };
+    const auto apart = [](const Motion& m, const Motion& n) {
+        return std::abs(m.x - n.x) + std::abs(m.y - n.y);
+    };
     const int ab = apart(sa, sb);
     const int bc = apart(sb, sc);
     const int ca = apart(sc, sa);
@@ -485,9 +489,12 @@ std::array<int, 2> PictureCoder::chooseVector(const Motion& predicted, int list,
         const int reach = chance(30) ? 0 : chance(80) ? 6 : 40;
         const int x = predicted.x + draw(2 * reach + 1) - reach;
         const int y = predicted.y + draw(2 * reach + 1) - reach;
-        const auto inside = [](int v, int from, int length) { return v >= -4 * (from + 120) && v <= 4 * (length - from + 100); };
+        const auto inside = [](int v, int from, int length) {
+            return v >= -4 * (from + 120) && v <= 4 * (length - from + 100);
+        };
         if (inside(x, left, 16 * columns_) && inside(y, top, 16 * rows_) && !chance(5)) return {x, y};
-        return {draw(4 * (16 * columns_ + 200)) - 4 * (left + 100), draw(4 * (16 * rows_ + 200)) - 4 * (top + 100)};
+        return {draw(4 * (16 * columns_ + 200)) - 4 * (left + 100),
+                draw(4 * (16 * rows_ + 200)) - 4 * (top + 100)};
     }
     // Down the hill from the better of two starts, in ever smaller steps.
     std::array<int, 2> best{predicted.x, predicted.y};
@@ -509,13 +516,14 @@ std::array<int, 2> PictureCoder::chooseVector(const Motion& predicted, int list,
 }
 
 int PictureCoder::difference(int x, int y, int list, const Partition& partition, int reference) const {
-    const int size = partition.spread == 3 ? 8 : 16;  // of halves, a look at the whole macroblock is good enough
+    const int size =
+        partition.spread == 3 ? 8 : 16;  // of halves, a look at the whole macroblock is good enough
     const Offset at = lumaOffset(size == 8 ? partition.block : 0, 8);
     const int left = 16 * column_ + at.x;
     const int top = 16 * row_ + at.y;
     return mismatch(0, left, top, size,
-                    interpolateLuma(referencePicture(list, reference).planes[0], 4 * left + x, 4 * top + y, size,
-                                    out_->samples.highest()));
+                    interpolateLuma(referencePicture(list, reference).planes[0], 4 * left + x, 4 * top + y,
+                                    size, out_->samples.highest()));
 }
 
 void PictureCoder::predictInter() {
@@ -523,7 +531,8 @@ void PictureCoder::predictInter() {
     const int chromaHeight = chroma == Chroma::half ? 4 : 8;
     const auto put = [this](int component, int x, int y, int width, std::vector<int> block, bool second) {
         for (std::size_t i = 0; second && i < block.size(); ++i) {
-            const int there = out_->samples.planes[component].at(x + static_cast<int>(i) % width, y + static_cast<int>(i) / width);
+            const int there = out_->samples.planes[component].at(x + static_cast<int>(i) % width,
+                                                                 y + static_cast<int>(i) / width);
             block[i] = (there + block[i] + 1) >> 1;
         }
         store(component, x, y, width, block);
@@ -537,12 +546,14 @@ void PictureCoder::predictInter() {
             const Offset at = lumaOffset(block, 8);
             const int x = 16 * column_ + at.x;
             const int y = 16 * row_ + at.y;
-            put(0, x, y, 8, interpolateLuma(from.planes[0], 4 * x + motion.x, 4 * y + motion.y, 8, from.highest()),
+            put(0, x, y, 8,
+                interpolateLuma(from.planes[0], 4 * x + motion.x, 4 * y + motion.y, 8, from.highest()),
                 second);
             for (int component = 1; chroma != Chroma::none && component < 3; ++component) {
                 const int eighths = (4 * y + motion.y) * (chroma == Chroma::half ? 1 : 2);
                 put(component, x / 2, chroma == Chroma::half ? y / 2 : y, 4,
-                    interpolateChroma(from.planes[component], 4 * x + motion.x, eighths, 4, chromaHeight), second);
+                    interpolateChroma(from.planes[component], 4 * x + motion.x, eighths, 4, chromaHeight),
+                    second);
             }
             second = true;
         }
@@ -621,7 +632,8 @@ std::vector<int> PictureCoder::randomLevels(int size, int quantiser) {
 void PictureCoder::store(int component, int x, int y, int width, const std::vector<int>& block) {
     Plane& plane = out_->samples.planes[component];
     for (std::size_t i = 0; i < block.size(); ++i) {
-        plane.at(x + static_cast<int>(i) % width, y + static_cast<int>(i) / width) = static_cast<std::uint16_t>(block[i]);
+        plane.at(x + static_cast<int>(i) % width, y + static_cast<int>(i) / width) =
+            static_cast<std::uint16_t>(block[i]);
     }
 }
 
@@ -661,7 +673,8 @@ void PictureCoder::smoothMacroblock(int address) {
         const BlockMotion& b = other.motion[otherBlock];
         return static_cast<int>(differ(a[0], b[0]) || (mb_->type >= bDirect && differ(a[1], b[1])));
     };
-    const auto smooth = [&](int component, const Macroblock& other, bool vertical, int at, std::array<int, 2> strengths) {
+    const auto smooth = [&](int component, const Macroblock& other, bool vertical, int at,
+                            std::array<int, 2> strengths) {
         const bool luma = component == 0;
         int here = mb_->quantiser;
         int there = other.quantiser;
@@ -673,18 +686,21 @@ void PictureCoder::smoothMacroblock(int address) {
         const int height = luma || chroma == Chroma::full ? 16 : 8;
         smoothEdge(out_->samples.planes[component], width * column_ + (vertical ? at : 0),
                    height * row_ + (vertical ? 0 : at), vertical, vertical ? height : width, luma,
-                   thresholds((here + there + 1) >> 1, mb_->offsetA, mb_->offsetB, strengths, depth), strengths, highest);
+                   thresholds((here + there + 1) >> 1, mb_->offsetA, mb_->offsetB, strengths, depth),
+                   strengths, highest);
     };
     for (const bool vertical : {true, false}) {
         const int second = vertical ? 2 : 1;  // the block at the other half of the edge
         const int across = 3 - second;        // from a block to the one on the other side
         if (const Macroblock* other = vertical ? neighbour(-1, 0) : neighbour(0, -1)) {
-            const std::array<int, 2> strengths{strength(*other, across, 0), strength(*other, across + second, second)};
+            const std::array<int, 2> strengths{strength(*other, across, 0),
+                                               strength(*other, across + second, second)};
             for (int component = 0; component < (chroma == Chroma::none ? 1 : 3); ++component) {
                 smooth(component, *other, vertical, 0, strengths);
             }
         }
-        const std::array<int, 2> strengths{strength(*mb_, 0, across), strength(*mb_, second, across + second)};
+        const std::array<int, 2> strengths{strength(*mb_, 0, across),
+                                           strength(*mb_, second, across + second)};
         if (mb_->type == intra4x4) smooth(0, *mb_, vertical, 4, strengths);
         smooth(0, *mb_, vertical, 8, strengths);
         if (mb_->type == intra4x4) smooth(0, *mb_, vertical, 12, strengths);

@@ -35,14 +35,16 @@ struct Macroblock {
 
 struct CodedPicture {
     PictureKind kind = PictureKind::i;
-    int distance = 0;               // twice the number in the stream
-    std::array<int, 2> inverse{};   // 16384 over the distance of each reference
+    int number = 0;                // in display order
+    int distance = 0;              // twice the number in the stream
+    std::array<int, 2> inverse{};  // 16384 over the distance of each reference
     Picture samples;
     std::vector<Macroblock> macroblocks;
 };
 
 struct PictureTask {
     PictureKind kind = PictureKind::i;
+    int number = 0;  // in display order
     int distance = 0;
     bool field = false;
     bool arithmetic = true;
@@ -65,7 +67,8 @@ struct SliceTask {
 // Decides how the macroblocks of one picture are coded, and works out what a decoder makes of it.
 class PictureCoder {
 public:
-    PictureCoder(const PictureTask& task, int columns, int rows, Chroma chroma, int depth, std::mt19937& random);
+    PictureCoder(const PictureTask& task, int columns, int rows, Chroma chroma, int depth,
+                 std::mt19937& random);
 
     void beginSlice(const SliceTask& slice);
     MacroblockSyntax code(int address, int region);

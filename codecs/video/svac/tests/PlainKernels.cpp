@@ -7,21 +7,30 @@
 namespace svactest {
 namespace {
 
-int smoothed(const std::array<int, 18>& edge, int k) { return (edge[k - 1] + 2 * edge[k] + edge[k + 1] + 2) >> 2; }
+int smoothed(const std::array<int, 18>& edge, int k) {
+    return (edge[k - 1] + 2 * edge[k] + edge[k + 1] + 2) >> 2;
+}
 
 int lumaSample(int slot, const Edges& e, int x, int y, int depth) {
     switch (slot) {
-        case vertical: return e.top[x + 1];
-        case horizontal: return e.left[y + 1];
-        case fromBoth: return (smoothed(e.top, x + 1) + smoothed(e.left, y + 1)) >> 1;
-        case downLeft: return (smoothed(e.top, x + y + 2) + smoothed(e.left, x + y + 2)) >> 1;
+        case vertical:
+            return e.top[x + 1];
+        case horizontal:
+            return e.left[y + 1];
+        case fromBoth:
+            return (smoothed(e.top, x + 1) + smoothed(e.left, y + 1)) >> 1;
+        case downLeft:
+            return (smoothed(e.top, x + y + 2) + smoothed(e.left, x + y + 2)) >> 1;
         case downRight:
             if (x > y) return smoothed(e.top, x - y);
             if (x < y) return smoothed(e.left, y - x);
             return (e.top[1] + 2 * e.top[0] + e.left[1] + 2) >> 2;
-        case fromLeft: return smoothed(e.left, y + 1);
-        case fromTop: return smoothed(e.top, x + 1);
-        default: return 1 << (depth - 1);
+        case fromLeft:
+            return smoothed(e.left, y + 1);
+        case fromTop:
+            return smoothed(e.top, x + 1);
+        default:
+            return 1 << (depth - 1);
     }
 }
 
@@ -45,7 +54,8 @@ std::vector<int> predictPlane(const Edges& e, int highest) {
 }
 
 // Sums of one filter over whole samples: taps from −2 to +3, by the quarter.
-constexpr int kTaps[4][6] = {{0, 0, 1, 0, 0, 0}, {-1, -2, 96, 42, -7, 0}, {0, -1, 5, 5, -1, 0}, {0, -7, 42, 96, -2, -1}};
+constexpr int kTaps[4][6] = {
+    {0, 0, 1, 0, 0, 0}, {-1, -2, 96, 42, -7, 0}, {0, -1, 5, 5, -1, 0}, {0, -7, 42, 96, -2, -1}};
 
 int rowSum(const Plane& from, int x, int y, int quarter) {
     int sum = 0;
@@ -81,42 +91,45 @@ constexpr std::uint8_t kField8[64] = {0,  1,  2,  8,  3,  4,  9,  10, 5,  6,  11
                                       45, 39, 52, 46, 53, 47, 54, 56, 55, 57, 58, 59, 60, 61, 62, 63};
 
 // Rows: quantiser mod 7. Columns: 4·(v mod 4) + (u mod 4).
-constexpr std::uint8_t kScale4[7][16] = {
-    {16, 16, 16, 16, 16, 17, 16, 17, 16, 16, 16, 16, 16, 17, 16, 17},
-    {18, 18, 18, 18, 18, 19, 18, 19, 18, 18, 18, 18, 18, 19, 18, 19},
-    {20, 21, 20, 21, 21, 22, 21, 22, 20, 21, 20, 21, 21, 22, 21, 22},
-    {22, 23, 22, 23, 23, 24, 23, 24, 22, 23, 22, 23, 23, 24, 23, 24},
-    {26, 27, 26, 27, 27, 28, 27, 28, 26, 27, 26, 27, 27, 28, 27, 28},
-    {28, 29, 28, 29, 29, 30, 29, 30, 28, 29, 28, 29, 29, 30, 29, 30},
-    {30, 31, 30, 31, 31, 33, 31, 33, 30, 31, 30, 31, 31, 33, 31, 33}};
-constexpr std::uint8_t kScale8[7][16] = {
-    {32, 30, 33, 30, 30, 28, 31, 28, 33, 31, 35, 31, 30, 28, 31, 28},
-    {36, 33, 37, 33, 33, 31, 35, 31, 37, 35, 39, 35, 33, 31, 35, 31},
-    {40, 37, 42, 37, 37, 35, 39, 35, 42, 39, 44, 39, 37, 35, 39, 35},
-    {44, 41, 46, 41, 41, 39, 43, 39, 46, 43, 48, 43, 41, 39, 43, 39},
-    {52, 49, 54, 49, 49, 46, 51, 46, 54, 51, 57, 51, 49, 46, 51, 46},
-    {56, 52, 58, 52, 52, 49, 55, 49, 58, 55, 61, 55, 52, 49, 55, 49},
-    {60, 56, 63, 56, 56, 53, 59, 53, 63, 59, 66, 59, 56, 53, 59, 53}};
+constexpr std::uint8_t kScale4[7][16] = {{16, 16, 16, 16, 16, 17, 16, 17, 16, 16, 16, 16, 16, 17, 16, 17},
+                                         {18, 18, 18, 18, 18, 19, 18, 19, 18, 18, 18, 18, 18, 19, 18, 19},
+                                         {20, 21, 20, 21, 21, 22, 21, 22, 20, 21, 20, 21, 21, 22, 21, 22},
+                                         {22, 23, 22, 23, 23, 24, 23, 24, 22, 23, 22, 23, 23, 24, 23, 24},
+                                         {26, 27, 26, 27, 27, 28, 27, 28, 26, 27, 26, 27, 27, 28, 27, 28},
+                                         {28, 29, 28, 29, 29, 30, 29, 30, 28, 29, 28, 29, 29, 30, 29, 30},
+                                         {30, 31, 30, 31, 31, 33, 31, 33, 30, 31, 30, 31, 31, 33, 31, 33}};
+constexpr std::uint8_t kScale8[7][16] = {{32, 30, 33, 30, 30, 28, 31, 28, 33, 31, 35, 31, 30, 28, 31, 28},
+                                         {36, 33, 37, 33, 33, 31, 35, 31, 37, 35, 39, 35, 33, 31, 35, 31},
+                                         {40, 37, 42, 37, 37, 35, 39, 35, 42, 39, 44, 39, 37, 35, 39, 35},
+                                         {44, 41, 46, 41, 41, 39, 43, 39, 46, 43, 48, 43, 41, 39, 43, 39},
+                                         {52, 49, 54, 49, 49, 46, 51, 46, 54, 51, 57, 51, 49, 46, 51, 46},
+                                         {56, 52, 58, 52, 52, 49, 55, 49, 58, 55, 61, 55, 52, 49, 55, 49},
+                                         {60, 56, 63, 56, 56, 53, 59, 53, 63, 59, 66, 59, 56, 53, 59, 53}};
 
 constexpr int kBasis4[4][4] = {{4, 4, 4, 4}, {5, 2, -2, -5}, {4, -4, -4, 4}, {2, -5, 5, -2}};
-constexpr int kBasis8[8][8] = {{8, 8, 8, 8, 8, 8, 8, 8},       {12, 10, 6, 3, -3, -6, -10, -12},
+constexpr int kBasis8[8][8] = {{8, 8, 8, 8, 8, 8, 8, 8},         {12, 10, 6, 3, -3, -6, -10, -12},
                                {10, 4, -4, -10, -10, -4, 4, 10}, {10, -3, -12, -6, 6, 12, 3, -10},
-                               {8, -8, -8, 8, 8, -8, -8, 8},   {6, -12, 3, 10, -10, -3, 12, -6},
+                               {8, -8, -8, 8, 8, -8, -8, 8},     {6, -12, 3, 10, -10, -3, 12, -6},
                                {4, -10, 10, -4, -4, 10, -10, 4}, {3, -6, 10, -12, 12, -10, 6, -3}};
 
-int basis(int size, int frequency, int at) { return size == 4 ? kBasis4[frequency][at] : kBasis8[frequency][at]; }
+int basis(int size, int frequency, int at) {
+    return size == 4 ? kBasis4[frequency][at] : kBasis8[frequency][at];
+}
 
-constexpr std::uint8_t kAlpha[56] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,   0,   0,   0,   0,   0,   4,   4,   5,
-                                     6,  7,  8,  9,  10, 12, 13, 15, 17, 20, 22,  25,  28,  32,  36,  40,  45,  50,  56,
-                                     63, 71, 80, 90, 101, 113, 127, 144, 162, 182, 203, 226, 255, 255, 255, 255, 255, 255};
-constexpr std::uint8_t kBeta[56] = {0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  2,  2,  2,
-                                    3,  3,  3,  3,  4,  4,  4,  6,  6,  7,  7,  8,  8,  9,  9,  10, 10, 11, 11,
-                                    12, 12, 13, 13, 14, 14, 15, 15, 16, 16, 17, 17, 18, 18, 19, 19, 20, 20};
-constexpr std::uint8_t kLimit[56] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1,
-                                     1, 1, 2, 2, 2, 2, 2, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3, 4, 4, 4, 5, 5, 5, 6, 6, 6, 7, 7};
-constexpr std::uint8_t kChromaQuantiser[56] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13, 14, 15, 16, 17, 18,
-                                               19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31, 32, 33, 33, 34, 35, 35,
-                                               36, 36, 37, 37, 38, 38, 39, 39, 39, 40, 40, 40, 41, 41, 41, 42, 42, 42};
+constexpr std::uint8_t kAlpha[56] = {0,   0,   0,   0,   0,   0,   0,   0,   0,   0,   0,   0,   0,   0,
+                                     0,   0,   4,   4,   5,   6,   7,   8,   9,   10,  12,  13,  15,  17,
+                                     20,  22,  25,  28,  32,  36,  40,  45,  50,  56,  63,  71,  80,  90,
+                                     101, 113, 127, 144, 162, 182, 203, 226, 255, 255, 255, 255, 255, 255};
+constexpr std::uint8_t kBeta[56] = {
+    0, 0, 0, 0, 0, 0, 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  2,  2,  2,  3,  3,  3,  3,  4,  4,  4,  6,  6,
+    7, 7, 8, 8, 9, 9, 10, 10, 11, 11, 12, 12, 13, 13, 14, 14, 15, 15, 16, 16, 17, 17, 18, 18, 19, 19, 20, 20};
+constexpr std::uint8_t kLimit[56] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1,
+                                     1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 2, 2, 2, 2, 2, 2, 2, 2,
+                                     3, 3, 3, 3, 3, 3, 3, 4, 4, 4, 5, 5, 5, 6, 6, 6, 7, 7};
+constexpr std::uint8_t kChromaQuantiser[56] = {0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13,
+                                               14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 26, 27,
+                                               28, 29, 30, 31, 32, 33, 33, 34, 35, 35, 36, 36, 37, 37,
+                                               38, 38, 39, 39, 39, 40, 40, 40, 41, 41, 41, 42, 42, 42};
 
 int entry(const std::uint8_t (&table)[56], int index) { return table[std::clamp(index, 0, 55)]; }
 
@@ -127,8 +140,8 @@ struct Line {
 };
 
 // One side of the strong filter: a is smoothed, b is the other side.
-void smoothStrongly(std::array<int, 4>& out, const std::array<int, 4>& a, const std::array<int, 4>& b, bool luma,
-                    const EdgeThresholds& limits) {
+void smoothStrongly(std::array<int, 4>& out, const std::array<int, 4>& a, const std::array<int, 4>& b,
+                    bool luma, const EdgeThresholds& limits) {
     const bool flat = std::abs(a[2] - a[0]) < limits.beta && std::abs(a[0] - b[0]) < (limits.alpha >> 2) + 2;
     if (!flat) {
         out[0] = (2 * a[1] + a[0] + b[1] + 2) >> 2;
@@ -140,7 +153,8 @@ void smoothStrongly(std::array<int, 4>& out, const std::array<int, 4>& a, const 
     out[2] = (2 * a[3] + 2 * a[2] + 2 * a[1] + a[0] + b[0] + 4) >> 3;
 }
 
-Line smoothLine(const Line& in, bool luma, int strength, int limit, const EdgeThresholds& limits, int highest) {
+Line smoothLine(const Line& in, bool luma, int strength, int limit, const EdgeThresholds& limits,
+                int highest) {
     const auto& [p, q] = in;
     if (std::abs(p[0] - q[0]) >= limits.alpha || std::abs(p[1] - p[0]) >= limits.beta ||
         std::abs(q[1] - q[0]) >= limits.beta) {
@@ -189,7 +203,8 @@ std::vector<int> interpolateLuma(const Plane& reference, int x, int y, int size,
     std::vector<int> block;
     for (int j = 0; j < size; ++j) {
         for (int i = 0; i < size; ++i) {
-            block.push_back(std::clamp(lumaBetween(reference, (x >> 2) + i, (y >> 2) + j, x & 3, y & 3), 0, highest));
+            block.push_back(
+                std::clamp(lumaBetween(reference, (x >> 2) + i, (y >> 2) + j, x & 3, y & 3), 0, highest));
         }
     }
     return block;
@@ -206,7 +221,8 @@ std::vector<int> interpolateChroma(const Plane& reference, int x, int y, int wid
             block.push_back(((8 - fx) * (8 - fy) * reference.nearest(left, top) +
                              fx * (8 - fy) * reference.nearest(left + 1, top) +
                              (8 - fx) * fy * reference.nearest(left, top + 1) +
-                             fx * fy * reference.nearest(left + 1, top + 1) + 32) >> 6);
+                             fx * fy * reference.nearest(left + 1, top + 1) + 32) >>
+                            6);
         }
     }
     return block;
@@ -281,7 +297,8 @@ std::vector<int> quantise(std::span<const int> wanted, int size, int quantiser, 
         double sum = 0;
         for (int y = 0; y < size; ++y) {
             for (int x = 0; x < size; ++x) {
-                sum += static_cast<double>(wanted[y * size + x]) * basis(size, at.u, x) * basis(size, at.v, y);
+                sum +=
+                    static_cast<double>(wanted[y * size + x]) * basis(size, at.u, x) * basis(size, at.v, y);
             }
         }
         const double shift = size == 8 ? 16384 : 1024;
@@ -301,12 +318,13 @@ EdgeThresholds thresholds(int quantiser, int offsetA, int offsetB, std::array<in
     const int extra = depth - 8;
     const int a = quantiser + offsetA - 7 * extra;
     const int b = quantiser + offsetB - 7 * extra;
-    return {entry(kAlpha, a) << extra, entry(kBeta, b) << extra,
+    return {entry(kAlpha, a) << extra,
+            entry(kBeta, b) << extra,
             {entry(kLimit, a + strengths[0] - 1) << extra, entry(kLimit, a + strengths[1] - 1) << extra}};
 }
 
-void smoothEdge(Plane& plane, int x, int y, bool verticalEdge, int length, bool luma, const EdgeThresholds& limits,
-                std::array<int, 2> strengths, int highest) {
+void smoothEdge(Plane& plane, int x, int y, bool verticalEdge, int length, bool luma,
+                const EdgeThresholds& limits, std::array<int, 2> strengths, int highest) {
     if (limits.alpha == 0 || limits.beta == 0) return;
     for (int i = 0; i < length; ++i) {
         const int half = i >= length / 2;
@@ -322,7 +340,8 @@ void smoothEdge(Plane& plane, int x, int y, bool verticalEdge, int length, bool 
         }
         line = smoothLine(line, luma, strengths[half], limits.limit[half], limits, highest);
         for (int n = 0; n < 4; ++n) {
-            plane.at(lineX - (n + 1) * stepX, lineY - (n + 1) * stepY) = static_cast<std::uint16_t>(line.p[n]);
+            plane.at(lineX - (n + 1) * stepX, lineY - (n + 1) * stepY) =
+                static_cast<std::uint16_t>(line.p[n]);
             plane.at(lineX + n * stepX, lineY + n * stepY) = static_cast<std::uint16_t>(line.q[n]);
         }
     }

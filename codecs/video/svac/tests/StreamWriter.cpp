@@ -16,7 +16,11 @@ constexpr int kDistances = 512;
 std::vector<std::uint8_t> StreamWriter::write(PictureKind kind, int number, const Picture* source,
                                               const Picture* largerSource) {
     out_.clear();
+    if (formRandom_() % 4 == 0)
+        unit(10 + static_cast<int>(formRandom_() % 6), false, {1, 0, 0, 2, 0x80});  // unknown
     const bool key = kind == PictureKind::i;
+    // I pictures may also come in units like those of other pictures.
+    restarts_ = key && (!layers_[0].newer || source || formRandom_() % 2 == 0);
     if (key && format_.secret.cipher != Cipher::none) securityParameters();
     if (key) sequenceHeader();
     if (key || (!source && chance(30))) {
@@ -40,22 +44,22 @@ void StreamWriter::finish() {
 
 void StreamWriter::unit(int type, bool reference, std::vector<std::uint8_t> payload) {
     // Only some of the units are encrypted: each one tells for itself.
-    const bool secretly = type != securityUnit && (type < sequenceUnit || secretRandom_() % 2 == 0);
+    const bool secretly = type != securityUnit && (type < sequenceUnit || formRandom_() % 2 == 0);
     appendUnit(out_, type, reference, std::move(payload), secretly ? format_.secret : Secret{},
-               format_.secret.cipher != Cipher::none && secretRandom_() % 3 == 0);
+               format_.secret.cipher != Cipher::none && formRandom_() % 3 == 0);
 }
 
 void StreamWriter::securityParameters() {
     BitWriter bits;
-    const bool authenticated = secretRandom_() % 2 == 0;
+    const bool authenticated = formRandom_() % 2 == 0;
     bits.flag(true);
     bits.flag(authenticated);
     bits.bits(4, static_cast<unsigned>(format_.secret.cipher));
     if (authenticated) {
         bits.bits(4, 3);  // SHA-256
-        bits.bits(4, secretRandom_());
+        bits.bits(4, formRandom_());
         bits.bits(4, 1);
-        bits.bits(16, secretRandom_());
+        bits.bits(16, formRandom_());
     }
     unit(securityUnit, true, bits.finish());
 }
@@ -73,8 +77,35 @@ void StreamWriter::sequenceHeader() {
     bits.flag(!format_.fields);
     bits.flag(format_.regions);
     bits.flag(format_.larger);
-    bits.flag(false);  // no further values
+    const bool more = formRandom_() % 2 == 0;
+    bits.flag(more);
+    if (more) timing(bits);
     unit(sequenceUnit, true, bits.finish());
+}
+
+// Nothing of it matters to pictures.
+void StreamWriter::timing(BitWriter& bits) {
+    const bool rate = formRandom_() % 2 == 0;
+    bits.flag(rate);
+    if (rate) {
+        bits.bits(32, 1);
+        bits.bits(32, 50);
+        bits.flag(true);
+    }
+    const bool buffers = formRandom_() % 2 == 0;
+    bits.flag(buffers);
+    if (buffers) {
+        const int count = static_cast<int>(formRandom_() % 3);
+        bits.number(count);
+        bits.bits(8, formRandom_());
+        for (int i = 0; i <= count; ++i) {
+            bits.number(formRandom_() % 1000);
+            bits.number(formRandom_() % 1000);
+            bits.flag(true);
+        }
+        bits.bits(16, formRandom_());
+    }
+    bits.number(3);
 }
 
 void StreamWriter::drawParameters(bool followsSource) {
@@ -95,8 +126,8 @@ void StreamWriter::drawParameters(bool followsSource) {
     }
     if (followsSource) return;
     parameters_.id = draw(256);
-    parameters_.quantiser = draw(std::min(highestQuantiser(), 63) + 1);
-    parameters_.regionQuantiser = draw(std::min(highestQuantiser(), 63) + 1);
+    parameters_.quantiser = draw(highestQuantiser() + 1);
+    parameters_.regionQuantiser = draw(highestQuantiser() + 1);
     parameters_.fixedQuantiser = chance(20);
     parameters_.smooths = chance(80);
 }
@@ -153,14 +184,14 @@ SliceTask StreamWriter::sliceHeader(BitWriter& bits, int layer, PictureKind kind
                                     bool followsSource) {
     SliceTask slice;
     bits.number(parameters_.id);
-    bits.bits(8, number & 255);
-    if (kind == PictureKind::i) bits.number(number % 5);
+    bits.bits(8, (firstDistance_ + number) & 255);
+    if (restarts_) bits.number(number % 5);
     if (format_.fields) {
         bits.flag(field_);
         if (field_) bits.flag(fieldParity_);
     }
     bits.number(address);
-    bits.number(static_cast<unsigned>(kind));
+    bits.number(static_cast<unsigned>(kind) + 3 * (formRandom_() % 2));  // there are two numbers for each
     if (kind == PictureKind::p || (kind == PictureKind::b && field_)) {
         hidesReferences_ = chance(30) || format_.seekable;
         bits.flag(hidesReferences_);
@@ -199,7 +230,8 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
                                                           std::shared_ptr<const CodedPicture> smaller) {
     PictureTask task;
     task.kind = kind;
-    task.distance = 2 * number % kDistances;
+    task.number = number;
+    task.distance = 2 * (firstDistance_ + number) % kDistances;
     task.field = field_;
     task.arithmetic = format_.arithmetic;
     task.smooths = parameters_.smooths;
@@ -236,7 +268,9 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
             // The slice of the last region may go on with the background.
             const bool goesOn = kind != PictureKind::i && parameters_.background && region >= 0 &&
                                 group + 1 == groups.size() && regionOf(layer, groups[group][0]) < 0;
-            ends = ends || !goesOn || chance(50);
+            // Where nothing is told about it, the end of the data doesn't stop it: only an end bin could.
+            const bool mustGoOn = layer == 1 && parameters_.leavesOut && !format_.arithmetic;
+            ends = !goesOn || (!mustGoOn && (ends || chance(50)));
         }
         if (format_.arithmetic) {
             bits.align();
@@ -244,7 +278,7 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
         } else {
             writeCodeSlice(bits, macroblocks);
         }
-        const int type = (kind == PictureKind::i ? keySliceUnit : sliceUnit) + 2 * layer;
+        const int type = (restarts_ ? keySliceUnit : sliceUnit) + 2 * layer;
         unit(type, kind != PictureKind::b, bits.finish());
     }
     const auto coded = coder.finish();
@@ -270,7 +304,7 @@ void StreamWriter::show(int index, PictureKind kind, const std::shared_ptr<const
 
 void StreamWriter::showOne(int layer, const CodedPicture& picture) {
     layers_[layer].lastShown = picture.distance;
-    shown_.push_back({layer, picture.distance / 2, picture.samples});
+    shown_.push_back({layer, picture.number, picture.samples});
 }
 
 }  // namespace svactest

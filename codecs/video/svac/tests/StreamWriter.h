@@ -83,6 +83,7 @@ private:
     void unit(int type, bool reference, std::vector<std::uint8_t> payload);
     void securityParameters();
     void sequenceHeader();
+    void timing(BitWriter& bits);
     void drawParameters(bool followsSource);
     void pictureParameters();
     std::shared_ptr<const CodedPicture> picture(int layer, PictureKind kind, int number,
@@ -98,12 +99,13 @@ private:
 
     const StreamFormat format_;
     std::mt19937 random_;
-    std::mt19937 secretRandom_;  // its own, so that encryption changes no picture
+    std::mt19937 formRandom_{random_()};  // for what changes no picture, encryption among it
+    const int firstDistance_ = static_cast<int>(formRandom_() % 256);
     std::vector<std::uint8_t> out_;
     PictureParameters parameters_;
     std::array<Layer, 2> layers_;
     std::vector<Shown> shown_;
-    bool started_ = false;
+    bool restarts_ = false;  // the picture's slices say that decoding can begin there
     bool field_ = false;
     int fieldParity_ = 0;
     bool hidesReferences_ = false;  // as slice headers last told

@@ -5,8 +5,8 @@
 namespace svactest {
 namespace {
 
-// The writer works out its pictures from what it writes. When they look like the source, prediction, transforms
-// and filters fit together.
+// The writer works out its pictures from what it writes. When they look like the source, prediction,
+// transforms and filters fit together.
 TEST(SvacStreamWriter, FollowsItsSource) {
     struct Case {
         const char* name;

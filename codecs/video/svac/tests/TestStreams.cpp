@@ -7,8 +7,8 @@
 namespace svactest {
 namespace {
 
-TestStream write(const StreamFormat& format, unsigned seed, const Grouping& grouping, std::span<const Picture> sources,
-                 std::span<const Picture> largerSources) {
+TestStream write(const StreamFormat& format, unsigned seed, const Grouping& grouping,
+                 std::span<const Picture> sources, std::span<const Picture> largerSources) {
     StreamWriter writer(format, seed);
     TestStream stream;
     const auto picture = [&](PictureKind kind, int number) {
@@ -52,9 +52,10 @@ std::vector<Picture> drawn(const std::string& filter, const StreamFormat& format
     constexpr const char* names[] = {"gray", "yuv420p", "yuv422p"};
     const std::string samples =
         std::string(names[static_cast<int>(format.chroma)]) + (format.depth > 8 ? "10le" : "");
-    const auto bytes = testkit::outputOf("ffmpeg -nostdin -v error -f lavfi -i " + filter + "=size=" +
-                                         std::to_string(width) + "x" + std::to_string(height) + " -frames:v " +
-                                         std::to_string(count) + " -pix_fmt " + samples + " -f rawvideo -");
+    const auto bytes =
+        testkit::outputOf("ffmpeg -nostdin -v error -f lavfi -i " + filter +
+                          "=size=" + std::to_string(width) + "x" + std::to_string(height) + " -frames:v " +
+                          std::to_string(count) + " -pix_fmt " + samples + " -f rawvideo -");
     std::vector<Picture> pictures(count, Picture(width, height, format.chroma, format.depth));
     auto at = bytes.begin();
     for (Picture& picture : pictures) {

@@ -25,14 +25,14 @@ struct TestStream {
 struct Grouping {
     int pictures = 13;
     int between = 2;  // B pictures between two others
-    int key = 3;      // every so many of the others is an I picture; with B pictures at least 2, since decoders
-                      // show an I picture behind another one before those between them
+    int key = 3;  // every so many of the others is an I picture; with B pictures at least 2, since decoders
+                  // show an I picture behind another one before those between them
 };
 
 TestStream randomStream(const StreamFormat& format, unsigned seed, const Grouping& grouping = {});
 // Follows its sources closely: more than 40 dB at the usual quantiser. There must be as many as pictures.
-TestStream streamOf(std::span<const Picture> sources, const StreamFormat& format, const Grouping& grouping = {},
-                    std::span<const Picture> largerSources = {});
+TestStream streamOf(std::span<const Picture> sources, const StreamFormat& format,
+                    const Grouping& grouping = {}, std::span<const Picture> largerSources = {});
 
 // What ffmpeg draws, such as "testsrc2" or "mandelbrot", in the size of a layer.
 std::vector<Picture> drawn(const std::string& filter, const StreamFormat& format, int count, int layer = 0);

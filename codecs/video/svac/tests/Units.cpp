@@ -17,16 +17,20 @@ Bytes encrypted(const Bytes& clear, const Secret& secret) {
         key = key + key + key;  // three times the same key is plain DES
         kind = EVP_des_ede3_ecb();
     } else {
-        kind = key.size() == 16 ? EVP_aes_128_ecb() : key.size() == 24 ? EVP_aes_192_ecb() : EVP_aes_256_ecb();
+        kind = key.size() == 16   ? EVP_aes_128_ecb()
+               : key.size() == 24 ? EVP_aes_192_ecb()
+                                  : EVP_aes_256_ecb();
     }
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(EVP_CIPHER_CTX_new(),
-                                                                                 EVP_CIPHER_CTX_free);
+                                                                                  EVP_CIPHER_CTX_free);
     Bytes out(clear.size());
     int length = 0;
     if (static_cast<int>(key.size()) != EVP_CIPHER_key_length(kind) ||
-        EVP_EncryptInit_ex(context.get(), kind, nullptr, reinterpret_cast<const std::uint8_t*>(key.data()), nullptr) != 1 ||
+        EVP_EncryptInit_ex(context.get(), kind, nullptr, reinterpret_cast<const std::uint8_t*>(key.data()),
+                           nullptr) != 1 ||
         EVP_CIPHER_CTX_set_padding(context.get(), 0) != 1 ||
-        EVP_EncryptUpdate(context.get(), out.data(), &length, clear.data(), static_cast<int>(clear.size())) != 1) {
+        EVP_EncryptUpdate(context.get(), out.data(), &length, clear.data(), static_cast<int>(clear.size())) !=
+            1) {
         throw std::runtime_error("no such cipher");
     }
     return out;
@@ -47,10 +51,12 @@ Bytes secured(Bytes payload, const Secret& secret) {
 
 }  // namespace
 
-void appendUnit(Bytes& stream, int type, bool reference, Bytes payload, const Secret& secret, bool authenticated) {
+void appendUnit(Bytes& stream, int type, bool reference, Bytes payload, const Secret& secret,
+                bool authenticated) {
     const bool secretly = secret.cipher != Cipher::none;
-    stream.insert(stream.end(),
-                  {0, 0, 1, static_cast<std::uint8_t>(reference << 6 | type << 2 | secretly << 1 | authenticated)});
+    stream.insert(
+        stream.end(),
+        {0, 0, 1, static_cast<std::uint8_t>(reference << 6 | type << 2 | secretly << 1 | authenticated)});
     if (authenticated) stream.push_back(30);  // how long its signature is, less 2
     if (secretly) payload = secured(std::move(payload), secret);
     int zeros = 0;

@@ -24,8 +24,9 @@ struct Secret {
     std::string key;  // 8 bytes for DES, 16, 24 or 32 for AES
 };
 
-// Appends a start code, the unit's header and its payload, which ends with the bit that BitWriter::finish sets.
-void appendUnit(std::vector<std::uint8_t>& stream, int type, bool reference, std::vector<std::uint8_t> payload,
-                const Secret& secret = {}, bool authenticated = false);
+// Appends a start code, the unit's header and its payload, which ends with the bit that BitWriter::finish
+// sets.
+void appendUnit(std::vector<std::uint8_t>& stream, int type, bool reference,
+                std::vector<std::uint8_t> payload, const Secret& secret = {}, bool authenticated = false);
 
 }  // namespace svactest
