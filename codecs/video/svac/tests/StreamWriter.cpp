@@ -237,6 +237,8 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
     task.smooths = parameters_.smooths;
     task.newer = layers_[layer].newer;
     task.older = layers_[layer].older;
+    // So that decoding can begin at a key picture, nothing but the B pictures before it looks behind it.
+    if (source && kind == PictureKind::p && task.newer->kind == PictureKind::i) task.older = nullptr;
     task.smaller = std::move(smaller);
     task.source = source;
     PictureCoder coder(task, format_.columns << layer, format_.rows << layer, format_.chroma, format_.depth,

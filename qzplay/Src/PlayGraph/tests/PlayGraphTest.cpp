@@ -36,6 +36,7 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
     for (const auto& [record, clip] : {std::pair{"plain.zav", "plain.h264"},
                                        {"h265.zav", "plain.h265"},
                                        {"bframes.zav", "bframes.h264"},
+                                       {"svac.zav", "svac.y4m"},
                                        {"bframes.m4v", "bframes.m4v"}}) {
         SCOPED_TRACE(record);
         GraphPlayer player;
@@ -70,6 +71,7 @@ TEST(PlayGraph, PlaysEveryPictureBackward) {
                                        {"opengroups.zav", "bframes.h265"},
                                        {"opengroups4.zav", "opengroups.h264"},
                                        {"longgroup.zav", "longgroup.h264"},
+                                       {"svac.zav", "svac.y4m"},
                                        {"bframes.m4v", "bframes.m4v"}}) {
         SCOPED_TRACE(record);
         GraphPlayer player;
@@ -465,6 +467,7 @@ void findTheWayInOpenGroups(const char* record, const char* clip) {
 TEST(PlayGraph, FindsItsWayInOpenGroups) {
     findTheWayInOpenGroups("opengroups.zav", "bframes.h265");
     findTheWayInOpenGroups("opengroups4.zav", "opengroups.h264");
+    findTheWayInOpenGroups("svac.zav", "svac.y4m");
 }
 
 // The decoder gets along with fewer threads when the next group begins, but the picture needs both groups.
