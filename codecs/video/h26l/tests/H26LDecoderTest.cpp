@@ -55,12 +55,12 @@ double signalToNoise(const Plane& plane, const Plane& source) {
     return 10 * std::log10(255 * 255 * double(plane.samples.size()) / std::max(sum, 1.));
 }
 
-std::vector<Picture> movingPictures(const Format& format, int count) {
-    const Bytes all = testkit::outputOf(
-        "ffmpeg -nostdin -v error -f lavfi -i testsrc2=size=" + std::to_string(format.width) + "x" +
-        std::to_string(format.height) + ":rate=25 -frames:v " + std::to_string(count) +
-        " -pix_fmt yuv420p -f rawvideo -");
-    std::vector<Picture> pictures(std::size_t(count), blankPicture(format.width, format.height));
+// As large as the largest format below.
+std::vector<Picture> movingPictures(int count) {
+    const Bytes all =
+        testkit::outputOf("ffmpeg -nostdin -v error -f lavfi -i testsrc2=size=96x96:rate=25 -frames:v " +
+                          std::to_string(count) + " -pix_fmt yuv420p -f rawvideo -");
+    std::vector<Picture> pictures(std::size_t(count), blankPicture(96, 96));
     auto next = all.begin();
     for (Picture& picture : pictures)
         for (Plane& plane : picture) {
@@ -68,6 +68,16 @@ std::vector<Picture> movingPictures(const Format& format, int count) {
             next += std::ptrdiff_t(plane.samples.size());
         }
     return pictures;
+}
+
+std::vector<Picture> cut(const std::vector<Picture>& pictures, const Format& format) {
+    std::vector<Picture> corners(pictures.size(), blankPicture(format.width, format.height));
+    for (std::size_t i = 0; i < pictures.size(); ++i)
+        for (std::size_t p = 0; p < 3; ++p)
+            for (int y = 0; y < corners[i][p].height; ++y)
+                for (int x = 0; x < corners[i][p].width; ++x)
+                    corners[i][p].at(x, y) = std::uint8_t(pictures[i][p].at(x, y));
+    return corners;
 }
 
 const Format kFormats[] = {
@@ -88,10 +98,11 @@ std::string nameOf(const Stream& stream) {
 }
 
 TEST(H26LDecoder, ShowsWhatAnEncoderWasGiven) {
+    const std::vector<Picture> moving = movingPictures(5);
     for (int i = 0; const Format& format : kFormats) {
         const Stream stream{.format = format, .style = Style::Careful, .between = i++ % 3};
         SCOPED_TRACE(nameOf(stream));
-        const std::vector<Picture> sources = movingPictures(format, 5);
+        const std::vector<Picture> sources = cut(moving, format);
         const std::vector<Packet> packets = writeStream(stream, sources);
         for (const Packet& packet : packets)
             for (std::size_t p = 0; p < 3; ++p)
@@ -102,7 +113,7 @@ TEST(H26LDecoder, ShowsWhatAnEncoderWasGiven) {
 }
 
 TEST(H26LDecoder, FollowsEverythingThatAStreamMayHold) {
-    for (unsigned seed = 1; seed <= 42; ++seed) {
+    for (unsigned seed = 1; seed <= 84; ++seed) {
         const Stream stream{.format = kFormats[seed % std::size(kFormats)],
                             .between = int(seed % 3),
                             .intraEvery = 3,
@@ -150,6 +161,25 @@ TEST(H26LDecoder, FrameThatEndsEarlyFails) {
         bits.code(skipped);
         const auto picture = decode(decoder, wrap(stream.format, 0, bits.bytes()), FrameType::Predicted, 0);
         EXPECT_EQ(difference(picture, first.picture), skipped == 8 ? "" : "no picture");
+    }
+}
+
+TEST(H26LDecoder, FramesWithoutTheirReferencesFail) {
+    const Stream stream{.between = 1};
+    const std::vector<Packet> packets = writeStream(stream, spottedPictures(stream.format, 3, 1));  // I P B
+    codecs::H26LDecoder decoder(stream.format.width, stream.format.height);
+    const auto isDecoded = [&](std::size_t i) {
+        const auto picture = decode(decoder, packets[i].bytes, packets[i].type, stream.between);
+        EXPECT_TRUE(!picture || difference(picture, packets[i].picture).empty());
+        return picture != nullptr;
+    };
+    for (int pass = 0; pass < 2; ++pass) {
+        EXPECT_FALSE(isDecoded(1));
+        EXPECT_TRUE(isDecoded(0));
+        EXPECT_FALSE(isDecoded(2));
+        EXPECT_TRUE(isDecoded(1));
+        EXPECT_TRUE(isDecoded(2));
+        decoder.forget();
     }
 }
 

@@ -150,55 +150,15 @@ constexpr QuarterType kBidirectionalQuarters[14] = {
 // ---- intra modes
 
 // By the modes above and on the left, 0 where there is none, else one more: the six modes, likeliest first.
-constexpr int kLikelyModes[7][7][6] = {{{0, 0, 0, 0, 0, 0},
-                                        {0, 4, 5, 0, 0, 0},
-                                        {0, 4, 5, 0, 0, 0},
-                                        {0, 4, 5, 0, 0, 0},
-                                        {0, 4, 5, 0, 0, 0},
-                                        {4, 0, 5, 0, 0, 0},
-                                        {5, 0, 4, 0, 0, 0}},
-                                       {{0, 2, 1, 0, 0, 0},
-                                        {0, 4, 1, 3, 5, 2},
-                                        {0, 1, 4, 3, 2, 5},
-                                        {0, 1, 2, 3, 4, 5},
-                                        {3, 0, 4, 1, 5, 2},
-                                        {4, 0, 3, 5, 1, 2},
-                                        {5, 4, 0, 3, 1, 2}},
-                                       {{1, 0, 2, 0, 0, 0},
-                                        {1, 0, 4, 3, 2, 5},
-                                        {1, 0, 2, 4, 3, 5},
-                                        {1, 0, 2, 3, 4, 5},
-                                        {3, 1, 0, 4, 2, 5},
-                                        {4, 0, 1, 5, 3, 2},
-                                        {0, 1, 5, 4, 3, 2}},
-                                       {{2, 0, 1, 0, 0, 0},
-                                        {2, 3, 0, 4, 1, 5},
-                                        {2, 0, 3, 1, 4, 5},
-                                        {2, 1, 0, 3, 4, 5},
-                                        {2, 3, 1, 0, 5, 4},
-                                        {2, 4, 0, 3, 5, 1},
-                                        {2, 0, 1, 4, 5, 3}},
-                                       {{0, 1, 2, 0, 0, 0},
-                                        {3, 0, 4, 2, 1, 5},
-                                        {0, 3, 2, 1, 4, 5},
-                                        {3, 0, 2, 1, 4, 5},
-                                        {3, 0, 4, 2, 1, 5},
-                                        {4, 3, 0, 5, 1, 2},
-                                        {5, 3, 0, 4, 1, 2}},
-                                       {{0, 1, 2, 0, 0, 0},
-                                        {0, 4, 3, 1, 5, 2},
-                                        {0, 4, 1, 3, 2, 5},
-                                        {0, 4, 2, 1, 3, 5},
-                                        {4, 0, 3, 5, 1, 2},
-                                        {4, 0, 3, 5, 1, 2},
-                                        {4, 5, 0, 3, 1, 2}},
-                                       {{0, 1, 2, 0, 0, 0},
-                                        {0, 4, 3, 5, 1, 2},
-                                        {0, 1, 4, 3, 5, 2},
-                                        {0, 1, 3, 2, 4, 5},
-                                        {3, 0, 5, 4, 1, 2},
-                                        {4, 0, 5, 3, 1, 2},
-                                        {5, 0, 4, 1, 3, 2}}};
+constexpr const char* kLikelyModes[7][7] = {
+    {"000000", "045000", "045000", "045000", "045000", "405000", "504000"},
+    {"021000", "041352", "014325", "012345", "304152", "403512", "540312"},
+    {"102000", "104325", "102435", "102345", "310425", "401532", "015432"},
+    {"201000", "230415", "203145", "210345", "231054", "240351", "201453"},
+    {"012000", "304215", "032145", "302145", "304215", "430512", "530412"},
+    {"012000", "043152", "041325", "042135", "403512", "403512", "450312"},
+    {"012000", "043512", "014352", "013245", "305412", "405312", "504132"},
+};
 
 // Two ranks make one code.
 constexpr int kRankPairs[36][2] = {{0, 0}, {1, 0}, {0, 1}, {0, 2}, {1, 1}, {2, 0}, {3, 0}, {2, 1}, {1, 2},
@@ -315,7 +275,7 @@ Macroblock PictureWriter::draft() {
     mb.quantiser = quantiser_;
     if (task_.type != FrameType::Intra) {
         if (wild && skipsWanted_ == 0 && below(6) == 0)
-            skipsWanted_ = 1 + below(below(4) ? 4 : columns_ * rows_);
+            skipsWanted_ = 1 + below(below(8) ? 4 : columns_ * rows_);
         mb.skipped = wild ? skipsWanted_ > 0 : below(4) == 0;
         if (skipsWanted_ > 0) --skipsWanted_;
     }
@@ -367,7 +327,7 @@ void PictureWriter::draftType(Macroblock& mb) {
             intra(6);
         return;
     }
-    mb.type = below(24);
+    mb.type = below(3) ? below(24) : 22;  // quarters have many types of their own
     if (mb.type == 0) return;
     if (mb.type <= 3) {
         halves(Mode::Whole, mb.type - 1, mb.type - 1);
@@ -534,7 +494,7 @@ void PictureWriter::predictIntraBlock(Macroblock& mb, int x, int y, int size) {
     const int above = row > 0 ? intraModes_[blockAt(column, row - 1)] : -1;
     const int left = column > 0 ? intraModes_[blockAt(column - 1, row)] : -1;
     const auto predict = [&](int rank) {
-        const int mode = kLikelyModes[above + 1][left + 1][rank];
+        const int mode = kLikelyModes[above + 1][left + 1][rank] - '0';
         const Neighbours have{row > 0, column > 0};
         if (size == 8)
             predictIntra8(picture_[0], x, y, mode, have);
@@ -589,7 +549,7 @@ void PictureWriter::reconstructIntra16(Macroblock& mb) {
         if (mb.pattern & 15) mb.luma[i] = nearestLevels<4>(wanted, mb.quantiser);
         mb.luma[i][0] = 0;
     }
-    const Block<4> together = hadamard(wantedDc);  // is its own inverse, but for the size
+    const Block<4> together = hadamard(wantedDc);  // its own inverse, but for the size
     for (int i = 0; i < 16; ++i)
         mb.lumaDc[i] = nearestLevel(together[i] / 16., dequantiseLumaDc(64, mb.quantiser) / 64.);
     const Block<4> dc = hadamard(mb.lumaDc);
@@ -611,7 +571,7 @@ void PictureWriter::reconstructChroma(Macroblock& mb, int plane) {
     const int quantiser = chromaQuantiser(mb.quantiser);
     auto& dcLevels = mb.chromaDc[plane - 1];
     auto& levels = mb.chroma[plane - 1];
-    const auto together = [](const std::array<double, 4>& v) {  // twice this is twice the same
+    const auto together = [](const std::array<double, 4>& v) {  // its own inverse, but for the size
         return std::array{v[0] + v[1] + v[2] + v[3], v[0] - v[1] + v[2] - v[3], v[0] + v[1] - v[2] - v[3],
                           v[0] - v[1] - v[2] + v[3]};
     };
@@ -741,7 +701,6 @@ Vector PictureWriter::predictVector(int list, const Partition& part, Mode mode) 
         const Neighbour& likely = part.y == 0 ? b : a;
         if (likely.refers) return likely.vector;
     }
-    if (!b.there && !c.there) return a.vector;
     const auto median = [](int i, int j, int k) {
         return std::max(std::min(i, j), std::min(std::max(i, j), k));
     };

@@ -209,18 +209,16 @@ void predictIntra16(Plane& plane, int x, int y, int mode, Neighbours have) {
 }
 
 void predictIntraChroma(Plane& plane, int x, int y, Neighbours have) {
-    int flat[2][2];
-    flat[0][0] = dc(plane, x, y, 4, have);
-    flat[1][1] = dc(plane, x + 4, y + 4, 4, {false, false});
-    // The other blocks don't touch all samples of the edge: take them from there.
     const auto above = [&](int half) { return (sumAbove(plane, x + 4 * half, y, 4) + 2) >> 2; };
     const auto left = [&](int half) { return (sumLeft(plane, x, y + 4 * half, 4) + 2) >> 2; };
+    int flat[2][2];  // by row and column
+    flat[0][0] = dc(plane, x, y, 4, have);
     flat[0][1] = have.above ? above(1) : have.left ? left(0) : 128;
     flat[1][0] = have.left ? left(1) : have.above ? above(0) : 128;
     if (have.above && have.left)
         flat[1][1] = (sumAbove(plane, x + 4, y, 4) + sumLeft(plane, x, y + 4, 4) + 4) >> 3;
-    else if (have.above || have.left)
-        flat[1][1] = have.above ? above(1) : left(1);
+    else
+        flat[1][1] = have.above ? above(1) : have.left ? left(1) : 128;
     fill(plane, x, y, 8, [&](int r, int c) { return flat[r / 4][c / 4]; });
 }
 

@@ -35,7 +35,7 @@ struct Packet {
 };
 
 struct Stream {
-    Format format;
+    Format format{};
     Style style = Style::Wild;
     int between = 0;     // bidirectional frames between two others: 0, 1 or 2
     int intraEvery = 4;  // of the others; the first always is one
