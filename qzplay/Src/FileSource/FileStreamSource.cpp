@@ -32,8 +32,8 @@ bool isOneOf(int streamType, const int (&types)[Size]) {
 }
 
 // Formats whose index callers can't get, and those whose index isn't taken back.
-constexpr int kNotExported[] = {StreamType::PS,   StreamType::TS, StreamType::MP4, StreamType::QZPS, 144,
-                                StreamType::HikPS};
+constexpr int kNotExported[] = {StreamType::PS,   StreamType::TS,         StreamType::MP4,
+                                StreamType::QZPS, StreamType::HikPrivate, StreamType::HikPS};
 constexpr int kNotImported[] = {StreamType::PS, StreamType::TS, StreamType::HikPS};
 // Of these a frame can be parsed when nothing else of the file is read. An index that only tells where frames
 // stand is of no use for the others.

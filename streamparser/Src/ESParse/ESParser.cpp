@@ -150,9 +150,17 @@ Clue JudgeUnit(Bytes unit) {
         if (unit.size() < 5) return {DetectedCodec::None, 5};
         if (next >= Mpeg4Code::FirstLayer && next <= Mpeg4Code::LastLayer) return {DetectedCodec::MPEG4, 5};
     }
+    if (code == Mpeg2Code::Sequence) {
+        // Others use this code as well. Here the next one stands right behind the header and its tables, each
+        // of which a bit before it announces.
+        constexpr std::size_t kHeader = 9, kTable = 64;
+        std::size_t next = kHeader;
+        if (unit.size() >= next && (unit[next - 1] & 2)) next += kTable;
+        if (unit.size() >= next && (unit[next - 1] & 1)) next += kTable;
+        return {codeAt(next) >= 0 ? DetectedCodec::MPEG2 : DetectedCodec::None, next + 4};
+    }
     if (code == Mpeg4Code::Sequence || code == Mpeg4Code::Picture) return {DetectedCodec::MPEG4, 1};
-    if (code == Mpeg2Code::Sequence || code == Mpeg2Code::Extension || code == Mpeg2Code::GroupOfPictures)
-        return {DetectedCodec::MPEG2, 1};
+    if (code == Mpeg2Code::Extension || code == Mpeg2Code::GroupOfPictures) return {DetectedCodec::MPEG2, 1};
     if (code & 0x80) return {DetectedCodec::None, 1};  // no unit of the others
     const int h264 = code & 0x1F;
     if (h264 == 1 || h264 == 7) return {DetectedCodec::H264, 1};

@@ -20,9 +20,9 @@ template <typename Frame>
 auto OfFrame(Frame& f) {
     return std::tie(f.streamType, f.encodeType, f.frameRate, f.rateNumerator, f.rateDenominator, f.width,
                     f.height, f.codedWidth, f.codedHeight, f.interlace, f.fieldFlags, f.rotation, f.bitDepth,
-                    f.h265Value, f.sampleRate, f.bitsPerSample, f.channels, f.audioBitRate, f.channelIndex,
-                    f.channelCount, f.streamCount, f.programCount, f.programNumber, f.channelId,
-                    f.encryption.method, f.byte8B, f.bytes94, f.bytes96, f.sharesPacket);
+                    f.h265Value, f.bPictures, f.sampleRate, f.bitsPerSample, f.channels, f.audioBitRate,
+                    f.channelIndex, f.channelCount, f.streamCount, f.programCount, f.programNumber,
+                    f.channelId, f.encryption.method, f.byte8B, f.bytes94, f.bytes96, f.sharesPacket);
 }
 template <typename Extension>
 auto OfExtension(Extension& e) {

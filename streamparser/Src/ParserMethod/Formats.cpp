@@ -24,6 +24,7 @@
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/HeaderFormats.h"
 #include "streamparser/Src/StreamAnalzyer/Wav/WavStream.h"
 
 namespace Quzon::StreamParser {
@@ -44,6 +45,12 @@ std::unique_ptr<IFileAnalzyer> FileOf() {
     return std::make_unique<CFileParseBase>(std::make_unique<Analyser>());
 }
 
+// The format of a recorder whose files hold its stream.
+template <typename Analyser>
+constexpr Format Recorder(int type) {
+    return {type, Analyser::Detect, Stream<Analyser>, FileOf<Analyser>};
+}
+
 // Where two formats are certain at the same byte, the earlier row holds.
 constexpr Format kFormats[] = {
     {StreamType::QZAV, CQZAVStream::Detect, Stream<CQZAVStream>, File<CQZAVFile>},
@@ -62,7 +69,18 @@ constexpr Format kFormats[] = {
     {StreamType::H264, DetectH264, Stream<CRawH264Stream>, FileOf<CRawH264Stream>, true},
     {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, FileOf<CRawMPEG4Stream>, true},
     {StreamType::MPEG2, DetectMpeg2, Stream<CRawMPEG2Stream>, FileOf<CRawMPEG2Stream>, true},
-    {StreamType::IfvStream, nullptr, Stream<CIfvStream>, nullptr},
+    Recorder<CDaliStream>(StreamType::Dali),
+    Recorder<CDvrStream>(StreamType::Dvr),
+    Recorder<CHengYiStream>(StreamType::HengYi),
+    Recorder<CHuangHeStream>(StreamType::HuangHe),
+    Recorder<CLangChiStream>(StreamType::LangChi),
+    Recorder<CLvffStream>(StreamType::Lvff),
+    Recorder<CMdvrxStream>(StreamType::Mdvrx),
+    Recorder<CPu8000Stream>(StreamType::Pu8000),
+    Recorder<CSanliStream>(StreamType::Sanli),
+    Recorder<CTdwyStream>(StreamType::Tdwy),
+    Recorder<CZwsjStream>(StreamType::Zwsj),
+    {StreamType::IFV, nullptr, Stream<CIfvStream>, nullptr},
     {StreamType::Legacy, nullptr, Stream<CQZOldStream>, FileOf<CQZOldStream>},
 };
 
@@ -82,7 +100,9 @@ const Format* DetectFormat(Bytes data, bool ended) {
     const Format* best = nullptr;
     std::size_t certain = 0;
     for (const Format& format : kFormats) {
-        std::size_t at = format.detect ? format.detect(data) : 0;
+        // Nobody looks further than where another format is certain.
+        const Bytes searched = best ? data.first(std::min(data.size(), certain)) : data;
+        std::size_t at = format.detect ? format.detect(searched) : 0;
         if (at == 0) continue;
         if (format.bare && !beginsWithMark) at += kPatience;
         if ((at <= data.size() || ended) && (!best || at < certain)) {

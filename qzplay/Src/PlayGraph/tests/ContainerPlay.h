@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <initializer_list>
+#include <span>
 
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
 #include "testkit/Testkit.h"
@@ -22,6 +23,24 @@ inline void expectPicturesInBothDirections(const std::filesystem::path& path, Gr
     ASSERT_TRUE(player.waitForPictures(1));
     ASSERT_TRUE(player.waitForEnd());
     std::ranges::reverse(sums);
+    EXPECT_EQ(player.take(), sums);
+}
+
+inline void expectPicturesWhenPushed(std::span<const std::uint8_t> stream, const GraphPlayer::Sums& sums) {
+    GraphPlayer player;
+    ASSERT_EQ(player.stream.SetOpenMode(OpenMode::FileStream), 1);
+    ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
+    player.play();
+    constexpr std::size_t kPiece = 5'000;
+    for (std::size_t at = 0; at < stream.size();) {
+        const std::size_t length = std::min(kPiece, stream.size() - at);
+        if (player.stream.InputData(&stream[at], static_cast<int>(length)) == 1)
+            at += length;
+        else
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the port is full
+    }
+    player.graph.Properties().SetInt32(PropertyId::Flush, 0);
+    ASSERT_TRUE(player.waitForEnd());
     EXPECT_EQ(player.take(), sums);
 }
 

@@ -30,10 +30,11 @@ private:
     } pending_;
 };
 
-// The stream inside IFV files: nothing finds it, it is asked for by its type.
+// The stream of recorders whose files (CIfvFile) have an index of their own: nothing finds it, it is asked
+// for by its type.
 class CIfvStream : public CRawH264Stream {
 public:
-    int GetStreamType() const override { return StreamType::IfvStream; }
+    int GetStreamType() const override { return StreamType::IFV; }
 };
 
 }  // namespace Quzon::StreamParser
