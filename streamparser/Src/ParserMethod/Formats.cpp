@@ -14,6 +14,8 @@
 #include "streamparser/Src/FileAnalzyer/QZAV/QZAVFile.h"
 #include "streamparser/Src/FileAnalzyer/Sound/SoundFile.h"
 #include "streamparser/Src/FileAnalzyer/TS/TSFile.h"
+#include "streamparser/Src/FileAnalzyer/Vendor/IfvFile.h"
+#include "streamparser/Src/FileAnalzyer/Vendor/VendorFiles.h"
 #include "streamparser/Src/ParserMethod/Marks.h"
 #include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
 #include "streamparser/Src/StreamAnalzyer/FLV/FlvStream.h"
@@ -24,7 +26,14 @@
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/DongYangStream.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/HBStreamV30.h"
 #include "streamparser/Src/StreamAnalzyer/Vendor/HeaderFormats.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/HikPrivateStream.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/PieceStream.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/SsavStream.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/StarStreamEx.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/WrappedStream.h"
 #include "streamparser/Src/StreamAnalzyer/Wav/WavStream.h"
 
 namespace Quzon::StreamParser {
@@ -56,7 +65,7 @@ constexpr Format kFormats[] = {
     {StreamType::QZAV, CQZAVStream::Detect, Stream<CQZAVStream>, File<CQZAVFile>},
     {StreamType::PS, DetectProgramStream, Stream<CPSStream>, File<CPSFile>},
     {StreamType::QZPS, nullptr, Stream<CPSStream>, File<CPSFile>},
-    {StreamType::HikPS, nullptr, Stream<CHikPsStream>, File<CPSFile>},
+    {StreamType::HikPS, CHikPsStream::Detect, Stream<CHikPsStream>, File<CPSFile>},
     {StreamType::TS, DetectTransportStream, Stream<CTSStream>, File<CTSFile>},
     {StreamType::AVI, DetectAvi, Stream<CAVIStream>, File<CAVIFile>},
     {StreamType::WAV, DetectWave, Stream<CWavStream>, FileOf<CWavStream>},
@@ -80,7 +89,20 @@ constexpr Format kFormats[] = {
     Recorder<CSanliStream>(StreamType::Sanli),
     Recorder<CTdwyStream>(StreamType::Tdwy),
     Recorder<CZwsjStream>(StreamType::Zwsj),
-    {StreamType::IFV, nullptr, Stream<CIfvStream>, nullptr},
+    Recorder<CHikPrivateStream>(StreamType::HikPrivate),
+    {StreamType::Kaer, CKaerStream::Detect, Stream<CKaerStream>, File<CKaerFile>},
+    {StreamType::Star, CStarStream::Detect, Stream<CStarStream>, File<CStarFile>},
+    {StreamType::ZUVE, CZUVEStream::Detect, Stream<CZUVEStream>, File<CZUVEFile>},
+    {StreamType::IFV, CIfvFile::Detect, Stream<CIfvStream>, File<CIfvFile>},
+    // These come over the network alone.
+    {StreamType::H3c, CH3cStream::Detect, Stream<CH3cStream>, nullptr},
+    {StreamType::Liyuan, CLiyuanStream::Detect, Stream<CLiyuanStream>, nullptr},
+    {StreamType::Ssav, CSsavStream::Detect, Stream<CSsavStream>, nullptr},
+    {StreamType::StarEx, CStarStreamEx::Detect, Stream<CStarStreamEx>, nullptr},
+    {StreamType::DongYang, CDongYangStream::Detect, Stream<CDongYangStream>, nullptr},
+    {StreamType::Crearo, CCrearoStream::Detect, Stream<CCrearoStream>, nullptr},
+    {StreamType::XGZT, CXGZTStream::Detect, Stream<CXGZTStream>, nullptr},
+    {StreamType::HBV30, CHBStreamV30::Detect, Stream<CHBStreamV30>, nullptr},
     {StreamType::Legacy, nullptr, Stream<CQZOldStream>, FileOf<CQZOldStream>},
 };
 

@@ -12,10 +12,15 @@ namespace {
 
 using namespace qzplay;
 
+constexpr std::size_t kPictures = 30;  // more than a group
+
 const GraphPlayer::Sums& sumsOf(const char* clip) {
     static std::map<std::string, GraphPlayer::Sums> known;
     const auto [found, isNew] = known.try_emplace(clip);
-    if (isNew) found->second = testkit::pictureSums(testkit::clip(clip));
+    if (isNew) {
+        found->second = testkit::pictureSums(testkit::clip(clip));
+        found->second.resize(kPictures);
+    }
     return found->second;
 }
 
@@ -24,9 +29,9 @@ TEST(VendorPlay, EveryFormatShowsItsPictures) {
     const auto path = folder / "record";
     for (const VendorStreams::Format& format : VendorStreams::all()) {
         SCOPED_TRACE(format.name);
-        const auto stream = format.build(VendorStreams::piecesFor(format));
+        const auto stream = format.build(VendorStreams::piecesFor(format, kPictures));
         const GraphPlayer::Sums& sums = sumsOf(format.clip);
-        expectPicturesWhenPushed(stream, sums);
+        if (format.hasStreams) expectPicturesWhenPushed(stream, sums);
         if (!format.hasFiles) continue;
         testkit::writeFile(path, stream);
         expectPicturesInBothDirections(path, sums);

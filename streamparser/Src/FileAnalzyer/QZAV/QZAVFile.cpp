@@ -5,7 +5,7 @@
 namespace Quzon::StreamParser {
 
 int CQZAVFile::SetDecryptKey(int type, const void* key, int length) {
-    const int result = parser_.SetDecryptKey(type, key, length);
+    const int result = parser_->SetDecryptKey(type, key, length);
     return result == ParserResult::Ok ? CFileParseBase::SetDecryptKey(type, key, length) : result;
 }
 
@@ -19,7 +19,7 @@ int CQZAVFile::OnFrame(SP_FRAME_INFO& frame) {
 
 int CQZAVFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
     if (frame.encryption.method == 8 || frame.encryption.method == 9) LearnKeysBefore(index.entry);
-    return parser_.ParseRecord(bytes, frame);
+    return parser_->ParseRecord(bytes, frame);
 }
 
 // A stream remembers ten keys, so the last ten frames that brought one leave it as it was at this place.
@@ -37,7 +37,7 @@ void CQZAVFile::LearnKeysBefore(std::int64_t entry) {
     SP_INDEX_INFO index;
     SP_FRAME_INFO frame;
     for (const std::int64_t key : last)
-        if (ReadFrame(key, bytes, index, frame) == ParserResult::Ok) parser_.ParseRecord(bytes, frame);
+        if (ReadFrame(key, bytes, index, frame) == ParserResult::Ok) parser_->ParseRecord(bytes, frame);
 }
 
 }  // namespace Quzon::StreamParser

@@ -12,11 +12,15 @@ namespace Quzon::StreamParser {
 // with the keys that held at its place in the record.
 class CQZAVFile : public CFileParseBase {
 public:
-    CQZAVFile() : CFileParseBase(std::make_unique<CQZAVStream>()) {}
+    CQZAVFile() : CQZAVFile(std::make_unique<CQZAVStream>(), std::make_unique<CQZAVStream>()) {}
 
     int SetDecryptKey(int type, const void* key, int length) override;
 
 protected:
+    // One for each thread.
+    CQZAVFile(std::unique_ptr<CQZAVStream> indexing, std::unique_ptr<CQZAVStream> reading)
+        : CFileParseBase(std::move(indexing)), parser_(std::move(reading)) {}
+
     int OnFrame(SP_FRAME_INFO& frame) override;
     int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
                      SP_FRAME_INFO& frame) override;
@@ -30,7 +34,7 @@ private:
     } keyFrames_;
 
     // Of the reading thread.
-    CQZAVStream parser_;
+    const std::unique_ptr<CQZAVStream> parser_;
     std::int64_t learned_ = -1;  // the key frame that parser_ saw last
 };
 

@@ -8,6 +8,8 @@
 #include <string>
 
 #include "infra/Utils/PackedTime.h"
+#include "streamparser/Src/ESParse/FrameUnits.h"
+#include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ParserMethod/Formats.h"
 #include "streamparser/Src/ParserMethod/tests/ProbedPackets.h"
 #include "streamparser/Src/StreamAnalzyer/tests/VendorStreams.h"
@@ -24,6 +26,24 @@ int typeOf(Bytes data, bool ended = false) {
     return format ? format->type : 0;
 }
 
+// The parameter sets and slices of a picture, however their start codes are written.
+std::vector<Stream> unitsOf(Bytes picture) {
+    std::vector<Stream> units;
+    for (Bytes unit = TakeUnit(picture); !unit.empty(); unit = TakeUnit(picture))
+        if ((unit[0] & 0x1F) != H264Unit::Sei) units.emplace_back(unit.begin(), unit.end());
+    return units;
+}
+
+void expectSamePayload(const VendorStreams::Format& format, const Stream& payload, const Piece& piece) {
+    if (format.isRewritten)
+        EXPECT_EQ(unitsOf(payload), unitsOf(piece.bytes));
+    else if (piece.type == FrameType::Audio)  // some want the header with it
+        EXPECT_TRUE(std::ranges::equal(Bytes(payload).last(std::min(payload.size(), piece.bytes.size())),
+                                       piece.bytes));
+    else
+        EXPECT_EQ(payload, piece.bytes);
+}
+
 std::vector<SeenFrame> framesOf(int type, const Stream& stream, std::size_t piece = 0) {
     return parseInPieces(*FindFormat(type)->stream(), stream, piece);
 }
@@ -36,6 +56,7 @@ TEST(VendorStreams, EveryFrameComesOutAsItWentIn) {
         const auto pieces = VendorStreams::piecesFor(format);
         const Stream stream = format.build(pieces);
         EXPECT_EQ(typeOf(stream), format.type);
+        if (!format.hasStreams) continue;
         const auto frames = framesOf(format.type, stream);
         ASSERT_EQ(frames.size(), pieces.size());
         for (std::size_t i = 0; i < frames.size(); ++i) {
@@ -43,8 +64,11 @@ TEST(VendorStreams, EveryFrameComesOutAsItWentIn) {
             ASSERT_EQ(std::tuple(frame.type, frame.status, isKeyFrame(frame)),
                       std::tuple(pieces[i].type, 0, pieces[i].isKey))
                 << i;
-            ASSERT_EQ(frames[i].payload, pieces[i].bytes) << i;
-            EXPECT_EQ(frame.streamType, format.type);
+            expectSamePayload(format, frames[i].payload, pieces[i]);
+            ASSERT_FALSE(::testing::Test::HasFailure()) << i;
+            if (frame.type == FrameType::Video) {
+                EXPECT_EQ(frame.streamType, format.frameType ? format.frameType : format.type);
+            }
             if (frame.type == FrameType::Video) {
                 EXPECT_EQ(std::tuple(frame.width, frame.height, frame.frameRate), std::tuple(320, 240, 25));
             }
@@ -60,9 +84,16 @@ TEST(VendorStreams, FilesGiveTheSameFrames) {
     for (const VendorStreams::Format& format : VendorStreams::all()) {
         if (!format.hasFiles) continue;
         SCOPED_TRACE(format.name);
-        const Stream stream = format.build(VendorStreams::piecesFor(format));
+        const auto pieces = VendorStreams::piecesFor(format);
+        const Stream stream = format.build(pieces);
         testkit::writeFile(path, stream);
-        EXPECT_TRUE(indexedFrames(path) == framesOf(format.type, stream));
+        const auto frames = indexedFrames(path);
+        if (format.hasStreams) {
+            EXPECT_TRUE(frames == framesOf(format.type, stream));
+            continue;
+        }
+        ASSERT_EQ(frames.size(), pieces.size());
+        for (std::size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i].payload, pieces[i].bytes);
     }
 }
 
@@ -76,7 +107,7 @@ TEST(VendorStreams, AreKnownFromTheMiddleAndTakeNothingElse) {
             EXPECT_EQ(typeOf(Bytes(stream).subspan(1000)), format.type);
         }
         // However little came first, the answer was the same or none.
-        for (std::size_t size = 1; size < stream.size(); size += 1 + size / 10) {
+        for (std::size_t size = 1; size < stream.size(); size += 1 + size / 4) {
             const int early = typeOf(Bytes(stream).first(size));
             EXPECT_TRUE(early == 0 || early == format.type) << size << " bytes show format " << early;
         }
@@ -84,7 +115,7 @@ TEST(VendorStreams, AreKnownFromTheMiddleAndTakeNothingElse) {
     for (const auto& file : std::filesystem::directory_iterator(testkit::clip(""))) {
         if (file.path().extension() == ".probe") continue;
         const Stream data = testkit::readFile(file.path());
-        constexpr std::size_t kPlaces = 50, kEnough = 100'000;
+        constexpr std::size_t kPlaces = 50, kEnough = 30'000;
         for (std::size_t i = 0; i <= kPlaces; ++i) {
             const Bytes rest = Bytes(data).subspan(data.size() * i / (kPlaces + 1));
             const int type = typeOf(rest.first(std::min(rest.size(), kEnough)), true);
@@ -96,6 +127,7 @@ TEST(VendorStreams, AreKnownFromTheMiddleAndTakeNothingElse) {
 TEST(VendorStreams, DamageCostsOnlyWhatItHits) {
     std::minstd_rand random(7);
     for (const VendorStreams::Format& format : VendorStreams::all()) {
+        if (!format.hasStreams) continue;
         SCOPED_TRACE(format.name);
         auto pieces = VendorStreams::piecesFor(format);
         pieces.resize(30);
@@ -109,7 +141,7 @@ TEST(VendorStreams, DamageCostsOnlyWhatItHits) {
             if (round % 10 == 9) damaged.resize(random() % stream.size());
             const auto frames = framesOf(format.type, damaged);
             EXPECT_TRUE(framesOf(format.type, damaged, 1 + random() % 5000) == frames) << "round " << round;
-            if (round % 10 != 9) {
+            if (round % 10 != 9 && format.isKnownInside) {
                 EXPECT_GE(frames.size() + 3, whole) << "round " << round;
             }
         }

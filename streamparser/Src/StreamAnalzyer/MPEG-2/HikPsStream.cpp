@@ -68,6 +68,13 @@ bool CHikPsStream::PassHeader(CLogicData& input) {
     return true;
 }
 
+std::size_t CHikPsStream::Detect(Bytes data) {
+    // Older recorders begin files of another format with the same letters.
+    constexpr std::size_t kFormatAt = 8, kProof = 10;
+    const bool isHeader = data.size() >= kProof && Find(data.first(4), kFileMark) == 0;
+    return isHeader && Infra::getLe<std::uint16_t>(&data[kFormatAt]) == 2 ? kProof : 0;
+}
+
 int CHikPsStream::ParseFrame(const SP_FRAME_INFO& frame, IFrameCallBack& callback) {
     if (!frame.frame || frame.frameLength <= 0) return ParserResult::BadArgument;
     frame_.Clear();

@@ -18,6 +18,9 @@ public:
         return stream_.SetParam(name, value);
     }
 
+    // By the header of its files: without one it is a program stream like others.
+    static std::size_t Detect(Bytes data);
+
     // Hands out what a container's frame holds: `frame` leads to it. The bytes hold until the next call.
     int ParseFrame(const SP_FRAME_INFO& frame, IFrameCallBack& callback);
     // The same for the index of a file: there the frame of the container counts, and its place.

@@ -23,12 +23,11 @@ constexpr std::uint8_t kStreamKeyRecord = 0xB5;
 constexpr std::uint8_t kRingRecord = 0xB6;
 constexpr std::size_t kEnvelope = Qzav::kHeaderSize + Qzav::kTrailerSize;
 static_assert(Qzav::kMaxFrameLength <= kLargestFrame);
-constexpr std::uint32_t kHeader = getBe<std::uint32_t>(Qzav::kHeaderMagic.data());
-constexpr std::uint32_t kTrailer = getBe<std::uint32_t>(Qzav::kTrailerMagic.data());
-
-bool HasSoundHeader(const std::uint8_t* header) {
-    return getBe<std::uint32_t>(header) == kHeader && Qzav::headerSum(header) == header[Qzav::At::HeaderSum];
-}
+constexpr CQZAVStream::Make kQzav{.header = getBe<std::uint32_t>(Qzav::kHeaderMagic.data()),
+                                  .trailer = getBe<std::uint32_t>(Qzav::kTrailerMagic.data()),
+                                  .streamType = StreamType::QZAV,
+                                  .keepsFaulty = false,
+                                  .hasKeysInStream = true};
 
 int DataSubType(std::uint8_t kind, std::uint8_t subKind) {
     if (kind == Qzav::Kind::PrivateData) return subKind ? subKind : 256;
@@ -144,8 +143,9 @@ void TakeExtension(const SP_FRAME_INFO_EX& key, SP_FRAME_INFO& frame) {
 }
 
 // Whether a frame's payload is the one that its check value was reckoned from, as far as it has one. That of
-// an encrypted frame covers what is encrypted, which are whole blocks, and nothing else.
-bool HasSoundPayload(Bytes bytes) {
+// an encrypted frame covers what is encrypted, which are whole blocks, and nothing else. Strictly, there is
+// no value without a way to reckon it.
+bool HasSoundPayload(Bytes bytes, bool isStrict) {
     const Bytes extension = bytes.subspan(Qzav::kHeaderSize, bytes[Qzav::At::ExtensionLength]);
     const auto check = FindQZAVPayloadCheck(extension);
     if (!check) return true;
@@ -167,7 +167,7 @@ bool HasSoundPayload(Bytes bytes) {
         case 2:
             return Infra::crc32(covered) == check->value;
         default:
-            return true;
+            return check->value == 0 || !isStrict;
     }
 }
 
@@ -198,22 +198,36 @@ void MeasurePicture(SP_FRAME_INFO& frame) {
 
 }  // namespace
 
-std::size_t CQZAVStream::Detect(Bytes head) {
+CQZAVStream::CQZAVStream() : CQZAVStream(kQzav) {}
+
+bool CQZAVStream::HasSoundHeader(const std::uint8_t* header) const {
+    return getBe<std::uint32_t>(header) == make_->header &&
+           Qzav::headerSum(header) == header[Qzav::At::HeaderSum];
+}
+
+std::size_t CQZAVStream::Detect(Bytes head) { return Detect(head, kQzav); }
+
+std::size_t CQZAVStream::Detect(Bytes head, const Make& make) {
+    std::array<std::uint8_t, 4> mark;
+    Infra::putBe(mark.data(), make.header);
     for (std::size_t at = 0; at + Qzav::kHeaderSize <= head.size(); ++at) {
-        const void* magic = ::memmem(&head[at], head.size() - at, Qzav::kHeaderMagic.data(), 4);
+        const void* magic = ::memmem(&head[at], head.size() - at, mark.data(), mark.size());
         if (!magic) break;
         at = static_cast<std::size_t>(static_cast<const std::uint8_t*>(magic) - head.data());
         if (at + Qzav::kHeaderSize > head.size()) break;
         const std::uint8_t kind = head[at + Qzav::At::Kind];
         const bool known = kind == 0x80 || kind == 0xF0 || kind == 0xF1 || (kind >= 0xFB && kind <= 0xFE);
         const std::uint32_t length = getLe<std::uint32_t>(&head[at + Qzav::At::TotalLength]);
-        if (known && length <= 10 * 1024 * 1024 && HasSoundHeader(&head[at])) return at + Qzav::kHeaderSize;
+        if (known && length <= 10 * 1024 * 1024 &&
+            Qzav::headerSum(&head[at]) == head[at + Qzav::At::HeaderSum])
+            return at + Qzav::kHeaderSize;
     }
     return 0;
 }
 
 int CQZAVStream::SetDecryptKey(int type, const void* key, int length) {
-    if (!key || length <= 0) return ParserResult::BadArgument;
+    if (!key || length <= 0 || (type != KeyType::Aes && !make_->hasKeysInStream))
+        return ParserResult::BadArgument;
     bool taken = false;
     if (type == KeyType::Aes) taken = aes_.SetKey(key, length);
     if (type == KeyType::Stream) taken = decrypt_.SetKey(type, key, length);
@@ -240,7 +254,9 @@ bool CQZAVStream::SetParam(std::string_view name, std::int64_t value) {
     return true;
 }
 
-bool CQZAVStream::IsStartCode(std::uint32_t window) { return window == kHeader || window == kTrailer; }
+bool CQZAVStream::IsStartCode(std::uint32_t window) {
+    return window == make_->header || window == make_->trailer;
+}
 
 bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
     const auto stepOver = [&](int status) {
@@ -251,7 +267,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     };
     const std::size_t left = input.Size() - start;
     if (checks_ && lastTime_) frame.time = *lastTime_;
-    if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == kTrailer) {
+    if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == make_->trailer) {
         // Who cuts a recording out of a running stream begins in the middle of a frame.
         return stepOver(checks_ && !lastTime_ ? FrameStatus::Incomplete : FrameStatus::StrayTrailer);
     }
@@ -271,10 +287,12 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     const Bytes bytes = input.GetData(start, length);
     if (bytes.empty()) return CheckEnd(input, start, length - Qzav::kTrailerSize, frame);
     const std::uint8_t* trailer = &bytes[length - Qzav::kTrailerSize];
-    if (getBe<std::uint32_t>(trailer) != kTrailer || getLe<std::uint32_t>(trailer + 4) != length)
+    const bool isSameLength = getLe<std::uint32_t>(trailer + 4) == length;
+    if (getBe<std::uint32_t>(trailer) != make_->trailer || (!isSameLength && !make_->keepsFaulty))
         return stepOver(FrameStatus::Damaged);
 
-    const bool isGenuine = !checks_ || HasSoundPayload(bytes);  // before it is decrypted
+    // Before it is decrypted.
+    const bool isGenuine = (!checks_ && !make_->keepsFaulty) || HasSoundPayload(bytes, make_->keepsFaulty);
     Describe(bytes, frame);
     MeasurePicture(frame);
     Inherit(frame);
@@ -283,6 +301,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     CheckNumber(frame);
     if (!isGenuine && frame.status != FrameStatus::AttachmentDamaged)
         frame.status = FrameStatus::PayloadChecksum;
+    if (!isSameLength) frame.status = FrameStatus::Incomplete;
     return true;
 }
 
@@ -300,7 +319,7 @@ bool CQZAVStream::CheckEnd(const CLogicData& input, std::size_t start, std::size
 }
 
 int CQZAVStream::ParseRecord(std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
-    if (bytes.size() < Qzav::kHeaderSize || getBe<std::uint32_t>(bytes.data()) != kHeader ||
+    if (bytes.size() < Qzav::kHeaderSize || getBe<std::uint32_t>(bytes.data()) != make_->header ||
         Qzav::kHeaderSize + bytes[Qzav::At::ExtensionLength] > bytes.size())
         return ParserResult::BadArgument;
     const SP_FRAME_INFO known = frame;
@@ -324,7 +343,7 @@ void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
     const std::size_t length = getLe<std::uint32_t>(&bytes[Qzav::At::TotalLength]);
     const Bytes payload = bytes.subspan(Qzav::kHeaderSize + extension);
     SetKind(bytes[Qzav::At::Kind], subKind, frame);
-    frame.streamType = StreamType::QZAV;
+    frame.streamType = make_->streamType;
     frame.number = static_cast<int>(getLe<std::uint32_t>(&bytes[Qzav::At::Number]));
     frame.ext.frameNumber = frame.number;
     if (frame.type == FrameType::Video) frame.ext.subType = frame.subType;

@@ -20,7 +20,17 @@ public:
     // Sub type of the data frames that carry keys for the frames behind them.
     static constexpr int kKeyDistribution = 25;
 
-    int GetStreamType() const override { return StreamType::QZAV; }
+    // Others build their frames in the same way (ZUVE/ZUVEStream.h). This is what differs.
+    struct Make {
+        std::uint32_t header, trailer;  // as windows
+        int streamType;
+        // A frame whose end has another length, or whose check value is wrong, is handed on and says so.
+        bool keepsFaulty;
+        bool hasKeysInStream;
+    };
+
+    CQZAVStream();
+    int GetStreamType() const override { return make_->streamType; }
     int SetDecryptKey(int type, const void* key, int length) override;
     bool SetParam(std::string_view name, std::int64_t value) override;
     void Reset() override;
@@ -33,12 +43,16 @@ public:
     static std::size_t Detect(Bytes head);
 
 protected:
+    explicit CQZAVStream(const Make& make) : make_(&make) {}
+    static std::size_t Detect(Bytes head, const Make& make);
+
     bool IsStartCode(std::uint32_t window) override;
     bool BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) override;
     // A damaged frame is four bytes long: what it hides is found behind them.
     bool FindFrameEnd(const CLogicData&, std::size_t, SP_FRAME_INFO&) override { return true; }
 
 private:
+    bool HasSoundHeader(const std::uint8_t* header) const;
     bool CheckEnd(const CLogicData& input, std::size_t start, std::size_t body, SP_FRAME_INFO& frame);
     void Describe(Bytes bytes, SP_FRAME_INFO& frame);
     void Decrypt(SP_FRAME_INFO& frame);
@@ -48,6 +62,7 @@ private:
     void CheckNumber(const SP_FRAME_INFO& frame);
     void FindReordered(SP_FRAME_INFO& frame);
 
+    const Make* make_;
     CSPAes aes_;
     CSPDecrypt decrypt_;
     CStreamKeyRing ring_;

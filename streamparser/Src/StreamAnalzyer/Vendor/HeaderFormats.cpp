@@ -122,10 +122,10 @@ constexpr HeaderFormat kLvff{
     .longestHeader = 20,
     .begins = [](std::uint32_t marker) { return marker == kListedKey; },
     .read = [](const Header& h) -> Frame {
+        if (!h.HasStartCode(16)) return {};
         return HeaderedFrame{
             .header = 16, .payload = Less(h.le32(4), 8), .frameRate = h.le16(14), .timeStamp = h.le32(8)};
-    },
-    .needsStartCode = true};
+    }};
 
 constexpr HeaderFormat kMdvrx{
     .streamType = StreamType::Mdvrx,
@@ -137,11 +137,12 @@ constexpr HeaderFormat kMdvrx{
         },
     .read = [](const Header& h) -> Frame {
         const bool isKey = h.be32(0) == kListedKey;
-        return HeaderedFrame{.header = isKey ? 168u : 64u,
+        const std::size_t length = isKey ? 168 : 64;
+        if (!h.HasStartCode(length)) return {};
+        return HeaderedFrame{.header = length,
                              .subType = isKey ? VideoSubType::Key : VideoSubType::Predicted,
                              .encodeType = h.Has(4, "H264") ? int{VideoCodec::H264} : 0};
-    },
-    .needsStartCode = true};
+    }};
 
 constexpr HeaderFormat kPu8000{
     .streamType = StreamType::Pu8000,
@@ -199,8 +200,10 @@ constexpr HeaderFormat kZwsj{
     .begins = [](std::uint32_t marker) { return marker >> 8 == 0x4A5653; },  // "JVS"
     .follows =
         [](std::uint32_t marker) { return marker >> 8 == 0x4A5653 || marker == 0x534B4950; },  // "SKIP"
-    .read = [](const Header&) -> Frame { return HeaderedFrame{.header = 8}; },
-    .needsStartCode = true};
+    .read = [](const Header& h) -> Frame {
+        if (!h.HasStartCode(8)) return {};
+        return HeaderedFrame{.header = 8};
+    }};
 
 }  // namespace HeaderFormats
 
@@ -237,15 +240,16 @@ bool CHengYiStream::IsStartCode(std::uint32_t window) {
 
 bool CHengYiStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
     const CHeaderFields file(input.GetData(start, kHengYiFileHeader));
-    if (file.be32(0) == kHengYiFile) {
-        frameRate_ = file.le16(10);
-        sampleRate_ = file.le16(12);
-        return PassHeader(input, start, kHengYiFileHeader, frame);
-    }
-    if (!CHeaderStream::BuildFrame(input, start, frame)) return false;
-    if (frame.type == FrameType::Video && frameRate_) frame.frameRate = frameRate_;
-    if (frame.type == FrameType::Audio && sampleRate_) frame.sampleRate = sampleRate_;
-    return true;
+    if (file.be32(0) != kHengYiFile) return CHeaderStream::BuildFrame(input, start, frame);
+    frameRate_ = file.le16(10);
+    sampleRate_ = file.le16(12);
+    return PassHeader(input, start, kHengYiFileHeader, frame);
+}
+
+void CHengYiStream::TakePayload(const CLogicData&, HeaderedFrame& header, SP_FRAME_INFO& frame) {
+    header.frameRate = frameRate_;
+    if (sampleRate_) header.sampleRate = sampleRate_;
+    Describe(header, frame);
 }
 
 std::size_t CHengYiStream::Detect(Bytes data) {

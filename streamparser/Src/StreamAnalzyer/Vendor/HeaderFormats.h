@@ -42,6 +42,7 @@ protected:
     bool IsStartCode(std::uint32_t window) override;
     bool IsNextStartCode(std::uint32_t window) override { return IsStartCode(window); }
     bool BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) override;
+    void TakePayload(const CLogicData& input, HeaderedFrame& header, SP_FRAME_INFO& frame) override;
 
 private:
     int frameRate_ = 0, sampleRate_ = 0;

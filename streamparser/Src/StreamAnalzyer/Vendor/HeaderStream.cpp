@@ -11,19 +11,6 @@ namespace {
 constexpr std::size_t kMarker = 4;
 constexpr std::size_t kBlindStep = 8;
 
-int CodecOf(Bytes picture) {
-    switch (DetectVideoCodec(picture)) {
-        case DetectedCodec::MPEG4:
-            return VideoCodec::MPEG4;
-        case DetectedCodec::H264:
-            return VideoCodec::H264;
-        case DetectedCodec::H265:
-            return VideoCodec::H265;
-        default:
-            return 0;
-    }
-}
-
 bool MakesSense(const HeaderedFrame& header) {
     return !header.payload || (*header.payload > 0 && *header.payload <= std::int64_t{kLargestFrame});
 }
@@ -37,14 +24,18 @@ void CallDamaged(SP_FRAME_INFO& frame) {
 
 }  // namespace
 
-bool CHeaderFields::Has(std::size_t at, std::string_view text) const {
-    return at <= data_.size() && data_.size() - at >= text.size() &&
-           std::ranges::equal(data_.subspan(at, text.size()), text, [](std::uint8_t byte, char letter) {
-               return byte == static_cast<std::uint8_t>(letter);
-           });
+int FindEncodeType(Bytes picture) {
+    switch (DetectVideoCodec(picture)) {
+        case DetectedCodec::MPEG4:
+            return VideoCodec::MPEG4;
+        case DetectedCodec::H264:
+            return VideoCodec::H264;
+        case DetectedCodec::H265:
+            return VideoCodec::H265;
+        default:
+            return 0;
+    }
 }
-
-bool CHeaderFields::HasStartCode(std::size_t at) const { return be32(at) >> 8 == 1 || be32(at) == 1; }
 
 bool CHeaderStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
     const Bytes rest = input.All().subspan(start);
@@ -53,7 +44,7 @@ bool CHeaderStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_IN
     frame.streamType = GetStreamType();
     const CHeaderFields fields(rest);
     auto header = format_->read(fields);
-    if (!header || (format_->needsStartCode && !fields.HasStartCode(header->header))) {
+    if (!header) {
         CallDamaged(frame);
         return true;
     }
@@ -80,7 +71,7 @@ bool CHeaderStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_IN
     if (frame.payloadLength == 0)
         CallDamaged(frame);
     else
-        Describe(*header, frame);
+        TakePayload(input, *header, frame);
     return true;
 }
 
@@ -90,14 +81,12 @@ std::optional<std::size_t> CHeaderStream::FindNextHeader(const CLogicData& input
     if (search_.frame != input.Offset(start)) search_ = {input.Offset(start), input.Offset(start + from)};
     for (;;) {
         const auto next = FindNextStartCode(input, static_cast<std::size_t>(search_.from - base));
-        if (!next || *next >= input.Size() || !format_->needsStartCode) return next;
+        if (!next || *next >= input.Size()) return next;
         const Bytes rest = input.All().subspan(*next);
         if (rest.size() < format_->longestHeader && !input.Ended()) return std::nullopt;
         const CHeaderFields fields(rest);
-        if (!format_->begins(fields.be32(0))) return next;
-        const auto header = format_->read(fields);
-        if (header && fields.HasStartCode(header->header)) return next;
-        search_.from = input.Offset(*next + kMarker);
+        if (!format_->begins(fields.be32(0)) || format_->read(fields)) return next;
+        search_.from = input.Offset(*next + 1);
     }
 }
 
@@ -111,6 +100,12 @@ bool CHeaderStream::PassHeader(const CLogicData& input, std::size_t start, std::
                                SP_FRAME_INFO& frame) {
     frame.frameLength = static_cast<int>(length);
     return !input.GetData(start, length).empty();
+}
+
+void CHeaderStream::TakeEndMark(const CLogicData& input, std::uint32_t mark, SP_FRAME_INFO& frame) {
+    const auto start = static_cast<std::size_t>(frame.frame - input.All().data());
+    const Bytes behind = input.GetData(start + static_cast<std::size_t>(frame.frameLength), kMarker);
+    if (!behind.empty() && Infra::getBe<std::uint32_t>(behind.data()) == mark) frame.frameLength += kMarker;
 }
 
 void CHeaderStream::Describe(const HeaderedFrame& header, SP_FRAME_INFO& frame) {
@@ -129,7 +124,7 @@ void CHeaderStream::Describe(const HeaderedFrame& header, SP_FRAME_INFO& frame) 
     const Bytes picture(frame.payload, static_cast<std::size_t>(frame.payloadLength));
     const int encodeType = header.encodeType ? header.encodeType
                            : encodeType_     ? encodeType_
-                                             : CodecOf(picture);
+                                             : FindEncodeType(picture);
     if (encodeType != encodeType_) parser_ = CreateESParser(encodeType);
     frame.encodeType = encodeType_ = encodeType;
     if (parser_) parser_->ParseFrameInfo(picture, frame);
@@ -139,7 +134,7 @@ void CHeaderStream::Describe(const HeaderedFrame& header, SP_FRAME_INFO& frame) 
     if (header.frameRate) frame.frameRate = header.frameRate;
     frame.interlace = ScanMode::Progressive;
     ++pictures_;
-    frame.number = header.number ? header.number : pictures_;
+    frame.number = header.number.value_or(pictures_);
     keyFrame_.FillFrameInfo(frame);
 }
 
@@ -161,7 +156,7 @@ std::size_t CHeaderStream::Detect(const HeaderFormat& format, Bytes data) {
         if (rest.size() < format.longestHeader) break;
         const CHeaderFields fields(rest);
         const auto header = format.read(fields);
-        if (!header || (format.needsStartCode && !fields.HasStartCode(header->header))) continue;
+        if (!header) continue;
         std::size_t next = at + header->header;
         if (header->payload) {
             if (!MakesSense(*header)) continue;

@@ -1,35 +1,16 @@
 #pragma once
 
 #include <optional>
-#include <string_view>
 
-#include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 #include "streamparser/Src/StreamAnalzyer/StreamParseBase.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/HeaderFields.h"
 
 namespace Quzon::StreamParser {
 
-// The bytes from a marker on, with zeros behind the end of the input.
-class CHeaderFields {
-public:
-    explicit CHeaderFields(Bytes data) : data_(data) {}
-    std::uint8_t u8(std::size_t at) const { return at < data_.size() ? data_[at] : 0; }
-    std::uint16_t le16(std::size_t at) const { return Number<std::uint16_t>(at, Infra::getLe); }
-    std::uint32_t le32(std::size_t at) const { return Number<std::uint32_t>(at, Infra::getLe); }
-    std::uint16_t be16(std::size_t at) const { return Number<std::uint16_t>(at, Infra::getBe); }
-    std::uint32_t be32(std::size_t at) const { return Number<std::uint32_t>(at, Infra::getBe); }
-    bool Has(std::size_t at, std::string_view text) const;
-    // Whether a start code stands here, in either length.
-    bool HasStartCode(std::size_t at) const;
-
-private:
-    template <typename T>
-    T Number(std::size_t at, T (*read)(const std::uint8_t*)) const {
-        return at <= data_.size() && data_.size() - at >= sizeof(T) ? read(&data_[at]) : T{0};
-    }
-    Bytes data_;
-};
+// The VideoCodec that the units of a picture show; 0 when they don't.
+int FindEncodeType(Bytes picture);
 
 // What a header tells of its frame. Zero: nothing, and the payload tells it, or the last key frame.
 struct HeaderedFrame {
@@ -41,7 +22,7 @@ struct HeaderedFrame {
     int width = 0, height = 0, frameRate = 0;
     int sampleRate = 8000;
     std::uint32_t timeStamp = 0;
-    int number = 0;
+    std::optional<int> number = {};
     SP_TIME time = {};
 };
 
@@ -53,10 +34,9 @@ struct HeaderFormat {
     bool (*begins)(std::uint32_t marker);
     // What may stand behind a frame, where that is more than what begins one.
     bool (*follows)(std::uint32_t marker) = nullptr;
-    // Nothing when no frame has such a header.
+    // Nothing when no frame has such a header. A marker that comes by chance counts only with a start code
+    // behind the header.
     std::optional<HeaderedFrame> (*read)(const CHeaderFields& header);
-    // The marker is so short that it comes by chance: it counts only with a start code behind the header.
-    bool needsStartCode = false;
     // Nothing is expected behind a frame. What is no frame is stepped over eight bytes at a time.
     bool standsAlone = false;
     // How many bytes of a header at the very beginning of a stream prove its format; 0 when it takes the next
@@ -84,6 +64,13 @@ protected:
     int DeliverFrame(SP_FRAME_INFO& frame) override {
         return frame.frame ? CStreamParseBase::DeliverFrame(frame) : int{ParserResult::Ok};
     }
+    // A frame is whole: its bytes and its payload are there. Pieces and wrapped streams are taken here.
+    virtual void TakePayload(const CLogicData& /*input*/, HeaderedFrame& header, SP_FRAME_INFO& frame) {
+        Describe(header, frame);
+    }
+    void Describe(const HeaderedFrame& header, SP_FRAME_INFO& frame);
+    // Adds the mark behind the payload to the frame, where one stands there.
+    static void TakeEndMark(const CLogicData& input, std::uint32_t mark, SP_FRAME_INFO& frame);
     // Steps over a header that belongs to no frame. False while it isn't all there.
     static bool PassHeader(const CLogicData& input, std::size_t start, std::size_t length,
                            SP_FRAME_INFO& frame);
@@ -93,7 +80,6 @@ protected:
 private:
     static std::size_t DetectAtStart(const HeaderFormat& format, Bytes data);
     std::optional<std::size_t> FindNextHeader(const CLogicData& input, std::size_t start, std::size_t from);
-    void Describe(const HeaderedFrame& header, SP_FRAME_INFO& frame);
 
     std::unique_ptr<CESParser> parser_;
     int encodeType_ = 0;  // of the pictures; 0 until one tells it

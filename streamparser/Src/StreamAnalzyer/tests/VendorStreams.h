@@ -26,12 +26,20 @@ struct Format {
     const char* clip = "plain.h264";
     bool hasSound = false;
     bool hasFiles = true;
+    bool hasStreams = true;
+    // Pictures come out unit for unit, not byte for byte: start codes differ, and some units are left out.
+    bool isRewritten = false;
+    // What its frames are called, where that is another maker's name.
+    int frameType = 0;
     // Whether the stream is known when it begins within a frame.
     bool isKnownInside = true;
 };
 
+// A QZAV frame as ZUVE has it.
+Stream asZuve(Stream frame);
+
 std::span<const Format> all();
-// The pictures of the format's clip, with sound between them where it has some.
-std::vector<Piece> piecesFor(const Format& format);
+// The first pictures of the format's clip, with sound between them where it has some.
+std::vector<Piece> piecesFor(const Format& format, std::size_t pictures = 100);
 
 }  // namespace VendorStreams
