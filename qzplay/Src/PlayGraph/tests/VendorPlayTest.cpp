@@ -5,7 +5,7 @@
 #include <map>
 
 #include "qzplay/Src/PlayGraph/tests/ContainerPlay.h"
-#include "streamparser/Src/StreamAnalzyer/tests/VendorStreams.h"
+#include "streamparser/Src/StreamAnalzyer/tests/VendorPieces.h"
 #include "testkit/Testkit.h"
 
 namespace {

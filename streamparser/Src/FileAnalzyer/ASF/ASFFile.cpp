@@ -30,6 +30,18 @@ std::pair<std::uint16_t, std::uint16_t> UsualRate(double rate) {
             static_cast<std::uint16_t>(isSlower ? 1001 : 1)};
 }
 
+// Recorders put frames of another maker into these files: the StreamType to open them with, 0 for others.
+int NestedType(const AsfStream& stream, Bytes picture) {
+    if (stream.codecName == RiffName("N264")) return StreamType::Liyuan;
+    return stream.codecName == RiffName("HKH4") ? CNestedFrame::FindType(picture) : 0;
+}
+
+std::vector<std::uint8_t> OpenNested(CNestedFrame& nested, int type, Bytes picture, SP_FRAME_INFO& frame) {
+    frame.frame = picture.data();
+    frame.frameLength = static_cast<int>(picture.size());
+    return nested.Open(type, frame);
+}
+
 }  // namespace
 
 CASFFile::Stream::Stream(AsfStream&& stream)
@@ -141,6 +153,7 @@ void CASFFile::Finish(Stream& stream) {
     Object& object = stream.object;
     if (object.data.empty()) return;
     const bool isKey = object.first.isKey;
+    Unwrap(stream, object.data);
     const Data data = Complete(stream, isKey, std::move(object.data));
     object.data.clear();
     SP_FRAME_INFO frame;
@@ -163,6 +176,19 @@ void CASFFile::Finish(Stream& stream) {
         stream.type == FrameType::Video ? 1000 / frameRateOf(frame) : AudioFrameDurationMs(frame);
     end_ = std::max(end_, frame.timeStamp + static_cast<std::uint32_t>(std::clamp(length, 0.0, 1e6)));
     OnFrame(frame);
+}
+
+void CASFFile::Unwrap(Stream& stream, Data& object) {
+    const int type = NestedType(stream, object);
+    if (type == 0) return;
+    stream.nested = {};
+    Data picture = OpenNested(indexing_, type, object, stream.nested);
+    if (picture.empty()) return;
+    object = std::move(picture);
+    // The first one tells the codec. The name of the outer one can mean something else.
+    if (stream.frames > 0) return;
+    stream.encodeType = stream.nested.encodeType;
+    stream.parser = CreateESParser(stream.encodeType);
 }
 
 CASFFile::Data CASFFile::Complete(const AsfStream& stream, bool isKey, Data object) {
@@ -195,7 +221,13 @@ void CASFFile::DescribePicture(Stream& stream, bool isKey, SP_FRAME_INFO& frame)
         if (sets_.data.empty()) sets_.data.assign(picture.begin(), picture.end());
     }
     frame.interlace = ScanMode::Progressive;
-    if (!stream.parser)
+    if (frame.encodeType == VideoCodec::H26L) {
+        frame.subType = stream.nested.subType;
+        frame.interlace = stream.nested.interlace;
+        frame.bPictures = stream.nested.bPictures;
+        frame.width = stream.nested.width;
+        frame.height = stream.nested.height;
+    } else if (!stream.parser)
         frame.subType = FindPictureKind(frame.encodeType, picture);
     else if (stream.parser->ParseFrameInfo(picture, frame) != 0)
         frame.subType = isKey ? VideoSubType::Key : VideoSubType::Predicted;
@@ -243,6 +275,11 @@ int CASFFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> b
         }
     }
     if (!stream) return ParserResult::OutOfRange;
+    if (const int type = NestedType(*stream, object)) {
+        SP_FRAME_INFO ignored;
+        if (Data picture = OpenNested(reading_, type, object, ignored); !picture.empty())
+            object = std::move(picture);
+    }
     restored_ = Complete(*stream, first.isKey, std::move(object));
     frame.payload = restored_.data();
     frame.payloadLength = static_cast<int>(restored_.size());

@@ -9,6 +9,7 @@
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/FileAnalzyer/ASF/AsfPackets.h"
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+#include "streamparser/Src/StreamAnalzyer/Vendor/NestedFrame.h"
 
 namespace Quzon::StreamParser {
 
@@ -38,6 +39,7 @@ private:
     struct Stream : AsfStream {
         explicit Stream(AsfStream&& stream);
         std::unique_ptr<CESParser> parser;
+        SP_FRAME_INFO nested;  // what the last picture in another maker's frame says of itself
         Object object;
         int frames = 0;
     };
@@ -52,6 +54,7 @@ private:
     void Finish(Stream& stream);
     void DescribePicture(Stream& stream, bool isKey, SP_FRAME_INFO& frame);
     static void DescribeSound(const Stream& stream, SP_FRAME_INFO& frame);
+    void Unwrap(Stream& stream, Data& object);
     // Makes of an object what decoders and recorders take. On both threads.
     Data Complete(const AsfStream& stream, bool isKey, Data object);
 
@@ -68,7 +71,11 @@ private:
         Data data;
     } sets_;  // parameter sets that came as a picture of their own
 
-    Data restored_;  // of the reading thread
+    CNestedFrame indexing_;
+
+    // Of the reading thread.
+    CNestedFrame reading_;
+    Data restored_;
 };
 
 }  // namespace Quzon::StreamParser

@@ -12,6 +12,7 @@
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
+#include "streamparser/Src/StreamAnalzyer/tests/VendorStreams.h"
 
 namespace {
 
@@ -118,7 +119,30 @@ private:
     Stream stream_;
 };
 
+// A stream of another recorder with some bytes changed, which are mostly those of its headers, and any data
+// behind it.
+Stream recorderStream(std::size_t format, Bytes data) {
+    const Stream sets = {0,    0,    0,    1, 0x67, 0x64, 0, 0x0D, 0xAC, 0xB4, 0x0A, 0x0F,
+                         0xD8, 8,    0x80, 0, 0,    3,    0, 0x80, 0,    0,    0x19, 7,
+                         0x8A, 0x15, 0x50, 0, 0,    0,    1, 0x68, 0xEF, 0x0F, 0xCB};
+    const Stream slice = {0, 0, 0, 1, 0x41, 0x9A, 0x26, 0x22, 0x3F, 0xB7};
+    Stream key = sets;
+    key.insert(key.end(), {0, 0, 0, 1, 0x65, 0x88, 0x84, 0, 0x3F});
+    const VendorStreams::Piece pieces[] = {
+        {FrameType::Video, true, key}, {FrameType::Video, false, slice}, {FrameType::Video, false, slice}};
+    Stream stream = VendorStreams::all()[format].build(pieces);
+    Quzon::Infra::ByteReader reader(data);
+    for (int changes = reader.u8() % 16; changes > 0; --changes) {
+        const std::size_t at = reader.le<std::uint16_t>() % stream.size();
+        stream[at] = reader.u8();
+    }
+    stream.insert(stream.end(), reader.rest().begin(), reader.rest().end());
+    return stream;
+}
+
 Stream streamOf(std::uint8_t choice, Bytes data) {
+    constexpr std::size_t kOthers = 100;
+    if (choice >= kOthers) return recorderStream((choice - kOthers) % VendorStreams::all().size(), data);
     using namespace std::string_view_literals;
     constexpr std::string_view starts[] = {
         "",       "\0\0\0\1\x67"sv, "\0\0\0\1\x40\1"sv, "\0\0\1\xB0"sv, "\0\0\1\xB3"sv, "RIFF\0\0\0\0WAVE"sv,

@@ -8,11 +8,13 @@
 #include <string>
 
 #include "infra/Utils/PackedTime.h"
+#include "streampackage/Src/asfpacket/AsfPacket.h"
+#include "streampackage/tests/MuxedFile.h"
 #include "streamparser/Src/ESParse/FrameUnits.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ParserMethod/Formats.h"
 #include "streamparser/Src/ParserMethod/tests/ProbedPackets.h"
-#include "streamparser/Src/StreamAnalzyer/tests/VendorStreams.h"
+#include "streamparser/Src/StreamAnalzyer/tests/VendorPieces.h"
 #include "testkit/Testkit.h"
 
 using namespace Quzon::StreamParser;
@@ -71,6 +73,7 @@ TEST(VendorStreams, EveryFrameComesOutAsItWentIn) {
             }
             if (frame.type == FrameType::Video) {
                 EXPECT_EQ(std::tuple(frame.width, frame.height, frame.frameRate), std::tuple(320, 240, 25));
+                EXPECT_EQ(isH264(frame.encodeType), std::string_view(format.clip) == "plain.h264");
             }
         }
         for (const std::size_t piece : {1, 7, 4096})
@@ -148,28 +151,129 @@ TEST(VendorStreams, DamageCostsOnlyWhatItHits) {
     }
 }
 
+// Those that callers know by their numbers.
+TEST(VendorStreams, EveryFormatHasItsStream) {
+    const std::set<int> files = {129, 130, 131, 132, 133, 134, 137, 138,
+                                 139, 140, 142, 143, 144, 146, 148, 150};
+    const std::set<int> streams = {135, 147, 149, 152, 153, 154, 157, 158};
+    std::set<int> built;
+    for (const VendorStreams::Format& format : VendorStreams::all()) built.insert(format.type);
+    std::set<int> wanted = files;
+    wanted.insert(streams.begin(), streams.end());
+    EXPECT_EQ(built, wanted);
+    for (const int type : wanted) {
+        const Format* const format = FindFormat(type);
+        ASSERT_TRUE(format) << type;
+        EXPECT_TRUE(format->stream) << type;
+        EXPECT_EQ(format->file != nullptr, files.contains(type)) << type;
+    }
+}
+
+namespace {
+
+const Piece kKey{FrameType::Video, true, {0, 0, 0, 1, 0x67, 1, 2, 3}};
+const Piece kSound{FrameType::Audio, false, Stream(80)};
+
+Stream build(std::string_view name, const std::vector<Piece>& pieces) {
+    return std::ranges::find(VendorStreams::all(), name, &VendorStreams::Format::name)->build(pieces);
+}
+
+}  // namespace
+
 TEST(VendorStreams, HeadersTellDatesAndNumbers) {
-    const Piece picture{FrameType::Video, true, {0, 0, 0, 1, 0x67, 1, 2, 3}},
-        sound{FrameType::Audio, false, Stream(80)};
-    const auto build = [](const char* name, const std::vector<Piece>& pieces) {
-        return std::ranges::find(VendorStreams::all(), std::string_view(name), &VendorStreams::Format::name)
-            ->build(pieces);
-    };
-    Stream dali = build("Dali, H.264", {picture});
+    Stream dali = build("Dali, H.264", {kKey});
     dali[7 + 15] = 7;
     const SP_FRAME_INFO dated = framesOf(StreamType::Dali, dali).at(0).info;
     EXPECT_EQ(dated.timeStamp, 70u);
     EXPECT_EQ(Quzon::Infra::toSeconds(dated.time), 1'700'000'000);
 
-    const auto numbered = framesOf(StreamType::HengYi, build("HengYi", {sound, sound, picture}));
+    const auto numbered = framesOf(StreamType::HengYi, build("HengYi", {kSound, kSound, kKey}));
     ASSERT_EQ(numbered.size(), 3u);
     EXPECT_EQ(std::tuple(numbered[0].info.number, numbered[1].info.number, numbered[2].info.number),
               std::tuple(1, 2, 1));
 
-    Stream pu8000 = build("Pu8000", {picture, sound});
+    Stream pu8000 = build("Pu8000", {kKey, kSound});
     pu8000[4] = 0;
     const auto stepped = framesOf(StreamType::Pu8000, pu8000);
     EXPECT_EQ(std::tuple(stepped.at(0).info.status, stepped[0].info.frameLength),
               std::tuple(int{FrameStatus::Damaged}, 8));
-    EXPECT_EQ(stepped.back().payload, sound.bytes);
+    EXPECT_EQ(stepped.back().payload, kSound.bytes);
+
+    Stream liyuan = build("Liyuan, MPEG-4", {kKey});
+    liyuan[9] = 60;
+    EXPECT_EQ(framesOf(StreamType::Liyuan, liyuan).at(0).info.frameRate, 25);
+
+    const SP_FRAME_INFO described = framesOf(StreamType::HBV30, build("HB V3.0", {kKey})).at(0).info;
+    EXPECT_EQ(std::tuple(described.time.year, described.time.day, described.time.hour),
+              std::tuple(2023, 14, 22));
+}
+
+// Nothing can be read of this one before a marked frame has told what is inside.
+TEST(VendorStreams, WrappedStreamsWaitForTheirHeader) {
+    const std::vector<Piece> pieces = VendorStreams::piecesFor({.name = "", .type = 0, .build = nullptr}, 30);
+    const Stream stream = build("SSAV, Hik private", pieces);
+    constexpr std::ptrdiff_t kFrame = 5025;
+    Stream late(stream.begin() + kFrame, stream.begin() + 3 * kFrame);  // without the first one
+    EXPECT_TRUE(framesOf(StreamType::Ssav, late).empty());
+    late.insert(late.end(), stream.begin(), stream.end());
+    EXPECT_EQ(framesOf(StreamType::Ssav, late).size(), pieces.size());
+}
+
+// Their lengths have 16 bits.
+TEST(VendorStreams, LargeUnitsStayWhole) {
+    std::vector<Piece> pieces = VendorStreams::piecesFor({.name = "", .type = 0, .build = nullptr}, 3);
+    for (Piece& piece : pieces) piece.bytes.resize(piece.bytes.size() + 70'000, 0x55);
+    for (const auto& [name, type] : {std::pair{"DongYang", int{StreamType::DongYang}},
+                                     {"Liyuan, short lengths", int{StreamType::Liyuan}}}) {
+        SCOPED_TRACE(name);
+        const auto frames = framesOf(type, build(name, pieces));
+        ASSERT_EQ(frames.size(), pieces.size());
+        for (std::size_t i = 0; i < frames.size(); ++i)
+            EXPECT_EQ(unitsOf(frames[i].payload), unitsOf(pieces[i].bytes)) << i;
+    }
+}
+
+// Recorders leave the frames of another maker's encoder as they are.
+TEST(VendorStreams, AsfFilesHoldFramesOfOtherMakers) {
+    const testkit::TempFolder folder;
+    const auto path = folder / "record.asf";
+    const auto pieces = VendorStreams::piecesFor({.name = "", .type = 0, .build = nullptr}, 30);
+    struct Case {
+        const char* name;
+        Stream (*wrap)(const Piece&);
+    };
+    for (const Case& c : {Case{"HKH4", VendorStreams::programPack}, Case{"HKH4", VendorStreams::hikGroup},
+                          Case{"N264", VendorStreams::shortN264}}) {
+        SCOPED_TRACE(c.name);
+        MuxedFile file;
+        Quzon::StreamPackage::CAsfPacket muxer(file.callbacks(), false);
+        ASSERT_EQ(muxer.WriteHeader(nullptr), SGResult::Ok);
+        for (std::size_t i = 0; i < pieces.size(); ++i) {
+            SP_FRAME_INFO picture;
+            picture.type = FrameType::Video;
+            picture.subType = pieces[i].isKey ? VideoSubType::Key : VideoSubType::Predicted;
+            picture.encodeType = VideoCodec::H264;
+            picture.frameRate = 25;
+            picture.width = 320;
+            picture.height = 240;
+            const Stream wrapped = c.wrap(pieces[i]);
+            SGFrameInfo info = frameToMux(picture, wrapped);
+            info.timeStamp = static_cast<std::uint32_t>(1000 + 40 * i);
+            ASSERT_EQ(muxer.InputData(info), SGResult::Ok);
+        }
+        ASSERT_EQ(muxer.Finish(), SGResult::Ok);
+        const std::string_view known = "H264";
+        auto rest = std::ranges::search(file.bytes, known);
+        ASSERT_FALSE(rest.empty());
+        std::copy_n(c.name, 4, rest.begin());
+        testkit::writeFile(path, file.bytes);
+
+        const auto frames = indexedFrames(path);
+        ASSERT_EQ(frames.size(), pieces.size());
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            EXPECT_EQ(unitsOf(frames[i].payload), unitsOf(pieces[i].bytes)) << i;
+            EXPECT_EQ(std::tuple(frames[i].info.width, isKeyFrame(frames[i].info)),
+                      std::tuple(320, pieces[i].isKey));
+        }
+    }
 }

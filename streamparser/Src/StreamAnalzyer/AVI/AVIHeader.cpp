@@ -172,7 +172,9 @@ void ReadVideoFormat(Bytes format, RiffFormat& stream) {
     stream.width = SizeOf(reader.le<std::uint32_t>());
     stream.height = SizeOf(reader.le<std::uint32_t>());
     reader.skip(4);
-    stream.encodeType = VideoCodecOf(reader.take(4));
+    const Bytes name = reader.take(4);
+    stream.encodeType = VideoCodecOf(name);
+    if (!name.empty()) stream.codecName = Infra::getBe<std::uint32_t>(name.data());
     reader.skip(20);
     stream.codecData.assign(reader.rest().begin(), reader.rest().end());
 }

@@ -110,7 +110,9 @@ void CHeaderStream::TakeEndMark(const CLogicData& input, std::uint32_t mark, SP_
 
 void CHeaderStream::Describe(const HeaderedFrame& header, SP_FRAME_INFO& frame) {
     frame.type = header.type;
-    frame.timeStamp = header.timeStamp;
+    // Play holds sound against the pictures: where it has no time, it has theirs.
+    timeStamp_ = header.timeStamp.value_or(timeStamp_);
+    frame.timeStamp = timeStamp_;
     frame.time = header.time;
     if (header.type == FrameType::Audio) {
         frame.encodeType = header.encodeType;

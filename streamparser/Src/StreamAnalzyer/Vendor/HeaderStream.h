@@ -21,7 +21,7 @@ struct HeaderedFrame {
     int encodeType = 0;
     int width = 0, height = 0, frameRate = 0;
     int sampleRate = 8000;
-    std::uint32_t timeStamp = 0;
+    std::optional<std::uint32_t> timeStamp = {};
     std::optional<int> number = {};
     SP_TIME time = {};
 };
@@ -85,6 +85,7 @@ private:
     int encodeType_ = 0;  // of the pictures; 0 until one tells it
     CFrameHelper keyFrame_;
     int pictures_ = 0, sounds_ = 0;
+    std::uint32_t timeStamp_ = 0;  // of the last frame that tells one
     // How far the next header was searched for the frame at an offset.
     struct {
         std::int64_t frame = -1;

@@ -61,7 +61,8 @@ void CKaerStream::HandOut(const CLogicData& input, std::size_t start, IFrameCall
     frame.frameLength = static_cast<int>(blocks.size());
     frame.payload = payload.data();
     frame.payloadLength = static_cast<int>(payload.size());
-    frame.timeStamp = first.u8(8);
+    CountTime(first.u8(8));
+    frame.timeStamp = time_;
     if (first.u8(9) == kSound) {
         frame.type = FrameType::Audio;
         frame.encodeType = AudioCodec::G711a;
@@ -70,7 +71,7 @@ void CKaerStream::HandOut(const CLogicData& input, std::size_t start, IFrameCall
         frame.channels = 1;
         frame.number = ++sounds_;
     } else {
-        MeasureRate(first.u8(8));
+        MeasureRate();
         frame.type = FrameType::Video;
         frame.encodeType = VideoCodec::H264High;
         parser_->ParseFrameInfo(payload, frame);
@@ -84,17 +85,21 @@ void CKaerStream::HandOut(const CLogicData& input, std::size_t start, IFrameCall
     callback.OnFrame(frame);
 }
 
-// So many pictures came until the time stamps had passed a second.
-void CKaerStream::MeasureRate(int timeStamp) {
-    constexpr int kSecond = 100;
-    if (lastStamp_) {
-        passed_ += (timeStamp - *lastStamp_ + kSecond) % kSecond;
-        ++passedFrames_;
-    }
+void CKaerStream::CountTime(int timeStamp) {
+    constexpr int kTurn = 100;
+    const int passed = (timeStamp - lastStamp_.value_or(0) + kTurn) % kTurn;
+    time_ += static_cast<std::uint32_t>(std::max(passed, 0)) * 10;
     lastStamp_ = timeStamp;
-    if (passed_ < kSecond) return;
-    rate_ = passedFrames_;
-    passed_ = passedFrames_ = 0;
+}
+
+void CKaerStream::MeasureRate() {
+    if (pictures_ == 0) second_ = time_;
+    if (time_ - second_ >= 1000) {
+        rate_ = picturesInSecond_;
+        second_ = time_;
+        picturesInSecond_ = 0;
+    }
+    ++picturesInSecond_;
 }
 
 std::vector<std::uint8_t> CKaerStream::Join(Bytes blocks) {

@@ -22,7 +22,8 @@ public:
 
 private:
     void HandOut(const CLogicData& input, std::size_t end, IFrameCallBack& callback);
-    void MeasureRate(int timeStamp);
+    void CountTime(int timeStamp);
+    void MeasureRate();
 
     const std::unique_ptr<CESParser> parser_;
     CFrameHelper keyFrame_;
@@ -30,9 +31,12 @@ private:
     std::size_t next_ = 0;  // behind the blocks of the open frame, which begins where the input does
     int pictures_ = 0, sounds_ = 0;
 
-    // Time stamps count hundredths of a second, up to 99.
+    // Of the last frame, in ms. The stream counts hundredths of a second, up to 99.
     std::optional<int> lastStamp_;
-    int passed_ = 0, passedFrames_ = 0, rate_ = 25;
+    std::uint32_t time_ = 0;
+    // The rate is how many pictures came in the last second.
+    std::uint32_t second_ = 0;
+    int picturesInSecond_ = 0, rate_ = 25;
 };
 
 }  // namespace Quzon::StreamParser

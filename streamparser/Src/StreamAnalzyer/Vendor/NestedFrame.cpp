@@ -24,17 +24,11 @@ std::vector<std::uint8_t> CNestedFrame::Open(int streamType, SP_FRAME_INFO& fram
             program_.ParseFrame(frame, *this);
             break;
         case StreamType::HikPrivate:
-            privateInput_.Clear();
-            privateInput_.InputData(bytes.data(), bytes.size());
-            privateInput_.SetEnded(true);
-            private_.FlushRemainder(privateInput_, *this);
+            Read(private_, bytes);
             break;
-        case StreamType::QZAV: {
-            std::vector<std::uint8_t> record(bytes.begin(), bytes.end());
-            SP_FRAME_INFO inner;
-            if (qzav_.ParseRecord(record, inner) == ParserResult::Ok) OnFrame(inner);
+        case StreamType::QZAV:
+            Read(qzav_, bytes);
             break;
-        }
         default:
             break;
     }
@@ -50,6 +44,13 @@ std::vector<std::uint8_t> CNestedFrame::Open(int streamType, SP_FRAME_INFO& fram
         frame.height = picture_.height;
     }
     return std::exchange(payload_, {});
+}
+
+void CNestedFrame::Read(IStreamAnalzyer& analyser, Bytes frame) {
+    input_.Clear();
+    input_.InputData(frame.data(), frame.size());
+    input_.SetEnded(true);
+    analyser.FlushRemainder(input_, *this);
 }
 
 int CNestedFrame::OnFrame(SP_FRAME_INFO& frame) {

@@ -21,11 +21,12 @@ public:
 
 private:
     int OnFrame(SP_FRAME_INFO& frame) override;
+    void Read(IStreamAnalzyer& analyser, Bytes frame);
 
     CHikPsStream program_;
     CHikPrivateStream private_;
-    CLogicData privateInput_;
     CQZAVStream qzav_;
+    CLogicData input_;  // of these two
 
     SP_FRAME_INFO picture_;
     std::vector<std::uint8_t> payload_;

@@ -5,11 +5,7 @@
 
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/StartCode.h"
-#include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
-#include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
-#include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
-#include "testkit/Testkit.h"
 
 namespace VendorStreams {
 
@@ -224,27 +220,6 @@ Stream hbV30(std::span<const Piece> pieces) {
     });
 }
 
-// Of the recorders whose frames others leave as they are.
-Stream hikGroup(const Piece& piece) {
-    const bool isSound = piece.type == FrameType::Audio;
-    Stream all = Block(48)
-                     .le32(0, 1)
-                     .le32(12, isSound ? 0x1001 : 0x1000)
-                     .le32(16, 0x1001)
-                     .le32(24, isSound ? 0x2001 : 0x1005)
-                     .le32(28, 0x1000 + 25)
-                     .le16(36, 320)
-                     .le16(38, 240)
-                     .le32(44, 24u << 26 | 2 << 22 | 29 << 17)
-                     .bytes;
-    add(all, Block(20)
-                 .le16(0, isSound       ? 0x1001
-                          : piece.isKey ? 0x1003
-                                        : 0x1004)
-                 .le32(16, piece.bytes.size()));
-    add(all, piece.bytes);
-    return all;
-}
 Block hikFile(int kind) {
     return Block(40).text(0, "IMKH").le16(8, kind).le16(12, 0x7111).byte(14, 1).byte(15, 16).le32(16, 8000);
 }
@@ -254,25 +229,6 @@ Stream hikPrivate(std::span<const Piece> pieces) {
     return all;
 }
 
-Stream programPack(const Piece& piece) {
-    Stream all = {0, 0, 1, 0xBA, 0x44, 0, 4, 0, 4, 1, 0, 3, 3, 0xF8};
-    add(all, wrapPieces(piece.bytes, 8000, [](std::size_t length, bool, bool) {
-            return Block(9).be32(0, 0x1E0).be16(4, length + 3).byte(6, 0x80);
-        }));
-    return all;
-}
-
-// Lengths of 16 bits before the start codes, where those of parameter sets don't count.
-Stream shortN264(const Piece& piece) {
-    Stream all;
-    for (const Stream& unit : unitsOf(piece.bytes)) {
-        const std::size_t code = unit[2] == 1 ? 3 : 4;
-        const Stream body(unit.begin() + static_cast<std::ptrdiff_t>(code), unit.end());
-        add(all, Block(8).le16(0, body.size()).be32(4, 1));
-        add(all, body);
-    }
-    return all;
-}
 // Lengths of 32 bits behind a mark, with start codes or without.
 Stream longN264(const Piece& piece, bool hasCodes) {
     Stream all = Block(8).be32(0, 0xFFFFFFFF).byte(4, piece.isKey ? 1 : 3).bytes;
@@ -292,8 +248,7 @@ Stream starEx(std::span<const Piece> pieces) {
 }
 
 Stream qzavFrame(const Piece& piece) {
-    static std::uint32_t number = 0;
-    QzavBuilder frame{.kind = piece.isKey ? Qzav::Kind::Key : Qzav::Kind::Predicted, .number = ++number};
+    QzavBuilder frame{.kind = piece.isKey ? Qzav::Kind::Key : Qzav::Kind::Predicted};
     if (piece.isKey) frame.extension = {0x81, 0, 2, 25, 0x80, 0, 40, 30};
     frame.payload = piece.bytes;
     return frame.bytes();
@@ -557,6 +512,47 @@ constexpr Format kFormats[] = {
 
 }  // namespace
 
+Stream hikGroup(const Piece& piece) {
+    const bool isSound = piece.type == FrameType::Audio;
+    Stream all = Block(48)
+                     .le32(0, 1)
+                     .le32(12, isSound ? 0x1001 : 0x1000)
+                     .le32(16, 0x1001)
+                     .le32(24, isSound ? 0x2001 : 0x1005)
+                     .le32(28, 0x1000 + 25)
+                     .le16(36, 320)
+                     .le16(38, 240)
+                     .le32(44, 24u << 26 | 2 << 22 | 29 << 17)
+                     .bytes;
+    add(all, Block(20)
+                 .le16(0, isSound       ? 0x1001
+                          : piece.isKey ? 0x1003
+                                        : 0x1004)
+                 .le32(16, piece.bytes.size()));
+    add(all, piece.bytes);
+    return all;
+}
+
+Stream programPack(const Piece& piece) {
+    Stream all = {0, 0, 1, 0xBA, 0x44, 0, 4, 0, 4, 1, 0, 3, 3, 0xF8};
+    add(all, wrapPieces(piece.bytes, 8000, [](std::size_t length, bool, bool) {
+            return Block(9).be32(0, 0x1E0).be16(4, length + 3).byte(6, 0x80);
+        }));
+    return all;
+}
+
+// Lengths of 16 bits before the start codes, where those of parameter sets don't count.
+Stream shortN264(const Piece& piece) {
+    Stream all;
+    for (const Stream& unit : unitsOf(piece.bytes)) {
+        const std::size_t code = unit[2] == 1 ? 3 : 4;
+        const Stream body(unit.begin() + static_cast<std::ptrdiff_t>(code), unit.end());
+        add(all, Block(8).le16(0, body.size()).be32(4, 1));
+        add(all, body);
+    }
+    return all;
+}
+
 Stream asZuve(Stream frame) {
     std::ranges::copy("ZUVE"sv, frame.begin());
     frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame.data());
@@ -565,27 +561,5 @@ Stream asZuve(Stream frame) {
 }
 
 std::span<const Format> all() { return kFormats; }
-
-std::vector<Piece> piecesFor(const Format& format, std::size_t pictures) {
-    const Stream clip = testkit::readFile(testkit::clip(format.clip));
-    std::vector<SeenFrame> frames;
-    if (format.clip == "plain.m4v"sv) {
-        StreamParser::CRawMPEG4Stream raw;
-        frames = parseInPieces(raw, clip, 0);
-    } else {
-        StreamParser::CRawH264Stream raw;
-        frames = parseInPieces(raw, clip, 0);
-    }
-    const Stream tone = format.hasSound ? testkit::readFile(testkit::clip("tone.alaw")) : Stream{};
-    constexpr std::size_t kSound = 320;
-    std::vector<Piece> pieces;
-    for (std::size_t i = 0; i < std::min(frames.size(), pictures); ++i) {
-        pieces.push_back({FrameType::Video, isKeyFrame(frames[i].info), frames[i].payload});
-        const std::size_t end = (i + 1) * kSound;
-        if (end <= tone.size())
-            pieces.push_back({FrameType::Audio, false, {&tone[end - kSound], &tone[end - kSound] + kSound}});
-    }
-    return pieces;
-}
 
 }  // namespace VendorStreams

@@ -35,11 +35,13 @@ struct Format {
     bool isKnownInside = true;
 };
 
+// One picture as encoders of other makers leave it, which some recorders put into their own files.
+Stream programPack(const Piece& piece);
+Stream hikGroup(const Piece& piece);
+Stream shortN264(const Piece& piece);
 // A QZAV frame as ZUVE has it.
 Stream asZuve(Stream frame);
 
 std::span<const Format> all();
-// The first pictures of the format's clip, with sound between them where it has some.
-std::vector<Piece> piecesFor(const Format& format, std::size_t pictures = 100);
 
 }  // namespace VendorStreams
