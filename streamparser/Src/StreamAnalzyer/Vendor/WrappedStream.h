@@ -1,6 +1,6 @@
 #pragma once
 
-#include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/VideoStream.h"
 #include "streamparser/Src/StreamAnalzyer/Vendor/HeaderStream.h"
 
 namespace Quzon::StreamParser {
