@@ -6,9 +6,11 @@
 
 #include "codecs/video/h26l/tests/StreamWriter.h"
 #include "codecs/video/svac/tests/TestStreams.h"
+#include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Checksum.h"
-#include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
+#include "qzplay/Src/PlayGraph/tests/ContainerPlay.h"
 #include "streampackage/Src/StreamPackageAPI.h"
+#include "streamparser/Src/StreamAnalzyer/tests/VendorStreams.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -117,6 +119,23 @@ TEST(RareVideoPlay, ShowsEveryPictureInBothDirections) {
         std::ranges::reverse(backward);
         EXPECT_EQ(backward, video.sums);
     }
+}
+
+// The recorders that wrote this video had their own files for it.
+TEST(RareVideoPlay, ShowsH26LOfItsRecorders) {
+    const testkit::TempFolder folder;
+    const Video video = h26l();
+    Bytes file;
+    for (const Coded& frame : video.frames) {
+        const Bytes header =
+            VendorStreams::hikHeader(false, static_cast<int>(video.width), static_cast<int>(video.height), 1);
+        file.insert(file.end(), header.begin(), header.end());
+        Bytes block = frame.bytes;
+        Quzon::Infra::putLe(block.data(), static_cast<std::uint16_t>(0x1003 + frame.subType));
+        file.insert(file.end(), block.begin(), block.end());
+    }
+    testkit::writeFile(folder / "record", file);
+    expectPicturesInBothDirections(folder / "record", video.sums);
 }
 
 }  // namespace

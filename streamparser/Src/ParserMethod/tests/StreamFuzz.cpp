@@ -128,7 +128,7 @@ Stream recorderStream(std::size_t format, Bytes data) {
     const Stream slice = {0, 0, 0, 1, 0x41, 0x9A, 0x26, 0x22, 0x3F, 0xB7};
     Stream key = sets;
     key.insert(key.end(), {0, 0, 0, 1, 0x65, 0x88, 0x84, 0, 0x3F});
-    const VendorStreams::Piece pieces[] = {
+    const std::vector<VendorStreams::Piece> pieces = {
         {FrameType::Video, true, key}, {FrameType::Video, false, slice}, {FrameType::Video, false, slice}};
     Stream stream = VendorStreams::all()[format].build(pieces);
     Quzon::Infra::ByteReader reader(data);

@@ -512,23 +512,24 @@ constexpr Format kFormats[] = {
 
 }  // namespace
 
+Stream hikHeader(bool isSound, int width, int height, int bPictures) {
+    return Block(48)
+        .le32(0, 1)
+        .le32(12, isSound ? 0x1001 : 0x1000)
+        .le32(16, 0x1001)
+        .le32(24, isSound ? 0x2001 : 0x1003 + bPictures)
+        .le32(28, 0x1000 + 25)
+        .le16(36, width)
+        .le16(38, height)
+        .le32(44, 24u << 26 | 2 << 22 | 29 << 17)
+        .bytes;
+}
+
 Stream hikGroup(const Piece& piece) {
     const bool isSound = piece.type == FrameType::Audio;
-    Stream all = Block(48)
-                     .le32(0, 1)
-                     .le32(12, isSound ? 0x1001 : 0x1000)
-                     .le32(16, 0x1001)
-                     .le32(24, isSound ? 0x2001 : 0x1005)
-                     .le32(28, 0x1000 + 25)
-                     .le16(36, 320)
-                     .le16(38, 240)
-                     .le32(44, 24u << 26 | 2 << 22 | 29 << 17)
-                     .bytes;
-    add(all, Block(20)
-                 .le16(0, isSound       ? 0x1001
-                          : piece.isKey ? 0x1003
-                                        : 0x1004)
-                 .le32(16, piece.bytes.size()));
+    Stream all = hikHeader(isSound, 320, 240);
+    const int type = isSound ? 0x1001 : piece.isKey ? 0x1003 : 0x1004;
+    add(all, Block(20).le16(0, type).le32(16, piece.bytes.size()));
     add(all, piece.bytes);
     return all;
 }

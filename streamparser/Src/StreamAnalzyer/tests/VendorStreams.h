@@ -38,6 +38,8 @@ struct Format {
 // One picture as encoders of other makers leave it, which some recorders put into their own files.
 Stream programPack(const Piece& piece);
 Stream hikGroup(const Piece& piece);
+// What stands before the picture in such a group.
+Stream hikHeader(bool isSound, int width, int height, int bPictures = 0);
 Stream shortN264(const Piece& piece);
 // A QZAV frame as ZUVE has it.
 Stream asZuve(Stream frame);
