@@ -151,6 +151,28 @@ TEST(VendorStreams, DamageCostsOnlyWhatItHits) {
     }
 }
 
+// However wrong an index or a length is, there is an end, and no more comes out than went in.
+TEST(VendorStreams, DamagedFilesGiveWhatIsThere) {
+    const testkit::TempFolder folder;
+    const auto path = folder / "record";
+    std::minstd_rand random(3);
+    for (const VendorStreams::Format& format : VendorStreams::all()) {
+        if (!format.hasFiles) continue;
+        SCOPED_TRACE(format.name);
+        const auto pieces = VendorStreams::piecesFor(format, 30);
+        const Stream stream = format.build(pieces);
+        for (int round = 0; round < 20; ++round) {
+            Stream damaged = stream;
+            for (int i = 0; i < 3; ++i)
+                damaged[random() % (round % 2 ? 400 : stream.size())] =
+                    static_cast<std::uint8_t>(round % 3 == 0 ? 0xFF : random());
+            if (round % 5 == 4) damaged.resize(random() % stream.size());
+            testkit::writeFile(path, damaged);
+            EXPECT_LE(indexedFrames(path).size(), 2 * pieces.size()) << round;
+        }
+    }
+}
+
 // Those that callers know by their numbers.
 TEST(VendorStreams, EveryFormatHasItsStream) {
     const std::set<int> files = {129, 130, 131, 132, 133, 134, 137, 138,
