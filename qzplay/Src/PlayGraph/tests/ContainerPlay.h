@@ -26,24 +26,6 @@ inline void expectPicturesInBothDirections(const std::filesystem::path& path, Gr
     EXPECT_EQ(player.take(), sums);
 }
 
-inline void expectPicturesWhenPushed(std::span<const std::uint8_t> stream, const GraphPlayer::Sums& sums) {
-    GraphPlayer player;
-    ASSERT_EQ(player.stream.SetOpenMode(OpenMode::FileStream), 1);
-    ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
-    player.play();
-    constexpr std::size_t kPiece = 5'000;
-    for (std::size_t at = 0; at < stream.size();) {
-        const std::size_t length = std::min(kPiece, stream.size() - at);
-        if (player.stream.InputData(&stream[at], static_cast<int>(length)) == 1)
-            at += length;
-        else
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the port is full
-    }
-    player.graph.Properties().SetInt32(PropertyId::Flush, 0);
-    ASSERT_TRUE(player.waitForEnd());
-    EXPECT_EQ(player.take(), sums);
-}
-
 // By time, while paused, in a file of 25 pictures a second.
 inline void expectSeeksFindTheirPicture(const std::filesystem::path& path, const GraphPlayer::Sums& sums,
                                         std::initializer_list<std::size_t> targets = {70, 3, 99, 40}) {
@@ -91,10 +73,9 @@ inline void expectPaceOverGap(const std::filesystem::path& path, const GraphPlay
     EXPECT_EQ(player.take(), sums);
 }
 
-// The file as a stream that someone else reads.
-inline void expectPushedPictures(const std::filesystem::path& path, const GraphPlayer::Sums& sums,
-                                 std::size_t piece) {
-    const auto stream = testkit::readFile(path);
+// A stream that someone else reads.
+inline void expectPushedPictures(std::span<const std::uint8_t> stream, const GraphPlayer::Sums& sums,
+                                 std::size_t piece = 5'000) {
     GraphPlayer player;
     ASSERT_EQ(player.stream.SetOpenMode(OpenMode::FileStream), 1);
     ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);

@@ -57,6 +57,6 @@ TEST_F(FlvPlay, PlaysWhatIsPushed) {
     make(inputClip("tone.aac") + kPicture + kX264 + "-bf 2 -c:a copy");
     for (const std::size_t piece : {1, 7, 4096}) {
         SCOPED_TRACE(piece);
-        expectPushedPictures(path, sums, piece);
+        expectPushedPictures(testkit::readFile(path), sums, piece);
     }
 }

@@ -67,7 +67,7 @@ TEST_F(ProgramStreamPlay, PlaysWhatIsPushed) {
           inputClip("tone.aac") + kPicture + "-c:v mpeg2video -bf 2 -c:a mp2 -f vob"}) {
         SCOPED_TRACE(arguments);
         make(arguments);
-        expectPushedPictures(path, sums, 5'000);
+        expectPushedPictures(testkit::readFile(path), sums);
     }
 }
 

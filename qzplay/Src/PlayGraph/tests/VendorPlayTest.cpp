@@ -31,7 +31,7 @@ TEST(VendorPlay, EveryFormatShowsItsPictures) {
         SCOPED_TRACE(format.name);
         const auto stream = format.build(VendorStreams::piecesFor(format, kPictures));
         const GraphPlayer::Sums& sums = sumsOf(format.clip);
-        if (format.hasStreams) expectPicturesWhenPushed(stream, sums);
+        if (format.hasStreams) expectPushedPictures(stream, sums);
         if (!format.hasFiles) continue;
         testkit::writeFile(path, stream);
         expectPicturesInBothDirections(path, sums);
