@@ -159,8 +159,11 @@ void PictureCoder::closeMacroblock(MacroblockSyntax& syntax) {
     }
     if (!slice_.fixedQuantiser) {
         int delta = mb_->quantiser - quantiser_;
-        // The long way round: beyond the highest quantiser the count begins anew.
-        if (!task_.source && out_->samples.depth == 8 && chance(3)) delta += delta < 0 ? 56 : -56;
+        // The long way round: beyond either end the count begins anew.
+        const int highest = 55 + 7 * (out_->samples.depth - 8);
+        const int around = delta < 0 ? delta + 56 : delta - 56;
+        const bool isBeyond = quantiser_ + around < 0 || quantiser_ + around > highest;
+        if (!task_.source && isBeyond && chance(3)) delta = around;
         syntax.quantiserDelta = delta;
     }
     quantiser_ = mb_->quantiser;
