@@ -5,7 +5,9 @@
 #include <iterator>
 
 #include "desktop/base/LangText.h"
+#include "desktop/playback/FisheyeModeDlg.h"
 #include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlayWinManager.h"
 #include "desktop/playback/PlaybackPage.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWControlTable.h"
@@ -76,6 +78,7 @@ const KW_MSGMAP* CPlayBarEventImp::GetKWMessageMap() const {
                                         KWOnCommand<&Self::OnClose>(kClose),
                                         KWOnCommand<&Self::OnSlicePreview>(kSlicePreview),
                                         KWOnCommand<&Self::OnWatermark>(kWatermark),
+                                        KWOnCommand<&Self::OnFisheye>(kFisheye),
                                         {}};
     return map;
 }
@@ -131,10 +134,11 @@ int CPlayBarEventImp::OnCreate() {
                          ImageButtonStyle{L"watermark_nor.png", L"watermark_hover.png", L"watermark_down.png",
                                           L"watermark_dis.png"},
                          {.toolTip = L"WaterMark"}),
-        KWRow<CKWButton>(kFisheye, {2, 13, 33, 44}, hidden, L"",
-                         ImageButtonStyle{L"FishEye/btn_fisheyenor.png", L"FishEye/btn_fisheyenor.png",
-                                          L"FishEye/btn_fisheyeover.png", L"FishEye/btn_fisheyedis.png"},
-                         {.toolTip = L"Fish-Eye"}),
+        KWRow<&Self::fisheye_>(
+            kFisheye, {2, 13, 33, 44}, hidden, L"",
+            ImageButtonStyle{L"FishEye/btn_fisheyenor.png", L"FishEye/btn_fisheyenor.png",
+                             L"FishEye/btn_fisheyeover.png", L"FishEye/btn_fisheyedis.png"},
+            {.toolTip = L"Fish-Eye"}),
     };
     CreateKWControls(*this, GetUIWnd(), controls);
     speedSlider_->SetTooltipEnable(0);
@@ -187,6 +191,8 @@ void CPlayBarEventImp::ShowCutMenuButton(bool on) {
     (on ? cutMenuButton_ : cut_)->ShowWindow(1);
     (on ? cut_ : cutMenuButton_)->ShowWindow(0);
 }
+
+void CPlayBarEventImp::ShowFisheyeButton(bool on) { fisheye_->ShowWindow(on); }
 
 // ---- What the user does ----
 
@@ -279,6 +285,12 @@ void CPlayBarEventImp::OnWatermark() {
             GetLangText(L"No record played or this format is not supported..."), 0);
     page_.GetWatermarkDlg().SetRecordList(std::move(records));
     page_.GetWatermarkDlg().Open(GetUIWnd());
+}
+
+void CPlayBarEventImp::OnFisheye() {
+    tagRECT button;
+    fisheye_->GetBTNWindowRect(&button);
+    page_.GetPlayWinManager().GetFisheyeModeDlg().Toggle(button.left, button.top);
 }
 
 void CPlayBarEventImp::OnClose() {

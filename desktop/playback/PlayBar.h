@@ -33,6 +33,7 @@ public:
     void SetSpeedText(float speed);
     // The cut button opens the menu, or shows the marks first.
     void ShowCutMenuButton(bool on);
+    void ShowFisheyeButton(bool on);
 
 private:
     const KW_MSGMAP* GetKWMessageMap() const override;
@@ -50,6 +51,7 @@ private:
     void OnCutMenu();
     void OnSlicePreview();
     void OnWatermark();
+    void OnFisheye();
 
     void Play(bool on);
     void PlayBackward();
@@ -71,6 +73,7 @@ private:
     CKWButton* cut_ = nullptr;
     CKWButton* cutMenuButton_ = nullptr;
     CKWMenu* cutMenu_ = nullptr;
+    CKWButton* fisheye_ = nullptr;
     float speed_ = 1;
     CKWView* const view_;
 };

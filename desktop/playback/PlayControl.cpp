@@ -111,14 +111,3 @@ void CPlayManagerUILogic::ShowTrace(int value) {
     if (std::exchange(trace_, value) != value)
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_ShowTrace, PAGE_MAIN, value);
 }
-
-void CPlayManagerUILogic::SetFisheyeParameter(VEXO_MODULE::FISHEYE_MOUNTMODE mount,
-                                              VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width, int height) {
-    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SetFisheyeParameter, PAGE_MAIN, mount, mode,
-                 width, height);
-    for (const auto& [id, window] : windows_) Around().RemoveFisheyeRegion(id);
-}
-
-void CPlayManagerUILogic::Task_SetFisheyeParameter_Ret(int result) {
-    if (!result) Refuse(GetLangText(L"Lack of memory,please decrease playing video!"));
-}

@@ -296,6 +296,8 @@ void CPlayManagerUILogic::Forget(int id) {
     Around().SetWindowVideo(id, false);
     Around().RemoveChannel(id);
     Around().ClearTrack(id);
+    if (std::ranges::none_of(windows_, [](const auto& each) { return each.second.isFisheye; }))
+        Around().ShowFisheyeButton(false);
     if (window.goesOn) ended_.emplace_back(id, std::move(window.chosen));
 }
 

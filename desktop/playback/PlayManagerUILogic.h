@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "desktop/playback/ExportBatch.h"
+#include "desktop/playback/FisheyeDrag.h"
 #include "desktop/playback/PlayWindow.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 
@@ -128,6 +129,10 @@ public:
     // The size is that of a window; 0 when it stays.
     void SetFisheyeParameter(VEXO_MODULE::FISHEYE_MOUNTMODE mount, VEXO_MODULE::FISHEYE_CALIBRATMODE mode,
                              int width, int height);
+    // The mouse over the flat views of a window.
+    void SetFisheyeEptzParam(int window, const FISHEYE_EPTZ_INFO& gesture);
+    // This window, or with -1 all, may have another size: pictures are made as large as they are shown.
+    void ApplyFisheyeWindowSize(int window);
 
     // ---- What a window shows as a file ----
 
@@ -168,6 +173,9 @@ public:
     void OnShowPasswordBox(PlayHandle player) override;
     void OnDeviceError(int window, PlayHandle player) override;
     void OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) override;
+    void OnFishEyeStart(int window, PlayHandle player) override;
+    void OnGetFeRegion(PlayHandle player, std::vector<FISHEYE_SUBWIN_REGION> regions, int width,
+                       int height) override;
 
 private:
     using Choice = std::map<int, ChosenRecord>;  // by their windows
@@ -241,6 +249,9 @@ private:
 
     bool isPaused_ = false;
     int trace_ = 0;  // as the play logic was told
+    VEXO_MODULE::FISHEYE_MOUNTMODE fisheyeMount_ = VEXO_MODULE::FISHEYE_MOUNT_TOP;
+    VEXO_MODULE::FISHEYE_CALIBRATMODE fisheyeMode_ = VEXO_MODULE::FISHEYE_CALIBRAT_ROUND;
+    CFisheyeDrag fisheyeDrag_;
     float speed_ = 1;
     PendingAnswer speedAnswer_;
 

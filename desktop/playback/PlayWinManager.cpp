@@ -2,6 +2,7 @@
 
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/LangText.h"
+#include "desktop/playback/FisheyeModeDlg.h"
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackPage.h"
@@ -15,6 +16,8 @@ CPlayWinManagerEventImp::CPlayWinManagerEventImp(void* parent, CPlaybackPage& pa
     view_->SetBackground(L"bg_monitor.png");
     view_->Create(nullptr, L"PlayWinManager", KW_STYLE_VISIBLE, {0, 0, 900, 500}, parent, 399);
 }
+
+CPlayWinManagerEventImp::~CPlayWinManagerEventImp() = default;
 
 int CPlayWinManagerEventImp::OnCreate() {
     ImageVideoWindowStyle skin{
@@ -43,6 +46,7 @@ int CPlayWinManagerEventImp::OnCreate() {
     videoWindow_->SetFrameZoomMode(1);
     layoutBar_ = std::make_unique<CLayoutBarEventImp>(GetUIWnd(), page_);
     playBar_ = std::make_unique<CPlayBarEventImp>(GetUIWnd(), page_);
+    fisheyeModes_ = std::make_unique<CFisheyeModeDlgEventImp>(GetUIWnd(), page_.GetController());
     return 1;
 }
 
@@ -79,6 +83,14 @@ void CPlayWinManagerEventImp::OnBnDoubleClickedVideo(int, int id) {
 
 void CPlayWinManagerEventImp::OnBnClickedVideoSnap(int, int id) { page_.GetController().SnapPicture(id); }
 void CPlayWinManagerEventImp::OnBnClickedVideoRecord(int, int, int state) { SetDragMode(state == 1); }
+
+void CPlayWinManagerEventImp::OnLayoutChanged() { page_.GetController().ApplyFisheyeWindowSize(-1); }
+void CPlayWinManagerEventImp::VideoWidow_OnAnimationFinished(int id) {
+    page_.GetController().ApplyFisheyeWindowSize(id);
+}
+void CPlayWinManagerEventImp::VideoWidow_OnFishEyeEptz(int, int id, FISHEYE_EPTZ_INFO& gesture) {
+    page_.GetController().SetFisheyeEptzParam(id, gesture);
+}
 
 void CPlayWinManagerEventImp::OnFocusWndChanged(int newId, int oldId) {
     CPlayManagerUILogic& controller = page_.GetController();

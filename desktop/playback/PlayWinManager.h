@@ -8,6 +8,7 @@
 #include "desktop/videowindow/KWVideoWindow.h"
 
 class CAppConfig;
+class CFisheyeModeDlgEventImp;
 class CPlaybackPage;
 
 // The video windows with their bars: the layouts on the left, the play bar below.
@@ -15,11 +16,13 @@ class CPlayWinManagerEventImp final : public IKWViewEvent, public IKWVideoWindow
 public:
     // Both must outlive it.
     CPlayWinManagerEventImp(void* parent, CPlaybackPage& page, const CAppConfig& settings);
+    ~CPlayWinManagerEventImp() override;
 
     CKWView* GetView() const { return view_; }
     CKWVideoWindow& GetVideoWindow() const { return *videoWindow_; }
     CLayoutBarEventImp& GetLayoutBar() const { return *layoutBar_; }
     CPlayBarEventImp& GetPlayBar() const { return *playBar_; }
+    CFisheyeModeDlgEventImp& GetFisheyeModeDlg() const { return *fisheyeModes_; }
 
     // A drag in a picture chooses the part to enlarge, or moves the enlarged picture.
     void SetDragMode(bool on);
@@ -36,11 +39,15 @@ private:
     void OnBnClickedVideoRecord(int index, int id, int state) override;
     void OnFocusWndChanged(int newId, int oldId) override;
     void VideoWidow_OnAmplifyVideo() override { ShowTrace(); }
+    void OnLayoutChanged() override;
+    void VideoWidow_OnAnimationFinished(int id) override;
+    void VideoWidow_OnFishEyeEptz(int, int id, FISHEYE_EPTZ_INFO& gesture) override;
 
     CPlaybackPage& page_;
     const CAppConfig& settings_;
     CKWVideoWindow* videoWindow_ = nullptr;
     std::unique_ptr<CLayoutBarEventImp> layoutBar_;
     std::unique_ptr<CPlayBarEventImp> playBar_;
+    std::unique_ptr<CFisheyeModeDlgEventImp> fisheyeModes_;
     CKWView* const view_;
 };

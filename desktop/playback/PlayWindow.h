@@ -66,6 +66,7 @@ struct PlayWindow {
     bool goesOn = false;        // with the next record, when it is closed
     bool hasEnded = false;      // and waits for the others that play in step
     bool isIndexed = false;
+    bool isFisheye = false;
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
     PlaySeek seek;

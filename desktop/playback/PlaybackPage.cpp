@@ -2,6 +2,7 @@
 
 #include "desktop/base/LangText.h"
 #include "desktop/common/Notice.h"
+#include "desktop/playback/FisheyeModeDlg.h"
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlayWinManager.h"
@@ -64,6 +65,19 @@ void CPlaybackPage::ShowPicture(int window, const RENDER_VIDEOINFO& picture,
 
 void CPlaybackPage::RemoveFisheyeRegion(int window) { GetVideoWindow().RemoveFeRegionLocal(window); }
 
+void CPlaybackPage::SetFisheyeRegions(int window, FISHEYE_VIDEO_REGION& regions) {
+    GetVideoWindow().SetFeRegionLocal(window, &regions);
+}
+void CPlaybackPage::SetFisheyeMode(int window, bool flat) {
+    GetVideoWindow().SetSubWinFishEyeMode(window, flat);
+}
+
+void CPlaybackPage::ApplyFisheyeMode(int window) {
+    int width = 0, height = 0;
+    GetVideoWindow().GetSubWinSize(window, width, height);
+    windows_->GetFisheyeModeDlg().ApplyMode(0, width, height);
+}
+
 void CPlaybackPage::LeaveDragMode() {
     windows_->SetDragMode(false);
     GetVideoWindow().SetSubWinRecordState(GetFocusWindow(), 0);
@@ -104,6 +118,10 @@ bool CPlaybackPage::IsReverseChecked() const { return windows_->GetPlayBar().IsR
 void CPlaybackPage::UncheckReverse() { windows_->GetPlayBar().UncheckReverse(); }
 float CPlaybackPage::ReadSliderSpeed() const { return windows_->GetPlayBar().ReadSliderSpeed(); }
 void CPlaybackPage::ShowNormalSpeed() { windows_->GetPlayBar().SetSpeedText(1); }
+void CPlaybackPage::ShowFisheyeButton(bool on) {
+    windows_->GetPlayBar().ShowFisheyeButton(on);
+    if (!on) windows_->GetFisheyeModeDlg().Hide();
+}
 void CPlaybackPage::ShowCutMenuButton(bool on) { windows_->GetPlayBar().ShowCutMenuButton(on); }
 
 // ---- Slice preview ----

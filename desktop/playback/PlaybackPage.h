@@ -52,6 +52,9 @@ public:
     void SetWindowVideo(int window, bool on) override;
     void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) override;
     void RemoveFisheyeRegion(int window) override;
+    void SetFisheyeRegions(int window, FISHEYE_VIDEO_REGION& regions) override;
+    void SetFisheyeMode(int window, bool flat) override;
+    void ApplyFisheyeMode(int window) override;
     void LeaveDragMode() override;
     void SelectLayoutForCount(int count, bool force) override;
 
@@ -68,6 +71,7 @@ public:
     void UncheckReverse() override;
     float ReadSliderSpeed() const override;
     void ShowNormalSpeed() override;
+    void ShowFisheyeButton(bool on) override;
     void ShowCutMenuButton(bool on) override;
 
     bool HasSlicePlayers() const override;

@@ -10,6 +10,8 @@
 #include "desktop/records/RecordRow.h"
 #include "desktop/vexomodule/FileSystemModule.h"
 
+struct FISHEYE_VIDEO_REGION;
+
 // What the playback controller sees of the program around it. The playback page implements it, and so do the
 // controller's tests. Nothing has to be there: what isn't overridden is skipped.
 //
@@ -65,6 +67,11 @@ public:
                              const RENDER_VIDEOINFO& /*overview*/) {}
     // The flat views of a fisheye's picture are others now: what was drawn of the old ones goes.
     virtual void RemoveFisheyeRegion(int /*window*/) {}
+    virtual void SetFisheyeRegions(int /*window*/, FISHEYE_VIDEO_REGION& /*regions*/) {}
+    // Whether it shows flat views: the mouse turns them then, and doesn't enlarge the picture.
+    virtual void SetFisheyeMode(int /*window*/, bool /*flat*/) {}
+    // Calls the controller's SetFisheyeParameter with the user's choice and the size of this window.
+    virtual void ApplyFisheyeMode(int /*window*/) {}
     // A drag in a picture chooses the part to enlarge again.
     virtual void LeaveDragMode() {}
     // As the layout bar's operation of this name.
@@ -94,6 +101,8 @@ public:
     virtual float ReadSliderSpeed() const { return 1; }
     // A speed was refused; the label says 1.
     virtual void ShowNormalSpeed() {}
+    // There the user chooses flat views.
+    virtual void ShowFisheyeButton(bool /*on*/) {}
     // The cut button opens its menu, or shows the marks first.
     virtual void ShowCutMenuButton(bool /*on*/) {}
 

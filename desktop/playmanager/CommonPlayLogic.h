@@ -91,6 +91,8 @@ public:
     // For all windows.
     virtual void Task_SetFisheyeParameter(PAGE_INDEX page, VEXO_MODULE::FISHEYE_MOUNTMODE mount,
                                           VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width, int height) = 0;
+    // Turns or zooms the flat views of one window.
+    virtual void Task_SetFisheyeEptzParam(PAGE_INDEX page, int window, FISHEYE_EPTZPARAM param) = 0;
 
     // Lets windows play in step, or each by itself again. The group's requests do nothing without one, but
     // answer all the same. A seek resumes a paused group.

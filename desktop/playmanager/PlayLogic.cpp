@@ -177,6 +177,10 @@ void CPlayLogic::Task_SetFisheyeParameter(PAGE_INDEX page, VEXO_MODULE::FISHEYE_
                       on->windows.SetFisheyeParameter(mount, mode, width, height));
 }
 
+void CPlayLogic::Task_SetFisheyeEptzParam(PAGE_INDEX page, int window, FISHEYE_EPTZPARAM param) {
+    if (const auto on = Find(page)) on->windows.SetFisheyeEptzParam(window, param);
+}
+
 // ---- Windows in step ----
 
 void CPlayLogic::Task_GroupSyn(PAGE_INDEX page, std::map<int, int> windows, int on) {

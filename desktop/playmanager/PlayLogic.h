@@ -41,6 +41,7 @@ public:
     void Task_ShowTrace(PAGE_INDEX page, int value) override;
     void Task_SetFisheyeParameter(PAGE_INDEX page, VEXO_MODULE::FISHEYE_MOUNTMODE mount,
                                   VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width, int height) override;
+    void Task_SetFisheyeEptzParam(PAGE_INDEX page, int window, FISHEYE_EPTZPARAM param) override;
 
     void Task_GroupSyn(PAGE_INDEX page, std::map<int, int> windows, int on) override;
     void Task_GroupPause(PAGE_INDEX page, int pause) override;

@@ -114,6 +114,9 @@ public:
                             VEXO_MODULE::FISHEYE_CALIBRATMODE mode, int width, int height) {
         return Ask(player, &Player::SetFisheyeParameter, mount, mode, width, height);
     }
+    int SetFisheyeEptzParam(PlayHandle player, const FISHEYE_EPTZPARAM& param) {
+        return Ask(player, &Player::SetFisheyeEptzParam, param);
+    }
     int SnapPicture(PlayHandle player, const std::string& path, VEXO_MODULE::PM_IMAGE_TYPE type) {
         return Ask(player, &Player::SnapPicture, path, type);
     }

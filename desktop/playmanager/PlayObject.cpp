@@ -113,6 +113,12 @@ void CPlayObject::OnGPSInfo(const VEXO_MODULE::VideoGPS& gps) {
     if (CAppConfig::GetInstance()->ShowGPS) Tell(&IPlayObjectListener::OnGPSInfo, window_.load(), gps);
 }
 
+void CPlayObject::OnFishEyeStart() { Tell(&IPlayObjectListener::OnFishEyeStart, window_.load(), handle_); }
+
+void CPlayObject::OnGetFeRegion(std::vector<FISHEYE_SUBWIN_REGION> regions, int width, int height) {
+    Tell(&IPlayObjectListener::OnGetFeRegion, handle_, std::move(regions), width, height);
+}
+
 // These two wait for their turn among the requests: they never come before the answer to the one that opened
 // the record, nor after the answer to the one that closed it.
 void CPlayObject::OnFileRefFinished(int indexCreated) {

@@ -55,6 +55,8 @@ private:
     void OnDeviceError() override;
     void OnDemuxDec() override;
     void OnGPSInfo(const VEXO_MODULE::VideoGPS& gps) override;
+    void OnFishEyeStart() override;
+    void OnGetFeRegion(std::vector<FISHEYE_SUBWIN_REGION> regions, int width, int height) override;
 
     void Task_OnTimer();
     void Task_OnFileRefFinished(int indexCreated);

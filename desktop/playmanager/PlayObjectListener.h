@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
+#include "desktop/base/FisheyeSubwinRegion.h"
 #include "desktop/base/RenderVideoInfo.h"
 #include "desktop/vexomodule/VexoModule.h"
 
@@ -38,4 +40,9 @@ public:
     // The disk is gone. OnFileEnd follows.
     virtual void OnDeviceError(int /*window*/, PlayHandle /*player*/) {}
     virtual void OnGPSInfo(int /*window*/, VEXO_MODULE::VideoGPS /*gps*/) {}
+    // The record is one of a fisheye camera.
+    virtual void OnFishEyeStart(int /*window*/, PlayHandle /*player*/) {}
+    // Its picture now has these flat views, and that size.
+    virtual void OnGetFeRegion(PlayHandle /*player*/, std::vector<FISHEYE_SUBWIN_REGION> /*regions*/,
+                               int /*width*/, int /*height*/) {}
 };

@@ -39,6 +39,9 @@ public:
         return One(window, &CPlayManager::SnapPicture, path, type);
     }
 
+    int SetFisheyeEptzParam(int window, const FISHEYE_EPTZPARAM& param) {
+        return One(window, &CPlayManager::SetFisheyeEptzParam, param);
+    }
     int OpenIVSTrack(int window, int kinds) { return One(window, &CPlayManager::OpenIVSTrack, kinds); }
 
     std::uint32_t GetFileStartTime(int window) { return One(window, &CPlayManager::GetFileStartTime); }

@@ -6,6 +6,7 @@
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
 #include "qzplay/include/vexo.h"
 
@@ -21,6 +22,7 @@ struct PlayerState {
     std::atomic<Phase> phase = closed;
     std::atomic<bool> hasBegun = false;  // something was shown or heard
     std::atomic<bool> isLost = false;    // what comes next in the file can't be read
+    std::atomic<bool> isFisheye = false;
     std::atomic<bool> indexDone = false, indexThere = false;
     std::atomic<std::uint32_t> start = 0, end = 0;
     // Of files without dates: they begin at the midnight before they were opened.
@@ -171,10 +173,29 @@ public:
         return VEXO_AdjustWaveAudio(port_, 2 * std::clamp(volume, 0, 100) - 100);
     }
 
-    // The library can do neither yet.
+    // The library can't do it yet.
     int OpenIVSTrack(int) override { return 0; }
     int CloseIVSTrack() override { return 0; }
-    int SetFisheyeParameter(FISHEYE_MOUNTMODE, FISHEYE_CALIBRATMODE, int, int) override { return 0; }
+
+    int SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
+                            int height) override {
+        if (!IsOpened() || !state_.isFisheye) return 1;
+        VEXO_FISHEYE_PARAM views{};
+        views.mainMountMode = mount;
+        views.mainCalibrateMode = mode;
+        views.output = {width, height};
+        if (!VEXO_StartFisheye(port_) || !VEXO_OptFisheyeParams(port_, VEXO_FISHEYE_SET, &views) ||
+            !VEXO_OptFisheyeParams(port_, VEXO_FISHEYE_GET, &views))
+            return 0;
+        fisheyeMode_ = mode;
+        listener_.OnGetFeRegion(FisheyeRegions(views), views.output.width, views.output.height);
+        return 1;
+    }
+    int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM& param) override {
+        if (!IsOpened()) return 0;
+        const VEXO_FISHEYE_EPTZ move = FisheyeMove(param, fisheyeMode_);
+        return VEXO_FisheyeEptzUpdate(port_, &move, 0);
+    }
 
     int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
         return IsOpened() && VEXO_CatchPicEx(port_, path.c_str(), type);
@@ -193,6 +214,7 @@ private:
 
     bool Prepare() {
         if (IsOpened() || !ReservePort()) return false;
+        state_.isFisheye = false;
         state_.hasBegun = state_.isLost = state_.indexDone = state_.indexThere = false;
         state_.start = state_.end = state_.midnight = 0;
         today_ = KW_SOFT_BASE::GetTodayStartTime();
@@ -202,6 +224,7 @@ private:
         VEXO_SetFileEndCallBack(port_, OnFileEnd, User());
         VEXO_SetDigitalSignCallBack(port_, OnDigitalSign, User());
         VEXO_SetGPSCallBack(port_, OnGPS, User());
+        VEXO_SetFishEyeInfoCallBack(port_, OnFishEyeInfo, User());
         return true;
     }
     int Refused() {  // the port is free again
@@ -297,11 +320,18 @@ private:
         Of(user).listener_.OnGPSInfo(gps);
     }
 
+    // With each key frame.
+    static void OnFishEyeInfo(int, const int values[9], std::intptr_t user) {
+        CLibraryPlayer& self = Of(user);
+        if (values[2] != 0 && !self.state_.isFisheye.exchange(true)) self.listener_.OnFishEyeStart();
+    }
+
     IVexoModuleListener& listener_;
     std::atomic<int> port_ = kNoPort;
     PlayerState state_;
     // Of whoever controls the player.
     bool isStream_ = false;
+    int fisheyeMode_ = FISHEYE_CALIBRAT_ROUND;
     std::uint32_t today_ = 0;
 };
 

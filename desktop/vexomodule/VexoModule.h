@@ -4,6 +4,8 @@
 #include <string>
 #include <vector>
 
+#include "desktop/base/FisheyeEptzParam.h"
+#include "desktop/base/FisheyeSubwinRegion.h"
 #include "platform/surface.h"
 
 // Players, as the program sees them. One object plays one record or stream for one window; groups keep
@@ -65,6 +67,11 @@ public:
     // A frame could not be decrypted.
     virtual void OnDemuxDec() {}
     virtual void OnGPSInfo(const VideoGPS& /*gps*/) {}
+    // Once for a record of a fisheye camera.
+    virtual void OnFishEyeStart() {}
+    // Where the flat views stand in its picture, which has that size.
+    virtual void OnGetFeRegion(std::vector<FISHEYE_SUBWIN_REGION> /*regions*/, int /*width*/,
+                               int /*height*/) {}
 };
 
 // Results are 1 or 0 unless something else is said. Times are seconds since 1970, paths are UTF-8. One thread
@@ -129,9 +136,11 @@ public:
     // Lines of the video analysis over the picture, by the bits of the setting ShowTrace.
     virtual int OpenIVSTrack(int kinds) = 0;
     virtual int CloseIVSTrack() = 0;
-    // The size is that of the window; 0 when it stays.
+    // The size is that of the window; 0 when it stays. Nothing changes, and the answer is 1, where the record
+    // isn't one of a fisheye camera.
     virtual int SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
                                     int height) = 0;
+    virtual int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM& param) = 0;
 
     // Saves the picture that was shown last.
     virtual int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) = 0;

@@ -125,6 +125,10 @@ void CStandInPlayLogic::Task_SetFisheyeParameter(PAGE_INDEX, VEXO_MODULE::FISHEY
     Hold("Task_SetFisheyeParameter_Ret", &ICommonPlayLogicRet::Task_SetFisheyeParameter_Ret, 1);
 }
 
+void CStandInPlayLogic::Task_SetFisheyeEptzParam(PAGE_INDEX, int window, FISHEYE_EPTZPARAM param) {
+    Note("Task_SetFisheyeEptzParam", window, param.command, param.target, param.value, param.x, param.y);
+}
+
 void CStandInPlayLogic::Task_GroupSyn(PAGE_INDEX, std::map<int, int> windows, int on) {
     Note("Task_GroupSyn", windows.size(), on);
 }

@@ -87,6 +87,7 @@ struct CStandInPlayer : CVexoModule {
     int AdjustWaveAudio(int value) override;
     int OpenIVSTrack(int kinds) override { return tracks = kinds; }
     int CloseIVSTrack() override;
+    int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM&) override { return 1; }
     int SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
                             int height) override;
     int SnapPicture(const std::string& file, PM_IMAGE_TYPE type) override;
