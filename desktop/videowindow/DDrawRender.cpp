@@ -7,12 +7,21 @@
 #include <QWidget>
 #include <utility>
 
+namespace {
+
+platform::Rect rectOf(const QRect& rect) {
+    return {rect.left(), rect.top(), rect.left() + rect.width(), rect.top() + rect.height()};
+}
+
+}  // namespace
+
 CDDrawRender::CDDrawRender(QThreadPool& threads, QWidget& widget) : threads_(threads), widget_(widget) {
     setAutoDelete(false);
 }
 
-void CDDrawRender::SetPicture(const RENDER_VIDEOINFO& picture) {
+void CDDrawRender::SetPicture(const RENDER_VIDEOINFO& picture, const QRect& part) {
     picture_ = picture;
+    view_.part = rectOf(part);
     if (!picture_) {
         // What is being scaled must not come up in front of the next video.
         if (scaling_) threads_.waitForDone();
@@ -24,8 +33,7 @@ void CDDrawRender::SetPicture(const RENDER_VIDEOINFO& picture) {
 }
 
 void CDDrawRender::SetView(const QRect& part, QSize pixels) {
-    const View view{{part.left(), part.top(), part.left() + part.width(), part.top() + part.height()},
-                    pixels};
+    const View view{rectOf(part), pixels};
     if (view == view_) return;
     view_ = view;
     if (pixels.isEmpty()) result_.reset();

@@ -21,8 +21,9 @@ public:
     // the three is destroyed.
     CDDrawRender(QThreadPool& threads, QWidget& widget);
 
-    // Keeps the picture and copies nothing. An empty one frees all memory.
-    void SetPicture(const RENDER_VIDEOINFO& picture);
+    // Keeps the picture, of which this part is to be shown, and copies nothing. An empty one frees all
+    // memory.
+    void SetPicture(const RENDER_VIDEOINFO& picture, const QRect& part);
     const RENDER_VIDEOINFO& GetPicture() const { return picture_; }
 
     // What is to be painted next: a part of the picture, and how large on the screen. Nothing is scaled for

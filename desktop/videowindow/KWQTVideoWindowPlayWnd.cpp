@@ -10,6 +10,10 @@
 
 namespace {
 
+QRect wholeOf(const RENDER_VIDEOINFO& picture) {
+    return {0, 0, picture.picture.width, picture.picture.height};
+}
+
 constexpr int kSmallestSelection = 10;  // pixels; less is a click with an unsteady hand
 
 // The part of a picture's window, from 0 to 1.
@@ -63,8 +67,8 @@ void CKWQTVideoWindowPlayWnd::fit() {
 void CKWQTVideoWindowPlayWnd::SetVideo(bool on) {
     video_ = on;
     if (!on) {
-        render_.SetPicture({});
-        overview_.SetPicture({});
+        render_.SetPicture({}, {});
+        overview_.SetPicture({}, {});
         zoom_ = {};
         fisheye_ = false;
         regions_.Clear();
@@ -79,8 +83,8 @@ void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const REND
     const bool resized = size != zoom_.Picture();
     const bool hadOverview = static_cast<bool>(overview_.GetPicture());
     zoom_.SetPicture(size);
-    render_.SetPicture(picture);
-    if (overview || hadOverview) overview_.SetPicture(overview);
+    render_.SetPicture(picture, shownPart());
+    if (overview || hadOverview) overview_.SetPicture(overview, wholeOf(overview));
     if (resized || hadOverview != static_cast<bool>(overview))
         fit();
     else
@@ -97,14 +101,16 @@ QSize CKWQTVideoWindowPlayWnd::pixelsOf(const QRect& place) const {
     return {length(at.x(), place.width()), length(at.y(), place.height())};
 }
 
+QRect CKWQTVideoWindowPlayWnd::shownPart() const {
+    return fisheye_ ? QRect({0, 0}, zoom_.Picture()) : zoom_.Part();
+}
+
 void CKWQTVideoWindowPlayWnd::UpdateView() {
     // The widgets of a minimized window stay visible, but it is not exposed.
     const QWindow* const screen = widget_.window()->windowHandle();
     const bool visible = video_ && widget_.isVisible() && screen && screen->isExposed();
-    const QRect whole({0, 0}, zoom_.Picture());
-    render_.SetView(fisheye_ ? whole : zoom_.Part(), visible ? pixelsOf(place_) : QSize());
-    const platform::Pixels& overview = overview_.GetPicture().picture;
-    overview_.SetView({0, 0, overview.width, overview.height},
+    render_.SetView(shownPart(), visible ? pixelsOf(place_) : QSize());
+    overview_.SetView(wholeOf(overview_.GetPicture()),
                       visible && isOverviewShown() ? pixelsOf(overviewPlace()) : QSize());
 }
 

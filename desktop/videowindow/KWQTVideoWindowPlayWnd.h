@@ -71,6 +71,7 @@ private:
     int regionAt(QPoint at);
     void sendGesture(QPoint at, int wheel, int region);
     QSize pixelsOf(const QRect& place) const;
+    QRect shownPart() const;  // of the picture
     QRect selection() const { return QRect(press_, mouse_).normalized(); }
 
     bool paintPicture(QPainter& painter, CDDrawRender& render, const QRect& place) const;

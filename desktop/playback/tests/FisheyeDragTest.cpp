@@ -89,7 +89,7 @@ TEST(FisheyeDrag, WindowsCanHaveNoSize) {
         for (const int region : {-1, 0}) {
             FISHEYE_EPTZ_INFO info = gesture(-1, region, {1, 1}, {50, 60});
             info.right = info.bottom = 0;
-            EXPECT_TRUE(drag.BuildEptzParam(info, calibration, 1, 0, param));
+            EXPECT_TRUE(drag.BuildEptzParam(info, calibration, 1, 1000, param));
         }
     }
 }

@@ -5,6 +5,7 @@
 #include <QImageReader>
 #include <QWidget>
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <set>
 
@@ -20,6 +21,8 @@
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "platform/thread.h"
+#include "streampackage/tests/MuxedFile.h"
+#include "streamparser/Src/ParserMethod/tests/ProbedPackets.h"
 #include "testkit/DesktopTest.h"
 
 namespace {
@@ -332,6 +335,85 @@ TEST_F(WatchRecords, OnlyTheChosenWindowIsHeard) {
     EXPECT_EQ(tones(), std::set{400});
     play({0});
     runUntil([&] { return tones().contains(1000); });
+}
+
+// A record as a fisheye camera's recorder writes it. All its pictures are the first one of the clip.
+void makeFisheye(const char* clip, const std::filesystem::path& target) {
+    std::vector<std::uint8_t> file;
+    SGCallbacks callbacks;
+    callbacks.user = &file;
+    callbacks.output = [](SGOutputInfo* output, void* user) {
+        auto& bytes = *static_cast<std::vector<std::uint8_t>*>(user);
+        bytes.insert(bytes.end(), output->data, output->data + output->length);
+    };
+    auto* const writer = SG_CreateHandle(SGContainer::ZAV, &callbacks);
+    const auto frames = Quzon::StreamParser::indexedFrames(testkit::clip(clip));
+    const auto first =
+        std::ranges::find_if(frames, [](const SeenFrame& seen) { return isKeyFrame(seen.info); });
+    for (unsigned i = 0; i < 1500; ++i) {
+        SGFrameInfo frame = frameToMux(first->info, first->payload);
+        frame.timeStamp = i * 40;
+        frame.byte91 = 1;
+        EXPECT_EQ(SG_InputFrame(writer, &frame), 0);
+    }
+    SG_DestroyHandle(writer);
+    testkit::writeFile(target, file);
+}
+
+TEST_F(WatchRecords, FlatViewsOfAFisheyeFollowTheMouse) {
+    makeFisheye("plain.zav", folder / "fisheye.zav");
+    const auto path = std::make_shared<std::wstring>((folder / "fisheye.zav").wstring());
+    page->rows.emplace_back().location = path;
+    list({"numbers.zav"});
+    play({0, 1});
+    const QAbstractButton* button = nullptr;
+    for (const auto* each : host.findChildren<QAbstractButton*>())
+        if (each->toolTip() == "Fish-Eye") button = each;
+    ASSERT_TRUE(button);
+    runUntil([&] { return button->isVisible() && page->GetController().IsWindowPlaying(1); });
+    press("Pause");
+    settle();
+
+    // What a quarter of the first window shows, without the lines and buttons that lie over its edges.
+    using Bytes = std::vector<std::uint8_t>;
+    const auto quarter = [this](int column, int row) {
+        constexpr int kEdge = 24;
+        const QWidget* const widget = host.childAt(middle(0, 2));
+        const int width = widget->width() / 2, height = widget->height() / 2;
+        const QPoint from = widget->mapTo(&host, QPoint(column * width + kEdge, row * height + kEdge));
+        const auto seen = screen.read(host.winId());
+        Bytes bytes;
+        for (int y = from.y(); y < from.y() + height - 2 * kEdge; ++y)
+            bytes.insert(bytes.end(), seen.at(from.x(), y), seen.at(from.x() + width - 2 * kEdge, y));
+        return bytes;
+    };
+    runUntil([&] {  // the record's colours, and no longer black
+        const Bytes bytes = quarter(0, 0);
+        for (std::size_t i = 0; i < bytes.size(); i += 4)
+            if (bytes[i + 2] > 200) return true;
+        return false;
+    });
+    const Bytes round = quarter(0, 0);
+    press("Fish-Eye");
+    QWidget* dialog = nullptr;
+    runUntil([&] {
+        for (QWidget* const each : QApplication::topLevelWidgets())
+            if (each != &host && each->isVisible() && each->width() == 220) dialog = each;
+        return dialog != nullptr;
+    });
+    const auto choose = [&](int x, int y) { mouse(dialog->mapToGlobal(QPoint(x, y)), "click 1"); };
+    choose(20, 117);               // on the floor
+    choose(50 + 3 * 43 + 16, 26);  // four views
+    runUntil([&] { return quarter(0, 0) != round; });
+    settle();  // the window knows its views by then
+
+    const std::array before{quarter(0, 0), quarter(1, 0), quarter(0, 1), quarter(1, 1)};
+    const QPoint last = middle(0, 2) + QPoint(150, 60);
+    mouse(last, "mousedown 1");
+    mouse(last + QPoint(40, 20), "mouseup 1");
+    runUntil([&] { return quarter(1, 1) != before[3]; });
+    EXPECT_TRUE(quarter(0, 0) == before[0] && quarter(1, 0) == before[1] && quarter(0, 1) == before[2]);
+    EXPECT_GT(number(middle(1, 2)), 0) << "an ordinary record stays as it is";
 }
 
 }  // namespace
