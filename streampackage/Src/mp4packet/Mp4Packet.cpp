@@ -61,7 +61,7 @@ std::int64_t SamplesIn(const SGFrameInfo& sound, std::span<const std::uint8_t> p
     return header ? header->samples : 0;
 }
 
-void PutFileType(BoxWriter& out, bool isQuickTime) {
+void PutFileType(BeWriter& out, bool isQuickTime) {
     const Box type(out, "ftyp");
     out.Name(isQuickTime ? "qt  " : "isom");
     out.Put32(512);
@@ -71,14 +71,14 @@ void PutFileType(BoxWriter& out, bool isQuickTime) {
     if (isQuickTime) out.Name("qt  ");
 }
 
-void PutFree(BoxWriter& out, std::int64_t length) {
+void PutFree(BeWriter& out, std::int64_t length) {
     if (length == 0) return;
     const Box free(out, "free");
     out.Zeros(static_cast<std::size_t>(length) - kBoxHead);
 }
 
 // `length`: of the frames behind it.
-void PutDataHead(BoxWriter& out, std::int64_t length, bool isLong) {
+void PutDataHead(BeWriter& out, std::int64_t length, bool isLong) {
     const auto bytes = static_cast<std::uint64_t>(length);
     out.Put32(isLong ? 1 : static_cast<std::uint32_t>(kBoxHead + bytes));
     out.Name("mdat");
@@ -103,7 +103,7 @@ bool CMp4Packet::IsFrameSupported(const SGFrameInfo& frame) const {
 
 int CMp4Packet::WriteHeader(const SGHeaderInfo* header) {
     Release();
-    BoxWriter head;
+    BeWriter head;
     PutFileType(head, isQuickTime_);
     free_ = static_cast<std::int64_t>(head.Bytes().size());
     PutFree(head, kBoxHead + std::int64_t{header ? header->reservedSpace : 0});
@@ -223,7 +223,7 @@ int CMp4Packet::PutSample(CMp4Track& track, Bytes sample, const SampleTime& time
     const std::int64_t begin = end_;
     bool isWritten = true;
     if (isSplit_) {
-        BoxWriter head;
+        BeWriter head;
         PutDataHead(head, static_cast<std::int64_t>(sample.size()), false);
         isWritten = Append(head.Bytes());
     }
@@ -253,7 +253,7 @@ std::vector<std::uint8_t> CMp4Packet::BuildMovie() const {
     Mp4Times times{created_, 0};
     for (const CMp4Track* track : tracks) times.duration = std::max(times.duration, track->Duration());
 
-    BoxWriter out;
+    BeWriter out;
     {
         const Box movie(out, "moov");
         {
@@ -284,7 +284,7 @@ int CMp4Packet::Finish() {
     const std::int64_t dataHead = isSplit_ ? 0 : isLong ? 2 * kBoxHead : kBoxHead;
     const std::int64_t room = frames_ - dataHead - free_;
     const bool fits = length == room || length + kBoxHead <= room;
-    BoxWriter head;
+    BeWriter head;
     PutFree(head, fits ? room - length : room);
     if (fits) head.Add(movie);
     if (!isSplit_) PutDataHead(head, data, isLong);

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 
-#include "streampackage/Src/mp4packet/BoxWriter.h"
+#include "streampackage/Src/mp4packet/Box.h"
 
 namespace Quzon::StreamPackage {
 
@@ -14,7 +14,7 @@ struct Mp4Times {
 
     std::uint32_t Version() const { return created > UINT32_MAX || duration > UINT32_MAX ? 1 : 0; }
     // `between` stands between creation and duration.
-    void Put(BoxWriter& out, std::initializer_list<std::uint32_t> between) const {
+    void Put(BeWriter& out, std::initializer_list<std::uint32_t> between) const {
         PutOne(out, created);
         PutOne(out, created);  // changed
         out.Put(between);
@@ -22,7 +22,7 @@ struct Mp4Times {
     }
 
 private:
-    void PutOne(BoxWriter& out, std::int64_t value) const {
+    void PutOne(BeWriter& out, std::int64_t value) const {
         if (Version() == 1)
             out.Put({static_cast<std::uint64_t>(value)});
         else

@@ -41,14 +41,14 @@ std::int64_t CMp4Track::Units(std::int64_t microseconds) const {
 
 std::int64_t CMp4Track::Duration() const { return Milliseconds(delay_ + Length()); }
 
-void CMp4Track::Write(BoxWriter& out, std::int64_t created, bool isWide) const {
+void CMp4Track::Write(BeWriter& out, std::int64_t created, bool isWide) const {
     const Box track(out, "trak");
     PutHeader(out, created);
     PutDelay(out);
     PutMedia(out, created, isWide);
 }
 
-void CMp4Track::PutHeader(BoxWriter& out, std::int64_t created) const {
+void CMp4Track::PutHeader(BeWriter& out, std::int64_t created) const {
     constexpr std::uint32_t kPlayed = 15;
     const Mp4Times times{created, Duration()};
     const Box header(out, "tkhd", times.Version(), kPlayed);
@@ -65,7 +65,7 @@ void CMp4Track::PutHeader(BoxWriter& out, std::int64_t created) const {
 }
 
 // An edit that shows nothing, and one with all there is.
-void CMp4Track::PutDelay(BoxWriter& out) const {
+void CMp4Track::PutDelay(BeWriter& out) const {
     const auto delay = static_cast<std::uint32_t>(Milliseconds(delay_));
     if (delay == 0) return;
     const Box edits(out, "edts");
@@ -74,7 +74,7 @@ void CMp4Track::PutDelay(BoxWriter& out) const {
     out.Put({static_cast<std::uint32_t>(Milliseconds(Length())), 0u, kOne});
 }
 
-void CMp4Track::PutMedia(BoxWriter& out, std::int64_t created, bool isWide) const {
+void CMp4Track::PutMedia(BeWriter& out, std::int64_t created, bool isWide) const {
     const Box media(out, "mdia");
     {
         constexpr std::uint32_t kNoLanguage = 0x55C4;
@@ -107,12 +107,12 @@ void CMp4Track::PutMedia(BoxWriter& out, std::int64_t created, bool isWide) cons
     PutSamples(out, isWide);
 }
 
-void CMp4Track::PutRuns(BoxWriter& out, const std::vector<Run>& runs) {
+void CMp4Track::PutRuns(BeWriter& out, const std::vector<Run>& runs) {
     out.Put32(static_cast<std::uint32_t>(runs.size()));
     for (const Run& run : runs) out.Put({run.count, run.value});
 }
 
-void CMp4Track::PutSamples(BoxWriter& out, bool isWide) const {
+void CMp4Track::PutSamples(BeWriter& out, bool isWide) const {
     const auto count = static_cast<std::uint32_t>(positions_.size());
     const Box samples(out, "stbl");
     {

@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "streampackage/Src/mp4packet/BoxWriter.h"
+#include "streampackage/Src/mp4packet/Box.h"
 
 namespace Quzon::StreamPackage {
 
@@ -42,21 +42,21 @@ public:
     std::int64_t Units(std::int64_t microseconds) const;
     std::int64_t Duration() const;  // ms, from the beginning of the film
     // Not of an empty track. `created`: seconds since 1904. `isWide`: all positions are written with 64 bits.
-    void Write(BoxWriter& out, std::int64_t created, bool isWide) const;
+    void Write(BeWriter& out, std::int64_t created, bool isWide) const;
 
 private:
     struct Run {
         std::uint32_t count, value;
     };
     static void AddTo(std::vector<Run>& runs, std::int64_t value);
-    static void PutRuns(BoxWriter& out, const std::vector<Run>& runs);
+    static void PutRuns(BeWriter& out, const std::vector<Run>& runs);
 
     std::int64_t Milliseconds(std::int64_t units) const { return units * 1000 / format_.timeScale; }
     std::int64_t Length() const { return last_.decoding + last_.duration - start_; }
-    void PutHeader(BoxWriter& out, std::int64_t created) const;
-    void PutDelay(BoxWriter& out) const;
-    void PutMedia(BoxWriter& out, std::int64_t created, bool isWide) const;
-    void PutSamples(BoxWriter& out, bool isWide) const;
+    void PutHeader(BeWriter& out, std::int64_t created) const;
+    void PutDelay(BeWriter& out) const;
+    void PutMedia(BeWriter& out, std::int64_t created, bool isWide) const;
+    void PutSamples(BeWriter& out, bool isWide) const;
 
     TrackFormat format_;
     std::vector<std::uint8_t> entry_;

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "streampackage/Src/mp4packet/BoxWriter.h"
+#include "streampackage/Src/mp4packet/Box.h"
+#include "streampackage/Src/tool/CodecConfig.h"
 #include "streampackage/Src/tool/ByteWriter.h"
 #include "streamparser/Src/ESParse/FrameUnits.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
@@ -19,33 +20,7 @@ using StreamParser::ParameterSets;
 
 Bytes PayloadOf(const SGFrameInfo& frame) { return {frame.payload, frame.payloadLength}; }
 
-void PutSet(BoxWriter& out, Bytes set) {
-    out.Put16(static_cast<std::uint32_t>(set.size()));
-    out.Add(set);
-}
-
-// Lengths and counts in these boxes have few bits; no stream needs more.
-std::vector<Bytes> Fitting(std::vector<Bytes> sets, std::size_t most) {
-    std::erase_if(sets, [](Bytes set) { return set.size() > UINT16_MAX; });
-    sets.resize(std::min(sets.size(), most));
-    return sets;
-}
-
-void PutAvcConfig(BoxWriter& out, const ParameterSets& found) {
-    constexpr std::uint32_t kLengthSize = 4;
-    const auto sps = Fitting(found.sps, 31), pps = Fitting(found.pps, UINT8_MAX);
-    const Box box(out, "avcC");
-    out.Put8(1);
-    constexpr std::uint8_t kMain[] = {77, 64, 30};
-    out.Add(!sps.empty() && sps[0].size() > 3 ? sps[0].subspan(1, 3) : Bytes(kMain));
-    out.Put8(0xFC | (kLengthSize - 1));
-    out.Put8(0xE0 | static_cast<std::uint32_t>(sps.size()));
-    for (const Bytes set : sps) PutSet(out, set);
-    out.Put8(static_cast<std::uint32_t>(pps.size()));
-    for (const Bytes set : pps) PutSet(out, set);
-}
-
-void PutHevcConfig(BoxWriter& out, const ParameterSets& found) {
+void PutHevcConfig(BeWriter& out, const ParameterSets& found) {
     StreamParser::H265Sps sps;
     if (!found.sps.empty()) sps = StreamParser::ReadH265Sps(found.sps[0]).sps;
     const Box box(out, "hvcC");
@@ -63,16 +38,16 @@ void PutHevcConfig(BoxWriter& out, const ParameterSets& found) {
     const struct {
         int type;
         std::vector<Bytes> sets;
-    } arrays[] = {{StreamParser::H265Unit::Vps, Fitting(found.vps, UINT8_MAX)},
-                  {StreamParser::H265Unit::Sps, Fitting(found.sps, UINT8_MAX)},
-                  {StreamParser::H265Unit::Pps, Fitting(found.pps, UINT8_MAX)}};
+    } arrays[] = {{StreamParser::H265Unit::Vps, FittingSets(found.vps, UINT8_MAX)},
+                  {StreamParser::H265Unit::Sps, FittingSets(found.sps, UINT8_MAX)},
+                  {StreamParser::H265Unit::Pps, FittingSets(found.pps, UINT8_MAX)}};
     out.Put8(static_cast<std::uint32_t>(
         std::ranges::count_if(arrays, [](const auto& array) { return !array.sets.empty(); })));
     for (const auto& [type, sets] : arrays) {
         if (sets.empty()) continue;
         out.Put8(static_cast<std::uint32_t>(type));
         out.Put16(static_cast<std::uint32_t>(sets.size()));
-        for (const Bytes set : sets) PutSet(out, set);
+        for (const Bytes set : sets) PutParameterSet(out, set);
     }
 }
 
@@ -86,7 +61,7 @@ void AppendDescriptor(Descriptor& to, std::uint8_t tag, Bytes content) {
     to.insert(to.end(), content.begin(), content.end());
 }
 
-void PutStreamDescriptor(BoxWriter& out, bool isVideo, std::uint8_t objectType, Bytes config) {
+void PutStreamDescriptor(BeWriter& out, bool isVideo, std::uint8_t objectType, Bytes config) {
     Descriptor decoder{objectType, static_cast<std::uint8_t>(isVideo ? 0x11 : 0x15)};
     decoder.resize(decoder.size() + 11);  // buffer size and bit rates, which nobody knows
     if (!config.empty()) AppendDescriptor(decoder, 5, config);
@@ -125,12 +100,12 @@ const char* NameOf(int encodeType) {
     }
 }
 
-void PutEntryStart(BoxWriter& out) {
+void PutEntryStart(BeWriter& out) {
     out.Zeros(6);
     out.Put16(1);  // data reference
 }
 
-void PutSoundDescriptor(BoxWriter& out, int encodeType, std::uint16_t aacConfig) {
+void PutSoundDescriptor(BeWriter& out, int encodeType, std::uint16_t aacConfig) {
     std::uint8_t config[2];
     Infra::putBe(config, aacConfig);
     if (encodeType == AudioCodec::AAC)
@@ -139,7 +114,7 @@ void PutSoundDescriptor(BoxWriter& out, int encodeType, std::uint16_t aacConfig)
         PutStreamDescriptor(out, false, 0x69, {});
 }
 
-void PutQuickTimeFormat(BoxWriter& out) {
+void PutQuickTimeFormat(BeWriter& out) {
     {
         const Box format(out, "frma");
         out.Name("mp4a");
@@ -151,7 +126,7 @@ void PutQuickTimeFormat(BoxWriter& out) {
 }  // namespace
 
 PictureEntry DescribePictures(const SGFrameInfo& key) {
-    BoxWriter out;
+    BeWriter out;
     bool isComplete = true;
     {
         const Box entry(out, NameOf(key.encodeType));
@@ -167,7 +142,12 @@ PictureEntry DescribePictures(const SGFrameInfo& key) {
         if (isH264(key.encodeType) || key.encodeType == VideoCodec::H265) {
             const ParameterSets sets = StreamParser::FindParameterSets(key.encodeType, PayloadOf(key));
             isComplete = !sets.sps.empty() && !sets.pps.empty();
-            key.encodeType == VideoCodec::H265 ? PutHevcConfig(out, sets) : PutAvcConfig(out, sets);
+            if (key.encodeType == VideoCodec::H265) {
+                PutHevcConfig(out, sets);
+            } else {
+                const Box box(out, "avcC");
+                PutAvcConfig(out, sets);
+            }
         }
         if (key.encodeType == VideoCodec::MPEG4) {
             const Bytes headers = Mpeg4Headers(PayloadOf(key));
@@ -181,7 +161,7 @@ PictureEntry DescribePictures(const SGFrameInfo& key) {
 std::vector<std::uint8_t> DescribeSound(const SGFrameInfo& sound, std::uint16_t aacConfig, bool isQuickTime) {
     const bool isPlain = sound.encodeType != AudioCodec::AAC && sound.encodeType != AudioCodec::MP2;
     const bool isLong = isQuickTime && !isPlain;
-    BoxWriter out;
+    BeWriter out;
     {
         const Box entry(out, isPlain ? "alaw" : "mp4a");
         PutEntryStart(out);

@@ -11,8 +11,8 @@
 
 namespace Quzon::StreamPackage {
 
-// Puts boxes of an MP4 file together in memory. Numbers are written with the most significant byte first.
-class BoxWriter {
+// Puts parts of a file together in memory, numbers with their most significant byte first.
+class BeWriter {
 public:
     void Name(const char* fourLetters) { bytes_.insert(bytes_.end(), fourLetters, fourLetters + 4); }
     void Add(std::span<const std::uint8_t> bytes) { bytes_.insert(bytes_.end(), bytes.begin(), bytes.end()); }
@@ -26,32 +26,24 @@ public:
     }
     void Put8(std::uint32_t value) { bytes_.push_back(static_cast<std::uint8_t>(value)); }
     void Put16(std::uint32_t value) { Put({static_cast<std::uint16_t>(value)}); }
+    void Put24(std::uint32_t value) {
+        Put8(value >> 16);
+        Put16(value);
+    }
     void Put32(std::uint32_t value) { Put({value}); }
 
+    // What was written at a place becomes another number.
+    template <std::unsigned_integral T>
+    void Change(std::size_t at, T value) {
+        Infra::putBe(&bytes_[at], value);
+    }
+
+    std::size_t Length() const { return bytes_.size(); }
     const std::vector<std::uint8_t>& Bytes() const { return bytes_; }
+    void Clear() { bytes_.clear(); }
 
 private:
-    friend class Box;
     std::vector<std::uint8_t> bytes_;
-};
-
-// Whatever is written as long as it lives is in the box.
-class Box {
-public:
-    Box(BoxWriter& out, const char* type) : out_(out), begin_(out.bytes_.size()) {
-        out.Put32(0);
-        out.Name(type);
-    }
-    Box(BoxWriter& out, const char* type, std::uint32_t version, std::uint32_t flags = 0) : Box(out, type) {
-        out.Put32(version << 24 | flags);
-    }
-    ~Box() { Infra::putBe(&out_.bytes_[begin_], static_cast<std::uint32_t>(out_.bytes_.size() - begin_)); }
-    Box(const Box&) = delete;
-    Box& operator=(const Box&) = delete;
-
-private:
-    BoxWriter& out_;
-    const std::size_t begin_;
 };
 
 }  // namespace Quzon::StreamPackage

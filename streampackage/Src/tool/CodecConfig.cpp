@@ -1,0 +1,33 @@
+#include "streampackage/Src/tool/CodecConfig.h"
+
+#include <algorithm>
+
+namespace Quzon::StreamPackage {
+
+using StreamParser::Bytes;
+
+std::vector<Bytes> FittingSets(std::vector<Bytes> sets, std::size_t most) {
+    std::erase_if(sets, [](Bytes set) { return set.size() > UINT16_MAX; });
+    sets.resize(std::min(sets.size(), most));
+    return sets;
+}
+
+void PutParameterSet(BeWriter& out, Bytes set) {
+    out.Put16(static_cast<std::uint32_t>(set.size()));
+    out.Add(set);
+}
+
+void PutAvcConfig(BeWriter& out, const StreamParser::ParameterSets& found) {
+    constexpr std::uint32_t kLengthSize = 4;
+    const auto sps = FittingSets(found.sps, 31), pps = FittingSets(found.pps, UINT8_MAX);
+    out.Put8(1);
+    constexpr std::uint8_t kMain[] = {77, 64, 30};
+    out.Add(!sps.empty() && sps[0].size() > 3 ? sps[0].subspan(1, 3) : Bytes(kMain));
+    out.Put8(0xFC | (kLengthSize - 1));
+    out.Put8(0xE0 | static_cast<std::uint32_t>(sps.size()));
+    for (const Bytes set : sps) PutParameterSet(out, set);
+    out.Put8(static_cast<std::uint32_t>(pps.size()));
+    for (const Bytes set : pps) PutParameterSet(out, set);
+}
+
+}  // namespace Quzon::StreamPackage
