@@ -23,6 +23,7 @@
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/TSStream.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 #include "streamparser/Src/StreamAnalzyer/QZOld/QZOldStream.h"
+#include "streamparser/Src/StreamAnalzyer/RTP/RTPStream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
@@ -95,6 +96,7 @@ constexpr Format kFormats[] = {
     {StreamType::ZUVE, CZUVEStream::Detect, Stream<CZUVEStream>, File<CZUVEFile>},
     {StreamType::IFV, CIfvFile::Detect, Stream<CIfvStream>, File<CIfvFile>},
     // These come over the network alone.
+    {StreamType::RTP, nullptr, Stream<CRTPStream>, nullptr},
     {StreamType::H3c, CH3cStream::Detect, Stream<CH3cStream>, nullptr},
     {StreamType::Liyuan, CLiyuanStream::Detect, Stream<CLiyuanStream>, nullptr},
     {StreamType::Ssav, CSsavStream::Detect, Stream<CSsavStream>, nullptr},

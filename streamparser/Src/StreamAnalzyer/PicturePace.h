@@ -19,11 +19,12 @@ public:
     // Wants every picture with its time stamp. `decoding`: in 90 kHz; nothing for one without a time of its
     // own.
     void Fill(SP_FRAME_INFO& picture, std::optional<std::int64_t> decoding);
+    // The rate alone, for times that aren't those of decoding.
+    void FillRate(SP_FRAME_INFO& picture, bool hasTime);
     // The input goes on somewhere else.
     void Reset();
 
 private:
-    void FillRate(SP_FRAME_INFO& picture, bool hasTime);
     void Number(SP_FRAME_INFO& picture, std::optional<std::int64_t> decoding);
 
     VideoFormat told_;

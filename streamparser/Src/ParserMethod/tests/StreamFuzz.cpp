@@ -210,6 +210,45 @@ std::uint64_t parse(const Stream& stream, std::size_t piece) {
     return digest.value;
 }
 
+// Packets of RTP, one with each input: a byte chooses the medium, another one the length.
+void parsePackets(Bytes data) {
+    constexpr int kPictures[] = {VideoCodec::H264, VideoCodec::H265, VideoCodec::MPEG2},
+                  kSounds[] = {AudioCodec::AAC, AudioCodec::MP2, AudioCodec::PCM16Other};
+    const SP_RTP_PARAM options{.encodeType = kPictures[data[0] % 3],
+                               .payloadType = 96,
+                               .audioSampleRate = 8000,
+                               .audioChannels = 1,
+                               .discardFlag = data[0] >> 7,
+                               .audioPayloadType = 97,
+                               .audioEncodeType = kSounds[data[0] / 3 % 3]};
+    const int handle = SP_CreateStreamParser(0);
+    SP_SetParam(handle, 0, &options, sizeof(options));
+    Quzon::Infra::ByteReader reader(data.subspan(1));
+    Digest digest;
+    for (std::uint8_t number = 0; reader.left() > 0; ++number) {
+        const std::uint8_t kind = reader.u8();
+        Stream packet{0x80,
+                      static_cast<std::uint8_t>(96 + kind % 2 + (kind & 0x80)),
+                      0,
+                      number,
+                      0,
+                      0,
+                      static_cast<std::uint8_t>(kind & 0x40 ? number : 0),
+                      0,
+                      0,
+                      0,
+                      0,
+                      0};
+        const Bytes payload = reader.take(std::min<std::size_t>(reader.u8(), reader.left()));
+        packet.insert(packet.end(), payload.begin(), payload.end());
+        if (kind & 0x20) packet[0] = reader.u8();
+        if (kind & 0x10) ++number;
+        SP_InputData(handle, packet.data(), static_cast<int>(packet.size()));
+        takeFrames(handle, digest);
+    }
+    SP_Destroy(handle);
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
@@ -219,6 +258,10 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     if (size < 3) return 0;
+    if (data[0] == 0xFF) {
+        parsePackets(Bytes(data + 2, size - 2));
+        return 0;
+    }
     const Stream stream = streamOf(data[0], Bytes(data + 2, size - 2));
     // The frames must not depend on how the stream was cut.
     const std::uint64_t whole = parse(stream, std::max<std::size_t>(stream.size(), 1));
