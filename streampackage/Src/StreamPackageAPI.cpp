@@ -6,8 +6,11 @@
 #include "streampackage/Src/Package.h"
 #include "streampackage/Src/asfpacket/AsfPacket.h"
 #include "streampackage/Src/avipacket/AviPacket.h"
+#include "streampackage/Src/flvpacket/FlvPacket.h"
+#include "streampackage/Src/mkvpacket/MkvPacket.h"
 #include "streampackage/Src/mp4packet/Mp4Packet.h"
 #include "streampackage/Src/pspacket/PsPacket.h"
+#include "streampackage/Src/rtppacket/RtpPacket.h"
 #include "streampackage/Src/tspacket/TsPacket.h"
 #include "streampackage/Src/wavpacket/WavPacket.h"
 #include "streampackage/Src/zavpacket/ZavPacket.h"
@@ -16,9 +19,12 @@ namespace {
 
 using Quzon::StreamPackage::CAsfPacket;
 using Quzon::StreamPackage::CAviPacket;
+using Quzon::StreamPackage::CFlvPacket;
+using Quzon::StreamPackage::CMkvPacket;
 using Quzon::StreamPackage::CMp4Packet;
 using Quzon::StreamPackage::CPackage;
 using Quzon::StreamPackage::CPsPacket;
+using Quzon::StreamPackage::CRtpPacket;
 using Quzon::StreamPackage::CTsPacket;
 using Quzon::StreamPackage::CWavPacket;
 using Quzon::StreamPackage::CZavPacket;
@@ -32,6 +38,9 @@ CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
             return new CAsfPacket(callbacks, type == SGContainer::ASFBroadcast);
         case SGContainer::AVI:
             return new CAviPacket(callbacks);
+        case SGContainer::FLV:
+        case SGContainer::FLVLive:
+            return new CFlvPacket(callbacks, type == SGContainer::FLVLive);
         case SGContainer::ZAV:
         case SGContainer::ZAVToo:
             return new CZavPacket(callbacks);
@@ -52,6 +61,10 @@ CPackage* CreatePackage(int type, const SGCallbacks& callbacks) {
         case SGContainer::TzdzTS:
         case SGContainer::QzTS:
             return new CTsPacket(callbacks, type);
+        case SGContainer::MKV:
+            return new CMkvPacket(callbacks);
+        case SGContainer::RTP:
+            return new CRtpPacket(callbacks);
         case SGContainer::WAV:
             return new CWavPacket(callbacks);
         default:

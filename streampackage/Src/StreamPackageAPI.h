@@ -56,6 +56,11 @@ enum : int {
     ZAV = 3,
     WAV = 16,
     ZAVToo = 19,
+
+    FLV = 4,
+    FLVLive = 8,  // without an end: nothing is written twice
+    MKV = 13,
+    RTP = 9,
 };
 }
 

@@ -31,7 +31,7 @@ constexpr char kUsage[] =
     "muxtool [OPTION…] VIDEO OUTPUT\n"
     "  VIDEO             an elementary stream, such as in.h264 or in.h265; or sound alone\n"
     "  --type N          container type: 3, a ZAV record file, when not given; 1 ASF (5 as a broadcast),\n"
-    "                    2 AVI, 10 TS, 11 PS, 14 MP4, 16 WAV\n"
+    "                    2 AVI, 4 FLV, 10 TS, 11 PS, 13 Matroska, 14 MP4, 16 WAV\n"
     "  --audio FILE      sound: .alaw, .mulaw, .aac or .mp2\n"
     "  --start TIME      local time of the first picture, \"2024-03-15 09:00:00\"; now when not given\n"
     "  --key-file FILE   encrypts all frames with the 16, 24 or 32 bytes in it\n"

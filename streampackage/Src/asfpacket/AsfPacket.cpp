@@ -5,8 +5,8 @@
 
 #include "infra/Utils/ByteReader.h"
 #include "streampackage/Src/tool/AudioTool.h"
+#include "streampackage/Src/tool/CodecConfig.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
-#include "streamparser/Src/ESParse/StartCode.h"
 
 namespace Quzon::StreamPackage {
 
@@ -19,19 +19,6 @@ constexpr int kAudio[] = {AudioCodec::G711a, AudioCodec::G711uOther, AudioCodec:
 constexpr std::size_t kPacketHead = 28;
 constexpr std::size_t kMostInPacket = CAsfHeader::kPacketLength - kPacketHead;
 constexpr std::int64_t kMillisecond = 1000, kSecond = 1'000'000;  // µs
-
-// What stands in front of the first picture of an MPEG-4 frame, when it describes the pictures.
-std::span<const std::uint8_t> Mpeg4Header(std::span<const std::uint8_t> frame) {
-    constexpr std::uint8_t kPicture = 0xB6;
-    bool hasLayer = false;
-    for (std::size_t at = StreamParser::FindStartCode(frame); at + 3 < frame.size();
-         at = StreamParser::FindStartCode(frame, at + 3)) {
-        const std::uint8_t unit = frame[at + 3];
-        if (unit == kPicture) return frame.first(hasLayer ? at : 0);
-        hasLayer = hasLayer || (unit >= 0x20 && unit <= 0x2F);
-    }
-    return {};
-}
 
 }  // namespace
 
@@ -70,7 +57,7 @@ int CAsfPacket::PutPicture(const SGFrameInfo& frame) {
     if (!hasPicture_) {
         start_ = time;
         BeginPictures(frame, payload);
-    } else if (isKey && !codecData_.empty() && std::ranges::equal(Mpeg4Header(payload), codecData_)) {
+    } else if (isKey && !codecData_.empty() && std::ranges::equal(Mpeg4Headers(payload), codecData_)) {
         payload = payload.subspan(codecData_.size());
     }
     pictureTime_ = std::max(time - start_, pictureTime_);
@@ -89,7 +76,7 @@ int CAsfPacket::PutPicture(const SGFrameInfo& frame) {
 void CAsfPacket::BeginPictures(const SGFrameInfo& key, Bytes& payload) {
     hasPicture_ = true;
     if (key.encodeType == VideoCodec::MPEG4) {
-        const Bytes header = Mpeg4Header(payload);
+        const Bytes header = Mpeg4Headers(payload);
         if (header.size() <= CAsfHeader::kMostCodecData) {
             codecData_.assign(header.begin(), header.end());
             payload = payload.subspan(header.size());
@@ -122,9 +109,7 @@ int CAsfPacket::PutSound(const SGFrameInfo& frame) {
     do {
         soundTime_ = std::max<std::int64_t>(time, 0);
         if (isAac) {
-            const bool hasChecksum = (piece[1] & 1) == 0;
-            piece =
-                piece.subspan(std::min(piece.size(), StreamParser::kAdtsHeaderSize + (hasChecksum ? 2 : 0)));
+            piece = WithoutAdtsHeader(piece);
             time += 1024 * kSecond / frame.sampleRate;
         }
         if (const int failed = PutObject(0x82, sounds_++, piece, soundTime_)) return failed;

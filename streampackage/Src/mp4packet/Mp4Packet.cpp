@@ -190,11 +190,7 @@ int CMp4Packet::PutSound(SGFrameInfo frame) {
     do {
         time.display = time.decoding;
         time.duration = SamplesIn(frame, piece) * sound.track->TimeScale() / frame.sampleRate;
-        if (isAac) {
-            const bool hasChecksum = (piece[1] & 1) == 0;
-            piece =
-                piece.subspan(std::min(piece.size(), StreamParser::kAdtsHeaderSize + (hasChecksum ? 2 : 0)));
-        }
+        if (isAac) piece = WithoutAdtsHeader(piece);
         if (const int failed = PutSample(*sound.track, piece, time, true)) return failed;
         time.decoding += time.duration;
     } while (takePiece());

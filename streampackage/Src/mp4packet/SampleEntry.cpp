@@ -3,13 +3,10 @@
 #include <algorithm>
 
 #include "streampackage/Src/mp4packet/Box.h"
-#include "streampackage/Src/tool/CodecConfig.h"
 #include "streampackage/Src/tool/ByteWriter.h"
+#include "streampackage/Src/tool/CodecConfig.h"
 #include "streamparser/Src/ESParse/FrameUnits.h"
-#include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ESParse/H265ESParser.h"
-#include "streamparser/Src/ESParse/MPEG4ESParser.h"
-#include "streamparser/Src/ESParse/StartCode.h"
 
 namespace Quzon::StreamPackage {
 
@@ -72,17 +69,6 @@ void PutStreamDescriptor(BeWriter& out, bool isVideo, std::uint8_t objectType, B
     AppendDescriptor(whole, 3, stream);
     const Box box(out, "esds", 0);
     out.Add(whole);
-}
-
-// The headers before the first picture.
-Bytes Mpeg4Headers(Bytes frame) {
-    Bytes rest = frame;
-    while (StreamParser::NextUnit(rest)) {
-        constexpr std::size_t kStartCode = 3;
-        if (rest[0] == StreamParser::Mpeg4Code::Picture)
-            return frame.first(frame.size() - rest.size() - kStartCode);
-    }
-    return {};
 }
 
 const char* NameOf(int encodeType) {

@@ -26,6 +26,12 @@ std::uint16_t AacConfigOf(std::span<const std::uint8_t> adtsFrame) {
     return static_cast<std::uint16_t>(objectType << 11 | sampleRate << 7 | channels << 3);
 }
 
+std::span<const std::uint8_t> WithoutAdtsHeader(std::span<const std::uint8_t> adtsFrame) {
+    const bool hasChecksum = (adtsFrame[1] & 1) == 0;
+    return adtsFrame.subspan(
+        std::min(adtsFrame.size(), StreamParser::kAdtsHeaderSize + (hasChecksum ? 2 : 0)));
+}
+
 MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, std::uint32_t sampleRate) {
     enum : int { Mpeg25 = 0, Reserved = 1 };
     MpegAudioCount count;

@@ -19,6 +19,9 @@ int CountAdtsFrames(std::span<const std::uint8_t> data);
 // headers.
 std::uint16_t AacConfigOf(std::span<const std::uint8_t> adtsFrame);
 
+// And what is behind that header.
+std::span<const std::uint8_t> WithoutAdtsHeader(std::span<const std::uint8_t> adtsFrame);
+
 struct MpegAudioCount {
     int frames = 0;   // of Layer II
     int version = 0;  // the bits of the last header seen, see MpegAudioSamplesPerFrame

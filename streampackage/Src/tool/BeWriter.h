@@ -40,6 +40,7 @@ public:
 
     std::size_t Length() const { return bytes_.size(); }
     const std::vector<std::uint8_t>& Bytes() const { return bytes_; }
+    std::vector<std::uint8_t>& Bytes() { return bytes_; }
     void Clear() { bytes_.clear(); }
 
 private:

@@ -2,9 +2,25 @@
 
 #include <algorithm>
 
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
+#include "streamparser/Src/ESParse/StartCode.h"
+
 namespace Quzon::StreamPackage {
 
 using StreamParser::Bytes;
+
+Bytes Mpeg4Headers(Bytes frame) {
+    using namespace StreamParser;
+    constexpr std::size_t kStartCode = 3;
+    bool hasLayer = false;
+    for (Bytes rest = frame; NextUnit(rest);) {
+        const int code = rest[0];
+        if (code == Mpeg4Code::Picture)
+            return hasLayer ? frame.first(frame.size() - rest.size() - kStartCode) : Bytes();
+        hasLayer = hasLayer || (code >= Mpeg4Code::FirstLayer && code <= Mpeg4Code::LastLayer);
+    }
+    return {};
+}
 
 std::vector<Bytes> FittingSets(std::vector<Bytes> sets, std::size_t most) {
     std::erase_if(sets, [](Bytes set) { return set.size() > UINT16_MAX; });

@@ -6,10 +6,14 @@
 #include "streampackage/Src/tool/BeWriter.h"
 #include "streamparser/Src/ESParse/FrameUnits.h"
 
-// What containers keep of H.264 beside the frames, whose units stand behind their lengths in four bytes.
+// What decoders need before the first picture, as containers keep it beside the frames.
 
 namespace Quzon::StreamPackage {
 
+// Of MPEG-4: what stands before the first picture of a frame, when it describes the pictures.
+StreamParser::Bytes Mpeg4Headers(StreamParser::Bytes frame);
+
+// Of H.264, whose units stand behind their lengths in four bytes.
 void PutAvcConfig(BeWriter& out, const StreamParser::ParameterSets& sets);
 
 // Lengths and counts in such records have few bits; no stream needs more.
