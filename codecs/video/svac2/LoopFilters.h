@@ -1,0 +1,32 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "codecs/video/svac2/PictureState.h"
+
+namespace codecs::svac2 {
+
+// The three filters that smooth a picture while it is being decoded. Who decodes it calls them LCU by LCU in
+// the format's own order, from one thread at a time, and only those that the headers switch on. What a filter
+// has changed must not change what the next LCU is computed from: each keeps the old samples that are still
+// needed.
+class LoopFilters {
+public:
+    // After each header; `isNew` where it begins a picture and doesn't go on with one. Throws std::bad_alloc.
+    void begin(const PictureState& picture, bool isNew);
+
+    // Places count LCUs. Deblocks the edges from 8 luma samples left of the LCU to 8 before its end.
+    void deblock(const PictureState& picture, int lcuRow, int lcuColumn);
+    // Sample adaptive offset: of the LCU, moved up and left by 4 samples where a neighbour of the same tile
+    // is.
+    void addOffsets(const PictureState& picture, int lcuRow, int lcuColumn);
+    // The adaptive filter, moved up by 4 rows; keeps a copy of all LCUs, whether they are filtered or not.
+    void adapt(const PictureState& picture, int lcuRow, int lcuColumn);
+
+private:
+    // Whatever the filters keep from LCU to LCU.
+};
+
+}  // namespace codecs::svac2
