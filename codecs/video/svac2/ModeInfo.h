@@ -105,6 +105,16 @@ struct ModeInfo {
     bool isInter() const { return references[0] > kIntra; }
     bool isCompound() const { return references[1] > kIntra; }
     bool hasParts() const { return size < Block8x8; }
+
+    // Of 4x8 and 8x4 only the first of two parts that are alike is coded.
+    bool isCoded(int part) const {
+        return part == 0 || size == Block4x4 || part == (size == Block4x8 ? 1 : 2);
+    }
+    void spread(int part) {
+        const auto at = static_cast<std::size_t>(part);
+        if (size == Block4x8) parts[at + 2] = parts[at];
+        if (size == Block8x4) parts[at + 1] = parts[at];
+    }
 };
 
 // The blocks of a picture by their place, in units of 8x8 samples.

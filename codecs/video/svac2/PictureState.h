@@ -18,6 +18,7 @@ struct Reference {
     std::shared_ptr<const Frame> frame;
     int scaleX = kSameSize;  // at most twice, at least a sixteenth
     int scaleY = kSameSize;
+    bool isSound = true;  // it is the right one, and was itself predicted from nothing else
 
     int stepX() const { return scaleX >> 10; }  // in 1/16 sample
     int stepY() const { return scaleY >> 10; }
