@@ -1,7 +1,6 @@
 #include "codecs/video/svac/SvacDecoder.h"
 
-#include <algorithm>
-#include <bit>
+#include "codecs/video/svac/Payload.h"
 
 namespace codecs {
 
@@ -21,40 +20,6 @@ enum : int {
     PictureParameters = 8,
     Security = 9,
 };
-}
-
-// Copies what stands in front of the next start code, without the 3 that keeps data from looking like one,
-// and tells how long it was.
-std::size_t copyPayload(std::span<const std::uint8_t> from, std::vector<std::uint8_t>& to) {
-    to.clear();
-    const auto copy = [&](std::size_t begin, std::size_t end) {
-        to.insert(to.end(), from.begin() + static_cast<std::ptrdiff_t>(begin),
-                  from.begin() + static_cast<std::ptrdiff_t>(end));
-    };
-    std::size_t begin = 0, at = 0;
-    while (at + 2 < from.size()) {
-        if (from[at + 2] > 3) {
-            at += 3;
-        } else if (from[at] != 0 || from[at + 1] != 0) {
-            ++at;
-        } else if (from[at + 2] == 3) {
-            copy(begin, at + 2);
-            begin = at += 3;
-        } else {
-            copy(begin, at);
-            return at;
-        }
-    }
-    copy(begin, from.size());
-    return from.size();
-}
-
-// Without the stop bit and the zeros behind it.
-std::size_t bitsOf(std::span<const std::uint8_t> payload) {
-    std::size_t bytes = payload.size();
-    while (bytes > 1 && payload[bytes - 1] == 0) --bytes;
-    const std::uint8_t last = payload[bytes - 1];
-    return 8 * bytes - (last ? static_cast<std::size_t>(std::countr_zero(last)) + 1 : 0);
 }
 
 }  // namespace
@@ -84,7 +49,7 @@ int SvacDecoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark)
         const bool isEncrypted = header >> 1 & 1, isSigned = header & 1;
         const std::size_t begin = at + 4 + isSigned;
         if (begin > packet.size()) return static_cast<int>(at);
-        at = begin + copyPayload(packet.subspan(begin), payload_);
+        at = begin + svac::copyPayload(packet.subspan(begin), payload_);
         if (payload_.empty()) continue;
         if (isEncrypted) security_.decrypt(payload_);
         const Result result = read({header >> 2 & 15}, mark);
@@ -94,7 +59,7 @@ int SvacDecoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark)
 }
 
 Result SvacDecoder::read(const Unit& unit, std::int64_t mark) {
-    BitReader reader(payload_, bitsOf(payload_));
+    BitReader reader(payload_, svac::payloadBits(payload_));
     switch (unit.type) {
         case UnitType::Slice:
         case UnitType::IdrSlice:
