@@ -1,8 +1,44 @@
 #include "codecs/video/svac2/FilterQueue.h"
 
+#include <utility>
+
 namespace codecs::svac2 {
 
-void FilterQueue::follow(const PictureState& picture, int row, int column) {
+FilterQueue::FilterQueue(bool hasWorker) {
+    if (hasWorker) thread_ = std::jthread([this](std::stop_token stop) { run(stop); });
+}
+
+void FilterQueue::follow(const PictureState& picture, int lcuRow, int lcuColumn) {
+    const Lcu lcu{&picture, lcuRow, lcuColumn};
+    if (!thread_.joinable()) return filter(lcu);
+    std::unique_lock lock(shared_.mutex);
+    shared_.changed.wait(lock, [this] { return !shared_.next; });
+    shared_.next = lcu;
+    shared_.changed.notify_all();
+}
+
+void FilterQueue::finish() {
+    std::unique_lock lock(shared_.mutex);
+    shared_.changed.wait(lock, [this] { return !shared_.next && !shared_.isBusy; });
+}
+
+void FilterQueue::run(std::stop_token stop) {
+    std::unique_lock lock(shared_.mutex);
+    while (shared_.changed.wait(lock, stop, [this] { return shared_.next.has_value(); })) {
+        const Lcu lcu = *std::exchange(shared_.next, std::nullopt);
+        shared_.isBusy = true;
+        lock.unlock();
+        shared_.changed.notify_all();
+        filter(lcu);
+        lock.lock();
+        shared_.isBusy = false;
+        shared_.changed.notify_all();
+    }
+}
+
+void FilterQueue::filter(const Lcu& lcu) {
+    const auto& [place, row, column] = lcu;
+    const PictureState& picture = *place;
     const PictureHeader& header = picture.header;
     const bool isLastColumn = column == picture.lcuColumns - 1, isLastRow = row == picture.lcuRows - 1;
     if (header.deblocking.level != 0) filters_.deblock(picture, row, column);

@@ -41,15 +41,14 @@ struct Layer {
 }  // namespace
 
 struct PictureDecoder::State {
-    State(const HeaderReader& reader, svac::Messages& log) : headers(reader), messages(log) {}
+    State(const HeaderReader& reader, svac::Messages& log, bool hasWorker)
+        : headers(reader), messages(log), filters(hasWorker) {}
 
     const HeaderReader& headers;
     svac::Messages& messages;
     std::array<Layer, 10> layers;
     Layer* current = &layers[0];
     ReferenceBuffer references;
-    FilterQueue filters;
-
     // Of the picture in work, and as the last whole one left them.
     Probabilities probabilities = Probabilities::defaults();
     Probabilities savedProbabilities = Probabilities::defaults();
@@ -60,6 +59,7 @@ struct PictureDecoder::State {
     FrameFormat previousFormat;
 
     std::shared_ptr<const Frame> output;
+    FilterQueue filters;  // last: its thread reads the layers
 
     FrameFormat formatOf(const PictureHeader& header) const;
     Result begin(const svac::BitReader& reader, std::int64_t mark);
@@ -235,8 +235,8 @@ Result PictureDecoder::State::finish() {
     return Result::Done;
 }
 
-PictureDecoder::PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool)
-    : state_(std::make_unique<State>(headers, messages)) {}
+PictureDecoder::PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker)
+    : state_(std::make_unique<State>(headers, messages, hasWorker)) {}
 
 PictureDecoder::~PictureDecoder() = default;
 
@@ -283,6 +283,7 @@ Result PictureDecoder::decodeSlice(std::span<const std::uint8_t> data, bool isId
     }
     if (!failed(result) && !layer.doneTiles[number]) {
         result = state.decodeTile(number, decoder);
+        state.filters.finish();
         layer.doneTiles[number] = true;
     }
     if (!failed(result)) result = layer.isWhole() ? state.finish() : Result::NotWhole;
