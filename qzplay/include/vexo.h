@@ -220,13 +220,15 @@ typedef struct VEXO_SIZE {
     int width, height;
 } VEXO_SIZE;
 
-/* Type VEXO_DECODER_SCENE: `value` are the kinds found, and `data` is an SvacExtData. */
+/* Type VEXO_DECODER_SCENE: `value` are the kinds found, and `data` is an SvacExtData; VEXO_DECODER_SCENE2: a
+   Svac2ExtensionRecord. */
 typedef struct VEXO_DECODER_INFO {
     int type;
     int value;
     const void* data;
 } VEXO_DECODER_INFO;
 #define VEXO_DECODER_SCENE 11
+#define VEXO_DECODER_SCENE2 13
 
 /* What a camera tells about the scene beside its SVAC pictures. Only what `kinds` names is new. */
 #define VEXO_SCENE_TIME 0x2
@@ -263,6 +265,103 @@ typedef struct SvacExtData {
     int addressCount;
     VEXO_SCENE_ADDRESS addresses[100];
 } SvacExtData;
+
+/* The same beside SVAC2 pictures. Fields without a name stand in the order of the stream. */
+#define VEXO_SCENE2_TIME 0x1
+#define VEXO_SCENE2_POSITION 0x2
+#define VEXO_SCENE2_ANALYSIS 0x4
+#define VEXO_SCENE2_TEXT 0x8
+typedef struct VEXO_SCENE2_REGION {
+    unsigned char flags[3];
+    uint16_t values[4];
+} VEXO_SCENE2_REGION;
+typedef struct VEXO_SCENE2_REGIONS {
+    int count;
+    VEXO_SCENE2_REGION entries[255];
+} VEXO_SCENE2_REGIONS;
+typedef struct VEXO_SCENE2_TEXTS {
+    int count;
+    struct {
+        uint16_t id;
+        unsigned char length;
+        char text[256];
+    } entries[255];
+} VEXO_SCENE2_TEXTS;
+typedef struct Svac2ExtensionRecord {
+    uint32_t kinds; /* VEXO_SCENE2_... */
+    struct {
+        unsigned char id, hour, minute, second;
+        uint16_t fraction;
+        int year; /* 0: month and day aren't told */
+        unsigned char month, day;
+    } time;
+    struct {
+        unsigned char id;
+        struct {
+            unsigned char sign, degrees;
+            uint32_t fraction;
+        } places[2];
+        int16_t height;
+        unsigned char speed;
+        uint16_t direction;
+        unsigned char last;
+    } position;
+    struct {
+        uint16_t id;
+        unsigned char times[4][5];
+        int itemCount;
+        struct {
+            unsigned char type, form;
+            uint16_t length;
+            unsigned char bytes[256]; /* of items that aren't taken apart below */
+        } items[63];
+
+        uint32_t types; /* bit k - 1: an item of type k was taken apart */
+        struct {
+            uint16_t values[3];
+            uint32_t number;
+            unsigned char flags[5];
+        } summary; /* type 1 */
+        struct {
+            int count;
+            struct {
+                uint16_t values[4];
+                unsigned char id, kind;
+                unsigned char details[2]; /* of kind 3 */
+                uint16_t motion[4];       /* 0 where it isn't told */
+            } entries[255];
+        } objects;                   /* type 2 */
+        VEXO_SCENE2_TEXTS texts[2]; /* types 3 and 4 */
+        struct {
+            int count;
+            struct {
+                uint16_t id;
+                unsigned char value;
+            } entries[255];
+        } numbers; /* type 5 */
+        struct {
+            int count;
+            struct {
+                unsigned char flags[4];
+                uint32_t values[2];
+            } entries[255];
+        } counters;                     /* type 6 */
+        VEXO_SCENE2_REGIONS regions[6]; /* types 7 to 12 */
+        struct {
+            uint32_t numbers[2];
+            uint16_t values[5];
+            unsigned char flags[10];
+            uint16_t more[3];
+            unsigned char last;
+        } vehicle; /* type 13 */
+    } analysis;
+    struct {
+        unsigned char fields[10];
+        uint32_t value;
+        unsigned char length;
+        char text[244];
+    } text;
+} Svac2ExtensionRecord;
 
 /* Small records of analysis data, of the kinds VEXO_IVS_TRIPLE and VEXO_IVS_FIELDS. */
 typedef struct VEXO_IVS_TRIPLE_DATA {
