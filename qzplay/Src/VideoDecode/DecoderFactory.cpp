@@ -2,6 +2,7 @@
 #include "qzplay/Src/VideoDecode/H26LDecoder.h"
 #include "qzplay/Src/VideoDecode/MjpegDecode.h"
 #include "qzplay/Src/VideoDecode/Mpeg4Decoder.h"
+#include "qzplay/Src/VideoDecode/Svac2Decode.h"
 #include "qzplay/Src/VideoDecode/SvacDecode.h"
 #include "qzplay/Src/VideoDecode/VideoDecode.h"
 
@@ -16,7 +17,7 @@ public:
             case VideoCodec::SVAC:
                 return std::make_unique<CQZSvacDecode>();
             case VideoCodec::SVAC2:
-                return nullptr;  // libavcodec does not know it
+                return std::make_unique<CQZSvac2Decode>();
             case VideoCodec::H26L:
                 return std::make_unique<H26LDecoder>();
             case VideoCodec::H265:
