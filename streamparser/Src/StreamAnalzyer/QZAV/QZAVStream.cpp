@@ -10,6 +10,7 @@
 #include "security/EncryptedRegion.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVExtension.h"
 
 namespace Quzon::StreamParser {
@@ -171,10 +172,12 @@ bool HasSoundPayload(Bytes bytes, bool isStrict) {
     }
 }
 
-// Nothing can read the units of this codec yet.
+// Nothing can read encrypted units of this codec. Each one tells by itself whether it is.
 void RefuseSecuredUnits(SP_FRAME_INFO& frame) {
-    if (frame.type == FrameType::Video && frame.encodeType == VideoCodec::SVAC2)
-        frame.status = FrameStatus::DecryptionFailed;
+    constexpr std::uint8_t kIsEncrypted = 2;
+    if (frame.type != FrameType::Video || frame.encodeType != VideoCodec::SVAC2) return;
+    for (Bytes unit = PayloadOf(frame); NextUnit(unit);)
+        if ((unit[0] & kIsEncrypted) != 0) frame.status = FrameStatus::DecryptionFailed;
 }
 
 // The headers inside the stream know better than the recorder how large the picture is.
