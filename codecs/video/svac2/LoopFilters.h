@@ -26,7 +26,21 @@ public:
     void adapt(const PictureState& picture, int lcuRow, int lcuColumn);
 
 private:
-    // Whatever the filters keep from LCU to LCU.
+    struct Limits {
+        std::uint8_t edge, inside, variance;
+    };
+
+    void setLevels(const PictureHeader& header);
+    void deblockPlane(const PictureState& picture, int plane, int lcuRow, int lcuColumn);
+
+    int sharpness_ = -1;  // that the limits were made for
+    std::array<Limits, 64> limits_{};
+    // [segment][reference kind][new vectors or not]
+    std::array<std::array<std::array<std::uint8_t, 2>, 6>, 8> levels_{};
+
+    // Samples as they were before a filter changed them.
+    using Planes = std::array<std::vector<std::uint8_t>, 3>;
+    Planes deblocked_, offset_;
 };
 
 }  // namespace codecs::svac2

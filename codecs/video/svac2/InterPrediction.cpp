@@ -1,0 +1,280 @@
+#include <algorithm>
+#include <cstring>
+
+#include "codecs/video/svac2/Prediction.h"
+
+namespace codecs::svac2 {
+namespace {
+
+// [kind][phase in 1/16 sample]; samples from three before the place on
+constexpr std::int16_t kFilters[4][16][8] = {{{0, 0, 0, 128, 0, 0, 0, 0},
+                                              {0, 1, -4, 125, 9, -4, 1, 0},
+                                              {-1, 3, -9, 121, 19, -7, 2, 0},
+                                              {-1, 4, -12, 117, 28, -10, 3, -1},
+                                              {-1, 4, -15, 111, 38, -12, 4, -1},
+                                              {-1, 5, -17, 104, 49, -15, 4, -1},
+                                              {-1, 5, -18, 96, 59, -17, 5, -1},
+                                              {-1, 6, -18, 87, 69, -19, 5, -1},
+                                              {-1, 6, -19, 78, 78, -19, 6, -1},
+                                              {-1, 5, -19, 69, 87, -18, 6, -1},
+                                              {-1, 5, -17, 59, 96, -18, 5, -1},
+                                              {-1, 4, -15, 49, 104, -17, 5, -1},
+                                              {-1, 4, -12, 38, 111, -15, 4, -1},
+                                              {-1, 3, -10, 28, 117, -12, 4, -1},
+                                              {0, 2, -7, 19, 121, -9, 3, -1},
+                                              {0, 1, -4, 9, 125, -4, 1, 0}},
+                                             {{0, 0, 0, 128, 0, 0, 0, 0},
+                                              {-3, -1, 31, 63, 39, 1, -2, 0},
+                                              {-2, -1, 28, 62, 42, 1, -2, 0},
+                                              {-2, -1, 25, 62, 44, 3, -3, 0},
+                                              {-2, -2, 23, 61, 47, 4, -3, 0},
+                                              {-2, -2, 20, 59, 50, 6, -3, 0},
+                                              {-1, -3, 17, 58, 52, 8, -3, 0},
+                                              {-1, -3, 15, 56, 54, 11, -3, -1},
+                                              {-1, -3, 13, 55, 55, 13, -3, -1},
+                                              {-1, -3, 11, 54, 56, 15, -3, -1},
+                                              {0, -3, 8, 52, 58, 17, -3, -1},
+                                              {0, -3, 6, 50, 59, 20, -2, -2},
+                                              {0, -3, 4, 47, 61, 23, -2, -2},
+                                              {0, -3, 3, 44, 62, 25, -1, -2},
+                                              {0, -2, 1, 42, 62, 28, -1, -2},
+                                              {0, -2, 1, 39, 63, 31, -1, -3}},
+                                             {{0, 0, 0, 128, 0, 0, 0, 0},
+                                              {-1, 3, -8, 127, 10, -4, 1, 0},
+                                              {-2, 5, -14, 126, 18, -7, 3, -1},
+                                              {-3, 7, -18, 122, 28, -11, 5, -2},
+                                              {-4, 9, -21, 116, 38, -14, 6, -2},
+                                              {-4, 10, -24, 109, 49, -17, 8, -3},
+                                              {-4, 10, -25, 101, 60, -20, 9, -3},
+                                              {-4, 11, -25, 91, 71, -22, 10, -4},
+                                              {-4, 11, -24, 81, 81, -24, 11, -4},
+                                              {-4, 10, -22, 71, 91, -25, 11, -4},
+                                              {-3, 9, -20, 60, 101, -25, 10, -4},
+                                              {-3, 8, -17, 49, 109, -24, 10, -4},
+                                              {-2, 6, -14, 38, 116, -21, 9, -4},
+                                              {-2, 5, -11, 28, 122, -18, 7, -3},
+                                              {-1, 3, -7, 18, 126, -14, 5, -2},
+                                              {0, 1, -4, 10, 127, -8, 3, -1}},
+                                             {{0, 0, 0, 128, 0, 0, 0, 0},
+                                              {-1, 8, 31, 47, 34, 10, 0, -1},
+                                              {-1, 7, 29, 46, 36, 12, 0, -1},
+                                              {-1, 6, 28, 46, 37, 13, 0, -1},
+                                              {-1, 5, 26, 46, 38, 14, 1, -1},
+                                              {-1, 4, 25, 45, 39, 16, 1, -1},
+                                              {-1, 4, 23, 44, 41, 17, 1, -1},
+                                              {-1, 3, 21, 44, 42, 18, 2, -1},
+                                              {-1, 2, 20, 43, 43, 20, 2, -1},
+                                              {-1, 2, 18, 42, 44, 21, 3, -1},
+                                              {-1, 1, 17, 41, 44, 23, 4, -1},
+                                              {-1, 1, 16, 39, 45, 25, 4, -1},
+                                              {-1, 1, 14, 38, 46, 26, 5, -1},
+                                              {-1, 0, 13, 37, 46, 28, 6, -1},
+                                              {-1, 0, 12, 36, 46, 29, 7, -1},
+                                              {-1, 0, 10, 34, 47, 31, 8, -1}}};
+
+constexpr int kMostSide = 128;
+constexpr int kTaps = 8, kTapsBefore = 3;
+constexpr int kUnscaled = 16;  // 1/16 samples from one sample to the next
+
+// Where a block comes from along one axis: a whole sample, and in 1/16 samples the rest and the step.
+struct Track {
+    int start = 0;
+    int phase = 0;
+    int step = kUnscaled;
+
+    bool isWhole() const { return phase == 0 && step == kUnscaled; }
+    // How many samples are read for so many.
+    int reach(int count) const { return (((count - 1) * step + phase) >> 4) + (isWhole() ? 1 : kTaps); }
+    int first() const { return isWhole() ? start : start - kTapsBefore; }
+};
+
+struct Source {
+    const std::uint8_t* data;
+    std::ptrdiff_t stride;
+};
+
+std::uint8_t clipped(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
+
+// Sums of eight samples each, `step` apart, from the first one that belongs to the place.
+template <typename Sample>
+void filterRow(const Sample* from, std::ptrdiff_t between, const Track& track, int kind, int* sums,
+               int count) {
+    if (track.step == kUnscaled) {
+        const std::int16_t* const t = kFilters[kind][track.phase];
+        for (int x = 0; x < count; ++x) {
+            const Sample* const s = from + x;
+            sums[x] = t[0] * s[0] + t[1] * s[between] + t[2] * s[2 * between] + t[3] * s[3 * between] +
+                      t[4] * s[4 * between] + t[5] * s[5 * between] + t[6] * s[6 * between] +
+                      t[7] * s[7 * between];
+        }
+        return;
+    }
+    for (int x = 0; x < count; ++x) {
+        const int place = track.phase + x * track.step;
+        const std::int16_t* const t = kFilters[kind][place & 15];
+        int sum = 0;
+        for (int i = 0; i < kTaps; ++i) sum += t[i] * from[(place >> 4) + i * between];
+        sums[x] = sum;
+    }
+}
+
+// Rows of the block at a height that isn't whole.
+template <typename Sample>
+void filterColumns(const Sample* from, std::ptrdiff_t stride, const Track& track, int kind, int shift,
+                   std::uint8_t* to, std::ptrdiff_t toStride, int width, int height) {
+    int sums[kMostSide];
+    const int half = 1 << (shift - 1);
+    for (int y = 0; y < height; ++y, to += toStride) {
+        const int place = track.phase + y * track.step;
+        filterRow(from + (place >> 4) * stride, stride, {.phase = place & 15}, kind, sums, width);
+        for (int x = 0; x < width; ++x) to[x] = clipped((sums[x] + half) >> shift);
+    }
+}
+
+void interpolate(const Source& from, const Track& across, const Track& down, int kind, std::uint8_t* to,
+                 std::ptrdiff_t toStride, int width, int height) {
+    if (across.isWhole() && down.isWhole()) {
+        for (int y = 0; y < height; ++y)
+            std::memcpy(to + y * toStride, from.data + y * from.stride, static_cast<std::size_t>(width));
+    } else if (across.isWhole()) {
+        filterColumns(from.data, from.stride, down, kind, 7, to, toStride, width, height);
+    } else if (down.isWhole()) {
+        int sums[kMostSide];
+        for (int y = 0; y < height; ++y) {
+            filterRow(from.data + y * from.stride, 1, across, kind, sums, width);
+            for (int x = 0; x < width; ++x) to[y * toStride + x] = clipped((sums[x] + 64) >> 7);
+        }
+    } else {
+        constexpr int kMostRows = 2 * kMostSide + kTaps;  // references are twice as large at most
+        int rows[kMostRows * kMostSide];
+        const int count = std::min(down.reach(height), kMostRows);
+        for (int y = 0; y < count; ++y)
+            filterRow(from.data + y * from.stride, 1, across, kind, rows + y * kMostSide, width);
+        filterColumns(rows, kMostSide, down, kind, 14, to, toStride, width, height);
+    }
+}
+
+// A part of a reference. Outside the picture its edge goes on.
+class Window {
+public:
+    Source at(const Plane& plane, const Track& across, const Track& down, int width, int height) {
+        const int x = across.first(), y = down.first();
+        const int columns = across.reach(width), rows = down.reach(height);
+        if (x >= 0 && y >= 0 && x + columns <= plane.width && y + rows <= plane.height)
+            return {plane.at(x, y), plane.stride};
+        const int before = std::clamp(-x, 0, columns), inside = std::clamp(plane.width - x, before, columns);
+        for (int i = 0; i < rows; ++i) {
+            const std::uint8_t* const line = plane.at(0, std::clamp(y + i, 0, plane.height - 1));
+            std::uint8_t* const copy = samples_ + i * kSide;
+            std::memset(copy, line[0], static_cast<std::size_t>(before));
+            if (inside > before)
+                std::memcpy(copy + before, line + x + before, static_cast<std::size_t>(inside - before));
+            std::memset(copy + inside, line[plane.width - 1], static_cast<std::size_t>(columns - inside));
+        }
+        return {samples_, kSide};
+    }
+
+private:
+    static constexpr int kSide = 272;
+    std::uint8_t samples_[kSide * kSide];
+};
+
+int scaled(std::int64_t value, int scale) { return static_cast<int>(value * scale >> 14); }
+
+// A block or a part of one, in one plane.
+struct Target {
+    int plane;
+    int x, y;  // within the block
+    int width, height;
+    int planeWidth, planeHeight;  // of the whole block
+};
+
+// Along one axis. `vector`: in 1/16 sample of the plane, `from` and `end` are the block's distances to the
+// edges of the picture in 1/8 luma sample, `shift` says how many luma samples a sample stands for.
+Track follow(int vector, int from, int end, int shift, int blockSize, int offset, int scale, int step) {
+    const int toPlane = 1 - shift, margin = (blockSize + 4) * 16;
+    vector = std::clamp(vector, from * (1 << toPlane) - margin, end * (1 << toPlane) + margin - 16);
+    int start = (-from >> (3 + shift)) + offset;
+    if (scale != Reference::kSameSize) {
+        start = scaled(start, scale);
+        vector = scaled(vector, scale) + (scaled(16 * std::int64_t{-from / 8 + offset}, scale) & 15);
+    }
+    return {start + (vector >> 4), vector & 15, step};
+}
+
+void predictPart(const PictureState& picture, const Block& block, const Target& target, int pass,
+                 Vector vector) {
+    const Reference& reference = picture.references[static_cast<std::size_t>(block.info.references[pass])];
+    const Plane &from = reference.frame->plane(target.plane), &to = picture.frame->plane(target.plane);
+    const int shiftX = picture.shiftX(target.plane), shiftY = picture.shiftY(target.plane);
+    const bool isScaled = reference.isScaled();
+    const Track across = follow(
+        vector.x * (1 << (1 - shiftX)), -64 * block.column,
+        64 * (picture.columns - widthIn8(block.size) - block.column), shiftX, target.planeWidth, target.x,
+        isScaled ? reference.scaleX : Reference::kSameSize, isScaled ? reference.stepX() : kUnscaled);
+    const Track down =
+        follow(vector.y * (1 << (1 - shiftY)), -64 * block.row,
+               64 * (picture.rows - heightIn8(block.size) - block.row), shiftY, target.planeHeight, target.y,
+               isScaled ? reference.scaleY : Reference::kSameSize, isScaled ? reference.stepY() : kUnscaled);
+    Window window;
+    const Source source = window.at(from, across, down, target.width, target.height);
+    std::uint8_t* const result =
+        to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
+    if (pass == 0) {
+        interpolate(source, across, down, block.info.filter, result, to.stride, target.width, target.height);
+        return;
+    }
+    std::uint8_t second[kMostSide * kMostSide];
+    interpolate(source, across, down, block.info.filter, second, kMostSide, target.width, target.height);
+    for (int y = 0; y < target.height; ++y) {
+        std::uint8_t* __restrict row = result + y * to.stride;
+        const std::uint8_t* __restrict other = second + y * kMostSide;
+        for (int x = 0; x < target.width; ++x)
+            row[x] = static_cast<std::uint8_t>((row[x] + other[x] + 1) >> 1);
+    }
+}
+
+// Where a sample of a plane stands for several parts, they are averaged.
+Vector vectorOf(const ModeInfo& info, int part, std::size_t pass, int shiftX, int shiftY) {
+    const auto of = [&](int which) { return info.parts[static_cast<std::size_t>(which & 3)].vectors[pass]; };
+    if (!shiftX && !shiftY) return of(part);
+    Vector sum;
+    const auto mean = [](int value, int count) {
+        return static_cast<std::int16_t>((value + (value < 0 ? -count : count) / 2) / count);
+    };
+    if (shiftX && shiftY) {
+        int x = 0, y = 0;
+        for (int i = 0; i < 4; ++i) {
+            x += of(i).x;
+            y += of(i).y;
+        }
+        return {mean(x, 4), mean(y, 4)};
+    }
+    const Vector a = of(part), b = of(part + 1);
+    sum = {mean(a.x + b.x, 2), mean(a.y + b.y, 2)};
+    return sum;
+}
+
+}  // namespace
+
+void predictInter(const PictureState& picture, const Block& block) {
+    const ModeInfo& info = block.info;
+    for (int plane = 0; plane < 3; ++plane) {
+        const int shiftX = picture.shiftX(plane), shiftY = picture.shiftY(plane);
+        const int width = 4 * widthIn4(block.size) >> shiftX, height = 4 * heightIn4(block.size) >> shiftY;
+        for (int pass = 0; pass < (info.isCompound() ? 2 : 1); ++pass) {
+            if (!info.hasParts()) {
+                predictPart(picture, block, {plane, 0, 0, width, height, width, height}, pass,
+                            info.vectors[static_cast<std::size_t>(pass)]);
+                continue;
+            }
+            int part = 0;
+            for (int y = 0; y < height; y += 4)
+                for (int x = 0; x < width; x += 4, ++part)
+                    predictPart(picture, block, {plane, x, y, 4, 4, width, height}, pass,
+                                vectorOf(info, part, static_cast<std::size_t>(pass), shiftX, shiftY));
+        }
+    }
+}
+
+}  // namespace codecs::svac2
