@@ -11,10 +11,15 @@ FilterQueue::FilterQueue(bool hasWorker) {
 void FilterQueue::follow(const PictureState& picture, int lcuRow, int lcuColumn) {
     const Lcu lcu{&picture, lcuRow, lcuColumn};
     if (!thread_.joinable()) return filter(lcu);
-    std::unique_lock lock(shared_.mutex);
-    shared_.changed.wait(lock, [this] { return !shared_.next; });
-    shared_.next = lcu;
+    {
+        std::unique_lock lock(shared_.mutex);
+        shared_.changed.wait(lock, [this] { return !shared_.next; });
+        shared_.next = lcu;
+    }
     shared_.changed.notify_all();
+    // Deblocking reaches the last chroma samples of an LCU when only one column of blocks follows. These are
+    // predicted from what it makes of them.
+    if (picture.columns == ((lcuColumn + 1) << picture.lcuLog) + 1) finish();
 }
 
 void FilterQueue::finish() {

@@ -78,7 +78,7 @@ void gather(const PictureState& picture, const Block& block, const TransformPlac
         isOnLcuEdge ? picture.lastRows[parity][static_cast<std::size_t>(place.plane)].data()
                     : plane.at(0, y0 - 1);
     const int there = near.aboveRight || x0 + size > plane.width ? 2 * size : size;
-    const int last = std::min(x0 + there, plane.width) - 1;
+    const int last = std::max(std::min(x0 + there, plane.width) - 1, 0);  // a plane can be empty
     for (int i = 0; i < 2 * size; ++i) edge.above(i) = row[std::min(x0 + i, last)];
     if (near.left) edge.corner() = row[x0 - 1];
 }

@@ -79,9 +79,8 @@ void LcuDecoder::readSao(int lcuRow, int lcuColumn, bool hasAbove, bool hasLeft)
         if (decoder_.readBit()) {
             sao.type = static_cast<SaoParameters::Type>(decoder_.readLiteral(2));
             sao.offsets[0] = static_cast<std::int8_t>(readEdgeOffset());
-            const int inner = decoder_.readLiteral(1);
-            sao.offsets[1] = static_cast<std::int8_t>(inner);
-            sao.offsets[3] = static_cast<std::int8_t>(inner - 1);
+            sao.offsets[1] = static_cast<std::int8_t>(decoder_.readLiteral(1));
+            sao.offsets[3] = static_cast<std::int8_t>(decoder_.readLiteral(1) - 1);
             sao.offsets[4] = static_cast<std::int8_t>(-readEdgeOffset());
         } else {
             sao.type = SaoParameters::Bands;

@@ -33,7 +33,6 @@ struct Layer {
     AboveContexts above;
     SegmentMap segments;
     std::vector<bool> doneTiles;
-    bool hasStarted = false;
 
     bool isWhole() const { return std::ranges::find(doneTiles, false) == doneTiles.end(); }
 };
@@ -49,6 +48,8 @@ struct PictureDecoder::State {
     std::array<Layer, 10> layers;
     Layer* current = &layers[0];
     ReferenceBuffer references;
+    bool hasStarted = false;  // there was a picture that needs no other
+
     // Of the picture in work, and as the last whole one left them.
     Probabilities probabilities = Probabilities::defaults();
     Probabilities savedProbabilities = Probabilities::defaults();
@@ -268,9 +269,8 @@ Result PictureDecoder::decodeSlice(std::span<const std::uint8_t> data, bool isId
     Layer& layer = *state.current;
     PictureState& picture = layer.picture;
     if (isIdr) state.references.clear();
-    // Pictures are useless without the one that they all go back to.
-    layer.hasStarted |= isIdr || (picture.frame && picture.frame->isIntra);
-    if (!layer.hasStarted && !state.layers[0].hasStarted) return Result::NotWhole;
+    state.hasStarted |= isIdr || (picture.frame && picture.frame->isIntra);
+    if (!state.hasStarted) return Result::NotWhole;
     if (!picture.frame) return Result::NoPicture;
 
     ArithmeticDecoder decoder;
