@@ -49,9 +49,7 @@ private:
             for (int column = block_.column; column < right; ++column)
                 visit(static_cast<std::size_t>(row) * columns + static_cast<std::size_t>(column));
     }
-    std::uint8_t previousAt(std::size_t at) const {
-        return tile_.previousSegments ? tile_.previousSegments->segments[at] : std::uint8_t{0};
-    }
+    std::uint8_t previousAt(std::size_t at) const { return tile_.previousSegments.segments[at]; }
 
     void readSegment() {
         const Segmentation& segmentation = header_.segmentation;

@@ -133,10 +133,9 @@ void PictureDecoder::State::beginNew(const PictureHeader& header, const FrameFor
         current->doneTiles.push_back(tile.left == tile.right || tile.top == tile.bottom);
     }
 
-    SegmentMap& segments = current->segments;
-    if (header.isIntra) previousSegments.clear(picture.columns, picture.rows);
-    if (header.isIntra || segments.columns != picture.columns || segments.rows != picture.rows)
-        segments.clear(picture.columns, picture.rows);
+    for (SegmentMap* const map : {&previousSegments, &current->segments})
+        if (header.isIntra || map->columns != picture.columns || map->rows != picture.rows)
+            map->clear(picture.columns, picture.rows);
 
     picture.frame = current->pool.take(format);
     picture.frame->mark = mark;
@@ -175,20 +174,19 @@ Result PictureDecoder::State::decodeTile(std::size_t number, ArithmeticDecoder d
     PictureState& picture = current->picture;
     const Tile& place = picture.header.tiles[number];
     const int size = picture.lcuSize();
-    TileContext tile{
-        .picture = picture,
-        .probabilities = probabilities,
-        .above = current->above,
-        .segments = current->segments,
-        .previousSegments = previousSegments.isLike(current->segments) ? &previousSegments : nullptr,
-        .previousModes = canUsePreviousModes() ? &previousModes : nullptr,
-        .messages = messages,
-        .decoder = decoder,
-        .top = place.top * size,
-        .left = place.left * size,
-        .right = std::min(place.right * size, picture.columns),
-        .bottom = std::min(place.bottom * size, picture.rows),
-        .quantiser = picture.header.quantiser.index};
+    TileContext tile{.picture = picture,
+                     .probabilities = probabilities,
+                     .above = current->above,
+                     .segments = current->segments,
+                     .previousSegments = previousSegments,
+                     .previousModes = canUsePreviousModes() ? &previousModes : nullptr,
+                     .messages = messages,
+                     .decoder = decoder,
+                     .top = place.top * size,
+                     .left = place.left * size,
+                     .right = std::min(place.right * size, picture.columns),
+                     .bottom = std::min(place.bottom * size, picture.rows),
+                     .quantiser = picture.header.quantiser.index};
     LcuDecoder lcus(tile);
     for (int lcuRow = place.top; lcuRow < place.bottom; ++lcuRow) {
         tile.hasCoefficientsLeft = {};

@@ -13,7 +13,7 @@
 
 namespace codecs::svac2 {
 
-// The segment of each 8x8 block. One of another size than the picture counts as none.
+// The segment of each 8x8 block.
 struct SegmentMap {
     int columns = 0;
     int rows = 0;
@@ -24,7 +24,6 @@ struct SegmentMap {
         rows = newRows;
         segments.assign(static_cast<std::size_t>(columns) * rows, 0);
     }
-    bool isLike(const SegmentMap& other) const { return columns == other.columns && rows == other.rows; }
 };
 
 // What the block decoder remembers along the lower edge of all that was decoded.
@@ -47,8 +46,8 @@ struct TileContext {
     const Probabilities& probabilities;
     AboveContexts& above;
     SegmentMap& segments;
-    const SegmentMap* previousSegments;  // null: none that fits
-    const ModeGrid* previousModes;       // null: vectors aren't predicted from it
+    const SegmentMap& previousSegments;
+    const ModeGrid* previousModes;  // null: vectors aren't predicted from it
     svac::Messages& messages;
     ArithmeticDecoder decoder;
 
