@@ -121,7 +121,7 @@ void predictOutward(const std::uint8_t* corner, int next, int size, const Step& 
     std::uint8_t line[2 * kMostSide + 3];
     const int last = 2 * size;
     for (int i = 0; i <= last; ++i) line[i] = corner[i * next];
-    line[last + 1] = line[last + 2] = line[last];
+    line[last + 1] = line[last + 2] = corner[last * next];
     for (int k = 0; k < size; ++k) {
         const auto [whole, part] = step.after(k + 1);
         for (int i = 0; i < size; ++i) lines[k][i] = mixed(line + std::min(whole + i, last - 1), 1, part);

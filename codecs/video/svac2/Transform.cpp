@@ -6,10 +6,10 @@
 namespace codecs::svac2 {
 namespace {
 
-// Eight rows or columns at a time. Values that a stage names have 16 bits and wrap, which only damaged
+// Four rows or columns at a time. Values that a stage names have 16 bits and wrap, which only damaged
 // streams bring about.
-using Lanes __attribute__((vector_size(32))) = std::int32_t;
-constexpr int kLanes = 8;
+using Lanes __attribute__((vector_size(16))) = std::int32_t;
+constexpr int kLanes = 4;
 
 Lanes held(Lanes value) { return (value << 16) >> 16; }
 Lanes rounded(Lanes value) { return held((value + 8192) >> 14); }
@@ -214,38 +214,37 @@ constexpr Transform kSine[3] = {adst4, adst8, adst16};
 
 std::uint8_t clipped(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
 
-// Blocks of 4x4 use half of the lanes.
 template <int Size>
 void add(std::uint8_t* to, std::ptrdiff_t stride, const std::int16_t* values, Transform rows,
          Transform columns) {
-    constexpr int kWidth = std::min(Size, kLanes), kShift = Size == 4 ? 4 : Size == 8 ? 5 : 6;
+    constexpr int kShift = Size == 4 ? 4 : Size == 8 ? 5 : 6;
     alignas(32) std::int16_t between[Size * Size];
     Lanes x[Size], y[Size];
-    for (int row = 0; row < Size; row += kWidth) {
+    for (int row = 0; row < Size; row += kLanes) {
         const std::int16_t* const from = values + row * Size;
-        if (std::all_of(from, from + kWidth * Size, [](std::int16_t value) { return value == 0; })) {
-            std::memset(between + row * Size, 0, sizeof(std::int16_t) * kWidth * Size);
+        if (std::all_of(from, from + kLanes * Size, [](std::int16_t value) { return value == 0; })) {
+            std::memset(between + row * Size, 0, sizeof(std::int16_t) * kLanes * Size);
             continue;
         }
         for (int i = 0; i < Size; ++i) {
             x[i] = Lanes{};
-            for (int lane = 0; lane < kWidth; ++lane) x[i][lane] = from[lane * Size + i];
+            for (int lane = 0; lane < kLanes; ++lane) x[i][lane] = from[lane * Size + i];
         }
         rows(x, 1, y);
         for (int i = 0; i < Size; ++i)
-            for (int lane = 0; lane < kWidth; ++lane)
+            for (int lane = 0; lane < kLanes; ++lane)
                 between[(row + lane) * Size + i] = static_cast<std::int16_t>(y[i][lane]);
     }
-    for (int column = 0; column < Size; column += kWidth) {
+    for (int column = 0; column < Size; column += kLanes) {
         for (int i = 0; i < Size; ++i) {
             x[i] = Lanes{};
-            for (int lane = 0; lane < kWidth; ++lane) x[i][lane] = between[i * Size + column + lane];
+            for (int lane = 0; lane < kLanes; ++lane) x[i][lane] = between[i * Size + column + lane];
         }
         columns(x, 1, y);
         for (int i = 0; i < Size; ++i) {
             std::uint8_t* const row = to + i * stride + column;
             const Lanes sum = (y[i] + (1 << (kShift - 1))) >> kShift;
-            for (int lane = 0; lane < kWidth; ++lane) row[lane] = clipped(row[lane] + sum[lane]);
+            for (int lane = 0; lane < kLanes; ++lane) row[lane] = clipped(row[lane] + sum[lane]);
         }
     }
 }

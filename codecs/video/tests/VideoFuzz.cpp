@@ -12,6 +12,8 @@
 #include "codecs/video/mpeg4/Mpeg4Decoder.h"
 #include "codecs/video/svac/SvacDecoder.h"
 #include "codecs/video/svac/tests/StreamWriter.h"
+#include "codecs/video/svac2/Svac2Decoder.h"
+#include "codecs/video/svac2/tests/StreamWriter.h"
 #include "codecs/video/tests/Mpeg4Frames.h"
 #include "infra/Utils/ByteReader.h"
 
@@ -61,6 +63,22 @@ void decodeSvac(const Stream&, const Frames& frames) {
     }
 }
 
+void decodeSvac2(const Stream&, const Frames& frames) {
+    codecs::Svac2Decoder decoder;
+    for (const auto& frame : frames) {
+        std::span<const std::uint8_t> rest = frame;
+        while (!rest.empty()) {
+            // A few bytes can ask for pictures that take seconds.
+            const auto* const sequence = decoder.sequence();
+            if (sequence && sequence->width * sequence->height > 1 << 16) return;
+            const int result = decoder.decode(rest, 0);
+            decoder.takePicture();
+            if (result <= 0) break;
+            rest = rest.subspan(static_cast<std::size_t>(result));
+        }
+    }
+}
+
 std::vector<Stream> makeStreams() {
     std::vector<Stream> streams;
     for (const char* options :
@@ -89,6 +107,21 @@ std::vector<Stream> makeStreams() {
                        kB = svactest::PictureKind::b;
         for (const auto& [kind, number] : {std::pair{kI, 0}, {kP, 2}, {kB, 1}, {kI, 4}, {kB, 3}, {kP, 5}})
             stream.frames.push_back(writer.write(kind, number));
+    }
+    for (const svac2test::StreamFormat& format :
+         {svac2test::StreamFormat{.width = 66, .height = 50, .offsets = true, .loopFilter = true},
+          svac2test::StreamFormat{
+              .width = 130, .height = 70, .references = 4, .tiles = true, .resized = true},
+          svac2test::StreamFormat{.width = 66,
+          .height = 50,
+          .tallChroma = true,
+          .largeUnits = true,
+          .segments = true,
+          .layers = true}}) {
+        svac2test::StreamWriter writer(format, 1);
+        Stream& stream = streams.emplace_back(Stream{decodeSvac2, {}});
+        for (int number = 0; number < 6; ++number)
+            stream.frames.push_back(writer.write(number % 3 == 0, number));
     }
     return streams;
 }
