@@ -78,6 +78,8 @@ void ArithmeticCoder::change(std::uint8_t& probability, int distance) {
 
 std::vector<std::uint8_t> ArithmeticCoder::finish() {
     for (int i = 0; i < 16; ++i) shift();
+    // Decoders read zeros behind the end.
+    while (bytes_.size() > 1 && bytes_.back() == 0) bytes_.pop_back();
     return std::move(bytes_);
 }
 

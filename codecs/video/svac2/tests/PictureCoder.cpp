@@ -23,14 +23,18 @@ PictureCoder::PictureCoder(const Sequence& sequence, const PictureParameters& pa
     plan_.unitColumns = (blocks_->columns + unit_ - 1) / unit_;
     plan_.tiles = std::move(tiles);
     const int units = plan_.unitColumns * ((blocks_->rows + unit_ - 1) / unit_);
-    const int columns = plan_.unitColumns * unit_;
     for (int plane = 0; plane < 3; ++plane) {
         plan_.offsets[plane].resize(units);
         plan_.loopFilter[plane].resize(units);
-        above_.coded[plane].resize(2 * columns);
-        for (auto& rows : lastRows_) rows[plane].resize(8 * columns);
+        for (auto& rows : lastRows_) rows[plane].resize(8 * plan_.unitColumns * unit_);
     }
-    above_.partition.resize(columns);
+    forgetAbove();
+}
+
+void PictureCoder::forgetAbove() {
+    const int columns = plan_.unitColumns * unit_;
+    for (auto& coded : above_.coded) coded.assign(2 * columns, 0);
+    above_.partition.assign(columns, 0);
 }
 
 std::vector<std::uint8_t> PictureCoder::tile(int index) {

@@ -27,6 +27,8 @@ public:
                  std::vector<Tile> tiles, const BlockGrid* previous, std::vector<int> segments, std::mt19937& random,
                  const Picture* source);
 
+    // What is above counts for nothing in the contexts of later tiles: a header has come between.
+    void forgetAbove();
     std::vector<std::uint8_t> tile(int index);
     CodedPicture finish();
 

@@ -30,27 +30,67 @@ std::vector<std::uint8_t> StreamWriter::write(bool key, int number, const Pictur
         sequence_ = {.width = format_.width, .height = format_.height, .tallChroma = format_.tallChroma,
                      .references = format_.references, .largeUnits = format_.largeUnits, .tiles = format_.tiles,
                      .offsets = format_.offsets, .loopFilter = format_.loopFilter, .segments = format_.segments,
-                     .layers = format_.layers, .reordered = format_.reordered};
+                     .layers = format_.layers || format_.ratio >= 0, .ratio = format_.ratio,
+                     .reordered = format_.reordered};
         sequenceHeader();
         firstOrder_ = draw(256);
         firstNumber_ = number;
         configurations_.fill({});
-        references_.fill({});
         deltasTold_ = false;
-        probabilities_ = {};
-        parameters_.segmentation = {};
     } else if (format_.resized && source == nullptr && chance(40)) {
         resize();
     }
-    parameters_.inter = !key;
     parameters_.order = firstOrder_ + number - firstNumber_;
-    parameters_.layer = format_.layers ? draw(5) : 0;
+    parameters_.layer = format_.layers && !key ? draw(5) : 0;
+    if (format_.ratio < 0) {
+        write(!key, key, source);
+        return out_;
+    }
+    constexpr int parts[5][2] = {{3, 4}, {1, 2}, {1, 4}, {1, 6}, {1, 8}};
+    const auto [over, under] = parts[format_.ratio];
+    sequence_.width = format_.width * over / under;
+    sequence_.height = format_.height * over / under;
+    write(!key, key, nullptr);
+    sequence_.width = format_.width;
+    sequence_.height = format_.height;
+    parameters_.layer = 5;
+    write(true, false, source);
+    return out_;
+}
+
+void StreamWriter::write(bool inter, bool key, const Picture* source) {
+    const auto used = std::count_if(references_.begin(), references_.end(), [](const auto& r) { return r.has_value(); });
+    if (inter && distancesOf(0).empty()) {
+        inter = false;
+        key = true;
+    } else if (inter && !sequence_.reordered && source == nullptr && used < 7 && chance(5)) {
+        inter = false;  // but what was there before can still be referred to
+    }
+    parameters_.inter = inter;
+    if (!inter) {
+        probabilities_ = {};
+        firstOrder_ -= parameters_.order & ~255;
+        parameters_.order &= 255;
+    }
+    if (key) references_.fill({});
+    const std::size_t before = out_.size();
     const std::vector<Tile> tiles = pictureHeader(source != nullptr);
-    const bool sameSize = previous_ != nullptr && !sequence_.layers && !key;
-    PictureCoder coder(sequence_, parameters_, probabilities_, tiles, sameSize ? previous_.get() : nullptr, segments_,
-                       random_, source);
+    const std::vector<std::uint8_t> header(out_.begin() + static_cast<std::ptrdiff_t>(before), out_.end());
+    const bool vectors = inter && previous_ != nullptr && !sequence_.layers;
+    const int columns = (sequence_.width + 7) / 8;
+    const int rows = (sequence_.height + 7) / 8;
+    if (segmentColumns_ != columns || segmentRows_ != rows) segments_.clear();
+    segmentColumns_ = columns;
+    segmentRows_ = rows;
+    PictureCoder coder(sequence_, parameters_, probabilities_, tiles, vectors ? previous_.get() : nullptr,
+                       segments_, random_, source);
     for (std::size_t i = 0; i < tiles.size(); ++i) {
         if (tiles[i].top == tiles[i].bottom || tiles[i].left == tiles[i].right) continue;
+        // A picture may go on with its header again.
+        if (i > 0 && chance(15)) {
+            out_.insert(out_.end(), header.begin(), header.end());
+            coder.forgetAbove();
+        }
         std::vector<std::uint8_t> payload = coder.tile(static_cast<int>(i));
         payload.push_back(0x80);
         unit(key ? keySlice : slice, true, payload);
@@ -60,7 +100,6 @@ std::vector<std::uint8_t> StreamWriter::write(bool key, int number, const Pictur
     if (parameters_.segmentation.enabled) segments_ = coded.segments;
     updateReferences(coded.picture);
     pictures_.push_back(coded.picture);
-    return out_;
 }
 
 void StreamWriter::sequenceHeader() {
@@ -82,7 +121,11 @@ void StreamWriter::sequenceHeader() {
     bits.flag(sequence_.segments);
     bits.flag(sequence_.layers);
     if (sequence_.layers) bits.bits(2, 0);
-    bits.flag(false);
+    bits.flag(sequence_.ratio >= 0);
+    if (sequence_.ratio >= 0) {
+        bits.bits(3, sequence_.ratio);
+        bits.flag(false);
+    }
     unit(sequence, true, bits.finish());
     previous_ = nullptr;
 }
@@ -100,7 +143,6 @@ void StreamWriter::resize() {
         sequence_.height = format_.height;
     }
     sequenceHeader();
-    segments_.clear();
 }
 
 // ---- References
@@ -118,45 +160,46 @@ bool StreamWriter::usable(const Reference& reference) const {
            sequence_.width <= 16 * picture.width() && sequence_.height <= 16 * picture.height();
 }
 
+bool StreamWriter::sound(int distance) const {
+    const auto reference = find(parameters_.order - distance);
+    return reference && usable(*reference);
+}
+
+// How far away reference `index` can be. Only the first one can be the same picture in another size, only the
+// third one a later picture.
+std::vector<int> StreamWriter::distancesOf(int index) const {
+    std::vector<int> distances;
+    for (int distance = index == 2 ? -furthest : 0; distance <= furthest; ++distance) {
+        if ((distance != 0 || index == 0) && sound(distance)) distances.push_back(distance);
+    }
+    return distances;
+}
+
 void StreamWriter::writeReferences(BitWriter& bits) {
-    const int order = parameters_.order;
-    const auto sound = [&](int distance) {
-        const auto reference = find(order - distance);
-        return reference && usable(*reference);
-    };
     std::vector<int> told;
     for (int i = 0; i < 64; ++i) {
         const auto& distances = configurations_[i].distances;
-        if (!distances.empty() && std::all_of(distances.begin(), distances.end(), sound)) told.push_back(i);
+        if (!distances.empty() && std::all_of(distances.begin(), distances.end(), [&](int distance) { return sound(distance); })) told.push_back(i);
     }
     const bool again = !told.empty() && chance(30);
     const int index = again ? told[draw(static_cast<int>(told.size()))] : draw(64);
     std::vector<int>& distances = configurations_[index].distances;
     if (!again) {
-        std::vector<int> earlier;
-        std::vector<int> any;
-        for (const auto& reference : references_) {
-            if (!reference || !usable(*reference)) continue;
-            const int distance = order - reference->order;
-            if (std::abs(distance) > furthest) continue;
-            any.push_back(distance);
-            if (distance > 0) earlier.push_back(distance);
-        }
         distances.clear();
         for (int i = 0; i < sequence_.references; ++i) {
-            const auto& from = i == 2 ? any : earlier;
-            distances.push_back(from[draw(static_cast<int>(from.size()))]);
+            const std::vector<int> from = distancesOf(i);
+            distances.push_back(from.empty() ? distances[0] : from[draw(static_cast<int>(from.size()))]);
         }
     }
     parameters_.references.clear();
-    for (const int distance : distances) parameters_.references.push_back(*find(order - distance));
+    for (const int distance : distances) parameters_.references.push_back(*find(parameters_.order - distance));
 
     release_ = drawRelease();
     bits.bits(5, release_.flags);
     bits.flag(!again);
     bits.bits(6, index);
     for (int i = 0; i < sequence_.references && !again; ++i) {
-        const bool asFirst = i > 0 && distances[i] == distances[0] && chance(50);
+        const bool asFirst = i > 0 && distances[i] == distances[0] && (distances[0] == 0 || chance(50));
         const int distance = asFirst ? 0 : distances[i];
         if (i == 2) bits.flag(distance < 0);
         bits.bits(6, std::abs(distance));
@@ -178,7 +221,7 @@ StreamWriter::Release StreamWriter::drawRelease() {
     for (int i = 2; i < count; ++i) {
         const int order = orders[i];
         const int distance = parameters_.order - order;
-        if (!(distance > furthest - 16 || count == 8 || chance(25))) continue;
+        if (order == orders[i - 1] || !(distance > furthest - 16 || left > 6 || chance(25))) continue;
         for (std::size_t r = 0; r < parameters_.references.size(); ++r) {
             if (parameters_.references[r].order == order && chance(50)) {
                 release.flags |= 1 << r;

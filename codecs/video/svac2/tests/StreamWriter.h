@@ -26,6 +26,7 @@ struct StreamFormat {
     bool segments = false;   // otherwise blocks may change the quantiser
     bool resized = false;    // later pictures may have half and twice the size
     bool layers = false;     // pictures belong to temporal layers
+    int ratio = -1;          // from 0 to 4: each picture comes in two sizes, the smaller one first
     bool reordered = false;  // pictures come in another order than they are shown in
     int quantiser = 60;      // of pictures that follow a source
 };
@@ -34,7 +35,7 @@ class StreamWriter {
 public:
     StreamWriter(const StreamFormat& format, unsigned seed) : format_(format), random_(seed) {}
 
-    // All units of one picture. `number` counts in the order of showing; none may come before an earlier key
+    // All units of one picture, in both sizes. `number` counts in the order of showing; none may come before an earlier key
     // picture or behind a later one.
     std::vector<std::uint8_t> write(bool key, int number, const Picture* source = nullptr);
 
@@ -53,6 +54,7 @@ private:
     int draw(int below) { return static_cast<int>(random_() % static_cast<unsigned>(below)); }
     bool chance(int percent) { return draw(100) < percent; }
 
+    void write(bool inter, bool key, const Picture* source);
     void unit(int type, bool reference, const std::vector<std::uint8_t>& payload);
     void sequenceHeader();
     void resize();
@@ -61,6 +63,8 @@ private:
     void writeReferences(BitWriter& bits);
     std::optional<Reference> find(int order) const;
     bool usable(const Reference& reference) const;
+    bool sound(int distance) const;
+    std::vector<int> distancesOf(int index) const;
     Release drawRelease();
     void writeDeblocking(BitWriter& bits, bool follows);
     void writeLoopFilter(BitWriter& bits, bool follows);
@@ -76,7 +80,7 @@ private:
     std::vector<std::uint8_t> out_;
     std::vector<std::shared_ptr<const Picture>> pictures_;
 
-    Sequence sequence_;
+    Sequence sequence_;  // with the size of the current picture
     PictureParameters parameters_;
     Probabilities probabilities_;
     int firstOrder_ = 0;  // of the last key picture
@@ -86,7 +90,9 @@ private:
     std::array<std::optional<Reference>, 8> references_;
     Release release_;
     std::shared_ptr<const BlockGrid> previous_;
-    std::vector<int> segments_;
+    std::vector<int> segments_;  // of the last picture that had any, and its size
+    int segmentColumns_ = 0;
+    int segmentRows_ = 0;
 };
 
 }  // namespace svac2test
