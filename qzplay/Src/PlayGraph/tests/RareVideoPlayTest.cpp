@@ -6,6 +6,7 @@
 
 #include "codecs/video/h26l/tests/StreamWriter.h"
 #include "codecs/video/svac/tests/TestStreams.h"
+#include "codecs/video/svac2/tests/StreamWriter.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Checksum.h"
 #include "qzplay/Src/PlayGraph/tests/ContainerPlay.h"
@@ -27,7 +28,8 @@ struct Video {
     int encodeType;
     std::uint32_t width, height;
     std::vector<Coded> frames{};
-    Sums sums{};  // of its pictures, in order of display
+    Sums sums{};           // of its pictures, in order of display
+    bool isSvac2 = false;  // written as SVAC: the muxer doesn't take it
 };
 
 void writeRecord(const Video& video, const std::filesystem::path& path) {
@@ -56,6 +58,12 @@ void writeRecord(const Video& video, const std::filesystem::path& path) {
     }
     SG_CreateTailer(muxer);
     SG_DestroyHandle(muxer);
+    if (video.isSvac2) {
+        constexpr std::uint8_t kSvac[]{0x81, 0, 11, 25}, kSvac2 = 15;
+        for (auto at = file.begin();
+             (at = std::search(at, file.end(), kSvac, std::end(kSvac))) != file.end();)
+            at[2] = kSvac2;
+    }
     testkit::writeFile(path, file);
 }
 
@@ -102,9 +110,36 @@ Video h26l() {
     return video;
 }
 
+// Of each four pictures the third and the fourth come the other way round.
+Video svac2(bool isReordered) {
+    constexpr int kPictures = 49, kKey = 12;
+    const svac2test::StreamFormat format{
+        .width = 98, .height = 66, .references = 2, .reordered = isReordered};
+    Video video{.encodeType = VideoCodec::SVAC,
+                .width = static_cast<std::uint32_t>(format.width),
+                .height = static_cast<std::uint32_t>(format.height),
+                .isSvac2 = true};
+    svac2test::StreamWriter writer(format, 1);
+    std::vector<std::size_t> shown;
+    for (int i = 0; i < kPictures; ++i) {
+        const int number = !isReordered || i == kPictures - 1 ? i
+                           : i % 4 == 2                       ? i + 1
+                           : i % 4 == 3                       ? i - 1
+                                                              : i;
+        const bool isKey = i % kKey == 0;
+        video.frames.push_back({writer.write(isKey, number), isKey        ? VideoSubType::Key
+                                                             : number < i ? VideoSubType::Bidirectional
+                                                                          : VideoSubType::Predicted});
+        shown.push_back(static_cast<std::size_t>(number));
+    }
+    video.sums.resize(kPictures);
+    for (std::size_t i = 0; i < shown.size(); ++i) video.sums[shown[i]] = sumOf(writer.pictures()[i]->planes);
+    return video;
+}
+
 TEST(RareVideoPlay, ShowsEveryPictureInBothDirections) {
     const testkit::TempFolder folder;
-    for (const Video& video : {svac(), h26l()}) {
+    for (const Video& video : {svac(), svac2(false), svac2(true), h26l()}) {
         SCOPED_TRACE(video.encodeType);
         writeRecord(video, folder / "record.zav");
         GraphPlayer player;
