@@ -18,7 +18,8 @@ IntraCandidates candidatesOf(int a, int b) {
     const int middle = (lo + hi) >> 1;
     if (lo == hi && lo >= 3) return {{lo, 0, 1, (lo + 31) % 34 + 2, (lo - 1) % 34 + 2}, 0};
     if (lo == hi) return {{lo, lo == 0 ? 1 : 0, lo <= 1 ? 2 : 1, 13, 27}, 1};
-    if (lo >= 3 && hi - lo < 4) return {{middle, middle - 2, middle - 1, middle + 1, hi == 36 ? 27 : middle + 2}, 2};
+    if (lo >= 3 && hi - lo < 4)
+        return {{middle, middle - 2, middle - 1, middle + 1, hi == 36 ? 27 : middle + 2}, 2};
     if (lo >= 3 && hi - lo < 12) return {{middle, lo, lo + 1, hi, hi - 1}, 3};
     if (lo >= 3) return {{lo, 1, lo + 1, hi, hi - 1}, 4};
     if (hi >= 4) return {{lo, lo != 1 ? 1 : 0, hi - 1, hi, hi == 36 ? 27 : hi + 1}, 5};
@@ -46,9 +47,9 @@ int compoundContext(const Block* a, const Block* b) {
 
 // How two neighbours stand to each other.
 struct Pair {
-    const Block* only = nullptr;       // no other neighbour
-    const Block* beside = nullptr;     // the other one is intra
-    const Block* compound = nullptr;   // one of each
+    const Block* only = nullptr;      // no other neighbour
+    const Block* beside = nullptr;    // the other one is intra
+    const Block* compound = nullptr;  // one of each
     const Block* single = nullptr;
     bool bothSingle = false;
     bool bothCompound = false;
@@ -152,7 +153,9 @@ int compoundReferenceContext(int node, const Block* a, const Block* b) {
         return later(pair.single) ? 2 : 4;
     }
     const int kind = node == 1 ? 2 : 4;
-    const auto near = [&](const Block* block) { return first(block) == 1 || (node == 2 && first(block) == 2); };
+    const auto near = [&](const Block* block) {
+        return first(block) == 1 || (node == 2 && first(block) == 2);
+    };
     if (pair.only != nullptr) {
         if (pair.only->compound()) return first(pair.only) == kind ? 0 : 4;
         return first(pair.only) == kind ? 3 : near(pair.only) ? 2 : 1;
@@ -204,10 +207,12 @@ void PictureCoder::codeSegment(Block& block) {
     }
     block.segment = draw(8);
     // Segments that leave everything out are for blocks of 8x8 samples and more.
-    while (block.size < block8 && segmentation.has[block.segment][Segmentation::skip]) block.segment = draw(8);
+    while (block.size < block8 && segmentation.has[block.segment][Segmentation::skip])
+        block.segment = draw(8);
     if (parameters_.inter && segmentation.foretold) {
         int context = 0;
-        for (const Block* neighbour : {above(), left()}) context += neighbour != nullptr && neighbour->segmentForetold;
+        for (const Block* neighbour : {above(), left()})
+            context += neighbour != nullptr && neighbour->segmentForetold;
         block.segmentForetold =
             chance(50) && (block.size >= block8 || !segmentation.has[foretold][Segmentation::skip]);
         coder_.bit(block.segmentForetold, segmentation.prediction[context]);
@@ -292,7 +297,8 @@ int PictureCoder::codeLumaMode(const Block& block, int part) {
     const int up = part >= 2 ? block.parts[part - 2].mode : modeOf(above(), part + 2);
     const int before = part % 2 != 0 ? block.parts[part - 1].mode : modeOf(left(), part + 1);
     IntraCandidates candidates = candidatesOf(up, before);
-    const int mode = chance(40) && source_ == nullptr ? candidates.modes[draw(5)] : chooseLumaMode(block, part);
+    const int mode =
+        chance(40) && source_ == nullptr ? candidates.modes[draw(5)] : chooseLumaMode(block, part);
     constexpr int probabilities[] = {80, 84, 110, 128, 128, 110, 80};
     const auto found = std::find(candidates.modes.begin(), candidates.modes.end(), mode);
     const int index = static_cast<int>(found - candidates.modes.begin());
@@ -301,7 +307,8 @@ int PictureCoder::codeLumaMode(const Block& block, int part) {
         coder_.bit(index > 0);
         if (index > 0) coder_.literal(2, index - 1);
     } else {
-        const auto below = std::count_if(candidates.modes.begin(), candidates.modes.end(), [&](int m) { return m < mode; });
+        const auto below =
+            std::count_if(candidates.modes.begin(), candidates.modes.end(), [&](int m) { return m < mode; });
         coder_.literal(5, mode - static_cast<int>(below));
     }
     return mode;
@@ -411,7 +418,8 @@ void PictureCoder::codeFilter(Block& block) {
     if (parameters_.filter != 5) return;
     bool whole = true;
     for (const Block::Part& part : block.parts) {
-        for (int i = 0; i < block.count(); ++i) whole = whole && part.vectors[i].x % 8 == 0 && part.vectors[i].y % 8 == 0;
+        for (int i = 0; i < block.count(); ++i)
+            whole = whole && part.vectors[i].x % 8 == 0 && part.vectors[i].y % 8 == 0;
     }
     block.filter = 0;
     if (whole) return;

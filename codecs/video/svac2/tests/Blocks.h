@@ -2,15 +2,21 @@
 
 #include <array>
 
-#include "codecs/video/svac2/tests/Picture.h"
-
 namespace svac2test {
 
 // 4x4, 4x8, 8x4, 8x8, 8x16, 16x8 … 128x128: numbers of block sizes, and their sides in units of four samples.
 constexpr int blockWidths[] = {1, 1, 2, 2, 2, 4, 4, 4, 8, 8, 8, 16, 16, 16, 32, 32};
 constexpr int blockHeights[] = {1, 2, 1, 2, 4, 2, 4, 8, 4, 8, 16, 8, 16, 32, 16, 32};
 constexpr int largestTransforms[] = {0, 0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3, 3, 3, 3, 3};
-enum BlockSize { block4 = 0, block8 = 3, block16 = 6, block32 = 9, block64 = 12, block128 = 15, noBlock = 16 };
+enum BlockSize {
+    block4 = 0,
+    block8 = 3,
+    block16 = 6,
+    block32 = 9,
+    block64 = 12,
+    block128 = 15,
+    noBlock = 16
+};
 
 constexpr int sizeOf(int width, int height) {
     for (int size = 0; size < noBlock; ++size) {

@@ -17,13 +17,15 @@ struct Step {
     int multiplier;
     int shift;
 };
-constexpr Step alongAbove[37] = {{}, {}, {}, {11, 2}, {2, 0}, {11, 3}, {1, 0}, {13, 4}, {5, 3}, {7, 4},
-                                 {5, 4}, {3, 4}, {3, 5}, {}, {3, 5}, {3, 4}, {5, 4}, {7, 4}, {5, 3}, {13, 4},
-                                 {1, 0}, {315, 8}, {13, 3}, {9, 2}, {205, 6}, {171, 5}, {171, 4}};
-constexpr Step alongLeft[37] = {{}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {}, {},
-                                {171, 4}, {171, 5}, {205, 6}, {9, 2}, {13, 3}, {315, 8}, {1, 0}, {13, 4}, {5, 3},
-                                {7, 4}, {5, 4}, {3, 4}, {3, 5}, {}, {3, 5}, {3, 4}, {5, 4}, {7, 4}, {5, 3},
-                                {13, 4}, {1, 0}, {11, 3}, {2, 0}};
+constexpr Step alongAbove[37] = {{},       {},      {},     {11, 2},  {2, 0},   {11, 3}, {1, 0},
+                                 {13, 4},  {5, 3},  {7, 4}, {5, 4},   {3, 4},   {3, 5},  {},
+                                 {3, 5},   {3, 4},  {5, 4}, {7, 4},   {5, 3},   {13, 4}, {1, 0},
+                                 {315, 8}, {13, 3}, {9, 2}, {205, 6}, {171, 5}, {171, 4}};
+constexpr Step alongLeft[37] = {{},       {},      {},      {},       {},     {},      {},       {},
+                                {},       {},      {},      {},       {},     {},      {171, 4}, {171, 5},
+                                {205, 6}, {9, 2},  {13, 3}, {315, 8}, {1, 0}, {13, 4}, {5, 3},   {7, 4},
+                                {5, 4},   {3, 4},  {3, 5},  {},       {3, 5}, {3, 4},  {5, 4},   {7, 4},
+                                {5, 3},   {13, 4}, {1, 0},  {11, 3},  {2, 0}};
 
 int directional(int mode, int side, const Edges& edges, int x, int y) {
     const auto on = [&](const std::array<int, 64>& axis, const std::array<int, 64>& other, int position) {
@@ -41,7 +43,8 @@ int directional(int mode, int side, const Edges& edges, int x, int y) {
         const auto& other = left ? edges.above : edges.left;
         position = std::min(position, 2 * side - 1);
         return ((32 - f) * on(axis, other, position - direction) + (64 - f) * on(axis, other, position) +
-                (32 + f) * on(axis, other, position + direction) + f * on(axis, other, position + 2 * direction) + 64) >>
+                (32 + f) * on(axis, other, position + direction) +
+                f * on(axis, other, position + 2 * direction) + 64) >>
                7;
     };
     int fraction = 0;
@@ -124,20 +127,24 @@ Values cosine8(const Values& x) {
     const std::int64_t b5 = rounded(x[5] * c(12) - x[3] * c(20));
     const std::int64_t b6 = rounded(x[5] * c(20) + x[3] * c(12));
     const std::int64_t d4 = held(b4 + b5), d5 = held(b4 - b5), d6 = held(b7 - b6), d7 = held(b6 + b7);
-    return mirrored(cosine4(everySecond(x)), {d7, rounded((d5 + d6) * c(16)), rounded((d6 - d5) * c(16)), d4});
+    return mirrored(cosine4(everySecond(x)),
+                    {d7, rounded((d5 + d6) * c(16)), rounded((d6 - d5) * c(16)), d4});
 }
 
 Values cosine16(const Values& x) {
     const std::int64_t t8 = rounded(x[1] * c(30) - x[15] * c(2)), t15 = rounded(x[1] * c(2) + x[15] * c(30));
     const std::int64_t t9 = rounded(x[9] * c(14) - x[7] * c(18)), t14 = rounded(x[9] * c(18) + x[7] * c(14));
-    const std::int64_t t10 = rounded(x[5] * c(22) - x[11] * c(10)), t13 = rounded(x[5] * c(10) + x[11] * c(22));
+    const std::int64_t t10 = rounded(x[5] * c(22) - x[11] * c(10)),
+                       t13 = rounded(x[5] * c(10) + x[11] * c(22));
     const std::int64_t t11 = rounded(x[13] * c(6) - x[3] * c(26)), t12 = rounded(x[13] * c(26) + x[3] * c(6));
     const std::int64_t u8 = held(t8 + t9), u9 = held(t8 - t9), u10 = held(t11 - t10), u11 = held(t10 + t11);
-    const std::int64_t u12 = held(t12 + t13), u13 = held(t12 - t13), u14 = held(t15 - t14), u15 = held(t14 + t15);
+    const std::int64_t u12 = held(t12 + t13), u13 = held(t12 - t13), u14 = held(t15 - t14),
+                       u15 = held(t14 + t15);
     const std::int64_t q9 = rounded(u14 * c(24) - u9 * c(8)), q14 = rounded(u9 * c(24) + u14 * c(8));
     const std::int64_t q10 = rounded(-u10 * c(24) - u13 * c(8)), q13 = rounded(u13 * c(24) - u10 * c(8));
     const std::int64_t w8 = held(u8 + u11), w9 = held(q9 + q10), w10 = held(q9 - q10), w11 = held(u8 - u11);
-    const std::int64_t w12 = held(u15 - u12), w13 = held(q14 - q13), w14 = held(q13 + q14), w15 = held(u12 + u15);
+    const std::int64_t w12 = held(u15 - u12), w13 = held(q14 - q13), w14 = held(q13 + q14),
+                       w15 = held(u12 + u15);
     const std::int64_t z10 = rounded((w13 - w10) * c(16)), z13 = rounded((w10 + w13) * c(16));
     const std::int64_t z11 = rounded((w12 - w11) * c(16)), z12 = rounded((w11 + w12) * c(16));
     return mirrored(cosine8(everySecond(x)), {w15, w14, z13, z12, z11, z10, w9, w8});
@@ -145,7 +152,7 @@ Values cosine16(const Values& x) {
 
 Values cosine32(const Values& x) {
     Values p(32), q(32), t(32), m(32);
-    constexpr int pairs[8][4] = {{16, 31, 1, 31}, {17, 30, 17, 15}, {18, 29, 9, 23}, {19, 28, 25, 7},
+    constexpr int pairs[8][4] = {{16, 31, 1, 31}, {17, 30, 17, 15}, {18, 29, 9, 23},  {19, 28, 25, 7},
                                  {20, 27, 5, 27}, {21, 26, 21, 11}, {22, 25, 13, 19}, {23, 24, 29, 3}};
     for (const auto& [lo, hi, a, b] : pairs) {
         p[lo] = rounded(x[a] * c(b) - x[b] * c(a));
@@ -225,15 +232,16 @@ Values sine8(const Values& x) {
     const std::int64_t g0 = b[0] + b[2], g1 = b[1] + b[3], g2 = b[0] - b[2], g3 = b[1] - b[3];
     const std::int64_t e4 = b[4] * c(8) + b[5] * c(24), e5 = b[4] * c(24) - b[5] * c(8);
     const std::int64_t e6 = b[7] * c(8) - b[6] * c(24), e7 = b[6] * c(8) + b[7] * c(24);
-    const std::int64_t g4 = rounded(e4 + e6), g5 = rounded(e5 + e7), g6 = rounded(e4 - e6), g7 = rounded(e5 - e7);
+    const std::int64_t g4 = rounded(e4 + e6), g5 = rounded(e5 + e7), g6 = rounded(e4 - e6),
+                       g7 = rounded(e5 - e7);
     const std::int64_t h2 = rounded(c(16) * (g2 + g3)), h3 = rounded(c(16) * (g2 - g3));
     const std::int64_t h6 = rounded(c(16) * (g6 + g7)), h7 = rounded(c(16) * (g6 - g7));
     return {held(g0), held(-g4), h6, held(-h2), h3, held(-h7), g5, held(-g1)};
 }
 
 Values sine16(const Values& x) {
-    const Values a = {x[15], x[0], x[13], x[2], x[11], x[4], x[9], x[6],
-                      x[7], x[8], x[5], x[10], x[3], x[12], x[1], x[14]};
+    const Values a = {x[15], x[0], x[13], x[2],  x[11], x[4],  x[9], x[6],
+                      x[7],  x[8], x[5],  x[10], x[3],  x[12], x[1], x[14]};
     Values m(16), b(16), g(16), h(16);
     for (int j = 0; j < 8; ++j) {
         const int p = 1 + 4 * j;
@@ -252,8 +260,10 @@ Values sine16(const Values& x) {
     const std::int64_t f10 = b[10] * c(20) + b[11] * c(12), f11 = b[10] * c(12) - b[11] * c(20);
     const std::int64_t f12 = b[13] * c(4) - b[12] * c(28), f13 = b[12] * c(4) + b[13] * c(28);
     const std::int64_t f14 = b[15] * c(20) - b[14] * c(12), f15 = b[14] * c(20) + b[15] * c(12);
-    g[8] = rounded(f8 + f12), g[9] = rounded(f9 + f13), g[10] = rounded(f10 + f14), g[11] = rounded(f11 + f15);
-    g[12] = rounded(f8 - f12), g[13] = rounded(f9 - f13), g[14] = rounded(f10 - f14), g[15] = rounded(f11 - f15);
+    g[8] = rounded(f8 + f12), g[9] = rounded(f9 + f13), g[10] = rounded(f10 + f14),
+    g[11] = rounded(f11 + f15);
+    g[12] = rounded(f8 - f12), g[13] = rounded(f9 - f13), g[14] = rounded(f10 - f14),
+    g[15] = rounded(f11 - f15);
     for (int k : {0, 8}) {
         h[k] = held(g[k] + g[k + 2]);
         h[k + 1] = held(g[k + 1] + g[k + 3]);
@@ -272,16 +282,20 @@ Values sine16(const Values& x) {
     const std::int64_t k6 = rounded(c(16) * (h[6] + h[7])), k7 = rounded(c(16) * (h[7] - h[6]));
     const std::int64_t k10 = rounded(c(16) * (h[10] + h[11])), k11 = rounded(c(16) * (h[11] - h[10]));
     const std::int64_t k14 = rounded(-c(16) * (h[14] + h[15])), k15 = rounded(c(16) * (h[14] - h[15]));
-    return {h[0], held(-h[8]), h[12], held(-h[4]), k6, k14, k10, k2,
-            k3, k11, k15, k7, h[5], held(-h[13]), h[9], held(-h[1])};
+    return {h[0], held(-h[8]), h[12], held(-h[4]), k6,   k14,          k10,  k2,
+            k3,   k11,         k15,   k7,          h[5], held(-h[13]), h[9], held(-h[1])};
 }
 
 Values inverseLine(const Values& x, bool sine) {
     switch (x.size()) {
-        case 4: return sine ? sine4(x) : cosine4(x);
-        case 8: return sine ? sine8(x) : cosine8(x);
-        case 16: return sine ? sine16(x) : cosine16(x);
-        default: return cosine32(x);
+        case 4:
+            return sine ? sine4(x) : cosine4(x);
+        case 8:
+            return sine ? sine8(x) : cosine8(x);
+        case 16:
+            return sine ? sine16(x) : cosine16(x);
+        default:
+            return cosine32(x);
     }
 }
 
@@ -334,14 +348,29 @@ void predictIntra(int mode, int side, const Edges& edges, int* samples) {
         for (int x = 0; x < side; ++x) {
             int& sample = samples[y * side + x];
             switch (mode) {
-                case meanMode: sample = (above + left + side) / (2 * side); break;
-                case gradientMode: sample = clipped(edges.above[x] + edges.left[y] - edges.corner); break;
-                case verticalMode: sample = edges.above[x]; break;
-                case horizontalMode: sample = edges.left[y]; break;
-                case greyMode: sample = 128; break;
-                case meanAboveMode: sample = (above + side / 2) / side; break;
-                case meanLeftMode: sample = (left + side / 2) / side; break;
-                default: sample = directional(mode, side, edges, x, y);
+                case meanMode:
+                    sample = (above + left + side) / (2 * side);
+                    break;
+                case gradientMode:
+                    sample = clipped(edges.above[x] + edges.left[y] - edges.corner);
+                    break;
+                case verticalMode:
+                    sample = edges.above[x];
+                    break;
+                case horizontalMode:
+                    sample = edges.left[y];
+                    break;
+                case greyMode:
+                    sample = 128;
+                    break;
+                case meanAboveMode:
+                    sample = (above + side / 2) / side;
+                    break;
+                case meanLeftMode:
+                    sample = (left + side / 2) / side;
+                    break;
+                default:
+                    sample = directional(mode, side, edges, x, y);
             }
         }
     }

@@ -12,8 +12,16 @@ struct Edges {
 };
 
 // Modes as in streams, and three that take the place of mode 0 where edges are missing.
-enum IntraMode { meanMode = 0, gradientMode = 1, planeMode = 2, verticalMode = 13, horizontalMode = 27,
-                 greyMode = 37, meanAboveMode = 38, meanLeftMode = 39 };
+enum IntraMode {
+    meanMode = 0,
+    gradientMode = 1,
+    planeMode = 2,
+    verticalMode = 13,
+    horizontalMode = 27,
+    greyMode = 37,
+    meanAboveMode = 38,
+    meanLeftMode = 39
+};
 
 void predictIntra(int mode, int side, const Edges& edges, int* samples);
 

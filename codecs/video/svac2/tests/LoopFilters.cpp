@@ -38,7 +38,8 @@ int levelOf(const Block& block, const PictureParameters& parameters) {
 // Across an edge: p3 … p0, q0 … q3 are `step` apart.
 void filterEdge(std::uint8_t* q0, int step, bool eight, const Thresholds& limit) {
     const auto at = [&](int i) -> std::uint8_t& { return q0[i * step]; };
-    const int p3 = at(-4), p2 = at(-3), p1 = at(-2), p0 = at(-1), q = at(0), q1 = at(1), q2 = at(2), q3 = at(3);
+    const int p3 = at(-4), p2 = at(-3), p1 = at(-2), p0 = at(-1), q = at(0), q1 = at(1), q2 = at(2),
+              q3 = at(3);
     const auto within = [](int a, int b, int most) { return std::abs(a - b) <= most; };
     const int inner = limit.inner;
     if (!within(p3, p2, inner) || !within(p2, p1, inner) || !within(p1, p0, inner) || !within(q1, q, inner) ||
@@ -80,10 +81,14 @@ struct EdgeRow {
 
 Edge edgeAt(int transform, int place) {
     switch (transform) {
-        case 0: return place % 4 == 0 ? eight : four;
-        case 1: return eight;
-        case 2: return place % 2 == 0 ? eight : none;
-        default: return place % 4 == 0 ? eight : none;
+        case 0:
+            return place % 4 == 0 ? eight : four;
+        case 1:
+            return eight;
+        case 2:
+            return place % 2 == 0 ? eight : none;
+        default:
+            return place % 4 == 0 ? eight : none;
     }
 }
 
@@ -110,7 +115,8 @@ void deblockPlane(Picture& picture, int number, const BlockGrid& blocks, const P
     std::vector<EdgeRow> edges;
     for (int r = 0; r < unit && row + r < blocks.rows; r += 1 << down) {
         EdgeRow& current = edges.emplace_back();
-        for (int c = 0; c < unit + (1 << across) && first + c < blocks.columns + (1 << across); c += 1 << across) {
+        for (int c = 0; c < unit + (1 << across) && first + c < blocks.columns + (1 << across);
+             c += 1 << across) {
             const Block* block = blocks.at(row + r, first + c - across);
             if (block == nullptr) continue;
             const int within = (c == 0 ? unit : c) - (1 << across);
@@ -119,8 +125,11 @@ void deblockPlane(Picture& picture, int number, const BlockGrid& blocks, const P
             const bool topEdge = blockHeights[block->size] == 1 || (r & (block->height() - 1)) == 0;
             int transform = block->transform;
             if (number > 0) {
-                const int size = sizeOf(blockWidths[block->size] >> across, blockHeights[block->size] >> down);
-                transform = block->size < block8 || size == noBlock ? 0 : std::min(transform, largestTransforms[size]);
+                const int size =
+                    sizeOf(blockWidths[block->size] >> across, blockHeights[block->size] >> down);
+                transform = block->size < block8 || size == noBlock
+                                ? 0
+                                : std::min(transform, largestTransforms[size]);
             }
             const int level = levelOf(*block, parameters);
             const int place = c >> across;
@@ -141,7 +150,8 @@ void deblockPlane(Picture& picture, int number, const BlockGrid& blocks, const P
     for (const bool rowEdges : {false, true}) {
         for (int r = 0; r < count; ++r) {
             const auto& kinds = rowEdges ? edges[r].rows : edges[r].columns;
-            for (int place = 0; place < 18; ++place) filter(r, place, rowEdges, kinds[place], edges[r].levels[place]);
+            for (int place = 0; place < 18; ++place)
+                filter(r, place, rowEdges, kinds[place], edges[r].levels[place]);
         }
     }
 }
@@ -162,10 +172,12 @@ Area areaOf(const Picture& picture, int plane, int left, int top, int right, int
     const int down = plane > 0 && !picture.tallChroma;
     const int width = std::min(right, picture.width()) - left;
     const int height = std::min(bottom, picture.height()) - top;
-    return {left >> across, top >> down, (left >> across) + (width >> across), (top >> down) + (height >> down)};
+    return {left >> across, top >> down, (left >> across) + (width >> across),
+            (top >> down) + (height >> down)};
 }
 
-void offsetUnit(Plane& plane, const Plane& before, const OffsetParameters& offsets, Area region, const Area& tile) {
+void offsetUnit(Plane& plane, const Plane& before, const OffsetParameters& offsets, Area region,
+                const Area& tile) {
     constexpr int steps[4][2] = {{-1, 0}, {0, -1}, {-1, -1}, {1, -1}};
     const auto sign = [](int value) { return (value > 0) - (value < 0); };
     for (int y = region.top; y < region.bottom; ++y) {
@@ -175,15 +187,16 @@ void offsetUnit(Plane& plane, const Plane& before, const OffsetParameters& offse
             if (offsets.type < 4) {
                 const auto [dx, dy] = steps[offsets.type];
                 if (!tile.holds(x + dx, y + dy) || !tile.holds(x - dx, y - dy)) continue;
-                kind = 2 + sign(sample - before.at(x + dx, y + dy)) + sign(sample - before.at(x - dx, y - dy));
+                kind =
+                    2 + sign(sample - before.at(x + dx, y + dy)) + sign(sample - before.at(x - dx, y - dy));
             }
             plane.at(x, y) = static_cast<std::uint8_t>(std::clamp(sample + offsets.offsets[kind], 0, 255));
         }
     }
 }
 
-void filterUnit(Plane& plane, const Plane& before, const Taps& taps, const Area& unit, bool first, bool last, bool upper,
-                bool lower) {
+void filterUnit(Plane& plane, const Plane& before, const Taps& taps, const Area& unit, bool first, bool last,
+                bool upper, bool lower) {
     const int top = upper ? unit.top : unit.top - 4;
     const int bottom = lower ? unit.bottom : unit.bottom - 4;
     const int left = first ? unit.left : unit.left - 4;
@@ -215,8 +228,8 @@ int regionOf(int column, int row, int columns, int rows) {
 
 }  // namespace
 
-void deblock(Picture& picture, const BlockGrid& blocks, const PictureParameters& parameters, const Tile& tile, int unit,
-             int row, int column) {
+void deblock(Picture& picture, const BlockGrid& blocks, const PictureParameters& parameters, const Tile& tile,
+             int unit, int row, int column) {
     if (parameters.deblocking == 0) return;
     for (int plane = 0; plane < 3; ++plane) {
         deblockPlane(picture, plane, blocks, parameters, tile, unit, row, column);
@@ -239,7 +252,8 @@ void applyOffsets(Picture& picture, const PictureParameters& parameters, const F
                     const OffsetParameters& offsets = plan.offsets[number][index];
                     if (!offsets.on) continue;
                     // Four samples up and to the left, but whole at the edges of the tile.
-                    Area region = areaOf(picture, number, 8 * column, 8 * row, 8 * column + side, 8 * row + side);
+                    Area region =
+                        areaOf(picture, number, 8 * column, 8 * row, 8 * column + side, 8 * row + side);
                     if (column != tile.left) region.left -= 4;
                     if (row != tile.top) region.top -= 4;
                     if (column + plan.unit < tile.right) region.right -= 4;
@@ -262,11 +276,14 @@ void applyLoopFilter(Picture& picture, const PictureParameters& parameters, cons
         for (int row = 0; row < rows; ++row) {
             for (int column = 0; column < columns; ++column) {
                 if (!plan.loopFilter[number][row * columns + column]) continue;
-                const Taps& taps = number > 0
-                                       ? parameters.chromaTaps[number - 1]
-                                       : parameters.lumaTaps[parameters.setOfRegion[regionOf(column, row, columns, rows)]];
-                const Area unit = areaOf(picture, number, side * column, side * row, side * (column + 1), side * (row + 1));
-                filterUnit(plane, before, taps, unit, column == 0, column == columns - 1, row == 0, row == rows - 1);
+                const Taps& taps =
+                    number > 0
+                        ? parameters.chromaTaps[number - 1]
+                        : parameters.lumaTaps[parameters.setOfRegion[regionOf(column, row, columns, rows)]];
+                const Area unit =
+                    areaOf(picture, number, side * column, side * row, side * (column + 1), side * (row + 1));
+                filterUnit(plane, before, taps, unit, column == 0, column == columns - 1, row == 0,
+                           row == rows - 1);
             }
         }
     }

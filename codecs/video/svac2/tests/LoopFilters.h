@@ -18,7 +18,9 @@ struct BlockGrid {
 
     BlockGrid(int width, int height)
         : columns((width + 7) / 8), rows((height + 7) / 8), cells(static_cast<std::size_t>(columns) * rows) {}
-    bool inside(int row, int column) const { return row >= 0 && row < rows && column >= 0 && column < columns; }
+    bool inside(int row, int column) const {
+        return row >= 0 && row < rows && column >= 0 && column < columns;
+    }
     const Block* at(int row, int column) const {
         return inside(row, column) ? cells[static_cast<std::size_t>(row) * columns + column].get() : nullptr;
     }
@@ -41,8 +43,8 @@ struct FilterPlan {
 
 // Deblocks what the LCU at this place completes. To be called for each in the order of coding, since later
 // blocks are predicted from what is filtered here.
-void deblock(Picture& picture, const BlockGrid& blocks, const PictureParameters& parameters, const Tile& tile, int unit,
-             int row, int column);
+void deblock(Picture& picture, const BlockGrid& blocks, const PictureParameters& parameters, const Tile& tile,
+             int unit, int row, int column);
 void applyOffsets(Picture& picture, const PictureParameters& parameters, const FilterPlan& plan);
 void applyLoopFilter(Picture& picture, const PictureParameters& parameters, const FilterPlan& plan);
 

@@ -20,7 +20,8 @@ struct Sequence {
     bool loopFilter = false;  // ALF
     bool segments = false;    // otherwise blocks may change the quantiser
     bool layers = false;
-    int ratio = -1;  // of the smaller layers to the larger ones: 3/4, 1/2, 1/4, 1/6, 1/8; −1: all have one size
+    int ratio =
+        -1;  // of the smaller layers to the larger ones: 3/4, 1/2, 1/4, 1/6, 1/8; −1: all have one size
     bool reordered = false;  // pictures come in another order than they are shown in
 };
 

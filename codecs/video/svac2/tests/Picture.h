@@ -22,9 +22,7 @@ struct Plane {
     std::uint8_t& at(int x, int y) { return samples[static_cast<std::size_t>(y) * (width + room) + x]; }
     int at(int x, int y) const { return samples[static_cast<std::size_t>(y) * (width + room) + x]; }
     // Outside the picture its outermost samples go on.
-    int nearest(int x, int y) const {
-        return at(std::clamp(x, 0, width - 1), std::clamp(y, 0, height - 1));
-    }
+    int nearest(int x, int y) const { return at(std::clamp(x, 0, width - 1), std::clamp(y, 0, height - 1)); }
 };
 
 struct Picture {

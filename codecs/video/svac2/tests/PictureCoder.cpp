@@ -5,8 +5,9 @@
 namespace svac2test {
 
 PictureCoder::PictureCoder(const Sequence& sequence, const PictureParameters& parameters,
-                           const Probabilities& probabilities, std::vector<Tile> tiles, const BlockGrid* previous,
-                           std::vector<int> segments, std::mt19937& random, const Picture* source)
+                           const Probabilities& probabilities, std::vector<Tile> tiles,
+                           const BlockGrid* previous, std::vector<int> segments, std::mt19937& random,
+                           const Picture* source)
     : sequence_(sequence),
       parameters_(parameters),
       probabilities_(probabilities),
@@ -181,7 +182,8 @@ int PictureCoder::codePartition(int size, int row, int column) {
         above |= above_.partition[column + i] >> level & 1;
         left |= left_.partition[row % unit_ + i] >> level & 1;
     }
-    const auto& nodes = (parameters_.inter ? probabilities_.partition : intraPartition)[4 * level + 2 * left + above];
+    const auto& nodes =
+        (parameters_.inter ? probabilities_.partition : intraPartition)[4 * level + 2 * left + above];
     const bool lower = row + width / 2 < blocks_->rows;
     const bool right = column + width / 2 < blocks_->columns;
     // Colour blocks of 4:2:2 would be four times as high as wide.

@@ -17,15 +17,15 @@ struct CodedPicture {
     std::vector<int> segments;  // by unit of 8x8 samples
 };
 
-// Codes the blocks of one picture and puts together what decoders see. How it is cut into blocks, and how these
-// are predicted, is drawn at random; with a source the residuals follow it, and predictions that are close to
-// it are preferred.
+// Codes the blocks of one picture and puts together what decoders see. How it is cut into blocks, and how
+// these are predicted, is drawn at random; with a source the residuals follow it, and predictions that are
+// close to it are preferred.
 class PictureCoder {
 public:
     // Without `previous` no vectors come from the last picture.
-    PictureCoder(const Sequence& sequence, const PictureParameters& parameters, const Probabilities& probabilities,
-                 std::vector<Tile> tiles, const BlockGrid* previous, std::vector<int> segments, std::mt19937& random,
-                 const Picture* source);
+    PictureCoder(const Sequence& sequence, const PictureParameters& parameters,
+                 const Probabilities& probabilities, std::vector<Tile> tiles, const BlockGrid* previous,
+                 std::vector<int> segments, std::mt19937& random, const Picture* source);
 
     // What is above counts for nothing in the contexts of later tiles: a header has come between.
     void forgetAbove();
@@ -111,7 +111,8 @@ private:
     // Residuals.cpp
     int codeResidual(const Block& block, int plane, int part, int x0, int y0, int size, int context);
     std::vector<int> drawLevels(int size, int kind, const std::array<int, 2>& steps, int& end);
-    void codeTokens(const std::vector<int>& levels, int size, bool chroma, bool inter, int context, int kind, int end);
+    void codeTokens(const std::vector<int>& levels, int size, bool chroma, bool inter, int context, int kind,
+                    int end);
 
     const Sequence& sequence_;
     const PictureParameters& parameters_;

@@ -22,7 +22,8 @@ struct Track {
     int step;
 };
 
-// `edge` and `far`: from the block to the first and the last sample of the picture, in eighths of a luma sample.
+// `edge` and `far`: from the block to the first and the last sample of the picture, in eighths of a luma
+// sample.
 Track trackOf(int vector, bool halved, int edge, int far, int side, int offset, int referenceSize, int size) {
     const int unit = halved ? 1 : 2;
     const int beyond = 16 * (side + 4);
@@ -36,7 +37,9 @@ Track trackOf(int vector, bool halved, int edge, int far, int side, int offset, 
 }
 
 int filtered(const Plane& plane, int filter, int x, int y) {
-    const auto taps = [&](int phase, int tap) { return interpolationTaps[(filter * 16 + (phase & 15)) * 8 + tap]; };
+    const auto taps = [&](int phase, int tap) {
+        return interpolationTaps[(filter * 16 + (phase & 15)) * 8 + tap];
+    };
     int sum = 0;
     for (int j = 0; j < 8; ++j) {
         if (taps(y, j) == 0) continue;
@@ -93,7 +96,8 @@ void PictureCoder::codeQuantiser(Block& block) {
     }
     const auto cut = [](int q) { return std::clamp(q, 0, 255); };
     steps_[0] = {quantiserDc[cut(value + parameters_.lumaDc)], quantiserAc[cut(value)]};
-    steps_[1] = {quantiserDc[cut(value + parameters_.chromaDc)], quantiserAc[cut(value + parameters_.chromaAc)]};
+    steps_[1] = {quantiserDc[cut(value + parameters_.chromaDc)],
+                 quantiserAc[cut(value + parameters_.chromaAc)]};
     if (!block.skipped) return;
     const int size = std::max<int>(block.size, block8);
     for (int plane = 0; plane < 3; ++plane) {
@@ -164,7 +168,8 @@ Edges PictureCoder::edgesOf(const Block& block, int plane, int row, int column, 
     const bool leftOfBlock = block.column > tile_.left;
     const bool above = row > 0 || aboveBlock;
     const bool left = column > 0 || leftOfBlock;
-    const bool lowerBlock = leftOfBlock && blocks_->at(block.row + block.height(), block.column - 1) != nullptr;
+    const bool lowerBlock =
+        leftOfBlock && blocks_->at(block.row + block.height(), block.column - 1) != nullptr;
     const bool rightBlock = aboveBlock && blocks_->at(block.row - 1, block.column + block.width()) != nullptr;
 
     // What is there already depends on the order: blocks wider than 64 samples go quarter by quarter.
@@ -172,7 +177,8 @@ Edges PictureCoder::edgesOf(const Block& block, int plane, int row, int column, 
     bool belowLeft = leftOfBlock && column == 0 && (row < last || lowerBlock);
     bool aboveRight = column < columns - 1 || (row == 0 && rightBlock);
     if (width == 32) {
-        if (column == columns / 2) belowLeft = row < half - 1 || (height == 32 && row > half - 1 && row < last);
+        if (column == columns / 2)
+            belowLeft = row < half - 1 || (height == 32 && row > half - 1 && row < last);
         if (column == columns / 2 - 1 && row > 0) aboveRight = height == 32 && row == half;
     }
 
@@ -187,10 +193,12 @@ Edges PictureCoder::edgesOf(const Block& block, int plane, int row, int column, 
     if (mode == meanMode && !(above && left)) mode = above ? meanAboveMode : left ? meanLeftMode : greyMode;
     if (left) {
         const bool inside = block.row + block.height() <= blocks_->rows || y0 + side <= bottom;
-        for (int i = 0; i < side; ++i) edges.left[i] = samples.at(x0 - 1, inside ? y0 + i : std::min(y0 + i, bottom - 1));
+        for (int i = 0; i < side; ++i)
+            edges.left[i] = samples.at(x0 - 1, inside ? y0 + i : std::min(y0 + i, bottom - 1));
         for (int i = side; i < 2 * side; ++i) {
-            edges.left[i] = belowLeft && y0 + side <= bottom ? samples.at(x0 - 1, std::min(y0 + i, bottom - 1))
-                                                             : edges.left[side - 1];
+            edges.left[i] = belowLeft && y0 + side <= bottom
+                                ? samples.at(x0 - 1, std::min(y0 + i, bottom - 1))
+                                : edges.left[side - 1];
         }
     }
     if (above) {
@@ -198,7 +206,8 @@ Edges PictureCoder::edgesOf(const Block& block, int plane, int row, int column, 
         const auto& line = lastRows_[(block.row / unit_ + 1) % 2][plane];
         const auto at = [&](int x) { return fromLine ? line[x] : samples.at(x, y0 - 1); };
         for (int i = 0; i < 2 * side; ++i) {
-            edges.above[i] = i < side || aboveRight ? at(std::min(x0 + i, samples.width - 1)) : edges.above[side - 1];
+            edges.above[i] =
+                i < side || aboveRight ? at(std::min(x0 + i, samples.width - 1)) : edges.above[side - 1];
         }
         if (left) edges.corner = at(x0 - 1);
     }
@@ -217,7 +226,8 @@ void PictureCoder::reconstruct(Block& block) {
             const int y0 = 8 * block.row >> down(plane);
             for (std::size_t i = 0; i < samples.size(); ++i) {
                 const int place = static_cast<int>(i);
-                picture_->planes[plane].at(x0 + place % width, y0 + place / width) = static_cast<std::uint8_t>(samples[i]);
+                picture_->planes[plane].at(x0 + place % width, y0 + place / width) =
+                    static_cast<std::uint8_t>(samples[i]);
             }
         }
     }
@@ -231,7 +241,8 @@ void PictureCoder::reconstructPlane(Block& block, int plane, int& coded) {
     const int width = blockWidths[whole] >> across(plane);
     const int height = blockHeights[whole] >> down(plane);
     int size = block.transform;
-    if (plane > 0) size = block.size < block8 ? 0 : std::min(size, largestTransforms[planeSize(whole, plane)]);
+    if (plane > 0)
+        size = block.size < block8 ? 0 : std::min(size, largestTransforms[planeSize(whole, plane)]);
     // In units of 4x4 samples.
     const int seenWidth = std::min(width, 2 * (blocks_->columns - block.column) >> across(plane));
     const int seenHeight = std::min(height, 2 * (blocks_->rows - block.row) >> down(plane));
@@ -250,7 +261,8 @@ void PictureCoder::reconstructPlane(Block& block, int plane, int& coded) {
             std::vector<int> predicted(side * side);
             predictIntra(mode, side, edges, predicted.data());
             for (int i = 0; i < side * side; ++i) {
-                samples.at(4 * (x0 + x) + i % side, 4 * (y0 + y) + i / side) = static_cast<std::uint8_t>(predicted[i]);
+                samples.at(4 * (x0 + x) + i % side, 4 * (y0 + y) + i / side) =
+                    static_cast<std::uint8_t>(predicted[i]);
             }
         }
         if (block.skipped) return;

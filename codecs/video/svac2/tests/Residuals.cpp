@@ -1,4 +1,3 @@
-#include <cmath>
 #include <cstdlib>
 
 #include "codecs/video/svac2/tests/PictureCoder.h"
@@ -10,10 +9,14 @@ enum Scan { plain, horizontalFirst, verticalFirst };
 
 std::span<const std::uint16_t> scanOf(int size, int kind) {
     switch (size) {
-        case 0: return kind == plain ? scan4 : kind == horizontalFirst ? scan4Horizontal : scan4Vertical;
-        case 1: return kind == plain ? scan8 : kind == horizontalFirst ? scan8Horizontal : scan8Vertical;
-        case 2: return kind == plain ? scan16 : kind == horizontalFirst ? scan16Horizontal : scan16Vertical;
-        default: return scan32;
+        case 0:
+            return kind == plain ? scan4 : kind == horizontalFirst ? scan4Horizontal : scan4Vertical;
+        case 1:
+            return kind == plain ? scan8 : kind == horizontalFirst ? scan8Horizontal : scan8Vertical;
+        case 2:
+            return kind == plain ? scan16 : kind == horizontalFirst ? scan16Horizontal : scan16Vertical;
+        default:
+            return scan32;
     }
 }
 
@@ -27,7 +30,8 @@ int transformOf(int mode) {
 
 }  // namespace
 
-int PictureCoder::codeResidual(const Block& block, int plane, int part, int x0, int y0, int size, int context) {
+int PictureCoder::codeResidual(const Block& block, int plane, int part, int x0, int y0, int size,
+                               int context) {
     const int side = 4 << size;
     const bool lossless = parameters_.lossless();
     const int type =
@@ -103,8 +107,8 @@ std::vector<int> PictureCoder::drawLevels(int size, int kind, const std::array<i
     return levels;
 }
 
-void PictureCoder::codeTokens(const std::vector<int>& levels, int size, bool chroma, bool inter, int context, int kind,
-                              int end) {
+void PictureCoder::codeTokens(const std::vector<int>& levels, int size, bool chroma, bool inter, int context,
+                              int kind, int end) {
     struct Category {
         int from;
         std::vector<int> bits;
@@ -161,7 +165,8 @@ void PictureCoder::codeTokens(const std::vector<int>& levels, int size, bool chr
                 }
                 const Category& of = categories[category];
                 int shift = static_cast<int>(of.bits.size());
-                for (const int probability : of.bits) coder_.bit((level - of.from) >> --shift & 1, probability);
+                for (const int probability : of.bits)
+                    coder_.bit((level - of.from) >> --shift & 1, probability);
             }
         }
         coder_.bit(levels[place] < 0);

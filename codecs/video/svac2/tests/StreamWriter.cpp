@@ -1,11 +1,14 @@
 #include "codecs/video/svac2/tests/StreamWriter.h"
 
 #include <algorithm>
+#include <span>
+
+#include "codecs/video/svac/tests/BitWriter.h"
 
 namespace svac2test {
 namespace {
 
-enum Unit { slice = 1, keySlice = 2, sequence = 7, picture = 8 };
+enum Unit { slice = 1, keySlice = 2, sequence = 7, picture = 8, security = 9 };
 
 constexpr int furthest = 63;  // reference, in pictures
 
@@ -27,10 +30,17 @@ void StreamWriter::unit(int type, bool reference, const std::vector<std::uint8_t
 std::vector<std::uint8_t> StreamWriter::write(bool key, int number, const Picture* source) {
     out_.clear();
     if (key) {
-        sequence_ = {.width = format_.width, .height = format_.height, .tallChroma = format_.tallChroma,
-                     .references = format_.references, .largeUnits = format_.largeUnits, .tiles = format_.tiles,
-                     .offsets = format_.offsets, .loopFilter = format_.loopFilter, .segments = format_.segments,
-                     .layers = format_.layers || format_.ratio >= 0, .ratio = format_.ratio,
+        sequence_ = {.width = format_.width,
+                     .height = format_.height,
+                     .tallChroma = format_.tallChroma,
+                     .references = format_.references,
+                     .largeUnits = format_.largeUnits,
+                     .tiles = format_.tiles,
+                     .offsets = format_.offsets,
+                     .loopFilter = format_.loopFilter,
+                     .segments = format_.segments,
+                     .layers = format_.layers || format_.ratio >= 0,
+                     .ratio = format_.ratio,
                      .reordered = format_.reordered};
         sequenceHeader();
         firstOrder_ = draw(256);
@@ -59,7 +69,8 @@ std::vector<std::uint8_t> StreamWriter::write(bool key, int number, const Pictur
 }
 
 void StreamWriter::write(bool inter, bool key, const Picture* source) {
-    const auto used = std::count_if(references_.begin(), references_.end(), [](const auto& r) { return r.has_value(); });
+    const auto used =
+        std::count_if(references_.begin(), references_.end(), [](const auto& r) { return r.has_value(); });
     if (inter && distancesOf(0).empty()) {
         inter = false;
         key = true;
@@ -73,6 +84,7 @@ void StreamWriter::write(bool inter, bool key, const Picture* source) {
         parameters_.order &= 255;
     }
     if (key) references_.fill({});
+    if (chance(10)) otherUnit();
     const std::size_t before = out_.size();
     const std::vector<Tile> tiles = pictureHeader(source != nullptr);
     const std::vector<std::uint8_t> header(out_.begin() + static_cast<std::ptrdiff_t>(before), out_.end());
@@ -100,6 +112,17 @@ void StreamWriter::write(bool inter, bool key, const Picture* source) {
     if (parameters_.segmentation.enabled) segments_ = coded.segments;
     updateReferences(coded.picture);
     pictures_.push_back(coded.picture);
+}
+
+// What says nothing about pictures.
+void StreamWriter::otherUnit() {
+    constexpr int types[] = {0, 6, security, 11, 14};
+    const int type = types[draw(5)];
+    std::vector<std::uint8_t> payload{0x20};  // neither encrypted nor signed
+    for (int i = draw(40); i > 0 && type != security; --i)
+        payload.push_back(static_cast<std::uint8_t>(draw(4)));
+    payload.push_back(0x80);
+    unit(type, false, payload);
 }
 
 void StreamWriter::sequenceHeader() {
@@ -179,7 +202,9 @@ void StreamWriter::writeReferences(BitWriter& bits) {
     std::vector<int> told;
     for (int i = 0; i < 64; ++i) {
         const auto& distances = configurations_[i].distances;
-        if (!distances.empty() && std::all_of(distances.begin(), distances.end(), [&](int distance) { return sound(distance); })) told.push_back(i);
+        if (!distances.empty() &&
+            std::all_of(distances.begin(), distances.end(), [&](int distance) { return sound(distance); }))
+            told.push_back(i);
     }
     const bool again = !told.empty() && chance(30);
     const int index = again ? told[draw(static_cast<int>(told.size()))] : draw(64);
@@ -192,7 +217,8 @@ void StreamWriter::writeReferences(BitWriter& bits) {
         }
     }
     parameters_.references.clear();
-    for (const int distance : distances) parameters_.references.push_back(*find(parameters_.order - distance));
+    for (const int distance : distances)
+        parameters_.references.push_back(*find(parameters_.order - distance));
 
     release_ = drawRelease();
     bits.bits(5, release_.flags);
@@ -229,7 +255,8 @@ StreamWriter::Release StreamWriter::drawRelease() {
                 break;
             }
             if (r + 1 == parameters_.references.size() && distance >= 0 && distance <= furthest &&
-                release.distances.size() + parameters_.references.size() < 8 && release.distances.size() < 7) {
+                release.distances.size() + parameters_.references.size() < 8 &&
+                release.distances.size() < 7) {
                 release.distances.push_back(distance);
                 --left;
             }
@@ -429,14 +456,16 @@ void StreamWriter::writeSegmentation(BitWriter& bits, bool follows) {
     for (int segment = 0; segment < 8; ++segment) {
         for (int feature = 0; feature < 4; ++feature) {
             bool has = chance(30);
-            if (feature == Segmentation::skip) has = has && segment > 0 && segmentation.changesMap && !follows;
+            if (feature == Segmentation::skip)
+                has = has && segment > 0 && segmentation.changesMap && !follows;
             if (feature == Segmentation::reference) has = has && parameters_.inter;
             bits.flag(has);
             segmentation.has[segment][feature] = has;
             int& value = segmentation.values[segment][feature];
             value = 0;
             if (!has) continue;
-            if (feature == Segmentation::quantiser) value = follows ? (segmentation.absolute ? format_.quantiser : 5) : draw(256);
+            if (feature == Segmentation::quantiser)
+                value = follows ? (segmentation.absolute ? format_.quantiser : 5) : draw(256);
             if (feature == Segmentation::deblocking) value = draw(follows ? 10 : 64);
             if (feature == Segmentation::reference) value = draw(std::min(references, 3) + 1);
             bits.bits(sizes[feature], value);
@@ -495,7 +524,8 @@ std::vector<Tile> StreamWriter::writeTiles(BitWriter& bits) {
     tops.push_back(rows);
     std::vector<Tile> tiles;
     for (std::size_t y = 0; y + 1 < tops.size(); ++y) {
-        for (std::size_t x = 0; x + 1 < lefts.size(); ++x) tiles.push_back({tops[y], tops[y + 1], lefts[x], lefts[x + 1]});
+        for (std::size_t x = 0; x + 1 < lefts.size(); ++x)
+            tiles.push_back({tops[y], tops[y + 1], lefts[x], lefts[x + 1]});
     }
     return tiles;
 }
@@ -504,7 +534,7 @@ std::vector<std::uint8_t> StreamWriter::writeProbabilities(bool follows) {
     ArithmeticCoder coder;
     Probabilities& p = probabilities_;
     const int changes = follows || chance(40) ? 0 : chance(50) ? 5 : 50;  // percent
-    const auto change = [&](auto& probabilities) {
+    const auto change = [&](std::span<Probability> probabilities) {
         for (Probability& probability : probabilities) {
             if (chance(changes)) {
                 coder.change(probability, draw(254));
@@ -534,7 +564,7 @@ std::vector<std::uint8_t> StreamWriter::writeProbabilities(bool follows) {
         for (int kind = 0; kind < 4; ++kind) {
             for (int band = 0; band < 6; ++band) {
                 for (int context = 0; context < (band == 0 ? 3 : 6); ++context) {
-                    change(*reinterpret_cast<std::array<Probability, 3>*>(p.model(size, kind / 2, kind % 2, band, context)));
+                    change({p.model(size, kind / 2, kind % 2, band, context), 3});
                 }
             }
         }
@@ -558,7 +588,7 @@ std::vector<std::uint8_t> StreamWriter::writeProbabilities(bool follows) {
         if (parameters_.referenceMode != 0) changeAll(p.compoundReference);
         changeAll(p.partition);
         changeAll(p.quantiser);
-        const auto replace = [&](auto& probabilities) {
+        const auto replace = [&](std::span<Probability> probabilities) {
             for (Probability& probability : probabilities) {
                 const bool changed = chance(changes);
                 coder.bit(changed, 252);

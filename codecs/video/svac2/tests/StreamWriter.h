@@ -2,16 +2,21 @@
 
 #include <optional>
 
-#include "codecs/video/svac2/tests/BitWriter.h"
 #include "codecs/video/svac2/tests/PictureCoder.h"
 
-// Writes SVAC2 streams for tests, and tells which pictures a decoder has to make of them, bit for bit. Written
-// apart from the decoder, from the format alone: plain, slow, and sharing nothing with it.
+// Writes SVAC2 streams for tests, and tells which pictures a decoder has to make of them, bit for bit.
+// Written apart from the decoder, from the format alone: plain, slow, and sharing nothing with it.
 //
 //   StreamWriter writer({.width = 176, .height = 144}, seed);
 //   const auto unit = writer.write(true, 0, &source);   // without a source: all drawn at random
 //   writer.pictures();                                  // in the order of coding, as decoders give them out
+namespace svactest {
+class BitWriter;
+}
+
 namespace svac2test {
+
+using svactest::BitWriter;
 
 struct StreamFormat {
     int width = 176;
@@ -35,8 +40,8 @@ class StreamWriter {
 public:
     StreamWriter(const StreamFormat& format, unsigned seed) : format_(format), random_(seed) {}
 
-    // All units of one picture, in both sizes. `number` counts in the order of showing; none may come before an earlier key
-    // picture or behind a later one.
+    // All units of one picture, in both sizes. `number` counts in the order of showing; none may come before
+    // an earlier key picture or behind a later one.
     std::vector<std::uint8_t> write(bool key, int number, const Picture* source = nullptr);
 
     const std::vector<std::shared_ptr<const Picture>>& pictures() const { return pictures_; }
@@ -56,6 +61,7 @@ private:
 
     void write(bool inter, bool key, const Picture* source);
     void unit(int type, bool reference, const std::vector<std::uint8_t>& payload);
+    void otherUnit();
     void sequenceHeader();
     void resize();
 

@@ -13,22 +13,36 @@ struct Place {
 };
 
 // Where blocks of each size look for vectors, from 8x8 samples on.
-constexpr Place places[13][8] = {
-    {{-1, 0}, {0, -1}, {-1, -1}, {-2, 0}, {0, -2}, {-2, -1}, {-1, -2}, {-2, -2}},
-    {{0, -1}, {-1, 0}, {1, -1}, {-1, -1}, {0, -2}, {-2, 0}, {-2, -1}, {-1, -2}},
-    {{-1, 0}, {0, -1}, {-1, 1}, {-1, -1}, {-2, 0}, {0, -2}, {-1, -2}, {-2, -1}},
-    {{-1, 0}, {0, -1}, {-1, 1}, {1, -1}, {-1, -1}, {-3, 0}, {0, -3}, {-3, -3}},
-    {{0, -1}, {-1, 0}, {2, -1}, {-1, -1}, {-1, 1}, {0, -3}, {-3, 0}, {-3, -3}},
-    {{-1, 0}, {0, -1}, {-1, 2}, {-1, -1}, {1, -1}, {-3, 0}, {0, -3}, {-3, -3}},
-    {{-1, 1}, {1, -1}, {-1, 2}, {2, -1}, {-1, -1}, {-3, 0}, {0, -3}, {-3, -3}},
-    {{0, -1}, {-1, 0}, {4, -1}, {-1, 2}, {-1, -1}, {0, -3}, {-3, 0}, {2, -1}},
-    {{-1, 0}, {0, -1}, {-1, 4}, {2, -1}, {-1, -1}, {-3, 0}, {0, -3}, {-1, 2}},
-    {{-1, 3}, {3, -1}, {-1, 4}, {4, -1}, {-1, -1}, {-1, 0}, {0, -1}, {-1, 6}},
-    {{-1, 3}, {3, -1}, {-1, 4}, {7, -1}, {-1, -1}, {-1, 0}, {0, -1}, {6, -1}},
-    {{-1, 3}, {3, -1}, {-1, 7}, {4, -1}, {-1, -1}, {-1, 0}, {0, -1}, {-1, 6}},
-    {{-1, 3}, {3, -1}, {-1, 7}, {7, -1}, {-1, -1}, {-1, 0}, {0, -1}, {-1, 6}}};
+constexpr Place places[13][8] = {{{-1, 0}, {0, -1}, {-1, -1}, {-2, 0}, {0, -2}, {-2, -1}, {-1, -2}, {-2, -2}},
+                                 {{0, -1}, {-1, 0}, {1, -1}, {-1, -1}, {0, -2}, {-2, 0}, {-2, -1}, {-1, -2}},
+                                 {{-1, 0}, {0, -1}, {-1, 1}, {-1, -1}, {-2, 0}, {0, -2}, {-1, -2}, {-2, -1}},
+                                 {{-1, 0}, {0, -1}, {-1, 1}, {1, -1}, {-1, -1}, {-3, 0}, {0, -3}, {-3, -3}},
+                                 {{0, -1}, {-1, 0}, {2, -1}, {-1, -1}, {-1, 1}, {0, -3}, {-3, 0}, {-3, -3}},
+                                 {{-1, 0}, {0, -1}, {-1, 2}, {-1, -1}, {1, -1}, {-3, 0}, {0, -3}, {-3, -3}},
+                                 {{-1, 1}, {1, -1}, {-1, 2}, {2, -1}, {-1, -1}, {-3, 0}, {0, -3}, {-3, -3}},
+                                 {{0, -1}, {-1, 0}, {4, -1}, {-1, 2}, {-1, -1}, {0, -3}, {-3, 0}, {2, -1}},
+                                 {{-1, 0}, {0, -1}, {-1, 4}, {2, -1}, {-1, -1}, {-3, 0}, {0, -3}, {-1, 2}},
+                                 {{-1, 3}, {3, -1}, {-1, 4}, {4, -1}, {-1, -1}, {-1, 0}, {0, -1}, {-1, 6}},
+                                 {{-1, 3}, {3, -1}, {-1, 4}, {7, -1}, {-1, -1}, {-1, 0}, {0, -1}, {6, -1}},
+                                 {{-1, 3}, {3, -1}, {-1, 7}, {4, -1}, {-1, -1}, {-1, 0}, {0, -1}, {-1, 6}},
+                                 {{-1, 3}, {3, -1}, {-1, 7}, {7, -1}, {-1, -1}, {-1, 0}, {0, -1}, {-1, 6}}};
 
-const Place& placeOf(const Block& block, int position) { return places[std::max(block.size - block8, 0)][position]; }
+const Place& placeOf(const Block& block, int position) {
+    return places[std::max(block.size - block8, 0)][position];
+}
+
+// Fills what few neighbours leave open.
+template <typename Candidates>
+void join(Candidates& near, const Candidates& far) {
+    if (near.count == 2 || far.count == 0) return;
+    if (near.count == 0) {
+        near.vectors = far.vectors;
+    } else if (far.vectors[0] != near.vectors[0]) {
+        near.vectors[1] = far.vectors[0];
+    } else if (far.vectors[1] != near.vectors[0]) {
+        near.vectors[1] = far.vectors[1];
+    }
+}
 
 }  // namespace
 
@@ -48,7 +62,8 @@ void PictureCoder::limit(Vector& vector, int beyondX, int beyondY) const {
             value = high;
         }
     };
-    cut(vector.x, -64 * block.column - beyondX, 64 * (blocks_->columns - block.column - block.width()) + beyondX);
+    cut(vector.x, -64 * block.column - beyondX,
+        64 * (blocks_->columns - block.column - block.width()) + beyondX);
     cut(vector.y, -64 * block.row - beyondY, 64 * (blocks_->rows - block.row - block.height()) + beyondY);
 }
 
@@ -79,7 +94,8 @@ PictureCoder::Candidates PictureCoder::search(int reference, int from, int to, b
             break;
         }
     }
-    const Block* before = rest && previous_ != nullptr ? previous_->at(current_->row, current_->column) : nullptr;
+    const Block* before =
+        rest && previous_ != nullptr ? previous_->at(current_->row, current_->column) : nullptr;
     if (before != nullptr) {
         for (int i = 0; i < 2; ++i) {
             if (before->references[i] != reference) continue;
@@ -111,17 +127,6 @@ PictureCoder::Candidates PictureCoder::search(int reference, int from, int to, b
     return found;
 }
 
-static void join(auto& near, const auto& far) {
-    if (near.count == 2 || far.count == 0) return;
-    if (near.count == 0) {
-        near.vectors = far.vectors;
-    } else if (far.vectors[0] != near.vectors[0]) {
-        near.vectors[1] = far.vectors[0];
-    } else if (far.vectors[1] != near.vectors[0]) {
-        near.vectors[1] = far.vectors[1];
-    }
-}
-
 bool PictureCoder::exact(const Vector& from) const {
     return parameters_.highPrecision && std::abs(from.x) < 64 && std::abs(from.y) < 64;
 }
@@ -145,7 +150,8 @@ PictureCoder::Forecast PictureCoder::forecast(int reference) const {
 }
 
 // What a mode makes of what is known before; a new vector starts from there.
-Vector PictureCoder::foretold(const Block& block, const Forecast& forecast, int part, int index, int mode) const {
+Vector PictureCoder::foretold(const Block& block, const Forecast& forecast, int part, int index,
+                              int mode) const {
     if (mode == zeroMode) return {};
     const auto& best = forecast.best.vectors;
     if (mode == newMode) return best[0];
@@ -213,7 +219,8 @@ void PictureCoder::codeComponent(int component, int difference, bool exact) {
                               {"1111101", {0, 1, 2, 4, 6, 7, 8}},
                               {"1111110", {0, 1, 2, 4, 6, 7, 9}},
                               {"1111111", {0, 1, 2, 4, 6, 7, 9}}};
-    for (int i = 0; codes[kind].bits[i] != 0; ++i) coder_.bit(codes[kind].bits[i] == '1', p.classes[codes[kind].nodes[i]]);
+    for (int i = 0; codes[kind].bits[i] != 0; ++i)
+        coder_.bit(codes[kind].bits[i] == '1', p.classes[codes[kind].nodes[i]]);
     if (kind > 0) size -= 8 << kind;
     const int whole = size >> 3;
     const int fraction = size >> 1 & 3;
