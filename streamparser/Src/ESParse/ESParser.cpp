@@ -173,11 +173,13 @@ Clue JudgeUnit(Bytes unit) {
 }  // namespace
 
 int DetectVideoCodec(Bytes payload, std::size_t* certain) {
+    std::size_t judged = 0;  // it can take more to pass a unit than to know the one behind it
     for (Bytes unit = payload; NextUnit(unit);) {
         const Clue clue = JudgeUnit(unit);
         if (clue.bytes > unit.size()) break;
+        judged = std::max(judged, payload.size() - unit.size() + clue.bytes);
         if (clue.codec == DetectedCodec::None) continue;
-        if (certain) *certain = payload.size() - unit.size() + clue.bytes;
+        if (certain) *certain = judged;
         return clue.codec;
     }
     return DetectedCodec::None;
