@@ -11,6 +11,7 @@
 #include "streamparser/Src/ESParse/MPEG2ESParser.h"
 #include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/ESParse/SvacESParser.h"
 #include "streamparser/Src/Tools/ParserLog.h"
 
 namespace Quzon::StreamParser {
@@ -45,8 +46,8 @@ namespace {
 
 struct Codec {
     int encodeType;
-    std::unique_ptr<CESParser> (*createParser)();  // null: its frames need none
-    std::optional<VideoFormat> (*findFormat)(Bytes data);
+    std::unique_ptr<CESParser> (*createParser)();          // null: its frames need none
+    std::optional<VideoFormat> (*findFormat)(Bytes data);  // null: containers know the size better
 };
 
 template <typename Parser>
@@ -59,6 +60,7 @@ constexpr Codec kCodecs[] = {
     {VideoCodec::H265, Create<CH265ESParser>, FindH265Format},
     {VideoCodec::MPEG4, Create<CMPEG4ESParser>, FindMpeg4Format},
     {VideoCodec::MPEG2, Create<CMPEG2ESParser>, FindMpeg2Format},
+    {VideoCodec::SVAC, Create<CSvacESParser>, nullptr},
     {VideoCodec::MJPEG, nullptr, ReadJpegFormat},
     {VideoCodec::FLV1, nullptr, ReadSorensonFormat},
 };
@@ -78,7 +80,7 @@ std::unique_ptr<CESParser> CreateESParser(int encodeType) {
 
 std::optional<VideoFormat> FindVideoFormat(int encodeType, Bytes data) {
     const Codec* codec = FindCodec(encodeType);
-    return codec ? codec->findFormat(data) : std::nullopt;
+    return codec && codec->findFormat ? codec->findFormat(data) : std::nullopt;
 }
 
 std::optional<VideoFormat> ReadJpegFormat(Bytes picture) {
@@ -164,9 +166,10 @@ Clue JudgeUnit(Bytes unit) {
     if (code & 0x80) return {DetectedCodec::None, 1};  // no unit of the others
     const int h264 = code & 0x1F;
     if (h264 == 1 || h264 == 7) return {DetectedCodec::H264, 1};
-    // An odd byte here is no unit of the base layer, but one of H.264.
+    // An odd byte here is no unit of the base layer, but one of H.264. The next one tells slices of SVAC.
     const int h265 = code >> 1 & 0x3F;
-    if (code % 2 == 0 && h265 >= 32 && h265 <= 34) return {DetectedCodec::H265, 1};
+    if (code % 2 == 0 && h265 >= 32 && h265 <= 34)
+        return {unit.size() > 1 && (unit[1] & 0xF8) == 0 ? DetectedCodec::H265 : DetectedCodec::None, 2};
     return {DetectedCodec::None, 1};
 }
 

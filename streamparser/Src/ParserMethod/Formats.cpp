@@ -27,6 +27,7 @@
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
+#include "streamparser/Src/StreamAnalzyer/Raw/RawSvacStream.h"
 #include "streamparser/Src/StreamAnalzyer/Vendor/DongYangStream.h"
 #include "streamparser/Src/StreamAnalzyer/Vendor/HBStreamV30.h"
 #include "streamparser/Src/StreamAnalzyer/Vendor/HeaderFormats.h"
@@ -75,6 +76,7 @@ constexpr Format kFormats[] = {
     {StreamType::ASF, DetectAsf, nullptr, File<CASFFile>},
     {StreamType::MP3, DetectMp3, nullptr, File<CMP3File>},
     {StreamType::AAC, DetectAac, nullptr, File<CAACFile>, true},
+    {StreamType::SVAC, DetectSvac, Stream<CRawSvacStream>, FileOf<CRawSvacStream>, true},
     {StreamType::H265, DetectH265, Stream<CRawH265Stream>, FileOf<CRawH265Stream>, true},
     {StreamType::H264, DetectH264, Stream<CRawH264Stream>, FileOf<CRawH264Stream>, true},
     {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, FileOf<CRawMPEG4Stream>, true},

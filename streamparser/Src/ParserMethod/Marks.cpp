@@ -6,6 +6,7 @@
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/ESParse/SvacESParser.h"
 
 namespace Quzon::StreamParser {
 
@@ -80,5 +81,16 @@ std::size_t DetectH264(Bytes data) { return DetectBare(data, DetectedCodec::H264
 std::size_t DetectH265(Bytes data) { return DetectBare(data, DetectedCodec::H265); }
 std::size_t DetectMpeg4(Bytes data) { return DetectBare(data, DetectedCodec::MPEG4); }
 std::size_t DetectMpeg2(Bytes data) { return DetectBare(data, DetectedCodec::MPEG2); }
+
+std::size_t DetectSvac(Bytes data) {
+    bool isDescribed = false;
+    for (Bytes unit = data; NextUnit(unit);) {
+        if (isDescribed && SvacUnit::IsHeader(unit[0]) &&
+            SvacUnit::TypeOf(unit[0]) == SvacUnit::PictureParameters)
+            return data.size() - unit.size() + 1;
+        isDescribed = ReadSvacSequence(unit).has_value();
+    }
+    return 0;
+}
 
 }  // namespace Quzon::StreamParser

@@ -22,5 +22,7 @@ std::size_t DetectH264(Bytes data);
 std::size_t DetectH265(Bytes data);
 std::size_t DetectMpeg4(Bytes data);
 std::size_t DetectMpeg2(Bytes data);
+// A sequence header that decoders take, with a parameter set right behind it.
+std::size_t DetectSvac(Bytes data);
 
 }  // namespace Quzon::StreamParser

@@ -37,6 +37,7 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
                                        {"h265.zav", "plain.h265"},
                                        {"bframes.zav", "bframes.h264"},
                                        {"svac.zav", "svac.y4m"},
+                                       {"svac.svac", "svac.y4m"},
                                        {"bframes.m4v", "bframes.m4v"}}) {
         SCOPED_TRACE(record);
         GraphPlayer player;
@@ -72,6 +73,7 @@ TEST(PlayGraph, PlaysEveryPictureBackward) {
                                        {"opengroups4.zav", "opengroups.h264"},
                                        {"longgroup.zav", "longgroup.h264"},
                                        {"svac.zav", "svac.y4m"},
+                                       {"svac.svac", "svac.y4m"},
                                        {"bframes.m4v", "bframes.m4v"}}) {
         SCOPED_TRACE(record);
         GraphPlayer player;

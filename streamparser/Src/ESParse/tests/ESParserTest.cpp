@@ -175,6 +175,8 @@ TEST(ESParser, TellsCodecsByTheirFirstUnit) {
                                         {0x45, DetectedCodec::None},
                                         {0x65, DetectedCodec::None}})
         EXPECT_EQ(DetectVideoCodec(startCode({static_cast<std::uint8_t>(header), 0, 0})), codec) << header;
+    // A slice of SVAC begins like an H.265 parameter set.
+    EXPECT_EQ(DetectVideoCodec(startCode({0x44, 0x80, 0})), DetectedCodec::None);
 }
 
 TEST(H264ESParser, ReadsParameterSets) {

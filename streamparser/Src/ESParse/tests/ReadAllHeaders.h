@@ -9,8 +9,8 @@
 inline void readAllHeaders(Quzon::StreamParser::Bytes data) {
     using namespace Quzon::StreamParser;
     DetectVideoCodec(data);
-    for (const int encodeType :
-         {VideoCodec::MPEG4, VideoCodec::H264, VideoCodec::MJPEG, VideoCodec::MPEG2, VideoCodec::H265}) {
+    for (const int encodeType : {VideoCodec::MPEG4, VideoCodec::H264, VideoCodec::MJPEG, VideoCodec::MPEG2,
+                                 VideoCodec::H265, VideoCodec::SVAC}) {
         FindVideoFormat(encodeType, data);
         const auto parser = CreateESParser(encodeType);
         if (!parser) continue;

@@ -80,6 +80,7 @@ TEST(Formats, AreKnownByTheirMarks) {
                   StreamType::MP4},
              Case{"H.264", h264, StreamType::H264},
              Case{"H.265", head("plain.h265"), StreamType::H265},
+             Case{"SVAC", head("svac.svac"), StreamType::SVAC},
              Case{"MPEG-4", head("plain.m4v"), StreamType::MPEG4},
              Case{"MPEG-4 without its sequence header", withoutSequence(0), StreamType::MPEG4},
              Case{"MPEG-4 from its second object on", withoutSequence(1), StreamType::MPEG4},

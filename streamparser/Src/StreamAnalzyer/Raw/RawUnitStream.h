@@ -7,8 +7,8 @@
 
 namespace Quzon::StreamParser {
 
-// H.264 and H.265 as they leave the encoder, without a container: a frame is a run of units, and only the
-// first unit of the next picture tells where it ends. This base finds the units, each byte searched once
+// H.264, H.265 and SVAC as they leave the encoder, without a container: a frame is a run of units, and only
+// the first unit of the next picture tells where it ends. This base finds the units, each byte searched once
 // however the input is cut, and hands the frames out where they lie; a codec decides where one begins.
 class CRawUnitStream : public IStreamAnalzyer {
 public:

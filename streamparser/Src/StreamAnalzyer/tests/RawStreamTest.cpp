@@ -4,10 +4,12 @@
 #include <random>
 #include <string>
 
+#include "codecs/video/svac/tests/TestStreams.h"
 #include "streamparser/Src/ESParse/tests/UnitWriter.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
+#include "streamparser/Src/StreamAnalzyer/Raw/RawSvacStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "testkit/Testkit.h"
 
@@ -207,6 +209,59 @@ TEST(RawH264Stream, BeginsWithAParameterSetOrKeyFrame) {
     }
 }
 
+TEST(RawSvacStream, KeepsTheSlicesOfAPictureTogether) {
+    struct Case {
+        const char* name;
+        svactest::StreamFormat format;
+        int width, height, interlace;
+    };
+    for (const Case& c :
+         {Case{"frames", {}, 96, 64, ScanMode::Progressive},
+          Case{"fields", {.fields = true}, 96, 64, ScanMode::Interlaced},
+          Case{
+              "regions in two layers", {.regions = true, .larger = true}, 192, 128, ScanMode::Progressive}}) {
+        SCOPED_TRACE(c.name);
+        const svactest::TestStream stream = svactest::randomStream(c.format, 3, {.pictures = 30});
+        const auto frames = parse<CRawSvacStream>(stream.bytes(), 0);
+        for (const std::size_t piece : kPieces)
+            EXPECT_TRUE(parse<CRawSvacStream>(stream.bytes(), piece) == frames) << "pieces of " << piece;
+        ASSERT_EQ(frames.size(), stream.units.size());
+        const auto parser = CreateESParser(VideoCodec::SVAC);
+        std::vector<std::pair<DisplayPlace, int>> shown;
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            const svactest::AccessUnit& want = stream.units[i];
+            const SP_FRAME_INFO& got = frames[i].info;
+            EXPECT_EQ(frames[i].payload, want.bytes);
+            EXPECT_EQ("IPB"[got.subType], "PBI"[static_cast<int>(want.kind)]);
+            EXPECT_EQ(got.width, c.width);
+            EXPECT_EQ(got.height, c.height);
+            EXPECT_EQ(got.frameRate, 25);
+            SP_FRAME_INFO described;
+            EXPECT_EQ(parser->ParseFrameInfo(want.bytes, described), 0);
+            EXPECT_EQ(described.subType, got.subType);
+            EXPECT_EQ(described.interlace, c.interlace);
+            const auto place = parser->GetDisplayPlace(want.bytes);
+            ASSERT_TRUE(place);
+            shown.emplace_back(*place, want.number);
+        }
+        std::ranges::sort(shown, [](const auto& a, const auto& b) { return a.first.IsBefore(b.first); });
+        EXPECT_TRUE(std::ranges::is_sorted(shown, {}, &std::pair<DisplayPlace, int>::second));
+    }
+}
+
+// Only a decoder with the key can tell its pictures apart for certain.
+TEST(RawSvacStream, LosesNothingOfAnEncryptedStream) {
+    const svactest::StreamFormat format{.secret = {svactest::Cipher::aes, "0123456789abcdef"}};
+    const svactest::TestStream stream = svactest::randomStream(format, 3);
+    const auto frames = parse<CRawSvacStream>(stream.bytes(), 0);
+    EXPECT_GE(frames.size(), stream.units.size());
+    ASSERT_FALSE(frames.empty());
+    EXPECT_EQ(frames[0].info.subType, int{VideoSubType::Key});
+    Stream joined;
+    for (const SeenFrame& frame : frames) joined = joined + frame.payload;
+    EXPECT_EQ(joined, stream.bytes());
+}
+
 TEST(RawStream, SurvivesDamage) {
     struct Case {
         const char* name;
@@ -215,7 +270,8 @@ TEST(RawStream, SurvivesDamage) {
     std::mt19937 random(11);
     for (const Case& c :
          {Case{"interlaced.h264", parse<CRawH264Stream>}, Case{"bframes.h265", parse<CRawH265Stream>},
-          Case{"plain.m4v", parse<CRawMPEG4Stream>}, Case{"plain.m2v", parse<CRawMPEG2Stream>}}) {
+          Case{"plain.m4v", parse<CRawMPEG4Stream>}, Case{"plain.m2v", parse<CRawMPEG2Stream>},
+          Case{"svac.svac", parse<CRawSvacStream>}}) {
         const Stream clip = testkit::readFile(testkit::clip(c.name));
         for (int round = 0; round < 60; ++round) {
             SCOPED_TRACE(c.name + std::string(", round ") + std::to_string(round));
