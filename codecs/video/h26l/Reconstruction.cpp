@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "codecs/video/EdgeCopy.h"
+
 namespace codecs::h26l {
 namespace {
 
@@ -188,11 +190,9 @@ Source sourceAt(const Plane& plane, int x, int y, int width, int height, std::ui
     if (x >= 0 && y >= 0 && x + width <= plane.width && y + height <= plane.height)
         return {plane.at(x, y), plane.stride};
     constexpr int kStride = 32;
-    for (int row = 0; row < height; ++row) {
-        const std::uint8_t* const line = plane.at(0, std::clamp(y + row, 0, plane.height - 1));
-        for (int column = 0; column < width; ++column)
-            scratch[row * kStride + column] = line[std::clamp(x + column, 0, plane.width - 1)];
-    }
+    for (int row = 0; row < height; ++row)
+        copyWithEdges(plane.at(0, std::clamp(y + row, 0, plane.height - 1)), plane.width, x, width,
+                      scratch + row * kStride);
     return {scratch, kStride};
 }
 

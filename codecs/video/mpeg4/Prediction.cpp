@@ -1,7 +1,8 @@
 #include "codecs/video/mpeg4/Prediction.h"
 
 #include <algorithm>
-#include <cstring>
+
+#include "codecs/video/EdgeCopy.h"
 
 namespace codecs::mpeg4 {
 namespace {
@@ -26,16 +27,9 @@ public:
         const int last = (y + height - 1) * rows.step + rows.first;
         if (x >= 0 && y >= 0 && x + width <= plane.width && last < plane.height) [[likely]]
             return {plane.at(x, y * rows.step + rows.first), plane.stride * rows.step};
-        const int left = std::clamp(-x, 0, width), inside = std::clamp(plane.width - x, 0, width);
         for (int i = 0; i < height; ++i) {
-            const std::uint8_t* const line =
-                plane.at(0, std::clamp((y + i) * rows.step + rows.first, 0, plane.height - 1));
-            std::uint8_t* const copy = samples_ + i * kStride;
-            std::memset(copy, line[0], static_cast<std::size_t>(left));
-            if (inside > left)
-                std::memcpy(copy + left, line + x + left, static_cast<std::size_t>(inside - left));
-            const int from = std::max(inside, left);
-            std::memset(copy + from, line[plane.width - 1], static_cast<std::size_t>(width - from));
+            const int row = std::clamp((y + i) * rows.step + rows.first, 0, plane.height - 1);
+            copyWithEdges(plane.at(0, row), plane.width, x, width, samples_ + i * kStride);
         }
         return {samples_, kStride};
     }

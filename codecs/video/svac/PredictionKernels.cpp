@@ -2,6 +2,7 @@
 #include <cstring>
 #include <utility>
 
+#include "codecs/video/EdgeCopy.h"
 #include "codecs/video/svac/KernelSets.h"
 
 namespace codecs::svac {
@@ -77,18 +78,12 @@ void predictChroma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::pt
 }
 
 template <typename Sample>
-void copyWithEdges(std::uint8_t* to, std::ptrdiff_t toStride, const Plane& from, int x, int y, int columns,
-                   int rows) {
+void copyPart(std::uint8_t* to, std::ptrdiff_t toStride, const Plane& from, int x, int y, int columns,
+              int rows) {
     if (from.width <= 0 || from.height <= 0) return;
-    // Columns in front of the plane and in it.
-    const int before = std::clamp(-x, 0, columns), inside = std::clamp(from.width - x, before, columns);
     for (int row = 0; row < rows; ++row, to += toStride) {
-        const auto* const line =
-            samplesAt<Sample>(from.data + from.stride * std::clamp(y + row, 0, from.height - 1));
-        auto* const copy = samplesAt<Sample>(to);
-        std::fill_n(copy, before, line[0]);
-        if (inside > before) std::copy_n(line + x + before, inside - before, copy + before);
-        std::fill(copy + inside, copy + columns, line[from.width - 1]);
+        const std::uint8_t* const line = from.data + from.stride * std::clamp(y + row, 0, from.height - 1);
+        copyWithEdges(samplesAt<Sample>(line), from.width, x, columns, samplesAt<Sample>(to));
     }
 }
 
@@ -135,7 +130,7 @@ template <typename Sample>
 void setPredictionKernels(Kernels& kernels) {
     setOperation<Sample, Kernels::Put>(kernels);
     setOperation<Sample, Kernels::Average>(kernels);
-    kernels.copyWithEdges = copyWithEdges<Sample>;
+    kernels.copyWithEdges = copyPart<Sample>;
     kernels.enlargeLuma = enlarge<Sample, 8>;
     kernels.enlargeChroma = enlarge<Sample, 4>;
 }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "codecs/video/EdgeCopy.h"
 #include "codecs/video/svac2/Prediction.h"
 
 namespace codecs::svac2 {
@@ -162,15 +163,9 @@ public:
         const int columns = across.reach(width), rows = down.reach(height);
         if (x >= 0 && y >= 0 && x + columns <= plane.width && y + rows <= plane.height)
             return {plane.at(x, y), plane.stride};
-        const int before = std::clamp(-x, 0, columns), inside = std::clamp(plane.width - x, before, columns);
-        for (int i = 0; i < rows; ++i) {
-            const std::uint8_t* const line = plane.at(0, std::clamp(y + i, 0, plane.height - 1));
-            std::uint8_t* const copy = samples_ + i * kSide;
-            std::memset(copy, line[0], static_cast<std::size_t>(before));
-            if (inside > before)
-                std::memcpy(copy + before, line + x + before, static_cast<std::size_t>(inside - before));
-            std::memset(copy + inside, line[plane.width - 1], static_cast<std::size_t>(columns - inside));
-        }
+        for (int i = 0; i < rows; ++i)
+            copyWithEdges(plane.at(0, std::clamp(y + i, 0, plane.height - 1)), plane.width, x, columns,
+                          samples_ + i * kSide);
         return {samples_, kSide};
     }
 
