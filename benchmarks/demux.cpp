@@ -1,6 +1,6 @@
 // How long it takes until every frame of a record is known: a gigabyte of ZAV against ffprobe counting the
 // same frames in a transport stream, and against merely reading the file; a gigabyte of that stream, of a
-// program stream, of AVI and of FLV; and an hour of AAC.
+// program stream, of AVI, ASF and FLV; and an hour of AAC.
 
 #include <unistd.h>
 
@@ -92,7 +92,7 @@ int main() {
     fs::remove(vob);
 
     // These have to look at every chunk, too.
-    for (const char* name : {"record.avi", "record.flv"}) {
+    for (const char* name : {"record.avi", "record.asf", "record.flv"}) {
         const fs::path file = folder / name;
         bench::run("ffmpeg -v error -i " + quoted(ts) + " -c copy " + quoted(file));
         bench::compare(
