@@ -36,12 +36,13 @@ int CKWTaskQueue::RunOneTask() {
 
     const std::shared_ptr<CKWTask> task = std::move(batch_.front());
     batch_.pop_front();
+    const CKWTask& work = *task;
     try {
         task->Run();
     } catch (const std::exception& error) {
-        qWarning("a task failed, %s: %s", typeid(*task).name(), error.what());
+        qWarning("a task failed, %s: %s", typeid(work).name(), error.what());
     } catch (...) {
-        qWarning("a task failed, %s", typeid(*task).name());
+        qWarning("a task failed, %s", typeid(work).name());
     }
     return 1;
 }

@@ -5,9 +5,6 @@
 
 namespace codecs::svac {
 
-ArithmeticElements::ArithmeticElements(std::span<const std::uint8_t> data, Messages& messages)
-    : bins_(data), messages_(messages) {}
-
 template <std::size_t Models>
 int ArithmeticElements::readUnary(std::array<BinModel, Models>& models, int most) {
     for (int zeros = 0; zeros <= most && !isOverrun(); ++zeros)

@@ -35,7 +35,7 @@ class ArithmeticElements {
 public:
     static constexpr std::size_t kLeastBytes = 2;
 
-    ArithmeticElements(std::span<const std::uint8_t> data, Messages& messages);
+    explicit ArithmeticElements(std::span<const std::uint8_t> data) : bins_(data) {}
 
     // Whether nothing is left for another macroblock.
     bool isAtEnd() const { return false; }
@@ -87,7 +87,6 @@ private:
     Result readLevels(BlockKind kind, Levels& levels);
 
     ArithmeticDecoder bins_;
-    Messages& messages_;
     int lastDelta_ = 0;
 
     std::array<BinModel, 2> skipRun_;

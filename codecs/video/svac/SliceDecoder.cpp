@@ -645,7 +645,7 @@ Result decodeSlice(PictureState& picture, const PictureParameters& parameters, c
         return SliceDecoder(picture, parameters, header, CodeElements(data, messages), messages).run();
     const std::span<const std::uint8_t> bytes = data.bytesAhead();
     if (bytes.size() < 2) return Result::OutOfData;
-    return SliceDecoder(picture, parameters, header, ArithmeticElements(bytes, messages), messages).run();
+    return SliceDecoder(picture, parameters, header, ArithmeticElements(bytes), messages).run();
 }
 
 }  // namespace codecs::svac

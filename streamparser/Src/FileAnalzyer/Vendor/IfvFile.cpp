@@ -69,7 +69,9 @@ void CIfvFile::ReadCodec(Bytes streamObject) {
                                  {"m4s2", VideoCodec::MPEG4},
                                  {"M4S2", VideoCodec::MPEG4}};
     for (const Codec& codec : kCodecs)
-        if (!std::ranges::search(streamObject, codec.tag).empty()) encodeType_ = codec.encodeType;
+        if (std::search(streamObject.begin(), streamObject.end(), codec.tag.begin(), codec.tag.end()) !=
+            streamObject.end())
+            encodeType_ = codec.encodeType;
     parser_ = CreateESParser(encodeType_);
 }
 
