@@ -74,7 +74,7 @@ TEST(Adpcm, ImaStereoIsTwoMonoBlocks) {
         ASSERT_EQ(got[2 * i + 1], second[i]);
     }
     // Bytes that are missing at the end count as 0.
-    both.resize(both.size() - 3);
+    both.erase(both.end() - 3, both.end());
     EXPECT_EQ(samples(decodeImaBlock, both, 2).size(), 2 * (2 * 62 - 7));
 }
 

@@ -182,9 +182,10 @@ int CPlayPosition::StepTo(const CPictureCache::Picture& picture) {
 // Play has just been paused. What was sought still comes, and so does the first picture of a file; else the
 // picture on the screen is where it is, although it may have left out others behind that.
 void CPlayPosition::KeepToShown() {
+    if (seeks_.ShowWhilePaused()) return;
     const bool isBeforeFirst =
         state_.isFile() && !fileSource_.IsSoundOnly() && playMethod_.GetPlayingFrameRecord().number < 0;
-    if (seeks_.IsUnderWay() || isBeforeFirst) {
+    if (isBeforeFirst) {
         playMethod_.SetStepCount(1);
         return;
     }

@@ -71,7 +71,11 @@ void CSeeks::OnShown() {
         const std::lock_guard lock(mutex_);
         if (!underWay_ || playMethod_.IsPresentingOld()) return;
         underWay_ = next_ != nullptr;
-        if (!underWay_) return;
+        if (!underWay_) {
+            // Who paused while it was being shown has asked for it once more: the next one would come.
+            playMethod_.ForgetSteps();
+            return;
+        }
         current_ = std::exchange(next_, nullptr);
         began_ = platform::microseconds();
     }
@@ -81,6 +85,12 @@ void CSeeks::OnShown() {
 
 bool CSeeks::IsUnderWay() const {
     const std::lock_guard lock(mutex_);
+    return underWay_;
+}
+
+bool CSeeks::ShowWhilePaused() {
+    const std::lock_guard lock(mutex_);
+    if (underWay_) playMethod_.SetStepCount(1);
     return underWay_;
 }
 

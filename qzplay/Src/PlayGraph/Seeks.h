@@ -31,6 +31,8 @@ public:
 
     // The source has a seek whose picture isn't shown yet. Others would be shown after that.
     bool IsUnderWay() const;
+    // While paused its picture comes all the same. False when none is under way.
+    bool ShowWhilePaused();
     void Forget();
     // A picture, or the end, has been shown. On a thread of the play timer.
     void OnShown();

@@ -161,12 +161,17 @@ TEST_F(PlayGroup, ShowsWhatWasSoughtAlsoWhenItIsPausedAtOnce) {
             EXPECT_EQ(seek(to), 1);
             EXPECT_EQ(VEXO_PausePlayGroup(group, 1), 1);
             EXPECT_EQ(groupSecond(), to);
-            for (int i = 0; i < 4; ++i) {
-                // Who has nothing there shows what is nearest.
-                const int wanted = std::clamp((to - records[i].start) * 25, 0, records[i].pictures - 1);
-                EXPECT_TRUE(waitFor([&] { return VEXO_GetCurrentFrameNum(i + 1) == wanted; }))
-                    << "port " << i + 1 << " " << VEXO_GetCurrentFrameNum(i + 1) << " " << wanted;
-            }
+            // Who has nothing there shows what is nearest.
+            const auto wanted = [&](int i) {
+                return std::clamp((to - records[i].start) * 25, 0, records[i].pictures - 1);
+            };
+            for (int i = 0; i < 4; ++i)
+                EXPECT_TRUE(waitFor([&] { return VEXO_GetCurrentFrameNum(i + 1) == wanted(i); }))
+                    << "port " << i + 1 << " " << VEXO_GetCurrentFrameNum(i + 1) << " " << wanted(i);
+            // And stays there, though the pause may have come while that was being shown.
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            for (int i = 0; i < 4; ++i)
+                EXPECT_EQ(VEXO_GetCurrentFrameNum(i + 1), wanted(i)) << "port " << i + 1;
         }
     }
 }
