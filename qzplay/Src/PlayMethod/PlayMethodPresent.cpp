@@ -408,6 +408,7 @@ int CPlayMethod::ShowLastAgain(int forced) {
     std::shared_ptr<const ShownPicture> last;
     {
         std::lock_guard lock(mutex_);
+        if (screen_.taken) return 1;  // the timer is about to show another one
         last = screen_.last;
         screen_.presentedAt = clock_.Now();
         if (!forced) screen_.isOutdated = false;
