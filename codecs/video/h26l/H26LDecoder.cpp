@@ -43,7 +43,7 @@ H26LDecoder::Picture H26LDecoder::decode(std::span<const std::uint8_t> packet, P
         place_ = 0;
     }
     const auto picture =
-        pool_.take(wholeMacroblocks(width_, 16), wholeMacroblocks(height_, isInterlaced ? 32 : 16));
+        pool_.take({wholeMacroblocks(width_, 16), wholeMacroblocks(height_, isInterlaced ? 32 : 16)});
     int qp = static_cast<std::int8_t>(packet[12]);
     bool isWhole;
     if (isInterlaced) {

@@ -93,8 +93,10 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
     picture.frame = nullptr;
     if (slice.header.firstMacroblock != 0 && !slice.sequence.hasRegions) return Result::Invalid;
     if (newer.frame && newer.frame->format() != format) newer = older = {};
-    auto frame = pool.take(format);
-    if (!frame) {
+    std::shared_ptr<Frame> frame;
+    try {
+        frame = pool.take(format);
+    } catch (const std::bad_alloc&) {
         messages.tell("alloc frame buffer error!");
         return Result::OutOfMemory;
     }

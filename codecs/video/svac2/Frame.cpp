@@ -1,8 +1,7 @@
 #include "codecs/video/svac2/Frame.h"
 
-#include <mutex>
+#include <array>
 #include <new>
-#include <vector>
 
 namespace codecs::svac2 {
 
@@ -33,41 +32,6 @@ Frame::Frame(const FrameFormat& format) : format_(format) {
     }
     memory_.reset(new (std::align_val_t{kAlignment}) std::uint8_t[size + kAlignment]);
     for (std::size_t i = 0; i < planes_.size(); ++i) planes_[i].data = memory_.get() + origins[i];
-}
-
-// Oldest first, so that each one rests for as long as it can.
-struct FramePool::Idle {
-    static constexpr std::size_t kMost = 6;
-
-    Idle() { frames.reserve(kMost); }
-
-    std::mutex mutex;
-    FrameFormat format;
-    std::vector<std::unique_ptr<Frame>> frames;
-};
-
-FramePool::FramePool() : idle_(std::make_shared<Idle>()) {}
-
-std::shared_ptr<Frame> FramePool::take(const FrameFormat& format) {
-    std::unique_ptr<Frame> frame;
-    {
-        const std::lock_guard lock(idle_->mutex);
-        if (idle_->format != format) {
-            idle_->frames.clear();
-            idle_->format = format;
-        }
-        if (!idle_->frames.empty()) {
-            frame = std::move(idle_->frames.front());
-            idle_->frames.erase(idle_->frames.begin());
-        }
-    }
-    if (!frame) frame = std::make_unique<Frame>(format);
-    return {frame.release(), [idle = idle_](Frame* used) {
-                std::unique_ptr<Frame> owned(used);
-                const std::lock_guard lock(idle->mutex);
-                if (idle->format == owned->format() && idle->frames.size() < Idle::kMost)
-                    idle->frames.push_back(std::move(owned));
-            }};
 }
 
 }  // namespace codecs::svac2

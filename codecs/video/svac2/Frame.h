@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "codecs/video/FramePool.h"
 #include "codecs/video/Picture.h"
 
 namespace codecs::svac2 {
@@ -43,17 +44,6 @@ private:
     std::unique_ptr<std::uint8_t[], Free> memory_;
 };
 
-// Gives out frames, and takes back the memory of those that nobody refers to any more, on any thread. They
-// may outlive the pool.
-class FramePool {
-public:
-    FramePool();
-    // Its samples are old ones. Throws std::bad_alloc.
-    std::shared_ptr<Frame> take(const FrameFormat& format);
-
-private:
-    struct Idle;
-    std::shared_ptr<Idle> idle_;
-};
+using FramePool = codecs::FramePool<Frame>;
 
 }  // namespace codecs::svac2

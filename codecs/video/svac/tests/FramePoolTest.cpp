@@ -24,6 +24,17 @@ TEST(SvacFramePool, TakesFramesBackUntilTheFormatChanges) {
     EXPECT_EQ(pool.take({640, 368, Chroma::Yuv422, 10})->format(), other->format());
 }
 
+// The picture on the screen comes back last, when those of the new size are idle already.
+TEST(PicturePool, GivesOutNoPictureOfTheSizeBefore) {
+    PicturePool pool;
+    auto shown = pool.take({32, 32});
+    pool.take({64, 64}).reset();
+    shown.reset();
+    const auto first = pool.take({64, 64}), second = pool.take({64, 64});
+    EXPECT_EQ(first->width(), 64);
+    EXPECT_EQ(second->width(), 64);
+}
+
 TEST(SvacFramePool, FramesOutliveItWithAllTheirSamples) {
     for (const FrameFormat& format :
          {FrameFormat{48, 32, Chroma::None, 8}, FrameFormat{48, 32, Chroma::Yuv420, 10},
