@@ -47,6 +47,16 @@ void index(const fs::path& zav, std::uint32_t& frames) {
     SP_Destroy(file);
 }
 
+void compareWithFfprobe(const std::string& name, const fs::path& file, std::uint32_t& frames) {
+    bench::compare(
+        name.c_str(), [&] { index(file, frames); }, "ffprobe",
+        [&] {
+            bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " +
+                       quoted(file));
+        },
+        5);
+}
+
 }  // namespace
 
 int main() {
@@ -82,26 +92,14 @@ int main() {
     const fs::path vob = folder / "record.vob";
     bench::run("ffmpeg -v error -i " + quoted(ts) + " -c copy " + quoted(vob));
     for (const fs::path& file : {ts, vob})
-        bench::compare(
-            ("index 1 GB of " + file.extension().string()).c_str(), [&] { index(file, frames); }, "ffprobe",
-            [&] {
-                bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " +
-                           quoted(file));
-            },
-            5);
+        compareWithFfprobe("index 1 GB of " + file.extension().string(), file, frames);
     fs::remove(vob);
 
     // These have to look at every chunk, too.
     for (const char* name : {"record.avi", "record.asf", "record.flv"}) {
         const fs::path file = folder / name;
         bench::run("ffmpeg -v error -i " + quoted(ts) + " -c copy " + quoted(file));
-        bench::compare(
-            ("index 1 GB of " + file.extension().string()).c_str(), [&] { index(file, frames); }, "ffprobe",
-            [&] {
-                bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " +
-                           quoted(file));
-            },
-            5);
+        compareWithFfprobe("index 1 GB of " + file.extension().string(), file, frames);
         fs::remove(file);
     }
 
@@ -109,13 +107,7 @@ int main() {
     bench::run("ffmpeg -v error -f lavfi -i anoisesrc=sample_rate=48000:duration=60 -c:a aac " +
                quoted(minute));
     repeat(minute, 60, hour);
-    bench::compare(
-        "index an hour of AAC", [&] { index(hour, frames); }, "ffprobe",
-        [&] {
-            bench::run("ffprobe -v error -count_packets -show_entries stream=nb_read_packets " +
-                       quoted(hour));
-        },
-        5);
+    compareWithFfprobe("index an hour of AAC", hour, frames);
     fs::remove_all(folder);
     return frames > 0 ? 0 : 1;
 }

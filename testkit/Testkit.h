@@ -1,9 +1,11 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <span>
 #include <string>
+#include <thread>
 #include <vector>
 
 // Shared by the tests of several components.
@@ -59,6 +61,17 @@ std::vector<std::uint8_t> pixelsOf(const std::filesystem::path& path);
 double difference(std::span<const std::uint8_t> one, std::span<const std::uint8_t> other);
 // Which picture of a clip, given as its pixels, a picture file shows. -1 when it is none of them.
 int pictureIn(const std::filesystem::path& file, std::span<const std::uint8_t> clip);
+
+// For what other threads bring about. Patient, so that no test depends on the speed of the machine; false
+// when it never comes.
+template <typename Ready>
+bool waitFor(Ready isReady) {
+    for (int i = 0; i < 20'000; ++i) {
+        if (isReady()) return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return false;
+}
 
 // A folder of the test's own, gone with the object: tests run side by side.
 class TempFolder {

@@ -14,8 +14,6 @@
 namespace VEXO_MODULE {
 namespace {
 
-using namespace std::chrono_literals;
-
 struct Listener : IVexoModuleListener {
     std::atomic<int> pictures = 0, sounds = 0;
     std::atomic<std::uint32_t> start = 0;
@@ -25,14 +23,7 @@ struct Listener : IVexoModuleListener {
     void OnFileTimeDone(std::uint32_t first, std::uint32_t) override { start = first; }
 };
 
-template <typename Ready>
-bool waitFor(Ready isReady) {
-    for (int i = 0; i < 20'000; ++i) {
-        if (isReady()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
+using testkit::waitFor;
 
 class VexoModule : public testing::Test {
 protected:

@@ -17,20 +17,12 @@
 
 namespace {
 
-using namespace std::chrono_literals;
 using Bytes = std::vector<std::uint8_t>;
 
 constexpr int kPort = 7;
 constexpr int kPicture = 30;
 
-template <typename Ready>
-bool waitFor(Ready isReady) {
-    for (int i = 0; i < 6000; ++i) {
-        if (isReady()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
+using testkit::waitFor;
 
 // That picture of the record as ffmpeg has it behind a filter.
 Bytes expected(const std::string& filter, const char* format) {

@@ -15,21 +15,13 @@
 
 namespace {
 
-using namespace std::chrono_literals;
 using Bytes = std::vector<std::uint8_t>;
 
 constexpr int kPort = 9;
 constexpr int kWidth = 320, kHeight = 240;
 constexpr int kPicture = 30;
 
-template <typename Ready>
-bool waitFor(Ready isReady) {
-    for (int i = 0; i < 6000; ++i) {
-        if (isReady()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
+using testkit::waitFor;
 
 // A port that pauses at a picture of the test record, and what it shows.
 class EffectExports : public testing::Test {

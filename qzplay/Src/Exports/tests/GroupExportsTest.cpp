@@ -26,14 +26,7 @@ using namespace std::chrono_literals;
 
 constexpr uintptr_t kNoWindowInTime = static_cast<uintptr_t>(-1);
 
-template <typename Ready>
-bool waitFor(Ready isReady) {
-    for (int i = 0; i < 20'000; ++i) {
-        if (isReady()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
+using testkit::waitFor;
 
 // Seconds are counted from the beginning of the first record.
 class PlayGroup : public testing::Test {

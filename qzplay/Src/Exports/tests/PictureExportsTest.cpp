@@ -17,19 +17,10 @@
 
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr uintptr_t kNoWindowInTime = static_cast<uintptr_t>(-1);
 constexpr int kPort = 1;
 
-template <typename Ready>
-bool waitFor(Ready isReady) {
-    for (int i = 0; i < 6000; ++i) {
-        if (isReady()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
+using testkit::waitFor;
 
 class PictureExports : public testing::Test {
 protected:

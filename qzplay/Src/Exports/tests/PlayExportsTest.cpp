@@ -28,14 +28,7 @@ constexpr uintptr_t kNoWindowInTime = static_cast<uintptr_t>(-1);
 
 std::string clip(const char* name) { return testkit::clip(name).string(); }
 
-template <typename Ready>
-bool waitFor(Ready isReady) {
-    for (int i = 0; i < 6000; ++i) {
-        if (isReady()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
+using testkit::waitFor;
 
 // Nobody shall hear the tests.
 class PlayExports : public testing::Test {

@@ -18,19 +18,11 @@
 
 namespace {
 
-using namespace std::chrono_literals;
 using Bytes = std::vector<std::uint8_t>;
 
 std::string clip(const char* name) { return testkit::clip(name).string(); }
 
-template <typename Ready>
-bool waitFor(Ready isReady) {
-    for (int i = 0; i < 6000; ++i) {
-        if (isReady()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
+using testkit::waitFor;
 
 class RecordExports : public testing::Test {
 protected:
