@@ -23,7 +23,7 @@ constexpr int kAll = std::numeric_limits<int>::max();
 std::shared_ptr<codecs::Picture> convert(const Frame& from, codecs::PicturePool& pool) {
     const auto isOdd = [](int side) { return side % 2; };
     const int width = from.format().width, height = from.format().height;
-    const auto to = pool.take(width + isOdd(width), height + isOdd(height));
+    const auto to = pool.take({width + isOdd(width), height + isOdd(height)});
     const codecs::Planes planes = to->frame();
     for (int y = 0; y < height; ++y)
         std::memcpy(planes[0].at(0, y), from.plane(0).at(0, y), static_cast<std::size_t>(width));

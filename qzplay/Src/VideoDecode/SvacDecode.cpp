@@ -30,7 +30,7 @@ int visible(int coded, int told, int layer) {
 
 // 8 bits and 4:2:0, whatever it was.
 std::shared_ptr<codecs::Picture> convert(const Frame& from, codecs::PicturePool& pool) {
-    const auto to = pool.take(from.format().width, from.format().height);
+    const auto to = pool.take({from.format().width, from.format().height});
     const codecs::Planes planes = to->frame();
     const bool isDeep = from.format().bitDepth > 8;
     const auto sampleAt = [isDeep](const std::uint8_t* row, int x) {
