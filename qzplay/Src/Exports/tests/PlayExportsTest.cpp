@@ -326,8 +326,10 @@ TEST_F(PlayExports, ATalkIsHeard) {
     ASSERT_EQ(VEXO_Play(kTalk, kNoWindowInTime), 1);
     ASSERT_EQ(VEXO_PlaySound(kTalk), 1);
     const std::vector<unsigned char> piece(80, 0x55);
-    for (int i = 0; i < 75; ++i) EXPECT_EQ(VEXO_InputData(kTalk, piece.data(), 80), 1);
-    EXPECT_TRUE(waitFor([] { return heard > 0; }));
+    EXPECT_TRUE(waitFor([&] {
+        VEXO_InputData(kTalk, piece.data(), 80);  // refused while too much waits to be heard
+        return heard > 0;
+    }));
 }
 
 // The clips hold a tone of 1 kHz: so often it rises through zero.
