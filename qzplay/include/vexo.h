@@ -1014,8 +1014,8 @@ VEXO_API int VEXO_SetCalibratMode(int port, int mode);
 
 /*
  * Parts that shall not be recognised. The function names them for each picture, again and again for one that
- * stays. Blocks have a side of `blockSize` pixels, raised to a multiple of 4. A region that leaves the
- * picture to the right or below is left out. The mosaic ends when play stops.
+ * stays. Blocks have a side of `blockSize` pixels, raised to a multiple of 4. A region may reach beyond the
+ * picture. The mosaic ends when play stops.
  */
 typedef struct VEXO_MOSAIC {
     int blockSize;

@@ -242,10 +242,9 @@ int CImageProcessor::MosaicRegions(const VideoDecodeOutput& source, VideoDecodeO
     const int side = (std::min(mosaic.blockSize, std::max(width, height)) + 3) / 4 * 4;
     for (int i = 0; i < mosaic.count; ++i) {
         const VEXO_RECT& region = mosaic.regions[i];
-        if (std::max(region.left, region.right) > width || std::max(region.top, region.bottom) > height)
-            continue;
         const VEXO_RECT half{std::max(region.left, 0) / 2, std::max(region.top, 0) / 2,
-                             (region.right + 1) >> 1, (region.bottom + 1) >> 1};
+                             (std::min(region.right, width) + 1) >> 1,
+                             (std::min(region.bottom, height) + 1) >> 1};
         pixelate(target, 0, {half.left * 2, half.top * 2, half.right * 2, half.bottom * 2}, side);
         for (int plane = 1; plane < 3; ++plane) pixelate(target, plane, half, side / 2);
     }

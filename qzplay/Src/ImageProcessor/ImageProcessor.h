@@ -36,8 +36,7 @@ public:
     static int WeaveFields(const VideoDecodeOutput& first, const VideoDecodeOutput& second,
                            VideoDecodeOutput& frame);
 
-    // Fills the regions with blocks of one colour. A region that leaves the picture to the right or below is
-    // left out.
+    // Fills what of the regions lies in the picture with blocks of one colour.
     static int MosaicRegions(const VideoDecodeOutput& source, VideoDecodeOutput& target,
                              const VEXO_MOSAIC& mosaic);
     static int Copy(const VideoDecodeOutput& source, VideoDecodeOutput& target);
