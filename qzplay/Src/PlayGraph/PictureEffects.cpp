@@ -12,11 +12,25 @@ void CPictureEffects::SetMosaicFunction(VEXO_MosaicCallBack function, std::intpt
     const std::lock_guard lock(mosaic_.mutex);
     mosaic_.function = function;
     mosaic_.user = user;
+    mosaic_.left.reset();
 }
 
 void CPictureEffects::StartMosaic(VEXO_MosaicCallBack function, std::intptr_t user) {
     SetMosaicFunction(function, user);
     algorithms_.Start(std::make_unique<CVideoMosaic>());  // or the one that is there goes on
+}
+
+void CPictureEffects::EndMosaicAfter(int pictures) {
+    const std::lock_guard lock(mosaic_.mutex);
+    mosaic_.left = pictures;
+}
+
+void CPictureEffects::OnDue() {
+    const std::lock_guard lock(mosaic_.mutex);
+    if (!mosaic_.left || (*mosaic_.left)-- > 0) return;
+    mosaic_.left.reset();
+    mosaic_.function = nullptr;
+    last_.regions = {};
 }
 
 bool CPictureEffects::StopMosaic() {

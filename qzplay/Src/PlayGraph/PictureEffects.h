@@ -22,7 +22,12 @@ public:
     CVideoAlgorithmProc& SecondAlgorithms() { return secondAlgorithms_; }
     // The function names the regions, for each picture that is due and for one that stays.
     void StartMosaic(VEXO_MosaicCallBack function, std::intptr_t user);
+    // Once so many more pictures were due: those behind them bring it along.
+    void EndMosaicAfter(int pictures);
     bool StopMosaic();  // false when there was none
+
+    // The next one to be processed is due, not shown once more.
+    void OnDue();
 
     // The picture to show. It stands until the next call.
     const VideoDecodeOutput& Process(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame);
@@ -44,6 +49,7 @@ private:
         mutable std::mutex mutex;
         VEXO_MosaicCallBack function = nullptr;
         std::intptr_t user = 0;
+        std::optional<int> left;  // pictures; none: it stays
     } mosaic_;
 
     struct {

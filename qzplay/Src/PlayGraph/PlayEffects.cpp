@@ -23,10 +23,15 @@ int CPlayEffects::Finish(int result) {
 }
 
 template <typename Edit>
-void CPlayEffects::Change(Edit edit) {
+void CPlayEffects::Set(Edit edit) {
     CPicturePipeline::Settings settings = stages_.pipeline.Get();
     edit(settings);
     stages_.pipeline.Set(settings);
+}
+
+template <typename Edit>
+void CPlayEffects::Change(Edit edit) {
+    Set(edit);
     stages_.position.ShowAgain();
 }
 
@@ -53,8 +58,8 @@ int CPlayEffects::StartVideoStable() {
 int CPlayEffects::Stop(int type) { return Finish(stages_.effects.Algorithms().Stop(type)); }
 
 bool CPlayEffects::EndMosaic() {
-    if (stages_.effects.StopMosaic()) return true;
-    if (!stages_.pipeline.Get().mosaic.function) return false;
+    const bool wasShown = stages_.effects.StopMosaic();
+    if (!stages_.pipeline.Get().mosaic.function) return wasShown;
     Change([](auto& settings) { settings.mosaic = {}; });
     return true;
 }
@@ -62,13 +67,15 @@ bool CPlayEffects::EndMosaic() {
 int CPlayEffects::StartMosaic(int type, VEXO_MosaicCallBack function, std::intptr_t user) {
     if (!function || (type != VEXO_MOSAIC_SHOWN && type != VEXO_MOSAIC_EVERYWHERE))
         return failWith(VEXO_ERROR_ARGUMENT);
-    // The other one ends last: no picture comes through between them.
+    // It begins on the way to the window: no picture comes through that was decoded before.
+    stages_.effects.StartMosaic(function, user);
     if (type == VEXO_MOSAIC_EVERYWHERE) {
-        Change([&](auto& settings) { settings.mosaic = {function, stages_.state.port, user}; });
-        stages_.effects.StopMosaic();
-    } else {
-        stages_.effects.StartMosaic(function, user);
-        if (stages_.pipeline.Get().mosaic.function) Change([](auto& settings) { settings.mosaic = {}; });
+        Set([&](auto& settings) { settings.mosaic = {function, stages_.state.port, user}; });
+        const bool isPaused = stages_.state.paused;  // then that picture is made anew
+        stages_.effects.EndMosaicAfter(isPaused ? 0 : stages_.playMethod.GetQueuedVideoCount() + 1);
+        stages_.position.ShowAgain();
+    } else if (stages_.pipeline.Get().mosaic.function) {
+        Change([](auto& settings) { settings.mosaic = {}; });
     }
     return Finish(0);
 }

@@ -50,6 +50,8 @@ public:
 private:
     int Finish(int result);
     template <typename Edit>
+    void Set(Edit edit);
+    template <typename Edit>
     void Change(Edit edit);
     bool EndMosaic();
 

@@ -105,6 +105,28 @@ TEST_F(EffectExports, MosaicShowsAtOnceAndMoves) {
     EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_STATE);
 }
 
+TEST_F(EffectExports, NoPictureComesThroughWhileTheMosaicChanges) {
+    static std::atomic<int> gPictures, gClear;
+    gPictures = gClear = 0;
+    gLeft = 0;
+    ASSERT_EQ(VEXO_StartMosaic(kPort, VEXO_MOSAIC_SHOWN, hideBlock, 64), 1);
+    ASSERT_TRUE(waitFor([this] { return isHidden(shown(), 0, 64); }));
+    VEXO_SetVisibleDecCallBack(
+        kPort,
+        [](int, const unsigned char* data, int size, const VEXO_FRAME_INFO* info, intptr_t, int) {
+            if (info->type != VEXO_DATA_I420) return;
+            if (!isHidden({data, data + size}, 0, 64)) ++gClear;
+            ++gPictures;
+        },
+        0);
+    ASSERT_EQ(VEXO_Pause(kPort, 0), 1);
+    for (const int type : {VEXO_MOSAIC_SHOWN, VEXO_MOSAIC_EVERYWHERE, VEXO_MOSAIC_SHOWN}) {
+        ASSERT_EQ(VEXO_StartMosaic(kPort, type, hideBlock, 64), 1);
+        ASSERT_TRUE(waitFor([before = gPictures.load()] { return gPictures >= before + 15; }));
+    }
+    EXPECT_EQ(gClear, 0);
+}
+
 TEST_F(EffectExports, SplitLooksTheSameHoweverPlayGotThere) {
     const VEXO_RECT areas[] = {{0, 0, 80, 60}, {80, 60, 240, 180}, {200, 100, 320, 240}};
     ASSERT_EQ(VEXO_SplitProc(kPort, 1), 1);
