@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <limits>
+#include <utility>
 
 namespace qzplay {
 namespace {
@@ -131,16 +132,19 @@ CStableProc::Shift CStableProc::follow(const VideoDecodeOutput& source, int fram
     const Luma &now = now_.levels[0], &before = reference_.levels[0];
     const bool isNext = std::abs(std::int64_t{frame} - lastFrame_) <= kNextFrames &&
                         now.width == before.width && now.height == before.height;
-    lastFrame_ = frame;
+    const bool isSameFrame = frame == std::exchange(lastFrame_, frame);
     Shift place;
     if (!isNext || !find(place)) {
         keepAsReference({});
         across_ = down_ = {};
-        return {};
+        return lastPlace_ = lastShift_ = {};
     }
+    // The same picture once more, for the sake of another effect: it stays where it is.
+    if (isSameFrame && place == lastPlace_) return lastShift_;
+    lastPlace_ = place;
     const int side = std::min(now.width, now.height);
     const int slack = std::max(side / kSlack, 4), farthest = side / kFarthest;
-    return {across_.follow(place.x, slack, farthest), down_.follow(place.y, slack, farthest)};
+    return lastShift_ = {across_.follow(place.x, slack, farthest), down_.follow(place.y, slack, farthest)};
 }
 
 int CStableProc::Process(const VideoDecodeOutput& source, VideoDecodeOutput& target, int frame) {

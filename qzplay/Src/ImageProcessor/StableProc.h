@@ -20,6 +20,7 @@ private:
     struct Shift {
         int x = 0, y = 0;
         Shift operator+(Shift other) const { return {x + other.x, y + other.y}; }
+        bool operator==(const Shift&) const = default;
     };
     struct Luma {
         int width = 0, height = 0, stride = 0;
@@ -49,6 +50,7 @@ private:
     Shift referencePlace_;
     Path across_, down_;
     int lastFrame_ = 0;
+    Shift lastPlace_, lastShift_;
 };
 
 }  // namespace qzplay

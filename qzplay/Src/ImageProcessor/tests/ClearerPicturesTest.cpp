@@ -122,6 +122,7 @@ TEST(StableProc, FollowsACameraThatTurnsAndBeginsAnewElsewhere) {
     const Owned last = seen(scene, 220, 100);
     const Bytes shown = process(algorithm, last, 100);
     EXPECT_NE(shown, last.memory);
+    EXPECT_EQ(process(algorithm, last, 100), shown) << "it pauses there";
     EXPECT_EQ(process(algorithm, last, 500), last.memory) << "after a seek";
     const Owned other = peer(320, 240, "hflip,negate", 320, 240);
     process(algorithm, seen(scene, 210, 100), 501);
