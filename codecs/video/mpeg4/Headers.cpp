@@ -152,6 +152,8 @@ bool Headers::readVol(BitReader& reader) {
     }
     if (reader.readBit()) return false;  // scalability
     if (reader.isBeyondEnd() || vol.width == 0 || vol.height == 0) return false;
+    // Who once held back a picture goes on so: it would come out too late otherwise.
+    vol.lowDelay = vol.lowDelay && (!hasVol() || vol_.lowDelay);
     vol_ = vol;
     return true;
 }
@@ -169,6 +171,7 @@ bool Headers::readVop(BitReader& reader, Vop& vop) {
     const int type = reader.read(2);
     if (type > 2) return false;  // only with sprites
     vop.type = static_cast<VopType>(type);
+    if (vop.type == VopType::Bidirectional) vol_.lowDelay = false;  // whatever the headers say
     const int seconds = readModuloTimeBase(reader);
     reader.skip(1);
     setTime(vop, seconds, reader.read(vol_.timeIncrementBits));
@@ -200,13 +203,16 @@ void Headers::setTime(Vop& vop, std::int64_t seconds, std::int64_t increment) {
         return;
     }
     const std::int64_t time = (previousTimeBase_ + seconds) * resolution + increment;
-    const std::int64_t older = lastAnchorTime_ - trd_;
     vop.trd = trd_;
-    vop.trb = time - older;
+    vop.trb = time - (lastAnchorTime_ - trd_);
+}
+
+void Headers::countFields(Vop& vop) {
+    const std::int64_t older = lastAnchorTime_ - vop.trd;
     if (frameTime_ == 0) frameTime_ = std::max<std::int64_t>(vop.trb, 1);
     const std::int64_t from = roundedRatio(older, frameTime_);
     const std::int64_t trd = 2 * (roundedRatio(lastAnchorTime_, frameTime_) - from);
-    const std::int64_t trb = 2 * (roundedRatio(time, frameTime_) - from);
+    const std::int64_t trb = 2 * (roundedRatio(older + vop.trb, frameTime_) - from);
     if (trd > trb && trb > 1 && trd < 1 << 16) {
         vop.fieldTrd = static_cast<int>(trd);
         vop.fieldTrb = static_cast<int>(trb);

@@ -38,7 +38,7 @@ struct Vop {
     // to this, a bidirectional one.
     std::int64_t trd = 1;
     std::int64_t trb = 0;
-    // The same in fields.
+    // The same in fields, see Headers::countFields.
     int fieldTrd = 4;
     int fieldTrb = 2;
 
@@ -56,6 +56,9 @@ public:
     enum class Found { Vop, Nothing, Unsupported };
     // Goes on to the macroblocks of the next picture.
     Found parse(BitReader& reader, Vop& vop);
+    // The times in fields, of a bidirectional picture. Only one whose references are both there tells how long
+    // a frame is.
+    void countFields(Vop& vop);
     // Goes on behind a resync marker. -1 for a macroblock that doesn't exist.
     int readPacketHeader(BitReader& reader, const Vop& vop, int& quantiser) const;
 

@@ -31,6 +31,7 @@ Mpeg4Decoder::Result Mpeg4Decoder::decode(std::span<const std::uint8_t> frame) {
     if (isBidirectional && (!references_[1] || vop.trb < 0 || vop.trb >= vop.trd)) return {};
     if ((vop.type == VopType::Predicted || !vop.isCoded) && !references_[0]) return {};
 
+    if (isBidirectional) headers_.countFields(vop);
     const auto picture = pool_.take({width, height});
     bool isWhole = true;
     if (vop.isCoded) {

@@ -89,6 +89,29 @@ TEST(Mpeg4Decoder, EqualsFfmpegBitForBit) {
     }
 }
 
+// Their vectors count in fields, whose length the first picture behind the key frame must not tell: it lacks a
+// reference.
+TEST(Mpeg4Decoder, ShowsTheSameInterlacedPicturesFromAnyKeyFrameOn) {
+    const testkit::TempFolder folder;
+    auto frames = framesOf(testkit::readFile(make({"-q:v 4 -flags +ildct+ilme -bf 2 -g 9"}, folder)));
+    const auto whole = decode(frames);
+    frames.erase(frames.begin(), frames.begin() + 7);  // I P B B P B B, and an I that is shown as the tenth
+    EXPECT_TRUE(decode(frames) == std::vector<Bytes>(whole.begin() + 9, whole.end()));
+}
+
+TEST(Mpeg4Decoder, HoldsBackPicturesThoughTheHeadersDenyIt) {
+    const testkit::TempFolder folder;
+    auto frames = framesOf(testkit::readFile(make({"-q:v 4 -bf 2 -g 9"}, folder)));
+    Mpeg4Decoder decoder;
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        constexpr std::uint8_t kVol[] = {0, 0, 1, 0x20};
+        const auto vol = std::search(frames[i].begin(), frames[i].end(), kVol, std::end(kVol));
+        if (vol != frames[i].end()) vol[7] |= 0x80;  // low_delay
+        decoder.decode(frames[i]);
+        EXPECT_EQ(decoder.vol().lowDelay, i < 2) << i;
+    }
+}
+
 using Bits = std::vector<bool>;
 Bits bitsOf(const Bytes& bytes) {
     Bits bits;
