@@ -30,8 +30,9 @@ H26LDecoder::Picture H26LDecoder::decode(std::span<const std::uint8_t> packet, P
     hasStarted_ = true;
     const bool isInterlaced = flags_ & Flag::Interlaced;
     const std::span<const std::uint8_t> payload = packet.subspan(kHeader);
+    // Only fields need what the header tells of their lengths.
     const std::size_t told = Quzon::Infra::getLe<std::uint32_t>(&packet[16]);
-    const auto data = payload.first(std::min(told, payload.size()));
+    const auto data = isInterlaced ? payload.first(std::min(told, payload.size())) : payload;
 
     frameType_ = type;
     if (type == PictureType::Bidirectional) {

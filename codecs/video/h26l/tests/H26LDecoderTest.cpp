@@ -183,6 +183,15 @@ TEST(H26LDecoder, FramesWithoutTheirReferencesFail) {
     }
 }
 
+// There is only one part, whatever its length in the header.
+TEST(H26LDecoder, FramesEndWithTheirPacket) {
+    const Stream stream;
+    Packet packet = writeStream(stream, spottedPictures(stream.format, 1, 1))[0];
+    std::fill_n(packet.bytes.begin() + 16, 4, std::uint8_t{0});
+    codecs::H26LDecoder decoder(stream.format.width, stream.format.height);
+    EXPECT_EQ(difference(decode(decoder, packet.bytes, packet.type, 0), packet.picture), "");
+}
+
 TEST(H26LDecoder, FirstFieldThatClaimsTooMuchHasHalf) {
     const Stream stream{.format = {.interlaced = true}};
     const Packet packet = writeStream(stream, spottedPictures(stream.format, 1, 1))[0];
