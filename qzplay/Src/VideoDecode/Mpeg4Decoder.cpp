@@ -74,15 +74,14 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
         LentPicture now(*input.reference, result.picture, result.picture->frame(), vol.width, vol.height);
         now.output().fullRange = vol.fullRange;
         now.output().bt709 = vol.bt709;
+        // Told with the picture itself: without one it would mean that the oldest one never comes.
+        now.output().error = result.isWhole ? 0 : DecodeError::Damaged;
         if (result.isReference && !vol.lowDelay) std::swap(now, held_);
         hasPicture = now.handOut(output);
     } else {
         *input.reference->state = RefState::Free;
     }
-    if (!result.isWhole) {
-        QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged\n", frame.number);
-        output.error = DecodeError::Damaged;
-    }
+    if (!result.isWhole) QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged\n", frame.number);
     return hasPicture;
 }
 

@@ -236,6 +236,27 @@ TEST(VideoDecode, DamageHidesNoPictureThatIsHeldBack) {
     }
 }
 
+// Told before, it would mean that the picture never comes.
+TEST(VideoDecode, DamageIsToldWithThePictureItself) {
+    auto frames = read(kMpeg4);
+    frames[0].info.payloadLength /= 2;
+    TestPool pool;
+    CVideoDecode decoder(pool, nullptr);
+    struct Result {
+        int pictures, error;
+    };
+    for (const Result& want : {Result{0, 0}, Result{1, DecodeError::Damaged}}) {
+        const SP_FRAME_INFO& frame = frames[static_cast<std::size_t>(want.pictures)].info;
+        VideoDecodeInput input;
+        input.payload = frame.payload;
+        input.payloadLength = frame.payloadLength;
+        ASSERT_EQ(decoder.DecodeBegin(frame, input), 1);
+        VideoDecodeOutput picture;
+        EXPECT_EQ(decoder.Decode(frame, input, picture), want.pictures);
+        EXPECT_EQ(picture.error, want.error);
+    }
+}
+
 TEST(VideoDecode, DamageAndManyThreadsLeavePoolFramesToGoOn) {
     auto frames = read(kPlain);
     for (std::size_t i = 1; i < frames.size(); i += 2) spoil(frames[i]);
