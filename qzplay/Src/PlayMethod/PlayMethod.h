@@ -175,6 +175,7 @@ private:
         bool turned = false;                // some of these belong to the other direction
         std::int64_t backlog = 0;           // of a talk, whose queue was dropped for it
         PlayFrameEntry* picture = nullptr;  // among the entries
+        bool isBehindGroup = false;         // another group of pictures has begun
         bool isNewest = false;              // no other one could be shown instead, and it may be the last
         bool isLast = false;                // it stays on the screen, however late it is
         std::int64_t soundQueued = -1;      // in the output and in this pass; negative without an output
@@ -237,6 +238,8 @@ private:
     bool HasSoundOfPicture() const;
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
+    int LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;
+    void AllowForLateness(int late);
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
     bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
     std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;

@@ -200,7 +200,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     return played;
 }
 
-// Takes the first picture and all sound up to the next group of pictures.
+// Takes the first picture and all sound up to the next group of pictures, and what is late behind it.
 void CPlayMethod::Collect(Pass& pass) {
     for (auto next = queue_.main.begin(); next != queue_.main.end();) {
         const auto entry = next++;
@@ -225,8 +225,10 @@ void CPlayMethod::Collect(Pass& pass) {
             if (heard_.isAlone) nextDue_ = std::max(nextDue_, clock_.Now());
             heard_.isAlone = false;
             if (syncType_ == SyncType::Sound) return;
-        } else if (isKeySubType(entry->node.frame.subType) || queue_.main.total().audios == 0) {
+        } else if (queue_.main.total().audios == 0) {
             return;
+        } else if (isKeySubType(entry->node.frame.subType)) {
+            pass.isBehindGroup = true;
         }
     }
 }

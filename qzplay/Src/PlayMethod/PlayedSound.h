@@ -12,6 +12,8 @@ struct PlayedSound {
     AudioDecodeOutput last;  // without samples
     int lastStamp = 0;
 
+    int comesLate = 0;  // ms that pictures have to be ahead of it
+
     bool isAlone = false;        // sound sets the pace, and is handed out early
     std::int64_t ofPicture = 0;  // played since the picture on the screen was
     bool isReady = false;        // enough of a stream's sound was queued to begin with

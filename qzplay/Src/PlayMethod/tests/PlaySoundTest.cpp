@@ -100,6 +100,26 @@ TEST(PlaySound, StaysWithThePicturesForFiveMinutes) {
     }
 }
 
+// Program and transport streams bring pictures long before they are due, and sound just in time.
+TEST(PlaySound, LateInTheFileHoldsNoPictureUp) {
+    for (const int late : {8, 17}) {  // pictures
+        SCOPED_TRACE(late);
+        Player player;
+        player.clock.run(10'000 * kMs, [&player, late, next = 0]() mutable {
+            for (; player.hasRoom(); ++next) {
+                player.decoder.add(0, next);
+                if (next >= late) addSound(player, next - late, (next - late) * 40);
+            }
+        });
+        EXPECT_NEAR(static_cast<double>(player.screen.shown.size()), 250, 2);
+        const auto& heard = player.screen.heard;
+        ASSERT_GT(heard.size(), 200u);
+        EXPECT_NEAR(static_cast<double>(player.screen.soundEnd - heard.front().time),
+                    static_cast<double>(heard.size() * kPiece), 100 * kMs)
+            << "the output ran dry";
+    }
+}
+
 TEST(PlaySound, FillsTheTimeOfMissingPictures) {
     Player player;
     const std::int64_t start = player.clock.Now();
