@@ -238,7 +238,7 @@ private:
     bool HasSoundOfPicture() const;
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
-    int LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;
+    std::optional<int> LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;
     void AllowForLateness(int late);
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
     bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;

@@ -200,7 +200,8 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     return played;
 }
 
-// Takes the first picture and all sound up to the next group of pictures, and what is late behind it.
+// Takes the first picture and all sound up to the next group of pictures. Of what stands behind that it takes
+// what is heard next: the output would run dry there.
 void CPlayMethod::Collect(Pass& pass) {
     for (auto next = queue_.main.begin(); next != queue_.main.end();) {
         const auto entry = next++;

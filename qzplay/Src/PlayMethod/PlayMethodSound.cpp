@@ -59,8 +59,8 @@ std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& pic
         stays = std::min(stays, static_cast<std::int64_t>(1e6 / frameRateOf(picture)));
     const std::int64_t late = std::max<std::int64_t>(clock_.Now() - nextDue_, 0);
     const std::int64_t ahead =
-        StampDifference(picture.timeStamp, static_cast<std::uint32_t>(pass.heardStamp)) + late / kMillisecond -
-        heard_.comesLate;
+        StampDifference(picture.timeStamp, static_cast<std::uint32_t>(pass.heardStamp)) +
+        late / kMillisecond - heard_.comesLate;
     if (std::abs(ahead) <= kDrift || std::abs(ahead) >= kStampsUnrelated) return stays;
     return std::max(stays + ahead * kMillisecond, stays / 2);
 }
@@ -74,29 +74,32 @@ int CPlayMethod::SpeedUpOf(const Pass& pass) const {
     return behind * kMillisecond > kInStep ? 2 : 1;
 }
 
-// How long after its picture this piece comes out of the file, in ms; 0 when nobody notices. Program and
-// transport streams bring pictures up to a second before they are due.
-int CPlayMethod::LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const {
-    if (openMode_ == OpenMode::RealTimeStream || (!pass.picture && !screen_.last)) return 0;
+// How much later than this piece the picture is with which it leaves the queue, in ms. Nothing when their
+// stamps don't count from the same time.
+std::optional<int> CPlayMethod::LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const {
+    if (!pass.picture && !screen_.last) return std::nullopt;
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
     const int late = StampDifference(picture.timeStamp, sound.node.frame.timeStamp);
-    return late * kMillisecond > kInStep && late < kStampsUnrelated ? late : 0;
+    return std::abs(late) < kStampsUnrelated ? std::optional(late) : std::nullopt;
 }
 
-// More pictures wait for such sound from now on. What that doesn't make up for they stay ahead: sound that
-// stands behind them in the queue would never come if they waited for it.
+// Program and transport streams bring pictures up to a second before they are due, and sound just in time.
+// More pictures wait for it from now on. What that doesn't make up for they stay ahead: sound that stands
+// behind them in the queue would never come if they waited for it.
 void CPlayMethod::AllowForLateness(int late) {
     constexpr int kMostPicturesAhead = 12;
-    constexpr int kReserve = 40;  // ms of sound in the output when the next piece comes
-    heard_.comesLate = std::max(late > 0 ? late + kReserve : 0, heard_.comesLate - 1);
-    if (late > 0) memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
+    constexpr int kTolerated = kInStep / kMillisecond;
+    const bool isLate = late > kTolerated && openMode_ != OpenMode::RealTimeStream;
+    heard_.comesLate = std::max(isLate ? late + kTolerated : 0, heard_.comesLate - 1);
+    if (isLate) memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
 }
 
 // False when the pass ends here.
 bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     if ((pass.picture || pass.soundOnly) && IsEarly(pass, *entry)) return false;
-    const int late = LatenessOf(pass, *entry);
-    if (pass.isBehindGroup && late == 0) return false;
+    const std::optional<int> late = LatenessOf(pass, *entry);
+    if (pass.isBehindGroup && (!late || -*late * kMillisecond > pass.picture->interval + kInStep))
+        return false;
     const bool hasPictures = pass.picture || pass.soundOnly || queue_.main.total().videos > 0 ||
                              (screen_.last && openMode_ == OpenMode::RealTimeStream);
     if (const std::int64_t most = MostQueued(pass, *entry); pass.soundQueued > most) {
@@ -108,7 +111,7 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
         pass.entries.Take(entry, queue_.main);
         if (pass.soundQueued >= 0) pass.soundQueued += time;
         heard_.ofPicture += time;
-        AllowForLateness(late);
+        AllowForLateness(late.value_or(0));
         return true;
     }
     if (!screen_.last && !heard_.isAlone) nextDue_ -= kSoundLead;

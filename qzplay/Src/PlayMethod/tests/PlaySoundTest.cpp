@@ -100,6 +100,16 @@ TEST(PlaySound, StaysWithThePicturesForFiveMinutes) {
     }
 }
 
+// What comes just when the output is empty is heard as a click.
+TEST(PlaySound, NeverRunsDryWhereAGroupOfPicturesBegins) {
+    Player player;
+    interleaved(player)(5000 * kMs);
+    const auto& heard = player.screen.heard;
+    ASSERT_GT(heard.size(), 100u);
+    for (std::size_t i = 1; i < heard.size(); ++i)
+        EXPECT_LT(heard[i].time, heard[0].time + static_cast<std::int64_t>(i) * kPiece) << i;
+}
+
 // Program and transport streams bring pictures long before they are due, and sound just in time.
 TEST(PlaySound, LateInTheFileHoldsNoPictureUp) {
     for (const int late : {8, 17}) {  // pictures
