@@ -21,6 +21,7 @@ TEST(StreamClock, FollowsTheTimeStamps) {
                           Case{"half the rate", {{1, 1, 0}, {81, 2, 80}, {161, 3, 160}, {241, 4, 240}}},
                           Case{"twice the rate", {{1, 1, 0}, {21, 2, 20}, {41, 3, 40}, {61, 4, 60}}},
                           Case{"a pause", {{1, 1, 0}, {41, 2, 40}, {10'041, 3, 10'040}, {10'081, 4, 10'080}}},
+                          Case{"set back", {{9'001, 1, 0}, {9'041, 2, 40}, {1, 3, 80}, {41, 4, 120}}},
                           Case{"stamps of 16 bits", {{65'500, 1, 0}, {4, 2, 40}, {44, 3, 80}}},
                           Case{"stamps that stand still", {{5, 1, 0}, {5, 2, 40}, {5, 2, 80}, {5, 1, 120}}},
                           Case{"without stamps, one missing", {{0, 10, 0}, {0, 12, 80}, {0, 13, 120}}}}) {

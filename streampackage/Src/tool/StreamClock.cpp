@@ -16,17 +16,28 @@ constexpr std::int64_t kReorderedLimit = kSecond / 2;  // or so many pictures
 constexpr std::int64_t kReorderedPictures = 8;
 constexpr std::uint32_t kMostMissing = 1000;
 
+// µs. Stamps may count 16 bits.
+std::int64_t StampStep(std::uint32_t stamp, std::uint32_t from) {
+    return static_cast<std::int16_t>(stamp - from) * std::int64_t{1000};
+}
+
 }  // namespace
 
 std::int64_t CStreamClock::Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted,
                                   std::int64_t limit) {
     const bool hasBegun = std::exchange(track.hasBegun, true);
     if (frame.timeStamp != 0) {
-        // Stamps may count 16 bits.
-        if (stamp_) stamped_ += static_cast<std::int16_t>(frame.timeStamp - *stamp_) * std::int64_t{1000};
+        if (stamp_) stamped_ += StampStep(frame.timeStamp, *stamp_);
         stamp_ = frame.timeStamp;
+        const std::int64_t longestBack = std::max(limit, kReorderedLimit);
+        const bool isSetBack = track.stamp && StampStep(frame.timeStamp, *track.stamp) < -longestBack;
         const bool stands = std::exchange(track.stamp, frame.timeStamp) == frame.timeStamp;
-        const std::int64_t late = stamped_ - counted - track.moved;
+        std::int64_t late = stamped_ - counted - track.moved;
+        // The recorder's clock was set, or a pause was too long for 16 bits. The stream's own goes on.
+        if (isSetBack && late < -longestBack) {
+            stamped_ -= late;
+            late = 0;
+        }
         if (!stands && (!hasBegun || std::abs(late) > limit)) track.moved += late;
     }
     return counted + track.moved;
