@@ -12,7 +12,7 @@ namespace Quzon::StreamParser {
 
 namespace {
 
-constexpr std::size_t kTransportPacket = 188;
+constexpr std::size_t kTransportPackets[] = {188, 192};  // cameras put the time before each
 constexpr std::uint8_t kTransportSync = 0x47;
 
 bool Has(Bytes data, std::size_t at, std::string_view mark) {
@@ -41,10 +41,11 @@ std::size_t DetectProgramStream(Bytes data) {
 }
 
 std::size_t DetectTransportStream(Bytes data) {
-    for (std::size_t at = 0; at < kTransportPacket && at + 2 * kTransportPacket < data.size(); ++at)
-        if (data[at] == kTransportSync && data[at + kTransportPacket] == kTransportSync &&
-            data[at + 2 * kTransportPacket] == kTransportSync)
-            return at + 2 * kTransportPacket + 1;
+    for (const std::size_t packet : kTransportPackets)
+        for (std::size_t at = 0; at < packet && at + 2 * packet < data.size(); ++at)
+            if (data[at] == kTransportSync && data[at + packet] == kTransportSync &&
+                data[at + 2 * packet] == kTransportSync)
+                return at + 2 * packet + 1;
     return 0;
 }
 

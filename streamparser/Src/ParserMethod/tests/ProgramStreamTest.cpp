@@ -70,6 +70,8 @@ TEST_F(ProgramStream, EveryFrameIsWhole) {
                tone + pictures + x264 + "-bf 2 -c:a copy -f mpegts", "h264", "adts", 25},
           Case{"TS, open groups", StreamType::TS, pictures + x264 + "-bf 3 -x264-params open-gop=1 -f mpegts",
                "h264", "", 25},
+          Case{"TS of cameras", StreamType::TS, pictures + x264 + "-bf 2 -f mpegts -mpegts_m2ts_mode 1",
+               "h264", "", 25},
           Case{"TS, H.265, MP2", StreamType::TS, tone + pictures + x265 + "-c:a mp2 -f mpegts", "hevc", "mp2",
                25},
           Case{"TS, 50 pictures a second", StreamType::TS,

@@ -11,6 +11,7 @@ namespace Quzon::StreamParser {
 namespace {
 
 constexpr std::uint8_t kSync = 0x47;
+constexpr std::size_t kArrival = 4;  // cameras put the time before each packet
 constexpr std::size_t kChecksum = 4;
 enum : int { kProgramList = 0, kProgram = 2 };  // table ids
 
@@ -27,6 +28,12 @@ std::size_t FindNext(Bytes data, std::size_t at) {
     for (std::size_t next = FindSync(data, at + 1); next < end; next = FindSync(data, next + 1))
         if (next + kTSPacket < data.size() && data[next + kTSPacket] == kSync) return next;
     return at;
+}
+
+// Whether what begins here is the time before the next packet, and goes on like that.
+bool IsArrival(Bytes data, std::size_t at) {
+    const std::size_t packet = at + kArrival, next = packet + kTSPacket + kArrival;
+    return packet < data.size() && data[packet] == kSync && (next >= data.size() || data[next] == kSync);
 }
 
 void ReadPacket(TSPacket& packet) {
@@ -66,10 +73,13 @@ bool NextTSPacket(const PacketInput& input, std::size_t& at, TSPacket& packet) {
     for (;;) {
         at = FindSync(data, at);
         const std::size_t end = at + kTSPacket;
+        std::size_t behind = end;
         if (end > data.size() || (end == data.size() && !input.hasEnded)) break;
         if (end < data.size() && data[end] != kSync) {
-            if (!input.hasEnded && data.size() < end + kTSPacket) break;
-            if (const std::size_t next = FindNext(data, at); next != at) {
+            if (!input.hasEnded && data.size() <= end + kArrival + kTSPacket + kArrival) break;
+            if (IsArrival(data, end)) {
+                behind += kArrival;
+            } else if (const std::size_t next = FindNext(data, at); next != at) {
                 at = next;
                 continue;
             }
@@ -77,7 +87,7 @@ bool NextTSPacket(const PacketInput& input, std::size_t& at, TSPacket& packet) {
         packet.bytes = data.subspan(at, kTSPacket);
         packet.position = input.offset + static_cast<std::int64_t>(at);
         ReadPacket(packet);
-        at = end;
+        at = behind;
         return true;
     }
     if (input.hasEnded) at = data.size();
