@@ -1,8 +1,21 @@
 #pragma once
 
+#include <cstdint>
+
 #include "infra/Records/FrameRecord.h"
 
 namespace Quzon::StreamParser {
+
+// A port has decoders for so many tracks of sound.
+inline constexpr int kMostSoundTracks = 2;
+
+// Says to which of a container's tracks of sound a frame belongs, from 0 on, and how many there are. A second
+// one gets a decoder of its own.
+inline void TellSoundTrack(SP_FRAME_INFO& sound, int track, int tracks) {
+    sound.channelIndex = static_cast<std::uint16_t>(track);
+    sound.channelCount = static_cast<std::uint16_t>(tracks);
+    if (tracks > 1) sound.bytes96 = {static_cast<std::uint8_t>(tracks), static_cast<std::uint8_t>(track + 1)};
+}
 
 // Many formats describe the picture in key frames alone: this carries it on to the video frames behind them.
 // One belongs to one video stream.

@@ -4,6 +4,7 @@
 
 #include "infra/Records/FrameRecord.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
+#include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 
 namespace Quzon::StreamParser {
 
@@ -106,7 +107,6 @@ std::uint64_t Mp4Track::Milliseconds(std::uint64_t units) const {
 }
 
 Mp4Movie ReadMp4Movie(Bytes boxes) {
-    constexpr int kMostSounds = 2;
     Mp4Movie movie;
     const MediaHeader header(FindBox(boxes, "mvhd"));
     movie.created = header.created;
@@ -116,7 +116,7 @@ Mp4Movie ReadMp4Movie(Bytes boxes) {
         if (box.name != "trak") continue;
         Mp4Track track = ReadTrack(box.content, header.timeScale);
         const bool isSound = track.type == FrameType::Audio;
-        if (track.type == FrameType::None || (isSound ? sounds == kMostSounds : pictures == 1)) continue;
+        if (track.type == FrameType::None || (isSound ? sounds == kMostSoundTracks : pictures == 1)) continue;
         if (isSound) track.channelIndex = sounds;
         ++(isSound ? sounds : pictures);
         movie.tracks.push_back(std::move(track));

@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 #include "streamparser/Src/StreamAnalzyer/LogicData.h"
 #include "streamparser/Src/Tools/ParseTools.h"
 
@@ -28,8 +29,7 @@ void CMp4Walk::DescribeTrack(IFileManipulate& file) {
     frame_.sampleRate = track_.sampleRate;
     frame_.channels = track_.channels;
     frame_.bitsPerSample = track_.bitsPerSample;
-    frame_.channelIndex = track_.channelIndex;
-    frame_.channelCount = track_.channelCount;
+    TellSoundTrack(frame_, track_.channelIndex, track_.channelCount);
     if (track_.encodeType == AudioCodec::MP2 && track_.type == FrameType::Audio) {
         constexpr int kLayer3 = 1;
         const auto first = readFirst();

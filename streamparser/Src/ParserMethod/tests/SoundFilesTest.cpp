@@ -1,4 +1,4 @@
-// Files that hold nothing but sound, indexed and read back as the play library does it.
+// The sound of files, most of which hold nothing else, indexed and read back as the play library does it.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -161,4 +161,25 @@ TEST(SoundFiles, ACutOneGivesWhatIsThere) {
     const Data whole = soundOf(testkit::clip("pcm_alaw.wav"));
     EXPECT_EQ(sound.payloads.size(), 10'000 - (clip.size() - whole.size()));
     EXPECT_TRUE(std::equal(sound.payloads.begin(), sound.payloads.end(), whole.begin()));
+}
+
+// Compressed sound of two tracks in one decoder is noise.
+TEST(SoundFiles, ASecondTrackAsksForADecoderOfItsOwn) {
+    const testkit::TempFolder folder;
+    for (const char* format : {"mp4", "avi", "mpegts", "vob"}) {
+        SCOPED_TRACE(format);
+        testkit::makeWithFfmpeg("-f lavfi -i testsrc2=size=160x120:rate=25:duration=2 " +
+                                    testkit::inputClip("tone.aac") + testkit::inputClip("tone44100.mp3") +
+                                    "-map 0 -map 1 -map 2 -c:v mpeg2video -c:a mp2 -f " + format,
+                                folder / "clip");
+        std::array<int, 2> frames{};
+        forIndexedFrames(folder / "clip", [&frames](const SP_FRAME_INFO& frame) {
+            if (frame.type != FrameType::Audio) return;
+            ++frames.at(frame.channelIndex);
+            if (frame.channelIndex == 1) {
+                EXPECT_EQ(frame.bytes96[1], 2);
+            }
+        });
+        EXPECT_GT(frames[1], 0);
+    }
 }

@@ -181,9 +181,8 @@ void CAVIStream::DescribePicture(Track& track, SP_FRAME_INFO& frame) {
 }
 
 void CAVIStream::DescribeSound(const Track& track, SP_FRAME_INFO& frame) {
-    frame.channelIndex = static_cast<std::uint16_t>(track.channelIndex);
-    frame.channelCount = static_cast<std::uint16_t>(
-        std::ranges::count(tracks_, static_cast<int>(FrameType::Audio), &Track::type));
+    const auto count = std::ranges::count(tracks_, static_cast<int>(FrameType::Audio), &Track::type);
+    TellSoundTrack(frame, track.channelIndex, static_cast<int>(count));
     if (frame.encodeType == 0) return;
     frame.sampleRate = track.sampleRate;
     frame.channels = track.channels;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "infra/Records/ParserRecord.h"
+#include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/SoundStream.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/VideoStream.h"
 
@@ -15,10 +16,7 @@ StreamTrack CreateTrack(int id, bool isVideo, IFrameCallBack& callback, FrameByt
 
 void TellChannel(const std::vector<StreamTrack>& tracks, const StreamTrack& track, SP_FRAME_INFO& sound) {
     const auto count = std::ranges::count(tracks, false, &StreamTrack::isVideo);
-    sound.channelIndex = static_cast<std::uint16_t>(track.channel);
-    sound.channelCount = static_cast<std::uint16_t>(count);
-    if (count > 1)  // a second one has a decoder of its own
-        sound.bytes96 = {static_cast<std::uint8_t>(count), static_cast<std::uint8_t>(track.channel + 1)};
+    TellSoundTrack(sound, track.channel, static_cast<int>(count));
 }
 
 void CElementaryStream::BeginInput(std::size_t length) {

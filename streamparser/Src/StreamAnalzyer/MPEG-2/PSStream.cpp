@@ -7,13 +7,12 @@
 
 #include "infra/Records/ParserRecord.h"
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 #include "streamparser/Src/Tools/ParseTools.h"
 
 namespace Quzon::StreamParser {
 
 namespace {
-
-constexpr int kMostSounds = 10;  // a port has so many outputs
 
 // On the calendar alone: recorders' clocks know no zones.
 SP_TIME Later(const SP_TIME& time, std::int64_t milliseconds) {
@@ -130,7 +129,7 @@ StreamTrack* CPSStream::FindTrack(int id) {
     const bool isVideo = VideoCodecOf(type) != 0 || (AudioCodecOf(type) == 0 && PsCode::IsVideo(id));
     const bool isSound = !isVideo && (AudioCodecOf(type) != 0 || PsCode::IsSound(id));
     const auto before = std::ranges::count(tracks_, isVideo, &StreamTrack::isVideo);
-    if ((!isVideo && !isSound) || before >= (isVideo ? 1 : kMostSounds)) return nullptr;
+    if ((!isVideo && !isSound) || before >= (isVideo ? 1 : kMostSoundTracks)) return nullptr;
     StreamTrack track = CreateTrack(id, isVideo, *this, bytes_);
     track.channel = static_cast<int>(before);
     track.stream->BeginInput(inputSize_);

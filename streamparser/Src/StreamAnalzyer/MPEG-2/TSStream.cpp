@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "infra/Records/ParserRecord.h"
+#include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 #include "streamparser/Src/Tools/ParserLog.h"
 
 namespace Quzon::StreamParser {
@@ -11,7 +12,6 @@ namespace Quzon::StreamParser {
 namespace {
 
 constexpr const char* kSource = ".\\Src\\StreamAnalzyer\\MPEG-2\\TSStream";
-constexpr int kMostSounds = 10;  // a port has so many outputs
 
 struct Kind {
     int type = FrameType::None;
@@ -117,7 +117,7 @@ void CTSStream::ChooseTracks() {
             PARSER_LOG(kSource, Infra::LogLevel::Warn, "Ts StreamType %d is invailed\n", type);
         const bool isVideo = kind.type == FrameType::Video;
         const bool isChosen = isVideo ? chosen.empty() || !chosen.front().isVideo
-                                      : kind.type == FrameType::Audio && sounds < kMostSounds;
+                                      : kind.type == FrameType::Audio && sounds < kMostSoundTracks;
         if (!isChosen) continue;
         StreamTrack track = TakeTrack(pid, isVideo);
         current_ = &track;
