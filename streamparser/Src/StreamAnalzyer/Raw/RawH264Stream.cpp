@@ -8,14 +8,20 @@ void CRawH264Stream::BeginUnit(std::size_t start, Bytes unit) {
     std::optional<H264SliceHeader> slice;
     if (type == H264Unit::Slice || type == H264Unit::IdrSlice) slice = parser_.ReadSliceHeader(unit);
     if (HasPicture()) {
-        const bool lone = pending_.structure != PictureStructure::Frame;
-        if (type >= H264Unit::Sei && type <= H264Unit::AccessUnit)
-            EndFrame(start, FrameStatus::Ok);
-        else if (slice && !Continues(*slice))
-            EndFrame(start, lone ? FrameStatus::Incomplete : FrameStatus::Ok);
+        const bool isLone = pending_.structure != PictureStructure::Frame;
+        const bool isHeader = type >= H264Unit::Sei && type <= H264Unit::AccessUnit;
+        if (isHeader && isLone) {
+            // The other field can have headers of its own.
+            if (pending_.field == 0) pending_.field = start - FrameStart();
+        } else if (isHeader || (slice && !Continues(*slice))) {
+            const bool hasEnded = pending_.field > 0;
+            EndFrame(hasEnded ? FrameStart() + pending_.field : start,
+                     isLone && !hasEnded ? FrameStatus::Incomplete : FrameStatus::Ok);
+        }
     }
     if (!Pending() && (type == H264Unit::Sps || type == H264Unit::IdrSlice)) StartFrame(start);
     if (!slice || !Pending()) return;
+    pending_.field = 0;
     pending_.structure |= slice->structure;
     pending_.frameNumber = slice->frameNumber;
     pending_.subTypes |= 1u << slice->subType;

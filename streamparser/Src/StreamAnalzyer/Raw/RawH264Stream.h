@@ -26,6 +26,7 @@ private:
         int structure = 0;  // the fields that are there, as bits; both make a frame
         std::uint32_t frameNumber = 0;
         unsigned subTypes = 0;  // of its slices, as bits
+        std::size_t field = 0;  // length of a lone one behind which headers stand
         VideoFormat format;
     } pending_;
 };

@@ -28,6 +28,7 @@ protected:
 
     bool Pending() const { return frame_.has_value(); }
     void StartFrame(std::size_t start) { frame_ = start; }
+    std::size_t FrameStart() const { return *frame_; }  // of the pending one
     // Hands out the pending frame; the next one starts where it ends.
     void EndFrame(std::size_t end, int status);
 

@@ -175,6 +175,10 @@ TEST(RawH264Stream, PairsFields) {
                   "I!P"},
              Case{"a lone field before the next picture's headers",
                   h264Slice(kTop, 0, kI) + sei + h264Slice(kFrame, 1), "IP"},
+             Case{"headers before each field",
+                  sei + h264Slice(kTop, 0, kI) + sei + sei + h264Slice(kBottom, 0) + sei +
+                      h264Slice(kTop, 1) + sei + h264Slice(kBottom, 1),
+                  "IP"},
              Case{"slices of one picture",
                   key + h264Slice(kFrame, 0, kP, 4) + h264Slice(kFrame, 1, kP) + h264Slice(kFrame, 1, kB, 4) +
                       h264Slice(kFrame, 2, kP),
