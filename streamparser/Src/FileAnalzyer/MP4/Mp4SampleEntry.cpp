@@ -33,9 +33,9 @@ constexpr CodecNames kVideo[] = {
     {VideoCodec::MSMPEG4v3, "3IVD"},
 };
 constexpr int kAc3 = 49;  // nothing decodes it
-// "ima4" is missing: its blocks are others than those of the one ADPCM decoder.
+// "ima4" is missing: its blocks are others than those of the one ADPCM decoder. So is "sawb", wide-band AMR.
 constexpr CodecNames kAudio[] = {
-    {AudioCodec::AAC, "mp4a"}, {kAc3, "ac-3 sac3"},       {AudioCodec::AMR, "samr sawb"},
+    {AudioCodec::AAC, "mp4a"}, {kAc3, "ac-3 sac3"},       {AudioCodec::AMR, "samr"},
     {AudioCodec::MP2, ".mp2"}, {AudioCodec::MP3, ".mp3"}, {AudioCodec::G711a, "alaw"},
 };
 
