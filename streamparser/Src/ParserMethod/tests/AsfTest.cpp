@@ -42,6 +42,8 @@ TEST_F(Asf, EveryFrameHasItsBytesAndItsTime) {
                VideoCodec::WMV2, AudioCodec::G711a},
           Case{"MS MPEG-4 and MP3", kPicture + inputClip("tone22050.mp3") + "-c:v msmpeg4 -c:a copy",
                VideoCodec::MSMPEG4v3, AudioCodec::MP3},
+          Case{"WMV1 and IMA ADPCM", kPicture + inputClip("adpcm_ima_wav.wav") + "-c:v wmv1 -c:a copy",
+               VideoCodec::WMV1, AudioCodec::ImaAdpcm},
           Case{"AAC", kPicture + inputClip("tone.aac") + "-c:v mjpeg -strict -1 -c:a aac", VideoCodec::MJPEG,
                AudioCodec::AAC}}) {
         SCOPED_TRACE(c.name);
