@@ -35,6 +35,7 @@ TEST(MuxClock, ShowsPicturesInTheirOrderAndEvenly) {
          {Case{"plain.h264", VideoCodec::H264, 40'000}, Case{"bframes.h264", VideoCodec::H264, 40'000},
           Case{"opengroups.h264", VideoCodec::H264, 40'000}, Case{"bframes.h265", VideoCodec::H265, 40'000},
           Case{"bframes.m2v", VideoCodec::MPEG2, 40'000}, Case{"bframes.m4v", VideoCodec::MPEG4, 40'000},
+          Case{"interlaced.h264", VideoCodec::H264, 40'000},
           Case{"cropped.h264", VideoCodec::H264, 1'001'000 / 30.0}}) {
         SCOPED_TRACE(c.name);
         const Bytes clip = testkit::readFile(testkit::clip(c.name));

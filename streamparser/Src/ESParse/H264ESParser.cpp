@@ -220,13 +220,15 @@ void CH264ESParser::AddPps(Bytes unit) {
     bits.GetBits(8);
     const std::uint32_t pps = bits.GetUE();
     const std::uint32_t sps = bits.GetUE();
-    if (bits.Ok() && pps < spsOfPps_.size() && sps < sps_.size())
-        spsOfPps_[pps] = static_cast<std::uint8_t>(sps);
+    bits.GetBit();  // entropy_coding_mode
+    const bool hasBottomOrder = bits.GetBit();
+    if (bits.Ok() && pps < pps_.size() && sps < sps_.size())
+        pps_[pps] = {static_cast<std::uint8_t>(sps), hasBottomOrder};
 }
 
 const H264Sps* CH264ESParser::SpsOf(std::uint32_t pps) const {
-    if (pps < spsOfPps_.size() && spsOfPps_[pps] < sps_.size() && sps_[spsOfPps_[pps]])
-        return &*sps_[spsOfPps_[pps]];
+    if (pps < pps_.size() && pps_[pps].sps < sps_.size() && sps_[pps_[pps].sps])
+        return &*sps_[pps_[pps].sps];
     return lastSps_ < 0 ? nullptr : &*sps_[static_cast<std::size_t>(lastSps_)];
 }
 
@@ -248,6 +250,9 @@ std::optional<H264SliceHeader> CH264ESParser::ReadSliceHeader(Bytes unit) const 
         if (!bits.Ok()) return std::nullopt;
         if (UnitType(unit) == H264Unit::IdrSlice) bits.GetUE();
         if (sps->orderType == 0) slice.order = bits.GetBits(sps->orderBits);
+        const bool isFrame = slice.structure == PictureStructure::Frame;
+        if (sps->orderType == 0 && isFrame && pps < pps_.size() && pps_[pps].hasBottomOrder)
+            slice.bottomOrder = bits.GetSE();
     }
     return slice;
 }
@@ -296,6 +301,7 @@ std::optional<DisplayPlace> CH264ESParser::GetDisplayPlace(Bytes frame) {
     if (slice.sps->orderType == 0) {
         place.count = ContinueCount(place_.count, slice.order, slice.sps->orderBits);
         if (isReference) place_ = place;
+        place.count += std::min(slice.bottomOrder, 0);  // a frame is shown with the first of its fields
     } else {
         // Such streams are shown as they come. The other way to count would allow more, but no encoder does
         // it.

@@ -44,6 +44,7 @@ struct H264SliceHeader {
     std::uint32_t frameNumber = 0;
     int structure = PictureStructure::Frame;
     std::uint32_t order = 0;       // the low bits of the picture order count
+    std::int32_t bottomOrder = 0;  // how much later than that the bottom field of a frame is shown
     const H264Sps* sps = nullptr;  // null while unknown: frameNumber and structure are a guess then
 };
 
@@ -75,15 +76,13 @@ private:
     bool NextSlice(Bytes& rest, H264SliceHeader& slice);
 
     std::array<std::optional<H264Sps>, 32> sps_;
-    std::array<std::uint8_t, 256> spsOfPps_ = Unset();
+    struct Pps {
+        std::uint8_t sps = 0xFF;
+        bool hasBottomOrder = false;
+    };
+    std::array<Pps, 256> pps_{};
     int lastSps_ = -1;
     DisplayPlace place_{.step = 2};  // of the last reference picture; fields count
-
-    static constexpr std::array<std::uint8_t, 256> Unset() {
-        std::array<std::uint8_t, 256> none{};
-        none.fill(0xFF);
-        return none;
-    }
 };
 
 }  // namespace Quzon::StreamParser
