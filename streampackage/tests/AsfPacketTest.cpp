@@ -89,6 +89,22 @@ TEST_F(AsfPacket, PlayersSeeEveryPictureAndHearTheSame) {
     }
 }
 
+// Its first header is the only one, and the sound comes after that.
+TEST_F(AsfPacket, BroadcastsTellWhatPlayersNeedForTheirSound) {
+    Writer writer(true);
+    SGHeaderInfo header;
+    header.audioEncodeType = AudioCodec::AAC;
+    header.sampleRate = 48000;
+    header.bitsPerSample = 16;
+    header.channels = 1;
+    ASSERT_EQ(writer.muxer.WriteHeader(&header), SGResult::Ok);
+    const std::vector<SeenFrame> frames = recorded("plain.h264", "tone.aac");
+    writer.write(frames, path);
+    EXPECT_EQ(testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(path) +
+                                " -map 0:a -c copy -f adts -"),
+              soundOf(frames));
+}
+
 TEST_F(AsfPacket, PlaysUpToWhereItWasCutOff) {
     const std::vector<SeenFrame> frames = recorded("plain.h264", "pcm_alaw.wav");
     Writer writer;

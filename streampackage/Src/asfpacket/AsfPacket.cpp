@@ -39,7 +39,10 @@ int CAsfPacket::WriteHeader(const SGHeaderInfo* header) {
         sound.sampleRate = static_cast<std::uint32_t>(header->sampleRate);
         sound.bitsPerSample = static_cast<std::uint32_t>(header->bitsPerSample);
         sound.channels = static_cast<std::uint32_t>(header->channels);
-        header_.SetAudio(sound, 0);
+        // Nothing is written twice: players get what they need of AAC now or never.
+        const bool isAac = sound.encodeType == AudioCodec::AAC;
+        header_.SetAudio(sound,
+                         isAac ? StreamParser::PlainAacConfig(header->sampleRate, header->channels) : 0);
     }
     return SGResult::Ok;
 }

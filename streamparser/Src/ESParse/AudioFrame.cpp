@@ -106,6 +106,15 @@ std::optional<AacConfig> ReadAacConfig(Bytes config) {
     return result;
 }
 
+std::uint16_t PlainAacConfig(int sampleRate, int channels) {
+    constexpr std::uint32_t kLowComplexity = 2, kUsualRate = 11;
+    std::uint32_t rate = 0;
+    while (AacSampleRate(rate) != 0 && AacSampleRate(rate) != sampleRate) ++rate;
+    if (AacSampleRate(rate) == 0) rate = kUsualRate;
+    return static_cast<std::uint16_t>(kLowComplexity << 11 | rate << 7 |
+                                      (static_cast<std::uint32_t>(channels) & 15) << 3);
+}
+
 int MpegAudioSamplesPerFrame(int version, int layer) {
     if (version == kReservedVersion) return 0;
     switch (layer) {

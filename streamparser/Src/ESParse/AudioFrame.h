@@ -40,6 +40,8 @@ struct AacConfig {
     std::array<std::uint8_t, 2> plain;  // the configuration of that sound, for BuildAdtsHeader
 };
 std::optional<AacConfig> ReadAacConfig(Bytes config);
+// The configuration of plain sound, where nothing but its format is known.
+std::uint16_t PlainAacConfig(int sampleRate, int channels);
 
 // Version and layer are the two bits each that a header carries: version 3 MPEG-1, 2 MPEG-2, 0 MPEG-2.5;
 // layer 3 Layer I, 2 Layer II, 1 Layer III. 0 for reserved values.

@@ -15,14 +15,8 @@ constexpr double kMpegClock = 90'000;
 
 // An AudioSpecificConfig for what the options say.
 std::vector<std::uint8_t> ConfigOf(const SP_RTP_PARAM& options) {
-    constexpr std::uint32_t kUsual = 11;
-    std::uint32_t index = 0;
-    while (AacSampleRate(index) != 0 && AacSampleRate(index) != options.audioSampleRate) ++index;
-    if (AacSampleRate(index) == 0) index = kUsual;
     std::vector<std::uint8_t> config(2);
-    Infra::putBe(config.data(),
-                 static_cast<std::uint16_t>(2 << 11 | index << 7 |
-                                            static_cast<std::uint32_t>(options.audioChannels & 15) << 3));
+    Infra::putBe(config.data(), PlainAacConfig(options.audioSampleRate, options.audioChannels));
     return config;
 }
 
