@@ -230,6 +230,14 @@ TEST(VendorStreams, HeadersTellDatesAndNumbers) {
               std::tuple(2023, 14, 22));
 }
 
+// What sound is called there nobody knows.
+TEST(VendorStreams, AreKnownWhenTheyBeginWithSound) {
+    Stream star = build("Star", {kSound, kKey});
+    constexpr std::size_t kTag = 28;
+    std::fill_n(&star[kTag], 4, std::uint8_t{0});
+    EXPECT_EQ(typeOf(star), StreamType::Star);
+}
+
 // Nothing can be read of this one before a marked frame has told what is inside.
 TEST(VendorStreams, WrappedStreamsWaitForTheirHeader) {
     const std::vector<Piece> pieces = VendorStreams::piecesFor({.name = "", .type = 0, .build = nullptr}, 30);

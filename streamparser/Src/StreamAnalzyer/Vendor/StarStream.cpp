@@ -133,12 +133,17 @@ void CStarStream::ReadIndex(Bytes index) {
     for (Entry& entry : entries_) entry.frameRate = rate;
 }
 
+// The codec of any picture proves an index: sound can come first.
 std::size_t CStarStream::Detect(Bytes data) {
     for (std::size_t at = 0; at + kHead + kEntry <= data.size(); ++at) {
+        if (data[at] != 'F') continue;
         const CHeaderFields index(data.subspan(at));
-        if (data[at] == 'F' && index.be32(0) == kMark && index.le16(16) > 0 &&
-            FindCodec(CHeaderFields(data.subspan(at + kHead))))
-            return at + kHead + kEntry;
+        if (index.be32(0) != kMark) continue;
+        std::size_t end = at + kHead;
+        for (int left = index.le16(16); left > 0 && end + kEntry <= data.size(); --left) {
+            end += kEntry;
+            if (FindCodec(CHeaderFields(data.subspan(end - kEntry)))) return end;
+        }
     }
     return 0;
 }
