@@ -102,6 +102,21 @@ TEST_F(FlvMkv, TimesRiseToTheEndOfLongFiles) {
     }
 }
 
+// Players stop where the file says that it ends.
+TEST_F(FlvMkv, LastAsLongAsSoundThatGoesOnWithoutPictures) {
+    std::vector<SeenFrame> frames = recorded("plain.h264", "tone.aac");
+    std::erase_if(frames, [](const SeenFrame& frame) {
+        return frame.info.type == FrameType::Video && frame.info.timeStamp > 1000;
+    });
+    for (const int type : {SGContainer::FLV, SGContainer::MKV, SGContainer::ASF}) {
+        SCOPED_TRACE(type);
+        Writer(type).write(frames, path);
+        const std::string duration =
+            told("ffprobe -v error -show_entries format=duration -of csv=p=0 " + testkit::quoted(path));
+        EXPECT_NEAR(std::stod(duration), 4, 0.1);
+    }
+}
+
 TEST_F(FlvMkv, PlaysUpToWhereItWasCutOff) {
     const std::vector<SeenFrame> frames = recorded("plain.h264", "tone.aac");
     for (const int type : {SGContainer::FLV, SGContainer::MKV}) {

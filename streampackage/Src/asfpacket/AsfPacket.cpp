@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "infra/Utils/ByteReader.h"
 #include "streampackage/Src/tool/AudioTool.h"
@@ -71,7 +72,7 @@ int CAsfPacket::PutPicture(const SGFrameInfo& frame) {
     if (isKey) key_ = place;
     while (pictureTime_ > std::ssize(index_) * kSecond) index_.push_back(key_);
     const auto [rate, per] = clock_.Rate();
-    header_.duration = static_cast<std::uint64_t>(pictureTime_) * 10 + 10'000'000 * per / rate;
+    LastUpTo(pictureTime_ + static_cast<std::int64_t>(kSecond * per / rate));
     const auto stream = static_cast<std::uint8_t>(isKey ? 0x81 : 0x01);
     return PutObject(stream, pictures_++, payload, pictureTime_);
 }
@@ -109,6 +110,7 @@ int CAsfPacket::PutSound(const SGFrameInfo& frame) {
     const double duration = GetAudioFrameDuration(frame);
     if (frame.bytes96[1] != *track_) return SGResult::Ok;
     std::int64_t time = clock_.NextSound(frame, duration) - start_;
+    LastUpTo(time + std::llround(duration * kMillisecond));
     do {
         soundTime_ = std::max<std::int64_t>(time, 0);
         if (isAac) {
@@ -118,6 +120,12 @@ int CAsfPacket::PutSound(const SGFrameInfo& frame) {
         if (const int failed = PutObject(0x82, sounds_++, piece, soundTime_)) return failed;
     } while (takePiece());
     return SGResult::Ok;
+}
+
+// Players stop where the header says.
+void CAsfPacket::LastUpTo(std::int64_t time) {
+    header_.duration =
+        std::max(header_.duration, static_cast<std::uint64_t>(std::max<std::int64_t>(time, 0)) * 10);
 }
 
 // With the header in front, as long as there is none.

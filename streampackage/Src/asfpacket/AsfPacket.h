@@ -40,6 +40,7 @@ private:
     int PutPicture(const SGFrameInfo& frame);
     void BeginPictures(const SGFrameInfo& key, Bytes& payload);
     int PutSound(const SGFrameInfo& frame);
+    void LastUpTo(std::int64_t time);
     int PutObject(std::uint8_t stream, std::uint8_t number, Bytes object, std::int64_t time);
 
     const bool isBroadcast_;

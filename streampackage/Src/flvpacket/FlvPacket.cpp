@@ -168,7 +168,10 @@ int CFlvPacket::PutSound(SGFrameInfo frame) {
 
     if (!track_) track_ = frame.bytes96[1];
     if (frame.bytes96[1] != *track_) return SGResult::Ok;
-    std::int64_t time = clock_.NextSound(frame, GetAudioFrameDuration(frame)) - start_;
+    const double duration = GetAudioFrameDuration(frame);
+    std::int64_t time = clock_.NextSound(frame, duration);
+    told_.duration = std::max(told_.duration, static_cast<double>(time) / 1e6 + duration / 1e3);
+    time -= start_;
     if (soundFormat_ == 0) BeginSound(frame, piece, std::max<std::int64_t>(time, 0) / kMillisecond);
     do {
         if (isAac) piece = WithoutAdtsHeader(piece);

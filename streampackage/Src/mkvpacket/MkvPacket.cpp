@@ -174,6 +174,7 @@ int CMkvPacket::PutSound(SGFrameInfo frame) {
         if (const int failed = PutBlock(kSound, data, Milliseconds(std::max<std::int64_t>(time, 0)), true))
             return failed;
         time += kSecond * 1024 / frame.sampleRate;
+        duration_ = std::max(duration_, time);
     } while (takePiece());
     return SGResult::Ok;
 }
