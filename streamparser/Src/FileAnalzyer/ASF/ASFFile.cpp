@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "infra/Records/ParserRecord.h"
+#include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
@@ -46,6 +47,11 @@ std::vector<std::uint8_t> OpenNested(CNestedFrame& nested, int type, Bytes pictu
 
 CASFFile::Stream::Stream(AsfStream&& stream)
     : AsfStream(std::move(stream)), parser(CreateESParser(encodeType)) {
+    // Some writers leave out what AAC is made of, or have zeros there.
+    if (encodeType == AudioCodec::AAC && (codecData.size() < 2 || codecData[0] >> 3 == 0)) {
+        codecData.resize(2);
+        Infra::putBe(codecData.data(), PlainAacConfig(sampleRate, channels));
+    }
     if (!parser || codecData.empty()) return;
     SP_FRAME_INFO ignored;
     parser->ParseFrameInfo(codecData, ignored);  // headers that the pictures may lack

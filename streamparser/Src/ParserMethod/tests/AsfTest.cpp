@@ -1,6 +1,7 @@
 // ASF files as ffmpeg writes them, frame by frame beside what ffprobe says about them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <string>
 #include <vector>
@@ -58,6 +59,20 @@ TEST_F(Asf, EveryFrameHasItsBytesAndItsTime) {
         Packets ours = packetsOf(frames), theirs = packetsOf(path);
         for (const int stream : {0, 1}) expectSame(ours[stream], theirs[stream]);
     }
+}
+
+TEST_F(Asf, AacIsWholeWithoutItsConfiguration) {
+    make(inputClip("tone.aac") + "-c:a aac");
+    const auto frames = indexedFrames(path);
+    ASSERT_FALSE(frames.empty());
+    Data file = testkit::readFile(path);
+    constexpr std::uint8_t kFormat[] = {0xFF, 0, 1, 0, 0x80, 0xBB, 0, 0};  // AAC, mono, 48000 Hz
+    const auto format = std::ranges::search(file, kFormat);
+    ASSERT_FALSE(format.empty());
+    constexpr std::ptrdiff_t kConfig = 18;
+    std::fill_n(format.begin() + kConfig, 2, std::uint8_t{0});
+    testkit::writeFile(path, file);
+    EXPECT_TRUE(indexedFrames(path) == frames);
 }
 
 // Whatever a length says, there is an end, and no more memory is taken than the file is long.
