@@ -273,7 +273,7 @@ TEST(VendorStreams, AsfFilesHoldFramesOfOtherMakers) {
         Stream (*wrap)(const Piece&);
     };
     for (const Case& c : {Case{"HKH4", VendorStreams::programPack}, Case{"HKH4", VendorStreams::hikGroup},
-                          Case{"N264", VendorStreams::shortN264}}) {
+                          Case{"n264", VendorStreams::shortN264}}) {
         SCOPED_TRACE(c.name);
         MuxedFile file;
         Quzon::StreamPackage::CAsfPacket muxer(file.callbacks(), false);

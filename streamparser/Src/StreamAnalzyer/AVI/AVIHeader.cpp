@@ -9,6 +9,7 @@
 
 #include "infra/Records/FrameRecord.h"
 #include "infra/Utils/ByteReader.h"
+#include "streamparser/Src/Tools/ParseTools.h"
 #include "streamparser/Src/Tools/ParserLog.h"
 
 namespace Quzon::StreamParser {
@@ -29,7 +30,7 @@ constexpr CodecNames kCodecs[] = {
     {VideoCodec::MPEG4,
      "XVID DIVX FMP4 M4S2 N264 DX50 MP4S ZMP4 DIV1 BLZ0 UMP4 WV1F SEDG RMP4 3IV2 WAWV FFDS FVFW DCOD MVXM "
      "PM4V SMP4 DXGM VIDM M4T3 GEOX G264 HDX4 DM4V DMK2 DYM4 DIGI EPHV EM4A M4CC SN40 VSPX ULDX GEOV SIPP "
-     "SM4V XVIX QMP4 PLV1 GLV4 GMP4 MNM4 GTM4"},
+     "SM4V XVIX QMP4 PLV1 GLV4 GMP4 MNM4 GTM4 MCM4"},
     {VideoCodec::H264, "H264 X264 AVC1 DAVC SMV2 VSSH Q264 V264 GAVC UMSV INMC"},
     {VideoCodec::MJPEG,
      "MJPG JPEG MSC2 LJPG JPGL MJLS IJPG ACDV QIVG SLMJ CJPG IJLV MVJP AVI1 AVI2 MTSJ ZJPG MMJP"},
@@ -174,7 +175,10 @@ void ReadVideoFormat(Bytes format, RiffFormat& stream) {
     reader.skip(4);
     const Bytes name = reader.take(4);
     stream.encodeType = VideoCodecOf(name);
-    if (!name.empty()) stream.codecName = Infra::getBe<std::uint32_t>(name.data());
+    std::array<std::uint8_t, 4> upper{};
+    std::ranges::copy(name, upper.begin());
+    StrToUpper(upper);
+    stream.codecName = Infra::getBe<std::uint32_t>(upper.data());
     reader.skip(20);
     stream.codecData.assign(reader.rest().begin(), reader.rest().end());
 }

@@ -18,7 +18,7 @@ constexpr std::uint32_t RiffName(const char (&name)[5]) {
 struct RiffFormat {
     int type = 0;  // FrameType; None for what isn't played
     int encodeType = 0;
-    std::uint32_t codecName = 0;  // of pictures, as RiffName
+    std::uint32_t codecName = 0;  // of pictures, as RiffName, in upper case
     std::vector<std::uint8_t> codecData;
 
     int width = 0;
