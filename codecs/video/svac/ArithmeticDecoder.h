@@ -116,8 +116,14 @@ private:
 
     void shiftIn(int bits) {
         if (bits == 0) return;
+        if (bits > ahead_) {
+            window_ = bitWindow(data_, at_);
+            ahead_ = 57;
+        }
         value_ = static_cast<int>(static_cast<unsigned>(value_) << bits |
-                                  static_cast<unsigned>(bitWindow(data_, at_) >> (64 - bits)));
+                                  static_cast<unsigned>(window_ >> (64 - bits)));
+        window_ <<= bits;
+        ahead_ -= bits;
         at_ += static_cast<std::size_t>(bits);
     }
 
@@ -143,7 +149,9 @@ private:
     int position_ = 0;  // of the value, on the scale of the range
     int value_ = 0;     // from 256 to 511
     int valueHalvings_ = 0;
-    std::size_t at_ = 0;  // the next bit
+    std::size_t at_ = 0;        // the next bit
+    std::uint64_t window_ = 0;  // the bits from there on, of which `ahead_` are loaded
+    int ahead_ = 0;
     bool isDry_ = false;
     bool isOverrun_ = false;
 };

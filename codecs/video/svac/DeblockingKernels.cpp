@@ -1,81 +1,84 @@
 // Smooths one edge between blocks.
-#include <cstdlib>
-
+#include "codecs/video/Lanes.h"
 #include "codecs/video/svac/KernelSets.h"
 
 namespace codecs::svac {
 namespace {
 
-struct Limits {
-    int alpha, beta;
-    bool isNear(int a, int b) const { return std::abs(a - b) < beta; }
+constexpr int kStrong = 3;
+
+// What belongs to each of eight lines.
+struct Lines {
+    Lanes areOn;
+    Lanes limits;
 };
 
-// q0 is the first sample behind the edge.
+// The lines side by side: all their first samples, then all their second ones, and so on. False: all stay as
+// they are.
 template <typename Sample, bool IsLuma>
-void smoothStrongly(Sample* q0, std::ptrdiff_t step, const Limits& limits) {
-    const int p3 = IsLuma ? q0[-4 * step] : 0, p2 = q0[-3 * step], p1 = q0[-2 * step], p0 = q0[-step];
-    const int q = q0[0], q1 = q0[step], q2 = q0[2 * step], q3 = IsLuma ? q0[3 * step] : 0;
-    const bool isFlat = std::abs(p0 - q) < (limits.alpha >> 2) + 2;
-    const auto set = [&](int place, int value) { q0[place * step] = static_cast<Sample>(value); };
-    if (isFlat && limits.isNear(p2, p0)) {
-        set(-1, (p2 + p1 + 3 * p0 + 2 * q + q1 + 4) >> 3);
+bool smooth(Lanes (&samples)[8], int alpha, int beta, bool isStrong, const Lines& lines) {
+    const auto [p3, p2, p1, p0, q0, q1, q2, q3] = samples;
+    const auto areNear = [](Lanes a, Lanes b, int limit) { return distance(a, b) < allLanes(limit); };
+    const Lanes areSmoothed =
+        lines.areOn & areNear(p0, q0, alpha) & areNear(p1, p0, beta) & areNear(q1, q0, beta);
+    if (!isAny(areSmoothed)) return false;
+    const auto set = [&](int at, Lanes where, Lanes value) { samples[at] = where ? value : samples[at]; };
+    Lanes areEvenP = areSmoothed & areNear(p2, p0, beta), areEvenQ = areSmoothed & areNear(q2, q0, beta);
+    if (isStrong) {
+        const Lanes areFlat = areNear(p0, q0, (alpha >> 2) + 2);
+        areEvenP &= areFlat;
+        areEvenQ &= areFlat;
+        set(3, areSmoothed, (2 * p1 + p0 + q1 + 2) >> 2);
+        set(4, areSmoothed, (2 * q1 + q0 + p1 + 2) >> 2);
+        set(3, areEvenP, (p2 + p1 + 3 * p0 + 2 * q0 + q1 + 4) >> 3);
+        set(4, areEvenQ, (q2 + q1 + 3 * q0 + 2 * p0 + p1 + 4) >> 3);
         if constexpr (IsLuma) {
-            set(-2, (p2 + p1 + p0 + q + 2) >> 2);
-            set(-3, (2 * p3 + 2 * p2 + 2 * p1 + p0 + q + 4) >> 3);
+            set(2, areEvenP, (p2 + p1 + p0 + q0 + 2) >> 2);
+            set(5, areEvenQ, (q2 + q1 + q0 + p0 + 2) >> 2);
+            set(1, areEvenP, (2 * p3 + 2 * p2 + 2 * p1 + p0 + q0 + 4) >> 3);
+            set(6, areEvenQ, (2 * q3 + 2 * q2 + 2 * q1 + q0 + p0 + 4) >> 3);
         }
-    } else {
-        set(-1, (2 * p1 + p0 + q1 + 2) >> 2);
+        return true;
     }
-    if (isFlat && limits.isNear(q2, q)) {
-        set(0, (q2 + q1 + 3 * q + 2 * p0 + p1 + 4) >> 3);
-        if constexpr (IsLuma) {
-            set(1, (q2 + q1 + q + p0 + 2) >> 2);
-            set(2, (2 * q3 + 2 * q2 + 2 * q1 + q + p0 + 4) >> 3);
-        }
-    } else {
-        set(0, (2 * q1 + q + p1 + 2) >> 2);
-    }
-}
-
-template <typename Sample, bool IsLuma>
-void smooth(Sample* q0, std::ptrdiff_t step, const Limits& limits, int limit) {
-    const int p1 = q0[-2 * step], p0 = q0[-step], q = q0[0], q1 = q0[step];
-    int most = limit + 1;
+    const auto moved = [](Lanes from, Lanes by) {
+        return clampLanes(from + by, Lanes{}, allLanes(kLargest<Sample>));
+    };
+    const Lanes& limits = lines.limits;
+    Lanes most = limits + 1;
     if constexpr (IsLuma) {
-        const int p3 = q0[-4 * step], p2 = q0[-3 * step], q2 = q0[2 * step], q3 = q0[3 * step];
-        const bool isNearP = limits.isNear(p2, p0), isNearQ = limits.isNear(q2, q);
-        most = limit + isNearP + isNearQ;
-        if (isNearP)
-            q0[-2 * step] =
-                clipped<Sample>(p1 + std::clamp((p3 + p2 + p0 + q - 4 * p1 + 2) >> 2, -limit, limit));
-        if (isNearQ)
-            q0[step] = clipped<Sample>(q1 + std::clamp((q3 + q2 + p0 + q - 4 * q1 + 2) >> 2, -limit, limit));
+        most = limits - areEvenP - areEvenQ;  // where that holds, it is -1
+        const Lanes p = (p3 + p2 + p0 + q0 - 4 * p1 + 2) >> 2, q = (q3 + q2 + p0 + q0 - 4 * q1 + 2) >> 2;
+        set(2, areEvenP, moved(p1, clampLanes(p, -limits, limits)));
+        set(5, areEvenQ, moved(q1, clampLanes(q, -limits, limits)));
     }
-    const int delta = std::clamp((4 * (q - p0) + (p1 - q1) + 4) >> 3, -most, most);
-    q0[-step] = clipped<Sample>(p0 + delta);
-    q0[0] = clipped<Sample>(q - delta);
+    const Lanes delta = clampLanes((4 * (q0 - p0) + (p1 - q1) + 4) >> 3, -most, most);
+    set(3, areSmoothed, moved(p0, delta));
+    set(4, areSmoothed, moved(q0, -delta));
+    return true;
 }
 
 template <typename Sample, bool IsLuma, bool IsVertical>
 void deblock(std::uint8_t* at, std::ptrdiff_t stride, int alpha, int beta,
              const std::array<std::uint8_t, 2>& limits, const std::array<std::uint8_t, 2>& strengths) {
-    constexpr int kStrong = 3, kLines = IsLuma ? 16 : 8;
-    const std::ptrdiff_t row = inSamples<Sample>(stride), step = IsVertical ? 1 : row,
-                         line = IsVertical ? row : 1;
-    const Limits edge{alpha, beta};
+    const std::ptrdiff_t row = inSamples<Sample>(stride);
     const bool isStrong = strengths[0] == kStrong;
-    Sample* q0 = samplesAt<Sample>(at);
-    for (int i = 0; i < kLines; ++i, q0 += line) {
-        const std::size_t half = i >= kLines / 2;
-        if (!isStrong && strengths[half] == 0) continue;
-        const int p0 = q0[-step], q = q0[0];
-        if (std::abs(p0 - q) >= alpha || !edge.isNear(q0[-2 * step], p0) || !edge.isNear(q0[step], q))
-            continue;
-        if (isStrong)
-            smoothStrongly<Sample, IsLuma>(q0, step, edge);
-        else
-            smooth<Sample, IsLuma>(q0, step, edge, limits[half]);
+    // Of luma each half has eight lines, of chroma four.
+    for (int part = 0; part < (IsLuma ? 2 : 1); ++part) {
+        const auto byHalf = [part](int one, int other) {
+            constexpr Lanes kFirstHalf{-1, -1, -1, -1, 0, 0, 0, 0};
+            if (IsLuma) return allLanes(part == 0 ? one : other);
+            return kFirstHalf ? allLanes(one) : allLanes(other);
+        };
+        const Lines lines{isStrong ? allLanes(-1) : byHalf(strengths[0], strengths[1]) != 0,
+                          byHalf(limits[0], limits[1])};
+        Sample* const first =
+            samplesAt<Sample>(at) + 8 * part * (IsVertical ? row : 1) - 4 * (IsVertical ? 1 : row);
+        Lanes samples[8];
+        for (int i = 0; i < 8; ++i) samples[i] = loadLanes(first + i * row);
+        if constexpr (IsVertical) transpose(samples);
+        if (!smooth<Sample, IsLuma>(samples, alpha, beta, isStrong, lines)) continue;
+        if constexpr (IsVertical) transpose(samples);
+        for (int i = 0; i < 8; ++i) storeLanes(samples[i], first + i * row);
     }
 }
 

@@ -10,6 +10,7 @@ namespace codecs::svac {
 namespace {
 
 using Strengths = std::array<std::uint8_t, 2>;  // of the two halves of an edge
+bool isOff(const Strengths& strengths) { return (strengths[0] | strengths[1]) == 0; }
 
 bool differ(const BlockMotion& a, const BlockMotion& b) {
     return a.reference != b.reference || std::abs(a.vector.x - b.vector.x) >= 4 ||
@@ -54,7 +55,7 @@ private:
                                    : Strengths{strengthBetween(macroblock_, 0, other, 2),
                                                strengthBetween(macroblock_, 1, other, 3)};
         }
-        if (strengths == Strengths{}) return;
+        if (isOff(strengths)) return;
         const int quantiser = macroblock_.quantiser;
         filterLuma(isVertical, 0, (quantiser + other.quantiser + 1) >> 1, strengths);
         const int chroma =
@@ -99,7 +100,7 @@ private:
 
     void filter(Kernels::Edge edge, const Plane& plane, int x, int y, int quantiser,
                 const Strengths& strengths) {
-        if (strengths == Strengths{}) return;
+        if (isOff(strengths)) return;
         const auto look = [&](const auto& table, int index) {
             return table[static_cast<std::size_t>(std::clamp(index, 0, 55))] << depth_;
         };

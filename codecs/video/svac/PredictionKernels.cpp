@@ -20,9 +20,8 @@ int interpolated(const Value* at, std::ptrdiff_t step) {
 }
 constexpr int shiftOf(int quarters) { return quarters == 0 ? 0 : quarters == 2 ? 3 : 7; }
 
-template <typename Sample, Kernels::Operation Kind>
-void store(Sample& to, int value) {
-    const Sample sample = clipped<Sample>(value);
+template <Kernels::Operation Kind, typename Sample>
+void store(Sample& to, Sample sample) {
     to = Kind == Kernels::Put ? sample : static_cast<Sample>((to + sample + 1) >> 1);
 }
 
@@ -39,7 +38,8 @@ void predictLuma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::ptrd
         const std::ptrdiff_t step = kX ? 1 : fromStride;
         for (int y = 0; y < Size; ++y, to += toStride, from += fromStride)
             for (int x = 0; x < Size; ++x)
-                store<Sample, Kind>(to[x], (interpolated<kX + kY>(from + x, step) + kHalf) >> kShift);
+                store<Kind>(to[x],
+                            clipped<Sample>((interpolated<kX + kY>(from + x, step) + kHalf) >> kShift));
     } else {
         // At quarters of both ways: half from the middle of four samples, half from the nearest one.
         constexpr bool kIsDiagonal = kX % 2 && kY % 2;
@@ -55,7 +55,7 @@ void predictLuma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::ptrd
             for (int x = 0; x < Size; ++x) {
                 int sum = interpolated<kDown>(sums + (y + kBefore) * Size + x, Size) + kHalf;
                 if constexpr (kIsDiagonal) sum += 64 * nearest[y * fromStride + x];
-                store<Sample, Kind>(to[x], sum >> kShift);
+                store<Kind>(to[x], clipped<Sample>(sum >> kShift));
             }
     }
 }
@@ -71,10 +71,12 @@ void predictChroma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::pt
     // Samples without weight may not be there.
     const std::ptrdiff_t right = x ? 1 : 0, below = y ? fromStride : 0;
     for (; rows > 0; --rows, to += toStride, from += fromStride)
-        for (int i = 0; i < Width; ++i)
-            store<Sample, Kind>(to[i], (a * from[i] + b * from[i + right] + c * from[i + below] +
-                                        d * from[i + below + right] + 32) >>
-                                           6);
+        for (int i = 0; i < Width; ++i) {
+            // Weights are 64 together: even of 10 bits the sum fits 16.
+            const auto sum = static_cast<std::uint16_t>(
+                a * from[i] + b * from[i + right] + c * from[i + below] + d * from[i + below + right] + 32);
+            store<Kind>(to[i], static_cast<Sample>(sum >> 6));
+        }
 }
 
 template <typename Sample>

@@ -73,6 +73,8 @@ constexpr std::int16_t kFilters[4][16][8] = {{{0, 0, 0, 128, 0, 0, 0, 0},
                                               {-1, 0, 12, 36, 46, 29, 7, -1},
                                               {-1, 0, 10, 34, 47, 31, 8, -1}}};
 
+using Taps = std::int16_t[16][8];
+
 constexpr int kMostSide = 128;
 constexpr int kTaps = 8, kTapsBefore = 3;
 constexpr int kUnscaled = 16;  // 1/16 samples from one sample to the next
@@ -96,62 +98,91 @@ struct Source {
 
 std::uint8_t clipped(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
 
-// Sums of eight samples each, `step` apart, from the first one that belongs to the place.
-template <typename Sample>
-void filterRow(const Sample* from, std::ptrdiff_t between, const Track& track, int kind, int* sums,
-               int count) {
-    if (track.step == kUnscaled) {
-        const std::int16_t* const t = kFilters[kind][track.phase];
-        for (int x = 0; x < count; ++x) {
-            const Sample* const s = from + x;
-            sums[x] = t[0] * s[0] + t[1] * s[between] + t[2] * s[2 * between] + t[3] * s[3 * between] +
-                      t[4] * s[4 * between] + t[5] * s[5 * between] + t[6] * s[6 * between] +
-                      t[7] * s[7 * between];
+// Eight samples or sums, `between` apart, by their taps.
+template <typename Value>
+int sumOf(const std::int16_t* t, const Value* v, std::ptrdiff_t between) {
+    return t[0] * v[0] + t[1] * v[between] + t[2] * v[2 * between] + t[3] * v[3 * between] +
+           t[4] * v[4 * between] + t[5] * v[5 * between] + t[6] * v[6 * between] + t[7] * v[7 * between];
+}
+
+// Samples add up to something between -14280 and 46920. Less this, it fits 16 bits, of which the processor
+// takes eight at once. Since taps are 128 together, 128 is missing in the end, after one pass or two.
+constexpr int kMiddle = 128 * 128;
+
+void addUp(const Source& from, std::ptrdiff_t between, const std::int16_t* taps,
+           std::int16_t* __restrict sums, int width, int height) {
+    for (int y = 0; y < height; ++y, sums += width)
+        for (int x = 0; x < width; ++x)
+            sums[x] =
+                static_cast<std::int16_t>(sumOf(taps, from.data + y * from.stride + x, between) - kMiddle);
+}
+
+// Row by row; each column has its own taps.
+void addUpScaled(const Source& from, const Track& track, const Taps& taps, std::int16_t* sums, int width,
+                 int height) {
+    for (int y = 0; y < height; ++y, sums += width)
+        for (int x = 0; x < width; ++x) {
+            const int place = track.phase + x * track.step;
+            const std::uint8_t* const first = from.data + y * from.stride + (place >> 4);
+            sums[x] = static_cast<std::int16_t>(sumOf(taps[place & 15], first, 1) - kMiddle);
         }
-        return;
-    }
-    for (int x = 0; x < count; ++x) {
-        const int place = track.phase + x * track.step;
-        const std::int16_t* const t = kFilters[kind][place & 15];
-        int sum = 0;
-        for (int i = 0; i < kTaps; ++i) sum += t[i] * from[(place >> 4) + i * between];
-        sums[x] = sum;
-    }
 }
 
-// Rows of the block at a height that isn't whole.
-template <typename Sample>
-void filterColumns(const Sample* from, std::ptrdiff_t stride, const Track& track, int kind, int shift,
-                   std::uint8_t* to, std::ptrdiff_t toStride, int width, int height) {
-    int sums[kMostSide];
-    const int half = 1 << (shift - 1);
-    for (int y = 0; y < height; ++y, to += toStride) {
-        const int place = track.phase + y * track.step;
-        filterRow(from + (place >> 4) * stride, stride, {.phase = place & 15}, kind, sums, width);
-        for (int x = 0; x < width; ++x) to[x] = clipped((sums[x] + half) >> shift);
-    }
+void finish(const std::int16_t* sums, std::uint8_t* __restrict to, std::ptrdiff_t stride, int width,
+            int height) {
+    for (int y = 0; y < height; ++y, to += stride, sums += width)
+        for (int x = 0; x < width; ++x) {
+            const auto rounded = static_cast<std::int16_t>(sums[x] + 64);
+            to[x] = clipped((rounded >> 7) + 128);
+        }
 }
 
-void interpolate(const Source& from, const Track& across, const Track& down, int kind, std::uint8_t* to,
-                 std::ptrdiff_t toStride, int width, int height) {
+// The second pass, over rows of sums.
+void finishDown(const std::int16_t* sums, const std::int16_t* taps, std::uint8_t* __restrict to,
+                std::ptrdiff_t stride, int width, int height) {
+    for (int y = 0; y < height; ++y, to += stride, sums += width)
+        for (int x = 0; x < width; ++x) {
+            const auto rounded = static_cast<std::int16_t>((sumOf(taps, sums + x, width) + 8192) >> 14);
+            to[x] = clipped(rounded + 128);
+        }
+}
+
+void interpolate(const Source& from, const Track& across, const Track& down, const Taps& taps,
+                 std::uint8_t* to, std::ptrdiff_t toStride, int width, int height) {
     if (across.isWhole() && down.isWhole()) {
         for (int y = 0; y < height; ++y)
             std::memcpy(to + y * toStride, from.data + y * from.stride, static_cast<std::size_t>(width));
-    } else if (across.isWhole()) {
-        filterColumns(from.data, from.stride, down, kind, 7, to, toStride, width, height);
-    } else if (down.isWhole()) {
-        int sums[kMostSide];
+        return;
+    }
+    std::int16_t sums[(2 * kMostSide + kTaps) * kMostSide];  // references are twice as large at most
+    const auto addUpAcross = [&](int rows) {
+        if (across.step == kUnscaled)
+            addUp(from, 1, taps[across.phase], sums, width, rows);
+        else
+            addUpScaled(from, across, taps, sums, width, rows);
+    };
+    // Visits rows that have the same taps: where they begin in the result and in the source.
+    const auto forRows = [&](auto visit) {
+        if (down.step == kUnscaled) return visit(0, 0, taps[down.phase], height);
         for (int y = 0; y < height; ++y) {
-            filterRow(from.data + y * from.stride, 1, across, kind, sums, width);
-            for (int x = 0; x < width; ++x) to[y * toStride + x] = clipped((sums[x] + 64) >> 7);
+            const int place = down.phase + y * down.step;
+            visit(y, place >> 4, taps[place & 15], 1);
         }
+    };
+    if (down.isWhole()) {
+        addUpAcross(height);
+        finish(sums, to, toStride, width, height);
+    } else if (across.isWhole()) {
+        forRows([&](int y, int first, const std::int16_t* t, int rows) {
+            addUp({from.data + first * from.stride, from.stride}, from.stride, t, sums + y * width, width,
+                  rows);
+        });
+        finish(sums, to, toStride, width, height);
     } else {
-        constexpr int kMostRows = 2 * kMostSide + kTaps;  // references are twice as large at most
-        int rows[kMostRows * kMostSide];
-        const int count = std::min(down.reach(height), kMostRows);
-        for (int y = 0; y < count; ++y)
-            filterRow(from.data + y * from.stride, 1, across, kind, rows + y * kMostSide, width);
-        filterColumns(rows, kMostSide, down, kind, 14, to, toStride, width, height);
+        addUpAcross(down.reach(height));
+        forRows([&](int y, int first, const std::int16_t* t, int rows) {
+            finishDown(sums + first * width, t, to + y * toStride, toStride, width, rows);
+        });
     }
 }
 
@@ -216,11 +247,13 @@ void predictPart(const PictureState& picture, const Block& block, const Target& 
     std::uint8_t* const result =
         to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
     if (pass == 0) {
-        interpolate(source, across, down, block.info.filter, result, to.stride, target.width, target.height);
+        interpolate(source, across, down, kFilters[block.info.filter], result, to.stride, target.width,
+                    target.height);
         return;
     }
     std::uint8_t second[kMostSide * kMostSide];
-    interpolate(source, across, down, block.info.filter, second, kMostSide, target.width, target.height);
+    interpolate(source, across, down, kFilters[block.info.filter], second, kMostSide, target.width,
+                target.height);
     for (int y = 0; y < target.height; ++y) {
         std::uint8_t* __restrict row = result + y * to.stride;
         const std::uint8_t* __restrict other = second + y * kMostSide;

@@ -1,8 +1,9 @@
 #include "codecs/video/svac2/LoopFilters.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
+
+#include "codecs/video/Lanes.h"
 
 namespace codecs::svac2 {
 
@@ -78,38 +79,39 @@ EdgeKind edgeOf(int transform, int place) {
     }
 }
 
-int kept(int value) { return std::clamp(value, -128, 127); }
+Lanes kept(Lanes value) { return clampLanes(value, allLanes(-128), allLanes(127)); }
 
-// One line across an edge; q0 is the first sample behind it.
-void smooth(std::uint8_t* q0, std::ptrdiff_t step, int edge, int inside, int variance, bool isWide) {
-    const auto at = [=](int i) { return int{q0[i * step]}; };
-    const int p3 = at(-4), p2 = at(-3), p1 = at(-2), p0 = at(-1), q = at(0), q1 = at(1), q2 = at(2),
-              q3 = at(3);
-    const auto isNear = [](int a, int b, int limit) { return std::abs(a - b) <= limit; };
-    if (!isNear(p3, p2, inside) || !isNear(p2, p1, inside) || !isNear(p1, p0, inside) ||
-        !isNear(q1, q, inside) || !isNear(q2, q1, inside) || !isNear(q3, q2, inside) ||
-        std::abs(p0 - q) * 2 + std::abs(p1 - q1) / 2 > edge)
-        return;
-    const auto set = [=](int i, int value) { q0[i * step] = static_cast<std::uint8_t>(value); };
-    if (isWide && isNear(p1, p0, 1) && isNear(p2, p0, 1) && isNear(p3, p0, 1) && isNear(q1, q, 1) &&
-        isNear(q2, q, 1) && isNear(q3, q, 1)) {
-        set(-3, (3 * p3 + 2 * p2 + p1 + p0 + q + 4) >> 3);
-        set(-2, (2 * p3 + p2 + 2 * p1 + p0 + q + q1 + 4) >> 3);
-        set(-1, (p3 + p2 + p1 + 2 * p0 + q + q1 + q2 + 4) >> 3);
-        set(0, (p2 + p1 + p0 + 2 * q + q1 + q2 + q3 + 4) >> 3);
-        set(1, (p1 + p0 + q + 2 * q1 + q2 + 2 * q3 + 4) >> 3);
-        set(2, (p0 + q + q1 + 2 * q2 + 3 * q3 + 4) >> 3);
-        return;
-    }
-    const bool isVaried = !isNear(p1, p0, variance) || !isNear(q1, q, variance);
-    const int change = kept((isVaried ? kept(p1 - q1) : 0) + 3 * (q - p0));
-    const int down = kept(change + 4) >> 3, up = kept(change + 3) >> 3;
-    set(0, kept(q - 128 - down) + 128);
-    set(-1, kept(p0 - 128 + up) + 128);
-    if (isVaried) return;
-    const int outer = (down + 1) >> 1;
-    set(1, kept(q1 - 128 - outer) + 128);
-    set(-2, kept(p1 - 128 + outer) + 128);
+// Eight lines across an edge side by side: all their first samples, then all their second ones, and so on.
+// False: all stay as they are.
+bool smooth(Lanes (&samples)[8], int edge, int inside, int variance, bool isWide) {
+    const auto [p3, p2, p1, p0, q0, q1, q2, q3] = samples;
+    const auto areNear = [](Lanes a, Lanes b, int limit) { return distance(a, b) <= allLanes(limit); };
+    const Lanes isEven = areNear(p3, p2, inside) & areNear(p2, p1, inside) & areNear(p1, p0, inside) &
+                         areNear(q1, q0, inside) & areNear(q2, q1, inside) & areNear(q3, q2, inside) &
+                         (2 * distance(p0, q0) + distance(p1, q1) / 2 <= allLanes(edge));
+    if (!isAny(isEven)) return false;
+
+    const Lanes isVaried = ~(areNear(p1, p0, variance) & areNear(q1, q0, variance));
+    const Lanes change = kept((kept(p1 - q1) & isVaried) + 3 * (q0 - p0)) & isEven;
+    const Lanes down = kept(change + 4) >> 3, up = kept(change + 3) >> 3;
+    const Lanes outer = ((down + 1) >> 1) & ~isVaried;
+    samples[2] = kept(p1 - 128 + outer) + 128;
+    samples[3] = kept(p0 - 128 + up) + 128;
+    samples[4] = kept(q0 - 128 - down) + 128;
+    samples[5] = kept(q1 - 128 - outer) + 128;
+    if (!isWide) return true;
+
+    const Lanes isFlat = isEven & areNear(p1, p0, 1) & areNear(p2, p0, 1) & areNear(p3, p0, 1) &
+                         areNear(q1, q0, 1) & areNear(q2, q0, 1) & areNear(q3, q0, 1);
+    if (!isAny(isFlat)) return true;
+    const auto set = [&](int at, Lanes sum) { samples[at] = isFlat ? (sum + 4) >> 3 : samples[at]; };
+    set(1, 3 * p3 + 2 * p2 + p1 + p0 + q0);
+    set(2, 2 * p3 + p2 + 2 * p1 + p0 + q0 + q1);
+    set(3, p3 + p2 + p1 + 2 * p0 + q0 + q1 + q2);
+    set(4, p2 + p1 + p0 + 2 * q0 + q1 + q2 + q3);
+    set(5, p1 + p0 + q0 + 2 * q1 + q2 + 2 * q3);
+    set(6, p0 + q0 + q1 + 2 * q2 + 3 * q3);
+    return true;
 }
 
 }  // namespace
@@ -154,23 +156,28 @@ void LoopFilters::deblockPlane(const PictureState& picture, int plane, int lcuRo
 
     const Plane& samples = picture.frame->plane(plane);
     std::uint8_t* const origin = samples.at((firstColumn * 8 >> shiftX) - 8, firstRow * 8 >> shiftY);
-    const auto filter = [&](int y, int x, EdgeKind kind, std::ptrdiff_t across, std::ptrdiff_t along) {
+    // An edge eight samples long: the left or the upper one of a unit.
+    const auto filter = [&](int y, int x, EdgeKind kind, bool isLeft) {
         if (kind == NoEdge) return;
         const Limits& limits = limits_[units[y][x].level];
-        std::uint8_t* at = origin + 8 * (y * samples.stride + x);
-        for (int i = 0; i < 8; ++i, at += along)
-            smooth(at, across, limits.edge, limits.inside, limits.variance, kind == Wide);
+        std::uint8_t* const at = origin + 8 * (y * samples.stride + x) - 4 * (isLeft ? 1 : samples.stride);
+        Lanes rows[8];
+        for (int i = 0; i < 8; ++i) rows[i] = loadLanes(at + i * samples.stride);
+        if (isLeft) transpose(rows);
+        if (!smooth(rows, limits.edge, limits.inside, limits.variance, kind == Wide)) return;
+        if (isLeft) transpose(rows);
+        for (int i = 0; i < 8; ++i) storeLanes(rows[i], at + i * samples.stride);
     };
     const int firstTop = picture.beginsTileRow[static_cast<std::size_t>(lcuRow)] ? 1 : 0;
     const int firstLeft = picture.beginsTileColumn[static_cast<std::size_t>(lcuColumn)] ? 2 : 1;
     // The last unit has its upper edge smoothed by the next window, if there is one.
     const bool hasNext = firstColumn + size + stepX - 1 < picture.columns;
     const int topEnd = hasNext ? columns - 1 : columns;
-    for (int y = firstTop; y < rows; ++y) filter(y, 0, units[y][0].top, samples.stride, 1);
+    for (int y = firstTop; y < rows; ++y) filter(y, 0, units[y][0].top, false);
     for (int y = 0; y < rows; ++y)
-        for (int x = firstLeft; x < columns; ++x) filter(y, x, units[y][x].left, 1, samples.stride);
+        for (int x = firstLeft; x < columns; ++x) filter(y, x, units[y][x].left, true);
     for (int y = firstTop; y < rows; ++y)
-        for (int x = 1; x < topEnd; ++x) filter(y, x, units[y][x].top, samples.stride, 1);
+        for (int x = 1; x < topEnd; ++x) filter(y, x, units[y][x].top, false);
 }
 
 // ---- Sample adaptive offset ----

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+
+namespace codecs {
+
+// Eight samples side by side, of up to 14 bits, for work that the compiler doesn't find wide instructions for
+// by itself. Comparisons give all bits or none.
+using Lanes __attribute__((vector_size(16))) = std::int16_t;
+
+template <typename Sample>
+Lanes loadLanes(const Sample* from) {
+    using Samples __attribute__((vector_size(8 * sizeof(Sample)))) = Sample;
+    Samples samples;
+    std::memcpy(&samples, from, sizeof samples);
+    return __builtin_convertvector(samples, Lanes);
+}
+
+template <typename Sample>
+void storeLanes(Lanes lanes, Sample* to) {
+    using Samples __attribute__((vector_size(8 * sizeof(Sample)))) = Sample;
+    const Samples samples = __builtin_convertvector(lanes, Samples);
+    std::memcpy(to, &samples, sizeof samples);
+}
+
+// Rows become columns: three times their two halves are dealt into each other.
+inline void transpose(Lanes (&rows)[8]) {
+    for (int pass = 0; pass < 3; ++pass) {
+        Lanes dealt[8];
+        for (int i = 0; i < 4; ++i) {
+            dealt[2 * i] = __builtin_shufflevector(rows[i], rows[i + 4], 0, 8, 1, 9, 2, 10, 3, 11);
+            dealt[2 * i + 1] = __builtin_shufflevector(rows[i], rows[i + 4], 4, 12, 5, 13, 6, 14, 7, 15);
+        }
+        std::copy_n(dealt, 8, rows);
+    }
+}
+
+inline Lanes allLanes(int value) { return Lanes{} + static_cast<std::int16_t>(value); }
+inline Lanes clampLanes(Lanes value, Lanes low, Lanes high) {
+    value = value < low ? low : value;
+    return value > high ? high : value;
+}
+inline Lanes distance(Lanes a, Lanes b) { return a > b ? a - b : b - a; }
+
+inline bool isAny(Lanes mask) {
+    std::uint64_t halves[2];
+    std::memcpy(halves, &mask, sizeof halves);
+    return (halves[0] | halves[1]) != 0;
+}
+
+}  // namespace codecs
