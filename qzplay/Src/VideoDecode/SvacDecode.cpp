@@ -28,6 +28,15 @@ int visible(int coded, int told, int layer) {
     return coded;
 }
 
+// Bare streams and some recorders tell whole macroblocks, too. Of usual sizes it is known what they stand
+// for.
+int displayed(int width, int height) {
+    constexpr int kSizes[][3] = {{1920, 1088, 1080}, {1280, 736, 720}, {960, 544, 540}, {640, 368, 360}};
+    for (const auto& [usualWidth, coded, shown] : kSizes)
+        if (width == usualWidth && height == coded) return shown;
+    return height;
+}
+
 // 8 bits and 4:2:0, whatever it was.
 std::shared_ptr<codecs::Picture> convert(const Frame& from, codecs::PicturePool& pool) {
     const auto to = pool.take({from.format().width, from.format().height});
@@ -151,7 +160,7 @@ void CQZSvacDecode::file(const std::shared_ptr<const Frame>& picture) {
     if (own == held_.end()) return;
     const auto& format = picture->format();
     const int width = visible(format.width, params_.width, picture->layer);
-    const int height = visible(format.height, params_.height, picture->layer);
+    const int height = displayed(width, visible(format.height, params_.height, picture->layer));
     if (format.bitDepth == 8 && format.chroma == Chroma::Yuv420) {
         const codecs::Planes planes{picture->plane(0), picture->plane(1), picture->plane(2)};
         ready_.emplace_back(*own->frame, std::const_pointer_cast<Frame>(picture), planes, width, height);

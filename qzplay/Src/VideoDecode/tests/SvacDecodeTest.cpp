@@ -17,10 +17,11 @@ using svactest::StreamFormat;
 // Plays a stream as a port does, and keeps the luma of each picture by the number of its coded frame.
 class SvacPlayer : public IVideoDecodeListener {
 public:
-    explicit SvacPlayer(const StreamFormat& format) : decoder_(pool, this) {
+    // Only whole macroblocks are coded: so many columns of them aren't part of the picture.
+    explicit SvacPlayer(const StreamFormat& format, int excess = 6) : decoder_(pool, this) {
         frame_.type = FrameType::Video;
         frame_.encodeType = VideoCodec::SVAC;
-        frame_.width = format.columns * 16 - 6;  // only whole macroblocks are coded
+        frame_.width = format.columns * 16 - excess;
         frame_.height = format.rows * 16;
     }
 
@@ -97,6 +98,16 @@ TEST(SvacDecode, ShowsEachPictureOnceAndInOrder) {
         }
         EXPECT_EQ(player.pool.held(), 0);
     }
+}
+
+TEST(SvacDecode, CutsUsualSizesThatAreToldInMacroblocks) {
+    const StreamFormat format{.columns = 40, .rows = 23};
+    SvacPlayer player(format, 0);
+    player.play(svactest::randomStream(format, 1, {.pictures = 1}).units[0]);
+    player.finish();
+    ASSERT_EQ(player.shown.size(), 1u);
+    EXPECT_EQ(player.shown[0].second.widths[0], 640);
+    EXPECT_EQ(player.shown[0].second.heights[0], 360);
 }
 
 TEST(SvacDecode, GoesOnAtEachKeyFrameAsAfterASeek) {
