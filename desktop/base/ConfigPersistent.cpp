@@ -35,14 +35,15 @@ void CConfigXMLPersistImp::Parse(const char* text) {
     if (text) document_->Parse(text);
 }
 
-// The value of an item, null when there is none.
-const char* CConfigXMLPersistImp::find(const wchar_t* section, const wchar_t* key) const {
+// Of an item; null when there is none.
+const char* CConfigXMLPersistImp::find(const wchar_t* section, const wchar_t* key,
+                                       const char* attribute) const {
     const CKWStreamConvert sectionName(section, CodePage::System), keyName(key, CodePage::System);
     const tinyxml2::XMLElement* item = tinyxml2::XMLConstHandle(document_->FirstChild())
                                            .FirstChildElement(sectionName.GetMultiByte())
                                            .FirstChildElement(keyName.GetMultiByte())
                                            .ToElement();
-    return item ? item->Attribute("value") : nullptr;
+    return item ? item->Attribute(attribute) : nullptr;
 }
 
 double CConfigXMLPersistImp::GetDouble(const wchar_t* section, const wchar_t* key, double missing) const {
@@ -66,5 +67,7 @@ unsigned int CConfigXMLPersistImp::GetUInt(const wchar_t* section, const wchar_t
 std::wstring CConfigXMLPersistImp::GetString(const wchar_t* section, const wchar_t* key,
                                              const wchar_t* missing) const {
     const char* value = find(section, key);
+    const char* missingThen = find(section, key, "Default");
+    if (value && missingThen && std::string_view(value) == missingThen) return missing;
     return value ? CKWStreamConvert(value, CodePage::Utf8).ToWString() : missing;
 }

@@ -16,6 +16,7 @@ public:
     virtual int GetInt(const wchar_t* section, const wchar_t* key, int missing) const = 0;
     virtual bool GetBool(const wchar_t* section, const wchar_t* key, bool missing) const = 0;
     virtual unsigned int GetUInt(const wchar_t* section, const wchar_t* key, unsigned int missing) const = 0;
+    // Also the default when the value was that of its time: the program's folders go with it when it is moved.
     virtual std::wstring GetString(const wchar_t* section, const wchar_t* key,
                                    const wchar_t* missing) const = 0;
     // Replaces what is held by this text; null is ignored.
@@ -40,7 +41,7 @@ public:
     void Parse(const char* text) override;
 
 private:
-    const char* find(const wchar_t* section, const wchar_t* key) const;
+    const char* find(const wchar_t* section, const wchar_t* key, const char* attribute = "value") const;
 
     std::unique_ptr<tinyxml2::XMLDocument> document_;
 };

@@ -96,6 +96,16 @@ TEST_F(AppConfig, SettingsSurviveARestart) {
     }
 }
 
+TEST_F(AppConfig, FoldersOfTheProgramGoWithIt) {
+    std::ofstream("config.xml") << R"(<Setting><UIConfig>
+        <SnapPath value="/before/Picture/" Default="/before/Picture/"/>
+        <VideoPath value="/chosen/" Default="/before/Video/"/></UIConfig></Setting>)";
+    CAppConfig config;
+    load(config);
+    EXPECT_EQ(config.SnapPath, QCoreApplication::applicationDirPath().toStdWString() + L"/Picture/");
+    EXPECT_EQ(config.VideoPath, L"/chosen/");
+}
+
 TEST_F(AppConfig, ReadsWhatOthersWroteAndKeepsWhatItDoesNotKnow) {
     std::ofstream("config.xml") << R"(<Setting><UIConfig><MultiLanguage value="0;1"/><MapType value="9"/>
         <ShowTrace value="-4"/><VideoFormat value="AVI"/></UIConfig><Other><x value="1"/></Other></Setting>)";
