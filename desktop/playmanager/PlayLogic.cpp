@@ -80,9 +80,10 @@ void CPlayLogic::Task_Stop(PAGE_INDEX page, int window) {
 }
 
 void CPlayLogic::Task_Pause(PAGE_INDEX page, int pause) {
-    if (const auto on = Find(page))
-        answers_.Post(page, &Answers::Task_Pause_Ret, pause ? on->windows.Pause() : on->windows.Resume(),
-                      pause);
+    const auto on = Find(page);
+    if (!on) return;
+    answers_.Post(page, &Answers::Task_Pause_Ret, pause ? on->windows.Pause() : on->windows.Resume(), pause);
+    if (pause) manager_->Task_OnTimer();
 }
 
 void CPlayLogic::Task_SetPlaySpeed(PAGE_INDEX page, float speed) {
@@ -213,6 +214,7 @@ void CPlayLogic::Task_GroupPause(PAGE_INDEX page, int pause) {
     const int result =
         isInStep_ && (pause ? manager_->GroupPlay_Pause(group_) : manager_->GroupPlay_Resume(group_));
     answers_.Post(page, &Answers::Task_Pause_Ret, result, pause);
+    if (pause) manager_->Task_OnTimer();
 }
 
 void CPlayLogic::Task_GroupSeek(PAGE_INDEX page, std::map<int, int>, std::uint32_t time) {

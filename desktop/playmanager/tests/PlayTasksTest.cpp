@@ -204,7 +204,7 @@ TEST_F(PlayTasks, WindowsLeaveTheirGroupBeforeTheyClose) {
     Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 60u);
     Ask(&CCommonPlayLogic::Task_GroupPause, 1);
     Ask(&CCommonPlayLogic::Task_GroupPlaySpeed, 2.0F);
-    EXPECT_EQ(Told(), "play 1 +0 +1 -2\nseek 0 0\nseek 1 0\npause 1 1\nspeed 1 2\n");
+    EXPECT_EQ(Told(), "play 1 +0 +1 -2\nseek 0 0\nseek 1 0\npause 1 1\nposition 60 -1\nspeed 1 2\n");
     const auto& group = *module->groups.at(0);
     EXPECT_EQ(group.members.size(), 2u);
     EXPECT_EQ(group.time, 60u);

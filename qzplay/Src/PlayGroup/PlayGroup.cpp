@@ -119,8 +119,7 @@ int CPlayGroup::Pause(int paused) {
     isPaused_ = paused != 0;
     if (isPaused_)
         ForEachMember([](const Member&, CPlayGraph& graph) { graph.Get<CPlayPosition>().Pause(1); });
-    else
-        Sync();
+    Sync();  // also when it pauses: the group's time is then that of the pictures that stay
     return 0;
 }
 

@@ -169,6 +169,15 @@ TEST_F(PlayGroup, ShowsWhatWasSoughtAlsoWhenItIsPausedAtOnce) {
     }
 }
 
+TEST_F(PlayGroup, TellsTheTimeOfThePictureThatStays) {
+    play(1, "camera1.zav");
+    ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+    ASSERT_EQ(seek(10), 1);
+    ASSERT_TRUE(waitFor([] { return VEXO_GetCurrentFrameNum(1) >= 11 * 25; }));
+    ASSERT_EQ(VEXO_PausePlayGroup(group, 1), 1);
+    EXPECT_GE(groupSecond(), 11);
+}
+
 TEST_F(PlayGroup, StepsOnlyWhatHasSomethingThere) {
     play(1, "camera1.zav");
     play(2, "camera3.zav");
