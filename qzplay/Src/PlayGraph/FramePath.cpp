@@ -27,6 +27,7 @@ constexpr float kFastestRemembered = 2;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
 constexpr int kNoCodec = -1, kNoSound = -2;  // of a frame of sound
 constexpr int kLongestGap = 1000;            // ms between pictures that come with sound
+constexpr int kPosition = 10;                // sub type of data: where the recorder was
 
 void report(const PlayState& state, int kind, std::int64_t value) {
     MessageDispatcher::GetInstance().Report(state.port, kind, static_cast<int>(value));
@@ -129,10 +130,29 @@ int CFramePath::PlayFrame(int direction, FrameNode& node, int mode) {
         case FrameType::Audio:
             return DecodeAudio(direction, node, mode);
         case FrameType::Data:
-            if (frame.dataKind == 0) callBacks_.OnPrivateData(frame);
+            if (frame.dataKind == 0) TellData(direction, node, mode);
             return 1;
         default:
             return -1;
+    }
+}
+
+void CFramePath::TellData(int direction, const FrameNode& node, int mode) {
+    const SP_FRAME_INFO& frame = node.frame;
+    if (direction == PlayDirection::Forward || frame.subType != kPosition)
+        return callBacks_.OnPrivateData(frame);
+    if (mode == FrameMode::Decode) return;  // its picture has been shown, or comes with the next group
+    positions_.push_back(
+        {{lastNumber_, lastDecoded_}, frame, {frame.payload, frame.payload + frame.payloadLength}});
+}
+
+// Those before the oldest picture come again, as that does.
+void CFramePath::TellPositions(const std::optional<FrameNode>& oldest) {
+    for (; !positions_.empty(); positions_.pop_back()) {
+        HeldPosition& last = positions_.back();
+        if (oldest && last.before < idOf(*oldest)) continue;
+        last.frame.payload = last.payload.data();
+        callBacks_.OnPrivateData(last.frame);
     }
 }
 
@@ -390,6 +410,7 @@ std::optional<FrameNode> CFramePath::OnGroupEnd() {
     OnDecoderClosing(0);
     choice_.BeginGroup();
     const auto oldest = playMethod_.EndGroup();
+    TellPositions(oldest);
     if (choice_.IsPlaying()) Rest();
     return oldest;
 }

@@ -100,6 +100,12 @@ private:
         int mode;
         std::vector<std::uint8_t> payload, codecData;
     };
+    // Backward play reads a group of pictures forward, and tells its positions from the last one on.
+    struct HeldPosition {
+        PictureId before;  // the picture that was decoded last
+        SP_FRAME_INFO frame;
+        std::vector<std::uint8_t> payload;
+    };
 
     void OnDecoderClosing(int failed) override;
     void OnLatePicture(const VideoDecodeOutput& picture) override;
@@ -108,6 +114,8 @@ private:
     void SetConverting(bool converts);
     int Convert(int direction, FrameNode& node, int mode);
     int PlayFrame(int direction, FrameNode& node, int mode);
+    void TellData(int direction, const FrameNode& node, int mode);
+    void TellPositions(const std::optional<FrameNode>& oldest);
     bool Decrypt(SP_FRAME_INFO& frame);
     int DecodeVideo(int direction, const FrameNode& node, int mode);
     void NoteFrame(const SP_FRAME_INFO& frame);
@@ -178,6 +186,7 @@ private:
     PictureId newest_;      // the last one that came out
     std::uint32_t lastStamp_ = 0;
     std::deque<HeldFrame> held_;
+    std::vector<HeldPosition> positions_;
     bool isConverting_ = false;  // frames go into a file instead
     bool isWhole_ = false;       // the decoder has had every frame of the group so far
 };

@@ -22,6 +22,7 @@ void CFramePath::Restart() {
 void CFramePath::BeginJump() {
     decoder_.Flush();
     held_.clear();
+    positions_.clear();
     for (Slot& slot : slots_) slot.sequence = -1;
     isWhole_ = false;
     lastNumber_ = -1;

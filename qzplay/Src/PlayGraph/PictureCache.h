@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <compare>
 #include <condition_variable>
 #include <cstddef>
 #include <list>
@@ -18,7 +19,7 @@ namespace qzplay {
 struct PictureId {
     int number = -1;        // FrameNode::number
     int streamNumber = -1;  // SP_FRAME_INFO::number
-    bool operator==(const PictureId&) const = default;
+    auto operator<=>(const PictureId&) const = default;
 };
 inline PictureId idOf(const FrameNode& node) { return {node.number, node.frame.number}; }
 

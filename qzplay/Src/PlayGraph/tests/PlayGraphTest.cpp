@@ -10,6 +10,7 @@
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
+#include "streampackage/Src/StreamPackageAPI.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -792,6 +793,58 @@ TEST(PlayGraph, AKeyThatComesLaterHelpsAtOnce) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264")), shown = player.take();
     ASSERT_GE(shown.size(), 25U);
     EXPECT_TRUE(std::equal(shown.rbegin(), shown.rbegin() + 25, sums.rbegin()));
+}
+
+// A record of a car that counts its positions, one before each picture.
+std::vector<std::uint8_t> recordOfACar(const char* clip) {
+    std::vector<std::uint8_t> record;
+    SGCallbacks callbacks;
+    callbacks.user = &record;
+    callbacks.output = [](SGOutputInfo* output, void* user) {
+        auto& bytes = *static_cast<std::vector<std::uint8_t>*>(user);
+        bytes.insert(bytes.end(), output->data, output->data + output->length);
+    };
+    const SGHandle muxer = SG_CreateHandle(SGContainer::ZAV, &callbacks);
+    const auto pictures = testkit::readFile(testkit::clip(clip));
+    std::uint32_t position = 0;
+    for (const auto& bytes : framesOf(pictures)) {
+        SGFrameInfo frame;
+        frame.type = FrameType::Data;
+        frame.subType = 10;
+        frame.payload = reinterpret_cast<const std::uint8_t*>(&position);
+        frame.payloadLength = sizeof position;
+        if (!isSound(bytes)) {
+            SG_InputFrame(muxer, &frame);
+            ++position;
+        }
+        record.insert(record.end(), bytes.begin(), bytes.end());
+    }
+    SG_DestroyHandle(muxer);
+    return record;
+}
+
+TEST(PlayGraph, PositionsComeInTheDirectionOfPlay) {
+    const testkit::TempFolder folder;
+    static std::vector<std::uint32_t> positions;
+    for (const char* clip : {"plain.zav", "opengroups.zav", "longgroup.zav"}) {
+        SCOPED_TRACE(clip);
+        testkit::writeFile(folder / "car.zav", recordOfACar(clip));
+        positions.clear();
+        GraphPlayer player;
+        player.set(CallBack::GPS, [](const unsigned char* data, int, intptr_t) {
+            positions.push_back(Quzon::Infra::getLe<std::uint32_t>(data));
+        });
+        player.open(folder / "car.zav");
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        std::vector<std::uint32_t> expected = std::exchange(positions, {});
+        EXPECT_TRUE(std::ranges::is_sorted(expected));
+        std::ranges::reverse(expected);
+        expected.pop_back();  // it stands before the first group
+        playBack(player);
+        player.graph.Stop();
+        EXPECT_EQ(positions, expected);
+    }
 }
 
 TEST(PlayGraph, TellsOfDamageAndPlaysOn) {
