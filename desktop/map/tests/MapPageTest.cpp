@@ -64,6 +64,13 @@ TEST_F(MapPage, ShowsTheWayOnItsPictures) {
     Wait([&] { return page->GetWidget().property("title") == "[[0.01,0.01],[0.015,0.005],[0.02,0.01]]"; });
     view.Clear();
     Wait([&] { return Count(view, kWay) == 0 && Count(view, kStart) == 0; });
+
+    // Play has jumped: both places, and no way between them.
+    view.AddPoint(0.01, 0.01);
+    view.AddPoint(0.03, 0.01);
+    page->Run("zoom = 13; refresh()");
+    Wait([&] { return Count(view, kWay) > 50 && Count(view, kStart) > 50; });
+    EXPECT_LT(Count(view, kWay), 200);
 }
 
 }  // namespace
