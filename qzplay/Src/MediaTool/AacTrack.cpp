@@ -51,9 +51,9 @@ bool CAacTrack::Encode(std::uint8_t* pcm, std::size_t length) {
     if (encoder_.encode(in, frames_) != 0) return false;
     taken_ += static_cast<std::int64_t>(length) / (2 * channels_);
     bool isWritten = true;
-    for (std::span<const std::uint8_t> rest = frames_, one; !rest.empty();
+    for (std::span<const std::uint8_t> rest = frames_, one;
+         Quzon::StreamParser::TakeAudioFrame(rest, AudioCodec::AAC, one);
          given_ += AacEncoder::kFrameSamples) {
-        rest = rest.subspan(Quzon::StreamParser::SplitAudioFrame(rest, AudioCodec::AAC, one));
         if (given_ < 0) continue;  // the silence before the sound
         while (pieces_.size() > 1 && pieces_[1].first <= given_) pieces_.pop_front();
         const auto& [first, source] = pieces_.front();

@@ -95,11 +95,7 @@ int CAsfPacket::PutSound(const SGFrameInfo& frame) {
     const bool isAac = frame.encodeType == AudioCodec::AAC;
     Bytes rest(frame.payload, frame.payloadLength), piece;
     // Players count an object as one frame, without its header.
-    const auto takePiece = [&] {
-        rest = rest.subspan(StreamParser::SplitAudioFrame(rest, frame.encodeType, piece));
-        return !piece.empty();
-    };
-    if (!takePiece()) return SGResult::Failure;
+    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
     if (!header_.HasAudio() || (!hasPicture_ && isBroadcast_)) {
         header_.SetAudio(frame, isAac ? AacConfigOf(piece) : 0);
         if (hasPicture_ && Deliver(header_.Build(), SGSeek::FromStart, 0) == 0) return SGResult::Failure;
@@ -118,7 +114,7 @@ int CAsfPacket::PutSound(const SGFrameInfo& frame) {
             time += 1024 * kSecond / frame.sampleRate;
         }
         if (const int failed = PutObject(0x82, sounds_++, piece, soundTime_)) return failed;
-    } while (takePiece());
+    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
     return SGResult::Ok;
 }
 

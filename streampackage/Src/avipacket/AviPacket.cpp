@@ -92,9 +92,7 @@ int CAviPacket::PutAac(const SGFrameInfo& frame) {
     };
     Bytes rest(frame.payload, frame.payloadLength);
     if (!beginsFrame(rest)) return SGResult::Ok;
-    while (!rest.empty()) {
-        Bytes one;
-        rest = rest.subspan(StreamParser::SplitAudioFrame(rest, AudioCodec::AAC, one));
+    for (Bytes one; StreamParser::TakeAudioFrame(rest, AudioCodec::AAC, one);) {
         if (!beginsFrame(one)) continue;
         if (!BeginSound(frame, AacConfigOf(one))) return SGResult::Failure;
         const int result = PutChunk(AviStream::Audio, one.subspan(kAdtsHeaderSize), true);

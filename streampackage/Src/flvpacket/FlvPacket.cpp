@@ -157,13 +157,8 @@ int CFlvPacket::PutSound(SGFrameInfo frame) {
     if (end_ == 0) return SGResult::Ok;
     const bool isAac = frame.encodeType == AudioCodec::AAC;
     Bytes rest(frame.payload, frame.payloadLength), piece;
-    const auto takePiece = [&] {
-        rest = rest.subspan(StreamParser::SplitAudioFrame(rest, frame.encodeType, piece));
-        return !piece.empty();
-    };
-    if (!takePiece()) return SGResult::Failure;
-    // Recorders can tell the rate at which such sound is heard, twice as much as it has.
-    if (isAac) frame.sampleRate = static_cast<std::uint32_t>(StreamParser::AacSampleRate(piece[2] >> 2 & 15));
+    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
+    if (isAac) frame.sampleRate = SampleRateOf(piece);
     if (frame.sampleRate == 0) return SGResult::Failure;
 
     if (!track_) track_ = frame.bytes96[1];
@@ -181,7 +176,7 @@ int CFlvPacket::PutSound(SGFrameInfo frame) {
         if (isAac) out_.Put8(kFrame);
         out_.Add(piece);
         time += 1'000'000 * 1024 / frame.sampleRate;
-    } while (takePiece());
+    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
     return Append();
 }
 

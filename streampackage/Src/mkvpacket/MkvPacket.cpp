@@ -156,13 +156,8 @@ void CMkvPacket::BeginPictures(const SGFrameInfo& key) {
 int CMkvPacket::PutSound(SGFrameInfo frame) {
     if (end_ == 0) return SGResult::Ok;
     Bytes rest(frame.payload, frame.payloadLength), piece;
-    const auto takePiece = [&] {
-        rest = rest.subspan(StreamParser::SplitAudioFrame(rest, frame.encodeType, piece));
-        return !piece.empty();
-    };
-    if (!takePiece()) return SGResult::Failure;
-    // Recorders can tell the rate at which such sound is heard, twice as much as it has.
-    frame.sampleRate = static_cast<std::uint32_t>(StreamParser::AacSampleRate(piece[2] >> 2 & 15));
+    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
+    frame.sampleRate = SampleRateOf(piece);
     if (frame.sampleRate == 0) return SGResult::Failure;
 
     if (!recorderTrack_) recorderTrack_ = frame.bytes96[1];
@@ -175,7 +170,7 @@ int CMkvPacket::PutSound(SGFrameInfo frame) {
             return failed;
         time += kSecond * 1024 / frame.sampleRate;
         duration_ = std::max(duration_, time);
-    } while (takePiece());
+    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
     return SGResult::Ok;
 }
 

@@ -173,13 +173,8 @@ int CMp4Packet::PutSound(SGFrameInfo frame) {
     if (!pictures_) return SGResult::Ok;
     const bool isAac = frame.encodeType == AudioCodec::AAC;
     Bytes rest(frame.payload, frame.payloadLength), piece;
-    const auto takePiece = [&] {
-        rest = rest.subspan(StreamParser::SplitAudioFrame(rest, frame.encodeType, piece));
-        return !piece.empty();
-    };
-    if (!takePiece()) return SGResult::Failure;
-    // Recorders can tell the rate at which such sound is heard, twice as much as it has.
-    if (isAac) frame.sampleRate = static_cast<std::uint32_t>(StreamParser::AacSampleRate(piece[2] >> 2 & 15));
+    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
+    if (isAac) frame.sampleRate = SampleRateOf(piece);
     if (frame.sampleRate == 0 || frame.channels == 0) return SGResult::Failure;
 
     const auto [tracks, number] = frame.bytes96;
@@ -193,7 +188,7 @@ int CMp4Packet::PutSound(SGFrameInfo frame) {
         if (isAac) piece = WithoutAdtsHeader(piece);
         if (const int failed = PutSample(*sound.track, piece, time, true)) return failed;
         time.decoding += time.duration;
-    } while (takePiece());
+    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
     return SGResult::Ok;
 }
 

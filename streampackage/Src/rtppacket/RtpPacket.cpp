@@ -182,9 +182,9 @@ int CRtpPacket::PutJpeg(Bytes picture) {
 // Each frame in packets of its own. A part tells how long the whole frame is.
 int CRtpPacket::PutAac(Bytes rest) {
     Bytes frame;
-    while (rest = rest.subspan(StreamParser::SplitAudioFrame(rest, AudioCodec::AAC, frame)), !frame.empty()) {
+    while (StreamParser::TakeAudioFrame(rest, AudioCodec::AAC, frame)) {
         if (frame.size() >= kLongestSound) return SGResult::OutOfMemory;
-        const auto rate = static_cast<std::uint32_t>(StreamParser::AacSampleRate(frame[2] >> 2 & 15));
+        const std::uint32_t rate = SampleRateOf(frame);
         frame = WithoutAdtsHeader(frame);
         const auto count = Two(16), length = Two(frame.size() << 3);
         while (!frame.empty()) {

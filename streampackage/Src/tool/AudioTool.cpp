@@ -26,6 +26,10 @@ std::uint16_t AacConfigOf(std::span<const std::uint8_t> adtsFrame) {
     return static_cast<std::uint16_t>(objectType << 11 | sampleRate << 7 | channels << 3);
 }
 
+std::uint32_t SampleRateOf(std::span<const std::uint8_t> adtsFrame) {
+    return static_cast<std::uint32_t>(StreamParser::AacSampleRate(adtsFrame[2] >> 2 & 15));
+}
+
 std::span<const std::uint8_t> WithoutAdtsHeader(std::span<const std::uint8_t> adtsFrame) {
     const bool hasChecksum = (adtsFrame[1] & 1) == 0;
     return adtsFrame.subspan(

@@ -19,6 +19,10 @@ int CountAdtsFrames(std::span<const std::uint8_t> data);
 // headers.
 std::uint16_t AacConfigOf(std::span<const std::uint8_t> adtsFrame);
 
+// What such a header tells; 0 for none. Recorders can name the rate at which the sound is heard beside it,
+// which can be twice as much.
+std::uint32_t SampleRateOf(std::span<const std::uint8_t> adtsFrame);
+
 // And what is behind that header.
 std::span<const std::uint8_t> WithoutAdtsHeader(std::span<const std::uint8_t> adtsFrame);
 

@@ -1,5 +1,7 @@
 #include "streamparser/Src/ESParse/AudioFrame.h"
 
+#include <utility>
+
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/BitWriter.h"
 
@@ -175,25 +177,26 @@ std::size_t ParseMpegAudioHeader(Bytes data, MpegAudioInfo& info) {
     return data.size();
 }
 
-std::size_t SplitAudioFrame(Bytes data, int encodeType, Bytes& frame) {
-    frame = {};
+bool TakeAudioFrame(Bytes& rest, int encodeType, Bytes& frame) {
+    const Bytes data = std::exchange(rest, {});
     if (encodeType == AudioCodec::MP2) {
         MpegAudioInfo info;
-        const std::size_t taken = ParseMpegAudioHeader(data, info);
-        if (info.error == 0) frame = info.frame;
-        return taken;
+        rest = data.subspan(ParseMpegAudioHeader(data, info));
+        frame = info.frame;
+        return info.error == 0 && !frame.empty();
     }
     if (encodeType != AudioCodec::AAC) {
         frame = data;
-        return data.size();
+        return !frame.empty();
     }
     for (std::size_t at = 0; at + kAdtsHeaderSize <= data.size(); ++at) {
         const std::size_t length = AdtsFrameLength(data.subspan(at));
         if (!IsAdtsHeader(data.subspan(at)) || length > data.size() - at) continue;
         frame = data.subspan(at, length);
-        return at + length;
+        rest = data.subspan(at + length);
+        return true;
     }
-    return data.size();
+    return false;
 }
 
 int CountMpegAudioFrames(Bytes data, int sampleRate) {

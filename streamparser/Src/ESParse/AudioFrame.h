@@ -72,10 +72,9 @@ struct MpegAudioInfo {
 // no whole frame; what the header of a cut frame tells is filled in all the same.
 std::size_t ParseMpegAudioHeader(Bytes data, MpegAudioInfo& info);
 
-// Takes one frame out of a payload that may hold several, as containers keep them: AAC and MP2 by their
-// headers, other sound as a whole. Returns how much of the data it took; `frame` is empty when there was none
-// in it.
-std::size_t SplitAudioFrame(Bytes data, int encodeType, Bytes& frame);
+// Takes one frame off the start of a payload that may hold several, as containers keep them: AAC and MP2 by
+// their headers, other sound as a whole. False when there is none left.
+bool TakeAudioFrame(Bytes& rest, int encodeType, Bytes& frame);
 
 // How many frames follow one another from the start of the data. MPEG audio is counted for Layer II only:
 // of other layers the first one counts.
