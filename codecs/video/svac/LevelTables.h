@@ -4,8 +4,7 @@
 #include <cstdint>
 #include <limits>
 
-// Codes of coefficients in slices without arithmetic coding, those of GB/T 20090.2: nothing but tables, so
-// that a writer of streams can share them.
+// Codes of coefficients in slices without arithmetic coding, those of GB/T 20090.2.
 namespace codecs::svac {
 
 // Codes 0 to 58 are pairs of run and level, each with the table in which the next code stands. From 59 on
