@@ -183,6 +183,23 @@ TEST_F(Rtp, MissingPacketsCostTheirPicturesAlone) {
     }
 }
 
+TEST_F(Rtp, APacketEndsTwoPictures) {
+    const int handle = SP_CreateStreamParser(0);
+    const SP_RTP_PARAM options{.encodeType = VideoCodec::H264, .payloadType = 96};
+    EXPECT_EQ(SP_SetParam(handle, 0, &options, sizeof(options)), ParserResult::Ok);
+    // The last packet of the first one is missing.
+    for (const Data& packet : {Data{0x80, 96, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0x65, 0x88, 0x84, 1},
+                               Data{0x80, 0x80 | 96, 0, 3, 0, 0, 14, 16, 0, 0, 0, 0, 0x41, 0x9A, 0x26, 2}})
+        EXPECT_EQ(SP_InputData(handle, packet.data(), static_cast<int>(packet.size())), ParserResult::Ok);
+    for (const Data& picture :
+         {Data{0, 0, 0, 1, 0x65, 0x88, 0x84, 1}, Data{0, 0, 0, 1, 0x41, 0x9A, 0x26, 2}}) {
+        SP_FRAME_INFO frame;
+        ASSERT_EQ(SP_GetOneFrame(handle, &frame), ParserResult::Ok);
+        EXPECT_EQ(Data(frame.payload, frame.payload + frame.payloadLength), picture);
+    }
+    SP_Destroy(handle);
+}
+
 TEST_F(Rtp, WhatIsNoPacketIsRefused) {
     const int handle = SP_CreateStreamParser(0);
     const SP_RTP_PARAM options{.encodeType = VideoCodec::H264, .payloadType = 96};

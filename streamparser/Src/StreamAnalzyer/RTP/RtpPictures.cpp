@@ -34,6 +34,7 @@ void CRtpPictures::Add(const RtpPacket& packet, const SP_RTP_PARAM& options, IFr
     // The first one may come in the middle of a picture.
     const bool isGap = !sequence_ || packet.sequence != static_cast<std::uint16_t>(*sequence_ + 1);
     sequence_ = packet.sequence;
+    handedOut_.Clear();
     if (packet.payload.empty()) return Clear();
     const bool isNext = packet.time != time_;
     if (isNext && isGap && !hasPicture_) Clear();  // the picture behind these headers is missing
@@ -126,21 +127,21 @@ void CRtpPictures::HandOut(const SP_RTP_PARAM& options, IFrameCallBack& callback
     // Pictures that are shown earlier than they come have an earlier time.
     if (lastTime_) passed_ += static_cast<std::int32_t>(time_ - *lastTime_);
     lastTime_ = time_;
-    handedOut_ = std::exchange(data_, {});
+    const Bytes picture = handedOut_.Push(std::exchange(data_, {}));
     SP_FRAME_INFO frame;
     frame.type = FrameType::Video;
     frame.streamType = StreamType::RTP;
     frame.encodeType = parser_->GetEncodeType();
-    frame.payload = frame.frame = handedOut_.data();
-    frame.payloadLength = frame.frameLength = static_cast<int>(handedOut_.size());
+    frame.payload = frame.frame = picture.data();
+    frame.payloadLength = frame.frameLength = static_cast<int>(picture.size());
     frame.channelId = options.channelId;
     frame.timeStamp = static_cast<std::uint32_t>(passed_ / 90);
     frame.interlace = ScanMode::Progressive;
-    parser_->ParseFrameInfo(handedOut_, frame);
+    parser_->ParseFrameInfo(picture, frame);
     if (options.frameRate > 0)
         pace_.SetTold({.rate = static_cast<std::uint64_t>(options.frameRate)});
     else if (const auto format =
-                 isKeyFrame(frame) ? FindVideoFormat(frame.encodeType, handedOut_) : std::nullopt)
+                 isKeyFrame(frame) ? FindVideoFormat(frame.encodeType, picture) : std::nullopt)
         pace_.SetTold(*format);
     pace_.FillRate(frame, true);
     frame.number = number_;

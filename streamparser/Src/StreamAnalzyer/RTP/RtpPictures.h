@@ -7,6 +7,7 @@
 
 #include "infra/Records/ParserRecord.h"
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
 #include "streamparser/Src/StreamAnalzyer/PicturePace.h"
 #include "streamparser/Src/StreamAnalzyer/RTP/RtpPacket.h"
@@ -38,7 +39,8 @@ private:
     void HandOut(const SP_RTP_PARAM& options, IFrameCallBack& callback);
 
     const std::unique_ptr<CESParser> parser_;
-    std::vector<std::uint8_t> data_, handedOut_;
+    std::vector<std::uint8_t> data_;
+    CFrameBuffers handedOut_;                // two pictures end where the last packet of one is missing
     bool hasPicture_ = false;                // there is more than what stands before one
     bool isUnitOpen_ = false;                // its last fragment is still to come
     std::optional<std::uint16_t> sequence_;  // of the last packet
