@@ -4,7 +4,7 @@
 
 namespace Quzon::StreamParser {
 
-CPSFile::CPSFile() : CFileParseBase(std::make_unique<CPSStream>(FrameBytes::Stretch)) {}
+CPSFile::CPSFile() : CMultiplexFile(std::make_unique<CPSStream>(FrameBytes::Stretch)) {}
 
 int CPSFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
     const PacketInput input(bytes, index.frameOffset);

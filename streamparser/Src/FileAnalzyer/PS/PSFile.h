@@ -1,21 +1,17 @@
 #pragma once
 
-#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
-#include "streamparser/Src/StreamAnalzyer/MPEG-2/FrameJoiner.h"
+#include "streamparser/Src/FileAnalzyer/MultiplexFile.h"
 
 namespace Quzon::StreamParser {
 
 // A file with a program stream.
-class CPSFile : public CFileParseBase {
+class CPSFile : public CMultiplexFile {
 public:
     CPSFile();
 
 protected:
     int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
                      SP_FRAME_INFO& frame) override;
-
-private:
-    CFrameJoiner joiner_;  // of the reading thread
 };
 
 }  // namespace Quzon::StreamParser

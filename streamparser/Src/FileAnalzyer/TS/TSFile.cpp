@@ -4,11 +4,11 @@
 
 namespace Quzon::StreamParser {
 
-CTSFile::CTSFile() : CFileParseBase(std::make_unique<CTSStream>(FrameBytes::Stretch)) {}
+CTSFile::CTSFile() : CMultiplexFile(std::make_unique<CTSStream>(FrameBytes::Stretch)) {}
 
 int CTSFile::OnFrame(SP_FRAME_INFO& frame) {
     if (frame.type == FrameType::Video) hasPictures_ = true;
-    return CFileParseBase::OnFrame(frame);
+    return CMultiplexFile::OnFrame(frame);
 }
 
 int CTSFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {

@@ -2,13 +2,12 @@
 
 #include <atomic>
 
-#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
-#include "streamparser/Src/StreamAnalzyer/MPEG-2/FrameJoiner.h"
+#include "streamparser/Src/FileAnalzyer/MultiplexFile.h"
 
 namespace Quzon::StreamParser {
 
 // A file with a transport stream.
-class CTSFile : public CFileParseBase {
+class CTSFile : public CMultiplexFile {
 public:
     CTSFile();
 
@@ -19,7 +18,6 @@ protected:
 
 private:
     std::atomic<bool> hasPictures_ = false;
-    CFrameJoiner joiner_;  // of the reading thread
 };
 
 }  // namespace Quzon::StreamParser

@@ -26,10 +26,15 @@ std::vector<SeenFrame> framesOf(int type, const Data& file, std::size_t piece = 
     return parseInPieces(*FindFormat(type)->stream(), file, piece);
 }
 
+std::vector<SeenFrame> ofType(std::vector<SeenFrame> frames, int type) {
+    std::erase_if(frames, [type](const SeenFrame& frame) { return frame.info.type != type; });
+    return frames;
+}
+
 Data payloadsOf(const std::vector<SeenFrame>& frames, int type) {
     Data all;
-    for (const SeenFrame& frame : frames)
-        if (frame.info.type == type) all.insert(all.end(), frame.payload.begin(), frame.payload.end());
+    for (const SeenFrame& frame : ofType(frames, type))
+        all.insert(all.end(), frame.payload.begin(), frame.payload.end());
     return all;
 }
 
@@ -48,6 +53,16 @@ Data streamOf(const std::filesystem::path& path, const std::string& map, const s
 constexpr char kPicture[] =
     "-f lavfi -i testsrc2=size=160x120:rate=25:duration=2 -pix_fmt yuv420p -threads 1 ";
 
+// Files bring pictures up to a second before their sound. An index has them side by side.
+void expectInStep(const std::vector<SeenFrame>& frames) {
+    for (std::size_t i = 2; i < frames.size(); ++i) {
+        const SP_FRAME_INFO &before = frames[i - 1].info, &next = frames[i].info;
+        if (before.type != next.type) {
+            EXPECT_LE(before.timeStamp, next.timeStamp) << i;
+        }
+    }
+}
+
 class ProgramStream : public ::testing::Test {
 protected:
     const testkit::TempFolder folder;
@@ -56,7 +71,7 @@ protected:
 }  // namespace
 
 TEST_F(ProgramStream, EveryFrameIsWhole) {
-    const std::string pictures = kPicture, tone = inputClip("tone.aac"),
+    const std::string pictures = kPicture, tone = "-t 2 " + inputClip("tone.aac"),
                       x264 = "-c:v libx264 -preset ultrafast -g 25 ",
                       x265 = "-c:v libx265 -preset ultrafast -x265-params log-level=none:pools=1:keyint=25 ";
     struct Case {
@@ -91,7 +106,10 @@ TEST_F(ProgramStream, EveryFrameIsWhole) {
         const auto frames = framesOf(c.type, file);
         for (const std::size_t piece : {1, 7, 4096})
             EXPECT_TRUE(framesOf(c.type, file, piece) == frames) << "in pieces of " << piece;
-        EXPECT_TRUE(indexedFrames(path) == frames);
+        const auto indexed = indexedFrames(path);
+        for (const int type : {FrameType::Video, FrameType::Audio})
+            EXPECT_TRUE(ofType(indexed, type) == ofType(frames, type)) << type;
+        expectInStep(indexed);
         EXPECT_TRUE(payloadsOf(frames, FrameType::Video) == streamOf(path, "v", c.video));
         if (!c.audio.empty()) {
             EXPECT_TRUE(payloadsOf(frames, FrameType::Audio) == streamOf(path, "a", c.audio));

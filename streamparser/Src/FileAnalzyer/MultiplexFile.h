@@ -1,0 +1,33 @@
+#pragma once
+
+#include <deque>
+#include <memory>
+
+#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+#include "streamparser/Src/StreamAnalzyer/MPEG-2/FrameJoiner.h"
+
+namespace Quzon::StreamParser {
+
+// A file whose packets belong to several elementary streams. Such files bring pictures up to a second before
+// they are due, and sound just in time: the index has each piece of sound behind the pictures that are shown
+// before it, so that who reads along it needs no pictures in stock.
+class CMultiplexFile : public CFileParseBase {
+public:
+    // The analyser hands out frames without bytes.
+    explicit CMultiplexFile(std::unique_ptr<IStreamAnalzyer> analyser)
+        : CFileParseBase(std::move(analyser)) {}
+
+protected:
+    int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
+    int OnFrame(SP_FRAME_INFO& frame) override;
+
+    CFrameJoiner joiner_;  // of the reading thread
+
+private:
+    void PassOn();
+
+    std::deque<SP_FRAME_INFO> waiting_;  // what may belong before them is still to come
+    bool hasBegun_ = false;
+};
+
+}  // namespace Quzon::StreamParser
