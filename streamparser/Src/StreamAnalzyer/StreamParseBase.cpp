@@ -37,11 +37,15 @@ std::optional<std::size_t> CStreamParseBase::Search(Bytes data, std::size_t from
 int CStreamParseBase::ParseData(CLogicData& input, IFrameCallBack& callback) {
     callback_ = &callback;
     BeginParse();
-    const auto startsFrame = [this](std::uint32_t window) { return IsStartCode(window); };
+    const auto findStart = [&](std::size_t from) {
+        // What began a damaged frame may no longer look like a beginning.
+        if (open_ && open_->framePosition == input.Offset(from)) return std::optional(from);
+        return Search(input.All(), from, [this](std::uint32_t window) { return IsStartCode(window); });
+    };
     // What is held was cut already.
     std::size_t at = heldFrom_ ? static_cast<std::size_t>(cutTo_ - input.Offset(0)) : 0;
     bool waits = false;
-    while (const auto start = Search(input.All(), at, startsFrame)) {
+    while (const auto start = findStart(at)) {
         at = *start;
         SP_FRAME_INFO frame;
         if (!CutFrame(input, at, frame)) {

@@ -152,6 +152,29 @@ TEST(VendorStreams, DamageCostsOnlyWhatItHits) {
 }
 
 // However wrong an index or a length is, there is an end, and no more comes out than went in.
+TEST(VendorStreams, DamageComesOutAlikeHoweverTheInputIsCut) {
+    const auto with = [](int type, const Stream& damage) {
+        const auto format = std::ranges::find(VendorStreams::all(), type, &VendorStreams::Format::type);
+        Stream stream = format->build(VendorStreams::piecesFor(*format));
+        stream.insert(stream.end(), damage.begin(), damage.end());
+        return stream;
+    };
+    // Start codes that are closer than a header is long.
+    const Stream close = with(StreamType::DongYang,
+                              {0xFF, 0xFF, 0, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0xC1, 0x56, 0x56, 0x56});
+    // An index whose second frame is too long to be one, and the next index.
+    Stream tooLong =
+        with(StreamType::Star, {'F', 'G', 'G', 'F', 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2, 0, 0, 0});
+    for (const std::uint8_t length : {0, 0xFF})
+        tooLong.insert(tooLong.end(),
+                       {4, 0, 0, length, 0, 0, 0, 0, 'X', '2', '6', '4', 0, 0, 64, 1, 240, 0, 2, 0});
+    tooLong.insert(tooLong.end(), {0, 0, 1, 0x41, 1, 2, 3, 4, 5, 6, 7, 8, 9, 'F', 'G', 'G', 'F', 0, 0});
+    for (const auto& [type, stream] : {std::pair{StreamType::DongYang, close}, {StreamType::Star, tooLong}})
+        for (const std::size_t piece : {1, 2, 7, 16})
+            EXPECT_TRUE(framesOf(type, stream, piece) == framesOf(type, stream))
+                << type << " in pieces of " << piece;
+}
+
 TEST(VendorStreams, DamagedFilesGiveWhatIsThere) {
     const testkit::TempFolder folder;
     const auto path = folder / "record";

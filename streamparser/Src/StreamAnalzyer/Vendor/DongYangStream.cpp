@@ -1,6 +1,7 @@
 #include "streamparser/Src/StreamAnalzyer/Vendor/DongYangStream.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/StartCode.h"
@@ -45,7 +46,7 @@ CDongYangStream::CDongYangStream() : video_(*this, FrameBytes::Packets) {
 
 void CDongYangStream::Reset() {
     video_.Reset();
-    searched_ = 0;
+    open_ = searched_ = 0;
 }
 
 int CDongYangStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
@@ -53,7 +54,7 @@ int CDongYangStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
     video_.BeginInput(input.Size());
     const Bytes data = input.All();
     std::size_t kept = 0;
-    std::size_t code = FindStartCode(data);
+    std::size_t code = FindStartCode(data, std::exchange(open_, 0));
     for (;;) {
         if (code == data.size()) {
             // What may still become a header and its start code.
@@ -63,7 +64,8 @@ int CDongYangStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
         const std::size_t next = FindStartCode(data, std::max(searched_, code + kShortCode));
         if (next == data.size() && !input.Ended() && next - code <= kLargestFrame) {
             searched_ = std::max(code + kShortCode, data.size() - 2);
-            kept = code - std::min(code, kHeader + 1);
+            open_ = std::min(code, kHeader + 1);  // another start code may stand among these bytes
+            kept = code - open_;
             break;
         }
         searched_ = 0;

@@ -19,6 +19,7 @@ private:
 
     IFrameCallBack* callback_ = nullptr;  // while ParseData runs
     CVideoStream video_;
+    std::size_t open_ = 0;      // the start code of the open unit
     std::size_t searched_ = 0;  // no start code but that of the open unit begins before
 };
 
