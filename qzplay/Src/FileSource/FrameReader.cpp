@@ -133,7 +133,7 @@ bool CFrameReader::Step() {
     const bool isRead = entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode);
     if (isBackward) sought_.reset();  // all further ones lie before it
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
-    if (!isLost_ && (isPicture || isSound)) TellProgress(entry);  // other frames may stand far from theirs
+    if (!isLost_ && (isPicture || isSound)) TellProgress(entry);  // sound may stand far from them
     return true;
 }
 

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
+
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 
 namespace Quzon::StreamParser {
 
@@ -26,24 +29,33 @@ int CMultiplexFile::FindFrames(IFileManipulate& file, std::int64_t start, std::i
 
 int CMultiplexFile::OnFrame(SP_FRAME_INFO& frame) {
     // Times further apart are no longer of one stream, and tell no order.
-    while (!waiting_.empty() &&
-           (waiting_.size() >= kMostWaiting || std::abs(Passed(waiting_.front(), frame)) > kMostApart))
+    while (!waiting_.empty() && (waiting_.size() >= kMostWaiting || ownBytes_ > kLargestFrame ||
+                                 std::abs(Passed(waiting_.front().info, frame)) > kMostApart))
         PassOn();
-    // Pictures keep their order, which isn't that of their times.
-    const auto isBefore = [&frame](const SP_FRAME_INFO& other) {
-        return IsSound(other) == IsSound(frame) || Passed(other, frame) >= (IsSound(other) ? 1 : 0);
+    // Pictures keep their order, which isn't that of their times. At the same time sound comes last.
+    const auto isBefore = [&frame](const Waiting& other) {
+        return IsSound(other.info) == IsSound(frame) ||
+               Passed(other.info, frame) >= (IsSound(other.info) ? 1 : 0);
     };
-    auto place = std::find_if(waiting_.rbegin(), waiting_.rend(), isBefore).base();
-    // A file begins with a picture.
-    if (!hasBegun_ && IsSound(frame) && place == waiting_.begin() && !waiting_.empty()) ++place;
-    waiting_.insert(place, frame);
+    Waiting added{frame, {}};
+    if (needsBytes_)
+        added.own = OwnBytes(added.info);
+    else
+        added.info.payload = nullptr;
+    ownBytes_ += added.own.size();
+    waiting_.insert(std::find_if(waiting_.rbegin(), waiting_.rend(), isBefore).base(), std::move(added));
+    // The index begins with the first picture: sound that comes later stands behind it.
+    if (!hasPictures_ && !IsSound(frame)) {
+        hasPictures_ = true;
+        while (!waiting_.empty()) PassOn();
+    }
     return ParserResult::Ok;
 }
 
 void CMultiplexFile::PassOn() {
-    CFileParseBase::OnFrame(waiting_.front());
+    if (CFileParseBase::OnFrame(waiting_.front().info) < 0) needsBytes_ = false;
+    ownBytes_ -= waiting_.front().own.size();
     waiting_.pop_front();
-    hasBegun_ = true;
 }
 
 }  // namespace Quzon::StreamParser

@@ -1,7 +1,11 @@
 #pragma once
 
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
 #include <deque>
 #include <memory>
+#include <vector>
 
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/FrameJoiner.h"
@@ -13,7 +17,7 @@ namespace Quzon::StreamParser {
 // before it, so that who reads along it needs no pictures in stock.
 class CMultiplexFile : public CFileParseBase {
 public:
-    // The analyser hands out frames without bytes.
+    // The analyser hands out payloads, and the stretches of the file where they stand.
     explicit CMultiplexFile(std::unique_ptr<IStreamAnalzyer> analyser)
         : CFileParseBase(std::move(analyser)) {}
 
@@ -22,12 +26,18 @@ protected:
     int OnFrame(SP_FRAME_INFO& frame) override;
 
     CFrameJoiner joiner_;  // of the reading thread
+    std::atomic<bool> hasPictures_ = false;
 
 private:
+    struct Waiting {
+        SP_FRAME_INFO info;
+        std::vector<std::uint8_t> own;  // bytes, as long as the listener needs them
+    };
     void PassOn();
 
-    std::deque<SP_FRAME_INFO> waiting_;  // what may belong before them is still to come
-    bool hasBegun_ = false;
+    std::deque<Waiting> waiting_;  // what may belong before them is still to come
+    std::size_t ownBytes_ = 0;     // of all of them
+    bool needsBytes_ = true;
 };
 
 }  // namespace Quzon::StreamParser

@@ -6,11 +6,6 @@ namespace Quzon::StreamParser {
 
 CTSFile::CTSFile() : CMultiplexFile(std::make_unique<CTSStream>(FrameBytes::Stretch)) {}
 
-int CTSFile::OnFrame(SP_FRAME_INFO& frame) {
-    if (frame.type == FrameType::Video) hasPictures_ = true;
-    return CMultiplexFile::OnFrame(frame);
-}
-
 int CTSFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
     const PacketInput input(bytes, index.frameOffset);
     // Sound takes no tables along where there are pictures that do.

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-
 #include "streamparser/Src/FileAnalzyer/MultiplexFile.h"
 
 namespace Quzon::StreamParser {
@@ -12,12 +10,8 @@ public:
     CTSFile();
 
 protected:
-    int OnFrame(SP_FRAME_INFO& frame) override;
     int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
                      SP_FRAME_INFO& frame) override;
-
-private:
-    std::atomic<bool> hasPictures_ = false;
 };
 
 }  // namespace Quzon::StreamParser

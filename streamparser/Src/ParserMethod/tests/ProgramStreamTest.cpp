@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <random>
 #include <string>
 #include <vector>
@@ -126,6 +127,39 @@ TEST_F(ProgramStream, EveryFrameIsWhole) {
             EXPECT_TRUE(streamOf(recorded, "a", c.audio) == streamOf(path, "a", c.audio));
         }
     }
+}
+
+// Who indexes a file may look into each frame, though the index puts them in another order.
+TEST_F(ProgramStream, FramesHaveTheirBytesWhileTheyAreIndexed) {
+    const std::string sound = "-f lavfi -i sine=duration=15 ", pictures = "-f lavfi -i testsrc2=duration=15 ";
+    for (const std::string format : {"mpegts", "vob"})
+        for (const std::string& streams : {sound, pictures + sound}) {
+            SCOPED_TRACE(format + " " + streams);
+            const auto path = folder / "clip";
+            testkit::makeWithFfmpeg(streams + "-c:v mpeg2video -q:v 2 -c:a mp2 -b:a 384k -f " + format, path);
+            struct Seen {
+                Data payloads[4];  // by FrameType
+                std::atomic<bool> ended = false;
+            } seen;
+            const int handle = SP_CreateFileHandle(0, path.c_str());
+            const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO*, int, void* user) {
+                Seen& to = *static_cast<Seen*>(user);
+                if (frame) {
+                    Data& all = to.payloads[frame->type];
+                    all.insert(all.end(), frame->payload, frame->payload + frame->payloadLength);
+                } else {
+                    to.ended = true;
+                    to.ended.notify_all();
+                }
+                return 0;
+            };
+            ASSERT_EQ(SP_FileParser(handle, onFrame, nullptr, &seen), ParserResult::Ok);
+            seen.ended.wait(false);
+            SP_Destroy(handle);
+            const auto frames = indexedFrames(path);
+            for (const int type : {FrameType::Video, FrameType::Audio})
+                EXPECT_TRUE(seen.payloads[type] == payloadsOf(frames, type)) << type;
+        }
 }
 
 TEST_F(ProgramStream, DamageCostsOnlyWhatItHits) {

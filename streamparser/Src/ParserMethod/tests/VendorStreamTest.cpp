@@ -151,7 +151,6 @@ TEST(VendorStreams, DamageCostsOnlyWhatItHits) {
     }
 }
 
-// However wrong an index or a length is, there is an end, and no more comes out than went in.
 TEST(VendorStreams, DamageComesOutAlikeHoweverTheInputIsCut) {
     const auto with = [](int type, const Stream& damage) {
         const auto format = std::ranges::find(VendorStreams::all(), type, &VendorStreams::Format::type);
@@ -175,6 +174,7 @@ TEST(VendorStreams, DamageComesOutAlikeHoweverTheInputIsCut) {
                 << type << " in pieces of " << piece;
 }
 
+// However wrong an index or a length is, there is an end, and no more comes out than went in.
 TEST(VendorStreams, DamagedFilesGiveWhatIsThere) {
     const testkit::TempFolder folder;
     const auto path = folder / "record";
