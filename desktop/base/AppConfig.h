@@ -27,7 +27,8 @@ public:
     std::wstring SnapPath;
     std::wstring VideoPath;
     std::wstring MapPath;
-    // Records that are taken along go to VideoPath without a question. It is off at each start and never saved.
+    // Records that are taken along go to VideoPath without a question. It is off at each start and never
+    // saved.
     bool UseVideoPath = false;
 
     std::atomic<bool> ShowGPS = false;

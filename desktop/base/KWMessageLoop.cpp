@@ -65,8 +65,7 @@ public:
         callsAfterTask.emplace();
         if (!loop->queue().RunOneTask()) timer_.stop();
         auto calls = *std::exchange(callsAfterTask, std::nullopt);
-        for (auto& call : calls)
-            QMetaObject::invokeMethod(this, std::move(call), Qt::QueuedConnection);
+        for (auto& call : calls) QMetaObject::invokeMethod(this, std::move(call), Qt::QueuedConnection);
     }
 
     void Wake() override { QCoreApplication::postEvent(this, new QEvent(kWake)); }

@@ -64,8 +64,8 @@ void PostCall(int loopId, const CallSite& site, std::shared_ptr<T> target, Metho
 }  // namespace LumaplayBase
 
 // Posts a call of a method on an object held by a shared pointer. The task keeps the object and copies of the
-// arguments; what a pointer among them points to must live long enough by itself. A call for nobody, such as an
-// answer to a listener that is gone, is not posted.
+// arguments; what a pointer among them points to must live long enough by itself. A call for nobody, such as
+// an answer to a listener that is gone, is not posted.
 //   KW_POST_TASK(ML_PLAY, playLogic, &CCommonPlayLogic::Task_Stop, page, window);
 #define KW_POST_TASK(loopId, target, method, ...)                                                     \
     ::LumaplayBase::PostCall(loopId, {__FILE_NAME__, __LINE__, #method, __PRETTY_FUNCTION__}, target, \

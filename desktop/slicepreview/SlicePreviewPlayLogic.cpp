@@ -57,10 +57,10 @@ void CSlicePreviewPlayLogic::Task_SaveRef(PlayHandle record) {
 // Paused before it seeks: it can't run past the picture, however late the GUI thread hears of it.
 void CSlicePreviewPlayLogic::Task_Preview(PlayHandle slice, int window, std::uint32_t time) {
     WithIndex([&] {
-        const int result =
-            manager_->SetRefValue(slice, index_) &&
-            manager_->Open(slice, window, KW_SOFT_BASE::ToUtf8(path_)) && manager_->Play(slice, window) &&
-            manager_->Pause(slice) && manager_->SeekByTimeAccurate(slice, time);
+        const int result = manager_->SetRefValue(slice, index_) &&
+                           manager_->Open(slice, window, KW_SOFT_BASE::ToUtf8(path_)) &&
+                           manager_->Play(slice, window) && manager_->Pause(slice) &&
+                           manager_->SeekByTimeAccurate(slice, time);
         Answer(&Answers::Task_PreviewRet, slice, result);
     });
 }

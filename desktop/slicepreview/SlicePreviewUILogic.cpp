@@ -45,9 +45,7 @@ ISlicePreviewSurroundings& CSlicePreviewUILogic::Around() const {
     return page ? *page : nobody;
 }
 
-PlayHandle CSlicePreviewUILogic::CreatePlayer() {
-    return *players_.insert(playLogic_->CreatePlayer()).first;
-}
+PlayHandle CSlicePreviewUILogic::CreatePlayer() { return *players_.insert(playLogic_->CreatePlayer()).first; }
 
 std::pair<const int, CSlicePreviewUILogic::Slice>* CSlicePreviewUILogic::FindSlice(PlayHandle player) {
     const auto found =
@@ -187,8 +185,7 @@ std::optional<CSlicePreviewUILogic::SliceStart> CSlicePreviewUILogic::GetSliceSt
 
 // The record itself can have players without a slice, too.
 void CSlicePreviewUILogic::FailSlice(PlayHandle player) {
-    if (player == record_ || FindSlice(player))
-        Fail(GetLangText(L"Can not enable frame by frame preview."));
+    if (player == record_ || FindSlice(player)) Fail(GetLangText(L"Can not enable frame by frame preview."));
 }
 void CSlicePreviewUILogic::OnShowPasswordBox(PlayHandle player) { FailSlice(player); }
 // The end that follows would make each slice begin again, for ever.

@@ -15,8 +15,8 @@ class QApplication;
 // L"/Skin/").c_str()), and then the first window.
 
 // Video is drawn into X11 windows, so the program runs on X11, in a Wayland session through XWayland. A
-// platform chosen by the user in QT_QPA_PLATFORM stays. Everything gets as large as on the rest of the desktop,
-// in steps of a quarter, unless Qt's environment says how large.
+// platform chosen by the user in QT_QPA_PLATFORM stays. Everything gets as large as on the rest of the
+// desktop, in steps of a quarter, unless Qt's environment says how large.
 void ChooseKWPlatform();
 // Gives standard widgets the program's look: style, colours, font and the ring around the focus.
 void InitKWFramework();

@@ -9,8 +9,8 @@
 
 namespace Quzon::Infra {
 
-// Where a file that tells what happened goes when its own folder is closed to the user. Empty when they have no
-// place for it.
+// Where a file that tells what happened goes when its own folder is closed to the user. Empty when they have
+// no place for it.
 std::string userLogPath(const std::string& path);
 
 // The log file: appended to by any thread, and moved to "PATH_2024-03-15_0", "…_1" and so on when it has

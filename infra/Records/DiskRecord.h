@@ -12,17 +12,17 @@ using _QZTIME = std::uint32_t;
 // library read it by offset, so its shape never changes.
 struct _FILE_INFO {
     std::int32_t channel;
-    std::uint8_t type;        // 5 is a snapshot
+    std::uint8_t type;  // 5 is a snapshot
     std::uint8_t isProtected;
     std::uint8_t bits;
-    std::uint8_t flags;       // mask 0x87
+    std::uint8_t flags;  // mask 0x87
     _QZTIME startTime;
     _QZTIME endTime;
     std::uint32_t kibibytes;
     std::uint32_t firstCluster;
     std::uint32_t indexValue;
-    char devicePath[32];      // always ends in a NUL
-    char partitionName[28];   // always ends in a NUL
+    char devicePath[32];       // always ends in a NUL
+    char partitionName[28];    // always ends in a NUL
     std::uint8_t unused[104];  // left as the caller had it
 };
 static_assert(sizeof(_FILE_INFO) == 192);

@@ -330,7 +330,7 @@ typedef struct Svac2ExtensionRecord {
                 unsigned char details[2]; /* of kind 3 */
                 uint16_t motion[4];       /* 0 where it isn't told */
             } entries[255];
-        } objects;                   /* type 2 */
+        } objects;                  /* type 2 */
         VEXO_SCENE2_TEXTS texts[2]; /* types 3 and 4 */
         struct {
             int count;
@@ -1259,8 +1259,8 @@ enum {
     VEXO_RECORD_FRAMES = 3, /* the same in files of 1760 MiB, which are numbered */
     /*
      * While these are made the port shows and plays nothing: frames are read as fast as they can be written.
-     * AVI and ASF files have the pictures as they came and the sound decoded. A ZAV record has the dates, too,
-     * and its sound in AAC, if it didn't come as MPEG audio.
+     * AVI and ASF files have the pictures as they came and the sound decoded. A ZAV record has the dates,
+     * too, and its sound in AAC, if it didn't come as MPEG audio.
      */
     VEXO_RECORD_AVI = 1,
     VEXO_RECORD_ASF = 2,

@@ -390,7 +390,8 @@ void Layer3FrameDecoder::joinStereo(const Block& right, const Bands& bands) {
     std::array<bool, 4> isOwn{};  // whether something was found: by window, and for long blocks
     for (std::size_t i = bands.count; i-- > 0;) {
         const Band& band = bands.list[i];
-        const std::span<float> left(&lines_[0][band.start], band.count), other(&lines_[1][band.start], band.count);
+        const std::span<float> left(&lines_[0][band.start], band.count),
+            other(&lines_[1][band.start], band.count);
         bool& own = isOwn[static_cast<std::size_t>(band.window + 1)];
         if (band.window < 0) own = own || isOwn[1] || isOwn[2] || isOwn[3];
         own = own || !hasPositions || std::ranges::any_of(other, [](float line) { return line != 0; });

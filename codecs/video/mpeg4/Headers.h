@@ -56,8 +56,8 @@ public:
     enum class Found { Vop, Nothing, Unsupported };
     // Goes on to the macroblocks of the next picture.
     Found parse(BitReader& reader, Vop& vop);
-    // The times in fields, of a bidirectional picture. Only one whose references are both there tells how long
-    // a frame is.
+    // The times in fields, of a bidirectional picture. Only one whose references are both there tells how
+    // long a frame is.
     void countFields(Vop& vop);
     // Goes on behind a resync marker. -1 for a macroblock that doesn't exist.
     int readPacketHeader(BitReader& reader, const Vop& vop, int& quantiser) const;

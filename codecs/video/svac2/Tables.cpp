@@ -361,7 +361,8 @@ constexpr std::array<ScanPlace, kPlaces> withNeighbours(const std::array<std::ui
         const int first = which == Neighbours::Left ? left : above;
         const int second = which == Neighbours::Above ? above : left;
         places[i] = {scan[i], {}};
-        if (at > 0) places[i].neighbours = {static_cast<std::uint16_t>(first), static_cast<std::uint16_t>(second)};
+        if (at > 0)
+            places[i].neighbours = {static_cast<std::uint16_t>(first), static_cast<std::uint16_t>(second)};
     }
     return places;
 }

@@ -89,8 +89,8 @@ TEST(Mpeg4Decoder, EqualsFfmpegBitForBit) {
     }
 }
 
-// Their vectors count in fields, whose length the first picture behind the key frame must not tell: it lacks a
-// reference.
+// Their vectors count in fields, whose length the first picture behind the key frame must not tell: it lacks
+// a reference.
 TEST(Mpeg4Decoder, ShowsTheSameInterlacedPicturesFromAnyKeyFrameOn) {
     const testkit::TempFolder folder;
     auto frames = framesOf(testkit::readFile(make({"-q:v 4 -flags +ildct+ilme -bf 2 -g 9"}, folder)));

@@ -6,8 +6,8 @@
 
 #include "desktop/base/KWMessageLoopManager.h"
 
-// The program's loops without threads, for tests: tasks wait until the test runs them, one after the other, so
-// every order can be had on purpose and again.
+// The program's loops without threads, for tests: tasks wait until the test runs them, one after the other,
+// so every order can be had on purpose and again.
 class CStandInLoops {
 public:
     CStandInLoops() {
@@ -38,7 +38,8 @@ public:
 
 private:
     static void Register(std::size_t id, std::shared_ptr<LumaplayBase::CKWMessageLoop> loop) {
-        LumaplayBase::CKWMessageLoopManager::GetInstance()->RegisterLoop(std::move(loop), static_cast<int>(id));
+        LumaplayBase::CKWMessageLoopManager::GetInstance()->RegisterLoop(std::move(loop),
+                                                                         static_cast<int>(id));
     }
 
     std::array<std::shared_ptr<LumaplayBase::CKWMessageLoop>, LumaplayBase::ML_WATERMARK + 1> loops_;

@@ -136,10 +136,8 @@ TEST(SlicePreview, EachWindowBeginsAtItsSlice) {
         world.preview->DoPreview();
         world.preview->DoPreview();  // once more changes nothing
         world.loops.RunAll();
-        EXPECT_EQ(world.starts(),
-                  std::vector(each.starts.begin(), each.starts.begin() + each.windows));
-        for (const CStandInPlayer* const player : world.module->players)
-            EXPECT_EQ(player->index.size(), 3U);
+        EXPECT_EQ(world.starts(), std::vector(each.starts.begin(), each.starts.begin() + each.windows));
+        for (const CStandInPlayer* const player : world.module->players) EXPECT_EQ(player->index.size(), 3U);
     }
 }
 

@@ -27,8 +27,8 @@ double KWDesktopScale() {
     if (xcb_connection_has_error(server.get())) return 1;
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(server.get())).data->root;
     constexpr std::uint32_t kWords = 16'384;  // 64 KB; the resources of a desktop have a few hundred bytes
-    const auto request = xcb_get_property(server.get(), 0, root, XCB_ATOM_RESOURCE_MANAGER, XCB_ATOM_STRING, 0,
-                                          kWords);
+    const auto request =
+        xcb_get_property(server.get(), 0, root, XCB_ATOM_RESOURCE_MANAGER, XCB_ATOM_STRING, 0, kWords);
     const std::unique_ptr<xcb_get_property_reply_t, void (*)(void*)> reply(
         xcb_get_property_reply(server.get(), request, nullptr), std::free);
     if (!reply) return 1;

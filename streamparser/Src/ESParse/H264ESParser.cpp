@@ -227,8 +227,7 @@ void CH264ESParser::AddPps(Bytes unit) {
 }
 
 const H264Sps* CH264ESParser::SpsOf(std::uint32_t pps) const {
-    if (pps < pps_.size() && pps_[pps].sps < sps_.size() && sps_[pps_[pps].sps])
-        return &*sps_[pps_[pps].sps];
+    if (pps < pps_.size() && pps_[pps].sps < sps_.size() && sps_[pps_[pps].sps]) return &*sps_[pps_[pps].sps];
     return lastSps_ < 0 ? nullptr : &*sps_[static_cast<std::size_t>(lastSps_)];
 }
 

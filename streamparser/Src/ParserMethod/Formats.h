@@ -12,8 +12,8 @@ namespace Quzon::StreamParser {
 //
 // 1. StreamType in infra/Records/FrameRecord.h has its number.
 // 2. Its stream analyser, derived from CStreamParseBase, goes into a folder below StreamAnalzyer/, whose
-//    CMakeLists.txt lists it. Codec headers are read with ESParse/, small things with Tools/ParseTools.h. Frames
-//    behind headers with a marker take no class, but a row in StreamAnalzyer/Vendor/HeaderFormats.cpp.
+//    CMakeLists.txt lists it. Codec headers are read with ESParse/, small things with Tools/ParseTools.h.
+//    Frames behind headers with a marker take no class, but a row in StreamAnalzyer/Vendor/HeaderFormats.cpp.
 // 3. For files FileOf<…> is enough where frames stand in the file as they are handed out. Else a class below
 //    FileAnalzyer/, derived from CFileParseBase, does the rest.
 // 4. The row. Public formats are known by Marks.h, those of recorders by a Detect of their own.

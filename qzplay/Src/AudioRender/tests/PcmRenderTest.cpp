@@ -81,7 +81,7 @@ TEST_F(PcmRender, ALateDeviceCatchesUp) {
     device.position = 400;
     EXPECT_EQ(play(1600), 1600);
     device.position = 400 + 1600;
-    constexpr int kFrame = 2;  // where pieces join, one more or less
+    constexpr int kFrame = 2;                     // where pieces join, one more or less
     EXPECT_NEAR(play(1600, 1), 1440, kFrame);     // ten quarters wait
     EXPECT_NEAR(play(1600, 1, 2), 1296, kFrame);  // and 90 % of that
     device.position = device.written() - 5000;
