@@ -80,7 +80,7 @@ TEST(LangTables, HaveATextForEveryKey) {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(SOURCE_FOLDER "/desktop")) {
         const std::string path = entry.path();
         const bool source = path.ends_with(".cpp") || path.ends_with(".h");
-        if (!source || path.find("/tests/") != path.npos || path.find("/demo/") != path.npos) continue;
+        if (!source || path.find("/tests/") != path.npos) continue;
         for (const QString& key : keysIn(QString::fromUtf8(read(path))))
             EXPECT_TRUE(english.count(key)) << "no text for \"" << qPrintable(key) << "\" of " << path;
     }
