@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <filesystem>
 #include <string>
 #include <vector>
 
@@ -42,6 +43,7 @@ double decibels(const Bytes& ours, const Bytes& wanted) {
 
 }  // namespace
 
+// Their beginnings stand beside this test; the whole streams are read where they are to be had.
 TEST(G7221, SoundsAsTheStandardsOwnProgram) {
     struct Case {
         const char* name;
@@ -49,26 +51,28 @@ TEST(G7221, SoundsAsTheStandardsOwnProgram) {
         G7221Decoder::Config config;
         double closeness;
     };
-    for (const Case& c : {Case{"7khz-16k.frames", "7khz-16k.pcm", {16000, 7000, 0}, 50},
-                          Case{"7khz-24k.frames", "7khz-24k.pcm", {24000, 7000, 0}, 50},
-                          Case{"7khz-32k.frames", "7khz-32k.pcm", {32000, 7000, 0}, 50},
-                          Case{"7khz-32k-lost.g192", "7khz-32k-lost.pcm", {32000, 7000, 1}, 50},
-                          Case{"14khz-24k.frames", "14khz-24k.pcm", {24000, 14000, 0}, 35},
-                          Case{"14khz-32k.frames", "14khz-32k.pcm", {32000, 14000, 0}, 35},
-                          Case{"14khz-48k.frames", "14khz-48k.pcm", {48000, 14000, 0}, 35}}) {
-        SCOPED_TRACE(c.name);
-        const auto path = testkit::referenceSound("g7221") / c.name;
-        if (!exists(path)) GTEST_SKIP() << path << " is missing";
-        Bytes stream = testkit::readFile(path);
-        const Bytes wanted = testkit::readFile(testkit::referenceSound("g7221") / c.samples);
-        const Bytes ours = decode(c.config, stream, stream.size());
-        ASSERT_EQ(ours.size(), wanted.size());
-        EXPECT_GE(decibels(ours, wanted), c.closeness);
-        EXPECT_EQ(decode(c.config, stream, 38), ours) << "payloads that hold no whole frame";
-        for (std::size_t i = 0; i < stream.size(); i += 2) std::swap(stream[i], stream[i + 1]);
-        G7221Decoder::Config swapped = c.config;
-        swapped.format |= 0x10;
-        EXPECT_EQ(decode(swapped, stream, stream.size()), ours);
+    const std::filesystem::path excerpts = SOURCE_FOLDER "/codecs/audio/tests/g7221";
+    for (const auto& folder : {excerpts, testkit::referenceSound("g7221")}) {
+        if (folder != excerpts && !exists(folder)) continue;
+        for (const Case& c : {Case{"7khz-16k.frames", "7khz-16k.pcm", {16000, 7000, 0}, 50},
+                              Case{"7khz-24k.frames", "7khz-24k.pcm", {24000, 7000, 0}, 50},
+                              Case{"7khz-32k.frames", "7khz-32k.pcm", {32000, 7000, 0}, 50},
+                              Case{"7khz-32k-lost.g192", "7khz-32k-lost.pcm", {32000, 7000, 1}, 50},
+                              Case{"14khz-24k.frames", "14khz-24k.pcm", {24000, 14000, 0}, 35},
+                              Case{"14khz-32k.frames", "14khz-32k.pcm", {32000, 14000, 0}, 35},
+                              Case{"14khz-48k.frames", "14khz-48k.pcm", {48000, 14000, 0}, 35}}) {
+            SCOPED_TRACE(folder / c.name);
+            Bytes stream = testkit::readFile(folder / c.name);
+            const Bytes wanted = testkit::readFile(folder / c.samples);
+            const Bytes ours = decode(c.config, stream, stream.size());
+            ASSERT_EQ(ours.size(), wanted.size());
+            EXPECT_GE(decibels(ours, wanted), c.closeness);
+            EXPECT_EQ(decode(c.config, stream, 38), ours) << "payloads that hold no whole frame";
+            for (std::size_t i = 0; i < stream.size(); i += 2) std::swap(stream[i], stream[i + 1]);
+            G7221Decoder::Config swapped = c.config;
+            swapped.format |= 0x10;
+            EXPECT_EQ(decode(swapped, stream, stream.size()), ours);
+        }
     }
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "infra/Utils/Checksum.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -58,6 +59,15 @@ std::vector<Bytes> someSpeech() {
     for (std::uint8_t i = 0; i < 30; ++i)
         frames.push_back({0x5A, 0x11, i, 0x80, 0x4C, 0x31, 0x6D, i, 0x77, 0x52});
     return frames;
+}
+
+// Five seconds of a voice with pauses. The sum is that of the samples which this decoder gave when it agreed with
+// all test sequences of the standard, which may not be copied.
+TEST(G729, GivesTheSamplesOfTheStandardForAVoice) {
+    const Bytes samples =
+        decodeAll(framesOf(testkit::readFile(SOURCE_FOLDER "/codecs/audio/tests/g729/voice.frames")));
+    EXPECT_EQ(samples.size(), 500 * kFrameBytes);
+    EXPECT_EQ(Quzon::Infra::crc32(samples), 3837840281u);
 }
 
 // All at once: decoders share nothing.
