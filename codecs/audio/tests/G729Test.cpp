@@ -61,8 +61,8 @@ std::vector<Bytes> someSpeech() {
     return frames;
 }
 
-// Five seconds of a voice with pauses. The sum is that of the samples which this decoder gave when it agreed with
-// all test sequences of the standard, which may not be copied.
+// Five seconds of a voice with pauses. The sum is that of the samples which this decoder gave when it agreed
+// with all test sequences of the standard, which may not be copied.
 TEST(G729, GivesTheSamplesOfTheStandardForAVoice) {
     const Bytes samples =
         decodeAll(framesOf(testkit::readFile(SOURCE_FOLDER "/codecs/audio/tests/g729/voice.frames")));
