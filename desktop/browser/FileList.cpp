@@ -260,20 +260,26 @@ void CFileListEventImp::PlayRow(int row) {
     if (row < 0 || row >= std::ssize(rows)) return;
     const RecordRow& record = rows[static_cast<std::size_t>(row)];
     const int plays = controller_.IsInStep()
-                          ? controller_.PlaySelectedRecords(0, GetGroupRows(rows, record.group), 1,
-                                                            static_cast<int>(record.streamKind))
-                          : controller_.PlaySelectedRecords(page_.GetFocusWindow(), {row}, 0, 0);
+                          ? controller_.PlaySelectedRecords(
+                                0, ChooseRecords(rows, GetGroupRows(rows, record.group)), 1,
+                                static_cast<int>(record.streamKind))
+                          : controller_.PlaySelectedRecords(page_.GetFocusWindow(),
+                                                            {ChooseRecord(rows, row)}, 0, 0);
     if (plays == 1) page_.BeginTrack();
 }
 
-void CFileListEventImp::SliceRow(int row) { page_.SelectSliceRecord(row); }
-void CFileListEventImp::ShowStart(int row) { page_.PreviewStart(row); }
+void CFileListEventImp::SliceRow(int row) { page_.SelectSliceRecord(ChooseRecord(GetRecords(), row)); }
+void CFileListEventImp::ShowStart(int row) { page_.PreviewStart(ChooseRecord(GetRecords(), row)); }
 
 void CFileListEventImp::PlayMoment() {
     if (IsBusy()) return;
-    if (const auto moment = filter_->ReadMoment())
-        controller_.PlaySelectedRecords(0, GetRecordsAtTime(GetRecords(), *moment), 1, 0);
+    const auto moment = filter_->ReadMoment();
+    if (!moment) return;
+    const auto rows = GetRecords();
+    controller_.PlaySelectedRecords(0, ChooseRecords(rows, GetRecordsAtTime(rows, *moment)), 1, 0);
 }
 
-void CFileListEventImp::SetRecordHighlight(int row, bool on) { pages_->SetHighlight(row, on); }
+void CFileListEventImp::SetRecordHighlight(const ChosenRecord& record, bool on) {
+    if (const int row = FindRow(GetRecords(), record); row >= 0) pages_->SetHighlight(row, on);
+}
 std::vector<int> CFileListEventImp::GetCheckedRows() const { return pages_->GetCheckedRows(); }

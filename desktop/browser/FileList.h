@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "desktop/records/ChosenRecord.h"
 #include "desktop/records/HelperLogic.h"
-#include "desktop/records/RecordRow.h"
 #include "desktop/uiframework/KWComboBox.h"
 #include "desktop/uiframework/KWView.h"
 #include "desktop/vexomodule/FileSystemModule.h"
@@ -26,8 +26,8 @@ class IPlaybackSurroundings;
 // The record browser. The user chooses a recorder disk or a folder, searches it, and sees its records page by
 // page; the filter below narrows them, and a double click plays one.
 //
-// The controller knows records by their rows in this list, and the page passes on what it tells of them.
-// Everything that changes the rows asks the controller first. GUI thread only.
+// Rows are numbers of this list alone. What the user points at leaves it as a ChosenRecord, which stays what
+// it is when the rows are replaced. GUI thread only.
 class CFileListEventImp final : public IKWViewEvent,
                                 public IKWComboBoxEvent,
                                 public IHelperLogicRet,
@@ -47,7 +47,7 @@ public:
 
     std::span<const RecordRow> GetRecords() const { return filtered_ ? *filtered_ : all_; }
     bool IsFiltering() const { return isFiltering_; }
-    void SetRecordHighlight(int row, bool on);
+    void SetRecordHighlight(const ChosenRecord& record, bool on);
     void ClearRecordList();
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks);
     void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots);

@@ -24,7 +24,9 @@ public:
 private:
     std::span<const RecordRow> GetRecords() const override { return browser_->GetRecords(); }
     bool IsFiltering() const override { return browser_->IsFiltering(); }
-    void SetRecordHighlight(int row, bool on) override { browser_->SetRecordHighlight(row, on); }
+    void SetRecordHighlight(const ChosenRecord& record, bool on) override {
+        browser_->SetRecordHighlight(record, on);
+    }
     void ClearRecordList() override { browser_->ClearRecordList(); }
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override {
         browser_->SetExternDisks(disks);

@@ -40,7 +40,7 @@ void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
     for (const auto& [id, request] : started) {
         const PlayWindow& window = windows_.at(id);
         Around().SetWindowVideo(id, true);
-        if (const int row = GetRow(window.chosen); row >= 0) Around().SetRecordHighlight(row, true);
+        Around().SetRecordHighlight(window.chosen, true);
         ShowTimes(id, window);
     }
     const bool isUsersChoice = windows_.at(started.begin()->first).isUsersChoice;

@@ -36,15 +36,14 @@ void CPlayManagerUILogic::LoadSynLayout() {
         synWindows_[number(found->second[static_cast<std::size_t>(i)])] = i;
 }
 
-CPlayManagerUILogic::Choice CPlayManagerUILogic::ChooseInStep(const std::vector<int>& rows,
-                                                              int streamFilter) {
+CPlayManagerUILogic::Choice CPlayManagerUILogic::ChooseInStep(const std::vector<ChosenRecord>& records,
+                                                              int streamFilter) const {
     Choice choice;
-    for (const int row : rows) {
-        auto chosen = Choose(row);
-        if (!chosen || (streamFilter && streamFilter != static_cast<int>(chosen->record.streamKind)))
-            continue;
-        const auto window = synWindows_.find(chosen->record.channel);
-        if (window != synWindows_.end()) choice.insert_or_assign(window->second, std::move(*chosen));
+    for (const ChosenRecord& chosen : records) {
+        const bool isMeant = !streamFilter || streamFilter == static_cast<int>(chosen.record.streamKind);
+        const auto window = synWindows_.find(chosen.record.channel);
+        if (isMeant && !chosen.path.empty() && window != synWindows_.end())
+            choice.insert_or_assign(window->second, chosen);
     }
     return choice;
 }

@@ -105,18 +105,8 @@ std::vector<std::wstring> CPlayManagerUILogic::GetPlayingRecordPaths() const {
 
 // ---- Rows ----
 
-std::optional<ChosenRecord> CPlayManagerUILogic::Choose(int row) const {
-    const auto rows = Around().GetRecords();
-    if (row < 0 || row >= std::ssize(rows)) return {};
-    const RecordRow& record = rows[static_cast<std::size_t>(row)];
-    return ChosenRecord{row, record, record.GetPath()};
-}
-
 int CPlayManagerUILogic::GetRow(const ChosenRecord& chosen) const {
-    const auto rows = Around().GetRecords();
-    const bool isThere =
-        chosen.row < std::ssize(rows) && rows[static_cast<std::size_t>(chosen.row)].GetPath() == chosen.path;
-    return isThere ? chosen.row : -1;
+    return FindRow(Around().GetRecords(), chosen);
 }
 
 std::set<int> CPlayManagerUILogic::GetPlayedRows() const {
@@ -150,21 +140,20 @@ int CPlayManagerUILogic::FindNextRow(const ChosenRecord& ended, const std::set<i
 
 // ---- Play ----
 
-int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<int>& rows,
+int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<ChosenRecord>& records,
                                              int closeAllInGroup, int streamFilter) {
     if (CheckBusy() != BUSY_NONE) return -1;
     Choice choice;
     if (isInStep_) {
         LoadSynLayout();
-        choice = ChooseInStep(rows, streamFilter);
+        choice = ChooseInStep(records, streamFilter);
         if (choice.empty()) {
             Refuse(GetLangText(L"Layout config mismatched..."));
             return -2;
         }
     } else {
-        for (const int row : rows)
-            if (auto chosen = Choose(row)) choice.emplace(firstWindow++, std::move(*chosen));
-        if (choice.size() != rows.size()) {
+        for (const ChosenRecord& chosen : records) choice.emplace(firstWindow++, chosen);
+        if (std::ranges::any_of(records, &std::wstring::empty, &ChosenRecord::path)) {
             Refuse(GetLangText(L"Records mismatch..."));
             return -1;
         }
@@ -177,15 +166,14 @@ int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<
     return 1;
 }
 
-int CPlayManagerUILogic::PlayRecordFromTime(int window, int row, std::uint32_t time) {
+int CPlayManagerUILogic::PlayRecordFromTime(int window, ChosenRecord record, std::uint32_t time) {
     if (CheckBusy() != BUSY_NONE) return -1;
-    auto chosen = Choose(row);
-    if (!chosen) {
+    if (record.path.empty()) {
         Refuse(GetLangText(L"No record found!"));
         return -1;
     }
-    chosen->startAt = time;
-    Play({{window, std::move(*chosen)}}, false);
+    record.startAt = time;
+    Play({{window, std::move(record)}}, false);
     return 1;
 }
 
@@ -206,7 +194,7 @@ void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
     else if (const int free = FindFreeRow(row, step, GetPlayedRows()); free >= 0)
         rows = {free};
     if (!rows.empty())
-        PlaySelectedRecords(group ? 0 : focus, rows, 1, 0);
+        PlaySelectedRecords(group ? 0 : focus, ChooseRecords(records, rows), 1, 0);
     else
         Refuse(next ? GetLangText(L"Already the last one...") : GetLangText(L"Already the first one..."));
 }
@@ -283,7 +271,7 @@ void CPlayManagerUILogic::CloseAllChannel() {
 void CPlayManagerUILogic::Close(int id, PlayWindow& window, bool goesOn) {
     window.goesOn = goesOn;
     if (window.state == State::closing) return;
-    if (const int row = GetRow(window.chosen); row >= 0) Around().SetRecordHighlight(row, false);
+    Around().SetRecordHighlight(window.chosen, false);
     window.state = State::closing;
     window.answer.Ask(second_);
     qDebug("+++++  CloseChannel StopDisplay, WinID:%d", id);
@@ -335,15 +323,15 @@ void CPlayManagerUILogic::Continue() {
 // lowest row first, so that none takes what another has just played.
 void CPlayManagerUILogic::GoOn() {
     auto ended = std::exchange(ended_, {});
-    std::erase_if(ended, [this](const auto& each) { return GetRow(each.second) < 0; });
+    const auto records = Around().GetRecords();
+    std::erase_if(ended, [&](const auto& each) { return FindRow(records, each.second) < 0; });
     if (ended.empty() || GetOtherWork() != BUSY_NONE || Around().IsReverseChecked()) return;
     std::ranges::sort(ended, {}, [](const auto& each) { return each.second.row; });
 
     Choice choice;
     if (isInStep_) {
-        const auto records = Around().GetRecords();
         const int group = records[static_cast<std::size_t>(ended.front().second.row)].group;
-        choice = ChooseInStep(GetGroupRows(records, group + 1), 0);
+        choice = ChooseInStep(ChooseRecords(records, GetGroupRows(records, group + 1)), 0);
     } else {
         std::set<int> played = GetPlayedRows();
         for (const auto& [id, chosen] : ended) played.insert(chosen.row);
@@ -351,7 +339,7 @@ void CPlayManagerUILogic::GoOn() {
             const int row = FindNextRow(chosen, played);
             if (row < 0) continue;
             played.insert(row);
-            choice.emplace(id, *Choose(row));
+            choice.emplace(id, ChooseRecord(records, row));
         }
     }
     std::erase_if(choice, [this](const auto& each) {

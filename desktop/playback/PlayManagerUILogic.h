@@ -65,14 +65,16 @@ public:
 
     // ---- Play and close ----
 
-    // Plays rows in windows from this one on. In step each has the window of its channel, `closeAllInGroup`
-    // closes all others, and a stream filter other than 0 takes only rows of that StreamKind. 1 when they
-    // will play, -1 when busy or there is nothing to play, -2 when no row has a window.
-    int PlaySelectedRecords(int firstWindow, const std::vector<int>& rows, int closeAllInGroup,
+    // Plays records in windows from this one on. In step each has the window of its channel,
+    // `closeAllInGroup` closes all others, and a stream filter other than 0 takes only records of that
+    // StreamKind. 1 when they will play, -1 when busy or there is nothing to play, -2 when none has a window.
+    int PlaySelectedRecords(int firstWindow, const std::vector<ChosenRecord>& records, int closeAllInGroup,
                             int streamFilter);
     // From this time on; 0 is the record's beginning.
-    int PlayRecordFromTime(int window, int row, std::uint32_t time);
-    int PlayRecordInWindow(int window, int row) { return PlayRecordFromTime(window, row, 0); }
+    int PlayRecordFromTime(int window, ChosenRecord record, std::uint32_t time);
+    int PlayRecordInWindow(int window, const ChosenRecord& record) {
+        return PlayRecordFromTime(window, record, 0);
+    }
     // The slice preview has closed its players: what waited for that begins.
     void StartPendingPlay() { Continue(); }
     // The records after or before those that play now: in the chosen window, or in all that play in step.
@@ -189,7 +191,6 @@ private:
     Busy GetOtherWork() const;
 
     // Rows and what windows play of them.
-    std::optional<ChosenRecord> Choose(int row) const;
     int GetRow(const ChosenRecord& chosen) const;  // -1 when the browser has something else there now
     std::set<int> GetPlayedRows() const;
     // In this direction, without those that play; -1 behind the last one.
@@ -210,7 +211,7 @@ private:
     void CloseEndedGroup();
     void PostSeeks();
 
-    Choice ChooseInStep(const std::vector<int>& rows, int streamFilter);
+    Choice ChooseInStep(const std::vector<ChosenRecord>& records, int streamFilter) const;
     void LoadSynLayout();
     std::map<int, int> GetPlayingWindows() const;
 

@@ -78,7 +78,7 @@ void CPlayWinManagerEventImp::OnBnClickedVideoClose(int, int id) {
 // A slice is played on from its beginning.
 void CPlayWinManagerEventImp::OnBnDoubleClickedVideo(int, int id) {
     if (const auto slice = page_.GetSlicePreview().GetSliceStart(id))
-        page_.GetController().PlayRecordFromTime(id, slice->row, slice->time);
+        page_.GetController().PlayRecordFromTime(id, slice->record, slice->time);
 }
 
 void CPlayWinManagerEventImp::OnBnClickedVideoSnap(int, int id) { page_.GetController().SnapPicture(id); }

@@ -2,9 +2,9 @@
 
 #include <cstdint>
 #include <optional>
-#include <string>
 
-#include "desktop/records/RecordRow.h"
+#include "desktop/playmanager/PlayObjectListener.h"
+#include "desktop/records/ChosenRecord.h"
 
 // What the playback controller knows of each window that isn't empty.
 
@@ -18,15 +18,6 @@ public:
 private:
     static constexpr int kPatience = 30;  // seconds
     std::optional<int> asked_;
-};
-
-// A record as it was when somebody chose it. Searches and filters replace the rows of the browser, so the row
-// counts only while the browser has the same path there.
-struct ChosenRecord {
-    int row = -1;
-    RecordRow record;
-    std::wstring path;
-    std::uint32_t startAt = 0;  // where to play from; 0: from its beginning
 };
 
 // Where a window, or all that play in step, were told to go on from.

@@ -129,13 +129,12 @@ void CPlaybackPage::ShowCutMenuButton(bool on) { windows_->GetPlayBar().ShowCutM
 bool CPlaybackPage::HasSlicePlayers() const { return slicePreview_->HasPlayers(); }
 void CPlaybackPage::StopSlicePreview() { slicePreview_->StopPreview(); }
 
-void CPlaybackPage::SelectSliceRecord(int row) {
+void CPlaybackPage::SelectSliceRecord(const ChosenRecord& record) {
     if (controller_->CheckBusy() != CPlayManagerUILogic::BUSY_NONE) return;
-    const std::wstring path = GetRecords()[static_cast<std::size_t>(row)].GetPath();
     GetVideoWindow().SetSubWinZoom(0);
     if (!controller_->IsAtRest()) controller_->CloseAllChannel();
     SetFocusWindow(0);
-    slicePreview_->SelectSliceRecord(row, path);
+    slicePreview_->SelectSliceRecord(record);
 }
 
 std::vector<int> CPlaybackPage::GetWindows() const {
@@ -163,9 +162,8 @@ void CPlaybackPage::OnSlicePreviewClosed() {
 
 // ---- Map ----
 
-void CPlaybackPage::PreviewStart(int row) {
-    if (controller_->CheckBusy() == CPlayManagerUILogic::BUSY_NONE)
-        startPreview_->GetStartPos(GetRecords()[static_cast<std::size_t>(row)].GetPath());
+void CPlaybackPage::PreviewStart(const ChosenRecord& record) {
+    if (controller_->CheckBusy() == CPlayManagerUILogic::BUSY_NONE) startPreview_->GetStartPos(record.path);
 }
 
 // ---- Notices ----

@@ -22,7 +22,7 @@ class CStartPreviewLogic;
 //
 //   page_ = std::make_shared<CPageOfTheProgram>();
 //   page_->Create(GetUIWnd(), CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), *CAppConfig::GetInstance());
-//   page_->GetController().PlaySelectedRecords(0, {row}, 0, 0);
+//   page_->GetController().PlaySelectedRecords(0, {ChooseRecord(rows, row)}, 0, 0);
 //
 // GUI thread only. It must outlive the window in which its views stand.
 class CPlaybackPage : public IPlaybackSurroundings,
@@ -76,17 +76,17 @@ public:
 
     bool HasSlicePlayers() const override;
     void StopSlicePreview() override;
-    void SelectSliceRecord(int row) override;
+    void SelectSliceRecord(const ChosenRecord& record) override;
     std::vector<int> GetWindows() const override;
     void ShowSliceRange(std::uint32_t start, std::uint32_t end) override;
     void HideSliceRange() override;
     void OnSlicePreviewClosed() override;
-    void PreviewStart(int row) override;
+    void PreviewStart(const ChosenRecord& record) override;
     // Another window was chosen.
     virtual void OnFocusChanged() {}
 
     // Both ask for it, and whoever has the rows shows it.
-    void SetRecordHighlight(int /*row*/, bool /*on*/) override {}
+    void SetRecordHighlight(const ChosenRecord& /*record*/, bool /*on*/) override {}
 
     void ShowNotification(const wchar_t* text, int milliseconds) override;
     void ShowNotificationModal(const wchar_t* text, int milliseconds) override;

@@ -7,7 +7,7 @@
 
 #include "desktop/base/RenderVideoInfo.h"
 #include "desktop/playmanager/PlayObjectListener.h"
-#include "desktop/records/RecordRow.h"
+#include "desktop/records/ChosenRecord.h"
 #include "desktop/vexomodule/FileSystemModule.h"
 
 struct FISHEYE_VIDEO_REGION;
@@ -27,8 +27,8 @@ public:
     // The rows as they are now. They may change whenever the controller isn't busy.
     virtual std::span<const RecordRow> GetRecords() const { return {}; }
     virtual bool IsFiltering() const { return false; }
-    // This row plays, or no longer.
-    virtual void SetRecordHighlight(int /*row*/, bool /*on*/) {}
+    // This record plays, or no longer. It may be gone from the rows.
+    virtual void SetRecordHighlight(const ChosenRecord& /*record*/, bool /*on*/) {}
     // Their disk is gone or erased.
     virtual void ClearRecordList() {}
 
@@ -110,13 +110,13 @@ public:
 
     virtual bool HasSlicePlayers() const { return false; }
     virtual void StopSlicePreview() {}  // if there is one
-    // The user chooses this row for it.
-    virtual void SelectSliceRecord(int /*row*/) {}
+    // The user chooses this record for it.
+    virtual void SelectSliceRecord(const ChosenRecord& /*record*/) {}
 
     // ---- Map and main frame ----
 
-    // The user wants to see on the map where this row begins.
-    virtual void PreviewStart(int /*row*/) {}
+    // The user wants to see on the map where this record begins.
+    virtual void PreviewStart(const ChosenRecord& /*record*/) {}
     // Until the map has the answer, and for a moment after it, the track is left out.
     virtual void ExpectStartPosition(bool /*on*/) {}
     virtual void ShowStartPosition(const VEXO_MODULE::VideoGPS& /*gps*/) {}

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "desktop/base/RenderVideoInfo.h"
+#include "desktop/records/ChosenRecord.h"
 
 // What the slice preview sees of the program around it. The playback page implements it, and so do the
 // preview's tests. Windows are the ids of the video window, times are seconds since 1970. All calls come on
@@ -23,8 +24,8 @@ public:
     virtual void ShowSliceRange(std::uint32_t /*start*/, std::uint32_t /*end*/) {}
     virtual void HideSliceRange() {}
 
-    // The row of the chosen record is marked, or no longer.
-    virtual void SetRecordHighlight(int /*row*/, bool /*on*/) {}
+    // The chosen record is marked, or no longer.
+    virtual void SetRecordHighlight(const ChosenRecord& /*record*/, bool /*on*/) {}
     virtual void SetPlayPauseState(bool /*playing*/) {}
     // The last player is closed, after a stop: other records may play in the windows.
     virtual void OnSlicePreviewClosed() {}

@@ -55,18 +55,18 @@ std::pair<const int, CSlicePreviewUILogic::Slice>* CSlicePreviewUILogic::FindSli
 
 // ---- A record and its range ----
 
-void CSlicePreviewUILogic::SelectSliceRecord(int row, const std::wstring& path) {
+void CSlicePreviewUILogic::SelectSliceRecord(ChosenRecord record) {
     StopPreview();
-    if (IsTooBig(KW_SOFT_BASE::ToUtf8(path)))
+    if (IsTooBig(KW_SOFT_BASE::ToUtf8(record.path)))
         return Around().ShowNotificationModal(
             GetLangText(L"The file is bigger than 4G.It can not be previewed!"), 0);
     state_ = State::loading;
-    row_ = row;
+    source_ = std::move(record);
     record_ = CreatePlayer();
     hasIndex_ = false;
     file_ = chosen_ = {};
-    KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_LoadFile, record_, path);
-    Around().SetRecordHighlight(row, true);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_LoadFile, record_, source_.path);
+    Around().SetRecordHighlight(source_, true);
     Around().ShowNotification(GetLangText(L"Please choose the slice time range..."), 3000);
 }
 
@@ -178,7 +178,7 @@ void CSlicePreviewUILogic::OnFileEnd(int, PlayHandle player) {
 std::optional<CSlicePreviewUILogic::SliceStart> CSlicePreviewUILogic::GetSliceStart(int window) const {
     const auto found = slices_.find(window);
     if (found == slices_.end()) return {};
-    return SliceStart{row_, found->second.start};
+    return SliceStart{source_, found->second.start};
 }
 
 // ---- Its end ----
@@ -213,7 +213,7 @@ void CSlicePreviewUILogic::StopPreview() {
     }
     close(std::exchange(record_, 0));
     Around().HideSliceRange();
-    Around().SetRecordHighlight(row_, false);
+    Around().SetRecordHighlight(source_, false);
     Around().SetPlayPauseState(false);
 }
 

@@ -5,9 +5,9 @@
 #include <memory>
 #include <optional>
 #include <set>
-#include <string>
 
 #include "desktop/playmanager/PlayObjectListener.h"
+#include "desktop/records/ChosenRecord.h"
 
 class CSlicePreviewPlayLogic;
 class ISlicePreviewSurroundings;
@@ -19,7 +19,7 @@ class CPlayModule;
 // the record from its own slice of that range on. An hour is seen at a glance.
 //
 //   preview_ = CSlicePreviewUILogic::CreateInstance(weak_from_this(), VEXO_MODULE::CreatePlayModule());
-//   preview_->SelectSliceRecord(row, path);  // nothing else may play
+//   preview_->SelectSliceRecord(record);  // nothing else may play
 //   preview_->DoPreview();
 //   preview_->Pause(1);
 //
@@ -42,14 +42,14 @@ public:
     // ---- What the user does ----
 
     // Takes the place of the record before.
-    void SelectSliceRecord(int row, const std::wstring& path);
+    void SelectSliceRecord(ChosenRecord record);
     // The start (0) or the end (1) of the range.
     void SetSliceBound(std::uint32_t time, int which);
     void DoPreview();
     // All slices play on (1) or pause (0). At the end of the record each goes on from its share of it.
     void Pause(int resume);
     struct SliceStart {
-        int row;
+        ChosenRecord record;
         std::uint32_t time;
     };
     // None for a window without a slice.
@@ -110,7 +110,7 @@ private:
 
     State state_ = State::idle;
     std::set<PlayHandle> players_;  // all that aren't closed yet, also those of records before
-    int row_ = -1;
+    ChosenRecord source_;
     PlayHandle record_ = 0;
     bool hasIndex_ = false;
     Range file_, chosen_;

@@ -2,7 +2,6 @@
 
 #include <map>
 #include <memory>
-#include <set>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -12,8 +11,7 @@
 #include "desktop/uiframework/KWDialog.h"
 #include "desktop/uiframework/KWEditCtrl.h"
 
-class CKWListCtrl;
-class CKWStatic;
+class CPagedList;
 
 // Shows the pictures that a recorder took, 100 to a page, and copies those that the user ticks into a folder.
 // The object lives as long as the program, its window only while it is shown. Closing that ends the copies.
@@ -42,7 +40,7 @@ public:
     bool IsDownloading() const { return downloads_ > 0; }
 
 private:
-    CScreenShotDownloadDlg() = default;
+    CScreenShotDownloadDlg();
 
     const KW_MSGMAP* GetKWMessageMap() const override;
     int Dlg_OnInitDialog(bool created) override;
@@ -50,19 +48,11 @@ private:
     void Task_ReadSnapshotList_Ret(std::shared_ptr<const SnapshotList> list) override;
     void Task_DownloadScreenshotFiles_Ret(const SnapshotProgress& progress) override;
 
-    void OnListRowCheck(tagNMHDR* header, long* result);
-    void OnListHeaderCheck(tagNMHDR* header, long* result);
-    void OnBtnPrevPage();
-    void OnBtnNextPage();
     void OnBtnBrowse();
     void OnBtnDownload();
     void OnBtnStop();
 
-    std::size_t GetLastPage() const;
-    std::size_t GetRowCount() const;
-    void ShowPage(std::size_t page);
-    void ShowStatus(std::size_t picture);
-    void Tick(std::size_t row, bool on);
+    std::wstring GetStatus(std::size_t picture) const;
     bool TakeFolder(std::wstring folder);
 
     std::shared_ptr<CSnapshotTasks> tasks_;
@@ -77,12 +67,8 @@ private:
 
     // Of the window. It keeps what it shows when the disk goes meanwhile.
     std::shared_ptr<const SnapshotList> shown_;
-    std::size_t page_ = 0;
-    std::set<std::size_t> checked_;      // pictures, also of other pages
     std::map<std::size_t, bool> saved_;  // what became of those that were to be copied
     CKWDialog* dialog_ = nullptr;        // while it is shown
-    CKWListCtrl* pictures_ = nullptr;
-    CKWEditCtrl* number_ = nullptr;
-    CKWStatic* count_ = nullptr;
+    std::unique_ptr<CPagedList> pictures_;
     CKWEditCtrl* path_ = nullptr;
 };

@@ -7,7 +7,7 @@ struct ListCtrlStyle;
 
 // The table of records: rows with a check box, texts, buttons and a menu of their own. Clicks reach the
 // parent as notifications. A check box is known by a number of its own, which is never reused and follows its
-// row through every sort.
+// row through every sort. So does an open menu, which closes when its rows are replaced.
 
 // The codes of its notifications.
 enum KWListNotification : std::uint32_t {

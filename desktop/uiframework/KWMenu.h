@@ -22,6 +22,7 @@ public:
     virtual void Popup(int /*x*/, int /*y*/) {}
     virtual void* AddAction(const wchar_t* /*text*/, int /*id*/) { return nullptr; }
     virtual void AddSeparator() {}
+    virtual void Close() {}  // without a choice
 
 protected:
     IKWMenuEvent* sink;

@@ -37,7 +37,9 @@ struct BrowserPage : IPlaybackSurroundings {
 
     std::span<const RecordRow> GetRecords() const override { return browser->GetRecords(); }
     bool IsFiltering() const override { return browser->IsFiltering(); }
-    void SetRecordHighlight(int row, bool on) override { browser->SetRecordHighlight(row, on); }
+    void SetRecordHighlight(const ChosenRecord& record, bool on) override {
+        browser->SetRecordHighlight(record, on);
+    }
     void ClearRecordList() override { browser->ClearRecordList(); }
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override {
         browser->SetExternDisks(disks);

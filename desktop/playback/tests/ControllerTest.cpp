@@ -48,7 +48,7 @@ TEST(PlaybackController, PlaysAndCloses) {
          [](World& w) {
              w.Play(0, {0});
              w.Requests();
-             w.controller->PlaySelectedRecords(0, {5}, 1, 0);
+             w.Choose(0, {5});
              const std::string before = w.Requests();
              w.Settle();
              return before + "; " + w.Playing();
@@ -71,7 +71,7 @@ TEST(PlaybackController, PlaysAndCloses) {
          "StopDisplay 0|Task_Stop 0|Task_Play 0 2"},
         {"closes a window that still opens",
          [](World& w) {
-             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.Choose(0, {0});
              w.controller->CloseChannel(0);
              w.Settle();
              return w.Playing() + text(w.controller->IsAtRest());
@@ -90,7 +90,7 @@ TEST(PlaybackController, PlaysAndCloses) {
          ";;Closing file now..."},
         {"says what it is busy with",
          [](World& w) {
-             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.Choose(0, {0});
              w.controller->CheckBusy();
              w.Settle();
              w.page->isFiltering = true;
@@ -132,7 +132,7 @@ TEST(PlaybackController, PlaysAndCloses) {
         {"from a time, once the index is there, and only in its window",
          [](World& w) {
              w.Play(1, {1});
-             w.controller->PlayRecordFromTime(0, 0, 500);
+             w.controller->PlayRecordFromTime(0, ChooseRecord(w.page->rows, 0), 500);
              w.Settle();
              w.Requests();
              w.Tell(1, &Answers::OnFileRefFinished, 1);
@@ -144,7 +144,7 @@ TEST(PlaybackController, PlaysAndCloses) {
         {"waits for the slice preview, too",
          [](World& w) {
              w.page->hasSlices = true;
-             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.Choose(0, {0});
              w.Settle();
              const bool busy = w.controller->IsOpening();
              const std::string before = w.Playing();
@@ -157,7 +157,7 @@ TEST(PlaybackController, PlaysAndCloses) {
         {"which a close calls off",
          [](World& w) {
              w.page->hasSlices = true;
-             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.Choose(0, {0});
              w.controller->CloseAllChannel();
              w.page->hasSlices = false;
              w.controller->StartPendingPlay();
@@ -211,7 +211,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
          ""},
         {"also when the end comes before the answer to its play",
          [](World& w) {
-             w.controller->PlaySelectedRecords(0, {0}, 1, 0);
+             w.Choose(0, {0});
              w.loops.RunAll();
              w.End(0);
              w.Settle();
@@ -244,7 +244,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.loops.RunAll();
              w.controller->CloseChannel(0);
              w.Seconds(30);
-             w.controller->PlaySelectedRecords(0, {5}, 1, 0);
+             w.Choose(0, {5});
              w.End(0);
              w.loops.Run(LumaplayBase::ML_MAIN);
              w.Settle();
@@ -254,7 +254,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
         {"not when the window is wanted for another one",
          [](World& w) {
              w.Play(0, {0, 1});
-             w.controller->PlaySelectedRecords(0, {8}, 1, 0);
+             w.Choose(0, {8});
              w.End(0);
              w.Settle();
              return w.Playing();
@@ -535,7 +535,7 @@ TEST(PlaybackController, PlaysInStep) {
         {"the group is there before its direction and speed",
          [](World& w) {
              w.controller->SetSynPlay(1);
-             w.controller->PlaySelectedRecords(0, {0, 1}, 1, 0);
+             w.Choose(0, {0, 1});
              w.loops.RunAll();
              w.Requests();
              w.Settle();

@@ -69,7 +69,7 @@ protected:
         return text;
     }
     void play(const std::vector<int>& rows) {
-        page->GetController().PlaySelectedRecords(0, rows, 0, 0);
+        page->GetController().PlaySelectedRecords(0, ChooseRecords(page->rows, rows), 0, 0);
         settle();
         for (const auto& [window, player] : logic->players)
             logic->Post(&ICommonPlayLogicRet::OnPlayTimeInfoChanged, window, kNoon - 600, kNoon + 600,

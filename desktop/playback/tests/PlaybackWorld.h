@@ -41,7 +41,9 @@ struct TestPage : IPlaybackSurroundings {
 
     std::span<const RecordRow> GetRecords() const override { return rows; }
     bool IsFiltering() const override { return isFiltering; }
-    void SetRecordHighlight(int row, bool on) override { Set(highlights, row, on); }
+    void SetRecordHighlight(const ChosenRecord& record, bool on) override {
+        if (const int row = FindRow(rows, record); row >= 0) Set(highlights, row, on);
+    }
     void ClearRecordList() override { rows.clear(), highlights.clear(); }
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& found) override {
         disks += "browser " + std::to_string(found.size()) + "|";
@@ -170,8 +172,12 @@ struct PlaybackWorld {
     void Seconds(int count) {
         for (; count > 0; --count) controller->OnSecond();
     }
+    // What a double click does, before anything has moved.
+    void Choose(int firstWindow, const std::vector<int>& rows, int closeAllInGroup = 1) {
+        controller->PlaySelectedRecords(firstWindow, ChooseRecords(page->rows, rows), closeAllInGroup, 0);
+    }
     void Play(int firstWindow, const std::vector<int>& rows) {
-        controller->PlaySelectedRecords(firstWindow, rows, 1, 0);
+        Choose(firstWindow, rows);
         Settle();
     }
     PlayHandle Player(int window) const { return logic->players.at(window).handle; }

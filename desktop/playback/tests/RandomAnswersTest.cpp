@@ -37,16 +37,16 @@ private:
         const auto time = static_cast<std::uint32_t>(100 + Below(100));
         switch (Below(17)) {
             case 0:
-                controller.PlaySelectedRecords(0, {0, 1, 2, 3}, 1, 0);
+                world.Choose(0, {0, 1, 2, 3});
                 break;
             case 1:
-                controller.PlaySelectedRecords(window, {row}, on, 0);
+                world.Choose(window, {row}, on);
                 break;
             case 2:
-                controller.PlaySelectedRecords(0, {row, row + 1}, on, 0);
+                world.Choose(0, {row, row + 1}, on);
                 break;
             case 3:
-                controller.PlayRecordFromTime(window, row, time);
+                controller.PlayRecordFromTime(window, ChooseRecord(world.page->rows, row), time);
                 break;
             case 4:
                 controller.PlayAdjacentRecords(on, Below(2));

@@ -71,7 +71,7 @@ protected:
                 std::make_shared<std::wstring>(testkit::clip(record).wstring());
     }
     void play(const std::vector<int>& rows) {
-        EXPECT_EQ(page->GetController().PlaySelectedRecords(0, rows, 0, 0), 1);
+        EXPECT_EQ(page->GetController().PlaySelectedRecords(0, ChooseRecords(page->rows, rows), 0, 0), 1);
     }
 
     // Until all that was asked of the play logic is done, and what waited for that is asked.
@@ -293,7 +293,7 @@ TEST_F(WatchRecords, OneRecordInNineSlices) {
 
     // The seconds of the record between which the slices lie.
     const auto slice = [&](std::uint32_t from, std::uint32_t to) {
-        page->SelectSliceRecord(0);
+        page->SelectSliceRecord(ChooseRecord(page->rows, 0));
         const PlayProgressChannel* row = nullptr;
         settle();
         runUntil([&] {

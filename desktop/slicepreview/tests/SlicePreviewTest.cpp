@@ -37,7 +37,9 @@ struct Page : ISlicePreviewSurroundings {
     void SetWindowVideo(int window, bool on) override { set(videos, window, on); }
     void ShowSliceRange(std::uint32_t start, std::uint32_t end) override { range = {start, end}; }
     void HideSliceRange() override { range.clear(); }
-    void SetRecordHighlight(int row, bool on) override { set(highlights, row, on); }
+    void SetRecordHighlight(const ChosenRecord& record, bool on) override {
+        set(highlights, record.row, on);
+    }
     void SetPlayPauseState(bool playing) override { plays = playing; }
     void OnSlicePreviewClosed() override { ++closed; }
     void ShowNotificationModal(const wchar_t* text, int) override { notice = text; }
@@ -61,7 +63,7 @@ struct World {
     std::shared_ptr<CSlicePreviewUILogic> preview = CSlicePreviewUILogic::CreateInstance(page, module);
 
     void choose(int row = 0) {
-        preview->SelectSliceRecord(row, L"record " + std::to_wstring(row));
+        preview->SelectSliceRecord({row, {}, L"record " + std::to_wstring(row)});
         loops.RunAll();
     }
     CStandInPlayer& record() { return *module->players.front(); }
@@ -203,7 +205,7 @@ TEST(SlicePreview, SaysOnceWhyItEnds) {
         {L"Select one record in list to slice by right click please...",
          [](World& world) { world.preview->DoPreview(); }},
         {L"The file is bigger than 4G.It can not be previewed!",
-         [&](World& world) { world.preview->SelectSliceRecord(0, big.wstring()); }},
+         [&](World& world) { world.preview->SelectSliceRecord({0, {}, big.wstring()}); }},
         {L"Open the video file unsuccessfully!",
          [&](World& world) {
              refuse(world, "Open", 1);
@@ -263,7 +265,7 @@ TEST(SlicePreview, ComesToRestWhateverHappens) {
             CStandInPlayer* const player = players.empty() ? nullptr : players[below(players.size())];
             switch (below(24)) {
                 case 0:
-                    preview.SelectSliceRecord(static_cast<int>(below(3)), L"record");
+                    preview.SelectSliceRecord({static_cast<int>(below(3)), {}, L"record"});
                     break;
                 case 1:
                     preview.SetSliceBound(static_cast<std::uint32_t>(900 + below(1200)),

@@ -171,6 +171,7 @@ int CKWQTListCtrl::InsertItem(int row, const wchar_t* text) {
 
 int CKWQTListCtrl::InsertRow(int count) {
     if (count < 0) return -1;
+    closeMenu();
     for (const QPersistentModelIndex& box : std::exchange(boxes_, {}))
         if (QTableWidgetItem* const cell = itemFromIndex(box)) cell->setData(Qt::CheckStateRole, {});
     setRowCount(count);
@@ -178,6 +179,7 @@ int CKWQTListCtrl::InsertRow(int count) {
 }
 
 int CKWQTListCtrl::DeleteAllItems() {
+    closeMenu();
     boxes_.clear();
     coloured_.clear();
     setRowCount(0);
@@ -359,13 +361,20 @@ void CKWQTListCtrl::AddMenuAction(const wchar_t* text, int id) {
 
 void CKWQTListCtrl::contextMenuEvent(QContextMenuEvent* event) {
     const bool byMouse = event->reason() == QContextMenuEvent::Mouse;
-    menuRow_ = byMouse ? rowAt(event->y()) : currentRow();
-    if (!menu_ || menuRow_ < 0) return;
-    const QPoint at = byMouse ? event->globalPos()
-                              : viewport()->mapToGlobal(visualRect(model()->index(menuRow_, 1)).bottomLeft());
+    menuRow_ = model()->index(byMouse ? rowAt(event->y()) : currentRow(), 0);
+    if (!menu_ || !menuRow_.isValid()) return;
+    const QPoint at =
+        byMouse ? event->globalPos()
+                : viewport()->mapToGlobal(visualRect(menuRow_.sibling(menuRow_.row(), 1)).bottomLeft());
     menu_->Popup(at.x(), at.y());
 }
 
+// Whoever points at a row means what it shows.
+void CKWQTListCtrl::closeMenu() {
+    menuRow_ = QPersistentModelIndex();
+    if (menu_) menu_->Close();
+}
+
 void CKWQTListCtrl::Menu_OnAction(int id) {
-    if (sink && menuRow_ >= 0) sink->ListMenu_OnAction(id, menuRow_);
+    if (sink && menuRow_.isValid()) sink->ListMenu_OnAction(id, menuRow_.row());
 }

@@ -91,6 +91,7 @@ private:
     void cellClicked(int row, int column);
     void cellDoubleClicked(int row, int column);
     void headerClicked(bool checked);
+    void closeMenu();
     void Menu_OnAction(int id) override;
 
     QHash<int, QPersistentModelIndex> boxes_;  // by the numbers that the application knows them by
@@ -99,5 +100,5 @@ private:
     QHash<int, int> alignments_;            // of columns
     QCheckBox* headerBox_ = nullptr;
     CKWMenu* menu_ = nullptr;
-    int menuRow_ = -1;
+    QPersistentModelIndex menuRow_;  // that was clicked
 };

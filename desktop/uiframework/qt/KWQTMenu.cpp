@@ -28,6 +28,7 @@ public:
         return action;
     }
     void AddSeparator() override { addSeparator(); }
+    void Close() override { close(); }
 
 protected:
     // Only the left button chooses.

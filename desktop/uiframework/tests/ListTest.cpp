@@ -171,6 +171,15 @@ TEST_F(Lists, ReportDoubleClicksAndTheRowMenu) {
     EXPECT_FALSE(menu->isVisible());
     menu->actions()[0]->trigger();
     EXPECT_EQ(sink.said(), "");
+
+    rightClick(second);
+    list->SortColumn(1, 0);  // "" in all rows
+    EXPECT_TRUE(menu->isVisible());
+    list->DeleteAllItems();
+    list->InsertRow(3);
+    EXPECT_FALSE(menu->isVisible());
+    menu->actions()[0]->trigger();
+    EXPECT_EQ(sink.said(), "");
 }
 
 TEST_F(Lists, PlainOnesLeaveTheMouseToTheSink) {
