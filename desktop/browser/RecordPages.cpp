@@ -52,8 +52,9 @@ const KW_MSGMAP* CRecordPages::GetKWMessageMap() const {
 int CRecordPages::OnCreate() {
     std::vector<PagedListColumn> columns{{L"", 30}};
     for (const auto& [title, width, text] : kColumns)
-        columns.push_back(
-            {title, width, [this, text = text](std::size_t row) { return text(browser_.GetRecords()[row]); }});
+        columns.push_back({title, width, [this, text = text](std::size_t row) {
+                               return text(browser_.GetRecords()[row]);
+                           }});
     rows_ = std::make_unique<CPagedList>(GetUIWnd(), tagRECT{}, std::move(columns), kPageRows, this);
     rows_->AddMenuAction(GetLangText(L"SlicePreview"), kSlicePreview);
     rows_->AddMenuAction(GetLangText(L"StartPreview"), kStartPreview);

@@ -15,9 +15,9 @@ CMainPageEventImp::CMainPageEventImp(CMainFrameEventImp& frame)
 }
 
 int CMainPageEventImp::OnCreate() {
-    playback_->Create(GetUIWnd(), CreatePlayLogic(VEXO_MODULE::CreatePlayModule()),
-                      *CAppConfig::GetInstance());
-    playback_->CreateBrowser(GetUIWnd());
+    const auto module = VEXO_MODULE::CreatePlayModule();
+    playback_->Create(GetUIWnd(), module, CreatePlayLogic(module), *CAppConfig::GetInstance());
+    playback_->CreateBrowser(GetUIWnd(), module);
     return 1;
 }
 

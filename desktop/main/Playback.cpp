@@ -6,11 +6,9 @@
 #include "desktop/common/Notice.h"
 #include "desktop/main/MainFrame.h"
 #include "desktop/playback/PlayManagerUILogic.h"
-#include "desktop/vexomodule/PlayModule.h"
 
-void CPlayback::CreateBrowser(void* parent) {
-    browser_ =
-        CFileListEventImp::CreateInstance(parent, GetController(), *this, VEXO_MODULE::CreatePlayModule());
+void CPlayback::CreateBrowser(void* parent, const std::shared_ptr<VEXO_MODULE::CPlayModule>& module) {
+    browser_ = CFileListEventImp::CreateInstance(parent, GetController(), *this, module);
 }
 
 void CPlayback::ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) {

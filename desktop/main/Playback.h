@@ -14,8 +14,8 @@ class CPlayback final : public CPlaybackPage, public IActivity {
 public:
     explicit CPlayback(CMainFrameEventImp& frame) : frame_(frame) {}
 
-    // Right after Create.
-    void CreateBrowser(void* parent);
+    // Right after Create, with the same.
+    void CreateBrowser(void* parent, const std::shared_ptr<VEXO_MODULE::CPlayModule>& module);
     CFileListEventImp& GetBrowser() const { return *browser_; }
 
     void Stop() override;

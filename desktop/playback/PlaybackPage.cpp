@@ -9,16 +9,14 @@
 #include "desktop/playback/StartPreviewLogic.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWFramework.h"
-#include "desktop/vexomodule/PlayModule.h"
 #include "desktop/watermark/WatermarkDlg.h"
 
 CPlaybackPage::CPlaybackPage() = default;
 CPlaybackPage::~CPlaybackPage() = default;
 
-void CPlaybackPage::Create(void* parent, std::shared_ptr<CCommonPlayLogic> playLogic,
-                           const CAppConfig& settings) {
+void CPlaybackPage::Create(void* parent, const std::shared_ptr<VEXO_MODULE::CPlayModule>& module,
+                           std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings) {
     controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), std::move(playLogic), settings);
-    const auto module = VEXO_MODULE::CreatePlayModule();
     slicePreview_ = CSlicePreviewUILogic::CreateInstance(weak_from_this(), module);
     startPreview_ = CStartPreviewLogic::CreateInstance(weak_from_this(), *module);
     watermark_ = CWatermarkDlg::CreateInstance(module);

@@ -15,13 +15,17 @@ class CPlayWinManagerEventImp;
 class CSlicePreviewUILogic;
 class CWatermarkDlg;
 class CStartPreviewLogic;
+namespace VEXO_MODULE {
+class CPlayModule;
+}
 
 // Where records are watched: the video windows, the time line, and the controller behind both. The controller
 // sees the program through this page, which shows it what is its own: windows, layouts, time line and play
 // bar. Whoever has the rest, such as the rows and the main window, derives from it and adds that.
 //
 //   page_ = std::make_shared<CPageOfTheProgram>();
-//   page_->Create(GetUIWnd(), CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), *CAppConfig::GetInstance());
+//   const auto module = VEXO_MODULE::CreatePlayModule();
+//   page_->Create(GetUIWnd(), module, CreatePlayLogic(module), *CAppConfig::GetInstance());
 //   page_->GetController().PlaySelectedRecords(0, {ChooseRecord(rows, row)}, 0, 0);
 //
 // GUI thread only. It must outlive the window in which its views stand.
@@ -33,7 +37,8 @@ public:
     ~CPlaybackPage() override;
 
     // Once, before anything else. The views are placed by their owner.
-    void Create(void* parent, std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings);
+    void Create(void* parent, const std::shared_ptr<VEXO_MODULE::CPlayModule>& module,
+                std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings);
 
     CPlayManagerUILogic& GetController() const { return *controller_; }
     CSlicePreviewUILogic& GetSlicePreview() const { return *slicePreview_; }

@@ -109,8 +109,8 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
     const auto status = [this](std::size_t picture) { return GetStatus(picture); };
     pictures_ = std::make_unique<CPagedList>(
         GetUIWnd(), tagRECT{25, 70, 775, 490},
-        std::vector<PagedListColumn>{{L"", 30}, {L"File Name", 550, path}, {L"Percent", 150, status}}, kPageRows,
-        nullptr);
+        std::vector<PagedListColumn>{{L"", 30}, {L"File Name", 550, path}, {L"Percent", 150, status}},
+        kPageRows, nullptr);
     pictures_->HideGrid();
     pictures_->SetItems(shown_->pictures.size());
     CreateKWControls(*this, GetUIWnd(), controls);

@@ -27,7 +27,7 @@ public:
     virtual std::shared_ptr<qzplay::IFileImpl> CreateFileReader() = 0;
 };
 
-// Those of the play library.
+// Those of the play library. Needs the component desktop_vexomodule_library.
 std::shared_ptr<CPlayModule> CreatePlayModule();
 
 }  // namespace VEXO_MODULE

@@ -23,7 +23,7 @@
 #include "desktop/playback/PlaybackSurroundings.h"
 #include "desktop/playmanager/standin/StandInPlayLogic.h"
 #include "desktop/uiframework/KWFramework.h"
-#include "desktop/vexomodule/PlayModule.h"
+#include "desktop/vexomodule/standin/StandInPlayModule.h"
 #include "infra/Utils/PackedTime.h"
 #include "testkit/QtTest.h"
 
@@ -187,7 +187,8 @@ protected:
     CAppConfig settings;
     const std::shared_ptr<CStandInPlayLogic> logic = std::make_shared<CStandInPlayLogic>();
     const std::shared_ptr<BrowserPage> page = std::make_shared<BrowserPage>();
-    const std::shared_ptr<VEXO_MODULE::CPlayModule> module = VEXO_MODULE::CreatePlayModule();
+    const std::shared_ptr<VEXO_MODULE::CPlayModule> module =
+        std::make_shared<VEXO_MODULE::CStandInPlayModule>();
     const std::shared_ptr<CPlayManagerUILogic> controller =
         CPlayManagerUILogic::CreateInstance(page, logic, settings);
     QWidget host;

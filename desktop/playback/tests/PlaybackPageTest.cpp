@@ -18,6 +18,7 @@
 #include "desktop/playback/PlayWinManager.h"
 #include "desktop/playmanager/standin/StandInPlayLogic.h"
 #include "desktop/uiframework/KWFramework.h"
+#include "desktop/vexomodule/standin/StandInPlayModule.h"
 #include "testkit/QtTest.h"
 
 namespace {
@@ -45,7 +46,7 @@ protected:
             page->rows.push_back(row);
         }
         host.resize(1000, 700);
-        page->Create(&host, logic, settings);
+        page->Create(&host, std::make_shared<VEXO_MODULE::CStandInPlayModule>(), logic, settings);
         page->GetPlayWinManager().GetView()->MoveWindow(0, 0, 1000, 560);
         page->GetTimeLine().GetView()->MoveWindow(0, 560, 1000, 139);
         host.show();

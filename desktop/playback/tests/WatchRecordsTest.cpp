@@ -54,7 +54,8 @@ protected:
 
         host.showFullScreen();
         runUntil([this] { return host.isActiveWindow() && host.size() == QSize(1280, 720); });
-        page->Create(&host, CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), settings);
+        const auto module = VEXO_MODULE::CreatePlayModule();
+        page->Create(&host, module, CreatePlayLogic(module), settings);
         page->GetPlayWinManager().GetView()->MoveWindow(0, 0, 1280, 581);
         page->GetTimeLine().GetView()->MoveWindow(0, 581, 1280, 139);
     }

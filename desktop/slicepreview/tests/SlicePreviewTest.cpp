@@ -37,9 +37,7 @@ struct Page : ISlicePreviewSurroundings {
     void SetWindowVideo(int window, bool on) override { set(videos, window, on); }
     void ShowSliceRange(std::uint32_t start, std::uint32_t end) override { range = {start, end}; }
     void HideSliceRange() override { range.clear(); }
-    void SetRecordHighlight(const ChosenRecord& record, bool on) override {
-        set(highlights, record.row, on);
-    }
+    void SetRecordHighlight(const ChosenRecord& record, bool on) override { set(highlights, record.row, on); }
     void SetPlayPauseState(bool playing) override { plays = playing; }
     void OnSlicePreviewClosed() override { ++closed; }
     void ShowNotificationModal(const wchar_t* text, int) override { notice = text; }
@@ -205,7 +203,9 @@ TEST(SlicePreview, SaysOnceWhyItEnds) {
         {L"Select one record in list to slice by right click please...",
          [](World& world) { world.preview->DoPreview(); }},
         {L"The file is bigger than 4G.It can not be previewed!",
-         [&](World& world) { world.preview->SelectSliceRecord({0, {}, big.wstring()}); }},
+         [&](World& world) {
+             world.preview->SelectSliceRecord({0, {}, big.wstring()});
+         }},
         {L"Open the video file unsuccessfully!",
          [&](World& world) {
              refuse(world, "Open", 1);
