@@ -58,8 +58,9 @@ FormatOfType formatOf(int type) {
             return {PixelFormat::Yuv440, 3, 0, 1};
         case JpegPictureType::FourComponents:
         case JpegPictureType::Ycck:
-        case JpegPictureType::PlanarRgb:
             return {PixelFormat::FourPlanes, 4, 0, 0};
+        case JpegPictureType::PlanarRgb:
+            return {PixelFormat::FourPlanes, 3, 0, 0};  // all but the last
         default:
             return {PixelFormat::Unknown, 3, 0, 0};
     }

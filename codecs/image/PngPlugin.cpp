@@ -45,6 +45,7 @@ int readHeader(const ichandle& handle, const streamdata& stream, Image& image, r
     if (!png_image_begin_read_from_memory(&image, stream.data, stream.size)) return fail(handle, image);
     const bool hasAlpha = image.format & PNG_FORMAT_FLAG_ALPHA;
     const bool hasColour = image.format & PNG_FORMAT_FLAG_COLOR;
+    image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // else files that don't say what they are count as linear
     image.format = hasAlpha ? PNG_FORMAT_RGBA : hasColour ? PNG_FORMAT_RGB : PNG_FORMAT_GRAY;
     const int format = hasAlpha    ? int{PixelFormat::Rgba32}
                        : hasColour ? int{PixelFormat::Rgb24}

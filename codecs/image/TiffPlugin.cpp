@@ -112,26 +112,52 @@ int encode(ichandle& handle, streamdata& stream, rawdata& picture) {
     return 0;
 }
 
+// How the rows and columns of a file stand in its picture.
+struct Layout {
+    std::uint32_t rows = 0, columns = 0;
+    std::uint16_t orientation = ORIENTATION_TOPLEFT;
+
+    explicit Layout(TIFF* tiff) {
+        TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &columns);
+        TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &rows);
+        TIFFGetFieldDefaulted(tiff, TIFFTAG_ORIENTATION, &orientation);
+    }
+    bool isUpright() const { return orientation == ORIENTATION_TOPLEFT; }
+    // The rows are its columns.
+    bool isTurned() const { return orientation >= ORIENTATION_LEFTTOP && orientation <= ORIENTATION_LEFTBOT; }
+    std::uint32_t width() const { return isTurned() ? rows : columns; }
+    std::uint32_t height() const { return isTurned() ? columns : rows; }
+    // Which pixel of the file stands at x, y.
+    std::size_t at(std::uint32_t x, std::uint32_t y) const {
+        const bool isFromBelow = orientation == ORIENTATION_BOTRIGHT || orientation == ORIENTATION_BOTLEFT ||
+                                 orientation == ORIENTATION_RIGHTBOT || orientation == ORIENTATION_LEFTBOT;
+        const bool isFromRight = orientation == ORIENTATION_TOPRIGHT || orientation == ORIENTATION_BOTRIGHT ||
+                                 orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
+        if (isFromRight) x = width() - 1 - x;
+        if (isFromBelow) y = height() - 1 - y;
+        return isTurned() ? std::size_t{x} * columns + y : std::size_t{y} * columns + x;
+    }
+};
+
 int describe(const ichandle& handle, TIFF* tiff, rawdata& picture) {
-    std::uint32_t width = 0, height = 0;
+    const Layout layout(tiff);
+    const std::uint32_t width = layout.width(), height = layout.height();
     std::uint16_t samples = 1;
-    TIFFGetField(tiff, TIFFTAG_IMAGEWIDTH, &width);
-    TIFFGetField(tiff, TIFFTAG_IMAGELENGTH, &height);
     TIFFGetFieldDefaulted(tiff, TIFFTAG_SAMPLESPERPIXEL, &samples);
     const int format = samples == 4 ? int{PixelFormat::Rgba32} : int{PixelFormat::Rgb24};
     if (describePacked(handle, picture, width, height, format)) return 0;
     return failWith(handle, ImageCodecError::Argument, "a picture of %u x %u is too large\n", width, height);
 }
 
-// Whether the rows of the file are those of the picture. All others go through libtiff's conversion, which
-// multiplies colours by their alpha.
+// Whether the rows of the file are those of the picture. All others go through libtiff's conversion.
 bool isPlain(TIFF* tiff, const rawdata& picture) {
     std::uint16_t bits = 1, planar = 0, photometric = 0;
     TIFFGetFieldDefaulted(tiff, TIFFTAG_BITSPERSAMPLE, &bits);
     TIFFGetFieldDefaulted(tiff, TIFFTAG_PLANARCONFIG, &planar);
     TIFFGetField(tiff, TIFFTAG_PHOTOMETRIC, &photometric);
     return bits == 8 && planar == PLANARCONFIG_CONTIG && photometric == PHOTOMETRIC_RGB &&
-           !TIFFIsTiled(tiff) && TIFFScanlineSize(tiff) == static_cast<tmsize_t>(picture.strides[0]);
+           Layout(tiff).isUpright() && !TIFFIsTiled(tiff) &&
+           TIFFScanlineSize(tiff) == static_cast<tmsize_t>(picture.strides[0]);
 }
 
 bool readRows(TIFF* tiff, const rawdata& picture) {
@@ -142,18 +168,33 @@ bool readRows(TIFF* tiff, const rawdata& picture) {
     return true;
 }
 
+// libtiff multiplies colours by their alpha, unless it takes that for done.
+void keepColours(TIFF* tiff) {
+    std::uint16_t count = 0;
+    const std::uint16_t* kinds = nullptr;
+    TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &count, &kinds);
+    std::vector<std::uint16_t> done(kinds, kinds + count);
+    std::ranges::replace(done, std::uint16_t{EXTRASAMPLE_UNASSALPHA}, std::uint16_t{EXTRASAMPLE_ASSOCALPHA});
+    if (count > 0) TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, count, done.data());
+}
+
 bool convert(TIFF* tiff, const rawdata& picture) {
-    const std::size_t count = std::size_t{picture.widths[0]} * picture.heights[0];
-    std::vector<std::uint32_t> pixels(count);
-    if (!TIFFReadRGBAImageOriented(tiff, picture.widths[0], picture.heights[0], pixels.data(),
-                                   ORIENTATION_TOPLEFT, 1))
+    const Layout layout(tiff);
+    keepColours(tiff);
+    std::vector<std::uint32_t> pixels(std::size_t{layout.columns} * layout.rows);
+    // In its own orientation it comes as it stands in the file.
+    if (!TIFFReadRGBAImageOriented(tiff, layout.columns, layout.rows, pixels.data(), layout.orientation, 1))
         return false;
     const std::size_t size = pixelSize(picture.pixelFormat);
-    for (std::size_t i = 0; i < count; ++i) {
-        const std::uint8_t parts[] = {
-            static_cast<std::uint8_t>(TIFFGetR(pixels[i])), static_cast<std::uint8_t>(TIFFGetG(pixels[i])),
-            static_cast<std::uint8_t>(TIFFGetB(pixels[i])), static_cast<std::uint8_t>(TIFFGetA(pixels[i]))};
-        std::memcpy(picture.planes[0] + i * size, parts, size);
+    std::uint8_t* to = picture.planes[0];
+    for (std::uint32_t y = 0; y < layout.height(); ++y) {
+        for (std::uint32_t x = 0; x < layout.width(); ++x, to += size) {
+            const std::uint32_t pixel = pixels[layout.at(x, y)];
+            const std::uint8_t parts[] = {
+                static_cast<std::uint8_t>(TIFFGetR(pixel)), static_cast<std::uint8_t>(TIFFGetG(pixel)),
+                static_cast<std::uint8_t>(TIFFGetB(pixel)), static_cast<std::uint8_t>(TIFFGetA(pixel))};
+            std::memcpy(to, parts, size);
+        }
     }
     return true;
 }

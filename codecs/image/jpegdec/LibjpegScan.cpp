@@ -12,6 +12,20 @@ namespace {
 // Encoders write about ten. Each one goes over the whole picture, even if it takes no more than a few bytes.
 constexpr int kMostScans = 100;
 
+bool isSame(const FrameHeader& frame, const jpeg_decompress_struct& info) {
+    if (static_cast<int>(info.image_width) != frame.width ||
+        static_cast<int>(info.image_height) != frame.height || info.num_components != frame.count)
+        return false;
+    if (frame.count == 1) return true;  // sampling factors mean nothing then
+    for (int i = 0; i < frame.count; ++i) {
+        const FrameComponent& component = frame.components[static_cast<std::size_t>(i)];
+        if (info.comp_info[i].h_samp_factor != component.horizontal ||
+            info.comp_info[i].v_samp_factor != component.vertical)
+            return false;
+    }
+    return true;
+}
+
 // libjpeg leaves a call that fails with a jump, so nothing in read() may need a destructor.
 class CoefficientReader {
 public:
@@ -28,13 +42,15 @@ public:
     CoefficientReader(const CoefficientReader&) = delete;
     CoefficientReader& operator=(const CoefficientReader&) = delete;
 
-    bool read(std::span<const std::uint8_t> picture) {
+    // False also for another picture than that of the frame: it could take any amount of memory.
+    bool read(std::span<const std::uint8_t> picture, const FrameHeader& frame) {
         if (setjmp(back_)) return false;
         jpeg_create_decompress(&info_);
         info_.client_data = this;
         info_.progress = &progress_;
         jpeg_mem_src(&info_, picture.data(), picture.size());
         jpeg_read_header(&info_, TRUE);
+        if (!isSame(frame, info_)) return false;
         coefficients_ = jpeg_read_coefficients(&info_);
         return coefficients_ != nullptr;
     }
@@ -58,19 +74,6 @@ private:
     jvirt_barray_ptr* coefficients_ = nullptr;
 };
 
-bool isSame(const FrameHeader& frame, const jpeg_decompress_struct& info) {
-    if (static_cast<int>(info.image_width) != frame.width ||
-        static_cast<int>(info.image_height) != frame.height || info.num_components != frame.count)
-        return false;
-    for (int i = 0; i < frame.count; ++i) {
-        const FrameComponent& component = frame.components[static_cast<std::size_t>(i)];
-        if (info.comp_info[i].h_samp_factor != component.horizontal ||
-            info.comp_info[i].v_samp_factor != component.vertical)
-            return false;
-    }
-    return true;
-}
-
 void storeRow(JBLOCKROW blocks, int component, int row, int count, const InverseDct& dct,
               const OutputPlanes& planes) {
     for (int column = 0; column < count; ++column) {
@@ -87,7 +90,7 @@ void storeRow(JBLOCKROW blocks, int component, int row, int count, const Inverse
 int decodeWithLibjpeg(const FrameHeader& frame, int idctMode, std::span<const std::uint8_t> picture,
                       const OutputPlanes& planes) {
     CoefficientReader reader;
-    if (!reader.read(picture) || !isSame(frame, reader.info()))
+    if (!reader.read(picture, frame))
         return kDecoderConsole.error(JpegDecError::Undecodable, "JERR_BAD_DCT_COEF.\n");
     for (int i = 0; i < frame.count; ++i) {
         const jpeg_component_info& component = reader.info().comp_info[i];

@@ -1,5 +1,7 @@
 #include "codecs/image/jpegenc/LosslessEncoder.h"
 
+#include <algorithm>
+
 #include "codecs/image/jpeg/LibavOwned.h"
 
 extern "C" {
@@ -67,7 +69,9 @@ int encodeLossless(const jpg_enc_param& params, const std::array<Component, 3>& 
     context->time_base = {1, 1};
     context->thread_count = 1;
     context->log_level_offset = AV_LOG_MAX_OFFSET;
-    const std::uint32_t predictor = isJpegLs ? params.jpegLsParameter : params.losslessPredictor;
+    // Predictor 0 is none. Who leaves it out means the usual one.
+    const std::uint32_t predictor =
+        isJpegLs ? params.jpegLsParameter : std::max<std::uint32_t>(params.losslessPredictor, 1);
     if (av_opt_set_int(context->priv_data, "pred", predictor, 0) < 0 ||
         avcodec_open2(context.get(), codec, nullptr) < 0)
         return JpegEncError::Unsupported;

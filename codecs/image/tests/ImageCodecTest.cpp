@@ -240,6 +240,74 @@ TEST(ImageCodec, StillsOfFfmpegAreRead) {
     }
 }
 
+TEST(ImageCodec, SixteenBitsLookLikeEight) {
+    const testkit::TempFolder folder;
+    for (const StillKind& kind : {
+             StillKind{"a.png", Type::PngDecoder, 0, PixelFormat::Rgb24, "rgb48"},
+             StillKind{"b.png", Type::PngDecoder, 0, PixelFormat::Rgba32, "rgba64"},
+             StillKind{"a.tif", Type::TiffDecoder, 0, PixelFormat::Rgb24, "rgb48"},
+             StillKind{"b.tif", Type::TiffDecoder, 0, PixelFormat::Rgba32, "rgba64"},
+         }) {
+        SCOPED_TRACE(kind.name);
+        const Bytes pixels = randomPixels(std::size_t{kWidth} * kHeight * pixelSize(kind.pixelFormat));
+        Bytes twice;
+        for (const std::uint8_t value : pixels) twice.insert(twice.end(), 2, value);
+        testkit::writeFile(folder / "raw", twice);
+        const std::string format = std::string(" -pix_fmt ") + kind.ffmpegFormat;
+        testkit::outputOf("ffmpeg -nostdin -v error -y -f rawvideo -s 61x43" + format + "le -i " +
+                          testkit::quoted(folder / "raw") + " " + testkit::quoted(folder / kind.name));
+        Bytes file = testkit::readFile(folder / kind.name), read(pixels.size());
+        rawdata picture;
+        picture.planes[0] = read.data();
+        streamdata stream{file.data(), static_cast<std::uint32_t>(file.size())};
+        const Handle handle = openCodec(paramsFor(kind.encoder, kWidth, kHeight));
+        ASSERT_EQ(kiv_imagecodec_process(handle.get(), &stream, &picture), 0);
+        EXPECT_EQ(picture.pixelFormat, kind.pixelFormat);
+        EXPECT_EQ(read, pixels);
+    }
+}
+
+TEST(ImageCodec, TiffsComeUpright) {
+    constexpr int kColumns = 2, kRows = 3;
+    Bytes pixels;
+    for (const char grey : {'a', 'b', 'c', 'd', 'e', 'f'})
+        pixels.insert(pixels.end(), 3, static_cast<std::uint8_t>(grey));
+    rawdata source;
+    source.planes[0] = pixels.data();
+    source.strides[0] = 3 * kColumns;
+    source.widths[0] = kColumns;
+    source.heights[0] = kRows;
+    source.pixelFormat = PixelFormat::Rgb24;
+    source.bits[0] = 8;
+    Bytes file(1000);
+    streamdata stream{file.data(), static_cast<std::uint32_t>(file.size())};
+    const Handle encoder = openCodec(paramsFor(Type::TiffEncoder, kColumns, kRows));
+    ASSERT_EQ(kiv_imagecodec_process(encoder.get(), &stream, &source), 0);
+    stream.size = stream.result;
+    constexpr std::uint8_t kTag[] = {0x12, 1, 3, 0, 1, 0, 0, 0};
+    const auto tag = std::search(file.begin(), file.end(), std::begin(kTag), std::end(kTag));
+    ASSERT_NE(tag, file.end());
+
+    // The rows of the picture, by where the first row and column of the file belong.
+    const char* const kPictures[] = {"ab cd ef", "ba dc fe", "fe dc ba", "ef cd ab",
+                                     "ace bdf",  "eca fdb",  "fdb eca",  "bdf ace"};
+    for (std::uint8_t orientation = 1; orientation <= 8; ++orientation) {
+        tag[sizeof kTag] = orientation;
+        Bytes read(pixels.size());
+        rawdata picture;
+        picture.planes[0] = read.data();
+        const Handle decoder = openCodec(paramsFor(Type::TiffDecoder, kRows, kRows));
+        ASSERT_EQ(kiv_imagecodec_process(decoder.get(), &stream, &picture), 0);
+        std::string rows;
+        for (std::uint32_t y = 0; y < picture.heights[0]; ++y) {
+            if (y > 0) rows += ' ';
+            for (std::uint32_t x = 0; x < picture.widths[0]; ++x)
+                rows += static_cast<char>(read[y * picture.strides[0] + 3 * x]);
+        }
+        EXPECT_EQ(rows, kPictures[orientation - 1]);
+    }
+}
+
 TEST(ImageCodec, PixelFormatsOfTheJpegEncoder) {
     int colourSpace = -1;
     EXPECT_EQ(IC_FW_pixformat_jpegenccsp_map(PixelFormat::Rgb24, colourSpace), 0);

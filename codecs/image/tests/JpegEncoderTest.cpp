@@ -249,6 +249,7 @@ TEST(JpegEncoder, LosslessFilesComeBackAsTheyWere) {
         picture.width = kWidth;
         jpg_enc_param params = paramsFor(c.colourSpace, planes);
         params.encode_type = c.type;
+        params.losslessPredictor = 0;  // left out
         const Bytes file = encode(params, picture);
 
         const JpegDecOpenParams size{kWidth, kHeight};
