@@ -144,9 +144,8 @@ int decodeSignature(Bytes in, SM2SignatureRecord& signature) {
 }
 
 std::size_t encodeCipher(const SM2CipherRecord& cipher, std::uint8_t* out) {
-    constexpr std::uint8_t kNothing[] = {0};  // stands for an empty ciphertext
     const Bytes x = withoutZeros(numberIn(cipher.x)), y = withoutZeros(numberIn(cipher.y));
-    const Bytes data = cipher.L > 0 ? Bytes(cipher.C2, cipher.L) : Bytes(kNothing);
+    const Bytes data(cipher.C2, cipher.L);
     const std::size_t dataSize = (data.size() < 0x80 ? 2 : 3) + data.size();
     Writer writer(out);
     writer.head(Sequence, integerSize(x) + integerSize(y) + 2 + sizeof(cipher.hash) + dataSize);

@@ -211,9 +211,7 @@ TEST(SM2, WhatItMakesComesBackFromItsForms) {
         SM2CipherRecord hidden, cipher;
         ASSERT_EQ(SM2_Encrypt(&open, message.data(), sizeOf(message), &hidden), 0);
         ASSERT_EQ(decode(DecodeECCCipher, encode(EncodeECCCipher, hidden), cipher), 0);
-        if (!message.empty()) {  // its form has one byte
-            ASSERT_TRUE(isSame(cipher, hidden));
-        }
+        ASSERT_TRUE(isSame(cipher, hidden));
         Bytes clear(SM2_LONGEST_MESSAGE);
         std::uint32_t length = 0;
         ASSERT_EQ(SM2_Decrypt(&keys.secret, &hidden, clear.data(), &length), 0);
