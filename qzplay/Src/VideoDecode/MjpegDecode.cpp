@@ -28,20 +28,26 @@ bool beginsPicture(const std::uint8_t* data, const std::uint8_t* end) {
 
 int roundUp(int size) { return (size + 15) / 16 * 16; }
 
+// Each block takes a bit at least.
+bool canHold(const VideoDecodeInput& input, std::int64_t width, std::int64_t height) {
+    constexpr int kBlock = 64;
+    return width * height / kBlock <= std::int64_t{8} * input.payloadLength;
+}
+
 bool isFullRange(int type) { return type % 2 == 1 || type == codecs::JpegPictureType::Grey; }
 
 }  // namespace
 
-MjpegDecode::MjpegDecode() : decoder_(nullptr, codecs::QZJPEG_DEC_Close) {}
+MjpegDecode::MjpegDecode()
+    : decoder_(nullptr, codecs::QZJPEG_DEC_Close), headers_(nullptr, codecs::QZJPEG_DEC_Close) {}
 MjpegDecode::~MjpegDecode() { Close(); }
 
 int MjpegDecode::Open(const VideoDecodeParams& params) {
     Close();
     params_ = params;
-    constexpr int kLargestSide = 32768;
-    if (params.width <= 0 || params.height <= 0 || params.width > kLargestSide ||
-        params.height > kLargestSide)
-        return 1;  // libavcodec finds out by itself
+    constexpr std::int64_t kMostPixels = 1 << 28;  // libavcodec takes no more either
+    if (params.width <= 0 || params.height <= 0 || std::int64_t{params.width} * params.height > kMostPixels)
+        return 1;  // it finds out by itself
     // Some streams name the size that is shown, and their pictures have a few lines more.
     pitch_ = roundUp(params.width);
     rows_ = roundUp(params.height);
@@ -67,13 +73,28 @@ int MjpegDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inpu
     if (!input.reference) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
     if (decoder_ && decodeHere(input, output)) return 1;
+    if (claimsTooMuch(input)) {
+        output.error = DecodeError::Damaged;
+        return 0;
+    }
     if (!isOtherOpen_ && other_.Open(params_) < 0) return DecodeError::Failed;
     isOtherOpen_ = true;
     return other_.Decode(frame, input, output);
 }
 
+// libavcodec would take the memory for a picture that can't be there, up to gigabytes for a few bytes.
+bool MjpegDecode::claimsTooMuch(const VideoDecodeInput& input) {
+    constexpr codecs::JpegDecOpenParams kAnySize{0xFFFF, 0xFFFF};
+    if (!headers_) headers_.reset(codecs::QZJPEG_DEC_Open(&kAnySize));
+    codecs::JpegDecPicture picture{};
+    const codecs::JpegDecInput coded{input.payload, input.payloadLength, codecs::JpegDecFormat::Own, 0};
+    return codecs::QZJPEG_DEC_ReadHeader(headers_.get(), &coded, &picture) > 0 &&
+           !canHold(input, picture.width, picture.height);
+}
+
 // False when it is a frame for libavcodec.
 bool MjpegDecode::decodeHere(const VideoDecodeInput& input, VideoDecodeOutput& output) {
+    if (!canHold(input, pitch_, rows_)) return false;
     AVBufferRef* const buffer = av_buffer_pool_get(pictures_);
     if (!buffer) return false;
     const int luma = pitch_ * rows_;

@@ -28,10 +28,14 @@ public:
     int GetInterface(int kind, void** out) override { return other_.GetInterface(kind, out); }
 
 private:
+    using Decoder = std::unique_ptr<codecs::JpegDecoder, void (*)(codecs::JpegDecoder*)>;
+
+    bool claimsTooMuch(const VideoDecodeInput& input);
     bool decodeHere(const VideoDecodeInput& input, VideoDecodeOutput& output);
 
     VideoDecodeParams params_;
-    std::unique_ptr<codecs::JpegDecoder, void (*)(codecs::JpegDecoder*)> decoder_;
+    Decoder decoder_;
+    Decoder headers_;  // of frames for libavcodec
     AVBufferPool* pictures_ = nullptr;  // the memory of pictures that nobody needs any more
     int pitch_ = 0, rows_ = 0;          // the room of a picture
     bool hasPicture_ = false;           // one has come out of decoder_

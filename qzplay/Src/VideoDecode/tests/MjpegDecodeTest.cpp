@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <iterator>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "codecs/image/tests/JpegPeer.h"
@@ -116,6 +117,31 @@ TEST(MjpegDecode, OneDamagedFrameLeavesTheOthersAlone) {
     std::vector<CodedFrame> frames = makeClip("-pix_fmt yuvj420p");
     replace(frames[3], {0xFF, 0xD8, 0xFF, 0xD9});
     expectPicturesOfFfmpeg(frames, 2);
+}
+
+// Nobody shall pay with his memory for what a few bytes claim.
+TEST(MjpegDecode, PicturesThatCannotBeThereAreRefused) {
+    constexpr int kSide = 12'000;
+    const codecs::test::Planes small = codecs::test::makePicture(64, 64);
+    for (const auto& [isProgressive, told] : {std::pair{false, kSide}, {true, kSide}, {true, 64}}) {
+        Bytes file = codecs::test::peerFile({.isProgressive = isProgressive}, small);
+        const std::uint8_t start[] = {0xFF, static_cast<std::uint8_t>(isProgressive ? 0xC2 : 0xC0)};
+        const auto size = std::search(file.begin(), file.end(), std::begin(start), std::end(start)) + 5;
+        for (const int at : {0, 2}) {
+            size[at] = kSide >> 8;
+            size[at + 1] = kSide & 255;
+        }
+        test::TestPool pool;
+        MjpegDecode decoder;
+        ASSERT_EQ(decoder.Open({told, told, VideoCodec::MJPEG, 25, 0}), 1);
+        VideoDecodeInput input;
+        input.reference = pool.GetRefFrame(nullptr, 1);
+        input.payload = file.data();
+        input.payloadLength = static_cast<int>(file.size());
+        VideoDecodeOutput output;
+        EXPECT_LE(decoder.Decode({}, input, output), 0);
+        EXPECT_EQ(output.planes[0], nullptr);
+    }
 }
 
 TEST(MjpegDecode, TwoPicturesInAFrameGoToFfmpeg) {
