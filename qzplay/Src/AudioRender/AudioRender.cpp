@@ -168,14 +168,14 @@ int CAudioRender::SetAudioVolume(int volume) {
 }
 
 int CAudioRender::GetAudioChooseState(unsigned channel, int* chosen) {
-    if (!exists(channel) || !chosen) return 0;
+    if (!exists(channel) || !chosen) return failWith(VEXO_ERROR_ARGUMENT);
     const std::lock_guard lock(channels_[channel].mutex);
     *chosen = channels_[channel].chosen;
     return 1;
 }
 
 int CAudioRender::ChooseAudio(unsigned channel, int chosen) {
-    if (!exists(channel)) return 0;
+    if (!exists(channel)) return failWith(VEXO_ERROR_ARGUMENT);
     const std::lock_guard lock(channels_[channel].mutex);
     channels_[channel].chosen = chosen != 0;
     return 1;
@@ -184,14 +184,14 @@ int CAudioRender::ChooseAudio(unsigned channel, int chosen) {
 int CAudioRender::EnableAudioChannel(unsigned side, int enabled) {
     if (side >= sides_.size()) {
         QZ_LOG(kLog, LogLevel::Error, "nChnNum < 0 || nChnNum > 1\n");
-        return 0;
+        return failWith(VEXO_ERROR_ARGUMENT);
     }
     sides_[side] = enabled != 0;
     return 1;
 }
 
 int CAudioRender::SetSEnhanceMode(int mode) {
-    if (mode < -1 || mode > 4) return 0;
+    if (mode < -1 || mode > 4) return failWith(VEXO_ERROR_ARGUMENT);
     for (Channel& channel : channels_) {
         const std::lock_guard lock(channel.mutex);
         channel.enhance.SetMode(mode);

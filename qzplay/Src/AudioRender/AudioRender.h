@@ -42,11 +42,11 @@ public:
     // From 0 to 65535, for the whole process.
     int GetAudioVolume();
     int SetAudioVolume(int volume);
-    // 1, or 0 for a channel or side that does not exist.
+    // 1, or 0 and a last error for a channel or side that does not exist.
     int GetAudioChooseState(unsigned channel, int* chosen);
     int ChooseAudio(unsigned channel, int chosen);
     int EnableAudioChannel(unsigned side, int enabled);
-    // -1 off, 0 to 4 ever stronger; 0 for any other mode.
+    // -1 off, 0 to 4 ever stronger; any other mode is refused like that.
     int SetSEnhanceMode(int mode);
     void SetAudioClearTime(int time, int value);
 

@@ -1,6 +1,7 @@
 // Exported functions for the sound of ports: one port alone is heard, or several share the loudspeaker.
 
 #include <algorithm>
+#include <cmath>
 
 #include "qzplay/Src/AudioRecorder/AudioRecorder.h"
 #include "qzplay/Src/Exports/GraphCall.h"
@@ -97,7 +98,7 @@ int VEXO_SetAudioRenderScaling(int port, float ratio) {
     return Call(port)
         .enter(".port:%d, ratio:%f", port, static_cast<double>(ratio))
         .forward([=](CPlayGraph& graph) {
-            if (!(ratio > 0)) return failWith(VEXO_ERROR_ARGUMENT);
+            if (!(ratio > 0) || !std::isfinite(ratio)) return failWith(VEXO_ERROR_ARGUMENT);
             return graph.Properties().SetDouble(PropertyId::AudioScaling, ratio);
         });
 }

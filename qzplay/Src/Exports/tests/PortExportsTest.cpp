@@ -193,7 +193,7 @@ const struct {
     {PORT_CALL(VEXO_SetAudioRenderScaling), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_GetAudioRenderScaling), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_ChooseAudio), 1},
-    {PORT_CALL(VEXO_GetAudioChooseState), 0},
+    {PORT_CALL(VEXO_GetAudioChooseState), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_GetAudioChannels), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_EnableAudioChannel), 1},
     {PORT_CALL(VEXO_SetSEnhanceMode), 1},
