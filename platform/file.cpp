@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <utility>
 
 namespace platform {
@@ -12,7 +13,7 @@ namespace {
 
 // -1 for numbers that mean nothing.
 int openFlags(Access access, Disposition disposition) {
-    int flags = O_CLOEXEC;
+    int flags = O_CLOEXEC | O_NONBLOCK;  // a pipe would wait for its other end
     switch (access) {
         case Access::read:
             flags |= O_RDONLY;
@@ -41,9 +42,11 @@ int openFlags(Access access, Disposition disposition) {
     return -1;
 }
 
-bool isFolder(int file) {
+// Why nothing can be read and written there at a position, or 0.
+int refusal(int file) {
     struct stat status;
-    return ::fstat(file, &status) == 0 && S_ISDIR(status.st_mode);
+    if (::fstat(file, &status) != 0) return errno;
+    return S_ISDIR(status.st_mode) ? EISDIR : S_ISFIFO(status.st_mode) ? ESPIPE : 0;
 }
 
 // Calls `move(done)` until all bytes are moved, the file ends or an error comes, which is kept.
@@ -73,10 +76,23 @@ bool File::open(const std::string& path, Access access, Disposition disposition)
     if (flags < 0) return result(EINVAL);
     const int file = ::open(path.c_str(), flags, 0666);
     if (file < 0) return result(errno);
-    if (isFolder(file)) {
+    if (const int error = refusal(file)) {
         ::close(file);
-        return result(EISDIR);
+        return result(error);
     }
+    ::fcntl(file, F_SETFL, ::fcntl(file, F_GETFL) & ~O_NONBLOCK);
+    return take(file);
+}
+
+bool File::openUnnamed(const std::string& folder) {
+    std::string name = folder + "/.unnamed-XXXXXX";
+    const int file = ::mkostemp(name.data(), O_CLOEXEC);
+    if (file < 0) return result(errno);
+    ::unlink(name.c_str());
+    return take(file);
+}
+
+bool File::take(int file) {
     close();
     file_ = file;
     position_ = 0;

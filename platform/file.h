@@ -25,8 +25,12 @@ public:
     File& operator=(const File&) = delete;
     ~File() { close(); }
 
-    // A file that was open stays open when this fails, and is closed when it succeeds. Folders are refused.
+    // A file that was open stays open when this fails, and is closed when it succeeds. Folders and pipes are
+    // refused.
     bool open(const std::string& path, Access access, Disposition disposition);
+    // The same with a new file, for reading and writing, that has no name and is gone when it is closed. The
+    // folder has to exist.
+    bool openUnnamed(const std::string& folder);
     bool isOpen() const { return file_ >= 0; }
     // False when nothing was open, or when the system could not keep what was written.
     bool close();
@@ -56,6 +60,7 @@ public:
 
 private:
     bool result(int error);
+    bool take(int file);
     bool syncRange(std::int64_t from, std::int64_t bytes, unsigned flags);
 
     int file_ = -1;

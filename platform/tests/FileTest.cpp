@@ -1,6 +1,7 @@
 #include "platform/file.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <ctime>
@@ -53,6 +54,14 @@ TEST(File, DispositionDecidesWhatBecomesOfAFile) {
         EXPECT_EQ(File().open(path, Access::readWrite, c.disposition), c.leavesOld != nullptr);
         EXPECT_EQ(readAll(path), c.leavesOld ? c.leavesOld : "old");
     }
+}
+
+TEST(File, DoesntWaitForTheOtherEndOfAPipe) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "pipe";
+    ASSERT_EQ(::mkfifo(path.c_str(), 0600), 0);
+    for (const Access access : {Access::read, Access::write, Access::readWrite})
+        EXPECT_FALSE(File().open(path, access, Disposition::openExisting));
 }
 
 TEST(File, MovesInSixtyFourBits) {

@@ -8,18 +8,15 @@ using namespace Quzon::Infra;
 int VEXO_StartDataRecord(int port, const char* file, int type) {
     return Call(port)
         .enter(".port:%d, file:%s, type:%d", port, loggedPath(file).c_str(), type)
-        .forward(of(&CPlayRecording::Start), file, type);
+        .forward(of(&CPlayRecording::Start), file, type, RecordFunctions());
 }
 
 int VEXO_StartDataRecordEx(int port, const char* file, int type, VEXO_RecordDataCallBack function,
                            intptr_t user) {
     return Call(port)
         .enter(".port:%d, file:%s, type:%d", port, loggedPath(file).c_str(), type)
-        .forward([=](CPlayGraph& graph) {
-            graph.Properties().SetCallBack(CallBack::RecordData.number,
-                                           reinterpret_cast<AnyFunction>(function), user);
-            return graph.Get<CPlayRecording>().Start(file, type);
-        });
+        .forward(of(&CPlayRecording::Start), file, type,
+                 RecordFunctions{.convert = {}, .data = {function, user}});
 }
 
 int VEXO_SetSegmentRecordData(int port, unsigned size, VEXO_SegmentRecordCallBack function, intptr_t user) {
@@ -28,20 +25,15 @@ int VEXO_SetSegmentRecordData(int port, unsigned size, VEXO_SegmentRecordCallBac
             QZ_LOG(kExportLog, LogLevel::Error, "uiSegmentSize is 0\n");
             return 0;
         }
-        graph.Properties().SetCallBack(CallBack::SegmentRecord.number,
-                                       reinterpret_cast<AnyFunction>(function), user);
-        return graph.Get<CPlayRecording>().SetSegmentSize(size);
+        return graph.Get<CPlayRecording>().SetSegments(size, function, user);
     });
 }
 
 int VEXO_StartAVIConvert(int port, const char* file, VEXO_ConvertCallBack function, intptr_t user) {
     return Call(port)
         .enter(".port:%d, file:%s", port, loggedPath(file).c_str())
-        .forward([=](CPlayGraph& graph) {
-            graph.Properties().SetCallBack(CallBack::Convert.number, reinterpret_cast<AnyFunction>(function),
-                                           user);
-            return graph.Get<CPlayRecording>().Start(file, RecordType::AVI);
-        });
+        .forward(of(&CPlayRecording::Start), file, int{RecordType::AVI},
+                 RecordFunctions{.convert = {function, user}, .data = {}});
 }
 
 int VEXO_StartAVIResizeConvert(int port, const char* file, int width, int height) {

@@ -11,7 +11,10 @@
 namespace qzplay {
 namespace {
 
-constexpr int kMostGroups = 60;
+constexpr int kMostSeconds = 120;
+constexpr std::int64_t kPart = 2'000;  // ms: shorter groups share a file
+constexpr int kLongestStep = 10'000;   // ms between pictures: stamps further apart don't belong together
+constexpr int kReordered = 1'000;      // ms that a picture can stand behind one that is shown later
 constexpr std::size_t kPiece = 1 << 20;
 
 }  // namespace
@@ -20,30 +23,19 @@ int CPreRecord::Keep(int seconds, const std::string& folder) {
     if (seconds <= 0 || folder.empty()) return failWith(VEXO_ERROR_ARGUMENT);
     const std::lock_guard lock(mutex_);
     if (isRecording_) return failWith(VEXO_ERROR_STATE);
-    Clear();
     std::error_code error;
     std::filesystem::create_directories(folder, error);
-    const int count = std::min(seconds / 2 + seconds % 2, kMostGroups);
-    for (int i = 0; i < count; ++i) {
-        Group& group = groups_.emplace_back();
-        const std::string name = std::to_string(port_) + "_" + std::to_string(i) + ".zav";
-        group.path = (std::filesystem::path(folder) / name).string();
-        if (group.file.open(group.path, platform::Access::readWrite, platform::Disposition::createAlways))
-            continue;
-        groups_.pop_back();
-        Clear();
-        return failWith(VEXO_ERROR_WRITE);
-    }
+    if (!platform::File().openUnnamed(folder)) return failWith(VEXO_ERROR_WRITE);
+    Clear();
+    folder_ = folder;
+    wanted_ = std::min(seconds, kMostSeconds) * std::int64_t{1'000};
     isActive_ = true;
     return 1;
 }
 
 void CPreRecord::Clear() {
     isActive_ = false;
-    std::error_code missing;
-    for (const Group& group : groups_) std::filesystem::remove(group.path, missing);
-    groups_.clear();
-    newest_ = -1;
+    parts_.clear();
     hasKey_ = false;
     isWhole_ = true;
 }
@@ -53,24 +45,20 @@ int CPreRecord::Begin(const std::string& path) {
     if (isRecording_) return failWith(VEXO_ERROR_STATE);
     if (!output_.Open(path)) return failWith(VEXO_ERROR_WRITE);
     isRecording_ = isActive_ = true;
-    const int count = static_cast<int>(groups_.size());
-    for (int i = 1; i <= count; ++i) WriteGroup(groups_[static_cast<std::size_t>((newest_ + i) % count)]);
+    for (; !parts_.empty(); parts_.pop_front()) isWhole_ = Copy(parts_.front()) && isWhole_;
     return 1;
 }
 
-void CPreRecord::WriteGroup(Group& group) {
-    isWhole_ = isWhole_ && group.isWhole;
-    std::vector<std::uint8_t> piece(std::min<std::size_t>(kPiece, static_cast<std::size_t>(group.size)));
-    group.file.seek(0);
-    for (std::int64_t left = group.size; left > 0;) {
+bool CPreRecord::Copy(Part& part) {
+    std::vector<std::uint8_t> piece(std::min<std::size_t>(kPiece, static_cast<std::size_t>(part.size)));
+    part.file.seek(0);
+    for (std::int64_t left = part.size; left > 0;) {
         const std::size_t length = std::min<std::size_t>(piece.size(), static_cast<std::size_t>(left));
-        if (group.file.read(piece.data(), length) != length ||
-            output_.Write({piece.data(), length}) != length) {
-            isWhole_ = false;
-            return;
-        }
+        if (part.file.read(piece.data(), length) != length || output_.Write({piece.data(), length}) != length)
+            return false;
         left -= static_cast<std::int64_t>(length);
     }
+    return part.isWhole;
 }
 
 int CPreRecord::End() {
@@ -89,21 +77,31 @@ void CPreRecord::Write(const SP_FRAME_INFO& frame) {
     const std::lock_guard lock(mutex_);
     hasKey_ = hasKey_ || isKeyFrame(frame);
     if (!isActive_ || !hasKey_) return;
+    if (isRecording_)
+        output_.Write({frame.frame, static_cast<std::size_t>(frame.frameLength)});
+    else
+        Store(frame);
+}
+
+void CPreRecord::Store(const SP_FRAME_INFO& frame) {
+    if (frame.type == FrameType::Video) Advance(frame);
+    if (parts_.empty() || (isKeyFrame(frame) && now_ - parts_.back().begin >= kPart)) {
+        Part& next = parts_.emplace_back();
+        next.begin = now_;
+        next.isWhole = next.file.openUnnamed(folder_);
+    }
+    Part& part = parts_.back();
     const auto length = static_cast<std::size_t>(frame.frameLength);
-    if (isRecording_) {
-        output_.Write({frame.frame, length});
-        return;
-    }
-    if (isKeyFrame(frame)) {
-        newest_ = (newest_ + 1) % static_cast<int>(groups_.size());
-        Group& next = groups_[static_cast<std::size_t>(newest_)];
-        next.file.seek(0);
-        next.size = 0;
-        next.isWhole = true;
-    }
-    Group& group = groups_[static_cast<std::size_t>(newest_)];
-    group.isWhole = group.isWhole && group.file.write(frame.frame, length) == length;
-    if (group.isWhole) group.size += frame.frameLength;
+    part.isWhole = part.isWhole && part.file.write(frame.frame, length) == length;
+    if (part.isWhole) part.size += frame.frameLength;
+    while (parts_.size() > 1 && now_ - parts_[1].begin >= wanted_) parts_.pop_front();
+}
+
+void CPreRecord::Advance(const SP_FRAME_INFO& picture) {
+    const int step = StampDifference(picture.timeStamp, stamp_);
+    if (step < 0 && step > -kReordered) return;
+    stamp_ = picture.timeStamp;
+    now_ += step > 0 && step <= kLongestStep ? step : static_cast<int>(1000 / frameRateOf(picture));
 }
 
 }  // namespace qzplay

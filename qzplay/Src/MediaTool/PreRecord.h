@@ -11,19 +11,18 @@
 namespace qzplay {
 
 // Keeps the last seconds of a stream at hand, so that a recording holds what was before its start. They lie
-// in a ring of files with one group of pictures each, which are gone with the object.
+// in files without a name, which are gone with the object.
 //
 // Frames come on the thread of a source, all else from exported functions. Results are theirs.
 class CPreRecord {
 public:
-    explicit CPreRecord(int port) : port_(port) {}
-    ~CPreRecord() { Clear(); }
+    CPreRecord() = default;
     CPreRecord(const CPreRecord&) = delete;
     CPreRecord& operator=(const CPreRecord&) = delete;
 
-    // Recorders begin a group every two seconds or more often.
+    // Two minutes at most.
     int Keep(int seconds, const std::string& folder);
-    // Writes what is kept, then all that comes.
+    // Writes what is kept, from a key frame on, then all that comes.
     int Begin(const std::string& path);
     // Nothing more is kept either.
     int End();
@@ -32,22 +31,27 @@ public:
     void Write(const SP_FRAME_INFO& frame);
 
 private:
-    struct Group {
+    // Whole groups of pictures.
+    struct Part {
         platform::File file;
-        std::string path;
+        std::int64_t begin = 0;  // of its pictures, in the time of now_
         std::int64_t size = 0;
         bool isWhole = true;
     };
 
     void Clear();
-    void WriteGroup(Group& group);
+    void Advance(const SP_FRAME_INFO& picture);
+    void Store(const SP_FRAME_INFO& frame);
+    bool Copy(Part& part);
 
-    const int port_;
     std::atomic<bool> isActive_ = false;
 
     std::mutex mutex_;  // guards all below
-    std::deque<Group> groups_;
-    int newest_ = -1;
+    std::string folder_;
+    std::int64_t wanted_ = 0;  // ms
+    std::int64_t now_ = 0;     // ms that pictures have taken
+    std::uint32_t stamp_ = 0;  // of the last one
+    std::deque<Part> parts_;
     CRecordFile output_;
     bool isRecording_ = false;
     bool hasKey_ = false;

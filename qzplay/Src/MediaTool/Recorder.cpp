@@ -65,96 +65,128 @@ private:
     std::lock_guard<std::mutex> lock_;
 };
 
-int CRecorder::SetSegmentSize(unsigned megabytes) {
-    const Lock lock(*this);
-    if (type_ != RecordType::None) return 0;
-    chosenSize_ = megabytes * kMegabyte;
-    return 1;
-}
+// One of them. Its recorder guards it.
+class CRecorder::Recording {
+public:
+    // `segment` is the number that the last file got.
+    Recording(const RecordOrder& order, std::shared_ptr<IRecordEventListener> listener,
+              std::int64_t segmentSize, int& segment)
+        : order_(order),
+          segmentSize_(order.type == RecordType::Frames ? kUsualSegment : segmentSize),
+          segment_(segment),
+          listener_(std::move(listener)),
+          file_(listener_.get()) {}
 
-int CRecorder::Open(int recordType, const std::string& path, const std::string& source, PictureSize size) {
-    Close();
-    const Lock lock(*this);
-    segmentSize_ = recordType == RecordType::Frames ? kUsualSegment : chosenSize_;
-    path_ = path;
-    source_ = source;
-    size_ = size;
-    format_ = {};
-    isWhole_ = isStored_ = isEmpty_ = true;
-    type_ = recordType;
-    if (!BeginFile(segmentSize_ > 0 ? SegmentName() : path_)) {
-        type_ = RecordType::None;
-        return failWith(VEXO_ERROR_RECORD_OPEN);
+    bool Begin() { return BeginFile(segmentSize_ > 0 ? SegmentName() : order_.path); }
+    // 0 when all that came is recorded, else a VEXO_ERROR_….
+    int End();
+
+    RecordInput Input() const;
+    // Whether it grows in the file of this name.
+    bool IsIn(const std::string& path) const {
+        std::error_code missing;
+        return recorder_ && std::filesystem::equivalent(path, file_.Path(), missing);
     }
-    input_ = InputOf(recordType);
-    return 1;
-}
 
-int CRecorder::Close() {
-    const Lock lock(*this);
-    if (type_ == RecordType::None) return 1;
-    input_ = RecordInput::Nothing;
+    int WriteData(std::span<const std::uint8_t> data);
+    int Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture, const AudioDecodeOutput* sound);
+    bool NeedsPicture(const SP_FRAME_INFO& frame) const {
+        return recorder_ && recorder_->NeedsPicture(frame);
+    }
+    void Miss() {
+        if (recorder_) isWhole_ = false;
+    }
+
+private:
+    struct Format {
+        int width = 0;
+        int height = 0;
+        int frameRate = 0;
+        bool operator==(const Format&) const = default;
+    };
+
+    std::unique_ptr<IDataRecorder> CreateRecorder();
+    bool BeginFile(const std::string& path);
+    void EndFile();
+    bool FollowStream(const SP_FRAME_INFO& key);
+    std::string SegmentName();
+
+    RecordOrder order_;
+    const std::int64_t segmentSize_;  // 0: it isn't cut
+    int& segment_;
+    const std::shared_ptr<IRecordEventListener> listener_;
+    CRecordFile file_;
+    std::unique_ptr<IDataRecorder> recorder_;
+    Format format_;
+    bool isWhole_ = true;   // every frame could be recorded
+    bool isStored_ = true;  // the files took all that they were given
+    bool isEmpty_ = true;
+};
+
+// ---- One recording ----
+
+int CRecorder::Recording::End() {
     EndFile();
-    type_ = RecordType::None;
-    if (!isStored_) return failWith(VEXO_ERROR_WRITE);
-    if (isEmpty_) return failWith(VEXO_ERROR_NO_FRAME);
-    return isWhole_ ? 1 : failWith(VEXO_ERROR_FAILED);
+    if (!isStored_) return VEXO_ERROR_WRITE;
+    if (isEmpty_) return VEXO_ERROR_NO_FRAME;
+    return isWhole_ ? 0 : VEXO_ERROR_FAILED;
 }
 
-RecordInput CRecorder::InputOf(int recordType) const {
-    if (recordType == RecordType::Stream && segmentSize_ == 0) return RecordInput::Bytes;
-    const bool isRaw = recordType == RecordType::Stream || recordType == RecordType::Frames;
+RecordInput CRecorder::Recording::Input() const {
+    if (order_.type == RecordType::Stream && segmentSize_ == 0) return RecordInput::Bytes;
+    const bool isRaw = order_.type == RecordType::Stream || order_.type == RecordType::Frames;
     return isRaw ? RecordInput::Frames : RecordInput::Payloads;
 }
 
-std::unique_ptr<IDataRecorder> CRecorder::CreateRecorder(int recordType) {
-    switch (recordType) {
+std::unique_ptr<IDataRecorder> CRecorder::Recording::CreateRecorder() {
+    const int type = order_.type;
+    switch (type) {
         case RecordType::Stream:
         case RecordType::Frames:
             return std::make_unique<CDataRecorder>(file_);
         case RecordType::AVI:
         case RecordType::AVIEncoded:
-            return std::make_unique<CAVIRecorder>(file_, recordType == RecordType::AVIEncoded, size_);
+            return std::make_unique<CAVIRecorder>(file_, type == RecordType::AVIEncoded, order_.size);
         case RecordType::ASF:
             return std::make_unique<CSamplesRecorder>(PackageOrder{.container = SGContainer::ASF}, file_);
         default:
             break;
     }
     const auto* const package =
-        std::ranges::find(kPackages, recordType, [](const auto& row) { return row.recordType; });
+        std::ranges::find(kPackages, type, [](const auto& row) { return row.recordType; });
     if (package == std::end(kPackages)) return nullptr;
     return std::make_unique<CPackageRecorder>(package->order, file_);
 }
 
-bool CRecorder::BeginFile(const std::string& path) {
+bool CRecorder::Recording::BeginFile(const std::string& path) {
     std::error_code missing;
-    const bool isSource = std::filesystem::equivalent(path, source_, missing);
-    recorder_ = CreateRecorder(type_);
+    const bool isSource = std::filesystem::equivalent(path, order_.source, missing);
+    recorder_ = CreateRecorder();
     if (recorder_ && !isSource && file_.Open(path) && recorder_->Begin()) return true;
     recorder_ = nullptr;
     file_.Close();
     return false;
 }
 
-void CRecorder::EndFile() {
+void CRecorder::Recording::EndFile() {
     if (!recorder_) return;
     const bool hasEnd = recorder_->End();
     recorder_ = nullptr;
     if (!file_.Close() || !hasEnd) isStored_ = false;
-    listener_.OnFileDone(file_.Path(), file_.Size());
+    listener_->OnFileDone(file_.Path(), file_.Size());
 }
 
 // Whether this key frame can be recorded, perhaps in another file.
-bool CRecorder::FollowStream(const SP_FRAME_INFO& key) {
+bool CRecorder::Recording::FollowStream(const SP_FRAME_INFO& key) {
     const Format format{key.width, key.height, key.frameRate};
     const Format before = std::exchange(format_, format);
-    if (input_ == RecordInput::Payloads && before != Format() && before != format) {
-        const auto next = before.frameRate == format.frameRate ? listener_.OnPictureSizeChange()
-                                                               : listener_.OnFrameRateChange();
-        if (next && *next != path_) {
+    if (Input() == RecordInput::Payloads && before != Format() && before != format) {
+        const auto next = before.frameRate == format.frameRate ? listener_->OnPictureSizeChange()
+                                                               : listener_->OnFrameRateChange();
+        if (next && *next != order_.path) {
             EndFile();
-            path_ = *next;
-            return !path_.empty() && (BeginFile(path_) || (isStored_ = false));
+            order_.path = *next;
+            return !order_.path.empty() && (BeginFile(order_.path) || (isStored_ = false));
         }
     }
     if (segmentSize_ == 0 || file_.Size() <= segmentSize_) return true;
@@ -165,25 +197,24 @@ bool CRecorder::FollowStream(const SP_FRAME_INFO& key) {
 }
 
 // "door.zav" becomes "door_1.zav".
-std::string CRecorder::SegmentName() {
-    const std::size_t name = path_.find_last_of("/\\") + 1;  // 0 when it is all there is
-    const std::size_t dot = path_.find_last_of('.');
-    const std::size_t end = dot == std::string::npos || dot < name ? path_.size() : dot;
-    return path_.substr(0, end) + "_" + std::to_string(++segment_) + path_.substr(end);
+std::string CRecorder::Recording::SegmentName() {
+    const std::string& path = order_.path;
+    const std::size_t name = path.find_last_of("/\\") + 1;  // 0 when it is all there is
+    const std::size_t dot = path.find_last_of('.');
+    const std::size_t end = dot == std::string::npos || dot < name ? path.size() : dot;
+    return path.substr(0, end) + "_" + std::to_string(++segment_) + path.substr(end);
 }
 
-int CRecorder::WriteData(std::span<const std::uint8_t> data) {
-    const Lock lock(*this);
-    if (!recorder_ || InputOf(type_) == RecordInput::Payloads) return -1;
+int CRecorder::Recording::WriteData(std::span<const std::uint8_t> data) {
+    if (!recorder_ || Input() == RecordInput::Payloads) return -1;
     isEmpty_ = false;
     if (file_.Write(data) == data.size()) return static_cast<int>(data.size());
     isWhole_ = false;
     return -1;
 }
 
-int CRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
-                     const AudioDecodeOutput* sound) {
-    const Lock lock(*this);
+int CRecorder::Recording::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
+                                const AudioDecodeOutput* sound) {
     if (!recorder_ || (isKeyFrame(frame) && !FollowStream(frame))) return IDataRecorder::Lost;
     const IDataRecorder::Result result = recorder_->Write(frame, picture, sound);
     if (result == IDataRecorder::Lost) isWhole_ = false;
@@ -191,14 +222,58 @@ int CRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* pictur
     return result;
 }
 
+// ---- All of them ----
+
+CRecorder::CRecorder() = default;
+CRecorder::~CRecorder() { Close(); }
+
+int CRecorder::SetSegmentSize(unsigned megabytes) {
+    const Lock lock(*this);
+    if (recording_) return 0;
+    segmentSize_ = megabytes * kMegabyte;
+    return 1;
+}
+
+int CRecorder::Open(const RecordOrder& order, std::shared_ptr<IRecordEventListener> listener) {
+    const Lock lock(*this);
+    auto next = std::make_unique<Recording>(order, std::move(listener), segmentSize_, segment_);
+    // What is written over has to be complete before.
+    if (recording_ && recording_->IsIn(order.path)) recording_->End();
+    if (!next->Begin()) return failWith(VEXO_ERROR_RECORD_OPEN);
+    if (recording_) recording_->End();
+    recording_ = std::move(next);
+    input_ = recording_->Input();
+    return 1;
+}
+
+int CRecorder::Close() {
+    const Lock lock(*this);
+    if (!recording_) return 1;
+    input_ = RecordInput::Nothing;
+    const int error = recording_->End();
+    recording_ = nullptr;
+    return error ? failWith(error) : 1;
+}
+
+int CRecorder::WriteData(std::span<const std::uint8_t> data) {
+    const Lock lock(*this);
+    return recording_ ? recording_->WriteData(data) : -1;
+}
+
+int CRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
+                     const AudioDecodeOutput* sound) {
+    const Lock lock(*this);
+    return recording_ ? recording_->Write(frame, picture, sound) : int{IDataRecorder::Lost};
+}
+
 bool CRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
     const Lock lock(*this);
-    return recorder_ && recorder_->NeedsPicture(frame);
+    return recording_ && recording_->NeedsPicture(frame);
 }
 
 void CRecorder::Miss() {
     const Lock lock(*this);
-    if (recorder_) isWhole_ = false;
+    if (recording_) recording_->Miss();
 }
 
 }  // namespace qzplay

@@ -20,23 +20,31 @@ enum class RecordInput {
     Payloads  // decrypted, and with the sound that they make
 };
 
+struct RecordOrder {
+    int type = RecordType::None;
+    std::string path;
+    std::string source;  // the file that is recorded, if it is one: nothing is written over it
+    PictureSize size;
+};
+
 // The recordings of a port: one at a time, in one file or in several.
 //
-// Frames come on the threads of a source, all else from exported functions. What the recorder has to tell,
-// the listener hears under its lock and on either of them: from there only Input and IsCalling may be called.
+// Frames come on the threads of a source, all else from exported functions. What a recording has to tell, its
+// listener hears under the recorder's lock and on either of them: from there only Input and IsCalling may be
+// called.
 class CRecorder {
 public:
-    explicit CRecorder(IRecordEventListener& listener) : file_(&listener), listener_(listener) {}
-    ~CRecorder() { Close(); }
+    CRecorder();
+    ~CRecorder();
     CRecorder(const CRecorder&) = delete;
     CRecorder& operator=(const CRecorder&) = delete;
 
     // Of all recordings that begin from now on; the next file begins with the first key frame beyond it.
     // 0 while something is recorded.
     int SetSegmentSize(unsigned megabytes);
-    // Ends what was recorded before. 1, or 0 and a last error. `source` is the file that is recorded, if it
-    // is one: nothing is written over it.
-    int Open(int recordType, const std::string& path, const std::string& source = {}, PictureSize size = {});
+    // In the place of what was recorded before, which ends. 1, or 0 and a last error: then that goes on. The
+    // listener goes with the recording.
+    int Open(const RecordOrder& order, std::shared_ptr<IRecordEventListener> listener);
     // 1 when all that came is recorded; else 0 and a last error.
     int Close();
 
@@ -55,38 +63,16 @@ public:
     void Miss();
 
 private:
-    struct Format {
-        int width = 0;
-        int height = 0;
-        int frameRate = 0;
-        bool operator==(const Format&) const = default;
-    };
     class Lock;
-
-    RecordInput InputOf(int recordType) const;
-    std::unique_ptr<IDataRecorder> CreateRecorder(int recordType);
-    bool BeginFile(const std::string& path);
-    void EndFile();
-    bool FollowStream(const SP_FRAME_INFO& key);
-    std::string SegmentName();
+    class Recording;
 
     std::mutex mutex_;  // guards all below but the two atomics
     std::atomic<std::thread::id> holder_;
     std::atomic<RecordInput> input_ = RecordInput::Nothing;
 
-    CRecordFile file_;
-    IRecordEventListener& listener_;
-    std::unique_ptr<IDataRecorder> recorder_;
-    int type_ = RecordType::None;
-    std::string path_, source_;
-    PictureSize size_;
-    Format format_;
-    std::int64_t chosenSize_ = 0;   // of segments; 0: there are none
-    std::int64_t segmentSize_ = 0;  // in this recording
+    std::unique_ptr<Recording> recording_;
+    std::int64_t segmentSize_ = 0;  // of those to come; 0: they aren't cut
     int segment_ = 0;               // goes on from recording to recording: none overwrites another
-    bool isWhole_ = false;          // every frame could be recorded
-    bool isStored_ = false;         // the files took all that they were given
-    bool isEmpty_ = true;
 };
 
 }  // namespace qzplay

@@ -434,15 +434,6 @@ void CCallBackManager::OnFileEnd() {
     CPortMgr::GetInstance().CallWhilePlaying(port_, [this] { Call(CallBack::FileEnd); });
 }
 
-std::optional<std::string> CCallBackManager::OnConvertChange(int change) {
-    const auto set = callBacks_.get(CallBack::Convert);
-    if (!set) return std::nullopt;
-    int newFile = 0;
-    char name[512] = {};
-    set.call(port_, change, set.user, &newFile, name);
-    return newFile != 0 ? std::string(name, ::strnlen(name, sizeof name)) : std::string();
-}
-
 int CCallBackManager::Draw(platform::WindowHandle window, platform::Surface* context, std::intptr_t region) {
     if (!context) return 0;
     if (overlay_) overlay_->Draw(window, *context);

@@ -3,8 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
-#include <optional>
-#include <string>
 #include <vector>
 
 #include "infra/Records/FrameRecord.h"
@@ -87,10 +85,6 @@ public:
     // The function runs on a thread of its own while the port is locked, so that it may call any other for
     // its port, and not at all once the port has been stopped.
     void OnFileEnd();
-
-    // What is recorded has changed. The name of the file to go on in, which is empty when the caller wants
-    // none; no answer when nobody was asked.
-    std::optional<std::string> OnConvertChange(int change);
 
     // The renderer has drawn a picture of this region.
     int Draw(platform::WindowHandle window, platform::Surface* context, std::intptr_t region) override;

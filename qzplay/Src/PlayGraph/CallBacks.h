@@ -8,6 +8,7 @@
 #include "qzplay/include/vexo.h"
 
 // Every callback that a caller can set on a port: its number as a property, and the type of its function.
+// Those for one recording go with that: RecordFunctions.
 
 namespace qzplay {
 
@@ -17,7 +18,6 @@ struct CallBackId {
 };
 
 namespace CallBack {
-inline constexpr CallBackId<VEXO_ConvertCallBack> Convert{8321};
 inline constexpr CallBackId<VEXO_DecCallBack> Dec{8322};
 inline constexpr CallBackId<VEXO_DecodeCallBack> Decode{8323};
 inline constexpr CallBackId<VEXO_DisplayCallBack> Display{8324};
@@ -41,7 +41,6 @@ inline constexpr CallBackId<VEXO_DrawCallBackEx> DrawEx{8341};
 inline constexpr CallBackId<VEXO_FileInfoFrameCallback> FileInfoFrame{8342};
 inline constexpr CallBackId<VEXO_AnalyzePositionCallback> AnalyzePosition{8343};
 inline constexpr CallBackId<VEXO_FishEyeInfoCallBack> FishEyeInfo{8344};
-inline constexpr CallBackId<VEXO_RecordDataCallBack> RecordData{8345};
 inline constexpr CallBackId<VEXO_SegmentRecordCallBack> SegmentRecord{8346};
 inline constexpr CallBackId<VEXO_MultiFrameDecCallBack> MultiFrameDec{8347};
 inline constexpr CallBackId<VEXO_DecInfoCallBack> DecInfo{8348};

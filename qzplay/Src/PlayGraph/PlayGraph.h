@@ -104,7 +104,6 @@ private:
     CPresentation presentation_;
     CPlayMethod playMethod_;
     CJumpAgreement jumps_;
-    CRecordEvents recordEvents_;
     CRecorder recorder_;
     CPreRecord preRecord_;
     CFramePath frames_;

@@ -1,42 +1,41 @@
 #pragma once
 
-#include <cstdint>
-#include <optional>
-#include <string>
-
 #include "qzplay/Src/MediaTool/PreRecord.h"
 #include "qzplay/Src/MediaTool/Recorder.h"
+#include "qzplay/Src/PlayGraph/CallBacks.h"
 
 namespace qzplay {
 
 class CCallBackManager;
 class CFileStreamSource;
 class CFramePath;
+struct PlayState;
 
-// Tells the caller's functions what becomes of a recording.
-class CRecordEvents final : public IRecordEventListener {
-public:
-    explicit CRecordEvents(CCallBackManager& callBacks) : callBacks_(callBacks) {}
-
-    std::optional<std::string> OnFrameRateChange() override;
-    std::optional<std::string> OnPictureSizeChange() override;
-    void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) override;
-    void OnFileDone(const std::string& path, std::int64_t size) override;
-
-private:
-    CCallBackManager& callBacks_;
+// The caller's functions for one recording. They go with it.
+struct RecordFunctions {
+    SetCall<VEXO_ConvertCallBack> convert;  // decides what to do when the pictures change
+    SetCall<VEXO_RecordDataCallBack> data;
 };
 
 // What a port plays, as files of the caller's. Exported functions call under the port's mutex; results are
 // theirs: 1, or 0 and a last error.
 class CPlayRecording {
 public:
-    CPlayRecording(CRecorder& recorder, CPreRecord& preRecord, const CFramePath& frames,
-                   const CFileStreamSource& source)
-        : recorder_(recorder), preRecord_(preRecord), frames_(frames), source_(source) {}
+    struct Stages {
+        const PlayState& state;
+        CCallBackManager& callBacks;
+        CRecorder& recorder;
+        CPreRecord& preRecord;
+        const CFramePath& frames;
+        const CFileStreamSource& source;
+    };
+    explicit CPlayRecording(const Stages& stages) : stages_(stages) {}
 
-    int SetSegmentSize(unsigned megabytes);
-    int Start(const char* file, int recordType) { return Open(file, recordType, {}); }
+    // Of those that begin from now on. The function hears of each file that is complete.
+    int SetSegments(unsigned megabytes, VEXO_SegmentRecordCallBack function, std::intptr_t user);
+    int Start(const char* file, int recordType, const RecordFunctions& functions) {
+        return Open(file, recordType, {}, functions);
+    }
     int StartResized(const char* file, int width, int height);
     int WriteData(const void* data, int length);
     int Stop();
@@ -47,12 +46,9 @@ public:
     int StopPrepareRecord();
 
 private:
-    int Open(const char* file, int recordType, PictureSize size);
+    int Open(const char* file, int recordType, PictureSize size, const RecordFunctions& functions);
 
-    CRecorder& recorder_;
-    CPreRecord& preRecord_;
-    const CFramePath& frames_;
-    const CFileStreamSource& source_;
+    const Stages stages_;
 };
 
 }  // namespace qzplay

@@ -24,7 +24,7 @@ struct CMPEG4Encoder::Session {
 };
 
 bool CMPEG4Encoder::Session::Open() {
-    if (params.width <= 0 || params.height <= 0 || params.frameRate <= 0 || !packet || !frame) return false;
+    if (!CanEncode(params.width, params.height) || params.frameRate <= 0 || !packet || !frame) return false;
     const AVCodec* const codec = avcodec_find_encoder(AV_CODEC_ID_MPEG4);
     context.reset(avcodec_alloc_context3(codec));
     if (!codec || !context) return false;

@@ -24,6 +24,12 @@ public:
         bool isKey = false;
     };
 
+    // Of the sides of a picture: the format has 13 bits for each.
+    static bool CanEncode(int width, int height) {
+        constexpr int kLargestSide = 8191;
+        return width > 0 && height > 0 && width <= kLargestSide && height <= kLargestSide;
+    }
+
     CMPEG4Encoder();
     ~CMPEG4Encoder();
     CMPEG4Encoder(const CMPEG4Encoder&) = delete;

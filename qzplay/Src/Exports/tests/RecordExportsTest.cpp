@@ -309,6 +309,34 @@ TEST_F(RecordExports, PlayGoesOnBehindARecording) {
     EXPECT_TRUE(waitFor([&] { return shown > 10; }));
 }
 
+TEST_F(RecordExports, HaveFunctionsOfTheirOwnAndEndForNoneThatFails) {
+    const std::string path = (folder_ / "copy.zav").string();
+    static std::atomic<int> heard;
+    heard = 0;
+    const auto hear = [](int, const unsigned char*, int, int64_t, intptr_t) { ++heard; };
+    const auto start = [&] {
+        EXPECT_EQ(VEXO_StartDataRecordEx(kPort, path.c_str(), VEXO_RECORD_ZAV, hear, 0), 1);
+        heard = 0;
+        EXPECT_EQ(VEXO_StartDataRecordEx(kPort, folder_.path().c_str(), VEXO_RECORD_ZAV, nullptr, 0), 0);
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_RECORD_OPEN);
+        EXPECT_EQ(VEXO_StartAVIResizeConvert(kPort, (path + "2").c_str(), 8192, 4096), 0);
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_ARGUMENT);
+        return 1;
+    };
+    EXPECT_EQ(record(clip("plain.zav"), false, start), 1);
+    EXPECT_GT(heard, 0);
+    EXPECT_EQ(framesOf(path).stamps.size(), 100u);
+
+    ASSERT_EQ(VEXO_OpenFile(kPort, clip("plain.zav").c_str()), 1);
+    ASSERT_EQ(VEXO_StartDataRecordEx(kPort, path.c_str(), VEXO_RECORD_ZAV, hear, 0), 1);
+    VEXO_StopDataRecord(kPort);
+    heard = 0;
+    ASSERT_EQ(VEXO_StartDataRecord(kPort, path.c_str(), VEXO_RECORD_ZAV), 1);
+    EXPECT_TRUE(playToEnd(kPort));
+    EXPECT_EQ(VEXO_StopDataRecord(kPort), 1);
+    EXPECT_EQ(heard, 0) << "of the recording after its own";
+}
+
 TEST_F(RecordExports, ConvertAPartFromItsKeyFrameOn) {
     const std::string path = (folder_ / "part.avi").string();
     std::atomic<uint32_t> start = 0;

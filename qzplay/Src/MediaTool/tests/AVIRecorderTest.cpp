@@ -85,9 +85,8 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
         SCOPED_TRACE(c.name);
         const testkit::TempFolder folder;
         const auto path = folder / "record.avi";
-        NoEvents events;
-        CRecorder recorder(events);
-        ASSERT_EQ(recorder.Open(RecordType::AVI, path.string()), 1);
+        CRecorder recorder;
+        ASSERT_EQ(recorder.Open({RecordType::AVI, path.string(), {}, {}}, std::make_shared<NoEvents>()), 1);
         constexpr int kMark = kPictures - 50;
         const double markTime = c.pictureTime(kMark);
         int pictures = 0, sounds = 0;

@@ -15,13 +15,15 @@ namespace {
 TEST(PreRecord, HoldsWhatWasBeforeItsStart) {
     constexpr int kGroup = 5;
     const testkit::TempFolder folder;
-    CPreRecord record(7);
+    CPreRecord record;
+    int interval = 0;
     const auto write = [&](int from, int to) {
         for (int number = from; number < to; ++number) {
             const std::vector<std::uint8_t> bytes(100, static_cast<std::uint8_t>(number));
             SP_FRAME_INFO frame;
             frame.type = FrameType::Video;
             frame.subType = number % kGroup == 0 ? VideoSubType::Key : VideoSubType::Predicted;
+            frame.timeStamp = static_cast<std::uint32_t>(number * interval);
             frame.frame = bytes.data();
             frame.frameLength = static_cast<int>(bytes.size());
             record.Write(frame);
@@ -31,13 +33,20 @@ TEST(PreRecord, HoldsWhatWasBeforeItsStart) {
     const auto path = folder / "record.zav";
     const struct {
         const char* name;
+        int interval;       // ms
         int before, after;  // pictures, the first of which is number 3
         int first;          // in the file
-    } cases[] = {{"ring is not full", 12, 20, 5}, {"ring went round", 48, 60, 35}, {"none before", 3, 20, 5}};
-    for (const auto& [name, before, after, first] : cases) {
+    } cases[] = {{"less than was asked for", 400, 12, 20, 5},
+                 {"groups of 2 s", 400, 48, 60, 30},
+                 {"short groups", 40, 200, 210, 55},
+                 {"stamps that stand still", 0, 200, 210, 55},
+                 {"none before", 400, 3, 20, 5}};
+    for (const auto& [name, time, before, after, first] : cases) {
         SCOPED_TRACE(name);
-        ASSERT_EQ(record.Keep(5, (folder / "ring").string()), 1);  // three groups
+        interval = time;
+        ASSERT_EQ(record.Keep(5, (folder / "ring").string()), 1);
         write(3, before);
+        EXPECT_TRUE(std::filesystem::is_empty(folder / "ring")) << "nobody sees what is kept";
         ASSERT_EQ(record.Begin(path.string()), 1);
         write(before, after);
         EXPECT_EQ(record.End(), 1);

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -57,9 +58,13 @@ protected:
         return frame;
     }
     std::string Path(const char* name) const { return (folder_ / name).string(); }
+    int Open(int type, const std::string& path, const std::string& source = {}) {
+        return recorder_.Open({type, path, source, {}},
+                              std::shared_ptr<IRecordEventListener>(std::shared_ptr<void>(), this));
+    }
 
     testkit::TempFolder folder_;
-    CRecorder recorder_{*this};
+    CRecorder recorder_;
     Bytes bytes_, told_;
     std::map<std::string, std::int64_t> done_;
     std::string asked_;
@@ -69,9 +74,9 @@ protected:
 TEST_F(RecorderTest, CutsAtKeyFramesAndLosesNothing) {
     constexpr std::size_t kLength = 300'000;
     ASSERT_EQ(recorder_.SetSegmentSize(1), 1);
-    ASSERT_EQ(recorder_.Open(RecordType::Stream, Path("a.b/door")), 0) << "there is no such folder";
+    ASSERT_EQ(Open(RecordType::Stream, Path("a.b/door")), 0) << "there is no such folder";
     std::filesystem::create_directory(folder_ / "a.b");
-    ASSERT_EQ(recorder_.Open(RecordType::Stream, Path("a.b/door")), 1);
+    ASSERT_EQ(Open(RecordType::Stream, Path("a.b/door")), 1);
     EXPECT_EQ(recorder_.SetSegmentSize(2), 0) << "while it records";
     Bytes all;
     for (int number = 0; number < 10; ++number) {
@@ -91,7 +96,7 @@ TEST_F(RecorderTest, CutsAtKeyFramesAndLosesNothing) {
     EXPECT_TRUE(parts == all);
 
     done_.clear();
-    ASSERT_EQ(recorder_.Open(RecordType::Stream, Path("a.b/door")), 1);
+    ASSERT_EQ(Open(RecordType::Stream, Path("a.b/door")), 1);
     recorder_.Write(Picture(0, kLength));
     EXPECT_EQ(recorder_.Close(), 1);
     EXPECT_EQ(done_.size(), 1u);
@@ -118,7 +123,7 @@ TEST_F(RecorderTest, FollowsAStreamThatChanges) {
         answer_ = answer;
         asked_.clear();
         done_.clear();
-        ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("first.zav")), 1);
+        ASSERT_EQ(Open(RecordType::ZAV, Path("first.zav")), 1);
         for (int number = 4; number < 8; ++number) recorder_.Write(Picture(number, 100));
         int count = 0;
         for (int number = 8; number < 16; ++number)
@@ -133,7 +138,7 @@ TEST_F(RecorderTest, FollowsAStreamThatChanges) {
 // In a record each frame begins with "QZAV", its type, and 16 bytes further on its time stamp.
 TEST_F(RecorderTest, PutsEncodedSoundBesideItsPictures) {
     constexpr int kInterval = 40, kFrames = 100;
-    ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("sound.zav")), 1);
+    ASSERT_EQ(Open(RecordType::ZAV, Path("sound.zav")), 1);
     for (int number = 0; number < kFrames; ++number) {
         SP_FRAME_INFO frame = Picture(number, 100);
         frame.timeStamp = static_cast<std::uint32_t>(number * kInterval + 1);
@@ -171,24 +176,24 @@ TEST_F(RecorderTest, PutsEncodedSoundBesideItsPictures) {
 
 TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {
     const auto lastError = [] { return CKWLastErrorInfo::GetErrorCode(); };
-    EXPECT_EQ(recorder_.Open(1'000, Path("x")), 0);
+    EXPECT_EQ(Open(1'000, Path("x")), 0);
     EXPECT_EQ(lastError(), VEXO_ERROR_RECORD_OPEN);
 
     testkit::writeFile(folder_ / "source_1", Bytes(10));
-    EXPECT_EQ(recorder_.Open(RecordType::Frames, Path("source"), Path("source_1")), 0);
+    EXPECT_EQ(Open(RecordType::Frames, Path("source"), Path("source_1")), 0);
     EXPECT_EQ(testkit::readFile(folder_ / "source_1").size(), 10u) << "what is recorded must stay";
 
-    ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("empty.zav")), 1);
+    ASSERT_EQ(Open(RecordType::ZAV, Path("empty.zav")), 1);
     EXPECT_EQ(recorder_.Write(Picture(1, 100)), IDataRecorder::LeftOut) << "nothing could decode it";
     EXPECT_EQ(recorder_.Close(), 0);
     EXPECT_EQ(lastError(), VEXO_ERROR_NO_FRAME);
 
-    ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("locked.zav")), 1);
+    ASSERT_EQ(Open(RecordType::ZAV, Path("locked.zav")), 1);
     recorder_.Write(Picture(0, 100));
     recorder_.Miss();
     EXPECT_EQ(recorder_.Close(), 0);
     EXPECT_EQ(lastError(), VEXO_ERROR_FAILED);
-    ASSERT_EQ(recorder_.Open(RecordType::ZAV, Path("locked.zav")), 1);
+    ASSERT_EQ(Open(RecordType::ZAV, Path("locked.zav")), 1);
     recorder_.Miss();
     EXPECT_EQ(recorder_.Close(), 0);
     EXPECT_EQ(lastError(), VEXO_ERROR_NO_FRAME);
@@ -199,7 +204,7 @@ TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {
     const auto onSignal = std::signal(SIGXFSZ, SIG_IGN);
     const rlimit limit{10'000, before.rlim_max};
     told_.clear();
-    ASSERT_EQ(recorder_.Open(RecordType::Frames, Path("full")), 1);
+    ASSERT_EQ(Open(RecordType::Frames, Path("full")), 1);
     ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
     EXPECT_EQ(recorder_.Write(Picture(0, 8'000)), IDataRecorder::Written);
     EXPECT_EQ(recorder_.Write(Picture(1, 8'000)), IDataRecorder::Lost);
