@@ -1,8 +1,15 @@
 // Exported functions for ports that play in step.
 
+#include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <new>
+#include <utility>
+#include <vector>
 
+#include "platform/thread.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/Exports/ExportCall.h"
 #include "qzplay/Src/PlayGroup/PlayGroup.h"
@@ -10,6 +17,50 @@
 using namespace qzplay;
 
 namespace {
+
+// Groups end with the library, as ports do: their threads run its code. Whoever still has one may close it
+// all the same.
+class OpenGroups {
+public:
+    static OpenGroups& GetInstance() {
+        // As that of the ports, its memory stays as it is to the very end.
+        alignas(OpenGroups) static std::byte memory[sizeof(OpenGroups)];
+        static OpenGroups& instance = *new (memory) OpenGroups;
+        static const Closer closer;
+        return instance;
+    }
+    CPlayGroup* Add(std::unique_ptr<CPlayGroup> group) {
+        const std::lock_guard lock(mutex_);
+        groups_.push_back(group.get());
+        return group.release();
+    }
+    void Remove(CPlayGroup* group) {
+        const std::lock_guard lock(mutex_);
+        std::erase(groups_, group);
+    }
+
+private:
+    // ms. A function that a port calls may end the process, and the group may wait for that port.
+    static constexpr std::uint32_t kPatience = 1'000;
+
+    struct Closer {
+        ~Closer() { GetInstance().CloseAll(); }
+    };
+    void CloseAll() {
+        std::vector<CPlayGroup*> groups;
+        {
+            const std::lock_guard lock(mutex_);
+            groups.swap(groups_);
+        }
+        for (CPlayGroup* const group : groups) {
+            platform::Thread closing;
+            if (closing.start([group] { group->Close(); })) closing.join(kPatience);
+        }
+    }
+
+    std::mutex mutex_;
+    std::vector<CPlayGroup*> groups_;
+};
 
 // Does it with the group, if there is one. Groups answer 0 for success.
 template <typename Operation, typename... Arguments>
@@ -29,12 +80,13 @@ int forwardPort(const ExportCall& call, void* group, Operation operation, int po
 void* VEXO_OpenPlayGroup(void) {
     return ExportCall().enter(".").run([]() -> void* {
         auto group = std::make_unique<CPlayGroup>();
-        return group->Open() == 0 ? group.release() : nullptr;
+        return group->Open() == 0 ? OpenGroups::GetInstance().Add(std::move(group)) : nullptr;
     });
 }
 
 int VEXO_ClosePlayGroup(void* group) {
     return ExportCall().enter(".hPlayGroup:%p", group).run([group] {
+        if (group) OpenGroups::GetInstance().Remove(static_cast<CPlayGroup*>(group));
         delete static_cast<CPlayGroup*>(group);
         return int{group != nullptr};
     });

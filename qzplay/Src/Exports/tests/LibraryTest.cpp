@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <regex>
 #include <set>
 #include <sstream>
@@ -74,6 +75,9 @@ public:
         reinterpret_cast<int (*)(int*)>(::dlsym(library_, "VEXO_GetFreePort"))(&port);
         return port;
     }
+    void* openGroup() const {
+        return reinterpret_cast<void* (*)()>(::dlsym(library_, "VEXO_OpenPlayGroup"))();
+    }
 
 private:
     void* library_ = nullptr;
@@ -102,6 +106,23 @@ TEST(SharedLibrary, CopyBesideItHasPortsOfItsOwn) {
     EXPECT_EQ(first.freePort(), 101);
     EXPECT_EQ(second.freePort(), 101);
     EXPECT_EQ(readText(folder / "vexosdk_log" / "vexosdk.log"), "");
+}
+
+// Its threads run code that is gone then.
+TEST(SharedLibrary, EndsItsGroupsWhenItIsUnloaded) {
+    const auto countThreads = [] {
+        return std::distance(fs::directory_iterator("/proc/self/task"), fs::directory_iterator());
+    };
+    const testkit::TempFolder folder;
+    const auto before = countThreads();
+    {
+        const LoadedLibrary library(folder / "libqzplay.so");
+        EXPECT_NE(library.openGroup(), nullptr);
+        EXPECT_GT(countThreads(), before);
+    }
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_TRUE(testkit::waitFor([&] { return countThreads() == before; }));
+#endif
 }
 
 TEST(SharedLibrary, LetsAProgramEndWhileItPlays) {
