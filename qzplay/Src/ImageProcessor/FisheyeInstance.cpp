@@ -3,6 +3,20 @@
 #include "qzplay/Src/ImageProcessor/ImageProcessor.h"
 
 namespace qzplay {
+namespace {
+
+// Whether there is all that a picture of its size consists of.
+bool isWhole(const VEXO_DECODE_INFO& picture) {
+    for (int i = 0; i < 3; ++i) {
+        const int share = i ? 2 : 1;
+        if (!picture.planes[i] || picture.widths[i] < picture.widths[0] / share ||
+            picture.heights[i] < picture.heights[0] / share)
+            return false;
+    }
+    return true;
+}
+
+}  // namespace
 
 int CFisheyeInstance::Start(int width, int height) {
     if (fisheye_) return 0;
@@ -31,7 +45,7 @@ int CFisheyeInstance::EptzUpdate(const VEXO_FISHEYE_EPTZ* move) {
 }
 
 int CFisheyeInstance::Process(const VEXO_DECODE_INFO* picture, unsigned char* buffer, int size) {
-    if (!fisheye_ || !picture || !buffer || picture->isSound || !picture->planes[0]) return -1;
+    if (!fisheye_ || !picture || !buffer || picture->isSound || !isWhole(*picture)) return -1;
     VideoDecodeOutput source;
     for (int i = 0; i < 3; ++i) {
         source.planes[i] = const_cast<std::uint8_t*>(picture->planes[i]);

@@ -13,7 +13,7 @@ namespace qzplay {
 // stands still.
 class FisheyeMap {
 public:
-    static constexpr int kLargestSource = 16384;  // a side, in pixels; the smallest one is 16
+    static constexpr int kLargestSide = 16384;  // of what is read and written, in pixels; the least is 16
 
     // Does nothing while all stays the same. The place has even edges.
     void Aim(int mount, const VEXO_FISHEYE_VIEW& view, int sourceWidth, int sourceHeight);

@@ -53,11 +53,24 @@ void CFisheyeProc::place() {
     for (VEXO_FISHEYE_VIEW& view : views_) LimitView(mount_, view);
 }
 
+bool CFisheyeProc::CanMake(VEXO_SIZE size) {
+    const auto isSide = [](int side) { return side > 0 && side <= FisheyeMap::kLargestSide; };
+    return isSide(size.width) && isSide(size.height);
+}
+
+bool CFisheyeProc::Knows(const VEXO_FISHEYE_PARAM& parameters) {
+    const VEXO_SIZE& size = parameters.output;
+    const bool keepsSize = size.width <= 0 || size.height <= 0;
+    return IsFisheyeMode(parameters.mainMountMode, parameters.mainCalibrateMode) &&
+           (keepsSize || CanMake(size));
+}
+
 int CFisheyeProc::SetFisheyeParams(const VEXO_FISHEYE_PARAM& parameters) {
     const int mount = parameters.mainMountMode, calibration = parameters.mainCalibrateMode;
-    if (!IsFisheyeMode(mount, calibration)) {
-        QZ_LOG(kLog, LogLevel::Error, "SetFisheyeParams failed, mainMountMode:%d,mainCalibrateMode:%d\n",
-               mount, calibration);
+    if (!Knows(parameters)) {
+        QZ_LOG(kLog, LogLevel::Error,
+               "SetFisheyeParams failed, mainMountMode:%d,mainCalibrateMode:%d,%d * %d\n", mount, calibration,
+               parameters.output.width, parameters.output.height);
         return -1;
     }
     if (parameters.output.width > 0 && parameters.output.height > 0) wanted_ = parameters.output;
@@ -153,7 +166,7 @@ int CFisheyeProc::Process(const VideoDecodeOutput& source, VideoDecodeOutput& ta
     }
     const auto [width, height] = std::minmax(source.widths[0], source.heights[0]);
     const VEXO_SIZE size = outputSize();
-    if (width < kSmallestSide || height > FisheyeMap::kLargestSource || target.widths[0] != size.width ||
+    if (width < kSmallestSide || height > FisheyeMap::kLargestSide || target.widths[0] != size.width ||
         target.heights[0] != size.height)
         return -1;
     for (std::size_t i = 0; i < views_.size(); ++i) {

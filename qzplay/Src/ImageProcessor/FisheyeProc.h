@@ -14,10 +14,13 @@ public:
     static constexpr int kType = AlgorithmType::Fisheye;
     static constexpr VEXO_SIZE kLargestOutput{1280, 1024};
 
+    // `largest` is a size that it can make.
     explicit CFisheyeProc(VEXO_SIZE largest = kLargestOutput) : largest_(largest) {}
 
-    // 0, or -1 for modes that it doesn't know. The same mode again leaves the views where they have been
-    // turned.
+    static bool CanMake(VEXO_SIZE size);
+    // Whether it knows the modes, and can make pictures of that size.
+    static bool Knows(const VEXO_FISHEYE_PARAM& parameters);
+    // 0, or -1 for what it doesn't know. The same mode again leaves the views where they have been turned.
     int SetFisheyeParams(const VEXO_FISHEYE_PARAM& parameters);
     VEXO_FISHEYE_PARAM GetFisheyeParams() const;
     int EptzUpdateMap(const VEXO_FISHEYE_EPTZ& move);

@@ -29,7 +29,7 @@ int CPlayFisheye::Finish(int result) {
 }
 
 int CPlayFisheye::Start(const VEXO_SIZE& largest) {
-    if (largest.width <= 0 || largest.height <= 0) return failWith(VEXO_ERROR_ARGUMENT);
+    if (!CFisheyeProc::CanMake(largest)) return failWith(VEXO_ERROR_ARGUMENT);
     if (effects_.Algorithms().Start(std::make_unique<CFisheyeProc>(largest)) >= 0) largest_ = largest;
     return Finish(0);
 }
@@ -37,7 +37,7 @@ int CPlayFisheye::Start(const VEXO_SIZE& largest) {
 int CPlayFisheye::Stop() { return Finish(effects_.Algorithms().Stop(AlgorithmType::Fisheye)); }
 
 int CPlayFisheye::SetParams(VEXO_FISHEYE_PARAM* parameters) {
-    if (!parameters) return failWith(VEXO_ERROR_ARGUMENT);
+    if (!parameters || !CFisheyeProc::Knows(*parameters)) return failWith(VEXO_ERROR_ARGUMENT);
     return Finish(changeFisheye(
         effects_.Algorithms(), [=](CFisheyeProc& fisheye) { return fisheye.SetFisheyeParams(*parameters); }));
 }
@@ -65,7 +65,7 @@ int CPlayFisheye::EndSecondRegion() {
 
 int CPlayFisheye::SetSecondRegion(platform::WindowHandle window, const VEXO_FISHEYE_PARAM* parameters) {
     if (!window) return Finish(EndSecondRegion());
-    if (!parameters) return failWith(VEXO_ERROR_ARGUMENT);
+    if (!parameters || !CFisheyeProc::Knows(*parameters)) return failWith(VEXO_ERROR_ARGUMENT);
     if (!effects_.Algorithms().IsStart(AlgorithmType::Fisheye)) return failWith(VEXO_ERROR_STATE);
     CVideoAlgorithmProc& algorithms = effects_.SecondAlgorithms();
     algorithms.Start(std::make_unique<CFisheyeProc>(largest_));

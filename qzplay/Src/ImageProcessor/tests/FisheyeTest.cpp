@@ -238,6 +238,8 @@ TEST(FisheyeInstance, FlattensSinglePictures) {
     CFisheyeProc same;
     same.SetFisheyeParams(views);
     EXPECT_EQ(made, flattened(same, source).memory);
+    picture.planes[2] = nullptr;
+    EXPECT_EQ(fisheye.Process(&picture, made.data(), size), -1) << "without all planes";
     EXPECT_EQ(fisheye.Stop(), 0);
     EXPECT_EQ(fisheye.Stop(), -1);
 }
