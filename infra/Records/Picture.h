@@ -95,6 +95,7 @@ struct VideoDecodeOutput {
     int bitDepth = 8;
     bool fullRange = false;  // luma from 0 to 255, not from 16 to 235
     bool bt709 = false;      // the colour matrix of high definition, not that of BT.601
+    bool hasMosaic = false;  // what nobody shall recognise is hidden in it
     int error = 0;           // below 0: the picture, or a frame on the way to it, is damaged
 };
 

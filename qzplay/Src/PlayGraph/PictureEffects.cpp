@@ -12,25 +12,11 @@ void CPictureEffects::SetMosaicFunction(VEXO_MosaicCallBack function, std::intpt
     const std::lock_guard lock(mosaic_.mutex);
     mosaic_.function = function;
     mosaic_.user = user;
-    mosaic_.left.reset();
 }
 
 void CPictureEffects::StartMosaic(VEXO_MosaicCallBack function, std::intptr_t user) {
     SetMosaicFunction(function, user);
     algorithms_.Start(std::make_unique<CVideoMosaic>());  // or the one that is there goes on
-}
-
-void CPictureEffects::EndMosaicAfter(int pictures) {
-    const std::lock_guard lock(mosaic_.mutex);
-    mosaic_.left = pictures;
-}
-
-void CPictureEffects::OnDue() {
-    const std::lock_guard lock(mosaic_.mutex);
-    if (!mosaic_.left || (*mosaic_.left)-- > 0) return;
-    mosaic_.left.reset();
-    mosaic_.function = nullptr;
-    last_.regions = {};
 }
 
 bool CPictureEffects::StopMosaic() {
@@ -59,13 +45,22 @@ const VideoDecodeOutput& CPictureEffects::Process(const VideoDecodeOutput& pictu
                                                   const SP_FRAME_INFO& frame) {
     AskForRegions(frame.number);
     algorithms_.SetParams<CVideoMosaic>([this](CVideoMosaic& mosaic) { mosaic.SetRegions(last_.regions); });
+    hidden_ = {};
+    const bool isOpen = pipeline_.LacksMosaic(picture);
+    if (isOpen) {
+        hidden_.node.frame = frame;
+        hidden_.picture = picture;
+        if (!pipeline_.Hide(hidden_)) hidden_ = {};  // no memory: better no picture
+    }
+    const VideoDecodeOutput& source = isOpen ? hidden_.picture : picture;
     last_.source = picture;
+    last_.source.hasMosaic = source.hasMosaic;
     last_.number = frame.number;
     last_.version = Version();  // before: who changes something now gets another picture
-    last_.picture = algorithms_.Process(picture, frame.number);
+    last_.picture = algorithms_.Process(source, frame.number);
     last_.second.reset();
     if (secondAlgorithms_.IsStart(AlgorithmType::Fisheye))
-        last_.second = secondAlgorithms_.Process(picture, frame.number);
+        last_.second = secondAlgorithms_.Process(source, frame.number);
     return last_.picture;
 }
 
@@ -79,7 +74,7 @@ const VideoDecodeOutput* CPictureEffects::Last(const VideoDecodeOutput& picture,
 }
 
 bool CPictureEffects::HaveChanged(const SP_FRAME_INFO& frame) {
-    return AskForRegions(frame.number) || last_.version != Version();
+    return AskForRegions(frame.number) || last_.version != Version() || pipeline_.LacksMosaic(last_.source);
 }
 
 }  // namespace qzplay

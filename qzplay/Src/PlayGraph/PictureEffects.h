@@ -5,6 +5,7 @@
 
 #include "infra/Records/FrameRecord.h"
 #include "qzplay/Src/ImageProcessor/VideoAlgorithmProc.h"
+#include "qzplay/Src/PlayGraph/PicturePipeline.h"
 #include "qzplay/include/vexo.h"
 
 namespace qzplay {
@@ -15,19 +16,14 @@ namespace qzplay {
 // Exported functions change the algorithms on any thread. Pictures come from the one that shows them.
 class CPictureEffects {
 public:
-    explicit CPictureEffects(int port) : port_(port) {}
+    CPictureEffects(int port, const CPicturePipeline& pipeline) : port_(port), pipeline_(pipeline) {}
 
     CVideoAlgorithmProc& Algorithms() { return algorithms_; }
     // Makes another picture of the same source, while it dewarps fisheye pictures.
     CVideoAlgorithmProc& SecondAlgorithms() { return secondAlgorithms_; }
     // The function names the regions, for each picture that is due and for one that stays.
     void StartMosaic(VEXO_MosaicCallBack function, std::intptr_t user);
-    // Once so many more pictures were due: those behind them bring it along.
-    void EndMosaicAfter(int pictures);
     bool StopMosaic();  // false when there was none
-
-    // The next one to be processed is due, not shown once more.
-    void OnDue();
 
     // The picture to show. It stands until the next call.
     const VideoDecodeOutput& Process(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame);
@@ -44,13 +40,14 @@ private:
     unsigned Version() const { return algorithms_.Version() + secondAlgorithms_.Version(); }
 
     const int port_;
+    const CPicturePipeline& pipeline_;
     CVideoAlgorithmProc algorithms_, secondAlgorithms_;
     struct {
         mutable std::mutex mutex;
         VEXO_MosaicCallBack function = nullptr;
         std::intptr_t user = 0;
-        std::optional<int> left;  // pictures; none: it stays
     } mosaic_;
+    DecodedPicture hidden_;  // where the pipeline's own mosaic came too late for the last one
 
     struct {
         VideoDecodeOutput source;

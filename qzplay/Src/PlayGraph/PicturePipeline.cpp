@@ -83,18 +83,35 @@ bool CPicturePipeline::Process(DecodedPicture& picture) const {
                                                     settings.hue, settings.saturation);
         }))
         return false;
-    if (settings.mosaic.function) {
-        VEXO_MOSAIC regions{};
-        settings.mosaic.function(settings.mosaic.port, picture.node.frame.number, &regions,
-                                 settings.mosaic.user);
-        if (hasRegions(regions) &&
-            !change(picture, [&](const VideoDecodeOutput& from, VideoDecodeOutput& to) {
-                return CImageProcessor::MosaicRegions(from, to, regions);
-            }))
-            return false;
-    }
-    return MakeSmaller(picture, settings.width, settings.height) &&
+    return HideParts(picture, settings, false) && MakeSmaller(picture, settings.width, settings.height) &&
            Write(picture, settings, picture.bytes.get() != decoded);
+}
+
+bool CPicturePipeline::HideParts(DecodedPicture& picture, const Settings& settings, bool isLate) {
+    const Mosaic& mosaic = settings.mosaic;
+    if (!mosaic.function || picture.picture.hasMosaic) return true;
+    VEXO_MOSAIC parts{};
+    mosaic.function(mosaic.port, picture.node.frame.number, &parts, mosaic.user);
+    if (hasRegions(parts)) {
+        // In a picture that was made smaller they stand elsewhere: all of it is hidden.
+        const int width = picture.picture.widths[0], height = picture.picture.heights[0];
+        if (isLate && settings.width > 0) parts = {parts.blockSize, 1, {{0, 0, width, height}}};
+        const auto hide = [&](const VideoDecodeOutput& from, VideoDecodeOutput& to) {
+            return CImageProcessor::MosaicRegions(from, to, parts);
+        };
+        if (!change(picture, hide)) return false;
+    }
+    picture.picture.hasMosaic = true;
+    return true;
+}
+
+bool CPicturePipeline::LacksMosaic(const VideoDecodeOutput& picture) const {
+    const std::lock_guard lock(mutex_);
+    return settings_.mosaic.function && !picture.hasMosaic && picture.kind == PictureKind::Memory;
+}
+
+bool CPicturePipeline::Hide(DecodedPicture& picture) const {
+    return !LacksMosaic(picture.picture) || HideParts(picture, Get(), true);
 }
 
 // The decoder may still need its pictures as they are.

@@ -50,7 +50,13 @@ public:
     // The result has bytes of its own where anything changed. False when that failed.
     bool Process(DecodedPicture& picture) const;
 
+    // Whether a picture that has come through lacks the mosaic, which began later. Hide makes up for that:
+    // nobody gets to see it without. False when it failed.
+    bool LacksMosaic(const VideoDecodeOutput& picture) const;
+    bool Hide(DecodedPicture& picture) const;
+
 private:
+    static bool HideParts(DecodedPicture& picture, const Settings& settings, bool isLate);
     static bool Write(DecodedPicture& picture, const Settings& settings, bool isOwn);
     bool MakeSmaller(DecodedPicture& picture, int width, int height) const;
 

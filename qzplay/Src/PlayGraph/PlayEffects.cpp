@@ -23,15 +23,10 @@ int CPlayEffects::Finish(int result) {
 }
 
 template <typename Edit>
-void CPlayEffects::Set(Edit edit) {
+void CPlayEffects::Change(Edit edit) {
     CPicturePipeline::Settings settings = stages_.pipeline.Get();
     edit(settings);
     stages_.pipeline.Set(settings);
-}
-
-template <typename Edit>
-void CPlayEffects::Change(Edit edit) {
-    Set(edit);
     stages_.position.ShowAgain();
 }
 
@@ -67,15 +62,13 @@ bool CPlayEffects::EndMosaic() {
 int CPlayEffects::StartMosaic(int type, VEXO_MosaicCallBack function, std::intptr_t user) {
     if (!function || (type != VEXO_MOSAIC_SHOWN && type != VEXO_MOSAIC_EVERYWHERE))
         return failWith(VEXO_ERROR_ARGUMENT);
-    // It begins on the way to the window: no picture comes through that was decoded before.
-    stages_.effects.StartMosaic(function, user);
+    // The new one begins before the old one ends: no picture comes through in between.
     if (type == VEXO_MOSAIC_EVERYWHERE) {
-        Set([&](auto& settings) { settings.mosaic = {function, stages_.state.port, user}; });
-        const bool isPaused = stages_.state.paused;  // then that picture is made anew
-        stages_.effects.EndMosaicAfter(isPaused ? 0 : stages_.playMethod.GetQueuedVideoCount() + 1);
-        stages_.position.ShowAgain();
-    } else if (stages_.pipeline.Get().mosaic.function) {
-        Change([](auto& settings) { settings.mosaic = {}; });
+        Change([&](auto& settings) { settings.mosaic = {function, stages_.state.port, user}; });
+        stages_.effects.StopMosaic();
+    } else {
+        stages_.effects.StartMosaic(function, user);
+        if (stages_.pipeline.Get().mosaic.function) Change([](auto& settings) { settings.mosaic = {}; });
     }
     return Finish(0);
 }

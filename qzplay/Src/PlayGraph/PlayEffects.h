@@ -50,8 +50,6 @@ public:
 private:
     int Finish(int result);
     template <typename Edit>
-    void Set(Edit edit);
-    template <typename Edit>
     void Change(Edit edit);
     bool EndMosaic();
 

@@ -21,7 +21,7 @@ constexpr int kPicturesAhead = 5;
 CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
     : state_(port),
       callBacks_(port),
-      pictureEffects_(port),
+      pictureEffects_(port, pipeline_),
       videoRender_(port),
       presentation_({state_, callBacks_, pictureEffects_, videoRender_, audioRender_, dropping_, pace_}),
       playMethod_(port, &presentation_, clock),
@@ -42,7 +42,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
       display_({callBacks_, pipeline_, playMethod_, videoRender_}),
       effects_({state_, pipeline_, pictureEffects_, playMethod_, position_}),
       fisheye_(pictureEffects_, playMethod_, videoRender_, display_),
-      pictures_(playMethod_),
+      pictures_(playMethod_, pipeline_),
       recording_({state_, callBacks_, recorder_, preRecord_, frames_, fileSource_}),
       properties_({.pushedStream = &netSource_,
                    .videoDecoder = &frames_.Decoder(),

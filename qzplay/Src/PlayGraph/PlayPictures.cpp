@@ -68,28 +68,38 @@ int save(const VideoDecodeOutput& picture, int width, int height, const Form& fo
 
 }  // namespace
 
+std::shared_ptr<const DecodedPicture> CPlayPictures::Hidden(
+    const std::shared_ptr<const ShownPicture>& shown) const {
+    auto picture = std::make_shared<DecodedPicture>(
+        DecodedPicture{shown->node, shown->picture(), std::const_pointer_cast<ShownPicture>(shown), 0});
+    if (pipeline_.Hide(*picture)) return picture;
+    failWith(VEXO_ERROR_MEMORY);
+    return nullptr;
+}
+
 // Null with an error when there is none that can be read.
-std::shared_ptr<const ShownPicture> CPlayPictures::Current() const {
-    auto shown = playMethod_.GetLastFrame();
-    if (!shown || shown->picture().kind == PictureKind::Memory) return shown;
+std::shared_ptr<const DecodedPicture> CPlayPictures::Current() const {
+    const auto shown = playMethod_.GetLastFrame();
+    if (!shown) return nullptr;
+    if (shown->picture().kind == PictureKind::Memory) return Hidden(shown);
     const bool isHardware = shown->picture().kind == PictureKind::HardwareSurface;
     failWith(isHardware ? VEXO_ERROR_NO_PICTURE : VEXO_ERROR_FAILED);
     return nullptr;
 }
 
 int CPlayPictures::CatchResizePic(const char* file, int width, int height, int kind) const {
-    const auto shown = Current();
-    if (!shown) return 0;
-    const VideoDecodeOutput& picture = shown->picture();
+    const auto current = Current();
+    if (!current) return 0;
+    const VideoDecodeOutput& picture = current->picture;
     const bool isResized = width > 0 && height > 0;
     return save(picture, isResized ? width : picture.widths[0], isResized ? height : picture.heights[0],
                 formOf(kind), file);
 }
 
 int CPlayPictures::GetPic(const Room& room, int width, int height, int kind, int quality) const {
-    const auto shown = Current();
-    if (!shown) return 0;
-    const VideoDecodeOutput& picture = shown->picture();
+    const auto current = Current();
+    if (!current) return 0;
+    const VideoDecodeOutput& picture = current->picture;
     if (!room.buffer || !room.written || width < 0 || height < 0) return failWith(VEXO_ERROR_ARGUMENT);
     if (width > picture.widths[0] || height > picture.heights[0]) {
         QZ_LOG(kLog, LogLevel::Error, "outImage width:%d or height:%d larger than pic\n", width, height);
@@ -112,9 +122,11 @@ int CPlayPictures::GetLastYUVFrame(VEXO_YUV_FRAME* frame) {
     if (!frame) return failWith(VEXO_ERROR_ARGUMENT);
     const auto shown = playMethod_.GetLastFrame();
     if (!shown) return 0;
-    const VideoDecodeOutput& picture = shown->picture();
-    if (picture.kind != PictureKind::Memory) return failWith(VEXO_ERROR_NO_LAST_FRAME);
+    if (shown->picture().kind != PictureKind::Memory) return failWith(VEXO_ERROR_NO_LAST_FRAME);
+    const auto hidden = Hidden(shown);
+    if (!hidden) return 0;
 
+    const VideoDecodeOutput& picture = hidden->picture;
     VideoDecodeOutput copy = picture;
     lastYuv_.resize(sizeI420(picture.widths[0], picture.heights[0]));
     placeI420(lastYuv_.data(), picture.widths[0], picture.heights[0], copy);

@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
+#include "qzplay/Src/PlayGraph/PicturePipeline.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 #include "qzplay/include/vexo.h"
 
@@ -12,7 +14,8 @@ namespace qzplay {
 // port's mutex; those that are const may come at any moment. Results are theirs: 1, or 0 and a last error.
 class CPlayPictures {
 public:
-    explicit CPlayPictures(const CPlayMethod& playMethod) : playMethod_(playMethod) {}
+    CPlayPictures(const CPlayMethod& playMethod, const CPicturePipeline& pipeline)
+        : playMethod_(playMethod), pipeline_(pipeline) {}
 
     // `kind` is a VEXO_PICTURE_…. A width or height of 0 leaves the picture its size.
     int CatchPicEx(const char* file, int kind) const { return CatchResizePic(file, 0, 0, kind); }
@@ -35,9 +38,12 @@ public:
                              const char* file);
 
 private:
-    std::shared_ptr<const ShownPicture> Current() const;
+    // With what is to be hidden; null when that failed.
+    std::shared_ptr<const DecodedPicture> Hidden(const std::shared_ptr<const ShownPicture>& shown) const;
+    std::shared_ptr<const DecodedPicture> Current() const;
 
     const CPlayMethod& playMethod_;
+    const CPicturePipeline& pipeline_;
     std::vector<std::uint8_t> lastYuv_;
 };
 

@@ -52,7 +52,6 @@ void CPresentation::OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame
                frame->number, static_cast<int>((now - last) / 1000));
     }
     callBacks_.OnBeforeShow(*frame);
-    effects_.OnDue();
     Show(*picture, *frame);
     ChangeRealStreamPlaySpeed();
     partners_.onShown();

@@ -122,6 +122,9 @@ TEST_F(EffectExports, NoPictureComesThroughWhileTheMosaicChanges) {
     ASSERT_EQ(VEXO_Pause(kPort, 0), 1);
     for (const int type : {VEXO_MOSAIC_SHOWN, VEXO_MOSAIC_EVERYWHERE, VEXO_MOSAIC_SHOWN}) {
         ASSERT_EQ(VEXO_StartMosaic(kPort, type, hideBlock, 64), 1);
+        if (type == VEXO_MOSAIC_EVERYWHERE) {
+            EXPECT_TRUE(isHidden(taken(), 0, 64)) << "from now on";
+        }
         ASSERT_TRUE(waitFor([before = gPictures.load()] { return gPictures >= before + 15; }));
     }
     EXPECT_EQ(gClear, 0);
@@ -228,6 +231,9 @@ TEST_F(EffectExports, FisheyeViewsTurnWhilePaused) {
     views.output = {160, 120};
     EXPECT_EQ(VEXO_OptFisheyeParams(kPort, VEXO_FISHEYE_SET, &views), 0) << "not started";
     EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_STATE);
+    const VEXO_SIZE huge{100'000, 100'000};
+    EXPECT_EQ(VEXO_StartFisheyeMPTZ(kPort, 0, 0, nullptr, 0, &huge), 0);
+    EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_ARGUMENT);
     ASSERT_EQ(VEXO_StartFisheye(kPort), 1);
     ASSERT_EQ(VEXO_OptFisheyeParams(kPort, VEXO_FISHEYE_SET, &views), 1);
     ASSERT_TRUE(waitFor([this] { return shown().size() == 160 * 120 * 3 / 2; }));
