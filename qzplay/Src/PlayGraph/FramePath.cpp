@@ -53,6 +53,10 @@ void CFramePath::OnRawData(const std::uint8_t* data, int length) {
         recorder_.WriteData({data, static_cast<std::size_t>(length)});
 }
 
+bool CFramePath::ShowsNothing() const {
+    return recorder_.Input() == RecordInput::Payloads || callBacks_.HasWaterMark();
+}
+
 void CFramePath::AwaitTaken() const {
     if (state_.isFile() || netSource_->WaitsForThisThread()) return;
     // A port that pauses may not take the next frame before it plays on.
@@ -178,7 +182,9 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     QZ_LOG(kLog, LogLevel::Trace, "DecodeVideo port:%d, [IN]nFrameID:%d\n", state_.port, frame.number);
     if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
     NoteFrame(frame);
-    if (mode == FrameMode::Play && choice_.IsPlaying() && IsSkipped(frame)) {
+    // While paused every picture that can be decoded counts.
+    const bool isStepped = state_.paused && isWhole_;
+    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped && IsSkipped(frame)) {
         isWhole_ = false;
         return -1;
     }

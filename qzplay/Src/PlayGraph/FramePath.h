@@ -57,6 +57,8 @@ public:
     void Restart();
     // Changes with each frame that comes from the source.
     unsigned Dealt() const { return dealt_; }
+    // Whether no frame gets to the play method: all go into a file, or to a function that checks them.
+    bool ShowsNothing() const;
     // Until the recorder has had all that has left the buffer of a pushed stream.
     void AwaitTaken() const;
 

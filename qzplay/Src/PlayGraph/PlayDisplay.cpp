@@ -18,7 +18,7 @@ std::optional<platform::Rect> rectOf(const VEXO_RECT* rect) {
 }  // namespace
 
 int CPlayDisplay::RefreshPlay() {
-    return stages_.playMethod.RefreshPlay() ? 1 : failWith(VEXO_ERROR_NO_FRAME);
+    return stages_.playMethod.RefreshSoon() ? 1 : failWith(VEXO_ERROR_NO_FRAME);
 }
 
 int CPlayDisplay::SetDisplayRegion(int region, const VEXO_RECT* source, const VEXO_RECT* destination,

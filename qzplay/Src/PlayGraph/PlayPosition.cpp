@@ -216,6 +216,14 @@ void CPlayPosition::ShowAgain() {
     if (!ShowFromCache(isShown)) SeekTo(shown->node);
 }
 
+// Whether the picture that a step waits for can come. Refused, play goes on as it was.
+bool CPlayPosition::CanStep() const {
+    const bool isAwaited = playMethod_.IsPresentingHere() || fileSource_.WaitsForThisThread(false) ||
+                           netSource_.WaitsForThisThread();
+    if (isAwaited || frames_.ShowsNothing()) return failWith(VEXO_ERROR_STATE) != 0;
+    return !state_.isFile() || !fileSource_.IsSoundOnly() || failWith(VEXO_ERROR_NO_FRAME) != 0;
+}
+
 // Steps go on from the picture that was sought, although it may still be on its way. False if it doesn't
 // come.
 bool CPlayPosition::PauseToStep() {
@@ -244,8 +252,7 @@ int CPlayPosition::ShowNextOfQueue() {
 }
 
 int CPlayPosition::OneByOne() {
-    if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
-    if (!PauseToStep()) return 0;
+    if (!CanStep() || !PauseToStep()) return 0;
     if (playMethod_.GetDirection() != PlayDirection::Forward) {
         turnedForward_ = Turn(PlayDirection::Forward, false);
         if (!turnedForward_) return 0;
@@ -264,8 +271,7 @@ int CPlayPosition::OneByOne() {
 
 int CPlayPosition::OneByOneBack() {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
-    if (playMethod_.IsPresentingHere()) return failWith(VEXO_ERROR_STATE);
-    if (!PauseToStep()) return 0;
+    if (!CanStep() || !PauseToStep()) return 0;
     if (playMethod_.GetDirection() != PlayDirection::Forward) return ShowNextOfQueue();
     const auto shown = playMethod_.GetLastFrame();
     if (!shown) return 0;

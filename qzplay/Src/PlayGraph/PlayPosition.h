@@ -61,6 +61,7 @@ public:
     int GetCurrentFrameNum() const;
 
 private:
+    bool CanStep() const;
     bool PauseToStep();
     int ShowNextOfQueue();
     template <typename Ready>

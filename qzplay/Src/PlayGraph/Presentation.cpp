@@ -71,13 +71,12 @@ void CPresentation::Render(const VideoDecodeOutput& shown) {
         videoRender_.Render(*second, CVideoRender::kSecondRegion);
 }
 
-// What has changed is news for the caller's functions, too. They don't run on the thread of a caller who
-// forces a refresh: the timer comes soon enough.
-void CPresentation::OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int forced) {
+// What has changed is news for the caller's functions, too.
+void CPresentation::OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame) {
     const VideoDecodeOutput* const last = effects_.Last(*picture, *frame);
-    if (!forced && (!last || effects_.HaveChanged(*frame)))
+    if (!last || effects_.HaveChanged(*frame))
         Show(*picture, *frame);
-    else if (last)
+    else
         Render(*last);
 }
 

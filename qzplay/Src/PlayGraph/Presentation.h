@@ -49,7 +49,7 @@ public:
     void SetProcessesSound(bool on) { processesSound_ = on; }
 
     void OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int thrown) override;
-    void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int forced) override;
+    void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame) override;
     void OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) override;
     void OnPlayNothing() override { partners_.onShown(); }
     void OnPlayEnd() override;

@@ -22,7 +22,7 @@
 namespace qzplay {
 
 // What the play method tells the port's play graph: on the threads of the play timer, or on that of the
-// caller who drops frames or refreshes. No call is made under a lock that a listener could need, but
+// caller who drops frames. No call is made under a lock that a listener could need, but
 // while an SVAC stream plays (GetVideoKind) Clear waits for the picture that is being shown.
 //
 // A listener may stop the play method from any of these calls, but not destroy it.
@@ -31,8 +31,8 @@ public:
     virtual ~IPlayMethod() = default;
     // A picture is due, or with `thrown` was left out. Valid during the call.
     virtual void OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int thrown) = 0;
-    // The last picture once more: every 100 ms while nothing else comes, and `forced` by Refresh.
-    virtual void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int forced) = 0;
+    // The last picture once more: every 100 ms while nothing else comes, and for RefreshSoon.
+    virtual void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame) = 0;
     // Sound is due. A `silent` piece belongs to a single step or was left out.
     virtual void OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) = 0;
     // The time of a picture has come that could not be decoded.
@@ -118,11 +118,9 @@ public:
     bool IsPresenting() const { return presenter_ != std::thread::id(); }  // on any thread
     // Within such a call: whether the queue was dropped since this left it.
     bool IsPresentingOld() const;
-    // Shows the last picture again. 1, or -1 when there is none.
-    int Refresh(int forced);
-    int RefreshPlay() { return Refresh(1) > 0; }
-    // Has the play timer do that at once, unless another picture is due.
-    void RefreshSoon();
+    // Has the play timer show the last picture again at once, unless another one is due. False when there is
+    // none.
+    bool RefreshSoon();
 
     void SetOpenMode(int mode);
     // A SyncType. 0 for the ports of the real-time talk, which take no other.
@@ -227,7 +225,7 @@ private:
     bool PlayVideo(PlayFrameEntry& entry, Pass& pass);
     bool PassOver(const PlayFrameEntry& entry, Pass& pass);
     bool Show(PlayFrameEntry& entry, const Pass& pass);
-    int ShowLastAgain(int forced);
+    void ShowLastAgain();
     void ThrowAll(PlayFrameList& entries);
     float SpeedOf(const PlayFrameEntry& entry) const;
     std::int64_t DisplayTime(const PlayFrameEntry& entry) const;

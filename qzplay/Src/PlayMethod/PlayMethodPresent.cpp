@@ -45,11 +45,13 @@ bool CPlayMethod::WaitForTimer(std::unique_lock<std::mutex>& lock, Ready isReady
 std::int64_t CPlayMethod::OnVideoTick() {
     if (!BeginPresenting()) return clock_.Now() + kTick;
     ShowTaken();
-    bool bySound = false;
+    bool bySound = false, refresh = false;
     {
         std::lock_guard lock(mutex_);
         bySound = syncType_ == SyncType::Sound;
+        refresh = screen_.isOutdated && clock_.Now() < nextDue_;
     }
+    if (refresh) ShowLastAgain();
     const std::int64_t next = bySound ? PaceBySound() : PaceByIntervals();
     EndPresenting();
     return next;
@@ -148,7 +150,7 @@ CPlayMethod::Played CPlayMethod::PlayStep(int thrown) {
         }
     }
     if (playing) return PlayFrames(stepping ? 0 : thrown, stepping);
-    if (refresh) ShowLastAgain(0);
+    if (refresh) ShowLastAgain();
     return {};
 }
 
@@ -392,35 +394,29 @@ void CPlayMethod::ShowTaken() {
     listener_->OnPlayVideo(&picture, &frame, 0);
 }
 
-int CPlayMethod::Refresh(int forced) {
-    if (!BeginPresenting()) return 1;  // a picture is being drawn at this moment
-    const int result = ShowLastAgain(forced);
-    EndPresenting();
-    return result;
-}
-
-void CPlayMethod::RefreshSoon() {
+bool CPlayMethod::RefreshSoon() {
     {
         std::lock_guard lock(mutex_);
+        if (!screen_.last) return false;
         screen_.isOutdated = true;
     }
     clock_.WakeVideo(timerId_);
+    return true;
 }
 
-int CPlayMethod::ShowLastAgain(int forced) {
+void CPlayMethod::ShowLastAgain() {
     std::shared_ptr<const ShownPicture> last;
     {
         std::lock_guard lock(mutex_);
-        if (screen_.taken) return 1;  // the timer is about to show another one
+        if (screen_.taken) return;  // the timer is about to show another one
         last = screen_.last;
         screen_.presentedAt = clock_.Now();
-        if (!forced) screen_.isOutdated = false;
+        screen_.isOutdated = false;
     }
-    if (!last) return -1;
+    if (!last) return;
     VideoDecodeOutput picture = last->picture();
     SP_FRAME_INFO frame = last->node.frame;
-    listener_->OnRefreshVideo(&picture, &frame, forced);
-    return 1;
+    listener_->OnRefreshVideo(&picture, &frame);
 }
 
 void CPlayMethod::ThrowAll(PlayFrameList& entries) {

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <tuple>
@@ -132,6 +133,25 @@ TEST_F(DisplayExports, KeepWhoDrawsOnARegion) {
     ASSERT_EQ(VEXO_SetDisplayRegion(kPort, 0, nullptr, second, 1), 1);
     EXPECT_TRUE(isDrawnOn(second));
     VEXO_Stop(kPort);
+}
+
+// Who asks for that may hold a lock that the function takes, too.
+TEST_F(DisplayExports, DrawAgainOnAnotherThread) {
+    testkit::VirtualScreen screen;
+    static std::mutex lock;
+    static std::atomic<int> drawn;
+    drawn = 0;
+    const auto draw = [](int, const VEXO_CANVAS*, intptr_t) {
+        const std::lock_guard guard(lock);
+        ++drawn;
+    };
+    ASSERT_EQ(VEXO_RigisterDrawFun(kPort, draw, 0), 1);
+    showPicture(screen.open(0, 0, 320, 240));
+    {
+        const std::lock_guard guard(lock);
+        EXPECT_EQ(VEXO_RefreshPlay(kPort), 1);
+    }
+    EXPECT_TRUE(waitFor([before = drawn.load()] { return drawn > before; }));
 }
 
 TEST_F(DisplayExports, TurnPictures) {

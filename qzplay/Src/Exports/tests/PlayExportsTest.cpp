@@ -99,6 +99,9 @@ TEST_F(PlayExports, TellWhyTheyRefuse) {
         {"share", [] { return VEXO_PlaySoundShare(2); }, 1, 0},
         {"share twice", [] { return VEXO_PlaySoundShare(2); }, 1, VEXO_ERROR_SOUND_SHARED},
         {"alone among those that share", [] { return VEXO_PlaySound(1); }, 0, VEXO_ERROR_SOUND_MODE},
+        {"eleventh sound channel", [] { return VEXO_ChooseAudio(1, 10, 1); }, 0, VEXO_ERROR_ARGUMENT},
+        {"third side", [] { return VEXO_EnableAudioChannel(1, 2, 1); }, 0, VEXO_ERROR_ARGUMENT},
+        {"much too quiet", [] { return VEXO_SetSEnhanceMode(1, 5); }, 0, VEXO_ERROR_ARGUMENT},
         {"close as a stream", [] { return VEXO_CloseStream(2); }, 1, 0},
         {"close twice", [] { return VEXO_CloseStream(2); }, 0, VEXO_ERROR_STATE},
     };
@@ -188,6 +191,8 @@ TEST_F(PlayExports, CallbacksEndOnlyWhatDoesntWaitForThem) {
         {"stop from showing", [&] { return VEXO_SetVisibleDecodeCallBack(1, onPicture, 0); }, stop, 0},
         {"step from showing", [&] { return VEXO_SetVisibleDecodeCallBack(1, onPicture, 0); },
          [] { return VEXO_OneByOne(1); }, 3},
+        {"step from decoding", [&] { return VEXO_SetDecodeCallBack(1, onPicture, 0); },
+         [] { return VEXO_OneByOne(1); }, 3},
         {"step back from showing", [&] { return VEXO_SetVisibleDecodeCallBack(1, onPicture, 0); },
          [] { return VEXO_OneByOneBack(1); }, 3},
         {"close from showing", [&] { return VEXO_SetVisibleDecodeCallBack(1, onPicture, 0); }, close, 3},
@@ -210,6 +215,43 @@ TEST_F(PlayExports, CallbacksEndOnlyWhatDoesntWaitForThem) {
         EXPECT_EQ(result, c.error == 0);
         EXPECT_EQ(error, c.error);
         VEXO_CloseFile(1);
+    }
+}
+
+// A step that waits for what never comes would hold up the port.
+TEST_F(PlayExports, StepsAreRefusedWhereNothingIsShown) {
+    const testkit::TempFolder folder;
+    const std::string copy = (folder / "copy.zav").string();
+    const auto check = [](const unsigned char*, int, int, int, int, intptr_t) {};
+    const struct {
+        const char *name, *file;
+        std::function<int()> set;
+        int error;
+    } cases[] = {
+        {"sound alone", "tone.aac", [] { return 1; }, VEXO_ERROR_NO_FRAME},
+        {"while it is recorded", "plain.zav",
+         [&] { return VEXO_StartDataRecord(1, copy.c_str(), VEXO_RECORD_ZAV); }, VEXO_ERROR_STATE},
+        {"while it is checked", "plain.zav", [&] { return VEXO_SetWaterMarkCallBack(1, check, 0); },
+         VEXO_ERROR_STATE},
+    };
+    for (const auto& [name, file, set, error] : cases) {
+        SCOPED_TRACE(name);
+        static std::atomic<bool> isIndexed, hasEnded;
+        isIndexed = hasEnded = false;
+        VEXO_SetFileRefCallBackEx(
+            1, [](int, int, intptr_t) { isIndexed = true; }, 0);
+        VEXO_SetFileEndCallBack(
+            1, [](int, intptr_t) { hasEnded = true; }, 0);
+        ASSERT_EQ(VEXO_OpenFile(1, clip(file).c_str()), 1);
+        ASSERT_TRUE(waitFor([] { return isIndexed.load(); }));
+        ASSERT_EQ(set(), 1);
+        ASSERT_EQ(VEXO_Play(1, kNoWindowInTime), 1);
+        for (const auto step : {VEXO_OneByOne, VEXO_OneByOneBack}) {
+            EXPECT_EQ(step(1), 0);
+            EXPECT_EQ(VEXO_GetLastErrorEx(), error);
+        }
+        EXPECT_TRUE(waitFor([] { return hasEnded.load(); })) << "play goes on";
+        EXPECT_EQ(VEXO_CloseFile(1), 1);
     }
 }
 

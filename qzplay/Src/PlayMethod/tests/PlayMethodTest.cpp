@@ -312,7 +312,7 @@ TEST(PlayMethod, WithoutStartNothingIsTaken) {
     EXPECT_EQ(method.GetRefFrame(nullptr, 1), nullptr);
     method.SetFrameSize(kWidth, kHeight);
     EXPECT_EQ(method.GetRefFrame(nullptr, 1), nullptr);
-    EXPECT_EQ(method.Refresh(1), -1);
+    EXPECT_FALSE(method.RefreshSoon());
 }
 
 }  // namespace

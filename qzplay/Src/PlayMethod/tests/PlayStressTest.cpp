@@ -101,7 +101,7 @@ TEST(PlayStress, NoPictureIsLostWhateverIsAskedFor) {
                 method.PlayOneFrame();
                 break;
             case 6:
-                method.Refresh(1);
+                method.RefreshSoon();
                 break;
             case 7:
                 check(kept);

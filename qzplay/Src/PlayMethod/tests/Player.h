@@ -95,7 +95,7 @@ public:
         lock.unlock();
         if (drawNow) drawNow();
     }
-    void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame, int) override {
+    void OnRefreshVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame) override {
         std::lock_guard lock(mutex);
         EXPECT_EQ(readNumber(*picture), frame->number);
         refreshed.push_back({clock_.Now(), frame->number});
