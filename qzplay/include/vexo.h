@@ -698,7 +698,7 @@ VEXO_API void VEXO_Release(void* object);
  * Opens a file, a record on a recorder disk ("/mnt/...") or a file on a storage server ("efs://..."). Its
  * index is built from now on, while it plays already: VEXO_SetFileRefCallBackEx tells when it is complete.
  * Callbacks for the file are set before it is opened, or they may miss that. What was set on the port stays
- * until it is closed.
+ * until it is closed. A file that still grows ends where it ended when it was opened. Pipes are refused.
  */
 VEXO_API int VEXO_OpenFile(int port, const char* path);
 VEXO_API int VEXO_CloseFile(int port);
@@ -722,8 +722,11 @@ VEXO_API int VEXO_Slow(int port);
 VEXO_API int VEXO_ChangeRate(int port, int rate);
 /* 0 forward, 1 backward. */
 VEXO_API int VEXO_SetPlayDirection(int port, int direction);
-/* Pause, and show the next picture or the one before. They return when it is shown: a callback for what is
- * shown or heard gets VEXO_ERROR_STATE. */
+/*
+ * Pause, and show the next picture or the one before. They return when it is shown. VEXO_ERROR_STATE, and
+ * play goes on: it would never be, as inside a callback for frames, pictures or sound, or while a recording
+ * or a watermark function gets all that comes. VEXO_ERROR_NO_FRAME: there is no other picture.
+ */
 VEXO_API int VEXO_OneByOne(int port);
 VEXO_API int VEXO_OneByOneBack(int port);
 VEXO_API int VEXO_BackOne(int port); /* the same */
@@ -944,7 +947,7 @@ VEXO_API int VEXO_InitThirdPartyLibrary(int port, const char* server, int server
 
 /* ---- Display ---- */
 
-/* Shows the last picture again. */
+/* Shows the last picture again, on a thread of the library: they don't wait for functions that draw. */
 VEXO_API int VEXO_RefreshPlay(int port);
 VEXO_API int VEXO_RefreshPlayEx(int port, int region); /* the same, whatever the region */
 
@@ -1029,7 +1032,7 @@ enum {
 };
 /*
  * Takes the place of the one before. With VEXO_MOSAIC_EVERYWHERE the function can also run on the caller's
- * thread, within this one and within those that step and seek.
+ * thread, within this one and within those that step, seek and take pictures.
  */
 VEXO_API int VEXO_StartMosaic(int port, int type, VEXO_MosaicCallBack function, intptr_t user);
 VEXO_API int VEXO_StopMosaic(int port);
@@ -1134,7 +1137,8 @@ typedef struct VEXO_FISHEYE_VIEW {
 typedef struct VEXO_FISHEYE_PARAM {
     int mainMountMode; /* a VEXO_MOUNT_… */
     int mainCalibrateMode;
-    VEXO_SIZE output; /* of the picture that is made; 0 x 0 keeps the one before. It can become smaller. */
+    /* Of the picture that is made, up to 16384 x 16384; 0 x 0 keeps the one before. It can become smaller. */
+    VEXO_SIZE output;
     /* What follows is only told. */
     VEXO_SIZE source;
     int count;
@@ -1250,9 +1254,10 @@ VEXO_API int VEXO_GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, i
 /* ---- Recordings ---- */
 
 /*
- * A port records all that comes while it plays, decrypted but for the first two types. Missing folders are
- * made, and a file of the same name is overwritten. Recordings begin with a key frame. Start before
- * VEXO_Play, or before the first data, to miss nothing. A port has one recording at a time.
+ * A port records all that comes while it plays, decrypted but for the first two types; a pause doesn't hold
+ * that up. Missing folders are made, and a file of the same name is overwritten. Recordings begin with a key
+ * frame, those of the first two types with whatever comes. Start before VEXO_Play, or before the first data,
+ * to miss nothing. A port has one recording at a time: another one ends it, unless that can't begin.
  */
 enum {
     VEXO_RECORD_STREAM = 0, /* every byte as it came */
@@ -1280,7 +1285,11 @@ enum {
 };
 /* VEXO_ERROR_RECORD_OPEN: the file can't be made, or this type can't be written yet. */
 VEXO_API int VEXO_StartDataRecord(int port, const char* file, int type);
-/* `function` gets all that is written. */
+/*
+ * `function` gets all that is written by this recording, the last of it inside the function that ends that.
+ * So the function of VEXO_SetSegmentRecordData hears of the last file. From there no recording is begun or
+ * ended: VEXO_ERROR_STATE.
+ */
 VEXO_API int VEXO_StartDataRecordEx(int port, const char* file, int type, VEXO_RecordDataCallBack function,
                                     intptr_t user);
 /*
@@ -1304,14 +1313,14 @@ VEXO_API int VEXO_StopDataRecord(int port);
 /* The same for VEXO_RECORD_AVI. The function decides what to do when the pictures change. */
 VEXO_API int VEXO_StartAVIConvert(int port, const char* file, VEXO_ConvertCallBack function, intptr_t user);
 VEXO_API int VEXO_StopAVIConvert(int port);
-/* For VEXO_RECORD_AVI_MPEG4, with pictures of that size. */
+/* For VEXO_RECORD_AVI_MPEG4, with pictures of that size, up to 8191 x 8191. */
 VEXO_API int VEXO_StartAVIResizeConvert(int port, const char* file, int width, int height);
 VEXO_API int VEXO_StopAVIResizeConvert(int port);
 
 /*
- * A recording of VEXO_RECORD_FRAMES in one file that begins before its start. The first function has the port
- * keep the last seconds in files in that folder, at most 120 and whole groups of pictures; the last one ends
- * both.
+ * A recording of VEXO_RECORD_FRAMES in one file that begins before its start, with a key frame. The first
+ * function has the port keep at least the last seconds, up to 120 and in whole groups of pictures. They lie
+ * on the disk of that folder, in files without a name. The last function ends both.
  */
 VEXO_API int VEXO_SetupPrepareTime(int port, int seconds, const char* folder);
 VEXO_API int VEXO_StartPrepareRecord(int port, const char* file);
@@ -1319,7 +1328,7 @@ VEXO_API int VEXO_StopPrepareRecord(int port);
 
 /* ---- Sound ---- */
 
-/* One port alone is heard: the last one that asked. */
+/* One port alone is heard: the last one that asked, until VEXO_StopSound, also when it is closed before. */
 VEXO_API int VEXO_PlaySound(int port);
 VEXO_API int VEXO_StopSound(void);
 /* Or several are, side by side. */
