@@ -22,8 +22,8 @@ std::vector<_FILE_INFO> search() {
     for (std::size_t i = 0; i < kRecords; ++i) {
         const std::int64_t start = first + static_cast<std::int64_t>(i) / kChannels * 600;
         records[i].channel = static_cast<int>(i) % kChannels;
-        records[i].startTime = Quzon::Infra::packTime(*Quzon::Infra::toLocalTime(start));
-        records[i].endTime = Quzon::Infra::packTime(*Quzon::Infra::toLocalTime(start + 600));
+        records[i].startTime = Quzon::Infra::packTime(*Quzon::Infra::toTime(start));
+        records[i].endTime = Quzon::Infra::packTime(*Quzon::Infra::toTime(start + 600));
         records[i].kibibytes = 150'000;
         records[i].firstCluster = static_cast<std::uint32_t>(i);
         std::strcpy(records[i].devicePath, "PhysicalDrive0");

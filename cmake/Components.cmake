@@ -46,12 +46,14 @@ function(component name)
   endif()
 endfunction()
 
-# THREADS marks tests that are also run under the thread sanitizer.
+# THREADS marks tests that are also run under the thread sanitizer. ZONES is a filter for googletest: these tests
+# also run where summer time begins and ends in other nights. They tell dates, which are the recorder's and no
+# matter of the computer's time zone.
 function(component_test name)
   if(NOT VAULTINE_TESTS)
     return()
   endif()
-  cmake_parse_arguments(ARG "THREADS" "TIMEOUT" "SOURCES;DEPENDS" ${ARGN})
+  cmake_parse_arguments(ARG "THREADS" "TIMEOUT;ZONES" "SOURCES;DEPENDS" ${ARGN})
   if(NOT ARG_TIMEOUT)
     set(ARG_TIMEOUT 900)
   endif()
@@ -72,7 +74,18 @@ function(component_test name)
     list(APPEND properties ENVIRONMENT "LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/lsan.supp")
   endif()
   # A busy machine may need longer than the usual 5 seconds to start a program that has just been built.
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT ${ARG_TIMEOUT} PROPERTIES ${properties})
+  set(discovery DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT ${ARG_TIMEOUT})
+  gtest_discover_tests(${name} ${discovery} PROPERTIES ${properties})
+  if(ARG_ZONES)
+    # The rules of Europe/Berlin and America/New_York, for computers without a list of time zones.
+    foreach(zone IN ITEMS "Berlin CET-1CEST,M3.5.0,M10.5.0/3" "NewYork EST5EDT,M3.2.0,M11.1.0")
+      string(REPLACE " " ";" zone ${zone})
+      list(GET zone 0 city)
+      list(GET zone 1 rules)
+      gtest_discover_tests(${name} ${discovery} TEST_FILTER ${ARG_ZONES} TEST_SUFFIX .In${city}
+        PROPERTIES ${properties} ENVIRONMENT_MODIFICATION TZ=set:${rules})
+    endforeach()
+  endif()
 endfunction()
 
 # fuzz_target(fuzz_NAME SOURCES … DEPENDS …): a parser fed with damaged input, see scripts/fuzz.

@@ -14,6 +14,15 @@ namespace testkit {
 // A clip that the build made (the list stands in testkit/CMakeLists.txt).
 std::filesystem::path clip(const char* name);
 
+// Records of four seconds, from 1:59:58 on, in the nights of 2024 in which computers in New York and Berlin
+// changed to summer time and back. Recorders' clocks go on.
+struct Night {
+    const char* record;
+    int month, day;
+};
+inline constexpr Night kNights[] = {
+    {"march10.zav", 3, 10}, {"march31.zav", 3, 31}, {"october27.zav", 10, 27}, {"november3.zav", 11, 3}};
+
 // Streams for sound codecs with the samples that their standards' own programs make of them, read in place.
 // Tests skip themselves where `exists` says that the folder is missing: it is no part of the sources.
 std::filesystem::path referenceSound(const char* name);

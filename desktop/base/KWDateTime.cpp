@@ -20,7 +20,7 @@ CKWDateTime withoutMilliseconds(const SP_TIME& time) {
 }  // namespace
 
 CKWDateTime CKWDateTime::FromTime(std::uint32_t time) {
-    return withoutMilliseconds(Quzon::Infra::toLocalTime(time).value_or(SP_TIME{}));
+    return withoutMilliseconds(Quzon::Infra::toTime(time).value_or(SP_TIME{}));
 }
 
 std::uint32_t CKWDateTime::ToTime() const {

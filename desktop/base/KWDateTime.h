@@ -5,7 +5,9 @@
 
 namespace KW_SOFT_BASE {
 
-// A local date and time. Time values are seconds since 1970 in 32 bits without a sign: mind differences.
+// A date and time as a clock showed them, that of a recorder or of this computer, in no time zone. Time
+// values are seconds since 1970 on that same clock, in 32 bits without a sign: mind differences. Every day
+// has 86,400.
 struct CKWDateTime {
     int year = 0;
     int month = 0;
@@ -21,7 +23,6 @@ struct CKWDateTime {
     // one of the month before. Times before 1970 wrap around.
     static std::uint32_t MakeTime(int year, int month, int day, int hour, int minute, int second);
 
-    // As a clock shows them, in no time zone.
     auto operator<=>(const CKWDateTime&) const = default;
 };
 

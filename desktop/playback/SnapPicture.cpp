@@ -1,7 +1,6 @@
 // The picture that a window shows becomes a file.
 
 #include <chrono>
-#include <ctime>
 #include <cwchar>
 #include <filesystem>
 #include <iterator>
@@ -41,7 +40,11 @@ void CPlayManagerUILogic::SnapPicture(int window) {
     if (!folder.empty() && !folder.ends_with(L'/')) folder += L'/';
     // What is on the screen now is meant, and a message can stay open for long.
     std::uint32_t time = Around().GetPosition(isInStep_ ? -1 : window);
-    if (time == 0) time = static_cast<std::uint32_t>(std::time(nullptr));
+    if (time == 0) {
+        KW_SOFT_BASE::CKWDateTime now;
+        GetLocalDateTime(&now);
+        time = now.ToTime();
+    }
     if (!HasRoom(folder, kLeastRoom,
                  GetLangText(L"There is a few disk space, pertinent operation may be failed!")))
         return;

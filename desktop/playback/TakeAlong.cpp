@@ -2,7 +2,6 @@
 
 #include <QtDebug>
 #include <algorithm>
-#include <chrono>
 #include <cwchar>
 #include <iterator>
 #include <set>
@@ -18,8 +17,6 @@ using KW_SOFT_BASE::CKWDateTime;
 
 namespace {
 
-namespace chrono = std::chrono;
-
 // ---- The seconds to cut out ----
 
 struct Seconds {
@@ -28,35 +25,18 @@ struct Seconds {
     bool Touches(const Seconds& other) const { return start <= other.end && end >= other.start; }
 };
 
-chrono::sys_days GetDay(std::uint32_t time) {
-    const CKWDateTime date = CKWDateTime::FromTime(time);
-    return chrono::year(date.year) / date.month / date.day;
-}
-
-// The same time of a clock on another day: days are not always 24 hours long.
-std::uint32_t MoveToDay(std::uint32_t time, chrono::sys_days to) {
-    const chrono::year_month_day day = to;
-    CKWDateTime date = CKWDateTime::FromTime(time);
-    date.year = static_cast<int>(day.year());
-    date.month = static_cast<int>(static_cast<unsigned>(day.month()));
-    date.day = static_cast<int>(static_cast<unsigned>(day.day()));
-    return date.ToTime();
-}
-
 // Marks beside a record mean the same time of its own day: the first on which there is something to cut.
 // Where no day has any they stay as they are, and the export finds nothing between them.
 Seconds FitMarks(const Seconds& marks, const Seconds& record) {
+    constexpr std::uint32_t kDay = 86'400;
     Seconds moved = marks;
-    const chrono::days first = GetDay(record.start) - GetDay(marks.end);
-    for (const chrono::days days : {first, first + chrono::days(1)}) {
+    const std::uint32_t first = record.start / kDay - marks.end / kDay;  // going back wraps around
+    for (const std::uint32_t days : {first, first + 1}) {
         if (moved.Touches(record)) break;
-        moved = {MoveToDay(marks.start, GetDay(marks.start) + days),
-                 MoveToDay(marks.end, GetDay(marks.end) + days)};
+        moved = {marks.start + days * kDay, marks.end + days * kDay};
     }
     if (!moved.Touches(record)) return marks;
-    // In a night that leaves an hour out, the marks can change places.
-    const std::uint32_t start = std::max(moved.start, record.start);
-    return {start, std::clamp(moved.end, start, record.end)};
+    return {std::max(moved.start, record.start), std::min(moved.end, record.end)};
 }
 
 // ---- Names ----

@@ -2,7 +2,6 @@
 
 #include <QDebug>
 #include <algorithm>
-#include <chrono>
 #include <map>
 #include <string_view>
 #include <tuple>
@@ -77,13 +76,9 @@ RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, con
     return row;
 }
 
-// Seconds between two times as a clock showed them. No time zone is asked: a recorder may stand in another
-// one, and a hundred thousand questions take seconds.
+// Also of years that no time value holds.
 std::int64_t clockSeconds(const CKWDateTime& time) {
-    using namespace std::chrono;
-    const sys_days firstOfMonth = year(time.year) / time.month / 1;
-    const std::int64_t days = firstOfMonth.time_since_epoch().count() + time.day - 1;
-    return ((days * 24 + time.hour) * 60 + time.minute) * 60 + time.second;
+    return Quzon::Infra::toSeconds({time.year, time.month, time.day, time.hour, time.minute, time.second});
 }
 
 // Sorted in place of the rows, which are large.

@@ -9,7 +9,7 @@ struct PlayProgressPanelSkin;
 struct PlayProgressPanelStyle;
 
 // The time line: a row for each channel with its records of a day as bars, a handle where its play stands,
-// and two marks that choose what to cut out. All times are seconds since 1970, shown in local time.
+// and two marks that choose what to cut out. All times are those of CKWDateTime, in seconds.
 //
 // The panel is placed by Create and dies with its parent. Like every control it belongs to the GUI thread,
 // and its sink may replace or remove rows, or the panel itself, in any handler.

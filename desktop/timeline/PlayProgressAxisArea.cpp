@@ -121,7 +121,7 @@ void KWQtPlayProgressPanel::hover(QPoint at) {
     const PlayProgressSpan span = model_.span(*row);
     const int time = model_.placeAt(*row, placeOf(at)).time;
     emit MouseOver(row->channel.channel, mapToGlobal(at),
-                   model_.recordRow() ? time : static_cast<int>(span.seconds(time)));
+                   model_.recordRow() ? time : static_cast<int>(time - span.begin()));
 }
 
 void KWQtPlayProgressPanel::mouseReleaseEvent(QMouseEvent* event) {

@@ -207,33 +207,34 @@ void PlayProgressAxisModel::centre(int time) { dayAxis_.centre(PlayProgressSpan:
 
 std::vector<PlayProgressAxisModel::Bar> PlayProgressAxisModel::bars(const Row& row) const {
     const PlayProgressSpan shown = span(row);
-    const auto place = [&](std::int64_t seconds) {
-        return static_cast<int>(std::lround(axis().pixel(double(seconds) / shown.length())));
+    const auto place = [&](std::int64_t time) {
+        return static_cast<int>(std::lround(axis().pixel(shown.part(time))));
     };
-    const int end = place(shown.length());
+    const int end = place(shown.begin() + shown.length());
     std::vector<Bar> result;
     for (const PlayProgressSegment& segment : row.channel.segments) {
         if (!(segment.kind & typeMask) || segment.end < segment.start || segment.end < shown.begin() ||
             segment.start >= shown.end())
             continue;
-        const auto [from, to] = shown.covered(segment.start, segment.end);
-        const int left = std::min(place(from), end - kNarrowestBar);
-        result.push_back({left, std::max(place(to), left + kNarrowestBar), &segment});
+        const int left =
+            std::min(place(std::max<std::int64_t>(segment.start, shown.begin())), end - kNarrowestBar);
+        const int right = place(std::min<std::int64_t>(segment.end, shown.end()));
+        result.push_back({left, std::max(right, left + kNarrowestBar), &segment});
     }
     return result;
 }
 
 PlayProgressAxisModel::Place PlayProgressAxisModel::placeAt(const Row& row, int x) const {
     const PlayProgressSpan shown = span(row);
-    const std::int64_t seconds = std::llround(axis().part(x) * shown.length());
-    Place best{-1, static_cast<int>(shown.time(seconds))};
+    const std::int64_t wanted = shown.begin() + std::llround(axis().part(x) * shown.length());
+    Place best{-1, static_cast<int>(std::clamp(wanted, shown.begin(), shown.end() - 1))};
     std::int64_t nearest = 0;
     for (const Bar& bar : bars(row)) {
         if (x < bar.left || x >= bar.right) continue;
         const std::int64_t time =
-            shown.nearest(seconds, std::max<std::int64_t>(bar.segment->start, shown.begin()),
-                          std::min<std::int64_t>(bar.segment->end, shown.end() - 1));
-        const std::int64_t distance = std::abs(shown.seconds(time) - seconds);
+            std::clamp(wanted, std::max<std::int64_t>(bar.segment->start, shown.begin()),
+                       std::min<std::int64_t>(bar.segment->end, shown.end() - 1));
+        const std::int64_t distance = std::abs(time - wanted);
         if (best.segment >= 0 && distance >= nearest) continue;
         best = {bar.segment->type, static_cast<int>(time)};
         nearest = distance;

@@ -5,7 +5,8 @@
 
 namespace VEXO_MODULE {
 
-// Seconds since 1970, as the play library takes and gives them.
+// The play library is asked for dates by their fields alone. The seconds that it also gives depend on the
+// time zone of the computer; those of CKWDateTime don't.
 
 inline VEXO_TIME LibraryTime(std::uint32_t time) {
     const auto date = KW_SOFT_BASE::CKWDateTime::FromTime(time);

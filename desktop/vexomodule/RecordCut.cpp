@@ -36,8 +36,8 @@ public:
 
     // Chooses what would be played between the two: nothing is refused.
     bool HasPictures(std::uint32_t start, std::uint32_t end) const {
-        return VEXO_SetPercentCallBack(port_, static_cast<int>(start), static_cast<int>(end), nullptr, 0) !=
-               0;
+        const VEXO_TIME from = LibraryTime(start), to = LibraryTime(end);
+        return VEXO_SetPlayRange(port_, &from, &to) != 0;
     }
 
     // The first key frame of the record where none was there before.
@@ -57,9 +57,10 @@ public:
         VEXO_TIME date = LibraryTime(std::max(time, time + 1));
         VEXO_FRAME_POSITION key{}, next{};
         if (!VEXO_GetKeyFramePosByAbsTime(port_, &date, &key)) return kEnd;
-        for (; key.absoluteTime <= time; key = next) {
+        for (; FromLibraryTime(date) <= time; key = next) {
             if (!VEXO_GetNextKeyFramePos(port_, key.number, kByNumber, &next)) return kEnd;
             if (next.position <= key.position) return kEnd;  // behind the last one it comes again
+            VEXO_GetFrameDate(port_, next.number, &date);
         }
         return key.position;
     }

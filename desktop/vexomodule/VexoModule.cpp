@@ -102,9 +102,9 @@ public:
         if (!state_.hasBegun) return 0;
         if (const std::uint32_t midnight = state_.midnight)
             return midnight + static_cast<std::uint32_t>(VEXO_GetPlayedTimeEx(port_) / 1000);
-        int seconds = 0;
-        VEXO_QueryInfo(port_, VEXO_QUERY_SECONDS, &seconds, sizeof seconds, nullptr);
-        return static_cast<std::uint32_t>(std::max(seconds, 0));
+        VEXO_TIME_STATE shown{};
+        VEXO_QueryInfo(port_, VEXO_QUERY_TIME_EX, &shown, sizeof shown, nullptr);
+        return FromLibraryTime(shown.time);
     }
     std::uint32_t GetFileStartTime() override { return state_.start; }
     std::uint32_t GetFileEndTime() override { return state_.end; }
@@ -262,13 +262,7 @@ private:
     int FindKeyFrame(FRAME_POS* position, Find find) const {
         VEXO_FRAME_POSITION found{};
         if (!find(&found)) return 0;
-        const std::uint32_t midnight = state_.midnight;
-        *position = {found.position,
-                     found.length,
-                     found.number,
-                     found.time,
-                     midnight ? midnight + static_cast<std::uint32_t>(found.time / 1000) : found.absoluteTime,
-                     found.last != 0};
+        *position = {found.position, found.length, found.number, found.time, found.last != 0};
         return 1;
     }
 
@@ -290,11 +284,17 @@ private:
         }
         self.listener_.DDrawRenderFE(picture);
     }
-    static void OnFileTimeDone(int, std::uint32_t start, std::uint32_t end, std::intptr_t user) {
+    static void OnFileTimeDone(int port, std::uint32_t start, std::uint32_t end, std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
         if (start == 0) {
             self.state_.midnight = start = self.today_;
             end += start;
+        } else {
+            VEXO_TIME first{}, last{};
+            VEXO_GetFrameDate(port, 0, &first);
+            VEXO_GetFrameDate(port, -1, &last);
+            start = FromLibraryTime(first);
+            end = FromLibraryTime(last);
         }
         self.state_.start = start;
         self.state_.end = end;

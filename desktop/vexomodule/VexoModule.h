@@ -28,8 +28,7 @@ struct FRAME_POS {
     std::int64_t position;  // from the beginning of the record
     std::int32_t length;
     std::int32_t number;
-    std::int32_t time;           // ms after the first frame
-    std::uint32_t absoluteTime;  // seconds since 1970
+    std::int32_t time;  // ms after the first frame
     bool isLast;
 };
 
@@ -58,7 +57,7 @@ public:
     virtual void DDrawRenderFE(const platform::Pixels& /*picture*/) {}
     // A piece of sound is heard. Some records have no pictures.
     virtual void OnSound() {}
-    // Times of the record in seconds since 1970.
+    // When the record begins and ends.
     virtual void OnFileTimeDone(std::uint32_t /*start*/, std::uint32_t /*end*/) {}
     virtual void OnFileRefFinished(int /*indexCreated*/) {}
     virtual void OnFileEnd() {}
@@ -74,8 +73,8 @@ public:
                                int /*height*/) {}
 };
 
-// Results are 1 or 0 unless something else is said. Times are seconds since 1970, paths are UTF-8. One thread
-// at a time controls a player. Stopping, closing and seeking wait for callbacks that run.
+// Results are 1 or 0 unless something else is said. Times are those of CKWDateTime, in seconds; paths are
+// UTF-8. One thread at a time controls a player. Stopping, closing and seeking wait for callbacks that run.
 class CVexoModule {
 public:
     virtual ~CVexoModule() = default;  // closes

@@ -10,7 +10,7 @@ struct FrameNode {
     std::int64_t position = -1;
     int headerLength = 0;
     int length = 0;                  // in the file
-    std::uint32_t absoluteTime = 0;  // seconds since 1970, local; 0 unknown
+    std::uint32_t absoluteTime = 0;  // seconds since 1970 on the recorder's clock; 0 unknown
     int number = -1;                 // counted through the whole file
     int time = -1;                   // ms after the file's first frame
     int entry = -1;                  // its number in the index of the demux library, which reads it back

@@ -6,7 +6,7 @@
 
 namespace Quzon::Infra {
 
-std::optional<SP_TIME> toLocalTime(std::int64_t seconds) {
+std::optional<SP_TIME> fromSystemSeconds(std::int64_t seconds) {
     const std::time_t value = seconds;
     std::tm fields{};
     if (!::localtime_r(&value, &fields)) return std::nullopt;
@@ -19,7 +19,7 @@ std::optional<SP_TIME> toLocalTime(std::int64_t seconds) {
                    0};
 }
 
-std::int64_t toSeconds(const SP_TIME& local) {
+std::int64_t toSystemSeconds(const SP_TIME& local) {
     std::tm fields{};
     fields.tm_year = local.year - 1900;
     fields.tm_mon = local.month - 1;
@@ -57,7 +57,7 @@ std::optional<SP_TIME> readTime(const std::string& text) {
 SP_TIME localNow() {
     timespec now{};
     ::clock_gettime(CLOCK_REALTIME, &now);
-    SP_TIME time = toLocalTime(now.tv_sec).value_or(SP_TIME{});
+    SP_TIME time = fromSystemSeconds(now.tv_sec).value_or(SP_TIME{});
     time.millisecond = static_cast<int>(now.tv_nsec / 1'000'000);
     return time;
 }

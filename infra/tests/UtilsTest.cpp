@@ -2,6 +2,7 @@
 #include <stdlib.h>
 #include <time.h>
 
+#include <cstdio>
 #include <random>
 #include <string>
 #include <string_view>
@@ -59,6 +60,13 @@ TEST(PackedTime, PacksEveryFieldAndOrdersLikeTime) {
     EXPECT_LT(packTime({2024, 3, 31, 23, 59, 59}), packTime({2024, 4, 1, 0, 0, 0}));
 }
 
+std::string textOf(const SP_TIME& time) {
+    char text[32];
+    std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day,
+                  time.hour, time.minute, time.second);
+    return text;
+}
+
 TEST(PackedTime, ReadsOnlyTimesThatExist) {
     for (const char* text : {"2024-02-29 23:59:59", "2024-02-29T23:59:59"}) {
         const auto time = readTime(text);
@@ -71,18 +79,42 @@ TEST(PackedTime, ReadsOnlyTimesThatExist) {
         EXPECT_FALSE(readTime(text)) << text;
 }
 
+// Every date that frames can carry, forth and back. Each is a second after the one before, whatever the time
+// zone.
+TEST(PackedTime, CountsTheSecondsOfARecordersClock) {
+    static_assert(toSeconds({1970, 1, 1}) == 0 && toTime(1711852205)->hour == 2);
+    std::int64_t next = 946'684'800;
+    for (int year = 2000; year < 2064; ++year)
+        for (int month = 1; month <= 12; ++month)
+            for (int day = 1; day <= 31; ++day) {
+                if (!readTime(textOf({year, month, day}))) continue;
+                for (int hour = 0; hour < 24; ++hour, next += 3600) {
+                    const SP_TIME time{year, month, day, hour};
+                    ASSERT_EQ(toSeconds(time), next) << textOf(time);
+                    ASSERT_EQ(packTime(*toTime(next + 3599)), packTime({year, month, day, hour, 59, 59}));
+                }
+            }
+    EXPECT_EQ(textOf(*toTime(-1)), "1969-12-31 23:59:59");
+    EXPECT_EQ(toSeconds({2023, 2, 30, 24}), toSeconds({2023, 3, 3}));
+    EXPECT_EQ(toSeconds({2023, 14, 0}), toSeconds({2024, 1, 31}));
+    EXPECT_FALSE(toTime(INT64_MAX));
+    EXPECT_FALSE(toTime(INT64_MIN));
+}
+
 TEST(PackedTime, TheSystemKnowsDaylightSaving) {
     ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     ::tzset();
-    EXPECT_EQ(toSeconds({2024, 1, 15, 12, 0, 0}), 1705316400);
-    EXPECT_EQ(toSeconds({2024, 7, 15, 12, 0, 0}), 1721037600);
+    EXPECT_EQ(toSystemSeconds({2024, 1, 15, 12, 0, 0}), 1705316400);
+    EXPECT_EQ(toSystemSeconds({2024, 7, 15, 12, 0, 0}), 1721037600);
     for (const int month : {1, 7}) {
-        toSeconds({2024, month, 1, 12, 0, 0});
-        EXPECT_EQ(toSeconds({2024, 10, 27, 2, 30, 0}), 1729992600) << "the same whatever was asked before";
+        toSystemSeconds({2024, month, 1, 12, 0, 0});
+        EXPECT_EQ(toSystemSeconds({2024, 10, 27, 2, 30, 0}), 1729992600)
+            << "the same whatever was asked before";
+        EXPECT_EQ(toSystemSeconds({2024, 3, 31, 2, 30, 0}), 1711848600) << "an hour that is missing";
     }
-    EXPECT_EQ(toSeconds({1970, 1, 1, 0, 59, 59}), -1);
-    EXPECT_EQ(toLocalTime(1721037600)->hour, 12);
-    EXPECT_FALSE(toLocalTime(INT64_MAX));
+    EXPECT_EQ(toSystemSeconds({1970, 1, 1, 0, 59, 59}), -1);
+    EXPECT_EQ(fromSystemSeconds(1721037600)->hour, 12);
+    EXPECT_FALSE(fromSystemSeconds(INT64_MAX));
 }
 
 TEST(Path, NoLoginReachesALog) {

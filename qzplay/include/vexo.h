@@ -98,6 +98,17 @@ enum {
 /* Time stamps are those of the stream, in ms. Recorders count 16 bits: after 65,535 they begin anew with 0.
  */
 
+/*
+ * A date by its fields, as the clock of the recorder showed it.
+ *
+ * Where a date is a number of seconds since 1970, localtime turns that into the fields. One hour a year it
+ * can't: when summer time begins on this computer, the hour that is left out has the numbers of the one
+ * behind it, but recorders may have gone through it. These functions tell dates by their fields:
+ *
+ *     the times of a file, and VEXO_FRAME_POSITION     VEXO_GetFrameDate
+ *     the picture that is shown                        VEXO_QueryInfo with VEXO_QUERY_TIME
+ *     the part that VEXO_SetPercentCallBack plays      VEXO_SetPlayRange
+ */
 typedef struct VEXO_TIME {
     int year, month, day, hour, minute, second, millisecond;
 } VEXO_TIME;
@@ -745,6 +756,11 @@ VEXO_API float VEXO_GetPlayPos(int port);
 VEXO_API int VEXO_GetPlayedTime(int port);   /* seconds */
 VEXO_API int VEXO_GetPlayedTimeEx(int port); /* ms */
 VEXO_API int VEXO_GetFileTime(int port);     /* seconds */
+/*
+ * What the recorder's clock showed when a picture of the file was taken. 0 is the first one, -1 the last:
+ * these two are known when VEXO_FileTimeDoneCallBack comes, others with the file's index.
+ */
+VEXO_API int VEXO_GetFrameDate(int port, int number, VEXO_TIME* time);
 VEXO_API int VEXO_GetPlayedFrames(int port);
 VEXO_API int VEXO_GetFileTotalFrames(int port);
 VEXO_API int VEXO_GetCurrentFrameNum(int port);
@@ -870,6 +886,8 @@ VEXO_API int VEXO_SetFileEndCallBack(int port, VEXO_FileEndCallBack function, in
  */
 VEXO_API int VEXO_SetPercentCallBack(int port, int from, int to, VEXO_PercentCallBack function,
                                      intptr_t user);
+/* Chooses such a part by the recorder's clock, for the function that is set. 0: nothing was recorded then. */
+VEXO_API int VEXO_SetPlayRange(int port, const VEXO_TIME* from, const VEXO_TIME* to);
 VEXO_API int VEXO_SetAnalyzePositionCallback(int port, VEXO_AnalyzePositionCallback function, intptr_t user);
 /* Not available yet. `kind` is a VEXO_PICTURE_... */
 VEXO_API int VEXO_SetFileInfoFrameCallback(int port, VEXO_FileInfoFrameCallback function, int kind,

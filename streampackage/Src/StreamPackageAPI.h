@@ -133,7 +133,7 @@ struct SGFrameInfo {
     int subType = 0;
     int encodeType = 0;
     std::uint32_t timeStamp = 0;  // ms; 0: the muxer derives it
-    std::int64_t wallClock = 0;   // seconds since 1970; 0: none
+    std::int64_t wallClock = 0;   // seconds since 1970 on the recorder's clock, Infra::toSeconds; 0: none
     std::uint32_t number = 0;     // 0: the muxer counts
 
     std::uint32_t width = 0;

@@ -63,12 +63,14 @@ TEST(ByteWriter, DescriptorLengthsTakeSevenBitsAByte) {
     }
 }
 
-TEST(MuxServices, PacksLocalTimes) {
+TEST(MuxServices, TellsBothClocksApart) {
     ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     ::tzset();
-    EXPECT_EQ(PackLocalTime(1721037600), 24u << 26 | 7 << 22 | 15 << 17 | 12 << 12);
-    EXPECT_EQ(PackLocalTime(INT64_MAX), 0u);
-    EXPECT_NE(PackLocalTime(0), 0u) << "now";
+    EXPECT_EQ(PackClock(1721037600), 24u << 26 | 7 << 22 | 15 << 17 | 10 << 12);
+    EXPECT_EQ(PackClock(INT64_MAX), 0u);
+    EXPECT_EQ(ToSystemTime(1721037600), 1721037600 - 2 * 3600);
+    const std::int64_t ahead = CurrentClock() - CurrentTime();
+    EXPECT_TRUE(ahead >= 3600 && ahead <= 2 * 3600 + 600) << ahead;
 }
 
 TEST(AudioTool, TellsHowLongAFrameLasts) {

@@ -74,7 +74,7 @@ TEST_F(ZavPacketTest, LaysOutAFrameByteForByte) {
     info.wallClock = 1721037600;
     ASSERT_EQ(SG_InputFrame(handle, &info), SGResult::Ok);
     Bytes want = {'Q', 'Z', 'A', 'V', 0xFD, 0, 1, 0, 4, 3, 2, 1, 53, 0, 0, 0};
-    const _QZTIME time = PackLocalTime(1721037600);
+    const _QZTIME time = PackClock(1721037600);
     for (int shift = 0; shift < 32; shift += 8) want.push_back(static_cast<std::uint8_t>(time >> shift));
     want.insert(want.end(), {0x45, 0x23, 16, 0});
     want[23] = Quzon::Qzav::headerSum(want.data());

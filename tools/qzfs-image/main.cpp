@@ -337,7 +337,7 @@ int addSnapshots(const Arguments& arguments) {
     std::vector<Quzon::Infra::SnapshotEntry> entries;
     std::uint64_t bytes = 0;
     for (const std::string& path : paths) {
-        const auto taken = Quzon::Infra::toLocalTime(start + every * std::ssize(entries));
+        const auto taken = Quzon::Infra::toTime(start + every * std::ssize(entries));
         pictures.push_back(readPicture(path));
         entries.push_back({.length = static_cast<std::uint32_t>(pictures.back().size()),
                            .time = Quzon::Infra::packTime(taken.value())});

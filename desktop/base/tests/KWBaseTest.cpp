@@ -52,33 +52,23 @@ TEST(KWStreamConvert, WhatIsNoTextBecomesReplacementCharacters) {
     EXPECT_EQ(CKWStreamConvert("a\xFF\xC3", CodePage::Utf8).ToWString(), L"a\xFFFD\xFFFD");
 }
 
-class KWDateTime : public testing::Test {
-protected:
-    KWDateTime() {
-        ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
-        ::tzset();
-    }
-    ~KWDateTime() override {
-        ::unsetenv("TZ");
-        ::tzset();
-    }
-};
-
-TEST_F(KWDateTime, ConvertsToLocalTimeAndBack) {
-    const CKWDateTime summer{2024, 7, 1, 12, 0, 0};
-    EXPECT_EQ(summer.ToTime(), 1719828000u);
-    EXPECT_EQ(CKWDateTime::FromTime(1719828000), summer);
-    EXPECT_EQ(CKWDateTime::FromTime(0), (CKWDateTime{1970, 1, 1, 1, 0, 0}));
+TEST(KWDateTime, ConvertsToSecondsAndBack) {
+    for (const CKWDateTime& time : {CKWDateTime{2024, 7, 1, 12, 0, 0}, CKWDateTime{2024, 3, 31, 2, 30, 0}})
+        EXPECT_EQ(CKWDateTime::FromTime(time.ToTime()), time);
+    EXPECT_EQ((CKWDateTime{2024, 7, 1, 12, 0, 0}.ToTime()), 1719835200u);
+    EXPECT_EQ(CKWDateTime::FromTime(0), (CKWDateTime{1970, 1, 1, 0, 0, 0}));
 
     EXPECT_EQ((CKWDateTime{2040, 1, 1, 0, 0, 0}.ToTime()), (CKWDateTime{2037, 1, 1, 0, 0, 0}.ToTime()));
     EXPECT_EQ((CKWDateTime{1960, 1, 1, 0, 0, 0}.ToTime()), 0u);
 
     CKWDateTime now;
     GetLocalDateTime(&now);
-    EXPECT_NEAR(static_cast<double>(now.ToTime()), static_cast<double>(std::time(nullptr)), 600);
+    const std::time_t system = std::time(nullptr);
+    EXPECT_NEAR(static_cast<double>(now.ToTime()),
+                static_cast<double>(system + std::localtime(&system)->tm_gmtoff), 600);
 }
 
-TEST_F(KWDateTime, LooseValuesAreChecked) {
+TEST(KWDateTime, LooseValuesAreChecked) {
     const auto lastOfFebruary = CKWDateTime{2020, 2, 29, 0, 0, 0}.ToTime();
     EXPECT_EQ(CKWDateTime::MakeTime(2020, 3, 0, 0, 0, 0), lastOfFebruary);
     EXPECT_EQ(CKWDateTime::MakeTime(2020, 2, 28, 24, 0, 0), lastOfFebruary);
@@ -88,7 +78,7 @@ TEST_F(KWDateTime, LooseValuesAreChecked) {
     EXPECT_EQ(CKWDateTime::MakeTime(2020, 1, 1, 0, -1, 0), 0u);
 }
 
-TEST_F(KWDateTime, KnowsTodayAndRealDates) {
+TEST(KWDateTime, KnowsTodayAndRealDates) {
     CKWDateTime before, after;
     std::uint32_t today = 0;
     do {

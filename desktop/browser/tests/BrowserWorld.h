@@ -95,7 +95,7 @@ protected:
     }
     static _QZTIME Time(int second) {
         const std::int64_t noon = Quzon::Infra::toSeconds({2024, 5, 1, 12, 0, 0, 0});
-        return Quzon::Infra::packTime(*Quzon::Infra::toLocalTime(noon + second));
+        return Quzon::Infra::packTime(*Quzon::Infra::toTime(noon + second));
     }
 
     // Every request is carried out and answered until nothing moves any more.

@@ -1,8 +1,5 @@
 #include "desktop/playback/PlaybackPage.h"
 
-#include <stdlib.h>
-#include <time.h>
-
 #include <QAbstractButton>
 #include <QLabel>
 #include <QWidget>
@@ -105,7 +102,6 @@ protected:
     }
     bool isOn(const char* toolTip) { return button(toolTip)->isChecked(); }
 
-    const int zone = (::setenv("TZ", "UTC", 1), ::tzset(), 0);
     CStandInLoops loops;
     CAppConfig settings;
     std::shared_ptr<CStandInPlayLogic> logic = std::make_shared<CStandInPlayLogic>();

@@ -40,6 +40,8 @@ TEST_F(SnapPicture, IsNamedAfterTheMomentThatItShows) {
     matches(snap(1), R"(Task_SnapPicure 1 20200304050607_\d{1,5}\.jpg 1)");
     world.settings.SnapFormat = 0;
     matches(snap(1), R"(Task_SnapPicure 1 20200304050607_\d{1,5}\.bmp 0)");
+    world.page->places = {{1, KW_SOFT_BASE::CKWDateTime::MakeTime(2024, 3, 31, 2, 30, 4)}};
+    matches(snap(1), R"(Task_SnapPicure 1 20240331023004_\d{1,5}\.bmp 0)");
     matches(snap(0), R"(Task_SnapPicure 0 2\d{13}_\d{1,5}\.bmp 0)");  // now: the time line knows none
     EXPECT_TRUE(std::filesystem::is_empty(folder / "new/pictures"));
 }

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWThreadEx.h"
 #include "desktop/playback/MainTimeLine.h"
@@ -252,6 +253,46 @@ TEST_F(WatchRecords, TheCameraSavesThePictureOnTheScreen) {
         expectNumber(readNumber(brightness));
         std::filesystem::remove(file);
     }
+}
+
+// The record began at 1:55 in a night in which computers in Berlin leave out the hour from 2 to 3.
+TEST_F(WatchRecords, TellsTheRecordersClockInEveryNight) {
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 31, 1, 55, 0}.ToTime();
+    constexpr std::uint32_t kFrom = 400, kTo = 410;
+    list({"night.zav"});
+    play({0});
+    CKWPlayProgressPanel& timeLine = page->GetTimeLine().GetPlayProgressPanel();
+    runUntil([&] { return number(kFirst) > 0 && timeLine.GetChannel(0); });
+    const PlayProgressSegment shown = timeLine.GetChannel(0)->segments.front();
+    EXPECT_EQ(static_cast<std::uint32_t>(shown.start), start);
+    EXPECT_EQ(static_cast<std::uint32_t>(shown.end), start + 599);
+    press("Pause");
+    runUntil([this] { return page->GetController().SetPlayDirection(0) == 0; });  // once it has been read
+    page->GetController().SetPlayDirection(1);
+    page->GetController().Seek(0, start + kFrom);
+    expectNumber(kFrom * 25 + 1);
+    settle();
+    press("Next Frame");  // which also moves the handle
+    runUntil([&] { return timeLine.GetPosition(0) == static_cast<int>(start + kFrom); });
+
+    const auto nameIn = [this](const char* name) {
+        const std::filesystem::path files = folder / name;
+        runUntil([&] { return std::filesystem::exists(files) && !std::filesystem::is_empty(files); });
+        return std::filesystem::directory_iterator(files)->path().filename().string();
+    };
+    settings.SnapPath = (folder / "pictures").wstring();
+    page->GetController().SnapPicture(0);
+    EXPECT_EQ(nameIn("pictures").substr(0, 15), "20240331020140_");
+
+    press("Cut");
+    runUntil([this] { return page->GetController().GetCutState() == CPlayManagerUILogic::CUT_MARKS; });
+    page->GetController().SetCutMark(start + kFrom, 0);
+    page->GetController().SetCutMark(start + kTo, 1);
+    page->target = (folder / "cuts/").wstring();
+    page->GetController().CutRecord(0);
+    runUntil([this] { return !page->GetController().IsCutting(); });
+    EXPECT_EQ(page->percent, 100);
+    EXPECT_EQ(nameIn("cuts"), "Cut0_20240331020140_20240331020150.zav");
 }
 
 TEST_F(WatchRecords, SixteenAtOnce) {

@@ -10,7 +10,8 @@ namespace {
 using namespace LumaplayBase;
 using KW_SOFT_BASE::CKWDateTime;
 
-CKWDateTime at(int minute, int second = 0) { return {2024, 3, 15, 12, minute, second}; }
+// In an hour that computers in Berlin left out.
+CKWDateTime at(int minute, int second = 0) { return {2024, 3, 31, 2, minute, second}; }
 
 RecordRow row(int channel, ENUM_RECORDTYPES_EX type, int group, int minute) {
     RecordRow row;

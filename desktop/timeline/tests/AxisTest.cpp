@@ -1,6 +1,4 @@
 #include <gtest/gtest.h>
-#include <stdlib.h>
-#include <time.h>
 
 #include <cmath>
 #include <random>
@@ -10,21 +8,15 @@
 
 namespace {
 
-constexpr int kHour = 3600;
-constexpr int kDay = 24 * kHour;
+constexpr int kDay = 86'400;
 
 int at(int month, int day, int hour, int minute = 0, int second = 0) {
     return static_cast<int>(KW_SOFT_BASE::CKWDateTime::MakeTime(2024, month, day, hour, minute, second));
 }
 
-// Summer time begins on the 31st of March 2024 and ends on the 27th of October.
 class TimeLine : public testing::Test {
 protected:
-    TimeLine() {
-        ::setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
-        ::tzset();
-        setWidth(800);
-    }
+    TimeLine() { setWidth(800); }
     void setWidth(int width) { model.setRegions({156, 0, width, 112}, {2, 20, 138, 92}); }
     void add(int channel, std::vector<PlayProgressSegment> segments) {
         model.add({channel, L"", std::move(segments), {}});
@@ -102,8 +94,17 @@ TEST_F(TimeLine, HoursCanBeReadAtEveryZoomAndWidth) {
     }
 }
 
-TEST_F(TimeLine, EveryHourHasItsPlaceWhenTheClocksChange) {
-    for (const auto& [month, date] : {std::pair{3, 30}, {3, 31}, {10, 27}}) {
+// Recorders don't change their clocks when the computer does.
+TEST_F(TimeLine, EveryHourHasItsPlaceInEveryNight) {
+    for (const auto& [month, date] : {std::pair{3, 30}, {3, 10}, {3, 31}, {10, 27}, {11, 3}}) {
+        for (int hour = 0; hour < 24; ++hour) {
+            const int start = at(month, date, hour, 59, 40);
+            add(0, {{7, start, start + 40, 2}});
+            const auto bar = model.bars(*model.row(0)).at(0);
+            EXPECT_EQ(bar.left, std::min((hour + 1) * 100 / 3, 797)) << month << " hour " << hour;
+            EXPECT_EQ(bar.right - bar.left, 3) << month << " hour " << hour;
+            EXPECT_EQ(model.placeAt(*model.row(0), bar.left).segment, 7);
+        }
         const int two = at(month, date, 14);
         add(0, {{1, at(month, date, 4), at(month, date, 20), 2}});
         model.highlight(0);
@@ -118,22 +119,9 @@ TEST_F(TimeLine, EveryHourHasItsPlaceWhenTheClocksChange) {
             }
         }
         model.remove(0);
+        setWidth(800);
+        zoomTo(1);
     }
-}
-
-TEST_F(TimeLine, ReachesBothHoursWhenOneComesTwice) {
-    const int second = at(10, 27, 2, 10);  // the later of the two
-    for (const int start : {second - kHour, second}) {
-        add(0, {{7, start, start + 600, 2}});
-        const auto [segment, time] = model.placeAt(*model.row(0), place(0, start + 300));
-        EXPECT_EQ(segment, 7);
-        EXPECT_GE(time, start);
-        EXPECT_LE(time, start + 600);
-    }
-    add(1, {{7, second - 1200, second + 600, 2}});  // from 2:50, over 3:00 which is 2:00 again, to 2:20
-    const auto bars = model.bars(*model.row(1));
-    EXPECT_EQ(bars.at(0).left, 67);
-    EXPECT_EQ(bars.at(0).right, 100);
 }
 
 TEST_F(TimeLine, AShortRecordCanBeHit) {

@@ -1,7 +1,4 @@
 #include <gtest/gtest.h>
-#include <stdlib.h>
-#include <time.h>
-
 #include <QApplication>
 #include <QDialog>
 #include <QImage>
@@ -101,7 +98,6 @@ protected:
     static constexpr int kRow = 38;  // in the first row, below what stands at its top
 
 private:
-    const int zone_ = (::setenv("TZ", "UTC", 1), ::tzset(), 0);
     testkit::TempFolder folder_;
     testkit::VirtualScreen screen_;
     const bool plain_ = qputenv("QT_XCB_GL_INTEGRATION", "none") &&

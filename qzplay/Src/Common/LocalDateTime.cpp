@@ -8,7 +8,7 @@
 namespace qzplay {
 
 void LocalDateTime::FromTime(std::int64_t seconds) {
-    const SP_TIME time = Quzon::Infra::toLocalTime(seconds).value_or(SP_TIME{});
+    const SP_TIME time = Quzon::Infra::toTime(seconds).value_or(SP_TIME{});
     Set(time.year, time.month, time.day, time.hour, time.minute, time.second);
 }
 
@@ -28,7 +28,18 @@ std::int32_t MakeTime(int year, int month, int day, int hour, int minute, int se
 }
 
 void TimeToDateTimeMs(SP_TIME* time, std::int64_t seconds) {
-    *time = Quzon::Infra::toLocalTime(seconds).value_or(SP_TIME{});
+    *time = Quzon::Infra::toTime(seconds).value_or(SP_TIME{});
+}
+
+std::uint32_t ToCallersSeconds(std::uint32_t seconds) {
+    const auto time = seconds != 0 ? Quzon::Infra::toTime(seconds) : std::nullopt;
+    return time ? static_cast<std::uint32_t>(std::max<std::int64_t>(Quzon::Infra::toSystemSeconds(*time), 0))
+                : 0;
+}
+
+std::uint32_t FromCallersSeconds(std::uint32_t seconds) {
+    const auto time = seconds != 0 ? Quzon::Infra::fromSystemSeconds(seconds) : std::nullopt;
+    return time ? static_cast<std::uint32_t>(std::max<std::int64_t>(Quzon::Infra::toSeconds(*time), 0)) : 0;
 }
 
 }  // namespace qzplay

@@ -58,7 +58,16 @@ int VEXO_SetPercentCallBack(int port, int from, int to, VEXO_PercentCallBack fun
     return Call(port).enter(" %d, %d, %d", port, from, to).forward([=](CPlayGraph& graph) {
         graph.Properties().SetCallBack(CallBack::Percent.number, reinterpret_cast<AnyFunction>(function),
                                        user);
-        return graph.Get<CPlayPosition>().PlayPart(from, to);
+        return graph.Get<CPlayPosition>().PlayPart(FromCallersSeconds(static_cast<std::uint32_t>(from)),
+                                                   FromCallersSeconds(static_cast<std::uint32_t>(to)));
+    });
+}
+
+int VEXO_SetPlayRange(int port, const VEXO_TIME* from, const VEXO_TIME* to) {
+    return Call(port).enter().forward([=](CPlayGraph& graph) {
+        const std::uint32_t begin = from ? SecondsOf(*from) : 0, end = to ? SecondsOf(*to) : 0;
+        if (begin == 0 || end == 0) return failWith(VEXO_ERROR_ARGUMENT);
+        return graph.Get<CPlayPosition>().PlayPart(begin, end);
     });
 }
 

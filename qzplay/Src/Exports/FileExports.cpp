@@ -161,6 +161,9 @@ int VEXO_StopFileFrameDetect(int port) {
 
 float VEXO_GetPlayPos(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayPos)); }
 int VEXO_GetFileTime(int port) { return Call(port).ask(of(&CFileIndex::GetFileTime)); }
+int VEXO_GetFrameDate(int port, int number, VEXO_TIME* time) {
+    return Call(port).ask(of(&CFileIndex::GetFrameDate), number, time);
+}
 int VEXO_GetPlayedTime(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedTime)); }
 int VEXO_GetPlayedTimeEx(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedTimeEx)); }
 int VEXO_GetPlayedFrames(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedFrames)); }

@@ -240,7 +240,7 @@ int CFileStreamSource::GetKeyFrameList(void* data, int* length) const {
             putLe(to, static_cast<std::uint64_t>(key.position));
             putLe(to + 8, static_cast<std::uint32_t>(key.length));
             putLe(to + 12, static_cast<std::uint32_t>(key.number));
-            putLe(to + 16, key.absoluteTime);
+            putLe(to + 16, ToCallersSeconds(key.absoluteTime));
             to += kKeyFrameSize;
         }
     }
@@ -259,6 +259,13 @@ int CFileStreamSource::GetFileTime(std::uint32_t* start, std::uint32_t* end) con
     *start = from;
     *end = to;
     return 1;
+}
+
+std::uint32_t CFileStreamSource::GetFrameDate(int number) const {
+    if (number > 0) return queue_.GetFrameDate(number);
+    const std::uint64_t both = fileTime_;  // known before there is an index
+    const auto first = static_cast<std::uint32_t>(both >> 32);
+    return number == 0 || first == 0 ? first : static_cast<std::uint32_t>(both);
 }
 
 int CFileStreamSource::GetFileTimeMs() const {

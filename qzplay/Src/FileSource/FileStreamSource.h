@@ -66,6 +66,8 @@ public:
     int GetFrameCount() const { return queue_.FrameCount(); }  // found so far
     // Seconds as IKWFileSourceListener::OnFileTime has them. 0 while they are unknown.
     int GetFileTime(std::uint32_t* start, std::uint32_t* end) const;
+    // SeekKind::AbsTime of a picture, -1 being the last one; 0 while it is unknown.
+    std::uint32_t GetFrameDate(int number) const;
     int GetFileTimeMs() const;
     std::int64_t GetFileSize() const { return header_.size; }
 
@@ -80,7 +82,7 @@ public:
     // `streamNumber`, the frame's number in the stream, then tells where in the group; -1 without. 1, or -1
     // and a last error when that is the direction already.
     int SetDirection(int direction, int frame, int streamNumber);
-    // Plays from one second since 1970 to another. With 0 and 0 it is the whole file, and its progress is
+    // Plays from one SeekKind::AbsTime to another. With 0 and 0 it is the whole file, and its progress is
     // told. 0 without an index, or when nothing lies between them.
     int SetPlayRange(std::uint32_t from, std::uint32_t to);
     // Whether that would go elsewhere.
@@ -88,8 +90,7 @@ public:
         return (from != 0 || to != 0) && indexReady_ && queue_.HasPictures(from, to);
     }
 
-    // The key frame from which a picture decodes, or the one after it. By Frame or Time; by second since
-    // 1970.
+    // The key frame from which a picture decodes, or the one after it. By Frame or Time; by AbsTime.
     bool GetKeyFramePos(int value, int kind, FrameNode* frame) const;
     bool GetNextKeyFramePos(int value, int kind, FrameNode* frame) const;
     bool GetKeyFramePosByAbsTime(std::uint32_t time, FrameNode* frame) const;

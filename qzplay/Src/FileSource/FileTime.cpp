@@ -124,8 +124,7 @@ std::uint32_t CDateReader::Read(const SP_TIME& time) {
     if (!same(&SP_TIME::second, &SP_TIME::minute, &SP_TIME::hour, &SP_TIME::day, &SP_TIME::month,
               &SP_TIME::year)) {
         last_ = time;
-        seconds_ = static_cast<std::uint32_t>(
-            MakeTime(time.year, time.month, time.day, time.hour, time.minute, time.second));
+        seconds_ = SecondsOf(time);
     }
     return seconds_;
 }

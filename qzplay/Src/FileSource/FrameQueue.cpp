@@ -214,6 +214,11 @@ bool CFrameQueue::GetKeyFrameByAbsTime(std::uint32_t time, bool next, FrameNode&
     return found < Keys().size() && CopyKey(found, next, entry);
 }
 
+std::uint32_t CFrameQueue::GetFrameDate(int number) const {
+    const std::lock_guard lock(mutex_);
+    return number < frames_ ? entries_[Find(number, SeekKind::Frame)].absoluteTime : 0;
+}
+
 bool CFrameQueue::CopyKey(std::size_t group, bool next, FrameNode& entry) const {
     if (next && group + 1 < Keys().size()) ++group;
     CopyIndexToFrameIndex(&entry, &entries_[Keys()[group]]);

@@ -68,6 +68,8 @@ public:
     bool GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode& entry) const;
     // The same for an AbsTime. False before the first key frame.
     bool GetKeyFrameByAbsTime(std::uint32_t time, bool next, FrameNode& entry) const;
+    // The AbsTime of a picture, 0 for none.
+    std::uint32_t GetFrameDate(int number) const;
 
 private:
     using Place = CReadingOrder::Place;  // in entries_

@@ -15,8 +15,8 @@ public:
     // 1: frames can be found by number and time from now on. 0: there is no index, but what was found of the
     // file plays.
     virtual void OnIndexFinished(int result) = 0;
-    // When the recording begins and ends, in seconds since 1970, local. Without dates the start is 0 and the
-    // end the length in seconds.
+    // When the recording begins and ends, in seconds since 1970 on the recorder's clock. Without dates the
+    // start is 0 and the end the length in seconds.
     virtual void OnFileTime(std::uint32_t start, std::uint32_t end) = 0;
     // One frame of the index with its bytes, after StartFrameDetect.
     virtual void OnFramePosition(const FrameNode& frame, bool isLast) = 0;

@@ -16,13 +16,22 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileStreamSource"};
 
 constexpr std::size_t kPlaceSize = 32;  // of an entry, before its frame record
 constexpr std::uint32_t kRecordSize = 512;
-constexpr std::uint32_t kLeastRecord = 12;  // what is read of it
+constexpr std::uint32_t kLeastRecord = 12;  // what is always read of it
+constexpr std::uint32_t kDatedRecord = 24;
 
 constexpr std::size_t kGroupSize = 84;
 constexpr std::int64_t kLongestGroup = 0xC800000;
 
 std::uint32_t u32(std::int64_t value) { return static_cast<std::uint32_t>(value); }
 std::uint16_t u16(int value) { return static_cast<std::uint16_t>(value); }
+
+// The record of a frame can hold its date. The seconds of callers stand for two in one hour of the year.
+std::uint32_t ReadTime(std::uint32_t callersSeconds, std::span<const std::uint8_t> record) {
+    if (callersSeconds == 0 || record.size() < kDatedRecord) return FromCallersSeconds(callersSeconds);
+    const auto at = [&record](std::size_t offset) { return int{getLe<std::uint16_t>(&record[offset])}; };
+    const int time = MakeTime(at(12), at(14), at(16), at(18), at(20), at(22));
+    return time != 0 ? u32(time) : FromCallersSeconds(callersSeconds);
+}
 
 bool isPossible(const FrameIndex& entry, const FrameIndex* before, std::int64_t fileSize) {
     return entry.position >= 0 && entry.length > 0 && entry.length <= kLongestGroup &&
@@ -38,8 +47,8 @@ void FileHeader::Write(std::uint8_t* to) const {
         putLe(to + at, static_cast<std::uint64_t>(value));
         at += 8;
     }
-    putLe(to + at, startTime);
-    putLe(to + at + 4, endTime);
+    putLe(to + at, ToCallersSeconds(startTime));
+    putLe(to + at + 4, startTime != 0 ? ToCallersSeconds(endTime) : endTime);
 }
 
 FileHeader FileHeader::Read(const std::uint8_t* from) {
@@ -54,7 +63,12 @@ void CIndexWriter::Write(std::uint8_t* to, const FrameIndex& entry) {
     putLe(to, static_cast<std::uint64_t>(entry.position));
     putLe(to + 8, u32(entry.headerLength));
     putLe(to + 12, u32(entry.length));
-    putLe(to + 16, entry.absoluteTime);
+    if (entry.absoluteTime != time_) {
+        time_ = entry.absoluteTime;
+        callersTime_ = ToCallersSeconds(time_);
+        date_.FromTime(time_);
+    }
+    putLe(to + 16, callersTime_);
     putLe(to + 20, u32(entry.number));
     putLe(to + 24, u32(entry.time));
     std::uint8_t* const record = to + kPlaceSize;
@@ -64,8 +78,6 @@ void CIndexWriter::Write(std::uint8_t* to, const FrameIndex& entry) {
     putLe(record + 6, u16(streamType_));
     putLe(record + 8, u32(entry.frameLength));
     if (entry.absoluteTime == 0) return;
-    if (entry.absoluteTime != time_) date_.FromTime(entry.absoluteTime);
-    time_ = entry.absoluteTime;
     std::size_t at = 12;
     for (const int field : {date_.year, date_.month, date_.day, date_.hour, date_.minute, date_.second}) {
         putLe(record + at, u16(field));
@@ -78,6 +90,11 @@ std::optional<ImportedIndex> ReadIndexData(std::span<const std::uint8_t> data) {
     ImportedIndex index;
     index.header = FileHeader::Read(data.data());
     if (index.header.size <= 0) return std::nullopt;
+    FileHeader& header = index.header;
+    const std::uint32_t start = header.startTime, end = header.endTime;
+    header.startTime = FromCallersSeconds(start);
+    if (start != 0) header.endTime = FromCallersSeconds(end);
+    std::uint32_t callersTime = 0, time = 0;  // of the last entry
     data = data.subspan(FileHeader::kSize);
     const std::uint32_t recordSize = getLe<std::uint32_t>(&data[kPlaceSize]);
     const std::size_t stride = std::size_t{recordSize} + kPlaceSize;
@@ -93,7 +110,13 @@ std::optional<ImportedIndex> ReadIndexData(std::span<const std::uint8_t> data) {
         entry.position = static_cast<std::int64_t>(getLe<std::uint64_t>(data.data()));
         entry.headerLength = at(8);
         entry.length = at(12);
-        entry.absoluteTime = getLe<std::uint32_t>(&data[16]);
+        if (const auto seconds = getLe<std::uint32_t>(&data[16]); seconds != callersTime) {
+            callersTime = seconds;
+            time = ReadTime(seconds, data.subspan(kPlaceSize, recordSize));
+            if (seconds == start) header.startTime = std::min(header.startTime, time);
+            if (seconds == end && start != 0) header.endTime = time;
+        }
+        entry.absoluteTime = time;
         entry.time = at(24);
         entry.type = record[4];
         entry.subType = record[5];
@@ -112,13 +135,11 @@ std::optional<std::vector<FrameIndex>> ReadRecordIndex(std::span<const std::uint
     groups.reserve(block.size() / kGroupSize);
     for (; block.size() >= kGroupSize; block = block.subspan(kGroupSize)) {
         const std::uint32_t packed = getLe<std::uint32_t>(&block[8]);
-        const SP_TIME date = unpackTime(packed);
         FrameIndex group;
         group.position = getLe<std::uint32_t>(block.data());
         if (group.position == 0 && packed == 0) break;
         group.type = FrameType::Video;
-        group.absoluteTime =
-            u32(MakeTime(date.year, date.month, date.day, date.hour, date.minute, date.second));
+        group.absoluteTime = SecondsOf(unpackTime(packed));
         group.time = 0;
         if (!groups.empty()) {
             FrameIndex& before = groups.back();

@@ -27,14 +27,15 @@ struct FileHeader {
     bool Matches(const FileHeader& other) const {
         return size != 0 && size == other.size && modified == other.modified;
     }
+    // The last two are the seconds of callers there.
     void Write(std::uint8_t* to) const;
     static FileHeader Read(const std::uint8_t* from);
 };
 
-// Writes the frames of an exported index:
+// Writes the frames of an exported index, whose seconds are those of callers:
 //
 //    0  position in the file (8), header length, frame length (4 each)
-//   16  seconds since 1970, local; number; ms after the first picture (4 each); 4 zeros
+//   16  seconds since 1970; number; ms after the first picture (4 each); 4 zeros
 //   32  512 (4); type, sub type (1 each); stream type (2); frame length (4)
 //   44  year, month, day, hour, minute, second (2 each); zeros
 class CIndexWriter {
@@ -46,8 +47,9 @@ public:
 
 private:
     const int streamType_;
-    std::uint32_t time_ = 0;
-    LocalDateTime date_;  // the same; one a second is new
+    // One a second is new.
+    std::uint32_t time_ = 0, callersTime_ = 0;
+    LocalDateTime date_;
 };
 
 struct ImportedIndex {

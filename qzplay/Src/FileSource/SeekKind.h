@@ -11,7 +11,7 @@ namespace SeekKind {
 enum : int {
     Frame = 1,     // number of a picture, counted through the file
     Time = 2,      // ms after the first picture
-    AbsTime = 3,   // seconds since 1970, local
+    AbsTime = 3,   // seconds since 1970 on the recorder's clock
     Position = 4,  // bytes into the file
 };
 }

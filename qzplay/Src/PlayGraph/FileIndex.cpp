@@ -7,20 +7,25 @@
 #include "qzplay/Src/FileSource/FileStreamSource.h"
 
 namespace qzplay {
-namespace {
 
-VEXO_TIME publicTime(std::uint32_t seconds) {
-    LocalDateTime time;
-    time.FromTime(seconds);
-    return {time.year, time.month, time.day, time.hour, time.minute, time.second, 0};
+VEXO_FRAME_POSITION CallersPosition(const FrameNode& frame, bool isLast) {
+    return {frame.position, frame.length, frame.number, frame.time, ToCallersSeconds(frame.absoluteTime),
+            isLast};
 }
-
-}  // namespace
 
 int CFileIndex::GetFileTime() const {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
     const int whole = fileSource_.GetFileTimeMs();
     return whole > 0 || fileSource_.IsIndexReady() ? roundedSeconds(whole) : 0;
+}
+
+int CFileIndex::GetFrameDate(int number, VEXO_TIME* time) const {
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (!time || number < -1) return failWith(VEXO_ERROR_ARGUMENT);
+    const std::uint32_t seconds = fileSource_.GetFrameDate(number);
+    if (seconds == 0) return failWith(VEXO_ERROR_POSITION);
+    *time = TimeAt<VEXO_TIME>(seconds);
+    return 1;
 }
 
 int CFileIndex::GetFileTotalFrames() const {
@@ -34,7 +39,7 @@ int CFileIndex::FindKeyFrame(VEXO_FRAME_POSITION* position, Find find) const {
     if (!position) return failWith(VEXO_ERROR_ARGUMENT);
     FrameNode node;
     if (!find(node)) return failWith(VEXO_ERROR_FAILED);
-    *position = {node.position, node.length, node.number, node.time, node.absoluteTime, 0};
+    *position = CallersPosition(node, false);
     return 1;
 }
 
@@ -42,10 +47,8 @@ template <typename Find>
 int CFileIndex::FindKeyFrameAt(VEXO_TIME* time, VEXO_FRAME_POSITION* position, Find find) const {
     if (!time) return failWith(VEXO_ERROR_ARGUMENT);
     return FindKeyFrame(position, [&](FrameNode& node) {
-        const LocalDateTime wanted{time->year, time->month,  time->day,
-                                   time->hour, time->minute, time->second};
-        if (!(fileSource_.*find)(static_cast<std::uint32_t>(wanted.ToTime()), &node)) return false;
-        *time = publicTime(node.absoluteTime);
+        if (!(fileSource_.*find)(SecondsOf(*time), &node)) return false;
+        *time = TimeAt<VEXO_TIME>(node.absoluteTime);
         return true;
     });
 }

@@ -11,6 +11,9 @@ namespace qzplay {
 
 class CFileStreamSource;
 
+// Where a frame stands, as callers learn it.
+VEXO_FRAME_POSITION CallersPosition(const FrameNode& frame, bool isLast);
+
 // What callers get of the index of a file: how long it is, where its key frames are, and the index itself, to
 // be kept and given back. Results are those of the exported functions.
 class CFileIndex {
@@ -18,7 +21,8 @@ public:
     CFileIndex(const PlayState& state, CFileStreamSource& fileSource)
         : state_(state), fileSource_(fileSource) {}
 
-    int GetFileTime() const;  // s
+    int GetFileTime() const;                              // s
+    int GetFrameDate(int number, VEXO_TIME* time) const;  // -1: the last one
     int GetFileTotalFrames() const;
 
     int GetKeyFramePos(int value, int kind, VEXO_FRAME_POSITION* position) const;

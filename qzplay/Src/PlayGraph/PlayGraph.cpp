@@ -183,11 +183,12 @@ void CPlayGraph::FileEvents::OnIndexFinished(int result) {
     callBacks_.Call(CallBack::FileRefEx, result);
 }
 void CPlayGraph::FileEvents::OnFileTime(std::uint32_t start, std::uint32_t end) {
-    callBacks_.Call(CallBack::FileTimeDone, start, end);
+    // Without dates the end is a length.
+    callBacks_.Call(CallBack::FileTimeDone, ToCallersSeconds(start),
+                    start != 0 ? ToCallersSeconds(end) : end);
 }
 void CPlayGraph::FileEvents::OnFramePosition(const FrameNode& frame, bool isLast) {
-    const VEXO_FRAME_POSITION position{frame.position, frame.length,       frame.number,
-                                       frame.time,     frame.absoluteTime, isLast};
+    const VEXO_FRAME_POSITION position = CallersPosition(frame, isLast);
     callBacks_.Call(CallBack::AnalyzePosition, &position);
 }
 void CPlayGraph::FileEvents::OnIndexProgress(float progress) {

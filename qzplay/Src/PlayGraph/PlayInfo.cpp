@@ -46,9 +46,8 @@ int CPlayInfo::QueryInfo(int type, void* buffer, int size, int* returned) const 
                                           frame.number},
                           buffer, size, returned);
         case VEXO_QUERY_SECONDS:
-            return answer(MakeTime(std::min(time.year, 2037), time.month, time.day, time.hour, time.minute,
-                                   time.second),
-                          buffer, size, returned);
+            return answer(static_cast<std::int32_t>(ToCallersSeconds(SecondsOf(time))), buffer, size,
+                          returned);
         case VEXO_QUERY_PLAYED_FRAMES:
             return answer(position_.GetPlayedFrames(), buffer, size, returned);
         case VEXO_QUERY_TIME_STAMP:
@@ -77,10 +76,7 @@ int CPlayInfo::GetTimeInfo(TimeInfo* info) const {
     const FrameNode playing = playMethod_.GetPlayingFrameRecord();
     const SP_TIME& time = playing.frame.time;
     *info = {};
-    info->current = playing.absoluteTime != 0
-                        ? playing.absoluteTime
-                        : static_cast<std::uint32_t>(
-                              MakeTime(time.year, time.month, time.day, time.hour, time.minute, time.second));
+    info->current = playing.absoluteTime != 0 ? playing.absoluteTime : SecondsOf(time);
     info->isPaused = state_.paused;
     info->isPlaying = playMethod_.IsStarted() != 0;
     info->isAtEnd = playMethod_.IsAtEnd() != 0;

@@ -126,12 +126,11 @@ int CPlayPosition::SetPlayPosByFileOffset(std::int64_t offset) {
     return Seek([=, this] { return fileSource_.SetPlayPosByFileOffset(offset); });
 }
 
-int CPlayPosition::PlayPart(int from, int to) {
-    const auto begin = static_cast<std::uint32_t>(from), end = static_cast<std::uint32_t>(to);
-    const auto choose = [=, this] { return fileSource_.SetPlayRange(begin, end); };
-    if (!playMethod_.IsStarted() || !fileSource_.IsPart(begin, end)) return choose();
+int CPlayPosition::PlayPart(std::uint32_t from, std::uint32_t to) {
+    const auto choose = [=, this] { return fileSource_.SetPlayRange(from, to); };
+    if (!playMethod_.IsStarted() || !fileSource_.IsPart(from, to)) return choose();
     LocalDateTime time;
-    time.FromTime(begin);
+    time.FromTime(from);
     reached_.reset();
     // Who turns round before its picture is shown seeks again, but chooses nothing.
     return seeks_.SeekNow(choose, [=, this] {

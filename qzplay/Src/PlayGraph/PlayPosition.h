@@ -48,9 +48,9 @@ public:
     int SetCurrentFrameNum(int number);
     int SetPlayedAbsTime(const VEXO_TIME* time);
     int SetPlayPosByFileOffset(std::int64_t offset);
-    // Plays from one second since 1970 to another and tells the progress of that; with 0 and 0 it is the
-    // file.
-    int PlayPart(int from, int to);
+    // Plays from one second on the recorder's clock to another and tells the progress of that; with 0 and 0
+    // it is the file.
+    int PlayPart(std::uint32_t from, std::uint32_t to);
 
     // What was sought isn't shown yet.
     bool IsSeeking() const { return seeks_.IsUnderWay(); }

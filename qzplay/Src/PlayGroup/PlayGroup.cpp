@@ -21,12 +21,6 @@ constexpr float kPeriod = 1000;   // ms between two passes, at speed 1
 constexpr std::int64_t kFar = 2;  // seconds that no member may be ahead
 constexpr double kSlower = 0.8, kFaster = 1.2;
 
-VEXO_TIME ToTime(std::uint32_t seconds) {
-    LocalDateTime date;
-    date.FromTime(seconds);
-    return {date.year, date.month, date.day, date.hour, date.minute, date.second, 0};
-}
-
 // Of an open port. No other thread closes it as long as its mutex is held.
 std::shared_ptr<IPlayGraph> GraphOf(int port) {
     CPortMgr& ports = CPortMgr::GetInstance();
@@ -141,12 +135,11 @@ int CPlayGroup::Step() {
 }
 
 int CPlayGroup::Seek(const VEXO_TIME* time) {
-    const std::int32_t base =
-        time ? MakeTime(time->year, time->month, time->day, time->hour, time->minute, time->second) : 0;
+    const std::uint32_t base = time ? SecondsOf(*time) : 0;
     if (base == 0) return failWith(VEXO_ERROR_ARGUMENT, -1);
     const std::lock_guard lock(mutex_);
     isPaused_ = false;
-    lastBaseTime_ = static_cast<std::uint32_t>(base);
+    lastBaseTime_ = base;
     ForEachMember([this](Member& member, CPlayGraph& graph) {
         member.look = LookAt(graph);
         Place(member, graph);
@@ -160,7 +153,7 @@ int CPlayGroup::QueryPlayingTime(VEXO_TIME* time) const {
         QZ_LOG(kLog, LogLevel::Error, "pDateTime or m_nLastBaseTime is NULL.\n");
         return failWith(VEXO_ERROR_FAILED, -1);
     }
-    *time = ToTime(base);
+    *time = TimeAt<VEXO_TIME>(base);
     return 0;
 }
 
@@ -306,7 +299,7 @@ void CPlayGroup::Place(Member& member, CPlayGraph& graph) {
     if (!look.isFile) {
         graph.Get<CStreamInput>().Drop();
     } else if (look.first != 0) {
-        const VEXO_TIME time = ToTime(base);
+        const VEXO_TIME time = TimeAt<VEXO_TIME>(base);
         position.SetPlayedAbsTime(&time);
     }
     Run(member, graph);

@@ -166,7 +166,7 @@ void CMp4Packet::BeginPictures(const SGFrameInfo& key) {
                                   .height = SizeOf(key.height),
                                   .rotation = key.rotation});
     encodeType_ = CodecOf(key);
-    created_ = ToMp4Time(key.wallClock != 0 ? key.wallClock : CurrentTime());
+    created_ = ToMp4Time(key.wallClock != 0 ? ToSystemTime(key.wallClock) : CurrentTime());
 }
 
 int CMp4Packet::PutSound(SGFrameInfo frame) {

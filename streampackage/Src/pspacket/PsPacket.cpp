@@ -226,10 +226,10 @@ void CPsPacket::NoteDate(const SGFrameInfo& frame, const Times& times) {
     if (!flavour_.hasDescriptors) return;
     if (startTime_ < 0) {
         startTime_ = times.decoding;
-        startDate_ = CurrentTime();
+        startDate_ = CurrentClock();
     }
-    date_ = PackLocalTime(frame.wallClock != 0 ? frame.wallClock
-                                               : startDate_ + (times.decoding - startTime_) / kSecond);
+    date_ = PackClock(frame.wallClock != 0 ? frame.wallClock
+                                           : startDate_ + (times.decoding - startTime_) / kSecond);
 }
 
 }  // namespace Quzon::StreamPackage

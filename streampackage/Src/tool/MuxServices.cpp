@@ -7,11 +7,17 @@
 
 namespace Quzon::StreamPackage {
 
+std::int64_t CurrentClock() { return Infra::toSeconds(Infra::localNow()); }
+
+_QZTIME PackClock(std::int64_t wallClock) {
+    const auto time = Infra::toTime(wallClock);
+    return time ? Infra::packTime(*time) : 0;
+}
+
 std::int64_t CurrentTime() { return std::time(nullptr); }
 
-_QZTIME PackLocalTime(std::int64_t seconds) {
-    const auto local = Infra::toLocalTime(seconds == 0 ? CurrentTime() : seconds);
-    return local ? Infra::packTime(*local) : 0;
+std::int64_t ToSystemTime(std::int64_t wallClock) {
+    return Infra::toSystemSeconds(Infra::toTime(wallClock).value_or(SP_TIME{}));
 }
 
 int WaveFormatTag(int encodeType) {

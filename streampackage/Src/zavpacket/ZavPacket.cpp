@@ -128,7 +128,7 @@ private:
     std::ptrdiff_t length_ = 0;
 };
 
-CZavPacket::CZavPacket(const SGCallbacks& callbacks) : CPackage(callbacks), rememberedTime_(CurrentTime()) {}
+CZavPacket::CZavPacket(const SGCallbacks& callbacks) : CPackage(callbacks), rememberedTime_(CurrentClock()) {}
 
 int CZavPacket::WriteHeader(const SGHeaderInfo* header) {
     if (!header) return SGResult::Ok;
@@ -320,11 +320,11 @@ CZavPacket::Stamps CZavPacket::NextStamps(const SGFrameInfo& frame) {
 _QZTIME CZavPacket::DateTime(const SGFrameInfo& frame) {
     const bool video = frame.type == FrameType::Video;
     const bool own = frame.wallClock != 0 && !stampWithCurrentTime_;
-    const std::int64_t now = CurrentTime();
+    const std::int64_t now = CurrentClock();
     if (video && !own) rememberedTime_ = now;
     const bool remembered = video || videoWritten_ || frame.type == FrameType::Data;
     videoWritten_ = videoWritten_ || video;
-    return PackLocalTime(own ? frame.wallClock : remembered ? rememberedTime_ : now);
+    return PackClock(own ? frame.wallClock : remembered ? rememberedTime_ : now);
 }
 
 // Writes all but the payload and returns the whole frame.

@@ -15,7 +15,7 @@ void StrToUpper(std::span<std::uint8_t> text) {
 
 SP_TIME Mp4TimeToDateTime(std::uint64_t seconds) {
     constexpr std::uint64_t kFrom1904To1970 = 2082844800;
-    return Infra::toLocalTime(
+    return Infra::fromSystemSeconds(
                static_cast<std::int64_t>(seconds < kFrom1904To1970 ? seconds : seconds - kFrom1904To1970))
         .value_or(SP_TIME{});
 }

@@ -16,8 +16,8 @@ namespace Quzon::StreamParser {
 // Four-character codes are compared in upper case.
 void StrToUpper(std::span<std::uint8_t> text);
 
-// The time stamps of MP4 files, in local time. They count seconds from 1904, but many writers count from
-// 1970: numbers below that distance are taken so.
+// The time stamps of MP4 files, which are those of Greenwich, as a clock showed them here. They count seconds
+// from 1904, but many writers count from 1970: numbers below that distance are taken so.
 SP_TIME Mp4TimeToDateTime(std::uint64_t seconds);
 
 // The AudioCodec of a WAVE format tag; 0 for one that is not supported.

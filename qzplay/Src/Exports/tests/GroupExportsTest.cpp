@@ -169,6 +169,23 @@ TEST_F(PlayGroup, ShowsWhatWasSoughtAlsoWhenItIsPausedAtOnce) {
     }
 }
 
+TEST_F(PlayGroup, TellsHoursApartInEveryNight) {
+    for (const auto& [record, month, day] : testkit::kNights) {
+        play(1, record);
+        ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+        for (const auto& [hour, picture] : {std::pair{1, 0}, {2, 75}, {3, 99}}) {
+            SCOPED_TRACE(testing::Message() << record << " " << hour);
+            VEXO_TIME time{2024, month, day, hour, 0, 1, 0};
+            EXPECT_EQ(VEXO_SeekPlayGroup(group, &time), 1);
+            EXPECT_EQ(VEXO_PausePlayGroup(group, 1), 1);
+            EXPECT_TRUE(waitFor([picture = picture] { return VEXO_GetCurrentFrameNum(1) == picture; }));
+            EXPECT_EQ(VEXO_QueryGroupPlayingTime(group, &time), 1);
+            EXPECT_EQ(time.hour, hour);
+        }
+        ASSERT_EQ(VEXO_CloseFile(1), 1);
+    }
+}
+
 TEST_F(PlayGroup, TellsTheTimeOfThePictureThatStays) {
     play(1, "camera1.zav");
     ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);

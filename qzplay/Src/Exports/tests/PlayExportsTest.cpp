@@ -7,6 +7,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <functional>
 #include <mutex>
 #include <random>
@@ -287,6 +288,57 @@ TEST_F(PlayExports, TellsOfAnIndexAtHandOnceThePortIsOpen) {
         index.resize(static_cast<std::size_t>(size));
         ASSERT_EQ(VEXO_GetRefValue(1, index.data(), &size), 1);
         EXPECT_EQ(VEXO_CloseFile(1), 1);
+    }
+}
+
+// The clock of a recorder goes on when that of the computer leaves an hour out, or goes through it twice.
+TEST_F(PlayExports, TellDatesByTheirFieldsInEveryNight) {
+    struct Times {
+        std::atomic<bool> areKnown = false, isIndexed = false;
+        std::time_t start = 0;
+        VEXO_TIME first{}, last{};
+    };
+    const auto onTime = [](int port, uint32_t start, uint32_t, intptr_t user) {
+        auto& times = *reinterpret_cast<Times*>(user);
+        times.start = start;
+        VEXO_GetFrameDate(port, 0, &times.first);
+        VEXO_GetFrameDate(port, -1, &times.last);
+        times.areKnown = true;
+    };
+    const auto onIndex = [](int, int, intptr_t user) { reinterpret_cast<Times*>(user)->isIndexed = true; };
+    const auto clock = [](const VEXO_TIME& time) {
+        return (time.hour * 60 + time.minute) * 60 + time.second;
+    };
+    for (const auto& [record, month, day] : testkit::kNights) {
+        std::vector<char> index;
+        for (const char* const opening : {"searched", "index at hand"}) {
+            SCOPED_TRACE(testing::Message() << record << " " << opening);
+            Times times;
+            VEXO_SetFileTimeDoneCallBack(1, onTime, reinterpret_cast<intptr_t>(&times));
+            VEXO_SetFileRefCallBackEx(1, onIndex, reinterpret_cast<intptr_t>(&times));
+            if (!index.empty()) {
+                ASSERT_EQ(VEXO_SetRefValue(1, index.data(), static_cast<int>(index.size())), 1);
+            }
+            ASSERT_EQ(VEXO_OpenFile(1, clip(record).c_str()), 1);
+            ASSERT_TRUE(waitFor([&] { return times.areKnown && times.isIndexed; }));
+            constexpr int kTwo = 2 * 3600;
+            EXPECT_EQ(clock(times.first), kTwo - 2);
+            EXPECT_EQ(clock(times.last), kTwo + 1);
+            EXPECT_EQ(std::localtime(&times.start)->tm_hour, 1);
+            VEXO_TIME time{};
+            EXPECT_EQ(VEXO_GetFrameDate(1, 60, &time), 1);
+            EXPECT_EQ(clock(time), kTwo);
+            EXPECT_EQ(VEXO_GetFrameDate(1, 100, &time), 0);
+            for (const int hour : {1, 2, 3}) {
+                const VEXO_TIME from{2024, month, day, hour, 0, 0, 0};
+                EXPECT_EQ(VEXO_SetPlayRange(1, &from, &from), hour == 2);
+            }
+            int size = 0;
+            ASSERT_EQ(VEXO_GetRefValue(1, nullptr, &size), 1);
+            index.resize(static_cast<std::size_t>(size));
+            ASSERT_EQ(VEXO_GetRefValue(1, index.data(), &size), 1);
+            EXPECT_EQ(VEXO_CloseFile(1), 1);
+        }
     }
 }
 

@@ -135,6 +135,23 @@ TEST_F(RecordExports, WriteARecordWithPicturesAndDatesOfTheSource) {
     }
 }
 
+// Recorders go on when the computer's time zone leaves an hour out or goes through it twice.
+TEST_F(RecordExports, KeepTheRecordersClockInEveryNight) {
+    const std::string path = (folder_ / "copy.zav").string();
+    for (const auto& night : testkit::kNights) {
+        const char* const source = night.record;
+        SCOPED_TRACE(source);
+        EXPECT_EQ(record(clip(source), false,
+                         [&] { return VEXO_StartDataRecord(kPort, path.c_str(), VEXO_RECORD_ZAV); }),
+                  1);
+        const Frames copy = framesOf(path);
+        EXPECT_TRUE(copy == framesOf(clip(source)));
+        ASSERT_EQ(copy.dates.size(), 100u);
+        for (int picture = 0; picture < 100; ++picture)
+            EXPECT_EQ(copy.dates[static_cast<std::size_t>(picture)], 2 * 3600 - 2 + picture / 25);
+    }
+}
+
 double secondsOfSound(const std::string& path) {
     return static_cast<double>(testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(path) +
                                                  " -f u8 -ac 1 -ar 8000 -")

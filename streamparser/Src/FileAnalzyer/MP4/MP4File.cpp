@@ -4,6 +4,7 @@
 #include <optional>
 #include <string_view>
 
+#include "infra/Utils/PackedTime.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
@@ -36,20 +37,21 @@ std::optional<BoxHead> ReadBoxHead(Bytes data, std::uint64_t left) {
     return BoxHead{static_cast<std::int64_t>(length), isMovie};
 }
 
-// The dates of frames one behind the other: one a second is new.
+// The dates of frames one behind the other, on a clock that nobody sets meanwhile: one a second is new.
 class Clock {
 public:
-    explicit Clock(std::uint64_t start) : start_(start) {}
+    explicit Clock(std::uint64_t created) : time_(created != 0 ? Mp4TimeToDateTime(created) : SP_TIME{}) {}
     const SP_TIME& At(std::uint64_t milliseconds) {
-        const std::uint64_t second = start_ + milliseconds / 1000;
-        if (start_ != 0 && second != second_) time_ = Mp4TimeToDateTime(second_ = second);
+        const std::uint64_t second = milliseconds / 1000;
+        if (time_.year != 0 && second != second_)
+            time_ = Infra::toTime(start_ + static_cast<std::int64_t>(second_ = second)).value_or(SP_TIME{});
         return time_;
     }
 
 private:
-    const std::uint64_t start_;  // 0: nobody knows
+    SP_TIME time_;  // the year 0: nobody knows
+    const std::int64_t start_ = Infra::toSeconds(time_);
     std::uint64_t second_ = 0;
-    SP_TIME time_;
 };
 
 // The walk that comes to the next frame; where several do, the first one.

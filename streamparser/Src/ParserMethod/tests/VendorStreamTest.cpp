@@ -230,7 +230,7 @@ TEST(VendorStreams, HeadersTellDatesAndNumbers) {
     dali[7 + 15] = 7;
     const SP_FRAME_INFO dated = framesOf(StreamType::Dali, dali).at(0).info;
     EXPECT_EQ(dated.timeStamp, 70u);
-    EXPECT_EQ(Quzon::Infra::toSeconds(dated.time), 1'700'000'000);
+    EXPECT_EQ(Quzon::Infra::toSystemSeconds(dated.time), 1'700'000'000);
 
     const auto numbered = framesOf(StreamType::HengYi, build("HengYi", {kSound, kSound, kKey}));
     ASSERT_EQ(numbered.size(), 3u);

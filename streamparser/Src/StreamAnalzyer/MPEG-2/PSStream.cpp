@@ -1,11 +1,11 @@
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/PSStream.h"
 
 #include <algorithm>
-#include <chrono>
 #include <tuple>
 #include <utility>
 
 #include "infra/Records/ParserRecord.h"
+#include "infra/Utils/PackedTime.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 #include "streamparser/Src/Tools/ParseTools.h"
@@ -14,24 +14,12 @@ namespace Quzon::StreamParser {
 
 namespace {
 
-// On the calendar alone: recorders' clocks know no zones.
 SP_TIME Later(const SP_TIME& time, std::int64_t milliseconds) {
-    using namespace std::chrono;
-    const year_month_day date{year(time.year), month(static_cast<unsigned>(time.month)),
-                              day(static_cast<unsigned>(time.day))};
-    if (!date.ok()) return time;
-    const auto then = sys_days(date) + hours(time.hour) + minutes(time.minute) + seconds(time.second) +
-                      std::chrono::milliseconds(time.millisecond + milliseconds);
-    const auto midnight = floor<days>(then);
-    const year_month_day day(midnight);
-    const hh_mm_ss clock(floor<std::chrono::milliseconds>(then - midnight));
-    return {static_cast<int>(day.year()),
-            static_cast<int>(static_cast<unsigned>(day.month())),
-            static_cast<int>(static_cast<unsigned>(day.day())),
-            static_cast<int>(clock.hours().count()),
-            static_cast<int>(clock.minutes().count()),
-            static_cast<int>(clock.seconds().count()),
-            static_cast<int>(clock.subseconds().count())};
+    if (time.month < 1 || time.month > 12 || time.day < 1) return time;  // no date
+    const std::int64_t then = Infra::toSeconds(time) * 1000 + time.millisecond + milliseconds;
+    SP_TIME later = Infra::toTime(then / 1000).value_or(SP_TIME{});
+    later.millisecond = static_cast<int>(then % 1000);
+    return later;
 }
 
 int G726Of(int bitRate) {

@@ -1,7 +1,8 @@
 #include "streamparser/Src/StreamAnalzyer/Vendor/HBStreamV30.h"
 
-#include <chrono>
 #include <iterator>
+
+#include "infra/Utils/PackedTime.h"
 
 namespace Quzon::StreamParser {
 
@@ -24,18 +25,8 @@ int VideoCodecOf(unsigned code) {
 }
 
 SP_TIME CalendarTime(std::uint64_t passed) {
-    using namespace std::chrono;
     constexpr std::uint64_t kMost = 253'402'300'799;  // the end of the year 9999
-    const sys_seconds then{seconds(passed <= kMost ? passed : 0)};
-    const year_month_day date(floor<days>(then));
-    const hh_mm_ss clock(then - floor<days>(then));
-    return {static_cast<int>(date.year()),
-            static_cast<int>(static_cast<unsigned>(date.month())),
-            static_cast<int>(static_cast<unsigned>(date.day())),
-            static_cast<int>(clock.hours().count()),
-            static_cast<int>(clock.minutes().count()),
-            static_cast<int>(clock.seconds().count()),
-            0};
+    return Infra::toTime(static_cast<std::int64_t>(passed <= kMost ? passed : 0)).value_or(SP_TIME{});
 }
 
 std::optional<HeaderedFrame> ReadHeader(const CHeaderFields& h) {

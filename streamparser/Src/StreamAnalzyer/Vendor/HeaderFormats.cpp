@@ -25,7 +25,9 @@ std::size_t Always(const Header&) {
     return kLength;
 }
 
-SP_TIME LocalTime(std::uint32_t seconds) { return Infra::toLocalTime(seconds).value_or(SP_TIME{}); }
+// These recorders count like computers do. What their clock showed is known only in their time zone, which is
+// taken to be that of this computer.
+SP_TIME LocalTime(std::uint32_t seconds) { return Infra::fromSystemSeconds(seconds).value_or(SP_TIME{}); }
 
 }  // namespace
 

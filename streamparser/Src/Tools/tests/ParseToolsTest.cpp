@@ -11,9 +11,9 @@ using namespace Quzon::StreamParser;
 using Data = std::vector<std::uint8_t>;
 
 TEST(ParseTools, ReadsTimeStampsFrom1904And1970) {
-    EXPECT_EQ(Quzon::Infra::toSeconds(Mp4TimeToDateTime(2082844800)), 0);
-    EXPECT_EQ(Quzon::Infra::toSeconds(Mp4TimeToDateTime(2082844800u + 1'700'000'000u)), 1'700'000'000);
-    EXPECT_EQ(Quzon::Infra::toSeconds(Mp4TimeToDateTime(100)), 100);
+    EXPECT_EQ(Quzon::Infra::toSystemSeconds(Mp4TimeToDateTime(2082844800)), 0);
+    EXPECT_EQ(Quzon::Infra::toSystemSeconds(Mp4TimeToDateTime(2082844800u + 1'700'000'000u)), 1'700'000'000);
+    EXPECT_EQ(Quzon::Infra::toSystemSeconds(Mp4TimeToDateTime(100)), 100);
 }
 
 TEST(ParseTools, FindsBoxes) {
