@@ -164,7 +164,7 @@ TEST_F(FlvMkv, BeginsWithTheFirstKeyFrame) {
 TEST_F(FlvMkv, FlvRefusesSoundThatWouldPlayWrongly) {
     struct Case {
         int codec;
-        std::uint32_t rate, channels;
+        int rate, channels;
         bool isTaken;
     };
     const Writer writer(SGContainer::FLV);

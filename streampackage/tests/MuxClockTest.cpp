@@ -19,7 +19,7 @@ SGFrameInfo pictureOf(const Bytes& clip, const testkit::ProbedFrame& probed, int
     frame.subType = probed.kind == 'I' ? VideoSubType::Key : VideoSubType::Predicted;
     frame.encodeType = encodeType;
     frame.payload = &clip[probed.position];
-    frame.payloadLength = static_cast<std::uint32_t>(probed.size);
+    frame.payloadLength = probed.size;
     return frame;
 }
 

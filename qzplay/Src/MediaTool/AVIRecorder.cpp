@@ -63,14 +63,14 @@ IDataRecorder::Result CAVIRecorder::WriteSamples(const SP_FRAME_INFO& frame, con
 }
 
 IDataRecorder::Result CAVIRecorder::FillSound(SGFrameInfo sound, double time) {
-    const std::size_t block = blockOf(sound);
-    std::size_t left = static_cast<std::size_t>(time * bytesPerMillisecond(sound)) / block * block;
+    const int block = blockOf(sound);
+    int left = static_cast<int>(time * bytesPerMillisecond(sound)) / block * block;
     if (left == 0) return Written;
-    const std::size_t piece = std::min(left, std::size_t{sound.sampleRate} * block);
-    silence_.assign(piece, sound.bitsPerSample == 8 ? 0x80 : 0);
+    const int piece = std::min(left, sound.sampleRate * block);
+    silence_.assign(static_cast<std::size_t>(piece), sound.bitsPerSample == 8 ? 0x80 : 0);
     sound.payload = silence_.data();
     for (; left > 0; left -= sound.payloadLength) {
-        sound.payloadLength = static_cast<std::uint32_t>(std::min(left, piece));
+        sound.payloadLength = std::min(left, piece);
         if (Put(sound) == Lost) return Lost;
         const double filled = sound.payloadLength / bytesPerMillisecond(sound);
         sound_.length += filled;

@@ -7,6 +7,7 @@
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/MediaTool/RecordFile.h"
 #include "streampackage/Src/Package.h"
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 
 namespace qzplay {
 namespace {
@@ -14,32 +15,13 @@ namespace {
 constexpr std::uint32_t kWholeTurn = 0x10000;  // of the time stamps
 constexpr std::size_t kMostHeld = 64;          // frames, for sound that doesn't come
 
-std::uint32_t unsignedOf(int value) { return value > 0 ? static_cast<std::uint32_t>(value) : 0; }
-
 }  // namespace
 
 SGFrameInfo CPackageRecorder::Describe(const SP_FRAME_INFO& frame) {
-    SGFrameInfo info;
-    info.payload = frame.payload;
-    info.payloadLength = unsignedOf(frame.payloadLength);
-    info.type = frame.type;
-    info.subType = frame.subType;
-    info.encodeType = frame.encodeType;
-    info.timeStamp = frame.timeStamp != 0 ? frame.timeStamp : kWholeTurn;  // to a muxer 0 is no stamp
+    SGFrameInfo info{frame};
+    if (frame.timeStamp == 0) info.timeStamp = kWholeTurn;  // to a muxer 0 is no stamp
     if (frame.time.year > 0) info.wallClock = Quzon::Infra::toSeconds(frame.time);
-    info.number = unsignedOf(frame.number);
-    info.width = unsignedOf(frame.width);
-    info.height = unsignedOf(frame.height);
-    info.frameRate = unsignedOf(frame.frameRate);
-    info.rateNumerator = frame.rateNumerator;
-    info.rateDenominator = frame.rateDenominator;
-    info.interlace = frame.interlace;
-    info.rotation = frame.rotation * 90;
-    info.sampleRate = unsignedOf(frame.sampleRate);
-    info.bitsPerSample = unsignedOf(frame.bitsPerSample);
-    info.channels = unsignedOf(frame.channels);
-    info.prefix21 = frame.prefix21;
-    info.prefix22 = frame.prefix22;
+    if (frame.type == FrameType::Audio) info.bytes96 = {};  // of two tracks one is recorded
     return info;
 }
 
@@ -66,14 +48,14 @@ bool CPackageRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
     if (frame.type != FrameType::Video || !CanBegin(frame)) return false;
     constexpr std::array<int, 3> kWithoutPlayers{VideoCodec::SVAC, VideoCodec::SVAC2, VideoCodec::H26L};
     return order_.encodesAll || IsEncoding() || std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 ||
-           !muxer_->IsFrameSupported(Describe(frame));
+           !muxer_->IsFrameSupported(SGFrameInfo{frame});
 }
 
 IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                               const AudioDecodeOutput* sound) {
     if (!picture && (!frame.payload || frame.payloadLength <= 0)) return LeftOut;
     if (frame.type == FrameType::Audio) return IsOtherTrack(frame) ? LeftOut : WriteSound(frame, sound);
-    if (frame.type == FrameType::Data && order_.keepsEverything) return Put(Describe(frame));
+    if (frame.type == FrameType::Data && order_.container == SGContainer::ZAV) return Put(Describe(frame));
     if (frame.type != FrameType::Video) return LeftOut;
     if (!CanBegin(frame)) return LeftOut;
     return picture ? Encode(frame, *picture) : WritePicture(frame, Describe(frame));
@@ -87,13 +69,14 @@ IDataRecorder::Result CPackageRecorder::Encode(const SP_FRAME_INFO& frame, const
     }
     const CMPEG4Encoder::Frame coded = encoder_.Encode(picture, encoding_, isKeyFrame(frame));
     SGFrameInfo info = Describe(frame);
+    forgetInput(info);
     info.payload = coded.data.data();
-    info.payloadLength = static_cast<std::uint32_t>(coded.data.size());
+    info.payloadLength = static_cast<int>(coded.data.size());
     info.encodeType = VideoCodec::MPEG4;
     info.subType = coded.isKey ? VideoSubType::Key : VideoSubType::Predicted;
     info.interlace = ScanMode::Progressive;
-    info.width = static_cast<std::uint32_t>(encoding_.width);
-    info.height = static_cast<std::uint32_t>(encoding_.height);
+    info.width = encoding_.width;
+    info.height = encoding_.height;
     info.number = 0;  // pictures can come in another order than their frames
     return coded.data.empty() ? Lost : WritePicture(frame, info);
 }
@@ -116,7 +99,7 @@ IDataRecorder::Result CPackageRecorder::WritePicture(const SP_FRAME_INFO&, const
 IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
                                                    const AudioDecodeOutput* sound) {
     const bool isKept =
-        order_.keepsEverything || frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2;
+        order_.keepsSound || frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2;
     if (isKept) return Put(Describe(frame));
     if (!sound) return Lost;
     // All files but records begin with a picture.
@@ -128,10 +111,8 @@ IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
 // wait for it.
 IDataRecorder::Result CPackageRecorder::Put(const SGFrameInfo& frame) {
     if (!encodedSound_.HasBegun()) return Pack(frame);
-    Held& held = held_.emplace_back();
-    held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
-    held.frame = frame;
-    held.frame.payload = held.payload.data();
+    Held& held = held_.emplace_back(Held{frame, {}});
+    held.bytes = Quzon::StreamParser::OwnBytes(held.frame);
     return PackHeld([this](const SGFrameInfo&) { return held_.size() > kMostHeld; });
 }
 

@@ -17,14 +17,15 @@ class CRecordFile;
 
 // What goes into a file: without more, pictures as they came, where the format can hold them so.
 struct PackageOrder {
-    int container = 0;             // of SGContainer
-    bool encodesAll = false;       // every picture
-    bool keepsEverything = false;  // sound of every kind, and data
+    int container = 0;        // of SGContainer
+    bool encodesAll = false;  // every picture
+    bool keepsSound = false;  // of every kind
     PictureSize size = {};
 };
 
 // Records through the muxers: pictures that those don't take in MPEG-4, and sound in AAC unless it is AAC or
-// MPEG audio. Of a stream with two sound tracks it takes the one that comes first.
+// MPEG audio. Of a stream with two sound tracks it takes the one that comes first. A record gets all that the
+// frames tell besides, and the data between them.
 class CPackageRecorder : public IDataRecorder {
 public:
     CPackageRecorder(const PackageOrder& order, CRecordFile& file) : order_(order), file_(file) {}
@@ -51,8 +52,8 @@ private:
 
     // A frame that goes into the file behind the sound before it.
     struct Held {
-        std::vector<std::uint8_t> payload;
         SGFrameInfo frame;
+        std::vector<std::uint8_t> bytes;  // all that it leads to
     };
 
     Result Pack(const SGFrameInfo& frame);

@@ -137,6 +137,8 @@ std::vector<std::uint8_t> CAsfHeader::Build() const {
     out.Change(inside - 4, static_cast<std::uint32_t>(out.Length() - inside));
     out.End(extension);
 
+    const auto width = static_cast<std::uint32_t>(video_.width),
+               height = static_cast<std::uint32_t>(video_.height);
     const std::size_t video = out.Begin(kStreamProperties);
     out.PutGuid(kVideoMedia);
     out.PutGuid(kNoCorrection);
@@ -146,10 +148,10 @@ std::vector<std::uint8_t> CAsfHeader::Build() const {
     out.Put32(0);
     out.Put16(kVideoNumber);
     out.Put32(0);
-    out.Put({video_.width, video_.height});
+    out.Put({width, height});
     out.Put8(2);
     out.Put16(static_cast<std::uint16_t>(formatLength));
-    out.Put({formatLength, video_.width, video_.height});
+    out.Put({formatLength, width, height});
     out.Put<std::uint16_t>({1, 24});
     out.Name(FourLetters(video_.encodeType));
     out.Add(20);

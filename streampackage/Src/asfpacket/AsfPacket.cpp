@@ -37,9 +37,9 @@ int CAsfPacket::WriteHeader(const SGHeaderInfo* header) {
     if (header && header->audioEncodeType != 0 && isBroadcast_) {
         SGFrameInfo sound;
         sound.encodeType = header->audioEncodeType;
-        sound.sampleRate = static_cast<std::uint32_t>(header->sampleRate);
-        sound.bitsPerSample = static_cast<std::uint32_t>(header->bitsPerSample);
-        sound.channels = static_cast<std::uint32_t>(header->channels);
+        sound.sampleRate = header->sampleRate;
+        sound.bitsPerSample = header->bitsPerSample;
+        sound.channels = header->channels;
         // Nothing is written twice: players get what they need of AAC now or never.
         const bool isAac = sound.encodeType == AudioCodec::AAC;
         header_.SetAudio(sound,
@@ -57,7 +57,7 @@ int CAsfPacket::PutPicture(const SGFrameInfo& frame) {
     const bool isKey = isKeySubType(frame.subType) || frame.encodeType == VideoCodec::MJPEG;
     if (!hasPicture_ && !isKey) return SGResult::Ok;  // nothing could decode it
     const std::int64_t time = clock_.NextPicture(frame).decoding;
-    Bytes payload(frame.payload, frame.payloadLength);
+    Bytes payload = payloadOf(frame);
     if (!hasPicture_) {
         start_ = time;
         BeginPictures(frame, payload);
@@ -91,9 +91,9 @@ void CAsfPacket::BeginPictures(const SGFrameInfo& key, Bytes& payload) {
 }
 
 int CAsfPacket::PutSound(const SGFrameInfo& frame) {
-    if (frame.sampleRate == 0 || frame.channels == 0) return SGResult::Failure;
+    if (frame.sampleRate <= 0 || frame.channels <= 0) return SGResult::Failure;
     const bool isAac = frame.encodeType == AudioCodec::AAC;
-    Bytes rest(frame.payload, frame.payloadLength), piece;
+    Bytes rest = payloadOf(frame), piece;
     // Players count an object as one frame, without its header.
     if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
     if (!header_.HasAudio() || (!hasPicture_ && isBroadcast_)) {

@@ -41,7 +41,8 @@ void CAviHdrlList::SetVideo(const SGFrameInfo& picture) {
     Track& video = tracks_[AviStream::Video];
     video.format = picture;
     const bool isExact = picture.rateNumerator != 0 && picture.rateDenominator != 0;
-    video.rate = isExact ? picture.rateNumerator : picture.frameRate > 0 ? picture.frameRate : 25;
+    const int rate = picture.frameRate > 0 ? picture.frameRate : 25;
+    video.rate = isExact ? picture.rateNumerator : static_cast<std::uint32_t>(rate);
     video.scale = isExact ? picture.rateDenominator : 1;
 }
 
@@ -51,12 +52,12 @@ void CAviHdrlList::SetAudio(const SGFrameInfo& sound, std::uint16_t aacConfig) {
     aacConfig_ = aacConfig;
     if (sound.encodeType == AudioCodec::AAC) {
         audio.scale = 1024;
-        audio.rate = sound.sampleRate;
+        audio.rate = static_cast<std::uint32_t>(sound.sampleRate);
         audio.unit = 0;
     } else {
         const WaveFormat format(sound);
         audio.scale = format.tag == 1 ? 2 : 1;
-        audio.rate = sound.sampleRate * audio.scale;
+        audio.rate = format.sampleRate * audio.scale;
         audio.unit = format.blockAlign;
     }
 }
@@ -87,7 +88,8 @@ void CAviHdrlList::PutMainHeader(RiffWriter& out) const {
     const std::size_t begin = out.Begin("avih");
     out.Put({Fit(interval), Fit(average * video.rate / video.scale), 0u, kHasIndex | kTrustChunkType,
              video.chunks, 0u, std::uint32_t{video.format.has_value()} + audio.format.has_value(),
-             std::max(video.largest, audio.largest), picture.width, picture.height, 0u, 0u, 0u, 0u});
+             std::max(video.largest, audio.largest), static_cast<std::uint32_t>(picture.width),
+             static_cast<std::uint32_t>(picture.height), 0u, 0u, 0u, 0u});
     out.End(begin);
 }
 
@@ -109,12 +111,14 @@ void CAviHdrlList::PutVideo(RiffWriter& out) const {
     if (!track.format) return;
     const SGFrameInfo& picture = *track.format;
     const std::uint32_t code = CodeOf(NameOf(picture.encodeType));
+    const auto width = static_cast<std::uint32_t>(picture.width),
+               height = static_cast<std::uint32_t>(picture.height);
     const std::size_t list = out.BeginList("strl");
     PutStreamHeader(out, track, "vids", code);
     const std::size_t format = out.Begin("strf");
-    out.Put({40u, picture.width, picture.height});
+    out.Put({40u, width, height});
     out.Put<std::uint16_t>({1, 24});
-    out.Put({code, picture.width * picture.height * 3, 0u, 0u, 0u, 0u});
+    out.Put({code, width * height * 3, 0u, 0u, 0u, 0u});
     out.End(format);
     PutIndexes(out, AviStream::Video);
     out.End(list);

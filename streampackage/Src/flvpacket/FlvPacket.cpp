@@ -25,7 +25,7 @@ constexpr std::size_t kLongestData = 0xFFFFFF;
 constexpr std::int64_t kMillisecond = 1000;  // µs
 
 // The rates that there are, each as recorders round it and exactly.
-constexpr std::uint32_t kPcmRates[] = {5500, 5512, 11000, 11025, 22000, 22050, 44000, 44100};
+constexpr int kPcmRates[] = {5500, 5512, 11000, 11025, 22000, 22050, 44000, 44100};
 
 bool IsPcm(int encodeType) { return encodeType == AudioCodec::PCM8 || encodeType == AudioCodec::PCM16Other; }
 
@@ -117,7 +117,7 @@ int CFlvPacket::PutPicture(const SGFrameInfo& frame) {
     }
     const std::int64_t decoding = (times.decoding - start_) / kMillisecond,
                        display = (times.display - start_) / kMillisecond;
-    const Bytes payload(frame.payload, frame.payloadLength);
+    const Bytes payload = payloadOf(frame);
     if (isKey) PutPictureConfig(payload, decoding);
     const std::size_t begin = out_.Length();
     std::size_t length = 0;
@@ -156,10 +156,10 @@ int CFlvPacket::PutSound(SGFrameInfo frame) {
     hasSound_ = true;
     if (end_ == 0) return SGResult::Ok;
     const bool isAac = frame.encodeType == AudioCodec::AAC;
-    Bytes rest(frame.payload, frame.payloadLength), piece;
+    Bytes rest = payloadOf(frame), piece;
     if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
     if (isAac) frame.sampleRate = SampleRateOf(piece);
-    if (frame.sampleRate == 0) return SGResult::Failure;
+    if (frame.sampleRate <= 0) return SGResult::Failure;
 
     if (!track_) track_ = frame.bytes96[1];
     if (frame.bytes96[1] != *track_) return SGResult::Ok;

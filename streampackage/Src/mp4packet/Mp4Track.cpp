@@ -59,7 +59,7 @@ void CMp4Track::PutHeader(BeWriter& out, std::int64_t created) const {
     // Where its right and its lower edge point to.
     constexpr std::array<std::array<std::uint32_t, 4>, 4> kTurns{
         {{kOne, 0, 0, kOne}, {0, kOne, 0 - kOne, 0}, {0 - kOne, 0, 0, 0 - kOne}, {0, 0 - kOne, kOne, 0}}};
-    const auto& [a, b, c, d] = kTurns[static_cast<std::size_t>(format_.rotation / 90 & 3)];
+    const auto& [a, b, c, d] = kTurns[static_cast<std::size_t>(format_.rotation & 3)];
     out.Put({a, b, 0u, c, d, 0u, 0u, 0u, 0x40000000u});
     out.Put({format_.width, format_.height});
 }

@@ -23,7 +23,7 @@ struct TrackFormat {
     std::uint32_t timeScale = 1000;  // units a second
     std::uint32_t width = 0;         // of the picture as it is shown, in 1/65536
     std::uint32_t height = 0;
-    int rotation = 0;  // degrees, clockwise
+    int rotation = 0;  // right angles, clockwise
 };
 
 // One track of an MP4 file: collects where its samples lie and when they are shown, and writes the "trak" box

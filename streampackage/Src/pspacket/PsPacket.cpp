@@ -32,13 +32,13 @@ constexpr std::uint16_t kMask = 0x5A5A;
 
 // The format alone.
 void Remember(const SGFrameInfo& frame, SGFrameInfo& format) {
-    const std::uint32_t rate = frame.frameRate != 0 ? frame.frameRate : format.frameRate;
+    const int rate = frame.frameRate != 0 ? frame.frameRate : format.frameRate;
     format = frame;
-    format.payload = nullptr;
+    forgetInput(format);
     format.frameRate = rate;
 }
 
-std::uint32_t RateOf(const SGFrameInfo& picture) { return picture.frameRate != 0 ? picture.frameRate : 25; }
+int RateOf(const SGFrameInfo& picture) { return picture.frameRate != 0 ? picture.frameRate : 25; }
 
 // The length of the unit at the start of the data, up to the next start code of three or four bytes.
 std::size_t UnitLength(std::span<const std::uint8_t> data, bool onlyLongCodes) {
@@ -95,13 +95,13 @@ bool CPsPacket::PutPicture(const SGFrameInfo& frame, const Times& times) {
     const bool isKey = isKeySubType(frame.subType);
     Remember(frame, picture_);
     NoteDate(frame, times);
-    PutPackHeader(times.decoding, frame.payloadLength);
+    PutPackHeader(times.decoding, payloadOf(frame).size());
     if (isKey || (flavour_.hasDescriptors && date_ != mapDate_)) {
         if (!flavour_.isAligned) PutSystemHeader();
         PutMap();
     }
 
-    Bytes rest(frame.payload, frame.payloadLength);
+    Bytes rest = payloadOf(frame);
     const bool hasUnits = isH264(frame.encodeType) || frame.encodeType == VideoCodec::H265;
     if (hasUnits) {
         const std::size_t start = StreamParser::FindStartCode(rest);
@@ -132,12 +132,13 @@ bool CPsPacket::PutPicture(const SGFrameInfo& frame, const Times& times) {
 }
 
 bool CPsPacket::PutSound(const SGFrameInfo& frame, const Times& times) {
-    if (frame.payloadLength > kLongestSound) return false;
+    const Bytes payload = payloadOf(frame);
+    if (payload.size() > kLongestSound) return false;
     Remember(frame, sound_);
     NoteDate(frame, times);
-    PutPackHeader(times.decoding, frame.payloadLength);
+    PutPackHeader(times.decoding, payload.size());
     if (sounds_++ % kSoundsPerMap == 0) PutMap();
-    PutPacket({.id = kSound, .display = times.display}, {frame.payload, frame.payloadLength});
+    PutPacket({.id = kSound, .display = times.display}, payload);
     return true;
 }
 
@@ -197,7 +198,7 @@ void CPsPacket::PutMapEntry(const SGFrameInfo& format, std::uint8_t id) {
     }
     out_.Put({StreamTypeOf(format), id, 0, static_cast<std::uint8_t>(flavour_.hasDescriptors ? 20 : 0)});
     if (!flavour_.hasDescriptors) return;
-    const auto masked = [](std::uint32_t value) { return static_cast<std::uint16_t>(value + kMask); };
+    const auto masked = [](int value) { return static_cast<std::uint16_t>(value + kMask); };
     out_.Put({'Q', 'Z', 'E', 'S', 0, 1});
     out_.Put(CodecCodeOf(format));
     if (isPicture) {
@@ -206,7 +207,7 @@ void CPsPacket::PutMapEntry(const SGFrameInfo& format, std::uint8_t id) {
         out_.Put(static_cast<std::uint16_t>(RateOf(format) * 10));
         out_.Put(std::uint16_t{10});
     } else {
-        out_.Put(format.sampleRate + kMask);
+        out_.Put(static_cast<std::uint32_t>(format.sampleRate + kMask));
         out_.Put(masked(format.bitsPerSample));
         out_.Put(masked(format.channels));
     }

@@ -19,9 +19,9 @@ constexpr std::int64_t kMostLeading = 16;
 }  // namespace
 
 void CMuxClock::LearnRate(const SGFrameInfo& frame) {
-    const auto format = StreamParser::FindVideoFormat(frame.encodeType, {frame.payload, frame.payloadLength});
+    const auto format = StreamParser::FindVideoFormat(frame.encodeType, payloadOf(frame));
     if (format && decoded_ == 0) ahead_ = std::max(format->reordered, 0);
-    std::uint64_t rate = frame.frameRate, per = 1;
+    std::uint64_t rate = static_cast<std::uint64_t>(std::max(frame.frameRate, 0)), per = 1;
     const auto told = static_cast<std::uint64_t>(format ? format->FrameRate() : 0);
     if (frame.rateNumerator != 0 && frame.rateDenominator != 0) {
         rate = frame.rateNumerator;
@@ -49,8 +49,7 @@ std::int64_t CMuxClock::PlaceOf(const SGFrameInfo& frame) {
         parser_ = StreamParser::CreateESParser(encodeType_);
         sequence_.reset();
     }
-    const auto place =
-        parser_ ? parser_->GetDisplayPlace({frame.payload, frame.payloadLength}) : std::nullopt;
+    const auto place = parser_ ? parser_->GetDisplayPlace(payloadOf(frame)) : std::nullopt;
     if (!place) return decoded_;
     if (place->step == 2 && place->count % 2 != 0) countsFrames_ = true;
     const std::int64_t step = countsFrames_ ? 1 : place->step;

@@ -14,7 +14,7 @@ constexpr std::int64_t kSecond = 1'000'000;
 constexpr std::int64_t kSoundLimit = kSecond / 10;     // pieces of sound come in bursts
 constexpr std::int64_t kReorderedLimit = kSecond / 2;  // or so many pictures
 constexpr std::int64_t kReorderedPictures = 8;
-constexpr std::uint32_t kMostMissing = 1000;
+constexpr int kMostMissing = 1000;
 
 // µs. Stamps may count 16 bits.
 std::int64_t StampStep(std::uint32_t stamp, std::uint32_t from) {
@@ -56,7 +56,7 @@ CStreamClock::Times CStreamClock::NextPicture(const SGFrameInfo& frame) {
     isReordered_ = isReordered_ || counted.display != counted.decoding;
 
     // Without stamps that go on, numbers tell what is missing.
-    const std::uint32_t last = std::exchange(number_, frame.number);
+    const int last = std::exchange(number_, frame.number);
     const bool isStamped = frame.timeStamp != 0 && pictures_.stamp != frame.timeStamp;
     if (!isStamped && last != 0 && frame.number > last + 1 && frame.number - last <= kMostMissing)
         pictures_.moved += (frame.number - last - 1) * interval;

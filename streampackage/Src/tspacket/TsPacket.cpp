@@ -94,7 +94,7 @@ bool CTsPacket::PutPicture(const SGFrameInfo& frame, const Times& times) {
     if (TakesTables(frame)) PutTables();
     ++pictures_;
 
-    const Bytes payload(frame.payload, frame.payloadLength);
+    const Bytes payload = payloadOf(frame);
     constexpr std::array<std::uint8_t, 4> kStartCode{0, 0, 0, 1};
     constexpr std::array<std::uint8_t, 6> kDelimiter{0, 0, 0, 1, 9, 0xF0};
     const bool lacksDelimiter = isH264(frame.encodeType) && payload.size() > 4 &&
@@ -109,14 +109,15 @@ bool CTsPacket::PutPicture(const SGFrameInfo& frame, const Times& times) {
 }
 
 bool CTsPacket::PutSound(const SGFrameInfo& frame, const Times& times) {
-    if (frame.payloadLength > kLongestSound) return false;
+    const Bytes payload = payloadOf(frame);
+    if (payload.size() > kLongestSound) return false;
     audioType_ = StreamTypeOf(frame);
     if (flavour_.hasClockPackets || sounds_ % kSoundsPerTable == 0) PutTables();
     ++sounds_;
     pes_.Clear();
     PesHead{.id = flavour_.soundId, .flags = flavour_.soundFlags, .display = times.display}.Write(
-        frame.payloadLength, pes_);
-    PutPes(Sound, {frame.payload, frame.payloadLength}, times.decoding);
+        payload.size(), pes_);
+    PutPes(Sound, payload, times.decoding);
     return true;
 }
 

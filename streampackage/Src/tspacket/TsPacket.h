@@ -52,7 +52,7 @@ private:
     std::uint8_t videoType_ = 0, audioType_ = 0;  // 0 while unknown
     int mapTypes_ = 0;                            // both, in the last map
     std::uint8_t mapVersion_ = 0;
-    std::uint32_t frameRate_ = 25;
+    int frameRate_ = 25;
     std::uint32_t pictures_ = 0, sounds_ = 0;
     std::uint64_t packets_ = 0;
     std::int64_t lastDecoding_ = -1;

@@ -9,17 +9,11 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/MediaTool/Recorder.h"
+#include "qzplay/Src/MediaTool/tests/NoEvents.h"
 #include "testkit/Testkit.h"
 
 namespace qzplay {
 namespace {
-
-class NoEvents final : public IRecordEventListener {
-    std::optional<std::string> OnFrameRateChange() override { return {}; }
-    std::optional<std::string> OnPictureSizeChange() override { return {}; }
-    void OnDataWritten(const std::uint8_t*, int, std::int64_t) override {}
-    void OnFileDone(const std::string&, std::int64_t) override {}
-};
 
 constexpr int kPictures = 1'500;  // a minute
 constexpr int kInterval = 40, kPiece = 40;
