@@ -90,32 +90,25 @@ void CAsfPacket::BeginPictures(const SGFrameInfo& key, Bytes& payload) {
     header_.SetVideo(key, codecData_, 10'000'000 * per / rate);
 }
 
-int CAsfPacket::PutSound(const SGFrameInfo& frame) {
-    if (frame.sampleRate <= 0 || frame.channels <= 0) return SGResult::Failure;
-    const bool isAac = frame.encodeType == AudioCodec::AAC;
-    Bytes rest = payloadOf(frame), piece;
-    // Players count an object as one frame, without its header.
-    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
+int CAsfPacket::PutSound(SGFrameInfo frame) {
+    const auto format = ReadSoundFormat(frame);
+    if (!format || frame.channels <= 0) return SGResult::Failure;
+    frame.sampleRate = format->sampleRate;
     if (!header_.HasAudio() || (!hasPicture_ && isBroadcast_)) {
-        header_.SetAudio(frame, isAac ? AacConfigOf(piece) : 0);
+        header_.SetAudio(frame, format->aacConfig);
         if (hasPicture_ && Deliver(header_.Build(), SGSeek::FromStart, 0) == 0) return SGResult::Failure;
     }
     if (!hasPicture_) return SGResult::Ok;
 
-    if (!track_) track_ = frame.bytes96[1];
+    if (!track_.Holds(frame)) return SGResult::Ok;
     const double duration = GetAudioFrameDuration(frame);
-    if (frame.bytes96[1] != *track_) return SGResult::Ok;
-    std::int64_t time = clock_.NextSound(frame, duration) - start_;
+    const std::int64_t time = clock_.NextSound(frame, duration) - start_;
     LastUpTo(time + std::llround(duration * kMillisecond));
-    do {
-        soundTime_ = std::max<std::int64_t>(time, 0);
-        if (isAac) {
-            piece = WithoutAdtsHeader(piece);
-            time += 1024 * kSecond / frame.sampleRate;
-        }
-        if (const int failed = PutObject(0x82, sounds_++, piece, soundTime_)) return failed;
-    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
-    return SGResult::Ok;
+    // Players count an object as one frame.
+    return PutSoundFrames(frame, [&](const SoundFrame& one) {
+        soundTime_ = std::max<std::int64_t>(time + one.offset, 0);
+        return PutObject(0x82, sounds_++, one.data, soundTime_);
+    });
 }
 
 // Players stop where the header says.

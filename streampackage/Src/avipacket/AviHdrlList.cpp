@@ -134,7 +134,7 @@ void CAviHdrlList::PutAudio(RiffWriter& out) const {
     const std::size_t list = out.BeginList("strl");
     PutStreamHeader(out, track, "auds", 1);
     const std::size_t format = out.Begin("strf");
-    sound.Write(out.Add(WaveFormat::kSize));
+    sound.Write(out.Zeros(WaveFormat::kSize));
     out.Put<std::uint16_t>({static_cast<std::uint16_t>(isAac ? sizeof(aacConfig_) : 0)});
     if (isAac)
         out.Put({static_cast<std::uint8_t>(aacConfig_ >> 8), static_cast<std::uint8_t>(aacConfig_ & 0xFF)});
@@ -155,7 +155,7 @@ void CAviHdrlList::PutIndexes(RiffWriter& out, int stream) const {
         out.Put({static_cast<std::uint64_t>(index.position)});
         out.Put({index.length, index.duration});
     }
-    out.Add(begin + kIndexRoom - out.Length());
+    out.Zeros(begin + kIndexRoom - out.Length());
     out.End(begin);
 }
 
@@ -171,12 +171,12 @@ std::vector<std::uint8_t> CAviHdrlList::Build() const {
         const std::size_t more = out.BeginList("odml");
         const std::size_t header = out.Begin("dmlh");
         out.Put({video.chunks});
-        out.Add(kLongHeader - sizeof(std::uint32_t));
+        out.Zeros(kLongHeader - sizeof(std::uint32_t));
         out.End(header);
         out.End(more);
     }
     const std::size_t rest = out.Begin("JUNK");
-    out.Add(kSize - out.Length());
+    out.Zeros(kSize - out.Length());
     out.End(rest);
     out.End(list);
     return out.Bytes();

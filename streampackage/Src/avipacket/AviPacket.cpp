@@ -183,7 +183,7 @@ bool CAviPacket::AppendIndex(int stream) {
     out.Name(AviStream::kChunks[stream]);
     out.Put({static_cast<std::uint64_t>(segment_.movi)});
     out.Put({0u});
-    std::ranges::copy(index.Data(), out.Add(index.Length()));
+    out.Add(index.Data());
     out.End(begin);
     list_.AddIndex(stream, end_, static_cast<std::uint32_t>(out.Length()));
     return Append(out.Bytes());
@@ -192,7 +192,7 @@ bool CAviPacket::AppendIndex(int stream) {
 bool CAviPacket::AppendOldIndex() {
     RiffWriter out;
     const std::size_t begin = out.Begin("idx1");
-    std::ranges::copy(oldIndex_.Data(), out.Add(oldIndex_.Length()));
+    out.Add(oldIndex_.Data());
     out.End(begin);
     oldIndex_ = {};
     return Append(out.Bytes());

@@ -1,12 +1,12 @@
 #include "streampackage/Src/mkvpacket/MkvPacket.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "streampackage/Src/mkvpacket/Element.h"
 #include "streampackage/Src/tool/AudioTool.h"
 #include "streampackage/Src/tool/CodecConfig.h"
-#include "streamparser/Src/ESParse/AudioFrame.h"
 
 namespace Quzon::StreamPackage {
 
@@ -155,28 +155,22 @@ void CMkvPacket::BeginPictures(const SGFrameInfo& key) {
 
 int CMkvPacket::PutSound(SGFrameInfo frame) {
     if (end_ == 0) return SGResult::Ok;
-    Bytes rest = payloadOf(frame), piece;
-    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
-    frame.sampleRate = SampleRateOf(piece);
-    if (frame.sampleRate <= 0) return SGResult::Failure;
-
-    if (!recorderTrack_) recorderTrack_ = frame.bytes96[1];
-    if (frame.bytes96[1] != *recorderTrack_) return SGResult::Ok;
-    std::int64_t time = clock_.NextSound(frame, GetAudioFrameDuration(frame));
-    if (soundTrack_.empty() && !BeginSound(frame, piece)) return SGResult::Failure;
-    do {
-        const Bytes data = WithoutAdtsHeader(piece);
-        if (const int failed = PutBlock(kSound, data, Milliseconds(std::max<std::int64_t>(time, 0)), true))
-            return failed;
-        time += kSecond * 1024 / frame.sampleRate;
-        duration_ = std::max(duration_, time);
-    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
-    return SGResult::Ok;
+    const auto format = ReadSoundFormat(frame);
+    if (!format) return SGResult::Failure;
+    if (!recorderTrack_.Holds(frame)) return SGResult::Ok;
+    frame.sampleRate = format->sampleRate;
+    const double duration = GetAudioFrameDuration(frame);
+    const std::int64_t time = clock_.NextSound(frame, duration);
+    if (soundTrack_.empty() && !BeginSound(frame, format->aacConfig)) return SGResult::Failure;
+    duration_ = std::max<std::int64_t>(duration_, time + std::llround(duration * kMillisecond));
+    return PutSoundFrames(frame, [&](const SoundFrame& one) {
+        return PutBlock(kSound, one.data, Milliseconds(std::max<std::int64_t>(time + one.offset, 0)), true);
+    });
 }
 
-bool CMkvPacket::BeginSound(const SGFrameInfo& frame, Bytes first) {
+bool CMkvPacket::BeginSound(const SGFrameInfo& frame, std::uint16_t aacConfig) {
     std::uint8_t config[2];
-    Infra::putBe(config, AacConfigOf(first));
+    Infra::putBe(config, aacConfig);
     BeWriter out;
     {
         const Element entry(out, Name::TrackEntry);

@@ -45,7 +45,7 @@ private:
     void CountPacket();
 
     const TsFlavour& flavour_;
-    CStreamWriter pes_, section_;
+    BeWriter pes_, section_;
     std::array<std::uint8_t, Count> counters_{};
 
     std::int64_t start_ = -1;                     // ms, as the caller wants it
