@@ -1265,8 +1265,8 @@ enum {
     /*
      * While these are made the port shows and plays nothing: frames are read as fast as they can be written.
      * AVI and ASF files have the pictures as they came and the sound decoded. A ZAV record has all that the
-     * recorder told besides, such as dates, positions and marks of fisheye lenses, and its sound in AAC, if it
-     * didn't come as MPEG audio.
+     * recorder told besides, such as dates, positions and marks of fisheye lenses, and its sound in AAC, if
+     * it didn't come as MPEG audio.
      */
     VEXO_RECORD_AVI = 1,
     VEXO_RECORD_ASF = 2,

@@ -124,9 +124,9 @@ struct SGHeaderInfo {
     bool noChecksum = false;
 };
 
-// One frame to pack: its record, and what only muxers ask for. To them time stamp 0 is none, and frames of
-// number 0 are counted. Extension records that the writer of ZAV has no fields for go along as they stand in
-// a QZAV frame.
+// One frame to pack: its record, and what only muxers ask for. Those that tell of time stamps or numbers
+// count where these are 0. What a QZAV frame tells in its extension goes along into a ZAV record as it
+// stands.
 struct SGFrameInfo : SP_FRAME_INFO {
     std::uint32_t size = 256;
     std::int64_t wallClock = 0;  // seconds since 1970; 0: none

@@ -27,7 +27,7 @@ struct Writer {
     }
     int put(const SeenFrame& frame) {
         SGFrameInfo info = frameToMux(frame.info, frame.payload);
-        info.timeStamp = frame.info.timeStamp + 0x10000;  // 0 would be none
+        info.timeStamp = frame.info.timeStamp;
         info.rotation = rotation;
         return muxer.InputData(info);
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/MediaTool/RecordFile.h"
@@ -14,6 +15,7 @@ namespace {
 
 constexpr std::uint32_t kWholeTurn = 0x10000;  // of the time stamps
 constexpr std::size_t kMostHeld = 64;          // frames, for sound that doesn't come
+constexpr std::size_t kMostEarly = 1000;       // for a picture that doesn't
 
 }  // namespace
 
@@ -111,8 +113,7 @@ IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
 // wait for it.
 IDataRecorder::Result CPackageRecorder::Put(const SGFrameInfo& frame) {
     if (!encodedSound_.HasBegun()) return Pack(frame);
-    Held& held = held_.emplace_back(Held{frame, {}});
-    held.bytes = Quzon::StreamParser::OwnBytes(held.frame);
+    held_.push_back(Keep(frame));
     return PackHeld([this](const SGFrameInfo&) { return held_.size() > kMostHeld; });
 }
 
@@ -130,7 +131,28 @@ IDataRecorder::Result CPackageRecorder::PackHeld(IsDue isDue) {
     return result;
 }
 
+CPackageRecorder::Held CPackageRecorder::Keep(const SGFrameInfo& frame) {
+    Held held{frame, {}};
+    held.bytes = Quzon::StreamParser::OwnBytes(held.frame);
+    return held;
+}
+
+// Most files begin with a picture, and the muxers leave out what comes before it. But the decoder gives it
+// late, when its sound has come.
 IDataRecorder::Result CPackageRecorder::Pack(const SGFrameInfo& frame) {
+    if (frame.type == FrameType::Audio && hasKey_ && !hasPicture_ && order_.container != SGContainer::ZAV) {
+        if (early_.size() == kMostEarly) early_.pop_front();
+        early_.push_back(Keep(frame));
+        return Written;
+    }
+    Result result = Input(frame);
+    if (frame.type != FrameType::Video || std::exchange(hasPicture_, true)) return result;
+    for (; !early_.empty(); early_.pop_front())
+        if (Input(early_.front().frame) == Lost) result = Lost;
+    return result;
+}
+
+IDataRecorder::Result CPackageRecorder::Input(const SGFrameInfo& frame) {
     return SG_InputFrame(muxer_.get(), &frame) == SGResult::Ok && file_.IsWhole() ? Written : Lost;
 }
 

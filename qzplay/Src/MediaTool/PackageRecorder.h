@@ -43,20 +43,22 @@ protected:
     // Without what the decoders made of it.
     static SGFrameInfo Describe(const SP_FRAME_INFO& frame);
     Result Put(const SGFrameInfo& frame);
-    bool HasPicture() const { return hasKey_; }
+    bool HasKey() const { return hasKey_; }
 
 private:
     struct Destroy {
         void operator()(SGHandle handle) const { SG_DestroyHandle(handle); }
     };
 
-    // A frame that goes into the file behind the sound before it.
+    // A frame that goes into the file behind others that come later.
     struct Held {
         SGFrameInfo frame;
         std::vector<std::uint8_t> bytes;  // all that it leads to
     };
 
     Result Pack(const SGFrameInfo& frame);
+    Result Input(const SGFrameInfo& frame);  // of the muxer
+    static Held Keep(const SGFrameInfo& frame);
     template <typename IsDue>
     Result PackHeld(IsDue isDue);
     Result PutEncodedSound(const SGFrameInfo& frame);
@@ -73,7 +75,9 @@ private:
     bool hasKey_ = false;
     std::optional<int> track_;
     CAacTrack encodedSound_{[this](const SGFrameInfo& frame) { return PutEncodedSound(frame) == Written; }};
-    std::deque<Held> held_;
+    std::deque<Held> held_;   // behind the sound before them
+    std::deque<Held> early_;  // sound of the first picture, while that is in the decoder
+    bool hasPicture_ = false;
 };
 
 }  // namespace qzplay

@@ -16,7 +16,7 @@ IDataRecorder::Result CSamplesRecorder::WriteSamples(const SP_FRAME_INFO&, const
 
 IDataRecorder::Result CSamplesRecorder::WriteSound(const SP_FRAME_INFO& frame,
                                                    const AudioDecodeOutput* sound) {
-    if (!HasPicture()) return LeftOut;
+    if (!HasKey()) return LeftOut;
     if (!sound) return Lost;
     if (sound->length <= 0) return LeftOut;
     SGFrameInfo samples = Describe(frame);

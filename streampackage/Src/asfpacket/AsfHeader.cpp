@@ -120,7 +120,7 @@ std::vector<std::uint8_t> CAsfHeader::Build() const {
     out.End(languages);
     const std::size_t stream = out.Begin(kExtendedStream);
     out.Zeros(44);  // times, rates and sizes that aren't known
-    out.Put32(2);  // can be sought
+    out.Put32(2);   // can be sought
     out.Put16(kVideoNumber);
     out.Put16(0);
     out.Put64(interval_);

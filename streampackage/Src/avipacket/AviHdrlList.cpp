@@ -1,10 +1,12 @@
 #include "streampackage/Src/avipacket/AviHdrlList.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "streampackage/Src/avipacket/RiffWriter.h"
+#include "streampackage/Src/tool/MuxClock.h"
 #include "streampackage/Src/tool/WaveFormat.h"
 
 namespace Quzon::StreamPackage {
@@ -40,10 +42,12 @@ std::uint32_t CAviHdrlList::Track::Length() const { return unit > 0 ? Fit(bytes 
 void CAviHdrlList::SetVideo(const SGFrameInfo& picture) {
     Track& video = tracks_[AviStream::Video];
     video.format = picture;
-    const bool isExact = picture.rateNumerator != 0 && picture.rateDenominator != 0;
-    const int rate = picture.frameRate > 0 ? picture.frameRate : 25;
-    video.rate = isExact ? picture.rateNumerator : static_cast<std::uint32_t>(rate);
-    video.scale = isExact ? picture.rateDenominator : 1;
+    const auto format = StreamParser::FindVideoFormat(picture.encodeType, payloadOf(picture));
+    const auto [rate, per] = RateOf(picture, format);
+    const std::uint64_t common = std::gcd(rate, per);
+    const bool isTold = rate > 0 && std::max(rate, per) / common <= UINT32_MAX;
+    video.rate = isTold ? static_cast<std::uint32_t>(rate / common) : 25;
+    video.scale = isTold ? static_cast<std::uint32_t>(per / common) : 1;
 }
 
 void CAviHdrlList::SetAudio(const SGFrameInfo& sound, std::uint16_t aacConfig) {

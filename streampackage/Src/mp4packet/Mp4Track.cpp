@@ -32,6 +32,7 @@ void CMp4Track::AddSample(std::int64_t position, std::uint32_t length, const Sam
     lengths_.push_back(length);
     if (isKey) keys_.push_back(static_cast<std::uint32_t>(positions_.size()));
     AddTo(shifts_, time.display - delay_ - (time.decoding - start_));
+    if (format_.isVideo) shownUpTo_ = std::max(shownUpTo_, time.display + time.duration);
     last_ = time;
 }
 
@@ -123,7 +124,7 @@ void CMp4Track::PutSamples(BeWriter& out, bool isWide) const {
     {
         const Box durations(out, "stts", 0);
         std::vector<Run> all = durations_;
-        AddTo(all, last_.duration);
+        AddTo(all, LastDuration());
         PutRuns(out, all);
     }
     if (shifts_.size() > 1 || shifts_[0].value != 0) {

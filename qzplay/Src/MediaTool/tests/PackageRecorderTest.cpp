@@ -7,7 +7,7 @@
 
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/MediaTool/Recorder.h"
-#include "qzplay/Src/MediaTool/tests/NoEvents.h"
+#include "qzplay/Src/MediaTool/tests/RecordingInput.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 #include "streamparser/Src/StreamAnalzyer/tests/FrameList.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
@@ -29,12 +29,7 @@ public:
         EXPECT_EQ(recorder_.Open({recordType, path.string(), {}, {}}, std::make_shared<NoEvents>()), 1);
     }
     int OnFrame(SP_FRAME_INFO& frame) override {
-        AudioDecodeOutput sound;
-        sound.pcm = samples_.data();
-        sound.length = static_cast<int>(samples_.size());
-        sound.sampleRate = 8000;
-        sound.bits = 16;
-        sound.channels = 1;
+        AudioDecodeOutput sound = decodedSound(samples_);
         const bool isSound = frame.type == FrameType::Audio;
         EXPECT_EQ(recorder_.Write(frame, nullptr, isSound ? &sound : nullptr), IDataRecorder::Written);
         return 0;

@@ -1,9 +1,14 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "infra/Records/Sound.h"
 #include "qzplay/Src/MediaTool/IDataRecorder.h"
+
+// What tests give to a recorder.
 
 namespace qzplay {
 
@@ -14,5 +19,16 @@ class NoEvents final : public IRecordEventListener {
     void OnDataWritten(const std::uint8_t*, int, std::int64_t) override {}
     void OnFileDone(const std::string&, std::int64_t) override {}
 };
+
+// Of 16 bits, 8000 a second. It holds as long as the samples.
+inline AudioDecodeOutput decodedSound(std::vector<std::uint8_t>& samples) {
+    AudioDecodeOutput sound;
+    sound.pcm = samples.data();
+    sound.length = static_cast<int>(samples.size());
+    sound.sampleRate = 8000;
+    sound.bits = 16;
+    sound.channels = 1;
+    return sound;
+}
 
 }  // namespace qzplay
