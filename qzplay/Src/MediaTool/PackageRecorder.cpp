@@ -49,8 +49,22 @@ bool CPackageRecorder::End() {
 bool CPackageRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
     if (frame.type != FrameType::Video || !CanBegin(frame)) return false;
     constexpr std::array<int, 3> kWithoutPlayers{VideoCodec::SVAC, VideoCodec::SVAC2, VideoCodec::H26L};
-    return order_.encodesAll || IsEncoding() || std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 ||
-           !muxer_->IsFrameSupported(SGFrameInfo{frame});
+    const bool isNeeded = order_.encodesAll || IsEncoding() ||
+                          std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 ||
+                          !muxer_->IsFrameSupported(SGFrameInfo{frame});
+    if (isNeeded && order_.container == SGContainer::ZAV) {
+        if (heads_.size() == kMostHeld) heads_.pop_front();
+        heads_.emplace_back(frame.number, headOf(frame));
+    }
+    return isNeeded;
+}
+
+FrameHead CPackageRecorder::TakeHead(int number) {
+    const auto found = std::ranges::find(heads_, number, &std::pair<int, FrameHead>::first);
+    if (found == heads_.end()) return {};
+    FrameHead head = std::move(found->second);
+    heads_.erase(found);
+    return head;
 }
 
 IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
@@ -71,7 +85,11 @@ IDataRecorder::Result CPackageRecorder::Encode(const SP_FRAME_INFO& frame, const
     }
     const CMPEG4Encoder::Frame coded = encoder_.Encode(picture, encoding_, isKeyFrame(frame));
     SGFrameInfo info = Describe(frame);
+    const FrameHead head = TakeHead(frame.number);
     forgetInput(info);
+    setHead(info, head);
+    info.codedWidth = info.codedHeight = 0;
+    info.ext.referenceNumber = 0;
     info.payload = coded.data.data();
     info.payloadLength = static_cast<int>(coded.data.size());
     info.encodeType = VideoCodec::MPEG4;

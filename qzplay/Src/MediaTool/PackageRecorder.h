@@ -4,6 +4,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "qzplay/Src/MediaTool/AacTrack.h"
@@ -63,6 +64,7 @@ private:
     Result PackHeld(IsDue isDue);
     Result PutEncodedSound(const SGFrameInfo& frame);
     Result Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture);
+    FrameHead TakeHead(int number);
     bool IsEncoding() const { return encoding_.width > 0; }
     bool CanBegin(const SP_FRAME_INFO& picture);
     bool IsOtherTrack(const SP_FRAME_INFO& frame);
@@ -75,8 +77,9 @@ private:
     bool hasKey_ = false;
     std::optional<int> track_;
     CAacTrack encodedSound_{[this](const SGFrameInfo& frame) { return PutEncodedSound(frame) == Written; }};
-    std::deque<Held> held_;   // behind the sound before them
-    std::deque<Held> early_;  // sound of the first picture, while that is in the decoder
+    std::deque<Held> held_;                        // behind the sound before them
+    std::deque<std::pair<int, FrameHead>> heads_;  // by number, of frames whose pictures are in the decoder
+    std::deque<Held> early_;                       // sound of the first picture, while that is in the decoder
     bool hasPicture_ = false;
 };
 

@@ -115,7 +115,15 @@ std::size_t putPrefix(const SGFrameInfo& frame, std::uint8_t* at) {
 
 // Of the records that came with a frame these are written anew: its format, and how its payload is protected.
 constexpr std::array<u8, 11> kToldAnew = {0x80, 0x81, 0x82, 0x83, 0x88, 0x89, 0x8C, 0x95, 0xB3, 0xB5, 0xB6};
-constexpr u8 kSoundTrack = 0x96;
+constexpr u8 kCodedSize = 0x8A, kSoundTrack = 0x96, kReference = 0xB2;
+
+// Whether such a record still holds. Callers clear what isn't so any more.
+bool isStillTrue(u8 tag, const SP_FRAME_INFO& frame) {
+    if (tag == kCodedSize) return frame.codedWidth != 0 || frame.codedHeight != 0;
+    if (tag == kSoundTrack) return frame.bytes96[0] != 0;
+    if (tag == kReference) return frame.ext.referenceNumber != 0;
+    return std::ranges::count(kToldAnew, tag) == 0;
+}
 
 // The regions of a frame, 16 bytes for each.
 std::span<const u8> gridTableOf(const SP_FRAME_INFO& frame) {
@@ -311,10 +319,8 @@ void CZavPacket::AddProtection(Region encrypted, Extension& extension) const {
 // What the frame tells beside its pictures or its sound: all that its recorder said, where that is at hand.
 void CZavPacket::AddMarks(const SGFrameInfo& frame, Extension& extension) const {
     if (const auto told = extensionOf(frame)) {
-        const bool isOnlyTrack = frame.bytes96[0] == 0;  // a caller may have left out the other one
         forEachRecord(*told, [&](std::span<const u8> record) {
-            if (std::ranges::count(kToldAnew, record[0]) == 0 && !(isOnlyTrack && record[0] == kSoundTrack))
-                extension.Add(record);
+            if (isStillTrue(record[0], frame)) extension.Add(record);
         });
         return;
     }

@@ -130,18 +130,13 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
 
 // Where pictures are encoded anew and the stream has B pictures, the decoder gives the first one late.
 TEST(AVIRecorder, SoundWaitsForItsPicture) {
-    constexpr int kFrames = 50, kLate = 8, kWidth = 64, kHeight = 48;
+    constexpr int kFrames = 50, kLate = 8;
     const testkit::TempFolder folder;
     CRecorder recorder;
     const std::string path = (folder / "record.avi").string();
     ASSERT_EQ(recorder.Open({RecordType::AVIEncoded, path, {}, {}}, std::make_shared<NoEvents>()), 1);
-    std::vector<std::uint8_t> plane(kWidth * kHeight, 128), samples(kSamples * 2);
-    VideoDecodeOutput picture;
-    for (int i = 0; i < 3; ++i) {
-        picture.planes[i] = plane.data();
-        picture.strides[i] = picture.widths[i] = i == 0 ? kWidth : kWidth / 2;
-        picture.heights[i] = i == 0 ? kHeight : kHeight / 2;
-    }
+    std::vector<std::uint8_t> plane, samples(kSamples * 2);
+    const VideoDecodeOutput picture = decodedPicture(plane);
     AudioDecodeOutput decoded = decodedSound(samples);
     for (int i = 0; i < kFrames + kLate; ++i) {
         SP_FRAME_INFO frame;

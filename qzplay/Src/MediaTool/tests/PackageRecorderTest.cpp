@@ -29,6 +29,13 @@ public:
         EXPECT_EQ(recorder_.Open({recordType, path.string(), {}, {}}, std::make_shared<NoEvents>()), 1);
     }
     int OnFrame(SP_FRAME_INFO& frame) override {
+        if (recorder_.NeedsPicture(frame)) {  // the decoder gives it when the frame's bytes are gone
+            SP_FRAME_INFO later = frame;
+            forgetInput(later);
+            const VideoDecodeOutput picture = decodedPicture(plane_);
+            EXPECT_EQ(recorder_.Write(later, &picture), IDataRecorder::Written);
+            return 0;
+        }
         AudioDecodeOutput sound = decodedSound(samples_);
         const bool isSound = frame.type == FrameType::Audio;
         EXPECT_EQ(recorder_.Write(frame, nullptr, isSound ? &sound : nullptr), IDataRecorder::Written);
@@ -38,7 +45,7 @@ public:
 
 private:
     CRecorder recorder_;
-    Bytes samples_ = Bytes(640);
+    Bytes samples_ = Bytes(640), plane_;
 };
 
 // Its extension without what describes the stream itself.
@@ -56,6 +63,12 @@ Bytes joined(std::initializer_list<Bytes> parts) {
     Bytes all;
     for (const Bytes& part : parts) all.insert(all.end(), part.begin(), part.end());
     return all;
+}
+
+auto told(const SeenFrame& seen) {
+    const SP_FRAME_INFO& f = seen.info;
+    return std::tuple(f.type, f.subType, f.encodeType, f.streamType, f.number, f.timeStamp, f.width, f.height,
+                      f.frameRate, Quzon::Infra::packTime(f.time), f.fisheye, seen.frame[4], seen.frame[5]);
 }
 
 TEST(PackageRecorder, ARecordTellsAllThatTheFirstOneTold) {
@@ -85,38 +98,44 @@ TEST(PackageRecorder, ARecordTellsAllThatTheFirstOneTold) {
     const std::vector<SeenFrame> first = parseInPieces(reader, stream, 0);
     ASSERT_EQ(first.size(), std::size(frames));
 
-    // Either way sound is encoded anew; what comes behind it has to wait.
-    const testkit::TempFolder folder;
-    const auto path = folder / "copy.zav";
-    Recording recording(RecordType::ZAV, path);
-    Quzon::StreamParser::CLogicData input;
-    CQZAVStream source;
-    ASSERT_EQ(input.InputData(stream.data(), stream.size()), 0);
-    input.SetEnded(true);
-    source.FlushRemainder(input, recording);
-    recording.End();
+    // Sound that is encoded anew lets what comes behind it wait.
+    const auto isSound = [](const SeenFrame& frame) { return frame.info.type == FrameType::Audio; };
+    for (const int type : {RecordType::ZAV, RecordType::ZAVEncoded}) {
+        SCOPED_TRACE(type);
+        const testkit::TempFolder folder;
+        const auto path = folder / "copy.zav";
+        Recording recording(type, path);
+        Quzon::StreamParser::CLogicData input;
+        CQZAVStream source;
+        ASSERT_EQ(input.InputData(stream.data(), stream.size()), 0);
+        input.SetEnded(true);
+        source.FlushRemainder(input, recording);
+        recording.End();
 
-    CQZAVStream second;
-    std::vector<SeenFrame> copy = parseInPieces(second, testkit::readFile(path), 0);
-    std::erase_if(copy, [](const SeenFrame& frame) { return frame.info.type == FrameType::Audio; });
-    auto at = copy.begin();
-    for (const SeenFrame& frame : first) {
-        if (frame.info.type == FrameType::Audio) continue;
-        ASSERT_NE(at, copy.end());
-        SCOPED_TRACE(frame.info.timeStamp);
-        const auto told = [](const SeenFrame& seen) {
-            const SP_FRAME_INFO& f = seen.info;
-            return std::tuple(f.type, f.subType, f.encodeType, f.streamType, f.number, f.timeStamp, f.width,
-                              f.height, f.frameRate, Quzon::Infra::packTime(f.time), f.fisheye);
-        };
-        EXPECT_EQ(told(*at), told(frame));
-        EXPECT_EQ(marksOf(*at), marksOf(frame));
-        EXPECT_EQ(at->payload, frame.payload);
-        EXPECT_EQ(at->frame[4], frame.frame[4]);
-        EXPECT_EQ(at->frame[5], frame.frame[5]);
-        ++at;
+        CQZAVStream second;
+        std::vector<SeenFrame> copy = parseInPieces(second, testkit::readFile(path), 0);
+        const auto heard = std::ranges::find_if(copy, isSound);
+        ASSERT_NE(heard, copy.end());
+        EXPECT_EQ(marksOf(*heard), marksOf(*std::ranges::find_if(first, isSound)));
+        std::erase_if(copy, isSound);
+        auto at = copy.begin();
+        for (const SeenFrame& frame : first) {
+            if (isSound(frame)) continue;
+            ASSERT_NE(at, copy.end());
+            SCOPED_TRACE(frame.info.timeStamp);
+            std::vector<Bytes> marks = marksOf(frame);
+            const bool isAnew = type == RecordType::ZAVEncoded && frame.info.type == FrameType::Video;
+            if (isAnew)  // the size as it was coded, and the picture from which this one was predicted
+                std::erase_if(marks, [](const Bytes& mark) { return mark[0] == 0x8A || mark[0] == 0xB2; });
+            EXPECT_EQ(marksOf(*at), marks);
+            if (!isAnew) {
+                EXPECT_EQ(told(*at), told(frame));
+                EXPECT_EQ(at->payload, frame.payload);
+            }
+            ++at;
+        }
+        EXPECT_EQ(at, copy.end());
     }
-    EXPECT_EQ(at, copy.end());
 }
 
 }  // namespace

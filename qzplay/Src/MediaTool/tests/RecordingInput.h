@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "infra/Records/Picture.h"
 #include "infra/Records/Sound.h"
 #include "qzplay/Src/MediaTool/IDataRecorder.h"
 
@@ -29,6 +30,19 @@ inline AudioDecodeOutput decodedSound(std::vector<std::uint8_t>& samples) {
     sound.bits = 16;
     sound.channels = 1;
     return sound;
+}
+
+// Grey, 64 × 48. It holds as long as the bytes.
+inline VideoDecodeOutput decodedPicture(std::vector<std::uint8_t>& bytes) {
+    constexpr int kWidth = 64, kHeight = 48;
+    bytes.assign(kWidth * kHeight, 128);
+    VideoDecodeOutput picture;
+    for (int i = 0; i < 3; ++i) {
+        picture.planes[i] = bytes.data();
+        picture.strides[i] = picture.widths[i] = i == 0 ? kWidth : kWidth / 2;
+        picture.heights[i] = i == 0 ? kHeight : kHeight / 2;
+    }
+    return picture;
 }
 
 }  // namespace qzplay
