@@ -24,9 +24,9 @@ SGFrameInfo describe(const svactest::AccessUnit& unit, const svactest::StreamFor
                                                             : VideoSubType::Predicted;
     frame.encodeType = VideoCodec::SVAC;
     frame.payload = unit.bytes.data();
-    frame.payloadLength = static_cast<std::uint32_t>(unit.bytes.size());
-    frame.width = static_cast<std::uint32_t>(16 * format.columns);
-    frame.height = static_cast<std::uint32_t>(16 * format.rows);
+    frame.payloadLength = static_cast<int>(unit.bytes.size());
+    frame.width = 16 * format.columns;
+    frame.height = 16 * format.rows;
     frame.frameRate = 1000 / kMilliseconds;
     return frame;
 }

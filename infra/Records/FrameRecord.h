@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 // The one frame record of the play library: the demultiplexers fill it, the file index, the play engine,
 // the decoders and the muxers read it. It lives in memory only; what a file needs of it is written field
@@ -265,7 +267,7 @@ struct SP_FRAME_INFO {
     std::uint16_t codedHeight = 0;
     int interlace = 0;   // ScanMode
     int fieldFlags = 0;  // 0 frame, 1 and 2 the two fields
-    int rotation = 0;
+    int rotation = 0;    // right angles, clockwise
     int bitDepth = 0;
     int h265Value = 0;
     int bPictures = 0;  // between two others, where the container tells it
@@ -301,26 +303,27 @@ struct SP_FRAME_INFO {
     std::int64_t framePosition = 0;
     bool sharesPacket = false;  // begins in a packet that belongs to the frame before
 
-    // Set and read by the play engine on the way to the decoder and the screen.
-    bool valid = false;
+    std::array<int, 9> fisheye{};
+    int watermarkKind = 0;  // the status as the parser told it
+
+    // Play heeds these, but no parser fills them: no format is known to tell them.
     bool nested = false;  // the payload is a stream of its own behind nestedHeader bytes
     int nestedHeader = 0;
     bool skipInReverse = false;
     float catchUp = 0;
     int dataKind = 0;
-    int watermarkKind = 0;
-    int splitMode = 0;
-    int splitParts = 0;
-    std::array<int, 3> dehaze{};
     int osdValue = 0;
     int osdKind = 0;
-    std::array<int, 9> fisheye{};
     SP_SENSORS sensors;
     const std::uint8_t* overlay = nullptr;  // at most 32 bytes, valid as long as the payload
     int overlayLength = 0;
 
     SP_FRAME_INFO_EX ext;
 };
+
+inline std::span<const std::uint8_t> payloadOf(const SP_FRAME_INFO& frame) {
+    return {frame.payload, static_cast<std::size_t>(frame.payload ? std::max(frame.payloadLength, 0) : 0)};
+}
 
 // For a record that is kept longer than the input it describes.
 inline void forgetInput(SP_FRAME_INFO& frame) {

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <utility>
 
 // Pictures between decoders, the presentation clock, image algorithms and renderers.
@@ -76,6 +79,10 @@ struct VideoDecodeInput {
     std::uint32_t options = 0;
     int spare = 0;
 };
+
+inline std::span<const std::uint8_t> payloadOf(const VideoDecodeInput& input) {
+    return {input.payload, static_cast<std::size_t>(input.payload ? std::max(input.payloadLength, 0) : 0)};
+}
 
 namespace PictureKind {
 enum : int { None = 0, Memory = 1, HardwareSurface = 3, PresentedByDecoder = 4 };

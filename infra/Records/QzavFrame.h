@@ -1,8 +1,10 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 // The QZAV frame, in which recorders store and send everything: what its bytes mean, once for reader and
 // writer. All numbers are little-endian.
@@ -68,6 +70,33 @@ struct AttachmentTag {
 };
 constexpr std::array<AttachmentTag, 3> kAttachmentTags = {
     {{4, {'T', 'E', 'X', 'T'}}, {5, {'J', 'P', 'E', 'G'}}, {6, {'B', 'M', 'P', ' '}}}};
+
+// The length of the extension record at the start of these bytes, with its tag. It may be more than there is.
+constexpr std::size_t recordLength(std::span<const std::uint8_t> from) {
+    constexpr std::array<std::uint8_t, 10> kEight = {0x82, 0x88, 0x8A, 0x8C, 0x91,
+                                                     0x92, 0x93, 0x95, 0x9A, 0x9B};
+    const auto byte = [from](std::size_t at) { return at < from.size() ? std::size_t{from[at]} : 0; };
+    const std::size_t tag = byte(0), told = byte(1);
+    if (tag == 0x99) return 8 + 16 * byte(2) * byte(3);
+    if (tag == 0x9C) return 8 + (byte(4) | byte(5) << 8);
+    if (tag < 0xB0) return std::ranges::count(kEight, tag) > 0 ? 8 : 4;
+    // From here on records tell it themselves. Of those that are known, one without any content has four
+    // bytes.
+    const bool isEmpty = told == 0 || (told <= 2 && tag <= 0xB6 && tag != 0xB2);
+    return isEmpty ? 4 : told;
+}
+
+// Calls take(record) for each record of an extension, from its tag on. One that claims more than there is
+// ends the walk: what stands before it counts.
+template <typename Take>
+constexpr void forEachRecord(std::span<const std::uint8_t> extension, Take take) {
+    while (!extension.empty()) {
+        const std::size_t length = recordLength(extension);
+        if (length > extension.size()) return;
+        take(extension.first(length));
+        extension = extension.subspan(length);
+    }
+}
 
 // Codes of the extension records, each by its position. Code 0 says nothing: a sample rate is then 8000.
 constexpr std::array<std::uint8_t, 16> kVideoCodecs = {0, 1, 2, 1, 0, 3, 0, 0, 4, 9, 10, 11, 12, 35, 129, 13};

@@ -1282,8 +1282,9 @@ enum {
     VEXO_RECORD_FRAMES = 3, /* the same in files of 1760 MiB, which are numbered */
     /*
      * While these are made the port shows and plays nothing: frames are read as fast as they can be written.
-     * AVI and ASF files have the pictures as they came and the sound decoded. A ZAV record has the dates,
-     * too, and its sound in AAC, if it didn't come as MPEG audio.
+     * AVI and ASF files have the pictures as they came and the sound decoded. A ZAV record has all that the
+     * recorder told besides, such as dates, positions and marks of fisheye lenses, and its sound in AAC, if
+     * it didn't come as MPEG audio.
      */
     VEXO_RECORD_AVI = 1,
     VEXO_RECORD_ASF = 2,
@@ -1295,7 +1296,7 @@ enum {
     VEXO_RECORD_TS = 9,
     VEXO_RECORD_PS = 10,
     /* The same with every picture in MPEG-4, as the others have it where a format can't hold what came. The
-     * ZAV record has all sound and data. */
+     * ZAV record has its sound as it came. */
     VEXO_RECORD_AVI_MPEG4 = 4,
     VEXO_RECORD_MP4_MPEG4 = 6,
     VEXO_RECORD_MP4_SPLIT_MPEG4 = 8,

@@ -106,16 +106,16 @@ SGFrameDescription CPackage::DescribeFrame(const SGFrameInfo& frame) {
     description.encodeType = SecondEncodeNumber(frame.type, frame.encodeType);
     if (frame.type == FrameType::Audio) {
         description.type = 'A';
-        description.sampleRate = static_cast<int>(frame.sampleRate);
-        description.bitRate = static_cast<int>(frame.audioBitRate);
-        description.channels = static_cast<int>(frame.channels);
+        description.sampleRate = frame.sampleRate;
+        description.bitRate = frame.audioBitRate;
+        description.channels = frame.channels;
         return description;
     }
     description.type = 'V';
     description.subType = describedSubType(frame.subType);
-    description.width = static_cast<int>(frame.width);
-    description.height = static_cast<int>(frame.height);
-    description.frameRate = static_cast<int>(frame.frameRate);
+    description.width = frame.width;
+    description.height = frame.height;
+    description.frameRate = frame.frameRate;
     return description;
 }
 

@@ -124,51 +124,16 @@ struct SGHeaderInfo {
     bool noChecksum = false;
 };
 
-// One frame to pack. The fields mean what they mean in SP_FRAME_INFO.
-struct SGFrameInfo {
+// One frame to pack: its record, and what only muxers ask for. Those that tell of time stamps or numbers
+// count where these are 0. What a QZAV frame tells in its extension goes along into a ZAV record as it
+// stands.
+struct SGFrameInfo : SP_FRAME_INFO {
     std::uint32_t size = 256;
-    const std::uint8_t* payload = nullptr;
-    std::uint32_t payloadLength = 0;
-    int type = 0;
-    int subType = 0;
-    int encodeType = 0;
-    std::uint32_t timeStamp = 0;  // ms; 0: the muxer derives it
-    std::int64_t wallClock = 0;   // seconds since 1970 on the recorder's clock, Infra::toSeconds; 0: none
-    std::uint32_t number = 0;     // 0: the muxer counts
-
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
-    std::uint32_t frameRate = 0;
-    std::uint16_t rateNumerator = 0;  // the exact rate, where it is known
-    std::uint16_t rateDenominator = 0;
-    int interlace = ScanMode::Interlaced;
-    int rotation = 0;  // degrees by which players turn the picture clockwise
-
-    std::uint32_t sampleRate = 0;
-    std::uint32_t bitsPerSample = 0;
-    std::uint32_t channels = 0;
-    std::uint32_t audioBitRate = 0;
-    bool audioGap = false;                  // frames before this one are missing
-    std::array<std::uint8_t, 2> bytes96{};  // sound tracks of the recorder, and which one this is, from 1 on
-
-    // From here on for ZAV alone. The part of the payload to encrypt, once the muxer has a key:
+    std::int64_t wallClock = 0;  // seconds since 1970 on the recorder's clock, Infra::toSeconds; 0: none
+    bool audioGap = false;       // frames before this one are missing
+    // The part of the payload to encrypt, for ZAV alone and once the muxer has a key.
     std::uint16_t encryptOffset = 0;
     std::uint32_t encryptLength = 0;
-
-    // Extension records, named by their tags; each is written when its first value says something.
-    std::uint8_t byte8B = 0;  // key frames
-    std::uint8_t byte91 = 0;  // key frames, and brings the next two along
-    std::uint8_t byte9A = 0;
-    std::array<std::uint16_t, 3> words9A{};
-    std::array<std::uint8_t, 2> bytes94{};
-    const std::uint8_t* gridTable = nullptr;  // 16 bytes for each region
-    std::uint8_t gridColumns = 0;
-    std::uint8_t gridRows = 0;
-    const std::uint8_t* userData = nullptr;  // stays for later key frames
-    std::uint8_t userDataLength = 0;
-
-    std::array<std::uint8_t, 3> prefix21{};
-    SP_DATA_PREFIX22 prefix22;
 };
 
 // Null for a container type without a muxer.

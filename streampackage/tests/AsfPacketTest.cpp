@@ -21,7 +21,7 @@ struct Writer {
     }
     int put(const SeenFrame& frame) {
         SGFrameInfo info = frameToMux(frame.info, frame.payload);
-        info.timeStamp = frame.info.timeStamp + 0x10000;  // 0 would be none
+        info.timeStamp = frame.info.timeStamp;
         return muxer.InputData(info);
     }
     void write(const std::vector<SeenFrame>& frames, const std::filesystem::path& path) {

@@ -22,7 +22,7 @@ struct Writer {
     }
     int put(const SeenFrame& frame) {
         SGFrameInfo info = frameToMux(frame.info, frame.payload);
-        info.timeStamp = frame.info.timeStamp + 0x10000;  // 0 would be none
+        info.timeStamp = frame.info.timeStamp;
         return SG_InputFrame(muxer.get(), &info);
     }
     void write(const std::vector<SeenFrame>& frames, const std::filesystem::path& path) {
@@ -47,13 +47,18 @@ class FlvMkv : public ::testing::Test {
 protected:
     // `heard`: the bare sound. `delay`: seconds until the first picture is shown.
     void expectSame(int type, const char* video, const char* sound, const char* heard, double delay) {
-        Writer(type).write(recorded(video, sound), path);
+        const std::vector<SeenFrame> frames = recorded(video, sound);
+        Writer(type).write(frames, path);
         const auto sums = testkit::pictureSums(testkit::clip(video));
         EXPECT_EQ(testkit::pictureSums(path), sums);
         EXPECT_EQ(told("ffmpeg -nostdin -v error -i " + testkit::quoted(path) + " -f null -"), "");
         const std::string format = std::string(heard).ends_with("alaw") ? "alaw" : "adts";
         EXPECT_TRUE(soundOf(path, format) == testkit::readFile(testkit::clip(heard)));
-        EXPECT_NEAR(probed(path, "a", "pts_time").front(), delay, 0.001);
+        const auto last = std::ranges::find(frames.rbegin(), frames.rend(), int{FrameType::Audio},
+                                            [](const SeenFrame& frame) { return frame.info.type; });
+        const auto soundTimes = probed(path, "a", "pts_time");
+        EXPECT_NEAR(soundTimes.front(), delay, 0.001);
+        EXPECT_NEAR(soundTimes.back(), delay + last->info.timeStamp / 1000.0, 0.03);
         auto times = probed(path, "v", "pts_time");
         std::ranges::sort(times);
         for (std::size_t i = 0; i < times.size(); ++i)
@@ -117,6 +122,32 @@ TEST_F(FlvMkv, LastAsLongAsSoundThatGoesOnWithoutPictures) {
     }
 }
 
+// Cameras need longer for each picture in the dark, whatever rate they tell.
+TEST_F(FlvMkv, SilentPicturesKeepTheirTimes) {
+    const std::vector<SeenFrame> frames = recorded("plain.h264", "tone.aac");
+    for (const int type : {SGContainer::FLV, SGContainer::MKV, SGContainer::ASF, SGContainer::MP4}) {
+        SCOPED_TRACE(type);
+        Writer writer(type);
+        std::vector<double> times;
+        for (SeenFrame frame : frames) {
+            if (frame.info.type != FrameType::Video) continue;
+            const std::uint32_t told = frame.info.timeStamp;
+            frame.info.timeStamp = told < 2000 ? told : 2000 + (told - 2000) * 10;
+            times.push_back(frame.info.timeStamp / 1000.0);
+            ASSERT_EQ(writer.put(frame), SGResult::Ok);
+        }
+        ASSERT_EQ(SG_CreateTailer(writer.muxer.get()), SGResult::Ok);
+        testkit::writeFile(path, writer.file.bytes);
+        const std::vector<double> ours = probed(path, "v", "dts_time");
+        ASSERT_EQ(ours.size(), times.size());
+        for (std::size_t i = 0; i < times.size(); ++i)
+            ASSERT_NEAR(ours[i] - ours[0], times[i], 0.011) << "picture " << i;
+        const std::string duration =
+            told("ffprobe -v error -show_entries format=duration -of csv=p=0 " + testkit::quoted(path));
+        EXPECT_NEAR(std::stod(duration), times.back(), 0.1);
+    }
+}
+
 TEST_F(FlvMkv, PlaysUpToWhereItWasCutOff) {
     const std::vector<SeenFrame> frames = recorded("plain.h264", "tone.aac");
     for (const int type : {SGContainer::FLV, SGContainer::MKV}) {
@@ -164,7 +195,7 @@ TEST_F(FlvMkv, BeginsWithTheFirstKeyFrame) {
 TEST_F(FlvMkv, FlvRefusesSoundThatWouldPlayWrongly) {
     struct Case {
         int codec;
-        std::uint32_t rate, channels;
+        int rate, channels;
         bool isTaken;
     };
     const Writer writer(SGContainer::FLV);

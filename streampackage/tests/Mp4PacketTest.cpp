@@ -27,7 +27,7 @@ struct Writer {
     }
     int put(const SeenFrame& frame) {
         SGFrameInfo info = frameToMux(frame.info, frame.payload);
-        info.timeStamp = frame.info.timeStamp + 0x10000;  // 0 would be none
+        info.timeStamp = frame.info.timeStamp;
         info.rotation = rotation;
         return muxer.InputData(info);
     }
@@ -181,7 +181,7 @@ TEST_F(Mp4Packet, WhatTheReceiverRefusesIsNotInTheFile) {
 
 TEST_F(Mp4Packet, TellsExactRatesAndHowPicturesAreTurned) {
     Writer writer(SGContainer::MP4);
-    writer.rotation = 90;
+    writer.rotation = 1;
     writer.write(indexedFrames(testkit::clip("cropped.h264")), path);
     EXPECT_EQ(
         told("ffprobe -v error -show_entries stream=r_frame_rate,avg_frame_rate:stream_side_data=rotation "

@@ -1,8 +1,9 @@
-#include "streampackage/Src/tool/MuxClock.h"
+#include "streampackage/Src/tool/StreamClock.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 #include <vector>
 
 #include "testkit/Testkit.h"
@@ -19,7 +20,7 @@ SGFrameInfo pictureOf(const Bytes& clip, const testkit::ProbedFrame& probed, int
     frame.subType = probed.kind == 'I' ? VideoSubType::Key : VideoSubType::Predicted;
     frame.encodeType = encodeType;
     frame.payload = &clip[probed.position];
-    frame.payloadLength = static_cast<std::uint32_t>(probed.size);
+    frame.payloadLength = probed.size;
     return frame;
 }
 
@@ -80,5 +81,52 @@ TEST(MuxClock, KeepsSoundAndPictureInStep) {
         }
         EXPECT_NEAR(static_cast<double>(seen), 2999 * 40'000, 100'000);
         EXPECT_NEAR(static_cast<double>(heard), 2999 * 40'000, 100'000);
+    }
+}
+
+// Recorders tell a rate and keep another one: cameras need longer for each picture in the dark.
+TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
+    const auto falls = [](int n) { return n < 50 ? n * 40 : 2000 + (n - 50) * 1000; };
+    const auto rises = [](int n) { return n < 50 ? n * 200 : 10'000 + (n - 50) * 40; };
+    const auto slow = [](int n) { return n * 1500; };
+    struct Case {
+        const char* name;
+        const char* clip;
+        std::function<int(int)> time;  // ms
+        bool isStampedAsItComes = false;
+    };
+    for (const Case& c :
+         {Case{"the rate falls", "plain.h264", falls}, Case{"it rises", "plain.h264", rises},
+          Case{"it is low", "plain.h264", slow}, Case{"it falls, with B pictures", "bframes.h264", falls},
+          Case{"it rises, with B pictures", "bframes.h264", rises},
+          Case{"it falls, stamped by file", "bframes.h264", falls, true}}) {
+        SCOPED_TRACE(c.name);
+        const Bytes clip = testkit::readFile(testkit::clip(c.clip));
+        const auto order = testkit::displayOrder(c.clip);
+        CMuxClock clock;
+        CStreamClock stream;  // of program and transport streams
+        stream.Start(90'000);
+        std::int64_t decoded = INT64_MIN, last = 0, begin = 0;
+        int number = 0;
+        for (const testkit::ProbedFrame& probed : testkit::probe(c.clip).frames) {
+            const auto place = static_cast<int>(std::ranges::find(order, probed.position) - order.begin());
+            SGFrameInfo frame = pictureOf(clip, probed, VideoCodec::H264);
+            frame.frameRate = 25;
+            frame.streamType = c.isStampedAsItComes ? StreamType::QZAV : StreamType::MP4;
+            frame.timeStamp = static_cast<std::uint32_t>(c.time(c.isStampedAsItComes ? number : place));
+            ++number;
+            const PictureTimes times = clock.NextPicture(frame);
+            const std::int64_t ticks = stream.NextPicture(frame).display;
+            if (number == 1) begin = ticks;
+            EXPECT_GT(times.decoding, decoded);
+            EXPECT_GE(times.display, times.decoding);
+            decoded = times.decoding;
+            last = std::max(last, times.display);
+            if (!c.isStampedAsItComes && number > 2) {  // the first B picture tells what stamps stand for
+                EXPECT_NEAR(static_cast<double>(times.display) / 1000, c.time(place), 10) << place;
+                EXPECT_NEAR(static_cast<double>(ticks - begin) / 90, c.time(place), 10) << place;
+            }
+        }
+        EXPECT_NEAR(static_cast<double>(last) / 1000, c.time(number - 1), 600);
     }
 }

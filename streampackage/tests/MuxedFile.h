@@ -33,14 +33,14 @@ inline SGFrameInfo frameToMux(const SP_FRAME_INFO& from, const std::vector<std::
     frame.subType = from.subType;
     frame.encodeType = from.encodeType;
     frame.payload = payload.data();
-    frame.payloadLength = static_cast<std::uint32_t>(payload.size());
-    frame.width = static_cast<std::uint32_t>(from.width);
-    frame.height = static_cast<std::uint32_t>(from.height);
-    frame.frameRate = static_cast<std::uint32_t>(from.frameRate);
+    frame.payloadLength = static_cast<int>(payload.size());
+    frame.width = from.width;
+    frame.height = from.height;
+    frame.frameRate = from.frameRate;
     frame.rateNumerator = from.rateNumerator;
     frame.rateDenominator = from.rateDenominator;
-    frame.sampleRate = static_cast<std::uint32_t>(from.sampleRate);
-    frame.channels = static_cast<std::uint32_t>(from.channels);
-    frame.bitsPerSample = static_cast<std::uint32_t>(from.bitsPerSample);
+    frame.sampleRate = from.sampleRate;
+    frame.channels = from.channels;
+    frame.bitsPerSample = from.bitsPerSample;
     return frame;
 }

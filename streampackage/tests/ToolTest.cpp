@@ -85,7 +85,7 @@ TEST(AudioTool, TellsHowLongAFrameLasts) {
     struct Case {
         const char* name;
         int encodeType;
-        std::uint32_t rate, bits, channels;
+        int rate, bits, channels;
         Bytes data;
         double ms;
     };
@@ -111,7 +111,7 @@ TEST(AudioTool, TellsHowLongAFrameLasts) {
          }) {
         SGFrameInfo frame;
         frame.payload = c.data.data();
-        frame.payloadLength = static_cast<std::uint32_t>(c.data.size());
+        frame.payloadLength = static_cast<int>(c.data.size());
         frame.encodeType = c.encodeType;
         frame.sampleRate = c.rate;
         frame.bitsPerSample = c.bits;

@@ -18,8 +18,8 @@ protected:
     }
     ~WavPacketTest() override { SG_DestroyHandle(handle); }
 
-    int put(int encodeType, std::uint32_t rate, std::uint32_t channels, std::uint32_t bits,
-            const Bytes& payload, int type = FrameType::Audio) {
+    int put(int encodeType, int rate, int channels, int bits, const Bytes& payload,
+            int type = FrameType::Audio) {
         SGFrameInfo frame;
         frame.type = type;
         frame.encodeType = encodeType;
@@ -27,7 +27,7 @@ protected:
         frame.channels = channels;
         frame.bitsPerSample = bits;
         frame.payload = payload.data();
-        frame.payloadLength = static_cast<std::uint32_t>(payload.size());
+        frame.payloadLength = static_cast<int>(payload.size());
         return SG_InputFrame(handle, &frame);
     }
     std::uint32_t field(std::size_t at) const { return getLe<std::uint32_t>(&file.at(at)); }
@@ -59,7 +59,7 @@ TEST_F(WavPacketTest, DescribesEachFormat) {
     struct Case {
         const char* name;
         int encodeType;
-        std::uint32_t rate, channels, bits;
+        int rate, channels, bits;
         std::uint32_t tag, byteRate, block, toldBits;
     };
     for (const Case& c : {Case{"A-law", AudioCodec::G711a, 8000, 1, 16, 6, 8000, 1, 8},
@@ -70,7 +70,7 @@ TEST_F(WavPacketTest, DescribesEachFormat) {
         SCOPED_TRACE(c.name);
         ASSERT_EQ(SG_CreateHeader(handle, nullptr), SGResult::Ok);
         ASSERT_EQ(put(c.encodeType, c.rate, c.channels, c.bits, Bytes(8)), SGResult::Ok);
-        EXPECT_EQ(field(20), c.channels << 16 | c.tag);
+        EXPECT_EQ(field(20), static_cast<std::uint32_t>(c.channels) << 16 | c.tag);
         EXPECT_EQ(field(24), c.rate);
         EXPECT_EQ(field(28), c.byteRate);
         EXPECT_EQ(field(32), c.toldBits << 16 | c.block);

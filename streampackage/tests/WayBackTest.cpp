@@ -48,7 +48,7 @@ protected:
     static SGFrameInfo describe(int type, int subType, int encodeType, const Bytes& payload) {
         SGFrameInfo info;
         info.payload = payload.data();
-        info.payloadLength = static_cast<std::uint32_t>(payload.size());
+        info.payloadLength = static_cast<int>(payload.size());
         info.type = type;
         info.subType = subType;
         info.encodeType = encodeType;
@@ -116,7 +116,7 @@ TEST_F(WayBackTest, SoundOfEveryFormat) {
     std::span<const int> types;
     ASSERT_EQ(writer->GetPacketCapacityC(1, &types), SGResult::Ok);
     for (const int encodeType : types)
-        for (const std::uint32_t rate : {8000u, 44100u, 64000u}) {
+        for (const int rate : {8000, 44100, 64000}) {
             SCOPED_TRACE(std::to_string(encodeType) + " at " + std::to_string(rate));
             SGFrameInfo info = describe(FrameType::Audio, 0, encodeType, data);
             info.sampleRate = rate;
@@ -125,7 +125,7 @@ TEST_F(WayBackTest, SoundOfEveryFormat) {
             pass(info);
             EXPECT_EQ(payload, data);
             EXPECT_EQ(read.encodeType, encodeType);
-            EXPECT_EQ(read.sampleRate, static_cast<int>(rate));
+            EXPECT_EQ(read.sampleRate, rate);
             EXPECT_EQ(read.channels, 2);
             EXPECT_EQ(read.audioBitRate, 64000);
         }
@@ -157,16 +157,17 @@ TEST_F(WayBackTest, DataOfEveryKind) {
 TEST_F(WayBackTest, RecordsForAlgorithms) {
     const Bytes data = pattern(50), regions = pattern(6 * 16), user = pattern(30);
     SGFrameInfo info = picture(VideoSubType::Key, VideoCodec::H264, data);
-    info.gridTable = regions.data();
-    info.gridColumns = 3;
-    info.gridRows = 2;
+    info.frame = regions.data();
+    info.frameLength = static_cast<int>(regions.size());
+    info.ext.gridColumns = 3;
+    info.ext.gridRows = 2;
     info.byte8B = 9;
-    info.byte91 = 4;
-    info.byte9A = 5;
-    info.words9A = {600, 700, 800};
+    info.ext.bytes91 = {0, 0, 4};
+    info.ext.byte9A = 5;
+    info.ext.words9A = {600, 700, 800};
     info.bytes96 = {2, 1};
-    info.userData = user.data();
-    info.userDataLength = 30;
+    info.ext.dataB1 = user.data();
+    info.ext.lengthB1 = 30;
     look = [&](SP_FRAME_INFO& frame) {
         EXPECT_TRUE(std::equal(regions.begin(), regions.end(), frame.frame + frame.ext.gridTableOffset));
         ASSERT_EQ(frame.ext.lengthB1, 30);
@@ -181,7 +182,7 @@ TEST_F(WayBackTest, RecordsForAlgorithms) {
     EXPECT_EQ(read.byte8B, 9);
     EXPECT_EQ(read.ext.bytes91[2], 4);
     EXPECT_EQ(read.ext.byte9A, 5);
-    EXPECT_EQ(read.ext.words9A, info.words9A);
+    EXPECT_EQ(read.ext.words9A, info.ext.words9A);
     EXPECT_EQ(read.fisheye, (std::array{0, 0, 4, 5, 600, 700, 800, 0, 0}));
     EXPECT_EQ(read.bytes96, info.bytes96);
 }

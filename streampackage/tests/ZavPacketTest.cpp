@@ -31,7 +31,7 @@ protected:
     SGFrameInfo describe(int type, int subType, int encodeType) {
         SGFrameInfo info;
         info.payload = payload.data();
-        info.payloadLength = static_cast<std::uint32_t>(payload.size());
+        info.payloadLength = static_cast<int>(payload.size());
         info.type = type;
         info.subType = subType;
         info.encodeType = encodeType;
@@ -111,9 +111,10 @@ TEST_F(ZavPacketTest, WritesTheRecordsThatAFrameNeeds) {
     // 8 + 15 × 16 bytes leave room for one short record more; the longer one before it is left out.
     const Bytes regions(15 * 16, 9);
     info.frameRate = 25;
-    info.gridTable = regions.data();
-    info.gridColumns = 5;
-    info.gridRows = 3;
+    info.frame = regions.data();
+    info.frameLength = static_cast<int>(regions.size());
+    info.ext.gridColumns = 5;
+    info.ext.gridRows = 3;
     info.rateNumerator = 25;
     info.bytes94 = {1, 2};
     ASSERT_EQ(SG_InputFrame(handle, &info), SGResult::Ok);
@@ -131,7 +132,7 @@ TEST_F(ZavPacketTest, RefusesWhatItCannotPack) {
     info.payloadLength = 0;
     EXPECT_EQ(SG_InputFrame(handle, &info), SGResult::Failure);
     info = describe(FrameType::Data, 10, 0);
-    info.payloadLength = 0xFFFFFFFF;
+    info.payloadLength = INT32_MAX;
     EXPECT_EQ(SG_InputFrame(handle, &info), SGResult::Failure) << "no reader would take it";
     info = describe(FrameType::Data, 10, 0);
     info.size = 255;
@@ -185,7 +186,7 @@ class Plain : public CPackage {
 public:
     using CPackage::CPackage;
     int InputData(const SGFrameInfo& frame) override {
-        position += Deliver({frame.payload, frame.payloadLength}, SGSeek::FromStart, position);
+        position += Deliver(payloadOf(frame), SGSeek::FromStart, position);
         return SGResult::Ok;
     }
     bool IsFrameSupported(const SGFrameInfo&) const override { return true; }

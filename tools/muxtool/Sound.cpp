@@ -17,7 +17,7 @@ using Bytes = std::span<const std::uint8_t>;
 using Cut = std::int64_t (*)(Bytes data, SGFrameInfo& frame);
 
 std::int64_t cutG711(Bytes data, SGFrameInfo& frame) {
-    frame.payloadLength = static_cast<std::uint32_t>(std::min<std::size_t>(data.size(), 320));
+    frame.payloadLength = static_cast<int>(std::min<std::size_t>(data.size(), 320));
     frame.sampleRate = 8000;
     frame.channels = 1;
     frame.bitsPerSample = 8;
@@ -25,13 +25,10 @@ std::int64_t cutG711(Bytes data, SGFrameInfo& frame) {
 }
 
 std::int64_t cutAac(Bytes data, SGFrameInfo& frame) {
-    SP_FRAME_INFO header;
     const std::size_t length = Quzon::StreamParser::AdtsFrameLength(data);
-    if (length == 0 || length > data.size() || Quzon::StreamParser::ParseAdtsHeader(data, header) != 0)
+    if (length == 0 || length > data.size() || Quzon::StreamParser::ParseAdtsHeader(data, frame) != 0)
         return 0;
-    frame.payloadLength = static_cast<std::uint32_t>(length);
-    frame.sampleRate = static_cast<std::uint32_t>(header.sampleRate);
-    frame.channels = static_cast<std::uint32_t>(header.channels);
+    frame.payloadLength = static_cast<int>(length);
     frame.bitsPerSample = 16;
     return 1024;
 }
@@ -41,11 +38,11 @@ std::int64_t cutMp2(Bytes data, SGFrameInfo& frame) {
     Quzon::StreamParser::ParseMpegAudioHeader(data, info);
     if (info.error != 0) return 0;
     frame.payload = info.frame.data();
-    frame.payloadLength = static_cast<std::uint32_t>(info.frame.size());
-    frame.sampleRate = static_cast<std::uint32_t>(info.sampleRate);
-    frame.channels = static_cast<std::uint32_t>(info.channels);
+    frame.payloadLength = static_cast<int>(info.frame.size());
+    frame.sampleRate = info.sampleRate;
+    frame.channels = info.channels;
     frame.bitsPerSample = 16;
-    frame.audioBitRate = static_cast<std::uint32_t>(info.bitRate);
+    frame.audioBitRate = info.bitRate;
     return 1152;
 }
 
@@ -82,7 +79,7 @@ Sound readSound(const std::filesystem::path& path) {
                                      std::to_string(rest.data() - sound.data.data()));
         frame.timeStamp = static_cast<std::uint32_t>(samples * 1000 / frame.sampleRate);
         samples += held;
-        rest = rest.subspan(static_cast<std::size_t>(frame.payload - rest.data()) + frame.payloadLength);
+        rest = rest.subspan(static_cast<std::size_t>(frame.payload + frame.payloadLength - rest.data()));
         sound.frames.push_back(frame);
     }
     return sound;

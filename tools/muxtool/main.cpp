@@ -164,7 +164,7 @@ public:
 
     void put(SGFrameInfo frame) {
         frame.wallClock = start_ + frame.timeStamp / 1000;
-        if (encrypt_) frame.encryptLength = frame.payloadLength;
+        if (encrypt_) frame.encryptLength = static_cast<std::uint32_t>(frame.payloadLength);
         check(SG_InputFrame(handle_.get(), &frame));
     }
     void finish() {
@@ -204,36 +204,27 @@ struct Rate {
 };
 
 Rate rateOf(const SP_FRAME_INFO& key) {
-    const auto format = Quzon::StreamParser::FindVideoFormat(
-        key.encodeType, {key.payload, static_cast<std::size_t>(key.payloadLength)});
+    const auto format = Quzon::StreamParser::FindVideoFormat(key.encodeType, payloadOf(key));
     if (!format || format->FrameRate() == 0) return {};
     const std::uint64_t common = std::gcd(format->rate, format->per);
     return {format->rate / common, format->per / common};
 }
 
 SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64_t number) {
-    SGFrameInfo frame;
-    frame.payload = picture.payload;
-    frame.payloadLength = static_cast<std::uint32_t>(picture.payloadLength);
-    frame.type = picture.type;
-    frame.subType = picture.subType;
-    frame.encodeType = picture.encodeType;
+    SGFrameInfo frame{picture};
+    frame.number = 0;  // from 1 on, whatever the input counts
     frame.timeStamp = rate.due(number);
-    frame.width = static_cast<std::uint32_t>(picture.width);
-    frame.height = static_cast<std::uint32_t>(picture.height);
-    frame.frameRate = static_cast<std::uint32_t>((rate.rate + rate.per / 2) / rate.per);
-    if (rate.per != 1 && std::max(rate.rate, rate.per) <= UINT16_MAX) {
-        frame.rateNumerator = static_cast<std::uint16_t>(rate.rate);
-        frame.rateDenominator = static_cast<std::uint16_t>(rate.per);
-    }
-    frame.interlace = picture.interlace;
+    frame.frameRate = static_cast<int>((rate.rate + rate.per / 2) / rate.per);
+    const bool isExact = rate.per != 1 && std::max(rate.rate, rate.per) <= UINT16_MAX;
+    frame.rateNumerator = static_cast<std::uint16_t>(isExact ? rate.rate : 0);
+    frame.rateDenominator = static_cast<std::uint16_t>(isExact ? rate.per : 0);
     return frame;
 }
 
 SGFrameInfo describeWatermark(const std::string& text, const SGFrameInfo& picture) {
     SGFrameInfo frame;
     frame.payload = reinterpret_cast<const std::uint8_t*>(text.data());
-    frame.payloadLength = static_cast<std::uint32_t>(text.size());
+    frame.payloadLength = static_cast<int>(text.size());
     frame.type = FrameType::Data;
     frame.subType = 4;
     frame.timeStamp = picture.timeStamp;
@@ -244,17 +235,17 @@ void describeSound(const Sound& sound, SGHeaderInfo& header) {
     if (sound.frames.empty()) return;
     const SGFrameInfo& first = sound.frames.front();
     header.audioEncodeType = first.encodeType;
-    header.sampleRate = static_cast<int>(first.sampleRate);
-    header.bitsPerSample = static_cast<int>(first.bitsPerSample);
-    header.channels = static_cast<int>(first.channels);
+    header.sampleRate = first.sampleRate;
+    header.bitsPerSample = first.bitsPerSample;
+    header.channels = first.channels;
 }
 
 SGHeaderInfo headerFor(const SGFrameInfo& picture, const Sound& sound) {
     SGHeaderInfo header;
     header.videoEncodeType = picture.encodeType;
-    header.width = static_cast<int>(picture.width);
-    header.height = static_cast<int>(picture.height);
-    header.frameRate = static_cast<int>(picture.frameRate);
+    header.width = picture.width;
+    header.height = picture.height;
+    header.frameRate = picture.frameRate;
     describeSound(sound, header);
     return header;
 }

@@ -395,7 +395,7 @@ void makeFisheye(const char* clip, const std::filesystem::path& target) {
     for (unsigned i = 0; i < 1500; ++i) {
         SGFrameInfo frame = frameToMux(first->info, first->payload);
         frame.timeStamp = i * 40;
-        frame.byte91 = 1;
+        frame.ext.bytes91[2] = 1;
         EXPECT_EQ(SG_InputFrame(writer, &frame), 0);
     }
     SG_DestroyHandle(writer);

@@ -17,10 +17,6 @@ codecs::AudioCodecBuffer samplesOf(const AudioDecodeOutput& out) {
     return {.data = out.pcm, .capacity = out.capacity};
 }
 
-std::span<const std::uint8_t> payloadOf(const SP_FRAME_INFO& frame) {
-    return {frame.payload, static_cast<std::size_t>(frame.payloadLength)};
-}
-
 int copySamples(const SP_FRAME_INFO& frame, AudioDecodeOutput& out) {
     if (frame.payloadLength >= out.capacity) return -1;
     std::memcpy(out.pcm, frame.payload, static_cast<std::size_t>(frame.payloadLength));

@@ -98,9 +98,9 @@ private:
         frame.type = FrameType::Audio;
         frame.encodeType = mode_ == ALaw ? AudioCodec::G711a : AudioCodec::G711uOther;
         frame.payload = codes_.data();
-        frame.payloadLength = static_cast<std::uint32_t>(length);
-        frame.sampleRate = static_cast<std::uint32_t>(format_.rate);
-        frame.bitsPerSample = static_cast<std::uint32_t>(format_.bits);
+        frame.payloadLength = length;
+        frame.sampleRate = format_.rate;
+        frame.bitsPerSample = format_.bits;
         frame.channels = 1;
         SG_InputFrame(package_, &frame);
     }

@@ -11,6 +11,8 @@ constexpr double kHole = 500;      // more than stamps jitter
 constexpr double kSmoothing = 16;  // frames
 constexpr double kLeastLag = 100;  // nobody sees less
 constexpr double kSideBySide = 1000;
+constexpr double kJitter = 150;         // of the stamps of pictures
+constexpr double kDrift = 0.02;         // of a recorder's clock, and of rates that it rounds
 constexpr double kMostFilled = 60'000;  // at once: stamps can be damaged
 
 }  // namespace
@@ -23,7 +25,9 @@ void CAVIRecorder::Track::Add(double time) {
 }
 
 double CAVIRecorder::TimeOf(const SP_FRAME_INFO& frame) {
-    return time_ += StampDifference(frame.timeStamp, std::exchange(stamp_, frame.timeStamp));
+    if (stamp_) time_ += StampDifference(frame.timeStamp, *stamp_);
+    stamp_ = frame.timeStamp;
+    return time_;
 }
 
 // Only frames that come side by side tell: where a stream pauses, both tracks do.
@@ -33,13 +37,25 @@ double CAVIRecorder::MissingOf(const Track& track, const Track& other) const {
     return missing < std::max(kLeastLag, interval_) ? 0 : std::min(missing, kMostFilled);
 }
 
-IDataRecorder::Result CAVIRecorder::WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture) {
-    if (!pictures_.hasBegun) {
-        stamp_ = frame.timeStamp;
-        interval_ = 1000 / frameRateOf(frame);
+double CAVIRecorder::StayOf(const SGFrameInfo& picture) {
+    const double due = static_cast<double>(clock_.NextPicture(picture).decoding) / 1000;
+    if (!due_) {
+        const auto [rate, per] = clock_.Rate();
+        interval_ = std::clamp(1000 * static_cast<double>(per) / static_cast<double>(rate), 1.0, kMostFilled);
     }
+    const double late = due_ ? due - *due_ - interval_ : 0;
+    due_ = due;
+    late_ = std::min(late_ + late, kMostFilled);
+    if (std::abs(late) < interval_ / 2) late_ -= std::clamp(late_, -kDrift * interval_, kDrift * interval_);
+    return late_ < std::max(kJitter, interval_) ? 0 : late_;
+}
+
+IDataRecorder::Result CAVIRecorder::WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture) {
+    if (FillPictures(picture, StayOf(picture)) == Lost) return Lost;
     pictures_.Add(TimeOf(frame));
+    const double before = pictures_.length;
     if (FillPictures(picture, MissingOf(pictures_, sound_)) == Lost) return Lost;
+    pictures_.lag -= pictures_.length - before;
     pictures_.length += interval_;
     return Put(picture);
 }
@@ -50,7 +66,7 @@ IDataRecorder::Result CAVIRecorder::FillPictures(SGFrameInfo picture, double tim
     for (auto left = std::lround(time / interval_); left > 0; --left) {
         if (Put(picture) == Lost) return Lost;
         pictures_.length += interval_;
-        pictures_.lag -= interval_;
+        late_ -= interval_;
     }
     return Written;
 }
@@ -63,14 +79,14 @@ IDataRecorder::Result CAVIRecorder::WriteSamples(const SP_FRAME_INFO& frame, con
 }
 
 IDataRecorder::Result CAVIRecorder::FillSound(SGFrameInfo sound, double time) {
-    const std::size_t block = blockOf(sound);
-    std::size_t left = static_cast<std::size_t>(time * bytesPerMillisecond(sound)) / block * block;
+    const int block = blockOf(sound);
+    int left = static_cast<int>(time * bytesPerMillisecond(sound)) / block * block;
     if (left == 0) return Written;
-    const std::size_t piece = std::min(left, std::size_t{sound.sampleRate} * block);
-    silence_.assign(piece, sound.bitsPerSample == 8 ? 0x80 : 0);
+    const int piece = std::min(left, sound.sampleRate * block);
+    silence_.assign(static_cast<std::size_t>(piece), sound.bitsPerSample == 8 ? 0x80 : 0);
     sound.payload = silence_.data();
     for (; left > 0; left -= sound.payloadLength) {
-        sound.payloadLength = static_cast<std::uint32_t>(std::min(left, piece));
+        sound.payloadLength = std::min(left, piece);
         if (Put(sound) == Lost) return Lost;
         const double filled = sound.payloadLength / bytesPerMillisecond(sound);
         sound_.length += filled;

@@ -1,22 +1,25 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "qzplay/Src/MediaTool/SamplesRecorder.h"
+#include "streampackage/Src/tool/MuxClock.h"
 
 namespace qzplay {
 
 // AVI has no time stamps, so whatever is missing from sound or pictures would put all the rest out of step.
 // The recorder compares the stamps of both and fills up what lags for good: with silence, or with empty
-// pictures, which let the last one stay.
+// pictures, which let the last one stay. These also stand between pictures that come more slowly than the
+// rate of the file tells.
 class CAVIRecorder final : public CSamplesRecorder {
 public:
     CAVIRecorder(CRecordFile& file, bool encodesAll, PictureSize size)
         : CSamplesRecorder({.container = SGContainer::AVI, .encodesAll = encodesAll, .size = size}, file) {}
 
 private:
-    // All times in ms since the first picture.
+    // All times in ms since the first frame.
     struct Track {
         double length = 0;  // of what stands in the file
         double lag = 0;     // how much later frames come than they stand there, without the jitter
@@ -31,13 +34,18 @@ private:
 
     double TimeOf(const SP_FRAME_INFO& frame);
     double MissingOf(const Track& track, const Track& other) const;
+    // How long the last picture has to stay before this one, whatever the sound does.
+    double StayOf(const SGFrameInfo& picture);
     Result FillPictures(SGFrameInfo picture, double time);
     Result FillSound(SGFrameInfo sound, double time);
 
     Track pictures_, sound_;
     double interval_ = 40;  // of the pictures
+    Quzon::StreamPackage::CMuxClock clock_;
+    std::optional<double> due_;  // when the last one was, by that clock
+    double late_ = 0;            // how much later pictures are due than they stand in the file
     double time_ = 0;
-    std::uint32_t stamp_ = 0;
+    std::optional<std::uint32_t> stamp_;  // of the last frame
     std::vector<std::uint8_t> silence_;
 };
 

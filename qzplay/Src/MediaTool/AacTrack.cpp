@@ -28,7 +28,8 @@ bool CAacTrack::Begin(const AudioDecodeOutput& sound) {
 bool CAacTrack::Write(const SGFrameInfo& frame, const AudioDecodeOutput& sound) {
     if (sampleRate_ == 0 && !Begin(sound)) return false;
     if (sound.sampleRate != sampleRate_ || sound.bits != bits_ || sound.channels != channels_) return false;
-    pieces_.push_back({taken_, frame});
+    pieces_.push_back({taken_, frame, headOf(frame)});
+    forgetInput(pieces_.back().frame);
     const auto length = static_cast<std::size_t>(sound.length);
     if (bits_ != 8) return Encode(sound.pcm, length);
     samples_.assign(2 * length, 0);
@@ -56,16 +57,18 @@ bool CAacTrack::Encode(std::uint8_t* pcm, std::size_t length) {
          given_ += AacEncoder::kFrameSamples) {
         if (given_ < 0) continue;  // the silence before the sound
         while (pieces_.size() > 1 && pieces_[1].first <= given_) pieces_.pop_front();
-        const auto& [first, source] = pieces_.front();
+        const auto& [first, source, head] = pieces_.front();
         SGFrameInfo frame = source;
+        setHead(frame, head);
         frame.timeStamp += static_cast<std::uint32_t>((given_ - first) * 1000 / sampleRate_);
         frame.payload = one.data();
-        frame.payloadLength = static_cast<std::uint32_t>(one.size());
+        frame.payloadLength = static_cast<int>(one.size());
         frame.encodeType = AudioCodec::AAC;
         frame.number = 0;  // there are more or fewer than in the stream
-        frame.sampleRate = static_cast<std::uint32_t>(sampleRate_);
+        frame.audioBitRate = 0;
+        frame.sampleRate = sampleRate_;
         frame.bitsPerSample = 16;
-        frame.channels = static_cast<std::uint32_t>(channels_);
+        frame.channels = channels_;
         isWritten = put_(frame) && isWritten;
     }
     return isWritten;

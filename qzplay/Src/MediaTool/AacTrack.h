@@ -8,6 +8,7 @@
 
 #include "codecs/audio/aac/AacEncoder.h"
 #include "infra/Records/Sound.h"
+#include "qzplay/Src/MediaTool/FrameHead.h"
 #include "streampackage/Src/StreamPackageAPI.h"
 
 namespace qzplay {
@@ -32,6 +33,7 @@ private:
     struct Piece {
         std::int64_t first;  // sample, counted through the track
         SGFrameInfo frame;
+        FrameHead head;
     };
 
     bool Begin(const AudioDecodeOutput& sound);

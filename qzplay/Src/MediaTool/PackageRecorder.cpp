@@ -3,43 +3,27 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/MediaTool/RecordFile.h"
 #include "streampackage/Src/Package.h"
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 
 namespace qzplay {
 namespace {
 
 constexpr std::uint32_t kWholeTurn = 0x10000;  // of the time stamps
 constexpr std::size_t kMostHeld = 64;          // frames, for sound that doesn't come
-
-std::uint32_t unsignedOf(int value) { return value > 0 ? static_cast<std::uint32_t>(value) : 0; }
+constexpr std::size_t kMostEarly = 1000;       // for a picture that doesn't
 
 }  // namespace
 
 SGFrameInfo CPackageRecorder::Describe(const SP_FRAME_INFO& frame) {
-    SGFrameInfo info;
-    info.payload = frame.payload;
-    info.payloadLength = unsignedOf(frame.payloadLength);
-    info.type = frame.type;
-    info.subType = frame.subType;
-    info.encodeType = frame.encodeType;
-    info.timeStamp = frame.timeStamp != 0 ? frame.timeStamp : kWholeTurn;  // to a muxer 0 is no stamp
+    SGFrameInfo info{frame};
+    if (frame.timeStamp == 0) info.timeStamp = kWholeTurn;  // to a muxer 0 is no stamp
     if (frame.time.year > 0) info.wallClock = Quzon::Infra::toSeconds(frame.time);
-    info.number = unsignedOf(frame.number);
-    info.width = unsignedOf(frame.width);
-    info.height = unsignedOf(frame.height);
-    info.frameRate = unsignedOf(frame.frameRate);
-    info.rateNumerator = frame.rateNumerator;
-    info.rateDenominator = frame.rateDenominator;
-    info.interlace = frame.interlace;
-    info.rotation = frame.rotation * 90;
-    info.sampleRate = unsignedOf(frame.sampleRate);
-    info.bitsPerSample = unsignedOf(frame.bitsPerSample);
-    info.channels = unsignedOf(frame.channels);
-    info.prefix21 = frame.prefix21;
-    info.prefix22 = frame.prefix22;
+    if (frame.type == FrameType::Audio) info.bytes96 = {};  // of two tracks one is recorded
     return info;
 }
 
@@ -65,15 +49,29 @@ bool CPackageRecorder::End() {
 bool CPackageRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
     if (frame.type != FrameType::Video || !CanBegin(frame)) return false;
     constexpr std::array<int, 3> kWithoutPlayers{VideoCodec::SVAC, VideoCodec::SVAC2, VideoCodec::H26L};
-    return order_.encodesAll || IsEncoding() || std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 ||
-           !muxer_->IsFrameSupported(Describe(frame));
+    const bool isNeeded = order_.encodesAll || IsEncoding() ||
+                          std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 ||
+                          !muxer_->IsFrameSupported(SGFrameInfo{frame});
+    if (isNeeded && order_.container == SGContainer::ZAV) {
+        if (heads_.size() == kMostHeld) heads_.pop_front();
+        heads_.emplace_back(frame.number, headOf(frame));
+    }
+    return isNeeded;
+}
+
+FrameHead CPackageRecorder::TakeHead(int number) {
+    const auto found = std::ranges::find(heads_, number, &std::pair<int, FrameHead>::first);
+    if (found == heads_.end()) return {};
+    FrameHead head = std::move(found->second);
+    heads_.erase(found);
+    return head;
 }
 
 IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                               const AudioDecodeOutput* sound) {
     if (!picture && (!frame.payload || frame.payloadLength <= 0)) return LeftOut;
     if (frame.type == FrameType::Audio) return IsOtherTrack(frame) ? LeftOut : WriteSound(frame, sound);
-    if (frame.type == FrameType::Data && order_.keepsEverything) return Put(Describe(frame));
+    if (frame.type == FrameType::Data && order_.container == SGContainer::ZAV) return Put(Describe(frame));
     if (frame.type != FrameType::Video) return LeftOut;
     if (!CanBegin(frame)) return LeftOut;
     return picture ? Encode(frame, *picture) : WritePicture(frame, Describe(frame));
@@ -87,13 +85,18 @@ IDataRecorder::Result CPackageRecorder::Encode(const SP_FRAME_INFO& frame, const
     }
     const CMPEG4Encoder::Frame coded = encoder_.Encode(picture, encoding_, isKeyFrame(frame));
     SGFrameInfo info = Describe(frame);
+    const FrameHead head = TakeHead(frame.number);
+    forgetInput(info);
+    setHead(info, head);
+    info.codedWidth = info.codedHeight = 0;
+    info.ext.referenceNumber = 0;
     info.payload = coded.data.data();
-    info.payloadLength = static_cast<std::uint32_t>(coded.data.size());
+    info.payloadLength = static_cast<int>(coded.data.size());
     info.encodeType = VideoCodec::MPEG4;
     info.subType = coded.isKey ? VideoSubType::Key : VideoSubType::Predicted;
     info.interlace = ScanMode::Progressive;
-    info.width = static_cast<std::uint32_t>(encoding_.width);
-    info.height = static_cast<std::uint32_t>(encoding_.height);
+    info.width = encoding_.width;
+    info.height = encoding_.height;
     info.number = 0;  // pictures can come in another order than their frames
     return coded.data.empty() ? Lost : WritePicture(frame, info);
 }
@@ -116,7 +119,7 @@ IDataRecorder::Result CPackageRecorder::WritePicture(const SP_FRAME_INFO&, const
 IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
                                                    const AudioDecodeOutput* sound) {
     const bool isKept =
-        order_.keepsEverything || frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2;
+        order_.keepsSound || frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2;
     if (isKept) return Put(Describe(frame));
     if (!sound) return Lost;
     // All files but records begin with a picture.
@@ -128,10 +131,7 @@ IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
 // wait for it.
 IDataRecorder::Result CPackageRecorder::Put(const SGFrameInfo& frame) {
     if (!encodedSound_.HasBegun()) return Pack(frame);
-    Held& held = held_.emplace_back();
-    held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
-    held.frame = frame;
-    held.frame.payload = held.payload.data();
+    held_.push_back(Keep(frame));
     return PackHeld([this](const SGFrameInfo&) { return held_.size() > kMostHeld; });
 }
 
@@ -149,7 +149,28 @@ IDataRecorder::Result CPackageRecorder::PackHeld(IsDue isDue) {
     return result;
 }
 
+CPackageRecorder::Held CPackageRecorder::Keep(const SGFrameInfo& frame) {
+    Held held{frame, {}};
+    held.bytes = Quzon::StreamParser::OwnBytes(held.frame);
+    return held;
+}
+
+// Most files begin with a picture, and the muxers leave out what comes before it. But the decoder gives it
+// late, when its sound has come.
 IDataRecorder::Result CPackageRecorder::Pack(const SGFrameInfo& frame) {
+    if (frame.type == FrameType::Audio && hasKey_ && !hasPicture_ && order_.container != SGContainer::ZAV) {
+        if (early_.size() == kMostEarly) early_.pop_front();
+        early_.push_back(Keep(frame));
+        return Written;
+    }
+    Result result = Input(frame);
+    if (frame.type != FrameType::Video || std::exchange(hasPicture_, true)) return result;
+    for (; !early_.empty(); early_.pop_front())
+        if (Input(early_.front().frame) == Lost) result = Lost;
+    return result;
+}
+
+IDataRecorder::Result CPackageRecorder::Input(const SGFrameInfo& frame) {
     return SG_InputFrame(muxer_.get(), &frame) == SGResult::Ok && file_.IsWhole() ? Written : Lost;
 }
 

@@ -4,6 +4,7 @@
 #include <deque>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "qzplay/Src/MediaTool/AacTrack.h"
@@ -17,14 +18,15 @@ class CRecordFile;
 
 // What goes into a file: without more, pictures as they came, where the format can hold them so.
 struct PackageOrder {
-    int container = 0;             // of SGContainer
-    bool encodesAll = false;       // every picture
-    bool keepsEverything = false;  // sound of every kind, and data
+    int container = 0;        // of SGContainer
+    bool encodesAll = false;  // every picture
+    bool keepsSound = false;  // of every kind
     PictureSize size = {};
 };
 
 // Records through the muxers: pictures that those don't take in MPEG-4, and sound in AAC unless it is AAC or
-// MPEG audio. Of a stream with two sound tracks it takes the one that comes first.
+// MPEG audio. Of a stream with two sound tracks it takes the one that comes first. A record gets all that the
+// frames tell besides, and the data between them.
 class CPackageRecorder : public IDataRecorder {
 public:
     CPackageRecorder(const PackageOrder& order, CRecordFile& file) : order_(order), file_(file) {}
@@ -42,24 +44,27 @@ protected:
     // Without what the decoders made of it.
     static SGFrameInfo Describe(const SP_FRAME_INFO& frame);
     Result Put(const SGFrameInfo& frame);
-    bool HasPicture() const { return hasKey_; }
+    bool HasKey() const { return hasKey_; }
 
 private:
     struct Destroy {
         void operator()(SGHandle handle) const { SG_DestroyHandle(handle); }
     };
 
-    // A frame that goes into the file behind the sound before it.
+    // A frame that goes into the file behind others that come later.
     struct Held {
-        std::vector<std::uint8_t> payload;
         SGFrameInfo frame;
+        std::vector<std::uint8_t> bytes;  // all that it leads to
     };
 
     Result Pack(const SGFrameInfo& frame);
+    Result Input(const SGFrameInfo& frame);  // of the muxer
+    static Held Keep(const SGFrameInfo& frame);
     template <typename IsDue>
     Result PackHeld(IsDue isDue);
     Result PutEncodedSound(const SGFrameInfo& frame);
     Result Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture);
+    FrameHead TakeHead(int number);
     bool IsEncoding() const { return encoding_.width > 0; }
     bool CanBegin(const SP_FRAME_INFO& picture);
     bool IsOtherTrack(const SP_FRAME_INFO& frame);
@@ -72,7 +77,10 @@ private:
     bool hasKey_ = false;
     std::optional<int> track_;
     CAacTrack encodedSound_{[this](const SGFrameInfo& frame) { return PutEncodedSound(frame) == Written; }};
-    std::deque<Held> held_;
+    std::deque<Held> held_;                        // behind the sound before them
+    std::deque<std::pair<int, FrameHead>> heads_;  // by number, of frames whose pictures are in the decoder
+    std::deque<Held> early_;                       // sound of the first picture, while that is in the decoder
+    bool hasPicture_ = false;
 };
 
 }  // namespace qzplay

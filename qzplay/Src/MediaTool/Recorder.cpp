@@ -32,7 +32,7 @@ constexpr struct {
     {RecordType::TS, {.container = SGContainer::TS}},
     {RecordType::PS, {.container = SGContainer::PS}},
     {RecordType::ZAV, {.container = SGContainer::ZAV}},
-    {RecordType::ZAVEncoded, {.container = SGContainer::ZAV, .encodesAll = true, .keepsEverything = true}},
+    {RecordType::ZAVEncoded, {.container = SGContainer::ZAV, .encodesAll = true, .keepsSound = true}},
 };
 
 // Frames with their headers, one behind the other.

@@ -16,15 +16,15 @@ IDataRecorder::Result CSamplesRecorder::WriteSamples(const SP_FRAME_INFO&, const
 
 IDataRecorder::Result CSamplesRecorder::WriteSound(const SP_FRAME_INFO& frame,
                                                    const AudioDecodeOutput* sound) {
-    if (!HasPicture()) return LeftOut;
+    if (!HasKey()) return LeftOut;
     if (!sound) return Lost;
     if (sound->length <= 0) return LeftOut;
     SGFrameInfo samples = Describe(frame);
     samples.payload = sound->pcm;
-    samples.payloadLength = static_cast<std::uint32_t>(sound->length);
-    samples.sampleRate = static_cast<std::uint32_t>(sound->sampleRate);
-    samples.bitsPerSample = static_cast<std::uint32_t>(sound->bits);
-    samples.channels = static_cast<std::uint32_t>(sound->channels);
+    samples.payloadLength = sound->length;
+    samples.sampleRate = sound->sampleRate;
+    samples.bitsPerSample = sound->bits;
+    samples.channels = sound->channels;
     samples.encodeType = sound->bits == 8 ? AudioCodec::PCM8 : AudioCodec::PCM16Other;
     if (format_.sampleRate == 0) format_ = samples;
     if (!hasFormat(samples, format_) || bytesPerMillisecond(samples) <= 0) return Lost;

@@ -23,9 +23,7 @@ private:
 };
 
 // As they stand in the file.
-inline std::uint32_t blockOf(const SGFrameInfo& samples) {
-    return samples.channels * samples.bitsPerSample / 8;
-}
+inline int blockOf(const SGFrameInfo& samples) { return samples.channels * samples.bitsPerSample / 8; }
 inline double bytesPerMillisecond(const SGFrameInfo& samples) {
     return static_cast<double>(samples.sampleRate) * blockOf(samples) / 1000;
 }

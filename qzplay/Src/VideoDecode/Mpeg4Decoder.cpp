@@ -62,7 +62,7 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
     output = {};
     if (!input.reference || (!decoder_ && !other_)) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
-    const std::span data(input.payload, static_cast<std::size_t>(input.payloadLength));
+    const std::span data = payloadOf(input);
     if (!other_ && isKeyFrame(frame) && !canDecode(*decoder_, data) && leaveToOther() < 0)
         return DecodeError::Failed;
     if (other_) return other_->Decode(frame, input, output);

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "streampackage/Src/tool/LeWriter.h"
 #include "streampackage/Src/tool/MuxServices.h"
 #include "streampackage/Src/tool/WaveFormat.h"
+#include "streampackage/Src/tool/Writer.h"
 
 namespace Quzon::StreamPackage {
 
@@ -39,15 +39,11 @@ constexpr std::uint16_t kVideoNumber = 1, kAudioNumber = 2;
 
 class AsfWriter : public LeWriter {
 public:
-    void Put8(std::uint8_t value) { Put({value}); }
-    void Put16(std::uint16_t value) { Put({value}); }
-    void Put32(std::uint32_t value) { Put({value}); }
-    void Put64(std::uint64_t value) { Put({value}); }
     void PutGuid(const Guid& guid) {
         Put32(guid.first);
         Put16(guid.second);
         Put16(guid.third);
-        Append(guid.rest);
+        Add(guid.rest);
     }
     // An object has its name and its length in front.
     std::size_t Begin(const Guid& name) {
@@ -56,7 +52,6 @@ public:
         return Length() - 24;
     }
     void End(std::size_t begin) { Change<std::uint64_t>(begin + 16, Length() - begin); }
-    using LeWriter::Change;
 };
 
 const char* FourLetters(int encodeType) {
@@ -124,19 +119,21 @@ std::vector<std::uint8_t> CAsfHeader::Build() const {
     for (const char letter : {'z', 'h', '-', 'c', 'n', '\0'}) out.Put16(static_cast<std::uint16_t>(letter));
     out.End(languages);
     const std::size_t stream = out.Begin(kExtendedStream);
-    out.Add(44);   // times, rates and sizes that aren't known
-    out.Put32(2);  // can be sought
+    out.Zeros(44);  // times, rates and sizes that aren't known
+    out.Put32(2);   // can be sought
     out.Put16(kVideoNumber);
     out.Put16(0);
     out.Put64(interval_);
     out.Put32(0);  // neither names nor extensions
     out.End(stream);
     const std::size_t padding = out.Begin(kPadding);
-    out.Add(kWithoutData - audioLength - videoLength - out.Length());
+    out.Zeros(kWithoutData - audioLength - videoLength - out.Length());
     out.End(padding);
     out.Change(inside - 4, static_cast<std::uint32_t>(out.Length() - inside));
     out.End(extension);
 
+    const auto width = static_cast<std::uint32_t>(video_.width),
+               height = static_cast<std::uint32_t>(video_.height);
     const std::size_t video = out.Begin(kStreamProperties);
     out.PutGuid(kVideoMedia);
     out.PutGuid(kNoCorrection);
@@ -146,14 +143,14 @@ std::vector<std::uint8_t> CAsfHeader::Build() const {
     out.Put32(0);
     out.Put16(kVideoNumber);
     out.Put32(0);
-    out.Put({video_.width, video_.height});
+    out.Put({width, height});
     out.Put8(2);
     out.Put16(static_cast<std::uint16_t>(formatLength));
-    out.Put({formatLength, video_.width, video_.height});
+    out.Put({formatLength, width, height});
     out.Put<std::uint16_t>({1, 24});
     out.Name(FourLetters(video_.encodeType));
-    out.Add(20);
-    out.Append(codecData_);
+    out.Zeros(20);
+    out.Add(codecData_);
     out.End(video);
 
     if (HasAudio()) {
@@ -164,11 +161,11 @@ std::vector<std::uint8_t> CAsfHeader::Build() const {
         out.Put({30u, 8u});
         out.Put16(kAudioNumber);
         out.Put32(0);
-        WaveFormat(audio_).Write(out.Add(WaveFormat::kSize));
+        WaveFormat(audio_).Write(out.Zeros(WaveFormat::kSize));
         out.Put16(2);
         out.Put<std::uint8_t>(
             {static_cast<std::uint8_t>(aacConfig_ >> 8), static_cast<std::uint8_t>(aacConfig_)});
-        out.Add(10);
+        out.Zeros(10);
         out.Put8(1);
         out.Put<std::uint16_t>({2048, 2048, 1});
         out.Put8(0);

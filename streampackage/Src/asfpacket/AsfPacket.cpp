@@ -37,9 +37,9 @@ int CAsfPacket::WriteHeader(const SGHeaderInfo* header) {
     if (header && header->audioEncodeType != 0 && isBroadcast_) {
         SGFrameInfo sound;
         sound.encodeType = header->audioEncodeType;
-        sound.sampleRate = static_cast<std::uint32_t>(header->sampleRate);
-        sound.bitsPerSample = static_cast<std::uint32_t>(header->bitsPerSample);
-        sound.channels = static_cast<std::uint32_t>(header->channels);
+        sound.sampleRate = header->sampleRate;
+        sound.bitsPerSample = header->bitsPerSample;
+        sound.channels = header->channels;
         // Nothing is written twice: players get what they need of AAC now or never.
         const bool isAac = sound.encodeType == AudioCodec::AAC;
         header_.SetAudio(sound,
@@ -57,7 +57,7 @@ int CAsfPacket::PutPicture(const SGFrameInfo& frame) {
     const bool isKey = isKeySubType(frame.subType) || frame.encodeType == VideoCodec::MJPEG;
     if (!hasPicture_ && !isKey) return SGResult::Ok;  // nothing could decode it
     const std::int64_t time = clock_.NextPicture(frame).decoding;
-    Bytes payload(frame.payload, frame.payloadLength);
+    Bytes payload = payloadOf(frame);
     if (!hasPicture_) {
         start_ = time;
         BeginPictures(frame, payload);
@@ -90,32 +90,25 @@ void CAsfPacket::BeginPictures(const SGFrameInfo& key, Bytes& payload) {
     header_.SetVideo(key, codecData_, 10'000'000 * per / rate);
 }
 
-int CAsfPacket::PutSound(const SGFrameInfo& frame) {
-    if (frame.sampleRate == 0 || frame.channels == 0) return SGResult::Failure;
-    const bool isAac = frame.encodeType == AudioCodec::AAC;
-    Bytes rest(frame.payload, frame.payloadLength), piece;
-    // Players count an object as one frame, without its header.
-    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
+int CAsfPacket::PutSound(SGFrameInfo frame) {
+    const auto format = ReadSoundFormat(frame);
+    if (!format || frame.channels <= 0) return SGResult::Failure;
+    frame.sampleRate = format->sampleRate;
     if (!header_.HasAudio() || (!hasPicture_ && isBroadcast_)) {
-        header_.SetAudio(frame, isAac ? AacConfigOf(piece) : 0);
+        header_.SetAudio(frame, format->aacConfig);
         if (hasPicture_ && Deliver(header_.Build(), SGSeek::FromStart, 0) == 0) return SGResult::Failure;
     }
     if (!hasPicture_) return SGResult::Ok;
 
-    if (!track_) track_ = frame.bytes96[1];
+    if (!track_.Holds(frame)) return SGResult::Ok;
     const double duration = GetAudioFrameDuration(frame);
-    if (frame.bytes96[1] != *track_) return SGResult::Ok;
-    std::int64_t time = clock_.NextSound(frame, duration) - start_;
+    const std::int64_t time = clock_.NextSound(frame, duration) - start_;
     LastUpTo(time + std::llround(duration * kMillisecond));
-    do {
-        soundTime_ = std::max<std::int64_t>(time, 0);
-        if (isAac) {
-            piece = WithoutAdtsHeader(piece);
-            time += 1024 * kSecond / frame.sampleRate;
-        }
-        if (const int failed = PutObject(0x82, sounds_++, piece, soundTime_)) return failed;
-    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
-    return SGResult::Ok;
+    // Players count an object as one frame.
+    return PutSoundFrames(frame, [&](const SoundFrame& one) {
+        soundTime_ = std::max<std::int64_t>(time + one.offset, 0);
+        return PutObject(0x82, sounds_++, one.data, soundTime_);
+    });
 }
 
 // Players stop where the header says.

@@ -1,13 +1,13 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <vector>
 
 #include "streampackage/Src/Package.h"
 #include "streampackage/Src/asfpacket/AsfHeader.h"
 #include "streampackage/Src/tool/MuxClock.h"
+#include "streampackage/Src/tool/SoundFrames.h"
 
 namespace Quzon::StreamPackage {
 
@@ -39,7 +39,7 @@ private:
 
     int PutPicture(const SGFrameInfo& frame);
     void BeginPictures(const SGFrameInfo& key, Bytes& payload);
-    int PutSound(const SGFrameInfo& frame);
+    int PutSound(SGFrameInfo frame);
     void LastUpTo(std::int64_t time);
     int PutObject(std::uint8_t stream, std::uint8_t number, Bytes object, std::int64_t time);
 
@@ -53,7 +53,7 @@ private:
     std::int64_t soundTime_ = 0;
     std::uint8_t pictures_ = 1;  // their numbers have 8 bits
     std::uint8_t sounds_ = 1;
-    std::optional<std::uint8_t> track_;  // of a recorder with two the one that came first
+    CFirstTrack track_;
 
     CAsfHeader::IndexEntry key_{};
     std::vector<CAsfHeader::IndexEntry> index_;

@@ -1,10 +1,12 @@
 #include "streampackage/Src/avipacket/AviHdrlList.h"
 
 #include <algorithm>
+#include <numeric>
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "streampackage/Src/avipacket/RiffWriter.h"
+#include "streampackage/Src/tool/MuxClock.h"
 #include "streampackage/Src/tool/WaveFormat.h"
 
 namespace Quzon::StreamPackage {
@@ -40,9 +42,12 @@ std::uint32_t CAviHdrlList::Track::Length() const { return unit > 0 ? Fit(bytes 
 void CAviHdrlList::SetVideo(const SGFrameInfo& picture) {
     Track& video = tracks_[AviStream::Video];
     video.format = picture;
-    const bool isExact = picture.rateNumerator != 0 && picture.rateDenominator != 0;
-    video.rate = isExact ? picture.rateNumerator : picture.frameRate > 0 ? picture.frameRate : 25;
-    video.scale = isExact ? picture.rateDenominator : 1;
+    const auto format = StreamParser::FindVideoFormat(picture.encodeType, payloadOf(picture));
+    const auto [rate, per] = RateOf(picture, format);
+    const std::uint64_t common = std::gcd(rate, per);
+    const bool isTold = rate > 0 && std::max(rate, per) / common <= UINT32_MAX;
+    video.rate = isTold ? static_cast<std::uint32_t>(rate / common) : 25;
+    video.scale = isTold ? static_cast<std::uint32_t>(per / common) : 1;
 }
 
 void CAviHdrlList::SetAudio(const SGFrameInfo& sound, std::uint16_t aacConfig) {
@@ -51,12 +56,12 @@ void CAviHdrlList::SetAudio(const SGFrameInfo& sound, std::uint16_t aacConfig) {
     aacConfig_ = aacConfig;
     if (sound.encodeType == AudioCodec::AAC) {
         audio.scale = 1024;
-        audio.rate = sound.sampleRate;
+        audio.rate = static_cast<std::uint32_t>(sound.sampleRate);
         audio.unit = 0;
     } else {
         const WaveFormat format(sound);
         audio.scale = format.tag == 1 ? 2 : 1;
-        audio.rate = sound.sampleRate * audio.scale;
+        audio.rate = format.sampleRate * audio.scale;
         audio.unit = format.blockAlign;
     }
 }
@@ -87,7 +92,8 @@ void CAviHdrlList::PutMainHeader(RiffWriter& out) const {
     const std::size_t begin = out.Begin("avih");
     out.Put({Fit(interval), Fit(average * video.rate / video.scale), 0u, kHasIndex | kTrustChunkType,
              video.chunks, 0u, std::uint32_t{video.format.has_value()} + audio.format.has_value(),
-             std::max(video.largest, audio.largest), picture.width, picture.height, 0u, 0u, 0u, 0u});
+             std::max(video.largest, audio.largest), static_cast<std::uint32_t>(picture.width),
+             static_cast<std::uint32_t>(picture.height), 0u, 0u, 0u, 0u});
     out.End(begin);
 }
 
@@ -109,12 +115,14 @@ void CAviHdrlList::PutVideo(RiffWriter& out) const {
     if (!track.format) return;
     const SGFrameInfo& picture = *track.format;
     const std::uint32_t code = CodeOf(NameOf(picture.encodeType));
+    const auto width = static_cast<std::uint32_t>(picture.width),
+               height = static_cast<std::uint32_t>(picture.height);
     const std::size_t list = out.BeginList("strl");
     PutStreamHeader(out, track, "vids", code);
     const std::size_t format = out.Begin("strf");
-    out.Put({40u, picture.width, picture.height});
+    out.Put({40u, width, height});
     out.Put<std::uint16_t>({1, 24});
-    out.Put({code, picture.width * picture.height * 3, 0u, 0u, 0u, 0u});
+    out.Put({code, width * height * 3, 0u, 0u, 0u, 0u});
     out.End(format);
     PutIndexes(out, AviStream::Video);
     out.End(list);
@@ -130,7 +138,7 @@ void CAviHdrlList::PutAudio(RiffWriter& out) const {
     const std::size_t list = out.BeginList("strl");
     PutStreamHeader(out, track, "auds", 1);
     const std::size_t format = out.Begin("strf");
-    sound.Write(out.Add(WaveFormat::kSize));
+    sound.Write(out.Zeros(WaveFormat::kSize));
     out.Put<std::uint16_t>({static_cast<std::uint16_t>(isAac ? sizeof(aacConfig_) : 0)});
     if (isAac)
         out.Put({static_cast<std::uint8_t>(aacConfig_ >> 8), static_cast<std::uint8_t>(aacConfig_ & 0xFF)});
@@ -151,7 +159,7 @@ void CAviHdrlList::PutIndexes(RiffWriter& out, int stream) const {
         out.Put({static_cast<std::uint64_t>(index.position)});
         out.Put({index.length, index.duration});
     }
-    out.Add(begin + kIndexRoom - out.Length());
+    out.Zeros(begin + kIndexRoom - out.Length());
     out.End(begin);
 }
 
@@ -167,12 +175,12 @@ std::vector<std::uint8_t> CAviHdrlList::Build() const {
         const std::size_t more = out.BeginList("odml");
         const std::size_t header = out.Begin("dmlh");
         out.Put({video.chunks});
-        out.Add(kLongHeader - sizeof(std::uint32_t));
+        out.Zeros(kLongHeader - sizeof(std::uint32_t));
         out.End(header);
         out.End(more);
     }
     const std::size_t rest = out.Begin("JUNK");
-    out.Add(kSize - out.Length());
+    out.Zeros(kSize - out.Length());
     out.End(rest);
     out.End(list);
     return out.Bytes();

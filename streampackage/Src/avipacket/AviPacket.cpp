@@ -34,17 +34,17 @@ int CAviPacket::WriteHeader(const SGHeaderInfo* header) {
     if (header && header->videoEncodeType != 0) {
         SGFrameInfo picture;
         picture.encodeType = header->videoEncodeType;
-        picture.width = static_cast<std::uint32_t>(header->width);
-        picture.height = static_cast<std::uint32_t>(header->height);
-        picture.frameRate = static_cast<std::uint32_t>(header->frameRate);
+        picture.width = header->width;
+        picture.height = header->height;
+        picture.frameRate = header->frameRate;
         list_.SetVideo(picture);
     }
     if (header && Has(kAudio, header->audioEncodeType)) {
         SGFrameInfo sound;
         sound.encodeType = header->audioEncodeType;
-        sound.sampleRate = static_cast<std::uint32_t>(header->sampleRate);
-        sound.bitsPerSample = static_cast<std::uint32_t>(header->bitsPerSample);
-        sound.channels = static_cast<std::uint32_t>(header->channels);
+        sound.sampleRate = header->sampleRate;
+        sound.bitsPerSample = header->bitsPerSample;
+        sound.channels = header->channels;
         list_.SetAudio(sound);
     }
     return BeginSegment() ? SGResult::Ok : SGResult::Failure;
@@ -67,15 +67,15 @@ int CAviPacket::PutPicture(const SGFrameInfo& frame) {
         hasPicture_ = true;
         if (!WriteHeaderList()) return SGResult::Failure;
     }
-    return PutChunk(AviStream::Video, {frame.payload, frame.payloadLength}, isKey);
+    return PutChunk(AviStream::Video, payloadOf(frame), isKey);
 }
 
 int CAviPacket::PutSound(const SGFrameInfo& frame) {
     if (!hasPicture_) return SGResult::Ok;
-    if (frame.sampleRate == 0 || frame.channels == 0) return SGResult::Failure;
+    if (frame.sampleRate <= 0 || frame.channels <= 0) return SGResult::Failure;
     if (frame.encodeType == AudioCodec::AAC) return PutAac(frame);
     if (!BeginSound(frame, 0)) return SGResult::Failure;
-    return PutChunk(AviStream::Audio, {frame.payload, frame.payloadLength}, true);
+    return PutChunk(AviStream::Audio, payloadOf(frame), true);
 }
 
 bool CAviPacket::BeginSound(const SGFrameInfo& frame, std::uint16_t aacConfig) {
@@ -90,7 +90,7 @@ int CAviPacket::PutAac(const SGFrameInfo& frame) {
     const auto beginsFrame = [](Bytes data) {
         return data.size() > kAdtsHeaderSize && data[0] == 0xFF && data[1] == 0xF1;
     };
-    Bytes rest(frame.payload, frame.payloadLength);
+    Bytes rest = payloadOf(frame);
     if (!beginsFrame(rest)) return SGResult::Ok;
     for (Bytes one; StreamParser::TakeAudioFrame(rest, AudioCodec::AAC, one);) {
         if (!beginsFrame(one)) continue;
@@ -183,7 +183,7 @@ bool CAviPacket::AppendIndex(int stream) {
     out.Name(AviStream::kChunks[stream]);
     out.Put({static_cast<std::uint64_t>(segment_.movi)});
     out.Put({0u});
-    std::ranges::copy(index.Data(), out.Add(index.Length()));
+    out.Add(index.Data());
     out.End(begin);
     list_.AddIndex(stream, end_, static_cast<std::uint32_t>(out.Length()));
     return Append(out.Bytes());
@@ -192,7 +192,7 @@ bool CAviPacket::AppendIndex(int stream) {
 bool CAviPacket::AppendOldIndex() {
     RiffWriter out;
     const std::size_t begin = out.Begin("idx1");
-    std::ranges::copy(oldIndex_.Data(), out.Add(oldIndex_.Length()));
+    out.Add(oldIndex_.Data());
     out.End(begin);
     oldIndex_ = {};
     return Append(out.Bytes());

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "infra/Utils/ByteReader.h"
-#include "streampackage/Src/tool/LeWriter.h"
+#include "streampackage/Src/tool/Writer.h"
 
 namespace Quzon::StreamPackage {
 

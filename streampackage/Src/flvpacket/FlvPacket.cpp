@@ -8,7 +8,6 @@
 
 #include "streampackage/Src/tool/AudioTool.h"
 #include "streampackage/Src/tool/CodecConfig.h"
-#include "streamparser/Src/ESParse/AudioFrame.h"
 
 namespace Quzon::StreamPackage {
 
@@ -25,7 +24,7 @@ constexpr std::size_t kLongestData = 0xFFFFFF;
 constexpr std::int64_t kMillisecond = 1000;  // µs
 
 // The rates that there are, each as recorders round it and exactly.
-constexpr std::uint32_t kPcmRates[] = {5500, 5512, 11000, 11025, 22000, 22050, 44000, 44100};
+constexpr int kPcmRates[] = {5500, 5512, 11000, 11025, 22000, 22050, 44000, 44100};
 
 bool IsPcm(int encodeType) { return encodeType == AudioCodec::PCM8 || encodeType == AudioCodec::PCM16Other; }
 
@@ -117,7 +116,7 @@ int CFlvPacket::PutPicture(const SGFrameInfo& frame) {
     }
     const std::int64_t decoding = (times.decoding - start_) / kMillisecond,
                        display = (times.display - start_) / kMillisecond;
-    const Bytes payload(frame.payload, frame.payloadLength);
+    const Bytes payload = payloadOf(frame);
     if (isKey) PutPictureConfig(payload, decoding);
     const std::size_t begin = out_.Length();
     std::size_t length = 0;
@@ -155,32 +154,29 @@ void CFlvPacket::PutPictureConfig(Bytes key, std::int64_t time) {
 int CFlvPacket::PutSound(SGFrameInfo frame) {
     hasSound_ = true;
     if (end_ == 0) return SGResult::Ok;
-    const bool isAac = frame.encodeType == AudioCodec::AAC;
-    Bytes rest(frame.payload, frame.payloadLength), piece;
-    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
-    if (isAac) frame.sampleRate = SampleRateOf(piece);
-    if (frame.sampleRate == 0) return SGResult::Failure;
-
-    if (!track_) track_ = frame.bytes96[1];
-    if (frame.bytes96[1] != *track_) return SGResult::Ok;
+    const auto format = ReadSoundFormat(frame);
+    if (!format) return SGResult::Failure;
+    if (!track_.Holds(frame)) return SGResult::Ok;
+    frame.sampleRate = format->sampleRate;
     const double duration = GetAudioFrameDuration(frame);
-    std::int64_t time = clock_.NextSound(frame, duration);
+    const std::int64_t time = clock_.NextSound(frame, duration);
     told_.duration = std::max(told_.duration, static_cast<double>(time) / 1e6 + duration / 1e3);
-    time -= start_;
-    if (soundFormat_ == 0) BeginSound(frame, piece, std::max<std::int64_t>(time, 0) / kMillisecond);
-    do {
-        if (isAac) piece = WithoutAdtsHeader(piece);
-        if (piece.size() + 2 > kLongestData) return SGResult::Failure;
-        const Tag tag(out_, kSoundTag, std::max<std::int64_t>(time, 0) / kMillisecond);
+    const auto milliseconds = [&](std::int64_t offset) {
+        return std::max<std::int64_t>(time - start_ + offset, 0) / kMillisecond;
+    };
+    if (soundFormat_ == 0) BeginSound(frame, format->aacConfig, milliseconds(0));
+    const int result = PutSoundFrames(frame, [&](const SoundFrame& one) {
+        if (one.data.size() + 2 > kLongestData) return SGResult::Failure;
+        const Tag tag(out_, kSoundTag, milliseconds(one.offset));
         out_.Put8(soundFormat_);
-        if (isAac) out_.Put8(kFrame);
-        out_.Add(piece);
-        time += 1'000'000 * 1024 / frame.sampleRate;
-    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
-    return Append();
+        if (frame.encodeType == AudioCodec::AAC) out_.Put8(kFrame);
+        out_.Add(one.data);
+        return SGResult::Ok;
+    });
+    return result == SGResult::Ok ? Append() : result;
 }
 
-void CFlvPacket::BeginSound(const SGFrameInfo& frame, Bytes first, std::int64_t time) {
+void CFlvPacket::BeginSound(const SGFrameInfo& frame, std::uint16_t aacConfig, std::int64_t time) {
     soundFormat_ = FormatOf(frame);
     told_.soundCodec = soundFormat_ >> 4;
     told_.sampleRate = frame.sampleRate;
@@ -190,7 +186,7 @@ void CFlvPacket::BeginSound(const SGFrameInfo& frame, Bytes first, std::int64_t 
     const Tag tag(out_, kSoundTag, time);
     out_.Put8(soundFormat_);
     out_.Put8(kConfig);
-    out_.Put16(AacConfigOf(first));
+    out_.Put16(aacConfig);
 }
 
 void CFlvPacket::PutHead(BeWriter& out) const {

@@ -1,13 +1,13 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <vector>
 
 #include "streampackage/Src/Package.h"
-#include "streampackage/Src/tool/BeWriter.h"
 #include "streampackage/Src/tool/MuxClock.h"
+#include "streampackage/Src/tool/SoundFrames.h"
+#include "streampackage/Src/tool/Writer.h"
 
 namespace Quzon::StreamPackage {
 
@@ -36,7 +36,7 @@ private:
     int PutPicture(const SGFrameInfo& frame);
     void PutPictureConfig(Bytes key, std::int64_t time);
     int PutSound(SGFrameInfo frame);
-    void BeginSound(const SGFrameInfo& frame, Bytes first, std::int64_t time);
+    void BeginSound(const SGFrameInfo& frame, std::uint16_t aacConfig, std::int64_t time);
     // What stands at the front, as far as it is known.
     void PutHead(BeWriter& out) const;
     int Append();
@@ -49,8 +49,8 @@ private:
     std::vector<std::uint8_t> config_;  // of the last key frames
 
     bool hasSound_ = false;
-    std::optional<std::uint8_t> track_;  // of a recorder with two the one that came first
-    std::uint8_t soundFormat_ = 0;       // as each tag of sound begins; 0: none was written
+    CFirstTrack track_;
+    std::uint8_t soundFormat_ = 0;  // as each tag of sound begins; 0: none was written
 
     // What the file says about itself.
     struct {

@@ -6,7 +6,7 @@
 #include <span>
 #include <string_view>
 
-#include "streampackage/Src/tool/BeWriter.h"
+#include "streampackage/Src/tool/Writer.h"
 
 // Elements of a Matroska file: a name, the length of the content, the content.
 namespace Quzon::StreamPackage {

@@ -1,12 +1,12 @@
 #include "streampackage/Src/mkvpacket/MkvPacket.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "streampackage/Src/mkvpacket/Element.h"
 #include "streampackage/Src/tool/AudioTool.h"
 #include "streampackage/Src/tool/CodecConfig.h"
-#include "streamparser/Src/ESParse/AudioFrame.h"
 
 namespace Quzon::StreamPackage {
 
@@ -101,7 +101,7 @@ int CMkvPacket::InputData(const SGFrameInfo& frame) {
 
 int CMkvPacket::PutPicture(const SGFrameInfo& frame) {
     const bool isKey = isKeySubType(frame.subType), isMpeg4 = frame.encodeType == VideoCodec::MPEG4;
-    Bytes data(frame.payload, frame.payloadLength);
+    Bytes data = payloadOf(frame);
     if (end_ == 0 && !isMpeg4) {
         const auto sets = StreamParser::FindParameterSets(VideoCodec::H264, data);
         BeWriter config;
@@ -135,7 +135,7 @@ int CMkvPacket::PutPicture(const SGFrameInfo& frame) {
 void CMkvPacket::BeginPictures(const SGFrameInfo& key) {
     isMpeg4_ = key.encodeType == VideoCodec::MPEG4;
     if (isMpeg4_) {
-        const Bytes headers = Mpeg4Headers({key.payload, key.payloadLength});
+        const Bytes headers = Mpeg4Headers(payloadOf(key));
         config_.assign(headers.begin(), headers.end());
     }
     BeWriter out;
@@ -147,36 +147,30 @@ void CMkvPacket::BeginPictures(const SGFrameInfo& key) {
         if (!config_.empty()) PutData(out, Name::CodecPrivate, config_);
         PutNumber(out, Name::DefaultDuration, 1'000'000'000 * per / rate);
         const Element video(out, Name::Video);
-        PutNumber(out, Name::PixelWidth, key.width);
-        PutNumber(out, Name::PixelHeight, key.height);
+        PutNumber(out, Name::PixelWidth, static_cast<std::uint32_t>(key.width));
+        PutNumber(out, Name::PixelHeight, static_cast<std::uint32_t>(key.height));
     }
     pictureTrack_ = out.Bytes();
 }
 
 int CMkvPacket::PutSound(SGFrameInfo frame) {
     if (end_ == 0) return SGResult::Ok;
-    Bytes rest(frame.payload, frame.payloadLength), piece;
-    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
-    frame.sampleRate = SampleRateOf(piece);
-    if (frame.sampleRate == 0) return SGResult::Failure;
-
-    if (!recorderTrack_) recorderTrack_ = frame.bytes96[1];
-    if (frame.bytes96[1] != *recorderTrack_) return SGResult::Ok;
-    std::int64_t time = clock_.NextSound(frame, GetAudioFrameDuration(frame));
-    if (soundTrack_.empty() && !BeginSound(frame, piece)) return SGResult::Failure;
-    do {
-        const Bytes data = WithoutAdtsHeader(piece);
-        if (const int failed = PutBlock(kSound, data, Milliseconds(std::max<std::int64_t>(time, 0)), true))
-            return failed;
-        time += kSecond * 1024 / frame.sampleRate;
-        duration_ = std::max(duration_, time);
-    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
-    return SGResult::Ok;
+    const auto format = ReadSoundFormat(frame);
+    if (!format) return SGResult::Failure;
+    if (!recorderTrack_.Holds(frame)) return SGResult::Ok;
+    frame.sampleRate = format->sampleRate;
+    const double duration = GetAudioFrameDuration(frame);
+    const std::int64_t time = clock_.NextSound(frame, duration);
+    if (soundTrack_.empty() && !BeginSound(frame, format->aacConfig)) return SGResult::Failure;
+    duration_ = std::max<std::int64_t>(duration_, time + std::llround(duration * kMillisecond));
+    return PutSoundFrames(frame, [&](const SoundFrame& one) {
+        return PutBlock(kSound, one.data, Milliseconds(std::max<std::int64_t>(time + one.offset, 0)), true);
+    });
 }
 
-bool CMkvPacket::BeginSound(const SGFrameInfo& frame, Bytes first) {
+bool CMkvPacket::BeginSound(const SGFrameInfo& frame, std::uint16_t aacConfig) {
     std::uint8_t config[2];
-    Infra::putBe(config, AacConfigOf(first));
+    Infra::putBe(config, aacConfig);
     BeWriter out;
     {
         const Element entry(out, Name::TrackEntry);
@@ -185,8 +179,8 @@ bool CMkvPacket::BeginSound(const SGFrameInfo& frame, Bytes first) {
         PutData(out, Name::CodecPrivate, config);
         const Element audio(out, Name::Audio);
         PutFloat(out, Name::SamplingFrequency, frame.sampleRate);
-        PutNumber(out, Name::Channels, std::max(frame.channels, 1u));
-        PutNumber(out, Name::BitDepth, std::clamp(frame.bitsPerSample, 8u, 16u));
+        PutNumber(out, Name::Channels, static_cast<std::uint32_t>(std::max(frame.channels, 1)));
+        PutNumber(out, Name::BitDepth, static_cast<std::uint32_t>(std::clamp(frame.bitsPerSample, 8, 16)));
     }
     soundTrack_ = out.Bytes();
     return Write(BuildFront(0), 0);

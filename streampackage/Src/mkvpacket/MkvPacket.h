@@ -6,8 +6,9 @@
 #include <vector>
 
 #include "streampackage/Src/Package.h"
-#include "streampackage/Src/tool/BeWriter.h"
 #include "streampackage/Src/tool/MuxClock.h"
+#include "streampackage/Src/tool/SoundFrames.h"
+#include "streampackage/Src/tool/Writer.h"
 
 namespace Quzon::StreamPackage {
 
@@ -40,7 +41,7 @@ private:
     int PutPicture(const SGFrameInfo& frame);
     void BeginPictures(const SGFrameInfo& key);
     int PutSound(SGFrameInfo frame);
-    bool BeginSound(const SGFrameInfo& frame, Bytes first);
+    bool BeginSound(const SGFrameInfo& frame, std::uint16_t aacConfig);
     // `time`: ms. `second`: the one that the frame begins, where it begins one.
     int PutBlock(std::uint32_t track, Bytes data, std::int64_t time, bool isKey,
                  std::optional<std::int64_t> second = std::nullopt);
@@ -60,7 +61,7 @@ private:
     bool isMpeg4_ = false;
     std::vector<std::uint8_t> config_;  // of the pictures
     std::vector<std::uint8_t> pictureTrack_, soundTrack_;
-    std::optional<std::uint8_t> recorderTrack_;  // of a recorder with two the one that came first
+    CFirstTrack recorderTrack_;
 
     std::int64_t front_ = 0;        // its length
     std::int64_t cluster_ = 0;      // where the last one begins; 0: none has

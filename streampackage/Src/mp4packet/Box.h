@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "streampackage/Src/tool/BeWriter.h"
+#include "streampackage/Src/tool/Writer.h"
 
 namespace Quzon::StreamPackage {
 

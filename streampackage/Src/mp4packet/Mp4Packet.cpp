@@ -8,7 +8,7 @@
 #include "streampackage/Src/mp4packet/SampleEntry.h"
 #include "streampackage/Src/tool/AudioTool.h"
 #include "streampackage/Src/tool/MuxServices.h"
-#include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streampackage/Src/tool/SoundFrames.h"
 #include "streamparser/Src/ESParse/FrameUnits.h"
 
 namespace Quzon::StreamPackage {
@@ -39,26 +39,18 @@ std::uint32_t TimeScaleFor(std::uint64_t rate, std::uint64_t per) {
     return rate <= kFinest ? static_cast<std::uint32_t>(rate) : 90'000;  // nearly whole, at least
 }
 
-std::uint32_t SizeOf(std::uint64_t pixels) {
-    return pixels < kOne ? static_cast<std::uint32_t>(pixels * kOne) : 0;
+std::uint32_t SizeOf(int pixels) {
+    return pixels > 0 && pixels <= UINT16_MAX ? static_cast<std::uint32_t>(pixels) * kOne : 0;
 }
 
 // Players stretch pictures whose samples aren't square.
 std::uint32_t ShownWidth(const SGFrameInfo& key) {
-    const auto format = StreamParser::FindVideoFormat(key.encodeType, {key.payload, key.payloadLength});
+    const auto format = StreamParser::FindVideoFormat(key.encodeType, payloadOf(key));
     if (!format || format->aspectWidth <= 0 || format->aspectHeight <= 0) return SizeOf(key.width);
     const auto across = static_cast<std::uint64_t>(format->aspectWidth),
                down = static_cast<std::uint64_t>(format->aspectHeight);
-    const std::uint64_t width = (key.width * across * kOne + down / 2) / down;
+    const std::uint64_t width = (SizeOf(key.width) * across + down / 2) / down;
     return width <= UINT32_MAX ? static_cast<std::uint32_t>(width) : 0;
-}
-
-std::int64_t SamplesIn(const SGFrameInfo& sound, std::span<const std::uint8_t> piece) {
-    if (sound.encodeType == AudioCodec::AAC) return 1024;
-    if (sound.encodeType == AudioCodec::G711a)
-        return static_cast<std::int64_t>(piece.size() / sound.channels);
-    const auto header = StreamParser::ReadMpegAudioHeader(piece);
-    return header ? header->samples : 0;
 }
 
 void PutFileType(BeWriter& out, bool isQuickTime) {
@@ -143,7 +135,7 @@ int CMp4Packet::PutPicture(const SGFrameInfo& frame) {
         pictures_->SetEntry(std::move(entry.box));
     }
 
-    Bytes sample(frame.payload, frame.payloadLength);
+    Bytes sample = payloadOf(frame);
     if (codec == VideoCodec::H264 || codec == VideoCodec::H265) {
         units_.clear();
         StreamParser::AppendWithLengths(sample, units_);
@@ -171,32 +163,29 @@ void CMp4Packet::BeginPictures(const SGFrameInfo& key) {
 
 int CMp4Packet::PutSound(SGFrameInfo frame) {
     if (!pictures_) return SGResult::Ok;
-    const bool isAac = frame.encodeType == AudioCodec::AAC;
-    Bytes rest(frame.payload, frame.payloadLength), piece;
-    if (!StreamParser::TakeAudioFrame(rest, frame.encodeType, piece)) return SGResult::Failure;
-    if (isAac) frame.sampleRate = SampleRateOf(piece);
-    if (frame.sampleRate == 0 || frame.channels == 0) return SGResult::Failure;
+    const auto format = ReadSoundFormat(frame);
+    if (!format || frame.channels <= 0) return SGResult::Failure;
+    frame.sampleRate = format->sampleRate;
 
     const auto [tracks, number] = frame.bytes96;
     Sound& sound = sounds_[tracks == 2 && number == 2 ? 1 : 0];
-    if (!sound.track) BeginSound(sound, frame, piece);
+    if (!sound.track) BeginSound(sound, frame, format->aacConfig);
     SampleTime time;
     time.decoding = sound.track->Units(TimeOfSound(sound, frame));
-    do {
+    return PutSoundFrames(frame, [&](const SoundFrame& one) {
         time.display = time.decoding;
-        time.duration = SamplesIn(frame, piece) * sound.track->TimeScale() / frame.sampleRate;
-        if (isAac) piece = WithoutAdtsHeader(piece);
-        if (const int failed = PutSample(*sound.track, piece, time, true)) return failed;
+        time.duration = one.samples * sound.track->TimeScale() / frame.sampleRate;
+        const int result = PutSample(*sound.track, one.data, time, true);
         time.decoding += time.duration;
-    } while (StreamParser::TakeAudioFrame(rest, frame.encodeType, piece));
-    return SGResult::Ok;
+        return result;
+    });
 }
 
-void CMp4Packet::BeginSound(Sound& sound, const SGFrameInfo& frame, Bytes first) {
+void CMp4Packet::BeginSound(Sound& sound, const SGFrameInfo& frame, std::uint16_t aacConfig) {
     const bool isSecond = &sound == &sounds_[1];
-    sound.track.emplace(TrackFormat{.id = isSecond ? 3u : 2u, .timeScale = frame.sampleRate});
-    sound.track->SetEntry(
-        DescribeSound(frame, frame.encodeType == AudioCodec::AAC ? AacConfigOf(first) : 0, isQuickTime_));
+    sound.track.emplace(
+        TrackFormat{.id = isSecond ? 3u : 2u, .timeScale = static_cast<std::uint32_t>(frame.sampleRate)});
+    sound.track->SetEntry(DescribeSound(frame, aacConfig, isQuickTime_));
     if (isSecond) sound.end = sounds_[0].last;
 }
 

@@ -43,7 +43,7 @@ private:
     int PutPicture(const SGFrameInfo& frame);
     void BeginPictures(const SGFrameInfo& key);
     int PutSound(SGFrameInfo frame);
-    void BeginSound(Sound& sound, const SGFrameInfo& frame, Bytes first);
+    void BeginSound(Sound& sound, const SGFrameInfo& frame, std::uint16_t aacConfig);
     std::int64_t TimeOfSound(Sound& sound, const SGFrameInfo& frame);
     int PutSample(CMp4Track& track, Bytes sample, const SampleTime& time, bool isKey);
 

@@ -32,6 +32,7 @@ void CMp4Track::AddSample(std::int64_t position, std::uint32_t length, const Sam
     lengths_.push_back(length);
     if (isKey) keys_.push_back(static_cast<std::uint32_t>(positions_.size()));
     AddTo(shifts_, time.display - delay_ - (time.decoding - start_));
+    if (format_.isVideo) shownUpTo_ = std::max(shownUpTo_, time.display + time.duration);
     last_ = time;
 }
 
@@ -59,7 +60,7 @@ void CMp4Track::PutHeader(BeWriter& out, std::int64_t created) const {
     // Where its right and its lower edge point to.
     constexpr std::array<std::array<std::uint32_t, 4>, 4> kTurns{
         {{kOne, 0, 0, kOne}, {0, kOne, 0 - kOne, 0}, {0 - kOne, 0, 0, 0 - kOne}, {0, 0 - kOne, kOne, 0}}};
-    const auto& [a, b, c, d] = kTurns[static_cast<std::size_t>(format_.rotation / 90 & 3)];
+    const auto& [a, b, c, d] = kTurns[static_cast<std::size_t>(format_.rotation & 3)];
     out.Put({a, b, 0u, c, d, 0u, 0u, 0u, 0x40000000u});
     out.Put({format_.width, format_.height});
 }
@@ -123,7 +124,7 @@ void CMp4Track::PutSamples(BeWriter& out, bool isWide) const {
     {
         const Box durations(out, "stts", 0);
         std::vector<Run> all = durations_;
-        AddTo(all, last_.duration);
+        AddTo(all, LastDuration());
         PutRuns(out, all);
     }
     if (shifts_.size() > 1 || shifts_[0].value != 0) {

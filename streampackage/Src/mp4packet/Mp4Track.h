@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <utility>
 #include <vector>
@@ -23,7 +24,7 @@ struct TrackFormat {
     std::uint32_t timeScale = 1000;  // units a second
     std::uint32_t width = 0;         // of the picture as it is shown, in 1/65536
     std::uint32_t height = 0;
-    int rotation = 0;  // degrees, clockwise
+    int rotation = 0;  // right angles, clockwise
 };
 
 // One track of an MP4 file: collects where its samples lie and when they are shown, and writes the "trak" box
@@ -52,7 +53,11 @@ private:
     static void PutRuns(BeWriter& out, const std::vector<Run>& runs);
 
     std::int64_t Milliseconds(std::int64_t units) const { return units * 1000 / format_.timeScale; }
-    std::int64_t Length() const { return last_.decoding + last_.duration - start_; }
+    // The last picture that is decoded needn't be the last one that is shown.
+    std::int64_t LastDuration() const {
+        return std::max(last_.duration, shownUpTo_ - (last_.decoding - start_));
+    }
+    std::int64_t Length() const { return last_.decoding - start_ + LastDuration(); }
     void PutHeader(BeWriter& out, std::int64_t created) const;
     void PutDelay(BeWriter& out) const;
     void PutMedia(BeWriter& out, std::int64_t created, bool isWide) const;
@@ -68,6 +73,7 @@ private:
     std::vector<Run> shifts_;          // from decoding to display
     std::int64_t start_ = 0;           // of decoding
     std::int64_t delay_ = 0;           // of the first sample behind the beginning of the film
+    std::int64_t shownUpTo_ = 0;       // of pictures
     SampleTime last_;
 };
 

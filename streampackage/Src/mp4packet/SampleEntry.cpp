@@ -15,8 +15,6 @@ namespace {
 using StreamParser::Bytes;
 using StreamParser::ParameterSets;
 
-Bytes PayloadOf(const SGFrameInfo& frame) { return {frame.payload, frame.payloadLength}; }
-
 void PutHevcConfig(BeWriter& out, const ParameterSets& found) {
     StreamParser::H265Sps sps;
     if (!found.sps.empty()) sps = StreamParser::ReadH265Sps(found.sps[0]).sps;
@@ -118,15 +116,15 @@ PictureEntry DescribePictures(const SGFrameInfo& key) {
         const Box entry(out, NameOf(key.encodeType));
         PutEntryStart(out);
         out.Zeros(16);
-        out.Put16(key.width);
-        out.Put16(key.height);
+        out.Put16(static_cast<std::uint32_t>(key.width));
+        out.Put16(static_cast<std::uint32_t>(key.height));
         out.Put({0x480000u, 0x480000u, 0u});
         out.Put16(1);   // frame in a sample
         out.Zeros(32);  // name of the encoder
         out.Put16(24);  // colour depth
         out.Put16(0xFFFF);
         if (isH264(key.encodeType) || key.encodeType == VideoCodec::H265) {
-            const ParameterSets sets = StreamParser::FindParameterSets(key.encodeType, PayloadOf(key));
+            const ParameterSets sets = StreamParser::FindParameterSets(key.encodeType, payloadOf(key));
             isComplete = !sets.sps.empty() && !sets.pps.empty();
             if (key.encodeType == VideoCodec::H265) {
                 PutHevcConfig(out, sets);
@@ -136,7 +134,7 @@ PictureEntry DescribePictures(const SGFrameInfo& key) {
             }
         }
         if (key.encodeType == VideoCodec::MPEG4) {
-            const Bytes headers = Mpeg4Headers(PayloadOf(key));
+            const Bytes headers = Mpeg4Headers(payloadOf(key));
             isComplete = !headers.empty();
             PutStreamDescriptor(out, true, 0x20, headers);
         }
@@ -153,11 +151,12 @@ std::vector<std::uint8_t> DescribeSound(const SGFrameInfo& sound, std::uint16_t 
         PutEntryStart(out);
         out.Put16(isLong ? 1 : 0);
         out.Zeros(6);
-        out.Put16(sound.channels);
-        out.Put16(sound.bitsPerSample > 0 ? sound.bitsPerSample : 16);
+        out.Put16(static_cast<std::uint32_t>(sound.channels));
+        out.Put16(sound.bitsPerSample > 0 ? static_cast<std::uint32_t>(sound.bitsPerSample) : 16);
         out.Put16(isLong ? 0xFFFE : 0);
         out.Put16(0);
-        out.Put32(sound.sampleRate <= UINT16_MAX ? sound.sampleRate << 16 : 0);
+        const auto rate = static_cast<std::uint32_t>(sound.sampleRate);
+        out.Put32(rate <= UINT16_MAX ? rate << 16 : 0);
         if (isLong) {
             out.Put({1024u, 0u, 0u, 2u});
             const Box wave(out, "wave");

@@ -14,9 +14,9 @@ struct PsFlavour {
     std::span<const int> video;
     std::size_t videoCount;  // of that list, without other numbers of the same codec
     std::span<const int> audio;
-    std::uint32_t sampleRate = 0;  // the only one of its sound; 0: any
-    bool hasDescriptors = false;   // the map tells format and date
-    bool isAligned = false;        // packets are multiples of 4 bytes long, times begin at 0, maps are longer
+    int sampleRate = 0;           // the only one of its sound; 0: any
+    bool hasDescriptors = false;  // the map tells format and date
+    bool isAligned = false;       // packets are multiples of 4 bytes long, times begin at 0, maps are longer
 };
 
 namespace PsCodecs {

@@ -32,13 +32,13 @@ constexpr std::uint16_t kMask = 0x5A5A;
 
 // The format alone.
 void Remember(const SGFrameInfo& frame, SGFrameInfo& format) {
-    const std::uint32_t rate = frame.frameRate != 0 ? frame.frameRate : format.frameRate;
+    const int rate = frame.frameRate != 0 ? frame.frameRate : format.frameRate;
     format = frame;
-    format.payload = nullptr;
+    forgetInput(format);
     format.frameRate = rate;
 }
 
-std::uint32_t RateOf(const SGFrameInfo& picture) { return picture.frameRate != 0 ? picture.frameRate : 25; }
+int RateOf(const SGFrameInfo& picture) { return picture.frameRate != 0 ? picture.frameRate : 25; }
 
 // The length of the unit at the start of the data, up to the next start code of three or four bytes.
 std::size_t UnitLength(std::span<const std::uint8_t> data, bool onlyLongCodes) {
@@ -95,13 +95,13 @@ bool CPsPacket::PutPicture(const SGFrameInfo& frame, const Times& times) {
     const bool isKey = isKeySubType(frame.subType);
     Remember(frame, picture_);
     NoteDate(frame, times);
-    PutPackHeader(times.decoding, frame.payloadLength);
+    PutPackHeader(times.decoding, payloadOf(frame).size());
     if (isKey || (flavour_.hasDescriptors && date_ != mapDate_)) {
         if (!flavour_.isAligned) PutSystemHeader();
         PutMap();
     }
 
-    Bytes rest(frame.payload, frame.payloadLength);
+    Bytes rest = payloadOf(frame);
     const bool hasUnits = isH264(frame.encodeType) || frame.encodeType == VideoCodec::H265;
     if (hasUnits) {
         const std::size_t start = StreamParser::FindStartCode(rest);
@@ -132,19 +132,20 @@ bool CPsPacket::PutPicture(const SGFrameInfo& frame, const Times& times) {
 }
 
 bool CPsPacket::PutSound(const SGFrameInfo& frame, const Times& times) {
-    if (frame.payloadLength > kLongestSound) return false;
+    const Bytes payload = payloadOf(frame);
+    if (payload.size() > kLongestSound) return false;
     Remember(frame, sound_);
     NoteDate(frame, times);
-    PutPackHeader(times.decoding, frame.payloadLength);
+    PutPackHeader(times.decoding, payload.size());
     if (sounds_++ % kSoundsPerMap == 0) PutMap();
-    PutPacket({.id = kSound, .display = times.display}, {frame.payload, frame.payloadLength});
+    PutPacket({.id = kSound, .display = times.display}, payload);
     return true;
 }
 
 void CPsPacket::PutPacket(PesHead head, Bytes payload) {
     if (flavour_.isAligned) head.stuffing = -(head.Length() + payload.size()) & 3;
     head.Write(payload.size(), out_);
-    out_.Put(payload);
+    out_.Add(payload);
 }
 
 // The bytes of the frame arrive before it is due.
@@ -152,7 +153,7 @@ void CPsPacket::PutPackHeader(std::int64_t decoding, std::size_t payload) {
     const std::int64_t arrival =
         flavour_.isAligned ? 0 : static_cast<std::int64_t>(payload) * kSecond / kBytesPerSecond;
     out_.Put({0, 0, 1, kPack});
-    out_.PutPackClock(std::max<std::int64_t>(decoding - arrival, 0));
+    PutPackClock(out_, std::max<std::int64_t>(decoding - arrival, 0));
     out_.Put({0x00, 0x60, 0x1B});  // kBytesPerSecond
     if (flavour_.isAligned)
         out_.Put({0xFA, 0xFF, 0xFF});
@@ -174,16 +175,15 @@ void CPsPacket::PutMap() {
 
     const std::size_t begin = out_.Length();
     out_.Put({0, 0, 1, kMap, 0, 0});
-    out_.Put(
-        static_cast<std::uint8_t>(flavour_.isAligned ? 0xE1 | mapVersion_ << 1 : 0xE0 | mapVersion_ << 3));
+    out_.Put8(flavour_.isAligned ? 0xE1u | mapVersion_ << 1 : 0xE0u | mapVersion_ << 3);
     out_.Put({0xFF, 0, 0, 0, 0});
     const std::size_t entries = out_.Length();
     if (picture_.type != 0 || flavour_.isAligned) PutMapEntry(picture_, kVideo);
     if (sound_.type != 0 || flavour_.isAligned) PutMapEntry(sound_, kSound);
-    Infra::putBe(out_.At(entries - 2), static_cast<std::uint16_t>(out_.Length() - entries));
+    out_.Change(entries - 2, static_cast<std::uint16_t>(out_.Length() - entries));
     constexpr std::size_t kHead = 6, kChecksum = 4;
-    Infra::putBe(out_.At(begin + 4), static_cast<std::uint16_t>(out_.Length() - begin - kHead + kChecksum));
-    out_.Put(Infra::crc32Mpeg2(out_.Bytes().subspan(begin)));
+    out_.Change(begin + 4, static_cast<std::uint16_t>(out_.Length() - begin - kHead + kChecksum));
+    out_.Put({Infra::crc32Mpeg2(Bytes(out_.Bytes()).subspan(begin))});
 }
 
 void CPsPacket::PutMapEntry(const SGFrameInfo& format, std::uint8_t id) {
@@ -197,27 +197,24 @@ void CPsPacket::PutMapEntry(const SGFrameInfo& format, std::uint8_t id) {
     }
     out_.Put({StreamTypeOf(format), id, 0, static_cast<std::uint8_t>(flavour_.hasDescriptors ? 20 : 0)});
     if (!flavour_.hasDescriptors) return;
-    const auto masked = [](std::uint32_t value) { return static_cast<std::uint16_t>(value + kMask); };
+    const auto masked = [](int value) { return static_cast<std::uint16_t>(value + kMask); };
     out_.Put({'Q', 'Z', 'E', 'S', 0, 1});
-    out_.Put(CodecCodeOf(format));
+    out_.Put({CodecCodeOf(format)});
     if (isPicture) {
-        out_.Put(masked(format.width));
-        out_.Put(masked(format.height));
-        out_.Put(static_cast<std::uint16_t>(RateOf(format) * 10));
-        out_.Put(std::uint16_t{10});
+        out_.Put<std::uint16_t>({masked(format.width), masked(format.height),
+                                 static_cast<std::uint16_t>(RateOf(format) * 10), 10});
     } else {
-        out_.Put(format.sampleRate + kMask);
-        out_.Put(masked(format.bitsPerSample));
-        out_.Put(masked(format.channels));
+        out_.Put({static_cast<std::uint32_t>(format.sampleRate + kMask)});
+        out_.Put({masked(format.bitsPerSample), masked(format.channels)});
     }
     std::array<std::uint8_t, 4> date;
     Infra::putLe(date.data(), date_);
-    out_.Put(date);
+    out_.Add(date);
 }
 
 void CPsPacket::PutPictureFormat() {
     out_.Put({0x2A, 10, 0x7F, 0xFF});
-    out_.Put(static_cast<std::uint32_t>(kSecond / (2 * RateOf(picture_))));
+    out_.Put({static_cast<std::uint32_t>(kSecond / (2 * RateOf(picture_)))});
     out_.Put({0x1F, 0xFE, static_cast<std::uint8_t>(picture_.width / 8),
               static_cast<std::uint8_t>(picture_.height / 8)});
 }

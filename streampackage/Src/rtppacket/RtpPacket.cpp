@@ -81,7 +81,7 @@ int CRtpPacket::InputData(const SGFrameInfo& frame) {
 }
 
 int CRtpPacket::PutPicture(const SGFrameInfo& frame) {
-    const Bytes payload(frame.payload, frame.payloadLength);
+    const Bytes payload = payloadOf(frame);
     const bool isH265 = frame.encodeType == VideoCodec::H265, isJpeg = frame.encodeType == VideoCodec::MJPEG;
     medium_->hasLength = !(isH265 || isJpeg) || !medium_->prefix.empty();
     medium_->time = static_cast<std::uint32_t>(clock_.NextPicture(frame).display * 9 / 100);
@@ -104,7 +104,7 @@ int CRtpPacket::PutSound(const SGFrameInfo& frame) {
     medium_->time = static_cast<std::uint32_t>(std::llround(time * options_.soundClock / 1e6));
     constexpr std::size_t kLeast = 16;
     if (Room() < kLeast) return SGResult::Failure;
-    const Bytes payload(frame.payload, frame.payloadLength);
+    const Bytes payload = payloadOf(frame);
     if (frame.encodeType == AudioCodec::AAC) return PutAac(payload);
     if (frame.encodeType == AudioCodec::MP2) return PutMpegAudio(payload);
     if (frame.encodeType != AudioCodec::PCM16Other) {

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "streampackage/Src/Package.h"
-#include "streampackage/Src/tool/BeWriter.h"
 #include "streampackage/Src/tool/MuxClock.h"
+#include "streampackage/Src/tool/Writer.h"
 
 namespace Quzon::StreamPackage {
 

@@ -26,8 +26,8 @@ std::uint16_t AacConfigOf(std::span<const std::uint8_t> adtsFrame) {
     return static_cast<std::uint16_t>(objectType << 11 | sampleRate << 7 | channels << 3);
 }
 
-std::uint32_t SampleRateOf(std::span<const std::uint8_t> adtsFrame) {
-    return static_cast<std::uint32_t>(StreamParser::AacSampleRate(adtsFrame[2] >> 2 & 15));
+int SampleRateOf(std::span<const std::uint8_t> adtsFrame) {
+    return StreamParser::AacSampleRate(adtsFrame[2] >> 2 & 15);
 }
 
 std::span<const std::uint8_t> WithoutAdtsHeader(std::span<const std::uint8_t> adtsFrame) {
@@ -36,7 +36,7 @@ std::span<const std::uint8_t> WithoutAdtsHeader(std::span<const std::uint8_t> ad
         std::min(adtsFrame.size(), StreamParser::kAdtsHeaderSize + (hasChecksum ? 2 : 0)));
 }
 
-MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, std::uint32_t sampleRate) {
+MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, int sampleRate) {
     enum : int { Mpeg25 = 0, Reserved = 1 };
     MpegAudioCount count;
     for (std::size_t at = 0; sampleRate > 0 && at + 2 < data.size();) {
@@ -53,22 +53,20 @@ MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, std::uin
             StreamParser::MpegLayer2Bitrate(count.version, count.layer, data[header + 2] >> 4);
         if (kbits == 0) continue;
         ++count.frames;
-        at = header + std::max<std::uint64_t>(1, 144 * kbits * 1000 / sampleRate);
+        at = header + std::max<std::uint64_t>(1, 144 * kbits * 1000 / static_cast<std::uint64_t>(sampleRate));
     }
     return count;
 }
 
 double GetAudioFrameDuration(const SGFrameInfo& frame) {
-    if (frame.sampleRate == 0 || !frame.payload) return 0;
-    const std::span payload(frame.payload, frame.payloadLength);
+    if (frame.sampleRate <= 0 || !frame.payload) return 0;
+    const std::span payload = payloadOf(frame);
     const double rate = frame.sampleRate;
     switch (frame.encodeType) {
         case AudioCodec::PCM8:
         case AudioCodec::PCM16Other: {
-            const std::uint64_t bytesPerSecond =
-                std::uint64_t{frame.channels} * frame.bitsPerSample * frame.sampleRate / 8;
-            return bytesPerSecond > 0 ? frame.payloadLength * 1000.0 / static_cast<double>(bytesPerSecond)
-                                      : 0;
+            const double bytesPerSecond = rate * frame.channels * frame.bitsPerSample / 8;
+            return bytesPerSecond > 0 ? frame.payloadLength * 1000.0 / bytesPerSecond : 0;
         }
         case AudioCodec::G711a:
         case AudioCodec::G711uOther:

@@ -21,7 +21,7 @@ std::uint16_t AacConfigOf(std::span<const std::uint8_t> adtsFrame);
 
 // What such a header tells; 0 for none. Recorders can name the rate at which the sound is heard beside it,
 // which can be twice as much.
-std::uint32_t SampleRateOf(std::span<const std::uint8_t> adtsFrame);
+int SampleRateOf(std::span<const std::uint8_t> adtsFrame);
 
 // And what is behind that header.
 std::span<const std::uint8_t> WithoutAdtsHeader(std::span<const std::uint8_t> adtsFrame);
@@ -31,6 +31,6 @@ struct MpegAudioCount {
     int version = 0;  // the bits of the last header seen, see MpegAudioSamplesPerFrame
     int layer = 0;
 };
-MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, std::uint32_t sampleRate);
+MpegAudioCount CountMpegAudioFrames(std::span<const std::uint8_t> data, int sampleRate);
 
 }  // namespace Quzon::StreamPackage

@@ -3,7 +3,7 @@
 #include <cstddef>
 #include <vector>
 
-#include "streampackage/Src/tool/BeWriter.h"
+#include "streampackage/Src/tool/Writer.h"
 #include "streamparser/Src/ESParse/FrameUnits.h"
 
 // What decoders need before the first picture, as containers keep it beside the frames.

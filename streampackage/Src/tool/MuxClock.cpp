@@ -7,7 +7,7 @@ namespace Quzon::StreamPackage {
 
 namespace {
 
-constexpr std::int64_t kSecond = 1'000'000;
+constexpr std::int64_t kMillisecond = 1000, kSecond = 1'000'000;
 constexpr std::int64_t kOutOfStep = kSecond / 10;
 // So long one track must lag behind: pieces of sound come in bursts, stamps of B pictures go up and down.
 constexpr std::int64_t kForGood = kSecond;
@@ -18,18 +18,19 @@ constexpr std::int64_t kMostLeading = 16;
 
 }  // namespace
 
+std::pair<std::uint64_t, std::uint64_t> RateOf(const SGFrameInfo& key,
+                                               const std::optional<StreamParser::VideoFormat>& format) {
+    if (key.rateNumerator != 0 && key.rateDenominator != 0) return {key.rateNumerator, key.rateDenominator};
+    const int told = format ? format->FrameRate() : 0;
+    // The recorder rounds, the stream doesn't.
+    if (told > 0 && (key.frameRate <= 0 || key.frameRate == told)) return {format->rate, format->per};
+    return {static_cast<std::uint64_t>(std::max(key.frameRate, 0)), 1};
+}
+
 void CMuxClock::LearnRate(const SGFrameInfo& frame) {
-    const auto format = StreamParser::FindVideoFormat(frame.encodeType, {frame.payload, frame.payloadLength});
+    const auto format = StreamParser::FindVideoFormat(frame.encodeType, payloadOf(frame));
     if (format && decoded_ == 0) ahead_ = std::max(format->reordered, 0);
-    std::uint64_t rate = frame.frameRate, per = 1;
-    const auto told = static_cast<std::uint64_t>(format ? format->FrameRate() : 0);
-    if (frame.rateNumerator != 0 && frame.rateDenominator != 0) {
-        rate = frame.rateNumerator;
-        per = frame.rateDenominator;
-    } else if (told > 0 && (rate == 0 || rate == told)) {  // the recorder rounds, the stream doesn't
-        rate = format->rate;
-        per = format->per;
-    }
+    const auto [rate, per] = RateOf(frame, format);
     if (rate == 0 || rate * per_ == rate_ * per) return;
     rateStart_ = PictureTime(decoded_);
     rateFrom_ = decoded_;
@@ -49,8 +50,7 @@ std::int64_t CMuxClock::PlaceOf(const SGFrameInfo& frame) {
         parser_ = StreamParser::CreateESParser(encodeType_);
         sequence_.reset();
     }
-    const auto place =
-        parser_ ? parser_->GetDisplayPlace({frame.payload, frame.payloadLength}) : std::nullopt;
+    const auto place = parser_ ? parser_->GetDisplayPlace(payloadOf(frame)) : std::nullopt;
     if (!place) return decoded_;
     if (place->step == 2 && place->count % 2 != 0) countsFrames_ = true;
     const std::int64_t step = countsFrames_ ? 1 : place->step;
@@ -72,14 +72,21 @@ std::int64_t CMuxClock::PlaceOf(const SGFrameInfo& frame) {
     return number;
 }
 
-PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
+PictureTimes CMuxClock::CountPicture(const SGFrameInfo& frame) {
     if (isKeySubType(frame.subType)) LearnRate(frame);
     const std::int64_t place = PlaceOf(frame);
     latest_ = std::max(latest_, place);
     const std::int64_t decoding = decoded_++ - ahead_;
     late_ = std::max(late_, decoding - place);
-    const std::int64_t moved = KeepInStep(pictures_, sound_, frame, PictureTime(place + late_));
-    return {PictureTime(decoding) + moved, PictureTime(place + late_) + moved};
+    return {PictureTime(decoding), PictureTime(place + late_)};
+}
+
+PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
+    const PictureTimes counted = CountPicture(frame);
+    const auto interval = static_cast<std::int64_t>(kSecond * per_ / rate_);
+    const auto [times, stamped] = pace_.Follow(frame, counted, interval, ahead_);
+    const std::int64_t moved = KeepInStep(pictures_, sound_, frame, stamped);
+    return {times.decoding + moved, times.display + moved};
 }
 
 std::int64_t CMuxClock::NextSound(const SGFrameInfo& frame, double duration) {
@@ -92,27 +99,31 @@ std::int64_t CMuxClock::NextSound(const SGFrameInfo& frame, double duration) {
 std::int64_t CMuxClock::KeepInStep(Track& track, const Track& other, const SGFrameInfo& frame,
                                    std::int64_t counted) {
     if (frame.timeStamp == 0) return track.moved;  // it has none
-    // Stamps may count 16 bits.
-    if (stamp_) stamped_ += static_cast<std::int16_t>(frame.timeStamp - *stamp_);
+    // What came before the first time stamp had time 0, or none.
+    stamped_ = stamp_ ? stamped_ + StampDifference(frame.timeStamp, *stamp_) : counted / kMillisecond;
     stamp_ = frame.timeStamp;
-    track.offset = stamped_ * 1000 - counted;
+    const std::int64_t now = stamped_ * kMillisecond;
+    track.offset = now - counted;
     if (!track.hasBegun) {
         track.hasBegun = true;
         // What begins later than the other track is heard or seen later.
         if (other.hasBegun)
             track.moved = std::max<std::int64_t>(track.offset - other.offset + other.moved, 0);
     }
+    track.last = now;
     const std::int64_t lag = (track.offset - track.moved) - (other.offset - other.moved);
     if (!other.hasBegun || lag <= kOutOfStep) {
         track.lagsSince = -1;
         return track.moved;
     }
     if (track.lagsSince < 0) {
-        track.lagsSince = stamped_ * 1000;
+        track.lagsSince = now;
         track.lag = lag;
     }
     track.lag = std::min(track.lag, lag);
-    if (stamped_ * 1000 - track.lagsSince >= kForGood) {
+    // Bursts are shorter than that. Frames that stand side by side tell at once.
+    const bool isHole = lag >= kForGood && std::abs(now - other.last) < kForGood;
+    if (isHole || now - track.lagsSince >= kForGood) {
         track.moved += track.lag;
         track.lagsSince = -1;
     }

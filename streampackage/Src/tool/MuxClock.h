@@ -6,27 +6,27 @@
 #include <utility>
 
 #include "streampackage/Src/StreamPackageAPI.h"
+#include "streampackage/Src/tool/PaceFollower.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 
 namespace Quzon::StreamPackage {
 
-// When a picture is decoded and when it is shown, in µs after the first one was shown. It is never shown
-// before it is decoded. Where pictures are shown in another order than they come, the first ones are decoded
-// before 0.
-struct PictureTimes {
-    std::int64_t decoding = 0;
-    std::int64_t display = 0;
-};
+// Pictures a second, exactly: first/second, by a key frame and what its headers say. 0 where neither tells.
+std::pair<std::uint64_t, std::uint64_t> RateOf(const SGFrameInfo& key,
+                                               const std::optional<StreamParser::VideoFormat>& format);
 
 // The clock of a muxer, for containers that tell the time of each frame. It counts pictures at their exact
 // rate and sound by its length, so that nothing drifts; what the stream says of the order of its pictures
-// decides when they are shown. The frames' own time stamps, which are coarse, count where one of the two lags
-// behind the other for good: a record with a hole in its sound stays in step.
+// decides when they are shown. The frames' own time stamps, which are coarse, count where pictures keep
+// another pace than the rate tells, and where sound or pictures lag behind the other for good: a record with
+// a hole in its sound stays in step.
 //
 // Frames come in the order in which they are packed, each once.
 class CMuxClock {
 public:
     PictureTimes NextPicture(const SGFrameInfo& frame);
+    // By the rate alone, for a clock that has its own way with time stamps.
+    PictureTimes CountPicture(const SGFrameInfo& frame);
     // `duration`: of the frame's sound in ms, as GetAudioFrameDuration tells it.
     std::int64_t NextSound(const SGFrameInfo& frame, double duration);
 
@@ -42,6 +42,7 @@ private:
         std::int64_t offset = 0;  // of the time stamps before what was counted, in µs
         std::int64_t lag = 0;     // the least since it began to lag behind the other track
         std::int64_t lagsSince = -1;
+        std::int64_t last = 0;  // when the last frame came, by its time stamp, in µs
     };
 
     void LearnRate(const SGFrameInfo& frame);
@@ -68,6 +69,7 @@ private:
     std::int64_t firstCount_ = 0;
     bool countsFrames_ = false;  // although most encoders count fields
 
+    CPaceFollower pace_;
     double heard_ = 0;  // ms
     Track pictures_, sound_;
     std::optional<std::uint32_t> stamp_;  // the last one, of either track

@@ -25,7 +25,7 @@ protected:
     virtual bool PutPicture(const SGFrameInfo& frame, const Times& times) = 0;
     virtual bool PutSound(const SGFrameInfo& frame, const Times& times) = 0;
 
-    CStreamWriter out_;
+    BeWriter out_;
 
 private:
     CStreamClock clock_;

@@ -5,20 +5,20 @@ namespace Quzon::StreamPackage {
 namespace {
 constexpr std::size_t kStart = 6, kFixed = 9, kTime = 5;
 enum : std::uint8_t { kDisplayAlone = 2, kDisplay = 3, kDecoding = 1 };
+
+// 33 bits behind four that say what time it is, with marker bits between.
+void PutTime(BeWriter& out, std::uint8_t kind, std::int64_t time) {
+    const auto bits = static_cast<std::uint64_t>(time);
+    out.Put({static_cast<std::uint8_t>(kind << 4 | (bits >> 30 & 7) << 1 | 1)});
+    out.Put({static_cast<std::uint16_t>(bits >> 14 | 1), static_cast<std::uint16_t>(bits << 1 | 1)});
+}
 }  // namespace
 
-void CStreamWriter::PutTime(std::uint8_t kind, std::int64_t time) {
+void PutPackClock(BeWriter& out, std::int64_t time) {
     const auto bits = static_cast<std::uint64_t>(time);
-    Put(static_cast<std::uint8_t>(kind << 4 | (bits >> 30 & 7) << 1 | 1));
-    Put(static_cast<std::uint16_t>(bits >> 14 | 1));
-    Put(static_cast<std::uint16_t>(bits << 1 | 1));
-}
-
-void CStreamWriter::PutPackClock(std::int64_t time) {
-    const auto bits = static_cast<std::uint64_t>(time);
-    Put(static_cast<std::uint16_t>(1 << 14 | (bits >> 30 & 7) << 11 | 1 << 10 | (bits >> 20 & 0x3FF)));
-    Put(static_cast<std::uint32_t>((bits >> 15 & 0x1F) << 27 | 1 << 26 | (bits & 0x7FFF) << 11 | 1 << 10 |
-                                   1));
+    out.Put({static_cast<std::uint16_t>(1 << 14 | (bits >> 30 & 7) << 11 | 1 << 10 | (bits >> 20 & 0x3FF))});
+    out.Put({static_cast<std::uint32_t>((bits >> 15 & 0x1F) << 27 | 1 << 26 | (bits & 0x7FFF) << 11 |
+                                        1 << 10 | 1)});
 }
 
 std::uint8_t StreamTypeOf(const SGFrameInfo& frame) {
@@ -63,16 +63,16 @@ std::size_t PesHead::Length() const {
     return kFixed + (display ? kTime : 0) + (decoding ? kTime : 0) + stuffing + (marker ? 1 : 0);
 }
 
-void PesHead::Write(std::size_t payload, CStreamWriter& out) const {
+void PesHead::Write(std::size_t payload, BeWriter& out) const {
     const std::size_t length = Length() - kStart + payload;
     out.Put({0, 0, 1, id});
-    out.Put(static_cast<std::uint16_t>(length <= UINT16_MAX ? length : 0));
+    out.Put({static_cast<std::uint16_t>(length <= UINT16_MAX ? length : 0)});
     const std::uint8_t times = !display ? 0 : decoding ? 0xC0 : 0x80;
     out.Put({flags, times, static_cast<std::uint8_t>(Length() - kFixed)});
-    if (display) out.PutTime(decoding ? kDisplay : kDisplayAlone, *display);
-    if (decoding) out.PutTime(kDecoding, *decoding);
-    out.Fill(stuffing);
-    if (marker) out.Put(*marker);
+    if (display) PutTime(out, decoding ? kDisplay : kDisplayAlone, *display);
+    if (decoding) PutTime(out, kDecoding, *decoding);
+    out.Fill(stuffing, kStuffing);
+    if (marker) out.Put8(*marker);
 }
 
 }  // namespace Quzon::StreamPackage

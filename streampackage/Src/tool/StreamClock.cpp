@@ -14,11 +14,11 @@ constexpr std::int64_t kSecond = 1'000'000;
 constexpr std::int64_t kSoundLimit = kSecond / 10;     // pieces of sound come in bursts
 constexpr std::int64_t kReorderedLimit = kSecond / 2;  // or so many pictures
 constexpr std::int64_t kReorderedPictures = 8;
-constexpr std::uint32_t kMostMissing = 1000;
+constexpr int kMostMissing = 1000;
 
-// µs. Stamps may count 16 bits.
+// In µs.
 std::int64_t StampStep(std::uint32_t stamp, std::uint32_t from) {
-    return static_cast<std::int16_t>(stamp - from) * std::int64_t{1000};
+    return StampDifference(stamp, from) * std::int64_t{1000};
 }
 
 }  // namespace
@@ -27,7 +27,8 @@ std::int64_t CStreamClock::Follow(Track& track, const SGFrameInfo& frame, std::i
                                   std::int64_t limit) {
     const bool hasBegun = std::exchange(track.hasBegun, true);
     if (frame.timeStamp != 0) {
-        if (stamp_) stamped_ += StampStep(frame.timeStamp, *stamp_);
+        // What came before the first time stamp had time 0, or none.
+        stamped_ = stamp_ ? stamped_ + StampStep(frame.timeStamp, *stamp_) : counted;
         stamp_ = frame.timeStamp;
         const std::int64_t longestBack = std::max(limit, kReorderedLimit);
         const bool isSetBack = track.stamp && StampStep(frame.timeStamp, *track.stamp) < -longestBack;
@@ -48,15 +49,15 @@ std::int64_t CStreamClock::TicksOf(std::int64_t microseconds) const {
 }
 
 CStreamClock::Times CStreamClock::NextPicture(const SGFrameInfo& frame) {
-    SGFrameInfo picture = frame;
-    picture.timeStamp = 0;  // of that clock only the count is wanted
-    const PictureTimes counted = clock_.NextPicture(picture);
+    // What comes from a container has time stamps that tell when pictures are shown, also B pictures.
+    const bool isFromContainer = longestHoleIn(frame.streamType) > 0;
+    const PictureTimes counted = isFromContainer ? clock_.NextPicture(frame) : clock_.CountPicture(frame);
     const auto [rate, per] = clock_.Rate();
     const auto interval = static_cast<std::int64_t>(kSecond * per / rate);
     isReordered_ = isReordered_ || counted.display != counted.decoding;
 
     // Without stamps that go on, numbers tell what is missing.
-    const std::uint32_t last = std::exchange(number_, frame.number);
+    const int last = std::exchange(number_, frame.number);
     const bool isStamped = frame.timeStamp != 0 && pictures_.stamp != frame.timeStamp;
     if (!isStamped && last != 0 && frame.number > last + 1 && frame.number - last <= kMostMissing)
         pictures_.moved += (frame.number - last - 1) * interval;

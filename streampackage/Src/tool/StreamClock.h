@@ -44,7 +44,7 @@ private:
 
     std::optional<std::uint32_t> stamp_;  // of the last frame of either track
     std::int64_t stamped_ = 0;            // µs since the first one
-    std::uint32_t number_ = 0;            // of the last picture
+    int number_ = 0;                      // of the last picture
     std::int64_t lastDecoding_ = -1;
     bool isReordered_ = false;
 };

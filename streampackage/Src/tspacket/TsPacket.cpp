@@ -94,7 +94,7 @@ bool CTsPacket::PutPicture(const SGFrameInfo& frame, const Times& times) {
     if (TakesTables(frame)) PutTables();
     ++pictures_;
 
-    const Bytes payload(frame.payload, frame.payloadLength);
+    const Bytes payload = payloadOf(frame);
     constexpr std::array<std::uint8_t, 4> kStartCode{0, 0, 0, 1};
     constexpr std::array<std::uint8_t, 6> kDelimiter{0, 0, 0, 1, 9, 0xF0};
     const bool lacksDelimiter = isH264(frame.encodeType) && payload.size() > 4 &&
@@ -103,20 +103,21 @@ bool CTsPacket::PutPicture(const SGFrameInfo& frame, const Times& times) {
     pes_.Clear();
     PesHead{.id = kVideoId, .flags = kAligned, .display = times.display, .decoding = times.decoding}.Write(
         added + payload.size(), pes_);
-    if (lacksDelimiter) pes_.Put(kDelimiter);
+    if (lacksDelimiter) pes_.Add(kDelimiter);
     PutPes(Video, payload, times.decoding);
     return true;
 }
 
 bool CTsPacket::PutSound(const SGFrameInfo& frame, const Times& times) {
-    if (frame.payloadLength > kLongestSound) return false;
+    const Bytes payload = payloadOf(frame);
+    if (payload.size() > kLongestSound) return false;
     audioType_ = StreamTypeOf(frame);
     if (flavour_.hasClockPackets || sounds_ % kSoundsPerTable == 0) PutTables();
     ++sounds_;
     pes_.Clear();
     PesHead{.id = flavour_.soundId, .flags = flavour_.soundFlags, .display = times.display}.Write(
-        frame.payloadLength, pes_);
-    PutPes(Sound, {frame.payload, frame.payloadLength}, times.decoding);
+        payload.size(), pes_);
+    PutPes(Sound, payload, times.decoding);
     return true;
 }
 
@@ -128,7 +129,7 @@ void CTsPacket::PutPacketHead(Pid pid, bool begins) {
 void CTsPacket::PutTables() {
     section_.Clear();
     section_.Put({0x00, 0xB0, 13, 0, 1, 0xC1, 0, 0, 0, 1});
-    section_.Put(static_cast<std::uint16_t>(0xE000 | flavour_.pids[Map]));
+    section_.Put({static_cast<std::uint16_t>(0xE000 | flavour_.pids[Map])});
     PutTable(List, section_.Bytes());
 
     const int types = videoType_ << 8 | audioType_;
@@ -142,12 +143,12 @@ void CTsPacket::PutTables() {
     section_.Clear();
     section_.Put({0x02, 0xB0, static_cast<std::uint8_t>(13 + 5 * entries), 0, 1,
                   static_cast<std::uint8_t>(0xC1 | mapVersion_ << 1), 0, 0});
-    section_.Put(clock);
+    section_.Put({clock});
     section_.Put({0xF0, 0});
     const auto putEntry = [&](std::uint8_t type, Pid pid) {
         if (type == 0) return;
         section_.Put({type});
-        section_.Put(static_cast<std::uint16_t>(0xE000 | flavour_.pids[pid]));
+        section_.Put({static_cast<std::uint16_t>(0xE000 | flavour_.pids[pid])});
         section_.Put({0xF0, 0});
     };
     putEntry(videoType_, Video);
@@ -159,9 +160,9 @@ void CTsPacket::PutTable(Pid pid, Bytes section) {
     const std::size_t end = out_.Length() + kPacket;
     PutPacketHead(pid, true);
     out_.Put({static_cast<std::uint8_t>(0x10 | (counters_[pid]++ & 15)), 0});
-    out_.Put(section);
-    out_.Put(Infra::crc32Mpeg2(section));
-    out_.Fill(end - out_.Length());
+    out_.Add(section);
+    out_.Put({Infra::crc32Mpeg2(section)});
+    out_.Fill(end - out_.Length(), kStuffing);
     CountPacket();
 }
 
@@ -181,10 +182,10 @@ void CTsPacket::PutPes(Pid pid, Bytes payload, std::int64_t decoding) {
                   static_cast<std::uint8_t>(kPacket - 5 - taken),
                   static_cast<std::uint8_t>(hasClock ? kHasClock : 0)});
         if (hasClock) PutClock(decoding);
-        out_.Fill(room - taken);
+        out_.Fill(room - taken, kStuffing);
         for (Bytes* part : {&head, &payload}) {
             const std::size_t length = std::min(part->size(), taken);
-            out_.Put(part->first(length));
+            out_.Add(part->first(length));
             *part = part->subspan(length);
             taken -= length;
         }
@@ -199,8 +200,8 @@ void CTsPacket::PutPes(Pid pid, Bytes payload, std::int64_t decoding) {
 
 void CTsPacket::PutClock(std::int64_t decoding) {
     const auto time = static_cast<std::uint64_t>(std::max<std::int64_t>(decoding - kAhead, 0));
-    out_.Put(static_cast<std::uint32_t>(time >> 1));
-    out_.Put(static_cast<std::uint16_t>((time & 1) << 15 | 0x7E00));
+    out_.Put({static_cast<std::uint32_t>(time >> 1)});
+    out_.Put({static_cast<std::uint16_t>((time & 1) << 15 | 0x7E00)});
 }
 
 void CTsPacket::CountPacket() {
@@ -209,7 +210,7 @@ void CTsPacket::CountPacket() {
     PutPacketHead(Clock, true);
     out_.Put({static_cast<std::uint8_t>(0x30 | (counters_[Clock]++ & 15)), kPacket - 5, kHasClock});
     PutClock(time_);
-    out_.Fill(end - out_.Length());
+    out_.Fill(end - out_.Length(), kStuffing);
 }
 
 }  // namespace Quzon::StreamPackage

@@ -45,14 +45,14 @@ private:
     void CountPacket();
 
     const TsFlavour& flavour_;
-    CStreamWriter pes_, section_;
+    BeWriter pes_, section_;
     std::array<std::uint8_t, Count> counters_{};
 
     std::int64_t start_ = -1;                     // ms, as the caller wants it
     std::uint8_t videoType_ = 0, audioType_ = 0;  // 0 while unknown
     int mapTypes_ = 0;                            // both, in the last map
     std::uint8_t mapVersion_ = 0;
-    std::uint32_t frameRate_ = 25;
+    int frameRate_ = 25;
     std::uint32_t pictures_ = 0, sounds_ = 0;
     std::uint64_t packets_ = 0;
     std::int64_t lastDecoding_ = -1;

@@ -59,10 +59,10 @@ int CWavPacket::InputData(const SGFrameInfo& frame) {
     if (const int refused = CheckFrame(frame)) return refused;
     if (format_.encodeType == 0) {
         format_ = frame;
-        format_.payload = nullptr;
+        forgetInput(format_);
         DeliverHeader();
     }
-    length_ += Deliver({frame.payload, frame.payloadLength}, SGSeek::FromStart, length_);
+    length_ += Deliver(payloadOf(frame), SGSeek::FromStart, length_);
     return SGResult::Ok;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <concepts>
+#include <optional>
 
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Checksum.h"
@@ -66,9 +67,24 @@ KindPair dataKind(int subType) {
     return {Kind::PrivateData, static_cast<std::uint8_t>(subType)};
 }
 
+// The extension of the frame as its recorder wrote it. None for frames of other formats, and where nobody has
+// kept it.
+std::optional<std::span<const u8>> extensionOf(const SP_FRAME_INFO& frame) {
+    const bool isQzav = frame.streamType == StreamType::QZAV || frame.streamType == StreamType::QZAVVariant ||
+                        frame.streamType == StreamType::ZUVE;
+    if (!isQzav || !frame.frame || frame.frameLength < static_cast<int>(kHeaderSize)) return std::nullopt;
+    const std::span whole(frame.frame, static_cast<std::size_t>(frame.frameLength));
+    const std::size_t length = whole[At::ExtensionLength];
+    if (whole.size() < kHeaderSize + length) return std::nullopt;
+    return whole.subspan(kHeaderSize, length);
+}
+
 KindPair kindOf(const SGFrameInfo& frame) {
     if (frame.type == FrameType::Video) return videoKind(frame.subType, frame.encodeType);
-    return frame.type == FrameType::Audio ? KindPair{Kind::Audio, 0} : dataKind(frame.subType);
+    if (frame.type == FrameType::Audio) return {Kind::Audio, 0};
+    // Data that no reader here knows keeps its kind.
+    if (extensionOf(frame)) return {frame.frame[At::Kind], frame.frame[At::SubKind]};
+    return dataKind(frame.subType);
 }
 
 // What readers expect, and take off again, before the data of some sub types. Returns its length.
@@ -76,8 +92,8 @@ std::size_t putPrefix(const SGFrameInfo& frame, std::uint8_t* at) {
     if (frame.type != FrameType::Data) return 0;
     if (const AttachmentTag* tag = attachmentTag(frame.subType)) {
         std::copy(tag->tag.begin(), tag->tag.end(), at);
-        Infra::putLe(at + 4, Infra::crc32({frame.payload, frame.payloadLength}));
-        Infra::putLe(at + 8, frame.payloadLength);
+        Infra::putLe(at + 4, Infra::crc32(payloadOf(frame)));
+        Infra::putLe(at + 8, static_cast<u32>(frame.payloadLength));
         return kAttachmentHead;
     }
     if (frame.subType == 21) {
@@ -95,6 +111,26 @@ std::size_t putPrefix(const SGFrameInfo& frame, std::uint8_t* at) {
         return 20;
     }
     return 0;
+}
+
+// Of the records that came with a frame these are written anew: its format, and how its payload is protected.
+constexpr std::array<u8, 11> kToldAnew = {0x80, 0x81, 0x82, 0x83, 0x88, 0x89, 0x8C, 0x95, 0xB3, 0xB5, 0xB6};
+constexpr u8 kCodedSize = 0x8A, kSoundTrack = 0x96, kReference = 0xB2;
+
+// Whether such a record still holds. Callers clear what isn't so any more.
+bool isStillTrue(u8 tag, const SP_FRAME_INFO& frame) {
+    if (tag == kCodedSize) return frame.codedWidth != 0 || frame.codedHeight != 0;
+    if (tag == kSoundTrack) return frame.bytes96[0] != 0;
+    if (tag == kReference) return frame.ext.referenceNumber != 0;
+    return std::ranges::count(kToldAnew, tag) == 0;
+}
+
+// The regions of a frame, 16 bytes for each.
+std::span<const u8> gridTableOf(const SP_FRAME_INFO& frame) {
+    const std::size_t offset = frame.ext.gridTableOffset;
+    const std::size_t length = std::size_t{16} * frame.ext.gridColumns * frame.ext.gridRows;
+    if (!frame.frame || offset + length > static_cast<std::size_t>(std::max(frame.frameLength, 0))) return {};
+    return {frame.frame + offset, length};
 }
 
 // An extension record: each field takes the bytes of its type, little-endian.
@@ -173,7 +209,7 @@ int CZavPacket::GetFrameInfo(SGFrameDescription* info) const {
 
 int CZavPacket::InputData(const SGFrameInfo& frame) {
     if (const int refusal = CheckFrame(frame)) return refusal;
-    if (frame.payloadLength > kMostPayload) return SGResult::Failure;
+    if (payloadOf(frame).size() > kMostPayload) return SGResult::Failure;
     if (frame.type == FrameType::Video) {
         if (isKeySubType(frame.subType)) {
             key_ = {frame.encodeType, frame.interlace, frame.width, frame.height, frame.frameRate};
@@ -187,7 +223,8 @@ int CZavPacket::InputData(const SGFrameInfo& frame) {
     Extension extension;
     AddVideoFormat(frame, extension);
     AddAudioFormat(frame, extension);
-    AddCommon(frame, encrypted, extension);
+    AddProtection(encrypted, extension);
+    AddMarks(frame, extension);
     AddUserData(frame, extension);
     const Stamps stamps = NextStamps(frame);
     const auto whole = PutHeader(frame, extension, stamps);
@@ -200,7 +237,8 @@ int CZavPacket::InputData(const SGFrameInfo& frame) {
 int CZavPacket::PutPayload(const SGFrameInfo& frame, Region& encrypted) {
     std::array<std::uint8_t, kMostPrefix> prefix{};
     const std::size_t prefixLength = putPrefix(frame, prefix.data());
-    const std::size_t room = kHeadRoom + prefixLength + frame.payloadLength + kTrailerSize;
+    const auto payload = payloadOf(frame);
+    const std::size_t room = kHeadRoom + prefixLength + payload.size() + kTrailerSize;
     if (frame_.Capacity() < room)
         if (const int error = frame_.Reserve(room + room / 4)) return error;
 
@@ -208,11 +246,11 @@ int CZavPacket::PutPayload(const SGFrameInfo& frame, Region& encrypted) {
     frame_.Clear();
     frame_.Append(kHead.data(), kHead.size());
     frame_.Append(prefix.data(), prefixLength);
-    frame_.Append(frame.payload, frame.payloadLength);
+    frame_.Append(payload.data(), payload.size());
 
-    if (!cipher_.HasKey() || frame.encryptOffset >= frame.payloadLength) return SGResult::Ok;
+    if (!cipher_.HasKey() || frame.encryptOffset >= payload.size()) return SGResult::Ok;
     const std::size_t length =
-        std::min(frame.encryptLength, frame.payloadLength - frame.encryptOffset) / 16 * 16;
+        std::min<std::size_t>(frame.encryptLength, payload.size() - frame.encryptOffset) / 16 * 16;
     if (length == 0) return SGResult::Ok;
     encrypted = {prefixLength + frame.encryptOffset, length};
     std::uint8_t* const at = frame_.Data().data() + kHeadRoom + encrypted.offset;
@@ -248,25 +286,26 @@ void CZavPacket::AddVideoFormat(const SGFrameInfo& frame, Extension& extension) 
                                                                frame.subType == VideoSubType::Bidirectional);
     if (own || fromKey || ownRate) {
         const u8 codec = codeOf(kVideoCodecs, static_cast<u32>(key_.encodeType));
-        extension.Add(record(0x81, u8{0}, codec, u8(std::min(own ? key_.frameRate : frame.frameRate, 255u))));
+        extension.Add(record(0x81, u8{0}, codec, u8(std::min(own ? key_.frameRate : frame.frameRate, 255))));
     }
-    if (own && frame.byte91 != 0) {
-        extension.Add(record(0x91, u16{0}, frame.byte91, u32{0}));
-        extension.Add(record(0x9A, frame.byte9A, frame.words9A[0], frame.words9A[1], frame.words9A[2]));
+    const SP_FRAME_INFO_EX& ext = frame.ext;
+    if (own && ext.bytes91[2] != 0 && !extensionOf(frame)) {
+        extension.Add(record(0x91, ext.bytes91[0], ext.bytes91[1], ext.bytes91[2], u32{0}));
+        extension.Add(record(0x9A, ext.byte9A, ext.words9A[0], ext.words9A[1], ext.words9A[2]));
     }
 }
 
 void CZavPacket::AddAudioFormat(const SGFrameInfo& frame, Extension& extension) const {
     if (frame.type != FrameType::Audio) return;
     const u8 codec = u8(frame.encodeType == AudioCodec::G711uOther ? AudioCodec::G711u : frame.encodeType);
-    const u8 rate = codeOf(kSampleRates, frame.sampleRate);
+    const u8 rate = codeOf(kSampleRates, static_cast<u32>(frame.sampleRate));
     extension.Add(record(0x83, u8(frame.channels), codec, rate));
     if (frame.audioBitRate != 0)
         extension.Add(record(0x8C, u8{8}, u8(frame.channels), codec, rate,
-                             codeOf(kBitRates, frame.audioBitRate), u16{0}));
+                             codeOf(kBitRates, static_cast<u32>(frame.audioBitRate)), u16{0}));
 }
 
-void CZavPacket::AddCommon(const SGFrameInfo& frame, Region encrypted, Extension& extension) const {
+void CZavPacket::AddProtection(Region encrypted, Extension& extension) const {
     if (checksum_) {
         const auto payload = frame_.Data().subspan(kHeadRoom);
         const u32 sum =
@@ -275,42 +314,53 @@ void CZavPacket::AddCommon(const SGFrameInfo& frame, Region encrypted, Extension
     }
     if (encrypted.length > 0)
         extension.Add(record(0x95, u8{0}, u16(encrypted.offset), u32(encrypted.length)));
-    if (frame.gridTable)
+}
+
+// What the frame tells beside its pictures or its sound: all that its recorder said, where that is at hand.
+void CZavPacket::AddMarks(const SGFrameInfo& frame, Extension& extension) const {
+    if (const auto told = extensionOf(frame)) {
+        forEachRecord(*told, [&](std::span<const u8> record) {
+            if (isStillTrue(record[0], frame)) extension.Add(record);
+        });
+        return;
+    }
+    if (const auto regions = gridTableOf(frame); !regions.empty())
         extension.Add(
-            record(0x99, u8{0}, frame.gridColumns, frame.gridRows, u16(key_.width), u16(key_.height)),
-            {frame.gridTable, std::size_t{16} * frame.gridColumns * frame.gridRows});
+            record(0x99, u8{0}, frame.ext.gridColumns, frame.ext.gridRows, u16(key_.width), u16(key_.height)),
+            regions);
     if (frame.byte8B != 0 && frame.subType == VideoSubType::Key)
         extension.Add(record(0x8B, frame.byte8B, u16{0}));
     if (frame.rateNumerator != 0)
         extension.Add(record(0x92, u8{0}, frame.rateNumerator, frame.rateDenominator, u16{0}));
-    if (frame.bytes96[0] > 1) extension.Add(record(0x96, frame.bytes96[0], frame.bytes96[1], u8{0}));
+    if (frame.bytes96[0] > 1) extension.Add(record(kSoundTrack, frame.bytes96[0], frame.bytes96[1], u8{0}));
     if (frame.bytes94[0] != 0) extension.Add(record(0x94, frame.bytes94[0], frame.bytes94[1], u8{0}));
 }
 
 void CZavPacket::AddUserData(const SGFrameInfo& frame, Extension& extension) {
-    if (frame.type != FrameType::Video ||
+    if (frame.type != FrameType::Video || extensionOf(frame) ||
         !(beginsGroup(frame.subType) || frame.encodeType == VideoCodec::MJPEG))
         return;
-    if (frame.userData && frame.userDataLength > 0) {
+    const std::size_t length = frame.ext.lengthB1;
+    if (frame.ext.dataB1 && length > 0) {
         userRecordLength_ = 0;
-        if (frame.userDataLength > userRecord_.size() - 2) return;
-        userRecordLength_ = frame.userDataLength + std::size_t{2};
+        if (length > userRecord_.size() - 2) return;
+        userRecordLength_ = length + 2;
         userRecord_[0] = 0xB1;
         userRecord_[1] = static_cast<std::uint8_t>(userRecordLength_);
-        std::copy_n(frame.userData, frame.userDataLength, userRecord_.begin() + 2);
+        std::copy_n(frame.ext.dataB1, length, userRecord_.begin() + 2);
     }
     extension.Add({userRecord_.data(), userRecordLength_});
 }
 
 CZavPacket::Stamps CZavPacket::NextStamps(const SGFrameInfo& frame) {
     std::uint32_t& next = nextNumber_[static_cast<std::size_t>(frame.type)];
-    if (frame.number != 0) next = frame.number;
+    if (frame.number != 0) next = static_cast<std::uint32_t>(frame.number);
     const std::uint32_t number = next++;
 
     std::uint32_t timeStamp = frame.timeStamp;
-    if (timeStamp == 0 && frame.type == FrameType::Video && key_.frameRate != 0)
+    if (timeStamp == 0 && frame.type == FrameType::Video && key_.frameRate > 0)
         timeStamp = derivedTimeStamp_ =
-            static_cast<std::uint32_t>((std::uint64_t{number} - 1) * 1000 / key_.frameRate);
+            static_cast<std::uint32_t>((std::int64_t{number} - 1) * 1000 / key_.frameRate);
     else if (timeStamp == 0 && frame.type != FrameType::Video)
         timeStamp = derivedTimeStamp_;
     return {number, timeStamp, DateTime(frame)};

@@ -34,9 +34,9 @@ private:
     struct KeyFrame {
         int encodeType = 0;
         int interlace = 0;
-        std::uint32_t width = 0;
-        std::uint32_t height = 0;
-        std::uint32_t frameRate = 0;
+        int width = 0;
+        int height = 0;
+        int frameRate = 0;
     };
     // A part of the payload as it is written.
     struct Region {
@@ -54,7 +54,8 @@ private:
     std::uint32_t Checksum(std::span<const std::uint8_t> data) const;
     void AddVideoFormat(const SGFrameInfo& frame, Extension& extension) const;
     void AddAudioFormat(const SGFrameInfo& frame, Extension& extension) const;
-    void AddCommon(const SGFrameInfo& frame, Region encrypted, Extension& extension) const;
+    void AddProtection(Region encrypted, Extension& extension) const;
+    void AddMarks(const SGFrameInfo& frame, Extension& extension) const;
     void AddUserData(const SGFrameInfo& frame, Extension& extension);
     std::span<const std::uint8_t> PutHeader(const SGFrameInfo& frame, const Extension& extension,
                                             const Stamps& stamps);

@@ -229,7 +229,7 @@ int CountAdtsFrames(Bytes data) {
 
 double AudioFrameDurationMs(const SP_FRAME_INFO& frame) {
     if (frame.sampleRate <= 0 || !frame.payload || frame.payloadLength <= 0) return 0;
-    const Bytes payload(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes payload = payloadOf(frame);
     double samples = 0;
     switch (frame.encodeType) {
         case AudioCodec::MP2:

@@ -52,8 +52,8 @@ Bytes record(const Codec& codec) {
         frame.type = FrameType::Audio;
         frame.encodeType = codec.type;
         frame.payload = payload.data();
-        frame.payloadLength = static_cast<std::uint32_t>(payload.size());
-        frame.sampleRate = static_cast<std::uint32_t>(codec.sampleRate);
+        frame.payloadLength = static_cast<int>(payload.size());
+        frame.sampleRate = codec.sampleRate;
         frame.channels = 1;
         frame.timeStamp = time += 20;
         EXPECT_EQ(SG_InputFrame(muxer, &frame), SGResult::Ok);

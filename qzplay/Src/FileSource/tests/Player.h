@@ -53,8 +53,8 @@ public:
     int DealFrame(int direction, FrameNode& node, int mode) override {
         const auto& f = node.frame;
         change([&] {
-            frames.push_back({f.type, node.number, mode, direction, node.time,
-                              Quzon::Infra::crc32({f.payload, static_cast<std::size_t>(f.payloadLength)})});
+            frames.push_back(
+                {f.type, node.number, mode, direction, node.time, Quzon::Infra::crc32(payloadOf(f))});
             last = node;
         });
         if (onFrame) onFrame(node);

@@ -9,17 +9,11 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/MediaTool/Recorder.h"
+#include "qzplay/Src/MediaTool/tests/RecordingInput.h"
 #include "testkit/Testkit.h"
 
 namespace qzplay {
 namespace {
-
-class NoEvents final : public IRecordEventListener {
-    std::optional<std::string> OnFrameRateChange() override { return {}; }
-    std::optional<std::string> OnPictureSizeChange() override { return {}; }
-    void OnDataWritten(const std::uint8_t*, int, std::int64_t) override {}
-    void OnFileDone(const std::string&, std::int64_t) override {}
-};
 
 constexpr int kPictures = 1'500;  // a minute
 constexpr int kInterval = 40, kPiece = 40;
@@ -80,6 +74,8 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
         {"jitter", always, always, [](int n) { return n * kInterval + (n * 7919 % 121 - 60); }, true},
         {"sound begins late", always, [](int n) { return n >= 250; }, onTime},
         {"no sound", always, [](int) { return false; }, [](int n) { return n * kInterval * 1.01; }, true},
+        {"no sound, slower in the dark", always, [](int) { return false; },
+         [](int n) { return n < 700 ? n * double{kInterval} : (n - 560.0) * 5 * kInterval; }},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);
@@ -112,12 +108,7 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
             }
             const bool clicks = !hasClicked && heard + kPiece / 2 >= markTime;
             std::vector<std::uint8_t> samples(kSamples * 2, clicks ? 99 : 0);
-            AudioDecodeOutput decoded;
-            decoded.pcm = samples.data();
-            decoded.length = static_cast<int>(samples.size());
-            decoded.sampleRate = kSampleRate;
-            decoded.bits = 16;
-            decoded.channels = 1;
+            AudioDecodeOutput decoded = decodedSound(samples);
             if (!c.hasSound(sound++)) continue;
             hasClicked = hasClicked || clicks;
             ++sounds;
@@ -128,11 +119,51 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
         EXPECT_GE(places.picture, 0);
         if (hasClicked) {
             EXPECT_NEAR(places.click, places.picture, 200);
+        } else if (!c.addsNothing) {
+            EXPECT_NEAR(places.picture, markTime, 200);
         }
         if (!c.addsNothing) continue;
         EXPECT_EQ(places.pictures, pictures);
         EXPECT_EQ(places.soundLength, sounds * kPiece);
     }
+}
+
+// Where pictures are encoded anew and the stream has B pictures, the decoder gives the first one late.
+TEST(AVIRecorder, SoundWaitsForItsPicture) {
+    constexpr int kFrames = 50, kLate = 8;
+    const testkit::TempFolder folder;
+    CRecorder recorder;
+    const std::string path = (folder / "record.avi").string();
+    ASSERT_EQ(recorder.Open({RecordType::AVIEncoded, path, {}, {}}, std::make_shared<NoEvents>()), 1);
+    std::vector<std::uint8_t> plane, samples(kSamples * 2);
+    const VideoDecodeOutput picture = decodedPicture(plane);
+    AudioDecodeOutput decoded = decodedSound(samples);
+    for (int i = 0; i < kFrames + kLate; ++i) {
+        SP_FRAME_INFO frame;
+        frame.payload = plane.data();
+        frame.payloadLength = 100;
+        frame.timeStamp = static_cast<std::uint32_t>(i * kInterval);
+        frame.type = FrameType::Video;
+        frame.encodeType = VideoCodec::H264;
+        frame.subType = i % 25 == 0 ? VideoSubType::Key : VideoSubType::Predicted;
+        frame.frameRate = 1000 / kInterval;
+        if (i < kFrames) {
+            EXPECT_TRUE(recorder.NeedsPicture(frame));
+            SP_FRAME_INFO sound = frame;
+            sound.type = FrameType::Audio;
+            samples[0] = i == 0 ? 99 : 0;
+            EXPECT_EQ(recorder.Write(sound, nullptr, &decoded), IDataRecorder::Written);
+        }
+        frame.timeStamp -= kLate * kInterval;
+        if (i >= kLate) {
+            EXPECT_EQ(recorder.Write(frame, &picture), IDataRecorder::Written);
+        }
+    }
+    ASSERT_EQ(recorder.Close(), 1);
+    const Places places = readPlaces(path);
+    EXPECT_EQ(places.click, 0);
+    EXPECT_EQ(places.pictures, kFrames);
+    EXPECT_EQ(places.soundLength, kFrames * kPiece);
 }
 
 }  // namespace

@@ -15,6 +15,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/MediaTool/tests/RecordingInput.h"
 #include "qzplay/include/vexo.h"
 #include "testkit/Testkit.h"
 
@@ -146,12 +147,7 @@ TEST_F(RecorderTest, PutsEncodedSoundBesideItsPictures) {
         frame.type = FrameType::Audio;
         frame.encodeType = AudioCodec::G711a;
         Bytes samples(2 * 8 * kInterval);
-        AudioDecodeOutput sound;
-        sound.pcm = samples.data();
-        sound.length = static_cast<int>(samples.size());
-        sound.sampleRate = 8000;
-        sound.bits = 16;
-        sound.channels = 1;
+        AudioDecodeOutput sound = decodedSound(samples);
         EXPECT_EQ(recorder_.Write(frame, nullptr, &sound), IDataRecorder::Written);
     }
     ASSERT_EQ(recorder_.Close(), 1);

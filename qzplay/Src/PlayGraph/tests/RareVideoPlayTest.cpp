@@ -48,7 +48,7 @@ void writeRecord(const Video& video, const std::filesystem::path& path) {
         frame.subType = video.frames[i].subType;
         frame.encodeType = video.encodeType;
         frame.payload = video.frames[i].bytes.data();
-        frame.payloadLength = static_cast<std::uint32_t>(video.frames[i].bytes.size());
+        frame.payloadLength = static_cast<int>(video.frames[i].bytes.size());
         frame.width = video.width;
         frame.height = video.height;
         frame.frameRate = 25;

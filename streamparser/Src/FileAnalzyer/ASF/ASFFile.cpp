@@ -221,7 +221,7 @@ CASFFile::Data CASFFile::Complete(const AsfStream& stream, bool isKey, Data obje
 }
 
 void CASFFile::DescribePicture(Stream& stream, bool isKey, SP_FRAME_INFO& frame) {
-    const Bytes picture(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes picture = payloadOf(frame);
     if (IsUnitStream(frame.encodeType) && stream.parser && !stream.parser->HasPicture(picture)) {
         const std::lock_guard lock(sets_.mutex);
         if (sets_.data.empty()) sets_.data.assign(picture.begin(), picture.end());

@@ -174,7 +174,7 @@ TEST_F(Mp4, NoNumberIsBelievedWithoutProof) {
         SP_FRAME_INFO frame;
         for (std::int64_t i = 0; i < count; ++i)
             if (file.GetFrameByIndex(i, index, frame) == ParserResult::Ok)
-                Quzon::Infra::crc32({frame.payload, static_cast<std::size_t>(frame.payloadLength)});
+                Quzon::Infra::crc32(payloadOf(frame));
         return static_cast<std::size_t>(count);
     };
     for (std::size_t at = static_cast<std::size_t>(movie); at + 4 <= clip.size(); at += 4)

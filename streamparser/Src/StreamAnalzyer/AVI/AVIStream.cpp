@@ -119,8 +119,7 @@ bool CAVIStream::ReadList(const CLogicData& input, std::size_t start, SP_FRAME_I
     }
     if (!TakeFrame(input, start, kChunkHead, Infra::getLe<std::uint32_t>(&head[4]), frame)) return false;
     if (frame.status != FrameStatus::Ok || frame.payloadLength < static_cast<int>(kWindow)) return true;
-    AviHeader header =
-        ReadAviHeader(Bytes(frame.payload, static_cast<std::size_t>(frame.payloadLength)).subspan(kWindow));
+    AviHeader header = ReadAviHeader(payloadOf(frame).subspan(kWindow));
     tracks_.clear();
     for (AviTrack& track : header.tracks) tracks_.emplace_back(std::move(track));
     hasIndexes_ = header.hasIndexes;
@@ -159,7 +158,7 @@ bool CAVIStream::LeadsOn(const CLogicData& input, std::size_t end) {
 }
 
 void CAVIStream::DescribePicture(Track& track, SP_FRAME_INFO& frame) {
-    const Bytes picture(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes picture = payloadOf(frame);
     frame.interlace = ScanMode::Progressive;
     if (!track.parser)
         frame.subType = FindPictureKind(frame.encodeType, picture);
@@ -213,7 +212,7 @@ int CAVIStream::DeliverFrame(SP_FRAME_INFO& frame) {
 }
 
 void CAVIStream::PutHeaderBefore(SP_FRAME_INFO& frame) {
-    const Bytes body(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes body = payloadOf(frame);
     if (IsAdtsHeader(body)) return;  // some writers leave it there
     auto whole = WithAdtsHeader({frame.codecData, static_cast<std::size_t>(frame.codecDataLength)}, body);
     if (whole.empty()) {

@@ -125,7 +125,7 @@ std::uint32_t CFlvStream::TimeOfDisplay(const FlvTag& tag, int composition) {
 
 // Which pictures decode without others the container knows best.
 void CFlvStream::Describe(const FlvBody& body, SP_FRAME_INFO& frame) {
-    const Bytes picture(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes picture = payloadOf(frame);
     frame.interlace = ScanMode::Progressive;
     if (parser_) parser_->ParseFrameInfo(picture, frame);
     if (body.isKey)
@@ -160,8 +160,7 @@ void CFlvStream::ReadSound(Bytes data, SP_FRAME_INFO& frame) {
         frame.bitsPerSample = 16;
         frame.channels = 1;
     }
-    if (body.encodeType == AudioCodec::AAC)
-        ParseAdtsHeader({frame.payload, static_cast<std::size_t>(frame.payloadLength)}, frame);
+    if (body.encodeType == AudioCodec::AAC) ParseAdtsHeader(payloadOf(frame), frame);
     frame.number = ++sounds_;
 }
 

@@ -178,9 +178,7 @@ void CVideoStream::EndMarked() {
 void CVideoStream::HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end) {
     const auto times = Describe(frame, begin, end);
     if (isKeyFrame(frame))
-        if (const auto format =
-                FindVideoFormat(encodeType_, {frame.payload, static_cast<std::size_t>(frame.payloadLength)}))
-            pace_.SetTold(*format);
+        if (const auto format = FindVideoFormat(encodeType_, payloadOf(frame))) pace_.SetTold(*format);
     pace_.Fill(frame, times ? std::optional(times->decoding) : std::nullopt);
     SetInterval(1 / frameRateOf(frame));
     callback_.OnFrame(frame);

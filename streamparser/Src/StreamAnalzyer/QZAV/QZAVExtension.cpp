@@ -117,7 +117,6 @@ void ReadRingKey(const Record& r, SP_FRAME_INFO& frame) {
 
 struct Tag {
     std::uint8_t tag;
-    std::uint8_t length;  // 0: the record's second byte tells
     void (*read)(const Record&, SP_FRAME_INFO&);
 };
 
@@ -125,94 +124,93 @@ struct Tag {
 // Where each byte goes. Tags that aren't here are stepped over; 0x84 says nothing to a reader, 0x88 only to one
 // that checks.
 constexpr Tag kTags[] = {
-    {0x80, 4, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x80, [](const Record& r, SP_FRAME_INFO& f) {
         f.interlace = ScanModeOf(r.u8(1));
         f.width = r.u8(2) * 8;
         f.height = r.u8(3) * 8;
     }},
-    {0x81, 4, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x81, [](const Record& r, SP_FRAME_INFO& f) {
         f.encodeType = VideoCodecOf(r.u8(2));
         f.frameRate = r.u8(3);
     }},
-    {0x82, 8, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x82, [](const Record& r, SP_FRAME_INFO& f) {
         f.interlace = ScanModeOf(r.u8(1));
         f.width = r.u16(4);
         f.height = r.u16(6);
     }},
-    {0x83, 4, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x83, [](const Record& r, SP_FRAME_INFO& f) {
         ReadSound(r.u8(1), r.u8(2), r.u8(3), f);
         f.audioBitRate = BitRateOf(r.u8(2));
     }},
-    {0x85, 4, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes85); }},
-    {0x88, 8, nullptr},
-    {0x89, 4, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x85, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes85); }},
+    {0x89, [](const Record& r, SP_FRAME_INFO& f) {
         SetEncryption(r, r.u8(1) <= 2 ? r.u8(1) + 1 : 0, 0, static_cast<std::uint32_t>(f.payloadLength), f);
     }},
-    {0x8A, 8, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x8A, [](const Record& r, SP_FRAME_INFO& f) {
         f.encodeType = VideoCodecOf(r.u8(2));
         f.codedWidth = r.u16(4);
         f.codedHeight = r.u16(6);
     }},
-    {0x8B, 4, [](const Record& r, SP_FRAME_INFO& f) { f.byte8B = r.u8(1); }},
-    {0x8C, 8, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x8B, [](const Record& r, SP_FRAME_INFO& f) { f.byte8B = r.u8(1); }},
+    {0x8C, [](const Record& r, SP_FRAME_INFO& f) {
         ReadSound(r.u8(2), r.u8(3), r.u8(4), f);
         f.audioBitRate = r.u8(5) < Qzav::kBitRates.size() ? static_cast<int>(Qzav::kBitRates[r.u8(5)]) : 0;
     }},
-    {0x91, 8, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x91, [](const Record& r, SP_FRAME_INFO& f) {
         r.copy(1, f.ext.bytes91);
         std::ranges::copy(f.ext.bytes91, f.fisheye.begin());
     }},
-    {0x92, 8, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x92, [](const Record& r, SP_FRAME_INFO& f) {
         f.rateNumerator = r.u16(2);
         f.rateDenominator = r.u16(4);
     }},
-    {0x93, 8, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x93, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.has93 = 1;
         f.ext.values93 = {r.u8(1), r.u8(2), r.u8(3), r.u8(4)};
     }},
-    {0x94, 4, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x94, [](const Record& r, SP_FRAME_INFO& f) {
         f.streamType = StreamType::QZAVVariant;
         r.copy(1, f.bytes94);
     }},
-    {0x95, 8, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x95, [](const Record& r, SP_FRAME_INFO& f) {
         SetEncryption(r, r.u8(1) <= 6 ? r.u8(1) + 1 : 0, r.u16(2), r.u32(4), f);
     }},
-    {0x96, 4, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.bytes96); }},
-    {0x99, 8, ReadGrid},
-    {0x9A, 8, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x96, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.bytes96); }},
+    {0x99, ReadGrid},
+    {0x9A, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.byte9A = r.u8(1);
         f.ext.words9A = {r.u16(2), r.u16(4), r.u16(6)};
         f.fisheye[3] = f.ext.byte9A;
         std::ranges::copy(f.ext.words9A, f.fisheye.begin() + 4);
     }},
-    {0x9B, 8, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes9B); }},
-    {0x9C, 8, ReadPrivateData},
-    {0xA0, 4, [](const Record& r, SP_FRAME_INFO& f) { f.wordA0 = r.u16(2); }},
-    {0xA1, 4, [](const Record& r, SP_FRAME_INFO& f) { f.byteA1 = r.u8(1) & 0x80; }},
-    {0xB0, 0, [](const Record& r, SP_FRAME_INFO& f) {
+    {0x9B, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes9B); }},
+    {0x9C, ReadPrivateData},
+    {0xA0, [](const Record& r, SP_FRAME_INFO& f) { f.wordA0 = r.u16(2); }},
+    {0xA1, [](const Record& r, SP_FRAME_INFO& f) { f.byteA1 = r.u8(1) & 0x80; }},
+    {0xB0, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.dataB0 = r.data(8, r.u8(7));
         f.ext.lengthB0 = f.ext.dataB0 ? r.u8(7) : std::uint8_t{0};
         f.ext.wordB0 = r.u16(2);
     }},
-    {0xB1, 0, [](const Record& r, SP_FRAME_INFO& f) {
+    {0xB1, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.dataB1 = r.data(2, r.bytes.size() - 2);
         f.ext.lengthB1 = static_cast<std::uint8_t>(r.bytes.size() - 2);
     }},
-    {0xB2, 0, [](const Record& r, SP_FRAME_INFO& f) { f.ext.referenceNumber = f.number - r.u16(2); }},
-    {0xB3, 0, [](const Record& r, SP_FRAME_INFO& f) {
+    {0xB2, [](const Record& r, SP_FRAME_INFO& f) { f.ext.referenceNumber = f.number - r.u16(2); }},
+    {0xB3, [](const Record& r, SP_FRAME_INFO& f) {
         f.encryption.hasKeyCheck = true;
         f.encryption.keyCheck = r.u16(2) | std::uint32_t{r.u16(6)} << 16;
         r.copy(4, f.encryption.keySalt);
     }},
-    {0xB4, 0, ReadTableB4},
-    {0xB5, 0, [](const Record& r, SP_FRAME_INFO& f) {
+    {0xB4, ReadTableB4},
+    {0xB5, [](const Record& r, SP_FRAME_INFO& f) {
         const int method = r.u8(2) == 1 ? 8 : r.u8(2) == 2 ? 13 : 0;
         SetEncryption(r, method, r.u16(3), r.u24(6), f);
         r.copy(9, std::span(f.encryption.keyId).first(16));
         f.encryption.checkValue = r.u16(25);
         r.copy(27, f.encryption.vector);
     }},
-    {0xB6, 0, ReadRingKey},
+    {0xB6, ReadRingKey},
 };
 // clang-format on
 
@@ -222,37 +220,16 @@ const Tag* Find(std::uint8_t tag) {
     return found == std::end(kTags) ? nullptr : found;
 }
 
-// Calls take(record, its row in kTags or null) for each record in turn.
-template <typename Take>
-void ForEachRecord(Bytes extension, Take take) {
-    for (std::size_t at = 0; at < extension.size();) {
-        Record record{extension.subspan(at), Qzav::kHeaderSize + at};
-        const std::uint8_t tag = record.u8(0);
-        const Tag* known = Find(tag);
-        std::size_t length = 4;
-        if (tag == 0x99) {
-            length = 8 + std::size_t{record.u8(2)} * record.u8(3) * 16;
-        } else if (tag == 0x9C) {
-            length = 8 + std::size_t{record.u16(4)};
-        } else if (tag < 0xB0) {
-            if (known) length = known->length;
-        } else if (known && tag != 0xB2 && record.u8(1) <= 2) {
-            known = nullptr;  // an empty record
-        } else if (record.u8(1) != 0) {
-            length = record.u8(1);
-        }
-        if (length > record.bytes.size()) return;
-        record.bytes = record.bytes.first(length);
-        take(record, known);
-        at += length;
-    }
-}
-
 }  // namespace
 
 void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame) {
-    ForEachRecord(extension, [&frame](const Record& record, const Tag* known) {
-        if (known && known->read) known->read(record, frame);
+    Qzav::forEachRecord(extension, [&](Bytes bytes) {
+        const auto offset = static_cast<std::size_t>(bytes.data() - extension.data());
+        const Record record{bytes, Qzav::kHeaderSize + offset};
+        const std::uint8_t tag = record.u8(0);
+        const bool isEmpty = tag >= 0xB0 && tag != 0xB2 && record.u8(1) <= 2;
+        const Tag* known = isEmpty ? nullptr : Find(tag);
+        if (known) known->read(record, frame);
     });
     if (frame.encodeType == VideoCodec::MPEG4 || frame.encodeType == VideoCodec::H264)
         frame.interlace = ScanMode::Progressive;
@@ -260,7 +237,8 @@ void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame) {
 
 std::optional<QZAVPayloadCheck> FindQZAVPayloadCheck(Bytes extension) {
     std::optional<QZAVPayloadCheck> found;
-    ForEachRecord(extension, [&found](const Record& record, const Tag*) {
+    Qzav::forEachRecord(extension, [&found](Bytes bytes) {
+        const Record record{bytes, 0};
         if (record.u8(0) == 0x88) found = QZAVPayloadCheck{record.u8(7), record.u32(1)};
     });
     return found;

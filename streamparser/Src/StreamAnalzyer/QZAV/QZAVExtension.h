@@ -9,8 +9,7 @@
 namespace Quzon::StreamParser {
 
 // Fills the frame's record from the extension of a QZAV frame. Type, sub type, number and payload length are
-// set already; pointers in frame.ext lead into `extension`. A record that claims more than the extension
-// holds ends the walk: what stands before it counts.
+// set already; pointers in frame.ext lead into `extension`.
 void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame);
 
 // What the recorder has reckoned from the payload.

@@ -67,10 +67,6 @@ bool IsClear(const SP_FRAME_INFO& frame) {
     return frame.encryption.method == 0 || frame.encryption.decrypted;
 }
 
-Bytes PayloadOf(const SP_FRAME_INFO& frame) {
-    return {frame.payload, static_cast<std::size_t>(frame.payloadLength)};
-}
-
 void SkipPayload(SP_FRAME_INFO& frame, std::size_t bytes) {
     frame.payload += bytes;
     frame.payloadLength -= static_cast<int>(bytes);
@@ -78,7 +74,7 @@ void SkipPayload(SP_FRAME_INFO& frame, std::size_t bytes) {
 
 // Two kinds of data begin with a prefix that tells its own length.
 void TakePrefix(SP_FRAME_INFO& frame) {
-    Infra::ByteReader reader(PayloadOf(frame));
+    Infra::ByteReader reader(payloadOf(frame));
     std::size_t length = 0;
     if (frame.subType == 21) length = reader.u8();
     if (frame.subType == 22) length = reader.le<std::uint16_t>();
@@ -106,7 +102,7 @@ void TakePrefix(SP_FRAME_INFO& frame) {
 
 // A picture or a text with a head of its own.
 void TakeAttachment(SP_FRAME_INFO& frame) {
-    const Bytes payload = PayloadOf(frame);
+    const Bytes payload = payloadOf(frame);
     frame.status = FrameStatus::AttachmentDamaged;
     if (payload.size() < Qzav::kAttachmentHead) return;
     for (const Qzav::AttachmentTag& known : Qzav::kAttachmentTags)
@@ -154,7 +150,7 @@ bool HasSoundPayload(Bytes bytes, bool isStrict) {
     frame.payload = bytes.data() + Qzav::kHeaderSize + extension.size();
     frame.payloadLength = static_cast<int>(bytes.size() - kEnvelope - extension.size());
     ReadQZAVExtension(extension, frame);
-    Bytes covered = PayloadOf(frame);
+    Bytes covered = payloadOf(frame);
     if (frame.encryption.method != 0) {
         // The length is what was asked of the recorder: it may be more than there was.
         covered = covered.subspan(std::min<std::size_t>(frame.encryption.offset, covered.size()));
@@ -176,14 +172,14 @@ bool HasSoundPayload(Bytes bytes, bool isStrict) {
 void RefuseSecuredUnits(SP_FRAME_INFO& frame) {
     constexpr std::uint8_t kIsEncrypted = 2;
     if (frame.type != FrameType::Video || frame.encodeType != VideoCodec::SVAC2) return;
-    for (Bytes unit = PayloadOf(frame); NextUnit(unit);)
+    for (Bytes unit = payloadOf(frame); NextUnit(unit);)
         if ((unit[0] & kIsEncrypted) != 0) frame.status = FrameStatus::DecryptionFailed;
 }
 
 // The headers inside the stream know better than the recorder how large the picture is.
 void MeasurePicture(SP_FRAME_INFO& frame) {
     if (!isKeyFrame(frame) || !IsClear(frame) || (frame.ext.gridWidth && frame.ext.gridHeight)) return;
-    const Bytes payload = PayloadOf(frame);
+    const Bytes payload = payloadOf(frame);
     const auto format = FindVideoFormat(frame.encodeType, payload);
     if (!format) return;
     const auto isSize = [](int size) { return size >= 1 && size <= 14999; };
@@ -359,7 +355,7 @@ void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
     Decrypt(frame);
     if (frame.type != FrameType::Data) return;
     TakePrefix(frame);
-    if (frame.subType == kKeyDistribution) LearnKeys(PayloadOf(frame));
+    if (frame.subType == kKeyDistribution) LearnKeys(payloadOf(frame));
     if (subKind == Qzav::kAttachmentSubKind && IsClear(frame)) TakeAttachment(frame);
 }
 
@@ -461,7 +457,7 @@ void CQZAVStream::FindReordered(SP_FRAME_INFO& frame) {
     Order& order = orders_[frame.bytes94[1]];
     if (isKeyFrame(frame) && (!order.parser || order.parser->GetEncodeType() != frame.encodeType))
         order = {CreateESParser(frame.encodeType), {}};
-    const auto place = order.parser ? order.parser->GetDisplayPlace(PayloadOf(frame)) : std::nullopt;
+    const auto place = order.parser ? order.parser->GetDisplayPlace(payloadOf(frame)) : std::nullopt;
     if (!place) return;
     // Counts that begin anew, or went on unseen, are no reason to take all that follows for B pictures.
     const bool isFirst =

@@ -123,7 +123,7 @@ void CHeaderStream::Describe(const HeaderedFrame& header, SP_FRAME_INFO& frame) 
     }
     if (header.type != FrameType::Video) return;
 
-    const Bytes picture(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes picture = payloadOf(frame);
     const int encodeType = header.encodeType ? header.encodeType
                            : encodeType_     ? encodeType_
                                              : FindEncodeType(picture);

@@ -174,7 +174,7 @@ void CHikPrivateStream::DescribePicture(int subType, std::uint32_t flags, SP_FRA
     frame.encodeType = videoCodec_;
     frame.width = group_.width;
     frame.height = group_.height;
-    const Bytes body(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes body = payloadOf(frame);
     if (CHeaderFields(body).HasStartCode(0)) {
         // Its units tell the codec, and know better how the picture is made.
         const int codec = FindEncodeType(body);

@@ -115,7 +115,7 @@ void CLiyuanStream::TakePayload(const CLogicData& input, HeaderedFrame& header, 
     const CHeaderFields fields({frame.frame, kLiyuan.longestHeader});
     TakeEndMark(input, kLiyuanEnd, frame);
     ReadRate(fields, header);
-    const Bytes payload(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes payload = payloadOf(frame);
     switch (fields.u8(11)) {
         case LiyuanKind::Pieces:
             TakePiece(header, parser_.HasPicture(payload));

@@ -41,7 +41,7 @@ void CSsavStream::Reset() {
 }
 
 void CSsavStream::TakePayload(const CLogicData& input, HeaderedFrame& header, SP_FRAME_INFO& frame) {
-    const Bytes payload(frame.payload, static_cast<std::size_t>(frame.payloadLength));
+    const Bytes payload = payloadOf(frame);
     if (frame.frame[4] == 1) {
         isMarked_ = true;
         if (!inner_) inner_ = InnerOf(CHeaderFields(payload));

@@ -69,7 +69,7 @@ int CWrappedStream::DeliverFrame(SP_FRAME_INFO& frame) {
     if (frame.status != FrameStatus::Ok) return CHeaderStream::DeliverFrame(frame);
     if (frame.type == FrameType::Video)
         video_.Add(PieceOf(frame.framePosition, {frame.frame, static_cast<std::size_t>(frame.frameLength)},
-                           {frame.payload, static_cast<std::size_t>(frame.payloadLength)}));
+                           payloadOf(frame)));
     return ParserResult::Ok;
 }
 
