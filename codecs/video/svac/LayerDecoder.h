@@ -20,8 +20,8 @@ public:
         const SequenceHeader& sequence;
         const PictureParameters& parameters;
         const SliceHeader& header;
-        BitReader data;                         // behind the slice header
-        std::int64_t mark = 0;                  // kept in the frame of a picture that begins with this slice
+        BitReader data;         // behind the slice header
+        std::int64_t mark = 0;  // of its packet; kept in the frame of a picture that begins with this slice
         const LayerDecoder* smaller = nullptr;  // of a slice of the larger layer
     };
 
@@ -42,6 +42,8 @@ public:
 
     // The picture in work, or the last one, has all its macroblocks.
     bool isWhole() const;
+    // Of the same picture: B if one of its slices is, else P if one is.
+    PictureType type() const;
 
 private:
     struct State;

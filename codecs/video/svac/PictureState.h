@@ -61,7 +61,8 @@ struct Macroblock {
     bool isIntra() const { return type <= Intra8x8; }
 };
 
-// Null where a neighbour can't be used: outside the picture, in another slice or region.
+// Null where a neighbour can't be used: outside the picture, not there yet, in another region, or outside all
+// regions in another slice.
 struct Neighbours {
     const Macroblock* left = nullptr;
     const Macroblock* top = nullptr;
@@ -97,17 +98,20 @@ struct PictureState {
     std::uint32_t firstSlice = 1;       // numbers go on from picture to picture
     std::vector<SliceFilter> filters;   // of its slices
     int missing = 0;                    // macroblocks still to come
+    std::int64_t decoded = 0;           // macroblocks of this packet, in all its pictures
 
     int regionOf(int address) const {
         return regions.empty() ? kBackground : regions[static_cast<std::size_t>(address)];
     }
     std::uint32_t slice() const { return firstSlice + static_cast<std::uint32_t>(filters.size()) - 1; }
-    Neighbours neighbours(int address, std::uint32_t slice) const {
+    Neighbours neighbours(int address) const {
         const int column = address % columns;
+        const std::int32_t region = regionOf(address);
+        const std::uint32_t oldest = region == kBackground ? slice() : firstSlice;
         const auto at = [&](bool isInside, int other) -> const Macroblock* {
             if (!isInside || other < 0) return nullptr;
             const Macroblock& macroblock = macroblocks[static_cast<std::size_t>(other)];
-            return macroblock.slice == slice && regionOf(other) == regionOf(address) ? &macroblock : nullptr;
+            return macroblock.slice >= oldest && regionOf(other) == region ? &macroblock : nullptr;
         };
         return {.left = at(column > 0, address - 1),
                 .top = at(true, address - columns),
