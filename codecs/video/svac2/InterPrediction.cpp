@@ -233,6 +233,12 @@ void predictPart(const PictureState& picture, const Block& block, const Target& 
     const Reference& reference = picture.references[static_cast<std::size_t>(block.info.references[pass])];
     const Plane &from = reference.frame->plane(target.plane), &to = picture.frame->plane(target.plane);
     const int shiftX = picture.shiftX(target.plane), shiftY = picture.shiftY(target.plane);
+    std::uint8_t* const result =
+        to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
+    if (from.width == 0 || from.height == 0) {  // a reference one sample wide or high has no colour
+        for (int y = 0; y < target.height; ++y) std::fill_n(result + y * to.stride, target.width, 128);
+        return;
+    }
     const bool isScaled = reference.isScaled();
     const Track across = follow(
         vector.x * (1 << (1 - shiftX)), -64 * block.column,
@@ -244,8 +250,6 @@ void predictPart(const PictureState& picture, const Block& block, const Target& 
                isScaled ? reference.scaleY : Reference::kSameSize, isScaled ? reference.stepY() : kUnscaled);
     Window window;
     const Source source = window.at(from, across, down, target.width, target.height);
-    std::uint8_t* const result =
-        to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
     if (pass == 0) {
         interpolate(source, across, down, kFilters[block.info.filter], result, to.stride, target.width,
                     target.height);
