@@ -53,14 +53,14 @@ std::vector<std::int32_t> mapRegions(const std::vector<Region>& regions, int col
 }  // namespace
 
 struct LayerDecoder::State {
-    State(std::uint32_t flags, Messages& log) : cpuFlags(flags), messages(log) {}
+    State(Processor cpu, Messages& log) : processor(cpu), messages(log) {}
 
     struct Reference {
         std::shared_ptr<Frame> frame;
         bool isGivenOut = false;
     };
 
-    std::uint32_t cpuFlags;
+    Processor processor;
     Messages& messages;
     FramePool pool;
     PictureState picture;
@@ -114,7 +114,7 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
 
     picture.firstSlice += static_cast<std::uint32_t>(picture.filters.size());
     picture.filters.clear();
-    picture.kernels = &kernelsFor(format.bitDepth, cpuFlags);
+    picture.kernels = &kernelsFor(format.bitDepth, processor);
     if (picture.columns != format.width / 16 || picture.rows != format.height / 16) {
         picture.columns = format.width / 16;
         picture.rows = format.height / 16;
@@ -191,8 +191,8 @@ const Frame* LayerDecoder::State::find(int distance, const FrameFormat& larger) 
     return nullptr;
 }
 
-LayerDecoder::LayerDecoder(std::uint32_t cpuFlags, Messages& messages)
-    : state_(std::make_unique<State>(cpuFlags, messages)) {}
+LayerDecoder::LayerDecoder(Processor processor, Messages& messages)
+    : state_(std::make_unique<State>(processor, messages)) {}
 
 LayerDecoder::~LayerDecoder() = default;
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "codecs/video/Versions.h"
 #include "codecs/video/svac/BitReader.h"
 #include "codecs/video/svac/Frame.h"
 #include "codecs/video/svac/Headers.h"
@@ -25,8 +26,8 @@ public:
         const LayerDecoder* smaller = nullptr;  // of a slice of the larger layer
     };
 
-    // Both must live as long as the decoder does. The flags choose the kernels.
-    LayerDecoder(std::uint32_t cpuFlags, Messages& messages);
+    // The messages must live as long as the decoder does.
+    LayerDecoder(Processor processor, Messages& messages);
     ~LayerDecoder();
 
     // Begins a picture where the slice belongs to another one than the last, and decodes its macroblocks.

@@ -53,12 +53,15 @@ struct Macroblock {
     std::uint8_t pattern = 0;  // which blocks have coefficients: luma in bits 0 to 3, chroma above
     std::uint8_t quantiser = 0;
     std::uint8_t chromaMode = 0;
-    bool hasLeft = false;  // neighbours that can be used
+    bool isOneBlock = false;  // all of it moves alike
+    bool hasLeft = false;     // neighbours that can be used
     bool hasTop = false;
     // Luma modes as coded, of the 4x4 blocks along the right and the lower edge.
     std::array<std::int8_t, 4> rightModes{}, lowerModes{};
 
     bool isIntra() const { return type <= Intra8x8; }
+    // There is nothing to smooth inside.
+    bool isEven() const { return isOneBlock && (pattern & 15) == 0; }
 };
 
 // Null where a neighbour can't be used: outside the picture, not there yet, in another region, or outside all

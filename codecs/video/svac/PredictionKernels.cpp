@@ -67,6 +67,11 @@ void predictChroma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::pt
     const Sample* __restrict from = samplesAt<Sample>(fromBytes);
     toStride = inSamples<Sample>(toStride);
     fromStride = inSamples<Sample>(fromStride);
+    if (x == 0 && y == 0) {  // most of a scene stands still
+        for (; rows > 0; --rows, to += toStride, from += fromStride)
+            for (int i = 0; i < Width; ++i) store<Kind>(to[i], from[i]);
+        return;
+    }
     const int a = (8 - x) * (8 - y), b = x * (8 - y), c = (8 - x) * y, d = x * y;
     // Samples without weight may not be there.
     const std::ptrdiff_t right = x ? 1 : 0, below = y ? fromStride : 0;
@@ -117,26 +122,29 @@ void enlarge(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::ptrdiff_
 }
 
 template <typename Sample, Kernels::Operation Kind>
-void setOperation(Kernels& kernels) {
+void setOperation(Kernels& kernels, Processor processor) {
     [&]<std::size_t... Position>(std::index_sequence<Position...>) {
-        kernels.luma[Kind][Kernels::Luma16x16] = {predictLuma<Sample, Kind, 16, int{Position}>...};
-        kernels.luma[Kind][Kernels::Luma8x8] = {predictLuma<Sample, Kind, 8, int{Position}>...};
+        kernels.luma[Kind][Kernels::Luma16x16] = {
+            versionFor<predictLuma<Sample, Kind, 16, int{Position}>>(processor)...};
+        kernels.luma[Kind][Kernels::Luma8x8] = {
+            versionFor<predictLuma<Sample, Kind, 8, int{Position}>>(processor)...};
     }
     (std::make_index_sequence<16>());
-    kernels.chroma[Kind] = {predictChroma<Sample, Kind, 8>, predictChroma<Sample, Kind, 4>};
+    kernels.chroma[Kind] = {versionFor<predictChroma<Sample, Kind, 8>>(processor),
+                            versionFor<predictChroma<Sample, Kind, 4>>(processor)};
 }
 
 }  // namespace
 
 template <typename Sample>
-void setPredictionKernels(Kernels& kernels) {
-    setOperation<Sample, Kernels::Put>(kernels);
-    setOperation<Sample, Kernels::Average>(kernels);
+void setPredictionKernels(Kernels& kernels, Processor processor) {
+    setOperation<Sample, Kernels::Put>(kernels, processor);
+    setOperation<Sample, Kernels::Average>(kernels, processor);
     kernels.copyWithEdges = copyPart<Sample>;
-    kernels.enlargeLuma = enlarge<Sample, 8>;
-    kernels.enlargeChroma = enlarge<Sample, 4>;
+    kernels.enlargeLuma = versionFor<enlarge<Sample, 8>>(processor);
+    kernels.enlargeChroma = versionFor<enlarge<Sample, 4>>(processor);
 }
-template void setPredictionKernels<std::uint8_t>(Kernels&);
-template void setPredictionKernels<std::uint16_t>(Kernels&);
+template void setPredictionKernels<std::uint8_t>(Kernels&, Processor);
+template void setPredictionKernels<std::uint16_t>(Kernels&, Processor);
 
 }  // namespace codecs::svac

@@ -122,6 +122,7 @@ private:
         macroblock_->pattern = static_cast<std::uint8_t>(pattern_);
         macroblock_->quantiser = static_cast<std::uint8_t>(quantiser_);
         macroblock_->chromaMode = static_cast<std::uint8_t>(chromaMode_);
+        macroblock_->isOneBlock = isOneBlock_ && type_ > Intra8x8;
         macroblock_->hasLeft = neighbours_.left != nullptr;
         macroblock_->hasTop = neighbours_.top != nullptr;
         const bool isIntra = type_ <= Intra8x8;
@@ -523,8 +524,8 @@ private:
     }
 
     Result predictInter() {
-        const bool isWhole = isOneBlock();
-        for (std::size_t block = 0; block < (isWhole ? 1 : 4); ++block) {
+        isOneBlock_ = isOneBlock();
+        for (std::size_t block = 0; block < (isOneBlock_ ? 1 : 4); ++block) {
             Kernels::Operation operation = Kernels::Put;
             for (const std::size_t list : {kForward, kBackward}) {
                 const BlockMotion& motion = motion_.at(list, MotionCache::kOwn[block]);
@@ -534,7 +535,8 @@ private:
                 const int x = column_ * 16 + static_cast<int>(block % 2) * 8;
                 const int y = row_ * 16 + static_cast<int>(block / 2) * 8;
                 svac::predictInter(kernels_, *from, *picture_.frame, x, y,
-                                   isWhole ? Kernels::Luma16x16 : Kernels::Luma8x8, motion.vector, operation);
+                                   isOneBlock_ ? Kernels::Luma16x16 : Kernels::Luma8x8, motion.vector,
+                                   operation);
                 operation = Kernels::Average;
             }
         }
@@ -637,6 +639,7 @@ private:
     Neighbours followed_;  // those that vectors and luma modes are predicted from
     MotionCache motion_;
     MacroblockType type_ = Intra8x8;
+    bool isOneBlock_ = false;
     int pattern_ = 0;
     int chromaMode_ = 0;
     std::array<std::array<std::int8_t, 5>, 5> lumaModes_{};

@@ -32,11 +32,11 @@ struct SvacDecoder::Unit {
     bool isIdr() const { return type == UnitType::IdrSlice || type == UnitType::LargerIdrSlice; }
 };
 
-SvacDecoder::SvacDecoder(SceneReader* scene, const PictureLimit& limit)
+SvacDecoder::SvacDecoder(SceneReader* scene, const PictureLimit& limit, Processor processor)
     : scene_(scene),
       headers_(messages_, limit),
       security_(messages_),
-      layers_{svac::LayerDecoder(0, messages_), svac::LayerDecoder(0, messages_)} {}
+      layers_{svac::LayerDecoder(processor, messages_), svac::LayerDecoder(processor, messages_)} {}
 
 int SvacDecoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark) {
     picture_ = nullptr;

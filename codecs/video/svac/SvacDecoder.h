@@ -25,7 +25,8 @@ public:
         virtual void readScene(svac::BitReader& reader) = 0;
     };
 
-    explicit SvacDecoder(SceneReader* scene = nullptr, const PictureLimit& limit = {});
+    explicit SvacDecoder(SceneReader* scene = nullptr, const PictureLimit& limit = {},
+                         Processor processor = thisProcessor());
 
     // Comes into force where the stream next tells how it is encrypted. Empty: none.
     void setKey(std::span<const std::uint8_t> key) { security_.setKey(key); }

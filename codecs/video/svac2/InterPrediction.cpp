@@ -248,16 +248,17 @@ void predictPart(const PictureState& picture, const Block& block, const Target& 
         follow(vector.y * (1 << (1 - shiftY)), -64 * block.row,
                64 * (picture.rows - heightIn8(block.size) - block.row), shiftY, target.planeHeight, target.y,
                isScaled ? reference.scaleY : Reference::kSameSize, isScaled ? reference.stepY() : kUnscaled);
+    const auto predict = versionFor<interpolate>(picture.processor);
     Window window;
     const Source source = window.at(from, across, down, target.width, target.height);
     if (pass == 0) {
-        interpolate(source, across, down, kFilters[block.info.filter], result, to.stride, target.width,
-                    target.height);
+        predict(source, across, down, kFilters[block.info.filter], result, to.stride, target.width,
+                target.height);
         return;
     }
     std::uint8_t second[kMostSide * kMostSide];
-    interpolate(source, across, down, kFilters[block.info.filter], second, kMostSide, target.width,
-                target.height);
+    predict(source, across, down, kFilters[block.info.filter], second, kMostSide, target.width,
+            target.height);
     for (int y = 0; y < target.height; ++y) {
         std::uint8_t* __restrict row = result + y * to.stride;
         const std::uint8_t* __restrict other = second + y * kMostSide;

@@ -240,8 +240,11 @@ Result PictureDecoder::State::finish() {
     return Result::Done;
 }
 
-PictureDecoder::PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker)
-    : state_(std::make_unique<State>(headers, messages, hasWorker)) {}
+PictureDecoder::PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker,
+                               Processor processor)
+    : state_(std::make_unique<State>(headers, messages, hasWorker)) {
+    for (Layer& layer : state_->layers) layer.picture.processor = processor;
+}
 
 PictureDecoder::~PictureDecoder() = default;
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 
+#include "codecs/video/Versions.h"
 #include "codecs/video/svac/Messages.h"
 #include "codecs/video/svac2/Frame.h"
 #include "codecs/video/svac2/HeaderReader.h"
@@ -17,7 +18,8 @@ class PictureDecoder {
 public:
     // Both must live as long as the decoder does. Without a worker the loop filters run on the caller's
     // thread.
-    PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker);
+    PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker,
+                   Processor processor);
     ~PictureDecoder();
 
     // After each sequence header: pictures that were begun before it are given up.

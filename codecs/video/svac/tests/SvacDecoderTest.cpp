@@ -9,6 +9,7 @@
 #include <string>
 
 #include "codecs/video/svac/tests/TestStreams.h"
+#include "codecs/video/tests/Processors.h"
 
 namespace codecs {
 namespace {
@@ -90,9 +91,11 @@ TEST(SvacDecoder, MakesThePicturesOfTheWriter) {
         for (const unsigned seed : {1u, 2u, 3u}) {
             SCOPED_TRACE(name + std::string(", seed ") + std::to_string(seed));
             const TestStream stream = svactest::randomStream(format, seed);
-            SvacDecoder decoder;
-            setKey(decoder, format);
-            expectPictures(decode(decoder, stream.units), stream);
+            for (const Processor processor : test::processors()) {
+                SvacDecoder decoder(nullptr, {}, processor);
+                setKey(decoder, format);
+                expectPictures(decode(decoder, stream.units), stream);
+            }
         }
 }
 

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "codecs/video/svac2/tests/StreamWriter.h"
+#include "codecs/video/tests/Processors.h"
 
 namespace codecs {
 namespace {
@@ -81,10 +82,11 @@ TEST(Svac2Decoder, MakesThePicturesOfTheWriter) {
         for (const unsigned seed : {1u, 2u, 3u}) {
             SCOPED_TRACE(name + std::string(", seed ") + std::to_string(seed));
             const Stream stream = randomStream(format, seed);
-            for (const bool hasWorker : {false, true}) {
-                Svac2Decoder decoder(nullptr, hasWorker);
-                expectPictures(decode(decoder, stream.units), stream.pictures);
-            }
+            for (const bool hasWorker : {false, true})
+                for (const Processor processor : test::processors()) {
+                    Svac2Decoder decoder(nullptr, hasWorker, {}, processor);
+                    expectPictures(decode(decoder, stream.units), stream.pictures);
+                }
         }
 }
 
