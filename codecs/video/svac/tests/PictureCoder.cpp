@@ -139,7 +139,18 @@ void PictureCoder::leaveOut(int address, int region) {
     codeInter(nothing);
 }
 
+// Most of a picture stays, or moves in large pieces.
+int PictureCoder::chooseUsualType() {
+    const int kind = draw(100);
+    if (slice_.kind == PictureKind::i || kind < 3) return draw(2);
+    const bool isP = slice_.kind == PictureKind::p;
+    if (kind < 65) return isP ? pSkip : bSkip;
+    if (kind < 85) return isP ? p16x16 : bDirect + draw(4);
+    return isP ? p16x8 + draw(3) : bPartitions + draw(b8x8 - bPartitions + 1);
+}
+
 int PictureCoder::chooseType() {
+    if (task_.usual) return chooseUsualType();
     const int intra = task_.arithmetic ? draw(2) : intra8x8;  // codes for 4×4 blocks exist only there
     if (slice_.kind == PictureKind::i || chance(task_.source ? 5 : 15)) return intra;
     if (slice_.kind == PictureKind::p) return chance(25) ? pSkip : p16x16 + draw(4);
@@ -498,14 +509,16 @@ std::array<int, 2> PictureCoder::chooseVector(const Motion& predicted, int list,
     const Offset at = lumaOffset(partition.block, 8);
     const int left = 16 * column_ + at.x;
     const int top = 16 * row_ + at.y;
+    if (task_.usual && chance(60)) return {};  // most of a scene stands still
     if (!task_.source) {
-        const int reach = chance(30) ? 0 : chance(80) ? 6 : 40;
+        const int reach = chance(30) ? 0 : chance(80) ? 6 : task_.usual ? 16 : 40;
         const int x = predicted.x + draw(2 * reach + 1) - reach;
         const int y = predicted.y + draw(2 * reach + 1) - reach;
         const auto inside = [](int v, int from, int length) {
             return v >= -4 * (from + 120) && v <= 4 * (length - from + 100);
         };
-        if (inside(x, left, 16 * columns_) && inside(y, top, 16 * rows_) && !chance(5)) return {x, y};
+        if (inside(x, left, 16 * columns_) && inside(y, top, 16 * rows_) && (task_.usual || !chance(5)))
+            return {x, y};
         return {draw(4 * (16 * columns_ + 200)) - 4 * (left + 100),
                 draw(4 * (16 * rows_ + 200)) - 4 * (top + 100)};
     }
@@ -628,9 +641,9 @@ bool PictureCoder::codeBlock(MacroblockSyntax& syntax, int component, int x, int
 
 std::vector<int> PictureCoder::randomLevels(int size, int quantiser) {
     std::vector<int> levels(size * size);
-    if (chance(50)) return levels;
-    const int count = chance(5) ? size * size : 1 + draw(chance(70) ? 4 : 2 * size);
-    const int reach = chance(90) ? 3 : chance(80) ? 20 : 300;
+    if (chance(task_.usual && !isIntra(mb_->type) ? 75 : 50)) return levels;
+    const int count = chance(5) && !task_.usual ? size * size : 1 + draw(chance(70) ? 4 : 2 * size);
+    const int reach = chance(90) || task_.usual ? 3 : chance(80) ? 20 : 300;
     int budget = 4'000'000;  // what the transforms can take in 32 bits
     for (int i = 0; i < count; ++i) {
         const int position = count == size * size ? i : chance(80) ? draw(size * 2) : draw(size * size);

@@ -53,6 +53,7 @@ struct PictureTask {
     std::shared_ptr<const CodedPicture> older;
     std::shared_ptr<const CodedPicture> smaller;  // this picture in the smaller layer
     const Picture* source = nullptr;              // null: everything is drawn at random
+    bool usual = false;                           // as most pictures have it
 };
 
 struct SliceTask {
@@ -95,6 +96,7 @@ private:
     // What vectors and luma modes are predicted from. They are forgotten with each slice.
     const Macroblock* leftOfSame(int dy = 0) const { return opens_ ? nullptr : neighbour(-1, dy); }
     int chooseType();
+    int chooseUsualType();
     void chooseQuantiser();
 
     void codeIntra(MacroblockSyntax& syntax);

@@ -23,8 +23,8 @@ std::vector<std::uint8_t> StreamWriter::write(PictureKind kind, int number, cons
     restarts_ = key && (!layers_[0].newer || source || formRandom_() % 2 == 0);
     if (key && format_.secret.cipher != Cipher::none) securityParameters();
     if (key) sequenceHeader();
-    if (key || (!source && chance(30))) {
-        drawParameters(source != nullptr);
+    if (key || (!source && !format_.usual && chance(30))) {
+        drawParameters(source != nullptr || format_.usual);
         pictureParameters();
     }
     field_ = format_.fields && chance(50);
@@ -239,6 +239,7 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
     if (source && kind == PictureKind::p && task.newer->kind == PictureKind::i) task.older = nullptr;
     task.smaller = std::move(smaller);
     task.source = source;
+    task.usual = format_.usual;
     PictureCoder coder(task, format_.columns << layer, format_.rows << layer, format_.chroma, format_.depth,
                        random_);
 
@@ -246,7 +247,8 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
     std::size_t group = 0;
     std::size_t next = 0;
     // One slice of its own kind makes a picture what it is. Others may be simpler ones.
-    const bool mixes = !source && kind != PictureKind::i && !(layer == 1 && parameters_.leavesOut);
+    const bool isPlain = source || format_.usual;
+    const bool mixes = !isPlain && kind != PictureKind::i && !(layer == 1 && parameters_.leavesOut);
     bool isMade = false;
     int left = format_.columns * format_.rows << 2 * layer;
     for (int count = 0; group < groups.size(); ++count) {
@@ -255,7 +257,7 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
             own = kind == PictureKind::b && chance(50) ? PictureKind::p : PictureKind::i;
         isMade = isMade || own == kind;
         BitWriter bits;
-        SliceTask slice = sliceHeader(bits, layer, own, number, groups[group][next], source != nullptr);
+        SliceTask slice = sliceHeader(bits, layer, own, number, groups[group][next], isPlain);
         slice.number = count;
         slice.kind = own;
         coder.beginSlice(slice);
@@ -270,7 +272,7 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
             } else {
                 macroblocks.push_back(coder.code(address, region));
             }
-            ends = !open && (chance(source ? 1 : 8) || (!isMade && left == 2));
+            ends = !open && (chance(format_.usual ? 0 : source ? 1 : 8) || (!isMade && left == 2));
             --left;
             if (next < groups[group].size()) continue;
             next = 0;

@@ -25,7 +25,8 @@ struct StreamFormat {
     bool regions = false;   // pictures may be coded in regions
     bool larger = false;    // a second layer of twice the width and height
     bool seekable = false;  // no P picture refers to one before its key frame
-    int quantiser = 21;     // of pictures that follow a source
+    bool usual = false;     // blocks as most pictures have them, not as many kinds as there can be
+    int quantiser = 21;     // of pictures that follow a source, or are usual ones
     Secret secret{};        // what units are encrypted with
 };
 

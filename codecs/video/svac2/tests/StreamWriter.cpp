@@ -69,10 +69,12 @@ std::vector<std::uint8_t> StreamWriter::write(bool key, int number, const Pictur
 }
 
 void StreamWriter::write(bool inter, bool key, const Picture* source) {
+    parameters_.usual = format_.usual;
+    const bool follows = source != nullptr || format_.usual;
     if (inter && distancesOf(0).empty()) {
         inter = false;
         key = true;
-    } else if (inter && !sequence_.reordered && source == nullptr && chance(5)) {
+    } else if (inter && !sequence_.reordered && !follows && chance(5)) {
         inter = false;  // but what was there before can still be referred to
     }
     parameters_.inter = inter;
@@ -84,7 +86,7 @@ void StreamWriter::write(bool inter, bool key, const Picture* source) {
     if (key) references_.clear();
     if (chance(10)) otherUnit();
     const std::size_t before = out_.size();
-    const std::vector<Tile> tiles = pictureHeader(source != nullptr);
+    const std::vector<Tile> tiles = pictureHeader(follows);
     const std::vector<std::uint8_t> header(out_.begin() + static_cast<std::ptrdiff_t>(before), out_.end());
     const bool vectors = inter && previous_ != nullptr && !sequence_.layers;
     const int columns = (sequence_.width + 7) / 8;
@@ -539,7 +541,7 @@ std::vector<std::uint8_t> StreamWriter::writeProbabilities(bool follows) {
         for (auto& row : rows) change(row);
     };
 
-    parameters_.transformMode = parameters_.lossless() ? 0 : chance(70) ? 4 : draw(4);
+    parameters_.transformMode = parameters_.lossless() ? 0 : format_.usual || chance(70) ? 4 : draw(4);
     if (!parameters_.lossless()) {
         coder.literal(2, std::min(parameters_.transformMode, 3));
         if (parameters_.transformMode > 2) coder.bit(parameters_.transformMode - 3);

@@ -34,7 +34,8 @@ struct StreamFormat {
     int ratio = -1;          // from 0 to 4: each picture comes in two sizes, the smaller one first
     bool reordered = false;  // pictures come in another order than they are shown in
     bool refreshes = true;   // key pictures end the use of all before them
-    int quantiser = 60;      // of pictures that follow a source
+    bool usual = false;      // blocks as most pictures have them, not as many kinds as there can be
+    int quantiser = 60;      // of pictures that follow a source, or are usual ones
 };
 
 class StreamWriter {
