@@ -72,16 +72,24 @@ void predictChroma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::pt
             for (int i = 0; i < Width; ++i) store<Kind>(to[i], from[i]);
         return;
     }
-    const int a = (8 - x) * (8 - y), b = x * (8 - y), c = (8 - x) * y, d = x * y;
+    // Weights are 64 together: even of 10 bits the sums fit 16.
+    using Sums __attribute__((vector_size(2 * Width))) = std::uint16_t;
+    using Samples __attribute__((vector_size(sizeof(Sample) * Width))) = Sample;
+    const auto weighted = [](int weight, const Sample* at) {
+        Samples samples;
+        std::memcpy(&samples, at, sizeof samples);
+        return __builtin_convertvector(samples, Sums) * static_cast<std::uint16_t>(weight);
+    };
     // Samples without weight may not be there.
     const std::ptrdiff_t right = x ? 1 : 0, below = y ? fromStride : 0;
-    for (; rows > 0; --rows, to += toStride, from += fromStride)
-        for (int i = 0; i < Width; ++i) {
-            // Weights are 64 together: even of 10 bits the sum fits 16.
-            const auto sum = static_cast<std::uint16_t>(
-                a * from[i] + b * from[i + right] + c * from[i + below] + d * from[i + below + right] + 32);
-            store<Kind>(to[i], static_cast<Sample>(sum >> 6));
-        }
+    for (; rows > 0; --rows, to += toStride, from += fromStride) {
+        const Sums sums = weighted((8 - x) * (8 - y), from) + weighted(x * (8 - y), from + right) +
+                          weighted((8 - x) * y, from + below) + weighted(x * y, from + below + right);
+        Sums result = (sums + 32) >> 6;
+        if constexpr (Kind == Kernels::Average) result = (weighted(1, to) + result + 1) >> 1;
+        const Samples samples = __builtin_convertvector(result, Samples);
+        std::memcpy(to, &samples, sizeof samples);
+    }
 }
 
 template <typename Sample>

@@ -215,42 +215,35 @@ void adst16(const Lanes* x, int, Lanes* y) {
 }
 
 using Transform = void (*)(const Lanes* x, int step, Lanes* y);
-// [size][processor]
-constexpr std::array kCosine{Versions<dct4<>>::kAll, Versions<dct8<>>::kAll, Versions<dct16<>>::kAll,
-                             Versions<dct32<>>::kAll};
-// Of a block whose coefficients all stand in its first eight rows and columns.
-constexpr std::array kFewCosine{Versions<dct4<>>::kAll, Versions<dct8<>>::kAll, Versions<dct16<8>>::kAll,
-                                Versions<dct32<8>>::kAll};
-constexpr std::array kSine{Versions<adst4>::kAll, Versions<adst8>::kAll, Versions<adst16>::kAll};
 
 std::uint8_t clipped(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
 
-template <int Size>
-void add(std::uint8_t* to, std::ptrdiff_t stride, const std::int16_t* values, Transform rows,
-         Transform columns) {
+// Takes the coefficients out of the first rows and columns of a block; there are none in the others.
+template <int Size, int Filled = Size>
+void add(std::uint8_t* to, std::ptrdiff_t stride, std::int16_t* values, Transform rows, Transform columns) {
     constexpr int kShift = Size == 4 ? 4 : Size == 8 ? 5 : 6;
-    alignas(32) std::int16_t between[Size * Size];
+    alignas(32) std::int16_t between[Filled * Size];
     Lanes x[Size], y[Size];
-    for (int row = 0; row < Size; row += kLanes) {
-        const std::int16_t* const from = values + row * Size;
-        if (std::all_of(from, from + kLanes * Size, [](std::int16_t value) { return value == 0; })) {
+    for (int row = 0; row < Filled; row += kLanes) {
+        std::int16_t* const from = values + row * Size;
+        Lanes any{};
+        for (int i = 0; i < Filled; ++i) {
+            for (int lane = 0; lane < kLanes; ++lane) x[i][lane] = from[lane * Size + i];
+            any |= x[i];
+        }
+        if (!(any[0] | any[1] | any[2] | any[3])) {
             std::memset(between + row * Size, 0, sizeof(std::int16_t) * kLanes * Size);
             continue;
         }
-        for (int i = 0; i < Size; ++i) {
-            x[i] = Lanes{};
-            for (int lane = 0; lane < kLanes; ++lane) x[i][lane] = from[lane * Size + i];
-        }
+        for (int lane = 0; lane < kLanes; ++lane) std::fill_n(from + lane * Size, Filled, std::int16_t{0});
         rows(x, 1, y);
         for (int i = 0; i < Size; ++i)
             for (int lane = 0; lane < kLanes; ++lane)
                 between[(row + lane) * Size + i] = static_cast<std::int16_t>(y[i][lane]);
     }
     for (int column = 0; column < Size; column += kLanes) {
-        for (int i = 0; i < Size; ++i) {
-            x[i] = Lanes{};
+        for (int i = 0; i < Filled; ++i)
             for (int lane = 0; lane < kLanes; ++lane) x[i][lane] = between[i * Size + column + lane];
-        }
         columns(x, 1, y);
         for (int i = 0; i < Size; ++i) {
             std::uint8_t* const row = to + i * stride + column;
@@ -259,6 +252,16 @@ void add(std::uint8_t* to, std::ptrdiff_t stride, const std::int16_t* values, Tr
         }
     }
 }
+
+// All by size and by processor.
+constexpr std::array kAdd{Versions<add<4>>::kAll, Versions<add<8>>::kAll, Versions<add<16>>::kAll,
+                          Versions<add<32>>::kAll};
+constexpr std::array kCosine{Versions<dct4<>>::kAll, Versions<dct8<>>::kAll, Versions<dct16<>>::kAll,
+                             Versions<dct32<>>::kAll};
+constexpr std::array kSine{Versions<adst4>::kAll, Versions<adst8>::kAll, Versions<adst16>::kAll};
+// Of a block whose coefficients all stand in its first eight rows and columns.
+constexpr std::array kAddFew{kAdd[0], kAdd[1], Versions<add<16, 8>>::kAll, Versions<add<32, 8>>::kAll};
+constexpr std::array kFewCosine{kCosine[0], kCosine[1], Versions<dct16<8>>::kAll, Versions<dct32<8>>::kAll};
 
 // One coefficient alone adds the same to all samples.
 void addMean(std::uint8_t* to, std::ptrdiff_t stride, int value, int size) {
@@ -274,35 +277,19 @@ void addMean(std::uint8_t* to, std::ptrdiff_t stride, int value, int size) {
 void addResidual(Processor processor, std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block,
                  TransformSize size, TransformType type, int count) {
     std::int16_t* const values = block.values.data();
-    const int side = 4 << size;
     if (count <= 1 && type == TransformType::Cosine) {
-        addMean(to, stride, values[0], side);
+        addMean(to, stride, values[0], 4 << size);
         values[0] = 0;
         return;
     }
     const bool hasSineRows = type == TransformType::SineRows || type == TransformType::Sine;
     const bool hasSineColumns = type == TransformType::SineColumns || type == TransformType::Sine;
     // So many places of the plain scan lie in the first eight rows and columns.
-    constexpr int kFew = 34;
-    const auto& cosine = type == TransformType::Cosine && count <= kFew ? kFewCosine[size] : kCosine[size];
+    const bool isFew = type == TransformType::Cosine && count <= 34;
     const auto version = static_cast<std::size_t>(processor);
-    const Transform rows = (hasSineRows ? kSine[size] : cosine)[version];
-    const Transform columns = (hasSineColumns ? kSine[size] : cosine)[version];
-    switch (size) {
-        case Transform4x4:
-            add<4>(to, stride, values, rows, columns);
-            break;
-        case Transform8x8:
-            add<8>(to, stride, values, rows, columns);
-            break;
-        case Transform16x16:
-            add<16>(to, stride, values, rows, columns);
-            break;
-        case Transform32x32:
-            add<32>(to, stride, values, rows, columns);
-            break;
-    }
-    std::fill_n(values, side * side, std::int16_t{0});
+    const auto& cosine = isFew ? kFewCosine[size] : kCosine[size];
+    (isFew ? kAddFew : kAdd)[size][version](to, stride, values, (hasSineRows ? kSine[size] : cosine)[version],
+                                            (hasSineColumns ? kSine[size] : cosine)[version]);
 }
 
 void addLosslessResidual(std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block, int /*count*/) {
