@@ -123,6 +123,7 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
         picture.regions.clear();
     }
     picture.missing = picture.columns * picture.rows;
+    picture.inOrder = picture.filteredRows = 0;
     picture.frame = std::move(frame);
     type = slice.header.type;
     return Result::Done;
@@ -157,7 +158,7 @@ void LayerDecoder::State::updateRegions(const Slice& slice) {
 }
 
 void LayerDecoder::State::finish() {
-    filterPicture(picture);
+    filterRows(picture, picture.rows);
     if (type == PictureType::B) {
         output = lastB = picture.frame;
         lastOutput = output->distance;
@@ -202,7 +203,9 @@ Result LayerDecoder::decode(const Slice& slice) try {
     const SliceHeader& header = slice.header;
     const std::optional<FrameFormat> format = state.formatOf(slice.sequence, header.layer);
     if (!format) return Result::Invalid;
-    if (isWhole() || picture.frame->distance != 2 * header.distance) {
+    // The end of one can be lost, so that the next one comes with the same distance.
+    if (isWhole() || picture.frame->distance != 2 * header.distance ||
+        header.firstMacroblock < picture.inOrder) {
         const Result begun = state.begin(slice, *format);
         if (failed(begun)) return begun;
     }

@@ -128,9 +128,10 @@ private:
 
 }  // namespace
 
-void filterPicture(const PictureState& picture) {
-    const int macroblocks = picture.columns * picture.rows;
-    for (int address = 0; address < macroblocks; ++address) MacroblockFilter(picture, address).run();
+void filterRows(PictureState& picture, int end) {
+    for (; picture.filteredRows < end; ++picture.filteredRows)
+        for (int column = 0; column < picture.columns; ++column)
+            MacroblockFilter(picture, picture.filteredRows * picture.columns + column).run();
 }
 
 int chromaQuantiser(int luma, int depthAbove8) {

@@ -101,6 +101,8 @@ struct PictureState {
     std::uint32_t firstSlice = 1;       // numbers go on from picture to picture
     std::vector<SliceFilter> filters;   // of its slices
     int missing = 0;                    // macroblocks still to come
+    int inOrder = 0;                    // those that have come one after the other from the first one on
+    int filteredRows = 0;
     std::int64_t decoded = 0;           // macroblocks of this packet, in all its pictures
 
     int regionOf(int address) const {

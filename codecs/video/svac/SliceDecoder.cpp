@@ -91,6 +91,9 @@ public:
             }
             if (failed(result) || elements_.isOverrun()) return fail(result);
             finish();
+            // While the row is still at hand. The next one is predicted from this one as it is.
+            if (column_ + 1 == picture_.columns && address == picture_.inOrder - 1)
+                filterRows(picture_, row_);
             if (!isEmpty && elements_.readSliceEnd()) break;
         }
         return picture_.missing == 0 ? Result::Done : Result::NotWhole;
@@ -117,6 +120,7 @@ private:
 
     void finish() {
         if (macroblock_->slice < picture_.firstSlice) --picture_.missing;
+        if (address_ == picture_.inOrder) ++picture_.inOrder;
         macroblock_->slice = picture_.slice();
         macroblock_->type = type_;
         macroblock_->pattern = static_cast<std::uint8_t>(pattern_);
