@@ -77,7 +77,7 @@ struct VideoDecodeInput {
     int notH265 = 0;
     int decodeMode = 0;
     std::uint32_t options = 0;
-    int spare = 0;
+    int bPictures = 0;  // between two others, as far as the owner knows; 0: it doesn't
 };
 
 inline std::span<const std::uint8_t> payloadOf(const VideoDecodeInput& input) {

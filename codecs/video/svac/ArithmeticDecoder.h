@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
@@ -41,8 +42,8 @@ public:
     ArithmeticDecoder() = default;
     // At least 2 bytes.
     explicit ArithmeticDecoder(std::span<const std::uint8_t> data)
-        : data_(data), value_(static_cast<int>(bitWindow(data, 0) >> 55)), at_(9) {
-        normalise();
+        : data_(data), lastByte_((data.size() - 1) * 8), window_(bitWindow(data, 0) >> (55 - kAhead)) {
+        normalise(9);
     }
 
     bool read(BinModel& model) {
@@ -83,7 +84,7 @@ public:
     }
 
     // Whether the slice ends here. It ends with its data, too.
-    bool readEnd() { return at_ >= data_.size() * 8 || readFixed(1); }
+    bool readEnd() { return at_ >= lastByte_ + 8 || readFixed(1); }
 
     bool isOverrun() const { return isOverrun_; }
 
@@ -101,42 +102,35 @@ private:
 
     void takeRare(int part) {
         // Both as a number from 256 to 511 and how often it was halved.
-        const int halvings = (range_ + 255) >> 8, rest = halvings * 256 - range_;
-        const int before = range_ - part, halvingsBefore = (before + 255) >> 8;
-        const int restBefore = halvingsBefore * 256 - before;
-        shiftIn(halvings - valueHalvings_);
-        value_ -= 256 + rest;
-        int range = part + (halvings != halvingsBefore ? restBefore : 0);
-        const int shift = range < 256 ? 9 - std::bit_width(static_cast<unsigned>(range)) : 0;
-        shiftIn(shift);
-        range <<= shift;
-        range_ = -(range & 255);
-        normalise();
+        const int before = range_ - part;
+        const int halvings = (range_ + 255) >> 8, rest = -range_ & 255;
+        const bool isHalved = halvings != (before + 255) >> 8;
+        const int range = part + (isHalved ? -before & 255 : 0);
+        const int shift = std::max(std::countl_zero(static_cast<unsigned>(range)) - 23, 0);
+        range_ = -(range << shift & 255);
+        const int missing = halvings - valueHalvings_;
+        window_ = ((window_ << missing) - (std::uint64_t(256 + rest) << kAhead)) << shift;
+        normalise(missing + shift);
     }
 
-    void shiftIn(int bits) {
-        if (bits == 0) return;
-        if (bits > ahead_) {
-            window_ = bitWindow(data_, at_);
-            ahead_ = 57;
-        }
-        value_ = static_cast<int>(static_cast<unsigned>(value_) << bits |
-                                  static_cast<unsigned>(window_ >> (64 - bits)));
-        window_ <<= bits;
-        ahead_ -= bits;
-        at_ += static_cast<std::size_t>(bits);
-    }
-
-    void normalise() {
+    // So many bits have become part of the value.
+    void normalise(int used) {
+        constexpr int kSure = 32;  // as many bits more were loaded at least
+        at_ += static_cast<std::size_t>(used);
         valueHalvings_ = 0;
-        while (value_ < 256 && at_ < data_.size() * 8) {
-            const int shift = value_ > 0 ? 9 - std::bit_width(static_cast<unsigned>(value_)) : 8;
-            shiftIn(shift);
-            valueHalvings_ += shift;
+        for (;;) {
+            const int zeros = std::clamp(std::countl_zero(window_) - (55 - kAhead), 0, kSure);
+            window_ <<= zeros;
+            at_ += static_cast<std::size_t>(zeros);
+            valueHalvings_ += zeros;
+            window_ = window_ >> kAhead << kAhead | bitWindow(data_, at_) >> (64 - kAhead);
+            if (window_ >> (kAhead + 8) != 0 || at_ >= lastByte_ + 8) [[likely]]
+                break;
         }
-        value_ = 256 | (value_ & 255);
-        position_ = valueHalvings_ * 256 - (value_ & 255);
-        isDry_ = at_ > (data_.size() - 1) * 8;  // the last byte has been begun
+        constexpr std::uint64_t kTop = std::uint64_t(256) << kAhead;
+        window_ = (window_ & (kTop - 1)) | kTop;  // damaged data can make it 512 or more
+        position_ = valueHalvings_ * 256 - static_cast<int>(window_ >> kAhead & 255);
+        isDry_ = at_ > lastByte_;
     }
 
     bool overrun() {
@@ -144,14 +138,15 @@ private:
         return false;
     }
 
+    static constexpr int kAhead = 46;  // bits of the window behind the value
+
     std::span<const std::uint8_t> data_;
+    std::size_t lastByte_ = 0;  // where its bits begin
+    std::size_t at_ = 0;        // the next bit
+    std::uint64_t window_ = 0;  // the value, from 256 to 511, and the bits from there on
     int range_ = -255;
     int position_ = 0;  // of the value, on the scale of the range
-    int value_ = 0;     // from 256 to 511
     int valueHalvings_ = 0;
-    std::size_t at_ = 0;        // the next bit
-    std::uint64_t window_ = 0;  // the bits from there on, of which `ahead_` are loaded
-    int ahead_ = 0;
     bool isDry_ = false;
     bool isOverrun_ = false;
 };

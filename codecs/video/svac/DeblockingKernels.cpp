@@ -85,13 +85,13 @@ void deblock(std::uint8_t* at, std::ptrdiff_t stride, int alpha, int beta,
 }  // namespace
 
 template <typename Sample>
-void setDeblockingKernels(Kernels& kernels) {
-    kernels.deblock[Kernels::LumaVerticalEdge] = deblock<Sample, true, true>;
-    kernels.deblock[Kernels::LumaHorizontalEdge] = deblock<Sample, true, false>;
-    kernels.deblock[Kernels::ChromaVerticalEdge] = deblock<Sample, false, true>;
-    kernels.deblock[Kernels::ChromaHorizontalEdge] = deblock<Sample, false, false>;
+void setDeblockingKernels(Kernels& kernels, Processor processor) {
+    kernels.deblock[Kernels::LumaVerticalEdge] = versionFor<deblock<Sample, true, true>>(processor);
+    kernels.deblock[Kernels::LumaHorizontalEdge] = versionFor<deblock<Sample, true, false>>(processor);
+    kernels.deblock[Kernels::ChromaVerticalEdge] = versionFor<deblock<Sample, false, true>>(processor);
+    kernels.deblock[Kernels::ChromaHorizontalEdge] = versionFor<deblock<Sample, false, false>>(processor);
 }
-template void setDeblockingKernels<std::uint8_t>(Kernels&);
-template void setDeblockingKernels<std::uint16_t>(Kernels&);
+template void setDeblockingKernels<std::uint8_t>(Kernels&, Processor);
+template void setDeblockingKernels<std::uint16_t>(Kernels&, Processor);
 
 }  // namespace codecs::svac

@@ -45,8 +45,7 @@ public:
 
     std::int64_t mark = 0;  // who gave the picture's first slice knows it by that
     int layer = 0;          // 1: the larger one
-    PictureType type = PictureType::I;
-    int distance = 0;  // place in display order: twice the number of the slice header
+    int distance = 0;       // place in display order: twice the number of the slice header
 
     // For B pictures that are predicted from it. Four blocks for each macroblock.
     std::vector<ColocatedMotion> motion;

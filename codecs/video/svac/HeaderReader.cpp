@@ -55,6 +55,12 @@ Result HeaderReader::readSequence(BitReader& reader) {
         messages_.tell("svac decoder error: mb_width(%d), mb_height(%d)", header.columns, header.rows);
         return Result::BadSequence;
     }
+    const int side = header.hasLargerLayer ? 32 : 16;
+    const int width = side * header.columns, height = side * header.rows;
+    if (!limit_.allows(width, height)) {
+        messages_.tell("pictures of %d x %d samples aren't decoded", width, height);
+        return Result::Invalid;
+    }
     if (reader.readBit()) skipExtension(reader);
     if (reader.isOverrun()) return Result::OutOfData;
     const auto shapeOf = [](const SequenceHeader& of) {

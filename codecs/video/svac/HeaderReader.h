@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "codecs/video/PictureLimit.h"
 #include "codecs/video/svac/BitReader.h"
 #include "codecs/video/svac/Headers.h"
 #include "codecs/video/svac/Messages.h"
@@ -12,9 +13,10 @@ namespace codecs::svac {
 // Reads the headers of a stream, checks them, and keeps those that slices refer to by number.
 class HeaderReader {
 public:
-    explicit HeaderReader(Messages& messages) : messages_(messages) {}
+    HeaderReader(Messages& messages, const PictureLimit& limit) : messages_(messages), limit_(limit) {}
 
-    // BadSequence, too, where the size of pictures or the layers change: that takes a new decoder.
+    // BadSequence, too, where the size of pictures or the layers change: that takes a new decoder. Invalid
+    // for pictures beyond the limit.
     Result readSequence(BitReader& reader);
     Result readParameters(BitReader& reader);
 
@@ -26,13 +28,12 @@ public:
     // Leaves the reader at the slice's data.
     Result readSlice(BitReader& reader, int layer, bool isIdr, Slice& slice);
 
-    bool hasLargerLayer() const { return active_ && active_->hasLargerLayer; }
-
 private:
     Result readRegions(BitReader& reader, const SequenceHeader& sequence, PictureParameters& parameters);
     bool readQuantiser(BitReader& reader, Slice& slice);
 
     Messages& messages_;
+    const PictureLimit limit_;
     std::array<SequenceHeader, 32> sequences_;
     std::array<PictureParameters, 256> parameters_;
     const SequenceHeader* active_ = nullptr;

@@ -73,22 +73,27 @@ void predictPlane(std::uint8_t* to, const EdgeSamples& topEdge, const EdgeSample
 }  // namespace
 
 template <typename Sample>
-void setIntraKernels(Kernels& kernels) {
-    const auto all = []<int Size>(std::integral_constant<int, Size>) {
+void setIntraKernels(Kernels& kernels, Processor processor) {
+    const auto all = [=]<int Size>(std::integral_constant<int, Size>) {
         return std::array<Kernels::PredictIntra, 8>{
-            predict<Sample, Size, LumaVertical>,  predict<Sample, Size, LumaHorizontal>,
-            predict<Sample, Size, LumaBoth>,      predict<Sample, Size, LumaDownLeft>,
-            predict<Sample, Size, LumaDownRight>, predict<Sample, Size, LumaLeftOnly>,
-            predict<Sample, Size, LumaTopOnly>,   predict<Sample, Size, LumaGrey>};
+            versionFor<predict<Sample, Size, LumaVertical>>(processor),
+            versionFor<predict<Sample, Size, LumaHorizontal>>(processor),
+            versionFor<predict<Sample, Size, LumaBoth>>(processor),
+            versionFor<predict<Sample, Size, LumaDownLeft>>(processor),
+            versionFor<predict<Sample, Size, LumaDownRight>>(processor),
+            versionFor<predict<Sample, Size, LumaLeftOnly>>(processor),
+            versionFor<predict<Sample, Size, LumaTopOnly>>(processor),
+            versionFor<predict<Sample, Size, LumaGrey>>(processor)};
     };
     const auto large = all(std::integral_constant<int, 8>());
     kernels.intra4x4 = all(std::integral_constant<int, 4>());
     kernels.intra8x8 = large;
-    kernels.intraChroma = {large[LumaBoth],      large[LumaHorizontal], large[LumaVertical],
-                           predictPlane<Sample>, large[LumaLeftOnly],   large[LumaTopOnly],
+    kernels.intraChroma = {large[LumaBoth],     large[LumaHorizontal],
+                           large[LumaVertical], versionFor<predictPlane<Sample>>(processor),
+                           large[LumaLeftOnly], large[LumaTopOnly],
                            large[LumaGrey]};
 }
-template void setIntraKernels<std::uint8_t>(Kernels&);
-template void setIntraKernels<std::uint16_t>(Kernels&);
+template void setIntraKernels<std::uint8_t>(Kernels&, Processor);
+template void setIntraKernels<std::uint16_t>(Kernels&, Processor);
 
 }  // namespace codecs::svac

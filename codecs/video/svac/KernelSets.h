@@ -10,13 +10,13 @@
 namespace codecs::svac {
 
 template <typename Sample>
-void setPredictionKernels(Kernels& kernels);
+void setPredictionKernels(Kernels& kernels, Processor processor);
 template <typename Sample>
-void setIntraKernels(Kernels& kernels);
+void setIntraKernels(Kernels& kernels, Processor processor);
 template <typename Sample>
-void setResidualKernels(Kernels& kernels);
+void setResidualKernels(Kernels& kernels, Processor processor);
 template <typename Sample>
-void setDeblockingKernels(Kernels& kernels);
+void setDeblockingKernels(Kernels& kernels, Processor processor);
 
 template <typename Sample>
 inline constexpr int kLargest = sizeof(Sample) == 1 ? 255 : 1023;

@@ -4,26 +4,26 @@
 
 namespace codecs::svac {
 
-// All kernels are written so that the compiler makes wide instructions of them: one set serves every
-// processor.
-const Kernels& kernelsFor(int bitDepth, std::uint32_t /*cpuFlags*/) {
-    static const Kernels sets[2] = {[] {
-                                        Kernels kernels{};
-                                        setPredictionKernels<std::uint8_t>(kernels);
-                                        setIntraKernels<std::uint8_t>(kernels);
-                                        setResidualKernels<std::uint8_t>(kernels);
-                                        setDeblockingKernels<std::uint8_t>(kernels);
-                                        return kernels;
-                                    }(),
-                                    [] {
-                                        Kernels kernels{};
-                                        setPredictionKernels<std::uint16_t>(kernels);
-                                        setIntraKernels<std::uint16_t>(kernels);
-                                        setResidualKernels<std::uint16_t>(kernels);
-                                        setDeblockingKernels<std::uint16_t>(kernels);
-                                        return kernels;
-                                    }()};
-    return sets[bitDepth > 8];
+namespace {
+
+template <typename Sample>
+const Kernels& kernelsOf(Processor processor) {
+    const auto make = [](Processor of) {
+        Kernels kernels{};
+        setPredictionKernels<Sample>(kernels, of);
+        setIntraKernels<Sample>(kernels, of);
+        setResidualKernels<Sample>(kernels, of);
+        setDeblockingKernels<Sample>(kernels, of);
+        return kernels;
+    };
+    static const std::array sets{make(Processor::Any), make(Processor::Sse41), make(Processor::Avx2)};
+    return sets[static_cast<std::size_t>(processor)];
+}
+
+}  // namespace
+
+const Kernels& kernelsFor(int bitDepth, Processor processor) {
+    return bitDepth > 8 ? kernelsOf<std::uint16_t>(processor) : kernelsOf<std::uint8_t>(processor);
 }
 
 }  // namespace codecs::svac

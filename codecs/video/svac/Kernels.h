@@ -6,6 +6,7 @@
 #include <span>
 
 #include "codecs/video/Picture.h"
+#include "codecs/video/Versions.h"
 
 namespace codecs::svac {
 
@@ -107,9 +108,7 @@ enum ChromaMode : std::uint8_t {
     ChromaGrey
 };
 
-constexpr std::uint32_t kCpuSsse3 = 0x80;
-
-// Samples of 8 or 10 bits. Without kCpuSsse3 the plain kernels alone are taken.
-const Kernels& kernelsFor(int bitDepth, std::uint32_t cpuFlags);
+// For samples of 8 or 10 bits.
+const Kernels& kernelsFor(int bitDepth, Processor processor);
 
 }  // namespace codecs::svac

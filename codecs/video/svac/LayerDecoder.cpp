@@ -15,6 +15,12 @@ namespace {
 
 constexpr int kDistances = 512;
 
+PictureType typeOfBoth(PictureType a, PictureType b) {
+    for (const PictureType type : {PictureType::B, PictureType::P})
+        if (a == type || b == type) return type;
+    return PictureType::I;
+}
+
 // The region of each macroblock, the first one that has it. A hostile list can have as many regions as
 // macroblocks, all as large as the picture: what is taken already is passed over at once.
 std::vector<std::int32_t> mapRegions(const std::vector<Region>& regions, int columns, int rows) {
@@ -47,14 +53,14 @@ std::vector<std::int32_t> mapRegions(const std::vector<Region>& regions, int col
 }  // namespace
 
 struct LayerDecoder::State {
-    State(std::uint32_t flags, Messages& log) : cpuFlags(flags), messages(log) {}
+    State(Processor cpu, Messages& log) : processor(cpu), messages(log) {}
 
     struct Reference {
         std::shared_ptr<Frame> frame;
         bool isGivenOut = false;
     };
 
-    std::uint32_t cpuFlags;
+    Processor processor;
     Messages& messages;
     FramePool pool;
     PictureState picture;
@@ -62,14 +68,16 @@ struct LayerDecoder::State {
     Reference newer, older;
     std::shared_ptr<Frame> lastB;  // the larger layer may still need it
     std::shared_ptr<Frame> output;
-    int lastOutput = -1;  // its distance
+    int lastOutput = -1;                // its distance
+    PictureType type = PictureType::I;  // of the picture
+    std::int64_t packet = -1;           // the mark of the last one
 
     std::optional<FrameFormat> formatOf(const SequenceHeader& sequence, int layer);
     Result begin(const Slice& slice, const FrameFormat& format);
-    void setReferences();
+    void setReferences(PictureType slice);
     void updateRegions(const Slice& slice);
     void finish();
-    void chooseOutput(PictureType type);
+    std::shared_ptr<Frame> giveOut(Reference& reference);
     const Frame* find(int distance, const FrameFormat& larger) const;
 };
 
@@ -102,12 +110,11 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
     }
     frame->mark = slice.mark;
     frame->layer = slice.header.layer;
-    frame->type = slice.header.type;
     frame->distance = 2 * slice.header.distance;
 
     picture.firstSlice += static_cast<std::uint32_t>(picture.filters.size());
     picture.filters.clear();
-    picture.kernels = &kernelsFor(format.bitDepth, cpuFlags);
+    picture.kernels = &kernelsFor(format.bitDepth, processor);
     if (picture.columns != format.width / 16 || picture.rows != format.height / 16) {
         picture.columns = format.width / 16;
         picture.rows = format.height / 16;
@@ -116,12 +123,13 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
         picture.regions.clear();
     }
     picture.missing = picture.columns * picture.rows;
+    picture.inOrder = picture.filteredRows = 0;
     picture.frame = std::move(frame);
-    setReferences();
+    type = slice.header.type;
     return Result::Done;
 }
 
-void LayerDecoder::State::setReferences() {
+void LayerDecoder::State::setReferences(PictureType slice) {
     Frame& frame = *picture.frame;
     picture.references = {newer.frame.get(), older.frame.get()};
     picture.distances = {};
@@ -129,7 +137,7 @@ void LayerDecoder::State::setReferences() {
     for (std::size_t i = 0; i < 2; ++i) {
         if (!picture.references[i]) continue;
         const int back = frame.distance - picture.references[i]->distance;
-        const bool isBackward = i == 0 && frame.type == PictureType::B;
+        const bool isBackward = i == 0 && slice == PictureType::B;
         const int distance = (isBackward ? -back : back) & (kDistances - 1);
         if (distance == 0) continue;
         picture.distances.to[i] = distance;
@@ -144,37 +152,33 @@ void LayerDecoder::State::updateRegions(const Slice& slice) {
     if (slice.header.layer > 0) std::ranges::transform(wanted, wanted.begin(), &Region::enlarged);
     if (wanted == regions) return;
     regions = std::move(wanted);
+    picture.decoded += picture.columns * picture.rows;  // a hostile packet could go on with that for hours
     picture.regions =
         regions.empty() ? std::vector<std::int32_t>{} : mapRegions(regions, picture.columns, picture.rows);
 }
 
 void LayerDecoder::State::finish() {
-    filterPicture(picture);
-    const PictureType type = picture.frame->type;
+    filterRows(picture, picture.rows);
     if (type == PictureType::B) {
-        lastB = picture.frame;
-    } else {
-        older = std::move(newer);
-        newer = {picture.frame};
+        output = lastB = picture.frame;
+        lastOutput = output->distance;
+        return;
     }
-    chooseOutput(type);
+    older = std::move(newer);
+    newer = {picture.frame};
+    // The one before it has waited for the pictures in between, which have all come. The new one waits for
+    // those that are still to come, unless there can be none.
+    const bool isNext = newer.frame->distance == (lastOutput + 2) % kDistances;
+    output = giveOut(older);
+    if (!output && (isNext || type == PictureType::I)) output = giveOut(newer);
 }
 
-void LayerDecoder::State::chooseOutput(PictureType type) {
-    output = nullptr;
-    if (type == PictureType::B) {
-        output = picture.frame;
-    } else {
-        const int next = (lastOutput + 2) % kDistances;
-        Reference* const chosen = newer.frame->distance == next                  ? &newer
-                                  : older.frame && older.frame->distance == next ? &older
-                                  : type == PictureType::I                       ? &newer
-                                                                                 : nullptr;
-        if (!chosen || chosen->isGivenOut) return;
-        chosen->isGivenOut = true;
-        output = chosen->frame;
-    }
-    lastOutput = output->distance;
+// Null for one that is missing or has been given out.
+std::shared_ptr<Frame> LayerDecoder::State::giveOut(Reference& reference) {
+    if (!reference.frame || reference.isGivenOut) return nullptr;
+    reference.isGivenOut = true;
+    lastOutput = reference.frame->distance;
+    return reference.frame;
 }
 
 const Frame* LayerDecoder::State::find(int distance, const FrameFormat& larger) const {
@@ -188,8 +192,8 @@ const Frame* LayerDecoder::State::find(int distance, const FrameFormat& larger) 
     return nullptr;
 }
 
-LayerDecoder::LayerDecoder(std::uint32_t cpuFlags, Messages& messages)
-    : state_(std::make_unique<State>(cpuFlags, messages)) {}
+LayerDecoder::LayerDecoder(Processor processor, Messages& messages)
+    : state_(std::make_unique<State>(processor, messages)) {}
 
 LayerDecoder::~LayerDecoder() = default;
 
@@ -199,13 +203,17 @@ Result LayerDecoder::decode(const Slice& slice) try {
     const SliceHeader& header = slice.header;
     const std::optional<FrameFormat> format = state.formatOf(slice.sequence, header.layer);
     if (!format) return Result::Invalid;
-    if (isWhole() || picture.frame->distance != 2 * header.distance) {
+    // The end of one can be lost, so that the next one comes with the same distance.
+    if (isWhole() || picture.frame->distance != 2 * header.distance ||
+        header.firstMacroblock < picture.inOrder) {
         const Result begun = state.begin(slice, *format);
         if (failed(begun)) return begun;
     }
+    state.type = typeOfBoth(state.type, header.type);
+    if (std::exchange(state.packet, slice.mark) != slice.mark) picture.decoded = 0;
     Result result = Result::Invalid;
-    if (picture.frame->format() == *format && picture.frame->type == header.type &&
-        header.firstMacroblock < picture.columns * picture.rows) {
+    if (picture.frame->format() == *format && header.firstMacroblock < picture.columns * picture.rows) {
+        state.setReferences(header.type);
         state.updateRegions(slice);
         picture.smaller =
             slice.smaller ? slice.smaller->state_->find(picture.frame->distance, *format) : nullptr;
@@ -222,12 +230,7 @@ Result LayerDecoder::decode(const Slice& slice) try {
 
 std::shared_ptr<const Frame> LayerDecoder::takeOutput() { return std::move(state_->output); }
 
-std::shared_ptr<const Frame> LayerDecoder::takeLast() {
-    State::Reference& newer = state_->newer;
-    if (newer.isGivenOut) return nullptr;
-    newer.isGivenOut = true;
-    return newer.frame;
-}
+std::shared_ptr<const Frame> LayerDecoder::takeLast() { return state_->giveOut(state_->newer); }
 
 void LayerDecoder::forget() {
     State& state = *state_;
@@ -238,5 +241,7 @@ void LayerDecoder::forget() {
 }
 
 bool LayerDecoder::isWhole() const { return !state_->picture.frame || state_->picture.missing == 0; }
+
+PictureType LayerDecoder::type() const { return state_->type; }
 
 }  // namespace codecs::svac

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "codecs/video/Versions.h"
 #include "codecs/video/svac/BitReader.h"
 #include "codecs/video/svac/Frame.h"
 #include "codecs/video/svac/Headers.h"
@@ -20,13 +21,13 @@ public:
         const SequenceHeader& sequence;
         const PictureParameters& parameters;
         const SliceHeader& header;
-        BitReader data;                         // behind the slice header
-        std::int64_t mark = 0;                  // kept in the frame of a picture that begins with this slice
+        BitReader data;         // behind the slice header
+        std::int64_t mark = 0;  // of its packet; kept in the frame of a picture that begins with this slice
         const LayerDecoder* smaller = nullptr;  // of a slice of the larger layer
     };
 
-    // Both must live as long as the decoder does. The flags choose the kernels.
-    LayerDecoder(std::uint32_t cpuFlags, Messages& messages);
+    // The messages must live as long as the decoder does.
+    LayerDecoder(Processor processor, Messages& messages);
     ~LayerDecoder();
 
     // Begins a picture where the slice belongs to another one than the last, and decodes its macroblocks.
@@ -42,6 +43,8 @@ public:
 
     // The picture in work, or the last one, has all its macroblocks.
     bool isWhole() const;
+    // Of the same picture: B if one of its slices is, else P if one is.
+    PictureType type() const;
 
 private:
     struct State;

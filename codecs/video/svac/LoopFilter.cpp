@@ -40,14 +40,16 @@ public:
 
     void run() {
         if (slice_.isOff) return;
+        const bool isEven = macroblock_.isEven();
         if (macroblock_.hasLeft) filterOuter(true, (&macroblock_)[-1]);
-        filterInner(true);
+        if (!isEven) filterInner(true);
         if (macroblock_.hasTop) filterOuter(false, (&macroblock_)[-picture_.columns]);
-        filterInner(false);
+        if (!isEven) filterInner(false);
     }
 
 private:
     void filterOuter(bool isVertical, const Macroblock& other) {
+        if (macroblock_.isEven() && other.isEven() && strengthBetween(macroblock_, 0, other, 0) == 0) return;
         Strengths strengths{3, 3};
         if (!macroblock_.isIntra() && !other.isIntra()) {
             strengths = isVertical ? Strengths{strengthBetween(macroblock_, 0, other, 1),
@@ -126,9 +128,10 @@ private:
 
 }  // namespace
 
-void filterPicture(const PictureState& picture) {
-    const int macroblocks = picture.columns * picture.rows;
-    for (int address = 0; address < macroblocks; ++address) MacroblockFilter(picture, address).run();
+void filterRows(PictureState& picture, int end) {
+    for (; picture.filteredRows < end; ++picture.filteredRows)
+        for (int column = 0; column < picture.columns; ++column)
+            MacroblockFilter(picture, picture.filteredRows * picture.columns + column).run();
 }
 
 int chromaQuantiser(int luma, int depthAbove8) {

@@ -4,8 +4,9 @@
 
 namespace codecs::svac {
 
-// Smooths the edges of all blocks of a whole picture.
-void filterPicture(const PictureState& picture);
+// Smooths the edges of all blocks in the rows of macroblocks up to this one, the next one on. Nothing may be
+// predicted from them any more.
+void filterRows(PictureState& picture, int end);
 
 // The quantiser of chroma blocks beside luma blocks with this one; both hold what depth adds.
 int chromaQuantiser(int luma, int depthAbove8);

@@ -53,15 +53,19 @@ struct Macroblock {
     std::uint8_t pattern = 0;  // which blocks have coefficients: luma in bits 0 to 3, chroma above
     std::uint8_t quantiser = 0;
     std::uint8_t chromaMode = 0;
-    bool hasLeft = false;  // neighbours that can be used
+    bool isOneBlock = false;  // all of it moves alike
+    bool hasLeft = false;     // neighbours that can be used
     bool hasTop = false;
     // Luma modes as coded, of the 4x4 blocks along the right and the lower edge.
     std::array<std::int8_t, 4> rightModes{}, lowerModes{};
 
     bool isIntra() const { return type <= Intra8x8; }
+    // There is nothing to smooth inside.
+    bool isEven() const { return isOneBlock && (pattern & 15) == 0; }
 };
 
-// Null where a neighbour can't be used: outside the picture, in another slice or region.
+// Null where a neighbour can't be used: outside the picture, not there yet, in another region, or outside all
+// regions in another slice.
 struct Neighbours {
     const Macroblock* left = nullptr;
     const Macroblock* top = nullptr;
@@ -97,17 +101,22 @@ struct PictureState {
     std::uint32_t firstSlice = 1;       // numbers go on from picture to picture
     std::vector<SliceFilter> filters;   // of its slices
     int missing = 0;                    // macroblocks still to come
+    int inOrder = 0;                    // those that have come one after the other from the first one on
+    int filteredRows = 0;
+    std::int64_t decoded = 0;           // macroblocks of this packet, in all its pictures
 
     int regionOf(int address) const {
         return regions.empty() ? kBackground : regions[static_cast<std::size_t>(address)];
     }
     std::uint32_t slice() const { return firstSlice + static_cast<std::uint32_t>(filters.size()) - 1; }
-    Neighbours neighbours(int address, std::uint32_t slice) const {
+    Neighbours neighbours(int address) const {
         const int column = address % columns;
+        const std::int32_t region = regionOf(address);
+        const std::uint32_t oldest = region == kBackground ? slice() : firstSlice;
         const auto at = [&](bool isInside, int other) -> const Macroblock* {
             if (!isInside || other < 0) return nullptr;
             const Macroblock& macroblock = macroblocks[static_cast<std::size_t>(other)];
-            return macroblock.slice == slice && regionOf(other) == regionOf(address) ? &macroblock : nullptr;
+            return macroblock.slice >= oldest && regionOf(other) == region ? &macroblock : nullptr;
         };
         return {.left = at(column > 0, address - 1),
                 .top = at(true, address - columns),

@@ -67,16 +67,29 @@ void predictChroma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::pt
     const Sample* __restrict from = samplesAt<Sample>(fromBytes);
     toStride = inSamples<Sample>(toStride);
     fromStride = inSamples<Sample>(fromStride);
-    const int a = (8 - x) * (8 - y), b = x * (8 - y), c = (8 - x) * y, d = x * y;
+    if (x == 0 && y == 0) {  // most of a scene stands still
+        for (; rows > 0; --rows, to += toStride, from += fromStride)
+            for (int i = 0; i < Width; ++i) store<Kind>(to[i], from[i]);
+        return;
+    }
+    // Weights are 64 together: even of 10 bits the sums fit 16.
+    using Sums __attribute__((vector_size(2 * Width))) = std::uint16_t;
+    using Samples __attribute__((vector_size(sizeof(Sample) * Width))) = Sample;
+    const auto weighted = [](int weight, const Sample* at) {
+        Samples samples;
+        std::memcpy(&samples, at, sizeof samples);
+        return __builtin_convertvector(samples, Sums) * static_cast<std::uint16_t>(weight);
+    };
     // Samples without weight may not be there.
     const std::ptrdiff_t right = x ? 1 : 0, below = y ? fromStride : 0;
-    for (; rows > 0; --rows, to += toStride, from += fromStride)
-        for (int i = 0; i < Width; ++i) {
-            // Weights are 64 together: even of 10 bits the sum fits 16.
-            const auto sum = static_cast<std::uint16_t>(
-                a * from[i] + b * from[i + right] + c * from[i + below] + d * from[i + below + right] + 32);
-            store<Kind>(to[i], static_cast<Sample>(sum >> 6));
-        }
+    for (; rows > 0; --rows, to += toStride, from += fromStride) {
+        const Sums sums = weighted((8 - x) * (8 - y), from) + weighted(x * (8 - y), from + right) +
+                          weighted((8 - x) * y, from + below) + weighted(x * y, from + below + right);
+        Sums result = (sums + 32) >> 6;
+        if constexpr (Kind == Kernels::Average) result = (weighted(1, to) + result + 1) >> 1;
+        const Samples samples = __builtin_convertvector(result, Samples);
+        std::memcpy(to, &samples, sizeof samples);
+    }
 }
 
 template <typename Sample>
@@ -117,26 +130,29 @@ void enlarge(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::ptrdiff_
 }
 
 template <typename Sample, Kernels::Operation Kind>
-void setOperation(Kernels& kernels) {
+void setOperation(Kernels& kernels, Processor processor) {
     [&]<std::size_t... Position>(std::index_sequence<Position...>) {
-        kernels.luma[Kind][Kernels::Luma16x16] = {predictLuma<Sample, Kind, 16, int{Position}>...};
-        kernels.luma[Kind][Kernels::Luma8x8] = {predictLuma<Sample, Kind, 8, int{Position}>...};
+        kernels.luma[Kind][Kernels::Luma16x16] = {
+            versionFor<predictLuma<Sample, Kind, 16, int{Position}>>(processor)...};
+        kernels.luma[Kind][Kernels::Luma8x8] = {
+            versionFor<predictLuma<Sample, Kind, 8, int{Position}>>(processor)...};
     }
     (std::make_index_sequence<16>());
-    kernels.chroma[Kind] = {predictChroma<Sample, Kind, 8>, predictChroma<Sample, Kind, 4>};
+    kernels.chroma[Kind] = {versionFor<predictChroma<Sample, Kind, 8>>(processor),
+                            versionFor<predictChroma<Sample, Kind, 4>>(processor)};
 }
 
 }  // namespace
 
 template <typename Sample>
-void setPredictionKernels(Kernels& kernels) {
-    setOperation<Sample, Kernels::Put>(kernels);
-    setOperation<Sample, Kernels::Average>(kernels);
+void setPredictionKernels(Kernels& kernels, Processor processor) {
+    setOperation<Sample, Kernels::Put>(kernels, processor);
+    setOperation<Sample, Kernels::Average>(kernels, processor);
     kernels.copyWithEdges = copyPart<Sample>;
-    kernels.enlargeLuma = enlarge<Sample, 8>;
-    kernels.enlargeChroma = enlarge<Sample, 4>;
+    kernels.enlargeLuma = versionFor<enlarge<Sample, 8>>(processor);
+    kernels.enlargeChroma = versionFor<enlarge<Sample, 4>>(processor);
 }
-template void setPredictionKernels<std::uint8_t>(Kernels&);
-template void setPredictionKernels<std::uint16_t>(Kernels&);
+template void setPredictionKernels<std::uint8_t>(Kernels&, Processor);
+template void setPredictionKernels<std::uint16_t>(Kernels&, Processor);
 
 }  // namespace codecs::svac

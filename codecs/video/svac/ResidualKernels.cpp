@@ -80,13 +80,13 @@ void addResidual(std::uint8_t* to, Coefficients& block, std::ptrdiff_t stride) {
 }  // namespace
 
 template <typename Sample>
-void setResidualKernels(Kernels& kernels) {
-    kernels.dequantise8x8 = dequantise<8>;
-    kernels.dequantise4x4 = dequantise<4>;
-    kernels.addResidual8x8 = addResidual<Sample, 8>;
-    kernels.addResidual4x4 = addResidual<Sample, 4>;
+void setResidualKernels(Kernels& kernels, Processor processor) {
+    kernels.dequantise8x8 = versionFor<dequantise<8>>(processor);
+    kernels.dequantise4x4 = versionFor<dequantise<4>>(processor);
+    kernels.addResidual8x8 = versionFor<addResidual<Sample, 8>>(processor);
+    kernels.addResidual4x4 = versionFor<addResidual<Sample, 4>>(processor);
 }
-template void setResidualKernels<std::uint8_t>(Kernels&);
-template void setResidualKernels<std::uint16_t>(Kernels&);
+template void setResidualKernels<std::uint8_t>(Kernels&, Processor);
+template void setResidualKernels<std::uint16_t>(Kernels&, Processor);
 
 }  // namespace codecs::svac

@@ -64,8 +64,12 @@ public:
           quantiser_(header.quantiser) {}
 
     Result run() {
+        // Fields may come in pairs. What has more pictures in one packet would hold up everything for hours.
+        constexpr std::int64_t kMostPictures = 8;
+        const auto most = kMostPictures * static_cast<std::int64_t>(picture_.macroblocks.size());
         int skipRun = -1;  // macroblocks still to be skipped; below 0 their number is due
         for (int address = header_.firstMacroblock; address >= 0; address = next(address)) {
+            if (picture_.decoded++ >= most) return Result::Invalid;
             begin(address);
             const bool isEmpty = header_.layer > 0 && parameters_.hasEmptyLargerLayer &&
                                  picture_.regionOf(address) == PictureState::kBackground;
@@ -87,6 +91,9 @@ public:
             }
             if (failed(result) || elements_.isOverrun()) return fail(result);
             finish();
+            // While the row is still at hand. The next one is predicted from this one as it is.
+            if (column_ + 1 == picture_.columns && address == picture_.inOrder - 1)
+                filterRows(picture_, row_);
             if (!isEmpty && elements_.readSliceEnd()) break;
         }
         return picture_.missing == 0 ? Result::Done : Result::NotWhole;
@@ -101,19 +108,25 @@ private:
         column_ = address % picture_.columns;
         row_ = address / picture_.columns;
         macroblock_ = &picture_.macroblocks[static_cast<std::size_t>(address)];
-        neighbours_ = picture_.neighbours(address, picture_.slice());
+        neighbours_ = picture_.neighbours(address);
         pattern_ = 0;
         chromaMode_ = 0;
-        if (header_.type != PictureType::I) motion_.load(neighbours_, header_.type == PictureType::B);
+        // Vectors and luma modes to the left are carried along within the slice.
+        followed_ = neighbours_;
+        if (address == header_.firstMacroblock && neighbours_.left)
+            followed_.left = followed_.topLeft = nullptr;
+        if (header_.type != PictureType::I) motion_.load(followed_, header_.type == PictureType::B);
     }
 
     void finish() {
         if (macroblock_->slice < picture_.firstSlice) --picture_.missing;
+        if (address_ == picture_.inOrder) ++picture_.inOrder;
         macroblock_->slice = picture_.slice();
         macroblock_->type = type_;
         macroblock_->pattern = static_cast<std::uint8_t>(pattern_);
         macroblock_->quantiser = static_cast<std::uint8_t>(quantiser_);
         macroblock_->chromaMode = static_cast<std::uint8_t>(chromaMode_);
+        macroblock_->isOneBlock = isOneBlock_ && type_ > Intra8x8;
         macroblock_->hasLeft = neighbours_.left != nullptr;
         macroblock_->hasTop = neighbours_.top != nullptr;
         const bool isIntra = type_ <= Intra8x8;
@@ -121,10 +134,8 @@ private:
             macroblock_->rightModes.fill(LumaBoth);
             macroblock_->lowerModes.fill(LumaBoth);
         }
-        if (header_.type != PictureType::I) {
-            if (isIntra) motion_.setAll({.reference = BlockMotion::kIntra});
-            motion_.store(*macroblock_);
-        }
+        if (isIntra) motion_.setAll({.reference = BlockMotion::kIntra});
+        motion_.store(*macroblock_);
         if (header_.type == PictureType::B) return;
         for (std::size_t block = 0; block < 4; ++block) {
             const BlockMotion& from = macroblock_->motion[0][block];
@@ -251,8 +262,8 @@ private:
     // places.
     void readLumaModes(bool has4x4, bool fromSmaller) {
         for (std::size_t i = 0; i < 4; ++i) {
-            lumaModes_[i + 1][0] = neighbours_.left ? neighbours_.left->rightModes[i] : std::int8_t{-1};
-            lumaModes_[0][i + 1] = neighbours_.top ? neighbours_.top->lowerModes[i] : std::int8_t{-1};
+            lumaModes_[i + 1][0] = followed_.left ? followed_.left->rightModes[i] : std::int8_t{-1};
+            lumaModes_[0][i + 1] = followed_.top ? followed_.top->lowerModes[i] : std::int8_t{-1};
         }
         const int step = has4x4 ? 1 : 2;
         for (int i = 0; i < 16; i += step * step) {
@@ -517,8 +528,8 @@ private:
     }
 
     Result predictInter() {
-        const bool isWhole = isOneBlock();
-        for (std::size_t block = 0; block < (isWhole ? 1 : 4); ++block) {
+        isOneBlock_ = isOneBlock();
+        for (std::size_t block = 0; block < (isOneBlock_ ? 1 : 4); ++block) {
             Kernels::Operation operation = Kernels::Put;
             for (const std::size_t list : {kForward, kBackward}) {
                 const BlockMotion& motion = motion_.at(list, MotionCache::kOwn[block]);
@@ -528,7 +539,8 @@ private:
                 const int x = column_ * 16 + static_cast<int>(block % 2) * 8;
                 const int y = row_ * 16 + static_cast<int>(block / 2) * 8;
                 svac::predictInter(kernels_, *from, *picture_.frame, x, y,
-                                   isWhole ? Kernels::Luma16x16 : Kernels::Luma8x8, motion.vector, operation);
+                                   isOneBlock_ ? Kernels::Luma16x16 : Kernels::Luma8x8, motion.vector,
+                                   operation);
                 operation = Kernels::Average;
             }
         }
@@ -628,8 +640,10 @@ private:
     int row_ = 0;
     Macroblock* macroblock_ = nullptr;
     Neighbours neighbours_;
+    Neighbours followed_;  // those that vectors and luma modes are predicted from
     MotionCache motion_;
     MacroblockType type_ = Intra8x8;
+    bool isOneBlock_ = false;
     int pattern_ = 0;
     int chromaMode_ = 0;
     std::array<std::array<std::int8_t, 5>, 5> lumaModes_{};

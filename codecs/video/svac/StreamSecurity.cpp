@@ -10,6 +10,25 @@ namespace codecs::svac {
 using Quzon::Security::Direction;
 using Quzon::Security::runCipher;
 
+namespace {
+
+constexpr std::size_t kDesKey = 8;
+
+// Keys whose rounds have no more than two different ones: encrypting twice, with the same key or with another
+// of them, gives the clear text back. Each is two bytes, twice, then what they become in the other half,
+// twice. Parity bits don't count.
+bool isWeakDesKey(std::span<const std::uint8_t> key) {
+    constexpr std::array<std::array<int, 2>, 4> kBytes{{{0, 0}, {0x1E, 0x0E}, {0xE0, 0xF0}, {0xFE, 0xFE}}};
+    for (std::size_t i = 0; i < kDesKey; ++i) {
+        const auto known =
+            std::ranges::find(kBytes, key[i % 2] & 0xFE, [](const auto& pair) { return pair[0]; });
+        if (known == kBytes.end() || (key[i] & 0xFE) != (*known)[i / 4]) return false;
+    }
+    return true;
+}
+
+}  // namespace
+
 struct StreamSecurity::Cipher {
     Quzon::Security::EvpCipher context;
     std::size_t blockSize;
@@ -47,9 +66,9 @@ Result StreamSecurity::makeCipher(int type) {
     std::vector<std::uint8_t> key = key_;
     const EVP_CIPHER* kind = nullptr;
     if (type == Des) {
-        constexpr std::size_t kDesKey = 8;
         if (key.size() != kDesKey) messages_.tell("DES: key len %d error", static_cast<int>(key.size()));
         key.resize(kDesKey);
+        if (isWeakDesKey(key)) messages_.tell("DES: weak key was set");
         // OpenSSL has it as three passes. With one key the first two undo each other.
         for (int i = 0; i < 2; ++i) key.insert(key.end(), key.begin(), key.begin() + kDesKey);
         kind = EVP_des_ede3_ecb();
@@ -74,15 +93,12 @@ Result StreamSecurity::makeCipher(int type) {
     return Result::Done;
 }
 
-void StreamSecurity::decrypt(std::span<std::uint8_t> payload) {
+void StreamSecurity::decrypt(std::vector<std::uint8_t>& payload) {
     if (!isEncrypted_ || !cipher_) return;
-    const std::size_t rest = payload.size() % cipher_->blockSize, whole = payload.size() - rest;
-    if (whole > 0) runCipher(cipher_->context.get(), payload.data(), payload.data(), whole);
-    if (rest == 0) return;
-    std::array<std::uint8_t, 16> last{};
-    std::copy_n(payload.data() + whole, rest, last.data());
-    runCipher(cipher_->context.get(), last.data(), last.data(), cipher_->blockSize);
-    std::copy_n(last.data(), rest, payload.data() + whole);
+    // Zeros at its end were taken for filling in front of the next start code.
+    const std::size_t block = cipher_->blockSize;
+    payload.resize((payload.size() + block - 1) / block * block);
+    runCipher(cipher_->context.get(), payload.data(), payload.data(), payload.size());
 }
 
 }  // namespace codecs::svac

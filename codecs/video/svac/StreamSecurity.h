@@ -20,8 +20,8 @@ public:
 
     void setKey(std::span<const std::uint8_t> key);  // empty: none
     Result readParameters(BitReader& reader);
-    // A unit that its header calls encrypted.
-    void decrypt(std::span<std::uint8_t> payload);
+    // A unit that its header calls encrypted. It ends with a whole block afterwards.
+    void decrypt(std::vector<std::uint8_t>& payload);
 
 private:
     struct Cipher;

@@ -25,16 +25,18 @@ enum : int {
 }  // namespace
 
 struct SvacDecoder::Unit {
+    explicit Unit(std::uint8_t header) : type(header >> 2 & 15) {}
+
     int type;
     int layer() const { return type >= UnitType::LargerSlice && type <= UnitType::LargerIdrSlice; }
     bool isIdr() const { return type == UnitType::IdrSlice || type == UnitType::LargerIdrSlice; }
 };
 
-SvacDecoder::SvacDecoder(SceneReader* scene)
+SvacDecoder::SvacDecoder(SceneReader* scene, const PictureLimit& limit, Processor processor)
     : scene_(scene),
-      headers_(messages_),
+      headers_(messages_, limit),
       security_(messages_),
-      layers_{svac::LayerDecoder(0, messages_), svac::LayerDecoder(0, messages_)} {}
+      layers_{svac::LayerDecoder(processor, messages_), svac::LayerDecoder(processor, messages_)} {}
 
 int SvacDecoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark) {
     picture_ = nullptr;
@@ -52,7 +54,7 @@ int SvacDecoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark)
         at = begin + svac::copyPayload(packet.subspan(begin), payload_);
         if (payload_.empty()) continue;
         if (isEncrypted) security_.decrypt(payload_);
-        const Result result = read({header >> 2 & 15}, mark);
+        const Result result = read(Unit(header), mark);
         if (failed(result)) return static_cast<int>(result);
     }
     return static_cast<int>(at + 3 < packet.size() ? at : packet.size());
@@ -67,7 +69,8 @@ Result SvacDecoder::read(const Unit& unit, std::int64_t mark) {
         case UnitType::LargerIdrSlice:
             return readSlice(unit, reader, mark);
         case UnitType::Scene:
-            return scene_ ? scene_->readScene(reader) : Result::Done;
+            if (scene_) scene_->readScene(reader);
+            return Result::Done;
         case UnitType::Sequence:
             return headers_.readSequence(reader);
         case UnitType::PictureParameters:
@@ -82,12 +85,12 @@ Result SvacDecoder::read(const Unit& unit, std::int64_t mark) {
 Result SvacDecoder::readSlice(const Unit& unit, BitReader& reader, std::int64_t mark) {
     const auto which = static_cast<std::size_t>(unit.layer());
     svac::HeaderReader::Slice slice;
+    lastType_ = svac::PictureType::I;  // what a damaged header hides may be needed by others
     const Result read = headers_.readSlice(reader, unit.layer(), unit.isIdr(), slice);
     const bool isStart = unit.isIdr() || (!failed(read) && slice.header.type == svac::PictureType::I);
     if (!hasStarted_[which] && !isStart) return Result::Done;  // nothing to predict it from
     hasStarted_[which] = true;
     if (failed(read)) return read;
-    lastType_ = slice.header.type;
     svac::LayerDecoder& layer = layers_[which];
     const Result result = layer.decode({.sequence = *slice.sequence,
                                         .parameters = *slice.parameters,
@@ -95,8 +98,16 @@ Result SvacDecoder::readSlice(const Unit& unit, BitReader& reader, std::int64_t 
                                         .data = reader,
                                         .mark = mark,
                                         .smaller = which > 0 ? &layers_[0] : nullptr});
+    lastType_ = layer.type();
     if (result == Result::Done) picture_ = layer.takeOutput();
     return result;
+}
+
+bool SvacDecoder::hasLargerPicture(std::span<const std::uint8_t> packet) {
+    for (std::size_t at = 0; at + 3 < packet.size(); ++at)
+        if (packet[at] == 0 && packet[at + 1] == 0 && packet[at + 2] == 1 && Unit(packet[at + 3]).layer() > 0)
+            return true;
+    return false;
 }
 
 std::shared_ptr<const svac::Frame> SvacDecoder::takePicture() { return std::move(picture_); }

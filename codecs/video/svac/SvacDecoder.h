@@ -21,17 +21,19 @@ public:
     class SceneReader {
     public:
         virtual ~SceneReader() = default;
-        // The payload of one unit. Below 0 ends the packet.
-        virtual svac::Result readScene(svac::BitReader& reader) = 0;
+        // The payload of one unit.
+        virtual void readScene(svac::BitReader& reader) = 0;
     };
 
-    explicit SvacDecoder(SceneReader* scene = nullptr);
+    explicit SvacDecoder(SceneReader* scene = nullptr, const PictureLimit& limit = {},
+                         Processor processor = thisProcessor());
 
     // Comes into force where the stream next tells how it is encrypted. Empty: none.
     void setKey(std::span<const std::uint8_t> key) { security_.setKey(key); }
 
     // Decodes a packet up to the end of its first picture, and tells how many bytes that took; below 0 a
-    // Result. Give the rest again, until nothing is left. The mark stays with the pictures that begin there.
+    // Result. Give the rest again, until nothing is left. Each packet has a mark of its own, which stays with
+    // the pictures that begin there.
     int decode(std::span<const std::uint8_t> packet, std::int64_t mark);
     // The picture that the last call brought; null when there was none.
     std::shared_ptr<const svac::Frame> takePicture();
@@ -40,9 +42,10 @@ public:
     // Only a key frame can follow.
     void forget();
 
-    // Pictures come twice, the larger one second.
-    bool hasLargerLayer() const { return headers_.hasLargerLayer(); }
-    // Of the last picture that was begun.
+    // Whether this packet brings its picture a second time, twice as wide and high. What the stream announces
+    // needn't come: some recorders keep only the smaller ones.
+    static bool hasLargerPicture(std::span<const std::uint8_t> packet);
+    // Of the last picture that was begun; I where its header can't be read.
     svac::PictureType lastType() const { return lastType_; }
 
 private:

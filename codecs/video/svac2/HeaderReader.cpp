@@ -19,7 +19,6 @@ int inLcus(int samples, int lcuLog) { return (samples + (8 << lcuLog) - 1) >> (3
 }  // namespace
 
 Result HeaderReader::readSequence(svac::BitReader reader) {
-    constexpr int kLargestSide = 16384;
     SequenceHeader header;
     reader.read(16);  // profile, level
     header.isReordered = reader.readBit();
@@ -61,9 +60,7 @@ Result HeaderReader::readSequence(svac::BitReader reader) {
         header.baseHeight = header.height * kRatios[ratio][0] / kRatios[ratio][1];
     }
     if (header.references > 5 || limit > 4) return Result::BadSequence;
-    if (reader.isOverrun()) return Result::Invalid;
-    if (std::max(header.width, header.height) > kLargestSide ||
-        std::min(header.baseWidth, header.baseHeight) < 1) {
+    if (!limit_.allows(header.width, header.height) || std::min(header.baseWidth, header.baseHeight) < 1) {
         messages_.tell("pictures of %d x %d samples aren't decoded", header.width, header.height);
         return Result::Unsupported;
     }
@@ -109,8 +106,7 @@ Result HeaderReader::readPicture(svac::BitReader& reader) {
     readQuantiser(reader);
     segmentation.isOn = false;
     if (sequence_->hasSegments) readSegmentation(reader);
-    const Result result = readTiles(reader);
-    return reader.isOverrun() ? Result::Invalid : result;
+    return readTiles(reader);
 }
 
 void HeaderReader::readOrder(svac::BitReader& reader) {

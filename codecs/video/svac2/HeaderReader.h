@@ -3,6 +3,7 @@
 #include <array>
 #include <optional>
 
+#include "codecs/video/PictureLimit.h"
 #include "codecs/video/svac/BitReader.h"
 #include "codecs/video/svac/Messages.h"
 #include "codecs/video/svac2/Headers.h"
@@ -22,8 +23,9 @@ struct ReferenceList {
 // Reads the headers of a stream, and keeps what later ones refer to.
 class HeaderReader {
 public:
-    explicit HeaderReader(svac::Messages& messages) : messages_(messages) {}
+    HeaderReader(svac::Messages& messages, const PictureLimit& limit) : messages_(messages), limit_(limit) {}
 
+    // Headers may leave out the zeros at their end.
     Result readSequence(svac::BitReader reader);
     // Null before the first one.
     const SequenceHeader* sequence() const { return sequence_ ? &*sequence_ : nullptr; }
@@ -48,6 +50,7 @@ private:
     Result readTiles(svac::BitReader& reader);
 
     svac::Messages& messages_;
+    const PictureLimit limit_;
     std::optional<SequenceHeader> sequence_;
     PictureHeader picture_;
     ReferenceList references_;

@@ -233,6 +233,12 @@ void predictPart(const PictureState& picture, const Block& block, const Target& 
     const Reference& reference = picture.references[static_cast<std::size_t>(block.info.references[pass])];
     const Plane &from = reference.frame->plane(target.plane), &to = picture.frame->plane(target.plane);
     const int shiftX = picture.shiftX(target.plane), shiftY = picture.shiftY(target.plane);
+    std::uint8_t* const result =
+        to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
+    if (from.width == 0 || from.height == 0) {  // a reference one sample wide or high has no colour
+        for (int y = 0; y < target.height; ++y) std::fill_n(result + y * to.stride, target.width, 128);
+        return;
+    }
     const bool isScaled = reference.isScaled();
     const Track across = follow(
         vector.x * (1 << (1 - shiftX)), -64 * block.column,
@@ -242,18 +248,17 @@ void predictPart(const PictureState& picture, const Block& block, const Target& 
         follow(vector.y * (1 << (1 - shiftY)), -64 * block.row,
                64 * (picture.rows - heightIn8(block.size) - block.row), shiftY, target.planeHeight, target.y,
                isScaled ? reference.scaleY : Reference::kSameSize, isScaled ? reference.stepY() : kUnscaled);
+    const auto predict = versionFor<interpolate>(picture.processor);
     Window window;
     const Source source = window.at(from, across, down, target.width, target.height);
-    std::uint8_t* const result =
-        to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
     if (pass == 0) {
-        interpolate(source, across, down, kFilters[block.info.filter], result, to.stride, target.width,
-                    target.height);
+        predict(source, across, down, kFilters[block.info.filter], result, to.stride, target.width,
+                target.height);
         return;
     }
     std::uint8_t second[kMostSide * kMostSide];
-    interpolate(source, across, down, kFilters[block.info.filter], second, kMostSide, target.width,
-                target.height);
+    predict(source, across, down, kFilters[block.info.filter], second, kMostSide, target.width,
+            target.height);
     for (int y = 0; y < target.height; ++y) {
         std::uint8_t* __restrict row = result + y * to.stride;
         const std::uint8_t* __restrict other = second + y * kMostSide;

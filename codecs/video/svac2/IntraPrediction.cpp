@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "codecs/video/EdgeCopy.h"
 #include "codecs/video/svac2/Prediction.h"
 
 namespace codecs::svac2 {
@@ -79,7 +80,7 @@ void gather(const PictureState& picture, const Block& block, const TransformPlac
                     : plane.at(0, y0 - 1);
     const int there = near.aboveRight || x0 + size > plane.width ? 2 * size : size;
     const int last = std::max(std::min(x0 + there, plane.width) - 1, 0);  // a plane can be empty
-    for (int i = 0; i < 2 * size; ++i) edge.above(i) = row[std::min(x0 + i, last)];
+    copyWithEdges(row, last + 1, x0, 2 * size, &edge.above(0));
     if (near.left) edge.corner() = row[x0 - 1];
 }
 

@@ -291,7 +291,7 @@ int LcuDecoder::addTransform(const Block& block, const PlaneBlock& part, int row
     if (isLossless_) {
         addLosslessResidual(to, part.stride, coefficients_, count);
     } else {
-        addResidual(to, part.stride, coefficients_, size, type, count);
+        addResidual(picture_.processor, to, part.stride, coefficients_, size, type, count);
     }
     return count;
 }

@@ -114,6 +114,17 @@ bool smooth(Lanes (&samples)[8], int edge, int inside, int variance, bool isWide
     return true;
 }
 
+// An edge eight samples long, upright or not: `at` is four samples in front of it.
+void smoothEdge(std::uint8_t* at, std::ptrdiff_t stride, bool isUpright, const EdgeLimits& limits,
+                bool isWide) {
+    Lanes rows[8];
+    for (int i = 0; i < 8; ++i) rows[i] = loadLanes(at + i * stride);
+    if (isUpright) transpose(rows);
+    if (!smooth(rows, limits.edge, limits.inside, limits.variance, isWide)) return;
+    if (isUpright) transpose(rows);
+    for (int i = 0; i < 8; ++i) storeLanes(rows[i], at + i * stride);
+}
+
 }  // namespace
 
 void LoopFilters::deblock(const PictureState& picture, int lcuRow, int lcuColumn) {
@@ -156,17 +167,12 @@ void LoopFilters::deblockPlane(const PictureState& picture, int plane, int lcuRo
 
     const Plane& samples = picture.frame->plane(plane);
     std::uint8_t* const origin = samples.at((firstColumn * 8 >> shiftX) - 8, firstRow * 8 >> shiftY);
-    // An edge eight samples long: the left or the upper one of a unit.
+    const auto smooth = versionFor<smoothEdge>(picture.processor);
+    // The left or the upper edge of a unit.
     const auto filter = [&](int y, int x, EdgeKind kind, bool isLeft) {
         if (kind == NoEdge) return;
-        const Limits& limits = limits_[units[y][x].level];
         std::uint8_t* const at = origin + 8 * (y * samples.stride + x) - 4 * (isLeft ? 1 : samples.stride);
-        Lanes rows[8];
-        for (int i = 0; i < 8; ++i) rows[i] = loadLanes(at + i * samples.stride);
-        if (isLeft) transpose(rows);
-        if (!smooth(rows, limits.edge, limits.inside, limits.variance, kind == Wide)) return;
-        if (isLeft) transpose(rows);
-        for (int i = 0; i < 8; ++i) storeLanes(rows[i], at + i * samples.stride);
+        smooth(at, samples.stride, isLeft, limits_[units[y][x].level], kind == Wide);
     };
     const int firstTop = picture.beginsTileRow[static_cast<std::size_t>(lcuRow)] ? 1 : 0;
     const int firstLeft = picture.beginsTileColumn[static_cast<std::size_t>(lcuColumn)] ? 2 : 1;

@@ -8,6 +8,11 @@
 
 namespace codecs::svac2 {
 
+// How far samples at an edge may differ to be smoothed.
+struct EdgeLimits {
+    std::uint8_t edge, inside, variance;
+};
+
 // The three filters that smooth a picture while it is being decoded. Who decodes it calls them LCU by LCU in
 // the format's own order, from one thread at a time, and only those that the headers switch on. What a filter
 // has changed must not change what the next LCU is computed from: each keeps the old samples that are still
@@ -26,15 +31,11 @@ public:
     void adapt(const PictureState& picture, int lcuRow, int lcuColumn);
 
 private:
-    struct Limits {
-        std::uint8_t edge, inside, variance;
-    };
-
     void setLevels(const PictureHeader& header);
     void deblockPlane(const PictureState& picture, int plane, int lcuRow, int lcuColumn);
 
     int sharpness_ = -1;  // that the limits were made for
-    std::array<Limits, 64> limits_{};
+    std::array<EdgeLimits, 64> limits_{};
     // [segment][reference kind][new vectors or not]
     std::array<std::array<std::array<std::uint8_t, 2>, 6>, 8> levels_{};
 

@@ -1,6 +1,7 @@
 #include "codecs/video/svac2/PictureDecoder.h"
 
 #include <new>
+#include <utility>
 
 #include "codecs/video/svac2/FilterQueue.h"
 #include "codecs/video/svac2/LcuDecoder.h"
@@ -33,6 +34,8 @@ struct Layer {
     AboveContexts above;
     SegmentMap segments;
     std::vector<bool> doneTiles;
+    std::int64_t packet = -1;  // the mark of the last one, and how many pictures it has begun
+    int begun = 0;
 
     bool isWhole() const { return std::ranges::find(doneTiles, false) == doneTiles.end(); }
 };
@@ -63,7 +66,7 @@ struct PictureDecoder::State {
     FilterQueue filters;  // last: its thread reads the layers
 
     FrameFormat formatOf(const PictureHeader& header) const;
-    Result begin(const svac::BitReader& reader, std::int64_t mark);
+    Result begin(std::span<const std::uint8_t> coded, std::int64_t mark);
     void beginNew(const PictureHeader& header, const FrameFormat& format, std::int64_t mark);
     Result setReferences(PictureState& picture, const FrameFormat& format) const;
     bool canUsePreviousModes() const;
@@ -79,7 +82,7 @@ FrameFormat PictureDecoder::State::formatOf(const PictureHeader& header) const {
             sequence.isYuv422};
 }
 
-Result PictureDecoder::State::begin(const svac::BitReader& reader, std::int64_t mark) {
+Result PictureDecoder::State::begin(std::span<const std::uint8_t> coded, std::int64_t mark) {
     const PictureHeader& header = headers.picture();
     const FrameFormat format = formatOf(header);
     PictureState& picture = current->picture;
@@ -91,10 +94,16 @@ Result PictureDecoder::State::begin(const svac::BitReader& reader, std::int64_t 
     if (header.isIntra) probabilities = savedProbabilities = Probabilities::defaults();
     picture.header = header;
     ArithmeticDecoder decoder;
-    if (failed(start(reader.bytesAhead(), decoder))) return Result::Invalid;
+    if (failed(start(coded, decoder))) return Result::Invalid;
     readCodedHeader(decoder, picture.header, probabilities);
 
-    if (isNew) beginNew(picture.header, format, mark);
+    if (std::exchange(current->packet, mark) != mark) current->begun = 0;
+    if (isNew) {
+        // Fields may come in pairs. What has more pictures in one packet would hold up everything for hours.
+        constexpr int kMostPictures = 8;
+        if (++current->begun > kMostPictures) return Result::Invalid;
+        beginNew(picture.header, format, mark);
+    }
     const Result result = setReferences(picture, format);
     if (failed(result)) return result;
     current->above.clear(picture.columns);
@@ -216,10 +225,7 @@ void PictureDecoder::State::keepLastRows(int lcuRow, const TileContext& tile, in
 Result PictureDecoder::State::finish() {
     const std::shared_ptr<const Frame> frame = std::move(current->picture.frame);
     const ReferenceList& list = headers.references();
-    if (!references.add(frame)) {
-        messages.tell("REF_BUFF full!");
-        return Result::Unsupported;
-    }
+    references.add(frame);
     for (std::size_t i = 0; i < static_cast<std::size_t>(list.count); ++i)
         if (list.isLast[i]) references.remove(list.orders[i]);
     for (std::size_t i = 0; i < static_cast<std::size_t>(list.removals); ++i)
@@ -234,8 +240,11 @@ Result PictureDecoder::State::finish() {
     return Result::Done;
 }
 
-PictureDecoder::PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker)
-    : state_(std::make_unique<State>(headers, messages, hasWorker)) {}
+PictureDecoder::PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker,
+                               Processor processor)
+    : state_(std::make_unique<State>(headers, messages, hasWorker)) {
+    for (Layer& layer : state_->layers) layer.picture.processor = processor;
+}
 
 PictureDecoder::~PictureDecoder() = default;
 
@@ -244,12 +253,12 @@ void PictureDecoder::beginSequence() {
     state_->previousFormat = {};
 }
 
-Result PictureDecoder::beginPicture(const svac::BitReader& reader, std::int64_t mark) {
+Result PictureDecoder::beginPicture(std::span<const std::uint8_t> coded, std::int64_t mark) {
     State& state = *state_;
     state.current = &state.layers[static_cast<std::size_t>(state.headers.picture().layer)];
     Result result = Result::NoPicture;
     try {
-        result = state.begin(reader, mark);
+        result = state.begin(coded, mark);
     } catch (const std::bad_alloc&) {
         state.messages.tell("alloc frame buffer error!");
     }

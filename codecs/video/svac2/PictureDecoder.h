@@ -4,7 +4,7 @@
 #include <memory>
 #include <span>
 
-#include "codecs/video/svac/BitReader.h"
+#include "codecs/video/Versions.h"
 #include "codecs/video/svac/Messages.h"
 #include "codecs/video/svac2/Frame.h"
 #include "codecs/video/svac2/HeaderReader.h"
@@ -18,14 +18,15 @@ class PictureDecoder {
 public:
     // Both must live as long as the decoder does. Without a worker the loop filters run on the caller's
     // thread.
-    PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker);
+    PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker,
+                   Processor processor);
     ~PictureDecoder();
 
     // After each sequence header: pictures that were begun before it are given up.
     void beginSequence();
-    // After each picture header; the reader stands at its coded part. Begins a picture, or goes on with the
-    // last one of its layer. The mark stays with a picture that begins.
-    Result beginPicture(const svac::BitReader& reader, std::int64_t mark);
+    // After each picture header, with the coded part of that. Begins a picture, or goes on with the last one
+    // of its layer. The mark is that of the packet, and stays with a picture that begins.
+    Result beginPicture(std::span<const std::uint8_t> coded, std::int64_t mark);
     // The header couldn't be read: its slices can't be, either.
     void giveUpPicture();
 

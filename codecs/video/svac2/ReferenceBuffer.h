@@ -1,9 +1,9 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <memory>
+#include <vector>
 
 #include "codecs/video/svac2/Frame.h"
 
@@ -15,39 +15,32 @@ public:
     using Picture = std::shared_ptr<const Frame>;
 
     Picture find(int order) const {
-        const std::size_t at = indexOf(order);
-        return at < pictures_.size() ? pictures_[at] : nullptr;
+        const auto found = std::ranges::find(pictures_, order, orderOf);
+        return found != pictures_.end() ? *found : nullptr;
     }
     // To be taken where the right one is missing.
     Picture nearest(int order) const {
-        Picture best;
-        for (const Picture& picture : pictures_)
-            if (picture && (!best || std::abs(picture->order - order) < std::abs(best->order - order)))
-                best = picture;
-        return best;
+        const auto found = std::ranges::min_element(
+            pictures_, {}, [=](const Picture& picture) { return std::abs(picture->order - order); });
+        return found != pictures_.end() ? *found : nullptr;
     }
 
-    // False: there is no room.
-    bool add(Picture picture) {
-        const auto free = std::ranges::find(pictures_, nullptr);
-        if (free == pictures_.end()) return false;
-        *free = std::move(picture);
-        return true;
+    // Intra pictures release none, and a stream can have them alone: the oldest one makes room.
+    void add(Picture picture) {
+        constexpr std::size_t kMost = 8;
+        if (pictures_.size() == kMost) pictures_.pop_back();
+        pictures_.insert(pictures_.begin(), std::move(picture));
     }
     void remove(int order) {
-        const std::size_t at = indexOf(order);
-        if (at < pictures_.size()) pictures_[at] = nullptr;
+        const auto found = std::ranges::find(pictures_, order, orderOf);
+        if (found != pictures_.end()) pictures_.erase(found);
     }
-    void clear() { pictures_ = {}; }
+    void clear() { pictures_.clear(); }
 
 private:
-    std::size_t indexOf(int order) const {
-        std::size_t at = 0;
-        while (at < pictures_.size() && !(pictures_[at] && pictures_[at]->order == order)) ++at;
-        return at;
-    }
+    static int orderOf(const Picture& picture) { return picture->order; }
 
-    std::array<Picture, 8> pictures_;
+    std::vector<Picture> pictures_;  // the newest one first: orders can come again
 };
 
 }  // namespace codecs::svac2

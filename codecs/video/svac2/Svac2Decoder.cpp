@@ -1,5 +1,7 @@
 #include "codecs/video/svac2/Svac2Decoder.h"
 
+#include <algorithm>
+
 #include "codecs/video/svac/Payload.h"
 
 namespace codecs {
@@ -15,8 +17,8 @@ enum : int { Slice = 1, IdrSlice = 2, Scene = 5, Sequence = 7, Picture = 8 };
 
 }  // namespace
 
-Svac2Decoder::Svac2Decoder(SceneReader* scene, bool hasWorker)
-    : scene_(scene), headers_(messages_), pictures_(headers_, messages_, hasWorker) {}
+Svac2Decoder::Svac2Decoder(SceneReader* scene, bool hasWorker, const PictureLimit& limit, Processor processor)
+    : scene_(scene), headers_(messages_, limit), pictures_(headers_, messages_, hasWorker, processor) {}
 
 int Svac2Decoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark) {
     bool hasPicture = false;
@@ -43,16 +45,19 @@ int Svac2Decoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark
 }
 
 Result Svac2Decoder::read(int type, std::int64_t mark) {
-    const std::size_t bits = payload_.empty() ? 0 : svac::payloadBits(payload_);
-    svac::BitReader reader(payload_, bits);
     if (type == UnitType::Scene) {
-        if (scene_ && bits > 0) scene_->readScene(reader);
+        const std::size_t bits = payload_.empty() ? 0 : svac::payloadBits(payload_);
+        svac::BitReader scene(payload_, bits);
+        if (scene_ && bits > 0) scene_->readScene(scene);
         return Result::Done;
     }
     const bool isSlice = type == UnitType::Slice || type == UnitType::IdrSlice;
     if (!isSlice && type != UnitType::Sequence && type != UnitType::Picture) return Result::Done;
     if (payload_.empty()) return Result::Invalid;
-    if (isSlice) return pictures_.decodeSlice(reader.bytesAhead(), type == UnitType::IdrSlice);
+    const std::span<const std::uint8_t> data(payload_.data(), (svac::payloadBits(payload_) + 7) / 8);
+    if (isSlice) return pictures_.decodeSlice(data, type == UnitType::IdrSlice);
+    // Headers may end without a stop bit: all their bits count.
+    svac::BitReader reader(payload_, 8 * payload_.size());
     if (type == UnitType::Sequence) {
         const Result result = headers_.readSequence(reader);
         if (!failed(result)) pictures_.beginSequence();
@@ -60,7 +65,8 @@ Result Svac2Decoder::read(int type, std::int64_t mark) {
     }
     if (!headers_.sequence()) return Result::Done;
     const Result result = headers_.readPicture(reader);
-    if (!failed(result)) return pictures_.beginPicture(reader, mark);
+    if (!failed(result))
+        return pictures_.beginPicture(data.subspan(std::min((reader.at() + 7) / 8, data.size())), mark);
     pictures_.giveUpPicture();
     return result;
 }

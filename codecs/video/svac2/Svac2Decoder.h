@@ -22,10 +22,12 @@ public:
         virtual void readScene(svac::BitReader& reader) = 0;
     };
 
-    explicit Svac2Decoder(SceneReader* scene = nullptr, bool hasWorker = false);
+    explicit Svac2Decoder(SceneReader* scene = nullptr, bool hasWorker = false,
+                          const PictureLimit& limit = {}, Processor processor = thisProcessor());
 
     // Decodes a packet up to the end of its first picture, and tells how many bytes that took; below 0 a
-    // Result. Give the rest again, until nothing is left. The mark stays with the pictures that begin there.
+    // Result. Give the rest again, until nothing is left. Each packet has a mark of its own, which stays with
+    // the pictures that begin there.
     int decode(std::span<const std::uint8_t> packet, std::int64_t mark);
     // The picture that the last call brought; null when there was none. One that isn't sound isn't to be
     // shown.

@@ -29,10 +29,13 @@ Pair turned(Lanes a, Lanes b, int p, int q) { return {rounded(a * p - b * q), ro
 // The difference and the sum, turned by 45 degrees
 Pair halved(Lanes a, Lanes b) { return {rounded((b - a) * c16), rounded((a + b) * c16)}; }
 
-// Inputs stand `step` apart, outputs one behind the other.
+// Inputs stand `step` apart, outputs one behind the other. Only so many inputs aren't 0: the compiler leaves
+// out what would be made of the others.
+template <int Inputs = 4>
 void dct4(const Lanes* x, int step, Lanes* y) {
-    const Lanes a0 = rounded((x[0] + x[2 * step]) * c16), a1 = rounded((x[0] - x[2 * step]) * c16);
-    const auto [a2, a3] = turned(x[step], x[3 * step], c24, c8);
+    const auto in = [=](int i) { return i < Inputs ? x[i * step] : Lanes{}; };
+    const Lanes a0 = rounded((in(0) + in(2)) * c16), a1 = rounded((in(0) - in(2)) * c16);
+    const auto [a2, a3] = turned(in(1), in(3), c24, c8);
     y[0] = held(a0 + a3);
     y[1] = held(a1 + a2);
     y[2] = held(a1 - a2);
@@ -49,9 +52,10 @@ void join(Lanes* y, const Lanes (&odd)[Size / 2]) {
     }
 }
 
+template <int Inputs = 8>
 void dct8(const Lanes* x, int step, Lanes* y) {
-    const auto in = [=](int i) { return x[i * step]; };
-    dct4(x, 2 * step, y);
+    const auto in = [=](int i) { return i < Inputs ? x[i * step] : Lanes{}; };
+    dct4<(Inputs + 1) / 2>(x, 2 * step, y);
     const auto [b4, b7] = turned(in(1), in(7), c28, c4);
     const auto [b5, b6] = turned(in(5), in(3), c12, c20);
     const Lanes d4 = held(b4 + b5), d5 = held(b4 - b5), d6 = held(b7 - b6), d7 = held(b6 + b7);
@@ -59,9 +63,10 @@ void dct8(const Lanes* x, int step, Lanes* y) {
     join<8>(y, {d7, e6, e5, d4});
 }
 
+template <int Inputs = 16>
 void dct16(const Lanes* x, int step, Lanes* y) {
-    const auto in = [=](int i) { return x[i * step]; };
-    dct8(x, 2 * step, y);
+    const auto in = [=](int i) { return i < Inputs ? x[i * step] : Lanes{}; };
+    dct8<(Inputs + 1) / 2>(x, 2 * step, y);
     const auto [t8, t15] = turned(in(1), in(15), c30, c2);
     const auto [t9, t14] = turned(in(9), in(7), c14, c18);
     const auto [t10, t13] = turned(in(5), in(11), c22, c10);
@@ -77,9 +82,10 @@ void dct16(const Lanes* x, int step, Lanes* y) {
     join<16>(y, {w15, w14, z13, z12, z11, z10, w9, w8});
 }
 
+template <int Inputs = 32>
 void dct32(const Lanes* x, int step, Lanes* y) {
-    const auto in = [=](int i) { return x[i * step]; };
-    dct16(x, 2 * step, y);
+    const auto in = [=](int i) { return i < Inputs ? x[i * step] : Lanes{}; };
+    dct16<(Inputs + 1) / 2>(x, 2 * step, y);
     const auto [p16, p31] = turned(in(1), in(31), c31, c1);
     const auto [p17, p30] = turned(in(17), in(15), c15, c17);
     const auto [p18, p29] = turned(in(9), in(23), c23, c9);
@@ -209,37 +215,35 @@ void adst16(const Lanes* x, int, Lanes* y) {
 }
 
 using Transform = void (*)(const Lanes* x, int step, Lanes* y);
-constexpr Transform kCosine[4] = {dct4, dct8, dct16, dct32};
-constexpr Transform kSine[3] = {adst4, adst8, adst16};
 
 std::uint8_t clipped(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
 
-template <int Size>
-void add(std::uint8_t* to, std::ptrdiff_t stride, const std::int16_t* values, Transform rows,
-         Transform columns) {
+// Takes the coefficients out of the first rows and columns of a block; there are none in the others.
+template <int Size, int Filled = Size>
+void add(std::uint8_t* to, std::ptrdiff_t stride, std::int16_t* values, Transform rows, Transform columns) {
     constexpr int kShift = Size == 4 ? 4 : Size == 8 ? 5 : 6;
-    alignas(32) std::int16_t between[Size * Size];
+    alignas(32) std::int16_t between[Filled * Size];
     Lanes x[Size], y[Size];
-    for (int row = 0; row < Size; row += kLanes) {
-        const std::int16_t* const from = values + row * Size;
-        if (std::all_of(from, from + kLanes * Size, [](std::int16_t value) { return value == 0; })) {
+    for (int row = 0; row < Filled; row += kLanes) {
+        std::int16_t* const from = values + row * Size;
+        Lanes any{};
+        for (int i = 0; i < Filled; ++i) {
+            for (int lane = 0; lane < kLanes; ++lane) x[i][lane] = from[lane * Size + i];
+            any |= x[i];
+        }
+        if (!(any[0] | any[1] | any[2] | any[3])) {
             std::memset(between + row * Size, 0, sizeof(std::int16_t) * kLanes * Size);
             continue;
         }
-        for (int i = 0; i < Size; ++i) {
-            x[i] = Lanes{};
-            for (int lane = 0; lane < kLanes; ++lane) x[i][lane] = from[lane * Size + i];
-        }
+        for (int lane = 0; lane < kLanes; ++lane) std::fill_n(from + lane * Size, Filled, std::int16_t{0});
         rows(x, 1, y);
         for (int i = 0; i < Size; ++i)
             for (int lane = 0; lane < kLanes; ++lane)
                 between[(row + lane) * Size + i] = static_cast<std::int16_t>(y[i][lane]);
     }
     for (int column = 0; column < Size; column += kLanes) {
-        for (int i = 0; i < Size; ++i) {
-            x[i] = Lanes{};
+        for (int i = 0; i < Filled; ++i)
             for (int lane = 0; lane < kLanes; ++lane) x[i][lane] = between[i * Size + column + lane];
-        }
         columns(x, 1, y);
         for (int i = 0; i < Size; ++i) {
             std::uint8_t* const row = to + i * stride + column;
@@ -248,6 +252,16 @@ void add(std::uint8_t* to, std::ptrdiff_t stride, const std::int16_t* values, Tr
         }
     }
 }
+
+// All by size and by processor.
+constexpr std::array kAdd{Versions<add<4>>::kAll, Versions<add<8>>::kAll, Versions<add<16>>::kAll,
+                          Versions<add<32>>::kAll};
+constexpr std::array kCosine{Versions<dct4<>>::kAll, Versions<dct8<>>::kAll, Versions<dct16<>>::kAll,
+                             Versions<dct32<>>::kAll};
+constexpr std::array kSine{Versions<adst4>::kAll, Versions<adst8>::kAll, Versions<adst16>::kAll};
+// Of a block whose coefficients all stand in its first eight rows and columns.
+constexpr std::array kAddFew{kAdd[0], kAdd[1], Versions<add<16, 8>>::kAll, Versions<add<32, 8>>::kAll};
+constexpr std::array kFewCosine{kCosine[0], kCosine[1], Versions<dct16<8>>::kAll, Versions<dct32<8>>::kAll};
 
 // One coefficient alone adds the same to all samples.
 void addMean(std::uint8_t* to, std::ptrdiff_t stride, int value, int size) {
@@ -260,34 +274,22 @@ void addMean(std::uint8_t* to, std::ptrdiff_t stride, int value, int size) {
 
 }  // namespace
 
-void addResidual(std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block, TransformSize size,
-                 TransformType type, int count) {
+void addResidual(Processor processor, std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block,
+                 TransformSize size, TransformType type, int count) {
     std::int16_t* const values = block.values.data();
-    const int side = 4 << size;
     if (count <= 1 && type == TransformType::Cosine) {
-        addMean(to, stride, values[0], side);
+        addMean(to, stride, values[0], 4 << size);
         values[0] = 0;
         return;
     }
     const bool hasSineRows = type == TransformType::SineRows || type == TransformType::Sine;
     const bool hasSineColumns = type == TransformType::SineColumns || type == TransformType::Sine;
-    const Transform rows = hasSineRows ? kSine[size] : kCosine[size];
-    const Transform columns = hasSineColumns ? kSine[size] : kCosine[size];
-    switch (size) {
-        case Transform4x4:
-            add<4>(to, stride, values, rows, columns);
-            break;
-        case Transform8x8:
-            add<8>(to, stride, values, rows, columns);
-            break;
-        case Transform16x16:
-            add<16>(to, stride, values, rows, columns);
-            break;
-        case Transform32x32:
-            add<32>(to, stride, values, rows, columns);
-            break;
-    }
-    std::fill_n(values, side * side, std::int16_t{0});
+    // So many places of the plain scan lie in the first eight rows and columns.
+    const bool isFew = type == TransformType::Cosine && count <= 34;
+    const auto version = static_cast<std::size_t>(processor);
+    const auto& cosine = isFew ? kFewCosine[size] : kCosine[size];
+    (isFew ? kAddFew : kAdd)[size][version](to, stride, values, (hasSineRows ? kSine[size] : cosine)[version],
+                                            (hasSineColumns ? kSine[size] : cosine)[version]);
 }
 
 void addLosslessResidual(std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block, int /*count*/) {

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "codecs/video/Versions.h"
 #include "codecs/video/svac2/ModeInfo.h"
 
 namespace codecs::svac2 {
@@ -31,8 +32,8 @@ constexpr TransformType transformTypeOf(int intraMode) {
 
 // Adds the transformed block to the prediction that stands at `to`, and clears it. `count` is how many places
 // the stream's order of coefficients went through, at least 1: the rest of the block is 0.
-void addResidual(std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block, TransformSize size,
-                 TransformType type, int count);
+void addResidual(Processor processor, std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block,
+                 TransformSize size, TransformType type, int count);
 // Of a lossless picture: always 4x4.
 void addLosslessResidual(std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block, int count);
 

@@ -50,12 +50,12 @@ void decodeH26l(const Stream& stream, const Frames& frames) {
     for (std::size_t i = 0; i < frames.size(); ++i) decoder.decode(frames[i], stream.types[i], 1);
 }
 
-void decodeSvac(const Stream&, const Frames& frames) {
-    codecs::SvacDecoder decoder;
-    for (const auto& frame : frames) {
-        std::span<const std::uint8_t> rest = frame;
+template <typename Decoder>
+void decodeUnits(Decoder decoder, const Frames& frames) {
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        std::span<const std::uint8_t> rest = frames[i];
         while (!rest.empty()) {
-            const int result = decoder.decode(rest, 0);
+            const int result = decoder.decode(rest, static_cast<std::int64_t>(i));
             decoder.takePicture();
             if (result <= 0) break;
             rest = rest.subspan(static_cast<std::size_t>(result));
@@ -63,20 +63,12 @@ void decodeSvac(const Stream&, const Frames& frames) {
     }
 }
 
+constexpr codecs::PictureLimit kSmall{260, 260};
+void decodeSvac(const Stream&, const Frames& frames) {
+    decodeUnits(codecs::SvacDecoder(nullptr, kSmall), frames);
+}
 void decodeSvac2(const Stream&, const Frames& frames) {
-    codecs::Svac2Decoder decoder;
-    for (const auto& frame : frames) {
-        std::span<const std::uint8_t> rest = frame;
-        while (!rest.empty()) {
-            // A few bytes can ask for pictures that take seconds.
-            const auto* const sequence = decoder.sequence();
-            if (sequence && sequence->width * sequence->height > 1 << 16) return;
-            const int result = decoder.decode(rest, 0);
-            decoder.takePicture();
-            if (result <= 0) break;
-            rest = rest.subspan(static_cast<std::size_t>(result));
-        }
-    }
+    decodeUnits(codecs::Svac2Decoder(nullptr, false, kSmall), frames);
 }
 
 std::vector<Stream> makeStreams() {

@@ -303,7 +303,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
         OnPicture(picture);
     } else if (const int error = result < 0 ? result : picture.error) {
         report(state_, StatisticKind::DecodeError, error);
-        QueueLost(direction);
+        QueueLost(direction, result < 0 ? slot : FailedSlot(picture));
     }
     HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
@@ -327,9 +327,12 @@ bool CFramePath::TakeEarly() {
     return true;
 }
 
+CFramePath::Slot& CFramePath::SlotOf(const VideoDecodeOutput& output) {
+    return slots_[static_cast<std::size_t>(std::clamp(output.poolIndex, 0, CRefFramePool::kCapacity - 1))];
+}
+
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
-    Slot& slot =
-        slots_[static_cast<std::size_t>(std::clamp(output.poolIndex, 0, CRefFramePool::kCapacity - 1))];
+    Slot& slot = SlotOf(output);
     if (reorders_) TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
@@ -434,11 +437,18 @@ void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
     playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);
 }
 
-// The decoder has failed with the oldest frame that it had.
-void CFramePath::QueueLost(int direction) {
+// Of a decoder that goes on.
+CFramePath::Slot& CFramePath::FailedSlot(const VideoDecodeOutput& output) {
+    if (output.poolIndex != kOldestFrame) return SlotOf(output);
     const auto age = [](const Slot& slot) { return static_cast<std::uint64_t>(slot.sequence); };
-    Slot& lost = *std::ranges::min_element(slots_, {}, age);
-    if (std::exchange(lost.sequence, -1) >= 0) QueueNothing(direction, lost.node, lost.mode);
+    return *std::ranges::min_element(slots_, {}, age);
+}
+
+void CFramePath::QueueLost(int direction, Slot& lost) {
+    if (lost.sequence < 0) return;
+    if (reorders_) TakeStamp(lost);
+    lost.sequence = -1;
+    QueueNothing(direction, lost.node, lost.mode);
 }
 
 // As CAudioDecode::Decode.

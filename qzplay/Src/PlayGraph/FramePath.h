@@ -127,6 +127,8 @@ private:
     int DecodeFrame(int direction, const FrameNode& node, int mode);
     void HurryFirstPicture();
     bool TakeEarly();
+    Slot& SlotOf(const VideoDecodeOutput& output);
+    Slot& FailedSlot(const VideoDecodeOutput& output);
     void OnPicture(const VideoDecodeOutput& output);
     void TakeStamp(Slot& slot);
     void ForgetBefore(std::int64_t sequence);
@@ -135,7 +137,7 @@ private:
     bool HasLeftGroup(int direction, int mode);
     void Queue(int direction, const DecodedPicture& picture);
     void QueueNothing(int direction, const FrameNode& node, int mode);
-    void QueueLost(int direction);
+    void QueueLost(int direction, Slot& lost);
 
     int DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound);
     int DecodeAudio(int direction, FrameNode& node, int mode);

@@ -15,6 +15,7 @@ void CFramePath::Rest() { jumps_.Rest(std::exchange(queuedAgain_, false)); }
 void CFramePath::Restart() {
     jumps_.Forget();
     seenPicture_ = reorders_ = knowsOrder_ = false;
+    decoder_.BeginStream();
     BeginJump();
     framesSinceJump_ = kFramesInHurry;
 }

@@ -178,6 +178,7 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     const bool hasPicture = !ready_.empty() && take(output) > 0;
     if (!isWhole) output.error = DecodeError::Damaged;
     if (hasPicture) return 1;
+    output.poolIndex = kOldestFrame;
     // Damage costs this picture, and the decoder goes on with the next one as it can: a new decoder would
     // have to wait for the next key frame.
     return sent >= 0 || sent == AVERROR_INVALIDDATA ? 0 : DecodeError::Failed;

@@ -37,8 +37,7 @@ int H26LDecoder::Open(const VideoDecodeParams& params) {
 int H26LDecoder::Close() {
     held_.drop();
     decoder_.reset();
-    passed_ = references_ = 0;
-    between_ = 1;
+    references_ = 0;
     return 1;
 }
 
@@ -46,17 +45,6 @@ int H26LDecoder::GetInterface(int kind, void** out) {
     if (kind == IDecodeGetFrame::kKind) *out = static_cast<IDecodeGetFrame*>(this);
     if (kind == IThrowFrame::kKind) *out = static_cast<IThrowFrame*>(this);
     return 0;
-}
-
-// How many B pictures stand between two others.
-int H26LDecoder::countBetween(const SP_FRAME_INFO& frame) {
-    if (frame.subType == VideoSubType::Bidirectional) {
-        ++passed_;
-    } else if (passed_ > 0) {
-        between_ = passed_;
-        passed_ = 0;
-    }
-    return frame.bPictures > 0 ? frame.bPictures : between_;
 }
 
 int H26LDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
@@ -71,11 +59,12 @@ int H26LDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inpu
         return 0;
     }
     const std::span packet(input.payload, static_cast<std::size_t>(input.payloadLength));
-    const codecs::H26LDecoder::Picture picture = decoder_->decode(packet, type, countBetween(frame));
+    const codecs::H26LDecoder::Picture picture = decoder_->decode(packet, type, std::max(input.bPictures, 1));
     if (!picture) {
         *input.reference->state = RefState::Free;
         QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged\n", frame.number);
         output.error = DecodeError::Damaged;
+        output.poolIndex = input.reference->index;
         return isBetween ? 0 : DecodeError::Failed;
     }
 

@@ -29,16 +29,12 @@ public:
     void ThrowFrames() override;
 
 private:
-    int countBetween(const SP_FRAME_INFO& frame);
     void forget();
 
     VideoDecodeParams params_;
     std::unique_ptr<codecs::H26LDecoder> decoder_;
     LentPicture held_;
     int references_ = 0;  // decoded since it last began anew
-    // B pictures since the last other one, and between two others where the container doesn't tell.
-    int passed_ = 0;
-    int between_ = 1;
 };
 
 }  // namespace qzplay

@@ -22,6 +22,10 @@ enum : int {
 };
 }
 
+// In place of a pool index, where a decoder can't tell which frame has failed: the oldest one that was still
+// to come out.
+constexpr int kOldestFrame = -1;
+
 // Results of Open and Decode below 0 that the owner treats in its own way.
 namespace DecodeError {
 enum : int {
@@ -105,9 +109,9 @@ public:
     // Below 0: no such decoder here, or not for this stream.
     virtual int Open(const VideoDecodeParams& params) = 0;
     // Above 0 a picture, 0 none yet, below 0 an error that this decoder does not get over. The picture may
-    // be that of an earlier frame: output.poolIndex tells the pool frame that was passed in with it. Without
-    // a picture output.error tells whether the oldest frame that was still to come out has failed. From the
-    // call on, input.reference belongs to the decoder until its state says that it is free.
+    // be that of an earlier frame: output.poolIndex tells the pool frame that was passed in with it. With 0,
+    // output.error tells whether a frame has failed, and output.poolIndex which one (or kOldestFrame). From
+    // the call on, input.reference belongs to the decoder until its state says that it is free.
     virtual int Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
                        VideoDecodeOutput& output) = 0;
     virtual int Close() = 0;

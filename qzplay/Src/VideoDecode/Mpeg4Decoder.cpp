@@ -74,7 +74,7 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
         LentPicture now(*input.reference, result.picture, result.picture->frame(), vol.width, vol.height);
         now.output().fullRange = vol.fullRange;
         now.output().bt709 = vol.bt709;
-        // Told with the picture itself: without one it would mean that the oldest one never comes.
+        // Told with the picture itself: without one it would mean that none comes.
         now.output().error = result.isWhole ? 0 : DecodeError::Damaged;
         if (result.isReference && !vol.lowDelay) std::swap(now, held_);
         hasPicture = now.handOut(output);

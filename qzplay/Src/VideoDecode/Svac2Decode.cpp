@@ -57,9 +57,10 @@ int CQZSvac2Decode::SetCallBack(int id, AnyFunction, std::intptr_t user) {
     return 1;
 }
 
-int CQZSvac2Decode::Open(const VideoDecodeParams&) {
+int CQZSvac2Decode::Open(const VideoDecodeParams& params) {
     Close();
-    decoder_ = std::make_unique<codecs::Svac2Decoder>(scene_.get(), threads_ >= 2);
+    decoder_ = std::make_unique<codecs::Svac2Decoder>(
+        scene_.get(), threads_ >= 2, codecs::PictureLimit::around(params.width, params.height));
     return 1;
 }
 
@@ -103,8 +104,9 @@ int CQZSvac2Decode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& i
 // Of several layers of one picture the largest counts.
 int CQZSvac2Decode::feed(const VideoDecodeInput& input, Picture& picture) {
     std::span rest(input.payload, static_cast<std::size_t>(input.payloadLength));
+    ++sent_;
     while (!rest.empty()) {
-        const int result = decoder_->decode(rest, 0);
+        const int result = decoder_->decode(rest, sent_);
         const Picture next = decoder_->takePicture();
         if (next && (!picture || next->format().width >= picture->format().width)) picture = next;
         if (result <= 0) return result;

@@ -56,6 +56,7 @@ private:
     std::unique_ptr<CSvac2Scene> scene_;
     std::unique_ptr<codecs::Svac2Decoder> decoder_;
     codecs::PicturePool converted_;
+    std::int64_t sent_ = 0;
     std::vector<Waiting> waiting_;   // others may be shown before them; by order
     std::deque<LentPicture> ready_;  // to be shown next
 };

@@ -93,7 +93,8 @@ int CQZSvacDecode::Open(const VideoDecodeParams& params) {
 
 void CQZSvacDecode::openDecoder() {
     references_ = 0;
-    decoder_ = std::make_unique<codecs::SvacDecoder>(scene_.get());
+    decoder_ = std::make_unique<codecs::SvacDecoder>(
+        scene_.get(), codecs::PictureLimit::around(params_.width, params_.height));
     decoder_->setKey(key_);
 }
 
@@ -120,42 +121,56 @@ int CQZSvacDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     scene_->clear();
     *input.reference->state = RefState::HeldByDecoder;
     held_.push_back({++sent_, input.reference});
-    int result = feed(input);
+    const std::span packet(input.payload, static_cast<std::size_t>(input.payloadLength));
+    if (isKeyFrame(frame)) chooseLayer(packet);
+    int result = feed(packet);
     if (result == static_cast<int>(Result::BadSequence)) {
         collectLast();
         openDecoder();
-        result = feed(input);
+        result = feed(packet);
+    }
+    if (result < 0 && !held_.empty() && held_.back().mark == sent_) {
+        *held_.back().frame->state = RefState::Free;
+        held_.pop_back();
     }
     giveUp(kLongestDelay);
     if (listener_ && scene_->data().kinds != 0)
         listener_->OnDecoderInfo(VEXO_DECODER_SCENE, static_cast<int>(scene_->data().kinds), &scene_->data());
 
-    const int hasPicture = take(output);
-    const bool isBetween = decoder_->lastType() == codecs::svac::PictureType::B;
+    const bool isBetween =
+        frame.subType == VideoSubType::Bidirectional || decoder_->lastType() == codecs::svac::PictureType::B;
     if (result >= 0 && !isBetween) ++references_;
     // Behind a key frame where decoding begins, some lack what they need.
-    if (result >= 0 || (isBetween && references_ < 2)) return hasPicture;
+    if (result >= 0 || (isBetween && references_ < 2)) return take(output);
     QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, nRet:%d\n", frame.number, result);
-    output.error = DecodeError::Damaged;
     // All that is predicted from it would be wrong. Nothing is from the pictures between two others.
-    return hasPicture || decoder_->lastType() == codecs::svac::PictureType::B ? hasPicture
-                                                                              : DecodeError::Failed;
+    if (!isBetween) return DecodeError::Failed;
+    const int hasPicture = take(output);
+    output.error = DecodeError::Damaged;
+    if (!hasPicture) output.poolIndex = input.reference->index;
+    return hasPicture;
 }
 
-int CQZSvacDecode::feed(const VideoDecodeInput& input) {
-    std::span rest(input.payload, static_cast<std::size_t>(input.payloadLength));
-    while (!rest.empty()) {
-        const int result = decoder_->decode(rest, sent_);
+// A recorder may keep the smaller pictures alone, whatever the stream announces.
+void CQZSvacDecode::chooseLayer(std::span<const std::uint8_t> keyFrame) {
+    const int layer = codecs::SvacDecoder::hasLargerPicture(keyFrame) ? 1 : 0;
+    if (layer > layer_) collectLast();  // what the larger ones refer to is older than that
+    layer_ = layer;
+}
+
+int CQZSvacDecode::feed(std::span<const std::uint8_t> packet) {
+    while (!packet.empty()) {
+        const int result = decoder_->decode(packet, sent_);
         file(decoder_->takePicture());
         if (result <= 0) return result;
-        rest = rest.subspan(static_cast<std::size_t>(result));
+        packet = packet.subspan(static_cast<std::size_t>(result));
     }
     return 0;
 }
 
 // Gives the picture to the pool frame of its own coded frame.
 void CQZSvacDecode::file(const std::shared_ptr<const Frame>& picture) {
-    if (!picture || (picture->layer == 0 && decoder_->hasLargerLayer())) return;
+    if (!picture || picture->layer != layer_) return;
     const auto own = std::ranges::find(held_, picture->mark, &Held::mark);
     if (own == held_.end()) return;
     const auto& format = picture->format();
@@ -171,8 +186,13 @@ void CQZSvacDecode::file(const std::shared_ptr<const Frame>& picture) {
     held_.erase(own);
 }
 
-void CQZSvacDecode::collectLast() {
+// The pictures that wait for others behind them.
+void CQZSvacDecode::takeLast() {
     while (const auto picture = decoder_->takeLast()) file(picture);
+}
+
+void CQZSvacDecode::collectLast() {
+    takeLast();
     forget();
 }
 
@@ -199,8 +219,7 @@ int CQZSvacDecode::GetFrame(VideoDecodeOutput& output) {
 
 int CQZSvacDecode::GetFrameEarly(VideoDecodeOutput& output) {
     output = {};
-    if (ready_.empty() && decoder_)
-        while (const auto picture = decoder_->takeLast()) file(picture);
+    if (ready_.empty() && decoder_) takeLast();
     return take(output);
 }
 

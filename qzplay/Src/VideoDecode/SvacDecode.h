@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "codecs/video/Picture.h"
@@ -19,8 +20,8 @@ namespace qzplay {
 
 class CSvacScene;
 
-// SVAC video. Of two layers the larger picture is shown. Pictures of 8 bits in 4:2:0 are lent, all others
-// come as such.
+// SVAC video. Of two layers the larger picture is shown, where there is one. Pictures of 8 bits in 4:2:0 are
+// lent, all others come as such.
 class CQZSvacDecode final : public IVideoDecode, public IDecodeGetFrame, public IThrowFrame {
 public:
     CQZSvacDecode();
@@ -46,10 +47,12 @@ private:
     };
 
     void openDecoder();
-    int feed(const VideoDecodeInput& input);
+    void chooseLayer(std::span<const std::uint8_t> keyFrame);
+    int feed(std::span<const std::uint8_t> packet);
     void file(const std::shared_ptr<const codecs::svac::Frame>& picture);
     void collectLast();
     void forget();
+    void takeLast();
     void giveUp(std::size_t keep);
     int take(VideoDecodeOutput& output);
 
@@ -59,6 +62,7 @@ private:
     std::unique_ptr<CSvacScene> scene_;
     std::unique_ptr<codecs::SvacDecoder> decoder_;
     codecs::PicturePool converted_;
+    int layer_ = 0;  // that is shown
     std::int64_t sent_ = 0;
     int references_ = 0;             // decoded since it last began anew
     std::deque<Held> held_;          // coded frames whose pictures are still to come, oldest first

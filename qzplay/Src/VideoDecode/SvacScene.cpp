@@ -6,7 +6,6 @@
 
 namespace qzplay {
 
-using codecs::svac::Result;
 using Reader = codecs::svac::BitReader;
 
 namespace {
@@ -42,13 +41,10 @@ void skipTexts(Reader& reader) {
 
 }  // namespace
 
-Result CSvacScene::readScene(Reader& reader) {
-    constexpr std::uint32_t kEnd = 0x80;
-    for (;;) {
-        const std::uint32_t type = reader.read(8);
-        if (reader.isOverrun()) return Result::OutOfData;
-        if (type == kEnd) return Result::Done;
-        switch (type) {
+// A byte with the highest bit alone ends the records, and the unit with them: it is the stop bit, too.
+void CSvacScene::readScene(Reader& reader) {
+    while (reader.hasMore()) {
+        switch (reader.read(8)) {
             case 1:
                 readTime(reader);
                 break;
@@ -77,7 +73,7 @@ Result CSvacScene::readScene(Reader& reader) {
                 readAddresses(reader);
                 break;
             default:
-                return Result::Done;
+                return;
         }
     }
 }
@@ -111,9 +107,10 @@ void CSvacScene::readPlate(Reader& reader) {
 }
 
 void CSvacScene::readCard(Reader& reader) {
+    constexpr std::size_t kTold = 164;
     const std::size_t length = reader.read(8), end = reader.at() + 8 + 8 * length;
     if (reader.read(8) == 0 && data_.cardCount < static_cast<int>(std::size(data_.cards))) {
-        readBytes(reader, data_.cards[data_.cardCount]);
+        readBytes(reader, std::span(data_.cards[data_.cardCount]).first(kTold));
         if (!reader.isOverrun()) ++data_.cardCount;
         data_.kinds |= VEXO_SCENE_CARD;
     }

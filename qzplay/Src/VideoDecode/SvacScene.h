@@ -15,7 +15,7 @@ public:
     }
     const SvacExtData& data() const { return data_; }
 
-    codecs::svac::Result readScene(codecs::svac::BitReader& reader) override;
+    void readScene(codecs::svac::BitReader& reader) override;
 
 private:
     using Reader = codecs::svac::BitReader;

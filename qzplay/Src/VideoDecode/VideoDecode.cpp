@@ -129,7 +129,21 @@ int CVideoDecode::DecodeBegin(const SP_FRAME_INFO& frame, VideoDecodeInput& inpu
         if (!input.reference) return -1;
     }
     if (isSmart(subType)) input.decodeMode = frame.encodeType == VideoCodec::H265 ? 1 : 3;
+    countGroups(frame);
+    input.bPictures = frame.bPictures > 0 ? frame.bPictures : groups_.between;
     return 1;
+}
+
+void CVideoDecode::countGroups(const SP_FRAME_INFO& frame) {
+    // Numbers jump where play does, and where frames are missing.
+    if (frame.number != groups_.lastNumber + 1) groups_.passed = -1;
+    groups_.lastNumber = frame.number;
+    if (frame.subType != VideoSubType::Bidirectional) {
+        if (groups_.passed > 0) groups_.between = groups_.passed;
+        groups_.passed = 0;
+    } else if (groups_.passed >= 0) {
+        ++groups_.passed;
+    }
 }
 
 int CVideoDecode::openDecoder(const SP_FRAME_INFO& frame) {

@@ -34,6 +34,8 @@ public:
     CVideoDecode(const CVideoDecode&) = delete;
     CVideoDecode& operator=(const CVideoDecode&) = delete;
 
+    // Another stream may follow: what was learned from the last one doesn't hold for it.
+    void BeginStream() { groups_ = {}; }
     // For key frames, before DecodeBegin: leaves hardware decoding for streams that it does not serve.
     void CheckSwitchSW(const SP_FRAME_INFO& frame);
     // 1 when the frame can be decoded; fills input.reference. -1 when not: most often a key frame has to come
@@ -95,6 +97,7 @@ private:
     int setDecoderType(int value);
     template <typename Interface, typename Call>
     std::intptr_t forward(Call call);
+    void countGroups(const SP_FRAME_INFO& frame);
 
     IGetRefFrame& pictures_;
     IVideoDecodeListener* const listener_;
@@ -118,6 +121,13 @@ private:
     int largestGop_ = 0;
     std::uintptr_t window_ = 0;
     std::vector<std::uint8_t> key_;
+    // How many B pictures stand between two others. A decoder needs to know with the first of them, so this
+    // outlives it. Of the thread that decodes.
+    struct Groups {
+        int lastNumber = -1;
+        int passed = -1;  // since the last other one; below 0: perhaps not all
+        int between = 0;  // in the last group that came whole
+    } groups_;
     std::array<IKWVideoRenderCallback*, 64> drawCallbacks_{};
 };
 

@@ -81,17 +81,26 @@ std::optional<SvacSliceHeader> CSvacESParser::ReadSliceHeader(Bytes unit) const 
     return slice;
 }
 
-int CSvacESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
-    while (NextUnit(data)) {
-        AddParameterSet(data);
-        const auto slice = ReadSliceHeader(data);
-        if (!slice) continue;
-        frame.subType = slice->subType;
-        frame.fieldFlags = 0;
-        if (format_) FillFormat(*format_, frame);
-        return 0;
+std::optional<SvacSliceHeader> CSvacESParser::ReadPicture(Bytes frame) {
+    std::optional<SvacSliceHeader> picture;
+    while (NextUnit(frame) && !(picture && picture->subType == VideoSubType::Bidirectional)) {
+        AddParameterSet(frame);
+        const auto slice = ReadSliceHeader(frame);
+        if (picture && slice)
+            picture->Join(*slice);
+        else if (slice)
+            picture = slice;
     }
-    return -1;
+    return picture;
+}
+
+int CSvacESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
+    const auto picture = ReadPicture(data);
+    if (!picture) return -1;
+    frame.subType = picture->subType;
+    frame.fieldFlags = 0;
+    if (format_) FillFormat(*format_, frame);
+    return 0;
 }
 
 int CSvacESParser::GetFrameType(Bytes data) const {
@@ -102,23 +111,18 @@ int CSvacESParser::GetFrameType(Bytes data) const {
 
 std::optional<DisplayPlace> CSvacESParser::GetDisplayPlace(Bytes frame) {
     constexpr int kDistanceBits = 8;
-    while (NextUnit(frame)) {
-        AddParameterSet(frame);
-        const auto slice = ReadSliceHeader(frame);
-        if (!slice) continue;
-        if (!slice->distance) return std::nullopt;
-        const std::int64_t last = distance_.value_or(*slice->distance);
-        const std::int64_t passed = ContinueCount(last, *slice->distance, kDistanceBits) - last;
-        distance_ = slice->distance;
-        place_.count += passed;
-        // Nothing that came before a key picture is shown behind it: here the encoder counts anew.
-        if (slice->subType == VideoSubType::Key && passed <= 0) {
-            ++place_.sequence;
-            place_.count = 0;
-        }
-        return place_;
+    const auto picture = ReadPicture(frame);
+    if (!picture || !picture->distance) return std::nullopt;
+    const std::int64_t last = distance_.value_or(*picture->distance);
+    const std::int64_t passed = ContinueCount(last, *picture->distance, kDistanceBits) - last;
+    distance_ = picture->distance;
+    place_.count += passed;
+    // Nothing that came before a key picture is shown behind it: here the encoder counts anew.
+    if (picture->subType == VideoSubType::Key && passed <= 0) {
+        ++place_.sequence;
+        place_.count = 0;
     }
-    return std::nullopt;
+    return place_;
 }
 
 bool CSvacESParser::HasPicture(Bytes data) const {

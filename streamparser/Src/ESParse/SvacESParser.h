@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 #include "streamparser/Src/ESParse/ESParser.h"
@@ -33,6 +34,13 @@ struct SvacSliceHeader {
     // The picture's place in the order of display, modulo 256: all its slices have the same, in both layers.
     // Nothing where the slice is encrypted.
     std::optional<std::uint32_t> distance;
+
+    // Another slice of the same picture. One B slice makes it a B picture, else one P slice a P picture.
+    void Join(const SvacSliceHeader& other) {
+        static_assert(VideoSubType::Key < VideoSubType::Predicted &&
+                      VideoSubType::Predicted < VideoSubType::Bidirectional);
+        subType = std::max(subType, other.subType);
+    }
 };
 
 class CSvacESParser : public CESParser {
@@ -52,6 +60,9 @@ public:
     const std::optional<VideoFormat>& Format() const { return format_; }
 
 private:
+    // What the slices of a frame say together. Takes in the other units.
+    std::optional<SvacSliceHeader> ReadPicture(Bytes frame);
+
     std::optional<VideoFormat> format_;
     std::array<bool, 32> isInterlaced_{};        // by sequence
     std::array<std::uint8_t, 256> sequences_{};  // by parameter set

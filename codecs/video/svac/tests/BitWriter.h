@@ -28,6 +28,10 @@ public:
     // With the bit that marks the end.
     std::vector<std::uint8_t> finish() {
         bit(1);
+        return finishPlain();
+    }
+    // Without it: not every writer sets one.
+    std::vector<std::uint8_t> finishPlain() {
         align();
         return std::move(bytes_);
     }

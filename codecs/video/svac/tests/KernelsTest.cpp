@@ -30,7 +30,7 @@ struct Samples {
 template <typename Sample>
 struct SvacKernels : testing::Test {
     using Plane = Samples<Sample>;
-    const Kernels& kernels = kernelsFor(Plane::kBits, 0);
+    const Kernels& kernels = kernelsFor(Plane::kBits, thisProcessor());
     Plane from, to;
 };
 using BothDepths = testing::Types<std::uint8_t, std::uint16_t>;

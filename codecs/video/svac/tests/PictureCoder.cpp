@@ -43,6 +43,9 @@ constexpr int kPartitionUses[9][2] = {
     {subBackward, subForward},  {subForward, subSymmetric},  {subBackward, subSymmetric},
     {subSymmetric, subForward}, {subSymmetric, subBackward}, {subSymmetric, subSymmetric}};
 
+// As vectors are kept. P slices of B pictures can be far from their reference.
+int inSixteenBits(std::int64_t value) { return static_cast<std::int16_t>(value); }
+
 bool differ(const Motion& a, const Motion& b) {
     return std::abs(a.x - b.x) >= 4 || std::abs(a.y - b.y) >= 4 || a.reference != b.reference;
 }
@@ -55,6 +58,7 @@ PictureCoder::PictureCoder(const PictureTask& task, int columns, int rows, Chrom
     out_->kind = task.kind;
     out_->number = task.number;
     out_->distance = task.distance;
+    slice_.kind = PictureKind::p;  // B pictures don't need these
     for (int i = 0; i < 2; ++i) out_->inverse[i] = distanceOf(i) == 0 ? 0 : 16384 / distanceOf(i);
     out_->samples = Picture(16 * columns, 16 * rows, chroma, depth);
     out_->macroblocks.resize(static_cast<std::size_t>(columns) * rows);
@@ -66,6 +70,7 @@ void PictureCoder::beginSlice(const SliceTask& slice) {
 }
 
 void PictureCoder::enter(int address, int region) {
+    opens_ = order_.empty() || out_->macroblocks[order_.back()].slice != slice_.number;
     order_.push_back(address);
     column_ = address % columns_;
     row_ = address / columns_;
@@ -83,13 +88,15 @@ const Macroblock* PictureCoder::neighbour(int dx, int dy) const {
     const int row = row_ + dy;
     if (column < 0 || row < 0 || column >= columns_) return nullptr;
     const Macroblock& other = out_->macroblocks[row * columns_ + column];
-    return other.slice == mb_->slice && other.region == mb_->region ? &other : nullptr;
+    // Inside a region all slices count, outside them only the own one.
+    const bool coded = mb_->region < 0 ? other.slice == mb_->slice : other.slice >= 0;
+    return coded && other.region == mb_->region ? &other : nullptr;
 }
 
 MacroblockSyntax PictureCoder::code(int address, int region) {
     enter(address, region);
     MacroblockSyntax syntax;
-    syntax.picture = task_.kind;
+    syntax.picture = slice_.kind;
     syntax.chroma = out_->samples.chroma;
     syntax.field = task_.field;
     const Macroblock* left = neighbour(-1, 0);
@@ -107,7 +114,7 @@ MacroblockSyntax PictureCoder::code(int address, int region) {
         codeInter(syntax);
         // A source is followed closely: only where the prediction is as good as a coded block.
         if (!task_.source || mismatch(0, 16 * column_, 16 * row_, 16, {}) < 256) return syntax;
-        mb_->type = syntax.type = task_.kind == PictureKind::p ? p16x16 : bDirect;
+        mb_->type = syntax.type = slice_.kind == PictureKind::p ? p16x16 : bDirect;
     }
     chooseQuantiser();
     if (isIntra(syntax.type)) {
@@ -122,20 +129,31 @@ MacroblockSyntax PictureCoder::code(int address, int region) {
 
 void PictureCoder::leaveOut(int address, int region) {
     enter(address, region);
-    if (task_.kind == PictureKind::i) {
+    if (slice_.kind == PictureKind::i) {
         mb_->type = intra8x8;
         predictFromSmaller();
         return;
     }
     MacroblockSyntax nothing;
-    mb_->type = nothing.type = task_.kind == PictureKind::p ? pSkip : bSkip;
+    mb_->type = nothing.type = slice_.kind == PictureKind::p ? pSkip : bSkip;
     codeInter(nothing);
 }
 
+// Most of a picture stays, or moves in large pieces.
+int PictureCoder::chooseUsualType() {
+    const int kind = draw(100);
+    if (slice_.kind == PictureKind::i || kind < 3) return draw(2);
+    const bool isP = slice_.kind == PictureKind::p;
+    if (kind < 65) return isP ? pSkip : bSkip;
+    if (kind < 85) return isP ? p16x16 : bDirect + draw(4);
+    return isP ? p16x8 + draw(3) : bPartitions + draw(b8x8 - bPartitions + 1);
+}
+
 int PictureCoder::chooseType() {
+    if (task_.usual) return chooseUsualType();
     const int intra = task_.arithmetic ? draw(2) : intra8x8;  // codes for 4×4 blocks exist only there
-    if (task_.kind == PictureKind::i || chance(task_.source ? 5 : 15)) return intra;
-    if (task_.kind == PictureKind::p) return chance(25) ? pSkip : p16x16 + draw(4);
+    if (slice_.kind == PictureKind::i || chance(task_.source ? 5 : 15)) return intra;
+    if (slice_.kind == PictureKind::p) return chance(25) ? pSkip : p16x16 + draw(4);
     return chance(25) ? bSkip : bDirect + draw(b8x8 - bDirect + 1);
 }
 
@@ -218,7 +236,7 @@ void PictureCoder::codeLumaBlock(MacroblockSyntax& syntax, int index, int size) 
 
 int PictureCoder::predictedMode(int x4, int y4) const {
     const auto mode = [this](int x, int y) {
-        const Macroblock* from = x < 0 ? neighbour(-1, 0) : y < 0 ? neighbour(0, -1) : mb_;
+        const Macroblock* from = x < 0 ? leftOfSame() : y < 0 ? neighbour(0, -1) : mb_;
         return from ? from->modes[4 * (y & 3) + (x & 3)] : kMissing;
     };
     const int least = std::min(mode(x4 - 1, y4), mode(x4, y4 - 1));
@@ -298,7 +316,7 @@ void PictureCoder::predictFromSmaller() {
 int PictureCoder::distanceOf(int reference) const {
     const auto& from = reference == 0 ? task_.newer : task_.older;
     if (!from) return 0;
-    const bool backward = task_.kind == PictureKind::b && reference == 0;
+    const bool backward = slice_.kind == PictureKind::b && reference == 0;
     return (backward ? from->distance - task_.distance : task_.distance - from->distance) & 511;
 }
 
@@ -311,12 +329,12 @@ void PictureCoder::loadMotion() {
     const auto load = [this](int entry, const Macroblock* from, int block) {
         for (int list = 0; from && list < 2; ++list) motion_[list][entry] = from->motion[block][list];
     };
-    load(0, neighbour(-1, -1), 3);
+    load(0, neighbour(-1, 0) ? leftOfSame(-1) : neighbour(-1, -1), 3);
     load(1, neighbour(0, -1), 2);
     load(2, neighbour(0, -1), 3);
     load(3, neighbour(1, -1), 2);
-    load(4, neighbour(-1, 0), 1);
-    load(8, neighbour(-1, 0), 3);
+    load(4, leftOfSame(), 1);
+    load(8, leftOfSame(), 3);
 }
 
 void PictureCoder::codeInter(MacroblockSyntax& syntax) {
@@ -378,7 +396,8 @@ void PictureCoder::codePartitions(MacroblockSyntax& syntax, std::span<const Part
             if (!coded(list, i)) continue;
             const int entry = kEntry[partitions[i].block];
             int reference = 1 - list;
-            if (task_.kind == PictureKind::p) reference = slice_.codesReferences && task_.older ? draw(2) : 0;
+            if (slice_.kind == PictureKind::p)
+                reference = slice_.codesReferences && task_.older ? draw(2) : 0;
             if (slice_.codesReferences) {
                 const int left = motion_[list][entry - 1].reference > 0;
                 const int top = motion_[list][entry - 4].reference > 0;
@@ -400,7 +419,7 @@ void PictureCoder::codeVector(MacroblockSyntax& syntax, int list, const Partitio
     const auto& cache = motion_[list];
     Motion motion = predict(list, partition, cache[entry].reference);
     const auto [x, y] = chooseVector(motion, list, partition);
-    motion.difference = {x - motion.x, y - motion.y};
+    motion.difference = {inSixteenBits(x - motion.x), inSixteenBits(y - motion.y)};
     motion.x = x;
     motion.y = y;
     VectorDifference told{motion.difference, {}};
@@ -439,8 +458,8 @@ Motion PictureCoder::predict(int list, const Partition& partition, int reference
 
     const auto scaled = [this, reference](const Motion& m) {
         const int other = distanceOf(std::max(m.reference, 0));
-        const int factor = other == 0 ? 0 : distanceOf(reference) * (512 / other);
-        const auto one = [factor](int v) { return (v * factor + 256 - (v < 0)) >> 9; };
+        const std::int64_t factor = other == 0 ? 0 : distanceOf(reference) * (512 / other);
+        const auto one = [factor](int v) { return static_cast<int>((v * factor + 256 - (v < 0)) >> 9); };
         return Motion{one(m.x), one(m.y), reference, {}};
     };
     const Motion sa = scaled(a);
@@ -453,16 +472,18 @@ Motion PictureCoder::predict(int list, const Partition& partition, int reference
     const int bc = apart(sb, sc);
     const int ca = apart(sc, sa);
     const int middle = std::max(std::min(ab, bc), std::min(std::max(ab, bc), ca));
-    return middle == ab ? sc : middle == bc ? sa : sb;
+    const Motion& chosen = middle == ab ? sc : middle == bc ? sa : sb;
+    return {inSixteenBits(chosen.x), inSixteenBits(chosen.y), reference, {}};
 }
 
 Motion PictureCoder::symmetric(const Partition& partition) const {
     const Motion forward = motion_[0][kEntry[partition.block]];
     const Motion expected = predict(1, partition, 0);
-    const int factor = distanceOf(1) == 0 ? 0 : distanceOf(0) * (512 / distanceOf(1));
-    const int x = -((forward.x * factor + 256) >> 9);
-    const int y = -((forward.y * factor + 256) >> 9);
-    return {x, y, 0, {x - expected.x, y - expected.y}};
+    const std::int64_t factor = distanceOf(1) == 0 ? 0 : distanceOf(0) * (512 / distanceOf(1));
+    const auto mirrored = [factor](int v) { return inSixteenBits(-((v * factor + 256) >> 9)); };
+    const int x = mirrored(forward.x);
+    const int y = mirrored(forward.y);
+    return {x, y, 0, {inSixteenBits(x - expected.x), inSixteenBits(y - expected.y)}};
 }
 
 void PictureCoder::directBlock(int block) {
@@ -488,14 +509,16 @@ std::array<int, 2> PictureCoder::chooseVector(const Motion& predicted, int list,
     const Offset at = lumaOffset(partition.block, 8);
     const int left = 16 * column_ + at.x;
     const int top = 16 * row_ + at.y;
+    if (task_.usual && chance(60)) return {};  // most of a scene stands still
     if (!task_.source) {
-        const int reach = chance(30) ? 0 : chance(80) ? 6 : 40;
+        const int reach = chance(30) ? 0 : chance(80) ? 6 : task_.usual ? 16 : 40;
         const int x = predicted.x + draw(2 * reach + 1) - reach;
         const int y = predicted.y + draw(2 * reach + 1) - reach;
         const auto inside = [](int v, int from, int length) {
             return v >= -4 * (from + 120) && v <= 4 * (length - from + 100);
         };
-        if (inside(x, left, 16 * columns_) && inside(y, top, 16 * rows_) && !chance(5)) return {x, y};
+        if (inside(x, left, 16 * columns_) && inside(y, top, 16 * rows_) && (task_.usual || !chance(5)))
+            return {x, y};
         return {draw(4 * (16 * columns_ + 200)) - 4 * (left + 100),
                 draw(4 * (16 * rows_ + 200)) - 4 * (top + 100)};
     }
@@ -618,9 +641,9 @@ bool PictureCoder::codeBlock(MacroblockSyntax& syntax, int component, int x, int
 
 std::vector<int> PictureCoder::randomLevels(int size, int quantiser) {
     std::vector<int> levels(size * size);
-    if (chance(50)) return levels;
-    const int count = chance(5) ? size * size : 1 + draw(chance(70) ? 4 : 2 * size);
-    const int reach = chance(90) ? 3 : chance(80) ? 20 : 300;
+    if (chance(task_.usual && !isIntra(mb_->type) ? 75 : 50)) return levels;
+    const int count = chance(5) && !task_.usual ? size * size : 1 + draw(chance(70) ? 4 : 2 * size);
+    const int reach = chance(90) || task_.usual ? 3 : chance(80) ? 20 : 300;
     int budget = 4'000'000;  // what the transforms can take in 32 bits
     for (int i = 0; i < count; ++i) {
         const int position = count == size * size ? i : chance(80) ? draw(size * 2) : draw(size * size);

@@ -53,10 +53,12 @@ struct PictureTask {
     std::shared_ptr<const CodedPicture> older;
     std::shared_ptr<const CodedPicture> smaller;  // this picture in the smaller layer
     const Picture* source = nullptr;              // null: everything is drawn at random
+    bool usual = false;                           // as most pictures have it
 };
 
 struct SliceTask {
     int number = 0;
+    PictureKind kind = PictureKind::i;  // in a B picture any, in a P picture not B, in an I picture I
     int quantiser = 0;
     bool fixedQuantiser = false;
     bool codesReferences = false;
@@ -91,7 +93,10 @@ private:
 
     void enter(int address, int region);
     const Macroblock* neighbour(int dx, int dy) const;
+    // What vectors and luma modes are predicted from. They are forgotten with each slice.
+    const Macroblock* leftOfSame(int dy = 0) const { return opens_ ? nullptr : neighbour(-1, dy); }
     int chooseType();
+    int chooseUsualType();
     void chooseQuantiser();
 
     void codeIntra(MacroblockSyntax& syntax);
@@ -137,7 +142,8 @@ private:
     std::shared_ptr<CodedPicture> out_;
     std::vector<int> order_;
     SliceTask slice_;
-    int quantiser_ = 0;  // of the macroblock before
+    int quantiser_ = 0;   // of the macroblock before
+    bool opens_ = false;  // the slice begins with the current macroblock
 
     int column_ = 0;  // of the current macroblock
     int row_ = 0;

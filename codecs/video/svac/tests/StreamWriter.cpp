@@ -23,8 +23,8 @@ std::vector<std::uint8_t> StreamWriter::write(PictureKind kind, int number, cons
     restarts_ = key && (!layers_[0].newer || source || formRandom_() % 2 == 0);
     if (key && format_.secret.cipher != Cipher::none) securityParameters();
     if (key) sequenceHeader();
-    if (key || (!source && chance(30))) {
-        drawParameters(source != nullptr);
+    if (key || (!source && !format_.usual && chance(30))) {
+        drawParameters(source != nullptr || format_.usual);
         pictureParameters();
     }
     field_ = format_.fields && chance(50);
@@ -34,12 +34,10 @@ std::vector<std::uint8_t> StreamWriter::write(PictureKind kind, int number, cons
     return std::move(out_);
 }
 
-void StreamWriter::finish() {
-    for (int layer = 0; layer < 2; ++layer) {
-        const auto& last = layers_[layer].newer;
-        if (last && last->distance != layers_[layer].lastShown) showOne(layer, *last);
-        layers_[layer] = {};
-    }
+std::vector<Shown> StreamWriter::shown() const {
+    std::vector<Shown> ordered = shown_;
+    std::ranges::stable_sort(ordered, {}, &Shown::number);
+    return ordered;
 }
 
 void StreamWriter::unit(int type, bool reference, std::vector<std::uint8_t> payload) {
@@ -241,16 +239,27 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
     if (source && kind == PictureKind::p && task.newer->kind == PictureKind::i) task.older = nullptr;
     task.smaller = std::move(smaller);
     task.source = source;
+    task.usual = format_.usual;
     PictureCoder coder(task, format_.columns << layer, format_.rows << layer, format_.chroma, format_.depth,
                        random_);
 
     const auto groups = macroblocksByRegion(layer);
     std::size_t group = 0;
     std::size_t next = 0;
+    // One slice of its own kind makes a picture what it is. Others may be simpler ones.
+    const bool isPlain = source || format_.usual;
+    const bool mixes = !isPlain && kind != PictureKind::i && !(layer == 1 && parameters_.leavesOut);
+    bool isMade = false;
+    int left = format_.columns * format_.rows << 2 * layer;
     for (int count = 0; group < groups.size(); ++count) {
+        PictureKind own = kind;
+        if (mixes && (isMade || left > 1) && chance(30))
+            own = kind == PictureKind::b && chance(50) ? PictureKind::p : PictureKind::i;
+        isMade = isMade || own == kind;
         BitWriter bits;
-        SliceTask slice = sliceHeader(bits, layer, kind, number, groups[group][next], source != nullptr);
+        SliceTask slice = sliceHeader(bits, layer, own, number, groups[group][next], isPlain);
         slice.number = count;
+        slice.kind = own;
         coder.beginSlice(slice);
         std::vector<MacroblockSyntax> macroblocks;
         bool open = false;
@@ -263,12 +272,13 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
             } else {
                 macroblocks.push_back(coder.code(address, region));
             }
-            ends = !open && chance(source ? 1 : 8);
+            ends = !open && (chance(format_.usual ? 0 : source ? 1 : 8) || (!isMade && left == 2));
+            --left;
             if (next < groups[group].size()) continue;
             next = 0;
             ++group;
             // The slice of the last region may go on with the background.
-            const bool goesOn = kind != PictureKind::i && parameters_.background && region >= 0 &&
+            const bool goesOn = own != PictureKind::i && parameters_.background && region >= 0 &&
                                 group + 1 == groups.size() && regionOf(layer, groups[group][0]) < 0;
             // Where nothing is told about it, the end of the data doesn't stop it: only an end bin could.
             const bool mustGoOn = layer == 1 && parameters_.leavesOut && !format_.arithmetic;
@@ -283,30 +293,10 @@ std::shared_ptr<const CodedPicture> StreamWriter::picture(int layer, PictureKind
         const int type = (restarts_ ? keySliceUnit : sliceUnit) + 2 * layer;
         unit(type, kind != PictureKind::b, bits.finish());
     }
-    const auto coded = coder.finish();
-    show(layer, kind, coded);
+    auto coded = coder.finish();
+    shown_.push_back({layer, number, coded->samples});
+    if (kind != PictureKind::b) layers_[layer] = {.newer = coded, .older = layers_[layer].newer};
     return coded;
-}
-
-// Pictures come out in display order: each as soon as it follows the last one shown.
-void StreamWriter::show(int index, PictureKind kind, const std::shared_ptr<const CodedPicture>& coded) {
-    Layer& layer = layers_[index];
-    if (kind == PictureKind::b) return showOne(index, *coded);
-    layer.older = layer.newer;
-    layer.newer = coded;
-    const int next = (layer.lastShown + 2) % kDistances;
-    if (layer.newer->distance == next) {
-        showOne(index, *layer.newer);
-    } else if (layer.older && layer.older->distance == next) {
-        showOne(index, *layer.older);
-    } else if (kind == PictureKind::i) {
-        showOne(index, *layer.newer);
-    }
-}
-
-void StreamWriter::showOne(int layer, const CodedPicture& picture) {
-    layers_[layer].lastShown = picture.distance;
-    shown_.push_back({layer, picture.number, picture.samples});
 }
 
 }  // namespace svactest

@@ -12,9 +12,7 @@
 //
 //   StreamWriter writer({.columns = 11, .rows = 9}, seed);
 //   const auto unit = writer.write(PictureKind::i, 0, &source);   // without a source: all drawn at random
-//   writer.finish();
-//   writer.shown();                                               // in the order in which a decoder shows
-//   them
+//   writer.shown();
 namespace svactest {
 
 struct StreamFormat {
@@ -27,7 +25,8 @@ struct StreamFormat {
     bool regions = false;   // pictures may be coded in regions
     bool larger = false;    // a second layer of twice the width and height
     bool seekable = false;  // no P picture refers to one before its key frame
-    int quantiser = 21;     // of pictures that follow a source
+    bool usual = false;     // blocks as most pictures have them, not as many kinds as there can be
+    int quantiser = 21;     // of pictures that follow a source, or are usual ones
     Secret secret{};        // what units are encrypted with
 };
 
@@ -47,10 +46,8 @@ public:
     // the smaller and the larger layer.
     std::vector<std::uint8_t> write(PictureKind kind, int number, const Picture* source = nullptr,
                                     const Picture* largerSource = nullptr);
-    // The stream is over: decoders show the picture that they have held back.
-    void finish();
-
-    const std::vector<Shown>& shown() const { return shown_; }
+    // In the order in which a decoder shows them.
+    std::vector<Shown> shown() const;
 
 private:
     struct Region {
@@ -73,7 +70,6 @@ private:
     struct Layer {
         std::shared_ptr<const CodedPicture> newer;
         std::shared_ptr<const CodedPicture> older;
-        int lastShown = -1;
     };
 
     int draw(int below) { return static_cast<int>(random_() % static_cast<unsigned>(below)); }
@@ -94,8 +90,6 @@ private:
     // The first region that holds the macroblock, −1 for the background.
     int regionOf(int layer, int address) const;
     std::vector<std::vector<int>> macroblocksByRegion(int layer) const;
-    void show(int layer, PictureKind kind, const std::shared_ptr<const CodedPicture>& coded);
-    void showOne(int layer, const CodedPicture& picture);
 
     const StreamFormat format_;
     std::mt19937 random_;

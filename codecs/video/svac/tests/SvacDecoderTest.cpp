@@ -5,9 +5,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <string>
 
 #include "codecs/video/svac/tests/TestStreams.h"
+#include "codecs/video/tests/Processors.h"
 
 namespace codecs {
 namespace {
@@ -49,6 +51,11 @@ Frames decode(SvacDecoder& decoder, const std::vector<svactest::AccessUnit>& uni
     return frames;
 }
 
+void setKey(SvacDecoder& decoder, const StreamFormat& format) {
+    const std::string& key = format.secret.key;
+    decoder.setKey({reinterpret_cast<const std::uint8_t*>(key.data()), key.size()});
+}
+
 void expectPictures(const Frames& frames, const TestStream& stream) {
     for (const int layer : {0, 1}) {
         Frames own;
@@ -84,11 +91,86 @@ TEST(SvacDecoder, MakesThePicturesOfTheWriter) {
         for (const unsigned seed : {1u, 2u, 3u}) {
             SCOPED_TRACE(name + std::string(", seed ") + std::to_string(seed));
             const TestStream stream = svactest::randomStream(format, seed);
-            SvacDecoder decoder;
-            decoder.setKey(
-                {reinterpret_cast<const std::uint8_t*>(format.secret.key.data()), format.secret.key.size()});
-            expectPictures(decode(decoder, stream.units), stream);
+            for (const Processor processor : test::processors()) {
+                SvacDecoder decoder(nullptr, {}, processor);
+                setKey(decoder, format);
+                expectPictures(decode(decoder, stream.units), stream);
+            }
         }
+}
+
+std::vector<std::uint8_t> desParameters() {
+    std::vector<std::uint8_t> unit;
+    svactest::appendUnit(unit, svactest::securityUnit, true, {0b1'0'0001'10});
+    return unit;
+}
+
+TEST(SvacDecoder, WarnsOfWeakKeys) {
+    using Key = std::array<std::uint8_t, 8>;
+    for (const auto& [key, isWeak] : {std::pair{Key{1, 1, 1, 1, 1, 1, 1, 1}, true},
+                                      {Key{0x1F, 0xE0, 0x1E, 0xE1, 0x0E, 0xF1, 0x0F, 0xF0}, true},
+                                      {Key{0x1F, 0xE0, 0x1F, 0xE0, 0x1F, 0xE0, 0x1F, 0xE0}, false},
+                                      {Key{1, 2, 3, 4, 5, 6, 7, 8}, false}}) {
+        SvacDecoder decoder;
+        decoder.setKey(key);
+        testing::internal::CaptureStdout();
+        decoder.decode(desParameters(), 0);
+        const std::string log = testing::internal::GetCapturedStdout();
+        EXPECT_EQ(log.find("DES: weak key was set") != std::string::npos, isWeak) << log;
+    }
+}
+
+// Some blocks of a cipher end in zeros, as what stands in front of the next unit does.
+TEST(SvacDecoder, KeepsTheEndOfEncryptedUnits) {
+    struct Scene : SvacDecoder::SceneReader {
+        void readScene(svac::BitReader& reader) override {
+            for (; reader.hasMore(); ++bits) reader.readBit();
+        }
+        int bits = 0;
+    } scene;
+    const StreamFormat format{.secret = {svactest::Cipher::des, "01234567"}};
+    std::vector<std::uint8_t> packet = desParameters();
+    constexpr int kUnits = 2000;
+    for (int i = 0; i < kUnits; ++i)
+        svactest::appendUnit(
+            packet, svactest::sceneUnit, false,
+            {static_cast<std::uint8_t>(i), static_cast<std::uint8_t>(i >> 8), 3, 4, 5, 6, 7, 1},
+            format.secret);
+    SvacDecoder decoder(&scene);
+    setKey(decoder, format);
+    EXPECT_GT(decoder.decode(packet, 0), 0);
+    EXPECT_EQ(scene.bits, 63 * kUnits);
+}
+
+// Where one ends and the next begins to count anew nothing is lost.
+TEST(SvacDecoder, ShowsAllOfJoinedRecords) {
+    const StreamFormat format{.seekable = true};
+    TestStream joined;
+    for (const unsigned seed : {1u, 2u, 3u}) {
+        const auto before = static_cast<int>(joined.units.size());
+        TestStream next = svactest::randomStream(format, seed, {.pictures = 7 + static_cast<int>(seed)});
+        for (svactest::AccessUnit& unit : next.units) {
+            unit.number += before;
+            joined.units.push_back(std::move(unit));
+        }
+        for (svactest::Shown& shown : next.shown) {
+            shown.number += before;
+            joined.shown.push_back(std::move(shown));
+        }
+    }
+    SvacDecoder decoder;
+    expectPictures(decode(decoder, joined.units), joined);
+}
+
+// Else a few bytes could hold it for hours.
+TEST(SvacDecoder, RefusesTooManyAndTooLargePictures) {
+    const StreamFormat format{.columns = 2, .rows = 2};
+    const TestStream stream = svactest::randomStream(format, 1, {.pictures = 12, .between = 0});
+    const std::vector<svactest::AccessUnit> packet{{.bytes = stream.bytes()}};
+    SvacDecoder decoder;
+    EXPECT_EQ(decode(decoder, packet).size(), 8u);
+    SvacDecoder small(nullptr, {.width = 16, .height = 32});
+    EXPECT_EQ(small.decode(packet[0].bytes, 0), static_cast<int>(svac::Result::Invalid));
 }
 
 TEST(SvacDecoder, GetsOverDamageAtTheNextKeyFrame) {

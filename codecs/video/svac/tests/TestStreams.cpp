@@ -24,7 +24,6 @@ TestStream write(const StreamFormat& format, unsigned seed, const Grouping& grou
         for (int between = previous + 1; between < number; ++between) picture(PictureKind::b, between);
         previous = number;
     }
-    writer.finish();
     stream.shown = writer.shown();
     return stream;
 }

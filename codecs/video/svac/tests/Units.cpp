@@ -38,15 +38,8 @@ Bytes encrypted(const Bytes& clear, const Secret& secret) {
 
 Bytes secured(Bytes payload, const Secret& secret) {
     const std::size_t block = secret.cipher == Cipher::des ? 8 : 16;
-    const std::size_t used = payload.size();
-    payload.resize((used + block - 1) / block * block);
-    // Readers take zeros at the end of a unit for filling. No more of them may get lost than were added.
-    for (;; payload.resize(payload.size() + block)) {
-        Bytes out = encrypted(payload, secret);
-        std::size_t kept = out.size();
-        while (kept > 0 && out[kept - 1] == 0) --kept;
-        if (kept >= used) return out;
-    }
+    payload.resize((payload.size() + block - 1) / block * block);
+    return encrypted(payload, secret);
 }
 
 }  // namespace

@@ -230,7 +230,7 @@ void PictureCoder::codeSkip(Block& block) {
     }
     int context = 0;
     for (const Block* neighbour : {above(), left()}) context += neighbour != nullptr && neighbour->skipped;
-    block.skipped = source_ == nullptr && chance(20);
+    block.skipped = source_ == nullptr && chance(parameters_.usual && parameters_.inter ? 60 : 20);
     coder_.bit(block.skipped, probabilities_.skip[context]);
 }
 
@@ -248,7 +248,7 @@ void PictureCoder::codeTransformSize(Block& block, bool choose) {
     const Probability* nodes = largest == 3   ? probabilities_.transform32[context].data()
                                : largest == 2 ? probabilities_.transform16[context].data()
                                               : probabilities_.transform8[context].data();
-    block.transform = draw(largest + 1);
+    block.transform = parameters_.usual && chance(70) ? largest : draw(largest + 1);
     for (int node = 0; node < largest; ++node) {
         coder_.bit(block.transform > node, nodes[node]);
         if (block.transform == node) break;
@@ -341,7 +341,7 @@ void PictureCoder::codeInterPictureBlock(Block& block) {
     codeSegment(block);
     codeSkip(block);
     const Segmentation& segmentation = parameters_.segmentation;
-    bool inter = chance(85);
+    bool inter = chance(parameters_.usual ? 97 : 85);
     if (segmentation.enabled && segmentation.has[block.segment][Segmentation::reference]) {
         inter = segmentation.values[block.segment][Segmentation::reference] != 0;
     } else {

@@ -48,6 +48,7 @@ using Taps = std::array<int, 10>;
 
 // What picture headers tell.
 struct PictureParameters {
+    bool usual = false;  // drawn as most pictures have it
     bool inter = false;
     int order = 0;
     int layer = 0;

@@ -22,7 +22,12 @@ struct Plane {
     std::uint8_t& at(int x, int y) { return samples[static_cast<std::size_t>(y) * (width + room) + x]; }
     int at(int x, int y) const { return samples[static_cast<std::size_t>(y) * (width + room) + x]; }
     // Outside the picture its outermost samples go on.
-    int nearest(int x, int y) const { return at(std::clamp(x, 0, width - 1), std::clamp(y, 0, height - 1)); }
+    int nearest(int x, int y) const {
+        return at(std::clamp(x, 0, lastColumn()), std::clamp(y, 0, lastRow()));
+    }
+    // A picture one sample wide or high has no colour: what stands behind that is as good as any.
+    int lastColumn() const { return std::max(width, 1) - 1; }
+    int lastRow() const { return std::max(height, 1) - 1; }
 };
 
 struct Picture {

@@ -188,9 +188,11 @@ int PictureCoder::codePartition(int size, int row, int column) {
     const bool right = column + width / 2 < blocks_->columns;
     // Colour blocks of 4:2:2 would be four times as high as wide.
     const bool sideBySide = size == block8 || !sequence_.tallChroma;
-    const bool split = chance(source_ != nullptr ? 35 : size == block8 ? 30 : 60);
+    const int usual = 15 * (std::bit_width(static_cast<unsigned>(width)) - 1) + 10;
+    const bool split = chance(parameters_.usual ? usual : source_ != nullptr ? 35 : size == block8 ? 30 : 60);
     if (lower && right) {
-        const int cut = split ? 3 : sideBySide ? draw(3) : draw(2);
+        const bool isWhole = parameters_.usual && chance(70);
+        const int cut = split ? 3 : isWhole ? 0 : sideBySide ? draw(3) : draw(2);
         coder_.bit(cut != 0, nodes[0]);
         if (cut != 0) coder_.bit(cut != 1, nodes[1]);
         if (cut > 1) coder_.bit(cut == 3, nodes[2]);

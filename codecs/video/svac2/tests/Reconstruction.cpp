@@ -194,10 +194,10 @@ Edges PictureCoder::edgesOf(const Block& block, int plane, int row, int column, 
     if (left) {
         const bool inside = block.row + block.height() <= blocks_->rows || y0 + side <= bottom;
         for (int i = 0; i < side; ++i)
-            edges.left[i] = samples.at(x0 - 1, inside ? y0 + i : std::min(y0 + i, bottom - 1));
+            edges.left[i] = samples.at(x0 - 1, inside ? y0 + i : std::min(y0 + i, samples.lastRow()));
         for (int i = side; i < 2 * side; ++i) {
             edges.left[i] = belowLeft && y0 + side <= bottom
-                                ? samples.at(x0 - 1, std::min(y0 + i, bottom - 1))
+                                ? samples.at(x0 - 1, std::min(y0 + i, samples.lastRow()))
                                 : edges.left[side - 1];
         }
     }
@@ -207,7 +207,7 @@ Edges PictureCoder::edgesOf(const Block& block, int plane, int row, int column, 
         const auto at = [&](int x) { return fromLine ? line[x] : samples.at(x, y0 - 1); };
         for (int i = 0; i < 2 * side; ++i) {
             edges.above[i] =
-                i < side || aboveRight ? at(std::min(x0 + i, samples.width - 1)) : edges.above[side - 1];
+                i < side || aboveRight ? at(std::min(x0 + i, samples.lastColumn())) : edges.above[side - 1];
         }
         if (left) edges.corner = at(x0 - 1);
     }

@@ -91,12 +91,12 @@ std::vector<int> PictureCoder::drawLevels(int size, int kind, const std::array<i
     std::vector<int> levels(count);
     if (chance(30)) return levels;
     const auto scan = scanOf(size, kind);
-    const int reach = chance(70) ? std::min(count, 12) : count;
+    const int reach = chance(70) || parameters_.usual ? std::min(count, 12) : count;
     int left = 8000;
-    for (int drawn = 1 + draw(chance(80) ? 6 : 40); drawn > 0; --drawn) {
+    for (int drawn = 1 + draw(chance(80) || parameters_.usual ? 6 : 40); drawn > 0; --drawn) {
         const int i = draw(reach);
         const int step = steps[i > 0];
-        const int most = std::min(left / step, chance(80) ? 3 : chance(80) ? 70 : 8000);
+        const int most = std::min(left / step, chance(80) || parameters_.usual ? 3 : chance(80) ? 70 : 8000);
         if (most == 0 || levels[scan[i]] != 0) continue;
         const int level = 1 + draw(most);
         left -= level * step;

@@ -53,7 +53,7 @@ std::vector<std::uint8_t> StreamWriter::write(bool key, int number, const Pictur
     parameters_.order = firstOrder_ + number - firstNumber_;
     parameters_.layer = format_.layers && !key ? draw(5) : 0;
     if (format_.ratio < 0) {
-        write(!key, key, source);
+        write(!key, key && (format_.refreshes || references_.empty()), source);
         return out_;
     }
     constexpr int parts[5][2] = {{3, 4}, {1, 2}, {1, 4}, {1, 6}, {1, 8}};
@@ -69,12 +69,12 @@ std::vector<std::uint8_t> StreamWriter::write(bool key, int number, const Pictur
 }
 
 void StreamWriter::write(bool inter, bool key, const Picture* source) {
-    const auto used =
-        std::count_if(references_.begin(), references_.end(), [](const auto& r) { return r.has_value(); });
+    parameters_.usual = format_.usual;
+    const bool follows = source != nullptr || format_.usual;
     if (inter && distancesOf(0).empty()) {
         inter = false;
         key = true;
-    } else if (inter && !sequence_.reordered && source == nullptr && used < 7 && chance(5)) {
+    } else if (inter && !sequence_.reordered && !follows && chance(5)) {
         inter = false;  // but what was there before can still be referred to
     }
     parameters_.inter = inter;
@@ -83,10 +83,10 @@ void StreamWriter::write(bool inter, bool key, const Picture* source) {
         firstOrder_ -= parameters_.order & ~255;
         parameters_.order &= 255;
     }
-    if (key) references_.fill({});
+    if (key) references_.clear();
     if (chance(10)) otherUnit();
     const std::size_t before = out_.size();
-    const std::vector<Tile> tiles = pictureHeader(source != nullptr);
+    const std::vector<Tile> tiles = pictureHeader(follows);
     const std::vector<std::uint8_t> header(out_.begin() + static_cast<std::ptrdiff_t>(before), out_.end());
     const bool vectors = inter && previous_ != nullptr && !sequence_.layers;
     const int columns = (sequence_.width + 7) / 8;
@@ -149,7 +149,7 @@ void StreamWriter::sequenceHeader() {
         bits.bits(3, sequence_.ratio);
         bits.flag(false);
     }
-    unit(sequence, true, bits.finish());
+    unit(sequence, true, chance(50) ? bits.finish() : bits.finishPlain());
     previous_ = nullptr;
 }
 
@@ -158,9 +158,8 @@ void StreamWriter::resize() {
     const int halves = draw(3);  // of the size, less one
     sequence_.width = std::max(format_.width * (halves == 2 ? 4 : halves + 1) / 2, 8);
     sequence_.height = std::max(format_.height * (halves == 2 ? 4 : halves + 1) / 2, 8);
-    const bool reachable = std::any_of(references_.begin(), references_.end(), [&](const auto& reference) {
-        return reference && usable(*reference);
-    });
+    const bool reachable = std::any_of(references_.begin(), references_.end(),
+                                       [&](const Reference& reference) { return usable(reference); });
     if (!reachable) {
         sequence_.width = format_.width;
         sequence_.height = format_.height;
@@ -171,10 +170,8 @@ void StreamWriter::resize() {
 // ---- References
 
 std::optional<Reference> StreamWriter::find(int order) const {
-    for (const auto& reference : references_) {
-        if (reference && reference->order == order) return reference;
-    }
-    return {};
+    const auto found = std::ranges::find(references_, order, &Reference::order);
+    return found != references_.end() ? std::optional(*found) : std::nullopt;
 }
 
 bool StreamWriter::usable(const Reference& reference) const {
@@ -237,9 +234,7 @@ void StreamWriter::writeReferences(BitWriter& bits) {
 // What is not needed any more. The two last pictures in the order of showing stay.
 StreamWriter::Release StreamWriter::drawRelease() {
     std::vector<int> orders{parameters_.order};
-    for (const auto& reference : references_) {
-        if (reference) orders.push_back(reference->order);
-    }
+    for (const Reference& reference : references_) orders.push_back(reference.order);
     std::sort(orders.rbegin(), orders.rend());
     const int count = static_cast<int>(orders.size());
     Release release;
@@ -266,15 +261,12 @@ StreamWriter::Release StreamWriter::drawRelease() {
 }
 
 void StreamWriter::updateReferences(std::shared_ptr<const Picture> picture) {
-    const auto place = std::find(references_.begin(), references_.end(), std::nullopt);
-    *place = Reference{std::move(picture), parameters_.order};
+    references_.insert(references_.begin(), Reference{std::move(picture), parameters_.order});
+    if (references_.size() > 8) references_.pop_back();
     if (!parameters_.inter) return;
     const auto free = [&](int order) {
-        for (auto& reference : references_) {
-            if (!reference || reference->order != order) continue;
-            reference.reset();
-            return;
-        }
+        const auto found = std::ranges::find(references_, order, &Reference::order);
+        if (found != references_.end()) references_.erase(found);
     };
     for (std::size_t i = 0; i < parameters_.references.size(); ++i) {
         if ((release_.flags >> i & 1) != 0) free(parameters_.references[i].order);
@@ -320,8 +312,10 @@ std::vector<Tile> StreamWriter::pictureHeader(bool follows) {
     writeSegmentation(bits, follows);
     std::vector<Tile> tiles = writeTiles(bits);
     bits.align();
-    bits.bytes(writeProbabilities(follows));
-    unit(picture, true, bits.finish());
+    const auto probabilities = writeProbabilities(follows);
+    bits.bytes(probabilities);
+    // Alone in its byte the last bit would be taken for the one that marks the end.
+    unit(picture, true, probabilities.back() != 0x80 && chance(50) ? bits.finishPlain() : bits.finish());
     return tiles;
 }
 
@@ -547,7 +541,7 @@ std::vector<std::uint8_t> StreamWriter::writeProbabilities(bool follows) {
         for (auto& row : rows) change(row);
     };
 
-    parameters_.transformMode = parameters_.lossless() ? 0 : chance(70) ? 4 : draw(4);
+    parameters_.transformMode = parameters_.lossless() ? 0 : format_.usual || chance(70) ? 4 : draw(4);
     if (!parameters_.lossless()) {
         coder.literal(2, std::min(parameters_.transformMode, 3));
         if (parameters_.transformMode > 2) coder.bit(parameters_.transformMode - 3);

@@ -33,7 +33,9 @@ struct StreamFormat {
     bool layers = false;     // pictures belong to temporal layers
     int ratio = -1;          // from 0 to 4: each picture comes in two sizes, the smaller one first
     bool reordered = false;  // pictures come in another order than they are shown in
-    int quantiser = 60;      // of pictures that follow a source
+    bool refreshes = true;   // key pictures end the use of all before them
+    bool usual = false;      // blocks as most pictures have them, not as many kinds as there can be
+    int quantiser = 60;      // of pictures that follow a source, or are usual ones
 };
 
 class StreamWriter {
@@ -93,7 +95,7 @@ private:
     int firstNumber_ = 0;
     bool deltasTold_ = false;
     std::array<Configuration, 64> configurations_;
-    std::array<std::optional<Reference>, 8> references_;
+    std::vector<Reference> references_;  // the newest one first
     Release release_;
     std::shared_ptr<const BlockGrid> previous_;
     std::vector<int> segments_;  // of the last picture that had any, and its size

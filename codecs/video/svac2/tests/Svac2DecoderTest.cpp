@@ -7,6 +7,7 @@
 #include <string>
 
 #include "codecs/video/svac2/tests/StreamWriter.h"
+#include "codecs/video/tests/Processors.h"
 
 namespace codecs {
 namespace {
@@ -68,6 +69,7 @@ TEST(Svac2Decoder, MakesThePicturesOfTheWriter) {
     const std::pair<const char*, StreamFormat> cases[] = {
         {"plain", {}},
         {"tiny", {.width = 8, .height = 8, .offsets = true, .loopFilter = true}},
+        {"flat", {.width = 66, .height = 1, .references = 2, .offsets = true, .loopFilter = true}},
         {"narrow", {.width = 65, .height = 129, .references = 2, .offsets = true, .loopFilter = true}},
         {"4:2:2", {.width = 66, .height = 50, .tallChroma = true, .offsets = true, .loopFilter = true}},
         {"large LCUs", {.width = 200, .height = 136, .largeUnits = true, .references = 3, .offsets = true}},
@@ -80,11 +82,35 @@ TEST(Svac2Decoder, MakesThePicturesOfTheWriter) {
         for (const unsigned seed : {1u, 2u, 3u}) {
             SCOPED_TRACE(name + std::string(", seed ") + std::to_string(seed));
             const Stream stream = randomStream(format, seed);
-            for (const bool hasWorker : {false, true}) {
-                Svac2Decoder decoder(nullptr, hasWorker);
-                expectPictures(decode(decoder, stream.units), stream.pictures);
-            }
+            for (const bool hasWorker : {false, true})
+                for (const Processor processor : test::processors()) {
+                    Svac2Decoder decoder(nullptr, hasWorker, {}, processor);
+                    expectPictures(decode(decoder, stream.units), stream.pictures);
+                }
         }
+}
+
+// Nothing ends the use of the pictures before them, so that they fill up the room for references.
+TEST(Svac2Decoder, TakesAnyNumberOfIntraPictures) {
+    for (const int key : {1, 3}) {
+        svac2test::StreamWriter writer({.width = 66, .height = 50, .references = 2, .refreshes = false}, 1);
+        Units units;
+        for (int i = 0; i < 30; ++i) units.push_back(writer.write(i % key == 0, i));
+        Svac2Decoder decoder;
+        expectPictures(decode(decoder, units), writer.pictures());
+    }
+}
+
+// Else a few bytes could hold it for hours.
+TEST(Svac2Decoder, RefusesTooManyAndTooLargePictures) {
+    Units packet(1);
+    for (const auto& unit : randomStream({.width = 66, .height = 50}, 1).units)
+        for (int i = 0; i < 2; ++i) packet[0].insert(packet[0].end(), unit.begin(), unit.end());
+    Svac2Decoder decoder;
+    EXPECT_EQ(decode(decoder, packet).size(), 8u);
+    Svac2Decoder small(nullptr, false, {.width = 66, .height = 49});
+    EXPECT_LT(small.decode(packet[0], 0), 0);
+    EXPECT_FALSE(small.sequence());
 }
 
 TEST(Svac2Decoder, GoesOnAfterASeek) {

@@ -174,7 +174,8 @@ Vector PictureCoder::foretold(const Block& block, const Forecast& forecast, int 
 
 Vector PictureCoder::drawVector(const Vector& from, bool mayStay) {
     for (;;) {
-        const int most = chance(source_ != nullptr ? 90 : 50) ? 1 << draw(6) : 1 << draw(15);
+        const int near = parameters_.usual ? 100 : source_ != nullptr ? 90 : 50;
+        const int most = 1 << draw(chance(near) ? 6 : 15);
         const auto step = [&] {
             int size = draw(most + 1);
             if (!exact(from)) size &= ~1;
@@ -263,7 +264,7 @@ void PictureCoder::drawVectors(Block& block) {
             block.parts[part] = block.parts[2 * (y - y % down) + x - x % across];
             continue;
         }
-        block.parts[part].mode = nearestMode + draw(4);
+        block.parts[part].mode = parameters_.usual && chance(60) ? zeroMode : nearestMode + draw(4);
         for (int i = 0; i < block.count(); ++i) {
             Vector& vector = block.parts[part].vectors[i];
             vector = foretold(block, forecasts[i], part, i, block.parts[part].mode);

@@ -92,12 +92,12 @@ Video svac() {
     return video;
 }
 
-Video h26l() {
+Video h26l(int between = 1) {
     const h26ltest::Format format;
     Video video{.encodeType = VideoCodec::H26L,
                 .width = static_cast<std::uint32_t>(format.width),
                 .height = static_cast<std::uint32_t>(format.height)};
-    const auto packets = writeStream({.format = format, .between = 1, .intraEvery = 6},
+    const auto packets = writeStream({.format = format, .between = between, .intraEvery = 6},
                                      h26ltest::spottedPictures(format, 49, 1));
     video.sums.resize(packets.size());
     for (const auto& packet : packets) {
@@ -154,6 +154,48 @@ TEST(RareVideoPlay, ShowsEveryPictureInBothDirections) {
         std::ranges::reverse(backward);
         EXPECT_EQ(backward, video.sums);
     }
+}
+
+// Nothing else needs the pictures between two others.
+TEST(RareVideoPlay, LosesNothingButADamagedPicture) {
+    const testkit::TempFolder folder;
+    for (Video video : {svac(), h26l(2)}) {
+        SCOPED_TRACE(video.encodeType);
+        video.frames[29].bytes.resize(24);  // shown as the 28th
+        writeRecord(video, folder / "record.zav");
+        GraphPlayer player;
+        player.open(folder / "record.zav");
+        player.play();
+        ASSERT_TRUE(player.waitForPictures(1));
+        player.pause();
+        for (const auto& [frame, shown] : {std::pair{28, 30}, {25, 27}}) {
+            player.take();
+            ASSERT_EQ(player.position.SetCurrentFrameNum(frame), 1);
+            ASSERT_TRUE(player.waitForPictures(1));
+            EXPECT_EQ(player.take(), Sums{video.sums[static_cast<std::size_t>(shown)]});
+        }
+        player.position.Pause(0);
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_EQ(player.take(), Sums(video.sums.begin() + 29, video.sums.end()));
+    }
+}
+
+// Records don't tell how many pictures stand between two others, and the first of them needs to know.
+TEST(RareVideoPlay, KeepsInMindHowGroupsOfH26LLook) {
+    const testkit::TempFolder folder;
+    const Video video = h26l(2);
+    writeRecord(video, folder / "record.zav");
+    GraphPlayer player;
+    player.open(folder / "record.zav");
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    player.take();
+    EXPECT_EQ(player.position.SetPlayDirection(1), 1);
+    ASSERT_TRUE(player.waitForPictures(1));
+    ASSERT_TRUE(player.waitForEnd());
+    Sums backward = player.take();
+    std::ranges::reverse(backward);
+    EXPECT_EQ(backward, video.sums);
 }
 
 // The recorders that wrote this video had their own files for it.

@@ -75,6 +75,19 @@ private:
     std::map<int, int> numbers_;
 };
 
+std::vector<std::uint8_t> withoutLargerPictures(const std::vector<std::uint8_t>& packet) {
+    constexpr std::uint8_t kStart[]{0, 0, 1};
+    std::vector<std::uint8_t> kept;
+    for (auto at = packet.begin(); at != packet.end();) {
+        const auto end = std::search(at + 3, packet.end(), kStart, std::end(kStart));
+        const int type = at[3] >> 2 & 15;
+        if (type != svactest::largerSliceUnit && type != svactest::largerKeySliceUnit)
+            kept.insert(kept.end(), at, end);
+        at = end;
+    }
+    return kept;
+}
+
 TEST(SvacDecode, ShowsEachPictureOnceAndInOrder) {
     for (const StreamFormat& format : {StreamFormat{}, StreamFormat{.columns = 3, .rows = 3, .larger = true},
                                        StreamFormat{.chroma = svactest::Chroma::full, .depth = 10},
@@ -128,6 +141,28 @@ TEST(SvacDecode, GoesOnAtEachKeyFrameAsAfterASeek) {
     EXPECT_GT(keys, 1u);
 }
 
+// A recorder that keeps the smaller pictures alone still announces both.
+TEST(SvacDecode, ShowsSmallerPicturesWhereTheLargerOnesAreMissing) {
+    const StreamFormat format{.columns = 3, .rows = 3, .larger = true, .seekable = true};
+    const auto whole = svactest::randomStream(format, 7);
+    const auto isKey = [](const auto& unit) { return unit.kind == svactest::PictureKind::i; };
+    const auto secondKey =
+        std::find_if(whole.units.begin() + 1, whole.units.end(), isKey) - whole.units.begin();
+    for (const std::ptrdiff_t kept : {std::ptrdiff_t{0}, secondKey}) {
+        SvacPlayer player(format, 0);
+        for (std::size_t i = 0; i < whole.units.size(); ++i) {
+            svactest::AccessUnit unit = whole.units[i];
+            if (static_cast<std::ptrdiff_t>(i) >= kept) unit.bytes = withoutLargerPictures(unit.bytes);
+            EXPECT_GE(player.play(unit), 0);
+        }
+        player.finish();
+        ASSERT_EQ(player.shown.size(), whole.units.size());
+        for (std::size_t i = 0; i < player.shown.size(); ++i)
+            EXPECT_EQ(player.shown[i].first, static_cast<int>(i));
+        EXPECT_EQ(player.shown.back().second.widths[0], 48);
+    }
+}
+
 TEST(SvacDecode, TheRightKeyHelpsAfterAWrongOne) {
     const StreamFormat format{.secret = {svactest::Cipher::aes, "0123456789abcdef"}};
     const auto stream = svactest::randomStream(format, 1);
@@ -147,16 +182,19 @@ TEST(SvacDecode, TheRightKeyHelpsAfterAWrongOne) {
 
 TEST(SvacDecode, TellsWhatACameraSendsBesideItsPictures) {
     auto unit = svactest::randomStream({}, 1, {.pictures = 1}).units[0];
-    const std::vector<std::uint8_t> records = {
-        1,           0,   0,  0,  0,  0b01100'000, 0b101'00011, 0b1'0000000, 0b0000000'1, 0b0011000'0,
+    std::vector<std::uint8_t> records = {
+        1,           0,  0,  0,  0,  0b01100'000, 0b101'00011, 0b1'0000000, 0b0000000'1, 0b0011000'0,
         0b011'01111, 0,  // time
-        0x83,        33,  6,  1,  2,  3,           4,           5,           6,           7,
-        8,           9,   10, 11, 12, 13,          14,          15,          16,          17,
-        18,          19,  20, 21, 22, 23,          24,          25,          26,          27,
-        28,          29,  30, 31, 32, 33,  // a kind of plate that nobody knows
-        0x87,        9,   0,  1,  2,  3,           4,           5,           6,           1,
-        2,  // an address
-        0x80,        0x80};
+        0x83,        33, 6,  1,  2,  3,           4,           5,           6,           7,
+        8,           9,  10, 11, 12, 13,          14,          15,          16,          17,
+        18,          19, 20, 21, 22, 23,          24,          25,          26,          27,
+        28,          29, 30, 31, 32, 33,  // a kind of plate that nobody knows
+    };
+    constexpr int kCard = 164;
+    records.insert(records.end(), {0x81, kCard, 0});
+    for (int i = 1; i <= kCard; ++i) records.push_back(static_cast<std::uint8_t>(i));
+    records.insert(records.end(), {0x87, 9, 0, 1, 2, 3, 4, 5, 6, 1, 2});  // an address
+    records.push_back(0x80);                                              // the end, and the stop bit, too
     std::vector<std::uint8_t> scene;
     svactest::appendUnit(scene, svactest::sceneUnit, false, records);
     unit.bytes.insert(unit.bytes.begin(), scene.begin(), scene.end());
@@ -164,7 +202,7 @@ TEST(SvacDecode, TellsWhatACameraSendsBesideItsPictures) {
     EXPECT_GE(player.play(unit), 0);
     ASSERT_EQ(player.scenes.size(), 1u);
     const SvacExtData& data = player.scenes[0];
-    EXPECT_EQ(data.kinds, std::uint32_t{VEXO_SCENE_TIME | VEXO_SCENE_WIFI});
+    EXPECT_EQ(data.kinds, std::uint32_t{VEXO_SCENE_TIME | VEXO_SCENE_CARD | VEXO_SCENE_WIFI});
     EXPECT_EQ(data.time.hour, 12);
     EXPECT_EQ(data.time.minute, 5);
     EXPECT_EQ(data.time.second, 7);
@@ -172,6 +210,8 @@ TEST(SvacDecode, TellsWhatACameraSendsBesideItsPictures) {
     EXPECT_EQ(data.time.month, 3);
     EXPECT_EQ(data.time.day, 15);
     EXPECT_EQ(data.plateCount, 0);
+    ASSERT_EQ(data.cardCount, 1);
+    EXPECT_EQ(data.cards[0][kCard - 1], kCard);
     ASSERT_EQ(data.addressCount, 1);
     EXPECT_EQ(data.addresses[0].value, 0x102);
 }

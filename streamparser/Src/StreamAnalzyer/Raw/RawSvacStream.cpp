@@ -12,7 +12,10 @@ void CRawSvacStream::BeginUnit(std::size_t start, Bytes unit) {
     };
     if (picture_ && !continues()) EndFrame(start, FrameStatus::Ok);
     if (!Pending()) StartFrame(start);
-    if (!picture_) picture_ = slice;
+    if (picture_ && slice)
+        picture_->Join(*slice);
+    else if (slice)
+        picture_ = slice;
 }
 
 void CRawSvacStream::TakeDescription(SP_FRAME_INFO& frame) {

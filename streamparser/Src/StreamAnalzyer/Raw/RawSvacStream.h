@@ -19,7 +19,7 @@ protected:
 
 private:
     CSvacESParser parser_;
-    std::optional<SvacSliceHeader> picture_;  // the first slice of the pending frame
+    std::optional<SvacSliceHeader> picture_;  // what the slices of the pending frame say
 };
 
 }  // namespace Quzon::StreamParser

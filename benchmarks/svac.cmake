@@ -1,0 +1,1 @@
+benchmark(svac DEPENDS codecs_video svac_test_streams svac2_test_streams testkit)
