@@ -5,6 +5,8 @@
 #include <cstring>
 
 #include "desktop/base/KWDateTime.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/NamingRuleParser.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
@@ -25,9 +27,17 @@ struct PlayerState {
     std::atomic<bool> isFisheye = false;
     std::atomic<bool> indexDone = false, indexThere = false;
     std::atomic<std::uint32_t> start = 0, end = 0;
-    // Of files without dates: they begin at the midnight before they were opened.
-    std::atomic<std::uint32_t> midnight = 0;
+    // Of files without dates: when they began. Their times count from there.
+    std::atomic<std::uint32_t> origin = 0;
 };
+
+// As the name tells it, or else at the last midnight.
+std::uint32_t GuessStart(const std::string& path) {
+    const std::wstring name = KW_SOFT_BASE::FromUtf8(path.substr(path.rfind('/') + 1));
+    const auto told = CNamingRuleParser().Parse(name);
+    const std::uint32_t start = told ? told->start.ToTime() : 0;
+    return start != 0 ? start : KW_SOFT_BASE::GetTodayStartTime();
+}
 
 // One port of the play library.
 class CLibraryPlayer : public CVexoModule {
@@ -38,6 +48,8 @@ public:
     int Open(const std::string& path) override {
         if (!Prepare()) return 0;
         isStream_ = false;
+        path_ = path;
+        undatedStart_ = GuessStart(path);
         if (!VEXO_OpenFile(port_, path.c_str())) return Refused();
         VEXO_SetPercentCallBack(port_, 0, 0, OnPercent, User());  // needs the size of the file
         state_.phase = PlayerState::opened;
@@ -80,7 +92,7 @@ public:
 
     int Seek(std::uint32_t time) override {
         if (!IsOpened()) return 0;
-        if (state_.midnight != 0) return VEXO_SetPlayedTimeEx(port_, SinceStart(time));
+        if (state_.origin != 0) return VEXO_SetPlayedTimeEx(port_, SinceStart(time));
         const VEXO_TIME date = LibraryTime(time);
         return VEXO_SetPlayedAbsTime(port_, &date);
     }
@@ -100,8 +112,8 @@ public:
 
     std::uint32_t GetCurrentPlayTime() override {
         if (!state_.hasBegun) return 0;
-        if (const std::uint32_t midnight = state_.midnight)
-            return midnight + static_cast<std::uint32_t>(VEXO_GetPlayedTimeEx(port_) / 1000);
+        if (const std::uint32_t origin = state_.origin)
+            return origin + static_cast<std::uint32_t>(VEXO_GetPlayedTimeEx(port_) / 1000);
         int seconds = 0;
         VEXO_QueryInfo(port_, VEXO_QUERY_SECONDS, &seconds, sizeof seconds, nullptr);
         return static_cast<std::uint32_t>(std::max(seconds, 0));
@@ -146,14 +158,14 @@ public:
                });
     }
     int GetKeyFramePosByAbsTime(std::uint32_t time, FRAME_POS* position) override {
-        if (state_.midnight != 0) return GetKeyFramePos(SinceStart(time), position);
+        if (state_.origin != 0) return GetKeyFramePos(SinceStart(time), position);
         return FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
             VEXO_TIME date = LibraryTime(time);
             return VEXO_GetKeyFramePosByAbsTime(port_, &date, found);
         });
     }
     int GetNextKeyFramePosByAbsTime(std::uint32_t time, FRAME_POS* position) override {
-        if (state_.midnight != 0) return GetNextKeyFramePos(SinceStart(time), position);
+        if (state_.origin != 0) return GetNextKeyFramePos(SinceStart(time), position);
         FRAME_POS before{};
         return GetKeyFramePosByAbsTime(time, &before) &&
                FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
@@ -216,8 +228,8 @@ private:
         if (IsOpened() || !ReservePort()) return false;
         state_.isFisheye = false;
         state_.hasBegun = state_.isLost = state_.indexDone = state_.indexThere = false;
-        state_.start = state_.end = state_.midnight = 0;
-        today_ = KW_SOFT_BASE::GetTodayStartTime();
+        state_.start = state_.end = state_.origin = 0;
+        undatedStart_ = KW_SOFT_BASE::GetTodayStartTime();
         VEXO_SetVisibleDecodeCallBack(port_, OnShown, User());
         VEXO_SetFileTimeDoneCallBack(port_, OnFileTimeDone, User());
         VEXO_SetFileRefCallBackEx(port_, OnFileRef, User());
@@ -255,19 +267,19 @@ private:
 
     int SinceStart(std::uint32_t time) const {
         constexpr std::uint32_t most = INT32_MAX / 1000;
-        const std::uint32_t midnight = state_.midnight;
-        return time > midnight ? static_cast<int>(std::min(time - midnight, most) * 1000) : 0;
+        const std::uint32_t origin = state_.origin;
+        return time > origin ? static_cast<int>(std::min(time - origin, most) * 1000) : 0;
     }
     template <typename Find>
     int FindKeyFrame(FRAME_POS* position, Find find) const {
         VEXO_FRAME_POSITION found{};
         if (!find(&found)) return 0;
-        const std::uint32_t midnight = state_.midnight;
+        const std::uint32_t origin = state_.origin;
         *position = {found.position,
                      found.length,
                      found.number,
                      found.time,
-                     midnight ? midnight + static_cast<std::uint32_t>(found.time / 1000) : found.absoluteTime,
+                     origin ? origin + static_cast<std::uint32_t>(found.time / 1000) : found.absoluteTime,
                      found.last != 0};
         return 1;
     }
@@ -293,7 +305,7 @@ private:
     static void OnFileTimeDone(int, std::uint32_t start, std::uint32_t end, std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
         if (start == 0) {
-            self.state_.midnight = start = self.today_;
+            self.state_.origin = start = self.undatedStart_;
             end += start;
         }
         self.state_.start = start;
@@ -331,8 +343,9 @@ private:
     PlayerState state_;
     // Of whoever controls the player.
     bool isStream_ = false;
+    std::string path_;
     int fisheyeMode_ = FISHEYE_CALIBRAT_ROUND;
-    std::uint32_t today_ = 0;
+    std::uint32_t undatedStart_ = 0;
 };
 
 }  // namespace
