@@ -164,6 +164,7 @@ public:
     void Task_FormatDisk_Ret(int result) override;
     void DownloadFile_RefDone_Ret() override;
     void Task_DownloadPercent_Ret(int index, int value) override;
+    void Task_DownloadName_Ret(int index, std::wstring path) override;
     void Task_StopDownload_Ret(int result) override;
     void OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture, std::shared_ptr<void> token,
                               RENDER_VIDEOINFO overview) override;
@@ -225,7 +226,7 @@ private:
     void PostDirection(int forward);
 
     const PlayWindow* FindCutRange() const;
-    CExportBatch::File GetCut(int id, const PlayWindow& window) const;
+    CExportBatch::File GetCut(const PlayWindow& window) const;
     // These tell the user why not.
     bool ChooseFile(CExportBatch::File& file);
     bool ChooseFolder(std::vector<CExportBatch::File>& files);

@@ -53,6 +53,8 @@ public:
     virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/) {}
     // How far one of them is: a percentage or a DOWNLOAD_RESULT.
     virtual void SetExportPercent(int /*record*/, int /*value*/) {}
+    // The file that one of them has become.
+    virtual void SetExportName(int /*record*/, const std::wstring& /*path*/) {}
 
     // ---- Video windows ----
 

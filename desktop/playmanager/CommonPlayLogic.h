@@ -41,6 +41,8 @@ public:
                                            std::vector<_FILE_INFO> /*snapshots*/) {}
     // The value is a percentage or a DOWNLOAD_RESULT.
     virtual void Task_DownloadPercent_Ret(int /*index*/, int /*value*/) {}
+    // The file that the export has become. Its result follows.
+    virtual void Task_DownloadName_Ret(int /*index*/, std::wstring /*path*/) {}
     virtual void Task_StopDownload_Ret(int /*result*/) {}
     // The export is ready for Task_DoDownload.
     virtual void DownloadFile_RefDone_Ret() {}
@@ -109,7 +111,8 @@ public:
 
     // See CFileSystemModule::RecordDownloadStartEx. Each export ends with a Task_StopDownload.
     virtual void Task_DownloadRecord(PAGE_INDEX page, std::wstring destination, std::wstring source,
-                                     std::uint32_t start, std::uint32_t end, int format, int index) = 0;
+                                     std::uint32_t start, std::uint32_t end, int format, int index,
+                                     bool mayReplace) = 0;
     virtual void Task_DoDownload(PAGE_INDEX page) = 0;
     virtual void Task_StopDownload(PAGE_INDEX page) = 0;
 

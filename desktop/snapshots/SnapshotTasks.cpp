@@ -3,10 +3,10 @@
 #include <QtDebug>
 #include <limits>
 
+#include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "platform/clock.h"
-#include "platform/unfinishedfile.h"
 #include "qzplay/include/FileReader.h"
 
 using namespace LumaplayBase;
@@ -29,7 +29,7 @@ bool Read(qzplay::IFileImpl& container, const Quzon::Infra::SnapshotEntry& pictu
 bool Write(const std::string& path, const Bytes& bytes) {
     platform::UnfinishedFile file;
     return file.create(path) && file.content().write(bytes.data(), bytes.size()) == bytes.size() &&
-           file.finish(platform::UnfinishedFile::Wait::no);
+           FinishSmallFile(file, path);
 }
 
 }  // namespace

@@ -4,12 +4,14 @@
 #include <atomic>
 #include <cstring>
 
+#include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/NamingRuleParser.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
+#include "desktop/vexomodule/RecordExport.h"
 #include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
@@ -210,7 +212,9 @@ public:
     }
 
     int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
-        return IsOpened() && VEXO_CatchPicEx(port_, path.c_str(), type);
+        platform::UnfinishedFile file;
+        return IsOpened() && file.create(path) && VEXO_CatchPicEx(port_, file.place().c_str(), type) &&
+               FinishSmallFile(file, path);
     }
 
 private:

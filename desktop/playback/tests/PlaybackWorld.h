@@ -69,6 +69,9 @@ struct TestPage : IPlaybackSurroundings {
     void SetExportPercent(int record, int value) override {
         exports += " " + std::to_string(record) + ":" + std::to_string(value);
     }
+    void SetExportName(int record, const std::wstring& path) override {
+        exports += " " + std::to_string(record) + ":" + Utf8(path);
+    }
     int GetWindowCount() const override { return windowCount; }
     int GetFocusWindow() const override { return focus; }
     void SetFocusWindow(int window) override {

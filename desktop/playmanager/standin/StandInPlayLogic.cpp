@@ -168,8 +168,10 @@ void CStandInPlayLogic::Task_FormatDisk(PAGE_INDEX, int disk) {
 }
 
 void CStandInPlayLogic::Task_DownloadRecord(PAGE_INDEX, std::wstring destination, std::wstring source,
-                                            std::uint32_t start, std::uint32_t end, int format, int index) {
+                                            std::uint32_t start, std::uint32_t end, int format, int index,
+                                            bool mayReplace) {
     Note("Task_DownloadRecord", ToUtf8(destination), ToUtf8(source), start, end, format, index);
+    if (mayReplace) requests.back() += " replaces";
     Hold("DownloadFile_RefDone_Ret", &ICommonPlayLogicRet::DownloadFile_RefDone_Ret);
 }
 

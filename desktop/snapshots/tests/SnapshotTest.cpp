@@ -251,10 +251,15 @@ TEST_F(Snapshots, AreWholeOrAsTheyWereAfterAStop) {
         EXPECT_FALSE(dialog->IsDownloading());
 
         EXPECT_EQ(reads, moment / 2 + 1);
-        for (int i = 0; i < kCount; ++i)
-            EXPECT_EQ(testkit::readFile(target / list.GetFileName(i)),
-                      i < reads ? Bytes(10, static_cast<std::uint8_t>(i % 3)) : old);
-        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(target), {}), kCount);
+        for (int i = 0; i < kCount; ++i) {
+            const std::filesystem::path name = target / list.GetFileName(i);
+            EXPECT_EQ(testkit::readFile(name), old);
+            if (i < reads) {
+                EXPECT_EQ(testkit::readFile(target / (name.stem().string() + "[1].jpg")),
+                          Bytes(10, static_cast<std::uint8_t>(i % 3)));
+            }
+        }
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(target), {}), kCount + reads);
     }
 }
 

@@ -135,7 +135,8 @@ struct CStandInFileSystem : CFileSystemModule {
     bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) override;
     int FormatDisk(int disk) override;
     int RecordDownloadStartEx(int index, const std::string& from, const std::string& to, std::uint32_t first,
-                              std::uint32_t last, int format, const std::vector<std::uint8_t>& ref) override;
+                              std::uint32_t last, int format, const std::vector<std::uint8_t>& ref,
+                              bool mayReplace) override;
     int DoDownload() override { return exportIndex >= 0; }
     int RecordDownloadStop() override;
     int StartPreview(const std::string& path) override;
