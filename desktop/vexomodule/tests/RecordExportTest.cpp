@@ -341,6 +341,12 @@ TEST_F(RecordExport, MakesAviOfWhatCanBeRead) {
     fs::remove(target);
 
     disk->badSectors.clear();
+    Bytes damaged = plain;  // all can be read, but it isn't what the recorder wrote
+    std::fill_n(damaged.begin() + static_cast<std::ptrdiff_t>(plain.size() / 2), 5000, std::uint8_t{0x55});
+    Put(damaged);
+    EXPECT_EQ(Export({.index = 4, .format = EXPORT_AVI}), DOWNLOAD_INCOMPLETE);
+    fs::remove(target);
+
     Put(readFile(testkit::clip("encrypted.zav")));
     EXPECT_EQ(Export({.index = 2, .format = EXPORT_AVI}), DOWNLOAD_SKIPPED);
     Put(someRecord());
