@@ -176,12 +176,20 @@ TEST_F(Snapshots, LoseToDamageOnlyWhatItHit) {
                       put(bytes, entry(5) + 4, 0xFFFFFFFF);
                       put(bytes, entry(99) + 4, 11);
                   },
-                  100, "3 5 99 "},
+                  97, "", true},
              Case{"a picture has no bytes", [&](Bytes& bytes) { put(bytes, entry(4) + 4, 0); }, 100, "4 "},
              Case{"it is no container", [&](Bytes& bytes) { bytes[0] = 0; }, 0, "", true},
              Case{"its index can't be told", [&](Bytes& bytes) { put(bytes, 12, 7); }, 0, "", true},
-             Case{"the end is gone", [](Bytes& bytes) { bytes.erase(bytes.end() - 15, bytes.end()); }, 100,
-                  "98 99 "},
+             Case{"the end is gone", [](Bytes& bytes) { bytes.erase(bytes.end() - 15, bytes.end()); }, 98, "",
+                  true},
+             Case{"a picture is said to be longer", [&](Bytes& bytes) { put(bytes, entry(7) + 4, 99); }, 99,
+                  "", true},
+             Case{"the index is one picture again and again",
+                  [&](Bytes& bytes) {
+                      for (int i = 1; i < 100; ++i)
+                          put(bytes, entry(i), entry(100)), put(bytes, entry(i) + 4, 300);
+                  },
+                  4, "", true},
              Case{"nothing is left", [](Bytes& bytes) { bytes.clear(); }, 0, "", true},
          }) {
         SCOPED_TRACE(c.name);
