@@ -112,6 +112,9 @@ public:
 
     virtual bool HasSlicePlayers() const { return false; }
     virtual void StopSlicePreview() {}  // if there is one
+    // What this window shows of it becomes a file. Its position is that of the time line.
+    virtual void SnapSlice(int /*window*/, const std::wstring& /*path*/,
+                           VEXO_MODULE::PM_IMAGE_TYPE /*type*/) {}
     // The user chooses this record for it.
     virtual void SelectSliceRecord(const ChosenRecord& /*record*/) {}
 

@@ -181,6 +181,27 @@ std::optional<CSlicePreviewUILogic::SliceStart> CSlicePreviewUILogic::GetSliceSt
     return SliceStart{source_, found->second.start};
 }
 
+void CSlicePreviewUILogic::OnPlayPositionChanged(int, std::uint32_t time, PlayHandle player) {
+    if (auto* const found = FindSlice(player)) found->second.position = time;
+}
+
+std::uint32_t CSlicePreviewUILogic::GetPosition(int window) const {
+    const auto found = slices_.find(window);
+    return found == slices_.end() ? 0 : found->second.position;
+}
+
+void CSlicePreviewUILogic::SnapPicture(int window, const std::wstring& path,
+                                       VEXO_MODULE::PM_IMAGE_TYPE type) {
+    const auto found = slices_.find(window);
+    if (found == slices_.end()) return Task_SnapPictureRet(0);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_SnapPicture, found->second.player, path,
+                 type);
+}
+
+void CSlicePreviewUILogic::Task_SnapPictureRet(int result) {
+    if (!result) Around().ShowNotificationModal(GetLangText(L"The snapshot could not be saved."), 0);
+}
+
 // ---- Its end ----
 
 // The record itself can have players without a slice, too.
