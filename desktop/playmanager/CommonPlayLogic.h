@@ -37,7 +37,8 @@ public:
     // The target is that of the request.
     virtual void Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS /*disks*/, int /*target*/) {}
     virtual void Task_FormatDisk_Ret(int /*result*/) {}
-    virtual void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> /*videos*/,
+    // The result is 0 when the disk is gone.
+    virtual void Task_SearchDiskRecord_Ret(int /*result*/, std::vector<_FILE_INFO> /*videos*/,
                                            std::vector<_FILE_INFO> /*snapshots*/) {}
     // The value is a percentage or a DOWNLOAD_RESULT.
     virtual void Task_DownloadPercent_Ret(int /*index*/, int /*value*/) {}

@@ -33,7 +33,8 @@ void CDiskTasks::Task_GetExternDiskNum(PAGE_INDEX page, int target) {
 
 void CDiskTasks::Task_SearchDiskRecord(PAGE_INDEX page, int disk) {
     std::vector<_FILE_INFO> videos, snapshots;
-    if (!disks_->FileListSearch(disk, &videos)) qCritical("###Selected Disk Index is out of Disk num ###");
+    const bool isThere = disks_->FileListSearch(disk, &videos);
+    if (!isThere) qCritical("###Selected Disk Index is out of Disk num ###");
     qInfo("###Read file number from disk: %zu ###", videos.size());
     std::erase_if(videos, [&](const _FILE_INFO& record) {
         if (record.type == RecordType::Snapshot) snapshots.push_back(record);
@@ -41,7 +42,8 @@ void CDiskTasks::Task_SearchDiskRecord(PAGE_INDEX page, int disk) {
     });
     qInfo("###Filter video number from disk: %zu ###", videos.size());
     qInfo("###Filter screenshot number from disk: %zu ###", snapshots.size());
-    answers_.Post(page, &Answers::Task_SearchDiskRecord_Ret, std::move(videos), std::move(snapshots));
+    answers_.Post(page, &Answers::Task_SearchDiskRecord_Ret, int{isThere}, std::move(videos),
+                  std::move(snapshots));
 }
 
 void CDiskTasks::Task_FormatDisk(PAGE_INDEX page, int disk) {

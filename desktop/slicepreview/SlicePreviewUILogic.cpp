@@ -209,8 +209,9 @@ void CSlicePreviewUILogic::FailSlice(PlayHandle player) {
     if (player == record_ || FindSlice(player)) Fail(GetLangText(L"Can not enable frame by frame preview."));
 }
 void CSlicePreviewUILogic::OnShowPasswordBox(PlayHandle player) { FailSlice(player); }
-// The end that follows would make each slice begin again, for ever.
+// The end that follows these two would make each slice begin again, for ever.
 void CSlicePreviewUILogic::OnDeviceError(int, PlayHandle player) { FailSlice(player); }
+void CSlicePreviewUILogic::OnRecordIncomplete(int, PlayHandle player) { FailSlice(player); }
 
 void CSlicePreviewUILogic::Task_NotEnoughRomAssigned() {
     if (state_ != State::idle && state_ != State::closing)

@@ -77,6 +77,7 @@ public:
     void OnFileEnd(int window, PlayHandle player) override;
     void OnShowPasswordBox(PlayHandle player) override;
     void OnDeviceError(int window, PlayHandle player) override;
+    void OnRecordIncomplete(int window, PlayHandle player) override;
     void OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture, std::shared_ptr<void> token,
                               RENDER_VIDEOINFO overview) override;
 

@@ -114,6 +114,12 @@ public:
     }
 };
 
+}  // namespace
+
+std::shared_ptr<IRecordAccess> CreateRecordAccess() { return std::make_shared<CLibraryRecords>(); }
+
+namespace {
+
 class CLibraryFileSystem : public CFileSystemModule {
 public:
     explicit CLibraryFileSystem(IFileSystemModuleListener& listener) : listener_(listener) {}
@@ -180,7 +186,7 @@ private:
     }
 
     IFileSystemModuleListener& listener_;
-    const std::shared_ptr<IRecordAccess> records_ = std::make_shared<CLibraryRecords>();
+    const std::shared_ptr<IRecordAccess> records_ = CreateRecordAccess();
     std::vector<VEXO_DISK_INFO> disks_;  // of the last count
     std::shared_ptr<CRecordExport> export_;
     CStartSearch startSearch_{listener_};

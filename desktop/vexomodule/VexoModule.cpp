@@ -25,7 +25,7 @@ struct PlayerState {
     enum Phase { closed, opened, playing, paused };
     std::atomic<Phase> phase = closed;
     std::atomic<bool> hasBegun = false;  // something was shown or heard
-    std::atomic<bool> isLost = false;    // what comes next in the file can't be read
+    std::atomic<bool> isLost = false;    // something of the file couldn't be read
     std::atomic<bool> isFisheye = false;
     std::atomic<bool> indexDone = false, indexThere = false;
     std::atomic<std::uint32_t> start = 0, end = 0;
@@ -211,6 +211,14 @@ public:
         return VEXO_FisheyeEptzUpdate(port_, &move, 0);
     }
 
+    RECORD_STATE CheckRecord() override {
+        const auto records = CreateRecordAccess();
+        CRecordBytes record(path_, [&] { return records->CreateReader(path_); });
+        const bool isLost = state_.isLost.exchange(false);
+        if (isStream_ || (record.Open() && record.HasEnd() && !isLost)) return RECORD_WHOLE;
+        return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
+    }
+
     int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
         platform::UnfinishedFile file;
         return IsOpened() && file.create(path) && VEXO_CatchPicEx(port_, file.place().c_str(), type) &&
@@ -322,12 +330,10 @@ private:
         self.state_.indexDone = true;
         self.listener_.OnFileRefFinished(result > 0);
     }
-    static void OnPercent(int, int percent, std::intptr_t user) { Of(user).state_.isLost = percent < 0; }
-    static void OnFileEnd(int, std::intptr_t user) {
-        CLibraryPlayer& self = Of(user);
-        if (self.state_.isLost.exchange(false)) self.listener_.OnDeviceError();
-        self.listener_.OnFileEnd();
+    static void OnPercent(int, int percent, std::intptr_t user) {
+        if (percent < 0) Of(user).state_.isLost = true;
     }
+    static void OnFileEnd(int, std::intptr_t user) { Of(user).listener_.OnFileEnd(); }
     static void OnDigitalSign(int, int, int, std::intptr_t user) { Of(user).listener_.OnDemuxDec(); }
     static void OnGPS(const unsigned char* data, int length, std::intptr_t user) {
         VideoGPS gps;

@@ -34,6 +34,23 @@ TEST_F(RecordBrowser, FindsTheRecordsOfADisk) {
     EXPECT_EQ(Notices(), "");
 }
 
+// A disk that has gone took the choice with it.
+TEST_F(RecordBrowser, LooksForDisksWhenThereIsNoneToChoose) {
+    AddRecords(2, 3);
+    ChooseDisk(0);
+    DoubleClick(0);
+    Settle();
+    logic->Post(&ICommonPlayLogicRet::OnDeviceError, 2, logic->players.at(2).handle);
+    EXPECT_EQ(Notices(), "Failed to connect to the device...|");
+    EXPECT_EQ(List().rowCount(), 0);
+    EXPECT_EQ(Shown<QComboBox>().at(1)->count(), 0);
+    controller->CloseAllChannel();
+    Requests();
+    Click("Search");
+    EXPECT_TRUE(Requests().starts_with("Task_GetExternDiskNum "));
+    EXPECT_EQ(Shown<QComboBox>().at(1)->count(), 2);
+}
+
 TEST_F(RecordBrowser, TurnsPages) {
     struct Case {
         int records;

@@ -159,7 +159,7 @@ void CStandInPlayLogic::Task_GetExternDiskNum(PAGE_INDEX, int target) {
 
 void CStandInPlayLogic::Task_SearchDiskRecord(PAGE_INDEX, int disk) {
     Note("Task_SearchDiskRecord", disk);
-    Hold("Task_SearchDiskRecord_Ret", &ICommonPlayLogicRet::Task_SearchDiskRecord_Ret, videos, snapshots);
+    Hold("Task_SearchDiskRecord_Ret", &ICommonPlayLogicRet::Task_SearchDiskRecord_Ret, 1, videos, snapshots);
 }
 
 void CStandInPlayLogic::Task_FormatDisk(PAGE_INDEX, int disk) {

@@ -26,11 +26,11 @@ struct Page : ICommonPlayLogicRet {
     void Task_GetExternDiskNum_Ret(EXTERN_DISKS disks, int target) override {
         Add("disks", {static_cast<int>(disks.disks.size()), target});
     }
-    void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
+    void Task_SearchDiskRecord_Ret(int result, std::vector<_FILE_INFO> videos,
                                    std::vector<_FILE_INFO> snapshots) override {
         for (const _FILE_INFO& record : videos) Add("video", {record.firstCluster});
         for (const _FILE_INFO& record : snapshots) Add("snapshot", {record.firstCluster});
-        Add("searched", {});
+        Add("searched", {result});
     }
     void Task_FormatDisk_Ret(int result) override { Add("formatted", {result}); }
     void Task_DownloadPercent_Ret(int index, int value) override { Add("export", {index, value}); }
@@ -68,9 +68,9 @@ TEST_F(DiskTasks, PartVideosFromSnapshots) {
     tasks.Task_SearchDiskRecord(PAGE_MAIN, 2);  // there is none
     tasks.Task_FormatDisk(PAGE_MAIN, 1);
     tasks.Task_FormatDisk(PAGE_MAIN, 2);
-    EXPECT_EQ(
-        Told(),
-        "disks 2 7\nvideo 4\nvideo 6\nvideo 9\nsnapshot 5\nsearched\nsearched\nformatted 1\nformatted 0\n");
+    EXPECT_EQ(Told(),
+              "disks 2 7\nvideo 4\nvideo 6\nvideo 9\nsnapshot 5\nsearched 1\nsearched 0\nformatted "
+              "1\nformatted 0\n");
 }
 
 TEST_F(DiskTasks, TellHowAnExportGoes) {

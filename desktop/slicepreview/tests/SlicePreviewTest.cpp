@@ -255,7 +255,7 @@ TEST(SlicePreview, SaysOnceWhyItEnds) {
         {L"Can not enable frame by frame preview.",
          [](World& world) {
              world.prepare();
-             world.module->players.back()->listener.OnDeviceError();
+             world.module->players.back()->record = VEXO_MODULE::RECORD_GONE;
              world.module->players.back()->listener.OnFileEnd();
          }},
     };
@@ -306,7 +306,7 @@ TEST(SlicePreview, ComesToRestWhateverHappens) {
                     if (player && below(10) == 0) player->listener.OnFileEnd();
                     break;
                 case 8:
-                    if (player && below(20) == 0) player->listener.OnDeviceError();
+                    if (player && below(20) == 0) player->record = VEXO_MODULE::RECORD_INCOMPLETE;
                     break;
                 case 9:
                 case 10:

@@ -41,6 +41,7 @@ struct CStandInPlayer : CVexoModule {
     std::vector<std::uint8_t> index;
     std::string password;
     int steps = 0;  // those back count as -1
+    RECORD_STATE record = RECORD_WHOLE;
     int tracks = 0;
     std::array<int, 4> fisheye{};  // mount, mode, width and height
 
@@ -90,6 +91,7 @@ struct CStandInPlayer : CVexoModule {
     int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM&) override { return 1; }
     int SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
                             int height) override;
+    RECORD_STATE CheckRecord() override { return record; }
     int SnapPicture(const std::string& file, PM_IMAGE_TYPE type) override;
 };
 
