@@ -33,6 +33,6 @@ std::string FinishFiles(std::span<platform::UnfinishedFile* const> files, const 
     }
 }
 
-bool FinishSmallFile(platform::UnfinishedFile& file, const std::string& path) {
-    return !FinishFiles(std::array{&file}, path, false, platform::UnfinishedFile::Wait::no).empty();
+std::string FinishSmallFile(platform::UnfinishedFile& file, const std::string& path) {
+    return FinishFiles(std::array{&file}, path, false, platform::UnfinishedFile::Wait::no);
 }

@@ -13,4 +13,4 @@ std::string FinishFiles(std::span<platform::UnfinishedFile* const> files, const 
                         bool mayReplace, platform::UnfinishedFile::Wait wait);
 
 // The same for a small file, of which there may be thousands: nobody waits until it has reached its disk.
-bool FinishSmallFile(platform::UnfinishedFile& file, const std::string& path);
+std::string FinishSmallFile(platform::UnfinishedFile& file, const std::string& path);

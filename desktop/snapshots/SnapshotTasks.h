@@ -18,10 +18,10 @@ struct SnapshotFile {
     std::string target;
 };
 
-// What became of some pictures of a download: their places in the list, and whether they are files now.
+// What became of some pictures of a download: their places in the list, and their files; empty: none.
 struct SnapshotProgress {
     std::shared_ptr<const SnapshotList> list;
-    std::vector<std::pair<std::size_t, bool>> saved{};
+    std::vector<std::pair<std::size_t, std::string>> saved{};
     bool isLast = false;  // nothing more comes of this download
 };
 

@@ -222,7 +222,7 @@ public:
     int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
         platform::UnfinishedFile file;
         return IsOpened() && file.create(path) && VEXO_CatchPicEx(port_, file.place().c_str(), type) &&
-               FinishSmallFile(file, path);
+               !FinishSmallFile(file, path).empty();
     }
 
 private:

@@ -378,6 +378,7 @@ TEST_F(Snapshots, AreSavedAsTheyLieOnTheDisk) {
         DownloadTo(folder / "saved");
         loops.RunAll();
         EXPECT_EQ(Cell(99, 2), "100%");
+        EXPECT_TRUE(Cell(0, 1).endsWith("saved/ExternDisk_ch1_20240315090000.jpg")) << qPrintable(Cell(0, 1));
         GoTo(1000);
         EXPECT_EQ(Cell(99, 2), "100%");
     });
