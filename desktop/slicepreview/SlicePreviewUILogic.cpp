@@ -154,7 +154,10 @@ void CSlicePreviewUILogic::OnSeekSuccess(int, PlayHandle player) {
 
 void CSlicePreviewUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,
                                                 std::shared_ptr<void>, RENDER_VIDEOINFO overview) {
-    if (const auto* const found = FindSlice(player)) Around().ShowPicture(found->first, picture, overview);
+    auto* const found = FindSlice(player);
+    if (!found) return;
+    found->second.hasPlayed = true;
+    Around().ShowPicture(found->first, picture, overview);
 }
 
 void CSlicePreviewUILogic::Pause(int resume) {
@@ -168,9 +171,10 @@ void CSlicePreviewUILogic::Pause(int resume) {
 
 // A slice that isn't shown yet has looked for its picture in vain.
 void CSlicePreviewUILogic::OnFileEnd(int, PlayHandle player) {
-    const auto* const found = FindSlice(player);
+    auto* const found = FindSlice(player);
     if (!found) return;
     if (!found->second.isShown) return FailSlice(player);
+    found->second.hasPlayed = false;
     KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_FileEnd, player,
                  static_cast<int>(slices_.size()), found->second.number);
 }
@@ -209,9 +213,13 @@ void CSlicePreviewUILogic::FailSlice(PlayHandle player) {
     if (player == record_ || FindSlice(player)) Fail(GetLangText(L"Can not enable frame by frame preview."));
 }
 void CSlicePreviewUILogic::OnShowPasswordBox(PlayHandle player) { FailSlice(player); }
-// The end that follows these two would make each slice begin again, for ever.
+// The end that follows would make each slice begin again, for ever.
 void CSlicePreviewUILogic::OnDeviceError(int, PlayHandle player) { FailSlice(player); }
-void CSlicePreviewUILogic::OnRecordIncomplete(int, PlayHandle player) { FailSlice(player); }
+// So it would where nothing can be read; what lacks only its end can go on.
+void CSlicePreviewUILogic::OnRecordIncomplete(int, PlayHandle player) {
+    const auto* const found = FindSlice(player);
+    if (!found || !found->second.hasPlayed) FailSlice(player);
+}
 
 void CSlicePreviewUILogic::Task_NotEnoughRomAssigned() {
     if (state_ != State::idle && state_ != State::closing)

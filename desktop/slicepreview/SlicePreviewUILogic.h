@@ -97,6 +97,7 @@ private:
         std::uint32_t start;
         std::uint32_t position = start;
         bool isShown = false;
+        bool hasPlayed = false;  // since it began, the first time or again
     };
     struct Range {
         std::uint32_t start = 0, end = 0;

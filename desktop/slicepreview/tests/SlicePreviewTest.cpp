@@ -258,6 +258,15 @@ TEST(SlicePreview, SaysOnceWhyItEnds) {
              world.module->players.back()->record = VEXO_MODULE::RECORD_GONE;
              world.module->players.back()->listener.OnFileEnd();
          }},
+        {L"Can not enable frame by frame preview.",
+         [](World& world) {
+             world.prepare();
+             world.module->players.back()->record = VEXO_MODULE::RECORD_INCOMPLETE;
+             world.module->players.back()->listener.OnFileEnd();
+             world.loops.RunAll();
+             EXPECT_TRUE(world.preview->IsPreviewing());          // what there is begins again
+             world.module->players.back()->listener.OnFileEnd();  // and now there is nothing
+         }},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(testing::PrintToString(each.notice));
