@@ -50,7 +50,7 @@ int main() {
         "1 GB record into a file",
         [&] {
             std::filesystem::remove(copy);
-            require(disks->RecordDownloadStartEx(++index, source, copy, 0, 0, 0, {}), "start");
+            require(disks->RecordDownloadStartEx(++index, source, copy, 0, 0, 0, {}, true), "start");
             listener.WaitUntilReady();
             disks->DoDownload();
             require(listener.WaitForResult(index) == DOWNLOAD_DONE, "export");

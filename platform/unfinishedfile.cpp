@@ -1,10 +1,33 @@
 #include "platform/unfinishedfile.h"
 
+#include <fcntl.h>
+
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
 
 namespace platform {
+namespace {
+
+// As rename, but never in place of anything.
+int renameToNew(const char* from, const char* to) {
+    if (::renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return 0;
+    if (errno != EINVAL && errno != ENOSYS) return -1;
+    // Some network drives can't do that. There an empty file holds the name, which only its maker replaces.
+    File holder;
+    if (!holder.open(to, Access::write, Disposition::createNew)) {
+        errno = holder.error();
+        return -1;
+    }
+    holder.close();
+    if (std::rename(from, to) == 0) return 0;
+    const int error = errno;
+    std::remove(to);
+    errno = error;
+    return -1;
+}
+
+}  // namespace
 
 bool UnfinishedFile::result(bool isDone, int error) {
     error_ = isDone ? 0 : error;
@@ -25,32 +48,47 @@ bool UnfinishedFile::createBeside() {
         if (file_.error() != EEXIST) return result(false, file_.error());
         name = path_ + ".part" + std::to_string(next);
     }
-    unfinished_ = name;
+    place_ = name;
     return result(true, 0);
 }
 
-bool UnfinishedFile::finish(Wait wait) {
+bool UnfinishedFile::finish(Wait wait) { return finishBy(std::rename, path_, wait); }
+bool UnfinishedFile::finishAs(const std::string& path, Wait wait) {
+    return finishBy(renameToNew, path, wait);
+}
+
+bool UnfinishedFile::finishBy(int (*rename)(const char* from, const char* to), const std::string& path,
+                              Wait wait) {
     const bool waits = wait == Wait::forDisk;
-    if ((waits && !file_.sync()) || !file_.close()) return result(false, file_.error());
-    if (!takeName()) return false;
-    const std::string folder = std::filesystem::path(path_).parent_path() / ".";
-    return !waits || result(syncFolder(folder), errno);
-}
-
-bool UnfinishedFile::takeName() {
-    const std::lock_guard lock(mutex_);
-    if (unfinished_.empty()) return result(false, ECANCELED);
-    if (std::rename(unfinished_.c_str(), path_.c_str()) != 0) return result(false, errno);
-    unfinished_.clear();
-    return result(true, 0);
+    if (!isWhole_) isWhole_ = (!waits || file_.sync()) && file_.close();
+    if (!isWhole_) return result(false, file_.error());
+    {
+        const std::lock_guard lock(mutex_);
+        if (isDiscarded_ || place_.empty()) return result(false, ECANCELED);
+        if (rename(place_.c_str(), path.c_str()) != 0) return result(false, errno);
+        place_ = path;
+        isFinished_ = true;
+    }
+    const std::string folder = std::filesystem::path(path).parent_path() / ".";
+    return result(!waits || syncFolder(folder), errno);
 }
 
 void UnfinishedFile::discard() {
     const std::lock_guard lock(mutex_);
     isDiscarded_ = true;
-    // Where it can't be removed nothing else can be done, either.
-    if (!unfinished_.empty()) std::remove(unfinished_.c_str());
-    unfinished_.clear();
+    if (!isFinished_) remove();
+}
+
+void UnfinishedFile::takeBack() {
+    const std::lock_guard lock(mutex_);
+    isDiscarded_ = true;
+    remove();
+}
+
+// Where it can't be removed nothing else can be done, either.
+void UnfinishedFile::remove() {
+    if (!place_.empty()) std::remove(place_.c_str());
+    place_.clear();
 }
 
 }  // namespace platform

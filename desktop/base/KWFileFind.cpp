@@ -43,8 +43,18 @@ int CKWFileFind::FindFile(const wchar_t* pattern) {
     std::ranges::replace(path, L'\\', L'/');
     const std::string bytes = CKWStreamConvert(path.c_str(), CodePage::System).ToString();
     const std::size_t name = bytes.rfind('/') + 1;
-    folder_ = bytes.substr(0, name);
-    names_ = matchingNames(folder_, bytes.substr(name));
+    return Find(bytes.substr(0, name), bytes.substr(name));
+}
+
+int CKWFileFind::FindAll(const std::wstring& folder) {
+    Close();
+    const std::string path = CKWStreamConvert(folder.c_str(), CodePage::System).ToString();
+    return Find(path.ends_with('/') ? path : path + '/', "*.*");
+}
+
+int CKWFileFind::Find(const std::string& folder, const std::string& pattern) {
+    folder_ = folder;
+    names_ = matchingNames(folder_, pattern);
     std::ranges::sort(names_, std::greater());
     return FindNextFile();
 }

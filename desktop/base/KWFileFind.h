@@ -19,6 +19,8 @@ public:
     // The last part of the pattern may hold wildcards; "*.*" stands for every name. The first entry is then
     // the current one. 0 when nothing matches or the pattern has 260 characters or more: errno tells why.
     int FindFile(const wchar_t* pattern);
+    // Every entry of a folder, whose path may have any length.
+    int FindAll(const std::wstring& folder);
     // 0 when no entry is left.
     int FindNextFile();
     void Close();
@@ -37,6 +39,8 @@ public:
     bool MatchesMask(unsigned int mask) const { return (attributes_ & mask) != 0; }
 
 private:
+    int Find(const std::string& folder, const std::string& pattern);
+
     std::string folder_;              // with the separator at its end
     std::vector<std::string> names_;  // those still to come, the next one last
 

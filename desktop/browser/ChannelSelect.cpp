@@ -6,6 +6,7 @@
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
 #include "desktop/common/PagedList.h"
+#include "desktop/records/RecordRow.h"
 
 CChannelSelectEventImp::CChannelSelectEventImp() = default;
 CChannelSelectEventImp::~CChannelSelectEventImp() = default;
@@ -34,7 +35,7 @@ void CChannelSelectEventImp::Show() {
 
 int CChannelSelectEventImp::Dlg_OnInitDialog(bool created) {
     if (!created) return 1;
-    const auto text = [this](std::size_t place) { return std::to_wstring(shown_->channels[place]); };
+    const auto text = [this](std::size_t place) { return DescribeChannel(shown_->channels[place]); };
     list_ = std::make_unique<CPagedList>(GetUIWnd(), tagRECT{1, 36, 299, 399},
                                          std::vector<PagedListColumn>{{L"", 40}, {L"Channel", 245, text}}, 0,
                                          nullptr);

@@ -64,9 +64,7 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
     list_->SetColumnWidth(kPercent, kPercentWidth);
     list_->InsertRow(static_cast<int>(std::ssize(names_)));
     for (int row = 0; row < std::ssize(names_); ++row) {
-        const wchar_t* const name = names_[static_cast<std::size_t>(row)].c_str();
-        list_->SetItemText(row, kName, name);
-        list_->SetToolTipText(row, kName, name);
+        SetFileName(row, names_[static_cast<std::size_t>(row)]);
         list_->SetItemText(row, kPercent, GetLangText(L"Wait"));
     }
     return 1;
@@ -80,6 +78,12 @@ int CDownloadRecordEventImp::Dlg_MyRelease() {
 void CDownloadRecordEventImp::OnBtnClose() {
     Dlg_Close();
     dialog_->MFCOK();
+}
+
+void CDownloadRecordEventImp::SetFileName(int row, const std::wstring& path) {
+    if (!dialog_) return;
+    list_->SetItemText(row, kName, path.c_str());
+    list_->SetToolTipText(row, kName, path.c_str());
 }
 
 // After a disk that is gone, or a target that can't be written, nothing comes of the records behind it.

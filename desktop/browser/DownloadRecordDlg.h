@@ -21,6 +21,8 @@ public:
     void Show(const wchar_t* title);
     // A percentage or a DOWNLOAD_RESULT. Nothing happens while it isn't shown.
     void SetDownloadPercent(int row, int value);
+    // The file that this record has become, in place of the record's own name.
+    void SetFileName(int row, const std::wstring& path);
 
 private:
     const KW_MSGMAP* GetKWMessageMap() const override;

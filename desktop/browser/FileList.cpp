@@ -108,7 +108,10 @@ void CFileListEventImp::SelectActivated(int id, int index) {
     source_->SetCurSel(isDisk_ ? kExternDisk : kLocalDisk);  // as long as the controller is busy
     if (IsBusy()) return;
     ShowSource(index == kExternDisk);
-    if (!isDisk_) return BrowseLocalFolder();
+    isDisk_ ? CountDisks() : BrowseLocalFolder();
+}
+
+void CFileListEventImp::CountDisks() {
     CloseAll();
     search_->EnableWindow(0);
     controller_.GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_BROWSER);
@@ -149,7 +152,7 @@ std::wstring CFileListEventImp::GetFolder() const {
 void CFileListEventImp::OnBtnSearch() {
     if (IsBusy()) return;
     if (!isDisk_) return SearchFolder(GetFolder());
-    if (disk_->GetCurSel() >= 0) SearchDisk(disk_->GetCurSel());
+    disk_->GetCurSel() >= 0 ? SearchDisk(disk_->GetCurSel()) : CountDisks();
 }
 
 void CFileListEventImp::OnFileDrop(const std::wstring& folder) {
@@ -191,6 +194,7 @@ void CFileListEventImp::SetDiskRecords(std::span<const _FILE_INFO> videos,
 }
 
 void CFileListEventImp::ClearRecordList() {
+    if (!isDisk_) return;
     disk_->Clear();
     SetRows({});
 }

@@ -84,6 +84,7 @@ private:
     bool IsBusy() const;
     void CloseAll();
     void ShowSource(bool isDisk);
+    void CountDisks();
     void BrowseLocalFolder();
     std::wstring GetFolder() const;
     void OnBtnSearch();

@@ -5,8 +5,8 @@
 #include <iterator>
 
 #include "desktop/base/LangText.h"
+#include "desktop/base/NamingRuleParser.h"
 #include "desktop/browser/FileList.h"
-#include "desktop/records/NamingRuleParser.h"
 #include "desktop/uiframework/KWControlTable.h"
 
 using KW_SOFT_BASE::CKWDateTime;

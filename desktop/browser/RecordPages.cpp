@@ -1,6 +1,5 @@
 #include "desktop/browser/RecordPages.h"
 
-#include <cwchar>
 #include <iterator>
 #include <string>
 
@@ -14,22 +13,15 @@ constexpr int kDownload = 312;
 enum : int { kSlicePreview = 331, kStartPreview = 332 };  // of a row
 constexpr std::size_t kPageRows = 32;
 
-std::wstring Describe(const KW_SOFT_BASE::CKWDateTime& time) {
-    wchar_t text[64];
-    std::swprintf(text, std::size(text), L"%4d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day,
-                  time.hour, time.minute, time.second);
-    return text;
-}
-
 // What the list tells of a record: a line for each column.
 constexpr struct {
     const wchar_t* title;
     int width;
     std::wstring (*text)(const RecordRow& record);
 } kColumns[] = {
-    {L"Channel", 52, [](const RecordRow& record) { return std::to_wstring(record.channel); }},
-    {L"Begin Time", 131, [](const RecordRow& record) { return Describe(record.start); }},
-    {L"End Time", 131, [](const RecordRow& record) { return Describe(record.end); }},
+    {L"Channel", 52, [](const RecordRow& record) { return DescribeChannel(record.channel); }},
+    {L"Begin Time", 131, [](const RecordRow& record) { return DescribeTime(record.GetNotedStart()); }},
+    {L"End Time", 131, [](const RecordRow& record) { return DescribeTime(record.GetNotedEnd()); }},
     {L"Size", 78, [](const RecordRow& record) { return std::to_wstring(record.kibibytes); }},
     {L"File Path", 131, [](const RecordRow& record) { return record.GetPath(); }},
     {L"Type", 52,

@@ -35,6 +35,7 @@ void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring
 }
 
 void CPlayback::SetExportPercent(int record, int value) { exports_->SetDownloadPercent(record, value); }
+void CPlayback::SetExportName(int record, const std::wstring& path) { exports_->SetFileName(record, path); }
 
 // ---- Map ----
 

@@ -37,6 +37,7 @@ private:
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override;
     void SetExportPercent(int record, int value) override;
+    void SetExportName(int record, const std::wstring& path) override;
     void ExpectStartPosition(bool on) override;
     void ShowStartPosition(const VEXO_MODULE::VideoGPS& gps) override;
     void BeginTrack() override;

@@ -20,7 +20,7 @@ void CExportBatch::Export() {
     const File& file = files_[static_cast<std::size_t>(index_)];
     result_ = 0;
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_DownloadRecord, PAGE_MAIN, file.target,
-                 file.source, file.start, file.end, format_, index_);
+                 file.source, file.start, file.end, format_, index_, file.mayReplace);
 }
 
 void CExportBatch::Stop() {
@@ -40,11 +40,9 @@ void CExportBatch::OnReady() {
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_DoDownload, PAGE_MAIN);
 }
 
-bool CExportBatch::OnPercent(int index, int value) {
-    if (!IsRunning() || isStopping_ || index != index_) return false;
+void CExportBatch::OnPercent(int value) {
     result_ = value;
     if (value < 0 || value >= DOWNLOAD_DONE) StopExport();
-    return true;
 }
 
 bool CExportBatch::OnStopped() {

@@ -17,6 +17,7 @@ public:
     struct File {
         std::wstring source, target;
         std::uint32_t start = 0, end = 0;  // the seconds to cut out; both 0 take the whole record
+        bool mayReplace = false;           // the user has agreed that an older file goes
     };
 
     explicit CExportBatch(std::shared_ptr<CCommonPlayLogic> playLogic) : playLogic_(std::move(playLogic)) {}
@@ -30,8 +31,10 @@ public:
     // ---- Answers ----
 
     void OnReady();
-    // False when the value came late: it belongs to a file that has ended.
-    bool OnPercent(int index, int value);
+    // False for a file that has ended: its answers come late.
+    bool IsExporting(int index) const { return IsRunning() && !isStopping_ && index == index_; }
+    // Only for the one that is being exported.
+    void OnPercent(int value);
     // True when that was the last one.
     bool OnStopped();
     // It has ended, or is about to, because the recorder disk isn't there any more.

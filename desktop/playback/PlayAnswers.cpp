@@ -2,6 +2,7 @@
 
 #include <QtDebug>
 #include <algorithm>
+#include <ranges>
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWMessageLoopManager.h"
@@ -12,6 +13,18 @@
 
 using namespace LumaplayBase;
 using State = PlayWindow::State;
+
+namespace {
+
+// "Channel 2, 2024-03-15 09:00:00", or the name of a file.
+std::wstring NameRecord(const ChosenRecord& chosen) {
+    const RecordRow& record = chosen.record;
+    if (record.diskType < 0) return chosen.path.substr(chosen.path.rfind(L'/') + 1);
+    return GetLangText(L"Channel") + (L' ' + DescribeChannel(record.channel)) + L", " +
+           DescribeTime(record.GetNotedStart());
+}
+
+}  // namespace
 
 // ---- Answers ----
 
@@ -162,7 +175,23 @@ void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {
 }
 
 void CPlayManagerUILogic::OnDeviceError(int, PlayHandle player) {
-    if (FindPlayer(player)) Around().ClearRecordList();
+    if (FindPlayer(player)) TellDiskGone();
+}
+
+// The window goes on, so that the next one can follow before the user has read of this. All are named, up to
+// what the notice has room for.
+void CPlayManagerUILogic::OnRecordIncomplete(int, PlayHandle player) {
+    constexpr std::size_t kMostNames = 6;
+    const auto* const found = FindPlayer(player);
+    if (!found) return;
+    const std::wstring ended = NameRecord(found->second.chosen);
+    std::erase(incomplete_, ended);  // another window may have played it before
+    incomplete_.push_back(ended);
+    std::wstring text = GetLangText(L"Incomplete records:");
+    if (incomplete_.size() > kMostNames) text += L"\n…";
+    for (const std::wstring& name : incomplete_ | std::views::reverse | std::views::take(kMostNames))
+        text += L'\n' + name;
+    Refuse(text.c_str());
 }
 
 void CPlayManagerUILogic::OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) {

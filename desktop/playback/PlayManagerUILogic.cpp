@@ -207,6 +207,7 @@ void CPlayManagerUILogic::Play(Choice choice, bool closesAll) {
         });
         if (closesAll || isChosen) Close(id, window, false);
     }
+    incomplete_.clear();
     waiting_ = std::move(choice);
     waitingSince_.Ask(second_);
     if (isPaused_) Pause(0);

@@ -159,11 +159,12 @@ public:
     void Task_SnapPicure_Ret(int result, int window) override;
     void Task_SetFisheyeParameter_Ret(int result) override;
     void Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS found, int request) override;
-    void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
+    void Task_SearchDiskRecord_Ret(int result, std::vector<_FILE_INFO> videos,
                                    std::vector<_FILE_INFO> snapshots) override;
     void Task_FormatDisk_Ret(int result) override;
     void DownloadFile_RefDone_Ret() override;
     void Task_DownloadPercent_Ret(int index, int value) override;
+    void Task_DownloadName_Ret(int index, std::wstring path) override;
     void Task_StopDownload_Ret(int result) override;
     void OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture, std::shared_ptr<void> token,
                               RENDER_VIDEOINFO overview) override;
@@ -174,6 +175,7 @@ public:
     void OnPlayPositionChanged(int window, std::uint32_t time, PlayHandle player) override;
     void OnShowPasswordBox(PlayHandle player) override;
     void OnDeviceError(int window, PlayHandle player) override;
+    void OnRecordIncomplete(int window, PlayHandle player) override;
     void OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) override;
     void OnFishEyeStart(int window, PlayHandle player) override;
     void OnGetFeRegion(PlayHandle player, std::vector<FISHEYE_SUBWIN_REGION> regions, int width,
@@ -216,6 +218,7 @@ private:
     std::map<int, int> GetPlayingWindows() const;
 
     bool CanFormat();
+    void TellDiskGone();
 
     void ShowStarted(const std::map<int, int>& started);
     void ShowTimes(int window, const PlayWindow& state);
@@ -225,7 +228,7 @@ private:
     void PostDirection(int forward);
 
     const PlayWindow* FindCutRange() const;
-    CExportBatch::File GetCut(int id, const PlayWindow& window) const;
+    CExportBatch::File GetCut(const PlayWindow& window) const;
     // These tell the user why not.
     bool ChooseFile(CExportBatch::File& file);
     bool ChooseFolder(std::vector<CExportBatch::File>& files);
@@ -266,6 +269,8 @@ private:
     int countRequest_ = 0;  // its answer brings this number
     int searchedDisk_ = 0;
     PendingAnswer diskAnswer_;
+
+    std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
 
     CutState cutState_ = CUT_IDLE;
     std::uint32_t cutMarks_[2] = {};

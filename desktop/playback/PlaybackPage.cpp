@@ -99,6 +99,7 @@ void CPlaybackPage::SetPosition(int window, std::uint32_t time) {
 }
 
 std::uint32_t CPlaybackPage::GetPosition(int window) const {
+    if (const std::uint32_t time = slicePreview_->GetPosition(window)) return time;
     return static_cast<std::uint32_t>(timeLine_->GetPlayProgressPanel().GetPosition(window));
 }
 
@@ -126,6 +127,9 @@ void CPlaybackPage::ShowCutMenuButton(bool on) { windows_->GetPlayBar().ShowCutM
 
 bool CPlaybackPage::HasSlicePlayers() const { return slicePreview_->HasPlayers(); }
 void CPlaybackPage::StopSlicePreview() { slicePreview_->StopPreview(); }
+void CPlaybackPage::SnapSlice(int window, const std::wstring& path, VEXO_MODULE::PM_IMAGE_TYPE type) {
+    slicePreview_->SnapPicture(window, path, type);
+}
 
 void CPlaybackPage::SelectSliceRecord(const ChosenRecord& record) {
     if (controller_->CheckBusy() != CPlayManagerUILogic::BUSY_NONE) return;

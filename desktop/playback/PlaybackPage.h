@@ -81,6 +81,7 @@ public:
 
     bool HasSlicePlayers() const override;
     void StopSlicePreview() override;
+    void SnapSlice(int window, const std::wstring& path, VEXO_MODULE::PM_IMAGE_TYPE type) override;
     void SelectSliceRecord(const ChosenRecord& record) override;
     std::vector<int> GetWindows() const override;
     void ShowSliceRange(std::uint32_t start, std::uint32_t end) override;

@@ -53,6 +53,8 @@ public:
     virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/) {}
     // How far one of them is: a percentage or a DOWNLOAD_RESULT.
     virtual void SetExportPercent(int /*record*/, int /*value*/) {}
+    // The file that one of them has become.
+    virtual void SetExportName(int /*record*/, const std::wstring& /*path*/) {}
 
     // ---- Video windows ----
 
@@ -110,6 +112,9 @@ public:
 
     virtual bool HasSlicePlayers() const { return false; }
     virtual void StopSlicePreview() {}  // if there is one
+    // What this window shows of it becomes a file. Its position is that of the time line.
+    virtual void SnapSlice(int /*window*/, const std::wstring& /*path*/,
+                           VEXO_MODULE::PM_IMAGE_TYPE /*type*/) {}
     // The user chooses this record for it.
     virtual void SelectSliceRecord(const ChosenRecord& /*record*/) {}
 

@@ -52,15 +52,22 @@ void CPlayManagerUILogic::SearchDiskRecord(int disk) {
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SearchDiskRecord, PAGE_MAIN, disk);
 }
 
-void CPlayManagerUILogic::Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
+void CPlayManagerUILogic::Task_SearchDiskRecord_Ret(int result, std::vector<_FILE_INFO> videos,
                                                     std::vector<_FILE_INFO> snapshots) {
     Around().SetDiskRecords(videos, snapshots);
     diskAnswer_.Clear();
+    if (!result) return TellDiskGone();
     if (!videos.empty() || !snapshots.empty()) return;
     const auto disk = static_cast<std::size_t>(searchedDisk_);
     const bool isEmpty = disk < disks_.size() && disks_[disk].recordsKnown;
     Refuse(isEmpty ? GetLangText(L"The extern disk has no record...")
                    : GetLangText(L"The records of the extern disk can't be read..."));
+}
+
+// What was listed of it can't be played, and the next search looks for disks.
+void CPlayManagerUILogic::TellDiskGone() {
+    Around().ClearRecordList();
+    Refuse(GetLangText(L"Failed to connect to the device..."));
 }
 
 bool CPlayManagerUILogic::CanFormat() {

@@ -39,7 +39,8 @@ void CPlayManagerUILogic::SnapPicture(int window) {
     std::wstring folder = settings_.SnapPath;
     if (!folder.empty() && !folder.ends_with(L'/')) folder += L'/';
     // What is on the screen now is meant, and a message can stay open for long.
-    std::uint32_t time = Around().GetPosition(isInStep_ ? -1 : window);
+    const bool isSlice = Around().HasSlicePlayers();
+    std::uint32_t time = Around().GetPosition(isInStep_ && !isSlice ? -1 : window);
     if (time == 0) {
         KW_SOFT_BASE::CKWDateTime now;
         GetLocalDateTime(&now);
@@ -49,15 +50,16 @@ void CPlayManagerUILogic::SnapPicture(int window) {
                  GetLangText(L"There is a few disk space, pertinent operation may be failed!")))
         return;
 
-    const bool isJpeg = settings_.SnapFormat == VEXO_MODULE::PM_IMAGE_JPEG;
+    const auto type = settings_.SnapFormat == VEXO_MODULE::PM_IMAGE_JPEG ? VEXO_MODULE::PM_IMAGE_JPEG
+                                                                         : VEXO_MODULE::PM_IMAGE_BMP;
     const std::wstring start = folder + NameTime(time);
     std::wstring path;
     std::error_code error;
     int number = GetClockNumber();
-    do path = start + std::to_wstring(number++) + (isJpeg ? L".jpg" : L".bmp");
+    do path = start + std::to_wstring(number++) + (type == VEXO_MODULE::PM_IMAGE_JPEG ? L".jpg" : L".bmp");
     while (std::filesystem::exists(path, error) || !snapshots_.insert(path).second);
-    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window, path,
-                 isJpeg ? VEXO_MODULE::PM_IMAGE_JPEG : VEXO_MODULE::PM_IMAGE_BMP);
+    if (isSlice) return Around().SnapSlice(window, path, type);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window, path, type);
 }
 
 void CPlayManagerUILogic::Task_SnapPicure_Ret(int result, int) {

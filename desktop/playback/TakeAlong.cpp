@@ -3,8 +3,9 @@
 #include <QtDebug>
 #include <algorithm>
 #include <cwchar>
+#include <filesystem>
 #include <iterator>
-#include <set>
+#include <system_error>
 #include <utility>
 
 #include "desktop/base/AppConfig.h"
@@ -58,18 +59,6 @@ const wchar_t* GetSuffix(const CAppConfig& settings) {
     return settings.VideoFormat == kAvi ? L".avi" : L".zav";
 }
 
-// Records can have the same channel and times, and one that is cut can lie where the files go.
-void SetTargets(std::vector<CExportBatch::File>& files, const std::wstring& folder, const wchar_t* suffix) {
-    std::set<std::wstring> taken;
-    for (const auto& file : files) taken.insert(file.source);
-    for (auto& file : files) {
-        const std::wstring name = folder + file.target;
-        file.target = name + suffix;
-        for (int next = 1; !taken.insert(file.target).second; ++next)
-            file.target = name + L"[" + std::to_wstring(next) + L"]" + suffix;
-    }
-}
-
 }  // namespace
 
 // ---- Whole records ----
@@ -78,9 +67,9 @@ void CPlayManagerUILogic::DownloadRecord(const std::wstring& folder, const std::
     if (!CanWriteTo(folder)) return;
     std::vector<CExportBatch::File> files;
     for (const RecordRow& row : rows)
-        files.push_back(
-            {row.GetPath(), L"ExternDisk_ch" + std::to_wstring(row.channel) + NameTimes(row.start, row.end)});
-    SetTargets(files, folder, GetSuffix(settings_));
+        files.push_back({row.GetPath(), folder + L"ExternDisk_ch" + std::to_wstring(row.channel) +
+                                            NameTimes(row.GetNotedStart(), row.GetNotedEnd()) +
+                                            GetSuffix(settings_)});
     StartExports(std::move(files), GetLangText(L"Download"));
 }
 
@@ -101,7 +90,7 @@ void CPlayManagerUILogic::CutRecord(int single) {
     for (const auto& [id, window] : windows_)
         if (window.HasTimes() && window.chosen.record.fileKind != VEXO_OBJECT_AVI &&
             (!single || id == focus->first))
-            files.push_back(GetCut(id, window));
+            files.push_back(GetCut(window));
     if (files.empty()) {
         SetCutState(CUT_IDLE);
         return Refuse(GetLangText(L"This format is not supported by the cut!"));
@@ -113,24 +102,27 @@ void CPlayManagerUILogic::CutRecord(int single) {
         SetCutState(CUT_IDLE);
 }
 
-// Its target is only a name yet.
-CExportBatch::File CPlayManagerUILogic::GetCut(int id, const PlayWindow& window) const {
+// Its target is only a name yet, without a folder.
+CExportBatch::File CPlayManagerUILogic::GetCut(const PlayWindow& window) const {
     const Seconds cut = FitMarks({cutMarks_[0], cutMarks_[1]}, {window.start, window.end});
     return {window.chosen.path,
-            L"Cut" + std::to_wstring(id) +
-                NameTimes(CKWDateTime::FromTime(cut.start), CKWDateTime::FromTime(cut.end)),
+            L"Cut" + std::to_wstring(std::max(window.chosen.record.channel, 0)) +
+                NameTimes(CKWDateTime::FromTime(cut.start), CKWDateTime::FromTime(cut.end)) +
+                GetSuffix(settings_),
             cut.start, cut.end};
 }
 
 bool CPlayManagerUILogic::ChooseFile(CExportBatch::File& file) {
-    file.target = Around().AskForFile((file.target + GetSuffix(settings_)).c_str());
+    file.target = Around().AskForFile(file.target.c_str());
+    std::error_code error;
+    file.mayReplace = std::filesystem::exists(file.target, error);  // the user was asked about that one
     return CanWriteTo(file.target);
 }
 
 bool CPlayManagerUILogic::ChooseFolder(std::vector<CExportBatch::File>& files) {
     const std::wstring folder = Around().AskForFolder();
     if (!CanWriteTo(folder)) return false;
-    SetTargets(files, folder, GetSuffix(settings_));
+    for (auto& file : files) file.target.insert(0, folder);
     return true;
 }
 
@@ -169,7 +161,13 @@ void CPlayManagerUILogic::StopDownload() { exports_.Stop(); }
 void CPlayManagerUILogic::DownloadFile_RefDone_Ret() { exports_.OnReady(); }
 
 void CPlayManagerUILogic::Task_DownloadPercent_Ret(int index, int value) {
-    if (exports_.OnPercent(index, value)) Around().SetExportPercent(index, value);
+    if (!exports_.IsExporting(index)) return;
+    exports_.OnPercent(value);
+    Around().SetExportPercent(index, value);
+}
+
+void CPlayManagerUILogic::Task_DownloadName_Ret(int index, std::wstring path) {
+    if (exports_.IsExporting(index)) Around().SetExportName(index, path);
 }
 
 void CPlayManagerUILogic::Task_StopDownload_Ret(int) {

@@ -37,10 +37,13 @@ public:
     // The target is that of the request.
     virtual void Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS /*disks*/, int /*target*/) {}
     virtual void Task_FormatDisk_Ret(int /*result*/) {}
-    virtual void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> /*videos*/,
+    // The result is 0 when the disk is gone.
+    virtual void Task_SearchDiskRecord_Ret(int /*result*/, std::vector<_FILE_INFO> /*videos*/,
                                            std::vector<_FILE_INFO> /*snapshots*/) {}
     // The value is a percentage or a DOWNLOAD_RESULT.
     virtual void Task_DownloadPercent_Ret(int /*index*/, int /*value*/) {}
+    // The file that the export has become. Its result follows.
+    virtual void Task_DownloadName_Ret(int /*index*/, std::wstring /*path*/) {}
     virtual void Task_StopDownload_Ret(int /*result*/) {}
     // The export is ready for Task_DoDownload.
     virtual void DownloadFile_RefDone_Ret() {}
@@ -109,7 +112,8 @@ public:
 
     // See CFileSystemModule::RecordDownloadStartEx. Each export ends with a Task_StopDownload.
     virtual void Task_DownloadRecord(PAGE_INDEX page, std::wstring destination, std::wstring source,
-                                     std::uint32_t start, std::uint32_t end, int format, int index) = 0;
+                                     std::uint32_t start, std::uint32_t end, int format, int index,
+                                     bool mayReplace) = 0;
     virtual void Task_DoDownload(PAGE_INDEX page) = 0;
     virtual void Task_StopDownload(PAGE_INDEX page) = 0;
 

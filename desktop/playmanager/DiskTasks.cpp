@@ -33,7 +33,8 @@ void CDiskTasks::Task_GetExternDiskNum(PAGE_INDEX page, int target) {
 
 void CDiskTasks::Task_SearchDiskRecord(PAGE_INDEX page, int disk) {
     std::vector<_FILE_INFO> videos, snapshots;
-    if (!disks_->FileListSearch(disk, &videos)) qCritical("###Selected Disk Index is out of Disk num ###");
+    const bool isThere = disks_->FileListSearch(disk, &videos);
+    if (!isThere) qCritical("###Selected Disk Index is out of Disk num ###");
     qInfo("###Read file number from disk: %zu ###", videos.size());
     std::erase_if(videos, [&](const _FILE_INFO& record) {
         if (record.type == RecordType::Snapshot) snapshots.push_back(record);
@@ -41,7 +42,8 @@ void CDiskTasks::Task_SearchDiskRecord(PAGE_INDEX page, int disk) {
     });
     qInfo("###Filter video number from disk: %zu ###", videos.size());
     qInfo("###Filter screenshot number from disk: %zu ###", snapshots.size());
-    answers_.Post(page, &Answers::Task_SearchDiskRecord_Ret, std::move(videos), std::move(snapshots));
+    answers_.Post(page, &Answers::Task_SearchDiskRecord_Ret, int{isThere}, std::move(videos),
+                  std::move(snapshots));
 }
 
 void CDiskTasks::Task_FormatDisk(PAGE_INDEX page, int disk) {
@@ -53,11 +55,11 @@ void CDiskTasks::Task_FormatDisk(PAGE_INDEX page, int disk) {
 // A cut is spared the search by an index that was kept; a whole record needs none.
 void CDiskTasks::Task_DownloadRecord(PAGE_INDEX page, const std::wstring& destination,
                                      const std::wstring& source, std::uint32_t start, std::uint32_t end,
-                                     int format, int index) {
+                                     int format, int index, bool mayReplace) {
     std::vector<std::uint8_t> refValue;
     if ((start != 0 || end != 0) && !LoadIndexFile(source, &refValue)) refValue.clear();
     if (!disks_->RecordDownloadStartEx(index, ToUtf8(source), ToUtf8(destination), start, end, format,
-                                       refValue))
+                                       refValue, mayReplace))
         answers_.Post(page, &Answers::Task_DownloadPercent_Ret, index,
                       int{VEXO_MODULE::DOWNLOAD_NOT_WRITTEN});
 }
@@ -73,6 +75,10 @@ void CDiskTasks::Task_StopDownload(PAGE_INDEX page) {
 
 void CDiskTasks::OnDownloadPercent(int index, int value) {
     answers_.Post(PAGE_MAIN, &Answers::Task_DownloadPercent_Ret, index, value);
+}
+
+void CDiskTasks::OnDownloadName(int index, const std::string& path) {
+    answers_.Post(PAGE_MAIN, &Answers::Task_DownloadName_Ret, index, KW_SOFT_BASE::FromUtf8(path));
 }
 
 void CDiskTasks::FileRefDone() {

@@ -25,13 +25,14 @@ public:
     void Task_FormatDisk(PAGE_INDEX page, int disk);
 
     void Task_DownloadRecord(PAGE_INDEX page, const std::wstring& destination, const std::wstring& source,
-                             std::uint32_t start, std::uint32_t end, int format, int index);
+                             std::uint32_t start, std::uint32_t end, int format, int index, bool mayReplace);
     void Task_DoDownload(PAGE_INDEX page);
     void Task_StopDownload(PAGE_INDEX page);
 
 private:
     // On the module's threads.
     void OnDownloadPercent(int index, int value) override;
+    void OnDownloadName(int index, const std::string& path) override;
     void FileRefDone() override;
 
     const CPageAnswers& answers_;

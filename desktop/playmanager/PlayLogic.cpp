@@ -249,8 +249,10 @@ void CPlayLogic::Task_FormatDisk(PAGE_INDEX page, int disk) {
 }
 
 void CPlayLogic::Task_DownloadRecord(PAGE_INDEX page, std::wstring destination, std::wstring source,
-                                     std::uint32_t start, std::uint32_t end, int format, int index) {
-    if (Find(page)) disks_.Task_DownloadRecord(page, destination, source, start, end, format, index);
+                                     std::uint32_t start, std::uint32_t end, int format, int index,
+                                     bool mayReplace) {
+    if (Find(page))
+        disks_.Task_DownloadRecord(page, destination, source, start, end, format, index, mayReplace);
 }
 
 void CPlayLogic::Task_DoDownload(PAGE_INDEX page) {

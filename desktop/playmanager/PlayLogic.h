@@ -53,7 +53,8 @@ public:
     void Task_SearchDiskRecord(PAGE_INDEX page, int disk) override;
     void Task_FormatDisk(PAGE_INDEX page, int disk) override;
     void Task_DownloadRecord(PAGE_INDEX page, std::wstring destination, std::wstring source,
-                             std::uint32_t start, std::uint32_t end, int format, int index) override;
+                             std::uint32_t start, std::uint32_t end, int format, int index,
+                             bool mayReplace) override;
     void Task_DoDownload(PAGE_INDEX page) override;
     void Task_StopDownload(PAGE_INDEX page) override;
 

@@ -102,8 +102,6 @@ void CPlayObject::OnFileTimeDone(std::uint32_t start, std::uint32_t end) {
     Tell(&IPlayObjectListener::OnPlayTimeInfoChanged, window_.load(), start, end, handle_);
 }
 
-void CPlayObject::OnDeviceError() { Tell(&IPlayObjectListener::OnDeviceError, window_.load(), handle_); }
-
 // It comes for each frame.
 void CPlayObject::OnDemuxDec() {
     if (!hasAskedForPassword_.exchange(true)) Tell(&IPlayObjectListener::OnShowPasswordBox, handle_);
@@ -138,5 +136,10 @@ void CPlayObject::Task_OnFileRefFinished(int indexCreated) {
 }
 
 void CPlayObject::Task_OnFileEnd() {
-    if (player_->IsOpened()) Tell(&IPlayObjectListener::OnFileEnd, window_.load(), handle_);
+    if (!player_->IsOpened()) return;
+    const VEXO_MODULE::RECORD_STATE left = player_->CheckRecord();
+    if (left == VEXO_MODULE::RECORD_GONE) Tell(&IPlayObjectListener::OnDeviceError, window_.load(), handle_);
+    if (left == VEXO_MODULE::RECORD_INCOMPLETE)
+        Tell(&IPlayObjectListener::OnRecordIncomplete, window_.load(), handle_);
+    Tell(&IPlayObjectListener::OnFileEnd, window_.load(), handle_);
 }

@@ -52,7 +52,6 @@ private:
     void OnFileTimeDone(std::uint32_t start, std::uint32_t end) override;
     void OnFileRefFinished(int indexCreated) override;
     void OnFileEnd() override;
-    void OnDeviceError() override;
     void OnDemuxDec() override;
     void OnGPSInfo(const VEXO_MODULE::VideoGPS& gps) override;
     void OnFishEyeStart() override;

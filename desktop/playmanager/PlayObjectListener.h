@@ -39,6 +39,8 @@ public:
     virtual void OnSeekSuccess(int /*window*/, PlayHandle /*player*/) {}
     // The disk is gone. OnFileEnd follows.
     virtual void OnDeviceError(int /*window*/, PlayHandle /*player*/) {}
+    // The disk is there, but some of the record is missing or can't be read. OnFileEnd follows.
+    virtual void OnRecordIncomplete(int /*window*/, PlayHandle /*player*/) {}
     virtual void OnGPSInfo(int /*window*/, VEXO_MODULE::VideoGPS /*gps*/) {}
     // The record is one of a fisheye camera.
     virtual void OnFishEyeStart(int /*window*/, PlayHandle /*player*/) {}

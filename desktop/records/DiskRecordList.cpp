@@ -3,13 +3,14 @@
 #include <QDebug>
 #include <algorithm>
 #include <map>
+#include <ranges>
 #include <string_view>
 #include <tuple>
 #include <utility>
 
 #include "desktop/base/KWFileFind.h"
 #include "desktop/base/KWStreamConvert.h"
-#include "desktop/records/NamingRuleParser.h"
+#include "desktop/base/NamingRuleParser.h"
 #include "infra/Records/DiskRecord.h"
 #include "infra/Utils/PackedTime.h"
 
@@ -35,9 +36,21 @@ private:
     std::map<std::pair<std::string_view, std::string_view>, std::shared_ptr<const std::wstring>> folders_;
 };
 
+// All 0 for what no clock shows: recorders leave times out, and disks damage them.
 CKWDateTime unpack(_QZTIME packed) {
     const SP_TIME time = Quzon::Infra::unpackTime(packed);
+    const bool isDay = (std::chrono::year(time.year) / time.month / time.day).ok();
+    if (!isDay || time.hour > 23 || time.minute > 59 || time.second > 59) return {};
     return {time.year, time.month, time.day, time.hour, time.minute, time.second};
+}
+
+// Of a time that isn't known, as little as possible is left out: the record may have begun ever so early, and
+// have gone on ever so long.
+void setTimes(RecordRow& row, const CKWDateTime& start, const CKWDateTime& end) {
+    row.isStartKnown = start != CKWDateTime{};
+    row.isEndKnown = end > start;
+    row.end = row.isEndKnown ? end : CKWDateTime{2037, 12, 31, 23, 59, 59};
+    row.start = row.isStartKnown ? start : row.isEndKnown ? end : CKWDateTime{1970, 1, 1};
 }
 
 // Recorders count the first types from 0.
@@ -49,8 +62,7 @@ RecordRow describe(const _FILE_INFO& record, PartitionFolders& folders) {
     RecordRow row;
     row.channel = record.channel + 1;
     row.type = typeOf(record);
-    row.start = unpack(record.startTime);
-    row.end = unpack(record.endTime);
+    setTimes(row, unpack(record.startTime), unpack(record.endTime));
     row.kibibytes = record.kibibytes;
     row.location = folders.of(record);
     row.diskType = record.type;
@@ -61,13 +73,12 @@ RecordRow describe(const _FILE_INFO& record, PartitionFolders& folders) {
 RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, const CKWDateTime& now) {
     RecordRow row;
     if (const auto name = parser.Parse(file.GetFileName())) {
-        row.channel = name->channel;
+        if (name->channel > 0) row.channel = name->channel;
         row.streamKind = name->extraStream ? StreamKind::Extra : StreamKind::Main;
-        row.start = name->start;
-        row.end = name->end;
+        setTimes(row, name->start, name->end);
     } else {
-        row.start = now;
-        row.end = {2037, 12, 31, 23, 59, 59};
+        setTimes(row, {}, {});
+        row.start = now;  // below those that have a date
     }
     static const CNamingRuleParser avi({L".avi"});
     if (avi.IsAcceptedExtension(file.GetFileExt())) row.fileKind = VEXO_OBJECT_AVI;
@@ -79,6 +90,17 @@ RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, con
 // Also of years that no time value holds.
 std::int64_t clockSeconds(const CKWDateTime& time) {
     return Quzon::Infra::toSeconds({time.year, time.month, time.day, time.hour, time.minute, time.second});
+}
+
+// A recorder that lost its power noted no end: the record went on until the next one of its camera at most.
+void limitEnds(std::vector<RecordRow>& rows) {
+    std::map<std::pair<int, StreamKind>, CKWDateTime> next;
+    for (RecordRow& row : rows | std::views::reverse) {
+        if (!row.isStartKnown) continue;
+        const auto [behind, isLast] = next.try_emplace({row.channel, row.streamKind}, row.start);
+        if (!row.isEndKnown && !isLast) row.end = behind->second;
+        behind->second = row.start;
+    }
 }
 
 // Sorted in place of the rows, which are large.
@@ -105,7 +127,7 @@ void CDiskRecordList::SetDiskRecords(std::span<const _FILE_INFO> records) {
 bool CDiskRecordList::ScanLocalFolder(const std::wstring& folder) {
     if (folder.empty()) return false;
     CKWFileFind find;
-    int found = find.FindFile((folder + (folder.ends_with(L'/') ? L"*.*" : L"/*.*")).c_str());
+    int found = find.FindAll(folder);
     if (!found) return false;
 
     Clear();
@@ -140,5 +162,6 @@ std::vector<RecordRow> CDiskRecordList::BuildRows() const {
         });
         for (; first != end; ++first) rows.emplace_back(records_[first->index]).group = group;
     }
+    limitEnds(rows);
     return rows;
 }

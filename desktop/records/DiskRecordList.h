@@ -15,7 +15,7 @@ public:
     // These replace what was held before.
     void SetDiskRecords(std::span<const _FILE_INFO> records);
     // False when there is no such folder or it can't be read; what was held then stays. Files whose names
-    // tell no times begin now and never end.
+    // tell no times come last.
     bool ScanLocalFolder(const std::wstring& folder);
     void Clear() { records_.clear(); }
 

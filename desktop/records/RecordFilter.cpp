@@ -6,7 +6,8 @@
 
 bool RecordFilter::Keeps(const RecordRow& row) const {
     return (allChannels || std::ranges::find(channels, row.channel) != channels.end()) &&
-           (type == RECORDTYPE_ALL || row.type == type) && row.start <= end && row.end >= begin;
+           (type == RECORDTYPE_ALL || row.type == type) && (row.start <= end || !row.isStartKnown) &&
+           row.end >= begin;
 }
 
 void FilterRecords(std::vector<RecordRow>& rows, const RecordFilter& filter) noexcept {
@@ -22,20 +23,23 @@ void FilterRecords(std::vector<RecordRow>& rows, const RecordFilter& filter) noe
 
 FilterChoices GetFilterChoices(const std::vector<RecordRow>& rows) {
     FilterChoices choices;
-    if (rows.empty()) {
-        GetLocalDateTime(&choices.begin);
-        choices.end = choices.begin;
-        return choices;
-    }
+    const KW_SOFT_BASE::CKWDateTime none;
+    const auto cover = [&](const KW_SOFT_BASE::CKWDateTime& time) {
+        if (time == none) return;
+        choices.begin = choices.begin == none ? time : std::min(choices.begin, time);
+        choices.end = std::max(choices.end, time);
+    };
     std::set<int> channels;
-    choices.begin = rows.front().start;
-    choices.end = rows.front().end;
     for (const RecordRow& row : rows) {
         channels.insert(row.channel);
         if (std::ranges::find(choices.types, row.type) == choices.types.end())
             choices.types.push_back(row.type);
-        choices.begin = std::min(choices.begin, row.start);
-        choices.end = std::max(choices.end, row.end);
+        cover(row.GetNotedStart());
+        cover(row.GetNotedEnd());
+    }
+    if (choices.begin == none) {
+        GetLocalDateTime(&choices.begin);
+        choices.end = choices.begin;
     }
     choices.channels.assign(channels.begin(), channels.end());
     return choices;

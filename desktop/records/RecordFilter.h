@@ -23,7 +23,7 @@ void FilterRecords(std::vector<RecordRow>& rows, const RecordFilter& filter) noe
 struct FilterChoices {
     std::vector<int> channels;               // in their order
     std::vector<ENUM_RECORDTYPES_EX> types;  // in the order of the rows
-    // All rows lie in between. Both are the present when there are none.
+    // All times that are known lie in between. Both are the present when there are none.
     KW_SOFT_BASE::CKWDateTime begin;
     KW_SOFT_BASE::CKWDateTime end;
 };

@@ -9,12 +9,23 @@ using KW_SOFT_BASE::CKWDateTime;
 std::wstring RecordRow::GetPath() const {
     if (!location) return {};
     if (diskType < 0) return *location;
+    const CKWDateTime begun = GetNotedStart(), ended = GetNotedEnd();
     wchar_t name[160];
     std::swprintf(name, std::size(name), L"/%4d-%02d-%02d/%03d/%02d.%02d.%02d-%02d.%02d.%02d/%d/%u/%u.zav",
-                  start.year, start.month, start.day, channel, start.hour, start.minute, start.second,
-                  end.hour, end.minute, end.second, diskType, static_cast<std::uint32_t>(kibibytes),
+                  begun.year, begun.month, begun.day, channel, begun.hour, begun.minute, begun.second,
+                  ended.hour, ended.minute, ended.second, diskType, static_cast<std::uint32_t>(kibibytes),
                   firstCluster);
     return *location + name;
+}
+
+std::wstring DescribeChannel(int channel) { return channel > 0 ? std::to_wstring(channel) : std::wstring(); }
+
+std::wstring DescribeTime(const CKWDateTime& time) {
+    if (time == CKWDateTime{}) return {};
+    wchar_t text[64];
+    std::swprintf(text, std::size(text), L"%4d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day,
+                  time.hour, time.minute, time.second);
+    return text;
 }
 
 std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group) {
@@ -28,7 +39,8 @@ std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const CKWDate
     constexpr std::size_t kMostWindows = 16;
     std::vector<int> places;
     for (std::size_t i = 0; i < rows.size() && places.size() < kMostWindows; ++i) {
-        if (rows[i].start <= time && time <= rows[i].end) places.push_back(static_cast<int>(i));
+        if (rows[i].isStartKnown && rows[i].start <= time && time <= rows[i].end)
+            places.push_back(static_cast<int>(i));
     }
     return places;
 }

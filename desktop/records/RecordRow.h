@@ -24,7 +24,16 @@ struct RecordRow {
     int group = -1;
     KW_SOFT_BASE::CKWDateTime start;
     KW_SOFT_BASE::CKWDateTime end;
+    // False: nobody noted that time, and the one above only says where the record could begin or end at most.
+    bool isStartKnown = true;
+    bool isEndKnown = true;
     std::uint64_t kibibytes = 0;
+
+    // All 0 where there is none.
+    KW_SOFT_BASE::CKWDateTime GetNotedStart() const {
+        return isStartKnown ? start : KW_SOFT_BASE::CKWDateTime{};
+    }
+    KW_SOFT_BASE::CKWDateTime GetNotedEnd() const { return isEndKnown ? end : KW_SOFT_BASE::CKWDateTime{}; }
 
     // By which the record is played and copied. Made anew each time: only the rows that are seen need it.
     std::wstring GetPath() const;
@@ -34,6 +43,10 @@ struct RecordRow {
     int diskType = -1;                             // as the recorder wrote it; -1: a local file
     std::uint32_t firstCluster = 0;
 };
+
+// As the user reads them; empty when nobody knows.
+std::wstring DescribeChannel(int channel);
+std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
 
 // The places of a group's rows in the list; none when there is no such group.
 std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group);

@@ -69,6 +69,11 @@ void CSlicePreviewPlayLogic::Task_Pause(std::vector<PlayHandle> slices, int resu
     for (const PlayHandle slice : slices) manager_->PauseResume(slice, !resume);
 }
 
+void CSlicePreviewPlayLogic::Task_SnapPicture(PlayHandle slice, std::wstring path,
+                                              VEXO_MODULE::PM_IMAGE_TYPE type) {
+    Answer(&Answers::Task_SnapPictureRet, manager_->SnapPicture(slice, KW_SOFT_BASE::ToUtf8(path), type));
+}
+
 void CSlicePreviewPlayLogic::Task_FileEnd(PlayHandle slice, int count, int number) {
     const std::uint32_t start = manager_->GetFileStartTime(slice);
     const std::uint64_t length = manager_->GetFileEndTime(slice) - start;

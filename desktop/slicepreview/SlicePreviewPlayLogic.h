@@ -31,6 +31,7 @@ public:
     // Opens the record once more, paused at this time. OnSeekSuccess follows when its picture is shown.
     void Task_Preview(PlayHandle slice, int window, std::uint32_t time);
     void Task_Pause(std::vector<PlayHandle> slices, int resume);
+    void Task_SnapPicture(PlayHandle slice, std::wstring path, VEXO_MODULE::PM_IMAGE_TYPE type);
     // The slice has come to the end of the record: goes on from its share of the whole.
     void Task_FileEnd(PlayHandle slice, int count, int number);
     void Task_CloseFiles(PlayHandle player);

@@ -154,7 +154,10 @@ void CSlicePreviewUILogic::OnSeekSuccess(int, PlayHandle player) {
 
 void CSlicePreviewUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,
                                                 std::shared_ptr<void>, RENDER_VIDEOINFO overview) {
-    if (const auto* const found = FindSlice(player)) Around().ShowPicture(found->first, picture, overview);
+    auto* const found = FindSlice(player);
+    if (!found) return;
+    found->second.hasPlayed = true;
+    Around().ShowPicture(found->first, picture, overview);
 }
 
 void CSlicePreviewUILogic::Pause(int resume) {
@@ -168,9 +171,10 @@ void CSlicePreviewUILogic::Pause(int resume) {
 
 // A slice that isn't shown yet has looked for its picture in vain.
 void CSlicePreviewUILogic::OnFileEnd(int, PlayHandle player) {
-    const auto* const found = FindSlice(player);
+    auto* const found = FindSlice(player);
     if (!found) return;
     if (!found->second.isShown) return FailSlice(player);
+    found->second.hasPlayed = false;
     KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_FileEnd, player,
                  static_cast<int>(slices_.size()), found->second.number);
 }
@@ -179,6 +183,27 @@ std::optional<CSlicePreviewUILogic::SliceStart> CSlicePreviewUILogic::GetSliceSt
     const auto found = slices_.find(window);
     if (found == slices_.end()) return {};
     return SliceStart{source_, found->second.start};
+}
+
+void CSlicePreviewUILogic::OnPlayPositionChanged(int, std::uint32_t time, PlayHandle player) {
+    if (auto* const found = FindSlice(player)) found->second.position = time;
+}
+
+std::uint32_t CSlicePreviewUILogic::GetPosition(int window) const {
+    const auto found = slices_.find(window);
+    return found == slices_.end() ? 0 : found->second.position;
+}
+
+void CSlicePreviewUILogic::SnapPicture(int window, const std::wstring& path,
+                                       VEXO_MODULE::PM_IMAGE_TYPE type) {
+    const auto found = slices_.find(window);
+    if (found == slices_.end()) return Task_SnapPictureRet(0);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_SnapPicture, found->second.player, path,
+                 type);
+}
+
+void CSlicePreviewUILogic::Task_SnapPictureRet(int result) {
+    if (!result) Around().ShowNotificationModal(GetLangText(L"The snapshot could not be saved."), 0);
 }
 
 // ---- Its end ----
@@ -190,6 +215,11 @@ void CSlicePreviewUILogic::FailSlice(PlayHandle player) {
 void CSlicePreviewUILogic::OnShowPasswordBox(PlayHandle player) { FailSlice(player); }
 // The end that follows would make each slice begin again, for ever.
 void CSlicePreviewUILogic::OnDeviceError(int, PlayHandle player) { FailSlice(player); }
+// So it would where nothing can be read; what lacks only its end can go on.
+void CSlicePreviewUILogic::OnRecordIncomplete(int, PlayHandle player) {
+    const auto* const found = FindSlice(player);
+    if (!found || !found->second.hasPlayed) FailSlice(player);
+}
 
 void CSlicePreviewUILogic::Task_NotEnoughRomAssigned() {
     if (state_ != State::idle && state_ != State::closing)

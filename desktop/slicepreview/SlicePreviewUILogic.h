@@ -54,6 +54,10 @@ public:
     };
     // None for a window without a slice.
     std::optional<SliceStart> GetSliceStart(int window) const;
+    // Where play is in the slice of a window; 0 for a window without one.
+    std::uint32_t GetPosition(int window) const;
+    // What its window shows becomes a file.
+    void SnapPicture(int window, const std::wstring& path, VEXO_MODULE::PM_IMAGE_TYPE type);
     // At any moment. OnSlicePreviewClosed follows once, if there was a record.
     void StopPreview();
 
@@ -62,15 +66,18 @@ public:
     void Task_OnLoadFileSuccess(PlayHandle record, int result);
     void Task_SaveIndexRet(PlayHandle record, int result);
     void Task_PreviewRet(PlayHandle slice, int result);
+    void Task_SnapPictureRet(int result);
     void Task_CloseFilesRet(PlayHandle player, int result);
     void Task_NotEnoughRomAssigned();
     void OnPlayTimeInfoChanged(int window, std::uint32_t start, std::uint32_t end,
                                PlayHandle player) override;
     void OnFileRefFinished(int window, int indexCreated, PlayHandle player) override;
     void OnSeekSuccess(int window, PlayHandle player) override;
+    void OnPlayPositionChanged(int window, std::uint32_t time, PlayHandle player) override;
     void OnFileEnd(int window, PlayHandle player) override;
     void OnShowPasswordBox(PlayHandle player) override;
     void OnDeviceError(int window, PlayHandle player) override;
+    void OnRecordIncomplete(int window, PlayHandle player) override;
     void OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture, std::shared_ptr<void> token,
                               RENDER_VIDEOINFO overview) override;
 
@@ -88,7 +95,9 @@ private:
         PlayHandle player;
         int number;
         std::uint32_t start;
+        std::uint32_t position = start;
         bool isShown = false;
+        bool hasPlayed = false;  // since it began, the first time or again
     };
     struct Range {
         std::uint32_t start = 0, end = 0;

@@ -105,11 +105,11 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
         KWRow<CKWButton>(kBrowse, {400, 510, 530, 540}, shown, L"Browse", button, white),
         KWRow<CKWButton>(kDownload, {490, 580, 620, 610}, shown, L"Download", button, white),
         KWRow<CKWButton>(kStop, {640, 580, 770, 610}, shown, L"Stop", button, white)};
-    const auto path = [this](std::size_t picture) { return shown_->GetPicturePath(picture); };
+    const auto name = [this](std::size_t picture) { return GetName(picture); };
     const auto status = [this](std::size_t picture) { return GetStatus(picture); };
     pictures_ = std::make_unique<CPagedList>(
         GetUIWnd(), tagRECT{25, 70, 775, 490},
-        std::vector<PagedListColumn>{{L"", 30}, {L"File Name", 550, path}, {L"Percent", 150, status}},
+        std::vector<PagedListColumn>{{L"", 30}, {L"File Name", 550, name}, {L"Percent", 150, status}},
         kPageRows, nullptr);
     pictures_->HideGrid();
     pictures_->SetItems(shown_->pictures.size());
@@ -118,10 +118,17 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
     return 1;
 }
 
+// Of the picture on the disk, or of the file that it has become.
+std::wstring CScreenShotDownloadDlg::GetName(std::size_t picture) const {
+    const auto saved = saved_.find(picture);
+    const bool isFile = saved != saved_.end() && !saved->second.empty();
+    return isFile ? KW_SOFT_BASE::FromUtf8(saved->second) : shown_->GetPicturePath(picture);
+}
+
 std::wstring CScreenShotDownloadDlg::GetStatus(std::size_t picture) const {
     const auto saved = saved_.find(picture);
     if (saved == saved_.end()) return {};
-    return saved->second ? L"100%" : GetLangText(L"Failed");
+    return saved->second.empty() ? GetLangText(L"Failed") : L"100%";
 }
 
 // ---- The folder ----
@@ -179,8 +186,8 @@ void CScreenShotDownloadDlg::OnBtnStop() {
 void CScreenShotDownloadDlg::Task_DownloadScreenshotFiles_Ret(const SnapshotProgress& progress) {
     if (progress.isLast) --downloads_;
     if (!dialog_ || progress.list != shown_) return;
-    for (const auto& [picture, isSaved] : progress.saved) {
-        saved_[picture] = isSaved;
+    for (const auto& [picture, name] : progress.saved) {
+        saved_[picture] = name;
         pictures_->RefreshItem(picture);
     }
 }

@@ -52,6 +52,7 @@ private:
     void OnBtnDownload();
     void OnBtnStop();
 
+    std::wstring GetName(std::size_t picture) const;
     std::wstring GetStatus(std::size_t picture) const;
     bool TakeFolder(std::wstring folder);
 
@@ -67,7 +68,7 @@ private:
 
     // Of the window. It keeps what it shows when the disk goes meanwhile.
     std::shared_ptr<const SnapshotList> shown_;
-    std::map<std::size_t, bool> saved_;  // what became of those that were to be copied
+    std::map<std::size_t, std::string> saved_;  // the files of those that were to be copied; empty: none
     CKWDialog* dialog_ = nullptr;        // while it is shown
     std::unique_ptr<CPagedList> pictures_;
     CKWEditCtrl* path_ = nullptr;

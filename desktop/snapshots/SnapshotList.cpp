@@ -84,6 +84,59 @@ void SnapshotList::NumberPictures() {
     }
 }
 
+namespace {
+
+// Takes the entries of one container, as long as there can be such pictures.
+class CPictureCollector {
+public:
+    CPictureCollector(SnapshotList& list, std::uint32_t container, std::int64_t size)
+        : list_(list), container_(container), size_(size), first_(list.pictures.size()) {}
+    // In the order of the index.
+    ~CPictureCollector() { std::sort(Begin(), list_.pictures.end(), ByNumber); }
+    CPictureCollector(const CPictureCollector&) = delete;
+    CPictureCollector& operator=(const CPictureCollector&) = delete;
+
+    // The index ends at `end` at the latest, or where the first picture begins: that is moved then.
+    void Add(const SnapshotEntry& entry, std::int64_t& end) {
+        const std::int64_t pictureEnd = std::int64_t{entry.offset} + entry.length;
+        const bool isFirst = list_.pictures.size() == first_;
+        if (isFirst && pictureEnd <= size_) end = std::min<std::int64_t>(end, entry.offset);
+        if (entry.offset < end || pictureEnd > size_) {
+            list_.isIncomplete = true;
+            return;
+        }
+        list_.pictures.push_back({container_, entry, count_++});
+        std::push_heap(Begin(), list_.pictures.end(), ByLength);
+        total_ += SizeOf(entry);
+        // Pictures don't overlap. If they have no room beside each other, the longest one can't be right.
+        while (total_ > size_ - end) {
+            std::pop_heap(Begin(), list_.pictures.end(), ByLength);
+            total_ -= SizeOf(list_.pictures.back().entry);
+            list_.pictures.pop_back();
+            list_.isIncomplete = true;
+        }
+    }
+
+private:
+    using Picture = SnapshotList::Picture;
+    static bool ByNumber(const Picture& a, const Picture& b) { return a.number < b.number; }
+    static bool ByLength(const Picture& a, const Picture& b) { return a.entry.length < b.entry.length; }
+    // No picture file is as short as that.
+    static std::int64_t SizeOf(const SnapshotEntry& entry) { return std::max(entry.length, 10u); }
+    std::vector<Picture>::iterator Begin() const {
+        return list_.pictures.begin() + static_cast<std::ptrdiff_t>(first_);
+    }
+
+    SnapshotList& list_;
+    const std::uint32_t container_;
+    const std::int64_t size_;
+    const std::size_t first_;  // of this container
+    std::uint32_t count_ = 0;
+    std::int64_t total_ = 0;  // bytes of its pictures
+};
+
+}  // namespace
+
 void ReadSnapshotIndex(qzplay::IFileImpl& file, std::uint32_t container, SnapshotList& list,
                        const std::stop_token& stop) {
     constexpr std::int64_t kPage = 4096;  // disks lose whole ones
@@ -96,6 +149,7 @@ void ReadSnapshotIndex(qzplay::IFileImpl& file, std::uint32_t container, Snapsho
     const auto size = static_cast<std::int64_t>(index->EntrySize());
     const std::int64_t begin = index->Offset();
     std::int64_t end = std::min<std::int64_t>(begin + index->Length(), stat.size);
+    CPictureCollector pictures(list, container, stat.size);
     std::vector<std::uint8_t> bytes(static_cast<std::size_t>(kPage * size));
     for (std::int64_t at = begin; at + size <= end && !stop.stop_requested();) {
         const auto wanted = static_cast<int>(std::min<std::int64_t>(std::ssize(bytes), end - at));
@@ -103,10 +157,7 @@ void ReadSnapshotIndex(qzplay::IFileImpl& file, std::uint32_t container, Snapsho
         for (std::int64_t i = 0; i < entries && at + (i + 1) * size <= end; ++i) {
             const SnapshotEntry picture = index->Read(&bytes[static_cast<std::size_t>(i * size)]);
             if (picture.offset == 0) return;
-            // Whatever its length says, the index doesn't go on into the first picture.
-            if (at == begin && i == 0 && picture.offset > begin)
-                end = std::min<std::int64_t>(end, picture.offset);
-            list.pictures.push_back({container, picture});
+            pictures.Add(picture, end);
         }
         at += entries * size;
         if (entries > 0) continue;

@@ -3,10 +3,10 @@
 #include <QtDebug>
 #include <limits>
 
+#include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "platform/clock.h"
-#include "platform/unfinishedfile.h"
 #include "qzplay/include/FileReader.h"
 
 using namespace LumaplayBase;
@@ -26,10 +26,12 @@ bool Read(qzplay::IFileImpl& container, const Quzon::Infra::SnapshotEntry& pictu
     return container.Read(bytes.data(), static_cast<int>(bytes.size())) == std::ssize(bytes);
 }
 
-bool Write(const std::string& path, const Bytes& bytes) {
+// What the file is called; empty when there is none.
+std::string Write(const std::string& path, const Bytes& bytes) {
     platform::UnfinishedFile file;
-    return file.create(path) && file.content().write(bytes.data(), bytes.size()) == bytes.size() &&
-           file.finish(platform::UnfinishedFile::Wait::no);
+    const bool isWritten =
+        file.create(path) && file.content().write(bytes.data(), bytes.size()) == bytes.size();
+    return isWritten ? FinishSmallFile(file, path) : std::string();
 }
 
 }  // namespace
@@ -87,13 +89,13 @@ void CSnapshotTasks::Task_DownloadScreenshotFiles(std::shared_ptr<const Snapshot
     Bytes bytes;
     for (const auto& [number, target] : files) {
         const SnapshotList::Picture& picture = list->pictures[number];
-        bool isSaved = false;
+        std::string name;
         if (!stop.stop_requested()) {
             // The last one stays open until then: a disk can't be erased while it has open records.
             if (picture.container != opened) reader = Open(*list, opened = picture.container);
-            isSaved = reader && Read(*reader, picture.entry, bytes) && Write(target, bytes);
+            if (reader && Read(*reader, picture.entry, bytes)) name = Write(target, bytes);
         }
-        progress.saved.emplace_back(number, isSaved);
+        progress.saved.emplace_back(number, name);
         if (platform::milliseconds() - answered >= kInterval) answer();
     }
     progress.isLast = true;

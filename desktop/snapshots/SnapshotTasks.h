@@ -18,10 +18,10 @@ struct SnapshotFile {
     std::string target;
 };
 
-// What became of some pictures of a download: their places in the list, and whether they are files now.
+// What became of some pictures of a download: their places in the list, and their files; empty: none.
 struct SnapshotProgress {
     std::shared_ptr<const SnapshotList> list;
-    std::vector<std::pair<std::size_t, bool>> saved{};
+    std::vector<std::pair<std::size_t, std::string>> saved{};
     bool isLast = false;  // nothing more comes of this download
 };
 
@@ -45,7 +45,8 @@ public:
     // Fills the list from this container on. Each has a task of its own, so that others come in between.
     void Task_ReadSnapshotList(std::shared_ptr<SnapshotList> list, std::size_t container,
                                std::stop_token stop);
-    // Each file appears when it is complete, in place of an older one. A stop leaves out those that remain.
+    // Each file appears when it is complete, beside an older one of its name. A stop leaves out those that
+    // remain.
     // The disk can't be erased meanwhile.
     void Task_DownloadScreenshotFiles(std::shared_ptr<const SnapshotList> list,
                                       const std::vector<SnapshotFile>& files, std::stop_token stop);

@@ -54,8 +54,8 @@ struct KWFileDialogResult {
     std::wstring path;  // with forward slashes
 };
 
-// Asks for a folder, or for a file to write, and waits for the answer; 0 when the user cancels. Without a
-// start folder it starts where the last one was chosen, first in the program's folder. The owner is a
-// GetUIWnd().
+// Asks for a folder, or for a file to write, and waits for the answer; 0 when the user cancels. A file gets
+// the suffix of the proposed name, and the user is asked whether it may replace an older one. Without a start
+// folder it starts where the last one was chosen, first in the program's folder. The owner is a GetUIWnd().
 int ShowKWFileDialog(KWFileDialogResult* result, KW_FILE_DIALOG_MODE mode, const wchar_t* startFolder,
                      const wchar_t* proposedName, void* owner);

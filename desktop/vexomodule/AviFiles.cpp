@@ -1,9 +1,10 @@
 #include "desktop/vexomodule/AviFiles.h"
 
 #include <chrono>
-#include <filesystem>
-#include <ranges>
 #include <thread>
+#include <vector>
+
+#include "desktop/base/FinishFiles.h"
 
 namespace VEXO_MODULE {
 namespace {
@@ -11,12 +12,6 @@ namespace {
 constexpr int kFileStream = 1;  // waits for no clock
 constexpr int kBufferSize = 4 << 20;
 constexpr std::chrono::milliseconds kPause(2);  // a small part of what the buffer lasts
-
-std::string NumberedPath(const std::filesystem::path& path, std::size_t number) {
-    if (number == 1) return path;
-    const std::string name = path.stem().string() + '_' + std::to_string(number) + path.extension().string();
-    return path.parent_path() / name;
-}
 
 }  // namespace
 
@@ -36,7 +31,7 @@ std::string CAviFiles::BeginFile(std::int64_t bytes) {
     const std::lock_guard lock(mutex_);
     if (isDiscarded_) return {};
     CUnfinishedFile& file = files_.emplace_back();
-    return file.Create(NumberedPath(path_, files_.size()), bytes) ? file.PathForWriting() : std::string();
+    return file.Create(path_, bytes) ? file.PathForWriting() : std::string();
 }
 
 CUnfinishedFile& CAviFiles::Growing() {
@@ -58,17 +53,19 @@ bool CAviFiles::Write(std::span<const std::uint8_t> bytes) {
     return WaitUntil(isAnswered) && taken > 0 && Growing().KeepUp();
 }
 
-DOWNLOAD_RESULT CAviFiles::Finish() {
+DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
     if (!converter_->EndStream() || !WaitUntil([this] { return converter_->HasEnded(); }))
         return DOWNLOAD_NOT_WRITTEN;
     const AVI_RESULT result = converter_->StopAVIConvert();
     converter_ = nullptr;
     if (result == AVI_NO_PICTURE) return DOWNLOAD_SKIPPED;
     if (result == AVI_NOT_WRITTEN) return DOWNLOAD_NOT_WRITTEN;
-    // The one that was asked for comes last: when it is there, all are.
-    for (CUnfinishedFile& file : files_ | std::views::reverse)
-        if (file.Finish() != DOWNLOAD_DONE) return DOWNLOAD_NOT_WRITTEN;
-    return result == AVI_WRITTEN ? DOWNLOAD_DONE : DOWNLOAD_INCOMPLETE;
+    std::vector<platform::UnfinishedFile*> files;
+    for (CUnfinishedFile& file : files_) files.push_back(&file.File());
+    const bool isWhole = result == AVI_WRITTEN;
+    path_ = FinishFiles(files, path_, mayReplace && isWhole, platform::UnfinishedFile::Wait::forDisk);
+    if (path_.empty()) return DOWNLOAD_NOT_WRITTEN;
+    return isWhole ? DOWNLOAD_DONE : DOWNLOAD_INCOMPLETE;
 }
 
 void CAviFiles::GiveUp() {

@@ -8,10 +8,14 @@
 
 namespace VEXO_MODULE {
 
+class IRecordAccess;
+
 std::unique_ptr<CVexoModule> CreateVexoModule(IVexoModuleListener& listener);
 std::unique_ptr<CVexoPlayGroup> CreateVexoPlayGroup();
 std::unique_ptr<CFileSystemModule> CreateFileSystemModule(IFileSystemModuleListener& listener);
 std::shared_ptr<qzplay::IFileImpl> CreateDiskFileReader();
+// Records of disks and files alike.
+std::shared_ptr<IRecordAccess> CreateRecordAccess();
 std::unique_ptr<CVexoSdkWrapper> CreateVexoSdkWrapper();
 
 }  // namespace VEXO_MODULE

@@ -9,7 +9,7 @@
 namespace VEXO_MODULE {
 
 // Where the bytes of a record go. What it makes of them takes its name only when it is complete: what is
-// given up leaves nothing behind, and an older file of that name stays as it was.
+// given up leaves nothing behind, and older files stay as they were.
 //
 // One thread writes. Any other may discard, also while the writer waits for a slow disk.
 class IExportTarget {
@@ -21,8 +21,10 @@ public:
     virtual bool Create(const std::string& path, std::int64_t bytes) = 0;
     virtual bool Write(std::span<const std::uint8_t> bytes) = 0;
     // DOWNLOAD_DONE when all has reached its disk and has its name; DOWNLOAD_INCOMPLETE when some of the
-    // record was of no use.
-    virtual DOWNLOAD_RESULT Finish() = 0;
+    // record was of no use. Only what is whole may replace an older file, and only when that is allowed.
+    virtual DOWNLOAD_RESULT Finish(bool mayReplace) = 0;
+    // What the file is called then: as Create was told, or "door[1].avi", when that name was taken.
+    virtual const std::string& GetPath() const = 0;
     // Gives back the room, too.
     virtual void GiveUp() = 0;
 

@@ -114,6 +114,12 @@ public:
     }
 };
 
+}  // namespace
+
+std::shared_ptr<IRecordAccess> CreateRecordAccess() { return std::make_shared<CLibraryRecords>(); }
+
+namespace {
+
 class CLibraryFileSystem : public CFileSystemModule {
 public:
     explicit CLibraryFileSystem(IFileSystemModuleListener& listener) : listener_(listener) {}
@@ -150,11 +156,11 @@ public:
 
     int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,
                               std::uint32_t start, std::uint32_t end, int format,
-                              const std::vector<std::uint8_t>& refValue) override {
+                              const std::vector<std::uint8_t>& refValue, bool mayReplace) override {
         if (export_ || (format != EXPORT_ZAV && format != EXPORT_AVI)) return 0;
         auto started = std::make_shared<CRecordExport>(
-            ExportOrder{index, source, destination, start, end, refValue, EXPORT_FORMAT{format}}, records_,
-            listener_);
+            ExportOrder{index, source, destination, start, end, refValue, EXPORT_FORMAT{format}, mayReplace},
+            records_, listener_);
         if (!started->Start()) return 0;
         export_ = std::move(started);
         return 1;
@@ -180,7 +186,7 @@ private:
     }
 
     IFileSystemModuleListener& listener_;
-    const std::shared_ptr<IRecordAccess> records_ = std::make_shared<CLibraryRecords>();
+    const std::shared_ptr<IRecordAccess> records_ = CreateRecordAccess();
     std::vector<VEXO_DISK_INFO> disks_;  // of the last count
     std::shared_ptr<CRecordExport> export_;
     CStartSearch startSearch_{listener_};

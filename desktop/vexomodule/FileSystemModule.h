@@ -49,6 +49,8 @@ public:
 
     // How far the export with this index is, each value once.
     virtual void OnDownloadPercent(int /*index*/, int /*value*/) {}
+    // The file that it has become. Its result follows.
+    virtual void OnDownloadName(int /*index*/, const std::string& /*path*/) {}
     virtual void OnFileTimeDone(std::uint32_t /*start*/, std::uint32_t /*end*/) {}
     // The export knows where it begins and ends: DoDownload lets it write. One that fails before doesn't
     // tell.
@@ -71,12 +73,14 @@ public:
     virtual int FormatDisk(int disk) = 0;
 
     // One export at a time: the record at `source`, on a recorder disk or a file, becomes the file
-    // `destination`. It can be cut to the seconds from start to end; 0 and 0 are the whole record. The format
-    // is an EXPORT_FORMAT; where the size or rate of the pictures changes, AVI goes on in another file, "_2".
-    // The record's index spares a cut the search. 0: it has not begun, and nothing will be told of it.
+    // `destination`. Where there is one already it becomes "destination[1]" or the next free one, unless it
+    // is whole and may replace that. It can be cut to the seconds from start to end; 0 and 0 are the whole
+    // record. The format is an EXPORT_FORMAT; where the size or rate of the pictures changes, AVI goes on in
+    // another file, "_2". The record's index spares a cut the search. 0: it has not begun, and nothing will
+    // be told of it.
     virtual int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,
                                       std::uint32_t start, std::uint32_t end, int format,
-                                      const std::vector<std::uint8_t>& refValue) = 0;
+                                      const std::vector<std::uint8_t>& refValue, bool mayReplace) = 0;
     // Does nothing before FileRefDone.
     virtual int DoDownload() = 0;
     // Waits for nothing. Once it has returned nothing more is told of the export, and what was not finished

@@ -45,6 +45,8 @@ bool CRecordBytes::Open() {
     return size_ > 0;
 }
 
+bool CRecordBytes::HasEnd() { return !isIncomplete_ && CanRead((size_ - 1) / kSector); }
+
 // The reader begins there by itself, but doesn't say where that is.
 std::int64_t CRecordBytes::FindFrames() {
     std::array<std::uint8_t, Quzon::Infra::RecordHeader::kSize> start{};

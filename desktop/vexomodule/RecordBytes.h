@@ -30,6 +30,8 @@ public:
 
     // False when the record can't be read at all. It then stands where the frames begin.
     bool Open();
+    // Whether the record is as long as its disk says, and can be read to its last byte. Moves.
+    bool HasEnd();
     void Choose(RecordPiece piece);
     std::int64_t Left() const { return end_ - position_; }
 

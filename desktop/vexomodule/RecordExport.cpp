@@ -64,10 +64,15 @@ void CRecordExport::Tell(int value) {
     if (listener_) listener_->OnDownloadPercent(order_.index, value);
 }
 
+void CRecordExport::TellName() {
+    const std::lock_guard lock(telling_);
+    if (listener_) listener_->OnDownloadName(order_.index, target_->GetPath());
+}
+
 // What it gives after a stop nobody hears.
 int CRecordExport::Export() {
     CRecordBytes record(order_.source, [this] { return records_->CreateReader(order_.source); });
-    if (!CanReplaceTarget()) return DOWNLOAD_NOT_WRITTEN;
+    if (order_.mayReplace && !CanReplaceTarget()) return DOWNLOAD_NOT_WRITTEN;
     if (!record.Open()) return WhyUnreadable();
     if (order_.IsCut()) {
         const auto piece = records_->FindCut(order_, stop_.get_token());
@@ -116,8 +121,10 @@ int CRecordExport::Copy(CRecordBytes& record) {
         if (!target_->Write(std::span(buffer).first(count))) return DOWNLOAD_NOT_WRITTEN;
     }
     if (!record.HasData()) return DOWNLOAD_SKIPPED;
-    const DOWNLOAD_RESULT result = target_->Finish();
-    return result == DOWNLOAD_DONE && record.IsIncomplete() ? DOWNLOAD_INCOMPLETE : result;
+    const bool isWhole = !record.IsIncomplete();
+    const DOWNLOAD_RESULT result = target_->Finish(order_.mayReplace && isWhole);
+    if (result >= DOWNLOAD_DONE) TellName();
+    return result == DOWNLOAD_DONE && !isWhole ? DOWNLOAD_INCOMPLETE : result;
 }
 
 }  // namespace VEXO_MODULE

@@ -22,6 +22,7 @@ struct ExportOrder {
     std::uint32_t start = 0, end = 0;
     std::vector<std::uint8_t> refValue{};
     EXPORT_FORMAT format = EXPORT_ZAV;
+    bool mayReplace = false;
 
     bool IsCut() const { return start != 0 || end != 0; }
 };
@@ -60,6 +61,7 @@ private:
     bool WaitForWrite();
     int Copy(CRecordBytes& record);
     void Tell(int value);
+    void TellName();
 
     const ExportOrder order_;
     const std::shared_ptr<IRecordAccess> records_;

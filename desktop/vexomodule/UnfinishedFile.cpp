@@ -1,8 +1,10 @@
 #include "desktop/vexomodule/UnfinishedFile.h"
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 
+#include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWFile.h"
 
 namespace VEXO_MODULE {
@@ -24,6 +26,7 @@ bool HasRoom(const std::string& path, std::int64_t bytes) {
 }  // namespace
 
 bool CUnfinishedFile::Create(const std::string& path, std::int64_t bytes) {
+    path_ = path;
     return HasRoom(path, bytes) && file_.create(path);
 }
 
@@ -43,8 +46,9 @@ bool CUnfinishedFile::SyncUpTo(std::int64_t written) {
     return true;
 }
 
-DOWNLOAD_RESULT CUnfinishedFile::Finish() {
-    return file_.finish(platform::UnfinishedFile::Wait::forDisk) ? DOWNLOAD_DONE : DOWNLOAD_NOT_WRITTEN;
+DOWNLOAD_RESULT CUnfinishedFile::Finish(bool mayReplace) {
+    path_ = FinishFiles(std::array{&file_}, path_, mayReplace, platform::UnfinishedFile::Wait::forDisk);
+    return path_.empty() ? DOWNLOAD_NOT_WRITTEN : DOWNLOAD_DONE;
 }
 
 void CUnfinishedFile::GiveUp() {

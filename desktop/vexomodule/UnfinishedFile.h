@@ -14,7 +14,8 @@ class CUnfinishedFile : public IExportTarget {
 public:
     bool Create(const std::string& path, std::int64_t bytes) override;
     bool Write(std::span<const std::uint8_t> bytes) override;
-    DOWNLOAD_RESULT Finish() override;
+    DOWNLOAD_RESULT Finish(bool mayReplace) override;
+    const std::string& GetPath() const override { return path_; }
     void GiveUp() override;
     void Discard() override { file_.discard(); }
 
@@ -22,11 +23,14 @@ public:
     // given up. The second one is to be called as it grows. False when it can't be kept.
     std::string PathForWriting() { return file_.content().descriptorPath(); }
     bool KeepUp() { return SyncUpTo(file_.content().size()); }
+    // For somebody else who finishes it.
+    platform::UnfinishedFile& File() { return file_; }
 
 private:
     bool SyncUpTo(std::int64_t written);
 
     platform::UnfinishedFile file_;
+    std::string path_;
     std::int64_t syncing_ = 0, synced_ = 0;  // so far
 };
 

@@ -4,10 +4,14 @@
 #include <atomic>
 #include <cstring>
 
+#include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWDateTime.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/NamingRuleParser.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
+#include "desktop/vexomodule/RecordExport.h"
 #include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
@@ -21,13 +25,21 @@ struct PlayerState {
     enum Phase { closed, opened, playing, paused };
     std::atomic<Phase> phase = closed;
     std::atomic<bool> hasBegun = false;  // something was shown or heard
-    std::atomic<bool> isLost = false;    // what comes next in the file can't be read
+    std::atomic<bool> isLost = false;    // something of the file couldn't be read
     std::atomic<bool> isFisheye = false;
     std::atomic<bool> indexDone = false, indexThere = false;
     std::atomic<std::uint32_t> start = 0, end = 0;
-    // Of files without dates: they begin at the midnight before they were opened.
-    std::atomic<std::uint32_t> midnight = 0;
+    // Of files without dates: when they began. Their times count from there.
+    std::atomic<std::uint32_t> origin = 0;
 };
+
+// As the name tells it, or else at the last midnight.
+std::uint32_t GuessStart(const std::string& path) {
+    const std::wstring name = KW_SOFT_BASE::FromUtf8(path.substr(path.rfind('/') + 1));
+    const auto told = CNamingRuleParser().Parse(name);
+    const std::uint32_t start = told ? told->start.ToTime() : 0;
+    return start != 0 ? start : KW_SOFT_BASE::GetTodayStartTime();
+}
 
 // One port of the play library.
 class CLibraryPlayer : public CVexoModule {
@@ -38,6 +50,8 @@ public:
     int Open(const std::string& path) override {
         if (!Prepare()) return 0;
         isStream_ = false;
+        path_ = path;
+        undatedStart_ = GuessStart(path);
         if (!VEXO_OpenFile(port_, path.c_str())) return Refused();
         VEXO_SetPercentCallBack(port_, 0, 0, OnPercent, User());  // needs the size of the file
         state_.phase = PlayerState::opened;
@@ -80,7 +94,7 @@ public:
 
     int Seek(std::uint32_t time) override {
         if (!IsOpened()) return 0;
-        if (state_.midnight != 0) return VEXO_SetPlayedTimeEx(port_, SinceStart(time));
+        if (state_.origin != 0) return VEXO_SetPlayedTimeEx(port_, SinceStart(time));
         const VEXO_TIME date = LibraryTime(time);
         return VEXO_SetPlayedAbsTime(port_, &date);
     }
@@ -100,8 +114,8 @@ public:
 
     std::uint32_t GetCurrentPlayTime() override {
         if (!state_.hasBegun) return 0;
-        if (const std::uint32_t midnight = state_.midnight)
-            return midnight + static_cast<std::uint32_t>(VEXO_GetPlayedTimeEx(port_) / 1000);
+        if (const std::uint32_t origin = state_.origin)
+            return origin + static_cast<std::uint32_t>(VEXO_GetPlayedTimeEx(port_) / 1000);
         VEXO_TIME_STATE shown{};
         VEXO_QueryInfo(port_, VEXO_QUERY_TIME_EX, &shown, sizeof shown, nullptr);
         return FromLibraryTime(shown.time);
@@ -146,14 +160,14 @@ public:
                });
     }
     int GetKeyFramePosByAbsTime(std::uint32_t time, FRAME_POS* position) override {
-        if (state_.midnight != 0) return GetKeyFramePos(SinceStart(time), position);
+        if (state_.origin != 0) return GetKeyFramePos(SinceStart(time), position);
         return FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
             VEXO_TIME date = LibraryTime(time);
             return VEXO_GetKeyFramePosByAbsTime(port_, &date, found);
         });
     }
     int GetNextKeyFramePosByAbsTime(std::uint32_t time, FRAME_POS* position) override {
-        if (state_.midnight != 0) return GetNextKeyFramePos(SinceStart(time), position);
+        if (state_.origin != 0) return GetNextKeyFramePos(SinceStart(time), position);
         FRAME_POS before{};
         return GetKeyFramePosByAbsTime(time, &before) &&
                FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
@@ -197,8 +211,18 @@ public:
         return VEXO_FisheyeEptzUpdate(port_, &move, 0);
     }
 
+    RECORD_STATE CheckRecord() override {
+        const auto records = CreateRecordAccess();
+        CRecordBytes record(path_, [&] { return records->CreateReader(path_); });
+        const bool isLost = state_.isLost.exchange(false);
+        if (isStream_ || (record.Open() && record.HasEnd() && !isLost)) return RECORD_WHOLE;
+        return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
+    }
+
     int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
-        return IsOpened() && VEXO_CatchPicEx(port_, path.c_str(), type);
+        platform::UnfinishedFile file;
+        return IsOpened() && file.create(path) && VEXO_CatchPicEx(port_, file.place().c_str(), type) &&
+               !FinishSmallFile(file, path).empty();
     }
 
 private:
@@ -216,8 +240,8 @@ private:
         if (IsOpened() || !ReservePort()) return false;
         state_.isFisheye = false;
         state_.hasBegun = state_.isLost = state_.indexDone = state_.indexThere = false;
-        state_.start = state_.end = state_.midnight = 0;
-        today_ = KW_SOFT_BASE::GetTodayStartTime();
+        state_.start = state_.end = state_.origin = 0;
+        undatedStart_ = KW_SOFT_BASE::GetTodayStartTime();
         VEXO_SetVisibleDecodeCallBack(port_, OnShown, User());
         VEXO_SetFileTimeDoneCallBack(port_, OnFileTimeDone, User());
         VEXO_SetFileRefCallBackEx(port_, OnFileRef, User());
@@ -255,8 +279,8 @@ private:
 
     int SinceStart(std::uint32_t time) const {
         constexpr std::uint32_t most = INT32_MAX / 1000;
-        const std::uint32_t midnight = state_.midnight;
-        return time > midnight ? static_cast<int>(std::min(time - midnight, most) * 1000) : 0;
+        const std::uint32_t origin = state_.origin;
+        return time > origin ? static_cast<int>(std::min(time - origin, most) * 1000) : 0;
     }
     template <typename Find>
     int FindKeyFrame(FRAME_POS* position, Find find) const {
@@ -287,7 +311,7 @@ private:
     static void OnFileTimeDone(int port, std::uint32_t start, std::uint32_t end, std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
         if (start == 0) {
-            self.state_.midnight = start = self.today_;
+            self.state_.origin = start = self.undatedStart_;
             end += start;
         } else {
             VEXO_TIME first{}, last{};
@@ -306,12 +330,10 @@ private:
         self.state_.indexDone = true;
         self.listener_.OnFileRefFinished(result > 0);
     }
-    static void OnPercent(int, int percent, std::intptr_t user) { Of(user).state_.isLost = percent < 0; }
-    static void OnFileEnd(int, std::intptr_t user) {
-        CLibraryPlayer& self = Of(user);
-        if (self.state_.isLost.exchange(false)) self.listener_.OnDeviceError();
-        self.listener_.OnFileEnd();
+    static void OnPercent(int, int percent, std::intptr_t user) {
+        if (percent < 0) Of(user).state_.isLost = true;
     }
+    static void OnFileEnd(int, std::intptr_t user) { Of(user).listener_.OnFileEnd(); }
     static void OnDigitalSign(int, int, int, std::intptr_t user) { Of(user).listener_.OnDemuxDec(); }
     static void OnGPS(const unsigned char* data, int length, std::intptr_t user) {
         VideoGPS gps;
@@ -331,8 +353,9 @@ private:
     PlayerState state_;
     // Of whoever controls the player.
     bool isStream_ = false;
+    std::string path_;
     int fisheyeMode_ = FISHEYE_CALIBRAT_ROUND;
-    std::uint32_t today_ = 0;
+    std::uint32_t undatedStart_ = 0;
 };
 
 }  // namespace

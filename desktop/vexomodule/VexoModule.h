@@ -39,6 +39,13 @@ struct FRAME_STATE {
     int frameRate;
 };
 
+// What is left of a record when it has ended.
+enum RECORD_STATE : int {
+    RECORD_WHOLE,
+    RECORD_INCOMPLETE,  // some of it is missing or can't be read
+    RECORD_GONE,        // with its disk
+};
+
 enum PM_IMAGE_TYPE : int { PM_IMAGE_BMP = 0, PM_IMAGE_JPEG = 1 };
 
 // Where a fisheye camera hangs, and which of its flat views are shown: 1 is the round picture itself.
@@ -61,8 +68,6 @@ public:
     virtual void OnFileTimeDone(std::uint32_t /*start*/, std::uint32_t /*end*/) {}
     virtual void OnFileRefFinished(int /*indexCreated*/) {}
     virtual void OnFileEnd() {}
-    // The disk that the record lies on is gone. OnFileEnd follows.
-    virtual void OnDeviceError() {}
     // A frame could not be decrypted.
     virtual void OnDemuxDec() {}
     virtual void OnGPSInfo(const VideoGPS& /*gps*/) {}
@@ -141,7 +146,10 @@ public:
                                     int height) = 0;
     virtual int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM& param) = 0;
 
-    // Saves the picture that was shown last.
+    // Reads the record's end, and where that fails looks for its disk: that takes a while.
+    virtual RECORD_STATE CheckRecord() = 0;
+
+    // Saves the picture that was shown last: under this name, or the next free one, as exports do.
     virtual int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) = 0;
 };
 

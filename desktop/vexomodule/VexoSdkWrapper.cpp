@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <optional>
 #include <utility>
 
 #include "desktop/vexomodule/Creators.h"
+#include "infra/Records/FrameRecord.h"
 #include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
@@ -33,11 +35,14 @@ public:
     }
 
     int StartAVIConvert(const std::string& path) override {
+        lastPicture_.reset();
+        isPictureMissing_ = false;
+        VEXO_SetDemuxCallBack(port_, OnFrame, reinterpret_cast<std::intptr_t>(this));
         return VEXO_StartAVIConvert(port_, path.c_str(), listener_ ? OnChange : nullptr,
                                     reinterpret_cast<std::intptr_t>(listener_));
     }
     AVI_RESULT StopAVIConvert() override {
-        if (VEXO_StopAVIConvert(port_)) return AVI_WRITTEN;
+        if (VEXO_StopAVIConvert(port_)) return isPictureMissing_ ? AVI_INCOMPLETE : AVI_WRITTEN;
         const int error = VEXO_GetLastErrorEx();
         if (error == VEXO_ERROR_FAILED) return AVI_INCOMPLETE;
         return error == VEXO_ERROR_NO_FRAME ? AVI_NO_PICTURE : AVI_NOT_WRITTEN;
@@ -66,6 +71,17 @@ public:
 private:
     bool ReservePort() { return port_ != kNoPort || VEXO_GetFreePort(&port_); }
 
+    // The numbers of pictures count on by one. Where the stream is damaged some never come; a recorder that
+    // was started anew begins with 0.
+    static void OnFrame(int, const unsigned char*, int, VEXO_DEMUX_INFO* info, const VEXO_DEMUX_INFO_EX*,
+                        std::intptr_t user) {
+        if (info->type != FrameType::Video) return;
+        auto& self = *reinterpret_cast<CLibraryConverter*>(user);
+        const auto number = static_cast<std::uint32_t>(info->number);
+        const std::uint32_t passed = number - self.lastPicture_.value_or(number);
+        if (passed > 1 && passed <= INT32_MAX) self.isPictureMissing_ = true;
+        self.lastPicture_ = number;
+    }
     static void OnEnd(int, std::intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; }
     static void OnWatermark(int, const unsigned char* data, VEXO_PACKED_TIME time, int kind, int length, int,
                             int type, intptr_t user) {
@@ -81,6 +97,8 @@ private:
 
     int port_ = kNoPort;
     std::atomic<bool> hasEnded_ = false;
+    std::atomic<bool> isPictureMissing_ = false;
+    std::optional<std::uint32_t> lastPicture_;  // of the stream's thread
     IAVIConvertListener* listener_ = nullptr;
     IWatermarkCheckListener* checkListener_ = nullptr;
 };

@@ -12,7 +12,7 @@ namespace VEXO_MODULE {
 // What StopAVIConvert answers.
 enum AVI_RESULT : int {
     AVI_WRITTEN = 1,       // all that was pushed is in the file
-    AVI_INCOMPLETE = 2,    // the same, but for single frames that are damaged or can't be decrypted
+    AVI_INCOMPLETE = 2,    // the same, but for frames that are missing, damaged or can't be decrypted
     AVI_NOT_WRITTEN = -2,  // the file can't be written
     AVI_NO_PICTURE = -3,
 };

@@ -1,10 +1,16 @@
 #include "platform/unfinishedfile.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
 
 #include <cerrno>
+#include <cstddef>
 #include <filesystem>
 #include <iterator>
+#include <thread>
 
 #include "testkit/Testkit.h"
 
@@ -33,6 +39,48 @@ TEST(UnfinishedFile, TakesItsNameWhenItIsComplete) {
     EXPECT_EQ(testkit::readFile(folder / "file"), second);
     EXPECT_EQ(testkit::readFile(folder / "file.part"), old);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
+}
+
+// For the rest of this thread the system knows as little of renaming as some network drives do.
+void ForgetFlagsOfRename() {
+    sock_filter program[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, __NR_renameat2, 0, 3),
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[4])),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, 0, 1, 0),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog filter{std::size(program), program};
+    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+TEST(UnfinishedFile, TakesNoNameThatSomebodyHas) {
+    const std::vector<std::uint8_t> old{1}, written{2, 2};
+    const auto finish = [&] {
+        const testkit::TempFolder folder;
+        testkit::writeFile(folder / "file", old);
+        UnfinishedFile file, further;
+        ASSERT_TRUE(file.create(folder / "file") && further.create(folder / "file"));
+        file.content().write(written.data(), written.size());
+        EXPECT_FALSE(file.finishAs(folder / "file", UnfinishedFile::Wait::forDisk));
+        EXPECT_EQ(file.error(), EEXIST);
+        EXPECT_EQ(testkit::readFile(folder / "file"), old);
+        EXPECT_TRUE(file.finishAs(folder / "other", UnfinishedFile::Wait::forDisk));
+        EXPECT_TRUE(file.finishAs(folder / "last", UnfinishedFile::Wait::forDisk));
+        file.discard();  // too late
+        EXPECT_EQ(testkit::readFile(folder / "last"), written);
+
+        EXPECT_TRUE(further.finishAs(folder / "other", UnfinishedFile::Wait::no));
+        further.takeBack();
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
+    };
+    finish();
+    std::thread([&] {
+        ForgetFlagsOfRename();
+        finish();
+    }).join();
 }
 
 TEST(UnfinishedFile, SaysWhyItCantBe) {

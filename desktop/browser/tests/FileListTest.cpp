@@ -34,6 +34,23 @@ TEST_F(RecordBrowser, FindsTheRecordsOfADisk) {
     EXPECT_EQ(Notices(), "");
 }
 
+// A disk that has gone took the choice with it.
+TEST_F(RecordBrowser, LooksForDisksWhenThereIsNoneToChoose) {
+    AddRecords(2, 3);
+    ChooseDisk(0);
+    DoubleClick(0);
+    Settle();
+    logic->Post(&ICommonPlayLogicRet::OnDeviceError, 2, logic->players.at(2).handle);
+    EXPECT_EQ(Notices(), "Failed to connect to the device...|");
+    EXPECT_EQ(List().rowCount(), 0);
+    EXPECT_EQ(Shown<QComboBox>().at(1)->count(), 0);
+    controller->CloseAllChannel();
+    Requests();
+    Click("Search");
+    EXPECT_TRUE(Requests().starts_with("Task_GetExternDiskNum "));
+    EXPECT_EQ(Shown<QComboBox>().at(1)->count(), 2);
+}
+
 TEST_F(RecordBrowser, TurnsPages) {
     struct Case {
         int records;
@@ -170,11 +187,12 @@ TEST_F(RecordBrowser, PlaysWhatCoversAMoment) {
 TEST_F(RecordBrowser, ListsAFolder) {
     const testkit::TempFolder folder;
     for (const char* name : {"shop_ch2_20240501120000_20240501130000.zav",
-                             "shop_ch1_20240501120001_20240501130000.AVI", "notes.txt"})
+                             "shop_ch1_20240501120001_20240501130000.AVI", "notes.txt", "holiday.avi"})
         std::ofstream(folder / name) << name;
     page->browser->OnFileDrop(folder.path().wstring() + L"/");
-    ASSERT_EQ(List().rowCount(), 2);
+    ASSERT_EQ(List().rowCount(), 3);
     EXPECT_EQ(List().item(0, 1)->text(), "1");
+    for (const int column : {1, 2, 3}) EXPECT_EQ(List().item(2, column)->text(), "");  // nobody knows
     EXPECT_EQ(Shown<QLineEdit>().front()->text().toStdString(), folder.path().string() + "/");
 
     Shown<QLineEdit>().front()->setText("/nowhere");

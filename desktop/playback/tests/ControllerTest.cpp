@@ -439,9 +439,26 @@ TEST(PlaybackController, SteersWhatPlays) {
              w.Tell(0, &Answers::OnDeviceError);
              w.End(0);
              w.Settle();
-             return std::to_string(w.page->rows.size()) + w.Playing();
+             return std::to_string(w.page->rows.size()) + w.Playing() + w.page->notices;
          },
-         "0"},
+         "0Failed to connect to the device..."},
+        {"records that end early are named, and the window goes on",
+         [](World& w) {
+             for (RecordRow& row : w.page->rows) {
+                 row.diskType = 0;
+                 row.start = {2024, 3, 15, 9, 0, 0};
+                 row.isEndKnown = false;
+             }
+             w.Play(0, {4});
+             for (int i = 0; i < 2; ++i) {
+                 w.Tell(0, &Answers::OnRecordIncomplete);
+                 w.End(0);
+                 w.Settle();
+             }
+             return std::to_string(w.controller->IsRecordPlaying(6)) + w.page->notices;
+         },
+         "1Incomplete records:\nChannel 1, 2024-03-15 09:00:00|"
+         "Incomplete records:\nChannel 2, 2024-03-15 09:00:00\nChannel 1, 2024-03-15 09:00:00"},
         {"the cut button shows and hides the marks",
          [](World& w) {
              std::string seen;

@@ -35,6 +35,7 @@ struct TestPage : IPlaybackSurroundings {
     std::string regions;  // the windows whose fisheye views were taken away
     int rests = 0;
     std::wstring folder, file;  // what the user chooses; "" cancels
+    std::string slicePicture;   // that was asked for last
     std::string exports;        // the list of records that become files, and what was told of them
     std::function<void()> whenAsked = [] {};  // meanwhile
     std::weak_ptr<CPlayManagerUILogic> controller;
@@ -69,6 +70,9 @@ struct TestPage : IPlaybackSurroundings {
     void SetExportPercent(int record, int value) override {
         exports += " " + std::to_string(record) + ":" + std::to_string(value);
     }
+    void SetExportName(int record, const std::wstring& path) override {
+        exports += " " + std::to_string(record) + ":" + Utf8(path);
+    }
     int GetWindowCount() const override { return windowCount; }
     int GetFocusWindow() const override { return focus; }
     void SetFocusWindow(int window) override {
@@ -100,6 +104,9 @@ struct TestPage : IPlaybackSurroundings {
     float ReadSliderSpeed() const override { return sliderSpeed; }
     void ShowCutMenuButton(bool on) override { isCutMenuShown = on; }
     bool HasSlicePlayers() const override { return hasSlices; }
+    void SnapSlice(int window, const std::wstring& path, VEXO_MODULE::PM_IMAGE_TYPE) override {
+        slicePicture = std::to_string(window) + " " + Utf8(path);
+    }
     void ContinueClose() override { ++rests; }
     void ShowNotification(const wchar_t* text, int milliseconds) override {
         Note(text, " " + std::to_string(milliseconds));

@@ -46,6 +46,13 @@ TEST_F(SnapPicture, IsNamedAfterTheMomentThatItShows) {
     EXPECT_TRUE(std::filesystem::is_empty(folder / "new/pictures"));
 }
 
+TEST_F(SnapPicture, IsThatOfASlice) {
+    world.page->hasSlices = true;
+    world.page->places = {{1, KW_SOFT_BASE::CKWDateTime::MakeTime(2020, 3, 4, 5, 6, 7)}};
+    EXPECT_EQ(snap(1), "");
+    EXPECT_NE(world.page->slicePicture.find("20200304050607_"), std::string::npos);
+}
+
 TEST_F(SnapPicture, NeverTakesANameTwice) {
     const std::filesystem::path pictures = folder / "new/pictures";
     std::filesystem::create_directories(pictures);

@@ -142,7 +142,11 @@ TEST_F(TakeAlong, NamesRecordsByTheirChannelsAndTimes) {
     world.logic->DeliverAll();
     world.logic->Post(&Answers::Task_DownloadPercent_Ret, 0, 100);
     world.Settle();
-    EXPECT_EQ(Exports(world), name + "[1].zav disk/1 0 0 0 1");
+    EXPECT_EQ(Exports(world), name + ".zav disk/1 0 0 0 1");
+    world.logic->Post(&Answers::Task_DownloadName_Ret, 0, std::wstring(L"late"));
+    world.logic->Post(&Answers::Task_DownloadName_Ret, 1, std::wstring(L"name[1].zav"));
+    world.Settle();
+    EXPECT_EQ(world.page->exports, "Download 2 0:100 1:name[1].zav");
 }
 
 TEST_F(TakeAlong, CutsWhatLiesBetweenTheMarks) {
@@ -210,7 +214,7 @@ TEST_F(TakeAlong, CutsWhatLiesBetweenTheMarks) {
 
 // Windows 0 and 2 play, 0 an AVI file.
 TEST_F(TakeAlong, AsksWhereCutsShallGo) {
-    const std::string name = "Cut2_20240315090000_20240315100000",
+    const std::string name = "Cut8_20240315090000_20240315100000",
                       piece = " disk/5 " + std::to_string(at(3, 15, 9)) + " " + std::to_string(at(3, 15, 10));
     const std::wstring tooLong = Folder() + std::wstring(200 - Folder().size(), L'x');
     struct Case {
@@ -236,6 +240,7 @@ TEST_F(TakeAlong, AsksWhereCutsShallGo) {
         World world;
         world.settings.VideoFormat = 1;
         world.page->rows[4].fileKind = VEXO_OBJECT_AVI;
+        world.page->rows[5].channel = 8;
         world.page->folder = world.page->file = c.target;
         world.Play(0, {4});
         world.Play(2, {5});
@@ -248,22 +253,6 @@ TEST_F(TakeAlong, AsksWhereCutsShallGo) {
         EXPECT_EQ(world.page->notices, c.notices);
         EXPECT_EQ(world.controller->GetCutState(), c.state);
     }
-}
-
-// What is cut out of records in the target folder never takes the place of one of them.
-TEST_F(TakeAlong, KeepsTheRecordsThatItCuts) {
-    World world;
-    const std::wstring name = Folder() + L"Cut0_20240315090000_20240315100000";
-    for (int row : {0, 1})
-        world.page->rows[static_cast<std::size_t>(row)].location =
-            std::make_shared<std::wstring>(row ? name + L".zav" : L"disk/0");
-    world.page->folder = Folder();
-    world.Play(0, {0, 1});
-    for (const int window : {0, 1}) world.Times(window, at(3, 15, 9), at(3, 15, 10));
-    world.Settle();
-    world.controller->SelectCutTimeRange();
-    world.controller->CutRecord(0);
-    EXPECT_EQ(Exports(world).substr(0, 47), "Cut0_20240315090000_20240315100000[1].zav disk/");
 }
 
 TEST_F(TakeAlong, BeginsNothingWhenTheProgramHasClosedMeanwhile) {

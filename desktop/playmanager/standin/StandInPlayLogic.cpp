@@ -159,7 +159,7 @@ void CStandInPlayLogic::Task_GetExternDiskNum(PAGE_INDEX, int target) {
 
 void CStandInPlayLogic::Task_SearchDiskRecord(PAGE_INDEX, int disk) {
     Note("Task_SearchDiskRecord", disk);
-    Hold("Task_SearchDiskRecord_Ret", &ICommonPlayLogicRet::Task_SearchDiskRecord_Ret, videos, snapshots);
+    Hold("Task_SearchDiskRecord_Ret", &ICommonPlayLogicRet::Task_SearchDiskRecord_Ret, 1, videos, snapshots);
 }
 
 void CStandInPlayLogic::Task_FormatDisk(PAGE_INDEX, int disk) {
@@ -168,8 +168,10 @@ void CStandInPlayLogic::Task_FormatDisk(PAGE_INDEX, int disk) {
 }
 
 void CStandInPlayLogic::Task_DownloadRecord(PAGE_INDEX, std::wstring destination, std::wstring source,
-                                            std::uint32_t start, std::uint32_t end, int format, int index) {
+                                            std::uint32_t start, std::uint32_t end, int format, int index,
+                                            bool mayReplace) {
     Note("Task_DownloadRecord", ToUtf8(destination), ToUtf8(source), start, end, format, index);
+    if (mayReplace) requests.back() += " replaces";
     Hold("DownloadFile_RefDone_Ret", &ICommonPlayLogicRet::DownloadFile_RefDone_Ret);
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "desktop/base/IndexFile.h"
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/standin/StandInLoops.h"
 #include "desktop/vexomodule/standin/StandInPlayModule.h"
 
@@ -25,14 +26,17 @@ struct Page : ICommonPlayLogicRet {
     void Task_GetExternDiskNum_Ret(EXTERN_DISKS disks, int target) override {
         Add("disks", {static_cast<int>(disks.disks.size()), target});
     }
-    void Task_SearchDiskRecord_Ret(std::vector<_FILE_INFO> videos,
+    void Task_SearchDiskRecord_Ret(int result, std::vector<_FILE_INFO> videos,
                                    std::vector<_FILE_INFO> snapshots) override {
         for (const _FILE_INFO& record : videos) Add("video", {record.firstCluster});
         for (const _FILE_INFO& record : snapshots) Add("snapshot", {record.firstCluster});
-        Add("searched", {});
+        Add("searched", {result});
     }
     void Task_FormatDisk_Ret(int result) override { Add("formatted", {result}); }
     void Task_DownloadPercent_Ret(int index, int value) override { Add("export", {index, value}); }
+    void Task_DownloadName_Ret(int index, std::wstring path) override {
+        Add(("named " + KW_SOFT_BASE::ToUtf8(path)).c_str(), {index});
+    }
     void Task_StopDownload_Ret(int result) override { Add("stopped", {result}); }
     void DownloadFile_RefDone_Ret() override { Add("ready", {}); }
 };
@@ -64,23 +68,24 @@ TEST_F(DiskTasks, PartVideosFromSnapshots) {
     tasks.Task_SearchDiskRecord(PAGE_MAIN, 2);  // there is none
     tasks.Task_FormatDisk(PAGE_MAIN, 1);
     tasks.Task_FormatDisk(PAGE_MAIN, 2);
-    EXPECT_EQ(
-        Told(),
-        "disks 2 7\nvideo 4\nvideo 6\nvideo 9\nsnapshot 5\nsearched\nsearched\nformatted 1\nformatted 0\n");
+    EXPECT_EQ(Told(),
+              "disks 2 7\nvideo 4\nvideo 6\nvideo 9\nsnapshot 5\nsearched 1\nsearched 0\nformatted "
+              "1\nformatted 0\n");
 }
 
 TEST_F(DiskTasks, TellHowAnExportGoes) {
     tasks.Task_StopDownload(PAGE_MAIN);
     tasks.Task_DoDownload(PAGE_MAIN);
-    tasks.Task_DownloadRecord(PAGE_MAIN, L"/target/ä.zav", L"/source/ö.zav", 0, 0, 0, 3);
+    tasks.Task_DownloadRecord(PAGE_MAIN, L"/target/ä.zav", L"/source/ö.zav", 0, 0, 0, 3, false);
     CStandInFileSystem& disks = *module.fileSystems.at(0);
     EXPECT_EQ(disks.destination, "/target/ä.zav");
     EXPECT_EQ(disks.source, "/source/ö.zav");
     disks.listener.FileRefDone();
+    disks.listener.OnDownloadName(3, "/target/ä[1].zav");
     disks.listener.OnDownloadPercent(3, 101);
-    tasks.Task_DownloadRecord(PAGE_MAIN, L"/target/b.zav", L"/source/b.zav", 0, 0, 0, 4);  // too early
+    tasks.Task_DownloadRecord(PAGE_MAIN, L"/target/b.zav", L"/source/b.zav", 0, 0, 0, 4, false);  // too early
     tasks.Task_StopDownload(PAGE_MAIN);
-    EXPECT_EQ(Told(), "stopped 1\nready\nexport 3 101\nexport 4 -2\nstopped 1\n");
+    EXPECT_EQ(Told(), "stopped 1\nready\nnamed /target/ä[1].zav 3\nexport 3 101\nexport 4 -2\nstopped 1\n");
 }
 
 // It can have 100 MB.
@@ -95,7 +100,7 @@ TEST_F(DiskTasks, LoadTheIndexForCutsAlone) {
     };
     for (const Case& c :
          {Case{record, 0, 0, false}, Case{record, 5, 6, true}, Case{L"/other.zav", 5, 6, false}}) {
-        tasks.Task_DownloadRecord(PAGE_MAIN, L"/target.zav", c.source, c.start, c.end, 0, 1);
+        tasks.Task_DownloadRecord(PAGE_MAIN, L"/target.zav", c.source, c.start, c.end, 0, 1, false);
         EXPECT_EQ(module.fileSystems.at(0)->refValue, c.hasIndex ? index : std::vector<std::uint8_t>());
         tasks.Task_StopDownload(PAGE_MAIN);
     }

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "desktop/records/RecordFilter.h"
 #include "infra/Records/DiskRecord.h"
 #include "infra/Utils/PackedTime.h"
 #include "testkit/Testkit.h"
@@ -118,6 +119,46 @@ TEST(DiskRecordList, FindsTheRowsOfAGroupAndOfAMoment) {
     EXPECT_EQ(covering.back(), 15);
     EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 1, 1}), std::vector{20});
     EXPECT_TRUE(GetRecordsAtTime(rows, {2024, 3, 14, 23, 59, 59}).empty());
+}
+
+// A recorder that lost its power notes no end, and damaged lists hold anything.
+TEST(DiskRecordList, KeepsRecordsWithoutTheirTimes) {
+    _FILE_INFO endless = record(1, 3600), last = record(1, 7200), damaged = record(2, 0);
+    endless.endTime = 0;
+    last.endTime = Quzon::Infra::packTime({2024, 15, 31, 27, 63, 0});
+    damaged.startTime = damaged.endTime = 0;
+    const auto rows = rowsOf({endless, last, damaged, record(3, 3600)});
+    EXPECT_EQ(order(rows), "2@0/0 1@3600/1 3@3600/1 1@7200/2 ");
+
+    const CKWDateTime none, next{2024, 3, 15, 2, 0, 0};
+    EXPECT_EQ(rows[1].GetNotedEnd(), none);
+    EXPECT_EQ(rows[1].end, next);  // at most
+    EXPECT_TRUE(rows[1].GetPath().ends_with(L"/001/01.00.00-00.00.00/0/20480/17.zav"));
+    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 1, 30, 0}), std::vector{1});
+    EXPECT_EQ(rows[0].GetNotedStart(), none);
+
+    const FilterChoices choices = GetFilterChoices(rows);
+    EXPECT_EQ(choices.begin, rows[1].start);
+    EXPECT_EQ(choices.end, next);
+    std::vector<RecordRow> kept = rows;
+    FilterRecords(kept, {.begin = choices.begin, .end = choices.end});
+    EXPECT_EQ(kept.size(), 4u);
+    FilterRecords(kept, {.begin = {2024, 3, 15, 1, 30, 0}, .end = {2024, 3, 15, 1, 40, 0}});
+    EXPECT_EQ(order(kept), "2@0/0 1@3600/1 ");
+}
+
+TEST(DiskRecordList, ListsFoldersWithLongPaths) {
+    const testkit::TempFolder folder;
+    for (const std::size_t length : {255, 260}) {
+        std::string path = folder.path();
+        path += '/' + std::string(200 - path.size(), 'a');
+        path += '/' + std::string(length - path.size() - 1, 'b');
+        std::filesystem::create_directories(path);
+        std::ofstream(path + "/cam_ch2_20230101120000_20230101130000.zav") << "x";
+        CDiskRecordList list;
+        EXPECT_TRUE(list.ScanLocalFolder(std::filesystem::path(path).wstring()));
+        EXPECT_EQ(list.GetRecordCount(), 1u);
+    }
 }
 
 TEST(DiskRecordList, ListsTheRecordsOfAFolder) {

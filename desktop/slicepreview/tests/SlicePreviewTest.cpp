@@ -141,6 +141,24 @@ TEST(SlicePreview, EachWindowBeginsAtItsSlice) {
     }
 }
 
+TEST(SlicePreview, SavesWhatAWindowShows) {
+    World world;
+    world.prepare();
+    std::string saved;
+    world.module->permits = [&](const std::string& call, const std::string& path) {
+        if (call == "SnapPicture") saved = path;
+        return true;
+    };
+    const int window = world.page->GetWindows().back();
+    EXPECT_EQ(world.preview->GetPosition(window), world.preview->GetSliceStart(window)->time);
+    world.preview->SnapPicture(window, L"/pictures/1.jpg", VEXO_MODULE::PM_IMAGE_JPEG);
+    world.loops.RunAll();
+    EXPECT_EQ(saved, "/pictures/1.jpg");
+    EXPECT_EQ(world.page->notice, L"");
+    world.preview->SnapPicture(99, L"/pictures/2.jpg", VEXO_MODULE::PM_IMAGE_JPEG);  // shows nothing
+    EXPECT_EQ(world.page->notice, L"The snapshot could not be saved.");
+}
+
 TEST(SlicePreview, ButtonWaitsForTheRecord) {
     World world;
     world.choose();
@@ -237,8 +255,17 @@ TEST(SlicePreview, SaysOnceWhyItEnds) {
         {L"Can not enable frame by frame preview.",
          [](World& world) {
              world.prepare();
-             world.module->players.back()->listener.OnDeviceError();
+             world.module->players.back()->record = VEXO_MODULE::RECORD_GONE;
              world.module->players.back()->listener.OnFileEnd();
+         }},
+        {L"Can not enable frame by frame preview.",
+         [](World& world) {
+             world.prepare();
+             world.module->players.back()->record = VEXO_MODULE::RECORD_INCOMPLETE;
+             world.module->players.back()->listener.OnFileEnd();
+             world.loops.RunAll();
+             EXPECT_TRUE(world.preview->IsPreviewing());          // what there is begins again
+             world.module->players.back()->listener.OnFileEnd();  // and now there is nothing
          }},
     };
     for (const auto& each : cases) {
@@ -288,7 +315,7 @@ TEST(SlicePreview, ComesToRestWhateverHappens) {
                     if (player && below(10) == 0) player->listener.OnFileEnd();
                     break;
                 case 8:
-                    if (player && below(20) == 0) player->listener.OnDeviceError();
+                    if (player && below(20) == 0) player->record = VEXO_MODULE::RECORD_INCOMPLETE;
                     break;
                 case 9:
                 case 10:

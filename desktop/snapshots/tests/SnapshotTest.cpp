@@ -176,12 +176,20 @@ TEST_F(Snapshots, LoseToDamageOnlyWhatItHit) {
                       put(bytes, entry(5) + 4, 0xFFFFFFFF);
                       put(bytes, entry(99) + 4, 11);
                   },
-                  100, "3 5 99 "},
+                  97, "", true},
              Case{"a picture has no bytes", [&](Bytes& bytes) { put(bytes, entry(4) + 4, 0); }, 100, "4 "},
              Case{"it is no container", [&](Bytes& bytes) { bytes[0] = 0; }, 0, "", true},
              Case{"its index can't be told", [&](Bytes& bytes) { put(bytes, 12, 7); }, 0, "", true},
-             Case{"the end is gone", [](Bytes& bytes) { bytes.erase(bytes.end() - 15, bytes.end()); }, 100,
-                  "98 99 "},
+             Case{"the end is gone", [](Bytes& bytes) { bytes.erase(bytes.end() - 15, bytes.end()); }, 98, "",
+                  true},
+             Case{"a picture is said to be longer", [&](Bytes& bytes) { put(bytes, entry(7) + 4, 99); }, 99,
+                  "", true},
+             Case{"the index is one picture again and again",
+                  [&](Bytes& bytes) {
+                      for (int i = 1; i < 100; ++i)
+                          put(bytes, entry(i), entry(100)), put(bytes, entry(i) + 4, 300);
+                  },
+                  4, "", true},
              Case{"nothing is left", [](Bytes& bytes) { bytes.clear(); }, 0, "", true},
          }) {
         SCOPED_TRACE(c.name);
@@ -251,10 +259,15 @@ TEST_F(Snapshots, AreWholeOrAsTheyWereAfterAStop) {
         EXPECT_FALSE(dialog->IsDownloading());
 
         EXPECT_EQ(reads, moment / 2 + 1);
-        for (int i = 0; i < kCount; ++i)
-            EXPECT_EQ(testkit::readFile(target / list.GetFileName(i)),
-                      i < reads ? Bytes(10, static_cast<std::uint8_t>(i % 3)) : old);
-        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(target), {}), kCount);
+        for (int i = 0; i < kCount; ++i) {
+            const std::filesystem::path name = target / list.GetFileName(i);
+            EXPECT_EQ(testkit::readFile(name), old);
+            if (i < reads) {
+                EXPECT_EQ(testkit::readFile(target / (name.stem().string() + "[1].jpg")),
+                          Bytes(10, static_cast<std::uint8_t>(i % 3)));
+            }
+        }
+        EXPECT_EQ(std::distance(std::filesystem::directory_iterator(target), {}), kCount + reads);
     }
 }
 
@@ -365,6 +378,7 @@ TEST_F(Snapshots, AreSavedAsTheyLieOnTheDisk) {
         DownloadTo(folder / "saved");
         loops.RunAll();
         EXPECT_EQ(Cell(99, 2), "100%");
+        EXPECT_TRUE(Cell(0, 1).endsWith("saved/ExternDisk_ch1_20240315090000.jpg")) << qPrintable(Cell(0, 1));
         GoTo(1000);
         EXPECT_EQ(Cell(99, 2), "100%");
     });

@@ -1,6 +1,7 @@
 #include "desktop/uiframework/qt/KWQTFileDialog.h"
 
 #include <QCoreApplication>
+#include <QLineEdit>
 
 QString CKWQTFileDialog::ask(KW_FILE_DIALOG_MODE mode, const QString& startFolder,
                              const QString& proposedName, QWidget* owner) {
@@ -11,6 +12,7 @@ QString CKWQTFileDialog::ask(KW_FILE_DIALOG_MODE mode, const QString& startFolde
         dialog.setAcceptMode(AcceptSave);
         dialog.setFileMode(AnyFile);
         dialog.selectFile(proposedName);
+        if (const int dot = proposedName.lastIndexOf('.'); dot >= 0) dialog.suffix_ = proposedName.mid(dot);
     } else {
         dialog.setFileMode(Directory);
         dialog.setOptions(ShowDirsOnly | DontResolveSymlinks);
@@ -19,4 +21,14 @@ QString CKWQTFileDialog::ask(KW_FILE_DIALOG_MODE mode, const QString& startFolde
     const QString chosen = dialog.selectedFiles().first();
     lastFolder = mode == KW_SAVE_FILE ? QFileInfo(chosen).path() : chosen;
     return chosen;
+}
+
+// The suffix is there before the dialog looks whether such a file exists, so that it asks about the right
+// one. Whoever types the name of a folder goes there.
+void CKWQTFileDialog::accept() {
+    auto* const field = findChild<QLineEdit*>("fileNameEdit");
+    const QString name = field->text();
+    const bool isFile = !name.isEmpty() && !QFileInfo(directory(), name).isDir();
+    if (isFile && !name.endsWith(suffix_, Qt::CaseInsensitive)) field->setText(name + suffix_);
+    QFileDialog::accept();
 }

@@ -14,4 +14,7 @@ public:
 
 private:
     using QFileDialog::QFileDialog;
+    void accept() override;
+
+    QString suffix_;  // that a file to write must have; empty: any
 };

@@ -2,6 +2,8 @@
 
 #include <QDir>
 #include <QFileDialog>
+#include <QLineEdit>
+#include <QMessageBox>
 #include <QPushButton>
 #include <QScreen>
 #include <QTimer>
@@ -114,6 +116,32 @@ TEST_F(Framework, AsksForFoldersAndFiles) {
     answer(true);  // starts where the last folder was chosen
     EXPECT_NE(ShowKWFileDialog(&result, KW_SAVE_FILE, L"", L"cut.zav", nullptr), 0);
     EXPECT_EQ(result.path, folder + L"/cut.zav");
+
+    testkit::writeFile(temp / "door.zav", {});
+    struct Case {
+        const char* typed;
+        const wchar_t* chosen;
+        bool isAsked;
+    };
+    for (const Case& c : {Case{"door", L"/door.zav", true}, Case{"front.door", L"/front.door.zav", false},
+                          Case{"DOOR.ZAV", L"/DOOR.ZAV", false}}) {
+        SCOPED_TRACE(c.typed);
+        bool wasAsked = false;
+        QTimer::singleShot(0, [&] {
+            auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_NE(dialog, nullptr);
+            dialog->findChild<QLineEdit*>()->setText(c.typed);
+            QTimer::singleShot(0, [&] {
+                auto* const question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+                wasAsked = question != nullptr;
+                if (question) question->button(QMessageBox::Yes)->click();
+            });
+            QTest::keyClick(dialog, Qt::Key_Return);
+        });
+        EXPECT_NE(ShowKWFileDialog(&result, KW_SAVE_FILE, folder.c_str(), L"cut.zav", nullptr), 0);
+        EXPECT_EQ(result.path, folder + c.chosen);
+        EXPECT_EQ(wasAsked, c.isAsked);
+    }
 }
 
 TEST_F(Framework, ShowsWhereTheKeyboardIs) {

@@ -188,7 +188,7 @@ int CStandInFileSystem::FormatDisk(int disk) {
 
 int CStandInFileSystem::RecordDownloadStartEx(int index, const std::string& from, const std::string& to,
                                               std::uint32_t first, std::uint32_t last, int,
-                                              const std::vector<std::uint8_t>& ref) {
+                                              const std::vector<std::uint8_t>& ref, bool) {
     if (exportIndex >= 0 || !module.Permits("RecordDownloadStartEx", from)) return 0;
     exportIndex = index;
     source = from;

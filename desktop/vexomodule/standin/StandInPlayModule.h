@@ -41,6 +41,7 @@ struct CStandInPlayer : CVexoModule {
     std::vector<std::uint8_t> index;
     std::string password;
     int steps = 0;  // those back count as -1
+    RECORD_STATE record = RECORD_WHOLE;
     int tracks = 0;
     std::array<int, 4> fisheye{};  // mount, mode, width and height
 
@@ -90,6 +91,7 @@ struct CStandInPlayer : CVexoModule {
     int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM&) override { return 1; }
     int SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
                             int height) override;
+    RECORD_STATE CheckRecord() override { return record; }
     int SnapPicture(const std::string& file, PM_IMAGE_TYPE type) override;
 };
 
@@ -135,7 +137,8 @@ struct CStandInFileSystem : CFileSystemModule {
     bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) override;
     int FormatDisk(int disk) override;
     int RecordDownloadStartEx(int index, const std::string& from, const std::string& to, std::uint32_t first,
-                              std::uint32_t last, int format, const std::vector<std::uint8_t>& ref) override;
+                              std::uint32_t last, int format, const std::vector<std::uint8_t>& ref,
+                              bool mayReplace) override;
     int DoDownload() override { return exportIndex >= 0; }
     int RecordDownloadStop() override;
     int StartPreview(const std::string& path) override;

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <condition_variable>
+#include <map>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "desktop/vexomodule/FileSystemModule.h"
@@ -33,7 +35,17 @@ public:
         return values;
     }
 
+    // What the export with this index has become.
+    std::string Name(int index) {
+        const std::lock_guard lock(mutex_);
+        return names_[index];
+    }
+
 private:
+    void OnDownloadName(int index, const std::string& path) override {
+        const std::lock_guard lock(mutex_);
+        names_[index] = path;
+    }
     void OnDownloadPercent(int index, int value) override {
         const std::lock_guard lock(mutex_);
         values_.emplace_back(index, value);
@@ -49,4 +61,5 @@ private:
     std::condition_variable told_;
     bool isReady_ = false;
     std::vector<std::pair<int, int>> values_;
+    std::map<int, std::string> names_;
 };

@@ -63,7 +63,7 @@ struct FileSystemModule : testing::Test {
     }
     int Export(int index, const std::string& source, std::uint32_t start = 0, std::uint32_t end = 0,
                const Bytes& refValue = {}, int format = EXPORT_ZAV) {
-        EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, format, refValue), 1);
+        EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, format, refValue, true), 1);
         listener.WaitUntilReady();
         EXPECT_EQ(disks->DoDownload(), 1);
         const int result = listener.WaitForResult(index);
@@ -150,7 +150,8 @@ TEST_F(FileSystemModule, CopiesRecordsByteForByte) {
     EXPECT_TRUE(readFile(target) ==
                 testkit::outputOf(testkit::quoted(QZFS_IMAGE) + " cat " + testkit::quoted(disk.path()) +
                                   " 0/" + std::to_string(record.firstCluster)));
-    EXPECT_EQ(disks->RecordDownloadStartEx(2, pathOf(record), target, 0, 0, 2, {}), 0);  // no such format
+    EXPECT_EQ(disks->RecordDownloadStartEx(2, pathOf(record), target, 0, 0, 2, {}, false),
+              0);  // no such format
 
     const auto reader = module->CreateFileReader();
     Bytes start(1000);
@@ -164,7 +165,7 @@ TEST_F(FileSystemModule, EndsWhenTheDiskIsGone) {
     addOne(disk, someBytes(3'000'001, 1));
     ASSERT_EQ(Attach(disk.path()).disks.size(), 1u);
     const std::string record = pathOf(Search(0).at(0));
-    ASSERT_EQ(disks->RecordDownloadStartEx(1, record, target, 0, 0, 0, {}), 1);
+    ASSERT_EQ(disks->RecordDownloadStartEx(1, record, target, 0, 0, 0, {}, false), 1);
     listener.WaitUntilReady();
     fs::resize_file(disk.path(), 0);
     fs::remove(disk.path());
@@ -172,8 +173,9 @@ TEST_F(FileSystemModule, EndsWhenTheDiskIsGone) {
     EXPECT_EQ(listener.WaitForResult(1), DOWNLOAD_DISK_GONE);
     EXPECT_EQ(disks->RecordDownloadStop(), 1);
     for (const std::uint32_t cut : {0, 1}) {
-        EXPECT_EQ(disks->RecordDownloadStartEx(2 + static_cast<int>(cut), record, target, cut, cut, 0, {}),
-                  1);
+        EXPECT_EQ(
+            disks->RecordDownloadStartEx(2 + static_cast<int>(cut), record, target, cut, cut, 0, {}, false),
+            1);
         EXPECT_EQ(listener.WaitForResult(2 + static_cast<int>(cut)), DOWNLOAD_DISK_GONE);
         EXPECT_EQ(disks->RecordDownloadStop(), 1);
     }
@@ -269,7 +271,7 @@ TEST_F(FileSystemModule, CutsBetweenKeyFrames) {
                    end = zero + static_cast<std::uint32_t>(c.end);
         ++index;
         if (c.to == 0) {
-            EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, 0, {}), 1);
+            EXPECT_EQ(disks->RecordDownloadStartEx(index, source, target, start, end, 0, {}, false), 1);
             EXPECT_EQ(listener.WaitForResult(index), DOWNLOAD_SKIPPED);
             EXPECT_EQ(disks->RecordDownloadStop(), 1);
             EXPECT_FALSE(fs::exists(target));
@@ -299,7 +301,7 @@ TEST_F(FileSystemModule, LetsTheProgramEndAtEveryMoment) {
     const auto exportAndEnd = [&] {
         for (int i = 0; i < 20; ++i) {
             disks->RecordDownloadStartEx(i, source, target, 1 + static_cast<std::uint32_t>(i) % 2, UINT32_MAX,
-                                         i / 2 % 2, {});
+                                         i / 2 % 2, {}, false);
             for (int pause = 0; pause < 20 * i; ++pause) std::this_thread::yield();
             disks->DoDownload();
             disks->RecordDownloadStop();

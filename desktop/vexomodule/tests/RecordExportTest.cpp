@@ -198,7 +198,7 @@ TEST_F(RecordExport, BeginsWithTheFrames) {
     EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + kFrames, disk->record.end()));
 
     disk->cut = RecordPiece{7000, 1'000'001};  // counts from the beginning all the same
-    EXPECT_EQ(Export({.index = 2, .start = 1, .end = 2}), DOWNLOAD_DONE);
+    EXPECT_EQ(Export({.index = 2, .start = 1, .end = 2, .mayReplace = true}), DOWNLOAD_DONE);
     EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + 7000, disk->record.begin() + 1'000'001));
 }
 
@@ -225,19 +225,68 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
     writeFile(target, old);
     {
         const FileSizeLimit limit(1'200'000);
-        EXPECT_EQ(Export({.index = 1}), DOWNLOAD_NOT_WRITTEN);
+        EXPECT_EQ(Export({.index = 1, .mayReplace = true}), DOWNLOAD_NOT_WRITTEN);
     }
 
-    Start({.index = 2, .source = target});  // the record itself
+    Start({.index = 2, .source = target, .mayReplace = true});  // the record itself
     EXPECT_EQ(listener.WaitForResult(2), DOWNLOAD_NOT_WRITTEN);
-    Start({.index = 3, .destination = folder.path()});
+    Start({.index = 3, .destination = folder.path(), .mayReplace = true});
     EXPECT_EQ(listener.WaitForResult(3), DOWNLOAD_NOT_WRITTEN);
     EXPECT_EQ(Export({.index = 4, .destination = folder / "missing/record.zav"}), DOWNLOAD_NOT_WRITTEN);
     EXPECT_TRUE(readFile(target) == old);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 
-    EXPECT_EQ(Export({.index = 5}), DOWNLOAD_DONE);
+    EXPECT_EQ(Export({.index = 5, .mayReplace = true}), DOWNLOAD_DONE);
     EXPECT_TRUE(readFile(target) == disk->record);
+}
+
+// The names that are taken before, and what a record of pictures in two sizes becomes then.
+TEST_F(RecordExport, NeverTakesThePlaceOfAnotherFile) {
+    Bytes both = readFile(testkit::clip("plain.zav"));
+    const Bytes small = readFile(testkit::clip("longgroup.zav"));
+    both.insert(both.end(), small.begin(), small.end());
+    Put(both);
+    struct Case {
+        const char* name;
+        EXPORT_FORMAT format;
+        std::set<std::string> older;
+        std::vector<std::string> written;
+        bool mayReplace = false, isDamaged = false;
+    };
+    int index = 0;
+    for (const Case& c :
+         {Case{"one", EXPORT_ZAV, {"door"}, {"door[1]"}},
+          Case{"several", EXPORT_ZAV, {"door", "door[1]", "door[3]"}, {"door[2]"}},
+          Case{"agreed", EXPORT_ZAV, {"door"}, {"door"}, true},
+          Case{"agreed, but incomplete", EXPORT_ZAV, {"door"}, {"door[1]"}, true, true},
+          Case{"two files", EXPORT_AVI, {"door"}, {"door[1]", "door[1]_2"}},
+          Case{"the second of two", EXPORT_AVI, {"door_2", "door[1]_2"}, {"door[2]", "door[2]_2"}},
+          Case{"agreed for two", EXPORT_AVI, {"door"}, {"door", "door_2"}, true},
+          Case{"agreed for the first alone", EXPORT_AVI, {"door", "door_2"}, {"door[1]", "door[1]_2"}, true},
+          Case{"two incomplete ones", EXPORT_AVI, {"door"}, {"door[1]", "door[1]_2"}, true, true}}) {
+        SCOPED_TRACE(c.name);
+        const Bytes old = {'o', 'l', 'd'};
+        for (const std::string& name : c.older) writeFile(folder / name.c_str(), old);
+        disk->badSectors.clear();
+        if (c.isDamaged) disk->badSectors = {100};
+        EXPECT_EQ(Export({.index = ++index,
+                          .destination = folder / "door",
+                          .format = c.format,
+                          .mayReplace = c.mayReplace}),
+                  c.isDamaged ? DOWNLOAD_INCOMPLETE : DOWNLOAD_DONE);
+        EXPECT_EQ(listener.Name(index), folder / c.written.front().c_str());
+        std::set<std::string> kept = c.older;
+        for (const std::string& name : c.written) {
+            EXPECT_GT(fs::file_size(folder / name.c_str()), old.size()) << name;
+            fs::remove(folder / name.c_str());
+            kept.erase(name);
+        }
+        for (const std::string& name : kept) {
+            EXPECT_EQ(readFile(folder / name.c_str()), old) << name;
+            fs::remove(folder / name.c_str());
+        }
+        EXPECT_TRUE(IsFolderEmpty());
+    }
 }
 
 // Wherever the disk hangs, the stop doesn't, and the next record is copied meanwhile.
@@ -292,6 +341,12 @@ TEST_F(RecordExport, MakesAviOfWhatCanBeRead) {
     fs::remove(target);
 
     disk->badSectors.clear();
+    Bytes damaged = plain;  // all can be read, but it isn't what the recorder wrote
+    std::fill_n(damaged.begin() + static_cast<std::ptrdiff_t>(plain.size() / 2), 5000, std::uint8_t{0x55});
+    Put(damaged);
+    EXPECT_EQ(Export({.index = 4, .format = EXPORT_AVI}), DOWNLOAD_INCOMPLETE);
+    fs::remove(target);
+
     Put(readFile(testkit::clip("encrypted.zav")));
     EXPECT_EQ(Export({.index = 2, .format = EXPORT_AVI}), DOWNLOAD_SKIPPED);
     Put(someRecord());
@@ -318,7 +373,7 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {
     writeFile(target, old);
     {
         const FileSizeLimit limit(100'000);
-        EXPECT_EQ(Export({.index = 1, .format = EXPORT_AVI}), DOWNLOAD_NOT_WRITTEN);
+        EXPECT_EQ(Export({.index = 1, .format = EXPORT_AVI, .mayReplace = true}), DOWNLOAD_NOT_WRITTEN);
     }
     EXPECT_EQ(Export({.index = 2, .destination = folder / "missing/record.avi", .format = EXPORT_AVI}),
               DOWNLOAD_NOT_WRITTEN);

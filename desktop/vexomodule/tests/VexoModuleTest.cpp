@@ -6,8 +6,10 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <thread>
 
+#include "desktop/base/KWDateTime.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "testkit/Testkit.h"
 
@@ -89,6 +91,7 @@ TEST_F(VexoModule, SavesThePictureThatStandsThereAfterAStep) {
     const auto file = folder / "picture.jpg";
     const auto clip = testkit::pixelsOf(testkit::clip("plain.h264"));
     const auto shown = [&] {
+        std::filesystem::remove(file);
         EXPECT_TRUE(player->SnapPicture(file, PM_IMAGE_JPEG));
         return testkit::pictureIn(file, clip);
     };
@@ -103,6 +106,19 @@ TEST_F(VexoModule, SavesThePictureThatStandsThereAfterAStep) {
     EXPECT_EQ(shown(), 52);
     ASSERT_TRUE(player->StepBackward());
     EXPECT_EQ(shown(), 51);
+    ASSERT_TRUE(player->StepForward());
+    EXPECT_TRUE(player->SnapPicture(file, PM_IMAGE_JPEG));
+    EXPECT_EQ(testkit::pictureIn(file, clip), 51);
+    EXPECT_EQ(testkit::pictureIn(folder / "picture[1].jpg", clip), 52);
+}
+
+TEST_F(VexoModule, BeginsFilesWithoutDatesWhenTheirNamesSay) {
+    const testkit::TempFolder folder;
+    const auto file = folder / "ExternDisk_ch1_20240315004000_20240315004004.avi";
+    testkit::makeWithFfmpeg(testkit::inputClip("plain.h264") + " -c copy", file);
+    ASSERT_TRUE(player->Open(file));
+    EXPECT_TRUE(waitFor([&] { return listener.start != 0; }));
+    EXPECT_EQ(listener.start, (KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 0, 40, 0}.ToTime()));
 }
 
 TEST_F(VexoModule, AnswersNothingWithoutARecord) {

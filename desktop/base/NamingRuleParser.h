@@ -9,16 +9,18 @@
 
 // What the name of an exported record tells.
 struct RecordName {
-    std::wstring device;
-    int channel = 0;      // from 1, in 24 bits
+    std::wstring device;  // empty for a cut
+    int channel = 0;      // from 1, in 24 bits; 0 for a cut whose camera wasn't known
     int extraStream = 0;  // from 1 to 127; 0 is the main stream
+    // All 0 when the recorder had noted none.
     KW_SOFT_BASE::CKWDateTime start;
     KW_SOFT_BASE::CKWDateTime end;
 };
 
 // Reads the names that recorders give to exported records:
 //   device_ch2_20230101120000_20230101130000.zav
-// with "main_" or "extra3_" before the times where a camera has several streams.
+// with "main_" or "extra3_" before the times where a camera has several streams. Fourteen zeros stand for a
+// time that nobody knows. What this program cuts out of records is called "Cut2_…" and so on.
 class CNamingRuleParser {
 public:
     // Extensions are written with their dot, in small letters.

@@ -1,4 +1,4 @@
-#include "desktop/records/NamingRuleParser.h"
+#include "desktop/base/NamingRuleParser.h"
 
 #include <algorithm>
 
@@ -71,6 +71,9 @@ public:
     }
 
     bool takeTime(CKWDateTime& time) {
+        // The zero of recorders is in the year 2000.
+        for (const wchar_t* const unknown : {L"00000000000000", L"20000000000000"})
+            if (take(unknown)) return !atDigit();
         return takeDigits(4, 1000, 2999, time.year) && takeDigits(2, 1, 12, time.month) &&
                takeDigits(2, 1, 31, time.day) && takeDigits(2, 0, 23, time.hour) &&
                takeDigits(2, 0, 59, time.minute) && takeDigits(2, 0, 59, time.second) && !atDigit();
@@ -80,13 +83,23 @@ private:
     std::wstring_view rest_;
 };
 
+// "device_ch2_", or "Cut2_" of what this program cut out of a record.
+bool takeSource(Scanner& scanner, RecordName& name, bool (*isInName)(wchar_t)) {
+    Scanner cut = scanner;
+    if (cut.take(L"Cut") && (cut.take(L"0") || cut.takeNumber(kLastChannel, name.channel)) &&
+        cut.take(L"_")) {
+        scanner = cut;
+        return true;
+    }
+    name.device = scanner.takeWhile(isInName);
+    return !name.device.empty() && scanner.take(L"_ch") && scanner.takeNumber(kLastChannel, name.channel) &&
+           scanner.take(L"_");
+}
+
 std::optional<RecordName> scan(std::wstring_view fileName, bool (*isInName)(wchar_t)) {
     RecordName name;
     Scanner scanner(fileName);
-    name.device = scanner.takeWhile(isInName);
-    if (name.device.empty() || !scanner.take(L"_ch") || !scanner.takeNumber(kLastChannel, name.channel) ||
-        !scanner.take(L"_"))
-        return std::nullopt;
+    if (!takeSource(scanner, name, isInName)) return std::nullopt;
     if (scanner.take(L"extra")) {
         if (!scanner.takeNumber(kLastExtraStream, name.extraStream) || !scanner.take(L"_"))
             return std::nullopt;
@@ -112,7 +125,7 @@ bool CNamingRuleParser::IsAcceptedExtension(std::wstring_view extension) const {
 std::optional<RecordName> CNamingRuleParser::Parse(std::wstring_view fileName) const {
     auto name = scan(fileName, isInDeviceName);
     // As the recorder's clock showed them: it may stand in another time zone than this computer.
-    if (name && name->start >= name->end) name.reset();
+    if (name && name->end != CKWDateTime{} && name->start >= name->end) name.reset();
     return name;
 }
 

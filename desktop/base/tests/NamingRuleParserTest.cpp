@@ -1,4 +1,4 @@
-#include "desktop/records/NamingRuleParser.h"
+#include "desktop/base/NamingRuleParser.h"
 
 #include <gtest/gtest.h>
 
@@ -29,6 +29,30 @@ TEST(NamingRuleParser, ReadsNamesOfExportedRecords) {
         EXPECT_EQ(name->extraStream, c.extraStream);
         EXPECT_EQ(name->start, (CKWDateTime{2023, 1, 1, 12, 0, 0}));
         EXPECT_EQ(name->end, (CKWDateTime{2023, 1, 1, 13, 0, 0}));
+    }
+}
+
+TEST(NamingRuleParser, ReadsWhatItsProgramWrites) {
+    const CNamingRuleParser parser;
+    constexpr CKWDateTime start{2023, 1, 1, 12, 0, 0}, end{2023, 1, 1, 13, 0, 0}, none;
+    struct Case {
+        const wchar_t* name;
+        int channel;
+        CKWDateTime start, end;
+    };
+    for (const Case& c : {Case{L"ExternDisk_ch1_20230101120000_00000000000000[1].zav", 1, start, none},
+                          Case{L"ExternDisk_ch1_20230101120000_20000000000000.zav", 1, start, none},
+                          Case{L"ExternDisk_ch1_00000000000000_20230101130000.avi", 1, none, end},
+                          Case{L"ExternDisk_ch1_00000000000000_00000000000000_2.avi", 1, none, none},
+                          Case{L"Cut7_20230101120000_20230101130000[1].avi", 7, start, end},
+                          Case{L"Cut0_20230101120000_20230101130000.avi", 0, start, end},
+                          Case{L"Cutter_ch3_20230101120000_20230101130000.avi", 3, start, end}}) {
+        SCOPED_TRACE(testing::PrintToString(std::wstring(c.name)));
+        const auto name = parser.Parse(c.name);
+        ASSERT_TRUE(name);
+        EXPECT_EQ(name->channel, c.channel);
+        EXPECT_EQ(name->start, c.start);
+        EXPECT_EQ(name->end, c.end);
     }
 }
 

@@ -1,0 +1,38 @@
+#include "desktop/base/FinishFiles.h"
+
+#include <array>
+#include <cerrno>
+#include <filesystem>
+
+namespace {
+
+// "door.avi", "door_2.avi", "door[1].avi", "door[1]_2.avi"
+std::string NameOf(const std::filesystem::path& path, int next, std::size_t number) {
+    std::string name = path.stem();
+    if (next > 0) name += '[' + std::to_string(next) + ']';
+    if (number > 1) name += '_' + std::to_string(number);
+    return path.parent_path() / (name + path.extension().string());
+}
+
+}  // namespace
+
+std::string FinishFiles(std::span<platform::UnfinishedFile* const> files, const std::string& path,
+                        bool mayReplace, platform::UnfinishedFile::Wait wait) {
+    for (int next = 0;; ++next) {
+        // The first one comes last: when it is there, all are.
+        std::size_t left = files.size();
+        const auto finish = [&](platform::UnfinishedFile& file) {
+            if (mayReplace && next == 0 && left == 1) return file.finish(wait);
+            return file.finishAs(NameOf(path, next, left), wait);
+        };
+        while (left > 0 && finish(*files[left - 1])) --left;
+        if (left == 0) return NameOf(path, next, 1);
+        if (files[left - 1]->error() == EEXIST) continue;
+        for (platform::UnfinishedFile* const further : files.subspan(1)) further->takeBack();
+        return {};
+    }
+}
+
+std::string FinishSmallFile(platform::UnfinishedFile& file, const std::string& path) {
+    return FinishFiles(std::array{&file}, path, false, platform::UnfinishedFile::Wait::no);
+}
