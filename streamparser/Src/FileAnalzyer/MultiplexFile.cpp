@@ -27,7 +27,7 @@ int CMultiplexFile::FindFrames(IFileManipulate& file, std::int64_t start, std::i
     return result;
 }
 
-int CMultiplexFile::OnFrame(SP_FRAME_INFO& frame) {
+int CMultiplexFile::AddFrame(SP_FRAME_INFO& frame) {
     // Times further apart are no longer of one stream, and tell no order.
     while (!waiting_.empty() && (waiting_.size() >= kMostWaiting || ownBytes_ > kLargestFrame ||
                                  std::abs(Passed(waiting_.front().info, frame)) > kMostApart))
@@ -53,7 +53,7 @@ int CMultiplexFile::OnFrame(SP_FRAME_INFO& frame) {
 }
 
 void CMultiplexFile::PassOn() {
-    if (CFileParseBase::OnFrame(waiting_.front().info) < 0) needsBytes_ = false;
+    if (CFileParseBase::AddFrame(waiting_.front().info) < 0) needsBytes_ = false;
     ownBytes_ -= waiting_.front().own.size();
     waiting_.pop_front();
 }

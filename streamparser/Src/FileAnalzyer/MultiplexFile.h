@@ -23,7 +23,7 @@ public:
 
 protected:
     int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
-    int OnFrame(SP_FRAME_INFO& frame) override;
+    int AddFrame(SP_FRAME_INFO& frame) override;
 
     CFrameJoiner joiner_;  // of the reading thread
     std::atomic<bool> hasPictures_ = false;

@@ -14,7 +14,7 @@ public:
     CAVIFile();
 
 protected:
-    int OnFrame(SP_FRAME_INFO& frame) override;
+    int AddFrame(SP_FRAME_INFO& frame) override;
     int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
                      SP_FRAME_INFO& frame) override;
 
@@ -24,7 +24,7 @@ private:
         // By frame type and channel. What is in there once stays as it is.
         std::map<std::pair<int, int>, std::vector<std::uint8_t>> data;
     } codecs_;
-    std::vector<std::uint8_t> sound_;  // of the reading thread
+    std::vector<std::uint8_t> restored_;  // of the reading thread
 };
 
 }  // namespace Quzon::StreamParser
