@@ -59,6 +59,8 @@ TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
                VideoCodec::MPEG2, AudioCodec::PCM16Other},
           Case{"MJPEG and 8 bits", pictures + inputClip("pcm_u8.wav") + "-c:v mjpeg -c:a copy",
                VideoCodec::MJPEG, AudioCodec::PCM8},
+          Case{"MJPEG and ADPCM", pictures + inputClip("pcm_s16le.wav") + "-c:v mjpeg -c:a adpcm_ima_wav",
+               VideoCodec::MJPEG, AudioCodec::ImaAdpcm},
           Case{"WMV2 and mu-law", pictures + inputClip("pcm_mulaw.wav") + "-c:v wmv2 -c:a copy",
                VideoCodec::WMV2, AudioCodec::G711uOther},
           Case{"pictures left out", pictures + "-vf 'select=lt(n\\,9)+gt(n\\,25)' -fps_mode vfr -c:v msmpeg4",
@@ -75,6 +77,31 @@ TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
         Packets ours = packetsOf(frames), theirs = packetsOf(path);
         EXPECT_EQ(ours.size(), c.audio ? 2u : 1u);
         for (const int stream : {0, 1}) expectSame(ours[stream], theirs[stream]);
+    }
+}
+
+// Decoders take a block of ADPCM at a time; many writers put several into a chunk.
+TEST_F(Avi, BlocksOfAdpcmComeApart) {
+    Data file =
+        makeAvi(std::string(kPicture) + inputClip("pcm_s16le.wav") + "-c:v mjpeg -c:a adpcm_ima_wav", path);
+    const auto whole = framesOf(file);
+    // The format of the sound: its tag, and the length of a block at 12, of which there are now two a chunk.
+    auto format = std::ranges::search(file, Data{'s', 't', 'r', 'f', 20, 0, 0, 0, 0x11, 0}).begin();
+    ASSERT_NE(format, file.end());
+    format += 8;
+    const int length = (format[12] | format[13] << 8) / 2;
+    format[12] = static_cast<std::uint8_t>(length);
+    format[13] = static_cast<std::uint8_t>(length >> 8);
+    testkit::writeFile(path, file);
+    const auto halves = framesOf(file);
+    EXPECT_TRUE(indexedFrames(path) == halves);
+    const auto isSound = [](const SeenFrame& frame) { return frame.info.type == FrameType::Audio; };
+    EXPECT_GE(std::ranges::count_if(halves, isSound), 2 * std::ranges::count_if(whole, isSound) - 1);
+    int number = 0;
+    for (const SeenFrame& frame : halves) {
+        if (!isSound(frame)) continue;
+        EXPECT_LE(std::ssize(frame.payload), length);
+        EXPECT_EQ(frame.info.number, number++);
     }
 }
 
