@@ -6,7 +6,12 @@
 
 namespace Quzon::StreamParser {
 
-CAVIFile::CAVIFile() : CFileParseBase(std::make_unique<CAVIStream>()) {}
+namespace {
+// Writers put sound into the file half a second before its pictures, or right beside them.
+constexpr std::int64_t kBeside = 100;  // ms
+}  // namespace
+
+CAVIFile::CAVIFile() : CMultiplexFile(std::make_unique<CAVIStream>(), kBeside) {}
 
 int CAVIFile::AddFrame(SP_FRAME_INFO& frame) {
     if (frame.codecDataLength > 0) {
@@ -14,7 +19,7 @@ int CAVIFile::AddFrame(SP_FRAME_INFO& frame) {
         auto& data = codecs_.data[{frame.type, frame.channelIndex}];
         if (data.empty()) data.assign(frame.codecData, frame.codecData + frame.codecDataLength);
     }
-    return CFileParseBase::AddFrame(frame);
+    return CMultiplexFile::AddFrame(frame);
 }
 
 int CAVIFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {

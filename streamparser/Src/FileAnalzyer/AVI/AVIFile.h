@@ -4,12 +4,12 @@
 #include <mutex>
 #include <vector>
 
-#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+#include "streamparser/Src/FileAnalzyer/MultiplexFile.h"
 
 namespace Quzon::StreamParser {
 
 // An AVI file. What it keeps once for all frames of a stream goes with each frame that is read back.
-class CAVIFile : public CFileParseBase {
+class CAVIFile : public CMultiplexFile {
 public:
     CAVIFile();
 

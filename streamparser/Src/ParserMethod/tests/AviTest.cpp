@@ -93,16 +93,35 @@ TEST_F(Avi, BlocksOfAdpcmComeApart) {
     format[12] = static_cast<std::uint8_t>(length);
     format[13] = static_cast<std::uint8_t>(length >> 8);
     testkit::writeFile(path, file);
-    const auto halves = framesOf(file);
-    EXPECT_TRUE(indexedFrames(path) == halves);
-    const auto isSound = [](const SeenFrame& frame) { return frame.info.type == FrameType::Audio; };
-    EXPECT_GE(std::ranges::count_if(halves, isSound), 2 * std::ranges::count_if(whole, isSound) - 1);
-    int number = 0;
-    for (const SeenFrame& frame : halves) {
-        if (!isSound(frame)) continue;
-        EXPECT_LE(std::ssize(frame.payload), length);
-        EXPECT_EQ(frame.info.number, number++);
+    const auto soundsOf = [](std::vector<SeenFrame> frames) {
+        std::erase_if(frames, [](const SeenFrame& frame) { return frame.info.type != FrameType::Audio; });
+        return frames;
+    };
+    const auto halves = soundsOf(framesOf(file));
+    EXPECT_TRUE(soundsOf(indexedFrames(path)) == halves);
+    EXPECT_GE(halves.size() + 1, 2 * soundsOf(whole).size());
+    for (std::size_t i = 0; i < halves.size(); ++i) {
+        EXPECT_LE(std::ssize(halves[i].payload), length);
+        EXPECT_EQ(halves[i].info.number, static_cast<int>(i));
     }
+}
+
+// Play has no room for half a second of it before the first picture.
+TEST_F(Avi, SoundThatIsStoredAheadIsIndexedBesideItsPictures) {
+    const Data file = makeAvi("-f lavfi -i testsrc2=size=160x120:duration=4 " + inputClip("pcm_alaw.wav") +
+                                  "-c:v mjpeg -c:a copy -audio_preload 500000",
+                              path);
+    const auto farthest = [](const std::vector<SeenFrame>& frames) {
+        int farthest = 0, picture = 0;
+        for (const SeenFrame& frame : frames) {
+            const int time = static_cast<int>(frame.info.timeStamp);
+            if (frame.info.type == FrameType::Video) picture = time;
+            farthest = std::max(farthest, time - picture);
+        }
+        return farthest;
+    };
+    EXPECT_GT(farthest(framesOf(file)), 400);
+    EXPECT_LE(farthest(indexedFrames(path)), 150);
 }
 
 TEST_F(Avi, SeveralSoundsStayApart) {
