@@ -224,7 +224,8 @@ int CAVIStream::DeliverFrame(SP_FRAME_INFO& frame) {
 int CAVIStream::DeliverBlocks(const SP_FRAME_INFO& sound) {
     Track& track = *FindTrack(Infra::getBe<std::uint32_t>(sound.frame));
     const Bytes all(sound.payload, static_cast<std::size_t>(sound.payloadLength));
-    const std::size_t length = track.blockBytes > 0 ? track.blockBytes : all.size();
+    constexpr std::size_t kShortest = 128;  // of any writer; smaller ones would make too many frames
+    const std::size_t length = track.blockBytes >= kShortest ? track.blockBytes : all.size();
     int result = ParserResult::Ok;
     for (std::size_t at = 0; at < all.size(); at += length) {
         SP_FRAME_INFO block = sound;
