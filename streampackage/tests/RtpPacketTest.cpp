@@ -233,6 +233,20 @@ TEST_F(RtpPacketTest, UnitsAreCutAsReceiversExpect) {
     EXPECT_EQ(sender.muxer.Finish(), SGResult::Failure);
 }
 
+TEST_F(RtpPacketTest, PacketsHoldWholeSamples) {
+    SeenFrame frame;
+    frame.info.type = FrameType::Audio;
+    frame.info.encodeType = AudioCodec::PCM16Other;
+    frame.info.sampleRate = 48000;
+    frame.info.channels = 2;
+    frame.payload.resize(4000);
+    Sender sender({.soundClock = 48000});
+    EXPECT_EQ(sender.put(frame), SGResult::Ok);
+    ASSERT_GT(sender.units.size(), 1u);
+    constexpr std::size_t kHead = 14;
+    for (const Bytes& unit : sender.units) EXPECT_EQ((unit.size() - kHead) % 4, 0u);
+}
+
 TEST_F(RtpPacketTest, JpegThatCannotBeSentIsRefused) {
     const char* const picture = "-f lavfi -i testsrc2=size=";
     for (const char* arguments :

@@ -114,8 +114,7 @@ int noiseGain(int index) {
     return (kGainStretch[static_cast<std::size_t>(stretch)] + ((index - 16 * stretch) << (stretch + 1))) * 32;
 }
 
-// Of a pause that begins without a frame of its own, by the energy of the speech before it. It is the number
-// of a gain and serves as one, so that such a pause is all but silent: as in the decoders in use.
+// For a pause that begins without a frame of its own: the number of its gain, by the energy of the speech.
 int gainWithoutSilenceFrame(std::int32_t energy) {
     if (energy >= 231233) return 63;
     const int stretch = energy >= 18432 ? 3 : energy >= 2048 ? 1 : 0;
@@ -140,6 +139,7 @@ int G7231Decoder::decode(const std::uint8_t* bytes, int count, AudioCodecBuffer&
     out.bits = 16;
     out.channels = 1;
     const bool isOfLongFrames = count % 24 == 0;
+    const bool hasOwnLengths = haveOwnLengths(bytes, count);
     for (int i = 0; i < count; ++i) {
         if (gathered_ == 0 && !knowsSize_) {
             // Frames without speech say nothing of the rate.
@@ -148,12 +148,27 @@ int G7231Decoder::decode(const std::uint8_t* bytes, int count, AudioCodecBuffer&
             frameSize_ = kind == Kind::HighRate || (!knowsSize_ && isOfLongFrames) ? 24 : 20;
         }
         frame_[static_cast<std::size_t>(gathered_++)] = bytes[i];
-        if (gathered_ < frameSize_) continue;
+        if (gathered_ < (hasOwnLengths ? lengthOf(frame_[0]) : frameSize_)) continue;
         gathered_ = 0;
         if (out.capacity - out.length < kFrame * 2) break;
         decodeFrame(out);
     }
+    isCut_ = isCut_ || gathered_ > 0;
     return 0;
+}
+
+int G7231Decoder::lengthOf(std::uint8_t head) {
+    constexpr std::array<int, 4> kLengths{24, 20, 4, 1};  // by Kind
+    return kLengths[head & 3];
+}
+
+// Whether they are whole frames without anything to fill them up. A pause begins at the end.
+bool G7231Decoder::haveOwnLengths(const std::uint8_t* bytes, int count) const {
+    if (isCut_ || (knowsSize_ && count == frameSize_)) return false;
+    int at = 0;
+    for (bool isSpeech = true; at < count && isSpeech; at += lengthOf(bytes[at]))
+        isSpeech = lengthOf(bytes[at]) >= 20;
+    return at == count;
 }
 
 // False for a frame with codes that stand for nothing.
@@ -449,7 +464,9 @@ void G7231Decoder::fillPause(const Frame& frame, Sound& sound) {
     } else if (wasSpeech) {
         const int shift = 16 - currentGain_ * 2;
         const Word32 energy = L_shl(silenceGain_, shift);
-        silenceGain_ = gainWithoutSilenceFrame(static_cast<Word32>(std::int64_t{energy} * 273 >> 16));
+        silenceGain_ =
+            noiseGain(gainWithoutSilenceFrame(static_cast<Word32>(std::int64_t{energy} * 273 >> 16)));
+        silence_ = spectrum_;
     }
     currentGain_ = wasSpeech ? silenceGain_ : (currentGain_ * 7 + silenceGain_) >> 3;
     std::copy_n(excitation_.end() - kPast, kPast, excitation_.begin());

@@ -11,7 +11,8 @@ namespace codecs {
 // Computes as the standard does, so that every sample is the same. One object decodes one stream.
 //
 // Recorders fill up all frames to the length that those of the stream's rate have, 20 or 24 bytes. Frames may
-// be cut anywhere: what a call leaves of one begins the next.
+// be cut anywhere: what a call leaves of one begins the next. Others send each frame with its own length: as
+// long as no call ends within one, that shows.
 class G7231Decoder {
 public:
     // 0; -2 for a null pointer, -3 for no bytes.
@@ -53,6 +54,8 @@ private:
         std::int16_t other = 0;
     };
 
+    static int lengthOf(std::uint8_t head);
+    bool haveOwnLengths(const std::uint8_t* bytes, int count) const;
     static bool unpack(const std::uint8_t* bytes, Frame& frame);
 
     void decodeFrame(AudioCodecBuffer& out);
@@ -75,6 +78,7 @@ private:
     int gathered_ = 0;
     int frameSize_ = 0;
     bool knowsSize_ = false;
+    bool isCut_ = false;  // a call has ended within a frame
 
     Kind last_ = Kind::Nothing;
     bool isHighRate_ = true;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <random>
 #include <vector>
 
@@ -98,9 +99,12 @@ TEST(G7231, GivesTheSamplesOfTheStandard) {
                           Case{"pauses", {kHighRate, kLowRate, kSilence, kNothing, kNothing}, 24}}) {
         SCOPED_TRACE(c.name);
         std::vector<Bytes> frames{drawFrame(random, c.kinds[0], c.size)};
-        for (int i = 0; i < 3000; ++i)
-            frames.push_back(
-                drawFrame(random, c.kinds[random() % c.kinds.size()], c.size, random() % 20 > 0));
+        for (int i = 0; i < 3000; ++i) {
+            Kind kind = c.kinds[random() % c.kinds.size()];
+            // ffmpeg is nearly silent in a pause that begins like this.
+            if (kind == kNothing && (frames.back()[0] & 3) < kSilence) kind = kSilence;
+            frames.push_back(drawFrame(random, kind, c.size, random() % 20 > 0));
+        }
         const Samples wanted = decodeWithFFmpeg(frames);
         EXPECT_TRUE(decode(frames) == wanted);
         EXPECT_TRUE(decode(frames, 31) == wanted) << "cut anywhere";
@@ -115,6 +119,40 @@ TEST(G7231, TakesTheLengthOfFramesFromSpeech) {
         for (int i = 0; i < 20; ++i) frames.push_back(drawFrame(random, kind, size));
         EXPECT_TRUE(decode(frames) == decodeWithFFmpeg(frames)) << size;
     }
+}
+
+// As AVI files and networks bring them.
+TEST(G7231, FramesMayHaveTheirOwnLengths) {
+    std::mt19937 random(4);
+    std::vector<Bytes> frames;
+    for (int i = 0; i < 300; ++i)
+        frames.push_back(drawFrame(random, i % 10 < 6 ? kHighRate : i % 10 < 7 ? kSilence : kNothing, 24));
+    const Samples wanted = decode(frames);
+    G7231Decoder decoder;
+    Samples samples;
+    Bytes pcm(480);
+    for (const Bytes& frame : frames) {
+        AudioCodecBuffer out{.data = pcm.data(), .capacity = 480};
+        EXPECT_EQ(decoder.decode(frame.data(), std::array{24, 20, 4, 1}[frame[0] & 3], out), 0);
+        ASSERT_EQ(out.length, 480);
+        for (std::size_t i = 0; i < pcm.size(); i += 2)
+            samples.push_back(static_cast<std::int16_t>(Quzon::Infra::getLe<std::uint16_t>(&pcm[i])));
+    }
+    EXPECT_TRUE(samples == wanted);
+}
+
+TEST(G7231, PausesAreHeardWithoutTheirFirstFrame) {
+    std::mt19937 random(5);
+    std::vector<Bytes> frames;
+    for (int i = 0; i < 20; ++i) frames.push_back(drawFrame(random, kHighRate, 24));
+    for (int i = 0; i < 20; ++i) frames.push_back(drawFrame(random, kNothing, 24));
+    const Samples samples = decode(frames);
+    const auto loudness = [&](std::size_t from, std::size_t to) {
+        double sum = 0;
+        for (std::size_t i = from * 240; i < to * 240; ++i) sum += samples[i] * samples[i];
+        return std::sqrt(sum / static_cast<double>((to - from) * 240));
+    };
+    EXPECT_GT(loudness(25, 40), loudness(15, 20) / 10);
 }
 
 TEST(G7231, StaysInItsBuffer) {

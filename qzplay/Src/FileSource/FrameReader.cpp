@@ -41,7 +41,7 @@ void CFrameReader::Stop() {
     direction_ = PlayDirection::Forward;
     startNumber_ = lastTime_ = -1;
     sought_.reset();
-    owesTarget_ = isLost_ = false;
+    owesTarget_ = isLost_ = knowsHeaders_ = false;
     index_.frames.Rewind();
     index_.sound.Rewind();
 }
@@ -208,6 +208,7 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     passed_ = 0;
     buffer_.resize(kBuffer);
     if (stream_.Open(0, this) != 0) return false;
+    if (!std::exchange(knowsHeaders_, true)) LearnHeaders(entry);
     const bool isThere = index_.file.Seek(entry.position, 0) != 0;
     for (int left = entry.length; left > 0;) {
         const int count =
@@ -224,8 +225,24 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     return delivered_;
 }
 
+// Encoders may write what decoders need only once. The stream keeps it for all frames behind the first one.
+void CFrameReader::LearnHeaders(const FrameNode& entry) {
+    FrameIndex first;
+    if (!index_.frames.Get(0, first) || first.position == entry.position) return;
+    if (!index_.file.Seek(first.position, 0)) return;
+    isLearning_ = true;
+    for (int left = first.length; left > 0;) {
+        const int count = index_.file.Read(buffer_.data(), std::min(left, static_cast<int>(kBuffer)));
+        if (count <= 0 || stream_.InputData(0, buffer_.data(), count) < 0) break;
+        left -= count;
+    }
+    isLearning_ = false;
+    stream_.ClearBuffer();
+}
+
 // -1 ends the entry.
 int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
+    if (isLearning_) return frame.type == FrameType::Video ? -1 : 0;
     if (frame.status == FrameStatus::NumberGap) return 0;  // numbers jump wherever play does
     if (IsSeekAsked() || stop_.stop_requested()) return -1;
     int mode = mode_;
@@ -274,7 +291,7 @@ bool CFrameReader::FindPlace(const FrameNode& node, int& mode) {
 }
 
 int CFrameReader::OnRawData(const std::uint8_t* data, int length) {
-    data_.OnRawData(data, length);
+    if (!isLearning_) data_.OnRawData(data, length);
     return 0;
 }
 

@@ -77,6 +77,7 @@ private:
     void EndGroup();
     bool ReadThroughParser(FrameNode& entry, int mode);
     bool ReadByPosition(const FrameNode& entry, int mode);
+    void LearnHeaders(const FrameNode& entry);
     bool FindPlace(const FrameNode& node, int& mode);
     int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
     int OnRawData(const std::uint8_t* data, int length) override;
@@ -113,6 +114,8 @@ private:
     int lastTime_ = -1;                   // of its pictures, ms in the file
     std::optional<Target> sought_;        // Time or AbsTime: the entry that holds it may begin earlier
     bool delivered_ = false;              // something of the entry
+    bool knowsHeaders_ = false;           // those at the beginning of the file
+    bool isLearning_ = false;             // them: no frame is delivered
     bool isLost_ = false;      // what was to be read last can't be: a bad place, or the disk is gone
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     CDateReader dates_;

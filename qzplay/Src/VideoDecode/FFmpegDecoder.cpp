@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "streamparser/Src/ESParse/StartCode.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -25,6 +26,23 @@ constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\VideoDecode\\FFmpegDecod
 constexpr std::size_t kLongestDelay = 32;
 // Each thread keeps a pool frame busy, and the pool has 85 for all that happens at once.
 constexpr int kMostThreads = 32;
+
+// The largest level of H.264 and H.265 allows pictures of so many samples.
+constexpr std::int64_t kMostSamples = 35'651'584;
+// A picture of the largest level has 600 slices, and cameras that cut theirs for the network some more. Each
+// unit costs libavcodec kilobytes in each of its threads, however small it is.
+constexpr int kMostUnits = 4096;
+
+bool hasUnits(AVCodecID codec) { return codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC; }
+
+bool hasTooManyUnits(std::span<const std::uint8_t> frame) {
+    constexpr std::size_t kSmallest = 4;
+    if (frame.size() <= kMostUnits * kSmallest) return false;
+    int units = 0;
+    while (Quzon::StreamParser::NextUnit(frame))
+        if (++units > kMostUnits) return true;
+    return false;
+}
 
 AVCodecID codecOf(int encodeType) {
     static constexpr std::pair<int, AVCodecID> kCodecs[] = {
@@ -121,6 +139,8 @@ int FFmpegDecoder::Open(const VideoDecodeParams& params) {
 int FFmpegDecoder::openCodec(int pixelFormat) {
     const AVCodec* codec = avcodec_find_decoder(codecOf(params_.encodeType));
     if (!codec) return DecodeError::Failed;
+    const bool isTooLarge = std::int64_t{params_.width} * params_.height > kMostSamples;
+    if (hasUnits(codec->id) && isTooLarge) return DecodeError::Failed;
     context_ = avcodec_alloc_context3(codec);
     packet_ = av_packet_alloc();
     received_ = av_frame_alloc();
@@ -130,6 +150,7 @@ int FFmpegDecoder::openCodec(int pixelFormat) {
     context_->thread_count = threads_;
     // It would also keep back good pictures when it is drained soon after a key frame: file tells them apart.
     if (codec->id == AV_CODEC_ID_H264) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+    if (hasUnits(codec->id)) context_->max_pixels = kMostSamples;  // they can grow later
     context_->log_level_offset = AV_LOG_MAX_OFFSET;  // damage is ours to report, not for the console
     if (codec->id == AV_CODEC_ID_RAWVIDEO) {
         context_->pix_fmt = static_cast<AVPixelFormat>(pixelFormat);
@@ -185,10 +206,13 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
 }
 
 int FFmpegDecoder::send(const VideoDecodeInput& input) {
+    const std::int64_t number = sent_++;
+    const std::span frame(input.payload, static_cast<std::size_t>(input.payloadLength));
+    if (hasUnits(context_->codec_id) && hasTooManyUnits(frame)) return AVERROR_INVALIDDATA;
     const int made = av_new_packet(packet_, input.payloadLength);  // a copy: libavcodec reads past the end
     if (made < 0) return made;
-    std::memcpy(packet_->data, input.payload, static_cast<std::size_t>(input.payloadLength));
-    packet_->pts = sent_++;
+    std::ranges::copy(frame, packet_->data);
+    packet_->pts = number;
     *input.reference->state = RefState::HeldByDecoder;
     held_.push_back({packet_->pts, input.reference});
 

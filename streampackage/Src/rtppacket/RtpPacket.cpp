@@ -114,7 +114,7 @@ int CRtpPacket::PutSound(const SGFrameInfo& frame) {
     if (payload.size() % 2 != 0) return SGResult::Failure;
     std::vector<std::uint8_t> turned(payload.begin(), payload.end());
     for (std::size_t i = 0; i < turned.size(); i += 2) std::swap(turned[i], turned[i + 1]);
-    PutPlain(turned);
+    PutPlain(turned, 2 * std::clamp<std::size_t>(frame.channels, 1, 8));
     return SGResult::Ok;
 }
 
@@ -212,9 +212,10 @@ int CRtpPacket::PutMpegAudio(Bytes frame) {
     return SGResult::Ok;
 }
 
-void CRtpPacket::PutPlain(Bytes frame) {
+void CRtpPacket::PutPlain(Bytes frame, std::size_t sample) {
+    const std::size_t room = Room() / sample * sample;
     while (!frame.empty()) {
-        const Bytes part = frame.first(std::min(frame.size(), Room()));
+        const Bytes part = frame.first(std::min(frame.size(), room));
         frame = frame.subspan(part.size());
         PutPacket({part});
     }

@@ -58,7 +58,8 @@ private:
     int PutJpeg(Bytes picture);
     int PutAac(Bytes frame);
     int PutMpegAudio(Bytes frame);
-    void PutPlain(Bytes frame);
+    // Cuts it where samples of this length end.
+    void PutPlain(Bytes frame, std::size_t sample = 1);
     void PutPacket(std::initializer_list<Bytes> parts);
     void MarkLast();
     int Send();

@@ -20,6 +20,21 @@ void AppendSets(Infra::ByteReader& reader, std::size_t count, std::vector<std::u
     }
 }
 
+// Calls onUnit for each, behind its length in so many bytes; false when something else stands there.
+template <typename OnUnit>
+bool ForUnits(Bytes frame, std::size_t lengthSize, OnUnit onUnit) {
+    while (!frame.empty()) {
+        if (frame.size() <= lengthSize) return false;
+        std::size_t length = 0;
+        for (const std::uint8_t byte : frame.first(lengthSize)) length = length << 8 | byte;
+        frame = frame.subspan(lengthSize);
+        if (length == 0 || length > frame.size()) return false;
+        onUnit(frame.first(length));
+        frame = frame.subspan(length);
+    }
+    return true;
+}
+
 }  // namespace
 
 Bytes TakeUnit(Bytes& rest) {
@@ -33,6 +48,7 @@ Bytes TakeUnit(Bytes& rest) {
 }
 
 ParameterSets FindParameterSets(int encodeType, Bytes frame) {
+    constexpr std::size_t kMostSets = 256;  // as many as H.264 can number
     ParameterSets sets;
     const bool isH265 = encodeType == VideoCodec::H265;
     const auto listFor = [&](std::uint8_t header) -> std::vector<Bytes>* {
@@ -54,7 +70,7 @@ ParameterSets FindParameterSets(int encodeType, Bytes frame) {
     for (Bytes unit = TakeUnit(frame); !unit.empty(); unit = TakeUnit(frame)) {
         std::vector<Bytes>* const list = listFor(unit[0]);
         const auto isSame = [&](Bytes other) { return std::ranges::equal(other, unit); };
-        if (list && std::ranges::none_of(*list, isSame)) list->push_back(unit);
+        if (list && list->size() < kMostSets && std::ranges::none_of(*list, isSame)) list->push_back(unit);
     }
     return sets;
 }
@@ -65,6 +81,21 @@ void AppendWithLengths(Bytes frame, std::vector<std::uint8_t>& out) {
         Infra::putBe(&out[out.size() - 4], static_cast<std::uint32_t>(unit.size()));
         out.insert(out.end(), unit.begin(), unit.end());
     }
+}
+
+std::vector<std::uint8_t> WithStartCodes(Bytes frame) {
+    std::vector<std::uint8_t> out;
+    for (const std::size_t lengthSize : {4, 2, 1}) {
+        std::size_t units = 0;
+        if (!ForUnits(frame, lengthSize, [&](Bytes) { ++units; })) continue;
+        out.reserve(frame.size() + units * 4);
+        ForUnits(frame, lengthSize, [&](Bytes unit) {
+            out.insert(out.end(), {0, 0, 0, 1});
+            out.insert(out.end(), unit.begin(), unit.end());
+        });
+        break;
+    }
+    return out;
 }
 
 std::vector<std::uint8_t> ReadAvcConfig(Bytes record) {

@@ -28,8 +28,15 @@ ParameterSets FindParameterSets(int encodeType, Bytes frame);
 // way back.
 void AppendWithLengths(Bytes frame, std::vector<std::uint8_t>& out);
 
+// The way back for a frame from anywhere, whatever the size of its lengths. Nothing unless they lead from
+// unit to unit up to its end.
+std::vector<std::uint8_t> WithStartCodes(Bytes frame);
+
 // The parameter sets in the configuration records that such containers keep, with start codes.
 std::vector<std::uint8_t> ReadAvcConfig(Bytes record);
 std::vector<std::uint8_t> ReadHevcConfig(Bytes record);
+// Whether what a container keeps apart for H.264 or H.265 is such a record, and no parameter sets as they
+// are.
+inline bool IsUnitConfig(Bytes apart) { return apart.size() > 6 && apart[0] == 1; }
 
 }  // namespace Quzon::StreamParser

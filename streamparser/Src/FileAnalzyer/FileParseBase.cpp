@@ -111,6 +111,11 @@ int CFileParseBase::SetDecryptKey(int type, const void* key, int length) {
 }
 
 int CFileParseBase::OnFrame(SP_FRAME_INFO& frame) {
+    headers_.Read(frame);
+    return AddFrame(frame);
+}
+
+int CFileParseBase::AddFrame(SP_FRAME_INFO& frame) {
     SP_INDEX_INFO index{frame.payloadPosition, frame.framePosition, 0};
     Count(frame);
     if (const int refused = index_.AddFrame(index, frame)) return refused;
@@ -152,8 +157,10 @@ int CFileParseBase::ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& byt
 }
 
 int CFileParseBase::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) {
-    const int result = ReadFrame(entry, frameBytes_, index, frame);
-    return result == ParserResult::Ok ? RestoreFrame(index, frameBytes_, frame) : result;
+    int result = ReadFrame(entry, frameBytes_, index, frame);
+    if (result == ParserResult::Ok) result = RestoreFrame(index, frameBytes_, frame);
+    if (result == ParserResult::Ok) headers_.Complete(frame);
+    return result;
 }
 
 }  // namespace Quzon::StreamParser

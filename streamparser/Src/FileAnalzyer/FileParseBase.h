@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "streamparser/Src/FileAnalzyer/HeaderHistory.h"
 #include "streamparser/Src/FileAnalzyer/IFileAnalzyer.h"
 #include "streamparser/Src/FileAnalzyer/IndexList.h"
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
@@ -20,8 +21,8 @@ namespace Quzon::StreamParser {
 // read the file front to back, and whose frames stand in the file as they are handed out. Others derive.
 //
 // - RestoreFrame, where payloads are made of pieces, rewritten or decrypted: does it again for one frame.
-//   What that takes from elsewhere in the file is collected in OnFrame, behind a mutex: they run on two
-//   threads.
+//   What that takes from elsewhere in the file is collected in AddFrame, behind a mutex: they run on two
+//   threads. The headers of pictures are no matter of theirs: key frames that lack them get them here.
 // - FindFrames, where the file has an index of its own: calls OnFrame for each entry of that. No stream
 //   analyser is needed then.
 //
@@ -58,9 +59,11 @@ protected:
     // The one that FindFrames feeds.
     IStreamAnalzyer& Analyser() { return *analyser_; }
 
-    // Indexes a frame and passes it on, on the indexing thread; its positions are places in the file. Nonzero
-    // when it was refused, or the listener's answer: negative when it needs no more frame bytes.
-    int OnFrame(SP_FRAME_INFO& frame) override;
+    // Takes a frame of the file, on the indexing thread; its positions are places there. As AddFrame.
+    int OnFrame(SP_FRAME_INFO& frame) final;
+    // Indexes the frame and passes it on. Nonzero when it was refused, or the listener's answer: negative
+    // when it needs no more frame bytes.
+    virtual int AddFrame(SP_FRAME_INFO& frame);
 
     // Makes of a frame's bytes in the file what the stream analyser made of them, on the reading thread. The
     // record tells what the index knows; frame and payload lead into `bytes`.
@@ -89,6 +92,7 @@ private:
     std::atomic<bool> stop_ = false;
     std::atomic<int> progress_ = 0;
     CIndexList index_;
+    CHeaderHistory headers_;
     struct {
         std::mutex mutex;
         CKeyList list;

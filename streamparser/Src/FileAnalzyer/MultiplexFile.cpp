@@ -27,15 +27,15 @@ int CMultiplexFile::FindFrames(IFileManipulate& file, std::int64_t start, std::i
     return result;
 }
 
-int CMultiplexFile::OnFrame(SP_FRAME_INFO& frame) {
+int CMultiplexFile::AddFrame(SP_FRAME_INFO& frame) {
     // Times further apart are no longer of one stream, and tell no order.
     while (!waiting_.empty() && (waiting_.size() >= kMostWaiting || ownBytes_ > kLargestFrame ||
                                  std::abs(Passed(waiting_.front().info, frame)) > kMostApart))
         PassOn();
     // Pictures keep their order, which isn't that of their times. At the same time sound comes last.
-    const auto isBefore = [&frame](const Waiting& other) {
+    const auto isBefore = [&](const Waiting& other) {
         return IsSound(other.info) == IsSound(frame) ||
-               Passed(other.info, frame) >= (IsSound(other.info) ? 1 : 0);
+               Passed(other.info, frame) + slack_ >= (IsSound(other.info) ? 1 : 0);
     };
     Waiting added{frame, {}};
     if (needsBytes_)
@@ -44,16 +44,17 @@ int CMultiplexFile::OnFrame(SP_FRAME_INFO& frame) {
         added.info.payload = nullptr;
     ownBytes_ += added.own.size();
     waiting_.insert(std::find_if(waiting_.rbegin(), waiting_.rend(), isBefore).base(), std::move(added));
-    // The index begins with the first picture: sound that comes later stands behind it.
+    // The index begins with the first picture.
     if (!hasPictures_ && !IsSound(frame)) {
         hasPictures_ = true;
-        while (!waiting_.empty()) PassOn();
+        while (IsSound(waiting_.front().info)) PassOn();
+        PassOn();
     }
     return ParserResult::Ok;
 }
 
 void CMultiplexFile::PassOn() {
-    if (CFileParseBase::OnFrame(waiting_.front().info) < 0) needsBytes_ = false;
+    if (CFileParseBase::AddFrame(waiting_.front().info) < 0) needsBytes_ = false;
     ownBytes_ -= waiting_.front().own.size();
     waiting_.pop_front();
 }

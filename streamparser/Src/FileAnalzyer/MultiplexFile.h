@@ -17,13 +17,14 @@ namespace Quzon::StreamParser {
 // before it, so that who reads along it needs no pictures in stock.
 class CMultiplexFile : public CFileParseBase {
 public:
-    // The analyser hands out payloads, and the stretches of the file where they stand.
-    explicit CMultiplexFile(std::unique_ptr<IStreamAnalzyer> analyser)
-        : CFileParseBase(std::move(analyser)) {}
+    // The analyser hands out payloads, and the stretches of the file where they stand. What is no more than
+    // so many ms from its place stays where it is.
+    explicit CMultiplexFile(std::unique_ptr<IStreamAnalzyer> analyser, std::int64_t slack = 0)
+        : CFileParseBase(std::move(analyser)), slack_(slack) {}
 
 protected:
     int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
-    int OnFrame(SP_FRAME_INFO& frame) override;
+    int AddFrame(SP_FRAME_INFO& frame) override;
 
     CFrameJoiner joiner_;  // of the reading thread
     std::atomic<bool> hasPictures_ = false;
@@ -35,6 +36,7 @@ private:
     };
     void PassOn();
 
+    const std::int64_t slack_;
     std::deque<Waiting> waiting_;  // what may belong before them is still to come
     std::size_t ownBytes_ = 0;     // of all of them
     bool needsBytes_ = true;

@@ -90,12 +90,19 @@ bool CStreamAnalyzer::KeepFrames() {
         frame->own = OwnBytes(frame->info);
         kept_ += frame->own.size();
     }
+    completed_.Clear();
     return kept_ + queue_.size() * sizeof(QueuedFrame) <= kMostKept;
 }
 
 int CStreamAnalyzer::OnFrame(SP_FRAME_INFO& frame) {
     if (!checks_ && !IsPassedOn(frame.status)) return ParserResult::Ok;
     if (frame.streamType == StreamType::Unknown) frame.streamType = analyser_->GetStreamType();
+    if (!checks_ && frame.payload && headers_.Read(frame)) {
+        const Bytes whole =
+            completed_.Push(headers_.PutInto({frame.payload, static_cast<std::size_t>(frame.payloadLength)}));
+        frame.payload = whole.data();
+        frame.payloadLength = static_cast<int>(whole.size());
+    }
     queue_.push_back({frame, {}});
     return ParserResult::Ok;
 }

@@ -6,7 +6,9 @@
 #include <mutex>
 #include <vector>
 
+#include "streamparser/Src/ESParse/StreamHeaders.h"
 #include "streamparser/Src/ParserMethod/HandleMgr.h"
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
 #include "streamparser/Src/StreamAnalzyer/KeyList.h"
 
@@ -23,7 +25,8 @@ public:
     int GetOneFrame(SP_FRAME_INFO& frame);
     // The input has ended: hands out what was held back for its end.
     int Flush();
-    // Forgets all input and its frames, as for a seek. Format, keys and parameters stay.
+    // Forgets all input and its frames, as for a seek. Format, keys and parameters stay, and so do the
+    // headers that key frames may lack.
     void Clear();
 
     // StreamType, 0 before it is known.
@@ -55,6 +58,8 @@ private:
     std::size_t nextTry_ = 0;  // size of the input at which its format is looked for again
     CKeyList keys_;
     bool checks_ = false;
+    CStreamHeaders headers_;
+    CFrameBuffers completed_;  // payloads that got some of them, since the last input
     std::deque<QueuedFrame> queue_;
     std::size_t kept_ = 0;  // bytes that its frames own
     std::vector<std::vector<std::uint8_t>> handedOut_;

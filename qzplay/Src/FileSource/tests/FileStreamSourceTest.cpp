@@ -226,6 +226,33 @@ TEST(FileStreamSource, TakesItsIndexBack) {
     EXPECT_EQ(numbers(player.playToEnd()), range(50, 99));
 }
 
+// A seek comes before anything was read that has them.
+TEST(FileStreamSource, KnowsHeadersThatStandOnlyAtTheBeginning) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    Bytes record = testkit::readFile(kRecord);
+    int headers = 0;
+    for (std::size_t at = 0; at + 4 < record.size(); ++at) {
+        const bool isUnit = record[at] == 0 && record[at + 1] == 0 && record[at + 2] == 1;
+        if (isUnit && (record[at + 3] == 0x67 || record[at + 3] == 0x68) && headers++ > 1)
+            record[at + 3] = 12;  // bytes without a meaning
+    }
+    ASSERT_GT(headers, 2);
+    testkit::writeFile(path, record);
+    const Frames whole = pictures(playWhole(path));
+    const Bytes index = indexOf(path);
+    Player player;
+    ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    ASSERT_TRUE(player.open(path));
+    player.source.SeekByFrame(50);
+    ASSERT_EQ(player.source.Start(), 1);
+    const Frames found = pictures(player.playToEnd());
+    ASSERT_EQ(found.size(), 50u);
+    for (std::size_t i = 0; i < found.size(); ++i)
+        EXPECT_EQ(found[i].checksum, whole.at(50 + i).checksum) << i;
+    EXPECT_NE(whole[50].checksum, pictures(playWhole(kRecord)).at(50).checksum);
+}
+
 TEST(FileStreamSource, GoesOnWithAnIndexThatIsNotComplete) {
     const Frames whole = playWhole(kRecord);
     Bytes index = indexOf(kRecord);

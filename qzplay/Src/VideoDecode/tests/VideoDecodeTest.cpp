@@ -221,6 +221,25 @@ TEST(VideoDecode, DamageCostsNoMoreThanItsGroup) {
     }
 }
 
+// Each unit costs the decoder memory, and each picture as much as its size says.
+TEST(VideoDecode, WhatWouldTakeAllMemoryIsRefused) {
+    auto frames = read(kPlain);
+    CodedFrame& padded = frames[49];  // the last one of its group
+    for (int i = 0; i < 10'000; ++i) padded.bytes.insert(padded.bytes.end(), {0, 0, 1, 12, 0xFF});
+    padded.info.payload = padded.bytes.data();
+    padded.info.payloadLength = static_cast<int>(padded.bytes.size());
+    Player player;
+    for (const CodedFrame& frame : frames) player.play(frame.info);
+    player.finish();
+    EXPECT_EQ(player.shown.size(), frames.size() - 1);
+    EXPECT_TRUE(player.closings.empty());
+
+    frames[0].info.width = 16384;
+    frames[0].info.height = 8640;
+    Player other;
+    EXPECT_EQ(other.play(frames[0].info), -1);
+}
+
 // Damages a frame so that nothing of it can be decoded.
 void spoil(CodedFrame& frame) { std::fill(frame.bytes.begin() + 5, frame.bytes.end(), 0xFF); }
 

@@ -6,6 +6,7 @@
 #include "infra/Records/ParserRecord.h"
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/FrameUnits.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
 #include "streamparser/Src/Tools/ParseTools.h"
@@ -18,8 +19,6 @@ constexpr std::size_t kPiece = 1024 * 1024;
 constexpr std::size_t kLongestHeader = 16 * 1024 * 1024;
 constexpr std::size_t kLongestObject = 16 * 1024 * 1024;
 constexpr std::int64_t kDataHead = 50;
-
-bool IsUnitStream(int encodeType) { return isH264(encodeType) || encodeType == VideoCodec::H265; }
 
 // Pictures a second as one of the rates that there are, where times of whole milliseconds can't tell them.
 std::pair<std::uint16_t, std::uint16_t> UsualRate(double rate) {
@@ -203,29 +202,19 @@ CASFFile::Data CASFFile::Complete(const AsfStream& stream, bool isKey, Data obje
         Data whole = WithAdtsHeader(stream.codecData, object);
         return whole.empty() ? object : whole;
     }
+    if (stream.hasLengths)
+        if (Data units = WithStartCodes(object); !units.empty()) object = std::move(units);
     if (isH264(stream.encodeType)) {
         // Some recorders leave the header of predicted pictures to the reader.
         const bool hasNone = object.size() > 4 && object[0] == 0 && object[1] == 0 && object[2] == 1 &&
                              !CH264ESParser::IsUnitHeader(object[3]);
         if (hasNone && !isKey) object[3] = 0x61;
     }
-    if (!isKey || (!IsUnitStream(stream.encodeType) && stream.encodeType != VideoCodec::MPEG4)) return object;
-    if (FindVideoFormat(stream.encodeType, object)) return object;  // it describes its pictures itself
-    Data before = stream.codecData;
-    if (IsUnitStream(stream.encodeType)) {
-        const std::lock_guard lock(sets_.mutex);
-        if (!sets_.data.empty()) before = sets_.data;
-    }
-    before.insert(before.end(), object.begin(), object.end());
-    return before;
+    return object;
 }
 
 void CASFFile::DescribePicture(Stream& stream, bool isKey, SP_FRAME_INFO& frame) {
     const Bytes picture = payloadOf(frame);
-    if (IsUnitStream(frame.encodeType) && stream.parser && !stream.parser->HasPicture(picture)) {
-        const std::lock_guard lock(sets_.mutex);
-        if (sets_.data.empty()) sets_.data.assign(picture.begin(), picture.end());
-    }
     frame.interlace = ScanMode::Progressive;
     if (frame.encodeType == VideoCodec::H26L) {
         frame.subType = stream.nested.subType;

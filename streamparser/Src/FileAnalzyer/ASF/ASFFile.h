@@ -2,7 +2,6 @@
 
 #include <map>
 #include <memory>
-#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -56,7 +55,7 @@ private:
     static void DescribeSound(const Stream& stream, SP_FRAME_INFO& frame);
     void Unwrap(Stream& stream, Data& object);
     // Makes of an object what decoders and recorders take. On both threads.
-    Data Complete(const AsfStream& stream, bool isKey, Data object);
+    static Data Complete(const AsfStream& stream, bool isKey, Data object);
 
     // Once the header is read, both threads see the same.
     std::size_t packetLength_ = 0;
@@ -65,11 +64,6 @@ private:
     std::vector<Stream> streams_;
     std::pair<std::uint16_t, std::uint16_t> rate_;  // measured; 0 where there were too few pictures
     std::uint32_t end_ = 0;                         // ms, of the last picture or sound
-
-    struct {
-        std::mutex mutex;
-        Data data;
-    } sets_;  // parameter sets that came as a picture of their own
 
     CNestedFrame indexing_;
 

@@ -48,10 +48,6 @@ void ReadStream(Bytes object, std::vector<AsfStream>& streams) {
     } else if (Is(kind, kAudio) && format.size() >= kLeastWave) {
         stream.type = FrameType::Audio;
         ReadAudioFormat(format, stream);
-        // There are more tags than AVI files have.
-        const auto tag = Infra::getLe<std::uint16_t>(format.data());
-        constexpr std::uint16_t kPcm = 1;
-        if (stream.encodeType == 0 && tag != kPcm) stream.encodeType = WaveFormatTagToAudioEncodeType(tag);
     } else {
         return;
     }

@@ -1,19 +1,25 @@
 #include "streamparser/Src/FileAnalzyer/AVI/AVIFile.h"
 
 #include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/FrameUnits.h"
 #include "streamparser/Src/StreamAnalzyer/AVI/AVIStream.h"
 
 namespace Quzon::StreamParser {
 
-CAVIFile::CAVIFile() : CFileParseBase(std::make_unique<CAVIStream>()) {}
+namespace {
+// Writers put sound into the file half a second before its pictures, or right beside them.
+constexpr std::int64_t kBeside = 100;  // ms
+}  // namespace
 
-int CAVIFile::OnFrame(SP_FRAME_INFO& frame) {
+CAVIFile::CAVIFile() : CMultiplexFile(std::make_unique<CAVIStream>(), kBeside) {}
+
+int CAVIFile::AddFrame(SP_FRAME_INFO& frame) {
     if (frame.codecDataLength > 0) {
         const std::lock_guard lock(codecs_.mutex);
         auto& data = codecs_.data[{frame.type, frame.channelIndex}];
         if (data.empty()) data.assign(frame.codecData, frame.codecData + frame.codecDataLength);
     }
-    return CFileParseBase::OnFrame(frame);
+    return CMultiplexFile::AddFrame(frame);
 }
 
 int CAVIFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
@@ -26,11 +32,12 @@ int CAVIFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> b
         frame.codecDataLength = static_cast<int>(found->second.size());
     }
     // A payload that stands in the file as it is has a place of its own.
-    if (frame.type != FrameType::Audio || index.payloadOffset != index.frameOffset) return ParserResult::Ok;
-    sound_ = WithAdtsHeader({frame.codecData, static_cast<std::size_t>(frame.codecDataLength)},
-                            bytes.subspan(std::min(bytes.size(), kChunkHead)));
-    frame.payload = sound_.data();
-    frame.payloadLength = static_cast<int>(sound_.size());
+    if (index.payloadOffset != index.frameOffset) return ParserResult::Ok;
+    const Bytes body = bytes.subspan(std::min(bytes.size(), kChunkHead));
+    const Bytes codecData(frame.codecData, static_cast<std::size_t>(frame.codecDataLength));
+    restored_ = frame.type == FrameType::Audio ? WithAdtsHeader(codecData, body) : WithStartCodes(body);
+    frame.payload = restored_.data();
+    frame.payloadLength = static_cast<int>(restored_.size());
     return ParserResult::Ok;
 }
 

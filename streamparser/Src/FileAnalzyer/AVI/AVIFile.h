@@ -4,17 +4,17 @@
 #include <mutex>
 #include <vector>
 
-#include "streamparser/Src/FileAnalzyer/FileParseBase.h"
+#include "streamparser/Src/FileAnalzyer/MultiplexFile.h"
 
 namespace Quzon::StreamParser {
 
 // An AVI file. What it keeps once for all frames of a stream goes with each frame that is read back.
-class CAVIFile : public CFileParseBase {
+class CAVIFile : public CMultiplexFile {
 public:
     CAVIFile();
 
 protected:
-    int OnFrame(SP_FRAME_INFO& frame) override;
+    int AddFrame(SP_FRAME_INFO& frame) override;
     int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
                      SP_FRAME_INFO& frame) override;
 
@@ -24,7 +24,7 @@ private:
         // By frame type and channel. What is in there once stays as it is.
         std::map<std::pair<int, int>, std::vector<std::uint8_t>> data;
     } codecs_;
-    std::vector<std::uint8_t> sound_;  // of the reading thread
+    std::vector<std::uint8_t> restored_;  // of the reading thread
 };
 
 }  // namespace Quzon::StreamParser

@@ -9,7 +9,7 @@ namespace Quzon::StreamParser {
 
 CFLVFile::CFLVFile() : CFileParseBase(std::make_unique<CFlvStream>()) {}
 
-int CFLVFile::OnFrame(SP_FRAME_INFO& frame) {
+int CFLVFile::AddFrame(SP_FRAME_INFO& frame) {
     const Bytes header(frame.codecData, static_cast<std::size_t>(frame.codecDataLength));
     {
         const std::lock_guard lock(headers_.mutex);
@@ -17,7 +17,7 @@ int CFLVFile::OnFrame(SP_FRAME_INFO& frame) {
         if (known.empty() || !std::ranges::equal(known.rbegin()->second, header))
             known.emplace(frame.framePosition, Header(header.begin(), header.end()));
     }
-    return CFileParseBase::OnFrame(frame);
+    return CFileParseBase::AddFrame(frame);
 }
 
 int CFLVFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {

@@ -15,7 +15,7 @@ public:
     CFLVFile();
 
 protected:
-    int OnFrame(SP_FRAME_INFO& frame) override;
+    int AddFrame(SP_FRAME_INFO& frame) override;
     int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
                      SP_FRAME_INFO& frame) override;
 

@@ -121,12 +121,14 @@ int CMP4File::FindFrames(IFileManipulate& file, std::int64_t /*start*/, std::int
     for (auto next = FindNext(walks); next != walks.end() && !IsStopped(); next = FindNext(walks)) {
         last = next->Time();
         SetProgress(static_cast<std::int64_t>(++done), static_cast<std::int64_t>(count));
-        if (next->IsThere()) {
-            SP_FRAME_INFO frame = next->Frame();
-            frame.time = clock.At(last);
-            wantsBytes = (wantsBytes ? OnFrameWithBytes(frame, file) : OnFrame(frame)) >= 0 && wantsBytes;
-        }
+        const bool isThere = next->IsThere();
+        SP_FRAME_INFO frame = next->Frame();
         next->GoOn();
+        // Of sound that begins too early the last piece before the first picture is kept.
+        const bool beginsEarly = movie.tracks[static_cast<std::size_t>(next - walks.begin())].delay < 0;
+        if (!isThere || (beginsEarly && next->HasFrame() && next->Time() == 0)) continue;
+        frame.time = clock.At(last);
+        wantsBytes = (wantsBytes ? OnFrameWithBytes(frame, file) : OnFrame(frame)) >= 0 && wantsBytes;
     }
     SetCreationTime(static_cast<std::uint32_t>(movie.created));
     // Whoever asks for seconds learns that there is something.

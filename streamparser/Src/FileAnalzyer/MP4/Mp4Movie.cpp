@@ -1,6 +1,9 @@
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Movie.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
+#include <cstdlib>
 
 #include "infra/Records/FrameRecord.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
@@ -51,18 +54,35 @@ int ReadRotation(Bytes header) {
     return a < 0 && d < 0 && b == 0 && c == 0 ? 2 : 0;
 }
 
-// Edits that show nothing before the first one that does.
-std::uint64_t ReadDelay(Bytes edits) {
+struct Start {
+    std::uint64_t delay = 0;  // in units of the movie: edits that show nothing
+    std::uint64_t from = 0;   // in those of the track: what the first one that does begins with
+};
+Start ReadStart(Bytes edits) {
     ByteReader reader(FindBox(edits, "elst"));
     const int version = ReadVersion(reader);
-    std::uint64_t delay = 0;
+    Start start;
     for (std::uint32_t count = reader.be<std::uint32_t>(); count > 0 && reader.ok(); --count) {
         const std::uint64_t length = ReadTime(reader, version), from = ReadTime(reader, version);
         reader.skip(4);
-        if (!reader.ok() || from != (version == 1 ? UINT64_MAX : UINT32_MAX)) break;
-        delay += length;
+        if (!reader.ok()) break;
+        if (from != (version == 1 ? UINT64_MAX : UINT32_MAX)) {
+            start.from = from;
+            break;
+        }
+        start.delay += length;
     }
-    return delay;
+    return start;
+}
+
+// When the first of all pictures is shown, in units of the track. It can stand behind others.
+std::int64_t FirstDisplay(const Mp4Track& pictures) {
+    constexpr int kMostBefore = 16;
+    CMp4Samples samples(pictures.tables, pictures.block, INT64_MAX);
+    std::int64_t first = INT64_MAX;
+    Mp4Sample sample;
+    for (int i = 0; i <= kMostBefore && samples.Next(sample); ++i) first = std::min(first, sample.display);
+    return first == INT64_MAX ? 0 : first;
 }
 
 int TypeOf(Bytes handler) {
@@ -89,8 +109,11 @@ Mp4Track ReadTrack(Bytes box, std::uint32_t movieScale) {
     track.type = TypeOf(FindBox(media, "hdlr"));
     track.timeScale = MediaHeader(FindBox(media, "mdhd")).timeScale;
     track.rotation = ReadRotation(FindBox(box, "tkhd"));
+    const Start start = ReadStart(FindBox(box, "edts"));
     if (movieScale > 0)
-        track.delay = static_cast<std::uint32_t>(ReadDelay(FindBox(box, "edts")) * 1000 / movieScale);
+        track.delay =
+            static_cast<std::int64_t>(std::min<std::uint64_t>(start.delay, UINT32_MAX)) * 1000 / movieScale;
+    track.from = start.from;
     track.tables = FindBox(FindBox(media, "minf"), "stbl");
 
     Bytes entries = FindBox(track.tables, "stsd");
@@ -100,10 +123,31 @@ Mp4Track ReadTrack(Bytes box, std::uint32_t movieScale) {
     return track;
 }
 
+// Pictures are shown from the first one in the file on, whether or not an edit list begins with it: a cut
+// leaves the group in which it lies. Sound keeps its place beside them.
+void PlaceSound(std::vector<Mp4Track>& tracks) {
+    constexpr double kUnheard = 40;  // ms: encoders are late by less
+    if (tracks.empty() || tracks[0].type != FrameType::Video) return;
+    const auto milliseconds = [](const Mp4Track& track, double units) {
+        return track.timeScale > 0 ? units * 1000 / track.timeScale : 0;
+    };
+    const double hidden = milliseconds(
+        tracks[0], static_cast<double>(tracks[0].from) - static_cast<double>(FirstDisplay(tracks[0])));
+    for (Mp4Track& track : tracks) {
+        const double later = hidden - milliseconds(track, static_cast<double>(track.from));
+        if (track.type == FrameType::Audio && std::abs(later) >= kUnheard)
+            track.delay += std::llround(std::clamp(later, -1e9, 1e9));
+    }
+}
+
 }  // namespace
 
 std::uint64_t Mp4Track::Milliseconds(std::uint64_t units) const {
-    return timeScale > 0 ? delay + units / timeScale * 1000 + units % timeScale * 1000 / timeScale : delay;
+    constexpr std::uint64_t kMost = INT64_MAX / 2;  // damaged tables tell any time
+    const std::uint64_t passed =
+        timeScale > 0 ? units / timeScale * 1000 + units % timeScale * 1000 / timeScale : 0;
+    return static_cast<std::uint64_t>(
+        std::max<std::int64_t>(delay + static_cast<std::int64_t>(std::min(passed, kMost)), 0));
 }
 
 Mp4Movie ReadMp4Movie(Bytes boxes) {
@@ -123,6 +167,7 @@ Mp4Movie ReadMp4Movie(Bytes boxes) {
     }
     for (Mp4Track& track : movie.tracks) track.channelCount = track.type == FrameType::Audio ? sounds : 0;
     std::ranges::stable_sort(movie.tracks, {}, &Mp4Track::type);
+    PlaceSound(movie.tracks);
     return movie;
 }
 

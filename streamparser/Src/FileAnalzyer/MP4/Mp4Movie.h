@@ -18,7 +18,8 @@ struct Mp4Track {
     std::vector<std::uint8_t> codecData;
 
     std::uint32_t timeScale = 0;  // units a second
-    std::uint32_t delay = 0;      // ms before the first frame
+    std::uint64_t from = 0;       // with which of them the edit list begins
+    std::int64_t delay = 0;       // ms before the first frame; below 0 for sound that isn't heard
 
     int width = 0;
     int height = 0;

@@ -9,12 +9,12 @@ int CQZAVFile::SetDecryptKey(int type, const void* key, int length) {
     return result == ParserResult::Ok ? CFileParseBase::SetDecryptKey(type, key, length) : result;
 }
 
-int CQZAVFile::OnFrame(SP_FRAME_INFO& frame) {
+int CQZAVFile::AddFrame(SP_FRAME_INFO& frame) {
     if (frame.type == FrameType::Data && frame.subType == CQZAVStream::kKeyDistribution) {
         const std::lock_guard lock(keyFrames_.mutex);
         keyFrames_.entries.push_back(GetIndexCount(IndexFilter::All));  // the number that it gets now
     }
-    return CFileParseBase::OnFrame(frame);
+    return CFileParseBase::AddFrame(frame);
 }
 
 int CQZAVFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {

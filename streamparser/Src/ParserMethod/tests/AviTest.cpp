@@ -59,6 +59,8 @@ TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
                VideoCodec::MPEG2, AudioCodec::PCM16Other},
           Case{"MJPEG and 8 bits", pictures + inputClip("pcm_u8.wav") + "-c:v mjpeg -c:a copy",
                VideoCodec::MJPEG, AudioCodec::PCM8},
+          Case{"MJPEG and ADPCM", pictures + inputClip("pcm_s16le.wav") + "-c:v mjpeg -c:a adpcm_ima_wav",
+               VideoCodec::MJPEG, AudioCodec::ImaAdpcm},
           Case{"WMV2 and mu-law", pictures + inputClip("pcm_mulaw.wav") + "-c:v wmv2 -c:a copy",
                VideoCodec::WMV2, AudioCodec::G711uOther},
           Case{"pictures left out", pictures + "-vf 'select=lt(n\\,9)+gt(n\\,25)' -fps_mode vfr -c:v msmpeg4",
@@ -76,6 +78,50 @@ TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
         EXPECT_EQ(ours.size(), c.audio ? 2u : 1u);
         for (const int stream : {0, 1}) expectSame(ours[stream], theirs[stream]);
     }
+}
+
+// Decoders take a block of ADPCM at a time; many writers put several into a chunk.
+TEST_F(Avi, BlocksOfAdpcmComeApart) {
+    Data file =
+        makeAvi(std::string(kPicture) + inputClip("pcm_s16le.wav") + "-c:v mjpeg -c:a adpcm_ima_wav", path);
+    const auto whole = framesOf(file);
+    // The format of the sound: its tag, and the length of a block at 12, of which there are now two a chunk.
+    auto format = std::ranges::search(file, Data{'s', 't', 'r', 'f', 20, 0, 0, 0, 0x11, 0}).begin();
+    ASSERT_NE(format, file.end());
+    format += 8;
+    const int length = (format[12] | format[13] << 8) / 2;
+    format[12] = static_cast<std::uint8_t>(length);
+    format[13] = static_cast<std::uint8_t>(length >> 8);
+    testkit::writeFile(path, file);
+    const auto soundsOf = [](std::vector<SeenFrame> frames) {
+        std::erase_if(frames, [](const SeenFrame& frame) { return frame.info.type != FrameType::Audio; });
+        return frames;
+    };
+    const auto halves = soundsOf(framesOf(file));
+    EXPECT_TRUE(soundsOf(indexedFrames(path)) == halves);
+    EXPECT_GE(halves.size() + 1, 2 * soundsOf(whole).size());
+    for (std::size_t i = 0; i < halves.size(); ++i) {
+        EXPECT_LE(std::ssize(halves[i].payload), length);
+        EXPECT_EQ(halves[i].info.number, static_cast<int>(i));
+    }
+}
+
+// Play has no room for half a second of it before the first picture.
+TEST_F(Avi, SoundThatIsStoredAheadIsIndexedBesideItsPictures) {
+    const Data file = makeAvi("-f lavfi -i testsrc2=size=160x120:duration=4 " + inputClip("pcm_alaw.wav") +
+                                  "-c:v mjpeg -c:a copy -audio_preload 500000",
+                              path);
+    const auto farthest = [](const std::vector<SeenFrame>& frames) {
+        int farthest = 0, picture = 0;
+        for (const SeenFrame& frame : frames) {
+            const int time = static_cast<int>(frame.info.timeStamp);
+            if (frame.info.type == FrameType::Video) picture = time;
+            farthest = std::max(farthest, time - picture);
+        }
+        return farthest;
+    };
+    EXPECT_GT(farthest(framesOf(file)), 400);
+    EXPECT_LE(farthest(indexedFrames(path)), 150);
 }
 
 TEST_F(Avi, SeveralSoundsStayApart) {

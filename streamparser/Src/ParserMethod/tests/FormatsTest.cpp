@@ -45,6 +45,12 @@ Stream talk(std::uint16_t length, int pieces) {
     }
     return all;
 }
+// As the tables and the quiet sound inside a recording: their values make headers of recorders' frames.
+Stream smallNumbers(const Stream& number, std::size_t count) {
+    Stream all;
+    for (; count > 0; --count) all = join(all, number);
+    return all;
+}
 int typeOf(Bytes data, bool ended = false) {
     const Format* format = DetectFormat(data, ended);
     return format ? format->type : 0;
@@ -65,6 +71,17 @@ TEST(Formats, AreKnownByTheirMarks) {
     for (const Case& c : {
              Case{"QZAV", qzav, StreamType::QZAV},
              Case{"QZAV from the middle of a frame", join({qzav.begin() + 30, qzav.end()}, qzav),
+                  StreamType::QZAV},
+             Case{"QZAV behind ones",
+                  join(smallNumbers({1, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 0},
+                                    9),
+                       qzav),
+                  StreamType::QZAV},
+             Case{"QZAV behind twos",
+                  join(smallNumbers({0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,
+                                     8, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0},
+                                    9),
+                       qzav),
                   StreamType::QZAV},
              Case{"program stream", join(text("\0\0\1\xBA\x44"sv), h264), StreamType::PS},
              Case{"program stream from the middle",
@@ -99,6 +116,14 @@ TEST(Formats, AreKnownByTheirMarks) {
             EXPECT_TRUE(early == 0 || early == c.type) << size << " bytes show format " << early;
         }
     }
+}
+
+// Each mark announces an index of 1.3 MB behind it.
+TEST(Formats, NothingIsReadAgainForEachMark) {
+    Stream marks = text("FGGF");
+    marks.resize(5, 0xFF);
+    const Stream crafted = smallNumbers(marks, 100'000);
+    EXPECT_EQ(typeOf(crafted, true), 0);
 }
 
 TEST(Formats, WaitBeforeTheyTakeAStreamForABareOne) {

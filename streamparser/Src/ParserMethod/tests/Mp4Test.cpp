@@ -93,6 +93,26 @@ TEST_F(Mp4, EveryFrameHasItsBytesAndItsTime) {
     }
 }
 
+// Edit lists tell where each track begins. What encoders are late by is nothing beside that.
+TEST_F(Mp4, SoundKeepsItsPlaceBesideThePictures) {
+    const auto whole = folder / "whole.mp4";
+    testkit::makeWithFfmpeg(
+        kPicture + inputClip("tone.aac") + "-c:v libx264 -bf 0 -g 60 -c:a aac -ar 8000 -f mp4", whole);
+    testkit::makeWithFfmpeg("-ss 0.7 -i " + testkit::quoted(whole) + " -c copy", path);
+    for (const auto& file : {whole, path}) {
+        SCOPED_TRACE(file);
+        const Packets theirs = packetsOf(file), ours = packetsOf(indexedFrames(file));
+        std::size_t left = 0;  // out, before the first picture
+        while (theirs.at(1)[left].sum != ours.at(1)[0].sum) ASSERT_LT(++left, theirs.at(1).size());
+        ASSERT_EQ(ours.at(1).size() + left, theirs.at(1).size());
+        for (std::size_t i = 0; i < ours.at(1).size(); ++i)
+            EXPECT_NEAR(static_cast<double>(ours.at(1)[i].time),
+                        static_cast<double>(std::max(theirs.at(1)[i + left].time - theirs.at(0)[0].time, 0L)),
+                        2)
+                << i;
+    }
+}
+
 // Backward play and seeks depend on it.
 TEST_F(Mp4, PicturesThatAreShownEarlierAreMarked) {
     for (const char* groups : {"open-gop=0", "open-gop=1"}) {

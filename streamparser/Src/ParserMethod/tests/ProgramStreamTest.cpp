@@ -130,6 +130,23 @@ TEST_F(ProgramStream, EveryFrameIsWhole) {
 }
 
 // Who indexes a file may look into each frame, though the index puts them in another order.
+// A packet tells the time of the first piece that begins in it, not that of the one which it ends.
+TEST_F(ProgramStream, EachPieceOfSoundHasItsOwnTime) {
+    const auto path = folder / "clip.mpg";
+    testkit::makeWithFfmpeg(inputClip("tone.aac") + kPicture + "-c:v mpeg2video -c:a mp2 -b:a 128k -f vob",
+                            path);
+    double next = -1;
+    for (const SeenFrame& frame : ofType(indexedFrames(path), FrameType::Audio)) {
+        if (next >= 0) {
+            EXPECT_NEAR(frame.info.timeStamp, next, 1);
+        }
+        SP_FRAME_INFO sound = frame.info;
+        sound.payload = frame.payload.data();
+        next = sound.timeStamp + AudioFrameDurationMs(sound);
+    }
+    EXPECT_GT(next, 4000);
+}
+
 TEST_F(ProgramStream, FramesHaveTheirBytesWhileTheyAreIndexed) {
     const std::string sound = "-f lavfi -i sine=duration=15 ", pictures = "-f lavfi -i testsrc2=duration=15 ";
     for (const std::string format : {"mpegts", "vob"})

@@ -183,6 +183,39 @@ TEST_F(Rtp, MissingPacketsCostTheirPicturesAlone) {
     }
 }
 
+// Networks bring some a second time, perhaps behind others.
+TEST_F(Rtp, PacketsThatComeTwiceChangeNothing) {
+    const std::vector<Data> packets =
+        receive("-f lavfi -i testsrc2=size=320x240:rate=25:duration=1 -pix_fmt yuv420p -c:v libx264");
+    std::vector<Data> more;
+    for (std::size_t i = 0; i < packets.size(); ++i) {
+        more.push_back(packets[i]);
+        if (i % 3 == 0) more.push_back(packets[i]);
+        if (i % 5 == 4) more.push_back(packets[i - 4]);
+    }
+    const SP_RTP_PARAM options{.encodeType = VideoCodec::H264};
+    EXPECT_TRUE(framesOf(more, options) == framesOf(packets, options));
+}
+
+TEST_F(Rtp, AmrComesAsFilesHaveIt) {
+    const Data first{0x14, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17},
+        second{0x44, 1, 2, 3, 4, 5};
+    Data packet{0x80, 97, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0}, wanted = first;
+    const Data head = packet;
+    packet.insert(packet.end(), {0xF0, 0x94, 0x44});  // a wish, and that another one follows the first
+    packet.insert(packet.end(), first.begin() + 1, first.begin() + 16);
+    packet.insert(packet.end(), second.begin() + 1, second.end());
+    wanted.resize(16);
+    wanted.insert(wanted.end(), second.begin(), second.end());
+    const SP_RTP_PARAM options{
+        .audioSampleRate = 8000, .audioChannels = 1, .audioEncodeType = AudioCodec::AMR};
+    EXPECT_EQ(payloadsOf(framesOf({packet}, options)), wanted);
+    // Some senders leave the wish out.
+    packet = head;
+    packet.insert(packet.end(), first.begin(), first.begin() + 16);
+    EXPECT_EQ(payloadsOf(framesOf({packet}, options)), Data(first.begin(), first.begin() + 16));
+}
+
 TEST_F(Rtp, APacketEndsTwoPictures) {
     const int handle = SP_CreateStreamParser(0);
     const SP_RTP_PARAM options{.encodeType = VideoCodec::H264, .payloadType = 96};

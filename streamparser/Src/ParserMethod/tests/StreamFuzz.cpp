@@ -213,14 +213,14 @@ std::uint64_t parse(const Stream& stream, std::size_t piece) {
 // Packets of RTP, one with each input: a byte chooses the medium, another one the length.
 void parsePackets(Bytes data) {
     constexpr int kPictures[] = {VideoCodec::H264, VideoCodec::H265, VideoCodec::MPEG2},
-                  kSounds[] = {AudioCodec::AAC, AudioCodec::MP2, AudioCodec::PCM16Other};
+                  kSounds[] = {AudioCodec::AAC, AudioCodec::MP2, AudioCodec::PCM16Other, AudioCodec::AMR};
     const SP_RTP_PARAM options{.encodeType = kPictures[data[0] % 3],
                                .payloadType = 96,
                                .audioSampleRate = 8000,
                                .audioChannels = 1,
                                .discardFlag = data[0] >> 7,
                                .audioPayloadType = 97,
-                               .audioEncodeType = kSounds[data[0] / 3 % 3]};
+                               .audioEncodeType = kSounds[data[0] / 3 % 4]};
     const int handle = SP_CreateStreamParser(0);
     SP_SetParam(handle, 0, &options, sizeof(options));
     Quzon::Infra::ByteReader reader(data.subspan(1));

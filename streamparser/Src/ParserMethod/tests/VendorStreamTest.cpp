@@ -261,6 +261,20 @@ TEST(VendorStreams, AreKnownWhenTheyBeginWithSound) {
     EXPECT_EQ(typeOf(star), StreamType::Star);
 }
 
+// The lengths of frames stand before the first of them, so that all behind the hole are cut wrongly.
+TEST(VendorStreams, LostBytesCostNoMoreThanTheirGroup) {
+    const std::vector<Piece> group = VendorStreams::piecesFor({.name = "", .type = 0, .build = nullptr}, 30);
+    Stream stream = build("Star", group);
+    const Stream next = stream;
+    const auto hole = stream.begin() + static_cast<std::ptrdiff_t>(stream.size() / 2);
+    stream.erase(hole, hole + 500);
+    stream.insert(stream.end(), next.begin(), next.end());
+    auto frames = framesOf(StreamType::Star, stream);
+    ASSERT_GE(frames.size(), group.size());
+    frames.erase(frames.begin(), frames.end() - std::ssize(group));
+    for (std::size_t i = 0; i < group.size(); ++i) EXPECT_TRUE(frames[i].payload == group[i].bytes) << i;
+}
+
 // Nothing can be read of this one before a marked frame has told what is inside.
 TEST(VendorStreams, WrappedStreamsWaitForTheirHeader) {
     const std::vector<Piece> pieces = VendorStreams::piecesFor({.name = "", .type = 0, .build = nullptr}, 30);

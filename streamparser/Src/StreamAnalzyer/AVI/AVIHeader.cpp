@@ -9,6 +9,7 @@
 
 #include "infra/Records/FrameRecord.h"
 #include "infra/Utils/ByteReader.h"
+#include "streamparser/Src/ESParse/FrameUnits.h"
 #include "streamparser/Src/Tools/ParseTools.h"
 #include "streamparser/Src/Tools/ParserLog.h"
 
@@ -96,7 +97,7 @@ int AudioCodecOf(std::uint16_t tag, int bitsPerSample) {
         case 0x2000:
             return 49;
         default:
-            return 0;
+            return WaveFormatTagToAudioEncodeType(tag);
     }
 }
 
@@ -180,7 +181,13 @@ void ReadVideoFormat(Bytes format, RiffFormat& stream) {
     StrToUpper(upper);
     stream.codecName = Infra::getBe<std::uint32_t>(upper.data());
     reader.skip(20);
-    stream.codecData.assign(reader.rest().begin(), reader.rest().end());
+    const Bytes apart = reader.rest();
+    const bool isH265 = stream.encodeType == VideoCodec::H265;
+    stream.hasLengths = (isH265 || isH264(stream.encodeType)) && IsUnitConfig(apart);
+    if (stream.hasLengths)
+        stream.codecData = isH265 ? ReadHevcConfig(apart) : ReadAvcConfig(apart);
+    else
+        stream.codecData.assign(apart.begin(), apart.end());
 }
 
 void ReadAudioFormat(Bytes format, RiffFormat& stream) {

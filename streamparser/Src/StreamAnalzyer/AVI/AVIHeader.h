@@ -20,6 +20,7 @@ struct RiffFormat {
     int encodeType = 0;
     std::uint32_t codecName = 0;  // of pictures, as RiffName, in upper case
     std::vector<std::uint8_t> codecData;
+    bool hasLengths = false;  // pictures came as they stand in MP4 files: WithStartCodes makes them usual
 
     int width = 0;
     int height = 0;

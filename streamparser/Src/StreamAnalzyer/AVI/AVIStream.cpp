@@ -5,6 +5,7 @@
 #include "infra/Records/ParserRecord.h"
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/FrameUnits.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
 #include "streamparser/Src/Tools/ParseTools.h"
 #include "streamparser/Src/Tools/ParserLog.h"
@@ -158,7 +159,12 @@ bool CAVIStream::LeadsOn(const CLogicData& input, std::size_t end) {
 }
 
 void CAVIStream::DescribePicture(Track& track, SP_FRAME_INFO& frame) {
-    const Bytes picture = payloadOf(frame);
+    Bytes picture = payloadOf(frame);
+    if (track.hasLengths) {
+        if (auto units = WithStartCodes(picture); !units.empty()) picture = buffers_.Push(std::move(units));
+        frame.payload = picture.data();
+        frame.payloadLength = static_cast<int>(picture.size());
+    }
     frame.interlace = ScanMode::Progressive;
     if (!track.parser)
         frame.subType = FindPictureKind(frame.encodeType, picture);
@@ -205,10 +211,35 @@ bool CAVIStream::FindFrameEnd(const CLogicData& input, std::size_t start, SP_FRA
 
 int CAVIStream::DeliverFrame(SP_FRAME_INFO& frame) {
     if (frame.type == FrameType::None && frame.status == FrameStatus::Ok) return ParserResult::Ok;
-    if (frame.encodeType == AudioCodec::AAC && frame.type == FrameType::Audio &&
-        frame.status == FrameStatus::Ok)
-        PutHeaderBefore(frame);
+    if (frame.type == FrameType::Audio && frame.status == FrameStatus::Ok) {
+        if (frame.encodeType == AudioCodec::AAC) PutHeaderBefore(frame);
+        if (frame.encodeType == AudioCodec::ImaAdpcm || frame.encodeType == AudioCodec::MsAdpcm)
+            return DeliverBlocks(frame);
+    }
     return CStreamParseBase::DeliverFrame(frame);
+}
+
+// Decoders take these one at a time, and a chunk can hold many.
+int CAVIStream::DeliverBlocks(const SP_FRAME_INFO& sound) {
+    Track& track = *FindTrack(Infra::getBe<std::uint32_t>(sound.frame));
+    const Bytes all = payloadOf(sound);
+    constexpr std::size_t kShortest = 128;  // of any writer; smaller ones would make too many frames
+    const std::size_t length = track.blockBytes >= kShortest ? track.blockBytes : all.size();
+    int result = ParserResult::Ok;
+    for (std::size_t at = 0; at < all.size(); at += length) {
+        SP_FRAME_INFO block = sound;
+        block.frame = block.payload = &all[at];
+        block.frameLength = block.payloadLength = static_cast<int>(std::min(length, all.size() - at));
+        block.framePosition = block.payloadPosition = sound.payloadPosition + static_cast<std::int64_t>(at);
+        if (at > 0) {
+            block.number = track.number++;
+            block.timeStamp =
+                track.TimeOf(track.unitBytes > 0 ? track.UnitsIn(track.bytes - all.size() + at)
+                                                 : track.units - track.UnitsIn(all.size() - at));
+        }
+        result = CStreamParseBase::DeliverFrame(block);
+    }
+    return result;
 }
 
 void CAVIStream::PutHeaderBefore(SP_FRAME_INFO& frame) {

@@ -49,6 +49,7 @@ private:
     void DescribePicture(Track& track, SP_FRAME_INFO& frame);
     void DescribeSound(const Track& track, SP_FRAME_INFO& frame);
     void PutHeaderBefore(SP_FRAME_INFO& sound);
+    int DeliverBlocks(const SP_FRAME_INFO& sound);
 
     std::vector<Track> tracks_;
     bool hasHeader_ = false;

@@ -64,6 +64,7 @@ void CSoundStream::Add(const StreamPacket& packet) {
     if (packet.begins) {
         EndPacket();
         isOpen_ = true;
+        carried_ = payload_.Size();
         missing_ = packet.pesLength;
     }
     if (!isOpen_ || !Append(packet)) return;
@@ -82,6 +83,11 @@ void CSoundStream::EndPacket() {
         std::size_t run = 0;
         double seconds = 0;
         while (data.size() - at >= kAdtsHeaderSize) {
+            if (run < carried_ && at >= carried_) {
+                HandOut(run, at - run, seconds);
+                run = at;
+                seconds = 0;
+            }
             const auto frame = ReadFrame(data.subspan(at));
             if (frame && IsSameKind(frame->encodeType)) {
                 if (frame->length > data.size() - at) break;
@@ -136,7 +142,7 @@ void CSoundStream::End() {
 
 void CSoundStream::Reset() {
     CElementaryStream::Reset();
-    missing_ = 0;
+    carried_ = missing_ = 0;
     isOpen_ = false;
 }
 

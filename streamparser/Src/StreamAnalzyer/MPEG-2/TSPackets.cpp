@@ -54,16 +54,21 @@ Bytes EntriesOf(Bytes section, int table, std::size_t fixed) {
     return section.first(std::min(end - kChecksum, section.size())).subspan(fixed);
 }
 
-// The PIDs of the maps.
-std::vector<int> ReadProgramList(Bytes section) {
+std::vector<TSProgramPlace> ReadProgramList(Bytes section) {
     constexpr std::size_t kFixed = 8, kEntry = 4;
-    std::vector<int> maps;
+    std::vector<TSProgramPlace> programs;
     for (Bytes rest = EntriesOf(section, kProgramList, kFixed); rest.size() >= kEntry;
          rest = rest.subspan(kEntry)) {
-        const bool isProgram = Infra::getBe<std::uint16_t>(&rest[0]) != 0;
-        if (isProgram) maps.push_back(Infra::getBe<std::uint16_t>(&rest[2]) & 0x1FFF);
+        const int number = Infra::getBe<std::uint16_t>(&rest[0]);
+        if (number != 0) programs.push_back({number, Infra::getBe<std::uint16_t>(&rest[2]) & 0x1FFF});
     }
-    return maps;
+    return programs;
+}
+
+// A long list comes in several sections, each of which has some of the programmes.
+bool IsWholeList(Bytes section) {
+    constexpr std::size_t kLastSection = 7;
+    return section.size() > kLastSection && section[kLastSection] == 0;
 }
 
 }  // namespace
@@ -121,15 +126,20 @@ bool ReadPayload(const TSPacket& packet, PesHeader& header, StreamPacket& payloa
 bool CTSTables::Add(const TSPacket& packet) {
     constexpr int kProgramListPid = 0;
     if (packet.pid == kProgramListPid) {
-        maps_ = ReadProgramList(SectionOf(packet));
+        programs_ = ReadProgramList(SectionOf(packet));
+        isWholeList_ = IsWholeList(SectionOf(packet));
         kept_.clear();
         position_ = packet.position;
-    } else if (std::ranges::count(maps_, packet.pid) == 0) {
+    } else if (std::ranges::count(programs_, packet.pid, &TSProgramPlace::mapPid) == 0) {
         return false;
     }
     const bool isListed = packet.pid == kProgramListPid || !kept_.empty();
     if (isListed && kept_.size() < kMost) kept_.insert(kept_.end(), packet.bytes.begin(), packet.bytes.end());
     return true;
+}
+
+bool CTSTables::Lists(int program) const {
+    return !isWholeList_ || std::ranges::count(programs_, program, &TSProgramPlace::number) > 0;
 }
 
 void CTSTables::GoWith(StreamPacket& packet) const {

@@ -29,6 +29,11 @@ Bytes SectionOf(const TSPacket& packet);
 // What the packet brings of its stream, for one with a payload.
 bool ReadPayload(const TSPacket& packet, PesHeader& header, StreamPacket& payload);
 
+struct TSProgramPlace {
+    int number = 0;
+    int mapPid = 0;
+};
+
 // Knows the list of programmes and the PIDs of their maps. It keeps the newest of these tables until a packet
 // takes them along: from there on the stream plays without what came before.
 class CTSTables {
@@ -37,14 +42,17 @@ public:
 
     // Whether the packet is part of a table.
     bool Add(const TSPacket& packet);
-    std::size_t ProgramCount() const { return maps_.size(); }
+    std::size_t ProgramCount() const { return programs_.size(); }
+    // Whether the newest list still has the programme.
+    bool Lists(int program) const;
 
     // They hold until Clear.
     void GoWith(StreamPacket& packet) const;
     void Clear() { kept_.clear(); }
 
 private:
-    std::vector<int> maps_;
+    std::vector<TSProgramPlace> programs_;
+    bool isWholeList_ = false;
     std::vector<std::uint8_t> kept_;
     std::int64_t position_ = 0;  // of the first one kept
 };

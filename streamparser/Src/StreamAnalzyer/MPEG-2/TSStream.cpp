@@ -92,7 +92,8 @@ void CTSStream::AddPayload(StreamTrack& track, const TSPacket& packet) {
     if (takesTables) tables_.Clear();
 }
 
-// The first programme with pictures stays; one with sound alone only until there is such a one.
+// The first programme with pictures stays as long as it is listed: behind it another recording can follow.
+// One with sound alone stays only until there are pictures.
 void CTSStream::Follow(const TSProgram& program) {
     const auto has = [](const TSProgram& of, int type) {
         return std::ranges::any_of(of.streams,
@@ -100,7 +101,8 @@ void CTSStream::Follow(const TSProgram& program) {
     };
     const bool isSame = program_ && program_->number == program.number;
     if (!isSame) {
-        if (program_ && (has(*program_, FrameType::Video) || !has(program, FrameType::Video))) return;
+        const bool isListed = program_ && tables_.Lists(program_->number);
+        if (isListed && (has(*program_, FrameType::Video) || !has(program, FrameType::Video))) return;
         if (!has(program, FrameType::Video) && !has(program, FrameType::Audio)) return;
     }
     const bool isNew = !isSame || program_->streams != program.streams;

@@ -46,6 +46,8 @@ bool CRTPStream::SetParam(std::string_view name, std::int64_t value) {
 }
 
 void CRTPStream::Reset() {
+    pictureMemory_.Reset();
+    soundMemory_.Reset();
     if (pictures_) pictures_->Reset();
     if (sound_) sound_->Reset();
 }
@@ -57,11 +59,11 @@ int CRTPStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
     // 0 is a type of sound.
     if (packet->payloadType != 0 && packet->payloadType == options_.payloadType) {
         if (!pictures_) return ParserResult::BadArgument;
-        pictures_->Add(*packet, options_, callback);
+        if (!pictureMemory_.Knows(*packet)) pictures_->Add(*packet, options_, callback);
         return ParserResult::Ok;
     }
     if (packet->payloadType != options_.audioPayloadType || !sound_) return ParserResult::BadArgument;
-    sound_->Add(*packet, options_, callback);
+    if (!soundMemory_.Knows(*packet)) sound_->Add(*packet, options_, callback);
     return ParserResult::Ok;
 }
 

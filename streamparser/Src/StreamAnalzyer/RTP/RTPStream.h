@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
+#include "streamparser/Src/StreamAnalzyer/RTP/RtpPacket.h"
 #include "streamparser/Src/StreamAnalzyer/RTP/RtpPictures.h"
 #include "streamparser/Src/StreamAnalzyer/RTP/RtpSound.h"
 
@@ -25,6 +26,7 @@ private:
     SP_RTP_PARAM options_;
     std::unique_ptr<CRtpPictures> pictures_;
     std::unique_ptr<CRtpSound> sound_;
+    CRtpMemory pictureMemory_, soundMemory_;  // each medium counts by itself
 };
 
 }  // namespace Quzon::StreamParser

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <optional>
+#include <utility>
 
 #include "streamparser/Src/ESParse/BitReader.h"
 
@@ -16,5 +18,19 @@ struct RtpPacket {
 };
 // Nothing for data that is no packet.
 std::optional<RtpPacket> ReadRtpPacket(Bytes data);
+
+// Networks can bring a packet twice, the second time behind others.
+class CRtpMemory {
+public:
+    // Whether this one was here before.
+    bool Knows(const RtpPacket& packet) {
+        const std::pair seen(packet.sequence, packet.time);
+        return std::exchange(last_[packet.sequence % last_.size()], seen) == seen;
+    }
+    void Reset() { last_ = {}; }
+
+private:
+    std::array<std::optional<std::pair<std::uint16_t, std::uint32_t>>, 256> last_;
+};
 
 }  // namespace Quzon::StreamParser

@@ -20,6 +20,24 @@ std::vector<std::uint8_t> ConfigOf(const SP_RTP_PARAM& options) {
     return config;
 }
 
+// Behind a wish for the other side stand the heads of all frames, then what they hold. Files have each frame
+// behind its head, and so have senders that leave the wish out. Nothing for those.
+std::vector<std::uint8_t> AmrFrames(Bytes payload) {
+    constexpr int kMore = 0x80;
+    constexpr std::size_t kLengths[16] = {12, 13, 15, 17, 19, 20, 26, 31, 5};
+    Infra::ByteReader reader(payload);
+    reader.skip(1);
+    std::vector<std::uint8_t> heads, frames;
+    do heads.push_back(reader.u8());
+    while (reader.ok() && (heads.back() & kMore));
+    for (const std::uint8_t head : heads) {
+        const Bytes speech = reader.take(kLengths[head >> 3 & 15]);
+        frames.push_back(static_cast<std::uint8_t>(head & ~kMore));
+        frames.insert(frames.end(), speech.begin(), speech.end());
+    }
+    return reader.ok() && reader.left() == 0 ? frames : std::vector<std::uint8_t>();
+}
+
 }  // namespace
 
 bool CRtpSound::Knows(int encodeType) {
@@ -75,7 +93,9 @@ void CRtpSound::AddPlain(const RtpPacket& packet, const SP_RTP_PARAM& options, I
     constexpr std::size_t kMpegHeader = 4;
     const std::size_t header = encodeType_ == AudioCodec::MP2 ? kMpegHeader : 0;
     const Bytes payload = packet.payload.subspan(std::min(packet.payload.size(), header));
-    std::vector<std::uint8_t> data(payload.begin(), payload.end());
+    std::vector<std::uint8_t> data;
+    if (encodeType_ == AudioCodec::AMR) data = AmrFrames(payload);
+    if (data.empty()) data.assign(payload.begin(), payload.end());
     if (encodeType_ == AudioCodec::PCM16Other) {
         if (data.size() % 2 != 0) return;
         for (std::size_t i = 0; i < data.size(); i += 2) std::swap(data[i], data[i + 1]);

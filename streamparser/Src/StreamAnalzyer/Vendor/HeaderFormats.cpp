@@ -148,12 +148,13 @@ constexpr HeaderFormat kMdvrx{
 
 constexpr HeaderFormat kPu8000{
     .streamType = StreamType::Pu8000,
-    .longestHeader = 24,
+    .longestHeader = 28,
     .begins = [](std::uint32_t marker) { return marker == 0x01000000; },
     .read = [](const Header& h) -> Frame {
         const int kind = h.u8(21);
         const bool isPicture = kind == 5 || kind == 8 || kind == 23;
         if (h.le32(4) != 1 || (kind != 0 && !isPicture)) return {};
+        if (isPicture && !h.HasStartCode(24)) return {};
         return HeaderedFrame{
             .header = 24, .payload = h.le32(16), .type = isPicture ? FrameType::Video : FrameType::Audio};
     },
@@ -174,7 +175,7 @@ constexpr std::uint32_t kTdwyPicture = 0x00000002, kTdwySound = 0x0001A000, kTdw
 
 constexpr HeaderFormat kTdwy{
     .streamType = StreamType::Tdwy,
-    .longestHeader = 32,
+    .longestHeader = 36,
     .begins =
         [](std::uint32_t marker) {
             return marker == kTdwyPicture || marker == kTdwySound || marker == kTdwyOther;
@@ -190,6 +191,7 @@ constexpr HeaderFormat kTdwy{
                 .header = 4, .payload = 320, .type = FrameType::Audio, .encodeType = AudioCodec::G711a};
         if (h.be32(0) == kTdwyOther)
             return HeaderedFrame{.header = 4, .payload = 44, .type = FrameType::None};
+        if (!h.HasStartCode(32)) return {};
         return HeaderedFrame{.header = 32,
                              .payload = h.le32(20),
                              .timeStamp = h.le32(16),

@@ -158,7 +158,8 @@ std::size_t CHeaderStream::Detect(const HeaderFormat& format, Bytes data) {
         if (rest.size() < format.longestHeader) break;
         const CHeaderFields fields(rest);
         const auto header = format.read(fields);
-        if (!header) continue;
+        // Sound has nothing by which it could be told from other bytes.
+        if (!header || header->type != FrameType::Video) continue;
         std::size_t next = at + header->header;
         if (header->payload) {
             if (!MakesSense(*header)) continue;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <iterator>
 
 #include "streamparser/Src/Tools/ParseTools.h"
@@ -39,6 +40,24 @@ const Codec* FindCodec(const CHeaderFields& entry) {
 bool IsKeyKind(int kind) { return kind == 3 || kind == 11; }
 bool IsPicture(int kind) { return IsKeyKind(kind) || kind == 2 || kind == 10; }
 
+// The end of the first entry that proves an index, by the codec of a picture: sound can come first. 0
+// without. Indexes that begin by chance can lie over each other: none of their entries is read twice.
+std::size_t FindProof(Bytes data) {
+    std::array<std::size_t, kEntry> read{};  // up to here, of those whose places leave this rest
+    for (std::size_t at = 0; at + kHead + kEntry <= data.size(); ++at) {
+        const void* const found = std::memchr(&data[at], 'F', data.size() - at);
+        if (!found) break;
+        at = static_cast<std::size_t>(static_cast<const std::uint8_t*>(found) - data.data());
+        const CHeaderFields index(data.subspan(at));
+        if (index.be32(0) != kMark) continue;
+        const std::size_t end = std::min(at + kHead + kEntry * std::size_t{index.le16(16)}, data.size());
+        std::size_t& entry = read[at % kEntry];
+        for (entry = std::max(entry, at + kHead); entry + kEntry <= end; entry += kEntry)
+            if (FindCodec(CHeaderFields(data.subspan(entry, kEntry)))) return entry + kEntry;
+    }
+    return 0;
+}
+
 }  // namespace
 
 void CStarStream::Reset() {
@@ -63,6 +82,9 @@ bool CStarStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
         if (input.Ended()) entries_.clear();  // nothing behind is one of these
         return false;
     }
+    // Where bytes are missing, the next index stands within a frame: there the group ends.
+    if (FindProof({frame.frame, static_cast<std::size_t>(frame.frameLength)}) != 0)
+        frame.status = FrameStatus::Damaged;
     if (frame.status != FrameStatus::Ok) {
         entries_.clear();
         return true;
@@ -133,19 +155,6 @@ void CStarStream::ReadIndex(Bytes index) {
     for (Entry& entry : entries_) entry.frameRate = rate;
 }
 
-// The codec of any picture proves an index: sound can come first.
-std::size_t CStarStream::Detect(Bytes data) {
-    for (std::size_t at = 0; at + kHead + kEntry <= data.size(); ++at) {
-        if (data[at] != 'F') continue;
-        const CHeaderFields index(data.subspan(at));
-        if (index.be32(0) != kMark) continue;
-        std::size_t end = at + kHead;
-        for (int left = index.le16(16); left > 0 && end + kEntry <= data.size(); --left) {
-            end += kEntry;
-            if (FindCodec(CHeaderFields(data.subspan(end - kEntry)))) return end;
-        }
-    }
-    return 0;
-}
+std::size_t CStarStream::Detect(Bytes data) { return FindProof(data); }
 
 }  // namespace Quzon::StreamParser

@@ -1,0 +1,121 @@
+// Streams that others wrote: headers that stand only at their start, or where they change, and files that
+// keep them apart.
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "qzplay/Src/PlayGraph/tests/ContainerPlay.h"
+#include "streamparser/Src/ESParse/StartCode.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace qzplay;
+using Stream = std::vector<std::uint8_t>;
+
+constexpr char kPicture[] =
+    "-f lavfi -i testsrc2=size=160x120:rate=25:duration=4 -pix_fmt yuv420p -threads 1 ";
+
+class HeadersOncePlay : public ::testing::Test {
+protected:
+    // Writes the file again without the headers behind the first picture.
+    void thin(const std::filesystem::path& file, bool (*isHeader)(int code), bool (*isPicture)(int code)) {
+        const Stream bytes = testkit::readFile(file);
+        Stream thinned;
+        bool hasPicture = false;
+        Quzon::StreamParser::Bytes rest = bytes;
+        while (Quzon::StreamParser::NextUnit(rest)) {
+            const auto unit = rest.first(Quzon::StreamParser::FindStartCode(rest));
+            if (hasPicture && isHeader(unit[0])) continue;
+            hasPicture = hasPicture || isPicture(unit[0]);
+            thinned.insert(thinned.end(), {0, 0, 1});
+            thinned.insert(thinned.end(), unit.begin(), unit.end());
+        }
+        ASSERT_LT(thinned.size(), bytes.size());
+        testkit::writeFile(file, thinned);
+    }
+    // Four seconds of H.264 with four key frames, the headers with the first one.
+    GraphPlayer::Sums makeH264(const std::string& options, const std::filesystem::path& file) {
+        testkit::makeWithFfmpeg(kPicture + std::string("-c:v libx264 -g 25 ") + options, file);
+        const GraphPlayer::Sums sums = testkit::pictureSums(file);
+        thin(
+            file, [](int code) { return (code & 31) == 7 || (code & 31) == 8; },
+            [](int code) { return (code & 31) == 5; });
+        return sums;
+    }
+
+    const testkit::TempFolder folder;
+};
+
+}  // namespace
+
+TEST_F(HeadersOncePlay, EveryPictureIsShownInBothDirections) {
+    const auto raw = folder / "once.h264", file = folder / "once.mpg";
+    GraphPlayer::Sums sums = makeH264("-bf 2", raw);
+    expectPicturesInBothDirections(raw, sums);
+    testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(raw) + " -c copy -f vob", file);
+    expectPicturesInBothDirections(file, sums);
+    expectPushedPictures(testkit::readFile(file), sums);
+
+    const auto h265 = folder / "once.h265";
+    testkit::makeWithFfmpeg(
+        kPicture + std::string("-c:v libx265 -x265-params keyint=25:bframes=2:log-level=none"), h265);
+    sums = testkit::pictureSums(h265);
+    thin(
+        h265, [](int code) { return code >> 1 >= 32 && code >> 1 <= 34; },
+        [](int code) { return code < 64; });
+    expectPicturesInBothDirections(h265, sums);
+
+    const auto mpeg = folder / "once.m1v";
+    testkit::makeWithFfmpeg(kPicture + std::string("-c:v mpeg1video -g 25"), mpeg);
+    sums = testkit::pictureSums(mpeg);
+    thin(
+        mpeg, [](int code) { return code == 0xB3; }, [](int code) { return code == 0; });
+    expectPicturesInBothDirections(mpeg, sums);
+}
+
+TEST_F(HeadersOncePlay, TheHeadersOfTheirPlaceCount) {
+    const auto first = folder / "first.h264", second = folder / "second.h264", both = folder / "both.h264";
+    GraphPlayer::Sums sums = makeH264("-bf 0 -coder ac", first);
+    const GraphPlayer::Sums more = makeH264("-bf 0 -coder vlc -refs 1 -vf negate", second);
+    Stream joined = testkit::readFile(first);
+    const Stream rest = testkit::readFile(second);
+    joined.insert(joined.end(), rest.begin(), rest.end());
+    testkit::writeFile(both, joined);
+    sums.insert(sums.end(), more.begin(), more.end());
+    expectPicturesInBothDirections(both, sums);
+    expectSeeksFindTheirPicture(both, sums, {170, 60, 130, 30});
+}
+
+// "-c copy" leaves each unit behind its length, where these containers have start codes.
+TEST_F(HeadersOncePlay, PicturesOfMp4FilesPlayInOtherContainers) {
+    const auto phone = folder / "phone.mp4";
+    testkit::makeWithFfmpeg(testkit::inputClip("tone.aac") + kPicture + "-c:v libx264 -bf 2 -g 25 -c:a copy",
+                            phone);
+    const GraphPlayer::Sums sums = testkit::pictureSums(phone);
+    for (const char* name : {"copy.avi", "copy.asf"}) {
+        SCOPED_TRACE(name);
+        testkit::makeWithFfmpeg("-i " + testkit::quoted(phone) + " -c copy", folder / name);
+        expectPicturesInBothDirections(folder / name, sums);
+    }
+}
+
+TEST_F(HeadersOncePlay, JoinedTransportStreamsPlayToTheirEnd) {
+    const auto first = folder / "first.ts", second = folder / "second.ts", both = folder / "both.ts";
+    const std::string h264 = "-c:v libx264 -g 25 ";
+    testkit::makeWithFfmpeg(kPicture + h264 + "-mpegts_service_id 1", first);
+    testkit::makeWithFfmpeg(
+        kPicture + h264 +
+            "-vf negate -mpegts_service_id 7 -mpegts_start_pid 0x200 -mpegts_pmt_start_pid 0x300",
+        second);
+    GraphPlayer::Sums sums = testkit::pictureSums(first);
+    const GraphPlayer::Sums more = testkit::pictureSums(second);
+    sums.insert(sums.end(), more.begin(), more.end());
+    Stream joined = testkit::readFile(first);
+    const Stream rest = testkit::readFile(second);
+    joined.insert(joined.end(), rest.begin(), rest.end());
+    testkit::writeFile(both, joined);
+    expectPicturesInBothDirections(both, sums);
+}

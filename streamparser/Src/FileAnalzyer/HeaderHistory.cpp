@@ -1,0 +1,44 @@
+#include "streamparser/Src/FileAnalzyer/HeaderHistory.h"
+
+#include <iterator>
+#include <utility>
+
+namespace Quzon::StreamParser {
+
+namespace {
+// A hostile file can change its headers with every frame. Behind so many bytes of them the last ones hold.
+constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
+}  // namespace
+
+const CHeaderHistory::Headers* CHeaderHistory::Find(std::int64_t position) const {
+    const auto next = history_.headers.upper_bound(position);
+    return next == history_.headers.begin() ? nullptr : &std::prev(next)->second;
+}
+
+void CHeaderHistory::Read(const SP_FRAME_INFO& frame) {
+    if (!known_.Read(frame)) return;
+    Headers headers = known_.All();
+    const std::lock_guard lock(history_.mutex);
+    const Headers* const last = Find(frame.framePosition);
+    if ((last && *last == headers) || history_.size + headers.size() > kMostBytes) return;
+    history_.size += headers.size();
+    history_.headers.emplace(frame.framePosition, std::move(headers));
+}
+
+void CHeaderHistory::Complete(SP_FRAME_INFO& frame) {
+    if (!isKeyFrame(frame) || !frame.payload) return;
+    const Headers* headers = nullptr;
+    {
+        const std::lock_guard lock(history_.mutex);
+        headers = Find(frame.framePosition);
+    }
+    if (!headers) return;
+    CStreamHeaders known;
+    known.Read(frame.encodeType, *headers);
+    if (!known.Read(frame)) return;
+    completed_ = known.PutInto({frame.payload, static_cast<std::size_t>(frame.payloadLength)});
+    frame.payload = completed_.data();
+    frame.payloadLength = static_cast<int>(completed_.size());
+}
+
+}  // namespace Quzon::StreamParser
