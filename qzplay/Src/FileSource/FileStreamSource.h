@@ -94,6 +94,8 @@ public:
     // The part between two seconds of those that callers are told for the file: its dates, or 0 and its
     // length.
     FilePart PartOf(std::uint32_t from, std::uint32_t to) const;
+    // Whether the file has pictures from that AbsTime, or from before and behind it.
+    bool Covers(std::uint32_t absoluteTime) const { return queue_.Covers(absoluteTime); }
 
     // The key frame from which a picture decodes, or the one after it. By Frame or Time; by AbsTime.
     bool GetKeyFramePos(int value, int kind, FrameNode* frame) const;

@@ -189,6 +189,12 @@ bool CFrameQueue::HasPictures(const FilePart& part) const {
     return FindPart(part) != kNone;
 }
 
+bool CFrameQueue::Covers(std::uint32_t absoluteTime) const {
+    const std::lock_guard lock(mutex_);
+    return lastAbsTime_ != 0 && FindPart({1, absoluteTime, SeekKind::AbsTime}) != kNone &&
+           FindPart({absoluteTime, UINT32_MAX, SeekKind::AbsTime}) != kNone;
+}
+
 std::optional<CFrameQueue::Range> CFrameQueue::SetRange(const FilePart& part) {
     const std::lock_guard lock(mutex_);
     const Place begin = FindPart(part);

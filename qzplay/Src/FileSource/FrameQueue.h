@@ -73,6 +73,8 @@ public:
     bool IsBehindRange(std::uint32_t absoluteTime) const;
     // Whether SetRange would give something.
     bool HasPictures(const FilePart& part) const;
+    // Whether that AbsTime lies between the first picture and the last one.
+    bool Covers(std::uint32_t absoluteTime) const;
 
     // The key frame from which a picture decodes; with `next` the one that follows, if there is one. By Frame
     // or Time.

@@ -208,6 +208,9 @@ TEST(FrameQueue, PlaysARange) {
         ASSERT_TRUE(whole.SetRange({clock + 2, clock + 3, kind}));
         whole.Seek(PlayDirection::Forward, clock != 0 ? clock + 2 : 2000, kind);
         EXPECT_EQ(next(whole), "(0) (1) (2) (3) [4] 5 6 7 8") << "not to the end of its group";
+        EXPECT_EQ(whole.Covers(clock + 6), clock != 0);
+        EXPECT_FALSE(whole.Covers(clock + 7));
+        EXPECT_FALSE(whole.Covers(clock - 1));
     }
 }
 
