@@ -243,6 +243,24 @@ TEST(FileStreamSource, GoesOnWithAnIndexThatIsNotComplete) {
     EXPECT_EQ(player.playToEnd(), whole);
 }
 
+TEST(FileStreamSource, HasTheRecordersDatesFromAnIndexOfAnotherTimeZone) {
+    const std::uint32_t start = MakeTime(2024, 3, 15, 9, 0, 0);
+    for (const int hours : {-4, 4}) {
+        Bytes index = indexOf(kRecord);
+        const auto shift = [&](std::size_t at) {
+            putLe(&index[at], getLe<std::uint32_t>(&index[at]) + static_cast<std::uint32_t>(hours * 3600));
+        };
+        shift(32);
+        shift(36);
+        for (std::size_t entry = 40; entry < index.size(); entry += 544) shift(entry + 16);
+        Player player;
+        ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+        ASSERT_TRUE(player.open(kRecord));
+        EXPECT_EQ(player.source.GetFrameDate(0), start) << hours;
+        EXPECT_EQ(player.source.GetFrameDate(-1), start + 3) << hours;
+    }
+}
+
 TEST(FileStreamSource, DropsTheIndexOfAChangedFile) {
     const testkit::TempFolder folder;
     const std::string path = folder / "record.zav";
