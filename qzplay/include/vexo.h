@@ -881,8 +881,10 @@ VEXO_API int VEXO_SetFileIndexProgressCallBack(int port, VEXO_FileIndexProgressC
 VEXO_API int VEXO_SetFileTimeDoneCallBack(int port, VEXO_FileTimeDoneCallBack function, intptr_t user);
 VEXO_API int VEXO_SetFileEndCallBack(int port, VEXO_FileEndCallBack function, intptr_t user);
 /*
- * Plays from one second since 1970 to another and tells how much of that was read; with 0 and 0 it is the
- * whole file. Any other part needs the file's index.
+ * Plays a part of the file, from one second to another, and tells how much of that was read. The last second
+ * is played, too; there play ends. Seconds are those that VEXO_FileTimeDoneCallBack was told: since 1970, or
+ * from the beginning of a file without dates. 0 and 0 are the whole file. Any other part needs the file's
+ * index; when there is nothing in it, all stays as it was.
  */
 VEXO_API int VEXO_SetPercentCallBack(int port, int from, int to, VEXO_PercentCallBack function,
                                      intptr_t user);

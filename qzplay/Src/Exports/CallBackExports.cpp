@@ -56,10 +56,13 @@ int VEXO_SetSourceBufCallBack(int port, int threshold, VEXO_SourceBufCallBack fu
 
 int VEXO_SetPercentCallBack(int port, int from, int to, VEXO_PercentCallBack function, intptr_t user) {
     return Call(port).enter(" %d, %d, %d", port, from, to).forward([=](CPlayGraph& graph) {
+        auto& position = graph.Get<CPlayPosition>();
+        const FilePart part = graph.Get<CFileStreamSource>().PartOf(static_cast<std::uint32_t>(from),
+                                                                    static_cast<std::uint32_t>(to));
+        if (!position.HasPart(part)) return 0;
         graph.Properties().SetCallBack(CallBack::Percent.number, reinterpret_cast<AnyFunction>(function),
                                        user);
-        return graph.Get<CPlayPosition>().PlayPart(FromCallersSeconds(static_cast<std::uint32_t>(from)),
-                                                   FromCallersSeconds(static_cast<std::uint32_t>(to)));
+        return position.PlayPart(part);
     });
 }
 
@@ -67,7 +70,9 @@ int VEXO_SetPlayRange(int port, const VEXO_TIME* from, const VEXO_TIME* to) {
     return Call(port).enter().forward([=](CPlayGraph& graph) {
         const std::uint32_t begin = from ? SecondsOf(*from) : 0, end = to ? SecondsOf(*to) : 0;
         if (begin == 0 || end == 0) return failWith(VEXO_ERROR_ARGUMENT);
-        return graph.Get<CPlayPosition>().PlayPart(begin, end);
+        auto& position = graph.Get<CPlayPosition>();
+        const FilePart part{begin, end, SeekKind::AbsTime};
+        return position.HasPart(part) ? position.PlayPart(part) : 0;
     });
 }
 

@@ -48,6 +48,10 @@ int EndOf(const std::vector<FrameIndex>& groups) {
     return static_cast<int>(std::min(last.time + part * (last.time - before.time), double{INT32_MAX}));
 }
 
+std::int64_t TargetOf(const FilePart& part) {
+    return part.kind == SeekKind::Time ? part.from * std::int64_t{1000} : part.from;
+}
+
 }  // namespace
 
 CFileStreamSource::CFileStreamSource(IKWDataCallback& data, IKWFileSourceListener& listener)
@@ -311,16 +315,26 @@ int CFileStreamSource::SetDirection(int direction, int frame, int streamNumber) 
     return reader_.SetDirection(direction, frame, streamNumber) ? 1 : failWith(VEXO_ERROR_STATE, -1);
 }
 
-int CFileStreamSource::SetPlayRange(std::uint32_t from, std::uint32_t to) {
-    if (from == 0 && to == 0) {
+int CFileStreamSource::SetPlayRange(const FilePart& part) {
+    if (part.isAll()) {
         queue_.EndRange();
         reader_.SetProgress(CFrameReader::Progress{0, header_.size, true});
         return 1;
     }
-    const auto range = indexReady_ ? queue_.SetRange(from, to) : std::nullopt;
+    const auto range = indexReady_ ? queue_.SetRange(part) : std::nullopt;
     if (!range) return 0;
-    reader_.PlayPart({range->begin, range->end, false}, from);
+    reader_.PlayPart({range->begin, range->end, false}, TargetOf(part), part.kind);
     return 1;
+}
+
+int CFileStreamSource::SeekToPart(const FilePart& part) {
+    reader_.Seek(TargetOf(part), part.kind);
+    return 1;
+}
+
+FilePart CFileStreamSource::PartOf(std::uint32_t from, std::uint32_t to) const {
+    if (fileTime_ >> 32 == 0) return {from, to, SeekKind::Time};
+    return {FromCallersSeconds(from), FromCallersSeconds(to), SeekKind::AbsTime};
 }
 
 bool CFileStreamSource::GetKeyFramePos(int value, int kind, FrameNode* frame) const {

@@ -82,13 +82,20 @@ public:
     // `streamNumber`, the frame's number in the stream, then tells where in the group; -1 without. 1, or -1
     // and a last error when that is the direction already.
     int SetDirection(int direction, int frame, int streamNumber);
-    // Plays from one SeekKind::AbsTime to another. With 0 and 0 it is the whole file, and its progress is
-    // told. 0 without an index, or when nothing lies between them.
-    int SetPlayRange(std::uint32_t from, std::uint32_t to);
+    // Plays a part of the file; all of it, too, tells its progress. 0 without an index, or when nothing lies
+    // in the part.
+    int SetPlayRange(const FilePart& part);
     // Whether that would go elsewhere.
-    bool IsPart(std::uint32_t from, std::uint32_t to) const {
-        return (from != 0 || to != 0) && indexReady_ && queue_.HasPictures(from, to);
+    bool IsPart(const FilePart& part) const {
+        return !part.isAll() && indexReady_ && queue_.HasPictures(part);
     }
+    // The seek to its beginning.
+    int SeekToPart(const FilePart& part);
+    // The part between two seconds of those that callers are told for the file: its dates, or 0 and its
+    // length.
+    FilePart PartOf(std::uint32_t from, std::uint32_t to) const;
+    // Whether the file has pictures from that AbsTime, or from before and behind it.
+    bool Covers(std::uint32_t absoluteTime) const { return queue_.Covers(absoluteTime); }
 
     // The key frame from which a picture decodes, or the one after it. By Frame or Time; by AbsTime.
     bool GetKeyFramePos(int value, int kind, FrameNode* frame) const;

@@ -133,9 +133,13 @@ bool CFrameQueue::Reaches(std::int64_t target, int kind) const {
     }
 }
 
+std::int64_t CFrameQueue::SecondOf(Place place, int kind) const {
+    const std::int64_t value = ValueOf(entries_[place], kind);
+    return kind == SeekKind::Time ? value / 1000 : value;
+}
+
 CFrameQueue::Place CFrameQueue::Find(std::int64_t target, int kind) const {
-    if (kind == SeekKind::AbsTime)
-        return FindAbsTime(static_cast<std::uint32_t>(std::clamp<std::int64_t>(target, 0, UINT32_MAX)));
+    if (kind == SeekKind::AbsTime) return FindSecond(target, kind);
     const auto later = std::ranges::upper_bound(Keys(), target, {},
                                                 [&](Place place) { return ValueOf(entries_[place], kind); });
     const std::size_t group =
@@ -148,17 +152,17 @@ CFrameQueue::Place CFrameQueue::Find(std::int64_t target, int kind) const {
 
 // The first picture of that second, or what follows a gap in the recording. A clock that was set back makes
 // later groups the earlier ones, so that all of them are asked.
-CFrameQueue::Place CFrameQueue::FindAbsTime(std::uint32_t time) const {
+CFrameQueue::Place CFrameQueue::FindSecond(std::int64_t second, int kind) const {
     Place found = kNone;
     const auto offer = [&](Place place) {
-        const std::uint32_t at = entries_[place].absoluteTime;
-        if (at >= time && (found == kNone || at < entries_[found].absoluteTime)) found = place;
+        const std::int64_t at = SecondOf(place, kind);
+        if (at >= second && (found == kNone || at < SecondOf(found, kind))) found = place;
     };
     for (std::size_t group = 0; group < Keys().size(); ++group) {
-        const std::uint32_t begin = TimeOf(group);
-        const std::uint32_t next = group + 1 < Keys().size() ? TimeOf(group + 1) : UINT32_MAX;
+        const std::int64_t begin = SecondOf(Keys()[group], kind);
+        const std::int64_t next = group + 1 < Keys().size() ? SecondOf(Keys()[group + 1], kind) : INT64_MAX;
         offer(Keys()[group]);
-        if (next >= begin && (begin >= time || next < time)) continue;
+        if (next >= begin && (begin >= second || next < second)) continue;
         for (Place place = Keys()[group]; place < order_.GroupEnd(group); ++place)
             if (order_.IsPicture(place)) offer(place);
     }
@@ -166,33 +170,54 @@ CFrameQueue::Place CFrameQueue::FindAbsTime(std::uint32_t time) const {
         for (found = entries_.size() - 1; !order_.IsPicture(found);) --found;
     // That second may begin among the pictures of the entry before.
     const std::size_t group = order_.GroupOf(found);
-    const bool isBefore = group > 0 && HoldsGroup(entries_[Keys()[group - 1]]) && TimeOf(group - 1) < time;
-    return isBefore && TimeOf(group) >= time ? Keys()[group - 1] : found;
+    const bool isBefore =
+        group > 0 && HoldsGroup(entries_[Keys()[group - 1]]) && SecondOf(Keys()[group - 1], kind) < second;
+    return isBefore && SecondOf(Keys()[group], kind) >= second ? Keys()[group - 1] : found;
 }
 
-CFrameQueue::Place CFrameQueue::FindRange(std::uint32_t from, std::uint32_t to) const {
+CFrameQueue::Place CFrameQueue::FindPart(const FilePart& part) const {
     if (Keys().empty()) return kNone;
-    const Place begin = FindAbsTime(from);
+    const Place begin = FindSecond(part.from, part.kind);
     const FrameIndex& first = entries_[begin];
-    return first.absoluteTime > to || (first.absoluteTime < from && !HoldsGroup(first)) ? kNone : begin;
+    const std::int64_t second = SecondOf(begin, part.kind);
+    const std::int64_t length = HoldsGroup(first) ? (lastTime_ - first.time) / 1000 : 0;
+    return second > part.to || second + length < part.from ? kNone : begin;
 }
 
-bool CFrameQueue::HasPictures(std::uint32_t from, std::uint32_t to) const {
+bool CFrameQueue::HasPictures(const FilePart& part) const {
     const std::lock_guard lock(mutex_);
-    return FindRange(from, to) != kNone;
+    return FindPart(part) != kNone;
 }
 
-std::optional<CFrameQueue::Range> CFrameQueue::SetRange(std::uint32_t from, std::uint32_t to) {
+bool CFrameQueue::Covers(std::uint32_t absoluteTime) const {
     const std::lock_guard lock(mutex_);
-    const Place begin = FindRange(from, to);
+    return lastAbsTime_ != 0 && FindPart({1, absoluteTime, SeekKind::AbsTime}) != kNone &&
+           FindPart({absoluteTime, UINT32_MAX, SeekKind::AbsTime}) != kNone;
+}
+
+std::optional<CFrameQueue::Range> CFrameQueue::SetRange(const FilePart& part) {
+    const std::lock_guard lock(mutex_);
+    const Place begin = FindPart(part);
     if (begin == kNone) return std::nullopt;
     const std::size_t group = order_.GroupOf(begin);
     std::size_t next = group + 1;
-    while (next < Keys().size() && TimeOf(next) <= to) ++next;
-    const Place end = order_.GroupEnd(next - 1);
+    while (next < Keys().size() && SecondOf(Keys()[next], part.kind) <= part.to) ++next;
+    // Up to the last picture in it, and the sound behind that.
+    Place end = order_.GroupEnd(next - 1);
+    for (Place place = end; --place > begin;) {
+        if (!order_.IsPicture(place)) continue;
+        if (SecondOf(place, part.kind) <= part.to) break;
+        end = place;
+    }
     order_.SetRangeEnd(end);
+    rangeEnd_ = part.to;
     const FrameIndex& last = entries_[end - 1];
     return Range{entries_[Keys()[group]].position, last.position + last.length};
+}
+
+bool CFrameQueue::IsBehindRange(std::uint32_t absoluteTime) const {
+    const std::lock_guard lock(mutex_);
+    return order_.IsInRange() && absoluteTime > rangeEnd_;
 }
 
 void CFrameQueue::EndRange() {

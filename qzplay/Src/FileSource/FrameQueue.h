@@ -13,6 +13,15 @@
 
 namespace qzplay {
 
+// Part of a file: whole seconds, the last one included, by AbsTime or, with Time, from the beginning of the
+// file. 0 and 0 are all of it.
+struct FilePart {
+    std::uint32_t from, to;
+    int kind;  // a SeekKind
+
+    bool isAll() const { return from == 0 && to == 0; }
+};
+
 // The index of a file that has pictures, and the order in which play goes through it. The indexing thread
 // adds entries while the read thread takes them and exported functions look things up: any thread may call.
 //
@@ -56,12 +65,16 @@ public:
     struct Range {
         std::int64_t begin, end;  // bytes in the file
     };
-    // Forward play ends before the first group of pictures that begins after `to`, until EndRange, Rewind or
-    // a seek behind that place. Nothing when there is no picture between the two times, which are AbsTime.
-    std::optional<Range> SetRange(std::uint32_t from, std::uint32_t to);
+    // Forward play ends with that part, until EndRange, Rewind or a seek behind it. Nothing when there is no
+    // picture in it.
+    std::optional<Range> SetRange(const FilePart& part);
     void EndRange();
+    // For an entry that holds many pictures: whether one of that second lies behind the part.
+    bool IsBehindRange(std::uint32_t absoluteTime) const;
     // Whether SetRange would give something.
-    bool HasPictures(std::uint32_t from, std::uint32_t to) const;
+    bool HasPictures(const FilePart& part) const;
+    // Whether that AbsTime lies between the first picture and the last one.
+    bool Covers(std::uint32_t absoluteTime) const;
 
     // The key frame from which a picture decodes; with `next` the one that follows, if there is one. By Frame
     // or Time.
@@ -76,15 +89,18 @@ private:
     static constexpr Place kNone = CReadingOrder::kNone;
 
     const std::deque<Place>& Keys() const { return order_.Keys(); }
+    // In a FilePart's way to count.
+    std::int64_t SecondOf(Place place, int kind) const;
     std::uint32_t TimeOf(std::size_t group) const { return entries_[Keys()[group]].absoluteTime; }
     Place Find(std::int64_t target, int kind) const;
-    Place FindAbsTime(std::uint32_t time) const;
-    Place FindRange(std::uint32_t from, std::uint32_t to) const;
+    Place FindSecond(std::int64_t second, int kind) const;
+    Place FindPart(const FilePart& part) const;
     bool CopyKey(std::size_t group, bool next, FrameNode& entry) const;
 
     mutable std::mutex mutex_;
     std::deque<FrameIndex> entries_;
     CReadingOrder order_;
+    std::uint32_t rangeEnd_ = 0;  // its last second
     std::uint32_t lastAbsTime_ = 0;
     int frames_ = 0;
     int lastTime_ = 0;

@@ -87,10 +87,10 @@ void CFrameReader::SetProgress(std::optional<Progress> progress) {
     shared_.progress = progress;
 }
 
-void CFrameReader::PlayPart(const Progress& part, std::uint32_t from) {
+void CFrameReader::PlayPart(const Progress& part, std::int64_t target, int kind) {
     const std::lock_guard lock(shared_.mutex);
     shared_.progress = part;
-    Ask({from, SeekKind::AbsTime}, -1);
+    Ask({target, kind}, -1);
 }
 
 void CFrameReader::Run(const std::stop_token& stop) {
@@ -258,6 +258,7 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
         if (direction_ == PlayDirection::Forward) node.time = std::max(node.time, lastTime_);
         lastTime_ = node.time;
     }
+    if (HoldsGroup(entry_) && index_.frames.IsBehindRange(node.absoluteTime)) return -1;
     if (!FindPlace(node, mode)) return -1;
     data_.DealFrame(direction_, node, mode);
     delivered_ = true;

@@ -54,8 +54,9 @@ public:
         bool isWhole;
     };
     void SetProgress(std::optional<Progress> progress);
-    // Goes to a second of the part, and tells its progress. The end that was reached before isn't told again.
-    void PlayPart(const Progress& part, std::uint32_t from);
+    // Goes to a place in the part, as Seek, and tells its progress. The end that was reached before isn't
+    // told again.
+    void PlayPart(const Progress& part, std::int64_t target, int kind);
 
     // Any thread.
     CKWStreamParser& Stream() { return stream_; }

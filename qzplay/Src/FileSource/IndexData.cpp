@@ -95,6 +95,7 @@ std::optional<ImportedIndex> ReadIndexData(std::span<const std::uint8_t> data) {
     header.startTime = FromCallersSeconds(start);
     if (start != 0) header.endTime = FromCallersSeconds(end);
     std::uint32_t callersTime = 0, time = 0;  // of the last entry
+    bool isStartDated = false;                // else it holds in the time zone where the index was made
     data = data.subspan(FileHeader::kSize);
     const std::uint32_t recordSize = getLe<std::uint32_t>(&data[kPlaceSize]);
     const std::size_t stride = std::size_t{recordSize} + kPlaceSize;
@@ -113,7 +114,10 @@ std::optional<ImportedIndex> ReadIndexData(std::span<const std::uint8_t> data) {
         if (const auto seconds = getLe<std::uint32_t>(&data[16]); seconds != callersTime) {
             callersTime = seconds;
             time = ReadTime(seconds, data.subspan(kPlaceSize, recordSize));
-            if (seconds == start) header.startTime = std::min(header.startTime, time);
+            if (seconds == start) {
+                header.startTime = isStartDated ? std::min(header.startTime, time) : time;
+                isStartDated = true;
+            }
             if (seconds == end && start != 0) header.endTime = time;
         }
         entry.absoluteTime = time;

@@ -65,6 +65,7 @@ public:
     // from the next seek on.
     void SetRangeEnd(Place end) { rangeEnd_ = end; }
     void EndRange();
+    bool IsInRange() const { return direction_ == PlayDirection::Forward && end_ != kNone; }
 
     // Of forward play: forgets the oldest group, as far as it has been read. Returns how many frames that
     // are.

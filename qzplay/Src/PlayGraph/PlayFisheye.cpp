@@ -67,6 +67,7 @@ int CPlayFisheye::SetSecondRegion(platform::WindowHandle window, const VEXO_FISH
     if (!window) return Finish(EndSecondRegion());
     if (!parameters || !CFisheyeProc::Knows(*parameters)) return failWith(VEXO_ERROR_ARGUMENT);
     if (!effects_.Algorithms().IsStart(AlgorithmType::Fisheye)) return failWith(VEXO_ERROR_STATE);
+    if (!platform::findWindow(window)) return failWith(VEXO_ERROR_WINDOW);  // the one before stays
     CVideoAlgorithmProc& algorithms = effects_.SecondAlgorithms();
     algorithms.Start(std::make_unique<CFisheyeProc>(largest_));
     const int result = Finish(changeFisheye(

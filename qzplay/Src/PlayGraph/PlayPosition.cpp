@@ -126,17 +126,19 @@ int CPlayPosition::SetPlayPosByFileOffset(std::int64_t offset) {
     return Seek([=, this] { return fileSource_.SetPlayPosByFileOffset(offset); });
 }
 
-int CPlayPosition::PlayPart(std::uint32_t from, std::uint32_t to) {
-    const auto choose = [=, this] { return fileSource_.SetPlayRange(from, to); };
-    if (!playMethod_.IsStarted() || !fileSource_.IsPart(from, to)) return choose();
-    LocalDateTime time;
-    time.FromTime(from);
+int CPlayPosition::HasPart(const FilePart& part) const {
+    if (part.isAll()) return 1;
+    if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
+    if (!fileSource_.IsIndexReady()) return failWith(VEXO_ERROR_NO_INDEX);
+    return fileSource_.IsPart(part) ? 1 : failWith(VEXO_ERROR_ARGUMENT);
+}
+
+int CPlayPosition::PlayPart(const FilePart& part) {
+    const auto choose = [=, this] { return fileSource_.SetPlayRange(part); };
+    if (!playMethod_.IsStarted() || !fileSource_.IsPart(part)) return choose();
     reached_.reset();
     // Who turns round before its picture is shown seeks again, but chooses nothing.
-    return seeks_.SeekNow(choose, [=, this] {
-        fileSource_.SeekByAbsTime(time);
-        return 1;
-    });
+    return seeks_.SeekNow(choose, [=, this] { return fileSource_.SeekToPart(part); });
 }
 
 // ---- Single steps ----

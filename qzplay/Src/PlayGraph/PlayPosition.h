@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "qzplay/Src/FileSource/FrameQueue.h"
 #include "qzplay/Src/PlayGraph/FramePath.h"
 #include "qzplay/Src/PlayGraph/Seeks.h"
 #include "qzplay/include/vexo.h"
@@ -48,9 +49,10 @@ public:
     int SetCurrentFrameNum(int number);
     int SetPlayedAbsTime(const VEXO_TIME* time);
     int SetPlayPosByFileOffset(std::int64_t offset);
-    // Plays from one second on the recorder's clock to another and tells the progress of that; with 0 and 0
-    // it is the file.
-    int PlayPart(std::uint32_t from, std::uint32_t to);
+    // Plays a part of the file and tells the progress of that.
+    int PlayPart(const FilePart& part);
+    // Whether there is such a part: whoever asks first changes nothing for one that is refused.
+    int HasPart(const FilePart& part) const;
 
     // What was sought isn't shown yet.
     bool IsSeeking() const { return seeks_.IsUnderWay(); }

@@ -13,7 +13,7 @@ class CTakePicture {
 public:
     CTakePicture();
 
-    // Returns when it has the picture, or when there is none: at the end of the file, when its key is
+    // Returns when it has the picture, or when there is none: beyond the record's time, when its key is
     // missing, or when nothing has come out of it for a while. 1 or 0.
     int GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, int width, int height);
 

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <tuple>
@@ -135,22 +134,22 @@ TEST_F(DisplayExports, KeepWhoDrawsOnARegion) {
     VEXO_Stop(kPort);
 }
 
-// Who asks for that may hold a lock that the function takes, too.
+// Who asks for that may hold something up that the function waits for.
 TEST_F(DisplayExports, DrawAgainOnAnotherThread) {
     testkit::VirtualScreen screen;
-    static std::mutex lock;
+    static std::atomic<bool> isHeldUp;
     static std::atomic<int> drawn;
     drawn = 0;
     const auto draw = [](int, const VEXO_CANVAS*, intptr_t) {
-        const std::lock_guard guard(lock);
+        isHeldUp.wait(true);
         ++drawn;
     };
     ASSERT_EQ(VEXO_RigisterDrawFun(kPort, draw, 0), 1);
     showPicture(screen.open(0, 0, 320, 240));
-    {
-        const std::lock_guard guard(lock);
-        EXPECT_EQ(VEXO_RefreshPlay(kPort), 1);
-    }
+    isHeldUp = true;
+    EXPECT_EQ(VEXO_RefreshPlay(kPort), 1);
+    isHeldUp = false;
+    isHeldUp.notify_all();
     EXPECT_TRUE(waitFor([before = drawn.load()] { return drawn > before; }));
 }
 

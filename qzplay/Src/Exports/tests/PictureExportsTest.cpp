@@ -127,13 +127,19 @@ TEST_F(PictureExports, TakeThePictureOfATime) {
     const struct {
         VEXO_TIME time;
         int number;
-    } cases[] = {{{}, 0}, {{2024, 3, 15, 9, 0, 2, 0}, 50}};
+    } cases[] = {{{}, 0}, {{2024, 3, 15, 9, 0, 2, 0}, 50}, {{2024, 3, 15, 9, 0, 3, 0}, 75}};
     for (const auto& [time, number] : cases) {
         request.time = time;
         ASSERT_EQ(VEXO_GetTimePicture(record.c_str(), &request, 0, 0), 1) << number;
         testkit::writeFile(file, {buffer.data(), static_cast<std::size_t>(request.written)});
         EXPECT_EQ(shownIn(file), number);
     }
+    for (const VEXO_TIME& beyond : {VEXO_TIME{2024, 3, 15, 8, 59, 59, 0}, {2024, 3, 15, 9, 0, 4, 0}}) {
+        request.time = beyond;
+        EXPECT_EQ(VEXO_GetTimePicture(record.c_str(), &request, 0, 0), 0) << beyond.second;
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_RECORD_OPEN);
+    }
+    request.time = {};
     const std::filesystem::path clips = std::filesystem::path(record).parent_path();
     for (const char* const without : {"missing.zav", "pcm_s16le.wav", "encrypted.zav", "record.key"}) {
         EXPECT_EQ(VEXO_GetTimePicture((clips / without).c_str(), &request, 0, 0), 0) << without;

@@ -69,6 +69,8 @@ TEST_F(PlayExports, TellWhyTheyRefuse) {
         {"position of a stream", [] { return static_cast<int>(VEXO_GetPlayPos(2)); }, 0, VEXO_ERROR_NO_FILE},
         {"step back in a stream", [] { return VEXO_OneByOneBack(2); }, 0, VEXO_ERROR_NO_FILE},
         {"step back without a picture", [] { return VEXO_OneByOneBack(1); }, 0, VEXO_ERROR_NO_FRAME},
+        {"part of a stream", [] { return VEXO_SetPercentCallBack(2, 1, 2, nullptr, 0); }, 0,
+         VEXO_ERROR_NO_FILE},
         {"stream mode of a file", [] { return VEXO_GetStreamOpenMode(1); }, -1, VEXO_ERROR_STREAM_MODE},
         {"third stream mode", [] { return VEXO_SetStreamOpenMode(2, 2); }, 0, VEXO_ERROR_STREAM_MODE},
         {"delay of a file", [] { return VEXO_SetDelayTime(1, 0, 0); }, 0, VEXO_ERROR_STREAM_MODE},

@@ -189,9 +189,13 @@ TEST(FileStreamSource, PlaysARangeAndTellsItsProgress) {
     Player player;
     ASSERT_TRUE(player.open(kRecord));
     ASSERT_TRUE(player.waitForIndex());
-    const auto start = static_cast<std::uint32_t>(MakeTime(2024, 3, 15, 9, 0, 0));
-    EXPECT_EQ(player.source.SetPlayRange(start + 10, start + 20), 0);
-    ASSERT_EQ(player.source.SetPlayRange(start + 1, start + 2), 1);
+    const auto play = [&](int from, int to) {
+        const int start = MakeTime(2024, 3, 15, 9, 0, 0);
+        return player.source.SetPlayRange({static_cast<std::uint32_t>(start + from),
+                                           static_cast<std::uint32_t>(start + to), SeekKind::AbsTime});
+    };
+    EXPECT_EQ(play(10, 20), 0);
+    ASSERT_EQ(play(1, 2), 1);
     ASSERT_EQ(player.source.Start(), 1);
     EXPECT_EQ(numbers(player.playToEnd()), range(25, 74));
     EXPECT_TRUE(std::ranges::is_sorted(player.percents));
@@ -199,9 +203,9 @@ TEST(FileStreamSource, PlaysARangeAndTellsItsProgress) {
     EXPECT_GT(player.percents.size(), 50u);
     player.source.SeekByFrame(80);
     EXPECT_EQ(numbers(player.playToEnd()), range(75, 99)) << "behind the range";
-    ASSERT_EQ(player.source.SetPlayRange(start, start), 1);
+    ASSERT_EQ(play(0, 0), 1);
     EXPECT_EQ(numbers(player.playToEnd()), range(0, 24));
-    ASSERT_EQ(player.source.SetPlayRange(0, 0), 1);
+    ASSERT_EQ(player.source.SetPlayRange({}), 1);
     EXPECT_EQ(numbers(player.playToEnd()), range(25, 99)) << "without a range";
 }
 
@@ -264,6 +268,24 @@ TEST(FileStreamSource, GoesOnWithAnIndexThatIsNotComplete) {
     ASSERT_TRUE(player.open(kRecord));
     ASSERT_EQ(player.source.Start(), 1);
     EXPECT_EQ(player.playToEnd(), whole);
+}
+
+TEST(FileStreamSource, HasTheRecordersDatesFromAnIndexOfAnotherTimeZone) {
+    const std::uint32_t start = MakeTime(2024, 3, 15, 9, 0, 0);
+    for (const int hours : {-4, 4}) {
+        Bytes index = indexOf(kRecord);
+        const auto shift = [&](std::size_t at) {
+            putLe(&index[at], getLe<std::uint32_t>(&index[at]) + static_cast<std::uint32_t>(hours * 3600));
+        };
+        shift(32);
+        shift(36);
+        for (std::size_t entry = 40; entry < index.size(); entry += 544) shift(entry + 16);
+        Player player;
+        ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+        ASSERT_TRUE(player.open(kRecord));
+        EXPECT_EQ(player.source.GetFrameDate(0), start) << hours;
+        EXPECT_EQ(player.source.GetFrameDate(-1), start + 3) << hours;
+    }
 }
 
 TEST(FileStreamSource, DropsTheIndexOfAChangedFile) {

@@ -181,24 +181,37 @@ TEST(FrameQueue, ReadsAgainUpToABidirectionalPicture) {
 TEST(FrameQueue, PlaysARange) {
     CFrameQueue queue;
     fill(queue, "KPPPKPPPKPPP");  // two seconds each
-    EXPECT_FALSE(queue.SetRange(2000, 2001));
-    EXPECT_FALSE(queue.SetRange(10, 999));
-    const auto range = queue.SetRange(1003, 1003);
+    EXPECT_FALSE(queue.SetRange({2000, 2001, SeekKind::AbsTime}));
+    EXPECT_FALSE(queue.SetRange({10, 999, SeekKind::AbsTime}));
+    const auto range = queue.SetRange({1003, 1003, SeekKind::AbsTime});
     ASSERT_TRUE(range);
     EXPECT_EQ(range->begin, 400);
     EXPECT_EQ(range->end, 800);
     CFrameQueue setBack;
     fill(setBack, "KPPPKP<KPPPKP");
-    EXPECT_TRUE(setBack.SetRange(1001, 1001)) << "later than the last picture";
+    EXPECT_TRUE(setBack.SetRange({1001, 1001, SeekKind::AbsTime})) << "later than the last picture";
     queue.Seek(PlayDirection::Forward, 1003, SeekKind::AbsTime);
     EXPECT_EQ(next(queue), "(4) (5) [6] 7");
     queue.Rewind();
     EXPECT_EQ(next(queue), "0 1 2 3 4 5 6 7 8 9 10 11");
     queue.Rewind();
     EXPECT_EQ(next(queue, 1), "0");
-    ASSERT_TRUE(queue.SetRange(1000, 1001));
+    ASSERT_TRUE(queue.SetRange({1000, 1001, SeekKind::AbsTime}));
     queue.GoOnTo(0);
     EXPECT_EQ(next(queue), "1 2 3") << "also when decoding goes on";
+
+    for (const std::uint32_t clock : {1000U, 0U}) {  // the second one has no dates
+        CFrameQueue whole;
+        fill(whole, "KPPPPPPAPPPPPP", clock);
+        const int kind = clock != 0 ? SeekKind::AbsTime : SeekKind::Time;
+        EXPECT_FALSE(whole.SetRange({clock + 7, clock + 9, kind}));
+        ASSERT_TRUE(whole.SetRange({clock + 2, clock + 3, kind}));
+        whole.Seek(PlayDirection::Forward, clock != 0 ? clock + 2 : 2000, kind);
+        EXPECT_EQ(next(whole), "(0) (1) (2) (3) [4] 5 6 7 8") << "not to the end of its group";
+        EXPECT_EQ(whole.Covers(clock + 6), clock != 0);
+        EXPECT_FALSE(whole.Covers(clock + 7));
+        EXPECT_FALSE(whole.Covers(clock - 1));
+    }
 }
 
 TEST(FrameQueue, FindsKeyFrames) {

@@ -37,7 +37,8 @@ void play(const std::vector<FrameIndex>& entries, std::int64_t fileSize, int tar
             while (queue.Next(node, mode)) require(++read <= 3 * entries.size());
             queue.GetKeyFrame(target, kind, direction != 0, node);
         }
-    queue.SetRange(static_cast<std::uint32_t>(target), static_cast<std::uint32_t>(target) * 2);
+    for (const int kind : {SeekKind::AbsTime, SeekKind::Time})
+        queue.SetRange({static_cast<std::uint32_t>(target), static_cast<std::uint32_t>(target) * 2, kind});
 }
 
 // Lengths that fit, so that more than the first check is reached.

@@ -45,6 +45,8 @@ TEST_F(Mp4Play, SeeksFindTheirPicture) {
     GraphPlayer player;
     player.open(path);
     EXPECT_EQ(player.index.GetFileTime(), 4);
+    EXPECT_EQ(player.position.PlayPart({1, 2, SeekKind::Time}), 1)
+        << "counted from its beginning, as its time is told";
 }
 
 }  // namespace

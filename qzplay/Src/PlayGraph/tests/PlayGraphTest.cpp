@@ -418,8 +418,8 @@ TEST(PlayGraph, ShowsWhereAPartBeginsWhilePaused) {
     ASSERT_EQ(player.position.OneByOneBack(), 1);
     CPlayInfo::TimeInfo times;
     ASSERT_EQ(player.info.GetTimeInfo(&times), 1);
-    const int begin = static_cast<int>(times.first) + 1;
-    ASSERT_EQ(player.position.PlayPart(begin, begin + 1), 1);
+    const std::uint32_t begin = times.first + 1;
+    ASSERT_EQ(player.position.PlayPart({begin, begin + 1, SeekKind::AbsTime}), 1);
     EXPECT_TRUE(player.waitForLast(sums[25]));
 }
 
@@ -526,7 +526,7 @@ TEST(PlayGraph, TheLastOfManySeeksCountsForSoundAlone) {
     });
     player.open(folder / "sound.zav");
     player.play();
-    player.position.PlayPart(0, 0);
+    player.position.PlayPart({});
     player.pause();
     player.position.SetPlayedTimeEx(0);
     // Two seconds are queued, and the source waits with the next piece. That must not be heard any more.
