@@ -5,6 +5,7 @@
 #include <cwchar>
 #include <filesystem>
 #include <iterator>
+#include <memory>
 
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/KWDateTime.h"
@@ -39,21 +40,27 @@ void CPlayManagerUILogic::SnapPicture(int window) {
     constexpr std::uint64_t kLeastRoom = 10 << 20;
     std::wstring folder = settings_.SnapPath;
     if (!folder.empty() && !folder.ends_with(L'/')) folder += L'/';
-    // What is on the screen now is meant, and a message can stay open for long.
-    std::uint32_t time = Around().GetPosition(isInStep_ ? -1 : window);
-    if (time == 0) time = static_cast<std::uint32_t>(std::time(nullptr));
     if (!HasRoom(folder, kLeastRoom,
                  GetLangText(L"There is a few disk space, pertinent operation may be failed!")))
         return;
+    // At 64 times its speed a record is far ahead of the time line.
+    const auto found = windows_.find(window);
+    std::uint32_t time = found == windows_.end() ? 0 : found->second.shown;
+    if (time == 0) time = Around().GetPosition(isInStep_ ? -1 : window);
+    if (time == 0) time = static_cast<std::uint32_t>(std::time(nullptr));
 
     const bool isJpeg = settings_.SnapFormat == VEXO_MODULE::PM_IMAGE_JPEG;
-    const std::wstring start = folder + NameTime(time);
-    std::wstring path;
-    std::error_code error;
-    int number = GetClockNumber();
-    do path = start + std::to_wstring(number++) + (isJpeg ? L".jpg" : L".bmp");
-    while (std::filesystem::exists(path, error) || !snapshots_.insert(path).second);
-    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window, path,
+    const std::wstring start = folder + NameTime(time), suffix = isJpeg ? L".jpg" : L".bmp";
+    const auto path = std::make_shared<std::wstring>();
+    const bool isFound = Around().RunBeside([=, taken = snapshots_] {
+        std::error_code error;
+        int number = GetClockNumber();
+        do *path = start + std::to_wstring(number++) + suffix;
+        while (taken.contains(*path) || std::filesystem::exists(*path, error));
+    });
+    if (!isFound) return;
+    snapshots_.insert(*path);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window, *path,
                  isJpeg ? VEXO_MODULE::PM_IMAGE_JPEG : VEXO_MODULE::PM_IMAGE_BMP);
 }
 

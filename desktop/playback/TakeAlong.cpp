@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cwchar>
 #include <iterator>
+#include <memory>
 #include <set>
 #include <utility>
 
@@ -128,9 +129,9 @@ void CPlayManagerUILogic::CutRecord(int single) {
     }
     SetCutState(CUT_RUNNING);
     if (single ? ChooseFile(files.front()) : ChooseFolder(files))
-        StartExports(std::move(files), GetLangText(L"Cut"));
-    else
-        SetCutState(CUT_IDLE);
+        return StartExports(std::move(files), GetLangText(L"Cut"));
+    SetCutState(CUT_IDLE);
+    Continue();
 }
 
 // Its target is only a name yet.
@@ -171,7 +172,10 @@ bool CPlayManagerUILogic::CanWriteTo(const std::wstring& path) const {
 
 bool CPlayManagerUILogic::HasRoom(const std::wstring& folder, std::uint64_t bytes,
                                   const wchar_t* refusal) const {
-    return CanWriteInto(folder, bytes, refusal, [this](const wchar_t* text) { Around().ShowMessage(text); });
+    const auto tried = std::make_shared<TargetFolder>();
+    return Around().RunBeside([=] { *tried = TryTargetFolder(folder); }) &&
+           CanWriteInto(folder, *tried, bytes, refusal,
+                        [this](const wchar_t* text) { Around().ShowMessage(text); });
 }
 
 // The program may have been closed while the user chose a target.
