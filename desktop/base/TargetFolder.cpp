@@ -32,15 +32,16 @@ TargetFolder TryTargetFolder(const std::wstring& folder) {
     return result;
 }
 
-bool CanWriteInto(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal,
-                  const std::function<void(const wchar_t* text)>& tell) {
-    const TargetFolder target = TryTargetFolder(folder);
-    if (target.keepsProbe)
+bool CanWriteInto(const std::wstring& folder, const TargetFolder& tried, std::uint64_t bytes,
+                  const wchar_t* refusal, const std::function<void(const wchar_t* text)>& tell) {
+    if (tried.keepsProbe)
         tell(
             GetLangText(L"The file created under this path fails to be deleted. There "
                         L"will be extra files under the path!"));
-    if (!target.isWritable) refusal = GetLangText(L"Failed to create path!");
-    const bool hasRoom = target.isWritable && target.freeBytes >= bytes;
-    if (!hasRoom) tell(refusal);
-    return hasRoom;
+    if (!tried.isWritable) {
+        tell((GetLangText(L"Failed to create path!") + (L"\n" + folder)).c_str());
+        return false;
+    }
+    if (tried.freeBytes < bytes) tell(refusal);
+    return tried.freeBytes >= bytes;
 }

@@ -14,9 +14,8 @@ CTimerManager* CTimerManager::GetInstance() {
 bool CTimerManager::TryDoTimer() { return TryDoTimer(static_cast<std::uint32_t>(platform::milliseconds())); }
 
 bool CTimerManager::TryDoTimer(std::uint32_t now) {
-    constexpr std::uint32_t interval = 1001;
     std::uint32_t last = last_;
-    if (now - last < interval || !last_.compare_exchange_strong(last, now)) return false;
+    if (now - last < interval_ || !last_.compare_exchange_strong(last, now)) return false;
     qDebug("++++  TryDoTimer, TRUE, old:%lu, new:%lu", static_cast<unsigned long>(last),
            static_cast<unsigned long>(now));
     return true;

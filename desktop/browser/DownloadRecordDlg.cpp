@@ -94,7 +94,7 @@ void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
     for (int each = row; each <= (endsAll ? last : row); ++each)
         list_->SetItemText(each, kPercent, Describe(value).c_str());
     if (row == last && value >= DOWNLOAD_DONE) button_->SetWindowTextW(GetLangText(L"Done"));
-    if (row == last && value == DOWNLOAD_SKIPPED) button_->SetWindowTextW(GetLangText(L"OK"));
+    if (endsAll || (row == last && value == DOWNLOAD_SKIPPED)) button_->SetWindowTextW(GetLangText(L"OK"));
     if (value == DOWNLOAD_DISK_GONE)
         ShowNotificationModal(GetLangText(L"Failed to connect to the device..."), 0);
 }

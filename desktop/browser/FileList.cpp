@@ -164,10 +164,10 @@ void CFileListEventImp::OnFileDrop(const std::wstring& folder) {
 
 void CFileListEventImp::SearchFolder(const std::wstring& folder) {
     CloseAll();
-    CDiskRecordList found;
+    const auto found = std::make_shared<CDiskRecordList>();
     const bool isTooLong = folder.size() > kLongestFolder;
-    if (!isTooLong) found.ScanLocalFolder(folder);
-    SetRows(found.BuildRows());
+    if (!isTooLong && !page_.RunBeside([=] { found->ScanLocalFolder(folder); })) return;
+    SetRows(found->BuildRows());
     if (isTooLong)
         Tell(GetLangText(L"The path is too long. Please select again!"));
     else if (all_.empty())

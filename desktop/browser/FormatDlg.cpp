@@ -16,12 +16,23 @@ namespace {
 
 constexpr int kDisk = 322, kOk = 500;
 
-// As the browser numbers it, and as its label tells it: "Disk 1: WDC WD10PURX, 1000.2 GB".
-std::wstring Describe(int number, const VEXO_MODULE::EXTERN_DISK& disk) {
+// As the browser numbers it, and as the system knows it: "Disk 1, /dev/sdb". Numbers change when a disk goes,
+// and two disks can be equal otherwise.
+std::wstring NameDisk(std::size_t number, const std::wstring& device) {
+    return L"Disk " + std::to_wstring(number) + (device.empty() ? L"" : L", ") + device;
+}
+
+// For the box. What tells the paths of images apart stands at their end.
+std::wstring Shorten(const std::wstring& device) {
+    constexpr std::size_t kMost = 22;
+    return device.size() <= kMost ? device : L"…" + device.substr(device.size() - kMost + 1);
+}
+
+// As its label tells it: "WDC WD10PURX, 1000.2 GB".
+std::wstring DescribeDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
     wchar_t size[32];
     std::swprintf(size, std::size(size), L"%.1f GB", static_cast<double>(disk.size) / 1e9);
-    return L"Disk " + std::to_wstring(number) + L": " + disk.model + (disk.model.empty() ? L"" : L", ") +
-           size;
+    return disk.model + (disk.model.empty() ? L"" : L", ") + size;
 }
 
 }  // namespace
@@ -29,7 +40,7 @@ std::wstring Describe(int number, const VEXO_MODULE::EXTERN_DISK& disk) {
 CFormatDlgEventImp::CFormatDlgEventImp(void* parent, CPlayManagerUILogic& controller,
                                        std::vector<VEXO_MODULE::EXTERN_DISK> disks)
     : controller_(controller), disks_(std::move(disks)), dialog_(CreateKWDialog(this, parent, 0)) {
-    SetUpDialog(*dialog_, DialogFrame::white, GetLangText(L"Formatting"), 300, 180);
+    SetUpDialog(*dialog_, DialogFrame::white, GetLangText(L"Formatting"), 400, 180);
 }
 
 CFormatDlgEventImp::~CFormatDlgEventImp() { DestroyKWDialog(dialog_); }
@@ -43,25 +54,26 @@ int CFormatDlgEventImp::Dlg_OnInitDialog(bool created) {
     if (!created) return 1;
     constexpr unsigned long shown = KW_STYLE_VISIBLE;
     constexpr KWControlLook white{.textColour = 0xFFFFFF};
-    static constexpr ImageComboBoxStyle box{L"Btn/ComboBox_Width120.png",
-                                            L"0,0,120,24",
-                                            L"0,0,120,24",
-                                            L"0,72,120,24",
-                                            L"0,48,120,24",
-                                            L"0,24,120,24"};
+    static constexpr ImageComboBoxStyle box{L"Btn/ComboBox_Width230.png",
+                                            L"0,0,230,24",
+                                            L"0,0,230,24",
+                                            L"0,72,230,24",
+                                            L"0,48,230,24",
+                                            L"0,24,230,24"};
     static constexpr ImageButtonStyle button{L"Btn/Btn_70_28_normal.png", L"Btn/Btn_70_28_hover.png",
                                              L"Btn/Btn_70_28_down.png"};
     using Self = CFormatDlgEventImp;
     static constexpr KWControlRow controls[] = {
-        KWRow<CKWButton>(2, {278, 2, 302, 26}, shown, L"", kCloseButton, {.toolTip = L"Close"}),
-        KWRow<CKWStatic>(-1, {30, 70, 100, 98}, shown, L"Extern Disk", {}, {.textColour = 0x1E1E1E}),
-        KWRow<&Self::disk_>(kDisk, {120, 70, 240, 98}, shown, L"", box),
-        KWRow<&Self::ok_>(kOk, {50, 130, 120, 158}, shown, L"OK", button, white),
-        KWRow<CKWButton>(2, {170, 130, 240, 158}, shown, L"Cancel", button, white)};
+        KWRow<CKWButton>(2, {373, 2, 397, 26}, shown, L"", kCloseButton, {.toolTip = L"Close"}),
+        KWRow<CKWStatic>(-1, {30, 70, 130, 98}, shown, L"Extern Disk", {}, {.textColour = 0x1E1E1E}),
+        KWRow<&Self::disk_>(kDisk, {140, 70, 370, 94}, shown, L"", box),
+        KWRow<&Self::ok_>(kOk, {100, 130, 170, 158}, shown, L"OK", button, white),
+        KWRow<CKWButton>(2, {230, 130, 300, 158}, shown, L"Cancel", button, white)};
     CreateKWControls(*this, GetUIWnd(), controls);
     // Else Return presses it when it has the focus, and then the question's own button.
     dynamic_cast<QPushButton&>(*ok_).setAutoDefault(false);
-    for (std::size_t i = 0; i < disks_.size(); ++i) disk_->AddString((L"Disk " + std::to_wstring(i)).c_str());
+    for (std::size_t i = 0; i < disks_.size(); ++i)
+        disk_->AddString(NameDisk(i, Shorten(disks_[i].device)).c_str());
     return 1;
 }
 
@@ -70,10 +82,11 @@ void CFormatDlgEventImp::OnDlgKeyDown(unsigned, unsigned key) {
 }
 
 void CFormatDlgEventImp::OnBtnOK() {
-    const int disk = disk_->GetCurSel();
-    if (disk < 0) return;
-    const std::wstring question =
-        GetLangText(L"HardiskFormat") + (L"\n\n" + Describe(disk, disks_.at(static_cast<std::size_t>(disk))));
+    if (disk_->GetCurSel() < 0) return;
+    const auto number = static_cast<std::size_t>(disk_->GetCurSel());
+    const VEXO_MODULE::EXTERN_DISK& disk = disks_.at(number);
+    const std::wstring question = GetLangText(L"HardiskFormat") +
+                                  (L"\n\n" + NameDisk(number, disk.device) + L": " + DescribeDisk(disk));
     if (ShowMessageDialog(question.c_str(), GetLangText(L"Prompt"), GetUIWnd(), MessageButtons::okCancel) !=
         1)
         return;

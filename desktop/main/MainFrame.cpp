@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QFileInfo>
+#include <QScreen>
 #include <QWidget>
 #include <algorithm>
 
@@ -14,13 +15,16 @@
 #include "desktop/playback/PlayWinManager.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/uiframework/KWSkin.h"
+#include "platform/clock.h"
 
 namespace {
 
 // Ids of buttons and menu items.
 constexpr int kSettings = 112, kMap = 120, kFormat = 121, kHelp = 122, kAbout = 123, kSnapshots = 127;
 constexpr unsigned kCloseMessage = 16;
-constexpr unsigned kPatience = 1, kLongestStop = 10'000;  // a timer and its milliseconds
+constexpr unsigned kPatience = 1;  // a timer
+// All together, in ms. Not less: a disk may be in the middle of being erased.
+constexpr std::int64_t kLongestStop = 10'000;
 
 constexpr DialogStyle kFrame = [] {
     DialogStyle style;
@@ -45,8 +49,11 @@ CMainFrameEventImp::CMainFrameEventImp() : dialog_(CreateKWMainWnd(this, nullptr
     dialog_->SetSkin(&frame);
     dialog_->Create(GetLangText(L"ProductName"), nullptr);
     dialog_->SetDlgIcon(L"Vaultine.png");
-    dialog_->MoveWindow(0, 0, 1000, 700);
+    constexpr int kWidth = 1000, kHeight = 700;
+    dialog_->MoveWindow(0, 0, kWidth, kHeight);
     dialog_->CenterWindow();
+    const QSize screen = static_cast<QWidget*>(GetUIWnd())->screen()->availableSize();
+    if (screen.width() < kWidth || screen.height() < kHeight) toolBar_->ToggleMaximized();
     dialog_->ShowWindow(1);
     dialog_->ActiveWindow();
 }
@@ -118,13 +125,19 @@ int CMainFrameEventImp::Dlg_Close() {
         return 0;
     }
     closing_ = true;
+    end_ = platform::milliseconds() + kLongestStop;
     EndNotices();
     for (QWidget* window : QApplication::topLevelWidgets()) window->hide();
     for (const auto& activity : activities_)
         if (const auto running = activity.lock()) running->Stop();
-    dialog_->SetDlgTimer(kPatience, kLongestStop);
+    dialog_->SetDlgTimer(kPatience, GetTimeToStop());
     ContinueClose();
     return 1;
+}
+
+std::uint32_t CMainFrameEventImp::GetTimeToStop() const {
+    const std::int64_t left = closing_ ? end_ - platform::milliseconds() : kLongestStop;
+    return static_cast<std::uint32_t>(std::max<std::int64_t>(left, 0));
 }
 
 void CMainFrameEventImp::ContinueClose() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -27,6 +28,8 @@ public:
     void AddActivity(std::weak_ptr<IActivity> activity) { activities_.push_back(std::move(activity)); }
     // Something has come to rest. Nothing happens while something else runs, or when nobody wants to close.
     void ContinueClose();
+    // How many milliseconds what still runs has to come to its end, after the window has gone, too.
+    std::uint32_t GetTimeToStop() const;
 
     // What the buttons of the tool bar do.
     void OnToolBarCommand(int id);
@@ -53,4 +56,5 @@ private:
     std::unique_ptr<CSetDlgEventImp> settings_;
     std::vector<std::weak_ptr<IActivity>> activities_;
     bool closing_ = false;
+    std::int64_t end_ = 0;  // until when that may take
 };

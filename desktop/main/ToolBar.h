@@ -12,6 +12,8 @@ public:
     explicit CToolBarEventImp(CMainFrameEventImp& frame);
 
     CKWView* GetView() const { return view_; }
+    // Fills the screen with the main window, or gives it back its size.
+    void ToggleMaximized();
 
 private:
     const KW_MSGMAP* GetKWMessageMap() const override;
@@ -20,7 +22,6 @@ private:
     void OnLButtonDblClk(unsigned, tagPOINT) override { ToggleMaximized(); }
 
     void OnCommand(std::intptr_t, int id);
-    void ToggleMaximized();
 
     CMainFrameEventImp& frame_;
     CKWView* const view_;

@@ -85,7 +85,8 @@ void start(std::unique_ptr<CMainFrameEventImp>& frame) {
             QCoreApplication::installTranslator(translator);
     }
     if (MakePathDirectories(GetIndexFolder()) != 0)
-        ShowMessageDialog(GetLangText(L"Failed to create path!"), GetLangText(L"Prompt"), nullptr);
+        ShowMessageDialog((GetLangText(L"Failed to create path!") + (L"\n" + GetIndexFolder())).c_str(),
+                          GetLangText(L"Prompt"), nullptr);
     startLoops();
     trimDebugLog();
     // Style sheets can't name pictures there.
@@ -109,7 +110,8 @@ int main(int argc, char** argv) {
 
     std::unique_ptr<CMainFrameEventImp> frame;
     const int result = RunGuarded([&frame] { start(frame); });
-    const bool ended = CKWMessageLoopManager::GetInstance()->StopAllLoops();
+    CKWMessageLoopManager& loops = *CKWMessageLoopManager::GetInstance();
+    const bool ended = frame ? loops.StopAllLoops(frame->GetTimeToStop()) : loops.StopAllLoops();
     // Players save into it up to here.
     if (frame && CAppConfig::GetInstance()->CleanIndex) RemoveIndexFolder();
     if (!ended) std::_Exit(result);  // a thread still uses what would be destroyed now

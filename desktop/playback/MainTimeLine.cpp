@@ -49,5 +49,7 @@ void CMainTimeLineEventImp::OnPositionChanged(unsigned, int window, int segment,
     if (segment != -1) controller.Seek(window, static_cast<std::uint32_t>(time));
 }
 
-// One frame tells what was chosen last: here or among the videos.
-void CMainTimeLineEventImp::OnSetHighlight(unsigned, int) { page_.GetVideoWindow().SetDrawRect(0); }
+void CMainTimeLineEventImp::OnSetHighlight(unsigned, int window) {
+    page_.SetFocusWindow(window);
+    panel_->SetDisplayMode(1);
+}

@@ -119,7 +119,10 @@ std::pair<const int, PlayWindow>* CPlayManagerUILogic::FindPlayer(PlayHandle pla
 
 void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,
                                                std::shared_ptr<void> /*token*/, RENDER_VIDEOINFO overview) {
-    if (const auto* const found = FindPlayer(player)) Around().ShowPicture(found->first, picture, overview);
+    auto* const found = FindPlayer(player);
+    if (!found) return;
+    found->second.shown = picture.time;
+    Around().ShowPicture(found->first, picture, overview);
 }
 
 void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle player) {
@@ -138,8 +141,7 @@ void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle
 
 void CPlayManagerUILogic::OnFileEnd(int, PlayHandle player) {
     auto* const found = FindPlayer(player);
-    if (!found || IsCutting()) return;
-    if (!isInStep_) return Close(found->first, found->second, true);
+    if (!found) return;
     found->second.hasEnded = true;
     Continue();
 }
@@ -156,8 +158,11 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
 }
 
 void CPlayManagerUILogic::ShowTimes(int id, const PlayWindow& window) {
-    if (window.end != 0)
-        Around().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+    if (window.end == 0) return;
+    const bool isNew = Around().GetPosition(id) == 0;
+    Around().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+    if (isNew && window.isUsersChoice) Around().ShowTime(id, std::max(window.start, window.chosen.startAt));
+    if (cutState_ == CUT_MARKS && !AreMarksHeld()) SetCutState(CUT_MARKS);
 }
 
 void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, PlayHandle player) {

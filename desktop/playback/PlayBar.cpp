@@ -186,7 +186,9 @@ void CPlayBarEventImp::SetSpeedText(float speed) {
     speed_ = speed;
 }
 
+// An open menu was meant for the records before.
 void CPlayBarEventImp::ShowCutMenuButton(bool on) {
+    cutMenu_->Close();
     // The new one comes first: it takes over the focus of the other.
     (on ? cutMenuButton_ : cut_)->ShowWindow(1);
     (on ? cut_ : cutMenuButton_)->ShowWindow(0);
@@ -228,6 +230,8 @@ void CPlayBarEventImp::RADIO_OnClicked(int checked, int id, tagPOINT) {
 void CPlayBarEventImp::Play(bool on) {
     CPlayManagerUILogic& controller = page_.GetController();
     SetPlayPauseState(on && !controller.IsAtRest());
+    if (on && controller.IsAtRest())
+        return page_.ShowNotificationModal(GetLangText(L"No record played..."), 0);
     controller.Pause(!on);
     if (!on) return;
     if (IsReverseChecked())
@@ -279,7 +283,6 @@ void CPlayBarEventImp::OnSlicePreview() { page_.GetSlicePreview().DoPreview(); }
 
 void CPlayBarEventImp::OnWatermark() {
     std::vector<std::wstring> records = page_.GetController().GetPlayingRecordPaths();
-    std::erase_if(records, [](const std::wstring& path) { return path.ends_with(L".avi"); });
     if (records.empty())
         return page_.ShowNotificationModal(
             GetLangText(L"No record played or this format is not supported..."), 0);
@@ -305,3 +308,10 @@ void CPlayBarEventImp::OnCutMenu() {
     cutMenu_->Popup(button.right - 120, button.top - 5);
 }
 void CPlayBarEventImp::Menu_OnAction(int id) { page_.GetController().CutRecord(id == kSingleChannel); }
+
+// The next press shows the marks where they were.
+void CPlayBarEventImp::Menu_OnCancel() {
+    CPlayManagerUILogic& controller = page_.GetController();
+    if (controller.GetCutState() == CPlayManagerUILogic::CUT_MARKS)
+        controller.SetCutState(CPlayManagerUILogic::CUT_IDLE);
+}

@@ -41,6 +41,7 @@ private:
     void RADIO_OnClicked(int checked, int id, tagPOINT at) override;
     void KW_OnSliderPos(int id, int position) override;
     void Menu_OnAction(int id) override;
+    void Menu_OnCancel() override;
 
     void OnClose();
     void OnPreviousFrame();

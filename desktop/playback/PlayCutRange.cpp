@@ -13,6 +13,15 @@ const PlayWindow* CPlayManagerUILogic::FindCutRange() const {
     return found == windows_.end() ? nullptr : &found->second;
 }
 
+bool CPlayManagerUILogic::AreMarksHeld() const {
+    return std::ranges::all_of(cutMarks_, [this](std::uint32_t mark) {
+        return std::ranges::any_of(windows_, [mark](const auto& each) {
+            return each.second.HasTimes() && each.second.start <= mark && mark <= each.second.end;
+        });
+    });
+}
+
+// Marks come back where they were, and stand around the first record when no record holds them any more.
 void CPlayManagerUILogic::SetCutState(CutState state) {
     cutState_ = state;
     if (state == CUT_IDLE) Around().ShowCutMarks(false);
@@ -21,10 +30,8 @@ void CPlayManagerUILogic::SetCutState(CutState state) {
     if (!range) return;
     Around().ShowCutMenuButton(true);
     Around().ShowCutMarks(true);
-    for (const int which : {0, 1}) {
-        cutMarks_[which] = which ? range->end : range->start;
-        Around().SetCutMark(which, cutMarks_[which]);
-    }
+    if (!AreMarksHeld()) cutMarks_ = {range->start, range->end};
+    for (const int which : {0, 1}) Around().SetCutMark(which, cutMarks_[which]);
 }
 
 void CPlayManagerUILogic::SelectCutTimeRange() {

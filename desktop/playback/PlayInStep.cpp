@@ -55,9 +55,17 @@ std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {
     return playing;
 }
 
+// What ends while a range is cut out stays until that is over.
+void CPlayManagerUILogic::CloseEnded() {
+    if (IsCutting()) return;
+    if (isInStep_) return CloseEndedGroup();
+    for (auto& [id, window] : windows_)
+        if (window.hasEnded && window.state != State::closing) Close(id, window, true);
+}
+
 // The group has reached its end with the record that ends last, or backward with the one that begins first.
 void CPlayManagerUILogic::CloseEndedGroup() {
-    if (!isInStep_ || IsClosingFiles() || IsOpening()) return;
+    if (IsClosingFiles() || IsOpening()) return;
     const bool isBackward = Around().IsReverseChecked();
     const auto reach = [&](const auto& each) {
         const PlayWindow& window = each.second;

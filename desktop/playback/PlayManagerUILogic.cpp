@@ -99,7 +99,8 @@ bool CPlayManagerUILogic::IsRecordPlaying(int row) const {
 std::vector<std::wstring> CPlayManagerUILogic::GetPlayingRecordPaths() const {
     std::vector<std::wstring> paths;
     for (const auto& [id, window] : windows_)
-        if (window.state == State::playing) paths.push_back(window.chosen.path);
+        if (window.state == State::playing && window.chosen.record.fileKind != VEXO_OBJECT_AVI)
+            paths.push_back(window.chosen.path);
     return paths;
 }
 
@@ -314,7 +315,7 @@ void CPlayManagerUILogic::OnSecond() {
 void CPlayManagerUILogic::Continue() {
     OpenWaiting();
     if (!IsClosingFiles()) GoOn();
-    CloseEndedGroup();
+    CloseEnded();
     PostSeeks();
     const bool wasAtRest = std::exchange(wasAtRest_, IsAtRest());
     if (wasAtRest_ && !wasAtRest) Around().ContinueClose();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -56,7 +57,7 @@ public:
     bool IsAtRest() const { return windows_.empty() && waiting_.empty() && !exports_.IsRunning(); }
     bool IsWindowPlaying(int window) const;
     bool IsRecordPlaying(int row) const;
-    // In the order of their windows.
+    // In the order of their windows, without AVI files, which hold nothing to check or to cut.
     std::vector<std::wstring> GetPlayingRecordPaths() const;
 
     // The program is closing. What plays must be closed as well.
@@ -109,7 +110,8 @@ public:
     enum CountTarget { COUNT_FOR_FORMAT = 0, COUNT_FOR_BROWSER = 1, COUNT_AFTER_FORMAT = 2 };
     void GetExternDiskNum(CountTarget target);
     void SearchDiskRecord(int disk);
-    void FormatDisk(int disk);
+    // One of the last count. A disk that is gone by now is refused, and so is whatever took its place.
+    void FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk);
 
     // ---- The range to cut out, between two marks on the time line ----
 
@@ -210,6 +212,7 @@ private:
     void Continue();
     void OpenWaiting();
     void GoOn();
+    void CloseEnded();
     void CloseEndedGroup();
     void PostSeeks();
 
@@ -228,6 +231,7 @@ private:
     void PostDirection(int forward);
 
     const PlayWindow* FindCutRange() const;
+    bool AreMarksHeld() const;  // by the records that play
     CExportBatch::File GetCut(const PlayWindow& window) const;
     // These tell the user why not.
     bool ChooseFile(CExportBatch::File& file);
@@ -273,7 +277,7 @@ private:
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
 
     CutState cutState_ = CUT_IDLE;
-    std::uint32_t cutMarks_[2] = {};
+    std::array<std::uint32_t, 2> cutMarks_{};
     CExportBatch exports_;
     std::set<std::wstring> snapshots_;  // all that were asked for: the file may come later
 };

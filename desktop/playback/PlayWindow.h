@@ -55,11 +55,12 @@ struct PlayWindow {
     PendingAnswer answer;       // to the play or the stop
     bool isUsersChoice = true;  // or it went on by itself
     bool goesOn = false;        // with the next record, when it is closed
-    bool hasEnded = false;      // and waits for the others that play in step
+    bool hasEnded = false;      // and waits for the end of a cut, or for the others that play in step
     bool isIndexed = false;
     bool isFisheye = false;
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
+    std::uint32_t shown = 0;  // the time of the newest picture
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }

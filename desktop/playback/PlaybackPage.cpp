@@ -2,6 +2,7 @@
 
 #include "desktop/base/LangText.h"
 #include "desktop/common/Notice.h"
+#include "desktop/common/RunBeside.h"
 #include "desktop/playback/FisheyeModeDlg.h"
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
@@ -48,12 +49,19 @@ void CPlaybackPage::ShowMessage(const wchar_t* text) {
     ShowMessageDialog(text, GetLangText(L"Prompt"), windows_->GetUIWnd());
 }
 
+bool CPlaybackPage::RunBeside(const std::function<void()>& work) {
+    return ::RunBeside(work, windows_->GetUIWnd());
+}
+
 // ---- Video windows ----
 
 CKWVideoWindow& CPlaybackPage::GetVideoWindow() const { return windows_->GetVideoWindow(); }
 int CPlaybackPage::GetWindowCount() const { return GetVideoWindow().GetCurrentSubWinCount(); }
 int CPlaybackPage::GetFocusWindow() const { return GetVideoWindow().GetCurrentSubWinID(); }
-void CPlaybackPage::SetFocusWindow(int window) { GetVideoWindow().SetFocusSubWin(window); }
+void CPlaybackPage::SetFocusWindow(int window) {
+    if (window != GetFocusWindow()) GetVideoWindow().SetSubWinZoom(0);
+    GetVideoWindow().SetFocusSubWin(window);
+}
 void CPlaybackPage::SetWindowVideo(int window, bool on) { GetVideoWindow().SetSubWinVideoByID(window, on); }
 
 void CPlaybackPage::ShowPicture(int window, const RENDER_VIDEOINFO& picture,
@@ -82,6 +90,7 @@ void CPlaybackPage::LeaveDragMode() {
 }
 
 void CPlaybackPage::SelectLayoutForCount(int count, bool force) {
+    if (count > 1) GetVideoWindow().SetSubWinZoom(0);
     windows_->GetLayoutBar().SelectLayoutForCount(count, force);
 }
 
@@ -93,6 +102,10 @@ void CPlaybackPage::SetChannelRecord(int window, std::uint32_t start, std::uint3
 }
 
 void CPlaybackPage::RemoveChannel(int window) { timeLine_->GetPlayProgressPanel().RemoveChannel(window); }
+
+void CPlaybackPage::ShowTime(int window, std::uint32_t time) {
+    timeLine_->GetPlayProgressPanel().ShowTime(window, static_cast<int>(time));
+}
 
 void CPlaybackPage::SetPosition(int window, std::uint32_t time) {
     timeLine_->GetPlayProgressPanel().SetPosition(window, static_cast<int>(time), false);

@@ -50,6 +50,7 @@ public:
     std::wstring AskForFolder() override;
     std::wstring AskForFile(const wchar_t* proposedName) override;
     void ShowMessage(const wchar_t* text) override;
+    bool RunBeside(const std::function<void()>& work) override;
 
     int GetWindowCount() const override;
     int GetFocusWindow() const override;
@@ -65,6 +66,7 @@ public:
 
     void SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int typeFlag) override;
     void RemoveChannel(int window) override;
+    void ShowTime(int window, std::uint32_t time) override;
     void SetPosition(int window, std::uint32_t time) override;
     std::uint32_t GetPosition(int window) const override;
     void ShowCommonPosition(bool on) override;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -44,11 +45,13 @@ public:
 
     // ---- Records taken along as files ----
 
-    // The first four wait for the user, and come from clicks only. A folder ends with '/'; who cancels gives
+    // The first five wait for the user, and come from clicks only. A folder ends with '/'; who cancels gives
     // "".
     virtual std::wstring AskForFolder() { return {}; }
     virtual std::wstring AskForFile(const wchar_t* /*proposedName*/) { return {}; }
     virtual void ShowMessage(const wchar_t* /*text*/) {}
+    // Waits for work with folders that may be slow, as in desktop/common/RunBeside.h.
+    virtual bool RunBeside(const std::function<void()>& work) { return work(), true; }
     // A list of the records until the user closes it, which must call StopDownload.
     virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/) {}
     // How far one of them is: a percentage or a DOWNLOAD_RESULT.
@@ -60,7 +63,7 @@ public:
 
     virtual int GetWindowCount() const { return 1; }
     // The chosen one. Whenever another one is chosen, by the user or by SetFocusWindow, the page calls the
-    // controller's ChangeAudio.
+    // controller's ChangeAudio. An enlarged window doesn't hide it.
     virtual int GetFocusWindow() const { return 0; }
     virtual void SetFocusWindow(int /*window*/) {}
     // Whether a record plays there. Pictures may come before.
@@ -76,7 +79,7 @@ public:
     virtual void ApplyFisheyeMode(int /*window*/) {}
     // A drag in a picture chooses the part to enlarge again.
     virtual void LeaveDragMode() {}
-    // As the layout bar's operation of this name.
+    // As the layout bar's operation of this name; all windows can be seen then.
     virtual void SelectLayoutForCount(int /*count*/, bool /*force*/) {}
 
     // ---- Time line: a row for each window; times are seconds since 1970 ----
@@ -85,6 +88,8 @@ public:
     virtual void SetChannelRecord(int /*window*/, std::uint32_t /*start*/, std::uint32_t /*end*/,
                                   int /*typeFlag*/) {}
     virtual void RemoveChannel(int /*window*/) {}
+    // The user wants to see this time of a window: scrolls to it.
+    virtual void ShowTime(int /*window*/, std::uint32_t /*time*/) {}
     // Moves the handle without scrolling; window -1 is the common one of all that play in step.
     virtual void SetPosition(int /*window*/, std::uint32_t /*time*/) {}
     // Where the handle is, 0 for none.

@@ -1,6 +1,7 @@
 // Recorder disks as a whole: counted, searched and erased.
 
 #include <QtDebug>
+#include <algorithm>
 #include <utility>
 
 #include "desktop/base/KWMessageLoopManager.h"
@@ -77,10 +78,13 @@ bool CPlayManagerUILogic::CanFormat() {
     return false;
 }
 
-void CPlayManagerUILogic::FormatDisk(int disk) {
+void CPlayManagerUILogic::FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
     if (!CanFormat()) return;
+    const auto found = std::ranges::find(disks_, disk);
+    if (found == disks_.end()) return Refuse(GetLangText(L"FormatFai"));
     diskAnswer_.Ask(second_);
-    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_FormatDisk, PAGE_MAIN, disk);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_FormatDisk, PAGE_MAIN,
+                 static_cast<int>(found - disks_.begin()));
 }
 
 void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) {

@@ -4,6 +4,7 @@
 #include <cwchar>
 #include <filesystem>
 #include <iterator>
+#include <memory>
 
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/KWDateTime.h"
@@ -38,28 +39,35 @@ void CPlayManagerUILogic::SnapPicture(int window) {
     constexpr std::uint64_t kLeastRoom = 10 << 20;
     std::wstring folder = settings_.SnapPath;
     if (!folder.empty() && !folder.ends_with(L'/')) folder += L'/';
-    // What is on the screen now is meant, and a message can stay open for long.
+    if (!HasRoom(folder, kLeastRoom,
+                 GetLangText(L"There is a few disk space, pertinent operation may be failed!")))
+        return;
+    // At 64 times its speed a record is far ahead of the time line.
+    const auto found = windows_.find(window);
+    std::uint32_t time = found == windows_.end() ? 0 : found->second.shown;
     const bool isSlice = Around().HasSlicePlayers();
-    std::uint32_t time = Around().GetPosition(isInStep_ && !isSlice ? -1 : window);
+    if (time == 0) time = Around().GetPosition(isInStep_ && !isSlice ? -1 : window);
     if (time == 0) {
         KW_SOFT_BASE::CKWDateTime now;
         GetLocalDateTime(&now);
         time = now.ToTime();
     }
-    if (!HasRoom(folder, kLeastRoom,
-                 GetLangText(L"There is a few disk space, pertinent operation may be failed!")))
-        return;
 
     const auto type = settings_.SnapFormat == VEXO_MODULE::PM_IMAGE_JPEG ? VEXO_MODULE::PM_IMAGE_JPEG
                                                                          : VEXO_MODULE::PM_IMAGE_BMP;
-    const std::wstring start = folder + NameTime(time);
-    std::wstring path;
-    std::error_code error;
-    int number = GetClockNumber();
-    do path = start + std::to_wstring(number++) + (type == VEXO_MODULE::PM_IMAGE_JPEG ? L".jpg" : L".bmp");
-    while (std::filesystem::exists(path, error) || !snapshots_.insert(path).second);
-    if (isSlice) return Around().SnapSlice(window, path, type);
-    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window, path, type);
+    const std::wstring start = folder + NameTime(time),
+                       suffix = type == VEXO_MODULE::PM_IMAGE_JPEG ? L".jpg" : L".bmp";
+    const auto path = std::make_shared<std::wstring>();
+    const bool isFound = Around().RunBeside([=, taken = snapshots_] {
+        std::error_code error;
+        int number = GetClockNumber();
+        do *path = start + std::to_wstring(number++) + suffix;
+        while (taken.contains(*path) || std::filesystem::exists(*path, error));
+    });
+    if (!isFound) return;
+    snapshots_.insert(*path);
+    if (isSlice) return Around().SnapSlice(window, *path, type);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window, *path, type);
 }
 
 void CPlayManagerUILogic::Task_SnapPicure_Ret(int result, int) {

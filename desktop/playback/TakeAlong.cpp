@@ -5,6 +5,7 @@
 #include <cwchar>
 #include <filesystem>
 #include <iterator>
+#include <memory>
 #include <system_error>
 #include <utility>
 
@@ -97,9 +98,9 @@ void CPlayManagerUILogic::CutRecord(int single) {
     }
     SetCutState(CUT_RUNNING);
     if (single ? ChooseFile(files.front()) : ChooseFolder(files))
-        StartExports(std::move(files), GetLangText(L"Cut"));
-    else
-        SetCutState(CUT_IDLE);
+        return StartExports(std::move(files), GetLangText(L"Cut"));
+    SetCutState(CUT_IDLE);
+    Continue();
 }
 
 // Its target is only a name yet, without a folder.
@@ -114,9 +115,14 @@ CExportBatch::File CPlayManagerUILogic::GetCut(const PlayWindow& window) const {
 
 bool CPlayManagerUILogic::ChooseFile(CExportBatch::File& file) {
     file.target = Around().AskForFile(file.target.c_str());
-    std::error_code error;
-    file.mayReplace = std::filesystem::exists(file.target, error);  // the user was asked about that one
-    return CanWriteTo(file.target);
+    if (!CanWriteTo(file.target)) return false;
+    const auto isThere = std::make_shared<bool>();
+    const bool isKnown = Around().RunBeside([=, path = file.target] {
+        std::error_code error;
+        *isThere = std::filesystem::exists(path, error);
+    });
+    file.mayReplace = *isThere;  // the user was asked about that one
+    return isKnown;
 }
 
 bool CPlayManagerUILogic::ChooseFolder(std::vector<CExportBatch::File>& files) {
@@ -143,7 +149,10 @@ bool CPlayManagerUILogic::CanWriteTo(const std::wstring& path) const {
 
 bool CPlayManagerUILogic::HasRoom(const std::wstring& folder, std::uint64_t bytes,
                                   const wchar_t* refusal) const {
-    return CanWriteInto(folder, bytes, refusal, [this](const wchar_t* text) { Around().ShowMessage(text); });
+    const auto tried = std::make_shared<TargetFolder>();
+    return Around().RunBeside([=] { *tried = TryTargetFolder(folder); }) &&
+           CanWriteInto(folder, *tried, bytes, refusal,
+                        [this](const wchar_t* text) { Around().ShowMessage(text); });
 }
 
 // The program may have been closed while the user chose a target.

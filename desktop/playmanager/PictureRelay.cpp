@@ -102,12 +102,13 @@ std::shared_ptr<IPlayObjectListener> CPictureRelay::Listener() const {
     return listener_.lock();
 }
 
-void CPictureRelay::Send(const platform::Pixels& picture) {
+void CPictureRelay::Send(const platform::Pixels& picture, std::uint32_t time) {
     {
         const std::lock_guard lock(mutex_);
         if (isStopped_ || listener_.expired()) return;
     }
     RENDER_VIDEOINFO copy = CopyOf(picture, *memory_);
+    copy.time = time;
     {
         const std::lock_guard lock(mutex_);
         if (isStopped_) return;

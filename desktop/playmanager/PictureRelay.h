@@ -22,8 +22,8 @@ public:
     // These can be called on every thread.
     void SetListener(std::weak_ptr<IPlayObjectListener> listener);
     std::shared_ptr<IPlayObjectListener> Listener() const;
-    // Takes a copy.
-    void Send(const platform::Pixels& picture);
+    // Takes a copy. The time is that of RENDER_VIDEOINFO.
+    void Send(const platform::Pixels& picture, std::uint32_t time);
     // Nothing more is shown, whatever is on its way.
     void Stop();
 

@@ -1,10 +1,12 @@
 #include "desktop/playmanager/PlayLogic.h"
 
 #include <QDebug>
+#include <algorithm>
 #include <utility>
 
 #include "desktop/base/IndexFile.h"
 #include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/TimerManager.h"
 
 using Answers = ICommonPlayLogicRet;
 using KW_SOFT_BASE::ToUtf8;
@@ -86,11 +88,19 @@ void CPlayLogic::Task_Pause(PAGE_INDEX page, int pause) {
     if (pause) manager_->Task_OnTimer();
 }
 
+// The faster records play, the more often they tell where: the time line keeps up with the pictures.
+void CPlayLogic::KeepSpeed(float speed) {
+    constexpr float kSecond = 1001, kMostOften = 50;  // ms
+    speed_ = speed;
+    KW_SOFT_BASE::CTimerManager::GetInstance()->SetInterval(
+        static_cast<std::uint32_t>(std::clamp(kSecond / std::max(speed, 1.f), kMostOften, kSecond)));
+}
+
 void CPlayLogic::Task_SetPlaySpeed(PAGE_INDEX page, float speed) {
     const auto on = Find(page);
     if (!on) return;
     const int result = speed > 0 && on->windows.SetAllSpeed(speed);
-    if (result) speed_ = speed;
+    if (result) KeepSpeed(speed);
     answers_.Post(page, &Answers::Task_SetPlaySpeed_Ret, result, speed);
 }
 
@@ -225,7 +235,7 @@ void CPlayLogic::Task_GroupSeek(PAGE_INDEX page, std::map<int, int>, std::uint32
 void CPlayLogic::Task_GroupPlaySpeed(PAGE_INDEX page, float speed) {
     if (!Find(page)) return;
     const int result = isInStep_ && manager_->GroupPlay_SetPlaySpeed(group_, speed);
-    if (result) speed_ = speed;
+    if (result) KeepSpeed(speed);
     answers_.Post(page, &Answers::Task_SetPlaySpeed_Ret, result, speed);
 }
 

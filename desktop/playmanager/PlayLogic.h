@@ -82,6 +82,7 @@ private:
     std::map<PAGE_INDEX, std::shared_ptr<Page>> pages_;
 
     // Of ML_PLAY.
+    void KeepSpeed(float speed);
     float speed_ = 1;
     int trace_ = 0;
     PlayHandle group_ = 0;

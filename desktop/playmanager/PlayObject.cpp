@@ -74,7 +74,7 @@ void CPlayObject::MonitorPlayTimeChange() {
 // ---- On the player's threads ----
 
 void CPlayObject::DDrawRenderFE(const platform::Pixels& picture) {
-    pictures_->Send(picture);
+    pictures_->Send(picture, player_->GetCurrentPlayTime());
     TellWhenSought();
     AskForPositions();
 }

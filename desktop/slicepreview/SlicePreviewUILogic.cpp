@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -113,7 +114,13 @@ void CSlicePreviewUILogic::DoPreview() {
             GetLangText(L"Select one record in list to slice by right click please..."), 0);
     if (state_ == State::closing)
         return Around().ShowNotificationModal(GetLangText(L"Preview is closing, wait please..."), 0);
-    if (IsPreviewing()) return;
+    if (IsPreviewing()) {
+        std::vector<int> windows = Around().GetWindows();
+        std::ranges::sort(windows);
+        if (slices_.empty() || std::ranges::equal(windows, slices_ | std::views::keys)) return;
+        Around().SetPlayPauseState(false);
+        CloseSlices();
+    }
     if (state_ == State::chosen) {
         const auto [start, end] = std::minmax({chosen_.start, chosen_.end});  // marks can pass each other
         if (start > file_.end || end < file_.start)
@@ -231,17 +238,18 @@ void CSlicePreviewUILogic::Fail(const wchar_t* text) {
     Around().ShowNotificationModal(text, 0);
 }
 
+void CSlicePreviewUILogic::CloseSlices() {
+    for (const auto& [window, slice] : std::exchange(slices_, {})) {
+        KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_CloseFiles, slice.player);
+        Around().SetWindowVideo(window, false);
+    }
+}
+
 void CSlicePreviewUILogic::StopPreview() {
     if (state_ == State::idle || state_ == State::closing) return;
     state_ = State::closing;
-    const auto close = [this](PlayHandle player) {
-        KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_CloseFiles, player);
-    };
-    for (const auto& [window, slice] : std::exchange(slices_, {})) {
-        close(slice.player);
-        Around().SetWindowVideo(window, false);
-    }
-    close(std::exchange(record_, 0));
+    CloseSlices();
+    KW_POST_TASK(ML_PLAY, playLogic_, &CSlicePreviewPlayLogic::Task_CloseFiles, std::exchange(record_, 0));
     Around().HideSliceRange();
     Around().SetRecordHighlight(source_, false);
     Around().SetPlayPauseState(false);

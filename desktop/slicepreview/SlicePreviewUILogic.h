@@ -45,6 +45,7 @@ public:
     void SelectSliceRecord(ChosenRecord record);
     // The start (0) or the end (1) of the range.
     void SetSliceBound(std::uint32_t time, int which);
+    // Once more when the layout has other windows than those with a slice.
     void DoPreview();
     // All slices play on (1) or pause (0). At the end of the record each goes on from its share of it.
     void Pause(int resume);
@@ -111,6 +112,7 @@ private:
     // The window and slice of this player, or null.
     std::pair<const int, Slice>* FindSlice(PlayHandle player);
     void OpenSlices();
+    void CloseSlices();
     void FailSlice(PlayHandle player);
     void Fail(const wchar_t* text);
 

@@ -12,6 +12,7 @@
 #include "desktop/common/DialogFrame.h"
 #include "desktop/common/Notice.h"
 #include "desktop/common/PagedList.h"
+#include "desktop/common/RunBeside.h"
 #include "desktop/uiframework/KWControlTable.h"
 
 using namespace LumaplayBase;
@@ -145,12 +146,15 @@ void CScreenShotDownloadDlg::OnBtnBrowse() {
 
 // Only a whole path: nobody knows what another one is relative to.
 bool CScreenShotDownloadDlg::TakeFolder(std::wstring folder) {
-    const bool isFolder = folder.starts_with(L'/') && MakePathDirectories(folder) == 0;
-    if (isFolder) folder_ = folder.ends_with(L'/') ? folder : folder + L'/';
+    const auto isFolder = std::make_shared<bool>(false);
+    const bool isKnown = !folder.starts_with(L'/') ||
+                         RunBeside([=] { *isFolder = MakePathDirectories(folder) == 0; }, GetUIWnd());
+    if (isKnown && *isFolder) folder_ = folder.ends_with(L'/') ? folder : folder + L'/';
     path_->SetWindowTextW(folder_.c_str());
-    if (!isFolder)
+    if (!isKnown) return false;
+    if (!*isFolder)
         ShowMessageDialog(GetLangText(L"Target folder path error!"), GetLangText(L"Prompt"), GetUIWnd());
-    return isFolder;
+    return *isFolder;
 }
 
 // ---- Copies ----
@@ -162,8 +166,10 @@ void CScreenShotDownloadDlg::OnBtnDownload() {
     const auto tell = [this](const wchar_t* text) {
         ShowMessageDialog(text, GetLangText(L"Prompt"), GetUIWnd());
     };
+    const auto tried = std::make_shared<TargetFolder>();
     if (!TakeFolder(folder) ||
-        !CanWriteInto(folder_, kLeastRoom,
+        !RunBeside([tried, target = folder_] { *tried = TryTargetFolder(target); }, GetUIWnd()) ||
+        !CanWriteInto(folder_, *tried, kLeastRoom,
                       GetLangText(L"The disk space is less than 100MB, please clean the disk!"), tell))
         return;
     std::vector<SnapshotFile> files;

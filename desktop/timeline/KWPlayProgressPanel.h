@@ -89,6 +89,7 @@ public:
     virtual void SetShowFlag(bool /*on*/) {}  // one handle for all rows, at the common time
     virtual void EnableCut(bool /*on*/) {}    // shows the cut marks, which the mouse moves from then on
     virtual void ScrollToTime(int /*time*/) {}
+    virtual void ShowTime(int /*channel*/, int /*time*/) {}              // scrolls only when it isn't seen
     virtual void SetCutPosition(unsigned /*index*/, double /*time*/) {}  // 0 left, 1 right
     virtual void SetDisplayMode(int /*mode*/) {}  // frames the highlighted row until the next press
 

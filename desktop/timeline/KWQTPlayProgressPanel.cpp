@@ -154,12 +154,17 @@ void CKWQTPlayProgressPanel::SetShowFlag(bool on) {
 
 void CKWQTPlayProgressPanel::EnableCut(bool on) {
     model_.cutting = on;
-    model_.heldMark.reset();
+    if (!on) model_.heldMark.reset();
     area_.update();
 }
 
 void CKWQTPlayProgressPanel::ScrollToTime(int time) {
     model_.scrollTo(time);
+    showModel();
+}
+
+void CKWQTPlayProgressPanel::ShowTime(int channel, int time) {
+    model_.show(channel, time);
     showModel();
 }
 

@@ -38,6 +38,7 @@ public:
     void SetShowFlag(bool on) override;
     void EnableCut(bool on) override;
     void ScrollToTime(int time) override;
+    void ShowTime(int channel, int time) override;
     void SetCutPosition(unsigned index, double time) override;
     void SetDisplayMode(int mode) override;
 

@@ -70,13 +70,12 @@ void KWQtPlayProgressPanel::hold(QPoint at) {
     const Row* const row = rowAt(at.y());
     if (!row) return;
     const int channel = row->channel.channel;
-    if (model_.cutting) {
+    if (model_.cutting)
         model_.heldMark = {channel, model_.markAt(*row, placeOf(at))};
-        update();
-        return;
-    }
-    model_.heldHandle = {channel, model_.placeAt(*row, placeOf(at)).time, 0};
+    else
+        model_.heldHandle = {channel, model_.placeAt(*row, placeOf(at)).time, 0};
     model_.markHighlighted(channel);
+    update();
     emit HighlightChannelChanged(channel);
 }
 

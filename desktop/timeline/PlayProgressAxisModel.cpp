@@ -41,10 +41,14 @@ void PlayProgressAxisModel::add(const PlayProgressChannel& channel) {
     rows_.insert_or_assign(channel.channel, Row{channel, day, position});
     if (highlighted_ < 0) highlighted_ = channel.channel;
     showRows(firstRow_);
+    if (watched_.erase(channel.channel) && position) show(channel.channel, position);
 }
 
 void PlayProgressAxisModel::remove(int channel) {
-    if (!rows_.erase(channel)) return;
+    const auto found = rows_.find(channel);
+    if (found == rows_.end()) return;
+    if (isInView(found->second, handleTime(found->second))) watched_.insert(channel);
+    rows_.erase(found);
     if (rows_.empty()) commonTime_ = 0;
     if (highlighted_ == channel) highlighted_ = -1;
     if (heldHandle && heldHandle->channel == channel) heldHandle.reset();
@@ -79,7 +83,7 @@ void PlayProgressAxisModel::highlight(int channel) {
     if (rank < firstRow_ || rank >= firstRow_ + kShownRows) showRows(rank);
     const Row& row = found->second;
     const int time = handleTime(row);
-    if (recordRow() || !time) return;
+    if (recordRow() || !time || heldMark) return;
     while (time >= row.day.end() && nextDay(row, true)) stepDays(true);
     while (time < row.day.begin() && nextDay(row, false)) stepDays(false);
 }
@@ -109,13 +113,22 @@ void PlayProgressAxisModel::stepDays(bool forward) {
     dayAxis_.scrollTo(forward ? 0 : 1);
 }
 
+bool PlayProgressAxisModel::isInView(const Row& row, int time) const {
+    const double place = dayAxis_.pixel(row.day.part(time));
+    return row.day.holds(time) && place >= 0 && place < dayAxis_.width();
+}
+
+void PlayProgressAxisModel::show(int channel, int time) {
+    if (const Row* const found = row(channel); found && !isInView(*found, time)) centre(time);
+}
+
+// Who watched the handle goes on to see it.
 void PlayProgressAxisModel::follow(Row& row, int before, int now) {
-    if (!row.day.holds(before) || row.day.holds(now)) return;
+    if (!row.day.holds(before)) return;
+    const bool isWatched = isInView(row, before);
     const PlayProgressSpan day = PlayProgressSpan::dayOf(now);
-    if (!touches(row.channel, day)) return;
-    const double place = dayAxis_.pixel(row.day.part(before));
-    row.day = day;
-    if (place >= 0 && place < dayAxis_.width()) centre(now);  // who watched the handle goes on to see it
+    if (!row.day.holds(now) && touches(row.channel, day)) row.day = day;
+    if (isWatched && row.day.holds(now) && !isInView(row, now)) centre(now);
 }
 
 void PlayProgressAxisModel::setPosition(int channel, int time) {

@@ -4,6 +4,7 @@
 #include <array>
 #include <map>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -71,6 +72,7 @@ public:
     double zoomAnchor() const;
     void scrollTo(int time);
     void centre(int time);
+    void show(int channel, int time);  // scrolls only when that isn't in view
 
     // A record as it is drawn: wide enough to be seen and hit.
     struct Bar {
@@ -115,10 +117,12 @@ private:
     // A time on the next day with records, or on the one before.
     static std::optional<std::int64_t> nextDay(const Row& row, bool forward);
     void follow(Row& row, int before, int now);
+    bool isInView(const Row& row, int time) const;
     void showRows(int first);
 
     std::map<int, Row> rows_;
-    int firstRow_ = 0;  // its rank
+    std::set<int> watched_;  // channels whose handle was in view when their row went: another may follow
+    int firstRow_ = 0;       // its rank
     int highlighted_ = -1;
     int commonTime_ = 0;
 

@@ -8,6 +8,7 @@ class KW_UI_API IKWMenuEvent {
 public:
     virtual ~IKWMenuEvent() = default;
     virtual void Menu_OnAction(int /*id*/) {}
+    virtual void Menu_OnCancel() {}  // the user has closed it without a choice
 };
 
 class KW_UI_API CKWMenu {
@@ -22,7 +23,7 @@ public:
     virtual void Popup(int /*x*/, int /*y*/) {}
     virtual void* AddAction(const wchar_t* /*text*/, int /*id*/) { return nullptr; }
     virtual void AddSeparator() {}
-    virtual void Close() {}  // without a choice
+    virtual void Close() {}  // what it was opened for is gone; nothing is told
 
 protected:
     IKWMenuEvent* sink;

@@ -131,7 +131,8 @@ public:
         disks_ = LookForDisks();
         for (const VEXO_DISK_INFO& disk : disks_)
             found.disks.push_back({disk.devicePath, FromUtf8(disk.model),
-                                   static_cast<std::uint64_t>(disk.size), disk.records == VEXO_RECORDS_ALL});
+                                   static_cast<std::uint64_t>(disk.size), disk.records == VEXO_RECORDS_ALL,
+                                   FromUtf8(disk.device)});
         found.unreadable = ListUnreadableDrives();
         return found;
     }

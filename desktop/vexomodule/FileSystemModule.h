@@ -18,6 +18,7 @@ struct EXTERN_DISK {
     std::wstring model;
     std::uint64_t size = 0;     // bytes
     bool recordsKnown = false;  // its record tables could be read: a disk without records is really empty
+    std::wstring device = {};   // as the system calls it, or the path of an image
     bool operator==(const EXTERN_DISK&) const = default;
 };
 struct UNREADABLE_DRIVE {

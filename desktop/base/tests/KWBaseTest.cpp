@@ -105,6 +105,9 @@ TEST(TimerManager, OpensOnceASecond) {
     EXPECT_TRUE(gate.TryDoTimer(0xFFFFFFFF));
     EXPECT_FALSE(gate.TryDoTimer(999));
     EXPECT_TRUE(gate.TryDoTimer(1000));
+    gate.SetInterval(50);
+    EXPECT_FALSE(gate.TryDoTimer(1049));
+    EXPECT_TRUE(gate.TryDoTimer(1050));
 }
 
 // Runs with an `xdg-open` of its own, which writes down what it was given.

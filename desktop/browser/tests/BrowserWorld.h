@@ -12,10 +12,12 @@
 #include <QTimer>
 #include <QtTest/QTest>
 #include <cstring>
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/standin/StandInLoops.h"
 #include "desktop/browser/DownloadRecordDlg.h"
 #include "desktop/browser/FileList.h"
@@ -27,13 +29,17 @@
 #include "infra/Utils/PackedTime.h"
 #include "testkit/QtTest.h"
 
+using KW_SOFT_BASE::ToUtf8;
+
 // What a page passes on to the browser.
 struct BrowserPage : IPlaybackSurroundings {
     std::shared_ptr<CFileListEventImp> browser;
     std::string notices;
     std::vector<VEXO_MODULE::EXTERN_DISK> offered;  // for a format
     std::wstring folder;                            // that the user chooses; "" cancels
+    std::function<void()> whenAsked = [] {};        // meanwhile
     CDownloadRecordEventImp* exports = nullptr;
+    std::string pointedAt;  // records that were chosen from their menu
 
     std::span<const RecordRow> GetRecords() const override { return browser->GetRecords(); }
     bool IsFiltering() const override { return browser->IsFiltering(); }
@@ -48,7 +54,13 @@ struct BrowserPage : IPlaybackSurroundings {
         browser->SetDiskRecords(videos, snapshots);
     }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override { offered = disks; }
-    std::wstring AskForFolder() override { return folder; }
+    std::wstring AskForFolder() override {
+        whenAsked();
+        return folder;
+    }
+    std::wstring AskForFile(const wchar_t* name) override { return AskForFolder() + name; }
+    void SelectSliceRecord(const ChosenRecord& record) override { pointedAt += ToUtf8(record.path) + "|"; }
+    void PreviewStart(const ChosenRecord& record) override { pointedAt += ToUtf8(record.path) + "|"; }
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override {
         exports->SetFileNames(records);
         exports->Show(title);

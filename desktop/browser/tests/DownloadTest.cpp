@@ -29,7 +29,7 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
                           {"done", {{0, 101}, {1, -3}, {2, 100}}, "a Incomplete|b Skip|c 100%|", "Done"},
                           {"incomplete at last", {{2, 101}}, "a Wait|b Wait|c Incomplete|", "Done"},
                           {"skipped at last", {{2, -3}}, "a Wait|b Wait|c Skip|", "OK"},
-                          {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "Cancel"}}) {
+                          {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "OK"}}) {
         SCOPED_TRACE(c.name);
         CDownloadRecordEventImp exports(&host, *controller);
         exports.SetDownloadPercent(0, 1);  // too early

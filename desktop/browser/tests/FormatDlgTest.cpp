@@ -35,11 +35,11 @@ TEST_F(FormatDialog, ErasesWhatItHasNamed) {
                           {"Enter", [=](QDialog& dialog) { press(dialog, Qt::Key_Enter); }, nobody, ""},
                           {"Escape", [=](QDialog& dialog) { press(dialog, Qt::Key_Escape); }, nobody, ""}}) {
         SCOPED_TRACE(c.name);
+        logic->disks.disks = {{"PhysicalDrive0", L"", 1, true, L"/dev/sda"},
+                              {"PhysicalDrive1", L"ACME 4", 3'960'000'000, true, L"/dev/sdb"}};
         controller->GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_FORMAT);
         Requests();
-        CFormatDlgEventImp format(
-            &host, *controller,
-            {{"PhysicalDrive0", L"", 1, true}, {"PhysicalDrive1", L"ACME 4", 3'960'000'000, true}});
+        CFormatDlgEventImp format(&host, *controller, page->offered);
         WhenAsked([&](QDialog& dialog) {
             dialog.findChild<QComboBox*>()->setCurrentIndex(1);
             QTimer::singleShot(0, &dialog, [&] {
@@ -47,7 +47,7 @@ TEST_F(FormatDialog, ErasesWhatItHasNamed) {
                 if (!question || question == &dialog) return;
                 const auto labels = question->findChildren<QLabel*>();
                 EXPECT_TRUE(std::ranges::any_of(labels, [](const QLabel* label) {
-                    return label->text() == "HardiskFormat\n\nDisk 1: ACME 4, 4.0 GB";
+                    return label->text() == "HardiskFormat\n\nDisk 1, /dev/sdb: ACME 4, 4.0 GB";
                 }));
                 c.answer(*question);
             });

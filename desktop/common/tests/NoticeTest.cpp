@@ -4,8 +4,10 @@
 #include <QPushButton>
 #include <QTimer>
 #include <QtTest/QTest>
+#include <semaphore>
 
 #include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/common/RunBeside.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "testkit/QtTest.h"
 
@@ -88,6 +90,19 @@ TEST_F(Notices, BoxGrowsWithItsText) {
     ShowMessageDialog(text.c_str(), nullptr, nullptr);
 }
 
+TEST_F(Notices, PanelGrowsWithItsText) {
+    for (const int lines : {2, 12, 40}) {
+        std::wstring text = L"first";
+        for (int i = 0; i < lines; ++i) text += L"\n/dev/sd" + std::to_wstring(i);
+        ShowNotification(text.c_str(), 0);
+        QWidget* const panel = showing(QString::fromStdWString(text));
+        ASSERT_NE(panel, nullptr);
+        EXPECT_TRUE(panel->rect().contains(panel->findChildren<QLabel*>().last()->geometry())) << lines;
+        EXPECT_EQ(panel->height() > 200, lines > 2);
+        panel->close();
+    }
+}
+
 TEST_F(Notices, TasksGoOnBehindThem) {
     for (const auto& [name, show] :
          {std::pair<const char*, void (*)()>{"notice", [] { ShowNotificationModal(L"Busy", 0); }},
@@ -110,6 +125,25 @@ TEST_F(Notices, TasksGoOnBehindThem) {
         post(next);
         runUntil([&] { return closed; });
         EXPECT_EQ(showing("Busy"), nullptr);
+    }
+}
+
+TEST_F(Notices, NobodyIsHeldUpBySlowFolders) {
+    EXPECT_TRUE(RunBeside([] {}, nullptr));
+    for (const bool givesUp : {false, true}) {
+        const auto folder = std::make_shared<std::binary_semaphore>(0);
+        QTimer look;
+        QObject::connect(&look, &QTimer::timeout, [&] {
+            QWidget* const box = showing("Waiting for the folder...");
+            if (!box) return;
+            look.stop();
+            if (givesUp) return escape(box);
+            post([=] { folder->release(); });  // tasks go on
+        });
+        look.start(1);
+        EXPECT_EQ(RunBeside([=] { folder->acquire(); }, nullptr), !givesUp);
+        EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+        folder->release();
     }
 }
 

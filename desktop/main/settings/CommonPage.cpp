@@ -1,10 +1,12 @@
 #include "desktop/main/settings/CommonPage.h"
 
 #include <algorithm>
+#include <memory>
 
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/FolderPath.h"
 #include "desktop/base/LangText.h"
+#include "desktop/common/RunBeside.h"
 #include "desktop/main/settings/SettingsLook.h"
 
 namespace {
@@ -35,6 +37,10 @@ int CCommonPage::OnCreate() {
     constexpr int kWidth = kPageWidth - 10, kHeight = 608;  // more than the page shows
     constexpr unsigned long shown = KW_STYLE_VISIBLE;
     constexpr KWControlLook white{.textColour = 0xFFFFFF};
+    constexpr KWControlLook unknown{
+        .toolTip = L"How recorders write these lines is documented nowhere, so they can't be shown.",
+        .textColour = 0x808080,
+        .textAlign = 0x24};
     constexpr ImageCheckBox kTick{{L"Select_UnableCheck.png", L"Select_UnableCheck.png",
                                    L"Select_UnableCheck.png", L"Select_Unable.png", L"Select_Unable.png",
                                    L"Select_Unable.png"}};
@@ -51,9 +57,9 @@ int CCommonPage::OnCreate() {
         SettingsHeader(LangKey(L"        Video Format"), 274),
         KWRow<&Self::format_>(kFormat, {65, 344, 185, 368}, shown, L"", kWideBox),
         SettingsHeader(LangKey(L"        Intelligent Track"), 398),
-        KWRow<&Self::rules_>(kRules, {65, 468, 165, 483}, shown, L"Rule Line", kSwitch, kBesideBox),
-        KWRow<&Self::alarms_>(kAlarms, {265, 468, 365, 483}, shown, L"Alarm Line", kSwitch, kBesideBox),
-        KWRow<&Self::tracks_>(kTracks, {465, 468, 565, 483}, shown, L"Track Line", kSwitch, kBesideBox),
+        KWRow<&Self::rules_>(kRules, {65, 468, 165, 483}, shown, L"Rule Line", kSwitch, unknown),
+        KWRow<&Self::alarms_>(kAlarms, {265, 468, 365, 483}, shown, L"Alarm Line", kSwitch, unknown),
+        KWRow<&Self::tracks_>(kTracks, {465, 468, 565, 483}, shown, L"Track Line", kSwitch, unknown),
         SettingsHeader(LangKey(L"        Clean Cache"), 513),
         KWRow<&Self::cleanIndex_>(kCleanIndex, {65, 583, 200, 599}, shown, L"Clean Index Files", kSwitch,
                                   kBesideBox)};
@@ -72,6 +78,7 @@ int CCommonPage::OnCreate() {
     rules_->SetCheck(config.ShowTrace & kRuleLines);
     alarms_->SetCheck(config.ShowTrace & kAlarmLines);
     tracks_->SetCheck(config.ShowTrace & kTrackLines);
+    for (CKWRadioBox* const lines : {rules_, alarms_, tracks_}) lines->EnableWindow(0);
     cleanIndex_->SetCheck(config.CleanIndex);
     return 1;
 }
@@ -93,9 +100,11 @@ void CCommonPage::edit_FocusOutEvent(unsigned id, wchar_t* text) {
         refusal = LangKey(L"The path can not be empty!");
     } else if (typed != stored) {
         typed = NormalizeFolderPath(typed);
-        if (MakePathDirectories(typed) == 0)
+        const auto isFolder = std::make_shared<bool>(false);
+        const bool isKnown = RunBeside([=] { *isFolder = MakePathDirectories(typed) == 0; }, GetUIWnd());
+        if (*isFolder)
             stored = typed;
-        else
+        else if (isKnown)
             refusal = LangKey(L"The path is invalid");
     }
     (id == kSnapshots ? snapshots_ : videos_)->SetWindowTextW(stored.c_str());
@@ -119,10 +128,5 @@ void CCommonPage::Check_OnCheckStateChanged(int, int checked) {
 }
 
 void CCommonPage::RADIO_OnClicked(int checked, int id, tagPOINT) {
-    CAppConfig& config = *CAppConfig::GetInstance();
-    if (id == kCleanIndex)
-        config.CleanIndex = checked != 0;
-    else
-        config.ShowTrace = (rules_->GetCheck() ? kRuleLines : 0) | (alarms_->GetCheck() ? kAlarmLines : 0) |
-                           (tracks_->GetCheck() ? kTrackLines : 0);
+    if (id == kCleanIndex) CAppConfig::GetInstance()->CleanIndex = checked != 0;
 }

@@ -102,12 +102,10 @@ using Settings = OwnSettings;
 
 TEST_F(Settings, AreKeptAndShownAgain) {
     config.softwareuse = L"0";
+    config.ShowTrace = 4;
     {
         Dialog dialog;
-        dialog.click("Track Line");
-        dialog.click("Rule Line");
-        EXPECT_EQ(config.ShowTrace, 5);
-        dialog.click("Rule Line");
+        dialog.click("Rule Line");  // nobody could show it
         EXPECT_EQ(config.ShowTrace, 4);
         dialog.click("Clean Index Files");
         EXPECT_FALSE(config.CleanIndex);

@@ -260,6 +260,23 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              return w.Playing();
          },
          "0:8 1:1"},
+        {"not before a cut is over, whatever comes of it",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             for (const int window : {0, 1}) w.Times(window, 100, 200);
+             w.Settle();
+             w.controller->SelectCutTimeRange();
+             std::string meanwhile;
+             w.page->whenAsked = [&] {
+                 w.End(0);
+                 w.Settle();
+                 meanwhile = w.Playing();
+             };
+             w.controller->CutRecord(1);
+             w.Settle();
+             return meanwhile + ";" + w.Playing();
+         },
+         "0:0 1:1;0:4 1:1"},
         {"not backward",
          [](World& w) {
              w.Play(0, {0});
@@ -667,17 +684,20 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              w.Play(0, {0});
              w.Requests();
              count(w, Controller::COUNT_FOR_FORMAT);
-             w.controller->FormatDisk(0);
+             w.controller->FormatDisk(w.logic->disks.disks.front());
              return w.Requests() + told(w);
          },
          "Please close all records before formatting...|Please close all records before formatting..."},
         {"after a format all is new",
          [&](World& w) {
-             w.controller->FormatDisk(1);
+             w.logic->disks.disks = {{"a", L"", 1, true}};
+             count(w, Controller::COUNT_FOR_FORMAT);
+             w.page->disks.clear();
+             w.controller->FormatDisk(w.logic->disks.disks.front());
              w.Settle();
              return std::to_string(w.page->rows.size()) + told(w);
          },
-         "0browser 0|FormatSuc"},
+         "0browser 1|FormatSuc"},
         {"busy while a disk is searched, also behind a close",
          [&](World& w) {
              w.Play(0, {0});

@@ -2,6 +2,7 @@
 
 #include <QAbstractButton>
 #include <QLabel>
+#include <QMenu>
 #include <QWidget>
 #include <QtTest/QTest>
 #include <algorithm>
@@ -25,9 +26,14 @@ constexpr std::uint32_t kNoon = 1'714'564'800;  // on the 1st of May 2024
 struct TestPage : CPlaybackPage {
     std::span<const RecordRow> GetRecords() const override { return rows; }
     void ShowNotificationModal(const wchar_t* text, int) override { notices += text; }
+    std::wstring AskForFile(const wchar_t* name) override {
+        proposed = name;
+        return {};
+    }
 
     std::vector<RecordRow> rows;
     std::wstring notices;
+    std::wstring proposed;  // for a cut
 };
 
 // The page over a play logic that plays nothing, used by the mouse.
@@ -184,7 +190,7 @@ TEST_F(PlaybackPage, EveryButtonCanBePressedWithNothingPlaying) {
 }
 
 TEST_F(PlaybackPage, ChecksNoRecordsOfOtherFormats) {
-    page->rows[3].location = std::make_shared<std::wstring>(L"/records/3.avi");
+    page->rows[3].fileKind = VEXO_OBJECT_AVI;
     play({3});
     press("WaterMark");
     EXPECT_EQ(page->notices, L"No record played or this format is not supported...");
@@ -205,11 +211,52 @@ TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
     EXPECT_EQ(requests(), "Task_Seek 1 " + std::to_string(kNoon));
     press("Cut");
     click({800, 400});
-    click(noon);  // there are no marks now
-    EXPECT_EQ(requests(), "Task_CloseAudio 1|Task_Seek 1 " + std::to_string(kNoon));
-    click({800, 100});
+    click(noon);  // there are no marks now, until this chooses a window that plays
+    EXPECT_EQ(requests(), "Task_CloseAudio 1|Task_OpenAudio 1|Task_Seek 1 " + std::to_string(kNoon));
+    EXPECT_EQ(page->GetFocusWindow(), 1);
     click(noon);
-    EXPECT_EQ(requests(), "Task_OpenAudio 1");
+    EXPECT_EQ(requests(), "");
+    click(noon - QPoint(0, 23));  // also by a mark
+    EXPECT_EQ(requests(), "Task_CloseAudio 1|Task_OpenAudio 0");
+}
+
+TEST_F(PlaybackPage, CutMarksGoWithTheirMenu) {
+    play({0});
+    const QPoint marks(156 + 398, 560 + 20 + 12);  // in the record, left of its middle
+    press("Cut");
+    click(marks);
+    EXPECT_EQ(requests(), "");  // it has moved the left mark
+    const auto cut = [&] {
+        page->GetController().CutRecord(1);
+        return page->proposed;
+    };
+    const std::wstring before = cut();
+    EXPECT_NE(before.find(L"_2024050111"), before.npos) << QString::fromStdWString(before).toStdString();
+    press("Cut");
+    press("Cut");
+    auto* const menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+    ASSERT_NE(menu, nullptr);
+    QTest::keyClick(menu, Qt::Key_Escape);
+    QApplication::processEvents();
+    click(marks);
+    EXPECT_NE(requests(), "");
+    press("Cut");
+    EXPECT_EQ(cut(), before);
+}
+
+TEST_F(PlaybackPage, NoRecordPlaysBehindAnEnlargedWindow) {
+    const auto isSeen = [this](QPoint at) {
+        const QWidget* const window = host.childAt(at);
+        return window && window != host.childAt({200, 100});
+    };
+    for (const std::vector<int>& rows : {std::vector{0, 1, 2, 3}, std::vector{0}}) {
+        click({800, 400});
+        QTest::mouseDClick(host.childAt({800, 400}), Qt::LeftButton);
+        EXPECT_FALSE(isSeen({800, 400}));
+        play(rows);
+        EXPECT_TRUE(isSeen({800, 400}));
+        press("Close");
+    }
 }
 
 TEST_F(PlaybackPage, ClosesOneWindowByItsOwnButton) {

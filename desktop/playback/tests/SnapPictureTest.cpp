@@ -44,6 +44,13 @@ TEST_F(SnapPicture, IsNamedAfterTheMomentThatItShows) {
     matches(snap(1), R"(Task_SnapPicure 1 20240331023004_\d{1,5}\.bmp 0)");
     matches(snap(0), R"(Task_SnapPicure 0 2\d{13}_\d{1,5}\.bmp 0)");  // now: the time line knows none
     EXPECT_TRUE(std::filesystem::is_empty(folder / "new/pictures"));
+
+    RENDER_VIDEOINFO picture;  // is ahead of the time line
+    picture.time = KW_SOFT_BASE::CKWDateTime::MakeTime(2020, 3, 4, 5, 7, 8);
+    world.logic->Post(&ICommonPlayLogicRet::OnDDRenderSubWinExFE, world.Player(1), picture,
+                      std::shared_ptr<void>(), RENDER_VIDEOINFO());
+    world.loops.RunAll();
+    matches(snap(1), R"(Task_SnapPicure 1 20200304050708_\d{1,5}\.bmp 0)");
 }
 
 TEST_F(SnapPicture, IsThatOfASlice) {
@@ -76,7 +83,8 @@ TEST_F(SnapPicture, SaysWhenThereIsNone) {
          {(folder / "file").wstring(), std::wstring(), std::wstring(L"pictures")}) {
         world.settings.SnapPath = path;
         EXPECT_EQ(snap(0), "");
-        EXPECT_EQ(std::exchange(world.page->notices, {}), "Failed to create path!");
+        EXPECT_EQ(std::exchange(world.page->notices, {}),
+                  "Failed to create path!\n" + Utf8(path) + (path.empty() ? "" : "/"));
     }
 }
 

@@ -212,6 +212,32 @@ TEST_F(TakeAlong, CutsWhatLiesBetweenTheMarks) {
     }
 }
 
+// The marks stay between records that follow each other, and are placed anew where no record holds them.
+TEST_F(TakeAlong, MarksGoOnWithTheRecords) {
+    const std::uint32_t nine = at(3, 15, 9), ten = at(3, 15, 10), eleven = at(3, 15, 11);
+    for (const auto& [before, marks, cut] :
+         {std::tuple{nine, std::pair{nine, ten}, std::pair{ten, eleven}},
+          {nine, std::pair{nine + 60, nine + 120}, std::pair{ten, eleven}},
+          {ten, std::pair{ten + 60, ten + 120}, std::pair{ten + 60, ten + 120}}}) {
+        World world;
+        world.page->folder = Folder();
+        world.Play(0, {0});
+        world.Times(0, before, before + 3600);
+        world.Settle();
+        world.controller->SelectCutTimeRange();
+        world.controller->SetCutMark(marks.first, 0);
+        world.controller->SetCutMark(marks.second, 1);
+        world.End(0);
+        world.Settle();
+        world.Times(0, ten, eleven);
+        world.Settle();
+        world.controller->CutRecord(0);
+        const std::string exports = Exports(world);
+        const std::string wanted = " disk/1 " + std::to_string(cut.first) + " " + std::to_string(cut.second);
+        EXPECT_NE(exports.find(wanted), exports.npos) << exports;
+    }
+}
+
 // Windows 0 and 2 play, 0 an AVI file.
 TEST_F(TakeAlong, AsksWhereCutsShallGo) {
     const std::string name = "Cut8_20240315090000_20240315100000",
@@ -235,7 +261,7 @@ TEST_F(TakeAlong, AsksWhereCutsShallGo) {
           {"cancelled", 0, 0, L"", "", ""},
           {"cancelled one", 1, 2, L"", "", ""},
           {"too long", 0, 0, tooLong + L"/", "", "The path is too long. Please select again!"},
-          {"no folder", 0, 0, L"/dev/null/", "", "Failed to create path!"}}) {
+          {"no folder", 0, 0, L"/dev/null/", "", "Failed to create path!\n/dev/null/"}}) {
         SCOPED_TRACE(c.name);
         World world;
         world.settings.VideoFormat = 1;

@@ -113,6 +113,21 @@ struct World {
     }
 };
 
+TEST(SlicePreview, IsSlicedAnewForOtherWindows) {
+    World world;
+    world.page->windowCount = 1;
+    world.prepare();
+    EXPECT_EQ(world.starts(), std::vector{World::kStart});
+    world.page->windowCount = 3;
+    world.preview->DoPreview();
+    world.loops.RunAll();
+    EXPECT_EQ(world.starts(), (std::vector{1000u, 1333u, 1666u}));
+    EXPECT_TRUE(world.page->videos.empty());
+    world.preview->StopPreview();
+    world.loops.RunAll();
+    world.expectIdle();
+}
+
 TEST(SlicePreview, EachWindowBeginsAtItsSlice) {
     static constexpr struct {
         const char* name;

@@ -271,7 +271,7 @@ TEST_F(Snapshots, AreWholeOrAsTheyWereAfterAStop) {
     }
 }
 
-TEST_F(Snapshots, CanBeLookedThroughWhileTheDiskIsLate) {
+TEST_F(Snapshots, CanBeLookedThroughWhileTheDiskIsLateOrGone) {
     disk->containers[1] = MakeContainer(250);
     Search({Describe(1)});
     bool hasTurned = false;
@@ -281,6 +281,7 @@ TEST_F(Snapshots, CanBeLookedThroughWhileTheDiskIsLate) {
         DownloadTo(folder / "saved");
         disk->whenRead = [&] {
             if (std::exchange(hasTurned, true)) return;
+            dialog->ClearScreenshotList();
             GoTo(3);
             EXPECT_EQ(List().rowCount(), 50);
             EXPECT_TRUE(Cell(49, 1).contains("/09.04.09/")) << qPrintable(Cell(49, 1));
@@ -311,12 +312,15 @@ TEST_F(Snapshots, WantAWholePathToAFolder) {
         for (const std::string& path : {std::string(), std::string("pictures"), (folder / "file").string()}) {
             SCOPED_TRACE(path);
             std::string message;
-            QTimer::singleShot(0, qApp, [&] {
+            QTimer look;
+            QObject::connect(&look, &QTimer::timeout, [&] {
                 QWidget* const box = QApplication::activeModalWidget();
-                ASSERT_NE(box, window);
+                if (box == window) return;
                 for (auto* const text : box->findChildren<QLabel*>()) message += text->text().toStdString();
+                look.stop();
                 box->close();
             });
+            look.start(1);
             DownloadTo(path);
             EXPECT_EQ(message, "PromptTarget folder path error!");
             EXPECT_FALSE(dialog->IsDownloading());

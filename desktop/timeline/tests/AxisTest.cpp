@@ -219,6 +219,28 @@ TEST_F(TimeLine, PlaysOverMidnight) {
     EXPECT_EQ(model.row(2)->position, at(5, 2, 0, 0, 1));
 }
 
+TEST_F(TimeLine, KeepsTheHandleInViewForWhoWatchesIt) {
+    const PlayProgressSegment record{0, at(5, 1, 1), at(5, 1, 23), 2};
+    const auto isSeen = [this](int channel) {
+        const auto at = model.placeOf(*model.row(channel), model.row(channel)->position);
+        return at && *at >= 0 && *at < model.axis().width();
+    };
+    add(0, {record});
+    zoomTo(24);
+    model.scrollTo(at(5, 1, 12));
+    EXPECT_FALSE(isSeen(0));
+    model.setPosition(0, at(5, 1, 1, 1));
+    EXPECT_FALSE(isSeen(0));  // somebody looks at another hour
+    model.show(0, at(5, 1, 1, 1));
+    model.setPosition(0, at(5, 1, 5));
+    EXPECT_TRUE(isSeen(0));
+
+    model.remove(0);  // its next record begins later
+    add(0, {{0, at(5, 1, 20), at(5, 1, 21), 2}});
+    EXPECT_TRUE(isSeen(0));
+    EXPECT_EQ(model.axis().zoom(), 24);
+}
+
 TEST_F(TimeLine, FourRowsAreShown) {
     const auto first = [&] { return model.shownRow(0)->channel.channel; };
     for (const int channel : {30, 20, 10, 40}) add(channel, {});

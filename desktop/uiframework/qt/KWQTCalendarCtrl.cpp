@@ -20,8 +20,9 @@ void tellDate(const QDate& date, unsigned& year, unsigned& month, unsigned& day)
     day = static_cast<unsigned>(date.day());
 }
 
-// A month that appears above the controls around it. It goes once a day is chosen, by mouse or keyboard, or
-// when the user turns to another control.
+// A month that appears above the controls around it. The keyboard stays with the field that it was opened
+// for, so that a date can be typed as well. It goes once a day is chosen, or when the user turns to another
+// control.
 class PopUpCalendar : public QCalendarWidget {
 public:
     PopUpCalendar() {
@@ -38,7 +39,6 @@ public:
     void open() {
         show();
         raise();
-        setFocus(Qt::OtherFocusReason);
     }
     void mark(const QDate& date, const QBrush& background) {
         QTextCharFormat format;

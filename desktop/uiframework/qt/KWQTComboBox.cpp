@@ -128,6 +128,7 @@ void CKWQTComboBox::SetComboxEditable(bool editable) {
 
 void CKWQTComboBox::Clear() {
     const QSignalBlocker quiet(this);
+    if (open_) hidePopup();  // who chooses from it means what it showed
     clear();
 }
 

@@ -23,8 +23,10 @@ inline void SetBold(QWidget& widget, bool bold) {
 
 // What the Qt implementations of the controls share: a widget with the front of its kind.
 //
-// A handler of the sink may destroy the control or the whole dialog around it. Nothing is touched after
-// calling one without looking.
+// Handlers of buttons, sliders and the like may destroy the control or the whole dialog around it: nothing is
+// touched after calling one without looking. Those of fields, lists, calendars and combo boxes may not: they
+// are called in the middle of Qt's own work on the widget. They close the dialog instead (MFCOK, MFCCancel),
+// and whoever waits for it destroys it.
 template <class Widget, class Front>
 class KWQTControl : public Widget, public Front {
 public:

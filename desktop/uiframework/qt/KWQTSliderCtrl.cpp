@@ -94,7 +94,9 @@ void CKWQTSliderCtrl::keyPressEvent(QKeyEvent* event) {
             event->ignore();
             break;
         default:
+            const int before = value();
             QSlider::keyPressEvent(event);
+            if (value() != before && mode_ == SLIDER_REPORTS_EVERY_MOVE) report();
     }
 }
 

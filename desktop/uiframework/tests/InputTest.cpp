@@ -203,8 +203,9 @@ TEST_F(Inputs, SlidersFollowTheMouse) {
     QTest::keyClick(widget, Qt::Key_Left);
     EXPECT_EQ(slider->GetPos(), 100);
     QTest::keyClick(widget, Qt::Key_PageDown);
-    EXPECT_EQ(slider->GetPos(), 99);
-    EXPECT_EQ(sink.said(), "");
+    QTest::keyClick(widget, Qt::Key_End);
+    QTest::keyClick(widget, Qt::Key_End);
+    EXPECT_EQ(sink.said(), "slider 99; slider 100");
 
     slider->SetRange(7, 7, 0);
     QTest::mouseClick(widget, Qt::LeftButton, {}, {5, 10});
