@@ -121,7 +121,7 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
         entry.headerLength = static_cast<int>(index->payloadOffset - index->frameOffset);
         entry.length = frame->frameLength;
         entry.absoluteTime = state_.dates.Read(frame->time);
-        entry.time = static_cast<int>(std::min<double>(state_.time, INT32_MAX));
+        entry.time = static_cast<int>(std::clamp<double>(state_.time, 0, INT32_MAX));
         entry.entry = static_cast<int>(index->entry);
         entry.frame = *frame;
         ConvertFrameRecord(entry.frame);
@@ -138,8 +138,7 @@ bool CFileParser::HasUnknownCodec(const SP_FRAME_INFO& frame) {
     return state_.keysWithoutCodec > kPatience;
 }
 
-// Time begins with the first key frame. Frames that are missing before this one had theirs. Sound sets the
-// time only where there is no picture.
+// Time begins with the first key frame. Sound sets it only where there is no picture.
 void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
     State& s = state_;
     if (frame.type == FrameType::Audio && !s.hasPicture) {
@@ -149,24 +148,19 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
         s.stamp = frame.timeStamp;
         s.time += s.hasStamps && passed >= 0 ? passed : s.duration;
         s.duration = passed > 0 ? passed : Quzon::StreamParser::AudioFrameDurationMs(frame);
+        s.end = s.time + s.duration;
     }
-    if (frame.type != FrameType::Video || (!s.hasKey && !isKeyFrame(frame))) return;
-    s.duration = 1000 / frameRateOf(frame);
-    if (s.hasKey) {
-        // Where two recordings were joined the numbers jump, too: a gap is no longer than the clock says.
-        const std::uint32_t date = s.dates.Read(frame.time);
-        const double longest =
-            date != 0 && s.lastDate != 0 ? (static_cast<double>(date) - s.lastDate + 1) * 1000 : INT32_MAX;
-        s.time += std::max(std::min(s.check.GetFrameGap(frame.number) * s.duration, longest), s.duration);
-    }
-    s.hasKey = true;
-    s.check.SetDecodedFrame(frame.number);
+    if (frame.type != FrameType::Video || (!s.picture && !isKeyFrame(frame))) return;
+    if (s.picture) s.time += shownAfter(*s.picture, frame);
+    s.picture = frame;
+    forgetInput(*s.picture);
+    s.end = std::max(s.end, s.time + 1000 / frameRateOf(frame));
 }
 
 void CFileParser::Finish() {
     const FileTime& time = state_.fileTime;
     if (time.end == 0 && !tellsDuration(time.streamType)) {
-        const std::int64_t length = std::llround((state_.time + state_.duration) / 1000);
+        const std::int64_t length = std::llround(state_.end / 1000);
         const bool hasEnd = time.start != 0 && state_.lastDate >= time.start;
         const std::int64_t end = hasEnd ? state_.lastDate : time.start + length;
         listener_.OnFileTime(time.start, static_cast<std::uint32_t>(std::min<std::int64_t>(end, UINT32_MAX)));

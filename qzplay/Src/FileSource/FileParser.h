@@ -8,7 +8,6 @@
 
 #include "infra/Records/FrameNode.h"
 #include "infra/Records/ParserRecord.h"
-#include "qzplay/Src/Common/CheckFrame.h"
 #include "qzplay/Src/FileSource/FileTime.h"
 #include "qzplay/Src/FileSource/KeyRing.h"
 
@@ -69,13 +68,13 @@ private:
         FileTime fileTime;
         CDateReader dates;
         std::uint32_t lastDate = 0;
-        CCheckFrame check;
-        double time = 0;                     // of the frame, in ms after the first one
-        double duration = 0;                 // of the same
-        std::optional<std::uint32_t> stamp;  // of the last sound
+        double time = 0;                       // at which the frame is shown, in ms after the first one
+        double end = 0;                        // when all so far have been shown
+        double duration = 0;                   // of the last sound
+        std::optional<std::uint32_t> stamp;    // of the same
+        std::optional<SP_FRAME_INFO> picture;  // the last one, from the first key frame on; without its bytes
         bool hasStamps = false;
         bool hasPicture = false;
-        bool hasKey = false;
         int keysWithoutCodec = 0;
     } state_;
 

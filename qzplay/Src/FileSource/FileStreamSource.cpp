@@ -316,6 +316,8 @@ int CFileStreamSource::SetPlayRange(std::uint32_t from, std::uint32_t to) {
     return 1;
 }
 
+int CFileStreamSource::GetFrameAt(int milliseconds) const { return queue_.FrameAt(milliseconds); }
+
 bool CFileStreamSource::GetKeyFramePos(int value, int kind, FrameNode* frame) const {
     return queue_.GetKeyFrame(value, kind, false, *frame);
 }

@@ -88,6 +88,8 @@ public:
         return (from != 0 || to != 0) && indexReady_ && queue_.HasPictures(from, to);
     }
 
+    // The number of the picture that is shown at this time; -1 when there is none.
+    int GetFrameAt(int milliseconds) const;
     // The key frame from which a picture decodes, or the one after it. By Frame or Time; by second since
     // 1970.
     bool GetKeyFramePos(int value, int kind, FrameNode* frame) const;

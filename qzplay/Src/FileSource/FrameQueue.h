@@ -28,7 +28,7 @@ public:
     std::size_t Count() const;
     bool Get(std::size_t place, FrameIndex& entry) const;
     int FrameCount() const;  // pictures
-    int LastTime() const;    // of the last picture, in ms
+    int LastTime() const;    // of the picture that is shown last, in ms
     // Whether pictures found so far are shown in another order than they have in the file.
     bool Reorders() const { return reorders_; }
 
@@ -63,6 +63,8 @@ public:
     // Whether SetRange would give something.
     bool HasPictures(std::uint32_t from, std::uint32_t to) const;
 
+    // The number of the picture that is shown at this time, in ms; -1 when there is none.
+    int FrameAt(int time) const;
     // The key frame from which a picture decodes; with `next` the one that follows, if there is one. By Frame
     // or Time.
     bool GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode& entry) const;
@@ -75,6 +77,7 @@ private:
 
     const std::deque<Place>& Keys() const { return order_.Keys(); }
     std::uint32_t TimeOf(std::size_t group) const { return entries_[Keys()[group]].absoluteTime; }
+    std::size_t FindGroup(std::int64_t target, int kind) const;
     Place Find(std::int64_t target, int kind) const;
     Place FindAbsTime(std::uint32_t time) const;
     Place FindRange(std::uint32_t from, std::uint32_t to) const;
@@ -86,6 +89,7 @@ private:
     std::uint32_t lastAbsTime_ = 0;
     int frames_ = 0;
     int lastTime_ = 0;
+    Place newest_ = kNone;  // the last picture that isn't shown before another one in front of it
     std::atomic<bool> reorders_ = false;
 };
 

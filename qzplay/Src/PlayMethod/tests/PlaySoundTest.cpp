@@ -211,6 +211,22 @@ TEST(PlaySound, AloneItKeepsItsPaceAndTheOutputBusy) {
     EXPECT_EQ(player.method.GetPlayedTime(), 4000);
 }
 
+// A decoder that is held up brings pictures while the output is being filled with what comes next.
+TEST(PlaySound, AloneItMakesNoPictureLate) {
+    Player player;
+    player.decoder.add(0, 0);
+    addSound(player, 0, 0);
+    player.clock.run(100 * kMs);
+    addSound(player, 1, 40);
+    player.clock.run(500 * kMs);
+    player.screen.hear = [&] {
+        for (int i = 1; i < 4; ++i) player.decoder.add(0, i);
+    };
+    for (int i = 2; i < 6; ++i) addSound(player, i, i * 40);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.screen.numbers(), (std::vector{0, 1, 2, 3}));
+}
+
 TEST(PlaySound, ASourceWaitsWhileTwoSecondsAreQueued) {
     Player player;
     std::thread source([&] {

@@ -181,7 +181,7 @@ void CVideoStream::HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_
         if (const auto format =
                 FindVideoFormat(encodeType_, {frame.payload, static_cast<std::size_t>(frame.payloadLength)}))
             pace_.SetTold(*format);
-    pace_.Fill(frame, times ? std::optional(times->decoding) : std::nullopt);
+    pace_.Fill(frame, times.has_value());
     SetInterval(1 / frameRateOf(frame));
     callback_.OnFrame(frame);
 }

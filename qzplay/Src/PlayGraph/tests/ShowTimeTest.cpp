@@ -1,0 +1,90 @@
+// Files whose rate changes: how long they are, what a seek finds and when each picture is shown, beside what
+// ffprobe says about it.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <sstream>
+
+#include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace qzplay;
+using Times = std::vector<std::int64_t>;
+
+// Ten seconds that fall from 25 pictures a second to one, or rise from five to 25.
+const std::string kFalls = "select='lt(n,75)+not(mod(n,25))'", kRises = "select='not(mod(n,5))+gte(n,125)'";
+
+// When each picture is shown, in ms after the first one. Where only the time of decoding is told, the last
+// ones have none.
+Times shownTimes(const std::filesystem::path& path) {
+    const auto told = testkit::outputOf(
+        "ffprobe -v error -threads 1 -select_streams v -show_entries frame=best_effort_timestamp_time -of "
+        "csv=p=0 " +
+        testkit::quoted(path));
+    std::istringstream lines(std::string(told.begin(), told.end()));
+    Times times;
+    for (std::string line; std::getline(lines, line);)
+        if (std::isdigit(line[0])) times.push_back(std::lround(std::stod(line) * 1000));
+    for (const std::int64_t first = times.at(0); std::int64_t & time : times) time -= first;
+    return times;
+}
+
+void expectPicturesAtTheirTime(const std::filesystem::path& path) {
+    const Times told = shownTimes(path);
+    const GraphPlayer::Sums sums = testkit::pictureSums(path);
+    std::atomic<bool> isPlaying = true;
+    GraphPlayer player;
+    // The clock goes on when the decoder is ahead, however long that takes.
+    player.clock.callAt(player.clock.Now(), [&] {
+        constexpr int kAhead = 2;
+        const auto isAhead = [&] {
+            const int waiting = player.stream.GetBufferValue(3);
+            return !isPlaying || waiting >= kAhead ||
+                   player.times().size() + static_cast<std::size_t>(waiting) >= sums.size();
+        };
+        while (!isAhead()) std::this_thread::yield();
+        return player.clock.Now() + 5'000;
+    });
+    player.open(path);
+    EXPECT_NEAR(player.index.GetFileTime(), static_cast<double>(told.back()) / 1000, 1);
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    isPlaying = false;
+    const Times times = player.times();
+    ASSERT_EQ(player.take(), sums);
+    for (std::size_t i = 0; i < told.size(); ++i)
+        ASSERT_NEAR(static_cast<double>(times[i] - times[0]) / 1000, static_cast<double>(told[i]), 30) << i;
+
+    player.pause();
+    for (const int target : {100, 2'990, 3'500, 4'999, 5'001, 7'123}) {
+        player.take();
+        ASSERT_EQ(player.position.SetPlayedTimeEx(target), 1);
+        ASSERT_TRUE(player.waitForPictures(1)) << target;
+        const auto shown = std::ranges::upper_bound(told, target) - told.begin() - 1;
+        const GraphPlayer::Sums found = player.take();
+        EXPECT_EQ(std::ranges::find(sums, found.back()) - sums.begin(), shown) << target;
+        EXPECT_TRUE(player.waitFor([&] { return player.position.GetPlayedTimeEx() == target; })) << target;
+    }
+}
+
+TEST(ShowTime, IsThatOfTheFileWhereTheRateChanges) {
+    const testkit::TempFolder folder;
+    for (const std::string format : {"mp4", "flv", "mpegts", "asf", "avi", "h264"})
+        for (const std::string& change : {kFalls, kRises})
+            for (const int between : {0, 2}) {
+                if (between > 0 && (format == "asf" || format == "avi")) continue;
+                SCOPED_TRACE(format + " " + change + " " + std::to_string(between));
+                const std::filesystem::path path = folder / "clip";
+                testkit::makeWithFfmpeg(
+                    "-f lavfi -i testsrc2=size=160x120:rate=25:duration=10 -pix_fmt yuv420p -threads 1 -vf " +
+                        testkit::quoted(change) + " -fps_mode vfr -c:v libx264 -preset ultrafast -g 25 -bf " +
+                        std::to_string(between) + " -f " + format,
+                    path);
+                expectPicturesAtTheirTime(path);
+            }
+}
+
+}  // namespace
