@@ -11,13 +11,11 @@ namespace qzplay {
 inline double playedAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture) {
     const double after = shownAfter(last, picture);
     if (longestHoleIn(picture.streamType) > 0) return after;
+    // Without stamps numbers count, which go up and down around B pictures.
+    const auto isB = [](const SP_FRAME_INFO& frame) { return frame.subType == VideoSubType::Bidirectional; };
+    const bool hasB = isB(last) || isB(picture);
+    if (hasB && StampDifference(picture, last) == 0) return 1000 / frameRateOf(picture);
     return std::min(after, std::max(25'000 / frameRateOf(picture), 1000.0));
-}
-
-// How much later this frame's time stamp is, in ms. Recorders count with 16 bits.
-inline int stampDifference(const SP_FRAME_INFO& frame, const SP_FRAME_INFO& from) {
-    return longestHoleIn(frame.streamType) > 0 ? static_cast<std::int32_t>(frame.timeStamp - from.timeStamp)
-                                               : StampDifference(frame.timeStamp, from.timeStamp);
 }
 
 }  // namespace qzplay

@@ -24,6 +24,21 @@ thread_local const CFileParser* indexing = nullptr;
 // These containers have no dates, but tell how long they are.
 bool tellsDuration(int streamType) { return streamType == StreamType::MP4 || streamType == StreamType::ASF; }
 
+// What these tell of time is when a picture is decoded, or only a rate.
+bool tellsDecoding(int streamType) {
+    switch (streamType) {
+        case StreamType::AVI:
+        case StreamType::ASF:
+        case StreamType::H264:
+        case StreamType::H265:
+        case StreamType::MPEG2:
+        case StreamType::MPEG4:
+            return true;
+        default:
+            return false;
+    }
+}
+
 }  // namespace
 
 bool CFileParser::Start(const char* path, std::int64_t resume) {
@@ -31,6 +46,7 @@ bool CFileParser::Start(const char* path, std::int64_t resume) {
     path_ = path;
     resume_ = resume;
     state_ = {};
+    firstStamp_ = kAsTold;
     stopped_ = false;
     try {
         thread_ = std::jthread([this] { ParseThread(); });
@@ -57,9 +73,12 @@ bool CFileParser::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size) {
     return keys_.SetKeyRecord(type, record, size, {handle_, true});
 }
 
-bool CFileParser::ReadFrame(int entry, SP_FRAME_INFO& frame) {
-    if (SP_GetFrameByIndex(handle_, entry, &frame) != ParserResult::Ok) return false;
-    ConvertFrameRecord(frame);
+bool CFileParser::ReadFrame(FrameNode& entry) {
+    if (SP_GetFrameByIndex(handle_, entry.entry, &entry.frame) != ParserResult::Ok) return false;
+    const std::int64_t first = firstStamp_;
+    if (first != kAsTold && entry.frame.type == FrameType::Video)
+        entry.frame.timeStamp = static_cast<std::uint32_t>(first + entry.time);
+    ConvertFrameRecord(entry.frame);
     return true;
 }
 
@@ -126,10 +145,24 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
         entry.frame = *frame;
         ConvertFrameRecord(entry.frame);
         if (entry.absoluteTime != 0) state_.lastDate = entry.absoluteTime;
-        if (entry.position >= resume_) listener_.OnIndexEntry(entry);
+        AddEntry(entry);
     }
     listener_.OnIndexProgress(percent);
     return state_.hasPicture ? -1 : 0;
+}
+
+void CFileParser::AddEntry(const FrameNode& entry) {
+    if (tellsDecoding(entry.frame.streamType))
+        state_.display.Add(entry, [this](const FrameNode& next) { TellEntry(next); });
+    else
+        TellEntry(entry);
+}
+
+void CFileParser::TellEntry(const FrameNode& entry) {
+    // Whoever reads its frame needs it.
+    if (firstStamp_ == kAsTold && state_.display.Delay())
+        firstStamp_ = std::int64_t{state_.firstStamp} + *state_.display.Delay();
+    if (entry.position >= resume_) listener_.OnIndexEntry(entry);
 }
 
 bool CFileParser::HasUnknownCodec(const SP_FRAME_INFO& frame) {
@@ -151,13 +184,17 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
         s.end = s.time + s.duration;
     }
     if (frame.type != FrameType::Video || (!s.picture && !isKeyFrame(frame))) return;
-    if (s.picture) s.time += shownAfter(*s.picture, frame);
+    if (s.picture)
+        s.time += shownAfter(*s.picture, frame);
+    else
+        s.firstStamp = frame.timeStamp;
     s.picture = frame;
     forgetInput(*s.picture);
     s.end = std::max(s.end, s.time + 1000 / frameRateOf(frame));
 }
 
 void CFileParser::Finish() {
+    state_.display.End([this](const FrameNode& entry) { TellEntry(entry); });
     const FileTime& time = state_.fileTime;
     if (time.end == 0 && !tellsDuration(time.streamType)) {
         const std::int64_t length = std::llround(state_.end / 1000);

@@ -8,7 +8,6 @@
 #include "infra/Infra3/PrintLog.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
-#include "qzplay/Src/Common/PlayedAfter.h"
 #include "qzplay/Src/FileSource/FileStreamSource.h"
 #include "qzplay/Src/MediaTool/PreRecord.h"
 #include "qzplay/Src/MediaTool/Recorder.h"
@@ -374,7 +373,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
 void CFramePath::TakeStamp(Slot& slot) {
     SP_FRAME_INFO& frame = slot.node.frame;
     for (Slot& other : slots_)
-        if (other.sequence >= 0 && stampDifference(other.node.frame, frame) < 0)
+        if (other.sequence >= 0 && StampDifference(other.node.frame, frame) < 0)
             std::swap(other.node.frame.timeStamp, frame.timeStamp);
 }
 

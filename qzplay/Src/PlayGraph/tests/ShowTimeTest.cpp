@@ -18,8 +18,8 @@ using Times = std::vector<std::int64_t>;
 const std::string kFalls = "select='lt(n,75)+not(mod(n,25))'", kRises = "select='not(mod(n,5))+gte(n,125)'";
 
 // When each picture is shown, in ms after the first one. Where only the time of decoding is told, the last
-// ones have none.
-Times shownTimes(const std::filesystem::path& path) {
+// ones have none; bare streams have nothing but a rate.
+Times shownTimes(const std::filesystem::path& path, std::size_t pictures) {
     const auto told = testkit::outputOf(
         "ffprobe -v error -threads 1 -select_streams v -show_entries frame=best_effort_timestamp_time -of "
         "csv=p=0 " +
@@ -28,13 +28,23 @@ Times shownTimes(const std::filesystem::path& path) {
     Times times;
     for (std::string line; std::getline(lines, line);)
         if (std::isdigit(line[0])) times.push_back(std::lround(std::stod(line) * 1000));
+    if (times.empty())
+        for (std::size_t i = 0; i < pictures; ++i) times.push_back(static_cast<std::int64_t>(i) * 40);
     for (const std::int64_t first = times.at(0); std::int64_t & time : times) time -= first;
     return times;
 }
 
+// In seconds.
+double lengthOf(const std::filesystem::path& path, std::size_t pictures) {
+    const auto told = testkit::outputOf("ffprobe -v error -show_entries format=duration -of csv=p=0 " +
+                                        testkit::quoted(path));
+    return std::isdigit(told.at(0)) ? std::stod(std::string(told.begin(), told.end()))
+                                    : static_cast<double>(pictures) / 25;
+}
+
 void expectPicturesAtTheirTime(const std::filesystem::path& path) {
-    const Times told = shownTimes(path);
     const GraphPlayer::Sums sums = testkit::pictureSums(path);
+    const Times told = shownTimes(path, sums.size());
     std::atomic<bool> isPlaying = true;
     GraphPlayer player;
     // The clock goes on when the decoder is ahead, however long that takes.
@@ -49,7 +59,8 @@ void expectPicturesAtTheirTime(const std::filesystem::path& path) {
         return player.clock.Now() + 5'000;
     });
     player.open(path);
-    EXPECT_NEAR(player.index.GetFileTime(), static_cast<double>(told.back()) / 1000, 1);
+    const auto untold = static_cast<double>(sums.size() - told.size());  // a second each at most
+    EXPECT_NEAR(player.index.GetFileTime(), lengthOf(path, sums.size()), 1 + untold);
     player.play();
     ASSERT_TRUE(player.waitForEnd());
     isPlaying = false;
@@ -75,7 +86,6 @@ TEST(ShowTime, IsThatOfTheFileWhereTheRateChanges) {
     for (const std::string format : {"mp4", "flv", "mpegts", "asf", "avi", "h264"})
         for (const std::string& change : {kFalls, kRises})
             for (const int between : {0, 2}) {
-                if (between > 0 && (format == "asf" || format == "avi")) continue;
                 SCOPED_TRACE(format + " " + change + " " + std::to_string(between));
                 const std::filesystem::path path = folder / "clip";
                 testkit::makeWithFfmpeg(
