@@ -42,9 +42,10 @@ double lengthOf(const std::filesystem::path& path, std::size_t pictures) {
                                     : static_cast<double>(pictures) / 25;
 }
 
-void expectPicturesAtTheirTime(const std::filesystem::path& path) {
-    const GraphPlayer::Sums sums = testkit::pictureSums(path);
-    const Times told = shownTimes(path, sums.size());
+// `source` tells what to expect of the file.
+void expectPicturesAtTheirTime(const std::filesystem::path& path, const std::filesystem::path& source) {
+    const GraphPlayer::Sums sums = testkit::pictureSums(source);
+    const Times told = shownTimes(source, sums.size());
     std::atomic<bool> isPlaying = true;
     GraphPlayer player;
     // The clock goes on when the decoder is ahead, however long that takes.
@@ -56,11 +57,11 @@ void expectPicturesAtTheirTime(const std::filesystem::path& path) {
                    player.times().size() + static_cast<std::size_t>(waiting) >= sums.size();
         };
         while (!isAhead()) std::this_thread::yield();
-        return player.clock.Now() + 5'000;
+        return player.clock.Now() + 20'000;
     });
     player.open(path);
     const auto untold = static_cast<double>(sums.size() - told.size());  // a second each at most
-    EXPECT_NEAR(player.index.GetFileTime(), lengthOf(path, sums.size()), 1 + untold);
+    EXPECT_NEAR(player.index.GetFileTime(), lengthOf(source, sums.size()), 1 + untold);
     player.play();
     ASSERT_TRUE(player.waitForEnd());
     isPlaying = false;
@@ -93,8 +94,65 @@ TEST(ShowTime, IsThatOfTheFileWhereTheRateChanges) {
                         testkit::quoted(change) + " -fps_mode vfr -c:v libx264 -preset ultrafast -g 25 -bf " +
                         std::to_string(between) + " -f " + format,
                     path);
-                expectPicturesAtTheirTime(path);
+                expectPicturesAtTheirTime(path, path);
             }
+}
+
+// The order of its pictures stands nowhere but in themselves.
+TEST(ShowTime, IsToldByPicturesWhereAnMp4FileDoesNot) {
+    const testkit::TempFolder folder;
+    const std::filesystem::path path = folder / "clip", stream = testkit::clip("bframes.h264");
+    testkit::makeWithFfmpeg(testkit::inputClip("bframes.h264") + "-c copy -f mp4", path);
+    expectPicturesAtTheirTime(path, stream);
+}
+
+// A live stream of a camera in the dark, and by day.
+TEST(ShowTime, ALiveStreamFallsNotBehindWhereTheRateChanges) {
+    const testkit::TempFolder folder;
+    const std::filesystem::path path = folder / "clip";
+    for (const std::string& change : {kFalls, kRises}) {
+        SCOPED_TRACE(change);
+        testkit::makeWithFfmpeg(
+            "-f lavfi -i testsrc2=size=160x120:rate=25:duration=10 -pix_fmt yuv420p -threads 1 "
+            "-vf " +
+                testkit::quoted(change) + " -fps_mode vfr -c:v libx264 -preset ultrafast -g 25 -bf 0 -f flv",
+            path);
+        const auto stream = testkit::readFile(path);
+        const auto told = testkit::outputOf(
+            "ffprobe -v error -show_entries packet=pts_time,pos -of csv=p=0 " + testkit::quoted(path));
+        std::istringstream lines(std::string(told.begin(), told.end()));
+        std::vector<std::pair<std::int64_t, std::size_t>> packets;  // µs, place
+        for (std::string time, place; std::getline(lines, time, ',') && std::getline(lines, place);)
+            packets.emplace_back(std::llround(std::stod(time) * 1e6), std::stoul(place));
+        packets.emplace_back(packets.back().first, stream.size());
+
+        constexpr std::size_t kGathered = 4;  // pictures before play begins
+        GraphPlayer player;
+        ASSERT_EQ(player.graph.OpenStream(1'000'000), 1);
+        std::vector<std::int64_t> sent;
+        std::size_t at = 0;
+        const auto send = [&] {
+            const std::size_t end = packets[sent.size() + 1].second;
+            EXPECT_EQ(player.stream.InputData(&stream[at], static_cast<int>(end - at)), 1);
+            at = end;
+            sent.push_back(player.clock.Now());
+        };
+        player.clock.callAt(player.clock.Now(), [&] {
+            while (sent.size() < kGathered - 1) send();
+            send();
+            const auto isDecoded = [&] {
+                const auto waiting = static_cast<std::size_t>(player.stream.GetBufferValue(3));
+                return waiting >= kGathered || player.times().size() + waiting >= sent.size();
+            };
+            while (!isDecoded()) std::this_thread::yield();
+            if (sent.size() + 1 == packets.size()) return kNoTick;
+            return player.clock.Now() + packets[sent.size()].first - packets[sent.size() - 1].first;
+        });
+        player.play();
+        ASSERT_TRUE(player.waitForPictures(packets.size() - 2));
+        const auto shown = player.times();
+        for (std::size_t i = 0; i < shown.size(); ++i) EXPECT_LE(shown[i] - sent[i], 500'000) << i;
+    }
 }
 
 }  // namespace

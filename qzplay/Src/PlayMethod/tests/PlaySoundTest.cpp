@@ -147,6 +147,25 @@ TEST(PlaySound, FillsTheTimeOfMissingPictures) {
     EXPECT_NEAR(static_cast<double>(after->time - start), 8'000 * kMs, 250 * kMs);
 }
 
+// Three seconds of 25 pictures, then one a second.
+TEST(PlaySound, StaysWithThePicturesWhereTheirRateFalls) {
+    Player player;
+    const std::int64_t start = player.clock.Now();
+    player.clock.run(20'000 * kMs, [&player, next = 0]() mutable {
+        while (player.hasRoom()) {
+            if (next < 75 || next % 25 == 0) player.decoder.add(0, next);
+            addSound(player, next, next * 40);
+            ++next;
+        }
+    });
+    for (const auto& [time, number] : player.screen.shown)
+        EXPECT_NEAR(static_cast<double>(time - start), number * 40 * kMs, 30 * kMs) << number;
+    const auto& heard = player.screen.heard;
+    EXPECT_NEAR(static_cast<double>(player.screen.soundEnd - start),
+                static_cast<double>(heard.size() * kPiece), 100 * kMs)
+        << "the output ran dry";
+}
+
 TEST(PlaySound, OfARealTimeStreamHurriesWhenItIsBehind) {
     Player player(0);
     auto play = interleaved(player);
