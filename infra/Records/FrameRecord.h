@@ -387,6 +387,14 @@ constexpr int longestHoleIn(int streamType) {
     }
 }
 
+// How much later the stamp of one frame is than that of another, in ms.
+constexpr int StampDifference(const SP_FRAME_INFO& frame, const SP_FRAME_INFO& from) {
+    const bool isWide =
+        longestHoleIn(frame.streamType) > 0 || std::max(frame.timeStamp, from.timeStamp) > UINT16_MAX;
+    return isWide ? static_cast<std::int32_t>(frame.timeStamp - from.timeStamp)
+                  : StampDifference(frame.timeStamp, from.timeStamp);
+}
+
 // In the calendar, whatever daylight saving does. Nothing where one of them has no date.
 constexpr std::optional<std::int64_t> secondsBetween(const SP_TIME& from, const SP_TIME& to) {
     const auto isDate = [](const SP_TIME& time) {
@@ -412,16 +420,12 @@ constexpr std::optional<std::int64_t> secondsBetween(const SP_TIME& from, const 
 inline double shownAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture) {
     const double interval = 1000 / frameRateOf(picture);
     const bool isB = picture.subType == VideoSubType::Bidirectional && picture.type == FrameType::Video;
-    if (const int hole = longestHoleIn(picture.streamType)) {
-        const auto passed = static_cast<std::int32_t>(picture.timeStamp - last.timeStamp);
+    const double passed = StampDifference(picture, last);
+    if (const int hole = longestHoleIn(picture.streamType))
         return (passed > 0 && passed <= hole) || (isB && passed < 0 && passed >= -hole) ? passed : interval;
-    }
 
     constexpr double kTurn = 65'536, kSecond = 1000;
     constexpr double kUndoubted = 2 * kSecond;  // dates are whole seconds, and some stand still for a group
-    const bool isWide = std::max(last.timeStamp, picture.timeStamp) >= kTurn;
-    const double passed = isWide ? static_cast<std::int32_t>(picture.timeStamp - last.timeStamp)
-                                 : StampDifference(picture.timeStamp, last.timeStamp);
     const auto dated = secondsBetween(last.time, picture.time);
     const double byDate = static_cast<double>(dated.value_or(0)) * kSecond;
     const double turns = std::round((byDate - passed) / kTurn);
@@ -429,6 +433,10 @@ inline double shownAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture
         return passed + turns * kTurn;
     if (passed > 0 && passed <= std::max({kUndoubted, 3 * interval, byDate + kSecond})) return passed;
     if (passed < 0 && isB && passed >= -kUndoubted) return passed;
+    // Stamps that begin anew each second come with a date that is exact.
+    const bool isExact = last.time.millisecond != 0 || picture.time.millisecond != 0;
+    const double exact = byDate + picture.time.millisecond - last.time.millisecond;
+    if (dated && isExact && exact > 0) return exact;
     const double counted = interval * std::max(static_cast<double>(picture.number) - last.number, 1.0);
     return dated ? std::max(std::min(counted, byDate + kSecond), interval) : counted;
 }

@@ -10,7 +10,9 @@ struct Shown {
     SP_TIME date = {};
 };
 
-SP_TIME at(int day, int hour, int minute, int second) { return {2024, 2, day, hour, minute, second, 0}; }
+SP_TIME at(int day, int hour, int minute, int second, int millisecond = 0) {
+    return {2024, 2, day, hour, minute, second, millisecond};
+}
 
 }  // namespace
 
@@ -41,6 +43,7 @@ TEST(FrameRecord, TellsHowLongAfterTheLastOneAPictureIsShown) {
          {static_cast<std::uint16_t>(100 + 602'500), 2, {2024, 3, 1, 0, 9, 2, 0}},
          602'500},
         {"daylight saving began", StreamType::QZAV, {100, 1, at(3, 1, 59, 59)}, {140, 2, at(3, 3, 0, 0)}, 40},
+        {"stamps of a second", StreamType::Dali, {900, 1, at(3, 9, 0, 0, 900)}, {0, 2, at(3, 9, 0, 1)}, 100},
         {"pictures are missing", StreamType::QZAV, {0, 1, at(3, 9, 0, 0)}, {0, 11, at(3, 9, 0, 0)}, 400},
         {"numbers begin anew", StreamType::QZAV, {0, 1, at(3, 9, 0, 0)}, {0, 90'000, at(3, 9, 0, 1)}, 2'000},
     };

@@ -24,6 +24,21 @@ thread_local const CFileParser* indexing = nullptr;
 // These containers have no dates, but tell how long they are.
 bool tellsDuration(int streamType) { return streamType == StreamType::MP4 || streamType == StreamType::ASF; }
 
+// What these tell of time is when a picture is decoded, or only a rate.
+bool tellsDecoding(int streamType) {
+    switch (streamType) {
+        case StreamType::AVI:
+        case StreamType::ASF:
+        case StreamType::H264:
+        case StreamType::H265:
+        case StreamType::MPEG2:
+        case StreamType::MPEG4:
+            return true;
+        default:
+            return false;
+    }
+}
+
 }  // namespace
 
 bool CFileParser::Start(const char* path, std::int64_t resume) {
@@ -31,6 +46,7 @@ bool CFileParser::Start(const char* path, std::int64_t resume) {
     path_ = path;
     resume_ = resume;
     state_ = {};
+    firstStamp_ = kAsTold;
     stopped_ = false;
     try {
         thread_ = std::jthread([this] { ParseThread(); });
@@ -57,9 +73,12 @@ bool CFileParser::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size) {
     return keys_.SetKeyRecord(type, record, size, {handle_, true});
 }
 
-bool CFileParser::ReadFrame(int entry, SP_FRAME_INFO& frame) {
-    if (SP_GetFrameByIndex(handle_, entry, &frame) != ParserResult::Ok) return false;
-    ConvertFrameRecord(frame);
+bool CFileParser::ReadFrame(FrameNode& entry) {
+    if (SP_GetFrameByIndex(handle_, entry.entry, &entry.frame) != ParserResult::Ok) return false;
+    const std::int64_t first = firstStamp_;
+    if (first != kAsTold && entry.frame.type == FrameType::Video)
+        entry.frame.timeStamp = static_cast<std::uint32_t>(first + entry.time);
+    ConvertFrameRecord(entry.frame);
     return true;
 }
 
@@ -121,15 +140,29 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
         entry.headerLength = static_cast<int>(index->payloadOffset - index->frameOffset);
         entry.length = frame->frameLength;
         entry.absoluteTime = state_.dates.Read(frame->time);
-        entry.time = static_cast<int>(std::min<double>(state_.time, INT32_MAX));
+        entry.time = static_cast<int>(std::clamp<double>(state_.time, 0, INT32_MAX));
         entry.entry = static_cast<int>(index->entry);
         entry.frame = *frame;
         ConvertFrameRecord(entry.frame);
         if (entry.absoluteTime != 0) state_.lastDate = entry.absoluteTime;
-        if (entry.position >= resume_) listener_.OnIndexEntry(entry);
+        AddEntry(entry);
     }
     listener_.OnIndexProgress(percent);
     return state_.hasPicture ? -1 : 0;
+}
+
+void CFileParser::AddEntry(const FrameNode& entry) {
+    if (tellsDecoding(entry.frame.streamType))
+        state_.display.Add(entry, [this](const FrameNode& next) { TellEntry(next); });
+    else
+        TellEntry(entry);
+}
+
+void CFileParser::TellEntry(const FrameNode& entry) {
+    // Whoever reads its frame needs it.
+    if (firstStamp_ == kAsTold && state_.display.Delay())
+        firstStamp_ = std::int64_t{state_.firstStamp} + *state_.display.Delay();
+    if (entry.position >= resume_) listener_.OnIndexEntry(entry);
 }
 
 bool CFileParser::HasUnknownCodec(const SP_FRAME_INFO& frame) {
@@ -138,8 +171,7 @@ bool CFileParser::HasUnknownCodec(const SP_FRAME_INFO& frame) {
     return state_.keysWithoutCodec > kPatience;
 }
 
-// Time begins with the first key frame. Frames that are missing before this one had theirs. Sound sets the
-// time only where there is no picture.
+// Time begins with the first key frame. Sound sets it only where there is no picture.
 void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
     State& s = state_;
     if (frame.type == FrameType::Audio && !s.hasPicture) {
@@ -149,24 +181,23 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
         s.stamp = frame.timeStamp;
         s.time += s.hasStamps && passed >= 0 ? passed : s.duration;
         s.duration = passed > 0 ? passed : Quzon::StreamParser::AudioFrameDurationMs(frame);
+        s.end = s.time + s.duration;
     }
-    if (frame.type != FrameType::Video || (!s.hasKey && !isKeyFrame(frame))) return;
-    s.duration = 1000 / frameRateOf(frame);
-    if (s.hasKey) {
-        // Where two recordings were joined the numbers jump, too: a gap is no longer than the clock says.
-        const std::uint32_t date = s.dates.Read(frame.time);
-        const double longest =
-            date != 0 && s.lastDate != 0 ? (static_cast<double>(date) - s.lastDate + 1) * 1000 : INT32_MAX;
-        s.time += std::max(std::min(s.check.GetFrameGap(frame.number) * s.duration, longest), s.duration);
-    }
-    s.hasKey = true;
-    s.check.SetDecodedFrame(frame.number);
+    if (frame.type != FrameType::Video || (!s.picture && !isKeyFrame(frame))) return;
+    if (s.picture)
+        s.time += shownAfter(*s.picture, frame);
+    else
+        s.firstStamp = frame.timeStamp;
+    s.picture = frame;
+    forgetInput(*s.picture);
+    s.end = std::max(s.end, s.time + 1000 / frameRateOf(frame));
 }
 
 void CFileParser::Finish() {
+    state_.display.End([this](const FrameNode& entry) { TellEntry(entry); });
     const FileTime& time = state_.fileTime;
     if (time.end == 0 && !tellsDuration(time.streamType)) {
-        const std::int64_t length = std::llround((state_.time + state_.duration) / 1000);
+        const std::int64_t length = std::llround(state_.end / 1000);
         const bool hasEnd = time.start != 0 && state_.lastDate >= time.start;
         const std::int64_t end = hasEnd ? state_.lastDate : time.start + length;
         listener_.OnFileTime(time.start, static_cast<std::uint32_t>(std::min<std::int64_t>(end, UINT32_MAX)));

@@ -8,7 +8,7 @@
 
 #include "infra/Records/FrameNode.h"
 #include "infra/Records/ParserRecord.h"
-#include "qzplay/Src/Common/CheckFrame.h"
+#include "qzplay/Src/FileSource/DisplayTimes.h"
 #include "qzplay/Src/FileSource/FileTime.h"
 #include "qzplay/Src/FileSource/KeyRing.h"
 
@@ -43,8 +43,8 @@ public:
     // Whether the calling thread is inside such a call.
     bool IsThisThread() const;
 
-    // The frame behind an entry of this parser's; its bytes hold until the next call.
-    bool ReadFrame(int entry, SP_FRAME_INFO& frame);
+    // The frame of an entry of this parser's; its bytes hold until the next call.
+    bool ReadFrame(FrameNode& entry);
 
     // Any thread. They hold beyond Stop.
     bool SetDecryptKey(const void* key, int length);
@@ -53,6 +53,8 @@ public:
 private:
     void ParseThread();
     int OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent);
+    void AddEntry(const FrameNode& entry);
+    void TellEntry(const FrameNode& entry);
     bool HasUnknownCodec(const SP_FRAME_INFO& frame);
     void AddToTime(const SP_FRAME_INFO& frame);
     void Finish();
@@ -63,19 +65,24 @@ private:
     std::int64_t resume_ = 0;
     std::atomic<bool> stopped_ = false;
     std::atomic<int> handle_ = 0;
+    // The time stamp with which the first picture is shown, where those of the file are of decoding.
+    static constexpr std::int64_t kAsTold = -1;
+    std::atomic<std::int64_t> firstStamp_ = kAsTold;
 
     // Of the indexing threads, one after the other.
     struct State {
         FileTime fileTime;
         CDateReader dates;
+        CDisplayTimes display;
         std::uint32_t lastDate = 0;
-        CCheckFrame check;
-        double time = 0;                     // of the frame, in ms after the first one
-        double duration = 0;                 // of the same
-        std::optional<std::uint32_t> stamp;  // of the last sound
+        double time = 0;                       // at which the frame is shown, in ms after the first one
+        double end = 0;                        // when all so far have been shown
+        double duration = 0;                   // of the last sound
+        std::optional<std::uint32_t> stamp;    // of the same
+        std::optional<SP_FRAME_INFO> picture;  // the last one, from the first key frame on; without its bytes
+        std::uint32_t firstStamp = 0;
         bool hasStamps = false;
         bool hasPicture = false;
-        bool hasKey = false;
         int keysWithoutCodec = 0;
     } state_;
 

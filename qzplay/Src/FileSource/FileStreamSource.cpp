@@ -337,6 +337,8 @@ FilePart CFileStreamSource::PartOf(std::uint32_t from, std::uint32_t to) const {
     return {FromCallersSeconds(from), FromCallersSeconds(to), SeekKind::AbsTime};
 }
 
+int CFileStreamSource::GetFrameAt(int milliseconds) const { return queue_.FrameAt(milliseconds); }
+
 bool CFileStreamSource::GetKeyFramePos(int value, int kind, FrameNode* frame) const {
     return queue_.GetKeyFrame(value, kind, false, *frame);
 }

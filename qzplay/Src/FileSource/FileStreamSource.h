@@ -97,6 +97,8 @@ public:
     // Whether the file has pictures from that AbsTime, or from before and behind it.
     bool Covers(std::uint32_t absoluteTime) const { return queue_.Covers(absoluteTime); }
 
+    // The number of the picture that is shown at this time; -1 when there is none.
+    int GetFrameAt(int milliseconds) const;
     // The key frame from which a picture decodes, or the one after it. By Frame or Time; by AbsTime.
     bool GetKeyFramePos(int value, int kind, FrameNode* frame) const;
     bool GetNextKeyFramePos(int value, int kind, FrameNode* frame) const;

@@ -32,8 +32,16 @@ void CFrameQueue::PushBack(FrameIndex entry) {
     lastAbsTime_ = entry.absoluteTime;
     if (!isPicture) return;
     ++frames_;
-    lastTime_ = entry.time;
-    if (entry.subType == VideoSubType::Bidirectional) reorders_ = true;
+    lastTime_ = std::max(lastTime_, entry.time);
+    if (entry.subType != VideoSubType::Bidirectional) {
+        newest_ = entries_.size() - 1;
+        return;
+    }
+    reorders_ = true;
+    // Time may be counted in the order of the file. Then the picture before which this one is shown has come
+    // with a time that is too early.
+    if (newest_ != kNone && entries_[newest_].time < entry.time)
+        std::swap(entries_[newest_].time, entries_.back().time);
 }
 
 void CFrameQueue::SetLastTime(int time) {
@@ -47,6 +55,7 @@ void CFrameQueue::Clear() {
     order_ = {};
     lastAbsTime_ = 0;
     frames_ = lastTime_ = 0;
+    newest_ = kNone;
     reorders_ = false;
 }
 
@@ -140,14 +149,22 @@ std::int64_t CFrameQueue::SecondOf(Place place, int kind) const {
 
 CFrameQueue::Place CFrameQueue::Find(std::int64_t target, int kind) const {
     if (kind == SeekKind::AbsTime) return FindSecond(target, kind);
+    const std::size_t group = FindGroup(target, kind);
+    Place found = Keys()[group];
+    // Pictures behind the next key frame can be shown before it.
+    const Place end = order_.EndOfShownBefore(order_.GroupEnd(group));
+    for (Place place = found; place < end; ++place) {
+        const std::int64_t value = ValueOf(entries_[place], kind);
+        if (order_.IsPicture(place) && value <= target && value >= ValueOf(entries_[found], kind))
+            found = place;
+    }
+    return found;
+}
+
+std::size_t CFrameQueue::FindGroup(std::int64_t target, int kind) const {
     const auto later = std::ranges::upper_bound(Keys(), target, {},
                                                 [&](Place place) { return ValueOf(entries_[place], kind); });
-    const std::size_t group =
-        later == Keys().begin() ? 0 : static_cast<std::size_t>(later - Keys().begin()) - 1;
-    Place found = Keys()[group];
-    for (Place place = found; place < order_.GroupEnd(group); ++place)
-        if (order_.IsPicture(place) && ValueOf(entries_[place], kind) <= target) found = place;
-    return found;
+    return later == Keys().begin() ? 0 : static_cast<std::size_t>(later - Keys().begin()) - 1;
 }
 
 // The first picture of that second, or what follows a gap in the recording. A clock that was set back makes
@@ -225,10 +242,15 @@ void CFrameQueue::EndRange() {
     order_.EndRange();
 }
 
+int CFrameQueue::FrameAt(int time) const {
+    const std::lock_guard lock(mutex_);
+    return Keys().empty() ? -1 : entries_[Find(time, SeekKind::Time)].number;
+}
+
 bool CFrameQueue::GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode& entry) const {
     const std::lock_guard lock(mutex_);
     if (Keys().empty() || (kind != SeekKind::Frame && kind != SeekKind::Time)) return false;
-    return CopyKey(order_.GroupOf(Find(value, kind)), next, entry);
+    return CopyKey(FindGroup(value, kind), next, entry);
 }
 
 bool CFrameQueue::GetKeyFrameByAbsTime(std::uint32_t time, bool next, FrameNode& entry) const {

@@ -37,7 +37,7 @@ public:
     std::size_t Count() const;
     bool Get(std::size_t place, FrameIndex& entry) const;
     int FrameCount() const;  // pictures
-    int LastTime() const;    // of the last picture, in ms
+    int LastTime() const;    // of the picture that is shown last, in ms
     // Whether pictures found so far are shown in another order than they have in the file.
     bool Reorders() const { return reorders_; }
 
@@ -76,6 +76,8 @@ public:
     // Whether that AbsTime lies between the first picture and the last one.
     bool Covers(std::uint32_t absoluteTime) const;
 
+    // The number of the picture that is shown at this time, in ms; -1 when there is none.
+    int FrameAt(int time) const;
     // The key frame from which a picture decodes; with `next` the one that follows, if there is one. By Frame
     // or Time.
     bool GetKeyFrame(std::int64_t value, int kind, bool next, FrameNode& entry) const;
@@ -92,6 +94,7 @@ private:
     // In a FilePart's way to count.
     std::int64_t SecondOf(Place place, int kind) const;
     std::uint32_t TimeOf(std::size_t group) const { return entries_[Keys()[group]].absoluteTime; }
+    std::size_t FindGroup(std::int64_t target, int kind) const;
     Place Find(std::int64_t target, int kind) const;
     Place FindSecond(std::int64_t second, int kind) const;
     Place FindPart(const FilePart& part) const;
@@ -104,6 +107,7 @@ private:
     std::uint32_t lastAbsTime_ = 0;
     int frames_ = 0;
     int lastTime_ = 0;
+    Place newest_ = kNone;  // the last picture that isn't shown before another one in front of it
     std::atomic<bool> reorders_ = false;
 };
 

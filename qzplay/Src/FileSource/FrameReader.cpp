@@ -190,7 +190,7 @@ void CFrameReader::EndGroup() {
 }
 
 bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
-    if (!index_.parser.ReadFrame(entry.entry, entry.frame)) {
+    if (!index_.parser.ReadFrame(entry)) {
         TellLost();
         return false;
     }

@@ -126,7 +126,6 @@ void CReadingOrder::EndRange() {
     if (direction_ == PlayDirection::Forward) end_ = kNone;
 }
 
-// Of the pictures that are shown before the one at this place some can follow it: behind the last of them.
 // Others that stand before a bidirectional one are shown after it, which only the decoder tells.
 CReadingOrder::Place CReadingOrder::EndOfShownBefore(Place place) const {
     constexpr int kMostReordered = 16;

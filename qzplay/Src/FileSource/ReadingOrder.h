@@ -34,6 +34,9 @@ public:
     std::size_t GroupOf(Place place) const;
     Place GroupEnd(std::size_t group) const { return group + 1 < keys_.size() ? keys_[group + 1] : End(); }
     bool IsPicture(Place place) const { return KindOf(place) != Kind::Other; }
+    // Of the pictures that are shown before the one at this place some can follow it: behind the last of
+    // them.
+    Place EndOfShownBefore(Place place) const;
 
     int Direction() const { return direction_; }
     bool HasNext() const;
@@ -79,7 +82,6 @@ private:
     bool IsLeading(Place place) const;
     Place KeyOf(Place place) const;
     int ModeOf(Place place) const;
-    Place EndOfShownBefore(Place place) const;
     void KeepRangeAt(Place place);
     void ReadBefore(Place place, Place key);
     void ReadGroup(Place key);

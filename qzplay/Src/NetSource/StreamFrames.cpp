@@ -1,6 +1,10 @@
 #include "qzplay/Src/NetSource/StreamFrames.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
+
+#include "qzplay/Src/Common/PlayedAfter.h"
 
 namespace qzplay {
 
@@ -8,7 +12,7 @@ void CStreamFrames::Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> by
     const bool isPicture = frame.type == FrameType::Video;
     if (!all && isPicture && needsKey_ && !isKeyFrame(frame)) return;
 
-    newest_.time += TimeSinceLast(frame);
+    AddToTime(frame);
     auto added = std::make_shared<StreamFrame>(newest_);
     added->startsAnew = isPicture && std::exchange(needsKey_, false) && pictures_ > 0;
     added->node.frame = frame;
@@ -16,7 +20,7 @@ void CStreamFrames::Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> by
     added->node.length = frame.frameLength;
     added->node.absoluteTime = dates_.Read(frame.time);
     added->node.number = isPicture ? pictures_++ : -1;
-    added->node.time = static_cast<int>(newest_.time / 1000);
+    added->node.time = static_cast<int>(std::max<std::int64_t>(time_, 0) / 1000);
     added->bytes = std::move(bytes);
     newest_.bytesBefore += static_cast<std::int64_t>(added->bytes.size());
     newest_.soundsBefore += frame.type == FrameType::Audio;
@@ -33,19 +37,15 @@ void CStreamFrames::AddEnd() {
     frames_.push_back(std::move(end));
 }
 
-// Pictures tell the time, sound does as long as there are none. Play shows a picture for its interval,
-// whatever a recorder's clock did meanwhile.
-std::int64_t CStreamFrames::TimeSinceLast(const SP_FRAME_INFO& frame) {
+// Pictures tell the time, sound does as long as there are none.
+void CStreamFrames::AddToTime(const SP_FRAME_INFO& frame) {
     const bool tells =
         frame.type == FrameType::Video || (frame.type == FrameType::Audio && clock_.type != FrameType::Video);
-    if (!tells) return 0;
-    const bool isFirst = clock_.type != frame.type;
-    const bool hasStamps = frame.timeStamp != 0 || clock_.stamp != 0;
-    const auto passed = static_cast<std::uint16_t>(frame.timeStamp - clock_.stamp);
-    clock_ = {frame.type, frame.timeStamp};
-    if (isFirst) return 0;
-    const int interval = 1'000'000 / (frame.frameRate > 0 ? frame.frameRate : 25);
-    return hasStamps && passed * 1000 <= 3 * interval ? passed * 1000 : interval;
+    if (!tells) return;
+    if (clock_.type == frame.type) time_ += std::llround(playedAfter(clock_, frame) * 1000);
+    clock_ = frame;
+    forgetInput(clock_);
+    newest_.time = std::max(newest_.time, time_);
 }
 
 void CStreamFrames::Clear() {
@@ -68,15 +68,22 @@ void CStreamFrames::ReadGroupAgain(int number) {
     if (found != kNone) order_.ReadAgainBefore(found);
 }
 
-// The last picture that doesn't lie behind the target: numbers and times only rise.
+// Of the pictures that don't lie behind the target the last one, as they are counted or shown.
 CStreamFrames::Place CStreamFrames::Find(int target, int kind) const {
     if (target > (kind == SeekKind::Frame ? pictures_ - 1 : newest_.time / 1000)) return kNone;
-    for (Place place = order_.End(); place-- > order_.Begin();) {
+    const auto valueOf = [&](Place place) {
         const FrameNode& node = At(place)->node;
+        return kind == SeekKind::Frame ? node.number : node.time;
+    };
+    Place found = kNone;
+    for (Place place = order_.End(); place-- > order_.Begin();) {
         if (!order_.IsPicture(place)) continue;
-        if ((kind == SeekKind::Frame ? node.number : node.time) <= target) return place;
+        const bool isBetter = found == kNone || valueOf(place) > valueOf(found);
+        if (valueOf(place) <= target && isBetter) found = place;
+        // All that stands before a key frame is shown before what follows it.
+        if (found != kNone && isKeyFrame(At(place)->node.frame)) break;
     }
-    return kNone;
+    return found;
 }
 
 bool CStreamFrames::Holds(int target, int kind) const {

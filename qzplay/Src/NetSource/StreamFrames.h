@@ -21,7 +21,7 @@ struct StreamFrame {
     bool isEnd = false;               // no frame: the stream ended here for a time
     bool startsAnew = false;          // what came before was dropped: it can't be decoded with that
 
-    std::int64_t time = 0;  // µs after the first frame, as play takes them
+    std::int64_t time = 0;  // µs after the first frame at which play shows it
     // Of all frames before it.
     std::int64_t bytesBefore = 0;
     std::int64_t soundsBefore = 0;
@@ -78,7 +78,7 @@ private:
         return order_.Reached() < order_.End() ? *At(order_.Reached()) : newest_;
     }
     Place Find(int target, int kind) const;
-    std::int64_t TimeSinceLast(const SP_FRAME_INFO& frame);
+    void AddToTime(const SP_FRAME_INFO& frame);
 
     std::deque<StreamFramePtr> frames_;
     CReadingOrder order_;
@@ -86,10 +86,8 @@ private:
     StreamFrame newest_;  // what the next frame has before it
     bool needsKey_ = true;
     int pictures_ = 0;
-    struct {
-        int type = FrameType::None;
-        std::uint32_t stamp = 0;
-    } clock_;  // the last frame that told the time
+    SP_FRAME_INFO clock_;    // the last frame that told the time, without its bytes
+    std::int64_t time_ = 0;  // of the same
     CDateReader dates_;
 };
 

@@ -374,10 +374,10 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
 // Frames may count their time in the order in which they stand in the file: where B pictures are among them,
 // that goes up and down. What comes out gets the earliest time that is still due.
 void CFramePath::TakeStamp(Slot& slot) {
-    std::uint32_t& stamp = slot.node.frame.timeStamp;
+    SP_FRAME_INFO& frame = slot.node.frame;
     for (Slot& other : slots_)
-        if (other.sequence >= 0 && StampDifference(other.node.frame.timeStamp, stamp) < 0)
-            std::swap(other.node.frame.timeStamp, stamp);
+        if (other.sequence >= 0 && StampDifference(other.node.frame, frame) < 0)
+            std::swap(other.node.frame.timeStamp, frame.timeStamp);
 }
 
 // Frames whose picture is not to be expected any more.

@@ -85,6 +85,19 @@ CPictureCache::Picture CPictureCache::Neighbour(const PictureId& id, PictureId E
     return neighbour ? neighbour->picture : nullptr;
 }
 
+CPictureCache::Picture CPictureCache::FindAt(int time) const {
+    const std::lock_guard lock(mutex_);
+    const Entry* found = nullptr;
+    for (const Entry& entry : entries_) {
+        const int begin = entry.picture->node.time;
+        if (begin <= time && (!found || begin > found->picture->node.time)) found = &entry;
+    }
+    const Entry* const next = found ? Get(found->after) : nullptr;
+    // An index without single pictures has one time for a whole group.
+    const bool isShown = next && next->picture->node.time > time && found->picture->node.entry >= 0;
+    return isShown ? found->picture : nullptr;
+}
+
 CPictureCache::Picture CPictureCache::Before(const PictureId& id) const {
     const std::lock_guard lock(mutex_);
     return Neighbour(id, &Entry::before);

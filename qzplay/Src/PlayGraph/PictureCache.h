@@ -66,6 +66,9 @@ public:
     Picture WaitForBefore(const PictureId& id, std::chrono::milliseconds time) const;
     template <typename IsWanted>
     Picture Find(IsWanted isWanted) const;
+    // The picture that is shown at that time, in ms. Only the next one tells how long it stays: null when
+    // that isn't here.
+    Picture FindAt(int time) const;
 
 private:
     struct Entry {

@@ -86,12 +86,7 @@ int CPlayPosition::SetPlayedTimeEx(int milliseconds) {
         return Seek([=, this] { return netSource_.SeekByTime(milliseconds); });
     }
     askedTime_ = milliseconds;
-    const auto isWanted = [=](const DecodedPicture& picture) {
-        // An index without single pictures has one time for a whole group.
-        return picture.node.entry >= 0 && picture.node.time <= milliseconds &&
-               milliseconds < picture.node.time + picture.interval / 1000;
-    };
-    if (ShowFromCache(isWanted)) return 1;
+    if (ShowFromCache([&] { return cache_.FindAt(milliseconds); })) return 1;
     return Seek([=, this] { return fileSource_.SeekByTime(milliseconds); });
 }
 
@@ -99,7 +94,7 @@ int CPlayPosition::SetCurrentFrameNum(int number) {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
     if (fileSource_.IsIndexReady() && fileSource_.GetTotalFrames() <= 0) return failWith(VEXO_ERROR_POSITION);
     const auto isWanted = [=](const DecodedPicture& picture) { return picture.node.number == number; };
-    if (ShowFromCache(isWanted)) return 1;
+    if (ShowFromCache([&] { return cache_.Find(isWanted); })) return 1;
     return Seek([=, this] { return fileSource_.SeekByFrame(number); });
 }
 
@@ -155,11 +150,11 @@ bool CPlayPosition::WaitForFrames(std::chrono::milliseconds time, Ready isReady)
 }
 
 // While paused, what was decoded already is shown at once.
-template <typename IsWanted>
-bool CPlayPosition::ShowFromCache(IsWanted isWanted) {
+template <typename Find>
+bool CPlayPosition::ShowFromCache(Find find) {
     if (!state_.paused || playMethod_.GetDirection() != PlayDirection::Forward || seeks_.IsUnderWay())
         return false;
-    const auto picture = playMethod_.GetLastFrame() ? cache_.Find(isWanted) : nullptr;
+    const auto picture = playMethod_.GetLastFrame() ? find() : nullptr;
     const auto before = picture ? ShowPicture(picture) : nullptr;
     if (!before) return false;
     if (!reached_) reached_ = idOf(before->node);
@@ -214,7 +209,7 @@ void CPlayPosition::ShowAgain() {
     const auto isShown = [&](const DecodedPicture& picture) {
         return idOf(picture.node) == idOf(shown->node);
     };
-    if (!ShowFromCache(isShown)) SeekTo(shown->node);
+    if (!ShowFromCache([&] { return cache_.Find(isShown); })) SeekTo(shown->node);
 }
 
 // Whether the picture that a step waits for can come. Refused, play goes on as it was.
@@ -358,9 +353,13 @@ int CPlayPosition::GetPlayedTime() const { return roundedSeconds(GetPlayedTimeEx
 
 int CPlayPosition::GetPlayedTimeEx() const {
     if (!state_.isFile()) return static_cast<int>(playMethod_.GetPlayedTime());
-    const int time = std::max(playMethod_.GetPlayingFrameRecord().time, 0);
-    const int asked = askedTime_;
-    return asked >= time && asked - time < state_.frameInterval() / 1000 ? asked : time;
+    const FrameNode reached = playMethod_.GetPlayingFrameRecord();
+    const int time = std::max(reached.time, 0), asked = askedTime_;
+    const auto isShownThen = [&] {  // an index without single pictures can't tell
+        return asked - time < state_.frameInterval() / 1000 ||
+               (reached.entry >= 0 && fileSource_.GetFrameAt(asked) == reached.number);
+    };
+    return asked >= time && isShownThen() ? asked : time;
 }
 
 int CPlayPosition::GetPlayedFrames() const {

@@ -70,8 +70,8 @@ private:
     bool WaitForFrames(std::chrono::milliseconds time, Ready isReady) const;
     CPictureCache::Picture DecodeBefore(const FrameNode& shown);
     int StepTo(const CPictureCache::Picture& picture);
-    template <typename IsWanted>
-    bool ShowFromCache(IsWanted isWanted);
+    template <typename Find>
+    bool ShowFromCache(Find find);
     std::shared_ptr<const ShownPicture> ShowPicture(const CPictureCache::Picture& picture);
     void KeepToShown();
     void SeekTo(const FrameNode& shown);

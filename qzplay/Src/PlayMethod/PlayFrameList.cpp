@@ -125,6 +125,12 @@ void PlayFrameList::Take(Iterator entry, PlayFrameList& from) {
     entries_.splice(entries_.end(), from.entries_, entry);
 }
 
+void PlayFrameList::SetInterval(Iterator picture, int interval) {
+    Count(*picture, -1);
+    picture->interval = interval;
+    Count(*picture, 1);
+}
+
 void PlayFrameList::Count(const PlayFrameEntry& entry, int sign) {
     if (entry.kind == PlayFrameEntry::Kind::Audio) {
         total_.audios += sign;

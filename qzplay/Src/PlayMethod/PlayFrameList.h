@@ -92,17 +92,22 @@ private:
 // How long a piece of sound lasts, in microseconds; 0 when its format makes no sense.
 std::int64_t SoundTime(const AudioDecodeOutput& sound);
 
-struct PlayFrameEntry {
+// What is known of an entry, whatever became of its picture.
+struct PlayFrameRecord {
     enum class Kind { Video, Audio, End };
 
     Kind kind = Kind::Video;
     FrameNode node;
-    HeldPicture picture;        // of a video entry; without one it keeps only its time
-    HeldSound sound;            // of an audio entry
-    int interval = 0;           // microseconds at speed 1
+    // How long a picture stays, in microseconds at speed 1. That is a guess until the next one is there.
+    int interval = 0;
     bool keyFrameOnly = false;  // as it was when the entry was added, like the following two
     float speed = 1;
     int direction = PlayDirection::Forward;
+};
+
+struct PlayFrameEntry : PlayFrameRecord {
+    HeldPicture picture;  // of a video entry; without one it keeps only its time
+    HeldSound sound;      // of an audio entry
 };
 
 // Entries in order, with what they add up to.
@@ -132,6 +137,7 @@ public:
     void Append(PlayFrameEntry entry);
     void Append(PlayFrameList& other);
     void Take(Iterator entry, PlayFrameList& from);
+    void SetInterval(Iterator picture, int interval);
     void Reverse() { entries_.reverse(); }
 
 private:

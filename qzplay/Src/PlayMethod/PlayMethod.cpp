@@ -36,7 +36,7 @@ int CPlayMethod::Start() {
         paused_ = keyFrameOnly_ = changed_ = false;
         steps_ = 0;
         speed_ = 1;
-        restartPacing_ = true;
+        pace_.Restart();
         seenPicture_ = heard_.isBacklogged = heard_.isReady = false;
         screen_.lastNumber = 0;
         syncClock_.Reset();
@@ -117,7 +117,7 @@ void CPlayMethod::Drop(bool withShown) {
         screen_.isPassed = seeking_ = false;
         progress_.ForgetMissing();
         heard_.Forget();
-        restartPacing_ = true;  // the next picture is awaited
+        pace_.Restart();
     }
     ThrowAll(dropped);
     memory_.pool.Wake();
@@ -140,10 +140,7 @@ int CPlayMethod::SetPlaySpeed(float speed) {
         std::lock_guard lock(mutex_);
         if (std::abs(speed - speed_) <= 1e-6F) return 1;
         // The picture on the screen stays for the rest of its time at the new speed.
-        const std::int64_t now = clock_.Now();
-        if (nextDue_ > now) {
-            nextDue_ = now + static_cast<std::int64_t>(static_cast<double>(nextDue_ - now) * speed_ / speed);
-        }
+        pace_.Stretch(clock_.Now(), double{speed_} / speed);
         speed_ = speed;
         changed_ = true;
     }
@@ -157,8 +154,8 @@ void CPlayMethod::SetDirection(int direction) {
         std::lock_guard lock(mutex_);
         if (direction == direction_) return;
         direction_ = direction;
-        changed_ = restartPacing_ = true;
-        syncClock_.SetDirection(direction);
+        changed_ = true;
+        pace_.Restart();
         // At once: while paused nothing else would drop them, and decoding needs their memory.
         old = queue_.Drop();
     }
@@ -179,7 +176,7 @@ int CPlayMethod::SetStepCount(int count) {
     if (count <= 0) return 0;
     {
         std::lock_guard lock(mutex_);
-        if (steps_ == 0 && paused_) restartPacing_ = true;
+        if (steps_ == 0 && paused_) pace_.Restart();
         steps_ = count;
     }
     clock_.WakeVideo(timerId_);

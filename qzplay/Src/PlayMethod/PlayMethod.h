@@ -8,6 +8,7 @@
 #include <optional>
 #include <thread>
 
+#include "qzplay/Src/PlayMethod/PlayPace.h"
 #include "qzplay/Src/PlayMethod/PlayProgress.h"
 #include "qzplay/Src/PlayMethod/PlayQueue.h"
 #include "qzplay/Src/PlayMethod/PlayScreen.h"
@@ -184,8 +185,9 @@ private:
         std::int64_t wait = 0;  // until the next entry is due
     };
     struct Played {
-        bool any = false;    // something left the queue
-        bool shown = false;  // a picture
+        bool any = false;       // something left the queue
+        bool shown = false;     // a picture
+        bool isNewest = false;  // … with no other behind it
         std::int64_t wait = 0;
     };
 
@@ -227,8 +229,9 @@ private:
     bool Show(PlayFrameEntry& entry, const Pass& pass);
     void ShowLastAgain();
     void ThrowAll(PlayFrameList& entries);
-    float SpeedOf(const PlayFrameEntry& entry) const;
-    std::int64_t DisplayTime(const PlayFrameEntry& entry) const;
+    float SpeedOf(const PlayFrameRecord& entry) const;
+    std::int64_t DisplayTime(const PlayFrameRecord& entry) const;
+    void HeedNextPicture(std::int64_t now);
 
     // PlayMethodSound.cpp
     static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
@@ -279,9 +282,7 @@ private:
     int audioClearTime_ = 400;
 
     // When the next frame is due.
-    std::int64_t nextDue_ = 0;
-    bool idle_ = false;  // the timer waits to be woken for the next frame
-    bool restartPacing_ = false;
+    PlayPace pace_;
     bool seenPicture_ = false;  // of a stream, since the start
     bool changed_ = false;      // the sync clock has to begin anew
     bool seeking_ = false;      // … but not before the queue is dropped

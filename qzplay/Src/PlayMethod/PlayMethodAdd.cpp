@@ -50,7 +50,7 @@ int CPlayMethod::AddVideoFrame(int direction, const VideoDecodeOutput* picture, 
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
         if (picture && !Hold(added.front(), *picture)) return -1;
-        queue_.main.Append(added);
+        queue_.Add(added);
         WakeIfWanted();
         return 1;
     } catch (const std::bad_alloc&) {
@@ -109,7 +109,10 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         if (!Accept(entry)) return -1;
         if (picture && size == 0 && !Hold(entry, original)) return -1;
         if (borrowed) entry.picture.TakeOver(original.poolIndex);
-        (atEnd ? queue_.main : queue_.reverse).Append(added);
+        if (atEnd)
+            queue_.Add(added);
+        else
+            queue_.reverse.Append(added);
         WakeIfWanted();
     }
     if (size > 0) listener_->ReleaseVideoBuffer(&original, 0);
@@ -235,7 +238,7 @@ RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
 }
 
 void CPlayMethod::WakeIfWanted() {
-    const bool isWanted = idle_ || restartPacing_ || (queue_.main.total().videos == 0 && HasSoundOfPicture());
+    const bool isWanted = pace_.AwaitsFrame() || (queue_.main.total().videos == 0 && HasSoundOfPicture());
     if (isWanted && HasSomethingToPlay()) clock_.WakeVideo(timerId_);
 }
 

@@ -19,7 +19,8 @@ using Kind = PlayFrameEntry::Kind;
 constexpr std::int64_t kMillisecond = 1'000;
 constexpr std::int64_t kTick = 4 * kMillisecond;
 constexpr std::int64_t kRefresh = 100 * kMillisecond;
-constexpr std::int64_t kLost = 80'000 * kMillisecond;   // who is later than that begins anew
+constexpr std::int64_t kLongest = 80'000 * kMillisecond;  // that a picture stays
+constexpr std::int64_t kLongestLive = 1'000 * kMillisecond;
 constexpr std::int64_t kLeastShown = 3 * kMillisecond;  // at high speeds pictures in between are left out
 constexpr std::chrono::seconds kLongestShow{5};         // somebody waits for a picture, but not for ever
 
@@ -49,7 +50,7 @@ std::int64_t CPlayMethod::OnVideoTick() {
     {
         std::lock_guard lock(mutex_);
         bySound = syncType_ == SyncType::Sound;
-        refresh = screen_.isOutdated && clock_.Now() < nextDue_;
+        refresh = screen_.isOutdated && clock_.Now() < pace_.Due();
     }
     if (refresh) ShowLastAgain();
     const std::int64_t next = bySound ? PaceBySound() : PaceByIntervals();
@@ -63,32 +64,33 @@ std::int64_t CPlayMethod::PaceByIntervals() {
     bool soundOnly = false;
     {
         std::lock_guard lock(mutex_);
-        // Nothing was due while there was nothing to play.
-        if (idle_) nextDue_ = std::max(nextDue_, heard_.isAlone ? now - kSoundLead : now);
-        if (restartPacing_ || now - nextDue_ > kLost) nextDue_ = now;
-        idle_ = restartPacing_ = false;
-        soundOnly = now < nextDue_ && HasSomethingToPlay();
-        if (soundOnly && !HasSoundOfPicture()) return nextDue_;
+        HeedNextPicture(now);
+        pace_.Look(now, heard_.isAlone ? kSoundLead : 0);
+        soundOnly = now < pace_.Due() && HasSomethingToPlay();
+        if (soundOnly && !HasSoundOfPicture()) return pace_.Due();
     }
     if (soundOnly) {
         PlayFrames(0, false, true);
         std::lock_guard lock(mutex_);
-        return restartPacing_ ? now : nextDue_;
+        return pace_.IsRestarting() ? now : pace_.Due();
     }
     for (int thrown = 0;; thrown = 1) {
         const Played played = PlayStep(thrown);
         now = clock_.Now();
         std::lock_guard lock(mutex_);
-        if (!played.any && played.wait > 0) return nextDue_ = now + played.wait;
-        if (!played.any) return Idle(now);
-        if (restartPacing_) return now;
+        if (!played.any && played.wait <= 0) return Idle(now);
+        if (!played.any) {
+            pace_.WaitUntil(now + played.wait);
+            return pace_.Due();
+        }
+        if (pace_.IsRestarting()) return now;
         if (played.wait <= 0) {
-            nextDue_ = now;
+            pace_.WaitUntil(now);
             return HasSomethingToPlay() ? now + kTick : Idle(now);
         }
-        nextDue_ += played.wait;
-        if (now < nextDue_)
-            return HasSoundOfPicture() ? now : nextDue_;  // it came while the picture was drawn
+        pace_.GoOn(played.wait, played.isNewest);
+        if (now < pace_.Due())
+            return HasSoundOfPicture() ? now : pace_.Due();  // it came while the picture was drawn
     }
 }
 
@@ -98,7 +100,7 @@ std::int64_t CPlayMethod::PaceBySound() {
     std::int64_t now = clock_.Now();
     {
         std::lock_guard lock(mutex_);
-        idle_ = restartPacing_ = false;
+        pace_.Look(now, 0);
     }
     const Played played = PlayStep(0);
     const std::int64_t before = std::exchange(now, clock_.Now());
@@ -120,7 +122,7 @@ std::int64_t CPlayMethod::PaceBySound() {
 
 std::int64_t CPlayMethod::Idle(std::int64_t now) {
     if (HasSomethingToPlay()) return now;
-    idle_ = true;
+    pace_.Rest();
     if (!screen_.last) return kNoTick;
     return screen_.isOutdated ? now : std::max(screen_.presentedAt + kRefresh, now);
 }
@@ -188,6 +190,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
         }
     }
     played.wait = pass.wait;
+    played.isNewest = pass.isNewest;
     if (render.owns_lock()) render.unlock();
     // Decoding may wait for what has just left the queue.
     const bool isAwaited = pass.entries.total().inBlocks > 0 || pass.ledBySound;
@@ -222,11 +225,15 @@ void CPlayMethod::Collect(Pass& pass) {
             pass.picture = &*entry;
             screen_.isComing = true;
             pass.entries.Take(entry, queue_.main);
+            queue_.taken = *entry;
             heard_.ofPicture = 0;
             pass.isNewest = queue_.main.total().videos == 0;
             pass.isLast = pass.isNewest && queue_.main.total().ends > 0;
-            if (heard_.isAlone) nextDue_ = std::max(nextDue_, clock_.Now());
-            heard_.isAlone = false;
+            if (std::exchange(heard_.isAlone, false)) {
+                // It has just come. What is late is sound that is handed out early.
+                pace_.WaitUntil(std::max(pace_.Due(), clock_.Now()));
+                pass.thrown = 0;
+            }
             if (syncType_ == SyncType::Sound) return;
         } else if (queue_.main.total().audios == 0) {
             return;
@@ -246,8 +253,19 @@ void CPlayMethod::CollectEnd(Pass& pass) {
 bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
     const SP_FRAME_INFO& frame = entry.node.frame;
     const bool force = pass.thrown || pass.stepping || frame.skipInReverse;
-    pass.wait = syncClock_.ShowOrWait(clock_.Now(), frame.timeStamp, entry.interval, SpeedOf(entry), force);
+    const int sinceLast = queue_.taken ? stayUntil(*queue_.taken, entry) : entry.interval;
+    pass.wait = syncClock_.ShowOrWait(clock_.Now(), frame.timeStamp, sinceLast, SpeedOf(entry), force);
     return pass.wait == 0;
+}
+
+// The last picture was shown before the next one came, which tells how long it stays.
+void CPlayMethod::HeedNextPicture(std::int64_t now) {
+    const auto next = queue_.NextPicture();
+    if (!pace_.IsGuess() || !queue_.taken || next == queue_.main.end()) return;
+    const int stays = stayUntil(*queue_.taken, *next);
+    progress_.Correct(*queue_.taken, stays);
+    queue_.taken->interval = stays;
+    pace_.GoOnInstead(DisplayTime(*queue_.taken), now);
 }
 
 bool CPlayMethod::IsPresentingOld() const {
@@ -331,28 +349,30 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
         std::lock_guard lock(mutex_);
         screen_.shownAt = clock_.Now();
         // With it can go all the memory of a decoder that is closed: no picture is late for that.
-        if (screen_.shownAt - before > kTick) nextDue_ += screen_.shownAt - before;
+        if (screen_.shownAt - before > kTick) pace_.Excuse(screen_.shownAt - before);
     }
     VideoDecodeOutput picture = shown->picture();
     listener_->OnPlayVideo(&picture, &entry.node.frame, 0);
     return true;
 }
 
-float CPlayMethod::SpeedOf(const PlayFrameEntry& entry) const {
+float CPlayMethod::SpeedOf(const PlayFrameRecord& entry) const {
     const bool current =
         keyFrameOnly_ ? entry.keyFrameOnly || entry.direction != PlayDirection::Forward : !entry.keyFrameOnly;
     return current ? speed_ : entry.speed;
 }
 
-std::int64_t CPlayMethod::DisplayTime(const PlayFrameEntry& entry) const {
-    return std::min(static_cast<std::int64_t>(static_cast<double>(entry.interval) / SpeedOf(entry)), kLost);
+// A live picture isn't held back for one that came long before it.
+std::int64_t CPlayMethod::DisplayTime(const PlayFrameRecord& entry) const {
+    const std::int64_t longest = openMode_ == OpenMode::RealTimeStream ? kLongestLive : kLongest;
+    return std::min(static_cast<std::int64_t>(static_cast<double>(entry.interval) / SpeedOf(entry)), longest);
 }
 
 int CPlayMethod::PlayOneFrame() {
     std::unique_lock lock(mutex_);
     if (stopped_ || !HasStep()) return 0;
     steps_ = 1;
-    restartPacing_ = true;
+    pace_.Restart();
     clock_.WakeVideo(timerId_);
     WaitForTimer(lock, [this] { return steps_ == 0 || !HasStep(); });
     return std::exchange(steps_, 0) == 0;

@@ -34,7 +34,7 @@ bool CPlayMethod::SoundWaitsForPicture() const {
 // Sound can come just after its picture was shown. It isn't late as long as it doesn't wait for the next one.
 bool CPlayMethod::HasSoundOfPicture() const {
     return screen_.last && !paused_ && !heard_.isAlone && !queue_.main.empty() &&
-           queue_.main.front().kind == Kind::Audio && heard_.ofPicture < nextDue_ - screen_.presentedAt;
+           queue_.main.front().kind == Kind::Audio && heard_.ofPicture < pace_.Due() - screen_.presentedAt;
 }
 
 std::int64_t CPlayMethod::SoundInOutput() const {
@@ -54,10 +54,7 @@ std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& pic
     if (pass.heardStamp < 0 || openMode_ == OpenMode::RealTimeStream ||
         direction_ != PlayDirection::Forward || !IsNormal(speed_))
         return stays;
-    // Where pictures are missing the next one has their time, too. Here that has passed with the sound.
-    if (clock_.Now() - screen_.shownAt > stays)
-        stays = std::min(stays, static_cast<std::int64_t>(1e6 / frameRateOf(picture)));
-    const std::int64_t late = std::max<std::int64_t>(clock_.Now() - nextDue_, 0);
+    const std::int64_t late = std::max<std::int64_t>(clock_.Now() - pace_.Due(), 0);
     const std::int64_t ahead =
         StampDifference(picture.timeStamp, static_cast<std::uint32_t>(pass.heardStamp)) +
         late / kMillisecond - heard_.comesLate;
@@ -114,7 +111,7 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
         AllowForLateness(late.value_or(0));
         return true;
     }
-    if (!screen_.last && !heard_.isAlone) nextDue_ -= kSoundLead;
+    if (!screen_.last && !heard_.isAlone) pace_.Excuse(-kSoundLead);
     heard_.isAlone = pass.ledBySound = true;
     pass.wait = heard_.TimeOf(*entry);
     const std::int64_t backlog = pass.wait * queue_.main.total().audios;

@@ -22,6 +22,11 @@ void PlayProgress::Count(const PlayFrameEntry& picture, float speed) {
     if (picture.interval > 0) CountBits(picture, speed);
 }
 
+void PlayProgress::Correct(const PlayFrameRecord& counted, int interval) {
+    const int step = counted.direction == PlayDirection::Forward ? 1 : -1;
+    time += step * (std::int64_t{interval} - counted.interval);
+}
+
 void PlayProgress::CountBits(const PlayFrameEntry& picture, float speed) {
     const SP_FRAME_INFO& coded = picture.node.frame;
     if (beginsGroup(coded.subType) && group_.bytes > 0) {

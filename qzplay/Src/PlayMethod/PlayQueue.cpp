@@ -1,13 +1,42 @@
 #include "qzplay/Src/PlayMethod/PlayQueue.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "qzplay/Src/PlayMethod/PlayPace.h"
+
 namespace qzplay {
+namespace {
+
+bool IsVideo(const PlayFrameEntry& entry) { return entry.kind == PlayFrameEntry::Kind::Video; }
+
+}  // namespace
+
+void PlayQueue::Add(PlayFrameList& added) {
+    if (added.empty()) return;
+    auto last = main.end();
+    if (main.total().videos > 0) {
+        do --last;
+        while (!IsVideo(*last));
+    }
+    auto next = added.begin();
+    main.Append(added);
+    for (; next != main.end(); ++next) {
+        if (!IsVideo(*next)) continue;
+        if (last != main.end()) main.SetInterval(last, stayUntil(*last, *next));
+        last = next;
+    }
+}
+
+PlayFrameList::Iterator PlayQueue::NextPicture() {
+    return main.total().videos > 0 ? std::find_if(main.begin(), main.end(), IsVideo) : main.end();
+}
 
 PlayFrameList PlayQueue::Drop() {
     PlayFrameList dropped;
     ++generation;
     gaveWay_ = false;
+    taken.reset();
     reverse.Reverse();
     dropped.Append(main);
     dropped.Append(reverse);
@@ -18,7 +47,7 @@ std::optional<FrameNode> PlayQueue::EndGroup() {
     std::optional<FrameNode> oldest;
     if (std::exchange(gaveWay_, false) && !reverse.empty()) oldest = reverse.front().node;
     reverse.Reverse();
-    main.Append(reverse);
+    Add(reverse);
     return oldest;
 }
 

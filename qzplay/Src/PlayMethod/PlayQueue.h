@@ -16,6 +16,14 @@ struct PlayQueue {
     unsigned generation = 0;
     unsigned passed = 0;  // that of the last pass
 
+    // The last picture that left the queue to be shown; nothing where play has got elsewhere.
+    std::optional<PlayFrameRecord> taken;
+
+    // Behind all others in the order of play.
+    void Add(PlayFrameList& added);
+    // The first picture; main.end() when there is none.
+    PlayFrameList::Iterator NextPicture();
+
     // Gives out all but the sound of a stream, which isn't played in step with the rest.
     PlayFrameList Drop();
     // The group in `reverse` is complete and can be shown. When some of it gave way, the result is the oldest

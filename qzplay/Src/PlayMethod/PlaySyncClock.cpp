@@ -14,10 +14,9 @@ constexpr std::int64_t kMostSoundAhead = 100 * kMillisecond;
 }  // namespace
 
 void PlaySyncClock::Reset() {
-    const PlaySyncClock old = *this;
+    const bool soundOff = soundOff_;
     *this = {};
-    direction_ = old.direction_;
-    soundOff_ = old.soundOff_;
+    soundOff_ = soundOff;
 }
 
 void PlaySyncClock::SetSoundOff(bool off) {
@@ -25,9 +24,9 @@ void PlaySyncClock::SetSoundOff(bool off) {
     soundStarted_ = false;
 }
 
-std::int64_t PlaySyncClock::ShowOrWait(std::int64_t now, std::uint32_t stamp, int interval, float speed,
+std::int64_t PlaySyncClock::ShowOrWait(std::int64_t now, std::uint32_t stamp, int sinceLast, float speed,
                                        bool force) {
-    std::int64_t frameTime = TimeSinceLast(stamp, interval, speed);
+    auto frameTime = static_cast<std::int64_t>(static_cast<double>(sinceLast) / speed);
     if (std::abs(speed - 1) < 1e-6F) frameTime = AdjustToSound(frameTime, stamp);
     if (started_ && !force && now < base_ + frameTime) return base_ + frameTime - now;
     base_ += frameTime;
@@ -36,17 +35,6 @@ std::int64_t PlaySyncClock::ShowOrWait(std::int64_t now, std::uint32_t stamp, in
     lastStamp_ = stamp;
     frameTime_ = frameTime;
     return 0;
-}
-
-std::int64_t PlaySyncClock::TimeSinceLast(std::uint32_t stamp, int interval, float speed) const {
-    std::int64_t time = interval;
-    if (started_) {
-        const int since =
-            direction_ ? StampDifference(lastStamp_, stamp) : StampDifference(stamp, lastStamp_);
-        time = std::max(since, 0) * kMillisecond;
-        if (time > std::int64_t{interval} * 3) time = interval;
-    }
-    return static_cast<std::int64_t>(static_cast<double>(time) / speed);
 }
 
 std::int64_t PlaySyncClock::AdjustToSound(std::int64_t frameTime, std::uint32_t stamp) const {

@@ -16,12 +16,12 @@ public:
 
     // After a change of speed or direction, a pause or a seek: the next picture is due at once.
     void Reset();
-    void SetDirection(int direction) { direction_ = direction; }
     // Sound that nobody hears paces nothing.
     void SetSoundOff(bool off);
 
-    // How long until the picture is due; 0 is now, and it counts as shown. `force` takes it now in any case.
-    std::int64_t ShowOrWait(std::int64_t now, std::uint32_t stamp, int interval, float speed, bool force);
+    // How long until the picture is due that is shown `sinceLast` after the last one at speed 1; 0 is now,
+    // and it counts as shown. `force` takes it now in any case.
+    std::int64_t ShowOrWait(std::int64_t now, std::uint32_t stamp, int sinceLast, float speed, bool force);
     // Between the last two pictures.
     std::int64_t FrameTime() const { return frameTime_; }
 
@@ -32,10 +32,8 @@ public:
     void ReduceLead(std::int64_t time);
 
 private:
-    std::int64_t TimeSinceLast(std::uint32_t stamp, int interval, float speed) const;
     std::int64_t AdjustToSound(std::int64_t frameTime, std::uint32_t stamp) const;
 
-    int direction_ = 0;
     bool soundOff_ = false;
 
     bool started_ = false;

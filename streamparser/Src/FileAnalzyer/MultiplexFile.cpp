@@ -12,10 +12,10 @@ namespace {
 
 constexpr std::int64_t kMostApart = 1500;  // ms
 constexpr std::size_t kMostWaiting = 512;
+constexpr std::int64_t kUndoubted = 500;      // ms between pictures
+constexpr std::int64_t kNeighbours = 10'000;  // beyond that another recording begins
 
-std::int64_t Passed(const SP_FRAME_INFO& from, const SP_FRAME_INFO& to) {
-    return static_cast<std::int32_t>(to.timeStamp - from.timeStamp);
-}
+std::int64_t Passed(std::uint32_t from, std::uint32_t to) { return static_cast<std::int32_t>(to - from); }
 
 bool IsSound(const SP_FRAME_INFO& frame) { return frame.type == FrameType::Audio; }
 
@@ -23,34 +23,75 @@ bool IsSound(const SP_FRAME_INFO& frame) { return frame.type == FrameType::Audio
 
 int CMultiplexFile::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
     const int result = CFileParseBase::FindFrames(file, start, end);
+    Settle(nullptr);
     while (!waiting_.empty()) PassOn();
     return result;
 }
 
+CMultiplexFile::Waiting CMultiplexFile::Keep(const SP_FRAME_INFO& frame) const {
+    Waiting kept{frame, {}};
+    if (needsBytes_)
+        kept.own = OwnBytes(kept.info);
+    else
+        kept.info.payload = nullptr;
+    return kept;
+}
+
 int CMultiplexFile::AddFrame(SP_FRAME_INFO& frame) {
+    const bool rises = frame.type == FrameType::Video && frame.subType != VideoSubType::Bidirectional;
+    if (!doubted_.empty() && (rises || doubted_.size() >= kMostWaiting)) Settle(rises ? &frame : nullptr);
+    if (!doubted_.empty() || (rises && Doubts(frame)))
+        doubted_.push_back(Keep(frame));
+    else
+        Sort(Keep(frame));
+    return ParserResult::Ok;
+}
+
+// Whether the time of a picture jumps. It counts in any case, as long as the next one says nothing else.
+bool CMultiplexFile::Doubts(const SP_FRAME_INFO& frame) {
+    rising_.before = std::exchange(rising_.last, frame.timeStamp);
+    return rising_.count++ > 0 && std::abs(Passed(rising_.before, rising_.last)) > kUndoubted;
+}
+
+void CMultiplexFile::Settle(const SP_FRAME_INFO* next) {
+    if (doubted_.empty()) return;
+    if (next) rising_.last = Mend(doubted_.front().info.timeStamp, next->timeStamp);
+    for (; !doubted_.empty(); doubted_.pop_front()) Sort(std::move(doubted_.front()));
+}
+
+// A damaged time stamp lies far outside of those between which its picture is shown, the last rising one but
+// one and this. They are neighbours then.
+std::uint32_t CMultiplexFile::Mend(std::uint32_t& stamp, std::uint32_t next) const {
+    const std::int64_t between = Passed(rising_.before, next), passed = Passed(rising_.before, stamp);
+    const bool isOutside = passed < -kUndoubted || passed > between + kUndoubted;
+    if (between > 0 && between <= kNeighbours && isOutside)
+        stamp = rising_.before + static_cast<std::uint32_t>(between / 2);
+    return stamp;
+}
+
+void CMultiplexFile::Sort(Waiting added) {
+    SP_FRAME_INFO& frame = added.info;
+    const bool isB = frame.type == FrameType::Video && frame.subType == VideoSubType::Bidirectional;
+    if (isB && rising_.count > 1) Mend(frame.timeStamp, rising_.last);
     // Times further apart are no longer of one stream, and tell no order.
-    while (!waiting_.empty() && (waiting_.size() >= kMostWaiting || ownBytes_ > kLargestFrame ||
-                                 std::abs(Passed(waiting_.front().info, frame)) > kMostApart))
+    while (!waiting_.empty() &&
+           (waiting_.size() >= kMostWaiting || ownBytes_ > kLargestFrame ||
+            std::abs(Passed(waiting_.front().info.timeStamp, frame.timeStamp)) > kMostApart))
         PassOn();
     // Pictures keep their order, which isn't that of their times. At the same time sound comes last.
     const auto isBefore = [&](const Waiting& other) {
         return IsSound(other.info) == IsSound(frame) ||
-               Passed(other.info, frame) + slack_ >= (IsSound(other.info) ? 1 : 0);
+               Passed(other.info.timeStamp, frame.timeStamp) + slack_ >= (IsSound(other.info) ? 1 : 0);
     };
-    Waiting added{frame, {}};
-    if (needsBytes_)
-        added.own = OwnBytes(added.info);
-    else
-        added.info.payload = nullptr;
+    const bool isPicture = !IsSound(frame);
     ownBytes_ += added.own.size();
     waiting_.insert(std::find_if(waiting_.rbegin(), waiting_.rend(), isBefore).base(), std::move(added));
     // The index begins with the first picture.
-    if (!hasPictures_ && !IsSound(frame)) {
+    if (!hasPictures_ && isPicture) {
         hasPictures_ = true;
         while (IsSound(waiting_.front().info)) PassOn();
         PassOn();
     }
-    return ParserResult::Ok;
 }
 
 void CMultiplexFile::PassOn() {

@@ -34,9 +34,22 @@ private:
         SP_FRAME_INFO info;
         std::vector<std::uint8_t> own;  // bytes, as long as the listener needs them
     };
+    Waiting Keep(const SP_FRAME_INFO& frame) const;
+    bool Doubts(const SP_FRAME_INFO& frame);
+    void Settle(const SP_FRAME_INFO* next);
+    std::uint32_t Mend(std::uint32_t& stamp, std::uint32_t next) const;
+    void Sort(Waiting added);
     void PassOn();
 
     const std::int64_t slack_;
+    // Pictures that no other behind them is shown before: their times only rise. One whose time jumps is
+    // doubted until the next one confirms it, and all that comes behind it waits.
+    struct {
+        std::uint32_t before = 0, last = 0;  // their time stamps
+        int count = 0;
+    } rising_;
+    std::deque<Waiting> doubted_;
+
     std::deque<Waiting> waiting_;  // what may belong before them is still to come
     std::size_t ownBytes_ = 0;     // of all of them
     bool needsBytes_ = true;

@@ -147,6 +147,25 @@ TEST(PlaySound, FillsTheTimeOfMissingPictures) {
     EXPECT_NEAR(static_cast<double>(after->time - start), 8'000 * kMs, 250 * kMs);
 }
 
+// Three seconds of 25 pictures, then one a second.
+TEST(PlaySound, StaysWithThePicturesWhereTheirRateFalls) {
+    Player player;
+    const std::int64_t start = player.clock.Now();
+    player.clock.run(20'000 * kMs, [&player, next = 0]() mutable {
+        while (player.hasRoom()) {
+            if (next < 75 || next % 25 == 0) player.decoder.add(0, next);
+            addSound(player, next, next * 40);
+            ++next;
+        }
+    });
+    for (const auto& [time, number] : player.screen.shown)
+        EXPECT_NEAR(static_cast<double>(time - start), number * 40 * kMs, 30 * kMs) << number;
+    const auto& heard = player.screen.heard;
+    EXPECT_NEAR(static_cast<double>(player.screen.soundEnd - start),
+                static_cast<double>(heard.size() * kPiece), 100 * kMs)
+        << "the output ran dry";
+}
+
 TEST(PlaySound, OfARealTimeStreamHurriesWhenItIsBehind) {
     Player player(0);
     auto play = interleaved(player);
@@ -209,6 +228,22 @@ TEST(PlaySound, AloneItKeepsItsPaceAndTheOutputBusy) {
     for (const auto& [time, number] : player.screen.heard) EXPECT_GE(time, start + (number - 6) * kPiece);
     EXPECT_EQ(player.screen.ended.size(), 1u);
     EXPECT_EQ(player.method.GetPlayedTime(), 4000);
+}
+
+// A decoder that is held up brings pictures while the output is being filled with what comes next.
+TEST(PlaySound, AloneItMakesNoPictureLate) {
+    Player player;
+    player.decoder.add(0, 0);
+    addSound(player, 0, 0);
+    player.clock.run(100 * kMs);
+    addSound(player, 1, 40);
+    player.clock.run(500 * kMs);
+    player.screen.hear = [&] {
+        for (int i = 1; i < 4; ++i) player.decoder.add(0, i);
+    };
+    for (int i = 2; i < 6; ++i) addSound(player, i, i * 40);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.screen.numbers(), (std::vector{0, 1, 2, 3}));
 }
 
 TEST(PlaySound, ASourceWaitsWhileTwoSecondsAreQueued) {

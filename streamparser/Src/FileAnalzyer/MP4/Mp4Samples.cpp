@@ -64,17 +64,6 @@ bool CMp4Keys::Has(std::uint64_t number) {
     return has;
 }
 
-std::uint64_t CMp4Keys::NextFrom(std::uint64_t number) const {
-    if (hasAll_) return number;
-    std::uint64_t next = UINT64_MAX;
-    for (const List& list : lists_) {
-        std::uint32_t row = list.row;
-        while (row < list.numbers.Rows() && list.numbers.At(row) < number) ++row;
-        if (row < list.numbers.Rows()) next = std::min<std::uint64_t>(next, list.numbers.At(row));
-    }
-    return next;
-}
-
 CMp4Samples::CMp4Samples(Bytes tables, const Mp4SoundBlock& block, std::int64_t fileLength)
     : keys_(tables), block_(block) {
     for (Mp4Box box; TakeBox(tables, box);) {
@@ -99,7 +88,6 @@ CMp4Samples::CMp4Samples(Bytes tables, const Mp4SoundBlock& block, std::int64_t 
         count_ = std::min(count_, static_cast<std::uint64_t>(fileLength) / bytes * block_.samples);
     }
     count_ = std::min(count_, durations_.Count());
-    lastDurations_ = durations_;
 }
 
 std::int64_t CMp4Samples::ChunkPosition(std::uint32_t chunk) const {
@@ -135,7 +123,6 @@ bool CMp4Samples::Next(Mp4Sample& sample) {
     sample.display = static_cast<std::int64_t>(time_ + static_cast<std::uint64_t>(shift));
     sample.isKey = keys_.Has(sample.number);
 
-    lastDurations_ = durations_;
     time_ += durations_.Take(samples);
     shifts_.Take(samples);
     taken_ += samples;
@@ -144,12 +131,9 @@ bool CMp4Samples::Next(Mp4Sample& sample) {
     return true;
 }
 
-CMp4Samples::Pace CMp4Samples::PaceFromHere() const {
-    constexpr std::uint64_t kLeast = 25;  // durations of single pictures are rounded
-    const std::uint64_t end = std::min(keys_.NextFrom(taken_ + kLeast), count_ + 1);
-    CMp4Runs durations = lastDurations_;
-    const std::uint64_t pictures = end - taken_;
-    return {durations.Take(pictures), pictures};
+std::uint64_t CMp4Samples::Duration() const {
+    CMp4Runs left = durations_;
+    return time_ + left.Take(count_ - taken_);
 }
 
 }  // namespace Quzon::StreamParser

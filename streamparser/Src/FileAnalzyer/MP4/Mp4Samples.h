@@ -46,8 +46,7 @@ public:
     CMp4Keys() = default;
     explicit CMp4Keys(Bytes tables);
 
-    bool Has(std::uint64_t number);                      // asked for one after the other
-    std::uint64_t NextFrom(std::uint64_t number) const;  // UINT64_MAX: none follows
+    bool Has(std::uint64_t number);  // asked for one after the other
 
 private:
     struct List {
@@ -83,19 +82,16 @@ public:
     bool Next(Mp4Sample& sample);
     std::uint64_t Count() const { return count_; }
 
-    // How long pictures last on average from the last one on, up to a key frame some way behind it: the sum
-    // of `units` for `pictures`.
-    struct Pace {
-        std::uint64_t units, pictures;
-    };
-    Pace PaceFromHere() const;
+    // How long all of them last, in units of the track.
+    std::uint64_t Duration() const;
+    // Whether the time of display is told where it isn't that of decoding.
+    bool TellsDisplay() const { return shifts_.Count() > 0; }
 
 private:
     bool BeginChunk();
     std::int64_t ChunkPosition(std::uint32_t chunk) const;
 
     CMp4Runs durations_, shifts_;
-    CMp4Runs lastDurations_;  // as they stood before the last sample
     CMp4Keys keys_;
     CMp4Table chunkRuns_, lengths_, chunks_;
     bool areChunksWide_ = false;

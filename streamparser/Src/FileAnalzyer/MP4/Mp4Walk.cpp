@@ -11,18 +11,57 @@
 namespace Quzon::StreamParser {
 
 CMp4Walk::CMp4Walk(const Mp4Track& track, IFileManipulate& file)
-    : track_(track), fileLength_(file.GetLength()), samples_(track.tables, track.block, fileLength_) {
+    : file_(file),
+      track_(track),
+      fileLength_(file.GetLength()),
+      samples_(track.tables, track.block, fileLength_) {
+    if (track.type == FrameType::Video) {
+        firstDisplay_ = FirstDisplay();
+        if (!samples_.TellsDisplay()) parser_ = CreateESParser(track.encodeType);
+        if (parser_ && !HasHiddenOrder()) parser_.reset();
+    }
     GoOn();
-    DescribeTrack(file);
+    DescribeTrack();
 }
 
-void CMp4Walk::DescribeTrack(IFileManipulate& file) {
-    const auto readFirst = [&] {
-        constexpr std::int64_t kEnough = 64 * 1024;
-        return hasFrame_ && IsThere() ? ReadAt(file, sample_.position,
-                                               std::min(static_cast<std::int64_t>(sample_.length), kEnough))
-                                      : std::vector<std::uint8_t>();
-    };
+std::vector<std::uint8_t> CMp4Walk::Read(const Mp4Sample& sample, std::int64_t most) const {
+    return IsThere(sample)
+               ? ReadAt(file_, sample.position, std::min(static_cast<std::int64_t>(sample.length), most))
+               : std::vector<std::uint8_t>();
+}
+
+// Pictures in front of it in the file may be shown behind it.
+std::int64_t CMp4Walk::FirstDisplay() const {
+    constexpr int kMostBefore = 16;
+    CMp4Samples samples = samples_;
+    std::int64_t first = INT64_MAX;
+    Mp4Sample sample;
+    for (int i = 0; i <= kMostBefore && samples.Next(sample); ++i) first = std::min(first, sample.display);
+    return first;
+}
+
+// Whether some pictures are shown earlier than those before them, although the file doesn't say so. That
+// shows soon.
+bool CMp4Walk::HasHiddenOrder() const {
+    constexpr int kSoon = 32;
+    if (const auto format = FindVideoFormat(track_.encodeType, track_.codecData))
+        if (format->reordered == 0) return false;
+    CMp4Samples samples = samples_;
+    Mp4Sample sample;
+    for (int i = 0; i < kSoon && samples.Next(sample); ++i)
+        if (IsBidirectional(sample)) return true;
+    return false;
+}
+
+bool CMp4Walk::IsBidirectional(const Mp4Sample& sample) const {
+    auto picture = Read(sample, kLargestFrame);
+    if (IsInMp4Units(track_.encodeType)) AvccToAnnexB(picture);
+    return parser_->GetFrameType(picture) == VideoSubType::Bidirectional;
+}
+
+void CMp4Walk::DescribeTrack() {
+    constexpr std::int64_t kEnough = 64 * 1024;
+    const auto readFirst = [&] { return hasFrame_ ? Read(sample_, kEnough) : std::vector<std::uint8_t>(); };
     frame_.streamType = StreamType::MP4;
     frame_.type = track_.type;
     frame_.encodeType = track_.encodeType;
@@ -41,27 +80,30 @@ void CMp4Walk::DescribeTrack(IFileManipulate& file) {
     frame_.rotation = track_.rotation;
     frame_.interlace = ScanMode::Progressive;
     frame_.bitDepth = 8;
+    VideoFormat pace{.rate = samples_.Count() * track_.timeScale, .per = samples_.Duration()};
+    if (pace.FrameRate() == 0) pace = {.rate = 25};
     auto format = FindVideoFormat(track_.encodeType, track_.codecData);
     if (!format) {
         auto first = readFirst();
         if (IsInMp4Units(track_.encodeType)) AvccToAnnexB(first);
         format = FindVideoFormat(track_.encodeType, first);
     }
-    if (!format) return;
-    const int rate = frame_.frameRate;  // the tables know better
-    FillFormat(*format, frame_);
-    frame_.frameRate = rate;
+    if (format) FillFormat(*format, frame_);
+    // The tables know better.
+    frame_.frameRate = pace.FrameRate();
+    std::tie(frame_.rateNumerator, frame_.rateDenominator) = FitFraction(pace.rate, pace.per);
 }
 
-bool CMp4Walk::IsThere() const {
-    return sample_.length > 0 && sample_.length <= kLargestFrame && sample_.position >= 0 &&
-           sample_.position <= fileLength_ - static_cast<std::int64_t>(sample_.length);
+bool CMp4Walk::IsThere(const Mp4Sample& sample) const {
+    return sample.length > 0 && sample.length <= kLargestFrame && sample.position >= 0 &&
+           sample.position <= fileLength_ - static_cast<std::int64_t>(sample.length);
 }
 
 SP_FRAME_INFO CMp4Walk::Frame() const {
     SP_FRAME_INFO frame = frame_;
     frame.number = number_;
-    frame.timeStamp = static_cast<std::uint32_t>(Time());
+    const auto shown = static_cast<std::uint64_t>(std::max<std::int64_t>(sample_.display - firstDisplay_, 0));
+    frame.timeStamp = static_cast<std::uint32_t>(track_.Milliseconds(shown));
     frame.framePosition = frame.payloadPosition = sample_.position;
     frame.frameLength = frame.payloadLength = static_cast<int>(sample_.length);
     return frame;
@@ -74,7 +116,7 @@ void CMp4Walk::GoOn() {
 }
 
 void CMp4Walk::DescribePicture() {
-    const bool isEarlier = sample_.display < latest_;
+    const bool isEarlier = parser_ ? IsBidirectional(sample_) : sample_.display < latest_;
     latest_ = std::max(latest_, sample_.display);
     if (track_.encodeType == VideoCodec::MJPEG)
         frame_.subType = VideoSubType::KeyJpeg;
@@ -82,17 +124,6 @@ void CMp4Walk::DescribePicture() {
         frame_.subType = sample_.isKey ? VideoSubType::Key
                          : isEarlier   ? VideoSubType::Bidirectional
                                        : VideoSubType::Predicted;
-    if (sample_.isKey && sample_.number >= paceEnd_) SetPace();
-}
-
-// What is counted by the rate must come out where the time stamps are.
-void CMp4Walk::SetPace() {
-    const auto [units, pictures] = samples_.PaceFromHere();
-    paceEnd_ = sample_.number + pictures;
-    VideoFormat pace{.rate = pictures * track_.timeScale, .per = units};
-    if (pace.FrameRate() == 0) pace = {.rate = 25};
-    frame_.frameRate = pace.FrameRate();
-    std::tie(frame_.rateNumerator, frame_.rateDenominator) = FitFraction(pace.rate, pace.per);
 }
 
 }  // namespace Quzon::StreamParser

@@ -53,7 +53,7 @@ void expectSamples(const std::vector<SeenFrame>& frames, const std::filesystem::
         ASSERT_EQ(sumOfSample(frame, packet.size), packet.sum) << track << ": " << number;
         ASSERT_EQ(isSound || isKeyFrame(frame.info), packet.isKey) << track << ": " << number;
         // Theirs can begin before 0.
-        ASSERT_NEAR(frame.info.timeStamp, static_cast<double>(packet.time - theirs.at(track)[0].time), 1);
+        ASSERT_NEAR(frame.info.timeStamp, static_cast<double>(packet.shown - theirs.at(track)[0].shown), 1);
     }
     for (const auto& [track, packets] : theirs) EXPECT_EQ(counts[track], packets.size()) << track;
 }

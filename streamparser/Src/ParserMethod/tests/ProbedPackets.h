@@ -25,24 +25,25 @@ struct Packet {
     long time = 0;  // ms, of decoding
     bool isKey = false;
     std::size_t size = 0;
+    long shown = 0;  // ms, of display; 0 where the file doesn't tell it
 };
 using Packets = std::map<int, std::vector<Packet>>;  // by the stream's number
 
 inline Packets packetsOf(const std::filesystem::path& path) {
     const std::vector<std::uint8_t> csv = testkit::outputOf(
         "ffprobe -v error -show_data_hash MD5 -show_entries "
-        "packet=stream_index,dts_time,size,flags,data_hash "
+        "packet=stream_index,pts_time,dts_time,size,flags,data_hash "
         "-of csv=p=0 " +
         testkit::quoted(path));
     std::istringstream lines(std::string(csv.begin(), csv.end()));
     Packets packets;
-    for (std::string stream, time, size, flags, sum; std::getline(lines, stream, ',');) {
-        for (std::string* field : {&time, &size, &flags}) std::getline(lines, *field, ',');
+    for (std::string stream, shown, time, size, flags, sum; std::getline(lines, stream, ',');) {
+        for (std::string* field : {&shown, &time, &size, &flags}) std::getline(lines, *field, ',');
         std::getline(lines, sum);
         if (sum.empty()) std::getline(lines, sum);  // behind what it tells of samples to be skipped
-        packets[std::stoi(stream)].push_back({sum.substr(sum.find(':') + 1, 32),
-                                              std::lround(std::stod(time) * 1000), flags[0] == 'K',
-                                              std::stoul(size)});
+        packets[std::stoi(stream)].push_back(
+            {sum.substr(sum.find(':') + 1, 32), std::lround(std::stod(time) * 1000), flags[0] == 'K',
+             std::stoul(size), shown == "N/A" ? 0 : std::lround(std::stod(shown) * 1000)});
     }
     return packets;
 }
@@ -55,7 +56,7 @@ inline Packets packetsOf(const std::vector<SeenFrame>& frames) {
         packets[isSound ? 1 + frame.info.channelIndex : 0].push_back(
             {Quzon::Infra::md5Hex(Bytes(frame.payload).subspan(header)),
              static_cast<long>(frame.info.timeStamp), isSound || isKeyFrame(frame.info),
-             frame.payload.size() - header});
+             frame.payload.size() - header, static_cast<long>(frame.info.timeStamp)});
     }
     return packets;
 }

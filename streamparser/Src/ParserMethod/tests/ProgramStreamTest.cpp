@@ -216,6 +216,33 @@ TEST_F(ProgramStream, DamageCostsOnlyWhatItHits) {
     }
 }
 
+// A picture whose time jumps by seconds, and none of the others.
+TEST_F(ProgramStream, OneDamagedTimeStampMovesNoOther) {
+    const auto path = folder / "clip";
+    for (const char* between : {"0", "2"}) {
+        SCOPED_TRACE(between);
+        testkit::makeWithFfmpeg(
+            kPicture + std::string("-c:v libx264 -preset ultrafast -g 25 -f mpegts -bf ") + between, path);
+        const Data file = testkit::readFile(path);
+        const auto whole = indexedFrames(path);
+        const Data packet{0, 0, 1, 0xE0};
+        auto at = file.begin();
+        for (int picture = 0; picture < 20; ++picture) {
+            at = std::search(at + 1, file.end(), packet.begin(), packet.end());
+            ASSERT_NE(at, file.end());
+            if (picture < 12) continue;
+            Data damaged = file;
+            std::uint8_t& stamp = damaged[static_cast<std::size_t>(at - file.begin()) + 11];
+            stamp = static_cast<std::uint8_t>(stamp ^ 0x20);  // 5.8 s
+            testkit::writeFile(path, damaged);
+            const auto frames = indexedFrames(path);
+            ASSERT_EQ(frames.size(), whole.size());
+            for (std::size_t i = 0; i < frames.size(); ++i)
+                EXPECT_NEAR(frames[i].info.timeStamp, whole[i].info.timeStamp, 80) << picture << ": " << i;
+        }
+    }
+}
+
 // Recorders leave it out where a picture is too long for it.
 TEST_F(ProgramStream, PacketsMayLackTheirLength) {
     const auto path = folder / "clip";

@@ -110,7 +110,7 @@ void CFlvStream::ReadPicture(const FlvTag& tag, Bytes data, SP_FRAME_INFO& frame
     FillPayload(body, pictureHeader_, frame);
     if (frame.payloadLength == 0) return;
     Describe(body, frame);
-    pace_.Fill(frame, std::int64_t{tag.time} * 90);
+    pace_.Fill(frame, true);
 }
 
 std::uint32_t CFlvStream::TimeOfDisplay(const FlvTag& tag, int composition) {

@@ -179,7 +179,7 @@ void CVideoStream::HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_
     const auto times = Describe(frame, begin, end);
     if (isKeyFrame(frame))
         if (const auto format = FindVideoFormat(encodeType_, payloadOf(frame))) pace_.SetTold(*format);
-    pace_.Fill(frame, times ? std::optional(times->decoding) : std::nullopt);
+    pace_.Fill(frame, times.has_value());
     SetInterval(1 / frameRateOf(frame));
     callback_.OnFrame(frame);
 }

@@ -143,7 +143,7 @@ void CRtpPictures::HandOut(const SP_RTP_PARAM& options, IFrameCallBack& callback
     else if (const auto format =
                  isKeyFrame(frame) ? FindVideoFormat(frame.encodeType, picture) : std::nullopt)
         pace_.SetTold(*format);
-    pace_.FillRate(frame, true);
+    pace_.Fill(frame, true);
     frame.number = number_;
     callback.OnFrame(frame);
 }

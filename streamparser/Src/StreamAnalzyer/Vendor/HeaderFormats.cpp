@@ -27,7 +27,11 @@ std::size_t Always(const Header&) {
 
 // These recorders count like computers do. What their clock showed is known only in their time zone, which is
 // taken to be that of this computer.
-SP_TIME LocalTime(std::uint32_t seconds) { return Infra::fromSystemSeconds(seconds).value_or(SP_TIME{}); }
+SP_TIME LocalTime(std::uint32_t seconds, int milliseconds) {
+    SP_TIME time = Infra::fromSystemSeconds(seconds).value_or(SP_TIME{});
+    time.millisecond = milliseconds;
+    return time;
+}
 
 }  // namespace
 
@@ -40,7 +44,7 @@ constexpr HeaderFormat kDali264{.streamType = StreamType::Dali,
                                                          .payload = h.be32(20),
                                                          .encodeType = VideoCodec::H264,
                                                          .timeStamp = h.u8(15) * 10u,
-                                                         .time = LocalTime(h.be32(16))};
+                                                         .time = LocalTime(h.be32(16), h.u8(15) * 10)};
                                 },
                                 .proves = Always<24>};
 

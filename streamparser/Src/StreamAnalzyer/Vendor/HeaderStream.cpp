@@ -1,6 +1,7 @@
 #include "streamparser/Src/StreamAnalzyer/Vendor/HeaderStream.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "streamparser/Src/ESParse/StartCode.h"
 
@@ -137,6 +138,9 @@ void CHeaderStream::Describe(const HeaderedFrame& header, SP_FRAME_INFO& frame) 
     frame.interlace = ScanMode::Progressive;
     ++pictures_;
     frame.number = header.number.value_or(pictures_);
+    // What neither the recorder nor the stream tells the times do.
+    const float measured = rate_.InputFrame(frame);
+    if (frame.frameRate == 0 && measured >= 1) frame.frameRate = static_cast<int>(std::lround(measured));
     keyFrame_.FillFrameInfo(frame);
 }
 

@@ -6,6 +6,7 @@
 #include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 #include "streamparser/Src/StreamAnalzyer/StreamParseBase.h"
 #include "streamparser/Src/StreamAnalzyer/Vendor/HeaderFields.h"
+#include "streamparser/Src/Tools/FrameRateEstimator.h"
 
 namespace Quzon::StreamParser {
 
@@ -84,6 +85,7 @@ private:
     std::unique_ptr<CESParser> parser_;
     int encodeType_ = 0;  // of the pictures; 0 until one tells it
     CFrameHelper keyFrame_;
+    CFrameRateEstimator rate_;
     int pictures_ = 0, sounds_ = 0;
     std::uint32_t timeStamp_ = 0;  // of the last frame that tells one
     // How far the next header was searched for the frame at an offset.

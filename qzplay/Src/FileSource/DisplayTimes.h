@@ -1,0 +1,44 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "infra/Records/FrameNode.h"
+#include "streamparser/Src/ESParse/ESParser.h"
+
+namespace qzplay {
+
+// Some files tell only when a picture is decoded. Where B pictures change the order, each is shown when the
+// decoder has had a few more: gives the entries of an index that time.
+class CDisplayTimes {
+public:
+    using Next = std::function<void(const FrameNode& entry)>;
+
+    // `entry` has the time of decoding, and its record still leads to the bytes. Passes on those whose time
+    // of display is known, in the order in which they came.
+    void Add(const FrameNode& entry, const Next& next);
+    // No more come.
+    void End(const Next& next);
+
+    // When the first picture is shown, in ms after it was decoded; nothing as long as each is shown at once.
+    std::optional<int> Delay() const { return delay_; }
+
+private:
+    struct Waiting {
+        FrameNode entry;
+        std::optional<Quzon::StreamParser::DisplayPlace> place;  // until it has its time
+    };
+    void GiveTime(int time);
+    void PassOn(const Next& next);
+
+    std::unique_ptr<Quzon::StreamParser::CESParser> parser_;
+    int ahead_ = -1;   // so many pictures are decoded before the first one is shown
+    int missing_ = 0;  // of these
+    std::optional<int> delay_;
+    int last_ = 0, interval_ = 0;
+    std::deque<Waiting> waiting_;
+};
+
+}  // namespace qzplay

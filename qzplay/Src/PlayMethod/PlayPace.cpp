@@ -1,0 +1,56 @@
+#include "qzplay/Src/PlayMethod/PlayPace.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "qzplay/Src/Common/PlayedAfter.h"
+
+namespace qzplay {
+namespace {
+
+constexpr std::int64_t kLost = 80'000'000;  // who is later than that begins anew
+
+}  // namespace
+
+int stayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next) {
+    const bool isBackward = next.direction != PlayDirection::Forward;
+    const SP_FRAME_INFO& earlier = (isBackward ? next : picture).node.frame;
+    const double time = playedAfter(earlier, (isBackward ? picture : next).node.frame) * 1000;
+    return time > 0 ? static_cast<int>(std::min(time, double{kLost})) : picture.interval;
+}
+
+void PlayPace::Look(std::int64_t now, std::int64_t lead) {
+    if (std::exchange(rests_, false)) due_ = std::max(due_, now - lead);
+    if (std::exchange(restarts_, false) || now - due_ > kLost) due_ = now;
+}
+
+void PlayPace::GoOn(std::int64_t time, bool isGuess) {
+    begun_ = due_;
+    due_ += time;
+    isGuess_ = isGuess;
+}
+
+void PlayPace::GoOnInstead(std::int64_t time, std::int64_t now) {
+    due_ = std::max(begun_ + time, now);
+    isGuess_ = false;
+}
+
+void PlayPace::WaitUntil(std::int64_t time) {
+    begun_ = due_ = time;
+    isGuess_ = false;
+}
+
+void PlayPace::Excuse(std::int64_t time) {
+    begun_ += time;
+    due_ += time;
+}
+
+void PlayPace::Stretch(std::int64_t now, double factor) {
+    const auto stretched = [&](std::int64_t time) {
+        return now + static_cast<std::int64_t>(static_cast<double>(time - now) * factor);
+    };
+    begun_ = stretched(begun_);
+    if (due_ > now) due_ = stretched(due_);
+}
+
+}  // namespace qzplay

@@ -1,0 +1,74 @@
+#include "qzplay/Src/PlayMethod/PlayPace.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+
+namespace qzplay {
+namespace {
+
+constexpr std::int64_t kMs = 1'000;
+
+TEST(PlayPace, TellsWhenTheNextPictureIsDue) {
+    const struct {
+        const char* name;
+        std::function<void(PlayPace&)> play;  // behind a picture that was due at 1000 ms and stays for 40
+        std::int64_t now, want;               // ms
+    } cases[] = {
+        {"in time", [](PlayPace&) {}, 1'040, 1'040},
+        {"late pictures catch up", [](PlayPace& pace) { pace.GoOn(40 * kMs); }, 1'900, 1'080},
+        {"but not for ever", [](PlayPace&) {}, 90'000, 90'000},
+        {"what wasn't there isn't late", [](PlayPace& pace) { pace.Rest(); }, 1'900, 1'900},
+        {"a seek leads elsewhere", [](PlayPace& pace) { pace.Restart(); }, 1'010, 1'010},
+        {"the next one stays away for long",
+         [](PlayPace& pace) {
+             pace.Rest();
+             pace.GoOnInstead(1'000 * kMs, 1'900 * kMs);
+         },
+         1'900, 2'000},
+        {"it is due sooner than thought", [](PlayPace& pace) { pace.GoOnInstead(20 * kMs, 1'015 * kMs); },
+         1'015, 1'020},
+        {"… and comes too late for that", [](PlayPace& pace) { pace.GoOnInstead(20 * kMs, 1'030 * kMs); },
+         1'030, 1'030},
+        {"at half the speed from the middle on", [](PlayPace& pace) { pace.Stretch(1'020 * kMs, 2); }, 1'020,
+         1'060},
+        {"drawing took long for once", [](PlayPace& pace) { pace.Excuse(70 * kMs); }, 1'100, 1'110},
+    };
+    for (const auto& c : cases) {
+        PlayPace pace;
+        pace.WaitUntil(1'000 * kMs);
+        pace.GoOn(40 * kMs, true);
+        c.play(pace);
+        pace.Look(c.now * kMs, 0);
+        EXPECT_EQ(pace.Due(), c.want * kMs) << c.name;
+    }
+}
+
+TEST(PlayPace, APictureStaysUntilTheNextOneIsDue) {
+    struct Case {
+        const char* name;
+        int streamType;
+        std::uint32_t next;  // ms behind the first one
+        int want;            // ms
+    };
+    for (const Case& c :
+         {Case{"a container", StreamType::MP4, 33, 33}, Case{"with a hole", StreamType::MP4, 9'000, 9'000},
+          Case{"a recorder that slows down", StreamType::QZAV, 1'000, 1'000},
+          Case{"of which many are missing", StreamType::QZAV, 30'000, 1'000}}) {
+        for (const int direction : {PlayDirection::Forward, PlayDirection::Backward}) {
+            PlayFrameRecord first, second;
+            for (PlayFrameRecord* record : {&first, &second}) {
+                record->direction = direction;
+                record->node.frame.type = FrameType::Video;
+                record->node.frame.streamType = c.streamType;
+            }
+            second.node.frame.timeStamp = c.next;
+            second.node.frame.number = static_cast<int>(c.next / 40);
+            if (direction == PlayDirection::Backward) std::swap(first, second);
+            EXPECT_EQ(stayUntil(first, second), c.want * kMs) << c.name << ' ' << direction;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace qzplay
