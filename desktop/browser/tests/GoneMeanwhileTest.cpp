@@ -121,8 +121,9 @@ TEST_F(GoneMeanwhile, NothingHappensToOthers) {
         const std::string requests = Requests();
         EXPECT_EQ(requests.substr(0, std::string(c.asked).size()), c.asked);
         EXPECT_EQ(requests.empty(), *c.asked == 0) << requests;
-        if (requests.starts_with("Task_DownloadRecord"))
+        if (requests.starts_with("Task_DownloadRecord")) {
             EXPECT_NE(requests.find(chosen), std::string::npos) << requests;
+        }
         EXPECT_EQ(Notices(), c.notices);
         EXPECT_EQ(page->pointedAt, "");
         page->whenAsked = [] {};
