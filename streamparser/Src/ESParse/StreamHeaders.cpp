@@ -71,6 +71,12 @@ bool CStreamHeaders::Read(const SP_FRAME_INFO& frame) {
         kept_.assign(apart.begin(), apart.end());
         Read(frame.encodeType, apart);
     }
+    return ReadPayload(frame);
+}
+
+bool CStreamHeaders::ReadPayload(const SP_FRAME_INFO& frame) {
+    if (frame.type != FrameType::Video || IsUnreadable(frame)) return false;
+    SetCodec(frame.encodeType);
     ++frame_;
     if (frame.payload) {
         const Bytes payload(frame.payload, static_cast<std::size_t>(frame.payloadLength));
