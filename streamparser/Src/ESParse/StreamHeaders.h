@@ -48,6 +48,7 @@ private:
     void ReadSequence(Bytes data);
     void Keep(const Name& name, std::uint32_t basis, Bytes unit);
     void Forget(std::map<Name, Header>::iterator header);
+    void ForgetOldFormats();
 
     int encodeType_ = 0;
     std::map<Name, Header> headers_;
