@@ -71,10 +71,17 @@ bool CStreamHeaders::Read(const SP_FRAME_INFO& frame) {
         kept_.assign(apart.begin(), apart.end());
         Read(frame.encodeType, apart);
     }
+    return ReadPayload(frame);
+}
+
+bool CStreamHeaders::ReadPayload(const SP_FRAME_INFO& frame) {
+    if (frame.type != FrameType::Video || IsUnreadable(frame)) return false;
+    SetCodec(frame.encodeType);
     ++frame_;
     if (frame.payload) {
         const Bytes payload(frame.payload, static_cast<std::size_t>(frame.payloadLength));
         HasUnits(encodeType_) ? ReadUnits(payload) : ReadSequence(payload);
+        ForgetOldFormats();
     }
     return isKeyFrame(frame) && std::ranges::any_of(headers_, [this](const auto& header) {
                return header.second.readIn != frame_;
@@ -158,6 +165,20 @@ void CStreamHeaders::Forget(std::map<Name, Header>::iterator header) {
         Forget(next);
         next = headers_.begin();
     }
+}
+
+// Some encoders give each new format a new number. Behind it nothing refers to the others, and whoever looks
+// for the size of the pictures would find theirs.
+void CStreamHeaders::ForgetOldFormats() {
+    const int kind = encodeType_ == VideoCodec::H265 ? int{H265Unit::Sps} : int{H264Unit::Sps};
+    const auto isOfFormat = [&](const auto& header, bool isNew) {
+        return header.first.kind == kind && (header.second.readIn == frame_) == isNew;
+    };
+    if (std::ranges::none_of(headers_, [&](const auto& header) { return isOfFormat(header, true); })) return;
+    const auto findOld = [&] {
+        return std::ranges::find_if(headers_, [&](const auto& header) { return isOfFormat(header, false); });
+    };
+    for (auto old = findOld(); old != headers_.end(); old = findOld()) Forget(old);
 }
 
 std::vector<std::uint8_t> CStreamHeaders::All() const {

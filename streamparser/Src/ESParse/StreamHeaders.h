@@ -20,7 +20,9 @@ public:
     // Takes in the headers of a frame, and those that its container keeps apart (codecData). Wants every
     // picture in the order of the stream. True for a key frame that lacks some of what holds by now.
     bool Read(const SP_FRAME_INFO& frame);
-    // The same for headers that stand alone, in the form of All.
+    // The same without what the container keeps.
+    bool ReadPayload(const SP_FRAME_INFO& frame);
+    // Takes in headers that stand alone, in the form of All.
     void Read(int encodeType, Bytes headers);
 
     // All that hold now, with start codes.
@@ -46,6 +48,7 @@ private:
     void ReadSequence(Bytes data);
     void Keep(const Name& name, std::uint32_t basis, Bytes unit);
     void Forget(std::map<Name, Header>::iterator header);
+    void ForgetOldFormats();
 
     int encodeType_ = 0;
     std::map<Name, Header> headers_;

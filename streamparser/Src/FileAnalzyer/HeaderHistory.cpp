@@ -15,14 +15,16 @@ const CHeaderHistory::Headers* CHeaderHistory::Find(std::int64_t position) const
     return next == history_.headers.begin() ? nullptr : &std::prev(next)->second;
 }
 
-void CHeaderHistory::Read(const SP_FRAME_INFO& frame) {
-    if (!known_.Read(frame)) return;
-    Headers headers = known_.All();
+void CHeaderHistory::Note(std::int64_t position, Headers headers) {
     const std::lock_guard lock(history_.mutex);
-    const Headers* const last = Find(frame.framePosition);
+    const Headers* const last = Find(position);
     if ((last && *last == headers) || history_.size + headers.size() > kMostBytes) return;
     history_.size += headers.size();
-    history_.headers.emplace(frame.framePosition, std::move(headers));
+    history_.headers.emplace(position, std::move(headers));
+}
+
+void CHeaderHistory::Read(const SP_FRAME_INFO& frame) {
+    if (known_.Read(frame)) Note(frame.framePosition, known_.All());
 }
 
 void CHeaderHistory::Complete(SP_FRAME_INFO& frame) {
@@ -35,7 +37,7 @@ void CHeaderHistory::Complete(SP_FRAME_INFO& frame) {
     if (!headers) return;
     CStreamHeaders known;
     known.Read(frame.encodeType, *headers);
-    if (!known.Read(frame)) return;
+    if (!known.ReadPayload(frame)) return Note(frame.framePosition, known.All());
     completed_ = known.PutInto({frame.payload, static_cast<std::size_t>(frame.payloadLength)});
     frame.payload = completed_.data();
     frame.payloadLength = static_cast<int>(completed_.size());

@@ -128,6 +128,9 @@ int CMP4File::FindFrames(IFileManipulate& file, std::int64_t /*start*/, std::int
         const bool beginsEarly = movie.tracks[static_cast<std::size_t>(next - walks.begin())].delay < 0;
         if (!isThere || (beginsEarly && next->HasFrame() && next->Time() == 0)) continue;
         frame.time = clock.At(last);
+        const std::vector<std::uint8_t>& headers = codecData_.at({frame.type, frame.channelIndex});
+        frame.codecData = headers.data();
+        frame.codecDataLength = static_cast<int>(headers.size());
         wantsBytes = (wantsBytes ? OnFrameWithBytes(frame, file) : OnFrame(frame)) >= 0 && wantsBytes;
     }
     SetCreationTime(static_cast<std::uint32_t>(movie.created));
@@ -154,13 +157,8 @@ Bytes CMP4File::Restore(std::span<std::uint8_t> sample, const SP_FRAME_INFO& fra
     if (frame.type == FrameType::Audio) {
         if (frame.encodeType == AudioCodec::AAC && !IsAdtsHeader(sample))
             whole = WithAdtsHeader(headers, sample);
-    } else {
-        if (IsInMp4Units(frame.encodeType)) AvccToAnnexB(sample);
-        if (isKeySubType(frame.subType) && !headers.empty() && !FindVideoFormat(frame.encodeType, sample)) {
-            whole.reserve(headers.size() + sample.size());
-            whole = headers;
-            whole.insert(whole.end(), sample.begin(), sample.end());
-        }
+    } else if (IsInMp4Units(frame.encodeType)) {
+        AvccToAnnexB(sample);
     }
     return whole.empty() ? Bytes(sample) : Bytes(whole);
 }
@@ -168,9 +166,17 @@ Bytes CMP4File::Restore(std::span<std::uint8_t> sample, const SP_FRAME_INFO& fra
 int CMP4File::RestoreFrame(const SP_INDEX_INFO& /*index*/, std::span<std::uint8_t> bytes,
                            SP_FRAME_INFO& frame) {
     const Bytes payload = Restore(bytes, frame, whole_);
-    frame.frame = frame.payload = payload.data();
-    frame.frameLength = frame.payloadLength = static_cast<int>(payload.size());
+    frame.payload = payload.data();
+    frame.payloadLength = static_cast<int>(payload.size());
     return ParserResult::Ok;
+}
+
+// Nobody could play the samples as they stand in the file.
+int CMP4File::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) {
+    const int result = CFileParseBase::GetFrameByIndex(entry, index, frame);
+    frame.frame = frame.payload;
+    frame.frameLength = frame.payloadLength;
+    return result;
 }
 
 }  // namespace Quzon::StreamParser

@@ -21,6 +21,7 @@ public:
                    std::int64_t) override {
         return ParserResult::Ok;
     }
+    int GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) override;
 
 protected:
     int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
