@@ -279,7 +279,9 @@ void CFileListEventImp::PlayMoment() {
     const auto moment = filter_->ReadMoment();
     if (!moment) return;
     const auto rows = GetRecords();
-    controller_.PlaySelectedRecords(0, ChooseRecords(rows, GetRecordsAtTime(rows, *moment)), 1, 0);
+    std::vector<ChosenRecord> records = ChooseRecords(rows, GetRecordsAtTime(rows, *moment));
+    for (ChosenRecord& record : records) record.startAt = moment->ToTime();
+    controller_.PlaySelectedRecords(0, records, 1, 0);
 }
 
 void CFileListEventImp::SetRecordHighlight(const ChosenRecord& record, bool on) {

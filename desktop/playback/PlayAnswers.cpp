@@ -52,7 +52,7 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
 void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
     for (const auto& [id, request] : started) {
         const PlayWindow& window = windows_.at(id);
-        Around().SetWindowVideo(id, true);
+        Around().SetWindowVideo(id, !window.isElsewhere);
         Around().SetRecordHighlight(window.chosen, true);
         ShowTimes(id, window);
     }
@@ -122,7 +122,22 @@ void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOIN
     auto* const found = FindPlayer(player);
     if (!found) return;
     found->second.shown = picture.time;
-    Around().ShowPicture(found->first, picture, overview);
+    if (found->second.isElsewhere)
+        found->second.unseen = std::move(picture);
+    else
+        Around().ShowPicture(found->first, picture, overview);
+}
+
+void CPlayManagerUILogic::OnMomentChanged(int, int isShown, PlayHandle player) {
+    auto* const found = FindPlayer(player);
+    if (!found) return;
+    auto& [id, window] = *found;
+    window.isElsewhere = !isShown;
+    const RENDER_VIDEOINFO picture = std::exchange(window.unseen, {});
+    if (window.state == State::playing) Around().SetWindowVideo(id, isShown != 0);
+    if (!isShown) return;
+    if (picture) Around().ShowPicture(id, picture, {});
+    if (window.isFisheye) Around().ApplyFisheyeMode(id);
 }
 
 void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle player) {
@@ -135,7 +150,8 @@ void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SaveRef, PAGE_MAIN, player,
                      window.chosen.path);
     }
-    if (const std::uint32_t time = std::exchange(window.chosen.startAt, 0)) window.seek.wanted = time;
+    const std::uint32_t time = std::exchange(window.chosen.startAt, 0);
+    if (time != 0 && !isInStep_) window.seek.wanted = time;
     PostSeeks();
 }
 

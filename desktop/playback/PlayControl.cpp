@@ -59,6 +59,7 @@ void CPlayManagerUILogic::PostDirection(int forward) {
 
 void CPlayManagerUILogic::Seek(int window, std::uint32_t time) {
     if (isInStep_) {
+        for (auto& [id, state] : windows_) state.chosen.startAt = 0;
         groupSeek_.wanted = time;
     } else {
         if (!IsWindowPlaying(window)) return;
@@ -72,7 +73,11 @@ void CPlayManagerUILogic::Seek(int window, std::uint32_t time) {
 // Whoever drags on the time line asks with every move. The play logic gets the next one when it has answered.
 void CPlayManagerUILogic::PostSeeks() {
     if (IsOpening() || IsClosingFiles()) return;
-    if (isInStep_ && groupSeek_.Begin(second_)) {
+    // Together they go elsewhere when all can.
+    const bool isReady = std::ranges::none_of(windows_, [](const auto& each) {
+        return each.second.state != State::closing && each.second.chosen.startAt != 0;
+    });
+    if (isInStep_ && isReady && groupSeek_.Begin(second_)) {
         for (auto& [id, window] : windows_) window.hasEnded = false;
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSeek, PAGE_MAIN, GetPlayingWindows(),
                      groupSeek_.target);

@@ -16,11 +16,13 @@ void CPlayManagerUILogic::SetSynPlay(int on) {
     const bool wasInStep = std::exchange(isInStep_, on != 0);
     groupSeek_ = {};
     Around().ShowCommonPosition(isInStep_);
-    if (!on)
-        KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSyn, PAGE_MAIN, GetPlayingWindows(),
-                     0);
-    else if (!wasInStep)
-        CloseAllChannel();
+    if (on) {
+        if (!wasInStep) CloseAllChannel();
+        return;
+    }
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSyn, PAGE_MAIN, GetPlayingWindows(), 0);
+    for (auto& [id, window] : windows_)
+        if (window.hasEnded) Close(id, window, true);  // nobody is left whom it could wait for
 }
 
 void CPlayManagerUILogic::LoadSynLayout() {
@@ -42,8 +44,11 @@ CPlayManagerUILogic::Choice CPlayManagerUILogic::ChooseInStep(const std::vector<
     for (const ChosenRecord& chosen : records) {
         const bool isMeant = !streamFilter || streamFilter == static_cast<int>(chosen.record.streamKind);
         const auto window = synWindows_.find(chosen.record.channel);
-        if (isMeant && !chosen.path.empty() && window != synWindows_.end())
-            choice.insert_or_assign(window->second, chosen);
+        if (!isMeant || chosen.path.empty() || window == synWindows_.end()) continue;
+        const auto other = choice.find(window->second);
+        const bool isSmaller = other != choice.end() && chosen.record.streamKind == StreamKind::Extra &&
+                               other->second.record.streamKind == StreamKind::Main;
+        if (!isSmaller) choice.insert_or_assign(window->second, chosen);
     }
     return choice;
 }

@@ -118,10 +118,24 @@ std::set<int> CPlayManagerUILogic::GetPlayedRows() const {
     return rows;
 }
 
-int CPlayManagerUILogic::FindFreeRow(int row, int step, const std::set<int>& played) const {
-    do row += step;
-    while (played.contains(row));
-    return row < std::ssize(Around().GetRecords()) ? row : -1;
+int CPlayManagerUILogic::FindFreeRow(const ChosenRecord& from, int step, const std::set<int>& played) const {
+    const auto rows = Around().GetRecords();
+    for (int row = from.row + step; row >= 0 && row < std::ssize(rows); row += step)
+        if (rows[static_cast<std::size_t>(row)].streamKind == from.record.streamKind && !played.contains(row))
+            return row;
+    return -1;
+}
+
+std::vector<int> CPlayManagerUILogic::FindNextGroup(const RecordRow& row, int step) const {
+    const auto rows = Around().GetRecords();
+    for (int group = row.group + step;; group += step) {
+        std::vector<int> found = GetGroupRows(rows, group);
+        if (found.empty()) return found;
+        std::erase_if(found, [&](int each) {
+            return rows[static_cast<std::size_t>(each)].streamKind != row.streamKind;
+        });
+        if (!found.empty()) return found;
+    }
 }
 
 // A window alone goes through the list. Of several each stays with its camera, or they would take each
@@ -132,8 +146,7 @@ int CPlayManagerUILogic::FindNextRow(const ChosenRecord& ended, const std::set<i
     const auto isOfCamera = [&](const RecordRow& row) {
         return row.channel == ended.record.channel && row.streamKind == ended.record.streamKind;
     };
-    if (!isSideBySide_ || std::ranges::count_if(rows, isOfCamera) < 2)
-        return FindFreeRow(ended.row, 1, played);
+    if (!isSideBySide_ || std::ranges::count_if(rows, isOfCamera) < 2) return FindFreeRow(ended, 1, played);
     for (int row = ended.row + 1; row < std::ssize(rows); ++row)
         if (isOfCamera(rows[static_cast<std::size_t>(row)]) && !played.contains(row)) return row;
     return -1;
@@ -163,6 +176,8 @@ int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<
             return -1;
         }
     }
+    groupSeek_ = {};
+    if (const std::uint32_t time = choice.begin()->second.startAt) groupSeek_.wanted = time;
     Play(std::move(choice), isInStep_ && closeAllInGroup);
     return 1;
 }
@@ -184,15 +199,15 @@ void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
         return each.second.state == State::playing && (group || each.first == focus);
     });
     if (reference == windows_.end()) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
-    const int row = GetRow(reference->second.chosen);
-    if (row < 0) return;
-
+    const ChosenRecord& playing = reference->second.chosen;
     const auto records = Around().GetRecords();
+    if (FindRow(records, playing) < 0) return;
+
     const int step = next ? 1 : -1;
     std::vector<int> rows;
     if (group)
-        rows = GetGroupRows(records, records[static_cast<std::size_t>(row)].group + step);
-    else if (const int free = FindFreeRow(row, step, GetPlayedRows()); free >= 0)
+        rows = FindNextGroup(records[static_cast<std::size_t>(playing.row)], step);
+    else if (const int free = FindFreeRow(playing, step, GetPlayedRows()); free >= 0)
         rows = {free};
     if (!rows.empty())
         PlaySelectedRecords(group ? 0 : focus, ChooseRecords(records, rows), 1, 0);
@@ -332,8 +347,8 @@ void CPlayManagerUILogic::GoOn() {
 
     Choice choice;
     if (isInStep_) {
-        const int group = records[static_cast<std::size_t>(ended.front().second.row)].group;
-        choice = ChooseInStep(ChooseRecords(records, GetGroupRows(records, group + 1)), 0);
+        const RecordRow& row = records[static_cast<std::size_t>(ended.front().second.row)];
+        choice = ChooseInStep(ChooseRecords(records, FindNextGroup(row, 1)), 0);
     } else {
         std::set<int> played = GetPlayedRows();
         for (const auto& [id, chosen] : ended) played.insert(chosen.row);

@@ -175,6 +175,7 @@ public:
     void OnPlayTimeInfoChanged(int window, std::uint32_t start, std::uint32_t end,
                                PlayHandle player) override;
     void OnPlayPositionChanged(int window, std::uint32_t time, PlayHandle player) override;
+    void OnMomentChanged(int window, int isShown, PlayHandle player) override;
     void OnShowPasswordBox(PlayHandle player) override;
     void OnDeviceError(int window, PlayHandle player) override;
     void OnRecordIncomplete(int window, PlayHandle player) override;
@@ -197,8 +198,10 @@ private:
     // Rows and what windows play of them.
     int GetRow(const ChosenRecord& chosen) const;  // -1 when the browser has something else there now
     std::set<int> GetPlayedRows() const;
-    // In this direction, without those that play; -1 behind the last one.
-    int FindFreeRow(int row, int step, const std::set<int>& played) const;
+    // In this direction, of the same kind of stream, without those that play; -1 behind the last one.
+    int FindFreeRow(const ChosenRecord& from, int step, const std::set<int>& played) const;
+    // The nearest group in this direction that has records of this one's kind of stream.
+    std::vector<int> FindNextGroup(const RecordRow& row, int step) const;
     int FindNextRow(const ChosenRecord& ended, const std::set<int>& played) const;
 
     // Closes what is in the way. The new records begin when that is done.

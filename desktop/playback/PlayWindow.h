@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "desktop/base/RenderVideoInfo.h"
 #include "desktop/playmanager/PlayObjectListener.h"
 #include "desktop/records/ChosenRecord.h"
 
@@ -56,6 +57,8 @@ struct PlayWindow {
     bool isUsersChoice = true;  // or it went on by itself
     bool goesOn = false;        // with the next record, when it is closed
     bool hasEnded = false;      // and waits for the end of a cut, or for the others that play in step
+    bool isElsewhere = false;   // its record has no picture of their moment: the window is empty
+    RENDER_VIDEOINFO unseen;    // of its player meanwhile
     bool isIndexed = false;
     bool isFisheye = false;
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them

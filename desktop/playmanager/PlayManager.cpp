@@ -21,7 +21,7 @@ PlayHandle NewHandle() {
 CPlayManager::CPlayManager(std::shared_ptr<VEXO_MODULE::CPlayModule> module) : module_(std::move(module)) {}
 
 CPlayManager::~CPlayManager() {
-    groups_.clear();
+    for (const NumberedGroup& each : groups_) GroupPlay_Close(each.handle);
     for (const PlayObject& player : players_) player->Close();
 }
 
@@ -57,26 +57,43 @@ CPlayManager::PlayObject CPlayManager::FindPlayObject(PlayHandle player) const {
     return found == players_.end() ? nullptr : *found;
 }
 
+std::vector<CPlayManager::PlayObject> CPlayManager::GetPlayers() const {
+    const std::lock_guard lock(mutex_);
+    return players_;
+}
+
 PlayHandle CPlayManager::CreateGroup() {
     groups_.push_back({NewHandle(), module_->CreateGroup()});
     return groups_.back().handle;
 }
 
-CPlayManager::Group* CPlayManager::FindGroup(PlayHandle group) const {
+std::shared_ptr<CPlayManager::Group> CPlayManager::FindGroup(PlayHandle group) const {
     const auto found = std::ranges::find(groups_, group, &NumberedGroup::handle);
-    return found == groups_.end() ? nullptr : found->group.get();
+    return found == groups_.end() ? nullptr : found->group;
+}
+
+// Players ask it from threads of their own as long as they are in it.
+int CPlayManager::GroupPlay_Close(PlayHandle group) {
+    const auto found = FindGroup(group);
+    if (!found) return 0;
+    for (const PlayObject& player : GetPlayers()) player->SetGroup(nullptr);
+    return found->GroupPlay_Close();
 }
 
 int CPlayManager::GroupPlay_AddToPlayGroup(PlayHandle group, PlayHandle player) {
     const PlayObject member = FindPlayObject(player);
-    Group* const found = FindGroup(group);
-    return member && found ? found->GroupPlay_AddToPlayGroup(member->Player()) : 0;
+    const auto found = FindGroup(group);
+    if (!member || !found || !found->GroupPlay_AddToPlayGroup(member->Player())) return 0;
+    member->SetGroup(found);
+    return 1;
 }
 
 int CPlayManager::GroupPlay_DelFromPlayGroup(PlayHandle group, PlayHandle player) {
     const PlayObject member = FindPlayObject(player);
-    Group* const found = FindGroup(group);
-    return member && found ? found->GroupPlay_DelFromPlayGroup(member->Player()) : 0;
+    const auto found = FindGroup(group);
+    if (!member || !found) return 0;
+    member->SetGroup(nullptr);
+    return found->GroupPlay_DelFromPlayGroup(member->Player());
 }
 
 void CPlayManager::Task_OnTimer() {
@@ -85,11 +102,8 @@ void CPlayManager::Task_OnTimer() {
             if (const std::uint32_t time = each.group->GroupPlay_QueryGroupPlayingTime())
                 KW_POST_TASK(LumaplayBase::ML_MAIN, listener_.lock(),
                              &IPlayObjectListener::OnPlayPositionChanged, -1, time, PlayHandle{0});
+        for (const PlayObject& player : GetPlayers()) player->MonitorMoment();
         return;
     }
-    const auto players = [this] {
-        const std::lock_guard lock(mutex_);
-        return players_;
-    }();
-    for (const PlayObject& player : players) player->MonitorPlayTimeChange();
+    for (const PlayObject& player : GetPlayers()) player->MonitorPlayTimeChange();
 }

@@ -127,7 +127,7 @@ public:
 
     PlayHandle CreateGroup();
     int GroupPlay_Open(PlayHandle group) { return AskGroup(group, &Group::GroupPlay_Open); }
-    int GroupPlay_Close(PlayHandle group) { return AskGroup(group, &Group::GroupPlay_Close); }
+    int GroupPlay_Close(PlayHandle group);
     int GroupPlay_AddToPlayGroup(PlayHandle group, PlayHandle player);
     int GroupPlay_DelFromPlayGroup(PlayHandle group, PlayHandle player);
     int GroupPlay_Pause(PlayHandle group) { return AskGroup(group, &Group::GroupPlay_Pause); }
@@ -154,11 +154,12 @@ private:
     using PlayObject = std::shared_ptr<CPlayObject>;
     struct NumberedGroup {
         PlayHandle handle;
-        std::unique_ptr<Group> group;
+        std::shared_ptr<Group> group;
     };
 
     PlayObject FindPlayObject(PlayHandle player) const;
-    Group* FindGroup(PlayHandle group) const;
+    std::vector<PlayObject> GetPlayers() const;
+    std::shared_ptr<Group> FindGroup(PlayHandle group) const;
 
     // No lock is held meanwhile: a player may wait for its own threads, and these ask here.
     template <typename Class, typename Result, typename... Parameters, typename... Arguments>
@@ -173,8 +174,8 @@ private:
     }
     template <typename Method, typename... Arguments>
     int AskGroup(PlayHandle group, Method method, const Arguments&... arguments) const {
-        Group* const found = FindGroup(group);
-        return found ? (found->*method)(arguments...) : 0;
+        const auto found = FindGroup(group);
+        return found ? (*found.*method)(arguments...) : 0;
     }
 
     const std::shared_ptr<VEXO_MODULE::CPlayModule> module_;

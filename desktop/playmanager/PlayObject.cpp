@@ -66,6 +66,23 @@ int CPlayObject::SeekByTimeAccurate(std::uint32_t time) {
     return 0;
 }
 
+void CPlayObject::SetGroup(std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group) {
+    {
+        const std::lock_guard lock(mutex_);
+        group_.swap(group);
+    }
+    MonitorMoment();
+}
+
+bool CPlayObject::IsAtMoment() const { return !group_ || group_->GroupPlay_IsAtMoment(*player_); }
+
+void CPlayObject::MonitorMoment() {
+    const std::lock_guard lock(mutex_);
+    const bool isAtMoment = IsAtMoment();
+    if (std::exchange(wasAtMoment_, isAtMoment) != isAtMoment)
+        Tell(&IPlayObjectListener::OnMomentChanged, window_.load(), int{isAtMoment}, handle_);
+}
+
 void CPlayObject::MonitorPlayTimeChange() {
     if (const std::uint32_t time = player_->GetCurrentPlayTime())
         Tell(&IPlayObjectListener::OnPlayPositionChanged, window_.load(), time, handle_);
@@ -73,7 +90,9 @@ void CPlayObject::MonitorPlayTimeChange() {
 
 // ---- On the player's threads ----
 
+// The listener learns of another moment before it gets a picture of that.
 void CPlayObject::DDrawRenderFE(const platform::Pixels& picture) {
+    MonitorMoment();
     pictures_->Send(picture, player_->GetCurrentPlayTime());
     TellWhenSought();
     AskForPositions();

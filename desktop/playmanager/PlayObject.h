@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "desktop/playmanager/PictureRelay.h"
@@ -46,6 +47,11 @@ public:
     // Tells the listener where play is.
     void MonitorPlayTimeChange();
 
+    // The group that it plays in, or null.
+    void SetGroup(std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group);
+    // Tells the listener when its picture begins or ceases to be of the group's moment.
+    void MonitorMoment();
+
 private:
     void DDrawRenderFE(const platform::Pixels& picture) override;
     void OnSound() override;
@@ -64,6 +70,7 @@ private:
     template <typename Method, typename... Arguments>
     void Tell(Method method, Arguments... arguments) const;
     void AskForPositions();
+    bool IsAtMoment() const;
     void TellWhenSought();
 
     // Seconds; nothing is sought while `wanted` is 0.
@@ -78,5 +85,10 @@ private:
     std::atomic<int> window_ = -1;
     std::atomic<bool> hasAskedForPassword_ = false;
     std::atomic<SoughtTime> sought_{};
+
+    mutable std::mutex mutex_;  // of these two, and while they are told about
+    std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group_;
+    bool wasAtMoment_ = true;
+
     std::unique_ptr<VEXO_MODULE::CVexoModule> player_;  // last: it uses the others until it has ended
 };

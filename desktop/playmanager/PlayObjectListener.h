@@ -33,6 +33,9 @@ public:
                                        PlayHandle /*player*/) {}
     // About once a second. Window -1 and player 0 stand for all that play in step.
     virtual void OnPlayPositionChanged(int /*window*/, std::uint32_t /*time*/, PlayHandle /*player*/) {}
+    // A player that plays in step now shows the common moment, or nothing of it: where its record has no
+    // picture of that, the player goes on telling of another one.
+    virtual void OnMomentChanged(int /*window*/, int /*isShown*/, PlayHandle /*player*/) {}
     // Once for a record that can't be decrypted.
     virtual void OnShowPasswordBox(PlayHandle /*player*/) {}
     // The picture of an accurate seek is shown.

@@ -29,8 +29,6 @@ struct PlayerState {
     std::atomic<bool> isFisheye = false;
     std::atomic<bool> indexDone = false, indexThere = false;
     std::atomic<std::uint32_t> start = 0, end = 0;
-    // Of files without dates: when they began. Their times count from there.
-    std::atomic<std::uint32_t> origin = 0;
 };
 
 // As the name tells it, or else at the last midnight.
@@ -51,7 +49,8 @@ public:
         if (!Prepare()) return 0;
         isStream_ = false;
         path_ = path;
-        undatedStart_ = GuessStart(path);
+        const VEXO_TIME start = LibraryTime(GuessStart(path));
+        VEXO_SetFileStart(port_, &start);
         if (!VEXO_OpenFile(port_, path.c_str())) return Refused();
         VEXO_SetPercentCallBack(port_, 0, 0, OnPercent, User());  // needs the size of the file
         state_.phase = PlayerState::opened;
@@ -94,7 +93,6 @@ public:
 
     int Seek(std::uint32_t time) override {
         if (!IsOpened()) return 0;
-        if (state_.origin != 0) return VEXO_SetPlayedTimeEx(port_, SinceStart(time));
         const VEXO_TIME date = LibraryTime(time);
         return VEXO_SetPlayedAbsTime(port_, &date);
     }
@@ -114,8 +112,6 @@ public:
 
     std::uint32_t GetCurrentPlayTime() override {
         if (!state_.hasBegun) return 0;
-        if (const std::uint32_t origin = state_.origin)
-            return origin + static_cast<std::uint32_t>(VEXO_GetPlayedTimeEx(port_) / 1000);
         VEXO_TIME_STATE shown{};
         VEXO_QueryInfo(port_, VEXO_QUERY_TIME_EX, &shown, sizeof shown, nullptr);
         return FromLibraryTime(shown.time);
@@ -160,14 +156,12 @@ public:
                });
     }
     int GetKeyFramePosByAbsTime(std::uint32_t time, FRAME_POS* position) override {
-        if (state_.origin != 0) return GetKeyFramePos(SinceStart(time), position);
         return FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
             VEXO_TIME date = LibraryTime(time);
             return VEXO_GetKeyFramePosByAbsTime(port_, &date, found);
         });
     }
     int GetNextKeyFramePosByAbsTime(std::uint32_t time, FRAME_POS* position) override {
-        if (state_.origin != 0) return GetNextKeyFramePos(SinceStart(time), position);
         FRAME_POS before{};
         return GetKeyFramePosByAbsTime(time, &before) &&
                FindKeyFrame(position, [=, this](VEXO_FRAME_POSITION* found) {
@@ -240,8 +234,7 @@ private:
         if (IsOpened() || !ReservePort()) return false;
         state_.isFisheye = false;
         state_.hasBegun = state_.isLost = state_.indexDone = state_.indexThere = false;
-        state_.start = state_.end = state_.origin = 0;
-        undatedStart_ = KW_SOFT_BASE::GetTodayStartTime();
+        state_.start = state_.end = 0;
         VEXO_SetVisibleDecodeCallBack(port_, OnShown, User());
         VEXO_SetFileTimeDoneCallBack(port_, OnFileTimeDone, User());
         VEXO_SetFileRefCallBackEx(port_, OnFileRef, User());
@@ -277,11 +270,6 @@ private:
         return step(port_);
     }
 
-    int SinceStart(std::uint32_t time) const {
-        constexpr std::uint32_t most = INT32_MAX / 1000;
-        const std::uint32_t origin = state_.origin;
-        return time > origin ? static_cast<int>(std::min(time - origin, most) * 1000) : 0;
-    }
     template <typename Find>
     int FindKeyFrame(FRAME_POS* position, Find find) const {
         VEXO_FRAME_POSITION found{};
@@ -308,21 +296,14 @@ private:
         }
         self.listener_.DDrawRenderFE(picture);
     }
-    static void OnFileTimeDone(int port, std::uint32_t start, std::uint32_t end, std::intptr_t user) {
+    static void OnFileTimeDone(int port, std::uint32_t, std::uint32_t, std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
-        if (start == 0) {
-            self.state_.origin = start = self.undatedStart_;
-            end += start;
-        } else {
-            VEXO_TIME first{}, last{};
-            VEXO_GetFrameDate(port, 0, &first);
-            VEXO_GetFrameDate(port, -1, &last);
-            start = FromLibraryTime(first);
-            end = FromLibraryTime(last);
-        }
-        self.state_.start = start;
-        self.state_.end = end;
-        self.listener_.OnFileTimeDone(start, end);
+        VEXO_TIME first{}, last{};
+        VEXO_GetFrameDate(port, 0, &first);
+        VEXO_GetFrameDate(port, -1, &last);
+        self.state_.start = FromLibraryTime(first);
+        self.state_.end = FromLibraryTime(last);
+        self.listener_.OnFileTimeDone(self.state_.start, self.state_.end);
     }
     static void OnFileRef(int, int result, std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
@@ -355,7 +336,6 @@ private:
     bool isStream_ = false;
     std::string path_;
     int fisheyeMode_ = FISHEYE_CALIBRAT_ROUND;
-    std::uint32_t undatedStart_ = 0;
 };
 
 }  // namespace

@@ -172,6 +172,9 @@ public:
     // Also resumes a group that is paused.
     virtual int GroupPlay_Seek(std::uint32_t time) = 0;
     virtual std::uint32_t GroupPlay_QueryGroupPlayingTime() = 0;  // 0: none yet
+    // Whether the picture of a member is of that moment. Where its record has none, another one stays. As the
+    // question before it can be asked on every thread, but not while the group is closed.
+    virtual int GroupPlay_IsAtMoment(CVexoModule& member) = 0;
 };
 
 }  // namespace VEXO_MODULE

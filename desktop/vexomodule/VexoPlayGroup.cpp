@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <atomic>
 #include <utility>
 
 #include "desktop/vexomodule/Creators.h"
@@ -27,7 +29,11 @@ public:
     int GroupPlay_PlayBackward() override { return VEXO_SetPlayGroupDirection(group_, 1); }
     int GroupPlay_StepForward() override { return VEXO_StepPlayGroup(group_); }
     int GroupPlay_StepBackward() override { return 0; }  // the library's groups step forward alone
-    int GroupPlay_SetPlaySpeed(float speed) override { return VEXO_SetPlayGroupSpeed(group_, speed); }
+    int GroupPlay_SetPlaySpeed(float speed) override {
+        if (!VEXO_SetPlayGroupSpeed(group_, speed)) return 0;
+        speed_ = speed;
+        return 1;
+    }
     int GroupPlay_Seek(std::uint32_t time) override {
         const VEXO_TIME date = LibraryTime(time);
         return VEXO_SeekPlayGroup(group_, &date);
@@ -36,9 +42,21 @@ public:
         VEXO_TIME date{};
         return VEXO_QueryGroupPlayingTime(group_, &date) ? FromLibraryTime(date) : 0;
     }
+    int GroupPlay_IsAtMoment(CVexoModule& member) override {
+        const std::uint32_t moment = GroupPlay_QueryGroupPlayingTime(), shown = member.GetCurrentPlayTime();
+        if (moment == 0 || shown == 0) return 1;  // nobody knows yet
+        const std::uint32_t start = member.GetFileStartTime(), end = member.GetFileEndTime();
+        if (start <= end && end != 0 && (moment < start || moment > end)) return 0;
+        // Members may be a second apart, and the group knows them as they were a second of play before. The
+        // rest is for threads that come late.
+        constexpr float kInStep = 3, kLate = 0.25F;
+        const std::uint32_t distance = std::max(moment, shown) - std::min(moment, shown);
+        return static_cast<float>(distance) <= kInStep + kLate * speed_;
+    }
 
 private:
     void* group_ = nullptr;
+    std::atomic<float> speed_ = 1;
 };
 
 }  // namespace

@@ -712,6 +712,11 @@ VEXO_API void VEXO_Release(void* object);
  * until it is closed. A file that still grows ends where it ended when it was opened. Pipes are refused.
  */
 VEXO_API int VEXO_OpenFile(int port, const char* path);
+/*
+ * When a file without dates was recorded, such as an AVI file. Set before it is opened, its pictures have
+ * dates for all functions and in play groups. Those of other files stay as they are. NULL: unknown.
+ */
+VEXO_API int VEXO_SetFileStart(int port, const VEXO_TIME* start);
 VEXO_API int VEXO_CloseFile(int port);
 /* The same with a free port: returns the port, or 0. */
 VEXO_API int VEXO_CreateFile(const char* path);
@@ -1418,7 +1423,10 @@ VEXO_API int VEXO_PausePlayGroup(void* group, int pause);
 VEXO_API int VEXO_SetPlayGroupSpeed(void* group, float speed);       /* as VEXO_SetPlaySpeed */
 VEXO_API int VEXO_SetPlayGroupDirection(void* group, int direction); /* 0 forward, else backward */
 VEXO_API int VEXO_StepPlayGroup(void* group); /* pauses, and shows the next picture of each */
-/* By the recorders' clock, in whole seconds. The group then plays, also when it was paused. */
+/*
+ * By the recorders' clock, in whole seconds. The group then plays, also when it was paused.
+ * VEXO_ERROR_POSITION: no member has dates, and the group stays where it is; see VEXO_SetFileStart.
+ */
 VEXO_API int VEXO_SeekPlayGroup(void* group, const VEXO_TIME* time);
 
 /* The others then follow this member, not the slowest one. */

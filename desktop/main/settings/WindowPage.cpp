@@ -90,7 +90,9 @@ CWindowPage::CWindowPage(void* parent) : view_(CreateKWView(this)) {
 int CWindowPage::OnCreate() {
     static constexpr KWControlRow controls[] = {
         KWRow<CKWStatic>(-1, {20, 14, 80, 38}, KW_STYLE_VISIBLE, L"Windows", {}, kName),
-        KWRow<&CWindowPage::layout_>(kLayout, {90, 14, 210, 38}, KW_STYLE_VISIBLE, L"", kWideBox)};
+        KWRow<&CWindowPage::layout_>(kLayout, {90, 14, 210, 38}, KW_STYLE_VISIBLE, L"", kWideBox),
+        KWRow<CKWStatic>(-1, {230, 14, 878, 38}, KW_STYLE_VISIBLE, L"Synchronous play uses this layout.", {},
+                         kBesideBox)};
     CreateKWControls(*this, GetUIWnd(), controls);
     for (const Layout& layout : kLayouts) layout_->AddString(GetLangText(layout.name));
 

@@ -595,6 +595,46 @@ TEST(PlaybackController, PlaysInStep) {
              return std::to_string(w.page->places[-1]);
          },
          "250"},
+        {"a record without a picture of the moment leaves its window empty",
+         [&](World& w) {
+             playGroup(w);
+             w.page->pictures.clear();
+             std::string seen;
+             for (const int isShown : {0, 1}) {
+                 w.Tell(2, &Answers::OnMomentChanged, isShown);
+                 w.logic->Post(&Answers::OnDDRenderSubWinExFE, w.Player(2), RENDER_VIDEOINFO{},
+                               std::shared_ptr<void>(), RENDER_VIDEOINFO{});
+                 w.Settle();
+                 seen += text(w.page->videos.contains(2)) + text(w.page->pictures.contains(2)) + " ";
+             }
+             return seen + std::to_string(w.page->videos.size());
+         },
+         "nono yesyes 4"},
+        {"from one moment on, once all can go there",
+         [&](World& w) {
+             w.controller->SetSynPlay(1);
+             auto records = ChooseRecords(w.page->rows, {0, 1});
+             for (ChosenRecord& record : records) record.startAt = 500;
+             w.controller->PlaySelectedRecords(0, records, 1, 0);
+             w.Settle();
+             w.Requests();
+             w.Tell(1, &Answers::OnFileRefFinished, 0);
+             const std::string before = w.Requests();
+             w.Tell(0, &Answers::OnFileRefFinished, 0);
+             return before + ";" + w.Requests();
+         },
+         ";Task_GroupSeek 500"},
+        {"turned off, windows whose record had ended go on",
+         [&](World& w) {
+             playGroup(w);
+             for (int i = 0; i < 4; ++i) w.Times(i, 100, i == 1 ? 300 : 200);
+             w.End(0);
+             w.Settle();
+             w.controller->SetSynPlay(0);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:4 1:1 2:2 3:3"},
         {"the next group follows the record that ends last, also behind a close",
          [&](World& w) {
              playGroup(w);
@@ -621,6 +661,24 @@ TEST(PlaybackController, PlaysInStep) {
              return before + "; " + w.Playing();
          },
          "0:0 1:1 2:2 3:3; "},
+        {"the same kind of stream goes on",
+         [](World& w) {
+             for (std::size_t i = 0; i < w.page->rows.size(); ++i) {
+                 w.page->rows[i].channel = static_cast<int>(i) % 2 + 1;
+                 w.page->rows[i].streamKind = i % 4 < 2 ? StreamKind::Main : StreamKind::Extra;
+             }
+             w.controller->SetSynPlay(1);
+             w.Play(0, {0, 1, 2, 3});
+             std::string playing = w.Playing();
+             for (int i = 0; i < 2; ++i) w.Times(i, 100, 200 + i);
+             w.End(1);
+             w.Settle();
+             playing += "; " + w.Playing();
+             w.controller->PlayAdjacentRecords(1, 1);
+             w.Settle();
+             return playing + "; " + w.Playing();
+         },
+         "0:0 1:1; 0:4 1:5; 0:8 1:9"},
         {"groups back and forth",
          [&](World& w) {
              playGroup(w);

@@ -45,6 +45,7 @@ struct Page : ICommonPlayLogicRet {
     void OnPlayPositionChanged(int window, std::uint32_t time, PlayHandle) override {
         Answer("position", static_cast<int>(time), window);
     }
+    void OnMomentChanged(int window, int isShown, PlayHandle) override { Answer("moment", isShown, window); }
     void OnDDRenderSubWinExFE(PlayHandle, RENDER_VIDEOINFO shown, std::shared_ptr<void> until,
                               RENDER_VIDEOINFO) override {
         pictures.push_back(shown.picture.planes[2][shown.picture.pitches[2]]);  // in the second row
@@ -233,6 +234,22 @@ TEST_F(PlayTasks, PositionsAreThoseOfWindowsOrTheirGroup) {
     loops.RunAll();
     EXPECT_EQ(Told(), "position 20 3\nposition 30 -1\n");
     EXPECT_EQ(manager->GetPlayPort(player + 1'000), 502);
+}
+
+TEST_F(PlayTasks, TellWhoHasNothingOfTheGroupsMoment) {
+    const std::map<int, int> windows{{0, 0}, {1, 0}};
+    Play(windows, {L"a", L"b"});
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 1);
+    Player(0).time = 50;
+    Player(1).time = 90;
+    Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 50u);
+    Ask(&CCommonPlayLogic::Task_GroupPause, 1);
+    EXPECT_EQ(Told(), "play 1 +0 +1\nseek 1 0\npause 1 1\nposition 50 -1\nmoment 0 1\n");
+    module->groups.at(0)->time = 90;
+    Ask(&CCommonPlayLogic::Task_GroupPause, 1);
+    EXPECT_EQ(Told(), "pause 1 1\nposition 90 -1\nmoment 0 0\nmoment 1 1\n");
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 0);
+    EXPECT_EQ(Told(), "moment 1 0\n");
 }
 
 }  // namespace

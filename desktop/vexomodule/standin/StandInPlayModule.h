@@ -117,6 +117,10 @@ struct CStandInPlayGroup : CVexoPlayGroup {
     int GroupPlay_SetPlaySpeed(float value) override;
     int GroupPlay_Seek(std::uint32_t to) override;
     std::uint32_t GroupPlay_QueryGroupPlayingTime() override { return time; }
+    int GroupPlay_IsAtMoment(CVexoModule& member) override {
+        const std::uint32_t shown = member.GetCurrentPlayTime();
+        return time == 0 || shown == 0 || shown == time;
+    }
 };
 
 struct CStandInFileSystem : CFileSystemModule {

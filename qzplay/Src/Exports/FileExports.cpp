@@ -14,6 +14,15 @@ int VEXO_OpenFile(int port, const char* path) {
         .forward(&CPlayGraph::OpenFile, path);
 }
 
+int VEXO_SetFileStart(int port, const VEXO_TIME* start) {
+    return Call(port).enter().forward([start](CPlayGraph& graph) {
+        const std::uint32_t date = start ? SecondsOf(*start) : 0;
+        if (start && date == 0) return failWith(VEXO_ERROR_ARGUMENT);
+        graph.Get<CFileStreamSource>().SetFirstDate(date);
+        return 1;
+    });
+}
+
 int VEXO_CloseFile(int port) {
     return Call(port).enter().rule(PortRules::CloseFile).close(&CPlayGraph::CloseFile, VEXO_StopSoundShare);
 }

@@ -88,7 +88,8 @@ void CFileParser::ParseThread() {
     time = LookForFileTime(path_.c_str(), keys_, stopped_);
     if (stopped_) return;
     if (time.end < time.start) time.end = 0;  // the clock was set back: only the whole file tells
-    if (time.end != 0) listener_.OnFileTime(time.start, time.end);
+    countsFromFirst_ = time.start == 0 && firstDate_ != 0;
+    if (time.end != 0) TellTime(time.start, time.end);
 
     const int handle = SP_CreateFileHandle(0, path_.c_str());
     if (handle == 0) {
@@ -107,7 +108,7 @@ void CFileParser::ParseThread() {
         auto& self = *static_cast<CFileParser*>(parser);
         indexing = &self;
         if (!self.stopped_ && tellsDuration(self.state_.fileTime.streamType))
-            self.listener_.OnFileTime(0, statistics->playTime);
+            self.TellTime(0, statistics->playTime);
         return 1;
     };
     if (SP_FileParser(handle, onFrame, onIndexed, this) == ParserResult::Ok) return;
@@ -193,6 +194,11 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
     s.end = std::max(s.end, s.time + 1000 / frameRateOf(frame));
 }
 
+void CFileParser::TellTime(std::uint32_t start, std::uint32_t end) const {
+    const std::uint32_t first = DateAt(0);
+    listener_.OnFileTime(start + first, end + first);
+}
+
 void CFileParser::Finish() {
     state_.display.End([this](const FrameNode& entry) { TellEntry(entry); });
     const FileTime& time = state_.fileTime;
@@ -200,7 +206,7 @@ void CFileParser::Finish() {
         const std::int64_t length = std::llround(state_.end / 1000);
         const bool hasEnd = time.start != 0 && state_.lastDate >= time.start;
         const std::int64_t end = hasEnd ? state_.lastDate : time.start + length;
-        listener_.OnFileTime(time.start, static_cast<std::uint32_t>(std::min<std::int64_t>(end, UINT32_MAX)));
+        TellTime(time.start, static_cast<std::uint32_t>(std::min<std::int64_t>(end, UINT32_MAX)));
     }
     listener_.OnIndexFinished();
 }

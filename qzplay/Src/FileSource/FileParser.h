@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <optional>
@@ -38,6 +39,13 @@ public:
 
     // `resume`: where an index that the listener has already ends. Entries before it are not told again.
     bool Start(const char* path, std::int64_t resume);
+    // Where a file without dates begins, as SeekKind::AbsTime; 0: nobody knows, and its frames stay without.
+    // For the next Start.
+    void SetFirstDate(std::uint32_t date) { firstDate_ = date; }
+    // The date that a frame of such a file gets by its time, in ms; 0 in other files.
+    std::uint32_t DateAt(int time) const {
+        return countsFromFirst_ ? firstDate_ + static_cast<std::uint32_t>(std::max(time, 0) / 1000) : 0;
+    }
     // No call to the listener follows. Not to be called from one.
     void Stop();
     // Whether the calling thread is inside such a call.
@@ -57,6 +65,7 @@ private:
     void TellEntry(const FrameNode& entry);
     bool HasUnknownCodec(const SP_FRAME_INFO& frame);
     void AddToTime(const SP_FRAME_INFO& frame);
+    void TellTime(std::uint32_t start, std::uint32_t end) const;
     void Finish();
 
     IFileParserListener& listener_;
@@ -68,6 +77,8 @@ private:
     // The time stamp with which the first picture is shown, where those of the file are of decoding.
     static constexpr std::int64_t kAsTold = -1;
     std::atomic<std::int64_t> firstStamp_ = kAsTold;
+    std::atomic<std::uint32_t> firstDate_ = 0;
+    std::atomic<bool> countsFromFirst_ = false;
 
     // Of the indexing threads, one after the other.
     struct State {

@@ -154,6 +154,7 @@ int CFileStreamSource::Close() {
     reader_.Stop();
     StopFrameDetect();
     parser_.Stop();
+    SetFirstDate(0);
     teller_ = {};
     reader_.SetIndexGrowing();
     queue_.Clear();
@@ -409,6 +410,7 @@ void CFileStreamSource::DetectFrames(const std::stop_token& stop) {
 void CFileStreamSource::OnIndexEntry(const FrameNode& entry) {
     FrameIndex index;
     CopyFrameIndexToIndex(&index, &entry);
+    if (const std::uint32_t date = parser_.DateAt(entry.time)) index.absoluteTime = date;
     queue_.PushBack(index);
     sound_.PushBack(index);
     if (entry.frame.status == FrameStatus::Ok) streamType_ = entry.frame.streamType;

@@ -105,6 +105,9 @@ public:
     bool GetKeyFramePosByAbsTime(std::uint32_t time, FrameNode* frame) const;
     bool GetNextKeyFramePosByAbsTime(std::uint32_t time, FrameNode* frame) const;
 
+    // When a file without dates began: its frames then have some. For the next Open; 0 is unknown.
+    void SetFirstDate(std::uint32_t date) { parser_.SetFirstDate(date); }
+
     // As CKeyRing has them; they hold beyond Close. Always 0.
     int SetDecryptKey(const void* key, int length);
     int SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/LocalDateTime.h"
 
 namespace qzplay {
 
@@ -195,6 +196,7 @@ bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
         return false;
     }
     isLost_ = false;
+    if (const std::uint32_t date = index_.parser.DateAt(entry.time)) entry.frame.time = TimeAt<SP_TIME>(date);
     data_.OnRawData(entry.frame.frame, entry.frame.frameLength);
     data_.DealFrame(direction_, entry, mode);
     return true;

@@ -1,6 +1,7 @@
 #include "qzplay/Src/PlayGroup/PlayGroup.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <exception>
 #include <system_error>
@@ -17,8 +18,10 @@ namespace {
 using namespace Quzon::Infra;
 constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGroup\\PlayGroup"};
 
-constexpr float kPeriod = 1000;   // ms between two passes, at speed 1
-constexpr std::int64_t kFar = 2;  // seconds that no member may be ahead
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::duration<float> kPeriod{1};  // between two passes, at speed 1
+constexpr std::int64_t kFar = 2;                    // seconds that no member may be ahead
 constexpr double kSlower = 0.8, kFaster = 1.2;
 
 // Of an open port. No other thread closes it as long as its mutex is held.
@@ -58,7 +61,10 @@ int CPlayGroup::AddPlayGraph(int port) {
     // Where others were before is nothing to the first one. Those that come together begin together: the
     // first pass waits for the last of them.
     if (members_.empty()) lastBaseTime_ = 0;
-    if (lastBaseTime_ == 0) syncEvent_.set();
+    if (lastBaseTime_ == 0) {
+        lastPass_ = Clock::now();
+        syncEvent_.set();
+    }
     members_.push_back({.port = port, .graph = graph, .look = {}});
     return 0;
 }
@@ -99,9 +105,9 @@ int CPlayGroup::SetPlaySpeed(float speed) {
     if (!PlaySpeed::IsPossible(speed)) return failWith(VEXO_ERROR_SPEED, -1);
     const std::lock_guard lock(mutex_);
     speed_ = speed;
-    ForEachMember([speed](Member& member, CPlayGraph& graph) {
-        graph.SetPlaySpeed(speed);
-        member.speed = speed;
+    ForEachMember([this](Member& member, CPlayGraph& graph) {
+        member.speed = 0;  // whatever others have set
+        SetSpeed(member, graph, member.factor);
     });
     QZ_LOG(kLog, LogLevel::Debug, "m_fSpeed is %f\n", static_cast<double>(speed));
     syncEvent_.set();
@@ -138,12 +144,12 @@ int CPlayGroup::Seek(const VEXO_TIME* time) {
     const std::uint32_t base = time ? SecondsOf(*time) : 0;
     if (base == 0) return failWith(VEXO_ERROR_ARGUMENT, -1);
     const std::lock_guard lock(mutex_);
+    ForEachMember([this](Member& member, CPlayGraph& graph) { member.look = LookAt(graph); });
+    const auto canFollow = [](const Member& member) { return !member.look.isFile || member.look.first != 0; };
+    if (std::ranges::none_of(members_, canFollow)) return failWith(VEXO_ERROR_POSITION, -1);
     isPaused_ = false;
     lastBaseTime_ = base;
-    ForEachMember([this](Member& member, CPlayGraph& graph) {
-        member.look = LookAt(graph);
-        Place(member, graph);
-    });
+    ForEachMember([this](Member& member, CPlayGraph& graph) { Place(member, graph); });
     return 0;
 }
 
@@ -179,8 +185,12 @@ int CPlayGroup::Close() {
 }
 
 void CPlayGroup::SyncLoop(const std::stop_token& stop) {
+    using std::chrono::milliseconds;
     while (!stop.stop_requested()) {
-        if (syncEvent_.wait(static_cast<std::uint32_t>(kPeriod / std::max(speed_.load(), 1.0F)))) continue;
+        const auto passed = Clock::now() - lastPass_.load();
+        const auto left = std::chrono::ceil<milliseconds>(kPeriod / std::max(speed_.load(), 1.0F) - passed);
+        if (left > milliseconds(0) && syncEvent_.wait(static_cast<std::uint32_t>(left.count()))) continue;
+        lastPass_ = Clock::now();
         const std::lock_guard lock(mutex_);
         try {
             Sync();
@@ -310,11 +320,16 @@ void CPlayGroup::Run(Member& member, CPlayGraph& graph, double factor) {
     auto& position = graph.Get<CPlayPosition>();
     const bool isTurned =
         graph.Get<CPlayMethod>().GetDirection() == direction_ || position.SetPlayDirection(direction_) != 0;
+    SetSpeed(member, graph, factor);
+    const bool paused = isPaused_ || !isTurned;
+    if (member.look.isPaused != paused) position.Pause(paused);
+}
+
+void CPlayGroup::SetSpeed(Member& member, CPlayGraph& graph, double factor) const {
     const auto speed = static_cast<float>(speed_ * factor);
     if (speed != member.speed && !graph.SetPlaySpeed(speed)) graph.SetPlaySpeed(speed_);
     member.speed = speed;
-    const bool paused = isPaused_ || !isTurned;
-    if (member.look.isPaused != paused) position.Pause(paused);
+    member.factor = factor;
 }
 
 }  // namespace qzplay

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -41,8 +42,9 @@ public:
     int SetPlayDirection(int direction);
     int SetPlaySpeed(float speed);
     int Pause(int paused);
-    int Step();                       // a picture forward; pauses the group
-    int Seek(const VEXO_TIME* time);  // also resumes a paused group
+    int Step();  // a picture forward; pauses the group
+    // Also resumes a paused group. Fails when no member has dates.
+    int Seek(const VEXO_TIME* time);
 
     // The member that the others follow, whatever it does. 1, or 0 for a port that is no member.
     int SetBaseChannel(int port);
@@ -63,9 +65,10 @@ private:
     struct Member {
         int port = 0;
         std::weak_ptr<IPlayGraph> graph;  // what the port played: it can soon play something else
-        float speed = 0;                  // that the group gave it last
-        bool isPlaced = false;            // was brought to the group's time once
-        bool waits = false;               // has nothing at the group's time, and stands at the nearer end
+        float speed = 0;                  // that the group gave it last: its own, times this factor
+        double factor = 1;
+        bool isPlaced = false;  // was brought to the group's time once
+        bool waits = false;     // has nothing at the group's time, and stands at the nearer end
         Look look;
     };
 
@@ -82,6 +85,7 @@ private:
     void Follow(Member& member, CPlayGraph& graph);
     void Place(Member& member, CPlayGraph& graph);
     void Run(Member& member, CPlayGraph& graph, double factor = 1);
+    void SetSpeed(Member& member, CPlayGraph& graph, double factor) const;
     std::int64_t Lead(std::uint32_t time, std::uint32_t other) const;
 
     // Taken before the mutex of a port, and never the other way round.
@@ -93,7 +97,8 @@ private:
 
     std::atomic<float> speed_ = 1;
     std::atomic<std::uint32_t> lastBaseTime_ = 0;  // 0: none yet
-    platform::Event syncEvent_;                    // begins the wait for the next pass anew
+    std::atomic<std::chrono::steady_clock::time_point> lastPass_{};
+    platform::Event syncEvent_;  // when the next one is due may have changed
     std::jthread syncThread_;
 };
 

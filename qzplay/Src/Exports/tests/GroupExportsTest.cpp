@@ -169,6 +169,98 @@ TEST_F(PlayGroup, ShowsWhatWasSoughtAlsoWhenItIsPausedAtOnce) {
     }
 }
 
+// Ten minutes without dates.
+std::string makeAvi(const testkit::TempFolder& folder) {
+    const std::string path = folder / "numbers.avi";
+    static std::atomic<bool> hasEnded;
+    hasEnded = false;
+    VEXO_SetFileEndCallBack(
+        1, [](int, intptr_t) { hasEnded = true; }, 0);
+    EXPECT_EQ(VEXO_OpenFile(1, testkit::clip("numbers.zav").c_str()), 1);
+    EXPECT_EQ(VEXO_StartDataRecord(1, path.c_str(), VEXO_RECORD_AVI), 1);
+    EXPECT_EQ(VEXO_Play(1, 0), 1);
+    EXPECT_TRUE(waitFor([] { return hasEnded.load(); }));
+    EXPECT_EQ(VEXO_StopDataRecord(1), 1);
+    EXPECT_EQ(VEXO_CloseFile(1), 1);
+    return path;
+}
+
+// Two AVI files, a record with a gap of a minute, and one that is over after half a minute.
+TEST_F(PlayGroup, BringsRecordsOfAllKindsTogether) {
+    const testkit::TempFolder folder;
+    const auto withGap = folder / "gap.zav";
+    auto bytes = testkit::readFile(testkit::clip("camera1.zav"));
+    const auto later = testkit::readFile(testkit::clip("camera1later.zav"));
+    bytes.insert(bytes.end(), later.begin(), later.end());
+    testkit::writeFile(withGap, bytes);
+    const std::string avi = makeAvi(folder);
+    for (const int port : {1, 2}) {
+        const VEXO_TIME start{2024, 3, 15, 9, 0, port * 2, 0};
+        EXPECT_EQ(VEXO_SetFileStart(port, &start), 1);
+        play(port, avi.c_str());
+    }
+    play(3, withGap.c_str());
+    play(4, "camera2.zav");
+    const std::map<int, int> starts{{1, 2}, {2, 4}, {3, 0}, {4, 3}};
+
+    struct Case {
+        const char* name;
+        float speed;
+        int backward, to;
+        bool isDragged = false;  // the slider of the speed
+    };
+    for (const Case& c : {Case{"as recorded", 1, 0, 14},
+                          {"fast", 4, 0, 20},
+                          {"while the speed is set again and again", 4, 0, 20, true},
+                          {"backward", 1, 1, 18},
+                          {"fast backward", 4, 1, 12}}) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(VEXO_SetPlayGroupSpeed(group, c.speed), 1);
+        EXPECT_EQ(VEXO_SetPlayGroupDirection(group, c.backward), 1);
+        std::jthread slider;
+        const auto begin = [&] {  // apart, from 11 to 20
+            for (const auto& [port, start] : starts)
+                EXPECT_EQ(VEXO_SetPlayedTimeEx(port, (8 + 3 * port - start) * 1000), 1);
+            if (c.isDragged)
+                slider = std::jthread([&](const std::stop_token& stop) {
+                    for (int i = 0; !stop.stop_requested(); i = 1 - i) {
+                        VEXO_SetPlayGroupSpeed(group, c.speed + static_cast<float>(i) / 8);
+                        std::this_thread::yield();
+                    }
+                });
+            for (const auto& [port, start] : starts) EXPECT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+        };
+        EXPECT_TRUE(showAfter(begin, [&](Seconds& shown) {
+            const int second = shown[1];
+            return (c.backward ? second <= c.to && second > 0 : second >= c.to) &&
+                   areInStep({second, shown[2], shown[3], shown[4]});
+        }));
+        slider = {};
+        for (const auto& [port, start] : starts) EXPECT_EQ(VEXO_DelFromPlayGroup(group, port), 1);
+    }
+
+    EXPECT_EQ(VEXO_SetPlayGroupDirection(group, 0), 1);
+    for (const auto& [port, start] : starts) EXPECT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    EXPECT_EQ(seek(60), 1);
+    EXPECT_EQ(VEXO_PausePlayGroup(group, 1), 1);
+    EXPECT_TRUE(waitFor([] {
+        return VEXO_GetCurrentFrameNum(1) == 58 * 25 && VEXO_GetCurrentFrameNum(2) == 56 * 25 &&
+               VEXO_GetCurrentFrameNum(3) == 750 && VEXO_GetCurrentFrameNum(4) == 749;
+    })) << "those without a picture show the nearest one";
+    EXPECT_TRUE(showAfter([this] { EXPECT_EQ(seek(86), 1); },
+                          [](Seconds& shown) {
+                              return shown[1] > 90 && areInStep({shown[1], shown[2], shown[3]});
+                          }))
+        << "out of the gap";
+}
+
+TEST_F(PlayGroup, GoesNowhereWithoutDates) {
+    play(1, "plain.h264");
+    ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+    EXPECT_EQ(seek(10), 0);
+    EXPECT_EQ(groupSecond(), -1);
+}
+
 TEST_F(PlayGroup, TellsHoursApartInEveryNight) {
     for (const auto& [record, month, day] : testkit::kNights) {
         play(1, record);

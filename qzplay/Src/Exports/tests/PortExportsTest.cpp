@@ -49,6 +49,7 @@ const struct {
     {PORT_CALL(VEXO_GetLastError), 0, 0, kAnyPort},
     {PORT_CALL(VEXO_ReleasePort), 1, 0, kAnyPort},
     {PORT_CALL(VEXO_OpenFile), 0, VEXO_ERROR_OPEN},
+    {PORT_CALL(VEXO_SetFileStart), 1},
     {PORT_CALL(VEXO_CloseFile), 0, VEXO_ERROR_CLOSED},
     {PORT_CALL(VEXO_DestroyFile), 0, VEXO_ERROR_CLOSED},
     {PORT_CALL(VEXO_Play), 0, VEXO_ERROR_STATE},
