@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
+
+#include "streamparser/Src/ESParse/StreamHeaders.h"
 
 namespace qzplay {
 
@@ -9,9 +12,12 @@ using namespace Quzon::StreamParser;
 
 void CDisplayTimes::Add(const FrameNode& entry, const Next& next) {
     const SP_FRAME_INFO& frame = entry.frame;
-    const Bytes payload(frame.payload, static_cast<std::size_t>(std::max(frame.payloadLength, 0)));
+    Bytes payload = payloadOf(frame);
+    std::vector<std::uint8_t> whole;
     const bool isPicture = frame.type == FrameType::Video && frame.payload;
     if (isPicture && ahead_ < 0) {
+        // Its headers may stand in those of the container. The parser remembers them.
+        if (CStreamHeaders headers; headers.Read(frame)) payload = whole = headers.PutInto(payload);
         const auto format = FindVideoFormat(frame.encodeType, payload);
         missing_ = ahead_ = format ? std::max(format->reordered, 0) : 0;
         if (ahead_ > 0) parser_ = CreateESParser(frame.encodeType);

@@ -149,7 +149,7 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
         AddEntry(entry);
     }
     listener_.OnIndexProgress(percent);
-    return state_.hasPicture ? -1 : 0;
+    return state_.hasPicture && !tellsDecoding(frame->streamType) ? -1 : 0;
 }
 
 void CFileParser::AddEntry(const FrameNode& entry) {

@@ -38,7 +38,8 @@ CMultiplexFile::Waiting CMultiplexFile::Keep(const SP_FRAME_INFO& frame) const {
 }
 
 int CMultiplexFile::AddFrame(SP_FRAME_INFO& frame) {
-    const bool rises = frame.type == FrameType::Video && frame.subType != VideoSubType::Bidirectional;
+    const bool rises = times_ == Times::told && frame.type == FrameType::Video &&
+                       frame.subType != VideoSubType::Bidirectional;
     if (!doubted_.empty() && (rises || doubted_.size() >= kMostWaiting)) Settle(rises ? &frame : nullptr);
     if (!doubted_.empty() || (rises && Doubts(frame)))
         doubted_.push_back(Keep(frame));

@@ -17,10 +17,13 @@ namespace Quzon::StreamParser {
 // before it, so that who reads along it needs no pictures in stock.
 class CMultiplexFile : public CFileParseBase {
 public:
+    // Whether frames bring the time at which they are shown, which may be damaged, or are counted.
+    enum class Times { told, counted };
     // The analyser hands out payloads, and the stretches of the file where they stand. What is no more than
     // so many ms from its place stays where it is.
-    explicit CMultiplexFile(std::unique_ptr<IStreamAnalzyer> analyser, std::int64_t slack = 0)
-        : CFileParseBase(std::move(analyser)), slack_(slack) {}
+    explicit CMultiplexFile(std::unique_ptr<IStreamAnalzyer> analyser, Times times = Times::told,
+                            std::int64_t slack = 0)
+        : CFileParseBase(std::move(analyser)), times_(times), slack_(slack) {}
 
 protected:
     int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
@@ -41,6 +44,7 @@ private:
     void Sort(Waiting added);
     void PassOn();
 
+    const Times times_;
     const std::int64_t slack_;
     // Pictures that no other behind them is shown before: their times only rise. One whose time jumps is
     // doubted until the next one confirms it, and all that comes behind it waits.

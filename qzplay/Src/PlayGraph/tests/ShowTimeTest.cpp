@@ -14,8 +14,8 @@ namespace {
 using namespace qzplay;
 using Times = std::vector<std::int64_t>;
 
-// Ten seconds that fall from 25 pictures a second to one, or rise from five to 25.
-const std::string kFalls = "select='lt(n,75)+not(mod(n,25))'", kRises = "select='not(mod(n,5))+gte(n,125)'";
+// Six seconds that fall from 25 pictures a second to one, or rise from five to 25.
+const std::string kFalls = "select='lt(n,50)+not(mod(n,25))'", kRises = "select='not(mod(n,5))+gte(n,75)'";
 
 // When each picture is shown, in ms after the first one. Where only the time of decoding is told, the last
 // ones have none; bare streams have nothing but a rate.
@@ -56,7 +56,7 @@ void expectPicturesAtTheirTime(const std::filesystem::path& path, const std::fil
             return !isPlaying || waiting >= kAhead ||
                    player.times().size() + static_cast<std::size_t>(waiting) >= sums.size();
         };
-        while (!isAhead()) std::this_thread::yield();
+        while (!isAhead()) std::this_thread::sleep_for(std::chrono::microseconds(50));
         return player.clock.Now() + 20'000;
     });
     player.open(path);
@@ -71,7 +71,7 @@ void expectPicturesAtTheirTime(const std::filesystem::path& path, const std::fil
         ASSERT_NEAR(static_cast<double>(times[i] - times[0]) / 1000, static_cast<double>(told[i]), 30) << i;
 
     player.pause();
-    for (const int target : {100, 2'990, 3'500, 4'999, 5'001, 7'123}) {
+    for (const int target : {100, 1'990, 2'500, 2'999, 3'001, 3'876}) {
         player.take();
         ASSERT_EQ(player.position.SetPlayedTimeEx(target), 1);
         ASSERT_TRUE(player.waitForPictures(1)) << target;
@@ -90,7 +90,7 @@ TEST(ShowTime, IsThatOfTheFileWhereTheRateChanges) {
                 SCOPED_TRACE(format + " " + change + " " + std::to_string(between));
                 const std::filesystem::path path = folder / "clip";
                 testkit::makeWithFfmpeg(
-                    "-f lavfi -i testsrc2=size=160x120:rate=25:duration=10 -pix_fmt yuv420p -threads 1 -vf " +
+                    "-f lavfi -i testsrc2=size=160x120:rate=25:duration=6 -pix_fmt yuv420p -threads 1 -vf " +
                         testkit::quoted(change) + " -fps_mode vfr -c:v libx264 -preset ultrafast -g 25 -bf " +
                         std::to_string(between) + " -f " + format,
                     path);
@@ -113,7 +113,7 @@ TEST(ShowTime, ALiveStreamFallsNotBehindWhereTheRateChanges) {
     for (const std::string& change : {kFalls, kRises}) {
         SCOPED_TRACE(change);
         testkit::makeWithFfmpeg(
-            "-f lavfi -i testsrc2=size=160x120:rate=25:duration=10 -pix_fmt yuv420p -threads 1 "
+            "-f lavfi -i testsrc2=size=160x120:rate=25:duration=6 -pix_fmt yuv420p -threads 1 "
             "-vf " +
                 testkit::quoted(change) + " -fps_mode vfr -c:v libx264 -preset ultrafast -g 25 -bf 0 -f flv",
             path);

@@ -11,7 +11,7 @@ namespace {
 constexpr std::int64_t kBeside = 100;  // ms
 }  // namespace
 
-CAVIFile::CAVIFile() : CMultiplexFile(std::make_unique<CAVIStream>(), kBeside) {}
+CAVIFile::CAVIFile() : CMultiplexFile(std::make_unique<CAVIStream>(), Times::counted, kBeside) {}
 
 int CAVIFile::AddFrame(SP_FRAME_INFO& frame) {
     if (frame.codecDataLength > 0) {
