@@ -145,8 +145,15 @@ int CMp4Packet::PutPicture(const SGFrameInfo& frame) {
     const auto [rate, per] = clock_.Rate();
     const auto interval = static_cast<std::int64_t>(
         std::max<std::uint64_t>(1, (pictures_->TimeScale() * per + rate / 2) / rate));
-    return PutSample(*pictures_, sample,
-                     {pictures_->Units(times.decoding), pictures_->Units(times.display), interval}, isKey);
+    const int result =
+        PutSample(*pictures_, sample,
+                  {pictures_->Units(times.decoding), pictures_->Units(times.display), interval}, isKey);
+    if (pictures_->IsEmpty()) {  // it was refused: time begins with the next one
+        clock_ = {};
+        pictures_.reset();
+        isDescribed_ = false;
+    }
+    return result;
 }
 
 void CMp4Packet::BeginPictures(const SGFrameInfo& key) {
