@@ -69,7 +69,7 @@ private:
     // Of the window. It keeps what it shows when the disk goes meanwhile.
     std::shared_ptr<const SnapshotList> shown_;
     std::map<std::size_t, std::string> saved_;  // the files of those that were to be copied; empty: none
-    CKWDialog* dialog_ = nullptr;        // while it is shown
+    CKWDialog* dialog_ = nullptr;               // while it is shown
     std::unique_ptr<CPagedList> pictures_;
     CKWEditCtrl* path_ = nullptr;
 };

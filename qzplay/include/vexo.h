@@ -266,7 +266,7 @@ typedef struct SvacExtData {
     unsigned char plates[20][32];
     int cardCount;
     unsigned char cards[20][182]; /* 164 bytes are told of each */
-    uint32_t blockMask; /* bit 0 to 2: which blocks are new */
+    uint32_t blockMask;           /* bit 0 to 2: which blocks are new */
     VEXO_SCENE_BLOCK_DATA blocks[3];
     struct {
         int fields[8]; /* as coded: two bytes, three bits, four numbers, four bits */

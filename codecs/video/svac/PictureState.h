@@ -103,7 +103,7 @@ struct PictureState {
     int missing = 0;                    // macroblocks still to come
     int inOrder = 0;                    // those that have come one after the other from the first one on
     int filteredRows = 0;
-    std::int64_t decoded = 0;           // macroblocks of this packet, in all its pictures
+    std::int64_t decoded = 0;  // macroblocks of this packet, in all its pictures
 
     int regionOf(int address) const {
         return regions.empty() ? kBackground : regions[static_cast<std::size_t>(address)];

@@ -98,20 +98,19 @@ TEST_F(GoneMeanwhile, NothingHappensToOthers) {
         const char* notices;
     };
     const std::string chosen = " /mnt/PhysicalDrive1/0/2024-05-01/001/12.00.00-12.09.59/0/1000/0.zav";
-    for (const Case& c :
-         {Case{"slice preview", [this] { Choose(0); }, "", ""},
-          {"the start on the map", [this] { Choose(2); }, "", ""},
-          {"channels", [this] { ChooseChannel(); }, "", ""},
-          {"the disk that is gone", [this] { Format(0); }, "", "FormatFai|"},
-          {"the disk that stays", [this] { Format(1); }, "Task_FormatDisk 0", "FormatSuc|"},
-          {"a folder for records",
-           [this] {
-               List().findChild<QCheckBox*>()->click();
-               SaveInto([this] { Click("Download"); });
-           },
-           "Task_DownloadRecord", ""},
-          {"a file for a cut", [this] { Cut(1); }, "Task_DownloadRecord", ""},
-          {"a folder for cuts", [this] { Cut(0); }, "Task_DownloadRecord", ""}}) {
+    for (const Case& c : {Case{"slice preview", [this] { Choose(0); }, "", ""},
+                          {"the start on the map", [this] { Choose(2); }, "", ""},
+                          {"channels", [this] { ChooseChannel(); }, "", ""},
+                          {"the disk that is gone", [this] { Format(0); }, "", "FormatFai|"},
+                          {"the disk that stays", [this] { Format(1); }, "Task_FormatDisk 0", "FormatSuc|"},
+                          {"a folder for records",
+                           [this] {
+                               List().findChild<QCheckBox*>()->click();
+                               SaveInto([this] { Click("Download"); });
+                           },
+                           "Task_DownloadRecord", ""},
+                          {"a file for a cut", [this] { Cut(1); }, "Task_DownloadRecord", ""},
+                          {"a folder for cuts", [this] { Cut(0); }, "Task_DownloadRecord", ""}}) {
         SCOPED_TRACE(c.name);
         logic->disks.disks = {{"PhysicalDrive0", L"", 1, true}, {"PhysicalDrive1", L"", 2, true}};
         ChooseDisk(1);

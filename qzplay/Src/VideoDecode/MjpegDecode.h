@@ -35,7 +35,7 @@ private:
 
     VideoDecodeParams params_;
     Decoder decoder_;
-    Decoder headers_;  // of frames for libavcodec
+    Decoder headers_;                   // of frames for libavcodec
     AVBufferPool* pictures_ = nullptr;  // the memory of pictures that nobody needs any more
     int pitch_ = 0, rows_ = 0;          // the room of a picture
     bool hasPicture_ = false;           // one has come out of decoder_
