@@ -70,7 +70,8 @@ bool UnfinishedFile::finishBy(int (*rename)(const char* from, const char* to), c
         isFinished_ = true;
     }
     const std::string folder = std::filesystem::path(path).parent_path() / ".";
-    return result(!waits || syncFolder(folder), errno);
+    const bool isKept = !waits || syncFolder(folder);
+    return result(isKept, errno);
 }
 
 void UnfinishedFile::discard() {

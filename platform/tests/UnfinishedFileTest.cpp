@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <filesystem>
 #include <iterator>
+#include <span>
 #include <thread>
 
 #include "testkit/Testkit.h"
@@ -41,7 +42,14 @@ TEST(UnfinishedFile, TakesItsNameWhenItIsComplete) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
 }
 
-// For the rest of this thread the system knows as little of renaming as some network drives do.
+// For the rest of this thread.
+void Filter(std::span<sock_filter> program) {
+    const sock_fprog filter{static_cast<unsigned short>(program.size()), program.data()};
+    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+// The system then knows as little of renaming as some network drives do.
 void ForgetFlagsOfRename() {
     sock_filter program[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
@@ -51,9 +59,17 @@ void ForgetFlagsOfRename() {
         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
         BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
     };
-    const sock_fprog filter{std::size(program), program};
-    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
-    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+    Filter(program);
+}
+
+void FailToSync() {
+    sock_filter program[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, __NR_fsync, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EIO),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    Filter(program);
 }
 
 TEST(UnfinishedFile, TakesNoNameThatSomebodyHas) {
@@ -80,6 +96,21 @@ TEST(UnfinishedFile, TakesNoNameThatSomebodyHas) {
     std::thread([&] {
         ForgetFlagsOfRename();
         finish();
+    }).join();
+}
+
+// Whoever is told that a name is taken tries the next one, for ever.
+TEST(UnfinishedFile, TellsAFailingDiskFromATakenName) {
+    const testkit::TempFolder folder;
+    testkit::writeFile(folder / "file", std::vector<std::uint8_t>{1});
+    UnfinishedFile file;
+    ASSERT_TRUE(file.create(folder / "file"));
+    EXPECT_FALSE(file.finishAs(folder / "file", UnfinishedFile::Wait::forDisk));
+    std::thread([&] {
+        FailToSync();
+        errno = EEXIST;
+        EXPECT_FALSE(file.finishAs(folder / "other", UnfinishedFile::Wait::forDisk));
+        EXPECT_EQ(file.error(), EIO);
     }).join();
 }
 
