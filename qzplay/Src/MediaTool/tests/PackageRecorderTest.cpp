@@ -29,6 +29,9 @@ public:
         EXPECT_EQ(recorder_.Open({recordType, path.string(), {}, {}}, std::make_shared<NoEvents>()), 1);
     }
     int OnFrame(SP_FRAME_INFO& frame) override {
+        // So do those that were decrypted, or lacked headers.
+        const Bytes elsewhere(frame.payload, frame.payload + frame.payloadLength);
+        if (isKeyFrame(frame)) frame.payload = elsewhere.data();
         if (recorder_.NeedsPicture(frame)) {  // the decoder gives it when the frame's bytes are gone
             SP_FRAME_INFO later = frame;
             forgetInput(later);
