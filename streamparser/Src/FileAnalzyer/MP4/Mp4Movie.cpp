@@ -75,16 +75,6 @@ Start ReadStart(Bytes edits) {
     return start;
 }
 
-// When the first of all pictures is shown, in units of the track. It can stand behind others.
-std::int64_t FirstDisplay(const Mp4Track& pictures) {
-    constexpr int kMostBefore = 16;
-    CMp4Samples samples(pictures.tables, pictures.block, INT64_MAX);
-    std::int64_t first = INT64_MAX;
-    Mp4Sample sample;
-    for (int i = 0; i <= kMostBefore && samples.Next(sample); ++i) first = std::min(first, sample.display);
-    return first == INT64_MAX ? 0 : first;
-}
-
 int TypeOf(Bytes handler) {
     if (handler.size() < 12) return FrameType::None;
     const std::string_view name(reinterpret_cast<const char*>(&handler[8]), 4);
@@ -131,8 +121,9 @@ void PlaceSound(std::vector<Mp4Track>& tracks) {
     const auto milliseconds = [](const Mp4Track& track, double units) {
         return track.timeScale > 0 ? units * 1000 / track.timeScale : 0;
     };
+    const CMp4Samples pictures(tracks[0].tables, tracks[0].block, INT64_MAX);
     const double hidden = milliseconds(
-        tracks[0], static_cast<double>(tracks[0].from) - static_cast<double>(FirstDisplay(tracks[0])));
+        tracks[0], static_cast<double>(tracks[0].from) - static_cast<double>(pictures.FirstDisplay()));
     for (Mp4Track& track : tracks) {
         const double later = hidden - milliseconds(track, static_cast<double>(track.from));
         if (track.type == FrameType::Audio && std::abs(later) >= kUnheard)

@@ -131,6 +131,15 @@ bool CMp4Samples::Next(Mp4Sample& sample) {
     return true;
 }
 
+std::int64_t CMp4Samples::FirstDisplay() const {
+    constexpr int kMostBefore = 16;
+    CMp4Samples samples = *this;
+    std::int64_t first = INT64_MAX;
+    Mp4Sample sample;
+    for (int i = 0; i <= kMostBefore && samples.Next(sample); ++i) first = std::min(first, sample.display);
+    return first == INT64_MAX ? 0 : first;
+}
+
 std::uint64_t CMp4Samples::Duration() const {
     CMp4Runs left = durations_;
     return time_ + left.Take(count_ - taken_);

@@ -82,6 +82,9 @@ public:
     bool Next(Mp4Sample& sample);
     std::uint64_t Count() const { return count_; }
 
+    // When the first of those that are left is shown, in units of the track. Some that are shown later can
+    // stand before it.
+    std::int64_t FirstDisplay() const;
     // How long all of them last, in units of the track.
     std::uint64_t Duration() const;
     // Whether the time of display is told where it isn't that of decoding.

@@ -16,7 +16,7 @@ CMp4Walk::CMp4Walk(const Mp4Track& track, IFileManipulate& file)
       fileLength_(file.GetLength()),
       samples_(track.tables, track.block, fileLength_) {
     if (track.type == FrameType::Video) {
-        firstDisplay_ = FirstDisplay();
+        firstDisplay_ = samples_.FirstDisplay();
         if (!samples_.TellsDisplay()) parser_ = CreateESParser(track.encodeType);
         if (parser_ && !HasHiddenOrder()) parser_.reset();
     }
@@ -28,16 +28,6 @@ std::vector<std::uint8_t> CMp4Walk::Read(const Mp4Sample& sample, std::int64_t m
     return IsThere(sample)
                ? ReadAt(file_, sample.position, std::min(static_cast<std::int64_t>(sample.length), most))
                : std::vector<std::uint8_t>();
-}
-
-// Pictures in front of it in the file may be shown behind it.
-std::int64_t CMp4Walk::FirstDisplay() const {
-    constexpr int kMostBefore = 16;
-    CMp4Samples samples = samples_;
-    std::int64_t first = INT64_MAX;
-    Mp4Sample sample;
-    for (int i = 0; i <= kMostBefore && samples.Next(sample); ++i) first = std::min(first, sample.display);
-    return first;
 }
 
 // Whether some pictures are shown earlier than those before them, although the file doesn't say so. That

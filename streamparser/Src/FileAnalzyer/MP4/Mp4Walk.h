@@ -34,7 +34,6 @@ private:
     void DescribePicture();
     std::vector<std::uint8_t> Read(const Mp4Sample& sample, std::int64_t most) const;
     bool IsThere(const Mp4Sample& sample) const;
-    std::int64_t FirstDisplay() const;
     bool HasHiddenOrder() const;
     bool IsBidirectional(const Mp4Sample& sample) const;
 
