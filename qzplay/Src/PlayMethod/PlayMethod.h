@@ -230,6 +230,7 @@ private:
     void ShowLastAgain();
     void ThrowAll(PlayFrameList& entries);
     float SpeedOf(const PlayFrameRecord& entry) const;
+    std::int64_t LongestStay() const;  // of a picture, in microseconds
     std::int64_t DisplayTime(const PlayFrameRecord& entry) const;
     void HeedNextPicture(std::int64_t now);
 

@@ -253,8 +253,10 @@ void CPlayMethod::CollectEnd(Pass& pass) {
 bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
     const SP_FRAME_INFO& frame = entry.node.frame;
     const bool force = pass.thrown || pass.stepping || frame.skipInReverse;
-    const int sinceLast = queue_.taken ? stayUntil(*queue_.taken, entry) : entry.interval;
-    pass.wait = syncClock_.ShowOrWait(clock_.Now(), frame.timeStamp, sinceLast, SpeedOf(entry), force);
+    const std::int64_t sinceLast = queue_.taken ? stayUntil(*queue_.taken, entry) : entry.interval;
+    pass.wait =
+        syncClock_.ShowOrWait(clock_.Now(), frame.timeStamp,
+                              static_cast<int>(std::min(sinceLast, LongestStay())), SpeedOf(entry), force);
     return pass.wait == 0;
 }
 
@@ -363,9 +365,13 @@ float CPlayMethod::SpeedOf(const PlayFrameRecord& entry) const {
 }
 
 // A live picture isn't held back for one that came long before it.
+std::int64_t CPlayMethod::LongestStay() const {
+    return openMode_ == OpenMode::RealTimeStream ? kLongestLive : kLongest;
+}
+
 std::int64_t CPlayMethod::DisplayTime(const PlayFrameRecord& entry) const {
-    const std::int64_t longest = openMode_ == OpenMode::RealTimeStream ? kLongestLive : kLongest;
-    return std::min(static_cast<std::int64_t>(static_cast<double>(entry.interval) / SpeedOf(entry)), longest);
+    return std::min(static_cast<std::int64_t>(static_cast<double>(entry.interval) / SpeedOf(entry)),
+                    LongestStay());
 }
 
 int CPlayMethod::PlayOneFrame() {

@@ -315,5 +315,20 @@ TEST(PlayMethod, WithoutStartNothingIsTaken) {
     EXPECT_FALSE(method.RefreshSoon());
 }
 
+// Its source begins anew with another clock, or a part of it never came.
+TEST(PlayMethod, ALivePictureIsNotHeldBackForAHoleBeforeIt) {
+    for (const int syncType : {SyncType::Intervals, SyncType::Sound}) {
+        Player player(OpenMode::RealTimeStream);
+        ASSERT_EQ(player.method.SetAVSyncType(syncType), 1);
+        player.decoder.streamType = StreamType::TS;
+        for (const int number : {0, 1, 2, 200, 201}) {
+            player.decoder.add(0, number);
+            player.clock.run(40 * kMs);
+        }
+        player.clock.run(1'000 * kMs);
+        EXPECT_EQ(player.screen.numbers(), (std::vector{0, 1, 2, 200, 201})) << syncType;
+    }
+}
+
 }  // namespace
 }  // namespace qzplay

@@ -167,6 +167,7 @@ public:
         node.time = number * 40;
         node.frame.timeStamp = static_cast<std::uint16_t>(node.time);
         node.frame.type = FrameType::Video;
+        node.frame.streamType = streamType;
         node.frame.subType = number % group_ == 0 ? VideoSubType::Key : VideoSubType::Predicted;
         node.frame.frameLength = 1000;
         return node;
@@ -230,6 +231,7 @@ public:
     }
 
     bool ownMemory = false;
+    int streamType = StreamType::Unknown;
 
 private:
     CPlayMethod& method_;
