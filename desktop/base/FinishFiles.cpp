@@ -28,7 +28,10 @@ std::string FinishFiles(std::span<platform::UnfinishedFile* const> files, const 
         while (left > 0 && finish(*files[left - 1])) --left;
         if (left == 0) return NameOf(path, next, 1);
         if (files[left - 1]->error() == EEXIST) continue;
-        for (platform::UnfinishedFile* const further : files.subspan(1)) further->takeBack();
+        // Whatever name they have by now. What took the place of an older file stays: else both would be
+        // gone.
+        const bool hasReplaced = mayReplace && next == 0;
+        for (platform::UnfinishedFile* const file : files.subspan(hasReplaced ? 1 : 0)) file->takeBack();
         return {};
     }
 }

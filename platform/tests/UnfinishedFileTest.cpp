@@ -99,7 +99,7 @@ TEST(UnfinishedFile, TakesNoNameThatSomebodyHas) {
     }).join();
 }
 
-// Whoever is told that a name is taken tries the next one, for ever.
+// Whoever is told that a name is taken tries the next one.
 TEST(UnfinishedFile, TellsAFailingDiskFromATakenName) {
     const testkit::TempFolder folder;
     testkit::writeFile(folder / "file", std::vector<std::uint8_t>{1});
