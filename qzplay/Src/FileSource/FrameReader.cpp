@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 
 namespace qzplay {

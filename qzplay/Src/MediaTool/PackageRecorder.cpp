@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "infra/Records/FrameTime.h"
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/MediaTool/RecordFile.h"
 #include "streampackage/Src/Package.h"

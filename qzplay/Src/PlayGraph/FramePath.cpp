@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/FileSource/FileStreamSource.h"
