@@ -42,9 +42,9 @@ std::string makeDisk(const fs::path& image, const fs::path& clip) {
     fs::resize_file(image, kDisk);
     platform::driveList().setSources({{image.string()}, {}, {}});
     ide_init();
-    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     manager.AddDisk("PhysicalDrive0");
-    manager.FormatDisk("PhysicalDrive0", divideDisk(kDisk / kSectorSize, {100}));
+    manager.FormatDisk("PhysicalDrive0", DivideDisk(kDisk / kSectorSize, {100}));
     const auto partition = PartitionWriter::Open(*manager.UsePartition("PhysicalDrive0-0").partition);
     PartitionWriter::Record record(*partition, {.end = 1});
     std::vector<char> bytes(fs::file_size(clip));
@@ -54,7 +54,7 @@ std::string makeDisk(const fs::path& image, const fs::path& clip) {
     if (!record.Finish() || !partition->Close()) std::exit(1);
     ide_init();
     return "/mnt/PhysicalDrive0/PhysicalDrive0-0/d/c/t/ty/" + std::to_string(kRecord / 1024) + "/" +
-           std::to_string(record.firstCluster()) + ".zav";
+           std::to_string(record.FirstCluster()) + ".zav";
 }
 
 class Port : public qzplay::IKWDataCallback, public qzplay::IKWFileSourceListener {

@@ -31,19 +31,19 @@ void makeDisk(const std::string& path, std::uint64_t bytes) {
     std::filesystem::resize_file(path, bytes);
     platform::driveList().setSources({{path}, {}, {}});
     ide_init();
-    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     require(manager.AddDisk("PhysicalDrive0") == 0 &&
-                manager.FormatDisk("PhysicalDrive0", divideDisk(bytes / kSectorSize, {100})) == 0,
+                manager.FormatDisk("PhysicalDrive0", DivideDisk(bytes / kSectorSize, {100})) == 0,
             "format");
 }
 
 std::unique_ptr<PartitionWriter> openForWriting() {
-    return PartitionWriter::Open(*CQZFSDeviceManager::instance().UsePartition("PhysicalDrive0-0").partition);
+    return PartitionWriter::Open(*CQZFSDeviceManager::Instance().UsePartition("PhysicalDrive0-0").partition);
 }
 
 std::vector<_FILE_INFO> list(std::uint32_t room) {
     std::vector<_FILE_INFO> records(room);
-    queryRecords({.end = 0xFFFFFFFF}, room, records.data());
+    QueryRecords({.end = 0xFFFFFFFF}, room, records.data());
     records.resize(room);
     return records;
 }
@@ -81,9 +81,9 @@ void benchReading(const std::string& path) {
     ide_init();
     const _FILE_INFO record = list(1).at(0);
     const auto areas =
-        CQZFSDeviceManager::instance().UsePartition(record.partitionName).partition->GetAreas();
+        CQZFSDeviceManager::Instance().UsePartition(record.partitionName).partition->GetAreas();
     const std::string dd = "dd bs=1M iflag=skip_bytes count=1024 of=/dev/null if=" + path +
-                           " skip=" + std::to_string(areas->sectorOf(record.firstCluster) * kSectorSize);
+                           " skip=" + std::to_string(areas->SectorOf(record.firstCluster) * kSectorSize);
     bench::compare(
         "1 GB record, in memory", [&] { readRecord(record); }, "dd bs=1M", [&] { bench::run(dd); });
     bench::compare(

@@ -74,7 +74,7 @@ function(component_test name)
     list(APPEND properties ENVIRONMENT "LSAN_OPTIONS=suppressions=${PROJECT_SOURCE_DIR}/cmake/lsan.supp")
   endif()
   # A busy machine may need longer than the usual 5 seconds to start a program that has just been built.
-  set(discovery DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT ${ARG_TIMEOUT})
+  set(discovery DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT ${ARG_TIMEOUT} NO_PRETTY_VALUES)
   gtest_discover_tests(${name} ${discovery} PROPERTIES ${properties})
   if(ARG_ZONES)
     # The rules of Europe/Berlin and America/New_York, for computers without a list of time zones.

@@ -9,7 +9,7 @@
 namespace Quzon::QZFS {
 namespace {
 
-CQZFSDeviceManager::DiskState stateOf(int signature, int table) {
+CQZFSDeviceManager::DiskState StateOf(int signature, int table) {
     using State = CQZFSDeviceManager::DiskState;
     if (signature == CPartitionTableWriter::Sound)
         return table == CPartitionTableWriter::Sound ? State::Sound : State::TableDamaged;
@@ -21,12 +21,12 @@ CQZFSDeviceManager::DiskState stateOf(int signature, int table) {
 }
 
 // The sectors that change when somebody else formats a disk or adds something to it; zeros if unreadable.
-std::vector<Sector> fingerprintOf(IFileOperator& device,
+std::vector<Sector> FingerprintOf(IFileOperator& device,
                                   const std::map<std::string, PartitionDescriptor>& partitions) {
     std::vector<Sector> sectors;
     const auto add = [&](std::uint64_t at) {
         Sector sector;
-        device.Read(at, sector.bytes());
+        device.Read(at, sector.Bytes());
         sectors.push_back(sector);
     };
     for (const std::uint64_t at : {std::uint64_t{0}, table::kSector, table::kCopy}) add(at);
@@ -39,7 +39,7 @@ std::vector<Sector> fingerprintOf(IFileOperator& device,
 
 }  // namespace
 
-std::vector<PartitionShare> divideDisk(std::uint64_t sectors, const std::vector<std::uint32_t>& percents) {
+std::vector<PartitionShare> DivideDisk(std::uint64_t sectors, const std::vector<std::uint32_t>& percents) {
     constexpr std::uint64_t kAlignment = 2048;
     const std::uint64_t usable = sectors > 0 ? sectors - 1 : 0;
     std::vector<PartitionShare> shares;
@@ -54,7 +54,7 @@ std::vector<PartitionShare> divideDisk(std::uint64_t sectors, const std::vector<
     return shares;
 }
 
-CQZFSDeviceManager& CQZFSDeviceManager::instance() {
+CQZFSDeviceManager& CQZFSDeviceManager::Instance() {
     // Never destroyed: records may still be read while the process ends.
     static CQZFSDeviceManager& manager = *new CQZFSDeviceManager;
     return manager;
@@ -75,10 +75,10 @@ int CQZFSDeviceManager::AddDisk(const std::string& device) {
     const int signature = reader.CheckDiskSignature();
     if (signature == CPartitionTableWriter::NotOpened) return NotOpened;
     std::vector<PartitionDescriptor> partitions;
-    disk.state = stateOf(signature, reader.ReadPartitionTable(partitions));
+    disk.state = StateOf(signature, reader.ReadPartitionTable(partitions));
     for (std::size_t i = 0; i < partitions.size(); ++i)
         disk.partitions[device + "-" + std::to_string(i)] = partitions[i];
-    disk.fingerprint = fingerprintOf(*file, disk.partitions);
+    disk.fingerprint = FingerprintOf(*file, disk.partitions);
 
     std::lock_guard lock(mutex_);
     disks_.emplace(device, std::move(disk));
@@ -97,11 +97,11 @@ int CQZFSDeviceManager::CheckDisk(const std::string& device) {
     }
     const auto file = CreateFileOperator(OperatorKind::Disk);
     if (!file->Open(device, false)) return NotOpened;
-    return fingerprintOf(*file, partitions) == fingerprint ? Done : Changed;
+    return FingerprintOf(*file, partitions) == fingerprint ? Done : Changed;
 }
 
 // Forgets the disk's partitions, unless one of them is being read from. Called under the lock.
-int CQZFSDeviceManager::release(const std::string& device) {
+int CQZFSDeviceManager::Release(const std::string& device) {
     const auto disk = disks_.find(device);
     if (disk == disks_.end()) return Unknown;
     if (disk->second.readers.use_count() > 1) return Busy;
@@ -115,7 +115,7 @@ int CQZFSDeviceManager::DeleteDisk(const std::string& device, bool isGone) {
     const auto disk = disks_.find(device);
     if (disk == disks_.end()) return Done;
     if (isGone) disk->second.readers = std::make_shared<char>();
-    if (release(device) == Busy) return Busy;
+    if (Release(device) == Busy) return Busy;
     disks_.erase(disk);
     return Done;
 }
@@ -154,7 +154,7 @@ int CQZFSDeviceManager::MountPartition(const std::string& name) {
     // Mounting may have restored a damaged sector.
     const auto file = mounted->OpenDevice();
     if (!file) return NotOpened;
-    auto fingerprint = fingerprintOf(*file, partitions);
+    auto fingerprint = FingerprintOf(*file, partitions);
 
     std::lock_guard lock(mutex_);
     const auto disk = disks_.find(device);
@@ -168,15 +168,15 @@ int CQZFSDeviceManager::MountPartition(const std::string& name) {
 int CQZFSDeviceManager::EraseForWindows(const std::string& device) {
     {
         std::lock_guard lock(mutex_);
-        const int result = release(device);
+        const int result = Release(device);
         if (result != Done) return result;
     }
     if (CPartitionTableWriter(device).WriteWindowsCleanMarker()) return Done;
-    readAgain(device);  // a disk that refuses to be written has lost nothing
+    ReadAgain(device);  // a disk that refuses to be written has lost nothing
     return WriteFailed;
 }
 
-int CQZFSDeviceManager::readAgain(const std::string& device) {
+int CQZFSDeviceManager::ReadAgain(const std::string& device) {
     DeleteDisk(device);
     if (const int result = AddDisk(device); result != Done) return result;
     std::set<std::string> names;
@@ -206,7 +206,7 @@ int CQZFSDeviceManager::SetPartitionList(const std::string& device,
         if (disk == disks_.end()) return Unknown;
         sectors = disk->second.sectors;
     }
-    return std::ranges::equal(partitions, divideDisk(sectors, percents), {}, &PartitionShare::partition,
+    return std::ranges::equal(partitions, DivideDisk(sectors, percents), {}, &PartitionShare::partition,
                               &PartitionShare::partition)
                ? Done
                : BadPartitions;
@@ -217,14 +217,14 @@ int CQZFSDeviceManager::FormatDisk(const std::string& device, const std::vector<
     std::vector<PartitionDescriptor> descriptors;
     for (const auto& share : partitions) descriptors.push_back(share.partition);
     for (const auto& partition : descriptors)
-        if (!canFormat(partition)) return BadPartitions;
+        if (!CanFormat(partition)) return BadPartitions;
     {
         std::lock_guard lock(mutex_);
-        const int result = release(device);
+        const int result = Release(device);
         if (result != Done) return result;
     }
-    const bool isFormatted = formatDisk(device, descriptors);
-    const int result = readAgain(device);
+    const bool isFormatted = WriteFormat(device, descriptors);
+    const int result = ReadAgain(device);
     return isFormatted ? result : WriteFailed;
 }
 
@@ -241,7 +241,7 @@ PartitionUse CQZFSDeviceManager::UsePartition(const std::string& name) const {
     std::lock_guard lock(mutex_);
     const auto partition = mounted_.find(name);
     if (partition == mounted_.end()) return {};
-    return {partition->second, disks_.at(partition->second->device()).readers};
+    return {partition->second, disks_.at(partition->second->Device()).readers};
 }
 
 }  // namespace Quzon::QZFS

@@ -19,7 +19,7 @@ struct PartitionShare {
     PartitionDescriptor partition;
 };
 // Divides a disk: the partitions fill it but for the last sector, which is never written.
-std::vector<PartitionShare> divideDisk(std::uint64_t sectors, const std::vector<std::uint32_t>& percents);
+std::vector<PartitionShare> DivideDisk(std::uint64_t sectors, const std::vector<std::uint32_t>& percents);
 
 // A mounted partition that is read from. As long as one of these is held, its disk can't be erased.
 struct PartitionUse {
@@ -44,7 +44,7 @@ public:
     };
     enum class DiskState { Sound = 0, Other = 1, TableDamaged = 2, Foreign = 3, Unreadable = 4 };
 
-    static CQZFSDeviceManager& instance();
+    static CQZFSDeviceManager& Instance();
 
     // A disk that is known already stays as it is.
     int AddDisk(const std::string& device);
@@ -60,7 +60,7 @@ public:
     // Both destroy everything on the disk.
     int EraseForWindows(const std::string& device);
     int FormatDisk(const std::string& device, const std::vector<PartitionShare>& partitions);
-    // Whether a disk can be formatted so: 1 to 4 partitions as divideDisk makes them.
+    // Whether a disk can be formatted so: 1 to 4 partitions as DivideDisk makes them.
     int SetPartitionList(const std::string& device, const std::vector<PartitionShare>& partitions) const;
 
     // In the order of their names; all that are mounted when none are named.
@@ -77,8 +77,8 @@ private:
         std::shared_ptr<const void> readers = std::make_shared<char>();
     };
 
-    int release(const std::string& device);
-    int readAgain(const std::string& device);
+    int Release(const std::string& device);
+    int ReadAgain(const std::string& device);
 
     mutable std::mutex mutex_;
     std::map<std::string, Disk> disks_;

@@ -41,19 +41,19 @@ Known& known = *new Known;
 
 std::mutex scanning;  // held for a whole scan or erase
 
-std::optional<DiskMapEntry> findDisk(const std::string& path) {
+std::optional<DiskMapEntry> FindDisk(const std::string& path) {
     std::lock_guard lock(known.mutex);
     const auto disk = known.disks.find(path);
     return disk == known.disks.end() ? std::nullopt : std::optional(disk->second);
 }
 
-void forget(const std::string& path) {
+void Forget(const std::string& path) {
     std::lock_guard lock(known.mutex);
     known.disks.erase(path);
 }
 
 // Whose members may read the device; empty when the system has no group for that.
-std::string readersOf(const std::string& device) {
+std::string ReadersOf(const std::string& device) {
     struct stat status {};
     if (stat(device.c_str(), &status) != 0 || !(status.st_mode & S_IRGRP)) return {};
     group entry{};
@@ -63,9 +63,9 @@ std::string readersOf(const std::string& device) {
     return found->gr_name;
 }
 
-OtherDrive describe(const platform::DriveEntry& drive, int error) {
+OtherDrive Describe(const platform::DriveEntry& drive, int error) {
     const bool isForbidden = error == EACCES || error == EPERM;
-    const OtherDrive other{drive, error, isForbidden ? readersOf(drive.device) : ""};
+    const OtherDrive other{drive, error, isForbidden ? ReadersOf(drive.device) : ""};
     // Programs scan again and again.
     if (error != 0 && known.logged.insert(drive.identity).second)
         QZ_LOG(kSource, LogLevel::Error, "%s can't be read: %s%s%s\n", drive.device.c_str(),
@@ -74,17 +74,17 @@ OtherDrive describe(const platform::DriveEntry& drive, int error) {
     return other;
 }
 
-bool registerDisk(const DiskMapEntry& disk) {
+bool RegisterDisk(const DiskMapEntry& disk) {
     const std::string& path = disk.drive.name;
     {
         std::lock_guard lock(known.mutex);
         known.disks.insert_or_assign(path, disk);
     }
-    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     const auto failed = [&](const char* step) {
         QZ_LOG(kSource, LogLevel::Warn, "%s failed;\n", step);
         manager.DeleteDisk(path);
-        forget(path);
+        Forget(path);
         return false;
     };
     if (manager.DeleteDisk(path) != CQZFSDeviceManager::Done) return failed("delete disk");
@@ -100,78 +100,78 @@ bool registerDisk(const DiskMapEntry& disk) {
     return true;
 }
 
-Sector readSector(const platform::Drive& drive, std::uint64_t at) {
+Sector ReadSector(const platform::Drive& drive, std::uint64_t at) {
     Sector sector;
-    drive.read(at, sector.bytes());
+    drive.read(at, sector.Bytes());
     return sector;
 }
 
 // A recorder disk may share its drive with a PC: then it is the first partition with the signature.
 bool SearchPartitionFromDiskEx(DiskMapEntry disk, const std::vector<platform::DrivePartition>& partitions) {
     for (const platform::DrivePartition& partition : partitions) {
-        if (!hasSignature(readSector(*disk.handle, partition.start))) continue;
+        if (!HasSignature(ReadSector(*disk.handle, partition.start))) continue;
         disk.start = partition.start;
         disk.sectors = partition.sectors;
-        if (registerDisk(disk)) return true;
+        if (RegisterDisk(disk)) return true;
     }
     return false;
 }
 
 // Whether only the copy of the first superblock is left. After a format that was cut short, both are alike.
-bool hasLostItsBeginning(const platform::Drive& drive) {
+bool HasLostItsBeginning(const platform::Drive& drive) {
     const auto isSuperblock = [&](std::uint64_t at) {
-        const Sector sector = readSector(drive, at);
+        const Sector sector = ReadSector(drive, at);
         return sector.get(superblock::kMark) == kSoundMark &&
-               sector.get(superblock::kOwnSector) == superblock::kSector && sector.isSealed();
+               sector.get(superblock::kOwnSector) == superblock::kSector && sector.IsSealed();
     };
     return isSuperblock(superblock::kCopy) && !isSuperblock(superblock::kSector);
 }
 
 // Nothing when it is a recorder disk, else the error that hides what it is, or 0.
-std::optional<int> examine(const platform::DriveEntry& drive) {
+std::optional<int> Examine(const platform::DriveEntry& drive) {
     int error = 0;
     std::shared_ptr<const platform::Drive> handle = platform::Drive::open(drive.device, error);
     if (!handle) return error;
     const auto found = [](bool isRegistered) { return isRegistered ? std::nullopt : std::optional(EIO); };
     const DiskMapEntry whole{drive, handle, 0, handle->sectors()};
     Sector first;
-    const bool isRead = handle->read(0, first.bytes()) == 1;
-    if (hasSignature(first)) return found(registerDisk(whole));
+    const bool isRead = handle->read(0, first.Bytes()) == 1;
+    if (HasSignature(first)) return found(RegisterDisk(whole));
     if (const auto partitions = platform::readPcPartitions(*handle); !partitions.empty())
         return SearchPartitionFromDiskEx(whole, partitions) ? std::nullopt : std::optional(0);
     // A PC that was asked to "initialize" the disk has overwritten its first sector, but nothing that counts.
-    if (isSoundTable(readSector(*handle, table::kSector)) ||
-        isSoundTable(readSector(*handle, table::kCopy)) || hasLostItsBeginning(*handle)) {
+    if (IsSoundTable(ReadSector(*handle, table::kSector)) ||
+        IsSoundTable(ReadSector(*handle, table::kCopy)) || HasLostItsBeginning(*handle)) {
         QZ_LOG(kSource, LogLevel::Warn, "%s: its first sector is damaged, what follows is a recorder's\n",
                drive.device.c_str());
-        return found(registerDisk(whole));
+        return found(RegisterDisk(whole));
     }
     return isRead || whole.sectors == 0 ? 0 : EIO;
 }
 
 // An image that was still being copied has grown since.
-bool hasSameSize(const DiskMapEntry& disk) {
+bool HasSameSize(const DiskMapEntry& disk) {
     int error = 0;
     const auto now = disk.handle->reopen(error);
     return now && now->sectors() == disk.handle->sectors();
 }
 
 // Whether a disk of the last scan is still there as it was. One that is being read from stays in any case.
-bool isUnchanged(const platform::DriveEntry& drive) {
-    const auto disk = findDisk(drive.name);
+bool IsUnchanged(const platform::DriveEntry& drive) {
+    const auto disk = FindDisk(drive.name);
     if (!disk) return false;
-    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     if (disk->drive.identity == drive.identity) {
-        if (hasSameSize(*disk) && manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done) return true;
+        if (HasSameSize(*disk) && manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done) return true;
         if (manager.DeleteDisk(drive.name) == CQZFSDeviceManager::Busy) return true;
     } else {
         manager.DeleteDisk(drive.name, true);
     }
-    forget(drive.name);
+    Forget(drive.name);
     return false;
 }
 
-void forgetMissing(const std::vector<platform::DriveEntry>& drives) {
+void ForgetMissing(const std::vector<platform::DriveEntry>& drives) {
     std::vector<std::string> gone;
     {
         std::lock_guard lock(known.mutex);
@@ -180,12 +180,12 @@ void forgetMissing(const std::vector<platform::DriveEntry>& drives) {
                 gone.push_back(path);
     }
     for (const std::string& path : gone) {
-        CQZFSDeviceManager::instance().DeleteDisk(path, true);
-        forget(path);
+        CQZFSDeviceManager::Instance().DeleteDisk(path, true);
+        Forget(path);
     }
 }
 
-void numberDisks(const std::vector<platform::DriveEntry>& drives) {
+void NumberDisks(const std::vector<platform::DriveEntry>& drives) {
     std::lock_guard lock(known.mutex);
     known.info = {};
     known.byIndex.clear();
@@ -205,14 +205,14 @@ void numberDisks(const std::vector<platform::DriveEntry>& drives) {
 int ide_init() {
     std::lock_guard scan(scanning);
     const auto drives = platform::driveList().scan();
-    forgetMissing(drives);
+    ForgetMissing(drives);
     std::vector<OtherDrive> others;
     for (const platform::DriveEntry& drive : drives) {
-        const auto error = isUnchanged(drive) ? std::nullopt : examine(drive);
+        const auto error = IsUnchanged(drive) ? std::nullopt : Examine(drive);
         // A card reader without a card is no drive.
-        if (error && *error != ENOMEDIUM) others.push_back(describe(drive, *error));
+        if (error && *error != ENOMEDIUM) others.push_back(Describe(drive, *error));
     }
-    numberDisks(drives);
+    NumberDisks(drives);
     std::lock_guard lock(known.mutex);
     known.others = std::move(others);
     return 1;
@@ -249,13 +249,13 @@ bool FormatDiskByIndex(std::int64_t index) {
     std::lock_guard scan(scanning);
     char path[32];
     return GetDevicePathByIndex(index, path, sizeof path) &&
-           CQZFSDeviceManager::instance().EraseForWindows(path) == CQZFSDeviceManager::Done;
+           CQZFSDeviceManager::Instance().EraseForWindows(path) == CQZFSDeviceManager::Done;
 }
 
 int DiskDevice::Open() {
     if (drive_) return -7;
     int error = 0;
-    if (const auto disk = findDisk(path_)) {
+    if (const auto disk = FindDisk(path_)) {
         drive_ = disk->handle->reopen(error);
         start_ = disk->start;
         sectors_ = disk->sectors;
@@ -297,14 +297,14 @@ int DiskDevice::Write(std::uint64_t first, std::span<const std::uint8_t> data, s
     done = 0;
     if (!drive_) return -7;
     const std::size_t count = data.size() / platform::Drive::kSectorSize;
-    if (!mayWrite(first, count)) return -1;
+    if (!MayWrite(first, count)) return -1;
     done = drive_->write(start_ + first, data);
     return done == count ? 0 : -7;
 }
 
 int DiskDevice::Clear(std::uint64_t first, std::uint64_t count) {
     if (!drive_) return -7;
-    if (!mayWrite(first, count)) return -1;
+    if (!MayWrite(first, count)) return -1;
     return drive_->clear(start_ + first, count) ? 0 : -7;
 }
 

@@ -75,7 +75,7 @@ public:
     int Sync();
 
 private:
-    bool mayWrite(std::uint64_t first, std::uint64_t count) const {
+    bool MayWrite(std::uint64_t first, std::uint64_t count) const {
         return first < sectors_ && count < sectors_ - first;
     }
 

@@ -17,14 +17,14 @@ constexpr MirroredSector kSuperblock{
     0, superblock::kSector, superblock::kCopy, superblock::kMark,
     [](const Sector& sound) { return sound.get(superblock::kCopySector) == superblock::kCopy; }};
 
-MirroredSector from(std::uint64_t start, MirroredSector where) {
+MirroredSector From(std::uint64_t start, MirroredSector where) {
     where.signature += start;
     where.primary += start;
     where.copy += start;
     return where;
 }
 
-bool isOfPartition(const Sector& sector, const PartitionDescriptor& partition) {
+bool IsOfPartition(const Sector& sector, const PartitionDescriptor& partition) {
     const std::uint32_t clusters = sector.get(superblock::kClusters);
     const std::uint32_t clusterSectors = sector.get(superblock::kClusterSectors);
     return sector.get(superblock::kMark) == kSoundMark && sector.get(superblock::kStart) == partition.start &&
@@ -38,17 +38,17 @@ public:
         : areas_(areas), cache_(cache), device_(device) {}
 
     std::optional<ClusterEntry> operator()(std::uint32_t cluster) {
-        const std::uint64_t sector = areas_.entrySectorOf(cluster);
-        if (sector != current_) isReadable_ = read(current_ = sector);
+        const std::uint64_t sector = areas_.EntrySectorOf(cluster);
+        if (sector != current_) isReadable_ = Read(current_ = sector);
         if (!isReadable_) return std::nullopt;
-        return ClusterEntry::read(sector_.data() + cluster % ClusterEntry::kPerSector * ClusterEntry::kSize);
+        return ClusterEntry::Read(sector_.data() + cluster % ClusterEntry::kPerSector * ClusterEntry::kSize);
     }
 
 private:
-    bool read(std::uint64_t sector) {
+    bool Read(std::uint64_t sector) {
         const auto* handle = cache_.GetSector(sector);
         // The cache reads 16 sectors at once; a bad one must not hide its neighbours.
-        if (!handle) return device_.Read(sector, sector_.bytes());
+        if (!handle) return device_.Read(sector, sector_.Bytes());
         std::copy_n(handle->data, kSectorSize, sector_.data());
         return cache_.ReleaseSector(sector);
     }
@@ -61,13 +61,13 @@ private:
     Sector sector_;
 };
 
-std::vector<NamedArea> readNamedAreas(const Sector& sector, std::uint64_t partitionSectors) {
+std::vector<NamedArea> ReadNamedAreas(const Sector& sector, std::uint64_t partitionSectors) {
     std::vector<NamedArea> found;
     for (std::size_t i = 0; i < areas::kMostEntries; ++i) {
         const std::size_t shift = i * areas::kEntrySize;
         const std::string_view name = sector.get(Text{areas::kName.at + shift, areas::kName.size});
-        const std::uint64_t start = sector.get(areas::kStart.entry(i, areas::kEntrySize));
-        const std::uint64_t sectors = sector.get(areas::kSectors.entry(i, areas::kEntrySize));
+        const std::uint64_t start = sector.get(areas::kStart.Entry(i, areas::kEntrySize));
+        const std::uint64_t sectors = sector.get(areas::kSectors.Entry(i, areas::kEntrySize));
         if (name.empty()) break;
         if (start <= partitionSectors && sectors <= partitionSectors - start)
             found.push_back({std::string(name), start, sectors});
@@ -89,7 +89,7 @@ int CDriverParam::Mount(const std::string& device, const std::string& partition,
     device_ = device;
     name_ = partition;
     sequence_ = sequence;
-    identifier_ = newIdentifier();
+    identifier_ = NewIdentifier();
     cache_ = std::make_unique<CSectorCache>(identifier_ + "_" + name_, *file_);
 
     const std::uint64_t sectors = file_->Sectors();
@@ -97,21 +97,21 @@ int CDriverParam::Mount(const std::string& device, const std::string& partition,
         damage_.push_back({sectors, start + size - sectors, "missing: the disk or its copy ends before"});
 
     const PartitionDescriptor descriptor{start, size};
-    if (load(descriptor)) {
-        correct();
+    if (Load(descriptor)) {
+        Correct();
         QZ_LOG(kSource, LogLevel::Info, "The qzfs version is : %s\n",
-               isCurrentLayout(superblock_) ? "qzfs_v3" : "qzfs_v2");
-        if (errorFlag_ != Sound && lastError_ == None) checkMirrors();
-        loadTables(descriptor);
+               IsCurrentLayout(superblock_) ? "qzfs_v3" : "qzfs_v2");
+        if (errorFlag_ != Sound && lastError_ == None) CheckMirrors();
+        LoadTables(descriptor);
     }
-    log("Mount");
+    Log("Mount");
     for (const Damage& damage : damage_)
         QZ_LOG(kSource, LogLevel::Error, "dev:%s, part:%s, sector %llu: %s\n", device_.c_str(), name_.c_str(),
                static_cast<unsigned long long>(damage.sector), damage.what.c_str());
     return 0;
 }
 
-void CDriverParam::log(const char* what) const {
+void CDriverParam::Log(const char* what) const {
     constexpr int kDriverType = 38;
     QZ_LOG(kSource, LogLevel::Info,
            "%s, dev:%s, part:%s,uuid:%s, sque:%s, Type: %d, error_flag %u, totol cluster %u, current_cluster "
@@ -122,19 +122,19 @@ void CDriverParam::log(const char* what) const {
            static_cast<const void*>(this));
 }
 
-bool CDriverParam::load(const PartitionDescriptor& partition) {
-    auto found = readMirroredSector(*file_, from(partition.start, kSuperblock));
-    if (found && !isOfPartition(*found, partition)) {
+bool CDriverParam::Load(const PartitionDescriptor& partition) {
+    auto found = ReadMirroredSector(*file_, From(partition.start, kSuperblock));
+    if (found && !IsOfPartition(*found, partition)) {
         // Both may be whole, and one of them left over from somewhere else.
         Sector copy;
-        const bool isRead = file_->Read(partition.start + superblock::kCopy, copy.bytes());
-        if (isRead && isOfPartition(copy, partition)) found = copy;
+        const bool isRead = file_->Read(partition.start + superblock::kCopy, copy.Bytes());
+        if (isRead && IsOfPartition(copy, partition)) found = copy;
     }
-    lastError_ = !found ? ReadFailed : isOfPartition(*found, partition) ? None : NoMatch;
+    lastError_ = !found ? ReadFailed : IsOfPartition(*found, partition) ? None : NoMatch;
     if (lastError_ != None) {
         damage_.push_back({partition.start + superblock::kSector, 1,
                            found ? "the superblock is damaged" : "the superblock can't be read"});
-        return rebuild(partition);
+        return Rebuild(partition);
     }
     superblock_ = *found;
     errorFlag_ = superblock_.get(superblock::kErrorFlag);
@@ -143,19 +143,19 @@ bool CDriverParam::load(const PartitionDescriptor& partition) {
 
 // Where everything lies follows from the size of a partition that this program formatted: its records are
 // found without a superblock.
-bool CDriverParam::rebuild(const PartitionDescriptor& partition) {
+bool CDriverParam::Rebuild(const PartitionDescriptor& partition) {
     Sector block;
-    if (!layOut(partition, block)) return false;
+    if (!LayOut(partition, block)) return false;
     block.set(superblock::kIdentifier, "");
     block.set(superblock::kRestoreState, 0);  // the tables tell what is in use
-    const auto places = checkAreas(block, partition);
-    if (!places || !readAreaTable(*places)) return false;
+    const auto places = CheckAreas(block, partition);
+    if (!places || !ReadAreaTable(*places)) return false;
     superblock_ = block;
     return true;
 }
 
 // Older superblocks leave out what later ones name. None of this goes back to the disk.
-void CDriverParam::correct() {
+void CDriverParam::Correct() {
     using namespace superblock;
     const std::uint32_t data = superblock_.get(kDataArea);
     superblock_.set(kDirty, 0);
@@ -173,14 +173,14 @@ void CDriverParam::correct() {
 }
 
 // The recorder has marked the partition as damaged: it is if one of its sectors still differs from its copy.
-void CDriverParam::checkMirrors() {
+void CDriverParam::CheckMirrors() {
     errorFlag_ = Sound;
     if (superblock_.get(superblock::kCopySector) != superblock::kCopy) return;
     const std::uint64_t start = superblock_.get(superblock::kStart);
     for (const auto& [primary, copy] : {std::pair(superblock::kSector, superblock::kCopy),
                                         std::pair(superblock::kBoundaries, superblock::kBoundariesCopy)}) {
         Sector a, b;
-        if (file_->Read(start + primary, a.bytes()) && file_->Read(start + copy, b.bytes()) && a == b)
+        if (file_->Read(start + primary, a.Bytes()) && file_->Read(start + copy, b.Bytes()) && a == b)
             continue;
         QZ_LOG(kSource, LogLevel::Error, "dev:%s, discovery phy sector %llu\n", device_.c_str(),
                static_cast<unsigned long long>(start + primary));
@@ -190,40 +190,40 @@ void CDriverParam::checkMirrors() {
     }
 }
 
-std::optional<Sector> CDriverParam::readAreaTable(const PartitionAreas& places) {
+std::optional<Sector> CDriverParam::ReadAreaTable(const PartitionAreas& places) {
     std::optional<Sector> marked;
     for (const std::uint32_t distance : {0u, areas::kCopyDistance}) {
         Sector sector;
-        if (!file_->Read(places.start + places.areaTable + distance, sector.bytes())) continue;
+        if (!file_->Read(places.start + places.areaTable + distance, sector.Bytes())) continue;
         if (sector.get(areas::kMagic) != areas::kMagicText) continue;
-        if (sector.isSealed()) return sector;
+        if (sector.IsSealed()) return sector;
         marked = sector;
     }
     return marked;
 }
 
-void CDriverParam::loadTables(const PartitionDescriptor& partition) {
-    const auto places = checkAreas(superblock_, partition);
-    const auto table = places ? readAreaTable(*places) : std::nullopt;
+void CDriverParam::LoadTables(const PartitionDescriptor& partition) {
+    const auto places = CheckAreas(superblock_, partition);
+    const auto table = places ? ReadAreaTable(*places) : std::nullopt;
     if (!table) {
         damage_.push_back({partition.start, 0,
                            "the record tables are of unknown make or can't be read: no record is listed"});
         return;
     }
     areas_ = places;
-    namedAreas_ = readNamedAreas(*table, partition.size);
+    namedAreas_ = ReadNamedAreas(*table, partition.size);
     const bool isRestored = superblock_.get(superblock::kRestoreState) == superblock::kRestored;
-    if (!isRestored) log("be_restore");
-    index_ = RecordIndex::load(*file_, *places, superblock_);
-    superblock_.set(superblock::kLastCluster, index_.lastCluster());
-    superblock_.set(superblock::kRingTail, index_.nextIndexNumber());
-    if (!isRestored) log("af_restore");
-    damage_.insert(damage_.end(), index_.damage().begin(), index_.damage().end());
+    if (!isRestored) Log("be_restore");
+    index_ = RecordIndex::Load(*file_, *places, superblock_);
+    superblock_.set(superblock::kLastCluster, index_.LastCluster());
+    superblock_.set(superblock::kRingTail, index_.NextIndexNumber());
+    if (!isRestored) Log("af_restore");
+    damage_.insert(damage_.end(), index_.GetDamage().begin(), index_.GetDamage().end());
 }
 
 std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstCluster, RecordMap& map) {
     std::lock_guard lock(cacheMutex_);
-    if (!areas_ || !areas_->holdsRecords(firstCluster)) return nullptr;
+    if (!areas_ || !areas_->HoldsRecords(firstCluster)) return nullptr;
 
     EntryReader entryOf(*areas_, *cache_, *file_);
     const auto head = entryOf(firstCluster);
@@ -231,11 +231,11 @@ std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstClust
     std::uint32_t kibibytes = head ? head->kibibytes : 0;
     if (!isSizeKnown) {
         // Its own entry is damaged, if there is such a record at all.
-        const auto record = std::ranges::find(index_.records(), firstCluster, &RecordEntry::firstCluster);
-        if (record == index_.records().end()) return nullptr;
+        const auto record = std::ranges::find(index_.Records(), firstCluster, &RecordEntry::firstCluster);
+        if (record == index_.Records().end()) return nullptr;
         kibibytes = record->kibibytes;
     }
-    map = mapRecord(*areas_, firstCluster, kibibytes, std::ref(entryOf));
+    map = MapRecord(*areas_, firstCluster, kibibytes, std::ref(entryOf));
     map.isWhole = map.isWhole && isSizeKnown;
     if (!map.isWhole)
         QZ_LOG(kSource, LogLevel::Error,

@@ -43,8 +43,8 @@ public:
     // begins the disk.
     static bool MayBeWritten(std::uint64_t start, std::uint64_t size);
 
-    const std::string& device() const { return device_; }
-    const std::string& name() const { return name_; }
+    const std::string& Device() const { return device_; }
+    const std::string& Name() const { return name_; }
     std::uint32_t GetErrorFlag() const { return errorFlag_; }
     std::uint32_t GetLastError() const { return lastError_; }
     // As corrected by the mount.
@@ -61,13 +61,13 @@ public:
     std::unique_ptr<IFileOperator> OpenDevice() const { return file_->Reopen(); }
 
 private:
-    bool load(const PartitionDescriptor& partition);
-    bool rebuild(const PartitionDescriptor& partition);
-    void correct();
-    void checkMirrors();
-    void loadTables(const PartitionDescriptor& partition);
-    std::optional<Sector> readAreaTable(const PartitionAreas& places);
-    void log(const char* what) const;
+    bool Load(const PartitionDescriptor& partition);
+    bool Rebuild(const PartitionDescriptor& partition);
+    void Correct();
+    void CheckMirrors();
+    void LoadTables(const PartitionDescriptor& partition);
+    std::optional<Sector> ReadAreaTable(const PartitionAreas& places);
+    void Log(const char* what) const;
 
     const std::unique_ptr<IFileOperator> file_;
     std::string device_, name_, sequence_, identifier_;

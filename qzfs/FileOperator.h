@@ -23,7 +23,7 @@ public:
     const std::string& Device() const { return device_; }
     // A handle of its own on the very same device, for reading. Null when that is gone.
     std::unique_ptr<IFileOperator> Reopen() const;
-    std::uint64_t Sectors() const { return isOpen_ ? size() : 0; }
+    std::uint64_t Sectors() const { return isOpen_ ? DoSize() : 0; }
 
     // True when all was moved. `done` always becomes the number of sectors moved, in order from the first.
     bool Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t* done = nullptr);
@@ -38,17 +38,17 @@ public:
     int LastCode() const { return code_; }
 
 private:
-    virtual bool open(const std::string& device) = 0;
-    virtual std::unique_ptr<IFileOperator> reopen() const = 0;
-    virtual void close() = 0;
-    virtual std::uint64_t size() const = 0;
-    virtual std::size_t read(std::uint64_t first, std::span<std::uint8_t> buffer) = 0;
-    virtual std::size_t write(std::uint64_t first, Data data) = 0;
-    virtual bool clear(std::uint64_t first, std::uint64_t count) = 0;
-    virtual bool sync() = 0;
+    virtual bool DoOpen(const std::string& device) = 0;
+    virtual std::unique_ptr<IFileOperator> DoReopen() const = 0;
+    virtual void DoClose() = 0;
+    virtual std::uint64_t DoSize() const = 0;
+    virtual std::size_t DoRead(std::uint64_t first, std::span<std::uint8_t> buffer) = 0;
+    virtual std::size_t DoWrite(std::uint64_t first, Data data) = 0;
+    virtual bool DoClear(std::uint64_t first, std::uint64_t count) = 0;
+    virtual bool DoSync() = 0;
 
-    bool end(int code) { return (code_ = code) == Done; }
-    bool mayWrite();
+    bool End(int code) { return (code_ = code) == Done; }
+    bool MayWrite();
 
     std::string device_;
     bool isOpen_ = false, forWriting_ = false;

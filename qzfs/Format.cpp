@@ -6,22 +6,22 @@ namespace Quzon::QZFS {
 namespace {
 
 // Small clusters waste little on short records; a million of them is enough for any disk.
-std::uint32_t clusterSectorsFor(std::uint64_t sectors) {
+std::uint32_t ClusterSectorsFor(std::uint64_t sectors) {
     constexpr std::uint32_t kLargest = 1 << 20;
     std::uint32_t clusterSectors = 64;
     while (sectors / clusterSectors > 1'000'000 && clusterSectors < kLargest) clusterSectors *= 2;
     return clusterSectors;
 }
 
-bool formatPartition(IFileOperator& device, const PartitionDescriptor& partition) {
+bool FormatPartition(IFileOperator& device, const PartitionDescriptor& partition) {
     using namespace superblock;
     Sector sector;
-    if (!layOut(partition, sector)) return false;
+    if (!LayOut(partition, sector)) return false;
     // The sectors around the superblock and its copy are empty.
     for (const std::uint64_t at : {kSector, kCopy})
         if (!device.Clear(partition.start + at - 2, 8)) return false;
     sector.set(kMark, kFormattingMark);
-    if (!writeSuperblock(device, sector)) return false;
+    if (!WriteSuperblock(device, sector)) return false;
 
     const std::uint64_t entries = sector.get(kEntryTable), data = sector.get(kDataArea);
     if (!device.Clear(partition.start + entries, data - entries) ||
@@ -31,48 +31,48 @@ bool formatPartition(IFileOperator& device, const PartitionDescriptor& partition
         return false;
     Sector table;
     table.set(areas::kMagic, areas::kMagicText);
-    if (!writeAreaTable(device, partition.start + sector.get(kAreaTable), table)) return false;
+    if (!WriteAreaTable(device, partition.start + sector.get(kAreaTable), table)) return false;
 
     sector.set(kMark, kSoundMark);
-    return writeSuperblock(device, sector);
+    return WriteSuperblock(device, sector);
 }
 
-bool writeTwice(IFileOperator& device, std::uint64_t at, std::uint64_t copy, Sector& sector) {
-    sector.seal();
-    return device.Write(at, sector.bytes()) && device.Write(copy, sector.bytes());
+bool WriteTwice(IFileOperator& device, std::uint64_t at, std::uint64_t copy, Sector& sector) {
+    sector.Seal();
+    return device.Write(at, sector.Bytes()) && device.Write(copy, sector.Bytes());
 }
 
 }  // namespace
 
-bool layOut(const PartitionDescriptor& partition, Sector& superblock) {
+bool LayOut(const PartitionDescriptor& partition, Sector& superblock) {
     std::uint32_t entrySectors = 0, stateSectors = 0;
-    const std::uint32_t clusterSectors = clusterSectorsFor(partition.size);
+    const std::uint32_t clusterSectors = ClusterSectorsFor(partition.size);
     return QzfsComputeLayout(clusterSectors, partition.size, partition.start, superblock, entrySectors,
                              stateSectors) &&
            std::uint64_t{superblock.get(superblock::kReservedClusters)} * clusterSectors >=
                reserved::kNamedAreas;
 }
 
-bool canFormat(const PartitionDescriptor& partition) {
+bool CanFormat(const PartitionDescriptor& partition) {
     Sector superblock;
-    return layOut(partition, superblock);
+    return LayOut(partition, superblock);
 }
 
-bool writeSuperblock(IFileOperator& device, Sector& superblock) {
+bool WriteSuperblock(IFileOperator& device, Sector& superblock) {
     const std::uint64_t start = superblock.get(superblock::kStart);
-    return writeTwice(device, start + superblock::kSector, start + superblock::kCopy, superblock);
+    return WriteTwice(device, start + superblock::kSector, start + superblock::kCopy, superblock);
 }
 
-bool writeAreaTable(IFileOperator& device, std::uint64_t at, Sector& table) {
-    return writeTwice(device, at, at + areas::kCopyDistance, table);
+bool WriteAreaTable(IFileOperator& device, std::uint64_t at, Sector& table) {
+    return WriteTwice(device, at, at + areas::kCopyDistance, table);
 }
 
-bool formatDisk(const std::string& device, const std::vector<PartitionDescriptor>& partitions) {
+bool WriteFormat(const std::string& device, const std::vector<PartitionDescriptor>& partitions) {
     CPartitionTableWriter table(device);
     const auto file = CreateFileOperator(OperatorKind::Disk);
     if (!table.EraseSignature() || !file->Open(device, true)) return false;
     for (const PartitionDescriptor& partition : partitions)
-        if (!formatPartition(*file, partition)) return false;
+        if (!FormatPartition(*file, partition)) return false;
     return file->Sync() && table.WritePartitionTable(partitions);
 }
 

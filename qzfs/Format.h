@@ -10,16 +10,16 @@ namespace Quzon::QZFS {
 
 // Makes the superblock that an empty partition has. False when it is too small for its own tables: it needs
 // 2.1 GiB.
-bool layOut(const PartitionDescriptor& partition, Sector& superblock);
-bool canFormat(const PartitionDescriptor& partition);
+bool LayOut(const PartitionDescriptor& partition, Sector& superblock);
+bool CanFormat(const PartitionDescriptor& partition);
 
 // Makes a recorder disk of a device. Everything on it is lost. The partition table comes last: a disk whose
 // format was cut short is no recorder disk.
-bool formatDisk(const std::string& device, const std::vector<PartitionDescriptor>& partitions);
+bool WriteFormat(const std::string& device, const std::vector<PartitionDescriptor>& partitions);
 
 // Writes a superblock and its copy with a new checksum. False unless both were written.
-bool writeSuperblock(IFileOperator& device, Sector& superblock);
+bool WriteSuperblock(IFileOperator& device, Sector& superblock);
 // Writes the list of named areas and its copy.
-bool writeAreaTable(IFileOperator& device, std::uint64_t at, Sector& table);
+bool WriteAreaTable(IFileOperator& device, std::uint64_t at, Sector& table);
 
 }  // namespace Quzon::QZFS

@@ -8,15 +8,15 @@
 namespace Quzon::QZFS {
 namespace {
 
-constexpr std::uint64_t roundUp(std::uint64_t value, std::uint64_t unit) {
+constexpr std::uint64_t RoundUp(std::uint64_t value, std::uint64_t unit) {
     return (value + unit - 1) / unit * unit;
 }
-constexpr std::uint64_t firstMultipleAbove(std::uint64_t value, std::uint64_t unit) {
+constexpr std::uint64_t FirstMultipleAbove(std::uint64_t value, std::uint64_t unit) {
     return (value / unit + 1) * unit;
 }
 
 // Values that every superblock carries, whatever its size.
-void setConstants(Sector& sector) {
+void SetConstants(Sector& sector) {
     using namespace superblock;
     sector.set(kRestoreState, kRestored);
     sector.set(kSectorBytes, kSectorSize);
@@ -36,10 +36,10 @@ void setConstants(Sector& sector) {
     sector.set(kConstant267, 1);
     sector.set(kConstant296, 1024);
     sector.set(kConstant300, 8);
-    sector.set(kIdentifier, newIdentifier());
+    sector.set(kIdentifier, NewIdentifier());
 }
 
-void setReservedAreas(Sector& sector, std::uint32_t dataArea, std::uint64_t reservedSectors) {
+void SetReservedAreas(Sector& sector, std::uint32_t dataArea, std::uint64_t reservedSectors) {
     using namespace superblock;
     sector.set(kRing, dataArea + reserved::kRing);
     if (reservedSectors > reserved::kFixed2) {
@@ -71,13 +71,13 @@ void Sector::set(Text text, std::string_view value) {
     std::fill(std::copy_n(value.data(), length, at), at + text.size, std::uint8_t{0});
 }
 
-ClusterEntry ClusterEntry::read(const std::uint8_t* bytes) {
+ClusterEntry ClusterEntry::Read(const std::uint8_t* bytes) {
     const auto word = [bytes](std::size_t at) { return Infra::getLe<std::uint32_t>(bytes + at); };
     return {word(0),  word(4),   word(8),   word(12),  word(16), word(20),
             word(24), bytes[28], bytes[29], bytes[30], bytes[31]};
 }
 
-void ClusterEntry::write(std::uint8_t* bytes) const {
+void ClusterEntry::Write(std::uint8_t* bytes) const {
     for (const std::uint32_t word : {next, first, start, end, usedBytes, kibibytes, indexNumber}) {
         Infra::putLe(bytes, word);
         bytes += 4;
@@ -85,12 +85,12 @@ void ClusterEntry::write(std::uint8_t* bytes) const {
     for (const std::uint8_t byte : {channel, type, flags, kind}) *bytes++ = byte;
 }
 
-IndexEntry IndexEntry::read(const std::uint8_t* bytes) {
+IndexEntry IndexEntry::Read(const std::uint8_t* bytes) {
     const auto word = [bytes](std::size_t at) { return Infra::getLe<std::uint32_t>(bytes + at); };
     return {word(0), word(4), word(8), bytes[12], bytes[13], bytes[14], bytes[15]};
 }
 
-void IndexEntry::write(std::uint8_t* bytes) const {
+void IndexEntry::Write(std::uint8_t* bytes) const {
     for (const std::uint32_t word : {start, end, firstCluster}) {
         Infra::putLe(bytes, word);
         bytes += 4;
@@ -111,23 +111,23 @@ bool QzfsComputeLayout(std::uint32_t clusterSectors, std::uint64_t sectors, std:
     // Positions are 32 bits wide on the disk; this many clusters keep them far below that.
     constexpr std::uint64_t kMostClusters = 0x80000000;
     if (clusterSectors == 0 || sectors / clusterSectors > kMostClusters) return false;
-    const std::uint64_t clusters = roundUp(sectors / clusterSectors, 49152);
+    const std::uint64_t clusters = RoundUp(sectors / clusterSectors, 49152);
     entrySectors = static_cast<std::uint32_t>(clusters / ClusterEntry::kPerSector);
     stateSectors = static_cast<std::uint32_t>(clusters / kSectorSize);
 
     std::uint32_t unit = 256;
     QzfsAlignmentUnit(clusterSectors, unit);
-    const std::uint64_t entries = firstMultipleAbove(187, unit);
-    const std::uint64_t kinds = roundUp(entrySectors + entries, 256);
-    const std::uint64_t states = roundUp(entrySectors + kinds, 256);
-    const std::uint64_t data = firstMultipleAbove(stateSectors + states, unit);
+    const std::uint64_t entries = FirstMultipleAbove(187, unit);
+    const std::uint64_t kinds = RoundUp(entrySectors + entries, 256);
+    const std::uint64_t states = RoundUp(entrySectors + kinds, 256);
+    const std::uint64_t data = FirstMultipleAbove(stateSectors + states, unit);
     if (sectors <= data) return false;
     const std::uint64_t reservedClusters =
         std::min<std::uint64_t>(sectors / 50, reserved::kMost) / clusterSectors;
     const std::uint64_t dataClusters = (sectors - data) / clusterSectors;
 
     superblock = {};
-    setConstants(superblock);
+    SetConstants(superblock);
     const auto set = [&](U32 field, std::uint64_t value) {
         superblock.set(field, static_cast<std::uint32_t>(value));
     };
@@ -140,7 +140,7 @@ bool QzfsComputeLayout(std::uint32_t clusterSectors, std::uint64_t sectors, std:
     set(kKindTable, kinds);
     set(kKinds, kinds + 16 * ((dataClusters + 511) / 512 / 16) + 16);
     superblock.set(kStart, startLba);
-    setReservedAreas(superblock, static_cast<std::uint32_t>(data), reservedClusters * clusterSectors);
+    SetReservedAreas(superblock, static_cast<std::uint32_t>(data), reservedClusters * clusterSectors);
     return true;
 }
 
@@ -160,7 +160,7 @@ int QzfsAddExtraArea(Sector& superblock, std::uint32_t extraSectors) {
     return 0;
 }
 
-std::optional<PartitionAreas> checkAreas(const Sector& superblock, const PartitionDescriptor& partition) {
+std::optional<PartitionAreas> CheckAreas(const Sector& superblock, const PartitionDescriptor& partition) {
     using namespace superblock;
     const PartitionAreas areas{.start = partition.start,
                                .clusterSectors = superblock.get(kClusterSectors),
@@ -175,7 +175,7 @@ std::optional<PartitionAreas> checkAreas(const Sector& superblock, const Partiti
         return at <= partition.size && sectors <= partition.size - at;
     };
     const std::uint64_t entrySectors =
-        roundUp(areas.clusters, ClusterEntry::kPerSector) / ClusterEntry::kPerSector;
+        RoundUp(areas.clusters, ClusterEntry::kPerSector) / ClusterEntry::kPerSector;
     const bool isSound = areas.clusterSectors != 0 && areas.firstCluster != 0 &&
                          areas.firstCluster < areas.clusters && areas.ringEntries <= kRingEntries &&
                          fits(areas.dataArea, std::uint64_t{areas.clusters} * areas.clusterSectors) &&
@@ -185,14 +185,14 @@ std::optional<PartitionAreas> checkAreas(const Sector& superblock, const Partiti
     return isSound ? std::optional(areas) : std::nullopt;
 }
 
-bool isCurrentLayout(const Sector& superblock) {
+bool IsCurrentLayout(const Sector& superblock) {
     using namespace superblock;
     const std::string_view identifier = superblock.get(kIdentifier);
     return identifier.starts_with('{') && identifier.ends_with('}') && superblock.get(kConstant296) == 1024 &&
            superblock.get(kConstant300) == 8 && superblock.get(kKinds) != 0;
 }
 
-std::string newIdentifier() {
+std::string NewIdentifier() {
     std::random_device random;
     const std::uint32_t a = random(), b = random(), c = random(), d = random();
     char text[40];

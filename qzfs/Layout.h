@@ -48,7 +48,7 @@ inline std::uint32_t QzfsCrc32(const std::uint8_t* data, std::size_t length) {
 template <std::unsigned_integral T>
 struct Field {
     std::size_t at;
-    constexpr Field entry(std::size_t index, std::size_t size) const { return {at + index * size}; }
+    constexpr Field Entry(std::size_t index, std::size_t size) const { return {at + index * size}; }
 };
 
 struct Text {
@@ -69,17 +69,17 @@ public:
     std::string_view get(Text text) const;
     void set(Text text, std::string_view value);
 
-    void seal() { set(kChecksum, checksum()); }
-    bool isSealed() const { return get(kChecksum) == checksum(); }
+    void Seal() { set(kChecksum, Checksum()); }
+    bool IsSealed() const { return get(kChecksum) == Checksum(); }
 
     std::uint8_t* data() { return bytes_.data(); }
-    std::span<std::uint8_t> bytes() { return bytes_; }
-    std::span<const std::uint8_t> bytes() const { return bytes_; }
+    std::span<std::uint8_t> Bytes() { return bytes_; }
+    std::span<const std::uint8_t> Bytes() const { return bytes_; }
     bool operator==(const Sector&) const = default;
 
 private:
     static constexpr Field<std::uint32_t> kChecksum{508};
-    std::uint32_t checksum() const { return QzfsCrc32(bytes_.data(), kChecksum.at); }
+    std::uint32_t Checksum() const { return QzfsCrc32(bytes_.data(), kChecksum.at); }
 
     std::array<std::uint8_t, kSectorSize> bytes_{};
 };
@@ -199,8 +199,8 @@ struct ClusterEntry {
     std::uint32_t indexNumber = 0;  // the record's place in the index ring; only in its first cluster
     std::uint8_t channel = 0, type = 0, flags = 0, kind = 0;
 
-    static ClusterEntry read(const std::uint8_t* bytes);
-    void write(std::uint8_t* bytes) const;
+    static ClusterEntry Read(const std::uint8_t* bytes);
+    void Write(std::uint8_t* bytes) const;
 };
 
 // One entry of the index ring. Entry 0 is never used.
@@ -213,8 +213,8 @@ struct IndexEntry {
     std::uint32_t firstCluster = 0;
     std::uint8_t channel = 0, type = 0, flags = 0, mark = 0;
 
-    static IndexEntry read(const std::uint8_t* bytes);
-    void write(std::uint8_t* bytes) const;
+    static IndexEntry Read(const std::uint8_t* bytes);
+    void Write(std::uint8_t* bytes) const;
 };
 
 // The first sector of the area table region lists the named areas; a copy of it follows 8 sectors on. Its
@@ -248,21 +248,21 @@ struct PartitionAreas {
     std::uint32_t clusters;      // the end of all clusters
     std::uint32_t entryTable, dataArea, ring, ringEntries, areaTable;
 
-    std::uint64_t clusterBytes() const { return std::uint64_t{clusterSectors} * kSectorSize; }
-    std::uint64_t sectorOf(std::uint32_t cluster) const {
+    std::uint64_t ClusterBytes() const { return std::uint64_t{clusterSectors} * kSectorSize; }
+    std::uint64_t SectorOf(std::uint32_t cluster) const {
         return start + dataArea + std::uint64_t{cluster} * clusterSectors;
     }
-    std::uint64_t entrySectorOf(std::uint32_t cluster) const {
+    std::uint64_t EntrySectorOf(std::uint32_t cluster) const {
         return start + entryTable + cluster / ClusterEntry::kPerSector;
     }
-    bool holdsRecords(std::uint32_t cluster) const { return cluster >= firstCluster && cluster < clusters; }
+    bool HoldsRecords(std::uint32_t cluster) const { return cluster >= firstCluster && cluster < clusters; }
 };
-std::optional<PartitionAreas> checkAreas(const Sector& superblock, const PartitionDescriptor& partition);
+std::optional<PartitionAreas> CheckAreas(const Sector& superblock, const PartitionDescriptor& partition);
 
 // Whether a superblock names its kind table itself, as the current generation does.
-bool isCurrentLayout(const Sector& superblock);
+bool IsCurrentLayout(const Sector& superblock);
 
 // A random identifier as superblocks and mounts carry it: "{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}".
-std::string newIdentifier();
+std::string NewIdentifier();
 
 }  // namespace Quzon::QZFS

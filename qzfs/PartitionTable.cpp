@@ -16,14 +16,14 @@ constexpr LogSource kSource{"VEXOSDK", "Src\\QZFS\\PartitionTable"};
 constexpr std::uint32_t kNewestVersion = 4;
 
 // 0 not marked as sound, 1 marked, 2 with the right checksum, too.
-int soundness(const std::optional<Sector>& sector, Field<std::uint32_t> mark) {
+int Soundness(const std::optional<Sector>& sector, Field<std::uint32_t> mark) {
     if (!sector || sector->get(mark) != kSoundMark) return 0;
-    return sector->isSealed() ? 2 : 1;
+    return sector->IsSealed() ? 2 : 1;
 }
 
-std::optional<Sector> readSector(IFileOperator& device, std::uint64_t at) {
+std::optional<Sector> ReadSector(IFileOperator& device, std::uint64_t at) {
     Sector sector;
-    return device.Read(at, sector.bytes()) ? std::optional(sector) : std::nullopt;
+    return device.Read(at, sector.Bytes()) ? std::optional(sector) : std::nullopt;
 }
 
 // Tables before version 4 have neither a checksum nor, for all we know, a copy.
@@ -32,27 +32,27 @@ constexpr MirroredSector kTable{0, table::kSector, table::kCopy, table::kMark, [
                                 }};
 
 // Entries of older tables have no size but name their superblock's sector, and where the last one ends.
-PartitionDescriptor oldEntry(const Sector& sector, std::size_t index) {
+PartitionDescriptor OldEntry(const Sector& sector, std::size_t index) {
     const auto superblockOf = [&](std::size_t i) -> std::uint64_t {
-        return i < table::kEntries ? sector.get(table::kSuperblock.entry(i, table::kEntrySize)) : 0;
+        return i < table::kEntries ? sector.get(table::kSuperblock.Entry(i, table::kEntrySize)) : 0;
     };
     const std::uint64_t own = superblockOf(index), next = superblockOf(index + 1);
     if (own < superblock::kSector) return {0, 0};
     const std::uint64_t start = own - superblock::kSector;
     const std::uint64_t end =
-        std::uint64_t{sector.get(table::kOldEnd.entry(index, table::kEntrySize))} * 4096;
+        std::uint64_t{sector.get(table::kOldEnd.Entry(index, table::kEntrySize))} * 4096;
     if (next != 0) return {start, next > own ? next - own : 0};
     return {start, end > start ? end - start : 0};
 }
 
-bool isValidPartitionList(const std::vector<PartitionDescriptor>& partitions) {
+bool IsValidPartitionList(const std::vector<PartitionDescriptor>& partitions) {
     for (std::size_t i = 0; i < partitions.size(); ++i)
         if (partitions[i].size == 0 || (partitions[i].start == 0) != (i == 0)) return false;
     return true;
 }
 
-bool canBeWritten(const std::vector<PartitionDescriptor>& partitions) {
-    if (partitions.empty() || partitions.size() > table::kEntries || !isValidPartitionList(partitions))
+bool CanBeWritten(const std::vector<PartitionDescriptor>& partitions) {
+    if (partitions.empty() || partitions.size() > table::kEntries || !IsValidPartitionList(partitions))
         return false;
     for (const auto& a : partitions)
         for (const auto& b : partitions)
@@ -60,37 +60,37 @@ bool canBeWritten(const std::vector<PartitionDescriptor>& partitions) {
     return true;
 }
 
-Sector makeTable(const std::vector<PartitionDescriptor>& partitions) {
+Sector MakeTable(const std::vector<PartitionDescriptor>& partitions) {
     Sector sector;
     for (std::size_t i = 0; i < partitions.size(); ++i) {
-        sector.set(table::kSuperblock.entry(i, table::kEntrySize), superblock::kSector);
-        sector.set(table::kInUse.entry(i, table::kEntrySize), 1);
-        sector.set(table::kStart.entry(i, table::kEntrySize), partitions[i].start);
-        sector.set(table::kSize.entry(i, table::kEntrySize), partitions[i].size);
+        sector.set(table::kSuperblock.Entry(i, table::kEntrySize), superblock::kSector);
+        sector.set(table::kInUse.Entry(i, table::kEntrySize), 1);
+        sector.set(table::kStart.Entry(i, table::kEntrySize), partitions[i].start);
+        sector.set(table::kSize.Entry(i, table::kEntrySize), partitions[i].size);
     }
     sector.set(table::kMajor, 3);
     sector.set(table::kMinor, 1);
     sector.set(table::kVersion, kNewestVersion);
     sector.set(table::kMark, kSoundMark);
     sector.set(table::kName, table::kNameText);
-    sector.seal();
+    sector.Seal();
     return sector;
 }
 
 }  // namespace
 
-std::optional<Sector> readMirroredSector(IFileOperator& device, const MirroredSector& where) {
-    const auto primary = readSector(device, where.primary), copy = readSector(device, where.copy);
-    const int ofPrimary = soundness(primary, where.mark), ofCopy = soundness(copy, where.mark);
+std::optional<Sector> ReadMirroredSector(IFileOperator& device, const MirroredSector& where) {
+    const auto primary = ReadSector(device, where.primary), copy = ReadSector(device, where.copy);
+    const int ofPrimary = Soundness(primary, where.mark), ofCopy = Soundness(copy, where.mark);
     const bool takeCopy = !primary || (copy && ofCopy > ofPrimary);
     const auto& taken = takeCopy ? copy : primary;
     const auto& other = takeCopy ? primary : copy;
     // A sector that can't be read may well hold something newer: it is left to whoever recovers the disk.
     const bool isDamaged = other && std::max(ofPrimary, ofCopy) == 2 && std::min(ofPrimary, ofCopy) < 2;
-    const auto first = isDamaged ? readSector(device, where.signature) : std::nullopt;
-    if (first && hasSignature(*first) && where.keepsCopy(*taken)) {
+    const auto first = isDamaged ? ReadSector(device, where.signature) : std::nullopt;
+    if (first && HasSignature(*first) && where.keepsCopy(*taken)) {
         const std::uint64_t to = takeCopy ? where.primary : where.copy;
-        const bool isWritten = device.Write(to, taken->bytes()) && device.Sync();
+        const bool isWritten = device.Write(to, taken->Bytes()) && device.Sync();
         QZ_LOG(kSource, LogLevel::Warn, "dev:%s, sector %llu was damaged, %s\n", device.Device().c_str(),
                static_cast<unsigned long long>(to),
                isWritten ? "restored from its copy" : "its copy is used");
@@ -98,20 +98,20 @@ std::optional<Sector> readMirroredSector(IFileOperator& device, const MirroredSe
     return taken;
 }
 
-bool hasSignature(const Sector& first) {
-    const std::string_view text(reinterpret_cast<const char*>(first.bytes().data()),
+bool HasSignature(const Sector& first) {
+    const std::string_view text(reinterpret_cast<const char*>(first.Bytes().data()),
                                 signature::kAnyVersion.size());
     return text == signature::kAnyVersion;
 }
 
-bool isSoundTable(const Sector& sector) {
+bool IsSoundTable(const Sector& sector) {
     return sector.get(table::kMark) == kSoundMark && sector.get(table::kVersion) == kNewestVersion &&
-           sector.get(table::kName) == table::kNameText && sector.isSealed();
+           sector.get(table::kName) == table::kNameText && sector.IsSealed();
 }
 
 int CPartitionTableWriter::CheckDiskSignature() {
-    if (!isOpen()) return NotOpened;
-    const auto first = readSector(*device_, 0);
+    if (!IsOpen()) return NotOpened;
+    const auto first = ReadSector(*device_, 0);
     if (!first) return Unreadable;
     return first->get(signature::kText).starts_with(signature::kVersion) ? Sound : Invalid;
 }
@@ -124,11 +124,11 @@ bool CPartitionTableWriter::IsValidTableSector(const Sector& sector) {
         case 2:
             return true;
         case 3: {
-            const auto first = readSector(*device_, 0);
+            const auto first = ReadSector(*device_, 0);
             return first && first->get(signature::kText) == signature::kVersion;
         }
         case kNewestVersion:
-            return sector.isSealed();
+            return sector.IsSealed();
         default:
             return false;
     }
@@ -138,47 +138,47 @@ bool CPartitionTableWriter::ReadExtendedList(const Sector& sector,
                                              std::vector<PartitionDescriptor>& partitions) {
     const std::uint32_t at = sector.get(table::kExtended);
     if (sector.get(table::kVersion) != kNewestVersion || at == 0) return true;
-    const auto list = readSector(*device_, at);
-    if (!list || list->get(extended::kMagic) != extended::kMagicValue || !list->isSealed()) return false;
+    const auto list = ReadSector(*device_, at);
+    if (!list || list->get(extended::kMagic) != extended::kMagicValue || !list->IsSealed()) return false;
     const std::uint32_t count = list->get(extended::kCount);
     if (count == 0 || count > extended::kMostEntries) return false;
     for (std::size_t i = 0; i < count; ++i)
-        partitions.push_back({list->get(extended::kStart.entry(i, extended::kEntrySize)),
-                              list->get(extended::kSize.entry(i, extended::kEntrySize))});
+        partitions.push_back({list->get(extended::kStart.Entry(i, extended::kEntrySize)),
+                              list->get(extended::kSize.Entry(i, extended::kEntrySize))});
     return true;
 }
 
-bool CPartitionTableWriter::readEntries(const Sector& sector, std::vector<PartitionDescriptor>& partitions) {
+bool CPartitionTableWriter::ReadEntries(const Sector& sector, std::vector<PartitionDescriptor>& partitions) {
     if (!IsValidTableSector(sector)) return false;
     for (std::size_t i = 0; i < table::kEntries; ++i) {
-        PartitionDescriptor entry{sector.get(table::kStart.entry(i, table::kEntrySize)),
-                                  sector.get(table::kSize.entry(i, table::kEntrySize))};
-        if (entry.size == 0 && sector.get(table::kInUse.entry(i, table::kEntrySize)) != 0)
-            entry = oldEntry(sector, i);
+        PartitionDescriptor entry{sector.get(table::kStart.Entry(i, table::kEntrySize)),
+                                  sector.get(table::kSize.Entry(i, table::kEntrySize))};
+        if (entry.size == 0 && sector.get(table::kInUse.Entry(i, table::kEntrySize)) != 0)
+            entry = OldEntry(sector, i);
         if (entry.size != 0 && (i == 0 || entry.start != 0)) partitions.push_back(entry);
     }
     const bool isComplete = ReadExtendedList(sector, partitions);
-    if (isValidPartitionList(partitions)) return isComplete;
+    if (IsValidPartitionList(partitions)) return isComplete;
     partitions.clear();
     return false;
 }
 
 // With both tables lost, the first superblock still tells how long its partition is, give or take a cluster,
 // and the next partition begins with a table of its own.
-void CPartitionTableWriter::searchPartitions(std::vector<PartitionDescriptor>& partitions) {
+void CPartitionTableWriter::SearchPartitions(std::vector<PartitionDescriptor>& partitions) {
     for (const std::uint64_t at : {superblock::kSector, superblock::kCopy}) {
-        const auto sector = readSector(*device_, at);
-        if (soundness(sector, superblock::kMark) < 2 || sector->get(superblock::kStart) != 0) continue;
+        const auto sector = ReadSector(*device_, at);
+        if (Soundness(sector, superblock::kMark) < 2 || sector->get(superblock::kStart) != 0) continue;
         const std::uint64_t clusterSectors = sector->get(superblock::kClusterSectors);
         const std::uint64_t end =
             sector->get(superblock::kDataArea) + sector->get(superblock::kClusters) * clusterSectors;
         const std::uint64_t last =
             std::min(device_->Sectors(), end + std::min<std::uint64_t>(clusterSectors, 65536));
         for (std::uint64_t next = end; next < last; ++next) {
-            const auto first = readSector(*device_, next);
-            if (!first || !hasSignature(*first)) continue;
-            const auto table = readSector(*device_, next + table::kSector);
-            if (table && readEntries(*table, partitions)) return;
+            const auto first = ReadSector(*device_, next);
+            if (!first || !HasSignature(*first)) continue;
+            const auto table = ReadSector(*device_, next + table::kSector);
+            if (table && ReadEntries(*table, partitions)) return;
         }
         partitions = {{0, end}};
         return;
@@ -187,30 +187,30 @@ void CPartitionTableWriter::searchPartitions(std::vector<PartitionDescriptor>& p
 
 int CPartitionTableWriter::ReadPartitionTable(std::vector<PartitionDescriptor>& partitions) {
     partitions.clear();
-    if (!isOpen()) return NotOpened;
-    const auto sector = readMirroredSector(*device_, kTable);
-    if (sector && readEntries(*sector, partitions)) return Sound;
-    if (partitions.empty()) searchPartitions(partitions);
+    if (!IsOpen()) return NotOpened;
+    const auto sector = ReadMirroredSector(*device_, kTable);
+    if (sector && ReadEntries(*sector, partitions)) return Sound;
+    if (partitions.empty()) SearchPartitions(partitions);
     return sector ? Invalid : Unreadable;
 }
 
 bool CPartitionTableWriter::EraseSignature() {
-    return isOpen() && device_->Clear(0, signature::kBlockSectors) && device_->Clear(table::kCopy - 6, 8) &&
+    return IsOpen() && device_->Clear(0, signature::kBlockSectors) && device_->Clear(table::kCopy - 6, 8) &&
            device_->Sync();
 }
 
 bool CPartitionTableWriter::WritePartitionTable(const std::vector<PartitionDescriptor>& partitions) {
-    if (!canBeWritten(partitions) || !isOpen()) return false;
+    if (!CanBeWritten(partitions) || !IsOpen()) return false;
     std::vector<std::uint8_t> block(signature::kBlockSectors * kSectorSize);
     const auto put = [&](const Sector& sector, std::uint64_t at) {
-        std::ranges::copy(sector.bytes(), block.begin() + static_cast<std::ptrdiff_t>(at * kSectorSize));
+        std::ranges::copy(sector.Bytes(), block.begin() + static_cast<std::ptrdiff_t>(at * kSectorSize));
     };
     Sector first;
     first.set(signature::kText, signature::kVersion);
     first.set(signature::kWritten, packTime(localNow()));
     first.set(signature::kMark, kSoundMark);
     put(first, 0);
-    put(makeTable(partitions), table::kSector);
+    put(MakeTable(partitions), table::kSector);
 
     for (std::size_t i = partitions.size(); i-- > 0;)
         if (!device_->Write(partitions[i].start, block)) return false;
@@ -219,7 +219,7 @@ bool CPartitionTableWriter::WritePartitionTable(const std::vector<PartitionDescr
 }
 
 bool CPartitionTableWriter::WriteWindowsCleanMarker() {
-    if (!isOpen()) return false;
+    if (!IsOpen()) return false;
     const SP_TIME now = localNow();
     char text[96];
     std::snprintf(text, sizeof text, "%s - %04d-%02d%02d %02d:%02d:%02d", clean::kText.data(), now.year,

@@ -22,7 +22,7 @@ struct MirroredSector {
 // Gives the sound one of the two; the primary when both or neither are. A copy that was read and is damaged
 // is overwritten from its sound twin, if the device may be written and still has its signature. This is all
 // that reading a disk ever writes. Nothing when neither can be read.
-std::optional<Sector> readMirroredSector(IFileOperator& device, const MirroredSector& where);
+std::optional<Sector> ReadMirroredSector(IFileOperator& device, const MirroredSector& where);
 
 // Signature and partition table of one disk. The owner serialises all calls for a disk.
 class CPartitionTableWriter {
@@ -48,9 +48,9 @@ public:
     bool WriteWindowsCleanMarker();
 
 private:
-    bool isOpen() { return device_->IsOpen() || device_->Open(name_, true); }
-    bool readEntries(const Sector& table, std::vector<PartitionDescriptor>& partitions);
-    void searchPartitions(std::vector<PartitionDescriptor>& partitions);
+    bool IsOpen() { return device_->IsOpen() || device_->Open(name_, true); }
+    bool ReadEntries(const Sector& table, std::vector<PartitionDescriptor>& partitions);
+    void SearchPartitions(std::vector<PartitionDescriptor>& partitions);
     bool IsValidTableSector(const Sector& sector);
     bool ReadExtendedList(const Sector& table, std::vector<PartitionDescriptor>& partitions);
 
@@ -59,8 +59,8 @@ private:
 };
 
 // Whether sector 0 is that of a recorder disk, of whatever version.
-bool hasSignature(const Sector& first);
+bool HasSignature(const Sector& first);
 // Whether this is a partition table as current recorders write it, undamaged.
-bool isSoundTable(const Sector& sector);
+bool IsSoundTable(const Sector& sector);
 
 }  // namespace Quzon::QZFS

@@ -15,7 +15,7 @@ public:
     RevArea(PartitionUse use, std::unique_ptr<IFileOperator> file, NamedArea area)
         : use_(std::move(use)), file_(std::move(file)), area_(std::move(area)) {}
 
-    bool read(std::uint64_t start, std::uint64_t sectors, std::span<std::uint8_t> buffer) {
+    bool Read(std::uint64_t start, std::uint64_t sectors, std::span<std::uint8_t> buffer) {
         const std::uint64_t from = start - area_.start;
         if (start < area_.start || from > area_.sectors || sectors > area_.sectors - from) return false;
         const std::size_t count = std::min<std::uint64_t>(sectors, buffer.size() / kSectorSize);
@@ -35,32 +35,32 @@ auto& readers = *new CHandleManager<RecordReader>;
 auto& revAreas = *new CHandleManager<RevArea>;
 
 template <std::size_t size>
-std::string textOf(const char (&field)[size]) {
+std::string TextOf(const char (&field)[size]) {
     return {field, strnlen(field, size)};
 }
 
 }  // namespace
 
 int QzfsInit(const QzfsInitRecord& record) {
-    CSectorCachePool::instance().SetSize(std::size_t{record.cacheMebibytes} << 20);
+    CSectorCachePool::Instance().SetSize(std::size_t{record.cacheMebibytes} << 20);
     readers.SetCapacity(record.recordHandles);
     revAreas.SetCapacity(record.areaHandles);
     return QzfsCode::Ok;
 }
 
 int QzfsGetPartitionInfo(const std::string& device, std::set<std::string>& names) {
-    return CQZFSDeviceManager::instance().GetPartitionNames(device, names);
+    return CQZFSDeviceManager::Instance().GetPartitionNames(device, names);
 }
 
 int QzfsGetDamage(const std::string& partition, std::vector<Damage>& damage) {
-    const PartitionUse use = CQZFSDeviceManager::instance().UsePartition(partition);
+    const PartitionUse use = CQZFSDeviceManager::Instance().UsePartition(partition);
     if (!use.partition) return QzfsCode::NotFound;
     damage = use.partition->GetDamage();
     return QzfsCode::Ok;
 }
 
 ListedRecords QzfsGetListedRecords(const std::string& device) {
-    const CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    const CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     std::set<std::string> names;
     manager.GetPartitionNames(device, names);
     std::size_t listed = 0, sound = 0;
@@ -76,12 +76,12 @@ ListedRecords QzfsGetListedRecords(const std::string& device) {
 }
 
 int QzfsOpenRecord(const _FILE_INFO& record, RecordReader*& reader) {
-    const std::string device = textOf(record.devicePath), partition = textOf(record.partitionName);
+    const std::string device = TextOf(record.devicePath), partition = TextOf(record.partitionName);
     reader = nullptr;
     // A partition's name begins with its disk's.
     if (!partition.starts_with(device + "-")) return QzfsCode::NotFound;
     auto opened =
-        RecordReader::open(CQZFSDeviceManager::instance().UsePartition(partition), record.firstCluster);
+        RecordReader::Open(CQZFSDeviceManager::Instance().UsePartition(partition), record.firstCluster);
     if (!opened) return QzfsCode::NotFound;
     reader = readers.Take(std::move(opened));
     return reader ? QzfsCode::Ok : QzfsCode::NoHandle;
@@ -94,7 +94,7 @@ int QzfsCloseRecord(RecordReader* reader) {
 int QzfsGetRecordInfo(RecordReader* reader, QzfsRecordInfo& info) {
     const auto known = readers.Find(reader);
     if (!known) return QzfsCode::UnknownHandle;
-    info = {known->length(), known->isWhole()};
+    info = {known->Length(), known->IsWhole()};
     return QzfsCode::Ok;
 }
 
@@ -102,10 +102,10 @@ int QzfsReadRecord(RecordReader* reader, std::uint32_t size, void* buffer, std::
     read = 0;
     const auto known = readers.Find(reader);
     if (!known || !buffer) return QzfsCode::UnknownHandle;
-    if (known->tell() >= known->length())
-        return known->isWhole() ? QzfsCode::EndOfRecord : QzfsCode::RecordCutShort;
+    if (known->Tell() >= known->Length())
+        return known->IsWhole() ? QzfsCode::EndOfRecord : QzfsCode::RecordCutShort;
     std::size_t done = 0;
-    const bool isRead = known->read({static_cast<std::uint8_t*>(buffer), size}, done);
+    const bool isRead = known->Read({static_cast<std::uint8_t*>(buffer), size}, done);
     read = static_cast<std::uint32_t>(done);
     return isRead ? QzfsCode::Ok : QzfsCode::Failed;
 }
@@ -113,26 +113,26 @@ int QzfsReadRecord(RecordReader* reader, std::uint32_t size, void* buffer, std::
 int QzfsSeekRecord(RecordReader* reader, std::uint64_t position) {
     const auto known = readers.Find(reader);
     if (!known) return QzfsCode::UnknownHandle;
-    known->seek(position);
+    known->Seek(position);
     return QzfsCode::Ok;
 }
 
 int QzfsTellRecord(RecordReader* reader, std::uint64_t& position) {
     const auto known = readers.Find(reader);
     if (!known) return QzfsCode::UnknownHandle;
-    position = known->tell();
+    position = known->Tell();
     return QzfsCode::Ok;
 }
 
 int QzfsListRevAreas(const std::string& partition, std::vector<NamedArea>& areas) {
-    const PartitionUse use = CQZFSDeviceManager::instance().UsePartition(partition);
+    const PartitionUse use = CQZFSDeviceManager::Instance().UsePartition(partition);
     areas = use.partition ? use.partition->GetNamedAreas() : std::vector<NamedArea>{};
     return QzfsCode::Ok;
 }
 
 int QzfsOpenRevArea(const std::string& partition, const std::string& area, RevArea*& handle) {
     handle = nullptr;
-    PartitionUse use = CQZFSDeviceManager::instance().UsePartition(partition);
+    PartitionUse use = CQZFSDeviceManager::Instance().UsePartition(partition);
     if (!use.partition) return QzfsCode::NotFound;
     const auto areas = use.partition->GetNamedAreas();
     const auto found = std::ranges::find(areas, area, &NamedArea::name);
@@ -150,7 +150,7 @@ int QzfsReadRevArea(RevArea* handle, std::uint64_t start, std::uint64_t sectors,
                     std::span<std::uint8_t> buffer) {
     const auto known = revAreas.Find(handle);
     if (!known || buffer.empty()) return QzfsCode::UnknownHandle;
-    return known->read(start, sectors, buffer) ? QzfsCode::Ok : QzfsCode::Failed;
+    return known->Read(start, sectors, buffer) ? QzfsCode::Ok : QzfsCode::Failed;
 }
 
 }  // namespace Quzon::QZFS

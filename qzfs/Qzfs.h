@@ -15,7 +15,7 @@
 //
 //   QzfsInit();                                          // as often as wanted
 //   ide_init(); ide_getinfo64(info);                     // finds disks, mounts their partitions
-//   queryRecords(condition, count, records);             // lists records
+//   QueryRecords(condition, count, records);             // lists records
 //   QzfsOpenRecord(records[0], reader);                  // reads one
 //   QzfsReadRecord(reader, size, buffer, read);
 //

@@ -14,7 +14,7 @@ constexpr std::size_t kRunSectors = 2048;  // 1 MiB
 constexpr const char* kRingUnreadable = "index ring can't be read";
 constexpr const char* kTableUnreadable = "cluster table can't be read";
 
-bool isPlausible(_QZTIME start, _QZTIME end) {
+bool IsPlausible(_QZTIME start, _QZTIME end) {
     const auto isTime = [](_QZTIME packed) {
         const SP_TIME time = Infra::unpackTime(packed);
         return time.month >= 1 && time.month <= 12 && time.day >= 1 && time.hour < 24 && time.minute < 60 &&
@@ -23,7 +23,7 @@ bool isPlausible(_QZTIME start, _QZTIME end) {
     return isTime(start) && isTime(end) && start <= end;
 }
 
-bool isEmpty(const std::uint8_t* bytes) {
+bool IsEmpty(const std::uint8_t* bytes) {
     return std::all_of(bytes, bytes + IndexEntry::kSize, [](std::uint8_t byte) { return byte == 0; });
 }
 
@@ -34,7 +34,7 @@ public:
     explicit SalvagingReader(IFileOperator& device) : device_(device) {}
 
     // What can't be read becomes zeros and is noted as damage.
-    void read(std::uint64_t first, std::span<std::uint8_t> buffer, const char* what) {
+    void Read(std::uint64_t first, std::span<std::uint8_t> buffer, const char* what) {
         while (!buffer.empty()) {
             std::size_t done = 0;
             if (device_.Read(first, buffer, &done)) return;
@@ -44,21 +44,21 @@ public:
             const std::size_t lost =
                 ++badPages_ < kMostBadPages ? std::min(left, kPageSectors - first % kPageSectors) : left;
             std::ranges::fill(buffer.first(lost * kSectorSize), std::uint8_t{0});
-            note({first, lost, what});
+            Note({first, lost, what});
             first += lost;
             buffer = buffer.subspan(lost * kSectorSize);
         }
     }
-    void forget(const char* what) {
+    void Forget(const char* what) {
         std::erase_if(damage_, [&](const Damage& damage) { return damage.what == what; });
     }
-    std::vector<Damage>& damage() { return damage_; }
+    std::vector<Damage>& GetDamage() { return damage_; }
 
 private:
     static constexpr std::size_t kPageSectors = 8, kMostNotes = 1000;
     static constexpr int kMostBadPages = 64;
 
-    void note(const Damage& lost) {
+    void Note(const Damage& lost) {
         Damage* last = damage_.empty() ? nullptr : &damage_.back();
         if (last && last->what == lost.what && last->sector + last->sectors == lost.sector)
             last->sectors += lost.sectors;
@@ -78,14 +78,14 @@ public:
     IndexLoader(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock)
         : device_(device), disk_(device), areas_(areas), superblock_(superblock) {}
 
-    RecordIndex load() {
+    RecordIndex Load() {
         const bool wasRestored = superblock_.get(superblock::kRestoreState) == superblock::kRestored;
         index_.lastCluster_ = superblock_.get(superblock::kLastCluster);
-        readRing();
-        readHeads();
-        if (!wasRestored || isDoubtful_ || !disk_.damage().empty()) searchClusters();
+        ReadRing();
+        ReadHeads();
+        if (!wasRestored || isDoubtful_ || !disk_.GetDamage().empty()) SearchClusters();
         if (!wasRestored) index_.lastCluster_ = std::max(index_.lastCluster_, highestUsed_);
-        finish();
+        Finish();
         return std::move(index_);
     }
 
@@ -100,25 +100,25 @@ private:
         std::optional<RecordEntry> other;  // what wasn't believed about it
     };
 
-    void readRing() {
+    void ReadRing() {
         std::vector<std::uint8_t> ring(std::size_t{areas_.ringEntries} * IndexEntry::kSize / kSectorSize *
                                        kSectorSize);
-        disk_.read(areas_.start + areas_.ring, ring, kRingUnreadable);
+        disk_.Read(areas_.start + areas_.ring, ring, kRingUnreadable);
         for (std::uint32_t i = 1; i < ring.size() / IndexEntry::kSize; ++i) {
             const std::uint8_t* bytes = &ring[i * IndexEntry::kSize];
-            const IndexEntry entry = IndexEntry::read(bytes);
-            if (entry.mark == IndexEntry::kValid && areas_.holdsRecords(entry.firstCluster))
+            const IndexEntry entry = IndexEntry::Read(bytes);
+            if (entry.mark == IndexEntry::kValid && areas_.HoldsRecords(entry.firstCluster))
                 found_.push_back({{entry.start, entry.end, entry.firstCluster, 0, i, entry.channel,
                                    entry.type, entry.flags},
                                   false});
-            else if (!isEmpty(bytes))
+            else if (!IsEmpty(bytes))
                 isDoubtful_ = true;
         }
-        if (found_.size() < written()) isDoubtful_ = true;
+        if (found_.size() < Written()) isDoubtful_ = true;
     }
 
     // How many records there are, as the superblock tells.
-    std::size_t written() const {
+    std::size_t Written() const {
         const std::uint32_t head = superblock_.get(superblock::kRingHead),
                             tail = superblock_.get(superblock::kRingTail);
         return tail > head ? tail - head : 0;
@@ -126,13 +126,13 @@ private:
 
     // The records' sizes stand in the cluster table. It is read in the order of the disk, and what lies
     // between two entries is read, too, when that is quicker than to skip it.
-    void readHeads() {
+    void ReadHeads() {
         constexpr std::uint64_t kWorthSkipping = 256;
         std::vector<Found*> order;
         for (Found& found : found_) order.push_back(&found);
         std::ranges::sort(order, {}, [](const Found* found) { return found->record.firstCluster; });
         const auto sectorOf = [&](const Found* found) {
-            return areas_.entrySectorOf(found->record.firstCluster);
+            return areas_.EntrySectorOf(found->record.firstCluster);
         };
         std::vector<std::uint8_t> buffer;
         for (auto at = order.begin(); at != order.end();) {
@@ -144,17 +144,17 @@ private:
                  ++next)
                 end = sectorOf(*next) + 1;
             buffer.resize((end - first) * kSectorSize);
-            disk_.read(first, buffer, kTableUnreadable);
+            disk_.Read(first, buffer, kTableUnreadable);
             for (; at != next; ++at) {
                 const std::uint32_t cluster = (*at)->record.firstCluster;
-                confirm(**at, ClusterEntry::read(
+                Confirm(**at, ClusterEntry::Read(
                                   &buffer[(sectorOf(*at) - first) * kSectorSize +
                                           cluster % ClusterEntry::kPerSector * ClusterEntry::kSize]));
             }
         }
     }
 
-    void confirm(Found& found, const ClusterEntry& head) {
+    void Confirm(Found& found, const ClusterEntry& head) {
         RecordEntry& record = found.record;
         found.isConfirmed = head.first == record.firstCluster && head.indexNumber == record.indexNumber &&
                             head.start == record.start && head.end == record.end &&
@@ -167,7 +167,7 @@ private:
     }
 
     // Goes through all clusters for records that the ring has lost or tells otherwise.
-    void searchClusters() {
+    void SearchClusters() {
         std::unordered_map<std::uint32_t, Found*> byNumber;
         for (Found& found : found_) {
             byNumber[found.record.indexNumber] = &found;
@@ -175,12 +175,12 @@ private:
             if (!found.isConfirmed) doubtful_[found.record.firstCluster].found = &found;
         }
         std::vector<RecordEntry> lost;
-        forEachCluster([&](std::uint32_t cluster, const ClusterEntry& entry) {
+        ForEachCluster([&](std::uint32_t cluster, const ClusterEntry& entry) {
             if (entry.first != 0) highestUsed_ = cluster;
             const bool isHead =
                 entry.first == cluster && entry.indexNumber != 0 && entry.indexNumber < areas_.ringEntries;
             if (isHead) heads_.insert(cluster);
-            measure(cluster, entry);
+            Measure(cluster, entry);
             if (!isHead) return;
             const RecordEntry head{entry.start,       entry.end,     cluster,    entry.kibibytes,
                                    entry.indexNumber, entry.channel, entry.type, entry.flags};
@@ -188,100 +188,100 @@ private:
             const auto here = doubtful_.find(cluster);
             const bool isKnown = known != byNumber.end();
             if (isKnown && !known->second->isConfirmed)
-                settle(*known->second, head);
+                Settle(*known->second, head);
             else if (isKnown && known->second->record.firstCluster == cluster)
                 return;  // as the ring tells it
             else if (here != doubtful_.end() && !here->second.found->isConfirmed)
-                settle(*here->second.found, head);  // the number in its first cluster is damaged
+                Settle(*here->second.found, head);  // the number in its first cluster is damaged
             else if (!isKnown)
                 lost.push_back(head);
         });
-        endRun(true);
+        EndRun(true);
         for (Found& found : found_)
-            if (!found.isConfirmed) estimateSize(found.record);
+            if (!found.isConfirmed) EstimateSize(found.record);
         for (const RecordEntry& record : lost) found_.push_back({record, true});
-        tell(lost.size(), "records are missing in the index and were found by their clusters");
-        tell(settled_, "records are told differently by the index and their clusters");
-        tell(std::max(written(), found_.size()) - found_.size(), "records are lost");
+        Tell(lost.size(), "records are missing in the index and were found by their clusters");
+        Tell(settled_, "records are told differently by the index and their clusters");
+        Tell(std::max(Written(), found_.size()) - found_.size(), "records are lost");
     }
 
     // Counts the clusters of doubtful records. Where the entries of a first cluster and of some behind it are
     // lost, all of them belong to that record, unless another one was being written there at the same time.
-    void measure(std::uint32_t cluster, const ClusterEntry& entry) {
+    void Measure(std::uint32_t cluster, const ClusterEntry& entry) {
         const auto begins = doubtful_.find(cluster);
         if (entry.first <= cluster && heads_.contains(entry.first)) {
             const auto own = doubtful_.find(entry.first);
-            endRun(entry.first == cluster || (own != doubtful_.end() && run_ == &own->second));
+            EndRun(entry.first == cluster || (own != doubtful_.end() && run_ == &own->second));
             if (own == doubtful_.end()) return;
             Doubtful& record = own->second;
             ++record.clusters;
             record.lastBytes = entry.usedBytes;
-            if (record.other && isAbout(entry, *record.other)) record.found->record = *record.other;
+            if (record.other && IsAbout(entry, *record.other)) record.found->record = *record.other;
         } else if (begins != doubtful_.end()) {
-            endRun(true);
+            EndRun(true);
             run_ = &begins->second;
             runLength_ = 1;
         } else if (cluster <= index_.lastCluster_) {
             ++runLength_;
         }
     }
-    void endRun(bool isAlone) {
+    void EndRun(bool isAlone) {
         if (run_) run_->clusters += isAlone ? runLength_ : 1;
         run_ = nullptr;
     }
 
-    void forEachCluster(const auto& visit) {
-        disk_.forget(kTableUnreadable);  // all of it is read again
+    void ForEachCluster(const auto& visit) {
+        disk_.Forget(kTableUnreadable);  // all of it is read again
         std::vector<std::uint8_t> buffer(kRunSectors * kSectorSize);
         constexpr std::uint32_t kPerRun = kRunSectors * ClusterEntry::kPerSector;
         std::uint32_t run = areas_.firstCluster / kPerRun * kPerRun;
-        while (run < areas_.clusters && areas_.entrySectorOf(run) < device_.Sectors()) {
+        while (run < areas_.clusters && areas_.EntrySectorOf(run) < device_.Sectors()) {
             const std::uint32_t count = std::min(kPerRun, areas_.clusters - run);
             const std::size_t sectors = (count + ClusterEntry::kPerSector - 1) / ClusterEntry::kPerSector;
-            disk_.read(areas_.entrySectorOf(run), std::span(buffer).first(sectors * kSectorSize),
+            disk_.Read(areas_.EntrySectorOf(run), std::span(buffer).first(sectors * kSectorSize),
                        kTableUnreadable);
             for (std::uint32_t i = 0; i < count; ++i)
                 if (run + i >= areas_.firstCluster)
-                    visit(run + i, ClusterEntry::read(&buffer[i * ClusterEntry::kSize]));
+                    visit(run + i, ClusterEntry::Read(&buffer[i * ClusterEntry::kSize]));
             run += count;
         }
     }
 
     // The ring and a record's first cluster disagree: whichever makes sense is right. If both do, the
     // clusters that follow tell.
-    void settle(Found& found, const RecordEntry& head) {
+    void Settle(Found& found, const RecordEntry& head) {
         ++settled_;
         RecordEntry other = head;
         other.indexNumber = found.record.indexNumber;
         found.record.kibibytes = head.kibibytes;
         found.isConfirmed = true;
         const bool isSame = found.record.firstCluster == head.firstCluster;
-        if (!isSame || !isPlausible(found.record.start, found.record.end)) std::swap(found.record, other);
+        if (!isSame || !IsPlausible(found.record.start, found.record.end)) std::swap(found.record, other);
         if (isSame) doubtful_[head.firstCluster].other = other;
     }
-    static bool isAbout(const ClusterEntry& entry, const RecordEntry& record) {
+    static bool IsAbout(const ClusterEntry& entry, const RecordEntry& record) {
         return entry.start == record.start && entry.end == record.end && entry.channel == record.channel &&
                entry.type == record.type && entry.flags == record.flags;
     }
 
     // For a record whose first cluster's entry is lost.
-    void estimateSize(RecordEntry& record) {
+    void EstimateSize(RecordEntry& record) {
         ++settled_;
         const Doubtful& size = doubtful_[record.firstCluster];
         const std::uint64_t last = size.lastBytes > 0
-                                       ? std::min<std::uint64_t>(size.lastBytes, areas_.clusterBytes())
-                                       : areas_.clusterBytes();
-        const std::uint64_t bytes = (std::max(size.clusters, 1u) - 1) * areas_.clusterBytes() + last;
+                                       ? std::min<std::uint64_t>(size.lastBytes, areas_.ClusterBytes())
+                                       : areas_.ClusterBytes();
+        const std::uint64_t bytes = (std::max(size.clusters, 1u) - 1) * areas_.ClusterBytes() + last;
         record.kibibytes = static_cast<std::uint32_t>((bytes + 1023) / 1024);
     }
 
-    void tell(std::size_t count, const char* what) {
+    void Tell(std::size_t count, const char* what) {
         if (count > 0)
-            disk_.damage().push_back({areas_.start + areas_.ring, 0, std::to_string(count) + " " + what});
+            disk_.GetDamage().push_back({areas_.start + areas_.ring, 0, std::to_string(count) + " " + what});
     }
 
-    void finish() {
-        index_.damage_ = std::move(disk_.damage());
+    void Finish() {
+        index_.damage_ = std::move(disk_.GetDamage());
         std::ranges::sort(found_, {}, [](const Found& found) {
             return std::pair(found.record.start, found.record.indexNumber);
         });
@@ -310,11 +310,11 @@ private:
     std::uint32_t highestUsed_ = 0;
 };
 
-RecordIndex RecordIndex::load(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock) {
-    return IndexLoader(device, areas, superblock).load();
+RecordIndex RecordIndex::Load(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock) {
+    return IndexLoader(device, areas, superblock).Load();
 }
 
-std::size_t RecordIndex::firstUntil(_QZTIME time) const {
+std::size_t RecordIndex::FirstUntil(_QZTIME time) const {
     return static_cast<std::size_t>(std::ranges::lower_bound(latestEnds_, time) - latestEnds_.begin());
 }
 

@@ -32,17 +32,17 @@ struct RecordEntry {
 // the whole cluster table is searched for what the ring has lost.
 class RecordIndex {
 public:
-    static RecordIndex load(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock);
+    static RecordIndex Load(IFileOperator& device, const PartitionAreas& areas, const Sector& superblock);
 
     // By start time; records that start together stay in the order of the ring.
-    std::span<const RecordEntry> records() const { return records_; }
+    std::span<const RecordEntry> Records() const { return records_; }
     // The place of the first record that ends at `time` or later. Some that follow may end earlier.
-    std::size_t firstUntil(_QZTIME time) const;
-    const std::vector<Damage>& damage() const { return damage_; }
+    std::size_t FirstUntil(_QZTIME time) const;
+    const std::vector<Damage>& GetDamage() const { return damage_; }
 
     // Where the next record goes.
-    std::uint32_t nextIndexNumber() const { return nextIndexNumber_; }
-    std::uint32_t lastCluster() const { return lastCluster_; }
+    std::uint32_t NextIndexNumber() const { return nextIndexNumber_; }
+    std::uint32_t LastCluster() const { return lastCluster_; }
 
 private:
     friend class IndexLoader;

@@ -14,74 +14,74 @@ public:
                 const ReadClusterEntry& entryOf)
         : areas_(areas), first_(first), bytes_(std::uint64_t{kibibytes} * 1024), entryOf_(entryOf) {}
 
-    RecordMap read() {
-        if (!follow()) gather();
+    RecordMap Read() {
+        if (!Follow()) Gather();
         RecordMap map;
         for (const std::uint32_t cluster : clusters_)
-            add(map, cluster, cluster == clusters_.back() ? lastBytes(map.length) : areas_.clusterBytes());
+            Add(map, cluster, cluster == clusters_.back() ? LastBytes(map.length) : areas_.ClusterBytes());
         map.isWhole = isSizeSure_ && (map.length + 1023) / 1024 == bytes_ / 1024;
         map.isLengthExact = isLengthExact_;
         return map;
     }
 
 private:
-    std::optional<ClusterEntry> ownEntry(std::uint32_t cluster) const {
+    std::optional<ClusterEntry> OwnEntry(std::uint32_t cluster) const {
         const auto entry = entryOf_(cluster);
         return entry && entry->first == first_ ? entry : std::nullopt;
     }
 
     // Whether a cluster's entry is sound enough to name some record.
-    bool isNamed(std::uint32_t cluster, const std::optional<ClusterEntry>& entry) const {
-        if (!entry || !areas_.holdsRecords(entry->first) || entry->first > cluster) return false;
+    bool IsNamed(std::uint32_t cluster, const std::optional<ClusterEntry>& entry) const {
+        if (!entry || !areas_.HoldsRecords(entry->first) || entry->first > cluster) return false;
         const auto head = entryOf_(entry->first);
         return head && head->first == entry->first;
     }
 
     // An empty record has a cluster, too.
-    std::uint64_t expected() const {
-        return std::max<std::uint64_t>(1, (bytes_ + areas_.clusterBytes() - 1) / areas_.clusterBytes());
+    std::uint64_t Expected() const {
+        return std::max<std::uint64_t>(1, (bytes_ + areas_.ClusterBytes() - 1) / areas_.ClusterBytes());
     }
 
     // By the links, as long as they are sound. Chains only run forward: no damage can make a circle.
-    bool follow() {
+    bool Follow() {
         for (std::uint32_t at = first_;;) {
             const auto entry = entryOf_(at);
-            if (!entry || !(entry->first == first_ || isLinkedIn(at, *entry))) return false;
+            if (!entry || !(entry->first == first_ || IsLinkedIn(at, *entry))) return false;
             clusters_.push_back(at);
             // A longer chain than the record's size allows is its own all the same: then the size is damaged.
-            if (entry->next == ClusterEntry::kLast) return clusters_.size() >= expected();
+            if (entry->next == ClusterEntry::kLast) return clusters_.size() >= Expected();
             if (entry->next <= at || entry->next >= areas_.clusters) return false;
             at = entry->next;
         }
     }
 
     // A cluster between two of the record belongs to it, whatever its own entry names.
-    bool isLinkedIn(std::uint32_t cluster, const ClusterEntry& entry) const {
+    bool IsLinkedIn(std::uint32_t cluster, const ClusterEntry& entry) const {
         if (cluster == first_) return false;
-        if (entry.next == ClusterEntry::kLast) return clusters_.size() + 1 == expected();
-        return entry.next > cluster && entry.next < areas_.clusters && ownEntry(entry.next);
+        if (entry.next == ClusterEntry::kLast) return clusters_.size() + 1 == Expected();
+        return entry.next > cluster && entry.next < areas_.clusters && OwnEntry(entry.next);
     }
 
     // By the clusters that name the record.
-    void gather() {
+    void Gather() {
         clusters_ = {first_};
         std::vector<std::uint32_t> between, behind;  // clusters that name nobody
-        for (std::uint32_t at = first_ + 1; at < areas_.clusters && clusters_.size() < expected(); ++at) {
+        for (std::uint32_t at = first_ + 1; at < areas_.clusters && clusters_.size() < Expected(); ++at) {
             if (at - clusters_.back() > kWidestGap) break;
             const auto entry = entryOf_(at);
             if (entry && entry->first == first_) {
                 clusters_.push_back(at);
                 between.insert(between.end(), behind.begin(), behind.end());
                 behind.clear();
-            } else if (!isNamed(at, entry)) {
+            } else if (!IsNamed(at, entry)) {
                 behind.push_back(at);
             }
         }
         // Those in between are its own when just as many are missing, and so may be those behind it.
         const std::size_t found = clusters_.size() + between.size();
-        if (found > expected()) return;
-        behind.resize(std::min(behind.size(), expected() - found));
-        if (found + behind.size() != expected() || !(behind.empty() || goesOn(found, behind.back()))) return;
+        if (found > Expected()) return;
+        behind.resize(std::min(behind.size(), Expected() - found));
+        if (found + behind.size() != Expected() || !(behind.empty() || GoesOn(found, behind.back()))) return;
         clusters_.insert(clusters_.end(), between.begin(), between.end());
         clusters_.insert(clusters_.end(), behind.begin(), behind.end());
         std::ranges::sort(clusters_);
@@ -89,27 +89,27 @@ private:
 
     // Whether the record went on up to `end`, over clusters that name nobody: it doesn't end before them, and
     // until there it had the disk to itself.
-    bool goesOn(std::size_t found, std::uint32_t end) const {
-        const auto last = ownEntry(clusters_.back());
-        const bool isAlone = clusters_.back() - first_ + 1 == found && end - first_ + 1 == expected();
+    bool GoesOn(std::size_t found, std::uint32_t end) const {
+        const auto last = OwnEntry(clusters_.back());
+        const bool isAlone = clusters_.back() - first_ + 1 == found && end - first_ + 1 == Expected();
         return isAlone && !(last && last->next == ClusterEntry::kLast);
     }
 
     // The entry of the last cluster tells to the byte where the record ends, its size to the KiB. Where they
     // differ, the longer one loses nothing.
-    std::uint64_t lastBytes(std::uint64_t before) {
-        const auto entry = ownEntry(clusters_.back());
-        const bool isKnown = entry && entry->usedBytes <= areas_.clusterBytes();
+    std::uint64_t LastBytes(std::uint64_t before) {
+        const auto entry = OwnEntry(clusters_.back());
+        const bool isKnown = entry && entry->usedBytes <= areas_.ClusterBytes();
         if (isKnown && (before + entry->usedBytes + 1023) / 1024 == bytes_ / 1024) return entry->usedBytes;
-        const std::uint64_t bySize = clusters_.size() == expected() && bytes_ >= before ? bytes_ - before : 0;
+        const std::uint64_t bySize = clusters_.size() == Expected() && bytes_ >= before ? bytes_ - before : 0;
         const std::uint64_t byEntry = isKnown && entry->next == ClusterEntry::kLast ? entry->usedBytes : 0;
         isSizeSure_ = bySize > 0 && !isKnown;
         isLengthExact_ = byEntry > 0 && byEntry >= bySize;
-        return std::max(bySize, byEntry) > 0 ? std::max(bySize, byEntry) : areas_.clusterBytes();
+        return std::max(bySize, byEntry) > 0 ? std::max(bySize, byEntry) : areas_.ClusterBytes();
     }
 
-    void add(RecordMap& map, std::uint32_t cluster, std::uint64_t bytes) const {
-        const std::uint64_t sector = areas_.sectorOf(cluster);
+    void Add(RecordMap& map, std::uint32_t cluster, std::uint64_t bytes) const {
+        const std::uint64_t sector = areas_.SectorOf(cluster);
         RecordExtent* last = map.extents.empty() ? nullptr : &map.extents.back();
         if (last && last->sector * kSectorSize + last->bytes == sector * kSectorSize)
             last->bytes += bytes;
@@ -128,9 +128,9 @@ private:
 
 }  // namespace
 
-RecordMap mapRecord(const PartitionAreas& areas, std::uint32_t firstCluster, std::uint32_t kibibytes,
+RecordMap MapRecord(const PartitionAreas& areas, std::uint32_t firstCluster, std::uint32_t kibibytes,
                     const ReadClusterEntry& entryOf) {
-    return ChainReader(areas, firstCluster, kibibytes, entryOf).read();
+    return ChainReader(areas, firstCluster, kibibytes, entryOf).Read();
 }
 
 }  // namespace Quzon::QZFS

@@ -28,7 +28,7 @@ using ReadClusterEntry = std::function<std::optional<ClusterEntry>(std::uint32_t
 
 // Follows the chain of a record. Where a link is damaged, it goes on at the next cluster that names the
 // record. `kibibytes` is the record's size as the index tells it, for when its first cluster doesn't.
-RecordMap mapRecord(const PartitionAreas& areas, std::uint32_t firstCluster, std::uint32_t kibibytes,
+RecordMap MapRecord(const PartitionAreas& areas, std::uint32_t firstCluster, std::uint32_t kibibytes,
                     const ReadClusterEntry& entryOf);
 
 }  // namespace Quzon::QZFS

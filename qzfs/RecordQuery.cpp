@@ -14,17 +14,17 @@ public:
     Cursor(std::shared_ptr<const CDriverParam> partition, const QueryCondition& condition)
         : partition_(std::move(partition)),
           condition_(condition),
-          records_(partition_->GetIndex().records()),
-          at_(partition_->GetIndex().firstUntil(condition.start)) {
-        skipOthers();
+          records_(partition_->GetIndex().Records()),
+          at_(partition_->GetIndex().FirstUntil(condition.start)) {
+        SkipOthers();
     }
 
-    const RecordEntry* current() const { return at_ < records_.size() ? &records_[at_] : nullptr; }
-    void next() {
+    const RecordEntry* Current() const { return at_ < records_.size() ? &records_[at_] : nullptr; }
+    void Next() {
         ++at_;
-        skipOthers();
+        SkipOthers();
     }
-    void describe(_FILE_INFO& info) const {
+    void Describe(_FILE_INFO& info) const {
         const RecordEntry& record = records_[at_];
         info.channel = record.channel;
         info.type = record.type;
@@ -36,18 +36,18 @@ public:
         info.kibibytes = record.kibibytes;
         info.firstCluster = record.firstCluster;
         info.indexValue = record.indexNumber;
-        copy(info.devicePath, partition_->device());
-        copy(info.partitionName, partition_->name());
+        Copy(info.devicePath, partition_->Device());
+        Copy(info.partitionName, partition_->Name());
     }
 
 private:
     template <std::size_t size>
-    static void copy(char (&field)[size], const std::string& text) {
+    static void Copy(char (&field)[size], const std::string& text) {
         std::strncpy(field, text.c_str(), size - 1);  // fills up with zeros
         field[size - 1] = 0;
     }
 
-    bool isWanted(const RecordEntry& record) const {
+    bool IsWanted(const RecordEntry& record) const {
         const auto excludes = [&](const QueryCondition::Range& range) {
             return record.type >= range.first && record.type - range.first < range.count;
         };
@@ -55,8 +55,8 @@ private:
                (condition_.recordType == RecordType::All || condition_.recordType == record.type) &&
                std::ranges::none_of(condition_.excludedTypes, excludes);
     }
-    void skipOthers() {
-        while (at_ < records_.size() && records_[at_].start < condition_.end && !isWanted(records_[at_]))
+    void SkipOthers() {
+        while (at_ < records_.size() && records_[at_].start < condition_.end && !IsWanted(records_[at_]))
             ++at_;
         if (at_ < records_.size() && records_[at_].start >= condition_.end) at_ = records_.size();
     }
@@ -69,20 +69,20 @@ private:
 
 }  // namespace
 
-int queryRecords(const QueryCondition& condition, std::uint32_t& count, _FILE_INFO* records) {
+int QueryRecords(const QueryCondition& condition, std::uint32_t& count, _FILE_INFO* records) {
     const std::uint32_t room = records ? count : 0;
     count = 0;
     std::vector<std::unique_ptr<Cursor>> cursors;
-    for (const auto& partition : CQZFSDeviceManager::instance().MountedPartitions(condition.partitions))
+    for (const auto& partition : CQZFSDeviceManager::Instance().MountedPartitions(condition.partitions))
         cursors.push_back(std::make_unique<Cursor>(partition, condition));
     while (count < room) {
         Cursor* first = nullptr;
         for (const auto& cursor : cursors)
-            if (cursor->current() && (!first || cursor->current()->start < first->current()->start))
+            if (cursor->Current() && (!first || cursor->Current()->start < first->Current()->start))
                 first = cursor.get();
         if (!first) break;
-        first->describe(records[count++]);
-        first->next();
+        first->Describe(records[count++]);
+        first->Next();
     }
     return count > 0 ? 0 : 5;
 }

@@ -26,6 +26,6 @@ struct QueryCondition {
 //
 // `count` holds the room in `records` and becomes the number written; the rest of the buffer stays untouched,
 // as do the last 104 bytes of each record. 0 when there is at least one record, 5 when there is none.
-int queryRecords(const QueryCondition& condition, std::uint32_t& count, _FILE_INFO* records);
+int QueryRecords(const QueryCondition& condition, std::uint32_t& count, _FILE_INFO* records);
 
 }  // namespace Quzon::QZFS

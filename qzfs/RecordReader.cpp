@@ -4,7 +4,7 @@
 
 namespace Quzon::QZFS {
 
-std::unique_ptr<RecordReader> RecordReader::open(PartitionUse use, std::uint32_t firstCluster) {
+std::unique_ptr<RecordReader> RecordReader::Open(PartitionUse use, std::uint32_t firstCluster) {
     if (!use.partition) return nullptr;
     RecordMap map;
     auto file = use.partition->OpenRecord(firstCluster, map);
@@ -13,7 +13,7 @@ std::unique_ptr<RecordReader> RecordReader::open(PartitionUse use, std::uint32_t
 }
 
 // Whole sectors from a position that begins one; returns bytes, which end with the record.
-std::size_t RecordReader::readSectors(std::uint64_t position, std::span<std::uint8_t> buffer) {
+std::size_t RecordReader::ReadSectors(std::uint64_t position, std::span<std::uint8_t> buffer) {
     std::size_t done = 0;
     auto extent = std::ranges::upper_bound(map_.extents, position, {}, &RecordExtent::position);
     if (extent == map_.extents.begin()) return 0;
@@ -32,11 +32,11 @@ std::size_t RecordReader::readSectors(std::uint64_t position, std::span<std::uin
     return done;
 }
 
-std::size_t RecordReader::readThroughBuffer(std::span<std::uint8_t> wanted) {
+std::size_t RecordReader::ReadThroughBuffer(std::span<std::uint8_t> wanted) {
     if (position_ < bufferStart_ || position_ >= bufferStart_ + buffered_) {
         buffer_.resize(kBufferBytes);
         bufferStart_ = position_ / kSectorSize * kSectorSize;
-        buffered_ = readSectors(bufferStart_, buffer_);
+        buffered_ = ReadSectors(bufferStart_, buffer_);
         if (position_ >= bufferStart_ + buffered_) return 0;
     }
     const std::size_t skipped = position_ - bufferStart_;
@@ -45,12 +45,12 @@ std::size_t RecordReader::readThroughBuffer(std::span<std::uint8_t> wanted) {
     return count;
 }
 
-bool RecordReader::read(std::span<std::uint8_t> buffer, std::size_t& done) {
+bool RecordReader::Read(std::span<std::uint8_t> buffer, std::size_t& done) {
     done = 0;
     while (done < buffer.size() && position_ < map_.length) {
         const auto wanted = buffer.subspan(done);
         const bool isLarge = wanted.size() >= kBufferBytes && position_ % kSectorSize == 0;
-        const std::size_t count = isLarge ? readSectors(position_, wanted) : readThroughBuffer(wanted);
+        const std::size_t count = isLarge ? ReadSectors(position_, wanted) : ReadThroughBuffer(wanted);
         if (count == 0) return done > 0;
         position_ += count;
         done += count;

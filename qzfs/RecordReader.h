@@ -16,27 +16,27 @@ namespace Quzon::QZFS {
 class RecordReader {
 public:
     // Null when there is no such record.
-    static std::unique_ptr<RecordReader> open(PartitionUse partition, std::uint32_t firstCluster);
+    static std::unique_ptr<RecordReader> Open(PartitionUse partition, std::uint32_t firstCluster);
 
-    std::uint64_t length() const { return map_.length; }
+    std::uint64_t Length() const { return map_.length; }
     // False when a part of the record may be missing.
-    bool isWhole() const { return map_.isWhole; }
+    bool IsWhole() const { return map_.isWhole; }
     // False when up to 1,023 bytes behind the record's end may be read as its own.
-    bool isLengthExact() const { return map_.isLengthExact; }
+    bool IsLengthExact() const { return map_.isLengthExact; }
 
     // Any position; reading beyond the end then gives nothing.
-    void seek(std::uint64_t position) { position_ = position; }
-    std::uint64_t tell() const { return position_; }
+    void Seek(std::uint64_t position) { position_ = position; }
+    std::uint64_t Tell() const { return position_; }
 
     // Reads on until the buffer is full, the record ends or the disk can't give more. `done` tells how far.
     // False when the disk failed before the first byte: a seek beyond the bad place reads on.
-    bool read(std::span<std::uint8_t> buffer, std::size_t& done);
+    bool Read(std::span<std::uint8_t> buffer, std::size_t& done);
 
 private:
     RecordReader(PartitionUse use, std::unique_ptr<IFileOperator> file, RecordMap map)
         : use_(std::move(use)), file_(std::move(file)), map_(std::move(map)) {}
-    std::size_t readSectors(std::uint64_t position, std::span<std::uint8_t> buffer);
-    std::size_t readThroughBuffer(std::span<std::uint8_t> wanted);
+    std::size_t ReadSectors(std::uint64_t position, std::span<std::uint8_t> buffer);
+    std::size_t ReadThroughBuffer(std::span<std::uint8_t> wanted);
 
     // Smaller requests go through a buffer. Large ones don't: the copy would cost a third of their speed.
     static constexpr std::size_t kBufferBytes = 512 * kSectorSize;

@@ -7,7 +7,7 @@
 namespace Quzon::QZFS {
 namespace {
 
-std::vector<std::uint8_t> wholeSectors(std::span<const std::uint8_t> data) {
+std::vector<std::uint8_t> WholeSectors(std::span<const std::uint8_t> data) {
     std::vector<std::uint8_t> padded(data.begin(), data.end());
     padded.resize((data.size() + kSectorSize - 1) / kSectorSize * kSectorSize);
     return padded;
@@ -18,22 +18,22 @@ std::vector<std::uint8_t> wholeSectors(std::span<const std::uint8_t> data) {
 std::unique_ptr<PartitionWriter> PartitionWriter::Open(const CDriverParam& partition) {
     if (!partition.GetAreas()) return nullptr;
     const std::uint64_t start = partition.GetAreas()->start;
-    const std::uint64_t size = partition.GetAreas()->sectorOf(partition.GetAreas()->clusters) - start;
+    const std::uint64_t size = partition.GetAreas()->SectorOf(partition.GetAreas()->clusters) - start;
     // Others may have added records since the partition was mounted.
     CDriverParam current;
     auto file = CreateFileOperator(OperatorKind::Disk);
-    if (current.Mount(partition.device(), partition.name(), "", start, size) != 0 || !current.GetAreas() ||
-        current.GetErrorFlag() != CDriverParam::Sound || !file->Open(partition.device(), true))
+    if (current.Mount(partition.Device(), partition.Name(), "", start, size) != 0 || !current.GetAreas() ||
+        current.GetErrorFlag() != CDriverParam::Sound || !file->Open(partition.Device(), true))
         return nullptr;
     std::unique_ptr<PartitionWriter> writer(new PartitionWriter(std::move(file), current));
     writer->superblock_.set(superblock::kRestoreState, 0);
-    writer->isOpen_ = writeSuperblock(*writer->file_, writer->superblock_);
+    writer->isOpen_ = WriteSuperblock(*writer->file_, writer->superblock_);
     return writer->isOpen_ ? std::move(writer) : nullptr;
 }
 
 PartitionWriter::PartitionWriter(std::unique_ptr<IFileOperator> file, const CDriverParam& partition)
     : file_(std::move(file)),
-      cache_(newIdentifier(), *file_),
+      cache_(NewIdentifier(), *file_),
       areas_(*partition.GetAreas()),
       superblock_(partition.GetSuperblock()),
       namedAreas_(partition.GetNamedAreas()) {}
@@ -45,37 +45,37 @@ bool PartitionWriter::Close() {
     superblock_.set(superblock::kRestoreState, superblock::kRestored);
     superblock_.set(superblock::kLastWritten, superblock_.get(superblock::kLastCluster));
     superblock_.set(superblock::kLastWrittenToo, superblock_.get(superblock::kLastCluster));
-    return writeSuperblock(*file_, superblock_) && file_->Sync();
+    return WriteSuperblock(*file_, superblock_) && file_->Sync();
 }
 
-std::uint32_t PartitionWriter::nextCluster() const {
+std::uint32_t PartitionWriter::NextCluster() const {
     return std::max(superblock_.get(superblock::kLastCluster) + 1, areas_.firstCluster);
 }
 
 std::uint64_t PartitionWriter::FreeBytes() const {
-    return (areas_.clusters - std::min(nextCluster(), areas_.clusters)) * areas_.clusterBytes();
+    return (areas_.clusters - std::min(NextCluster(), areas_.clusters)) * areas_.ClusterBytes();
 }
 
-std::uint32_t PartitionWriter::takeCluster() {
-    const std::uint32_t cluster = nextCluster();
+std::uint32_t PartitionWriter::TakeCluster() {
+    const std::uint32_t cluster = NextCluster();
     if (cluster >= areas_.clusters) return 0;
     superblock_.set(superblock::kLastCluster, cluster);
     return cluster;
 }
 
-bool PartitionWriter::put(std::uint64_t sector, std::size_t offset, const auto& entry) {
+bool PartitionWriter::Put(std::uint64_t sector, std::size_t offset, const auto& entry) {
     const auto* handle = cache_.GetSector(sector);
     if (!handle && cache_.Flush()) handle = cache_.GetSector(sector);  // everything in the cache was waiting
     if (!handle) return false;
-    entry.write(handle->data + offset);
+    entry.Write(handle->data + offset);
     return cache_.ReleaseSector(sector, true);
 }
 
 bool PartitionWriter::Record::Write(std::span<const std::uint8_t> data) {
-    const std::size_t clusterBytes = partition_.areas_.clusterBytes();
+    const std::size_t clusterBytes = partition_.areas_.ClusterBytes();
     while (!data.empty()) {
         // A full cluster waits until more comes: the last one is written by Finish.
-        if (pending_.size() == clusterBytes && !writeCluster()) return false;
+        if (pending_.size() == clusterBytes && !WriteCluster()) return false;
         const auto part = data.first(std::min(data.size(), clusterBytes - pending_.size()));
         pending_.insert(pending_.end(), part.begin(), part.end());
         data = data.subspan(part.size());
@@ -83,13 +83,13 @@ bool PartitionWriter::Record::Write(std::span<const std::uint8_t> data) {
     return true;
 }
 
-bool PartitionWriter::Record::writeCluster() {
-    const std::uint32_t cluster = partition_.takeCluster();
-    if (cluster == 0 || !partition_.file_->Write(partition_.areas_.sectorOf(cluster), wholeSectors(pending_)))
+bool PartitionWriter::Record::WriteCluster() {
+    const std::uint32_t cluster = partition_.TakeCluster();
+    if (cluster == 0 || !partition_.file_->Write(partition_.areas_.SectorOf(cluster), WholeSectors(pending_)))
         return false;
     if (last_ == 0)
         head_.first = cluster;
-    else if (!putLast(cluster))
+    else if (!PutLast(cluster))
         return false;
     last_ = cluster;
     lastBytes_ = static_cast<std::uint32_t>(pending_.size());
@@ -99,7 +99,7 @@ bool PartitionWriter::Record::writeCluster() {
 }
 
 // The entry of the last cluster, once it is known what follows it.
-bool PartitionWriter::Record::putLast(std::uint32_t next) {
+bool PartitionWriter::Record::PutLast(std::uint32_t next) {
     ClusterEntry entry{.next = next,
                        .first = head_.first,
                        .start = about_.start,
@@ -112,14 +112,14 @@ bool PartitionWriter::Record::putLast(std::uint32_t next) {
         head_ = entry;
         return true;
     }
-    return partition_.put(partition_.areas_.entrySectorOf(last_),
+    return partition_.Put(partition_.areas_.EntrySectorOf(last_),
                           last_ % ClusterEntry::kPerSector * ClusterEntry::kSize, entry);
 }
 
 bool PartitionWriter::Record::Finish() {
     Sector& superblock = partition_.superblock_;
     const std::uint32_t number = superblock.get(superblock::kRingTail);
-    if (number >= partition_.areas_.ringEntries || !writeCluster() || !putLast(ClusterEntry::kLast))
+    if (number >= partition_.areas_.ringEntries || !WriteCluster() || !PutLast(ClusterEntry::kLast))
         return false;
     head_.kibibytes = static_cast<std::uint32_t>((written_ + 1023) / 1024);
     head_.indexNumber = number;
@@ -127,9 +127,9 @@ bool PartitionWriter::Record::Finish() {
                            about_.type,  about_.flags, IndexEntry::kValid};
     const PartitionAreas& areas = partition_.areas_;
     constexpr std::uint32_t kPerSector = kSectorSize / IndexEntry::kSize;
-    if (!partition_.put(areas.entrySectorOf(head_.first),
+    if (!partition_.Put(areas.EntrySectorOf(head_.first),
                         head_.first % ClusterEntry::kPerSector * ClusterEntry::kSize, head_) ||
-        !partition_.put(areas.start + areas.ring + number / kPerSector,
+        !partition_.Put(areas.start + areas.ring + number / kPerSector,
                         number % kPerSector * IndexEntry::kSize, index))
         return false;
     superblock.set(superblock::kRingTail, number + 1);
@@ -141,7 +141,7 @@ bool PartitionWriter::AddArea(const std::string& name, std::span<const std::uint
         return false;
     std::uint64_t start = areas_.dataArea + reserved::kNamedAreas;
     for (const NamedArea& area : namedAreas_) start = std::max(start, area.start + area.sectors);
-    const auto padded = wholeSectors(data);
+    const auto padded = WholeSectors(data);
     const std::uint64_t sectors = padded.size() / kSectorSize;
     const std::uint64_t end = areas_.dataArea + std::uint64_t{areas_.firstCluster} * areas_.clusterSectors;
     if (start + sectors > end || !file_->Write(areas_.start + start, padded)) return false;
@@ -151,10 +151,10 @@ bool PartitionWriter::AddArea(const std::string& name, std::span<const std::uint
     table.set(areas::kMagic, areas::kMagicText);
     for (std::size_t i = 0; i < namedAreas_.size(); ++i) {
         table.set(Text{areas::kName.at + i * areas::kEntrySize, areas::kName.size}, namedAreas_[i].name);
-        table.set(areas::kStart.entry(i, areas::kEntrySize), namedAreas_[i].start);
-        table.set(areas::kSectors.entry(i, areas::kEntrySize), namedAreas_[i].sectors);
+        table.set(areas::kStart.Entry(i, areas::kEntrySize), namedAreas_[i].start);
+        table.set(areas::kSectors.Entry(i, areas::kEntrySize), namedAreas_[i].sectors);
     }
-    return writeAreaTable(*file_, areas_.start + areas_.areaTable, table);
+    return WriteAreaTable(*file_, areas_.start + areas_.areaTable, table);
 }
 
 }  // namespace Quzon::QZFS

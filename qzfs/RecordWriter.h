@@ -43,11 +43,11 @@ public:
         // Nothing is listed before this.
         bool Finish();
         // By which it is found again, once it is finished.
-        std::uint32_t firstCluster() const { return head_.first; }
+        std::uint32_t FirstCluster() const { return head_.first; }
 
     private:
-        bool writeCluster();
-        bool putLast(std::uint32_t next);
+        bool WriteCluster();
+        bool PutLast(std::uint32_t next);
 
         PartitionWriter& partition_;
         const About about_;
@@ -63,9 +63,9 @@ public:
 
 private:
     PartitionWriter(std::unique_ptr<IFileOperator> file, const CDriverParam& partition);
-    std::uint32_t nextCluster() const;
-    std::uint32_t takeCluster();  // 0 when there is none left
-    bool put(std::uint64_t sector, std::size_t offset, const auto& entry);
+    std::uint32_t NextCluster() const;
+    std::uint32_t TakeCluster();  // 0 when there is none left
+    bool Put(std::uint64_t sector, std::size_t offset, const auto& entry);
 
     const std::unique_ptr<IFileOperator> file_;
     CSectorCache cache_;

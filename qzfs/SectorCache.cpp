@@ -5,19 +5,19 @@
 namespace Quzon::QZFS {
 namespace {
 
-constexpr std::uint64_t blockOf(std::uint64_t sector) {
+constexpr std::uint64_t BlockOf(std::uint64_t sector) {
     return sector - sector % CSectorCachePool::kBlockSectors;
 }
 
 }  // namespace
 
-CSectorCachePool& CSectorCachePool::instance() {
+CSectorCachePool& CSectorCachePool::Instance() {
     // Never destroyed: what a program leaves open is closed at its very end.
     static CSectorCachePool& pool = *new CSectorCachePool;
     return pool;
 }
 
-void CSectorCachePool::allocate(std::size_t bytes) {
+void CSectorCachePool::Allocate(std::size_t bytes) {
     const std::size_t count = std::max(bytes, kLeastBytes) / kBlockBytes;
     blocks_.clear();
     for (Chain& chain : chains_) chain.clear();
@@ -33,13 +33,13 @@ bool CSectorCachePool::SetSize(std::size_t bytes) {
     std::lock_guard lock(mutex_);
     if (std::max(bytes, kLeastBytes) / kBlockBytes == blocks_.size()) return true;
     if (std::ranges::any_of(blocks_, [](const auto& block) { return block->uses > 0; })) return false;
-    allocate(bytes);
+    Allocate(bytes);
     return true;
 }
 
 CSectorCachePool::Block* CSectorCachePool::Take(const std::string& name, std::uint64_t first) {
     std::lock_guard lock(mutex_);
-    for (Block* block : chainOf(first)) {
+    for (Block* block : ChainOf(first)) {
         if (block->first != first || block->name != name) continue;
         ++block->uses;
         return block;
@@ -48,11 +48,11 @@ CSectorCachePool::Block* CSectorCachePool::Take(const std::string& name, std::ui
         Block& block = *blocks_[cursor_];
         cursor_ = (cursor_ + 1) % blocks_.size();
         if (block.uses > 0) continue;
-        forget(block);
+        Forget(block);
         block.name = name;
         block.first = first;
         block.uses = 1;
-        chainOf(first).push_back(&block);
+        ChainOf(first).push_back(&block);
         return &block;
     }
     return nullptr;
@@ -63,8 +63,8 @@ void CSectorCachePool::Release(Block* block) {
     --block->uses;
 }
 
-void CSectorCachePool::forget(Block& block) {
-    if (!block.name.empty()) std::erase(chainOf(block.first), &block);
+void CSectorCachePool::Forget(Block& block) {
+    if (!block.name.empty()) std::erase(ChainOf(block.first), &block);
     block.name.clear();
     block.isLoaded = false;  // nobody uses it, so nobody loads it
 }
@@ -72,7 +72,7 @@ void CSectorCachePool::forget(Block& block) {
 void CSectorCachePool::DropUnused(const std::string& name) {
     std::lock_guard lock(mutex_);
     for (const auto& block : blocks_)
-        if (block->uses == 0 && block->name == name) forget(*block);
+        if (block->uses == 0 && block->name == name) Forget(*block);
 }
 
 bool CSectorCachePool::Holds(const std::string& name) const {
@@ -90,26 +90,26 @@ CSectorCache::~CSectorCache() {
     pool_.DropUnused(name_);
 }
 
-void CSectorCache::report(int error) const {
+void CSectorCache::Report(int error) const {
     if (onError_) onError_(error);
 }
 
 // The last block of a device may be shorter than the others.
-IFileOperator::Data CSectorCache::contents(const CSectorCachePool::Block& block) const {
+IFileOperator::Data CSectorCache::Contents(const CSectorCachePool::Block& block) const {
     const std::uint64_t size = device_.Sectors();
     const std::uint64_t sectors =
         block.first < size ? std::min<std::uint64_t>(CSectorCachePool::kBlockSectors, size - block.first) : 0;
     return {block.memory, static_cast<std::size_t>(sectors) * kSectorSize};
 }
 
-bool CSectorCache::load(CSectorCachePool::Block& block) {
+bool CSectorCache::Load(CSectorCachePool::Block& block) {
     std::lock_guard lock(block.loading);
     if (block.isLoaded) return true;
-    const std::size_t bytes = contents(block).size();
+    const std::size_t bytes = Contents(block).size();
     return block.isLoaded = bytes > 0 && device_.Read(block.first, {block.memory, bytes});
 }
 
-CSectorCachePool::Block* CSectorCache::useBlock(std::uint64_t first) {
+CSectorCachePool::Block* CSectorCache::UseBlock(std::uint64_t first) {
     const auto known = blocks_.find(first);
     if (known != blocks_.end()) {
         ++known->second.sectors;
@@ -117,16 +117,16 @@ CSectorCachePool::Block* CSectorCache::useBlock(std::uint64_t first) {
     }
     CSectorCachePool::Block* block = pool_.Take(name_, first);
     if (!block) return nullptr;
-    if (!load(*block)) {
+    if (!Load(*block)) {
         pool_.Release(block);
-        report(ReadFailed);
+        Report(ReadFailed);
         return nullptr;
     }
     blocks_[first] = {block, 1};
     return block;
 }
 
-void CSectorCache::leaveBlock(std::uint64_t first) {
+void CSectorCache::LeaveBlock(std::uint64_t first) {
     const auto known = blocks_.find(first);
     if (--known->second.sectors > 0) return;
     pool_.Release(known->second.block);
@@ -139,38 +139,38 @@ CSectorCache::SectorHandle* CSectorCache::GetSector(std::uint64_t sector) {
         ++known->second.uses;
         return &known->second;
     }
-    CSectorCachePool::Block* block = useBlock(blockOf(sector));
-    if (!block || (sector - block->first) * kSectorSize >= contents(*block).size()) {
-        if (block) leaveBlock(block->first);
+    CSectorCachePool::Block* block = UseBlock(BlockOf(sector));
+    if (!block || (sector - block->first) * kSectorSize >= Contents(*block).size()) {
+        if (block) LeaveBlock(block->first);
         return nullptr;
     }
     return &(handles_[sector] = {block->memory + (sector - block->first) * kSectorSize, block, 1});
 }
 
-void CSectorCache::drop(std::uint64_t sector) {
+void CSectorCache::Drop(std::uint64_t sector) {
     const auto known = handles_.find(sector);
     if (--known->second.uses > 0) return;
     handles_.erase(known);
-    leaveBlock(blockOf(sector));
+    LeaveBlock(BlockOf(sector));
 }
 
 bool CSectorCache::ReleaseSector(std::uint64_t sector, bool isChanged, bool writeNow) {
     const auto known = handles_.find(sector);
     if (known == handles_.end()) return false;
     bool isWritten = true;
-    if (isChanged && writeNow) isWritten = write(blockOf(sector), {contents(*known->second.block)});
+    if (isChanged && writeNow) isWritten = Write(BlockOf(sector), {Contents(*known->second.block)});
     if (isChanged && (!writeNow || !isWritten)) {
         if (waiting_.insert(sector).second) ++known->second.uses;
     } else if (isChanged && waiting_.erase(sector) > 0) {
-        drop(sector);
+        Drop(sector);
     }
-    drop(sector);
+    Drop(sector);
     return isWritten;
 }
 
-bool CSectorCache::write(std::uint64_t first, const std::vector<IFileOperator::Data>& run) {
+bool CSectorCache::Write(std::uint64_t first, const std::vector<IFileOperator::Data>& run) {
     if (device_.Write(first, run)) return true;
-    report(WriteFailed);
+    Report(WriteFailed);
     return false;
 }
 
@@ -179,20 +179,20 @@ bool CSectorCache::Flush() {
     const std::vector<std::uint64_t> sectors(waiting_.begin(), waiting_.end());
     for (auto at = sectors.begin(); at != sectors.end();) {
         // Blocks that follow one another go out together.
-        const std::uint64_t first = blockOf(*at);
+        const std::uint64_t first = BlockOf(*at);
         std::vector<IFileOperator::Data> run;
         auto end = at;
         for (; end != sectors.end(); ++end) {
             const std::uint64_t next = first + run.size() * CSectorCachePool::kBlockSectors;
-            if (blockOf(*end) > next) break;
-            if (blockOf(*end) == next) run.push_back(contents(*handles_.at(*end).block));
+            if (BlockOf(*end) > next) break;
+            if (BlockOf(*end) == next) run.push_back(Contents(*handles_.at(*end).block));
         }
-        const bool isWritten = write(first, run);
+        const bool isWritten = Write(first, run);
         isAllWritten &= isWritten;
         for (; at != end; ++at) {
             if (!isWritten) continue;
             waiting_.erase(*at);
-            drop(*at);
+            Drop(*at);
         }
     }
     return isAllWritten;

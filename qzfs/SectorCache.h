@@ -33,8 +33,8 @@ public:
         bool isLoaded = false;  // guarded by `loading`
     };
 
-    explicit CSectorCachePool(std::size_t bytes = kLeastBytes) { allocate(bytes); }
-    static CSectorCachePool& instance();
+    explicit CSectorCachePool(std::size_t bytes = kLeastBytes) { Allocate(bytes); }
+    static CSectorCachePool& Instance();
 
     // False when blocks are in use: the size then stays.
     bool SetSize(std::size_t bytes);
@@ -46,9 +46,9 @@ public:
 
 private:
     using Chain = std::vector<Block*>;
-    Chain& chainOf(std::uint64_t first) { return chains_[first / kBlockSectors % chains_.size()]; }
-    void allocate(std::size_t bytes);
-    void forget(Block& block);
+    Chain& ChainOf(std::uint64_t first) { return chains_[first / kBlockSectors % chains_.size()]; }
+    void Allocate(std::size_t bytes);
+    void Forget(Block& block);
 
     mutable std::mutex mutex_;
     std::unique_ptr<std::uint8_t[]> memory_;
@@ -69,7 +69,7 @@ public:
 
     // `name` tells this device's sectors from all others in the pool.
     CSectorCache(std::string name, IFileOperator& device, std::function<void(int)> onError = {},
-                 CSectorCachePool& pool = CSectorCachePool::instance());
+                 CSectorCachePool& pool = CSectorCachePool::Instance());
     // What wasn't flushed is lost.
     ~CSectorCache();
     CSectorCache(const CSectorCache&) = delete;
@@ -90,13 +90,13 @@ private:
         int sectors;
     };
 
-    CSectorCachePool::Block* useBlock(std::uint64_t first);
-    void leaveBlock(std::uint64_t first);
-    bool load(CSectorCachePool::Block& block);
-    IFileOperator::Data contents(const CSectorCachePool::Block& block) const;
-    bool write(std::uint64_t first, const std::vector<IFileOperator::Data>& run);
-    void drop(std::uint64_t sector);
-    void report(int error) const;
+    CSectorCachePool::Block* UseBlock(std::uint64_t first);
+    void LeaveBlock(std::uint64_t first);
+    bool Load(CSectorCachePool::Block& block);
+    IFileOperator::Data Contents(const CSectorCachePool::Block& block) const;
+    bool Write(std::uint64_t first, const std::vector<IFileOperator::Data>& run);
+    void Drop(std::uint64_t sector);
+    void Report(int error) const;
 
     const std::string name_;
     IFileOperator& device_;

@@ -35,7 +35,7 @@ void CConfigXMLPersistImp::Parse(const char* text) {
     if (text) document_->Parse(text);
 }
 
-// Of an item; null when there is none.
+// An item's attribute; null when there is none.
 const char* CConfigXMLPersistImp::find(const wchar_t* section, const wchar_t* key,
                                        const char* attribute) const {
     const CKWStreamConvert sectionName(section, CodePage::System), keyName(key, CodePage::System);

@@ -16,8 +16,8 @@ public:
     virtual int GetInt(const wchar_t* section, const wchar_t* key, int missing) const = 0;
     virtual bool GetBool(const wchar_t* section, const wchar_t* key, bool missing) const = 0;
     virtual unsigned int GetUInt(const wchar_t* section, const wchar_t* key, unsigned int missing) const = 0;
-    // Also the default when the value was that of its time: the program's folders go with it when it is
-    // moved.
+    // Gives the default also where the file holds what was the default when it was written: the program's
+    // folders go with the program when it is moved.
     virtual std::wstring GetString(const wchar_t* section, const wchar_t* key,
                                    const wchar_t* missing) const = 0;
     // Replaces what is held by this text; null is ignored.

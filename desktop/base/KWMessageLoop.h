@@ -29,15 +29,15 @@ public:
 
     std::shared_ptr<CKWMessageControl> GetControl() const { return control_; }
     void SetControl(std::shared_ptr<CKWMessageControl> control) { control_ = std::move(control); }
-    // As platform::threadId() on the loop's thread; 0 until it is known.
+    // What platform::threadId() is on the loop's thread; 0 until it is known.
     std::uint32_t GetThreadId() const { return threadId_; }
     void SetThreadId(std::uint32_t id) { threadId_ = id; }
     // The thread that ends with the loop. The GUI loop has none.
     void SetThreadHandle(std::shared_ptr<platform::Thread> thread) { thread_ = std::move(thread); }
-    // After Quit: false when the time ran out and the thread still runs.
+    // Called after Quit: false when the time ran out and the thread still runs.
     bool Join(std::uint32_t milliseconds) { return !thread_ || thread_->join(milliseconds); }
 
-    // For the control.
+    // Only the control takes tasks from it.
     CKWTaskQueue& queue() { return queue_; }
 
 private:
@@ -54,7 +54,7 @@ enum : int { Gui = 0, Worker = 1 };
 // destroyed on the GUI thread, while there is an application object.
 std::shared_ptr<CKWMessageLoop> CreateMessageLoop(int kind);
 
-// For what waits for the user, such as a modal dialog: no other task would run meanwhile. Inside a task of
+// Calls what waits for the user, such as a modal dialog: no other task would run meanwhile. Inside a task of
 // the GUI loop the call comes when that task has ended, anywhere else at once. GUI thread only.
 void CallOutsideTask(std::function<void()> call);
 

@@ -16,7 +16,7 @@ public:
 
     // True when that has passed since the last time.
     bool TryDoTimer();
-    // With the time in milliseconds, which may wrap around.
+    // `now` is in milliseconds and may wrap around.
     bool TryDoTimer(std::uint32_t now);
 
 private:

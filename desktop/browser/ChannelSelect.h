@@ -35,7 +35,7 @@ private:
 
     std::shared_ptr<Choice> choice_ = std::make_shared<Choice>();
 
-    // Of the dialog, while it is shown.
+    // What the dialog has while it is shown.
     std::shared_ptr<Choice> shown_;
     std::unique_ptr<CPagedList> list_;
     CKWDialog* dialog_ = nullptr;

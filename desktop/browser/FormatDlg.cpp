@@ -16,19 +16,19 @@ namespace {
 
 constexpr int kDisk = 322, kOk = 500;
 
-// As the browser numbers it, and as the system knows it: "Disk 1, /dev/sdb". Numbers change when a disk goes,
-// and two disks can be equal otherwise.
+// A disk's name: its number in the browser, and what the system calls it: "Disk 1, /dev/sdb". Numbers change
+// when a disk goes, and two disks can be equal otherwise.
 std::wstring NameDisk(std::size_t number, const std::wstring& device) {
     return L"Disk " + std::to_wstring(number) + (device.empty() ? L"" : L", ") + device;
 }
 
-// For the box. What tells the paths of images apart stands at their end.
+// A device's path as the box has room for it. What tells the paths of images apart stands at their end.
 std::wstring Shorten(const std::wstring& device) {
     constexpr std::size_t kMost = 22;
     return device.size() <= kMost ? device : L"…" + device.substr(device.size() - kMost + 1);
 }
 
-// As its label tells it: "WDC WD10PURX, 1000.2 GB".
+// A disk as its label tells it: "WDC WD10PURX, 1000.2 GB".
 std::wstring DescribeDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
     wchar_t size[32];
     std::swprintf(size, std::size(size), L"%.1f GB", static_cast<double>(disk.size) / 1e9);
@@ -70,7 +70,7 @@ int CFormatDlgEventImp::Dlg_OnInitDialog(bool created) {
         KWRow<&Self::ok_>(kOk, {100, 130, 170, 158}, shown, L"OK", button, white),
         KWRow<CKWButton>(2, {230, 130, 300, 158}, shown, L"Cancel", button, white)};
     CreateKWControls(*this, GetUIWnd(), controls);
-    // Else Return presses it when it has the focus, and then the question's own button.
+    // Else Return presses OK when it has the focus, and then the question's own button.
     dynamic_cast<QPushButton&>(*ok_).setAutoDefault(false);
     for (std::size_t i = 0; i < disks_.size(); ++i)
         disk_->AddString(NameDisk(i, Shorten(disks_[i].device)).c_str());

@@ -39,8 +39,8 @@ void CMessageNotifier::CreateView() {
     CreateKWControls(*this, GetUIWnd(), {&text, 1});
 }
 
-// In the middle of its place, or down from the title when it is long. The panel grows with it, and gets wider
-// before it is higher than screens are.
+// The text stands in the middle of its place, or goes down from the title when it is long. The panel grows
+// with it, and gets wider before it is higher than screens are.
 void CMessageNotifier::SetText(const wchar_t* text) {
     constexpr int kLeft = 20, kMiddle = 53, kTop = 40, kHighest = 500;
     int panel = kWidth, width = 0, height = 0;

@@ -30,7 +30,7 @@ public:
     void Task_StopDownload(PAGE_INDEX page);
 
 private:
-    // On the module's threads.
+    // These run on the module's threads.
     void OnDownloadPercent(int index, int value) override;
     void OnDownloadName(int index, const std::string& path) override;
     void FileRefDone() override;

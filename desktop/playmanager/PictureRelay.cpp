@@ -59,7 +59,7 @@ namespace {
 constexpr int kRowAlignment = 64;
 constexpr std::size_t kReadPastRow = 64;  // by libswscale
 
-// Of the planes Y, U and V; the last two have half as many rows and columns.
+// A side of the planes Y, U and V: the last two have half as many rows and columns.
 int PartOf(int whole, int plane) { return plane == 0 ? whole : (whole + 1) / 2; }
 
 RENDER_VIDEOINFO CopyOf(const platform::Pixels& picture, CPictureMemory& memory) {

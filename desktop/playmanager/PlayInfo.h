@@ -25,7 +25,7 @@ public:
     int GetWindow(PlayHandle player) const;    // -1: none
     std::map<int, PlayHandle> GetAll() const;  // by window
 
-    // Of ML_PLAY.
+    // Used on ML_PLAY alone.
     int volume = 50;
     bool isMute = false;
 

@@ -81,7 +81,7 @@ private:
     mutable std::mutex mutex_;
     std::map<PAGE_INDEX, std::shared_ptr<Page>> pages_;
 
-    // Of ML_PLAY.
+    // Used on ML_PLAY alone.
     void KeepSpeed(float speed);
     float speed_ = 1;
     int trace_ = 0;

@@ -183,7 +183,7 @@ private:
     mutable std::mutex mutex_;
     std::vector<PlayObject> players_;
 
-    // Of ML_PLAY.
+    // Used on ML_PLAY alone.
     std::vector<NumberedGroup> groups_;
     std::weak_ptr<IPlayObjectListener> listener_;
     bool isInStep_ = false;

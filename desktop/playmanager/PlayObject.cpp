@@ -56,7 +56,7 @@ int CPlayObject::StepBackward() {
     return result;
 }
 
-// Marked first: the picture can be shown before the call returns.
+// The sought time is noted first: its picture can be shown before the call returns.
 int CPlayObject::SeekByTimeAccurate(std::uint32_t time) {
     const std::uint32_t end = player_->GetFileEndTime();
     if (end != 0) time = std::min(time, end);
@@ -100,7 +100,7 @@ void CPlayObject::DDrawRenderFE(const platform::Pixels& picture) {
 
 void CPlayObject::OnSound() { AskForPositions(); }
 
-// Once a second for all players together.
+// Positions are asked for once a second, for all players together.
 void CPlayObject::AskForPositions() {
     if (KW_SOFT_BASE::CTimerManager::GetInstance()->TryDoTimer())
         KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnTimer);
@@ -121,7 +121,7 @@ void CPlayObject::OnFileTimeDone(std::uint32_t start, std::uint32_t end) {
     Tell(&IPlayObjectListener::OnPlayTimeInfoChanged, window_.load(), start, end, handle_);
 }
 
-// It comes for each frame.
+// The event comes for each frame, the question once.
 void CPlayObject::OnDemuxDec() {
     if (!hasAskedForPassword_.exchange(true)) Tell(&IPlayObjectListener::OnShowPasswordBox, handle_);
 }

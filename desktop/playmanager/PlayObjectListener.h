@@ -36,7 +36,7 @@ public:
     // A player that plays in step now shows the common moment, or nothing of it: where its record has no
     // picture of that, the player goes on telling of another one.
     virtual void OnMomentChanged(int /*window*/, int /*isShown*/, PlayHandle /*player*/) {}
-    // Once for a record that can't be decrypted.
+    // Comes once for a record that can't be decrypted.
     virtual void OnShowPasswordBox(PlayHandle /*player*/) {}
     // The picture of an accurate seek is shown.
     virtual void OnSeekSuccess(int /*window*/, PlayHandle /*player*/) {}
@@ -47,7 +47,7 @@ public:
     virtual void OnGPSInfo(int /*window*/, VEXO_MODULE::VideoGPS /*gps*/) {}
     // The record is one of a fisheye camera.
     virtual void OnFishEyeStart(int /*window*/, PlayHandle /*player*/) {}
-    // Its picture now has these flat views, and that size.
+    // The player's picture now has these flat views, and that size.
     virtual void OnGetFeRegion(PlayHandle /*player*/, std::vector<FISHEYE_SUBWIN_REGION> /*regions*/,
                                int /*width*/, int /*height*/) {}
 };

@@ -103,7 +103,7 @@ void limitEnds(std::vector<RecordRow>& rows) {
     }
 }
 
-// Sorted in place of the rows, which are large.
+// Places are sorted instead of the rows, which are large.
 struct Place {
     std::int64_t start;
     int channel;

@@ -25,6 +25,6 @@ public:
 private:
     void answer(std::vector<RecordRow>& rows);
 
-    // Looked up on the GUI thread alone, so that windows never end on another one.
+    // The asker is looked up on the GUI thread alone, so that windows never end on another one.
     const std::weak_ptr<IHelperLogicRet> asker_;
 };

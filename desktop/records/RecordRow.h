@@ -35,7 +35,8 @@ struct RecordRow {
     }
     KW_SOFT_BASE::CKWDateTime GetNotedEnd() const { return isEndKnown ? end : KW_SOFT_BASE::CKWDateTime{}; }
 
-    // By which the record is played and copied. Made anew each time: only the rows that are seen need it.
+    // The path by which the record is played and copied. It is made anew each time: only the rows that are
+    // seen need it.
     std::wstring GetPath() const;
 
     // What the path is made of. Many records share the folder of their partition.
@@ -44,7 +45,7 @@ struct RecordRow {
     std::uint32_t firstCluster = 0;
 };
 
-// As the user reads them; empty when nobody knows.
+// A row's columns as the user reads them; empty when nobody knows.
 std::wstring DescribeChannel(int channel);
 std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
 

@@ -54,7 +54,8 @@ void CSlicePreviewPlayLogic::Task_SaveRef(PlayHandle record) {
     });
 }
 
-// Paused before it seeks: it can't run past the picture, however late the GUI thread hears of it.
+// The slice pauses before it seeks: so it can't run past the picture, however late the GUI thread hears of
+// it.
 void CSlicePreviewPlayLogic::Task_Preview(PlayHandle slice, int window, std::uint32_t time) {
     WithIndex([&] {
         const int result = manager_->SetRefValue(slice, index_) &&

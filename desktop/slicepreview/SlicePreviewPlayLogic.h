@@ -18,7 +18,7 @@ class CSlicePreviewPlayLogic {
 public:
     explicit CSlicePreviewPlayLogic(std::shared_ptr<VEXO_MODULE::CPlayModule> module);
 
-    // Once, before anything else. It gets all answers, and the events of the players.
+    // To be called once, before anything else. The listener gets all answers, and the events of the players.
     void SetListener(std::weak_ptr<CSlicePreviewUILogic> listener) { listener_ = std::move(listener); }
 
     // GUI thread. It costs nothing before a request names it, and has to be closed as any other.
@@ -46,7 +46,7 @@ private:
     const std::shared_ptr<CPlayManager> manager_;
     std::weak_ptr<CSlicePreviewUILogic> listener_;
 
-    // Of ML_PLAY.
+    // Used on ML_PLAY alone.
     PlayHandle record_ = 0;
     std::wstring path_;
     CPlayManager::Bytes index_;

@@ -131,7 +131,7 @@ void CSlicePreviewUILogic::DoPreview() {
     OpenSlices();
 }
 
-// Once all that they need is there.
+// Slices open once all that they need is there.
 void CSlicePreviewUILogic::OpenSlices() {
     if (state_ != State::preparing || !hasIndex_ || file_.end == 0 || !slices_.empty()) return;
     const std::vector<int> windows = Around().GetWindows();

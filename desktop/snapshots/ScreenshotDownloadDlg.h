@@ -66,7 +66,7 @@ private:
     int downloads_ = 0;    // that haven't ended yet
     std::stop_source copies_;
 
-    // Of the window. It keeps what it shows when the disk goes meanwhile.
+    // What the window shows. It keeps that when the disk goes meanwhile.
     std::shared_ptr<const SnapshotList> shown_;
     std::map<std::size_t, std::string> saved_;  // the files of those that were to be copied; empty: none
     CKWDialog* dialog_ = nullptr;               // while it is shown

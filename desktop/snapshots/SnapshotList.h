@@ -26,14 +26,14 @@ struct SnapshotList {
     // Some container can't be read to its end, or is of another kind: there may be more pictures.
     bool isIncomplete = false;
 
-    // By which the container is opened.
+    // The path by which the container is opened.
     std::string GetContainerPath(std::size_t container) const;
-    // As if each picture were a record of its own. The user sees it.
+    // The path that the user sees: as if each picture were a record of its own.
     std::wstring GetPicturePath(std::size_t picture) const;
     // "ExternDisk_ch1_20240315090000.jpg", and "…[1].jpg" for the next one of that second. No two pictures
     // have the same.
     std::wstring GetFileName(std::size_t picture) const;
-    // Once all are there.
+    // To be called once all pictures are there.
     void NumberPictures();
 };
 

@@ -57,6 +57,6 @@ private:
     void AnswerProgress(const SnapshotProgress& progress);
 
     const std::shared_ptr<VEXO_MODULE::CPlayModule> module_;
-    // Looked up on the GUI thread alone, so that windows never end on another one.
+    // The asker is looked up on the GUI thread alone, so that windows never end on another one.
     const std::weak_ptr<ISnapshotTasksRet> asker_;
 };

@@ -13,7 +13,7 @@ public:
     int width() const { return width_; }
     int zoom() const { return zoom_; }
     int maxZoom() const { return maxZoom_; }
-    // In pixels of the whole span: for the scroll bar.
+    // The whole span in pixels: for the scroll bar.
     int total() const { return width_ * zoom_; }
     int offset() const;
 

@@ -68,7 +68,7 @@ void ChooseKWPlatform() {
 }
 
 void InitKWFramework() {
-    // It was for this program alone, not for those that it starts.
+    // The scale was set for this program alone, not for those that it starts.
     if (std::exchange(framework.setScale, false)) qunsetenv(kScale);
     QApplication::setStyle("Fusion");
     QApplication::setPalette(palette());

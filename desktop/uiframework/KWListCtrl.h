@@ -17,7 +17,7 @@ enum KWListNotification : std::uint32_t {
     KW_LIST_CHECK_ALL = 11,    // all rows were (item)
 };
 
-// Their record: the handler gets the header and casts it.
+// The record of a notification: the handler gets the header and casts it.
 struct KWListNotice {
     tagNMHDR header;
     std::int32_t item = 0;  // the row, unless the code says otherwise

@@ -15,7 +15,7 @@
 
 namespace VEXO_MODULE {
 
-// As CFileSystemModule::RecordDownloadStartEx has it.
+// What CFileSystemModule::RecordDownloadStartEx is asked for.
 struct ExportOrder {
     int index = 0;
     std::string source{}, destination{};
@@ -34,8 +34,8 @@ public:
     virtual std::shared_ptr<qzplay::IFileImpl> CreateReader(const std::string& path) = 0;
     // Whether this record can't be read because its disk isn't there any more.
     virtual bool IsDiskGone(const std::string& path) = 0;
-    // From the last key frame at or before the start to the first one after the second of the end. Nothing
-    // when no picture lies between them or the record can't be searched.
+    // The piece from the last key frame at or before the start to the first one after the second of the end.
+    // Nothing when no picture lies between them or the record can't be searched.
     virtual std::optional<RecordPiece> FindCut(const ExportOrder& order, const std::stop_token& stop) = 0;
 };
 

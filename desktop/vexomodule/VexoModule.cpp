@@ -171,7 +171,7 @@ public:
                });
     }
 
-    // Those that are heard share the loudspeaker.
+    // Players that are heard share the loudspeaker.
     int OpenAudio() override { return IsOpened() && VEXO_PlaySoundShare(port_); }
     int CloseAudio() override {
         if (!IsOpened()) return 0;
@@ -260,7 +260,7 @@ private:
     }
     int SetDirection(bool backward) {
         if (!IsStarted()) return 0;
-        // It may go that way already: forward from the start, or as its group has turned it.
+        // Play may go that way already: forward from the start, or as its group has turned it.
         return VEXO_SetPlayDirection(port_, backward) || !backward ||
                VEXO_GetLastErrorEx() == VEXO_ERROR_STATE;
     }
@@ -323,7 +323,7 @@ private:
         Of(user).listener_.OnGPSInfo(gps);
     }
 
-    // With each key frame.
+    // Comes with each key frame.
     static void OnFishEyeInfo(int, const int values[9], std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
         if (values[2] != 0 && !self.state_.isFisheye.exchange(true)) self.listener_.OnFishEyeStart();
@@ -332,7 +332,7 @@ private:
     IVexoModuleListener& listener_;
     std::atomic<int> port_ = kNoPort;
     PlayerState state_;
-    // Of whoever controls the player.
+    // Used by the thread that controls the player.
     bool isStream_ = false;
     std::string path_;
     int fisheyeMode_ = FISHEYE_CALIBRAT_ROUND;

@@ -71,7 +71,7 @@ public:
     // A frame could not be decrypted.
     virtual void OnDemuxDec() {}
     virtual void OnGPSInfo(const VideoGPS& /*gps*/) {}
-    // Once for a record of a fisheye camera.
+    // Comes once for a record of a fisheye camera.
     virtual void OnFishEyeStart() {}
     // Where the flat views stand in its picture, which has that size.
     virtual void OnGetFeRegion(std::vector<FISHEYE_SUBWIN_REGION> /*regions*/, int /*width*/,

@@ -32,7 +32,8 @@ private:
         QRectF rect;
         std::vector<QPolygonF> lines;
     };
-    // On the screen. A line that leaves its rectangle on one side and goes on at the other is cut there.
+    // The outline of a view on the screen. A line that leaves its rectangle on one side and goes on at the
+    // other is cut there.
     Outline OutlineOf(const FISHEYE_SUBWIN_REGION& region, const QRectF& picture, double margin) const;
 
     FISHEYE_VIDEO_REGION regions_;

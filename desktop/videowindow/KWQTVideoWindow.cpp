@@ -320,7 +320,7 @@ void CKWQTVideoWindow::DragMoved(CKWQTVideoWindowSubWnd& dragged) {
     update();
 }
 
-// With the window whose place the middle of the dragged one has reached.
+// The dragged window changes places with the one whose place its middle has reached.
 bool CKWQTVideoWindow::exchange(CKWQTVideoWindowSubWnd& dragged) {
     const QPoint middle = dragged.geometry().center();
     const auto places = layout_.GetWindows();

@@ -52,7 +52,7 @@ std::unique_ptr<IWatermarkFile> OpenWatermarkFile(const std::wstring& path,
     const std::string name = KW_SOFT_BASE::ToUtf8(path);
     if (Quzon::Infra::isDiskRecord(name)) {
         auto reader = module.CreateFileReader();
-        // It may stand behind a header that the size counts.
+        // The reader may stand behind a header that the size counts.
         if (!reader || !reader->OpenEx(name.c_str(), kRead, nullptr) || !reader->Seek(0, 0)) return nullptr;
         return std::make_unique<CWatermarkFileDisk>(std::move(reader));
     }

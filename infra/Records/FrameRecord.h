@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <span>
 
 // The one frame record of the play library: the demultiplexers fill it, the file index, the play engine,
@@ -359,84 +357,4 @@ inline double frameRateOf(const SP_FRAME_INFO& frame) {
     if (frame.rateNumerator != 0 && frame.rateDenominator != 0)
         rate = double(frame.rateNumerator) / frame.rateDenominator;
     return std::clamp(rate, 1.0 / 60, 1000.0);
-}
-
-// Time stamps count milliseconds in 16 bits.
-constexpr int StampDifference(std::uint32_t stamp, std::uint32_t from) {
-    return static_cast<std::int16_t>(static_cast<std::uint16_t>(stamp - from));
-}
-
-// How many milliseconds two neighbouring pictures of a container can lie apart. Beyond that another recording
-// begins: packets are often joined to one stream, each with a clock of its own. 0 for the streams of
-// recorders, which number and date their pictures.
-constexpr int longestHoleIn(int streamType) {
-    switch (streamType) {
-        case StreamType::MP4:
-        case StreamType::ASF:
-        case StreamType::FLV:
-        case StreamType::AVI:
-            return 3'600'000;
-        case StreamType::PS:
-        case StreamType::TS:
-        case StreamType::RTP:
-        case StreamType::QZPS:
-        case StreamType::HikPS:
-            return 10'000;
-        default:
-            return 0;
-    }
-}
-
-// How much later the stamp of one frame is than that of another, in ms.
-constexpr int StampDifference(const SP_FRAME_INFO& frame, const SP_FRAME_INFO& from) {
-    const bool isWide =
-        longestHoleIn(frame.streamType) > 0 || std::max(frame.timeStamp, from.timeStamp) > UINT16_MAX;
-    return isWide ? static_cast<std::int32_t>(frame.timeStamp - from.timeStamp)
-                  : StampDifference(frame.timeStamp, from.timeStamp);
-}
-
-// In the calendar, whatever daylight saving does. Nothing where one of them has no date.
-constexpr std::optional<std::int64_t> secondsBetween(const SP_TIME& from, const SP_TIME& to) {
-    const auto isDate = [](const SP_TIME& time) {
-        return time.year > 0 && time.month >= 1 && time.month <= 12 && time.day >= 1 && time.day <= 31;
-    };
-    if (!isDate(from) || !isDate(to)) return std::nullopt;
-    const auto secondOf = [](const SP_TIME& time) {
-        // A year that begins in March has its odd day at the end.
-        const std::int64_t year = time.month > 2 ? time.year : time.year - 1;
-        const int month = time.month > 2 ? time.month - 3 : time.month + 9;
-        const std::int64_t day =
-            year * 365 + year / 4 - year / 100 + year / 400 + (153 * month + 2) / 5 + time.day;
-        return ((day * 24 + time.hour) * 60 + time.minute) * 60 + time.second;
-    };
-    return secondOf(to) - secondOf(from);
-}
-
-// How long after `last` this picture is shown, in ms. Time stamps tell it, and dates where 16 bits are too
-// few. The rate counts only where stamps are missing, stand still or jump; then pictures that are missing by
-// their numbers have had their time, too, as far as the dates agree.
-//
-// Less than 0 for a B picture that comes behind `last` and is shown before it. Sound can be asked about, too.
-inline double shownAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture) {
-    const double interval = 1000 / frameRateOf(picture);
-    const bool isB = picture.subType == VideoSubType::Bidirectional && picture.type == FrameType::Video;
-    const double passed = StampDifference(picture, last);
-    if (const int hole = longestHoleIn(picture.streamType))
-        return (passed > 0 && passed <= hole) || (isB && passed < 0 && passed >= -hole) ? passed : interval;
-
-    constexpr double kTurn = 65'536, kSecond = 1000;
-    constexpr double kUndoubted = 2 * kSecond;  // dates are whole seconds, and some stand still for a group
-    const auto dated = secondsBetween(last.time, picture.time);
-    const double byDate = static_cast<double>(dated.value_or(0)) * kSecond;
-    const double turns = std::round((byDate - passed) / kTurn);
-    if (passed != 0 && turns > 0 && std::abs(passed + turns * kTurn - byDate) <= kUndoubted)
-        return passed + turns * kTurn;
-    if (passed > 0 && passed <= std::max({kUndoubted, 3 * interval, byDate + kSecond})) return passed;
-    if (passed < 0 && isB && passed >= -kUndoubted) return passed;
-    // Stamps that begin anew each second come with a date that is exact.
-    const bool isExact = last.time.millisecond != 0 || picture.time.millisecond != 0;
-    const double exact = byDate + picture.time.millisecond - last.time.millisecond;
-    if (dated && isExact && exact > 0) return exact;
-    const double counted = interval * std::max(static_cast<double>(picture.number) - last.number, 1.0);
-    return dated ? std::max(std::min(counted, byDate + kSecond), interval) : counted;
 }

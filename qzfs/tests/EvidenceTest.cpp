@@ -65,10 +65,10 @@ struct Evidence : testing::Test {
             const auto partition = std::make_shared<CDriverParam>(std::make_unique<MemoryDisk>(disk));
             EXPECT_EQ(partition->Mount("disk", "disk-0", "0", place.start, place.size), 0);
             reading.damage += partition->GetDamage().size();
-            for (const RecordEntry& record : partition->GetIndex().records()) {
-                const auto reader = RecordReader::open({partition, nullptr}, record.firstCluster);
-                if (!reader || !reader->isWhole() || !reader->isLengthExact()) ++reading.damage;
-                if (reader && reader->length() < 100 * kCluster)
+            for (const RecordEntry& record : partition->GetIndex().Records()) {
+                const auto reader = RecordReader::Open({partition, nullptr}, record.firstCluster);
+                if (!reader || !reader->IsWhole() || !reader->IsLengthExact()) ++reading.damage;
+                if (reader && reader->Length() < 100 * kCluster)
                     reading.records[record.start] = readAll(*reader);
             }
         }
@@ -78,12 +78,12 @@ struct Evidence : testing::Test {
     // All sectors but those with the records' own bytes.
     static std::vector<std::uint64_t> tables() {
         std::vector<std::uint64_t> found;
-        const auto parts = divideDisk(TestDisk::kSectors, {50, 50});
+        const auto parts = DivideDisk(TestDisk::kSectors, {50, 50});
         for (const auto& [sector, bytes] : sound.sectors) {
             const std::uint64_t start = sector < parts[1].partition.start ? 0 : parts[1].partition.start;
             const Sector& block = sound.sectors.at(start + superblock::kSector);
-            const auto areas = checkAreas(block, parts[start > 0].partition);
-            if (sector < areas->sectorOf(areas->firstCluster)) found.push_back(sector);
+            const auto areas = CheckAreas(block, parts[start > 0].partition);
+            if (sector < areas->SectorOf(areas->firstCluster)) found.push_back(sector);
         }
         return found;
     }
@@ -96,9 +96,9 @@ void edit(const TestDisk& disk, std::uint64_t sector, const std::function<void(S
     int error = 0;
     const auto drive = platform::Drive::open(disk.path(), error);
     Sector bytes;
-    drive->read(sector, bytes.bytes());
+    drive->read(sector, bytes.Bytes());
     change(bytes);
-    drive->write(sector, bytes.bytes());
+    drive->write(sector, bytes.Bytes());
 }
 
 }  // namespace
@@ -135,9 +135,9 @@ TEST_F(Evidence, ADamagedLinkLosesNothing) {
         Sector& sector =
             disk->sectors[block.get(superblock::kEntryTable) + cluster / ClusterEntry::kPerSector];
         std::uint8_t* bytes = sector.data() + cluster % ClusterEntry::kPerSector * ClusterEntry::kSize;
-        ClusterEntry entry = ClusterEntry::read(bytes);
+        ClusterEntry entry = ClusterEntry::Read(bytes);
         with(entry);
-        entry.write(bytes);
+        entry.Write(bytes);
     };
     change(first + 2, [&](ClusterEntry& entry) { entry.next = first; });  // a circle
     change(first + 5, [](ClusterEntry& entry) { entry.next = ClusterEntry::kLast; });
@@ -198,9 +198,9 @@ TEST_F(Evidence, ADamagedSizeLosesNothingAndIsTold) {
         const auto disk = copy();
         Sector& sector = disk->sectors[block.get(superblock::kEntryTable) + first / ClusterEntry::kPerSector];
         std::uint8_t* bytes = sector.data() + first % ClusterEntry::kPerSector * ClusterEntry::kSize;
-        ClusterEntry entry = ClusterEntry::read(bytes);
+        ClusterEntry entry = ClusterEntry::Read(bytes);
         entry.kibibytes = kibibytes;
-        entry.write(bytes);
+        entry.Write(bytes);
         const Reading reading = read(disk);
         EXPECT_TRUE(reading.isComplete()) << kibibytes;
         EXPECT_GT(reading.damage, 0u) << kibibytes;
@@ -224,7 +224,7 @@ TEST_F(Evidence, ShuffledBytesHurtOnlyTheirOwnRecords) {
         const auto isLost = [&](std::uint64_t a, std::uint64_t b) {
             return spoilt.contains(a) && spoilt.contains(b);
         };
-        const std::uint64_t second = divideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
+        const std::uint64_t second = DivideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
         if (isLost(34, 66) || isLost(second + 34, second + 66) || isLost(30, 62)) continue;
         std::size_t same = 0;
         for (const auto& [start, bytes] : reading.records)
@@ -236,13 +236,13 @@ TEST_F(Evidence, ShuffledBytesHurtOnlyTheirOwnRecords) {
 // A checksum keeps accidents out, not lies: whoever makes up a superblock can seal it.
 TEST_F(Evidence, ASealedLieHurtsOnlyItsOwnPartition) {
     constexpr std::uint32_t kLies[] = {0, 1, 64, 100'000, 0x7FFFFFFF, 0xFFFFFFFF};
-    const std::uint64_t second = divideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
+    const std::uint64_t second = DivideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
     for (std::size_t field = 0; field < superblock::kMark.at; field += 4) {
         const auto disk = copy();
         Sector& block = disk->sectors[second + superblock::kSector];
         block.set(Field<std::uint32_t>{field}, kLies[field / 4 % std::size(kLies)]);
         block.set(Field<std::uint32_t>{superblock::kClusters.at}, kLies[field / 24 % std::size(kLies)]);
-        block.seal();
+        block.Seal();
         disk->sectors[second + superblock::kCopy] = block;
         const Reading reading = read(disk);
         for (_QZTIME start = 0; start < sources.size() / 2; ++start)
@@ -281,7 +281,7 @@ TEST_F(Evidence, RecordsAreFoundWithoutASuperblock) {
 
 TEST_F(Evidence, TakesTheSuperblockThatBelongsToThePartition) {
     const auto disk = copy();
-    const std::uint64_t second = divideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
+    const std::uint64_t second = DivideDisk(TestDisk::kSectors, {50, 50})[1].partition.start;
     disk->sectors[34] = disk->sectors[second + 34];
     EXPECT_TRUE(read(disk).isComplete());
     EXPECT_EQ(disk->writes, 0) << "both copies are whole";
@@ -290,22 +290,22 @@ TEST_F(Evidence, TakesTheSuperblockThatBelongsToThePartition) {
 TEST_F(Evidence, ABadPlaceInARecordIsPassedBySeeking) {
     const auto disk = copy();
     const auto partition = std::make_shared<CDriverParam>(std::make_unique<MemoryDisk>(disk));
-    partition->Mount("disk", "disk-0", "0", 0, divideDisk(TestDisk::kSectors, {50, 50})[0].partition.size);
-    const std::uint32_t first = partition->GetIndex().records()[1].firstCluster;
-    disk->unreadable = {partition->GetAreas()->sectorOf(first) + 600};
-    const auto reader = RecordReader::open({partition, nullptr}, first);
+    partition->Mount("disk", "disk-0", "0", 0, DivideDisk(TestDisk::kSectors, {50, 50})[0].partition.size);
+    const std::uint32_t first = partition->GetIndex().Records()[1].firstCluster;
+    disk->unreadable = {partition->GetAreas()->SectorOf(first) + 600};
+    const auto reader = RecordReader::Open({partition, nullptr}, first);
     for (const std::size_t size : {std::size_t{1000}, sources[1].size()}) {
         Bytes bytes, buffer(size);
         std::size_t done = 0;
-        reader->seek(0);
-        while (reader->read(buffer, done))
+        reader->Seek(0);
+        while (reader->Read(buffer, done))
             bytes.insert(bytes.end(), buffer.begin(), buffer.begin() + static_cast<long>(done));
         EXPECT_EQ(bytes.size(), 600 * kSectorSize);
-        EXPECT_EQ(reader->tell(), 600 * kSectorSize);
+        EXPECT_EQ(reader->Tell(), 600 * kSectorSize);
         bytes.resize(bytes.size() + kSectorSize);
         std::copy_n(sources[1].begin() + 600 * kSectorSize, kSectorSize, bytes.end() - kSectorSize);
-        reader->seek(601 * kSectorSize);
-        while (reader->tell() < reader->length() && reader->read(buffer, done))
+        reader->Seek(601 * kSectorSize);
+        while (reader->Tell() < reader->Length() && reader->Read(buffer, done))
             bytes.insert(bytes.end(), buffer.begin(), buffer.begin() + static_cast<long>(done));
         EXPECT_EQ(bytes, sources[1]);
     }
@@ -313,9 +313,9 @@ TEST_F(Evidence, ABadPlaceInARecordIsPassedBySeeking) {
 
 TEST_F(Evidence, ACopyThatEndsEarlyStillGivesWhatItHas) {
     const auto disk = copy();
-    const auto areas = checkAreas(disk->sectors.at(superblock::kSector),
-                                  divideDisk(TestDisk::kSectors, {50, 50})[0].partition);
-    disk->size = areas->sectorOf(areas->firstCluster + 5);
+    const auto areas = CheckAreas(disk->sectors.at(superblock::kSector),
+                                  DivideDisk(TestDisk::kSectors, {50, 50})[0].partition);
+    disk->size = areas->SectorOf(areas->firstCluster + 5);
     const Reading reading = read(disk);
     EXPECT_EQ(reading.records.size(), sources.size() / 2);
     EXPECT_EQ(reading.records.at(0), sources[0]);
@@ -339,11 +339,11 @@ TEST_F(Evidence, AnInterruptedRecordingLeavesTheOthers) {
         block.set(superblock::kRestoreState, 0);
         block.set(superblock::kRingTail, 1);
         block.set(superblock::kLastCluster, 0);
-        block.seal();
+        block.Seal();
     }
     EXPECT_TRUE(read(disk).isComplete());
     CDriverParam partition(std::make_unique<MemoryDisk>(disk));
-    partition.Mount("disk", "disk-0", "0", 0, divideDisk(TestDisk::kSectors, {50, 50})[0].partition.size);
+    partition.Mount("disk", "disk-0", "0", 0, DivideDisk(TestDisk::kSectors, {50, 50})[0].partition.size);
     const Sector block = partition.GetSuperblock(), before = sound.sectors.at(superblock::kSector);
     EXPECT_EQ(block.get(superblock::kLastCluster), before.get(superblock::kLastCluster));
     EXPECT_EQ(block.get(superblock::kRingTail), before.get(superblock::kRingTail));
@@ -359,7 +359,7 @@ TEST(ForeignDisk, IsMountedButNeverWrittenTo) {
         sector.set(superblock::kCleared, 1);
         sector.set(superblock::kCopySector, 0);
         sector.set(superblock::kRestoreState, 0);
-        sector.seal();
+        sector.Seal();
         block = sector;
     });
     const std::uint64_t areaTable = block.get(superblock::kAreaTable);

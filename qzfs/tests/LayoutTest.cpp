@@ -32,11 +32,11 @@ TEST(QzfsLayout, FollowsFromClusterAndPartitionSize) {
         EXPECT_EQ(block.get(superblock::kClusters), c.clusters);
         EXPECT_EQ(block.get(superblock::kKinds), c.kindTable);
         EXPECT_EQ(block.get(superblock::kStart), 77u);
-        EXPECT_TRUE(isCurrentLayout(block));
-        EXPECT_TRUE(checkAreas(block, {77, c.sectors}));
-        EXPECT_FALSE(checkAreas(block, {77, c.sectors / 2}));
+        EXPECT_TRUE(IsCurrentLayout(block));
+        EXPECT_TRUE(CheckAreas(block, {77, c.sectors}));
+        EXPECT_FALSE(CheckAreas(block, {77, c.sectors / 2}));
         block.set(superblock::kIdentifier, "{no closing brace");
-        EXPECT_FALSE(isCurrentLayout(block));
+        EXPECT_FALSE(IsCurrentLayout(block));
     }
     Sector block;
     std::uint32_t entrySectors = 0, stateSectors = 0;

@@ -46,7 +46,7 @@ TEST(PartitionTable, ComesBackAsItWasWritten) {
     EXPECT_EQ(readTable(disk), "0: 0+500 1000+200");
     EXPECT_EQ(disk->sectors[30], disk->sectors[62]);
     EXPECT_EQ(disk->sectors[30], disk->sectors[1030]);
-    EXPECT_TRUE(hasSignature(disk->sectors[1000]));
+    EXPECT_TRUE(HasSignature(disk->sectors[1000]));
     EXPECT_EQ(disk->writes, 0);
 }
 
@@ -80,7 +80,7 @@ TEST(PartitionTable, TakesTheSoundCopyAndRestoresTheOther) {
           Case{"both sound, but different",
                [](auto& disk) {
                    disk.sectors[62].set(table::kSize, 7);
-                   disk.sectors[62].seal();
+                   disk.sectors[62].Seal();
                },
                "0: 0+500 1000+200", 0},
           Case{"both lost, nothing to go by",
@@ -115,10 +115,10 @@ TEST(PartitionTable, ReadsWhatOlderRecordersWrote) {
     const auto none = [](Sector&) {};
     const auto legacy = [](Sector& sector) {
         for (const std::size_t i : {0, 1}) {
-            sector.set(table::kSize.entry(i, table::kEntrySize), 0);
-            sector.set(table::kSuperblock.entry(i, table::kEntrySize), i == 0 ? 34 : 1034);
+            sector.set(table::kSize.Entry(i, table::kEntrySize), 0);
+            sector.set(table::kSuperblock.Entry(i, table::kEntrySize), i == 0 ? 34 : 1034);
         }
-        sector.set(table::kOldEnd.entry(1, table::kEntrySize), 2);
+        sector.set(table::kOldEnd.Entry(1, table::kEntrySize), 2);
     };
     for (const Case& c :
          {Case{"version 2 has no checksum", 2, false, none, "0: 0+500 1000+200"},
@@ -139,7 +139,7 @@ TEST(PartitionTable, ReadsWhatOlderRecordersWrote) {
         Sector& sector = disk->sectors[30];
         sector.set(table::kVersion, c.version);
         c.change(sector);
-        if (c.isSealed) sector.seal();
+        if (c.isSealed) sector.Seal();
         disk->sectors[62] = sector;
         EXPECT_EQ(readTable(disk), c.want);
         disk->sectors.erase(62);  // older disks may keep something else there
@@ -155,14 +155,14 @@ TEST(PartitionTable, FollowsTheExtendedList) {
     list.set(extended::kStart, 2000);
     list.set(extended::kSize, 30);
     list.set(extended::kCount, 1);
-    list.seal();
+    list.Seal();
     disk->sectors[8] = list;
     disk->sectors[30].set(table::kExtended, 8);
-    disk->sectors[30].seal();
+    disk->sectors[30].Seal();
     disk->sectors[62] = disk->sectors[30];
     EXPECT_EQ(readTable(disk), "0: 0+500 1000+200 2000+30");
     disk->sectors[8].set(extended::kCount, 31);
-    disk->sectors[8].seal();
+    disk->sectors[8].Seal();
     EXPECT_EQ(readTable(disk), "1: 0+500 1000+200") << "the others are still there";
 }
 

@@ -86,7 +86,7 @@ TEST(Records, AreFoundByTimeTypeAndChannel) {
     const auto both = query({.start = 200, .end = 201});
     EXPECT_EQ(both[2].channel, 2) << "on equal times the earlier partition comes first";
     std::uint32_t count = 0;
-    EXPECT_EQ(queryRecords({.end = 1000}, count, nullptr), 5);
+    EXPECT_EQ(QueryRecords({.end = 1000}, count, nullptr), 5);
 }
 
 TEST(Records, DescribeThemselves) {
@@ -99,7 +99,7 @@ TEST(Records, DescribeThemselves) {
     std::vector<_FILE_INFO> records(2);
     std::memset(records.data(), 0xEE, records.size() * sizeof(_FILE_INFO));
     std::uint32_t count = 2;
-    EXPECT_EQ(queryRecords({.end = 1000}, count, records.data()), 0);
+    EXPECT_EQ(QueryRecords({.end = 1000}, count, records.data()), 0);
     EXPECT_EQ(count, 1u);
     const _FILE_INFO& record = records[0];
     EXPECT_EQ(record.channel, 7);
@@ -255,7 +255,7 @@ TEST(DeviceManager, ErasesNoDiskThatIsRead) {
     const TestDisk disk;
     addRecord(*disk.write(), {.end = 1}, someBytes(1000, 1));
     ide_init();
-    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     RecordReader* reader = nullptr;
     ASSERT_EQ(QzfsOpenRecord(query().at(0), reader), 0);
     EXPECT_EQ(manager.EraseForWindows("PhysicalDrive0"), CQZFSDeviceManager::Busy);
@@ -291,7 +291,7 @@ TEST(DeviceManager, KeepsTheRecordsOfADiskThatRefusesToBeErased) {
 
 TEST(DeviceManager, ChecksAPartitionListBeforeAnythingElse) {
     const TestDisk disk;
-    const CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    const CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     constexpr std::uint64_t sectors = TestDisk::kSectors;
     struct Case {
         const char* name;
@@ -307,8 +307,8 @@ TEST(DeviceManager, ChecksAPartitionListBeforeAnythingElse) {
           Case{"an empty one", {100, 0}, sectors, "none", CQZFSDeviceManager::BadPartitions},
           Case{"unknown disk", {100}, sectors, "none", CQZFSDeviceManager::Unknown},
           Case{"another size", {100}, sectors - 1, "PhysicalDrive0", CQZFSDeviceManager::BadPartitions}})
-        EXPECT_EQ(manager.SetPartitionList(c.device, divideDisk(c.sectors, c.percents)), c.want) << c.name;
-    const auto parts = divideDisk(sectors, {40, 60});
+        EXPECT_EQ(manager.SetPartitionList(c.device, DivideDisk(c.sectors, c.percents)), c.want) << c.name;
+    const auto parts = DivideDisk(sectors, {40, 60});
     EXPECT_EQ(parts[1].partition.start, parts[0].partition.size);
     EXPECT_EQ(parts[1].partition.start + parts[1].partition.size, sectors - 1);
 }

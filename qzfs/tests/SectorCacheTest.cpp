@@ -16,24 +16,24 @@ public:
     int reads = 0;
 
 private:
-    bool open(const std::string&) override { return true; }
-    std::unique_ptr<IFileOperator> reopen() const override { return nullptr; }
-    void close() override {}
-    std::uint64_t size() const override { return 1000; }
-    std::size_t read(std::uint64_t first, std::span<std::uint8_t> buffer) override {
+    bool DoOpen(const std::string&) override { return true; }
+    std::unique_ptr<IFileOperator> DoReopen() const override { return nullptr; }
+    void DoClose() override {}
+    std::uint64_t DoSize() const override { return 1000; }
+    std::size_t DoRead(std::uint64_t first, std::span<std::uint8_t> buffer) override {
         ++reads;
         if (failing.contains(first)) return 0;
         for (std::size_t i = 0; i < buffer.size(); ++i)
             buffer[i] = static_cast<std::uint8_t>(first + i / kSectorSize);
         return buffer.size() / kSectorSize;
     }
-    std::size_t write(std::uint64_t first, Data data) override {
+    std::size_t DoWrite(std::uint64_t first, Data data) override {
         if (failing.contains(first)) return 0;
         written += std::to_string(first) + "+" + std::to_string(data.size() / kSectorSize) + " ";
         return data.size() / kSectorSize;
     }
-    bool clear(std::uint64_t, std::uint64_t) override { return false; }
-    bool sync() override { return true; }
+    bool DoClear(std::uint64_t, std::uint64_t) override { return false; }
+    bool DoSync() override { return true; }
 };
 
 struct SectorCacheTest : testing::Test {

@@ -33,9 +33,9 @@ TestDisk::TestDisk(const std::vector<std::uint32_t>& percents) : path_(folder_ /
     std::filesystem::resize_file(path_, kSectors * kSectorSize);
     platform::driveList().setSources({{path_}, {}, {}});
     ide_init();
-    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     EXPECT_EQ(manager.AddDisk("PhysicalDrive0"), 0);
-    EXPECT_EQ(manager.FormatDisk("PhysicalDrive0", divideDisk(kSectors, percents)), 0);
+    EXPECT_EQ(manager.FormatDisk("PhysicalDrive0", DivideDisk(kSectors, percents)), 0);
     ide_init();
 }
 
@@ -46,7 +46,7 @@ TestDisk::~TestDisk() {
 
 std::unique_ptr<PartitionWriter> TestDisk::write(int partition) const {
     const PartitionUse use =
-        CQZFSDeviceManager::instance().UsePartition("PhysicalDrive0-" + std::to_string(partition));
+        CQZFSDeviceManager::Instance().UsePartition("PhysicalDrive0-" + std::to_string(partition));
     return use.partition ? PartitionWriter::Open(*use.partition) : nullptr;
 }
 
@@ -73,32 +73,32 @@ std::map<std::uint64_t, Sector> TestDisk::contents() const {
 std::uint32_t addRecord(PartitionWriter& partition, const PartitionWriter::About& about, const Bytes& data) {
     PartitionWriter::Record record(partition, about);
     EXPECT_TRUE(record.Write(data) && record.Finish());
-    return record.firstCluster();
+    return record.FirstCluster();
 }
 
 std::vector<_FILE_INFO> query(const QueryCondition& condition, std::uint32_t room) {
     std::vector<_FILE_INFO> records(room);
-    queryRecords(condition, room, records.data());
+    QueryRecords(condition, room, records.data());
     records.resize(room);
     return records;
 }
 
 Bytes readAll(RecordReader& reader) {
-    Bytes bytes(reader.length());
+    Bytes bytes(reader.Length());
     std::size_t done = 0;
-    reader.seek(0);
-    reader.read(bytes, done);
+    reader.Seek(0);
+    reader.Read(bytes, done);
     bytes.resize(done);
     return bytes;
 }
 
 Bytes readAll(const _FILE_INFO& record) {
-    const auto reader = RecordReader::open(CQZFSDeviceManager::instance().UsePartition(record.partitionName),
+    const auto reader = RecordReader::Open(CQZFSDeviceManager::Instance().UsePartition(record.partitionName),
                                            record.firstCluster);
     return reader ? readAll(*reader) : Bytes{};
 }
 
-std::size_t MemoryDisk::read(std::uint64_t first, std::span<std::uint8_t> buffer) {
+std::size_t MemoryDisk::DoRead(std::uint64_t first, std::span<std::uint8_t> buffer) {
     const std::size_t count = buffer.size() / kSectorSize;
     const std::uint64_t bad = [&] {
         const auto next = state_->unreadable.lower_bound(first);
@@ -108,12 +108,12 @@ std::size_t MemoryDisk::read(std::uint64_t first, std::span<std::uint8_t> buffer
     std::ranges::fill(buffer.first(done * kSectorSize), std::uint8_t{0});
     for (auto at = state_->sectors.lower_bound(first);
          at != state_->sectors.end() && at->first < first + done; ++at)
-        std::ranges::copy(std::as_const(at->second).bytes(),
+        std::ranges::copy(std::as_const(at->second).Bytes(),
                           buffer.begin() + static_cast<std::ptrdiff_t>((at->first - first) * kSectorSize));
     return done;
 }
 
-std::size_t MemoryDisk::write(std::uint64_t first, Data data) {
+std::size_t MemoryDisk::DoWrite(std::uint64_t first, Data data) {
     if (state_->isProtected) return 0;
     for (std::size_t i = 0; i < data.size() / kSectorSize; ++i)
         std::copy_n(data.data() + i * kSectorSize, kSectorSize, state_->sectors[first + i].data());

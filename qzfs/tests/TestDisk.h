@@ -56,14 +56,14 @@ public:
     explicit MemoryDisk(std::shared_ptr<State> state) : state_(std::move(state)) {}
 
 private:
-    bool open(const std::string&) override { return true; }
-    std::unique_ptr<IFileOperator> reopen() const override { return std::make_unique<MemoryDisk>(state_); }
-    void close() override {}
-    std::uint64_t size() const override { return state_->size; }
-    std::size_t read(std::uint64_t first, std::span<std::uint8_t> buffer) override;
-    std::size_t write(std::uint64_t first, Data data) override;
-    bool clear(std::uint64_t, std::uint64_t) override { return false; }
-    bool sync() override { return true; }
+    bool DoOpen(const std::string&) override { return true; }
+    std::unique_ptr<IFileOperator> DoReopen() const override { return std::make_unique<MemoryDisk>(state_); }
+    void DoClose() override {}
+    std::uint64_t DoSize() const override { return state_->size; }
+    std::size_t DoRead(std::uint64_t first, std::span<std::uint8_t> buffer) override;
+    std::size_t DoWrite(std::uint64_t first, Data data) override;
+    bool DoClear(std::uint64_t, std::uint64_t) override { return false; }
+    bool DoSync() override { return true; }
 
     const std::shared_ptr<State> state_;
 };

@@ -170,10 +170,10 @@ void openImage(const std::string& image) {
 
 // Whether records would be lost with the recorder disk, be they listed or not.
 bool holdsRecords() {
-    const auto partitions = CQZFSDeviceManager::instance().MountedPartitions();
+    const auto partitions = CQZFSDeviceManager::Instance().MountedPartitions();
     return QzfsGetListedRecords(kDevice) != ListedRecords::All ||
            std::ranges::any_of(partitions,
-                               [](const auto& part) { return !part->GetIndex().records().empty(); });
+                               [](const auto& part) { return !part->GetIndex().Records().empty(); });
 }
 
 // Whether a PC got the disk back, as `clean` does it, and has written nothing since.
@@ -181,7 +181,7 @@ bool isCleaned(const std::string& image) {
     int error = 0;
     const auto drive = platform::Drive::open(image, error);
     Sector first, second;
-    return drive && drive->read(0, first.bytes()) == 1 && drive->read(1, second.bytes()) == 1 &&
+    return drive && drive->read(0, first.Bytes()) == 1 && drive->read(1, second.Bytes()) == 1 &&
            first == Sector{} && second.get(Text{0, kSectorSize}).starts_with(clean::kText);
 }
 
@@ -192,7 +192,7 @@ bool tellDamage() {
         std::fprintf(stderr, "%s: %s\n", name.c_str(), what.c_str());
         isSound = false;
     };
-    if (CQZFSDeviceManager::instance().GetDiskState(kDevice) != CQZFSDeviceManager::DiskState::Sound)
+    if (CQZFSDeviceManager::Instance().GetDiskState(kDevice) != CQZFSDeviceManager::DiskState::Sound)
         tell(kDevice, "its signature or partition table is damaged");
     std::set<std::string> names;
     QzfsGetPartitionInfo(kDevice, names);
@@ -224,10 +224,10 @@ int format(const Arguments& arguments) {
             percents.push_back(static_cast<std::uint32_t>(number(share, 100)));
     }
 
-    CQZFSDeviceManager& manager = CQZFSDeviceManager::instance();
-    const auto shares = divideDisk(bytes / kSectorSize, percents);
+    CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
+    const auto shares = DivideDisk(bytes / kSectorSize, percents);
     const bool fits =
-        std::ranges::all_of(shares, [](const PartitionShare& share) { return canFormat(share.partition); });
+        std::ranges::all_of(shares, [](const PartitionShare& share) { return CanFormat(share.partition); });
     // No disk is known yet: the manager looks at the shares alone. Until they are right the image stays.
     if (!fits || manager.SetPartitionList(kDevice, shares) == CQZFSDeviceManager::BadPartitions)
         throw Failure("the shares must add up to 100, and each partition needs 2.1G");
@@ -253,7 +253,7 @@ int format(const Arguments& arguments) {
 }
 
 std::unique_ptr<PartitionWriter> openForWriting(const std::string& name) {
-    const PartitionUse use = CQZFSDeviceManager::instance().UsePartition(name);
+    const PartitionUse use = CQZFSDeviceManager::Instance().UsePartition(name);
     return use.partition ? PartitionWriter::Open(*use.partition) : nullptr;
 }
 
@@ -271,7 +271,7 @@ public:
     // Tells the record's name.
     void finish() {
         require(record_.Finish() && writer_->Close());
-        std::printf("%s/%u\n", partition_.c_str(), record_.firstCluster());
+        std::printf("%s/%u\n", partition_.c_str(), record_.FirstCluster());
     }
 
 private:
@@ -366,7 +366,7 @@ int list(const Arguments& arguments) {
     for (std::uint32_t room = 4096; count == records.size() && room <= kMost; room *= 2) {
         records.resize(room);
         count = room;
-        queryRecords({.end = 0xFFFFFFFF}, count, records.data());
+        QueryRecords({.end = 0xFFFFFFFF}, count, records.data());
     }
     std::printf("record\tchannel\ttype\tstart\tend\tKiB\n");
     for (std::uint32_t i = 0; i < count; ++i) {
@@ -384,21 +384,21 @@ int cat(const Arguments& arguments) {
     if (slash == name.npos) throw WrongUse("\"" + name + "\" is no record as list names them");
     openImage(arguments.plain(1));
     const auto reader =
-        RecordReader::open(CQZFSDeviceManager::instance().UsePartition(kDevice + "-" + name.substr(0, slash)),
+        RecordReader::Open(CQZFSDeviceManager::Instance().UsePartition(kDevice + "-" + name.substr(0, slash)),
                            static_cast<std::uint32_t>(number(name.substr(slash + 1), UINT32_MAX)));
     if (!reader) throw Failure(name + ": there is no such record");
 
     std::uint64_t lost = 0;
     std::vector<std::uint8_t> buffer(1 << 20);
-    while (reader->tell() < reader->length()) {
+    while (reader->Tell() < reader->Length()) {
         std::size_t done = 0;
-        const std::uint64_t at = reader->tell();
-        if (!reader->read(buffer, done)) {
+        const std::uint64_t at = reader->Tell();
+        if (!reader->Read(buffer, done)) {
             // What follows keeps its place. Disks lose whole pages.
             constexpr std::uint64_t kPage = 4096;
-            done = std::min(kPage - at % kPage, reader->length() - at);
+            done = std::min(kPage - at % kPage, reader->Length() - at);
             std::fill_n(buffer.begin(), done, std::uint8_t{0});
-            reader->seek(at + done);
+            reader->Seek(at + done);
             lost += done;
         }
         if (std::fwrite(buffer.data(), 1, done, stdout) != done) throw Failure("the output can't be written");
@@ -406,25 +406,25 @@ int cat(const Arguments& arguments) {
     if (lost > 0)
         std::fprintf(stderr, "%s: %llu bytes can't be read and are zero\n", name.c_str(),
                      static_cast<unsigned long long>(lost));
-    if (!reader->isWhole()) std::fprintf(stderr, "%s: a part of the record may be missing\n", name.c_str());
-    if (!reader->isLengthExact())
+    if (!reader->IsWhole()) std::fprintf(stderr, "%s: a part of the record may be missing\n", name.c_str());
+    if (!reader->IsLengthExact())
         std::fprintf(stderr,
                      "%s: its length is known to the KiB only: the end may hold old bytes of the disk\n",
                      name.c_str());
-    return lost == 0 && reader->isWhole() && reader->isLengthExact() ? 0 : 1;
+    return lost == 0 && reader->IsWhole() && reader->IsLengthExact() ? 0 : 1;
 }
 
 void describe(const CDriverParam& partition) {
     const Sector block = partition.GetSuperblock();
     const std::uint32_t clusters = block.get(superblock::kClusters),
                         last = block.get(superblock::kLastCluster);
-    std::printf("%s\n", partition.name().c_str());
+    std::printf("%s\n", partition.Name().c_str());
     std::printf("  identifier      %s\n", std::string(block.get(superblock::kIdentifier)).c_str());
     std::printf("  first sector    %llu\n", static_cast<unsigned long long>(block.get(superblock::kStart)));
     std::printf("  cluster size    %llu KiB\n", block.get(superblock::kClusterSectors) / 2ull);
     std::printf("  clusters used   %u of %u\n", std::max(last + 1, block.get(superblock::kReservedClusters)),
                 clusters);
-    std::printf("  records         %zu\n", partition.GetIndex().records().size());
+    std::printf("  records         %zu\n", partition.GetIndex().Records().size());
     for (const NamedArea& area : partition.GetNamedAreas())
         std::printf("  area            %s, %llu KiB\n", area.name.c_str(),
                     static_cast<unsigned long long>(area.sectors / 2));
@@ -432,7 +432,7 @@ void describe(const CDriverParam& partition) {
 
 int info(const Arguments& arguments) {
     openImage(arguments.plain(1));
-    for (const auto& partition : CQZFSDeviceManager::instance().MountedPartitions()) describe(*partition);
+    for (const auto& partition : CQZFSDeviceManager::Instance().MountedPartitions()) describe(*partition);
     return tellDamage() ? 0 : 1;
 }
 

@@ -28,7 +28,7 @@ public:
         while (RunOne(id)) {
         }
     }
-    // Until all are at rest.
+    // Runs tasks until all loops are at rest.
     void RunAll() {
         for (bool ran = true; ran;) {
             ran = false;

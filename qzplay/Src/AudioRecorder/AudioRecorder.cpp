@@ -150,7 +150,7 @@ int CAudioRecorder::Stop() {
         thread = std::move(thread_);
     }
     thread.request_stop();
-    // From its own callback: the thread ends behind it.
+    // Where its own callback stops the recording, the thread ends behind that.
     if (thread.get_id() == std::this_thread::get_id()) thread.detach();
     return 1;
 }

@@ -26,7 +26,7 @@ public:
     int Start(CallBack function, int bits, int sampleRate, int length, int mode, std::intptr_t user);
     int Stop();
 
-    // Kept, but nothing changes the voice.
+    // The settings are kept, but nothing changes the voice.
     int SpeechChange(int start, int pitch, int quick);
 
     int SetAudioRecScaling(double factor);

@@ -109,7 +109,7 @@ int CAudioRender::Render(const AudioDecodeOutput& piece) {
     if (changed.pcm) {
         muteSides(changed, sides_[0], sides_[1]);
         const bool enhanced = channel.enhance.Enhance(changed);
-        if (enhanced && changed.length == 0) return 0;  // it waits there for the next piece
+        if (enhanced && changed.length == 0) return 0;  // the sound waits there for the next piece
         const double factor = scaling_;
         if (std::abs(factor - 1) > 0.000001) {
             const std::span samples(changed.pcm, static_cast<std::size_t>(std::max(changed.length, 0)));

@@ -14,7 +14,7 @@ public:
     virtual int Render(const AudioDecodeOutput& piece) = 0;
     // Silence at once. 1.
     virtual int ClearBuffer() = 0;
-    // With 1 the same; nothing else has an effect.
+    // With 1 does the same as ClearBuffer; nothing else has an effect.
     int Reset(int flag) { return flag == 1 ? ClearBuffer() : 1; }
     // Holds the sound where it is, and goes on from there.
     virtual void Pause(bool on) = 0;

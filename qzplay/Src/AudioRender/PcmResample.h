@@ -13,7 +13,7 @@ class CPcmResample {
 public:
     static constexpr int kChannels = 8;
 
-    // Of the next sound: the last one is forgotten.
+    // Tells the format of the next sound: the last one is forgotten.
     void SetFormat(int sampleRate, int channels);
     // The same time in samples of another rate. They are valid until the next call, and as long as the data
     // given: at the same rate it comes back as it is.

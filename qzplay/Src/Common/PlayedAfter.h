@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "infra/Records/FrameRecord.h"
+#include "infra/Records/FrameTime.h"
 
 namespace qzplay {
 

@@ -113,7 +113,7 @@ int VEXO_QueryFileList(int type, VEXO_PACKED_TIME start, VEXO_PACKED_TIME end, u
                        VEXO_FILE_INFO* records, int, int, int) {
     return ExportCall().enter().run([=] {
         if (!count) return int{QzfsCode::NotFound};
-        return queryRecords({.recordType = type, .start = start, .end = end}, *count,
+        return QueryRecords({.recordType = type, .start = start, .end = end}, *count,
                             reinterpret_cast<_FILE_INFO*>(records));
     });
 }

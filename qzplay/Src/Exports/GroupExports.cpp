@@ -23,7 +23,7 @@ namespace {
 class OpenGroups {
 public:
     static OpenGroups& GetInstance() {
-        // As that of the ports, its memory stays as it is to the very end.
+        // The memory of the groups stays as it is to the very end, as that of the ports does.
         alignas(OpenGroups) static std::byte memory[sizeof(OpenGroups)];
         static OpenGroups& instance = *new (memory) OpenGroups;
         static const Closer closer;

@@ -60,7 +60,7 @@ int VEXO_InputData(int port, const void* data, int size) {
     const auto input = [=](CPlayGraph& graph) {
         auto& stream = graph.Get<CStreamInput>();
         if (port != kFramedPort || !data || size <= 0) return stream.InputData(data, size);
-        // In one piece: all of it is taken or nothing.
+        // The header goes in one piece with its data: all of it is taken or nothing.
         std::vector<std::uint8_t> framed{
             0, 0, 1, 0xF0, 0x1E, 2, static_cast<std::uint8_t>(size), static_cast<std::uint8_t>(size >> 8)};
         const auto* bytes = static_cast<const std::uint8_t*>(data);

@@ -16,7 +16,7 @@ void CDisplayTimes::Add(const FrameNode& entry, const Next& next) {
     std::vector<std::uint8_t> whole;
     const bool isPicture = frame.type == FrameType::Video && frame.payload;
     if (isPicture && ahead_ < 0) {
-        // Its headers may stand in those of the container. The parser remembers them.
+        // The headers of a picture may stand in those of the container. The parser remembers them.
         if (CStreamHeaders headers; headers.Read(frame)) payload = whole = headers.PutInto(payload);
         const auto format = FindVideoFormat(frame.encodeType, payload);
         missing_ = ahead_ = format ? std::max(format->reordered, 0) : 0;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"

@@ -80,7 +80,7 @@ private:
     std::atomic<std::uint32_t> firstDate_ = 0;
     std::atomic<bool> countsFromFirst_ = false;
 
-    // Of the indexing threads, one after the other.
+    // Used by the indexing threads, one after the other.
     struct State {
         FileTime fileTime;
         CDateReader dates;

@@ -35,8 +35,8 @@ bool isOneOf(int streamType, const int (&types)[Size]) {
 constexpr int kNotExported[] = {StreamType::PS,   StreamType::TS,         StreamType::MP4,
                                 StreamType::QZPS, StreamType::HikPrivate, StreamType::HikPS};
 constexpr int kNotImported[] = {StreamType::PS, StreamType::TS, StreamType::HikPS};
-// Of these a frame can be parsed when nothing else of the file is read. An index that only tells where frames
-// stand is of no use for the others.
+// In streams of these types a frame can be parsed when nothing else of the file is read. An index that only
+// tells where frames stand is of no use for the others.
 constexpr int kSelfContained[] = {StreamType::QZAV, StreamType::QZAVVariant};
 
 // Nothing tells how long the last group is. Its bytes pass like those of the group before.
@@ -202,7 +202,7 @@ void CFileStreamSource::Fill(const std::vector<FrameIndex>& entries) {
 int CFileStreamSource::GetIndexData(void* data, int* length) const {
     if (!length || isOneOf(streamType_, kNotExported)) return failWith(VEXO_ERROR_INDEX_FORMAT);
     constexpr std::size_t kEntry = CIndexWriter::kEntrySize;
-    const bool isWhole = indexReady_;  // asked first: it may grow until then
+    const bool isWhole = indexReady_;  // asked first: the index may grow until it is counted
     std::size_t count = queue_.Count();
     if (count > (INT32_MAX - FileHeader::kSize) / kEntry) return failWith(VEXO_ERROR_MEMORY);
     if (data) {

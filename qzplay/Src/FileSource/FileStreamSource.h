@@ -117,7 +117,7 @@ public:
     int StopFrameDetect();
 
 private:
-    // On the parser's threads.
+    // These run on the parser's threads.
     void OnIndexEntry(const FrameNode& entry) override;
     void OnIndexFinished() override;
     void OnIndexFailed() override;
@@ -139,7 +139,7 @@ private:
 
     IKWFileSourceListener& listener_;
 
-    // Changed by the owner's thread alone, while nothing runs.
+    // Only the owner's thread changes these, while nothing runs.
     std::string path_;
     FileHeader header_;
     struct {

@@ -69,7 +69,7 @@ public:
     // picture in it.
     std::optional<Range> SetRange(const FilePart& part);
     void EndRange();
-    // For an entry that holds many pictures: whether one of that second lies behind the part.
+    // Whether a picture of that second lies behind the part: entries can hold many pictures.
     bool IsBehindRange(std::uint32_t absoluteTime) const;
     // Whether SetRange would give something.
     bool HasPictures(const FilePart& part) const;
@@ -91,7 +91,7 @@ private:
     static constexpr Place kNone = CReadingOrder::kNone;
 
     const std::deque<Place>& Keys() const { return order_.Keys(); }
-    // In a FilePart's way to count.
+    // The second of a picture, as a FilePart counts them.
     std::int64_t SecondOf(Place place, int kind) const;
     std::uint32_t TimeOf(std::size_t group) const { return entries_[Keys()[group]].absoluteTime; }
     std::size_t FindGroup(std::int64_t target, int kind) const;
@@ -103,7 +103,7 @@ private:
     mutable std::mutex mutex_;
     std::deque<FrameIndex> entries_;
     CReadingOrder order_;
-    std::uint32_t rangeEnd_ = 0;  // its last second
+    std::uint32_t rangeEnd_ = 0;  // the last second of the range
     std::uint32_t lastAbsTime_ = 0;
     int frames_ = 0;
     int lastTime_ = 0;

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 
 namespace qzplay {
@@ -143,7 +144,7 @@ bool CFrameReader::IsSeekAsked() {
     return shared_.seek.has_value();
 }
 
-// It stands in for one that was sought behind it, unless something else is wanted by now.
+// The last picture stands in for one that was sought behind it, unless something else is wanted by now.
 void CFrameReader::SeekLastPicture() {
     const std::lock_guard lock(shared_.mutex);
     if (!shared_.seek) Ask({lastTime_, SeekKind::Time}, -1);
@@ -179,7 +180,7 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
     return true;
 }
 
-// Of backward play. What had no room is read again.
+// Backward play has read a group. Pictures that had no room are read again.
 void CFrameReader::EndGroup() {
     startNumber_ = -1;
     const auto oldest = data_.OnGroupEnd();
@@ -276,7 +277,7 @@ bool CFrameReader::FindPlace(const FrameNode& node, int& mode) {
     if (!byNumber && !sought_) return true;
     bool isBefore = true;
     if (node.frame.type != FrameType::Video) {
-        // Belongs to the picture before it.
+        // Sound and data belong to the picture before them.
     } else if (byNumber) {
         isBefore = isBackward ? node.frame.number <= startNumber_ : node.frame.number < startNumber_;
     } else if (sought_->kind == SeekKind::AbsTime) {
@@ -298,7 +299,7 @@ int CFrameReader::OnRawData(const std::uint8_t* data, int length) {
     return 0;
 }
 
-// Once, however much follows that can't be read either.
+// The listener hears of it once, however much follows that can't be read either.
 void CFrameReader::TellLost() {
     if (!std::exchange(isLost_, true)) listener_.OnPercent(-1);
 }

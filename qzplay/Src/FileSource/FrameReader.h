@@ -58,7 +58,7 @@ public:
     // told again.
     void PlayPart(const Progress& part, std::int64_t target, int kind);
 
-    // Any thread.
+    // Any thread may call this.
     CKWStreamParser& Stream() { return stream_; }
 
 private:
@@ -66,7 +66,7 @@ private:
         std::int64_t value;
         int kind;
     };
-    // With the mutex held.
+    // Callers hold the mutex.
     void Ask(const Target& target, int startNumber);
 
     void Run(const std::stop_token& stop);
@@ -104,7 +104,7 @@ private:
     static constexpr std::int64_t kGrowing = -1;
     std::atomic<std::int64_t> wholeSize_ = kGrowing;
 
-    // Of the read thread.
+    // Used by the read thread alone.
     std::stop_token stop_;
     int direction_ = PlayDirection::Forward;
     int startNumber_ = -1;  // in the stream: the frame at which the direction changed
@@ -115,8 +115,8 @@ private:
     int lastTime_ = -1;                   // of its pictures, ms in the file
     std::optional<Target> sought_;        // Time or AbsTime: the entry that holds it may begin earlier
     bool delivered_ = false;              // something of the entry
-    bool knowsHeaders_ = false;           // those at the beginning of the file
-    bool isLearning_ = false;             // them: no frame is delivered
+    bool knowsHeaders_ = false;           // the parser has read those at the beginning of the file
+    bool isLearning_ = false;             // the parser reads headers: no frame is delivered
     bool isLost_ = false;      // what was to be read last can't be: a bad place, or the disk is gone
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     CDateReader dates_;

@@ -21,7 +21,7 @@ public:
     using Place = std::size_t;
     static constexpr Place kNone = SIZE_MAX;
 
-    // Of a FrameType, and for pictures a VideoSubType. Adds nothing when it throws.
+    // Adds a frame by its FrameType, and for pictures the VideoSubType. Adds nothing when it throws.
     void Add(int type, int subType);
     // In backward play nothing follows then until the next seek.
     void Clear();
@@ -34,8 +34,8 @@ public:
     std::size_t GroupOf(Place place) const;
     Place GroupEnd(std::size_t group) const { return group + 1 < keys_.size() ? keys_[group + 1] : End(); }
     bool IsPicture(Place place) const { return KindOf(place) != Kind::Other; }
-    // Of the pictures that are shown before the one at this place some can follow it: behind the last of
-    // them.
+    // The place behind the last picture that is shown before the one at this place: some of them can follow
+    // it.
     Place EndOfShownBefore(Place place) const;
 
     int Direction() const { return direction_; }
@@ -45,11 +45,11 @@ public:
     // What Next would give in forward play; End() when that is still to come.
     Place Reached() const { return next_; }
 
-    // To a picture. Forward: decoding begins at the key frame before it and takes the shortest way from
+    // Goes to a picture. Forward: decoding begins at the key frame before it and takes the shortest way from
     // there. Backward: its group is read up to it, then the groups before, each with the pictures that are
     // shown before the next key frame although they follow it. False when its key frame isn't there.
     bool Seek(int direction, Place place);
-    // Forward from this place on, as it comes.
+    // Reads forward from this place on, frame by frame.
     void ReadFrom(Place place);
     // Whether a forward seek to this picture would find it in the group that is being read forward. GoOnTo
     // then reads on from here, as Seek would from the key frame.
@@ -70,8 +70,7 @@ public:
     void EndRange();
     bool IsInRange() const { return direction_ == PlayDirection::Forward && end_ != kNone; }
 
-    // Of forward play: forgets the oldest group, as far as it has been read. Returns how many frames that
-    // are.
+    // Forward play forgets the oldest group, as far as it has been read. Returns how many frames that are.
     std::size_t ForgetGroup();
 
 private:
@@ -97,8 +96,8 @@ private:
     Place jumpTo_ = kNone;  // from the key frame before it
     Place rangeEnd_ = kNone;
 
-    // Of backward play. It reads a group in several parts, the last one first, where memory is too small for
-    // all of it or the later parts decode without the earlier ones.
+    // Backward play reads a group in several parts, the last one first, where memory is too small for all of
+    // it or the later parts decode without the earlier ones.
     Place key_ = 0;        // begins the group
     Place from_ = 0;       // begins the part
     Place shown_ = kNone;  // the part behind it began here

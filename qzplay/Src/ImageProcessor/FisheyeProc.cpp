@@ -34,7 +34,7 @@ void dragView(VEXO_FISHEYE_VIEW& view, double x, double y) {
 
 }  // namespace
 
-// As wanted, but no larger than allowed, and with even sides.
+// The size that the caller wants, but no larger than allowed, and with even sides.
 VEXO_SIZE CFisheyeProc::outputSize() const {
     const VEXO_SIZE size = wanted_.width > 0 && wanted_.height > 0 ? wanted_
                            : source_.width > 0                     ? source_

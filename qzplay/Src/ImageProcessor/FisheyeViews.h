@@ -13,11 +13,11 @@ constexpr int kDegree = 128;
 // Known to VEXO_FISHEYE_PARAM.
 bool IsFisheyeMode(int mount, int calibration);
 
-// As they look at first; none where the picture stays as it is.
+// The views of a mode as they look at first; none where the picture stays as it is.
 std::vector<VEXO_FISHEYE_VIEW> FisheyeViews(int mount, int calibration);
 // Fills a picture with them.
 void PlaceViews(int calibration, int width, int height, std::vector<VEXO_FISHEYE_VIEW>& views);
-// From the upper to the lower edge of a panorama.
+// The angle from the upper to the lower edge of a panorama.
 int PanoramaHeight(int mount, const VEXO_FISHEYE_VIEW& panorama);
 // Turns a view back to what the camera has seen.
 void LimitView(int mount, VEXO_FISHEYE_VIEW& view);

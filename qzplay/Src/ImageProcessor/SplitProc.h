@@ -18,7 +18,8 @@ public:
     // From 1 to kModes; VEXO_SplitProc tells what they look like.
     explicit CSplitProc(int mode) : mode_(mode) {}
 
-    // As many as the mode has, in luma pixels. Until then the picture stays whole.
+    // The caller's areas, as many as the mode has, in luma pixels. Until they are set the picture stays
+    // whole.
     void SetAreas(const VEXO_RECT* areas);
     int Process(const VideoDecodeOutput& source, VideoDecodeOutput& target, int frame) override;
 

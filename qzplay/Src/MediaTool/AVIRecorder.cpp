@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "infra/Records/FrameTime.h"
+
 namespace qzplay {
 namespace {
 

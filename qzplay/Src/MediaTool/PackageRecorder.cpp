@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "infra/Records/FrameTime.h"
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/MediaTool/RecordFile.h"
 #include "streampackage/Src/Package.h"
@@ -45,7 +46,7 @@ bool CPackageRecorder::End() {
     return SG_CreateTailer(muxer_.get()) == SGResult::Ok && hasSound && hasRest;
 }
 
-// Those of SVAC and H.26L have no players.
+// Other programs don't play pictures of SVAC and H.26L.
 bool CPackageRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
     if (frame.type != FrameType::Video || !CanBegin(frame)) return false;
     constexpr std::array<int, 3> kWithoutPlayers{VideoCodec::SVAC, VideoCodec::SVAC2, VideoCodec::H26L};

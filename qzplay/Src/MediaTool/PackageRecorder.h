@@ -41,7 +41,7 @@ protected:
     // `picture` is what goes into the file of it.
     virtual Result WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture);
     virtual Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound);
-    // Without what the decoders made of it.
+    // The frame as muxers get it, without what the decoders made of it.
     static SGFrameInfo Describe(const SP_FRAME_INFO& frame);
     Result Put(const SGFrameInfo& frame);
     bool HasKey() const { return hasKey_; }

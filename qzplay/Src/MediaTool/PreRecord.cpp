@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "infra/Records/FrameTime.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 

@@ -39,10 +39,10 @@ public:
     CRecorder(const CRecorder&) = delete;
     CRecorder& operator=(const CRecorder&) = delete;
 
-    // Of all recordings that begin from now on; the next file begins with the first key frame beyond it.
+    // Divides all recordings that begin from now on; the next file begins with the first key frame beyond it.
     // 0 while something is recorded.
     int SetSegmentSize(unsigned megabytes);
-    // In the place of what was recorded before, which ends. 1, or 0 and a last error: then that goes on. The
+    // Begins a recording, and ends the one before. 1, or 0 and a last error: then the one before goes on. The
     // listener goes with the recording.
     int Open(const RecordOrder& order, std::shared_ptr<IRecordEventListener> listener);
     // 1 when all that came is recorded; else 0 and a last error.

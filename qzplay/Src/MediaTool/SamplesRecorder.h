@@ -19,7 +19,7 @@ private:
     Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) final;
 
     SGFrameInfo format_;
-    std::vector<std::uint8_t> samples_;  // that aren't as they were decoded
+    std::vector<std::uint8_t> samples_;  // those that aren't written as they were decoded
 };
 
 // As they stand in the file.

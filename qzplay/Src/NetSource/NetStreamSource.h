@@ -23,8 +23,8 @@ namespace qzplay {
 //   Start … Stop            frames are delivered; Stop forgets everything held
 //   Close                   as new, but for the keys
 //
-// These come from one thread at a time. Everything else may come from any thread, also while a frame is
-// being delivered, and never waits for that.
+// Calls of these come from one thread at a time. Everything else may come from any thread, also while a frame
+// is being delivered, and never waits for that.
 class CNetStreamSource final : public Property, private IKWParserCallback {
 public:
     CNetStreamSource(int port, INetFrame& data);
@@ -45,9 +45,9 @@ public:
     bool WaitsForThisThread() const;
 
     // 0 real-time stream, 1 file stream: keeps whole groups of pictures that were played, up to as many bytes
-    // again, so that play can go back to them. While nothing runs.
+    // again, so that play can go back to them. To be set while nothing runs.
     void SetOpenMode(int mode);
-    // Of a file stream: 0 keeps nothing that was played, anything else is the usual.
+    // For a file stream: 0 keeps nothing that was played, anything else is the usual.
     int SetCacheMode(int mode);
 
     // All or nothing: 1, or 0 and error 40 when it is full, error 1 when it isn't open.
@@ -71,7 +71,7 @@ public:
     int GetDelayTime() const;  // µs from the oldest to the newest frame not yet delivered, by their stamps
     int GetAudioFrameCount() const;  // among them
 
-    // Of a file stream; 1, or 0 and error 18 when the picture is not held: then nothing changes. Numbers and
+    // For a file stream; 1, or 0 and error 18 when the picture is not held: then nothing changes. Numbers and
     // times are those of FrameNode. Forward, the picture that was sought comes as FrameMode::Target. A
     // SetDirection turns round at it; forward it always can, and goes on with what there is.
     bool HoldsFrame(int frameNumber) const;
@@ -80,7 +80,7 @@ public:
     int SeekByFrame(int frameNumber);
     int SeekByTime(int milliseconds);
 
-    // As the file source has them.
+    // Keys are given as CFileStreamSource gets them.
     int SetDecryptKey(const void* key, int length);
     int SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size);
 
@@ -97,23 +97,23 @@ private:
     };
     struct Step;
 
-    // On the parsing thread.
+    // These run on the parsing thread.
     void Parse(const std::stop_token& stop);
     bool TakeBlock(const std::stop_token& stop, Block& block);
     int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
     int OnRawData(const std::uint8_t* data, int length) override;
 
-    // On the delivering thread.
+    // These run on the delivering thread.
     void Deliver(const std::stop_token& stop);
     bool WaitForStep(const std::stop_token& stop);
     void GatherTime(std::unique_lock<std::mutex>& lock, const std::stop_token& stop);
     Step TakeStep();
 
     bool Holds(int target, int kind) const;
-    // Without a direction it stays the same.
+    // Without a direction play keeps its own.
     int Seek(std::optional<int> direction, int target, int kind);
 
-    // With the mutex held.
+    // Callers hold the mutex.
     std::int64_t HeldBytes() const;
     bool IsObsolete() const;
     void EndGroup();

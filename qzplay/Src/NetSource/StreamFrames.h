@@ -22,7 +22,7 @@ struct StreamFrame {
     bool startsAnew = false;          // what came before was dropped: it can't be decoded with that
 
     std::int64_t time = 0;  // µs after the first frame at which play shows it
-    // Of all frames before it.
+    // Sums of all frames before this one.
     std::int64_t bytesBefore = 0;
     std::int64_t soundsBefore = 0;
 };
@@ -52,16 +52,16 @@ public:
     // Whether there is a picture with this number, or for this time, and all that it takes to decode it. By
     // Frame or Time.
     bool Holds(int target, int kind) const;
-    // To the picture, as CReadingOrder does it. False when it is not held.
+    // Goes to the picture, as CReadingOrder does it. False when it is not held.
     bool Seek(int direction, int target, int kind);
-    // Forward from the oldest picture held, or from the next one that comes.
+    // Plays forward from the oldest picture held, or from the next one that comes.
     void Restart();
 
     // Forgets the oldest of what forward play has left behind, as long as that is more. Groups are kept whole
     // as far as possible.
     void KeepPlayed(std::int64_t bytes);
 
-    // Of the frames that forward play has before it.
+    // What the frames add up to that forward play has before it.
     std::int64_t WaitingBytes() const { return newest_.bytesBefore - Oldest().bytesBefore; }
     std::int64_t WaitingTime() const { return newest_.time - Oldest().time; }
     int WaitingSounds() const { return static_cast<int>(newest_.soundsBefore - Oldest().soundsBefore); }
@@ -73,7 +73,7 @@ private:
     static constexpr Place kNone = CReadingOrder::kNone;
 
     const StreamFramePtr& At(Place place) const { return frames_[place - order_.Begin()]; }
-    // Of those that play has before it.
+    // The oldest frame that play has before it.
     const StreamFrame& Oldest() const {
         return order_.Reached() < order_.End() ? *At(order_.Reached()) : newest_;
     }

@@ -39,7 +39,7 @@ public:
     int SetInt32(int id, int value) override;
     int SetCallBack(int id, AnyFunction function, std::intptr_t user) override;
 
-    // Posted with the port as both values; 0 is no window.
+    // The messages are posted with the port as both values; 0 is no window.
     void SetFileEndMsg(platform::WindowHandle window, unsigned message);
     void SetEncChangeMsg(platform::WindowHandle window, unsigned message);
     // Whether the extended draw function draws on this region.
@@ -77,9 +77,9 @@ public:
     void OnVideoShown(const VideoDecodeOutput& picture, const VideoDecodeOutput* second,
                       const SP_FRAME_INFO& frame, int delay);
     void OnAudioPlayed(const AudioDecodeOutput& sound, const SP_FRAME_INFO& frame);
-    // Of what is made of a fisheye picture on the way to the screen.
+    // The size of what is made of a fisheye picture on the way to the screen.
     void OnFisheyeSize(int width, int height);
-    // The next picture counts as a change again.
+    // The size of the next picture counts as a change again.
     void ForgetPictureSize();
 
     // The function runs on a thread of its own while the port is locked, so that it may call any other for

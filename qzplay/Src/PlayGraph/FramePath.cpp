@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/FileSource/FileStreamSource.h"
@@ -21,7 +22,7 @@ using namespace Quzon::Infra;
 constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 
 constexpr int kMostThreads = 8;
-constexpr int kThreadsForLargePictures = 4;  // one alone may be too slow for them
+constexpr int kThreadsForLargePictures = 4;  // one thread alone may be too slow for them
 constexpr std::int64_t kLargePicture = 1920 * 1088;
 constexpr float kFastestRemembered = 2;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
@@ -78,11 +79,12 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
         return result;
     }
     if (input == RecordInput::Frames) recorder_.Write(node.frame);
-    ++dealt_;  // from here on it may wait for room
+    ++dealt_;  // from here on this thread may wait for room
     return PlayFrame(direction, node, mode);
 }
 
-// What the decoder still holds belongs to what came before. It goes on with a key frame.
+// What the decoder still holds belongs to frames from before the change. The decoder goes on with a key
+// frame.
 void CFramePath::SetConverting(bool converts) {
     if (std::exchange(isConverting_, converts) == converts) return;
     decoder_.Flush();
@@ -90,7 +92,7 @@ void CFramePath::SetConverting(bool converts) {
     isWhole_ = false;
 }
 
-// Into a file instead of onto the screen, as fast as frames come.
+// Frames go into a file instead of onto the screen, as fast as they come.
 int CFramePath::Convert(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
     if (frame.status == FrameStatus::NumberGap) return 0;  // tells of frames that never came
@@ -150,7 +152,7 @@ void CFramePath::TellData(int direction, const FrameNode& node, int mode) {
         {{lastNumber_, lastDecoded_}, frame, {frame.payload, frame.payload + frame.payloadLength}});
 }
 
-// Those before the oldest picture come again, as that does.
+// Positions that lie before the oldest picture kept of the group come again with the pictures there.
 void CFramePath::TellPositions(const std::optional<FrameNode>& oldest) {
     for (; !positions_.empty(); positions_.pop_back()) {
         HeldPosition& last = positions_.back();
@@ -166,7 +168,7 @@ bool CFramePath::Decrypt(SP_FRAME_INFO& frame) {
     if (encryption.method == 0 || encryption.decrypted || frame.dataKind != 0) return true;
     const bool isSecondKind = encryption.method == 9;
     if (encryption.method == 1 || encryption.method == 8 || isSecondKind) {
-        // The last two are decrypted with the stream or not at all.
+        // Frames of methods 8 and 9 are decrypted with the stream or not at all.
         if (encryption.method == 1 && key_.Decrypt(frame) >= 0) return true;
         QZ_LOG(kLog, LogLevel::Info, "%s decrypt failed.\n", isSecondKind ? "aes256_gdpr2" : "aes256");
         callBacks_.Call(CallBack::DigitalSign, frame.number, isSecondKind ? -1 : 0);
@@ -225,7 +227,7 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
 void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
     callBacks_.OnKeyFrame(frame);
     pipeline_.OnKeyFrame();
-    // With fewer threads it is another decoder, which lacks what pictures of an open group need from the
+    // For fewer threads another decoder begins, which lacks what pictures of an open group need from the
     // group before. And backward play has to decode whole groups in time.
     const bool keepsThreads =
         (choice_.IsPlaying() || isWhole_) && (reorders_ || direction_ == PlayDirection::Backward);
@@ -276,7 +278,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
         QueueNothing(direction, node, mode);
         return -1;
     }
-    if (jumps_.IsExpected()) {  // it waited for room that only the jump has made
+    if (jumps_.IsExpected()) {  // this thread waited for room that only the jump has made
         Hold(node, mode);
         return 0;
     }
@@ -311,14 +313,15 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     return result;
 }
 
-// Somebody waits for it, and shall not wait for frames that would only push it out of the decoder.
+// Somebody waits for the first picture, and shall not wait for frames that would only push it out of the
+// decoder.
 void CFramePath::HurryFirstPicture() {
     while (choice_.HasFirst() && !choice_.IsPlaying() && TakeEarly()) {
     }
 }
 
-// Not where the order changes, which the frame behind a key frame tells: the decoder drops what should have
-// come out before, or shows it broken.
+// Pictures are taken early only where they come out as they went in, which the frame behind a key frame
+// tells: else the decoder drops what should have come out before, or shows it broken.
 bool CFramePath::TakeEarly() {
     reorders_ = reorders_ || (fileSource_ && fileSource_->Reorders());
     VideoDecodeOutput picture;
@@ -380,7 +383,7 @@ void CFramePath::TakeStamp(Slot& slot) {
             std::swap(other.node.frame.timeStamp, frame.timeStamp);
 }
 
-// Frames whose picture is not to be expected any more.
+// Pictures of earlier frames are not to be expected any more.
 void CFramePath::ForgetBefore(std::int64_t sequence) {
     for (Slot& slot : slots_)
         if (slot.sequence < sequence) slot.sequence = -1;
@@ -388,7 +391,7 @@ void CFramePath::ForgetBefore(std::int64_t sequence) {
 
 void CFramePath::Remember(const DecodedPicture& picture, int direction) {
     if (!state_.isFile() || direction != PlayDirection::Forward || !picture.bytes) return;
-    // At high speeds it takes a lot of memory and time, and nobody steps back to one of them.
+    // At high speeds the cache takes a lot of memory and time, and nobody steps back to one of its pictures.
     if (state_.paused || state_.speed <= kFastestRemembered)
         cache_.Add(std::make_shared<const DecodedPicture>(picture));
     else
@@ -398,7 +401,7 @@ void CFramePath::Remember(const DecodedPicture& picture, int direction) {
 // Where pictures are missing the one after them stays for their time, too.
 int CFramePath::IntervalOf(const Slot& slot) {
     const int number = slot.node.frame.number;
-    // What was left out before the first one isn't missing.
+    // Pictures that were left out before the first one aren't missing.
     const int intervals = choice_.IsFirst(slot.sequence) ? 1
                           : reorders_                    ? slot.intervals
                                                          : check_.GetIntervalFactor(number);
@@ -429,7 +432,8 @@ void CFramePath::Queue(int direction, const DecodedPicture& picture) {
         decoder_.ReleaseBuffer(picture.picture, false);
 }
 
-// Its time passes all the same: who has no key for a record doesn't come to its end at once.
+// The time of a frame without a picture passes all the same: who has no key for a record doesn't come to its
+// end at once.
 void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
     if (isConverting_) return recorder_.Miss();
     if (mode == FrameMode::Decode || node.frame.subType == VideoSubType::KeySmartLong) return;
@@ -437,7 +441,7 @@ void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
     playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);
 }
 
-// Of a decoder that goes on.
+// The frame that failed in a decoder that goes on. Some decoders can only name the oldest one.
 CFramePath::Slot& CFramePath::FailedSlot(const VideoDecodeOutput& output) {
     if (output.poolIndex != kOldestFrame) return SlotOf(output);
     const auto age = [](const Slot& slot) { return static_cast<std::uint64_t>(slot.sequence); };
@@ -451,7 +455,7 @@ void CFramePath::QueueLost(int direction, Slot& lost) {
     QueueNothing(direction, lost.node, lost.mode);
 }
 
-// As CAudioDecode::Decode.
+// Results are those of CAudioDecode::Decode.
 int CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
     if (frame.status != FrameStatus::Ok) {
         QZ_LOG(kLog, LogLevel::Error, "DecodeAudio failed. Error nFrameValid:%d\n", frame.status);
@@ -494,8 +498,9 @@ void CFramePath::ReleaseSound(std::int64_t sequence) {
 }
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
-    if (!clear && !jumps_.IsExpected()) DecodeHeld();  // no frame follows that would do it
-    // Without those that are held the decoder would give out the others as if they were neighbours.
+    if (!clear && !jumps_.IsExpected()) DecodeHeld();  // no frame follows that would have them decoded
+    // Without the frames that are held the decoder would give out the pictures around them as if they were
+    // neighbours.
     if (!clear && jumps_.IsExpected()) return;
     FlushFrame(direction, clear);
     if (clear || jumps_.IsExpected()) return;

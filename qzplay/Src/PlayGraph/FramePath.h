@@ -59,11 +59,11 @@ public:
     unsigned Dealt() const { return dealt_; }
     // Whether no frame gets to the play method: all go into a file, or to a function that checks them.
     bool ShowsNothing() const;
-    // Until the recorder has had all that has left the buffer of a pushed stream.
+    // Waits until the recorder has had all that has left the buffer of a pushed stream.
     void AwaitTaken() const;
 
-    // They tell how much of a pushed stream is still to come, and what order the pictures of a file have. Set
-    // before anything runs.
+    // The sources tell how much of a pushed stream is still to come, and what order the pictures of a file
+    // have. They are set before anything runs.
     void SetSources(const CNetStreamSource* net, const CFileStreamSource* file) {
         netSource_ = net;
         fileSource_ = file;
@@ -93,10 +93,11 @@ private:
         RefFrame* frame = nullptr;
         int direction = 0;
         int mode = 0;
-        std::int64_t sequence = -1;  // until its picture has come out
+        std::int64_t sequence = -1;  // -1 once its picture has come out
         int intervals = 1;           // how long its picture stays
     };
-    // Came while a jump was awaited. If that leads further on, or nowhere, it is still needed.
+    // A frame that came while a jump was awaited. If the jump leads further on, or nowhere, the frame is
+    // still needed.
     struct HeldFrame {
         FrameNode node;
         int mode;
@@ -171,11 +172,11 @@ private:
 
     std::atomic<unsigned> dealt_ = 0;
 
-    // Of the source's thread.
+    // Only the source's thread uses what follows.
     std::array<Slot, CRefFramePool::kCapacity> slots_;
     std::int64_t sequence_ = 0;  // of the next frame to decode
     bool reorders_ = false;      // pictures come out in another order than they went in
-    bool knowsOrder_ = false;    // one came behind a key frame
+    bool knowsOrder_ = false;    // a frame has come behind a key frame
     int framesSinceJump_ = 0;
     int threads_ = 0;  // of the decoder
     int direction_ = PlayDirection::Forward;
@@ -187,7 +188,7 @@ private:
     int lastDecoded_ = -1;  // number in the stream
     int lastNumber_ = -1;   // the same frame's in the file
     int lastKey_ = -1;      // that of its key frame
-    PictureId newest_;      // the last one that came out
+    PictureId newest_;      // the last picture that came out
     std::uint32_t lastStamp_ = 0;
     std::deque<HeldFrame> held_;
     std::vector<HeldPosition> positions_;

@@ -74,7 +74,7 @@ void CFramePath::DecodeHeld() {
 }
 
 // A picture that came out just before is still at hand, with those behind it. Their sound is gone, so that
-// this is only for so many that decoding again would take much longer.
+// they are queued again only where decoding them would take much longer.
 bool CFramePath::QueueAgain(int number) {
     const int most = std::max((number - lastKey_) / 8, 12);
     std::vector<CPictureCache::Picture> pictures;

@@ -30,7 +30,7 @@ int CJumpAgreement::AskFor(const Ask& ask) {
     return result;
 }
 
-// With the mutex held.
+// Callers hold the mutex.
 void CJumpAgreement::SetExpected(bool expected) {
     isExpected_ = expected;
     playMethod_.RefuseFrames(expected);
@@ -53,7 +53,7 @@ void CJumpAgreement::Forget() {
 CJumpAgreement::Jump CJumpAgreement::Begin() {
     const std::lock_guard lock(mutex_);
     hasEnded_ = false;                      // first, for HasEnded
-    if (unasked_ == 0) SetExpected(false);  // else it is the one before that begins
+    if (unasked_ == 0) SetExpected(false);  // else an earlier jump begins
     isAwake_ = !state_.paused || !next_.showWhilePaused;
     return next_;
 }

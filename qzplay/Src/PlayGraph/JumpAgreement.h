@@ -27,9 +27,9 @@ public:
     CJumpAgreement(const PlayState& state, CPlayMethod& playMethod)
         : state_(state), playMethod_(playMethod) {}
 
-    // Any thread.
+    // Any thread may call these.
     void Expect(const Jump& jump);
-    // Its result: above 0 unless the source refused.
+    // Gives the result of `ask`: above 0 unless the source refused.
     int AskFor(const Ask& ask);
     // More pictures are wanted now: play goes on, or ends.
     void Wake();
@@ -37,16 +37,17 @@ public:
     // The source has nothing more to give in this direction.
     bool HasEnded() const { return !isExpected_ && hasEnded_; }
 
-    // On the thread of the source.
+    // Only the source's thread calls these.
     void Forget();
     Jump Begin();
     void End() { hasEnded_ = true; }
-    // The jump that was asked for last can lead on from here: it names no picture, and there was no end.
+    // Whether the jump that was asked for last can lead on from here: it names no picture, and there was no
+    // end.
     bool CanGoOn() const;
-    // Until the source can know of the jump: it would only read on.
+    // Waits until the source knows of the jump: before that it would only read on.
     void WaitUntilAsked();
-    // Who seeks while paused often seeks again at once: decoding ahead would only delay that. Then it waits
-    // until the queue is drained, if that is needed.
+    // Who seeks while paused often seeks again at once: decoding ahead would only delay that, so the source
+    // waits a little. With `drains` it then waits until the queue is nearly empty.
     void Rest(bool drains);
 
 private:

@@ -53,16 +53,17 @@ public:
     CPictureCache(const CPictureCache&) = delete;
     CPictureCache& operator=(const CPictureCache&) = delete;
 
-    // The picture that is shown after the one added last. The oldest ones give way.
+    // Adds the picture that is shown after the one added last. The oldest ones give way.
     void Add(Picture picture);
-    // The next picture is another one than that after the last.
+    // The picture added next isn't the one that is shown after the last.
     void Break();
     void Clear();
 
     // Null when it isn't here.
     Picture Before(const PictureId& id) const;
     Picture After(const PictureId& id) const;
-    // Waits for one that is being decoded, until no other has come for so long: a group can be long.
+    // Waits for a picture that is being decoded, until no other one has come for so long: a group can be
+    // long.
     Picture WaitForBefore(const PictureId& id, std::chrono::milliseconds time) const;
     template <typename IsWanted>
     Picture Find(IsWanted isWanted) const;

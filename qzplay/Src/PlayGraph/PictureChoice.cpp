@@ -22,7 +22,8 @@ bool CPictureChoice::IsShown(const Frame& frame) {
     return playing_ && (frame.direction == PlayDirection::Forward || IsInGroup(frame));
 }
 
-// The picture may never come: damage. Only bidirectional ones overtake those that came before them.
+// A damaged frame's picture may never come, but those behind it do. Only bidirectional ones overtake those
+// that went in before them.
 bool CPictureChoice::HasReached(std::int64_t first, const Frame& frame) {
     const bool isLate = frame.sequence > first && frame.subType != VideoSubType::Bidirectional;
     return first >= 0 && (frame.sequence == first || isLate);
@@ -37,7 +38,7 @@ bool CPictureChoice::IsInGroup(const Frame& frame) {
     return isInside;
 }
 
-// Those that follow a group are of no use when it has ended, or when some of it was skipped.
+// Frames that follow a group are of no use when it has ended, or when some of it was skipped.
 bool CPictureChoice::HasLeftGroup(int mode, bool isWhole) {
     if (mode == FrameMode::Decode && group_.first >= 0 && !isWhole) group_.ended = true;
     return group_.ended;

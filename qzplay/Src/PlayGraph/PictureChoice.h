@@ -28,11 +28,11 @@ public:
     void BeginWith(std::int64_t sequence) { first_ = sequence; }
     // Pictures that were decoded before are shown again.
     void GoOn() { playing_ = true; }
-    // Of backward play.
+    // The next group of backward play begins.
     void BeginGroup() { group_ = {}; }
 
     void OnDecoding(const Frame& frame);
-    // Its picture has come out.
+    // The picture of this frame has come out: whether it is shown.
     bool IsShown(const Frame& frame);
 
     // A picture has been shown since the jump.

@@ -24,7 +24,7 @@ bool CPictureEffects::StopMosaic() {
     return algorithms_.Stop(AlgorithmType::Mosaic) >= 0;
 }
 
-// Under no lock: the function may use its port. True when the answer is another one than before.
+// Callers hold no lock: the function may use its port. True when the answer is another one than before.
 bool CPictureEffects::AskForRegions(int frame) {
     VEXO_MosaicCallBack function = nullptr;
     std::intptr_t user = 0;

@@ -31,7 +31,7 @@ public:
     const VideoDecodeOutput* Second() const { return last_.second ? &*last_.second : nullptr; }
     // The picture shown last, once more. Null when this is another one.
     const VideoDecodeOutput* Last(const VideoDecodeOutput& picture, const SP_FRAME_INFO& frame) const;
-    // Whether that would look different now.
+    // Whether the picture shown last would look different now.
     bool HaveChanged(const SP_FRAME_INFO& frame);
 
 private:

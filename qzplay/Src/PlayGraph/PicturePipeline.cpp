@@ -93,7 +93,7 @@ bool CPicturePipeline::HideParts(DecodedPicture& picture, const Settings& settin
     VEXO_MOSAIC parts{};
     mosaic.function(mosaic.port, picture.node.frame.number, &parts, mosaic.user);
     if (hasRegions(parts)) {
-        // In a picture that was made smaller they stand elsewhere: all of it is hidden.
+        // In a picture that was made smaller the parts stand elsewhere: all of it is hidden.
         const int width = picture.picture.widths[0], height = picture.picture.heights[0];
         if (isLate && settings.width > 0) parts = {parts.blockSize, 1, {{0, 0, width, height}}};
         const auto hide = [&](const VideoDecodeOutput& from, VideoDecodeOutput& to) {

@@ -37,7 +37,7 @@ std::string stringOf(const char (&text)[Size]) {
     return {text, ::strnlen(text, Size)};
 }
 
-// What stands between dashes, the last part lowest, with more room below the one above it.
+// Each part between dashes gets a line, the last part the lowest, with more room below the one above it.
 void addTimeLine(std::string_view text, int width, int height, int size, Items& items) {
     double bottom = height;
     double gap = 0.2;
@@ -88,7 +88,7 @@ private:
 }  // namespace
 
 std::shared_ptr<CTextOverlay> MakeText(const VEXO_OSD_TEXT& text) {
-    // In the folder of the library that this function is a part of.
+    // The font lies beside the library that this function is a part of.
     auto font = load(platform::moduleFolder(reinterpret_cast<const void*>(&load)) + "qzplay.font");
     if (!font) return nullptr;
     const auto layout = [parts = text.parts, timeLine = stringOf(text.timeLine), free = stringOf(text.text),

@@ -33,7 +33,7 @@ int CPlayDisplay::SetDisplayRegion(int region, const VEXO_RECT* source, const VE
     if (stages_.videoRender.SetDisplayRegion(window, region, from ? &*from : nullptr, to ? &*to : nullptr) <
         0)
         return 0;
-    // With the window before, the region may have forgotten who draws on it.
+    // When it let go the window before, the region may have forgotten who draws on it.
     stages_.videoRender.SetDrawCallback(&stages_.callBacks, region);
     return 1;
 }

@@ -19,7 +19,7 @@ public:
                  CPlayDisplay& display)
         : effects_(effects), playMethod_(playMethod), videoRender_(videoRender), display_(display) {}
 
-    // Also when it runs, which goes on as it is. The pictures that are made are at most so large.
+    // Starts dewarping, which goes on as it is where it runs already. The flat pictures are at most so large.
     int Start(const VEXO_SIZE& largest);
     int Stop();
     int SetParams(VEXO_FISHEYE_PARAM* parameters);

@@ -77,7 +77,7 @@ std::shared_ptr<const DecodedPicture> CPlayPictures::Hidden(
     return nullptr;
 }
 
-// Null with an error when there is none that can be read.
+// The picture on the screen; null with an error when there is none that can be read.
 std::shared_ptr<const DecodedPicture> CPlayPictures::Current() const {
     const auto shown = playMethod_.GetLastFrame();
     if (!shown) return nullptr;

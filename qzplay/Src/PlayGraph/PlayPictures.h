@@ -27,7 +27,7 @@ public:
         int size;
         int* written;
     };
-    // With a quality for those that have one; 0 is that of the kind.
+    // Kinds that have a quality get this one; 0 is that of the kind.
     int GetPic(const Room& room, int width, int height, int kind, int quality = 0) const;
 
     // The planes hold until the next call.
@@ -38,7 +38,7 @@ public:
                              const char* file);
 
 private:
-    // With what is to be hidden; null when that failed.
+    // The picture with its parts hidden; null when that failed.
     std::shared_ptr<const DecodedPicture> Hidden(const std::shared_ptr<const ShownPicture>& shown) const;
     std::shared_ptr<const DecodedPicture> Current() const;
 

@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kLongestStep = 5s;   // in which nothing comes
+constexpr auto kLongestStep = 5s;   // a step is given up when nothing has come for so long
 constexpr auto kStreamStep = 50ms;  // more of a stream may never come
 constexpr auto kLookAgain = 1ms;
 
@@ -132,7 +132,7 @@ int CPlayPosition::PlayPart(const FilePart& part) {
     const auto choose = [=, this] { return fileSource_.SetPlayRange(part); };
     if (!playMethod_.IsStarted() || !fileSource_.IsPart(part)) return choose();
     reached_.reset();
-    // Who turns round before its picture is shown seeks again, but chooses nothing.
+    // Who turns play round before the first picture of the part is shown seeks again, but chooses nothing.
     return seeks_.SeekNow(choose, [=, this] { return fileSource_.SeekToPart(part); });
 }
 
@@ -212,7 +212,7 @@ void CPlayPosition::ShowAgain() {
     if (!ShowFromCache([&] { return cache_.Find(isShown); })) SeekTo(shown->node);
 }
 
-// Whether the picture that a step waits for can come. Refused, play goes on as it was.
+// Whether the picture that a step waits for can come. Where a step is refused, play goes on as it was.
 bool CPlayPosition::CanStep() const {
     const bool isAwaited = playMethod_.IsPresentingHere() || fileSource_.WaitsForThisThread(false) ||
                            netSource_.WaitsForThisThread();
@@ -220,13 +220,13 @@ bool CPlayPosition::CanStep() const {
     return !state_.isFile() || !fileSource_.IsSoundOnly() || failWith(VEXO_ERROR_NO_FRAME) != 0;
 }
 
-// Steps go on from the picture that was sought, although it may still be on its way. False if it doesn't
+// Steps go on from the picture that was sought, although it may still be on its way. False when it doesn't
 // come.
 bool CPlayPosition::PauseToStep() {
     const bool wasPaused = state_.paused.exchange(true);
     playMethod_.SetPause(1);
     audioRender_.Pause(true);
-    // It may be the one that is just being shown.
+    // The picture that was sought may be just the one that is being shown.
     waitUntil(kLongestStep, [this] { return !playMethod_.IsPresenting(); });
     if (!wasPaused) KeepToShown();
     return WaitForFrames(kLongestStep, [this] { return !seeks_.IsUnderWay(); }) || !state_.isFile() ||
@@ -280,7 +280,7 @@ int CPlayPosition::OneByOneBack() {
     return before ? StepTo(before) : failWith(VEXO_ERROR_NO_FRAME);
 }
 
-// Play then goes on with the picture that is shown now.
+// Decodes the picture before the one that is shown. Play then goes on with the latter.
 CPictureCache::Picture CPlayPosition::DecodeBefore(const FrameNode& shown) {
     const bool beginsGroup = isKeyFrame(shown.frame);
     if (beginsGroup && shown.number <= 0) return nullptr;
@@ -321,13 +321,14 @@ bool CPlayPosition::Turn(int direction, bool showWhilePaused) {
     // Play turns round where a seek leads that is still on its way.
     const CSeeks::Ask sought = state_.isFile() ? seeks_.TakeNewest() : nullptr;
     if (!sought) seeks_.Forget();
-    // It may have shown its picture just now.
+    // That seek may have shown its picture just now.
     if (auto newest = playMethod_.GetLastFrame()) shown = std::move(newest);
     const FrameNode& node = shown->node;
     jumps_.Expect({{}, showWhilePaused});
     frames_.Decoder().SetInt32(PropertyId::ReversePlay, direction);
     playMethod_.SetDirection(direction);
-    // While paused that shows a picture, after which a seek can show another one. And a pause may come first.
+    // While paused the turn shows a picture, after which a seek can show another one. And a pause may come
+    // before that picture.
     if (state_.isFile() && showWhilePaused) seeks_.Begin();
     const int result = jumps_.AskFor([&] {
         if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);

@@ -90,7 +90,7 @@ private:
     CFileStreamSource& fileSource_;
     CNetStreamSource& netSource_;
 
-    std::atomic<int> askedTime_ = -1;  // ms in the file: the picture found there keeps to it
+    std::atomic<int> askedTime_ = -1;  // ms in the file: told as the time of the picture that was found there
     // While paused a picture of the cache can stand on the screen, although play has reached another one:
     // this.
     std::optional<PictureId> reached_;

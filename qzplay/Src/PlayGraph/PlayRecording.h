@@ -31,7 +31,7 @@ public:
     };
     explicit CPlayRecording(const Stages& stages) : stages_(stages) {}
 
-    // Of those that begin from now on. The function hears of each file that is complete.
+    // Divides the recordings that begin from now on. The function hears of each file that is complete.
     int SetSegments(unsigned megabytes, VEXO_SegmentRecordCallBack function, std::intptr_t user);
     int Start(const char* file, int recordType, const RecordFunctions& functions) {
         return Open(file, recordType, {}, functions);
@@ -40,7 +40,7 @@ public:
     int WriteData(const void* data, int length);
     int Stop();
 
-    // With what was before the start.
+    // Recordings that begin so many seconds before their start.
     int SetupPrepareTime(int seconds, const char* folder);
     int StartPrepareRecord(const char* file);
     int StopPrepareRecord();

@@ -34,7 +34,7 @@ public:
     };
     explicit CPresentation(const Stages& stages);
 
-    // Those that are made after this one. Before anything runs.
+    // Stages that are made after this one. They are connected before anything runs.
     struct Partners {
         CPlayMethod* playMethod = nullptr;
         CVideoDecode* decoder = nullptr;

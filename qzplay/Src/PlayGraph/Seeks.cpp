@@ -58,7 +58,7 @@ int CSeeks::AskForNewest() {
     return newest ? newest() : 0;
 }
 
-// Once the queue is empty: only then can OnShown tell a picture from before that is still being shown.
+// Called once the queue is empty: only then can OnShown tell a picture from before that is still being shown.
 void CSeeks::Begin() {
     const std::lock_guard lock(mutex_);
     underWay_ = !state_.isFile() || !fileSource_.IsSoundOnly();
@@ -72,7 +72,8 @@ void CSeeks::OnShown() {
         if (!underWay_ || playMethod_.IsPresentingOld()) return;
         underWay_ = next_ != nullptr;
         if (!underWay_) {
-            // Who paused while it was being shown has asked for it once more: the next one would come.
+            // Who paused while the picture was being shown has asked for it once more: the next one would
+            // come.
             playMethod_.ForgetSteps();
             return;
         }

@@ -11,8 +11,8 @@ class CFileStreamSource;
 
 // How a port gets to another place: what is on its way is dropped, then its source is asked to go there.
 //
-// Whoever seeks again before the picture is shown waits for that, but only the newest seek does: so dragging
-// shows where it is. The play timer then carries it out. Any thread may call.
+// A seek that comes before the picture of the last one is shown waits for that, and only the newest one does:
+// who drags sees where he is. The play timer then carries it out. Any thread may call.
 class CSeeks {
 public:
     using Ask = CJumpAgreement::Ask;
@@ -24,14 +24,17 @@ public:
     // Goes there at once, or when the seek before has shown its picture. While nothing plays the source is
     // only asked.
     int Seek(Ask ask);
-    // At once, whatever is under way. Who turns play round before the picture is shown asks `again`.
+    // Goes there at once, whatever is under way. Who turns play round before the picture is shown asks
+    // `again`.
     int SeekNow(const Ask& ask, Ask again);
-    // Not for a picture that a caller has sought: none is awaited, and those that were are forgotten.
+    // Gets play elsewhere for no picture that a caller has sought: none is awaited, and seeks under way are
+    // forgotten.
     int Jump(const CJumpAgreement::Jump& jump, const Ask& ask);
 
-    // The source has a seek whose picture isn't shown yet. Others would be shown after that.
+    // Whether the source has a seek whose picture isn't shown yet. Other pictures would be shown after that
+    // one.
     bool IsUnderWay() const;
-    // While paused its picture comes all the same. False when none is under way.
+    // Has the picture of the seek under way shown although play pauses. False when there is none.
     bool ShowWhilePaused();
     void Forget();
     // A picture, or the end, has been shown. On a thread of the play timer.

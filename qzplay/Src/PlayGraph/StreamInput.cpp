@@ -116,7 +116,7 @@ int CStreamInput::GetBufferValue(int type) const {
     }
 }
 
-// At once, for the source may wait for room behind what is queued.
+// The queue is dropped first, for the source may wait for room behind what is queued.
 int CStreamInput::Drop() {
     const auto drop = [this] { return source_.SetInt32(PropertyId::Flush, 1); };
     return state_.isFile() || !playMethod_.IsStarted() ? drop() : seeks_.Jump({}, drop);

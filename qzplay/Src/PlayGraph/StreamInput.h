@@ -36,7 +36,7 @@ public:
 
     int ResetBuffer(int type);
     int GetBufferValue(int type) const;
-    // All that was pushed, wherever it has got to.
+    // Drops all that was pushed, wherever it has got to.
     int Drop();
 
 private:

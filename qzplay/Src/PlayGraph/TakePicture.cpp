@@ -91,7 +91,7 @@ int CTakePicture::GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, i
     height_ = height;
     if (isSet(request->time)) {
         if (!WaitFor([this] { return indexed_ != kUnknown; }) || indexed_ == 0) return 0;
-        // Seeks would go to the nearer end.
+        // A seek to a time beyond the record would go to its nearer end.
         const VEXO_TIME& time = request->time;
         if (!graph_.Get<CFileStreamSource>().Covers(SecondsOf(time))) return 0;
         if (!graph_.Get<CPlayPosition>().SetPlayedAbsTime(&time)) return 0;

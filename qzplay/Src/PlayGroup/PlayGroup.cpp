@@ -24,7 +24,7 @@ constexpr std::chrono::duration<float> kPeriod{1};  // between two passes, at sp
 constexpr std::int64_t kFar = 2;                    // seconds that no member may be ahead
 constexpr double kSlower = 0.8, kFaster = 1.2;
 
-// Of an open port. No other thread closes it as long as its mutex is held.
+// The graph of an open port. No other thread closes the port as long as its mutex is held.
 std::shared_ptr<IPlayGraph> GraphOf(int port) {
     CPortMgr& ports = CPortMgr::GetInstance();
     if (ports.GetPortState(port) > PortState::Reserved) return ports.GetPlayGraph(port);

@@ -88,7 +88,7 @@ private:
     void SetSpeed(Member& member, CPlayGraph& graph, double factor) const;
     std::int64_t Lead(std::uint32_t time, std::uint32_t other) const;
 
-    // Taken before the mutex of a port, and never the other way round.
+    // Locked before the mutex of a port, and never the other way round.
     std::mutex mutex_;
     std::vector<Member> members_;
     int direction_ = PlayDirection::Forward;

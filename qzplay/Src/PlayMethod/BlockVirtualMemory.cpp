@@ -49,7 +49,7 @@ int CBlockVirtualMemory::Alloc(std::size_t bytes) {
         Close(*block);
         return -1;
     }
-    // The view is all that is needed; hundreds of open files would be too many for a process.
+    // The view of the memory is all that is needed; hundreds of open files would be too many for a process.
     block->memory->close();
     return Use(*block);
 }
@@ -65,7 +65,8 @@ void CBlockVirtualMemory::Keep(int index, BorrowedPicture picture) {
     if (Block* const block = Find(index)) block->picture = std::move(picture);
 }
 
-// One that fits as it is saves the system's work; else one of another size makes room for the new one.
+// A free block that fits as it is saves the system's work; else one of another size makes room for the new
+// one.
 CBlockVirtualMemory::Block* CBlockVirtualMemory::FindFree(std::size_t bytes) {
     Block* other = nullptr;
     for (Block& block : std::span(blocks_).subspan(1, static_cast<std::size_t>(std::max(count_ - 1, 0)))) {

@@ -36,8 +36,8 @@ public:
     // The decoder's own picture: the listener's ReleaseVideoBuffer gets it back. Empty when the pool has
     // become smaller and the picture's frame is no longer part of it; then it stays with the caller.
     HeldPicture(PlayMemory& memory, const VideoDecodeOutput& picture);
-    // In a block that was taken for it: copied there, or borrowed and still to be taken over. The original's
-    // buffer can go back to the decoder.
+    // A picture in a block that was taken for it: copied there, or borrowed and still to be taken over. The
+    // original's buffer can go back to the decoder.
     HeldPicture(PlayMemory& memory, const VideoDecodeOutput& picture, int block, bool borrowed);
     void TakeOver(int poolIndex);
     HeldPicture(HeldPicture&& other) noexcept { swap(other); }
@@ -48,7 +48,7 @@ public:
     }
     ~HeldPicture();
 
-    // What it needs in a block; 0 for a picture that isn't in memory.
+    // What a picture needs in a block; 0 for a picture that isn't in memory.
     static std::size_t BlockSize(const VideoDecodeOutput& picture);
 
     const VideoDecodeOutput* get() const { return memory_ ? &picture_ : nullptr; }

@@ -156,7 +156,8 @@ void CPlayMethod::SetDirection(int direction) {
         direction_ = direction;
         changed_ = true;
         pace_.Restart();
-        // At once: while paused nothing else would drop them, and decoding needs their memory.
+        // The old frames go at once: while paused nothing else would drop them, and decoding needs their
+        // memory.
         old = queue_.Drop();
     }
     if (!old.empty()) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");

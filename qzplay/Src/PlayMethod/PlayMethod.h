@@ -62,8 +62,8 @@ public:
     int Start();
     // Frees waiting decoders first, drops all frames and forgets the position. -1 when it wasn't started.
     int Stop();
-    // Until no other thread calls the listener. Stop waits for that itself, but not for the call from which
-    // it was called.
+    // Waits until no other thread calls the listener. Stop waits for that itself, but not for the call from
+    // which it was called.
     void WaitForCalls() const;
     int IsStarted() const;
     // Drops all frames, the one on the screen included: each is reported as thrown.
@@ -111,13 +111,13 @@ public:
     // While paused: takes this picture for the one on the screen, where the play timer shows it at once. What
     // waits in the queue stays there. Returns the one that was there before.
     std::shared_ptr<const ShownPicture> ShowPicture(const VideoDecodeOutput& picture, const FrameNode& node);
-    // Until it has done so, unless that takes too long.
+    // Waits until the play timer has shown that picture, unless it takes too long.
     void WaitUntilShown();
     // Whether the calling thread is inside a call to the listener that shows or plays something: whoever
     // waits for one would wait for itself there.
     bool IsPresentingHere() const { return presenter_ == std::this_thread::get_id(); }
     bool IsPresenting() const { return presenter_ != std::thread::id(); }  // on any thread
-    // Within such a call: whether the queue was dropped since this left it.
+    // Within such a call: whether the queue was dropped since what is being shown left it.
     bool IsPresentingOld() const;
     // Has the play timer show the last picture again at once, unless another one is due. False when there is
     // none.
@@ -127,7 +127,7 @@ public:
     // A SyncType. 0 for the ports of the real-time talk, which take no other.
     int SetAVSyncType(int type);
     int IsRealTimeDefaultSync() const;
-    // While the graph decodes key frames alone.
+    // On while the graph decodes key frames alone.
     void SetKeyFrameOnly(int on);
     void SetDisplayBufferCount(int count) { memory_.pool.SetDisplayBufferCount(count); }
     // How much sound a real-time talk may queue, in milliseconds.
@@ -257,14 +257,14 @@ private:
     PlayMemory memory_;
 
     std::atomic<int> timerId_{-1};
-    std::atomic<std::thread::id> presenter_;  // one at a time; who comes second is turned away
+    std::atomic<std::thread::id> presenter_;  // one thread at a time; a second one is turned away
     std::atomic<std::thread::id> soundPlayer_;
     // Held during a pass over an SVAC stream, and by Clear. Taken before mutex_.
     std::recursive_mutex render_;
 
     // For everything below; never held during a call to the listener.
     mutable std::mutex mutex_;
-    std::condition_variable shown_;  // or nothing was to be shown: the timer has been here
+    std::condition_variable shown_;  // a picture was, or the timer found none to show
     PlayQueue queue_;
     PlayScreen screen_;
     PlayedSound heard_;

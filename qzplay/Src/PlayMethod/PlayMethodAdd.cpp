@@ -17,8 +17,8 @@ using Kind = PlayFrameEntry::Kind;
 constexpr std::int64_t kSoundAhead = 2'000'000;
 constexpr int kMissingAhead = 25;
 
-// A list of its own: once its memory is there, nothing can fail any more that takes a picture from the
-// caller.
+// The entry gets a list of its own: once its memory is there, nothing can fail any more that takes a picture
+// from the caller.
 PlayFrameList MakeEntry(Kind kind, int direction, const FrameNode& node) {
     PlayFrameEntry entry;
     entry.kind = kind;
@@ -94,7 +94,7 @@ int CPlayMethod::AddBackward(PlayFrameList& added, const VideoDecodeOutput* pict
         if (picture) listener_->ReleaseVideoBuffer(&original, 0);
         return 1;
     }
-    // First of all, for a block may have to come from the group that is complete now.
+    // The group before ends first of all, for a block may have to come from it.
     if (atEnd || beginsGroup(entry.node.frame.subType)) EndGroup();
     const std::size_t size =
         picture && listener_->GetDecoderType() != 3 ? HeldPicture::BlockSize(original) : 0;
@@ -134,7 +134,7 @@ int CPlayMethod::TakeBlock(std::size_t bytes, bool borrowed) {
         generation = queue_.generation;
     }
     memory_.pool.WaitUntil([&] {
-        // Asked first: what is shown meanwhile gives its block back.
+        // This is asked first: what is shown meanwhile gives its block back.
         const bool comesFree = HasBlocksToShow();
         block = borrowed ? memory_.blocks.AllocToKeep(bytes) : memory_.blocks.Alloc(bytes);
         return block > 0 || !MakeRoom(generation, comesFree);
@@ -147,9 +147,9 @@ bool CPlayMethod::HasBlocksToShow() const {
     return queue_.HasBlocksToShow();
 }
 
-// Without a block for the next picture: presentation gives one back as long as it has any. When the group
-// that is being collected holds them all, its oldest picture gives way, for blocks come free only once it is
-// complete. False when there is nothing to wait for.
+// Called when there is no block for the next picture. Presentation gives one back as long as it has any. When
+// the group that is being collected holds them all, its oldest picture gives way, for blocks come free only
+// once it is complete. False when there is nothing to wait for.
 bool CPlayMethod::MakeRoom(unsigned generation, bool comesFree) {
     PlayFrameList oldest;
     std::lock_guard lock(mutex_);
@@ -174,7 +174,7 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
         WaitForSoundToPlay();
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
-        // Of sound alone nothing else would tell of a seek before play goes on.
+        // In a record of sound alone nothing else would tell of a seek before play goes on.
         if (paused_ && !screen_.last && !marker && queue_.main.empty() && queue_.streamSound.empty()) {
             progress_.Reach(added.front().node);
         }
@@ -199,7 +199,7 @@ void CPlayMethod::WaitForSoundToPlay() {
     });
 }
 
-// Nor have pictures that can't be decoded. And a key that is given now shall help soon.
+// Pictures that can't be decoded have no such brake either. And a key that is given now shall help soon.
 void CPlayMethod::WaitForMissingToPass() {
     WaitToAdd([this] { return queue_.main.total().missing <= kMissingAhead; });
 }

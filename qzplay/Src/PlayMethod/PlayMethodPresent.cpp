@@ -19,7 +19,7 @@ using Kind = PlayFrameEntry::Kind;
 constexpr std::int64_t kMillisecond = 1'000;
 constexpr std::int64_t kTick = 4 * kMillisecond;
 constexpr std::int64_t kRefresh = 100 * kMillisecond;
-constexpr std::int64_t kLongest = 80'000 * kMillisecond;  // that a picture stays
+constexpr std::int64_t kLongest = 80'000 * kMillisecond;  // so long a picture stays at most
 constexpr std::int64_t kLongestLive = 1'000 * kMillisecond;
 constexpr std::int64_t kLeastShown = 3 * kMillisecond;  // at high speeds pictures in between are left out
 constexpr std::chrono::seconds kLongestShow{5};         // somebody waits for a picture, but not for ever
@@ -37,7 +37,7 @@ void CPlayMethod::EndPresenting() {
     shown_.notify_all();
 }
 
-// Whether it was ready in time. Never right while the timer still presents something.
+// Whether `isReady` came true in time. It doesn't count while the timer still presents something.
 template <typename Ready>
 bool CPlayMethod::WaitForTimer(std::unique_lock<std::mutex>& lock, Ready isReady) {
     return shown_.wait_for(lock, kLongestShow, [&] { return !IsPresenting() && (stopped_ || isReady()); });
@@ -90,7 +90,7 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         }
         pace_.GoOn(played.wait, played.isNewest);
         if (now < pace_.Due())
-            return HasSoundOfPicture() ? now : pace_.Due();  // it came while the picture was drawn
+            return HasSoundOfPicture() ? now : pace_.Due();  // its sound came while it was drawn
     }
 }
 
@@ -205,8 +205,8 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     return played;
 }
 
-// Takes the first picture and all sound up to the next group of pictures. Of what stands behind that it takes
-// what is heard next: the output would run dry there.
+// Takes the first picture and all sound up to the next group of pictures. Behind that it takes only the sound
+// that is heard next: else the output would run dry there.
 void CPlayMethod::Collect(Pass& pass) {
     for (auto next = queue_.main.begin(); next != queue_.main.end();) {
         const auto entry = next++;
@@ -230,7 +230,7 @@ void CPlayMethod::Collect(Pass& pass) {
             pass.isNewest = queue_.main.total().videos == 0;
             pass.isLast = pass.isNewest && queue_.main.total().ends > 0;
             if (std::exchange(heard_.isAlone, false)) {
-                // It has just come. What is late is sound that is handed out early.
+                // The picture has just come, and isn't late: only the sound was handed out early.
                 pace_.WaitUntil(std::max(pace_.Due(), clock_.Now()));
                 pass.thrown = 0;
             }
@@ -308,7 +308,7 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
     if (thrown) {
         std::lock_guard lock(mutex_);
         if (paused_) {
-            thrown = 0;  // play ends with it
+            thrown = 0;  // play pauses at this picture
         } else if (pass.generation == queue_.generation) {
             progress_.Reach(entry.node);
             screen_.isPassed = true;
@@ -332,7 +332,7 @@ bool CPlayMethod::PassOver(const PlayFrameEntry& entry, Pass& pass) {
 
 bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
     entry.picture.MarkShown();
-    // Kept for the whole call, whatever Clear does meanwhile.
+    // The picture is kept for the whole call, whatever Clear does meanwhile.
     auto shown = std::make_shared<const ShownPicture>(ShownPicture{std::move(entry.picture), entry.node});
     auto last = shown;
     {
@@ -350,7 +350,8 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
     {
         std::lock_guard lock(mutex_);
         screen_.shownAt = clock_.Now();
-        // With it can go all the memory of a decoder that is closed: no picture is late for that.
+        // With the last picture can go all the memory of a decoder that is closed: no picture is late for
+        // that.
         if (screen_.shownAt - before > kTick) pace_.Excuse(screen_.shownAt - before);
     }
     VideoDecodeOutput picture = shown->picture();

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <limits>
 
+#include "infra/Records/FrameTime.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 
 namespace qzplay {

@@ -29,7 +29,7 @@ public:
     // next picture.
     void GoOn(std::int64_t time, bool isGuess = false);
     bool IsGuess() const { return isGuess_; }
-    // The next picture has come and says it. It isn't late for having come now.
+    // The next picture has come and says when it is due. It isn't late for having come only now.
     void GoOnInstead(std::int64_t time, std::int64_t now);
     void WaitUntil(std::int64_t time);
     // Something took long that makes nothing late.

@@ -44,7 +44,7 @@ bool PlayProgress::PassOver(const FrameNode& node, bool isStep) {
     if (isStep) {
         if (missing_.count++ == 0) missing_.first = node;
         if (missing_.count < kMostPassedOver) return false;
-        frame = missing_.first;  // there is none: it has been done with this one
+        frame = missing_.first;  // no picture is near: the step ended with the first frame it passed over
     }
     ForgetMissing();
     return true;

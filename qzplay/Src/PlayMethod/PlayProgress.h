@@ -18,7 +18,7 @@ struct PlayProgress {
     void ReachEnd(const FrameNode& end);
     // The time of a picture has come, at this speed.
     void Count(const PlayFrameEntry& picture, float speed);
-    // It stays for another time than it was counted with.
+    // A picture stays for another time than it was counted with.
     void Correct(const PlayFrameRecord& counted, int interval);
     // The time of a picture has come that could not be decoded. A step looks for the next one that there is:
     // false as long as it does.

@@ -19,7 +19,7 @@ struct PlayQueue {
     // The last picture that left the queue to be shown; nothing where play has got elsewhere.
     std::optional<PlayFrameRecord> taken;
 
-    // Behind all others in the order of play.
+    // Puts entries behind all others in the order of play.
     void Add(PlayFrameList& added);
     // The first picture; main.end() when there is none.
     PlayFrameList::Iterator NextPicture();

@@ -28,7 +28,7 @@ public:
     // `delay` is what the output has queued, in milliseconds.
     Sound Decide(std::int64_t now, std::uint32_t stamp, int delay) const;
     void Rendered(std::int64_t now, std::uint32_t stamp, std::int64_t duration, int delay);
-    // Lets sound come that much earlier, when there is more.
+    // Lets sound come that much earlier, where it is further ahead than that.
     void ReduceLead(std::int64_t time);
 
 private:
@@ -44,7 +44,7 @@ private:
     bool soundStarted_ = false;
     std::int64_t soundStart_ = 0;
     std::int64_t soundLead_ = 0;  // sound handed out since then
-    // That stamp is heard at that time.
+    // The time at which the sound of that stamp is heard.
     std::uint32_t heardStamp_ = 0;
     std::int64_t heardAt_ = 0;
 };

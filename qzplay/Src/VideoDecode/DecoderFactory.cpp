@@ -38,7 +38,7 @@ public:
 
 }  // namespace
 
-IDecoderFactory& defaultDecoderFactory() {
+IDecoderFactory& DefaultDecoderFactory() {
     // Never destroyed: ports may still play while the process ends.
     static DecoderFactory& factory = *new DecoderFactory;
     return factory;

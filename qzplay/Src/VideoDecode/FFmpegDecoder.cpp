@@ -33,9 +33,9 @@ constexpr std::int64_t kMostSamples = 35'651'584;
 // unit costs libavcodec kilobytes in each of its threads, however small it is.
 constexpr int kMostUnits = 4096;
 
-bool hasUnits(AVCodecID codec) { return codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC; }
+bool HasUnits(AVCodecID codec) { return codec == AV_CODEC_ID_H264 || codec == AV_CODEC_ID_HEVC; }
 
-bool hasTooManyUnits(std::span<const std::uint8_t> frame) {
+bool HasTooManyUnits(std::span<const std::uint8_t> frame) {
     constexpr std::size_t kSmallest = 4;
     if (frame.size() <= kMostUnits * kSmallest) return false;
     int units = 0;
@@ -44,7 +44,7 @@ bool hasTooManyUnits(std::span<const std::uint8_t> frame) {
     return false;
 }
 
-AVCodecID codecOf(int encodeType) {
+AVCodecID CodecOf(int encodeType) {
     static constexpr std::pair<int, AVCodecID> kCodecs[] = {
         {VideoCodec::MPEG4, AV_CODEC_ID_MPEG4},         {VideoCodec::MJPEG, AV_CODEC_ID_MJPEG},
         {VideoCodec::JPEG2000, AV_CODEC_ID_JPEG2000},   {VideoCodec::MPEG2, AV_CODEC_ID_MPEG2VIDEO},
@@ -62,7 +62,7 @@ AVCodecID codecOf(int encodeType) {
 }
 
 // The record of a raw picture says only that it is raw; its length tells how.
-AVPixelFormat rawFormat(const VideoDecodeParams& params, int length) {
+AVPixelFormat RawFormat(const VideoDecodeParams& params, int length) {
     const std::int64_t pixels = std::int64_t{params.width} * params.height;
     if (pixels <= 0 || length < pixels * 3 / 2) return AV_PIX_FMT_NONE;
     if (length < pixels * 2) return AV_PIX_FMT_YUV420P;
@@ -73,7 +73,7 @@ AVPixelFormat rawFormat(const VideoDecodeParams& params, int length) {
 // How the raw decoder is told that the last row comes first.
 constexpr std::uint8_t kBottomUp[] = "BottomUp";
 
-bool setExtraData(AVCodecContext& context, std::span<const std::uint8_t> data) {
+bool SetExtraData(AVCodecContext& context, std::span<const std::uint8_t> data) {
     if (data.empty()) return true;
     context.extradata = static_cast<std::uint8_t*>(av_mallocz(data.size() + AV_INPUT_BUFFER_PADDING_SIZE));
     if (!context.extradata) return false;
@@ -83,7 +83,7 @@ bool setExtraData(AVCodecContext& context, std::span<const std::uint8_t> data) {
 }
 
 // The formats of JPEG say that luma goes from 0 to 255; libswscale would rather be told apart.
-AVPixelFormat withoutRange(AVPixelFormat format) {
+AVPixelFormat WithoutRange(AVPixelFormat format) {
     switch (format) {
         case AV_PIX_FMT_YUVJ420P:
             return AV_PIX_FMT_YUV420P;
@@ -100,21 +100,21 @@ AVPixelFormat withoutRange(AVPixelFormat format) {
     }
 }
 
-bool isGrey(AVPixelFormat format) {
+bool IsGrey(AVPixelFormat format) {
     const AVPixFmtDescriptor* parts = av_pix_fmt_desc_get(format);
     return parts && parts->nb_components <= 2;
 }
 
 // RGB pictures get the limited range when they are converted. Grey ones without a range are still pictures.
-bool isFullRange(const AVFrame& picture) {
+bool IsFullRange(const AVFrame& picture) {
     const auto format = static_cast<AVPixelFormat>(picture.format);
-    if (withoutRange(format) != format) return true;
-    if (isGrey(format)) return picture.color_range != AVCOL_RANGE_MPEG;
+    if (WithoutRange(format) != format) return true;
+    if (IsGrey(format)) return picture.color_range != AVCOL_RANGE_MPEG;
     const AVPixFmtDescriptor* parts = av_pix_fmt_desc_get(format);
     return picture.color_range == AVCOL_RANGE_JPEG && parts && !(parts->flags & AV_PIX_FMT_FLAG_RGB);
 }
 
-void freePicture(void* picture) {
+void FreePicture(void* picture) {
     auto* frame = static_cast<AVFrame*>(picture);
     av_frame_free(&frame);
 }
@@ -133,14 +133,14 @@ int FFmpegDecoder::Open(const VideoDecodeParams& params) {
     Close();
     params_ = params;
     if (params.encodeType == VideoCodec::Raw) return 1;  // opened once the length of a picture is known
-    return openCodec(AV_PIX_FMT_NONE);
+    return OpenCodec(AV_PIX_FMT_NONE);
 }
 
-int FFmpegDecoder::openCodec(int pixelFormat) {
-    const AVCodec* codec = avcodec_find_decoder(codecOf(params_.encodeType));
+int FFmpegDecoder::OpenCodec(int pixelFormat) {
+    const AVCodec* codec = avcodec_find_decoder(CodecOf(params_.encodeType));
     if (!codec) return DecodeError::Failed;
     const bool isTooLarge = std::int64_t{params_.width} * params_.height > kMostSamples;
-    if (hasUnits(codec->id) && isTooLarge) return DecodeError::Failed;
+    if (HasUnits(codec->id) && isTooLarge) return DecodeError::Failed;
     context_ = avcodec_alloc_context3(codec);
     packet_ = av_packet_alloc();
     received_ = av_frame_alloc();
@@ -150,20 +150,20 @@ int FFmpegDecoder::openCodec(int pixelFormat) {
     context_->thread_count = threads_;
     // It would also keep back good pictures when it is drained soon after a key frame: file tells them apart.
     if (codec->id == AV_CODEC_ID_H264) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
-    if (hasUnits(codec->id)) context_->max_pixels = kMostSamples;  // they can grow later
+    if (HasUnits(codec->id)) context_->max_pixels = kMostSamples;  // they can grow later
     context_->log_level_offset = AV_LOG_MAX_OFFSET;  // damage is ours to report, not for the console
     if (codec->id == AV_CODEC_ID_RAWVIDEO) {
         context_->pix_fmt = static_cast<AVPixelFormat>(pixelFormat);
         const bool lastRowFirst = pixelFormat == AV_PIX_FMT_BGR24 || pixelFormat == AV_PIX_FMT_BGRA;
-        if (lastRowFirst && !setExtraData(*context_, kBottomUp)) return DecodeError::Failed;
-    } else if (!setExtraData(*context_, params_.codecData)) {
+        if (lastRowFirst && !SetExtraData(*context_, kBottomUp)) return DecodeError::Failed;
+    } else if (!SetExtraData(*context_, params_.codecData)) {
         return DecodeError::Failed;
     }
     return avcodec_open2(context_, codec, nullptr) < 0 ? DecodeError::Failed : 1;
 }
 
 int FFmpegDecoder::Close() {
-    beginAnew();
+    BeginAnew();
     for (RefFrame* frame : std::exchange(ready_, {})) *frame->state = RefState::Free;
     avcodec_free_context(&context_);
     av_packet_free(&packet_);
@@ -184,19 +184,19 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     if (!input.reference) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
     if (!context_ && params_.encodeType == VideoCodec::Raw) {
-        const AVPixelFormat format = rawFormat(params_, input.payloadLength);
-        if (format == AV_PIX_FMT_NONE || openCodec(format) < 0) return DecodeError::Failed;
+        const AVPixelFormat format = RawFormat(params_, input.payloadLength);
+        if (format == AV_PIX_FMT_NONE || OpenCodec(format) < 0) return DecodeError::Failed;
     }
     if (!context_ || !avcodec_is_open(context_)) return DecodeError::Failed;
 
-    const int sent = send(input);
-    const bool isWhole = collect() && sent >= 0;
-    giveUp(kLongestDelay + static_cast<std::size_t>(threads_));
+    const int sent = Send(input);
+    const bool isWhole = Collect() && sent >= 0;
+    GiveUp(kLongestDelay + static_cast<std::size_t>(threads_));
     if (sent < 0) {
         QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, encodeType:%d, nRet:%d\n", frame.number,
                params_.encodeType, sent);
     }
-    const bool hasPicture = !ready_.empty() && take(output) > 0;
+    const bool hasPicture = !ready_.empty() && Take(output) > 0;
     if (!isWhole) output.error = DecodeError::Damaged;
     if (hasPicture) return 1;
     output.poolIndex = kOldestFrame;
@@ -205,10 +205,10 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     return sent >= 0 || sent == AVERROR_INVALIDDATA ? 0 : DecodeError::Failed;
 }
 
-int FFmpegDecoder::send(const VideoDecodeInput& input) {
+int FFmpegDecoder::Send(const VideoDecodeInput& input) {
     const std::int64_t number = sent_++;
     const std::span frame(input.payload, static_cast<std::size_t>(input.payloadLength));
-    if (hasUnits(context_->codec_id) && hasTooManyUnits(frame)) return AVERROR_INVALIDDATA;
+    if (HasUnits(context_->codec_id) && HasTooManyUnits(frame)) return AVERROR_INVALIDDATA;
     const int made = av_new_packet(packet_, input.payloadLength);  // a copy: libavcodec reads past the end
     if (made < 0) return made;
     std::ranges::copy(frame, packet_->data);
@@ -218,7 +218,7 @@ int FFmpegDecoder::send(const VideoDecodeInput& input) {
 
     int result = avcodec_send_packet(context_, packet_);
     if (result == AVERROR(EAGAIN)) {  // it wants to get rid of pictures first
-        collect();
+        Collect();
         result = avcodec_send_packet(context_, packet_);
     }
     av_packet_unref(packet_);
@@ -226,14 +226,14 @@ int FFmpegDecoder::send(const VideoDecodeInput& input) {
 }
 
 // False when a coded frame has failed.
-bool FFmpegDecoder::collect() {
+bool FFmpegDecoder::Collect() {
     // It stands before the pictures of those behind it.
     std::size_t failures = 0;
     while (failures <= held_.size()) {
         const int result = avcodec_receive_frame(context_, received_);
         if (result == AVERROR(EAGAIN) || result == AVERROR_EOF) break;
         if (result >= 0)
-            file(received_);
+            File(received_);
         else
             ++failures;
     }
@@ -241,25 +241,25 @@ bool FFmpegDecoder::collect() {
 }
 
 // Gives the picture to the pool frame of its own coded frame.
-void FFmpegDecoder::file(AVFrame* picture) {
+void FFmpegDecoder::File(AVFrame* picture) {
     const auto own = std::find_if(held_.begin(), held_.end(),
                                   [&](const Held& held) { return held.number == picture->pts; });
     isIntact_ = isIntact_ || picture->pts == begin_ || !(picture->flags & AV_FRAME_FLAG_CORRUPT);
-    AVFrame* kept = own == held_.end() || !isIntact_ ? nullptr : toYuv420(picture);
+    AVFrame* kept = own == held_.end() || !isIntact_ ? nullptr : ToYuv420(picture);
     av_frame_unref(picture);
     if (!kept) return;
     const std::uint8_t* first = kept->data[0];
     own->frame->borrowed =
-        BorrowedPicture(kept, freePicture, first, first + std::ptrdiff_t{kept->linesize[0]} * kept->height);
+        BorrowedPicture(kept, FreePicture, first, first + std::ptrdiff_t{kept->linesize[0]} * kept->height);
     ready_.push_back(own->frame);
     held_.erase(own);
 }
 
 // The picture moved into a frame of its own, converted where it is not 8-bit 4:2:0. Null without memory.
-AVFrame* FFmpegDecoder::toYuv420(AVFrame* picture) {
+AVFrame* FFmpegDecoder::ToYuv420(AVFrame* picture) {
     AVFrame* kept = av_frame_alloc();
     if (!kept) return nullptr;
-    const AVPixelFormat source = withoutRange(static_cast<AVPixelFormat>(picture->format));
+    const AVPixelFormat source = WithoutRange(static_cast<AVPixelFormat>(picture->format));
     if (source == AV_PIX_FMT_YUV420P && picture->linesize[0] > 0) {
         av_frame_move_ref(kept, picture);
         return kept;
@@ -268,10 +268,10 @@ AVFrame* FFmpegDecoder::toYuv420(AVFrame* picture) {
     kept->format = AV_PIX_FMT_YUV420P;
     kept->width = picture->width;
     kept->height = picture->height;
-    kept->color_range = isFullRange(*picture) ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
+    kept->color_range = IsFullRange(*picture) ? AVCOL_RANGE_JPEG : AVCOL_RANGE_MPEG;
     // libswscale takes every grey picture for one of full range: from luma to luma it leaves the values
     // alone.
-    const AVPixelFormat target = isGrey(source) ? AV_PIX_FMT_GRAY8 : AV_PIX_FMT_YUV420P;
+    const AVPixelFormat target = IsGrey(source) ? AV_PIX_FMT_GRAY8 : AV_PIX_FMT_YUV420P;
     converter_ = sws_getCachedContext(converter_, kept->width, kept->height, source, kept->width,
                                       kept->height, target, SWS_BILINEAR, nullptr, nullptr, nullptr);
     if (!converter_ || av_frame_get_buffer(kept, 0) < 0 ||
@@ -286,7 +286,7 @@ AVFrame* FFmpegDecoder::toYuv420(AVFrame* picture) {
     return kept;
 }
 
-int FFmpegDecoder::take(VideoDecodeOutput& output) {
+int FFmpegDecoder::Take(VideoDecodeOutput& output) {
     RefFrame* frame = ready_.front();
     ready_.pop_front();
     const auto* picture = static_cast<const AVFrame*>(frame->borrowed.get());
@@ -298,7 +298,7 @@ int FFmpegDecoder::take(VideoDecodeOutput& output) {
     }
     output.kind = PictureKind::Memory;
     output.poolIndex = frame->index;
-    output.fullRange = isFullRange(*picture);
+    output.fullRange = IsFullRange(*picture);
     output.bt709 = picture->colorspace == AVCOL_SPC_BT709;
     output.error = picture->decode_error_flags != 0 ? DecodeError::Damaged : 0;
     *frame->state = RefState::Free;
@@ -311,13 +311,13 @@ int FFmpegDecoder::GetFrame(VideoDecodeOutput& output) {
         const RefFrame* const begin =
             !isIntact_ && held_.front().number == begin_ ? held_.front().frame : nullptr;
         avcodec_send_packet(context_, nullptr);  // can already fail for the first frame held back
-        collect();
+        Collect();
         // Those that are shown before the key frame lack what they need. Here they aren't marked as damaged.
-        if (context_->codec_id == AV_CODEC_ID_H264) dropBefore(begin);
+        if (context_->codec_id == AV_CODEC_ID_H264) DropBefore(begin);
         avcodec_flush_buffers(context_);  // ready for a new start
-        beginAnew();
+        BeginAnew();
     }
-    return ready_.empty() ? 0 : take(output);
+    return ready_.empty() ? 0 : Take(output);
 }
 
 // Each thread hands out its picture when it gets the next frame. A packet without one, but with something
@@ -329,31 +329,31 @@ int FFmpegDecoder::GetFrameEarly(VideoDecodeOutput& output) {
         if (av_packet_new_side_data(packet_, AV_PKT_DATA_CPB_PROPERTIES, 1))
             avcodec_send_packet(context_, packet_);
         av_packet_unref(packet_);
-        collect();
+        Collect();
     }
-    return ready_.empty() ? 0 : take(output);
+    return ready_.empty() ? 0 : Take(output);
 }
 
-void FFmpegDecoder::dropBefore(const RefFrame* frame) {
+void FFmpegDecoder::DropBefore(const RefFrame* frame) {
     if (std::find(ready_.begin(), ready_.end(), frame) == ready_.end()) return;
     for (; ready_.front() != frame; ready_.pop_front()) *ready_.front()->state = RefState::Free;
 }
 
 void FFmpegDecoder::ThrowFrames() {
     if (context_) avcodec_flush_buffers(context_);
-    beginAnew();
+    BeginAnew();
     for (RefFrame* frame : std::exchange(ready_, {})) *frame->state = RefState::Free;
 }
 
 // The next frame is a key frame.
-void FFmpegDecoder::beginAnew() {
-    giveUp(0);
+void FFmpegDecoder::BeginAnew() {
+    GiveUp(0);
     begin_ = sent_;
     isIntact_ = false;
 }
 
 // Frees the pool frames of all but the newest coded frames: no picture will come for the others.
-void FFmpegDecoder::giveUp(std::size_t keep) {
+void FFmpegDecoder::GiveUp(std::size_t keep) {
     for (; held_.size() > keep; held_.pop_front()) *held_.front().frame->state = RefState::Free;
 }
 

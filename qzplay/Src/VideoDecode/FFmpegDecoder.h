@@ -39,15 +39,15 @@ private:
         RefFrame* frame;
     };
 
-    int openCodec(int pixelFormat);
-    int send(const VideoDecodeInput& input);
-    bool collect();
-    void file(AVFrame* picture);
-    AVFrame* toYuv420(AVFrame* picture);
-    int take(VideoDecodeOutput& output);
-    void dropBefore(const RefFrame* frame);
-    void giveUp(std::size_t keep);
-    void beginAnew();
+    int OpenCodec(int pixelFormat);
+    int Send(const VideoDecodeInput& input);
+    bool Collect();
+    void File(AVFrame* picture);
+    AVFrame* ToYuv420(AVFrame* picture);
+    int Take(VideoDecodeOutput& output);
+    void DropBefore(const RefFrame* frame);
+    void GiveUp(std::size_t keep);
+    void BeginAnew();
 
     int threads_ = 1;
     VideoDecodeParams params_;

@@ -14,7 +14,7 @@ constexpr int kLargestSide = 8192;
 
 using codecs::h26l::PictureType;
 
-PictureType typeOf(const SP_FRAME_INFO& frame) {
+PictureType TypeOf(const SP_FRAME_INFO& frame) {
     if (isKeyFrame(frame)) return PictureType::Intra;
     return frame.subType == VideoSubType::Bidirectional ? PictureType::Bidirectional : PictureType::Predicted;
 }
@@ -35,7 +35,7 @@ int H26LDecoder::Open(const VideoDecodeParams& params) {
 }
 
 int H26LDecoder::Close() {
-    held_.drop();
+    held_.Drop();
     decoder_.reset();
     references_ = 0;
     return 1;
@@ -52,7 +52,7 @@ int H26LDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inpu
     output = {};
     if (!decoder_ || !input.reference) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
-    const PictureType type = typeOf(frame);
+    const PictureType type = TypeOf(frame);
     const bool isBetween = type == PictureType::Bidirectional;
     if (isBetween && references_ < 2) {  // as behind a key frame where decoding begins
         *input.reference->state = RefState::Free;
@@ -73,21 +73,21 @@ int H26LDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inpu
         std::swap(now, held_);
         ++references_;
     }
-    return now.handOut(output);
+    return now.HandOut(output);
 }
 
 int H26LDecoder::GetFrame(VideoDecodeOutput& output) {
     output = {};
-    forget();
-    return held_.handOut(output);
+    Forget();
+    return held_.HandOut(output);
 }
 
 void H26LDecoder::ThrowFrames() {
-    forget();
-    held_.drop();
+    Forget();
+    held_.Drop();
 }
 
-void H26LDecoder::forget() {
+void H26LDecoder::Forget() {
     if (decoder_) decoder_->forget();
     references_ = 0;
 }

@@ -25,11 +25,11 @@ public:
     int GetInterface(int kind, void** out) override;
 
     int GetFrame(VideoDecodeOutput& output) override;
-    int GetFrameEarly(VideoDecodeOutput& output) override { return held_.handOut(output); }
+    int GetFrameEarly(VideoDecodeOutput& output) override { return held_.HandOut(output); }
     void ThrowFrames() override;
 
 private:
-    void forget();
+    void Forget();
 
     VideoDecodeParams params_;
     std::unique_ptr<codecs::H26LDecoder> decoder_;

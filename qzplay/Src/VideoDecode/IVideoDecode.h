@@ -115,13 +115,13 @@ public:
     virtual int Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
                        VideoDecodeOutput& output) = 0;
     virtual int Close() = 0;
-    // Leaves the pointer as it is for a kind that the decoder does not offer; see companion().
+    // Leaves the pointer as it is for a kind that the decoder does not offer; see Companion().
     virtual int GetInterface(int /*kind*/, void** /*out*/) { return 0; }
 };
 
 // The companion interface of a decoder, null when it has none.
 template <typename Interface>
-Interface* companion(IVideoDecode& decoder) {
+Interface* Companion(IVideoDecode& decoder) {
     void* found = nullptr;
     decoder.GetInterface(Interface::kKind, &found);
     return static_cast<Interface*>(found);

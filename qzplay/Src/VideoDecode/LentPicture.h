@@ -30,16 +30,16 @@ public:
         *frame.state = RefState::HeldByDecoder;
     }
 
-    VideoDecodeOutput& output() { return output_; }
+    VideoDecodeOutput& Output() { return output_; }
 
     // 1, or 0 where there is none. It is gone then.
-    int handOut(VideoDecodeOutput& output) {
+    int HandOut(VideoDecodeOutput& output) {
         if (!frame_) return 0;
         output = output_;
-        drop();
+        Drop();
         return 1;
     }
-    void drop() {
+    void Drop() {
         if (frame_) *frame_->state = RefState::Free;
         frame_ = nullptr;
     }

@@ -16,25 +16,25 @@ namespace {
 namespace LogLevel = Quzon::Infra::LogLevel;
 constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\VideoDecode\\MjpegDecode"};
 
-void freePicture(void* picture) {
+void FreePicture(void* picture) {
     auto* buffer = static_cast<AVBufferRef*>(picture);
     av_buffer_unref(&buffer);
 }
 
-bool beginsPicture(const std::uint8_t* data, const std::uint8_t* end) {
+bool BeginsPicture(const std::uint8_t* data, const std::uint8_t* end) {
     static constexpr std::uint8_t kStart[] = {0xFF, 0xD8, 0xFF};
     return std::search(data, end, std::begin(kStart), std::end(kStart)) != end;
 }
 
-int roundUp(int size) { return (size + 15) / 16 * 16; }
+int RoundUp(int size) { return (size + 15) / 16 * 16; }
 
 // Each block takes a bit at least.
-bool canHold(const VideoDecodeInput& input, std::int64_t width, std::int64_t height) {
+bool CanHold(const VideoDecodeInput& input, std::int64_t width, std::int64_t height) {
     constexpr int kBlock = 64;
     return width * height / kBlock <= std::int64_t{8} * input.payloadLength;
 }
 
-bool isFullRange(int type) { return type % 2 == 1 || type == codecs::JpegPictureType::Grey; }
+bool IsFullRange(int type) { return type % 2 == 1 || type == codecs::JpegPictureType::Grey; }
 
 }  // namespace
 
@@ -49,8 +49,8 @@ int MjpegDecode::Open(const VideoDecodeParams& params) {
     if (params.width <= 0 || params.height <= 0 || std::int64_t{params.width} * params.height > kMostPixels)
         return 1;  // it finds out by itself
     // Some streams name the size that is shown, and their pictures have a few lines more.
-    pitch_ = roundUp(params.width);
-    rows_ = roundUp(params.height);
+    pitch_ = RoundUp(params.width);
+    rows_ = RoundUp(params.height);
     pictures_ = av_buffer_pool_init(
         static_cast<std::size_t>(pitch_) * static_cast<std::size_t>(rows_) / 2 * 3, nullptr);
     const codecs::JpegDecOpenParams size{pitch_, rows_};
@@ -72,8 +72,8 @@ int MjpegDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inpu
     output = {};
     if (!input.reference) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
-    if (decoder_ && decodeHere(input, output)) return 1;
-    if (claimsTooMuch(input)) {
+    if (decoder_ && DecodeHere(input, output)) return 1;
+    if (ClaimsTooMuch(input)) {
         output.error = DecodeError::Damaged;
         return 0;
     }
@@ -83,22 +83,22 @@ int MjpegDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inpu
 }
 
 // libavcodec would take the memory for a picture that can't be there, up to gigabytes for a few bytes.
-bool MjpegDecode::claimsTooMuch(const VideoDecodeInput& input) {
+bool MjpegDecode::ClaimsTooMuch(const VideoDecodeInput& input) {
     constexpr codecs::JpegDecOpenParams kAnySize{0xFFFF, 0xFFFF};
     if (!headers_) headers_.reset(codecs::QZJPEG_DEC_Open(&kAnySize));
     codecs::JpegDecPicture picture{};
     const codecs::JpegDecInput coded{input.payload, input.payloadLength, codecs::JpegDecFormat::Own, 0};
     return codecs::QZJPEG_DEC_ReadHeader(headers_.get(), &coded, &picture) > 0 &&
-           !canHold(input, picture.width, picture.height);
+           !CanHold(input, picture.width, picture.height);
 }
 
 // False when it is a frame for libavcodec.
-bool MjpegDecode::decodeHere(const VideoDecodeInput& input, VideoDecodeOutput& output) {
-    if (!canHold(input, pitch_, rows_)) return false;
+bool MjpegDecode::DecodeHere(const VideoDecodeInput& input, VideoDecodeOutput& output) {
+    if (!CanHold(input, pitch_, rows_)) return false;
     AVBufferRef* const buffer = av_buffer_pool_get(pictures_);
     if (!buffer) return false;
     const int luma = pitch_ * rows_;
-    BorrowedPicture memory(buffer, freePicture, buffer->data, buffer->data + luma);
+    BorrowedPicture memory(buffer, FreePicture, buffer->data, buffer->data + luma);
 
     codecs::JpegDecPicture picture{};
     picture.planes[0] = buffer->data;
@@ -111,7 +111,7 @@ bool MjpegDecode::decodeHere(const VideoDecodeInput& input, VideoDecodeOutput& o
     const int taken = codecs::QZJPEG_DEC_Decode(decoder_.get(), &coded, &picture);
     if (taken < 0) QZ_LOG(kLog, LogLevel::Warn, "JPEG decode failed nRet:%d\n", taken);
     const bool isPair =
-        taken >= 0 && beginsPicture(input.payload + taken, input.payload + input.payloadLength);
+        taken >= 0 && BeginsPicture(input.payload + taken, input.payload + input.payloadLength);
     if (taken < 0 || isPair) {
         // The frames of a stream are all of one kind; but one that is only damaged leaves the others alone.
         if (isPair || !hasPicture_) decoder_.reset();
@@ -127,7 +127,7 @@ bool MjpegDecode::decodeHere(const VideoDecodeInput& input, VideoDecodeOutput& o
     }
     output.kind = PictureKind::Memory;
     output.poolIndex = input.reference->index;
-    output.fullRange = isFullRange(picture.type);
+    output.fullRange = IsFullRange(picture.type);
     input.reference->borrowed = std::move(memory);
     *input.reference->state = RefState::Free;
     return true;

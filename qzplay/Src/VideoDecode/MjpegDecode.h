@@ -30,8 +30,8 @@ public:
 private:
     using Decoder = std::unique_ptr<codecs::JpegDecoder, void (*)(codecs::JpegDecoder*)>;
 
-    bool claimsTooMuch(const VideoDecodeInput& input);
-    bool decodeHere(const VideoDecodeInput& input, VideoDecodeOutput& output);
+    bool ClaimsTooMuch(const VideoDecodeInput& input);
+    bool DecodeHere(const VideoDecodeInput& input, VideoDecodeOutput& output);
 
     VideoDecodeParams params_;
     Decoder decoder_;

@@ -11,7 +11,7 @@ namespace {
 namespace LogLevel = Quzon::Infra::LogLevel;
 constexpr Quzon::Infra::LogSource kLog{"VEXOSDK", "Src\\VideoDecode\\Mpeg4Decoder"};
 
-bool canDecode(const codecs::Mpeg4Decoder& decoder, std::span<const std::uint8_t> keyFrame) {
+bool CanDecode(const codecs::Mpeg4Decoder& decoder, std::span<const std::uint8_t> keyFrame) {
     constexpr int kMostSamples = 960 * 576;
     auto size = codecs::Mpeg4Decoder::sizeOf(keyFrame);
     if (size && size->width == 0) size = {decoder.vol().width, decoder.vol().height};
@@ -37,7 +37,7 @@ int Mpeg4Decoder::Open(const VideoDecodeParams& params) {
 }
 
 int Mpeg4Decoder::Close() {
-    held_.drop();
+    held_.Drop();
     decoder_.reset();
     other_.reset();
     return 1;
@@ -49,8 +49,8 @@ int Mpeg4Decoder::GetInterface(int kind, void** out) {
     return 0;
 }
 
-int Mpeg4Decoder::leaveToOther() {
-    held_.drop();
+int Mpeg4Decoder::LeaveToOther() {
+    held_.Drop();
     decoder_.reset();
     other_ = std::make_unique<FFmpegDecoder>();
     other_->SetInt32(PropertyId::DecodeThreads, threads_);
@@ -63,7 +63,7 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
     if (!input.reference || (!decoder_ && !other_)) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
     const std::span data = payloadOf(input);
-    if (!other_ && isKeyFrame(frame) && !canDecode(*decoder_, data) && leaveToOther() < 0)
+    if (!other_ && isKeyFrame(frame) && !CanDecode(*decoder_, data) && LeaveToOther() < 0)
         return DecodeError::Failed;
     if (other_) return other_->Decode(frame, input, output);
 
@@ -72,12 +72,12 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
     if (result.picture) {
         const codecs::mpeg4::Vol& vol = decoder_->vol();
         LentPicture now(*input.reference, result.picture, result.picture->frame(), vol.width, vol.height);
-        now.output().fullRange = vol.fullRange;
-        now.output().bt709 = vol.bt709;
+        now.Output().fullRange = vol.fullRange;
+        now.Output().bt709 = vol.bt709;
         // Told with the picture itself: without one it would mean that none comes.
-        now.output().error = result.isWhole ? 0 : DecodeError::Damaged;
+        now.Output().error = result.isWhole ? 0 : DecodeError::Damaged;
         if (result.isReference && !vol.lowDelay) std::swap(now, held_);
-        hasPicture = now.handOut(output);
+        hasPicture = now.HandOut(output);
     } else {
         *input.reference->state = RefState::Free;
     }
@@ -89,19 +89,19 @@ int Mpeg4Decoder::GetFrame(VideoDecodeOutput& output) {
     if (other_) return other_->GetFrame(output);
     output = {};
     if (decoder_) decoder_->forget();
-    return held_.handOut(output);
+    return held_.HandOut(output);
 }
 
 int Mpeg4Decoder::GetFrameEarly(VideoDecodeOutput& output) {
     if (other_) return other_->GetFrameEarly(output);
     output = {};
-    return held_.handOut(output);
+    return held_.HandOut(output);
 }
 
 void Mpeg4Decoder::ThrowFrames() {
     if (other_) return other_->ThrowFrames();
     if (decoder_) decoder_->forget();
-    held_.drop();
+    held_.Drop();
 }
 
 }  // namespace qzplay

@@ -34,7 +34,7 @@ public:
     void ThrowFrames() override;
 
 private:
-    int leaveToOther();
+    int LeaveToOther();
 
     VideoDecodeParams params_;
     int threads_ = 1;

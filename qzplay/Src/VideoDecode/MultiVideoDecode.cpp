@@ -10,7 +10,7 @@ constexpr std::size_t kMostWaiting = 4;
 }  // namespace
 
 CMultiVideoDecode::CMultiVideoDecode(IMultiVideoDecode& listener)
-    : listener_(listener), thread_([this](std::stop_token stop) { run(std::move(stop)); }) {}
+    : listener_(listener), thread_([this](std::stop_token stop) { Run(std::move(stop)); }) {}
 
 CMultiVideoDecode::~CMultiVideoDecode() {
     thread_.request_stop();
@@ -36,11 +36,11 @@ int CMultiVideoDecode::Decode(int reverse, const FrameNode& node, RefFrame* pict
     job->standIn.index = picture->index;
     job->standIn.state = &job->standInState;
     *picture->state = RefState::HeldByDecoder;
-    put(std::move(job));
+    Put(std::move(job));
     return 1;
 }
 
-void CMultiVideoDecode::put(std::unique_ptr<Job> job) {
+void CMultiVideoDecode::Put(std::unique_ptr<Job> job) {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [this] { return waiting_.size() < kMostWaiting; });
     waiting_.push_back(std::move(job));
@@ -48,12 +48,12 @@ void CMultiVideoDecode::put(std::unique_ptr<Job> job) {
 }
 
 void CMultiVideoDecode::Flush() {
-    put(std::make_unique<Job>());
+    Put(std::make_unique<Job>());
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [this] { return waiting_.empty() && !busy_; });
 }
 
-void CMultiVideoDecode::run(std::stop_token stop) {
+void CMultiVideoDecode::Run(std::stop_token stop) {
     std::unique_lock lock(mutex_);
     while (changed_.wait(lock, stop, [this] { return !waiting_.empty(); }) && !stop.stop_requested()) {
         auto job = std::move(waiting_.front());
@@ -62,18 +62,18 @@ void CMultiVideoDecode::run(std::stop_token stop) {
         changed_.notify_all();
         lock.unlock();
         if (job->picture) {
-            decode(std::move(job));
+            DecodeJob(std::move(job));
         } else {
-            drain();
+            Drain();
         }
-        giveBackUnused();
+        GiveBackUnused();
         lock.lock();
         busy_ = false;
         changed_.notify_all();
     }
 }
 
-void CMultiVideoDecode::decode(std::unique_ptr<Job> next) {
+void CMultiVideoDecode::DecodeJob(std::unique_ptr<Job> next) {
     Job& job = *next;
     decoding_[job.picture->index] = std::move(next);
     decoder_.SetInt32(PropertyId::DecoderType, job.decoderType);
@@ -86,16 +86,16 @@ void CMultiVideoDecode::decode(std::unique_ptr<Job> next) {
     if (decoder_.DecodeBegin(job.node.frame, input) < 1) {
         job.standInState = RefState::Free;
     } else if (decoder_.Decode(job.node.frame, input, picture) > 0) {
-        report(picture);
+        Report(picture);
     }
 }
 
-void CMultiVideoDecode::drain() {
+void CMultiVideoDecode::Drain() {
     VideoDecodeOutput picture;
-    while (decoder_.GetFrame(picture) > 0) report(picture);
+    while (decoder_.GetFrame(picture) > 0) Report(picture);
 }
 
-void CMultiVideoDecode::report(VideoDecodeOutput& picture) {
+void CMultiVideoDecode::Report(VideoDecodeOutput& picture) {
     const auto found = decoding_.extract(picture.poolIndex);
     if (found.empty()) return;
     Job& job = *found.mapped();
@@ -105,7 +105,7 @@ void CMultiVideoDecode::report(VideoDecodeOutput& picture) {
 }
 
 // Pool frames that the decoder let go without a picture.
-void CMultiVideoDecode::giveBackUnused() {
+void CMultiVideoDecode::GiveBackUnused() {
     std::erase_if(decoding_, [](const auto& entry) {
         const Job& job = *entry.second;
         if (job.standInState != RefState::Free) return false;

@@ -60,19 +60,19 @@ private:
     class Closing final : public IVideoDecodeListener {
     public:
         explicit Closing(CMultiVideoDecode& owner) : owner_(owner) {}
-        void OnDecoderClosing(int) override { owner_.drain(); }
+        void OnDecoderClosing(int) override { owner_.Drain(); }
         void OnLatePicture(const VideoDecodeOutput&) override {}
 
     private:
         CMultiVideoDecode& owner_;
     };
 
-    void put(std::unique_ptr<Job> job);
-    void run(std::stop_token stop);
-    void decode(std::unique_ptr<Job> job);
-    void drain();
-    void report(VideoDecodeOutput& picture);
-    void giveBackUnused();
+    void Put(std::unique_ptr<Job> job);
+    void Run(std::stop_token stop);
+    void DecodeJob(std::unique_ptr<Job> job);
+    void Drain();
+    void Report(VideoDecodeOutput& picture);
+    void GiveBackUnused();
 
     IMultiVideoDecode& listener_;
     NoPool pool_;

@@ -20,7 +20,7 @@ using codecs::svac2::Frame;
 constexpr int kAll = std::numeric_limits<int>::max();
 
 // From 4:2:2: two rows of chroma become one.
-std::shared_ptr<codecs::Picture> convert(const Frame& from, codecs::PicturePool& pool) {
+std::shared_ptr<codecs::Picture> Convert(const Frame& from, codecs::PicturePool& pool) {
     const auto isOdd = [](int side) { return side % 2; };
     const int width = from.format().width, height = from.format().height;
     const auto to = pool.take({width + isOdd(width), height + isOdd(height)});
@@ -81,12 +81,12 @@ int CQZSvac2Decode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& i
     output = {};
     if (!decoder_ || !input.reference) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
-    scene_->clear();
+    scene_->Clear();
     *input.reference->state = RefState::HeldByDecoder;
     Picture picture;
-    const int result = feed(input, picture);
+    const int result = Feed(input, picture);
     if (picture) {
-        file(*input.reference, picture);
+        File(*input.reference, picture);
     } else {
         *input.reference->state = RefState::Free;
     }
@@ -94,7 +94,7 @@ int CQZSvac2Decode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& i
         listener_->OnDecoderInfo(VEXO_DECODER_SCENE2, static_cast<int>(scene_->data().kinds),
                                  &scene_->data());
 
-    const int hasPicture = take(output);
+    const int hasPicture = Take(output);
     if (result >= 0) return hasPicture;
     QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, nRet:%d\n", frame.number, result);
     output.error = DecodeError::Damaged;
@@ -102,7 +102,7 @@ int CQZSvac2Decode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& i
 }
 
 // Of several layers of one picture the largest counts.
-int CQZSvac2Decode::feed(const VideoDecodeInput& input, Picture& picture) {
+int CQZSvac2Decode::Feed(const VideoDecodeInput& input, Picture& picture) {
     std::span rest(input.payload, static_cast<std::size_t>(input.payloadLength));
     ++sent_;
     while (!rest.empty()) {
@@ -115,12 +115,12 @@ int CQZSvac2Decode::feed(const VideoDecodeInput& input, Picture& picture) {
     return 0;
 }
 
-void CQZSvac2Decode::file(RefFrame& frame, const Picture& picture) {
+void CQZSvac2Decode::File(RefFrame& frame, const Picture& picture) {
     // No picture is kept back by more others than can be referred to.
     constexpr std::size_t kMostWaiting = 8;
     const bool isReordered = decoder_->sequence()->isReordered;
     // An intra picture begins a new count.
-    release(kMostWaiting, picture->isIntra || !isReordered ? kAll : picture->order);
+    Release(kMostWaiting, picture->isIntra || !isReordered ? kAll : picture->order);
     if (!picture->isSound) {
         *frame.state = RefState::Free;
         return;
@@ -128,7 +128,7 @@ void CQZSvac2Decode::file(RefFrame& frame, const Picture& picture) {
     const int width = picture->format().width, height = picture->format().height;
     Waiting waiting{picture->order, {}};
     if (picture->format().isYuv422) {
-        const auto converted = convert(*picture, converted_);
+        const auto converted = Convert(*picture, converted_);
         waiting.picture = LentPicture(frame, converted, converted->frame(), width, height);
     } else {
         const codecs::Planes planes{picture->plane(0), picture->plane(1), picture->plane(2)};
@@ -136,11 +136,11 @@ void CQZSvac2Decode::file(RefFrame& frame, const Picture& picture) {
     }
     const auto place = std::ranges::upper_bound(waiting_, waiting.order, {}, &Waiting::order);
     waiting_.insert(place, std::move(waiting));
-    if (!isReordered) release(0, kAll);
+    if (!isReordered) Release(0, kAll);
 }
 
 // Shows those that come before a place in the order, and the first ones of too many.
-void CQZSvac2Decode::release(std::size_t keep, int order) {
+void CQZSvac2Decode::Release(std::size_t keep, int order) {
     auto end = waiting_.begin();
     while (end != waiting_.end() &&
            (end->order < order || static_cast<std::size_t>(waiting_.end() - end) > keep))
@@ -148,29 +148,29 @@ void CQZSvac2Decode::release(std::size_t keep, int order) {
     waiting_.erase(waiting_.begin(), end);
 }
 
-int CQZSvac2Decode::take(VideoDecodeOutput& output) {
+int CQZSvac2Decode::Take(VideoDecodeOutput& output) {
     if (ready_.empty()) return 0;
     LentPicture picture = std::move(ready_.front());
     ready_.pop_front();
-    return picture.handOut(output);
+    return picture.HandOut(output);
 }
 
 int CQZSvac2Decode::GetFrame(VideoDecodeOutput& output) {
     output = {};
-    release(0, kAll);
+    Release(0, kAll);
     if (decoder_) decoder_->forget();
-    return take(output);
+    return Take(output);
 }
 
 int CQZSvac2Decode::GetFrameEarly(VideoDecodeOutput& output) {
     output = {};
-    return take(output);
+    return Take(output);
 }
 
 void CQZSvac2Decode::ThrowFrames() {
     if (decoder_) decoder_->forget();
-    release(0, kAll);
-    for (LentPicture& picture : ready_) picture.drop();
+    Release(0, kAll);
+    for (LentPicture& picture : ready_) picture.Drop();
     ready_.clear();
 }
 

@@ -46,10 +46,10 @@ private:
         LentPicture picture;
     };
 
-    int feed(const VideoDecodeInput& input, Picture& picture);
-    void file(RefFrame& frame, const Picture& picture);
-    void release(std::size_t keep, int order);
-    int take(VideoDecodeOutput& output);
+    int Feed(const VideoDecodeInput& input, Picture& picture);
+    void File(RefFrame& frame, const Picture& picture);
+    void Release(std::size_t keep, int order);
+    int Take(VideoDecodeOutput& output);
 
     int threads_ = 1;
     IVideoDecodeListener* listener_ = nullptr;

@@ -11,7 +11,7 @@ namespace qzplay {
 // None of it belongs into a log.
 class CSvac2Scene final : public codecs::Svac2Decoder::SceneReader {
 public:
-    void clear() {
+    void Clear() {
         if (data_->kinds != 0) *data_ = {};
     }
     const Svac2ExtensionRecord& data() const { return *data_; }

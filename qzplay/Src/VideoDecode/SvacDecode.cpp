@@ -20,7 +20,7 @@ using codecs::svac::Result;
 
 // Only whole macroblocks are coded. The record of the frame tells what belongs to the picture, of the smaller
 // layer or of the larger one.
-int visible(int coded, int told, int layer) {
+int Visible(int coded, int told, int layer) {
     for (int scale = 1; scale <= layer + 1; ++scale) {
         const int excess = coded - scale * told;
         if (told > 0 && excess >= 0 && excess < 16 * scale) return scale * told;
@@ -30,7 +30,7 @@ int visible(int coded, int told, int layer) {
 
 // Bare streams and some recorders tell whole macroblocks, too. Of usual sizes it is known what they stand
 // for.
-int displayed(int width, int height) {
+int Displayed(int width, int height) {
     constexpr int kSizes[][3] = {{1920, 1088, 1080}, {1280, 736, 720}, {960, 544, 540}, {640, 368, 360}};
     for (const auto& [usualWidth, coded, shown] : kSizes)
         if (width == usualWidth && height == coded) return shown;
@@ -38,7 +38,7 @@ int displayed(int width, int height) {
 }
 
 // 8 bits and 4:2:0, whatever it was.
-std::shared_ptr<codecs::Picture> convert(const Frame& from, codecs::PicturePool& pool) {
+std::shared_ptr<codecs::Picture> Convert(const Frame& from, codecs::PicturePool& pool) {
     const auto to = pool.take({from.format().width, from.format().height});
     const codecs::Planes planes = to->frame();
     const bool isDeep = from.format().bitDepth > 8;
@@ -87,11 +87,11 @@ int CQZSvacDecode::SetCallBack(int id, AnyFunction, std::intptr_t user) {
 int CQZSvacDecode::Open(const VideoDecodeParams& params) {
     Close();
     params_ = params;
-    openDecoder();
+    OpenDecoder();
     return 1;
 }
 
-void CQZSvacDecode::openDecoder() {
+void CQZSvacDecode::OpenDecoder() {
     references_ = 0;
     decoder_ = std::make_unique<codecs::SvacDecoder>(
         scene_.get(), codecs::PictureLimit::around(params_.width, params_.height));
@@ -99,8 +99,8 @@ void CQZSvacDecode::openDecoder() {
 }
 
 int CQZSvacDecode::Close() {
-    giveUp(0);
-    for (LentPicture& picture : ready_) picture.drop();
+    GiveUp(0);
+    for (LentPicture& picture : ready_) picture.Drop();
     ready_.clear();
     decoder_.reset();
     return 1;
@@ -118,22 +118,22 @@ int CQZSvacDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     if (!decoder_ || !input.reference) return DecodeError::Failed;
     if (!input.payload || input.payloadLength <= 0) return 0;
     constexpr std::size_t kLongestDelay = 8;
-    scene_->clear();
+    scene_->Clear();
     *input.reference->state = RefState::HeldByDecoder;
     held_.push_back({++sent_, input.reference});
     const std::span packet(input.payload, static_cast<std::size_t>(input.payloadLength));
-    if (isKeyFrame(frame)) chooseLayer(packet);
-    int result = feed(packet);
+    if (isKeyFrame(frame)) ChooseLayer(packet);
+    int result = Feed(packet);
     if (result == static_cast<int>(Result::BadSequence)) {
-        collectLast();
-        openDecoder();
-        result = feed(packet);
+        CollectLast();
+        OpenDecoder();
+        result = Feed(packet);
     }
     if (result < 0 && !held_.empty() && held_.back().mark == sent_) {
         *held_.back().frame->state = RefState::Free;
         held_.pop_back();
     }
-    giveUp(kLongestDelay);
+    GiveUp(kLongestDelay);
     if (listener_ && scene_->data().kinds != 0)
         listener_->OnDecoderInfo(VEXO_DECODER_SCENE, static_cast<int>(scene_->data().kinds), &scene_->data());
 
@@ -141,27 +141,27 @@ int CQZSvacDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
         frame.subType == VideoSubType::Bidirectional || decoder_->lastType() == codecs::svac::PictureType::B;
     if (result >= 0 && !isBetween) ++references_;
     // Behind a key frame where decoding begins, some lack what they need.
-    if (result >= 0 || (isBetween && references_ < 2)) return take(output);
+    if (result >= 0 || (isBetween && references_ < 2)) return Take(output);
     QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, nRet:%d\n", frame.number, result);
     // All that is predicted from it would be wrong. Nothing is from the pictures between two others.
     if (!isBetween) return DecodeError::Failed;
-    const int hasPicture = take(output);
+    const int hasPicture = Take(output);
     output.error = DecodeError::Damaged;
     if (!hasPicture) output.poolIndex = input.reference->index;
     return hasPicture;
 }
 
 // A recorder may keep the smaller pictures alone, whatever the stream announces.
-void CQZSvacDecode::chooseLayer(std::span<const std::uint8_t> keyFrame) {
+void CQZSvacDecode::ChooseLayer(std::span<const std::uint8_t> keyFrame) {
     const int layer = codecs::SvacDecoder::hasLargerPicture(keyFrame) ? 1 : 0;
-    if (layer > layer_) collectLast();  // what the larger ones refer to is older than that
+    if (layer > layer_) CollectLast();  // what the larger ones refer to is older than that
     layer_ = layer;
 }
 
-int CQZSvacDecode::feed(std::span<const std::uint8_t> packet) {
+int CQZSvacDecode::Feed(std::span<const std::uint8_t> packet) {
     while (!packet.empty()) {
         const int result = decoder_->decode(packet, sent_);
-        file(decoder_->takePicture());
+        File(decoder_->takePicture());
         if (result <= 0) return result;
         packet = packet.subspan(static_cast<std::size_t>(result));
     }
@@ -169,69 +169,69 @@ int CQZSvacDecode::feed(std::span<const std::uint8_t> packet) {
 }
 
 // Gives the picture to the pool frame of its own coded frame.
-void CQZSvacDecode::file(const std::shared_ptr<const Frame>& picture) {
+void CQZSvacDecode::File(const std::shared_ptr<const Frame>& picture) {
     if (!picture || picture->layer != layer_) return;
     const auto own = std::ranges::find(held_, picture->mark, &Held::mark);
     if (own == held_.end()) return;
     const auto& format = picture->format();
-    const int width = visible(format.width, params_.width, picture->layer);
-    const int height = displayed(width, visible(format.height, params_.height, picture->layer));
+    const int width = Visible(format.width, params_.width, picture->layer);
+    const int height = Displayed(width, Visible(format.height, params_.height, picture->layer));
     if (format.bitDepth == 8 && format.chroma == Chroma::Yuv420) {
         const codecs::Planes planes{picture->plane(0), picture->plane(1), picture->plane(2)};
         ready_.emplace_back(*own->frame, std::const_pointer_cast<Frame>(picture), planes, width, height);
     } else {
-        const auto converted = convert(*picture, converted_);
+        const auto converted = Convert(*picture, converted_);
         ready_.emplace_back(*own->frame, converted, converted->frame(), width, height);
     }
     held_.erase(own);
 }
 
 // The pictures that wait for others behind them.
-void CQZSvacDecode::takeLast() {
-    while (const auto picture = decoder_->takeLast()) file(picture);
+void CQZSvacDecode::TakeLast() {
+    while (const auto picture = decoder_->takeLast()) File(picture);
 }
 
-void CQZSvacDecode::collectLast() {
-    takeLast();
-    forget();
+void CQZSvacDecode::CollectLast() {
+    TakeLast();
+    Forget();
 }
 
-void CQZSvacDecode::forget() {
+void CQZSvacDecode::Forget() {
     if (decoder_) decoder_->forget();
     references_ = 0;
 }
 
-int CQZSvacDecode::take(VideoDecodeOutput& output) {
+int CQZSvacDecode::Take(VideoDecodeOutput& output) {
     if (ready_.empty()) return 0;
     LentPicture picture = std::move(ready_.front());
     ready_.pop_front();
-    return picture.handOut(output);
+    return picture.HandOut(output);
 }
 
 int CQZSvacDecode::GetFrame(VideoDecodeOutput& output) {
     output = {};
     if (ready_.empty() && decoder_) {
-        collectLast();
-        giveUp(0);
+        CollectLast();
+        GiveUp(0);
     }
-    return take(output);
+    return Take(output);
 }
 
 int CQZSvacDecode::GetFrameEarly(VideoDecodeOutput& output) {
     output = {};
-    if (ready_.empty() && decoder_) takeLast();
-    return take(output);
+    if (ready_.empty() && decoder_) TakeLast();
+    return Take(output);
 }
 
 void CQZSvacDecode::ThrowFrames() {
-    forget();
-    giveUp(0);
-    for (LentPicture& picture : ready_) picture.drop();
+    Forget();
+    GiveUp(0);
+    for (LentPicture& picture : ready_) picture.Drop();
     ready_.clear();
 }
 
 // Frees the pool frames of all but the newest coded frames: no picture will come for the others.
-void CQZSvacDecode::giveUp(std::size_t keep) {
+void CQZSvacDecode::GiveUp(std::size_t keep) {
     for (; held_.size() > keep; held_.pop_front()) *held_.front().frame->state = RefState::Free;
 }
 

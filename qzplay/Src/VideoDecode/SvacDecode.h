@@ -46,15 +46,15 @@ private:
         RefFrame* frame;
     };
 
-    void openDecoder();
-    void chooseLayer(std::span<const std::uint8_t> keyFrame);
-    int feed(std::span<const std::uint8_t> packet);
-    void file(const std::shared_ptr<const codecs::svac::Frame>& picture);
-    void collectLast();
-    void forget();
-    void takeLast();
-    void giveUp(std::size_t keep);
-    int take(VideoDecodeOutput& output);
+    void OpenDecoder();
+    void ChooseLayer(std::span<const std::uint8_t> keyFrame);
+    int Feed(std::span<const std::uint8_t> packet);
+    void File(const std::shared_ptr<const codecs::svac::Frame>& picture);
+    void CollectLast();
+    void Forget();
+    void TakeLast();
+    void GiveUp(std::size_t keep);
+    int Take(VideoDecodeOutput& output);
 
     VideoDecodeParams params_;
     std::vector<std::uint8_t> key_;

@@ -9,7 +9,7 @@ namespace qzplay {
 // into a log.
 class CSvacScene final : public codecs::SvacDecoder::SceneReader {
 public:
-    void clear() {
+    void Clear() {
         data_.kinds = data_.blockMask = 0;
         data_.plateCount = data_.cardCount = data_.addressCount = 0;
     }
@@ -19,12 +19,12 @@ public:
 
 private:
     using Reader = codecs::svac::BitReader;
-    void readTime(Reader& reader);
-    void readPlate(Reader& reader);
-    void readCard(Reader& reader);
-    void readBlock(Reader& reader);
-    void readPerimeter(Reader& reader);
-    void readAddresses(Reader& reader);
+    void ReadTime(Reader& reader);
+    void ReadPlate(Reader& reader);
+    void ReadCard(Reader& reader);
+    void ReadBlock(Reader& reader);
+    void ReadPerimeter(Reader& reader);
+    void ReadAddresses(Reader& reader);
 
     SvacExtData data_{};
 };

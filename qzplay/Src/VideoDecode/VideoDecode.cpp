@@ -18,18 +18,18 @@ constexpr int kLargestReverseGop = 70;
 constexpr int kLargestReverseWidth = 2880;
 constexpr int kLargestReverseHeight = 2160;
 
-bool isSmart(int subType) {
+bool IsSmart(int subType) {
     return subType == VideoSubType::KeySmart || subType == VideoSubType::KeySmartLong;
 }
-bool isHardware(int type) { return type == DecoderType::Hardware || type == DecoderType::HardwareFast; }
+bool IsHardware(int type) { return type == DecoderType::Hardware || type == DecoderType::HardwareFast; }
 
-void logCreation(int encodeType, int decoderType) {
+void LogCreation(int encodeType, int decoderType) {
     QZ_LOG(kLog, LogLevel::Debug, "Create Video Decode type is %d, m_decoderType:%d\n", encodeType,
            decoderType);
     static constexpr const char* kNames[] = {"DECODE_SW", "DECODE_HW", "DECODE_HW_FAST", "DECODE_MSDK"};
     const char* name = kNames[decoderType - DecoderType::Software];
     if (isH264(encodeType)) QZ_LOG(kLog, LogLevel::Debug, "Create h264Decoder %s\n", name);
-    if (encodeType == VideoCodec::H265 && isHardware(decoderType))
+    if (encodeType == VideoCodec::H265 && IsHardware(decoderType))
         QZ_LOG(kLog, LogLevel::Debug, "Create h265Decoder %s\n", name);
 }
 
@@ -40,12 +40,12 @@ CVideoDecode::CVideoDecode(IGetRefFrame& pictures, IVideoDecodeListener* listene
 
 CVideoDecode::~CVideoDecode() { Close(); }
 
-std::shared_ptr<IVideoDecode> CVideoDecode::decoder() const {
+std::shared_ptr<IVideoDecode> CVideoDecode::Decoder() const {
     std::lock_guard lock(mutex_);
     return decoder_;
 }
 
-void CVideoDecode::useSoftware() {
+void CVideoDecode::UseSoftware() {
     std::lock_guard lock(mutex_);
     type_ = wantedType_ = DecoderType::Software;
     poolMemory_ = 1;
@@ -53,7 +53,7 @@ void CVideoDecode::useSoftware() {
 
 void CVideoDecode::CheckSwitchSW(const SP_FRAME_INFO& frame) {
     std::lock_guard lock(mutex_);
-    if (!isHardware(wantedType_)) return;
+    if (!IsHardware(wantedType_)) return;
     const bool tooLarge = largestGop_ > kLargestReverseGop || frame.width > kLargestReverseWidth ||
                           frame.height > kLargestReverseHeight;
     if (reverse_ && tooLarge) {
@@ -80,22 +80,22 @@ void CVideoDecode::CheckSwitchSW(const SP_FRAME_INFO& frame) {
     poolMemory_ = 1;
 }
 
-bool CVideoDecode::streamChanged(const SP_FRAME_INFO& frame) const {
+bool CVideoDecode::StreamChanged(const SP_FRAME_INFO& frame) const {
     if (frame.encodeType != params_.encodeType) return true;
     // What other frames say of the picture is only repeated from their key frame.
     return isKeyFrame(frame) &&
            (frame.width != params_.width || frame.height != params_.height ||
-            frame.bitDepth != params_.layout || isSmart(frame.subType) != isSmart(subType_));
+            frame.bitDepth != params_.layout || IsSmart(frame.subType) != IsSmart(subType_));
 }
 
 // Closes a decoder that does not fit any more.
-void CVideoDecode::leaveDecoder(const SP_FRAME_INFO& frame) {
+void CVideoDecode::LeaveDecoder(const SP_FRAME_INFO& frame) {
     bool dropPictures = false;
     {
         std::lock_guard lock(mutex_);
         if (!decoder_) return;
         dropPictures = renew_ == Renew::Now;
-        if (!dropPictures && !(renew_ == Renew::AtKeyFrame && isKeyFrame(frame)) && !streamChanged(frame))
+        if (!dropPictures && !(renew_ == Renew::AtKeyFrame && isKeyFrame(frame)) && !StreamChanged(frame))
             return;
     }
     if (!dropPictures && listener_) listener_->OnDecoderClosing(0);
@@ -108,8 +108,8 @@ bool CVideoDecode::NeedsKeyFrame() const {
 }
 
 int CVideoDecode::DecodeBegin(const SP_FRAME_INFO& frame, VideoDecodeInput& input) {
-    leaveDecoder(frame);
-    if (!decoder() && (!isKeyFrame(frame) || openDecoder(frame) < 0)) return -1;
+    LeaveDecoder(frame);
+    if (!Decoder() && (!isKeyFrame(frame) || OpenDecoder(frame) < 0)) return -1;
 
     int memory = 0;
     int subType = 0;
@@ -128,13 +128,13 @@ int CVideoDecode::DecodeBegin(const SP_FRAME_INFO& frame, VideoDecodeInput& inpu
         input.reference = pictures_.GetRefFrame(nullptr, memory);
         if (!input.reference) return -1;
     }
-    if (isSmart(subType)) input.decodeMode = frame.encodeType == VideoCodec::H265 ? 1 : 3;
-    countGroups(frame);
+    if (IsSmart(subType)) input.decodeMode = frame.encodeType == VideoCodec::H265 ? 1 : 3;
+    CountGroups(frame);
     input.bPictures = frame.bPictures > 0 ? frame.bPictures : groups_.between;
     return 1;
 }
 
-void CVideoDecode::countGroups(const SP_FRAME_INFO& frame) {
+void CVideoDecode::CountGroups(const SP_FRAME_INFO& frame) {
     // Numbers jump where play does, and where frames are missing.
     if (frame.number != groups_.lastNumber + 1) groups_.passed = -1;
     groups_.lastNumber = frame.number;
@@ -146,26 +146,26 @@ void CVideoDecode::countGroups(const SP_FRAME_INFO& frame) {
     }
 }
 
-int CVideoDecode::openDecoder(const SP_FRAME_INFO& frame) {
+int CVideoDecode::OpenDecoder(const SP_FRAME_INFO& frame) {
     {
         std::lock_guard lock(mutex_);
         type_ = wantedType_;
     }
     CheckSwitchSW(frame);
-    const int result = createDecoder(frame);
+    const int result = CreateDecoder(frame);
     if (result >= 0) return 1;
     const int type = DecoderTypeInUse();
     if (result == DecodeError::NoFallback || type == DecoderType::Software) return -1;
     QZ_LOG(kLog, LogLevel::Error, "Open HW Decoder Failed, DecodeType:%d. Switch to SW Decoder.\n", type);
-    useSoftware();
-    if (createDecoder(frame) >= 0) return 1;
+    UseSoftware();
+    if (CreateDecoder(frame) >= 0) return 1;
     QZ_LOG(kLog, LogLevel::Error, "Switch to SW Decoder, Open Failed.\n");
     return -1;
 }
 
-int CVideoDecode::createDecoder(const SP_FRAME_INFO& frame) {
+int CVideoDecode::CreateDecoder(const SP_FRAME_INFO& frame) {
     std::lock_guard lock(mutex_);
-    logCreation(frame.encodeType, type_);
+    LogCreation(frame.encodeType, type_);
     std::shared_ptr<IVideoDecode> made = factory_.Create(frame.encodeType, type_);
     if (!made) return DecodeError::Failed;
     if (type_ == DecoderType::HardwareFast) poolMemory_ = 0;
@@ -175,8 +175,8 @@ int CVideoDecode::createDecoder(const SP_FRAME_INFO& frame) {
     made->SetInt32(PropertyId::ReversePlay, reverse_);
     made->SetInt32(PropertyId::LockCloseHW, lockCloseHW_);
     made->SetCallBack(PropertyId::PictureListener, nullptr, reinterpret_cast<std::intptr_t>(listener_));
-    if (isHardware(type_)) {
-        if (auto* device = companion<ISetLockCloseHW>(*made)) device->SetLockCloseHW(!lockCloseHW_);
+    if (IsHardware(type_)) {
+        if (auto* device = Companion<ISetLockCloseHW>(*made)) device->SetLockCloseHW(!lockCloseHW_);
     }
     const VideoDecodeParams params{
         frame.width,     frame.height,   frame.encodeType,
@@ -189,7 +189,7 @@ int CVideoDecode::createDecoder(const SP_FRAME_INFO& frame) {
     renew_ = Renew::No;
     decoder_ = std::move(made);
     if (!key_.empty()) decoder_->SetData(PropertyId::StreamKey, key_.data(), static_cast<int>(key_.size()));
-    if (auto* screen = companion<IPresent>(*decoder_)) {
+    if (auto* screen = Companion<IPresent>(*decoder_)) {
         for (std::size_t region = 0; region < drawCallbacks_.size(); ++region) {
             if (drawCallbacks_[region])
                 screen->SetDrawCallback(drawCallbacks_[region], static_cast<int>(region));
@@ -200,7 +200,7 @@ int CVideoDecode::createDecoder(const SP_FRAME_INFO& frame) {
 
 int CVideoDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
                          VideoDecodeOutput& output) {
-    auto decoder = this->decoder();  // stays alive when another thread closes meanwhile
+    auto decoder = Decoder();  // stays alive when another thread closes meanwhile
     if (!decoder) return -1;
     const int result = decoder->Decode(frame, input, output);
     if (result >= 0) return result;
@@ -215,28 +215,28 @@ int CVideoDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
     if (listener_) listener_->OnDecoderClosing(1);
     decoder.reset();
     Close();
-    if (isHardware(type) && (result == DecodeError::HardwareLost || result == DecodeError::HardwareLimit)) {
+    if (IsHardware(type) && (result == DecodeError::HardwareLost || result == DecodeError::HardwareLimit)) {
         QZ_LOG(kLog, LogLevel::Debug, "Decode type:%d, nRet:%d, change to SW\n", type, result);
-        useSoftware();
+        UseSoftware();
     }
     return result;
 }
 
 int CVideoDecode::GetFrame(VideoDecodeOutput& output) {
-    const auto decoder = this->decoder();
-    auto* held = decoder ? companion<IDecodeGetFrame>(*decoder) : nullptr;
+    const auto decoder = Decoder();
+    auto* held = decoder ? Companion<IDecodeGetFrame>(*decoder) : nullptr;
     return held ? held->GetFrame(output) : 0;
 }
 
 int CVideoDecode::GetFrameEarly(VideoDecodeOutput& output) {
-    const auto decoder = this->decoder();
-    auto* held = decoder ? companion<IDecodeGetFrame>(*decoder) : nullptr;
+    const auto decoder = Decoder();
+    auto* held = decoder ? Companion<IDecodeGetFrame>(*decoder) : nullptr;
     return held ? held->GetFrameEarly(output) : 0;
 }
 
 void CVideoDecode::Flush() {
-    const auto decoder = this->decoder();
-    auto* held = decoder ? companion<IThrowFrame>(*decoder) : nullptr;
+    const auto decoder = Decoder();
+    auto* held = decoder ? Companion<IThrowFrame>(*decoder) : nullptr;
     if (held) held->ThrowFrames();
 }
 
@@ -274,9 +274,9 @@ int CVideoDecode::SetDecodeKey(const std::uint8_t* key, int length) {
 }
 
 template <typename Interface, typename Call>
-std::intptr_t CVideoDecode::forward(Call call) {
+std::intptr_t CVideoDecode::Forward(Call call) {
     std::lock_guard lock(mutex_);
-    auto* found = decoder_ ? companion<Interface>(*decoder_) : nullptr;
+    auto* found = decoder_ ? Companion<Interface>(*decoder_) : nullptr;
     return found ? call(*found) : 0;
 }
 
@@ -286,49 +286,49 @@ int CVideoDecode::ReleaseBuffer(const VideoDecodeOutput& picture, bool keep) {
         picture.kind == PictureKind::PresentedByDecoder ||
         (picture.kind == PictureKind::HardwareSurface && DecoderTypeInUse() == DecoderType::MediaSdk);
     if (keep && shownByDecoder) return picture.kind;
-    return static_cast<int>(forward<IReleaseBuffer>([&](auto& buffers) { return buffers.Release(picture); }));
+    return static_cast<int>(Forward<IReleaseBuffer>([&](auto& buffers) { return buffers.Release(picture); }));
 }
 
 int CVideoDecode::GetFreeBuffer(VideoDecodeOutput& picture) {
-    if (!decoder()) return 1;
+    if (!Decoder()) return 1;
     return static_cast<int>(
-        forward<IReleaseBuffer>([&](auto& buffers) { return buffers.GetFreeBuffer(picture); }));
+        Forward<IReleaseBuffer>([&](auto& buffers) { return buffers.GetFreeBuffer(picture); }));
 }
 int CVideoDecode::Unlock(VideoDecodeOutput& picture) {
-    return static_cast<int>(forward<IReleaseBuffer>([&](auto& buffers) { return buffers.Unlock(picture); }));
+    return static_cast<int>(Forward<IReleaseBuffer>([&](auto& buffers) { return buffers.Unlock(picture); }));
 }
 int CVideoDecode::Lock(VideoDecodeOutput& picture) {
-    return static_cast<int>(forward<IReleaseBuffer>([&](auto& buffers) { return buffers.Lock(picture); }));
+    return static_cast<int>(Forward<IReleaseBuffer>([&](auto& buffers) { return buffers.Lock(picture); }));
 }
 std::intptr_t CVideoDecode::GpuContext() {
-    return forward<IReleaseBuffer>([](auto& buffers) { return buffers.GpuContext(); });
+    return Forward<IReleaseBuffer>([](auto& buffers) { return buffers.GpuContext(); });
 }
 
 int CVideoDecode::GetHWPicture(const VideoDecodeOutput& picture, VideoDecodeOutput& copy) {
     return static_cast<int>(
-        forward<IPresent>([&](auto& screen) { return screen.GetHWPicture(picture, copy); }));
+        Forward<IPresent>([&](auto& screen) { return screen.GetHWPicture(picture, copy); }));
 }
 int CVideoDecode::SetColor(int brightness, int contrast, int saturation, int hue) {
-    return static_cast<int>(forward<IPresent>(
+    return static_cast<int>(Forward<IPresent>(
         [&](auto& screen) { return screen.SetColor(brightness, contrast, saturation, hue); }));
 }
 int CVideoDecode::Present(const VideoDecodeOutput& picture, const int* sourceRect) {
     return static_cast<int>(
-        forward<IPresent>([&](auto& screen) { return screen.Present(picture, sourceRect); }));
+        Forward<IPresent>([&](auto& screen) { return screen.Present(picture, sourceRect); }));
 }
 int CVideoDecode::PresentSecondRegion(const VideoDecodeOutput& picture, const int* sourceRect) {
     return static_cast<int>(
-        forward<IPresent>([&](auto& screen) { return screen.PresentSecondRegion(picture, sourceRect); }));
+        Forward<IPresent>([&](auto& screen) { return screen.PresentSecondRegion(picture, sourceRect); }));
 }
 int CVideoDecode::SetDisplayWindow(std::uintptr_t window) {
-    return static_cast<int>(forward<IPresent>([&](auto& screen) { return screen.SetDisplayWindow(window); }));
+    return static_cast<int>(Forward<IPresent>([&](auto& screen) { return screen.SetDisplayWindow(window); }));
 }
 int CVideoDecode::SetDrawCallback(IKWVideoRenderCallback* callback, int region) {
     if (region < 0 || region >= static_cast<int>(drawCallbacks_.size())) return 0;
     std::lock_guard lock(mutex_);
     drawCallbacks_[static_cast<std::size_t>(region)] = callback;
     return static_cast<int>(
-        forward<IPresent>([&](auto& screen) { return screen.SetDrawCallback(callback, region); }));
+        Forward<IPresent>([&](auto& screen) { return screen.SetDrawCallback(callback, region); }));
 }
 
 void CVideoDecode::SetWindow(std::uintptr_t window) {
@@ -350,7 +350,7 @@ int CVideoDecode::SetInt32(int id, int value) {
     switch (id) {
         case PropertyId::DecodeThreads:
             if (value < 0) return -1;
-            renewForThreads(std::max(std::exchange(threads_, value), leastThreads_));
+            RenewForThreads(std::max(std::exchange(threads_, value), leastThreads_));
             return 1;
         case PropertyId::DecodeStrategy:
             if (decoder_ || value < 0) return 0;
@@ -367,7 +367,7 @@ int CVideoDecode::SetInt32(int id, int value) {
             reverse_ = value;
             return 1;
         case PropertyId::DecoderType:
-            return setDecoderType(value);
+            return SetDecoderType(value);
         default:
             return 0;
     }
@@ -375,19 +375,19 @@ int CVideoDecode::SetInt32(int id, int value) {
 
 void CVideoDecode::SetLeastThreads(int count) {
     std::lock_guard lock(mutex_);
-    renewForThreads(std::max(threads_, std::exchange(leastThreads_, count)));
+    RenewForThreads(std::max(threads_, std::exchange(leastThreads_, count)));
 }
 
-void CVideoDecode::renewForThreads(int before) {
+void CVideoDecode::RenewForThreads(int before) {
     const bool threaded = isH264(params_.encodeType) || params_.encodeType == VideoCodec::H265;
     if (std::max(threads_, leastThreads_) != before && decoder_ && type_ == DecoderType::Software &&
         threaded && subType_ != VideoSubType::KeySmart && renew_ == Renew::No)
         renew_ = Renew::AtKeyFrame;
 }
 
-int CVideoDecode::setDecoderType(int value) {
+int CVideoDecode::SetDecoderType(int value) {
     if (value < DecoderType::Software || value > DecoderType::MediaSdk) return 0;
-    if (isHardware(value) && !factory_.HasHardware()) return 0;
+    if (IsHardware(value) && !factory_.HasHardware()) return 0;
     if (value != wantedType_ && renew_ == Renew::No) renew_ = Renew::AtKeyFrame;
     wantedType_ = value;
     return 1;

@@ -18,7 +18,7 @@ public:
     virtual std::unique_ptr<IVideoDecode> Create(int encodeType, int decoderType) = 0;
     virtual bool HasHardware() = 0;
 };
-IDecoderFactory& defaultDecoderFactory();
+IDecoderFactory& DefaultDecoderFactory();
 
 // Owns the one video decoder of a port: picks it by the stream and the wanted decoder type, opens it, falls
 // back from hardware to software, and makes a new one when the stream changes.
@@ -29,7 +29,7 @@ IDecoderFactory& defaultDecoderFactory();
 class CVideoDecode final : public IDecodeRender, public Property {
 public:
     CVideoDecode(IGetRefFrame& pictures, IVideoDecodeListener* listener,
-                 IDecoderFactory& factory = defaultDecoderFactory());
+                 IDecoderFactory& factory = DefaultDecoderFactory());
     ~CVideoDecode() override;
     CVideoDecode(const CVideoDecode&) = delete;
     CVideoDecode& operator=(const CVideoDecode&) = delete;
@@ -87,17 +87,17 @@ private:
     // When a changed setting takes a new decoder.
     enum class Renew { No, AtKeyFrame, Now };
 
-    std::shared_ptr<IVideoDecode> decoder() const;
-    void leaveDecoder(const SP_FRAME_INFO& frame);
-    bool streamChanged(const SP_FRAME_INFO& frame) const;
-    int openDecoder(const SP_FRAME_INFO& frame);
-    int createDecoder(const SP_FRAME_INFO& frame);
-    void useSoftware();
-    void renewForThreads(int before);
-    int setDecoderType(int value);
+    std::shared_ptr<IVideoDecode> Decoder() const;
+    void LeaveDecoder(const SP_FRAME_INFO& frame);
+    bool StreamChanged(const SP_FRAME_INFO& frame) const;
+    int OpenDecoder(const SP_FRAME_INFO& frame);
+    int CreateDecoder(const SP_FRAME_INFO& frame);
+    void UseSoftware();
+    void RenewForThreads(int before);
+    int SetDecoderType(int value);
     template <typename Interface, typename Call>
-    std::intptr_t forward(Call call);
-    void countGroups(const SP_FRAME_INFO& frame);
+    std::intptr_t Forward(Call call);
+    void CountGroups(const SP_FRAME_INFO& frame);
 
     IGetRefFrame& pictures_;
     IVideoDecodeListener* const listener_;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "infra/Records/FrameTime.h"
+
 namespace Quzon::StreamPackage {
 
 namespace {

@@ -5,6 +5,8 @@
 #include <functional>
 #include <utility>
 
+#include "infra/Records/FrameTime.h"
+
 namespace Quzon::StreamPackage {
 
 namespace {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "infra/Records/FrameTime.h"
 #include "streampackage/Src/tool/AudioTool.h"
 
 namespace Quzon::StreamPackage {

@@ -85,7 +85,7 @@ std::unique_ptr<CESParser> CreateESParser(int encodeType);
 std::optional<VideoFormat> FindVideoFormat(int encodeType, Bytes data);
 // Size and bit depth of a picture that begins with the JPEG mark.
 std::optional<VideoFormat> ReadJpegFormat(Bytes picture);
-// Of the H.263 that FLV files have.
+// Reads the H.263 that FLV files have.
 std::optional<VideoFormat> ReadSorensonFormat(Bytes picture);
 
 // Which codec a payload is in, by the first start code that only one of them has; `certain` becomes the

@@ -28,7 +28,7 @@ bool IsUnreadable(const SP_FRAME_INFO& frame) {
            frame.status == FrameStatus::DecryptionFailed;
 }
 
-// From its header to its own end.
+// The unit at the start, from its header to its own end.
 Bytes WholeUnit(Bytes rest) {
     Bytes unit = rest.first(FindStartCode(rest));
     while (!unit.empty() && unit.back() == 0) unit = unit.first(unit.size() - 1);
@@ -151,7 +151,7 @@ void CStreamHeaders::Keep(const Name& name, std::uint32_t basis, Bytes unit) {
     size_ += added.bytes.size();
 }
 
-// With a set those that refer to it lose their meaning.
+// With a parameter set those that refer to it lose their meaning.
 void CStreamHeaders::Forget(std::map<Name, Header>::iterator header) {
     const Name name = header->first;
     size_ -= header->second.bytes.size();

@@ -14,7 +14,7 @@ namespace Quzon::StreamParser {
 // of MPEG-4 and MPEG-2. Many encoders write them once, at the start. One that begins elsewhere needs them all
 // the same.
 //
-// Of one stream and one thread.
+// An object belongs to one stream and one thread.
 class CStreamHeaders {
 public:
     // Takes in the headers of a frame, and those that its container keeps apart (codecData). Wants every
@@ -31,7 +31,7 @@ public:
     std::vector<std::uint8_t> PutInto(Bytes payload) const;
 
 private:
-    // Those of one kind replace each other where their numbers are the same.
+    // Headers of one kind replace each other where their numbers are the same.
     struct Name {
         int kind = 0;
         std::uint32_t number = 0;

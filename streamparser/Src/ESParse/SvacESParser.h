@@ -56,7 +56,7 @@ public:
     void AddParameterSet(Bytes unit);
     // Nothing for a unit that is no slice.
     std::optional<SvacSliceHeader> ReadSliceHeader(Bytes unit) const;
-    // Of the last sequence header.
+    // The format that the last sequence header tells.
     const std::optional<VideoFormat>& Format() const { return format_; }
 
 private:

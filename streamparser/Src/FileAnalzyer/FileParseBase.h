@@ -53,7 +53,7 @@ protected:
     virtual int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end);
     bool IsStopped() const { return stop_; }
     void SetProgress(std::int64_t done, std::int64_t whole);
-    // For files that tell it, or have no pictures by whose rate it could be counted.
+    // For files that tell their length, or have no pictures by whose rate it could be counted.
     void SetPlayTime(std::uint32_t milliseconds) { statistics_.playTime = milliseconds; }
     void SetCreationTime(std::uint32_t stored) { statistics_.creationTime = stored; }
     // The one that FindFrames feeds.
@@ -82,7 +82,7 @@ private:
     void GiveKeys();
     void Count(const SP_FRAME_INFO& frame);
 
-    // Of the indexing thread.
+    // Used by the indexing thread alone.
     CLogicData input_;
     std::unique_ptr<IStreamAnalzyer> analyser_;
     IIndexCallBack* listener_ = nullptr;
@@ -98,7 +98,7 @@ private:
         CKeyList list;
     } newKeys_;
 
-    // Of the reading thread. The first entry of the index is added after the reader was opened.
+    // Used by the reading thread alone. The first entry of the index is added after the reader was opened.
     std::shared_ptr<IFileManipulate> reader_;
     std::vector<std::uint8_t> frameBytes_;
 };

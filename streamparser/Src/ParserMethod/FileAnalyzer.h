@@ -42,7 +42,7 @@ private:
     int type_ = StreamType::Unknown;
     std::shared_ptr<IFileManipulate> file_;  // of the indexing thread, once that runs
 
-    // Set before that thread begins.
+    // These are set before that thread begins.
     SP_FRAME_CALLBACK onFrame_ = nullptr;
     SP_INDEX_CALLBACK onIndexed_ = nullptr;
     void* user_ = nullptr;

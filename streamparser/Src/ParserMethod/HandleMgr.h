@@ -9,7 +9,7 @@ namespace Quzon::StreamParser {
 class IDemuxObject {
 public:
     virtual ~IDemuxObject() = default;
-    // Its handle is destroyed: end what runs on its own. Calls that still use the object go on.
+    // The object's handle is destroyed: ends what runs on its own. Calls that still use the object go on.
     virtual void Close() {}
 };
 

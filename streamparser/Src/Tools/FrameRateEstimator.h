@@ -28,7 +28,7 @@ private:
     int frames_ = 0;
     std::int64_t elapsed_ = 0;
     float rate_ = 0;
-    // Of the second before: what a whole number of frames left over is made up for in the next one.
+    // What the whole number of frames of the second before left over: the next second makes up for it.
     int whole_ = 0;
     float fraction_ = 0;
 };

@@ -41,12 +41,12 @@ public:
         return 1;
     }
     // For what comes from outside: `function` is called when time has got there, and gives the time at which
-    // it wants to be called again. Before anything plays.
+    // it wants to be called again. To be set before anything plays.
     void callAt(std::int64_t time, std::function<std::int64_t()> function) {
         outside_ = time;
         callOutside_ = std::move(function);
     }
-    // Until no tick is under way.
+    // Waits until no tick is under way.
     void waitForTick() {
         std::unique_lock lock(mutex_);
         changed_.wait(lock, [this] { return !isTicking_; });
@@ -154,7 +154,7 @@ public:
         note([this] { isHeld_ = false; });
     }
 
-    // Until so many pictures have been shown since the last take.
+    // Waits until so many pictures have been shown since the last take.
     bool waitForPictures(std::size_t count) {
         return waitFor([&] { return shown_.size() >= count; });
     }

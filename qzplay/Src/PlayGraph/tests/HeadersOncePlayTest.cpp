@@ -87,7 +87,7 @@ TEST_F(HeadersOncePlay, TheHeadersOfTheirPlaceCount) {
     sums.insert(sums.end(), more.begin(), more.end());
     expectPicturesInBothDirections(both, sums);
     expectSeeksFindTheirPicture(both, sums, {170, 60, 130, 30});
-    // These keep the first ones apart.
+    // These containers keep the first headers apart.
     for (const char* name : {"both.avi", "both.mp4"}) {
         SCOPED_TRACE(name);
         testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(both) + " -c copy",

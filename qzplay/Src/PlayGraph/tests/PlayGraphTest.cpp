@@ -50,7 +50,7 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
     }
 }
 
-// By their stamps they keep to the sound, wherever B pictures stand in the file.
+// By their stamps pictures keep to the sound, wherever B pictures stand in the file.
 TEST(PlayGraph, PicturesComeOutWithTheTimeOfTheirTurn) {
     static std::vector<int> stamps;
     stamps.clear();
@@ -401,7 +401,7 @@ TEST(PlayGraph, APictureSoughtAfterATurnStays) {
     player.position.SetCurrentFrameNum(10);
     player.release();
     EXPECT_TRUE(player.waitForLast(sums[10]));
-    // That of the turn comes before it or not at all.
+    // The picture of the turn comes before the sought one or not at all.
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     EXPECT_EQ(player.last(), sums[10]);
 }
@@ -562,7 +562,7 @@ TEST(PlayGraph, LosesNoPictureOfOpenGroupsAfterASeek) {
     }
 }
 
-// Nor does it get more threads, where a seek leads on within the group.
+// Nor does the decoder get more threads, where a seek leads on within the group.
 TEST(PlayGraph, LosesNoPictureOfOpenGroupsAfterGoingOn) {
     const Sums sums = testkit::pictureSums(testkit::clip("longopengroups.h264"));
     GraphPlayer player;

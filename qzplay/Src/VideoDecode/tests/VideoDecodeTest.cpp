@@ -58,7 +58,7 @@ std::string checksum(const VideoDecodeOutput& picture) {
 // decoder closes.
 class Player : public IVideoDecodeListener {
 public:
-    explicit Player(IDecoderFactory& factory = defaultDecoderFactory()) : decoder(pool, this, factory) {}
+    explicit Player(IDecoderFactory& factory = DefaultDecoderFactory()) : decoder(pool, this, factory) {}
 
     int play(const SP_FRAME_INFO& frame) {
         VideoDecodeInput input;

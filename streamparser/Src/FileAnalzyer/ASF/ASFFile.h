@@ -67,7 +67,7 @@ private:
 
     CNestedFrame indexing_;
 
-    // Of the reading thread.
+    // Used by the reading thread alone.
     CNestedFrame reading_;
     Data restored_;
 };

@@ -21,7 +21,7 @@ protected:
 private:
     struct {
         std::mutex mutex;
-        // By frame type and channel. What is in there once stays as it is.
+        // Headers by frame type and channel. What is in there once stays as it is.
         std::map<std::pair<int, int>, std::vector<std::uint8_t>> data;
     } codecs_;
     std::vector<std::uint8_t> restored_;  // of the reading thread

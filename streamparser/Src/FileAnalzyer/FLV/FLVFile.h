@@ -23,7 +23,8 @@ private:
     using Header = std::vector<std::uint8_t>;
     struct {
         std::mutex mutex;
-        // By frame type, and by the place of the first frame that it holds for. It stays as it is.
+        // Headers by frame type, and by the place of the first frame that they hold for. They stay as they
+        // are.
         std::map<int, std::map<std::int64_t, Header>> data;
     } headers_;
     std::vector<std::uint8_t> restored_;  // of the reading thread

@@ -124,7 +124,7 @@ int CMP4File::FindFrames(IFileManipulate& file, std::int64_t /*start*/, std::int
         const bool isThere = next->IsThere();
         SP_FRAME_INFO frame = next->Frame();
         next->GoOn();
-        // Of sound that begins too early the last piece before the first picture is kept.
+        // Where sound begins too early, only the last piece before the first picture is kept.
         const bool beginsEarly = movie.tracks[static_cast<std::size_t>(next - walks.begin())].delay < 0;
         if (!isThere || (beginsEarly && next->HasFrame() && next->Time() == 0)) continue;
         frame.time = clock.At(last);

@@ -23,7 +23,7 @@ public:
     std::uint64_t Time() const { return track_.Milliseconds(sample_.time); }
     // Whether the frame lies in the file, and isn't longer than any can be.
     bool IsThere() const { return IsThere(sample_); }
-    // Without its bytes. Its time stamp is that of display.
+    // The frame without its bytes. Its time stamp is that of display.
     SP_FRAME_INFO Frame() const;
     void GoOn();
 

@@ -33,7 +33,7 @@ private:
         std::vector<std::int64_t> entries;  // in the index, of the frames that distribute keys
     } keyFrames_;
 
-    // Of the reading thread.
+    // Used by the reading thread alone.
     const std::unique_ptr<CQZAVStream> parser_;
     std::int64_t learned_ = -1;  // the key frame that parser_ saw last
 };

@@ -33,7 +33,7 @@ protected:
                      SP_FRAME_INFO& frame) override;
 
 private:
-    // Of the reading thread.
+    // Used by the reading thread alone.
     CNestedFrame nested_;
     std::vector<std::uint8_t> payload_;
 };

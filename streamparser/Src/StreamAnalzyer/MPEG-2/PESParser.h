@@ -48,7 +48,7 @@ namespace PesMarker {
 enum : int { Exists = 0x80, NotFirst = 2, NotLast = 1 };
 }
 
-// Of MPEG-2 or MPEG-1. Nothing for a header that isn't whole.
+// The header of a packet of MPEG-2 or MPEG-1. Nothing for a header that isn't whole.
 std::optional<PesHeader> ReadPesHeader(Bytes packet);
 
 }  // namespace Quzon::StreamParser

@@ -23,7 +23,7 @@ public:
     bool Next(const PacketInput& input, std::size_t& at, PSPacket& packet);
 
 private:
-    // Of the element at the start of the data; 0: it isn't whole yet.
+    // The length of the element at the start of the data; 0: it isn't whole yet.
     std::size_t LengthOf(Bytes data, std::int64_t offset, bool ended);
     std::size_t FindEnd(Bytes data, std::int64_t offset, bool ended);
 

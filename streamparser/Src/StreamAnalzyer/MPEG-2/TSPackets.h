@@ -46,7 +46,7 @@ public:
     // Whether the newest list still has the programme.
     bool Lists(int program) const;
 
-    // They hold until Clear.
+    // The packets of the tables hold until Clear.
     void GoWith(StreamPacket& packet) const;
     void Clear() { kept_.clear(); }
 

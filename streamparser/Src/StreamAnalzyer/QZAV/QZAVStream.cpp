@@ -290,7 +290,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     if (getBe<std::uint32_t>(trailer) != make_->trailer || (!isSameLength && !make_->keepsFaulty))
         return stepOver(FrameStatus::Damaged);
 
-    // Before it is decrypted.
+    // The payload is checked before it is decrypted.
     const bool isGenuine = (!checks_ && !make_->keepsFaulty) || HasSoundPayload(bytes, make_->keepsFaulty);
     Describe(bytes, frame);
     MeasurePicture(frame);

@@ -69,7 +69,7 @@ private:
     bool keysInStream_ = false;
 
     bool checks_ = false;              // kChecksFrames
-    std::optional<SP_TIME> lastTime_;  // then: of the last sound header. Damage has no time of its own
+    std::optional<SP_TIME> lastTime_;  // of the last sound header that was checked, for damage behind it
 
     std::optional<std::uint32_t> lastNumber_;          // of a video frame
     std::map<std::uint8_t, SP_FRAME_INFO> keyFrames_;  // the last one of each group of frames

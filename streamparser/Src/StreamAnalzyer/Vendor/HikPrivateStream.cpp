@@ -176,7 +176,7 @@ void CHikPrivateStream::DescribePicture(int subType, std::uint32_t flags, SP_FRA
     frame.height = group_.height;
     const Bytes body = payloadOf(frame);
     if (CHeaderFields(body).HasStartCode(0)) {
-        // Its units tell the codec, and know better how the picture is made.
+        // The units of a picture tell the codec, and know better how the picture is made.
         const int codec = FindEncodeType(body);
         if (codec && codec != unitCodec_) {
             unitCodec_ = codec;

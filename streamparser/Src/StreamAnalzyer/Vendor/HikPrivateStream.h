@@ -31,7 +31,7 @@ private:
     bool ReadGroup(const CHeaderFields& header);
     void DescribePicture(int subType, std::uint32_t flags, SP_FRAME_INFO& frame);
 
-    // As the header of the file has it.
+    // The codec that the header of the file names.
     int videoCodec_ = VideoCodec::H26L;
     SP_FRAME_INFO sound_;
     std::uint16_t norm_ = 0;  // which of two heights pictures have

@@ -31,7 +31,7 @@ private:
     std::size_t next_ = 0;  // behind the blocks of the open frame, which begins where the input does
     int pictures_ = 0, sounds_ = 0;
 
-    // Of the last frame, in ms. The stream counts hundredths of a second, up to 99.
+    // The stamp of the last frame, in ms. The stream counts hundredths of a second, up to 99.
     std::optional<int> lastStamp_;
     std::uint32_t time_ = 0;
     // The rate is how many pictures came in the last second.

@@ -58,7 +58,7 @@ void CSsavStream::TakePayload(const CLogicData& input, HeaderedFrame& header, SP
         Describe(header, frame);
 }
 
-// Only now, so that the frames handed out before hold as long as they should.
+// The inner stream is parsed only now, so that the frames handed out before hold as long as they should.
 void CSsavStream::EndParse(const CLogicData& input) {
     if (!inner_) return;
     innerInput_.SetEnded(input.Ended());

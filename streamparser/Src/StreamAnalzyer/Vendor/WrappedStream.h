@@ -16,7 +16,7 @@ protected:
     void TakePayload(const CLogicData& input, HeaderedFrame& header, SP_FRAME_INFO& frame) override;
     int DeliverFrame(SP_FRAME_INFO& frame) override;
     void EndParse(const CLogicData& input) override;
-    // Of pictures that end with the last piece.
+    // Sets the status of pictures that end with the last piece.
     void SetStatus(int status) { status_ = status; }
 
 private:

@@ -1,4 +1,4 @@
-#include "infra/Records/FrameRecord.h"
+#include "infra/Records/FrameTime.h"
 
 #include <gtest/gtest.h>
 
@@ -16,7 +16,7 @@ SP_TIME at(int day, int hour, int minute, int second, int millisecond = 0) {
 
 }  // namespace
 
-TEST(FrameRecord, TellsHowLongAfterTheLastOneAPictureIsShown) {
+TEST(FrameTime, TellsHowLongAfterTheLastOneAPictureIsShown) {
     constexpr int kKey = VideoSubType::Key, kB = VideoSubType::Bidirectional;
     const struct {
         const char* name;
