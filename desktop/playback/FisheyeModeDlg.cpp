@@ -41,36 +41,24 @@ constexpr struct Mode {
     {1225, kFloor, 6, 21}, {1226, kFloor, 7, 10}, {1227, kFloor, 8, 12}, {1228, kFloor, 9, 13},
 };
 
-// What the views of a calibration are.
-const wchar_t* Describe(int calibration) {
-    switch (calibration) {
-        case 3:
-        case 4:
-            return GetLangText(L"Panorama");
-        case 5:
-            return GetLangText(L"Panorama in two halves");
-        case 7:
-        case 8:
-            return GetLangText(L"4 flat views");
-        case 9:
-            return GetLangText(L"2 flat views");
-        case 10:
-        case 11:
-            return GetLangText(L"Panorama and 3 flat views");
-        case 12:
-            return GetLangText(L"Panorama and 4 flat views");
-        case 13:
-            return GetLangText(L"9 flat views");
-        case 14:
-            return GetLangText(L"Panorama and 8 flat views");
-        case 19:
-            return GetLangText(L"1 flat view");
-        case 21:
-            return GetLangText(L"Panorama and 2 flat views");
-        default:
-            return GetLangText(L"Round picture, as recorded");
-    }
-}
+// The views of each calibration.
+constexpr struct Views {
+    int calibration;
+    const wchar_t* toolTip;
+} kViews[] = {{1, LangKey(L"Round picture, as recorded")},
+              {3, LangKey(L"Panorama")},
+              {4, LangKey(L"Panorama")},
+              {5, LangKey(L"Panorama in two halves")},
+              {7, LangKey(L"4 flat views")},
+              {8, LangKey(L"4 flat views")},
+              {9, LangKey(L"2 flat views")},
+              {10, LangKey(L"Panorama and 3 flat views")},
+              {11, LangKey(L"Panorama and 3 flat views")},
+              {12, LangKey(L"Panorama and 4 flat views")},
+              {13, LangKey(L"9 flat views")},
+              {14, LangKey(L"Panorama and 8 flat views")},
+              {19, LangKey(L"1 flat view")},
+              {21, LangKey(L"Panorama and 2 flat views")}};
 
 }  // namespace
 
@@ -109,7 +97,7 @@ int CFisheyeModeDlgEventImp::Dlg_OnInitDialog(bool created) {
     CreateKWControls(*this, GetUIWnd(), kLine);
     for (const Mode& mode : kModes)
         AddBox(mode.id, {0, 0, 33, 33}, L"submode" + std::to_wstring(mode.picture),
-               Describe(mode.calibration));
+               GetLangText(std::ranges::find(kViews, mode.calibration, &Views::calibration)->toolTip));
     boxes_[mount_]->SetCheck(1);
     boxes_[mode_]->SetCheck(1);
     LayoutModes(mount_);
