@@ -7,6 +7,9 @@
 #include <QSaveFile>
 #include <algorithm>
 #include <limits>
+#include <map>
+#include <string>
+#include <utility>
 
 #include "desktop/base/ConfigPersistent.h"
 #include "desktop/base/KWStreamConvert.h"
@@ -53,20 +56,25 @@ void visitItems(CAppConfig& config, const Visitor& visitor) {
     }
 }
 
+using Values = std::map<std::wstring, std::wstring>;  // by their items
+
 struct Reader {
     const IConfigPersistent& store;
+    Values& kept;
 
     template <typename Flag>
     void flag(const std::wstring& key, Flag& value, bool missing) const {
         value = store.GetBool(kSection, key.c_str(), missing);
+        kept[key] = std::to_wstring(value);
     }
     template <typename Number>
     void number(const std::wstring& key, Number& value, int missing, const Bounds& bounds) const {
-        value = std::clamp(store.GetInt(kSection, key.c_str(), missing), bounds.min * bounds.scale,
-                           bounds.max * bounds.scale);
+        const int number = store.GetInt(kSection, key.c_str(), missing);
+        value = std::clamp(number, bounds.min * bounds.scale, bounds.max * bounds.scale);
+        kept[key] = std::to_wstring(number);
     }
     void text(const std::wstring& key, std::wstring& value, const std::wstring& missing) const {
-        value = store.GetString(kSection, key.c_str(), missing.c_str());
+        kept[key] = value = store.GetString(kSection, key.c_str(), missing.c_str());
     }
 };
 
@@ -82,24 +90,33 @@ tinyxml2::XMLElement* child(tinyxml2::XMLElement* parent, const char* name) {
 
 struct Writer {
     tinyxml2::XMLElement* section;
+    Values& kept;
 
-    void flag(const std::wstring& key, bool value, bool missing) const { write(key, value, missing, 0, 1); }
-    void number(const std::wstring& key, int value, int missing, const Bounds& bounds) const {
-        write(key, value, missing, bounds.min, bounds.max)->SetAttribute("Scale", bounds.scale);
+    void flag(const std::wstring& key, bool value, bool missing) const {
+        number(key, value, missing, {0, 1}, false);
+    }
+    void number(const std::wstring& key, int value, int missing, const Bounds& bounds,
+                bool hasScale = true) const {
+        tinyxml2::XMLElement* const item = write(key, std::to_wstring(value), std::to_wstring(missing));
+        if (!item) return;
+        item->SetAttribute("Min", bounds.min);
+        item->SetAttribute("Max", bounds.max);
+        if (hasScale) item->SetAttribute("Scale", bounds.scale);
     }
     void text(const std::wstring& key, const std::wstring& value, const std::wstring& missing) const {
-        tinyxml2::XMLElement* item = child(section, utf8(key).c_str());
-        item->SetAttribute("value", utf8(value).c_str());
-        item->SetAttribute("Default", utf8(missing).c_str());
+        write(key, value, missing);
     }
 
 private:
-    tinyxml2::XMLElement* write(const std::wstring& key, int value, int missing, int min, int max) const {
-        tinyxml2::XMLElement* item = child(section, utf8(key).c_str());
-        item->SetAttribute("value", value);
-        item->SetAttribute("Default", missing);
-        item->SetAttribute("Min", min);
-        item->SetAttribute("Max", max);
+    // The item, or null when it stays as it is.
+    tinyxml2::XMLElement* write(const std::wstring& key, const std::wstring& value,
+                                const std::wstring& missing) const {
+        const std::string name = utf8(key);
+        if (value == kept[key] && section->FirstChildElement(name.c_str())) return nullptr;
+        tinyxml2::XMLElement* const item = child(section, name.c_str());
+        item->SetAttribute("value", utf8(value).c_str());
+        item->SetAttribute("Default", utf8(missing).c_str());
+        kept[key] = value;
         return item;
     }
 };
@@ -111,7 +128,7 @@ CAppConfig* CAppConfig::GetInstance() {
     return &config;
 }
 
-void CAppConfig::Load(const IConfigPersistent& store) { visitItems(*this, Reader{store}); }
+void CAppConfig::Load(const IConfigPersistent& store) { visitItems(*this, Reader{store, kept_}); }
 
 bool CAppConfig::Save() {
     tinyxml2::XMLDocument document;
@@ -121,13 +138,17 @@ bool CAppConfig::Save() {
         document.Clear();
         root = document.InsertEndChild(document.NewElement("Setting"));
     }
-    visitItems(*this, Writer{child(root->ToElement(), utf8(kSection).c_str())});
+    Values kept = kept_;
+    visitItems(*this, Writer{child(root->ToElement(), utf8(kSection).c_str()), kept});
     tinyxml2::XMLPrinter text;
     document.Print(&text);
 
     QSaveFile file(kFileName);
     const bool saved =
         file.open(QIODevice::WriteOnly) && file.write(text.CStr(), text.CStrSize() - 1) >= 0 && file.commit();
-    if (!saved) qWarning("%s was not written: %s", kFileName, qPrintable(file.errorString()));
+    if (saved)
+        kept_ = std::move(kept);
+    else
+        qWarning("%s was not written: %s", kFileName, qPrintable(file.errorString()));
     return saved;
 }

@@ -17,8 +17,9 @@ public:
     static CAppConfig* GetInstance();
 
     void Load(const IConfigPersistent& store);
-    // False when "config.xml" in the current folder could not be written; it is then as it was. Items there
-    // that the program doesn't know stay.
+    // Writes what this program has changed since Load or the last Save, and what "config.xml" in the current
+    // folder lacks. All else there stays: its user, or another running program, may have changed it
+    // meanwhile. False when the file could not be written; it is then as it was.
     bool Save();
 
     std::atomic<int> Language = 0;  // 0 English, any other Chinese
@@ -45,4 +46,7 @@ public:
     std::wstring softwareuse;  // only with "0" there are maps and the formatting of disks
     int MapType = 0;           // 0 offline, 1 online, 2 the third map page
     bool isForeign = false;
+
+private:
+    std::map<std::wstring, std::wstring> kept_;  // the values by their items, as this program last saw them
 };

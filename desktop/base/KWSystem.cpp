@@ -1,15 +1,43 @@
 #include "desktop/base/KWSystem.h"
 
+#include <unistd.h>
+
 #include <QFileInfo>
 #include <QProcess>
+#include <utility>
 
 namespace KW_SOFT_BASE {
+namespace {
 
-int CKWSystem::ShellOpen(const char* path) {
+// Has a session of its own, so that what is sent to this program's doesn't reach it. It may run for hours and
+// outlive this program. So nobody destroys it before it has ended, which would end it.
+class Opener : public QProcess {
+public:
+    Opener() {
+        setProcessChannelMode(ForwardedChannels);
+        setStandardInputFile(nullDevice());
+        connect(this, qOverload<int, QProcess::ExitStatus>(&QProcess::finished), this, &QObject::deleteLater);
+    }
+
+private:
+    void setupChildProcess() override { ::setsid(); }
+};
+
+}  // namespace
+
+int CKWSystem::ShellOpen(const char* path, std::function<void()> whenRefused) {
     if (!path || !*path) return 0;
+    auto* const opener = new Opener;
+    if (whenRefused)
+        QObject::connect(opener, qOverload<int, QProcess::ExitStatus>(&QProcess::finished),
+                         [whenRefused = std::move(whenRefused)](int code, QProcess::ExitStatus status) {
+                             if (status == QProcess::NormalExit && code != 0) whenRefused();
+                         });
     // An absolute path is never taken for an option.
-    const QString file = QFileInfo(QString::fromUtf8(path)).absoluteFilePath();
-    return QProcess::startDetached("xdg-open", {file});
+    opener->start("xdg-open", {QFileInfo(QString::fromUtf8(path)).absoluteFilePath()});
+    if (opener->waitForStarted()) return 1;
+    delete opener;
+    return 0;
 }
 
 }  // namespace KW_SOFT_BASE

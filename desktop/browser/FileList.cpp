@@ -79,11 +79,11 @@ int CFileListEventImp::OnCreate() {
     return 1;
 }
 
-void CFileListEventImp::OnSize(unsigned, int, int height) {
+void CFileListEventImp::OnSize(unsigned, int width, int height) {
     constexpr int kMargin = 3, kTop = 65;
     const int bottom = height - kMargin - CFilterPanel::kHeight;
-    pages_->GetView()->MoveWindow(kMargin, kTop, kWidth - 2 * kMargin, bottom - kTop);
-    filter_->GetView()->MoveWindow(kMargin, bottom, kWidth - 2 * kMargin, CFilterPanel::kHeight);
+    pages_->GetView()->MoveWindow(kMargin, kTop, width - 2 * kMargin, bottom - kTop);
+    filter_->GetView()->MoveWindow(kMargin, bottom, width - 2 * kMargin, CFilterPanel::kHeight);
 }
 
 // A filter would wait for the last of the snapshots that are being copied.

@@ -33,7 +33,7 @@ class CFileListEventImp final : public IKWViewEvent,
                                 public IHelperLogicRet,
                                 public std::enable_shared_from_this<CFileListEventImp> {
 public:
-    static constexpr int kWidth = 300;
+    static constexpr int kWidth = 300, kWidest = 650;  // that shows all columns
 
     // The controller and the page must outlive it. The module reads the snapshots of recorder disks.
     static std::shared_ptr<CFileListEventImp> CreateInstance(

@@ -1,5 +1,6 @@
 #include "desktop/browser/RecordPages.h"
 
+#include <algorithm>
 #include <iterator>
 #include <string>
 
@@ -12,6 +13,8 @@ namespace {
 constexpr int kDownload = 312;
 enum : int { kSlicePreview = 331, kStartPreview = 332 };  // of a row
 constexpr std::size_t kPageRows = 32;
+constexpr int kBox = 22, kTime = 131;  // widths
+constexpr int kEndColumn = 3;
 
 // What the list tells of a record: a line for each column.
 constexpr struct {
@@ -20,11 +23,11 @@ constexpr struct {
     std::wstring (*text)(const RecordRow& record);
 } kColumns[] = {
     {L"Channel", 52, [](const RecordRow& record) { return DescribeChannel(record.channel); }},
-    {L"Begin Time", 131, [](const RecordRow& record) { return DescribeTime(record.GetNotedStart()); }},
-    {L"End Time", 131, [](const RecordRow& record) { return DescribeTime(record.GetNotedEnd()); }},
+    {L"Begin Time", kTime, [](const RecordRow& record) { return DescribeTime(record.GetNotedStart()); }},
+    {L"End Time", kTime, [](const RecordRow& record) { return DescribeTime(record.GetNotedEnd()); }},
     {L"Size", 78, [](const RecordRow& record) { return std::to_wstring(record.kibibytes); }},
     {L"File Path", 131, [](const RecordRow& record) { return record.GetPath(); }},
-    {L"Type", 52,
+    {L"Type", 90,
      [](const RecordRow& record) { return std::wstring(GetLangText(GetRecordTypeName(record.type))); }},
 };
 
@@ -42,12 +45,13 @@ const KW_MSGMAP* CRecordPages::GetKWMessageMap() const {
 }
 
 int CRecordPages::OnCreate() {
-    std::vector<PagedListColumn> columns{{L"", 30}};
+    std::vector<PagedListColumn> columns{{L"", kBox}};
     for (const auto& [title, width, text] : kColumns)
         columns.push_back({title, width, [this, text = text](std::size_t row) {
                                return text(browser_.GetRecords()[row]);
                            }});
     rows_ = std::make_unique<CPagedList>(GetUIWnd(), tagRECT{}, std::move(columns), kPageRows, this);
+    rows_->KeepTextEnds();
     rows_->AddMenuAction(GetLangText(L"SlicePreview"), kSlicePreview);
     rows_->AddMenuAction(GetLangText(L"StartPreview"), kStartPreview);
 
@@ -60,6 +64,10 @@ int CRecordPages::OnCreate() {
 
 void CRecordPages::OnSize(unsigned, int width, int height) {
     rows_->GetView()->MoveWindow(1, 1, width - 2, height - 1);
+    // In a narrow list it is the date of the end that has no room, not its time.
+    constexpr int kScrollBar = 12, kShortest = 70;
+    const int room = width - 2 - kScrollBar - kBox - kColumns[0].width - kTime;
+    rows_->SetColumnWidth(kEndColumn, std::clamp(room, kShortest, kTime));
     download_->MoveWindow(0, height - 28, 80, 25);
 }
 

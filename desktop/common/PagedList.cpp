@@ -44,10 +44,12 @@ int CPagedList::OnCreate() {
         KWRow<&Self::pages_>(-1, anywhere, shown, L"", {}, {.textColour = 0x1E1E1E}),
         KWRow<&Self::previous_>(
             kPrevious, anywhere, shown, L"",
-            ImageButtonStyle{L"left_nor.png", L"left_hover.png", L"left_press.png", L"left_dis.png"}),
+            ImageButtonStyle{L"left_nor.png", L"left_hover.png", L"left_press.png", L"left_dis.png"},
+            {.toolTip = L"Previous page"}),
         KWRow<&Self::next_>(
             kNext, anywhere, shown, L"",
-            ImageButtonStyle{L"right_nor.png", L"right_hover.png", L"right_press.png", L"right_dis.png"})};
+            ImageButtonStyle{L"right_nor.png", L"right_hover.png", L"right_press.png", L"right_dis.png"},
+            {.toolTip = L"Next page"})};
     CreateKWControls(*this, GetUIWnd(), list);
     ImageRadioBox none;
     for (int i = 0; const PagedListColumn& column : columns_) {

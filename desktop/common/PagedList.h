@@ -47,6 +47,8 @@ public:
     CKWView* GetView() const { return view_; }
     void AddMenuAction(const wchar_t* text, int action) { list_->AddMenuAction(text, action); }
     void HideGrid() { list_->SetShowGrid(0); }
+    void KeepTextEnds() { list_->KeepTextEnds(); }
+    void SetColumnWidth(int column, int width) { list_->SetColumnWidth(column, width); }
 
     // The items are others now: shows the first of them.
     void SetItems(std::size_t count, std::set<std::size_t> ticked = {});

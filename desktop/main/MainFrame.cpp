@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QFileInfo>
+#include <QPointer>
 #include <QScreen>
 #include <QWidget>
 #include <algorithm>
@@ -89,8 +90,11 @@ void CMainFrameEventImp::Menu_OnAction(int id) {
 
 void CMainFrameEventImp::OpenGuide(const wchar_t* name) {
     const QString path = QString::fromStdWString(GetAppPath() + L"/" + name);
-    if (!QFile::exists(path) || !KW_SOFT_BASE::CKWSystem::ShellOpen(path.toUtf8().constData()))
-        ShowMessageDialog(GetLangText(L"The guide could not be opened."), name, GetUIWnd());
+    const QPointer<QWidget> window = static_cast<QWidget*>(GetUIWnd());
+    const auto tell = [=] {
+        if (window) ShowMessageDialog(GetLangText(L"The guide could not be opened."), name, window);
+    };
+    if (!QFile::exists(path) || !KW_SOFT_BASE::CKWSystem::ShellOpen(path.toUtf8().constData(), tell)) tell();
 }
 
 // A file stands for its folder.

@@ -1,5 +1,7 @@
 #include "desktop/main/MainPage.h"
 
+#include <algorithm>
+
 #include "desktop/base/AppConfig.h"
 #include "desktop/main/MainFrame.h"
 #include "desktop/playback/MainTimeLine.h"
@@ -22,9 +24,12 @@ int CMainPageEventImp::OnCreate() {
 }
 
 void CMainPageEventImp::OnSize(unsigned, int width, int height) {
-    constexpr int kBrowser = CFileListEventImp::kWidth, kTimeLine = 139;
-    const int wide = width - kBrowser, high = height - kTimeLine;
-    playback_->GetBrowser().GetView()->MoveWindow(0, 0, kBrowser, height);
-    playback_->GetPlayWinManager().GetView()->MoveWindow(kBrowser, 0, wide, high);
-    playback_->GetTimeLine().GetView()->MoveWindow(kBrowser, high, wide, kTimeLine);
+    constexpr int kTimeLine = 139;
+    const int high = height - kTimeLine;
+    // On a wide screen the list has what is left beside pictures of 16:9.
+    const int pictures = CPlayWinManagerEventImp::GetWidthFor(high);
+    const int browser = std::clamp(width - pictures, CFileListEventImp::kWidth, CFileListEventImp::kWidest);
+    playback_->GetBrowser().GetView()->MoveWindow(0, 0, browser, height);
+    playback_->GetPlayWinManager().GetView()->MoveWindow(browser, 0, width - browser, high);
+    playback_->GetTimeLine().GetView()->MoveWindow(browser, high, width - browser, kTimeLine);
 }

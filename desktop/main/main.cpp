@@ -1,5 +1,6 @@
 // Vaultine: everything is built here in a fixed order, and taken down again.
 #include <QApplication>
+#include <QLocale>
 #include <QTimer>
 #include <QTranslator>
 #include <cstdlib>
@@ -79,6 +80,9 @@ void trimDebugLog() {
 void start(std::unique_ptr<CMainFrameEventImp>& frame) {
     CAppConfig& config = *CAppConfig::GetInstance();
     config.Load(CConfigXMLPersistImp());
+    // Dates, such as those of calendars, speak as the rest of the program does.
+    const QLocale::Language language = config.Language == 0 ? QLocale::English : QLocale::Chinese;
+    if (QLocale().language() != language) QLocale::setDefault(QLocale(language));
     if (config.Language != 0) {
         auto* const translator = new QTranslator(qApp);
         if (translator->load(QString::fromStdWString(GetAppPath() + L"/qt_zh_CN.qm")))

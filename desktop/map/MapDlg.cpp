@@ -48,7 +48,8 @@ int CMapDlgEventImp::Dlg_OnInitDialog(bool created) {
             ImageButtonStyle{L"btn_commonnor.png", L"btn_commonnor.png", L"btn_commondown.png"},
             {.textColour = 0xFFFFFF}),
         KWRow<&Self::carMoves_>(kCarMoves, anywhere, shown, L"CarActive", choice),
-        KWRow<&Self::mapMoves_>(kMapMoves, anywhere, shown, L"MapActive", choice)};
+        KWRow<&Self::mapMoves_>(kMapMoves, anywhere, shown, L"MapActive", choice),
+        KWRow<&Self::hint_>(-1, anywhere, 0, L"The way is not shown: its switch in the settings is off.")};
     if (!created) return 1;
     CreateKWControls(*this, GetUIWnd(), controls);
     carMoves_->SetCheck(1);
@@ -61,6 +62,7 @@ void CMapDlgEventImp::OnDlgSize(unsigned, int& width, int& height) {
     clear_->MoveWindow(width - 80, height - 32, 60, 22);
     carMoves_->MoveWindow(15, height - 30, 100, 16);
     mapMoves_->MoveWindow(125, height - 30, 100, 16);
+    hint_->MoveWindow(235, height - 32, width - 325, 22);
     if (view_) PlaceView(width, height);
 }
 
@@ -89,6 +91,11 @@ void CMapDlgEventImp::Open() {
         view_->show();
     }
     ClearTrack();
+    ShowHint();
+}
+
+void CMapDlgEventImp::ShowHint() {
+    if (hint_) hint_->ShowWindow(!CAppConfig::GetInstance()->ShowGPS && !expectsStart_);
 }
 
 void CMapDlgEventImp::SetMapType(int type) {

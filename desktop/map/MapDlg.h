@@ -9,6 +9,7 @@
 #include "desktop/uiframework/KWRadioBox.h"
 
 class CKWButton;
+class CKWStatic;
 class QMapHtmlView;
 
 // The map in a window of its own: the way that the recorder takes while its record plays, or the place where
@@ -25,6 +26,8 @@ public:
     // What the settings have changed.
     void SetMapType(int type);
     void SetMapPath(const std::wstring& folder);
+    // Says so when the settings leave out the way, so that nobody waits for it.
+    void ShowHint();
 
     // Any thread.
     void AddTrackPoint(const VEXO_MODULE::VideoGPS& gps);
@@ -33,7 +36,10 @@ public:
     void EndTrack();
 
     // While a start position is expected the map leaves out the track.
-    void ExpectStartPosition(bool on) { expectsStart_ = on; }
+    void ExpectStartPosition(bool on) {
+        expectsStart_ = on;
+        ShowHint();
+    }
     // Brings the window up with it, unless nobody expects it any more.
     void ShowStartPosition(const VEXO_MODULE::VideoGPS& gps);
 
@@ -56,6 +62,7 @@ private:
     CKWButton* clear_ = nullptr;
     CKWRadioBox* carMoves_ = nullptr;
     CKWRadioBox* mapMoves_ = nullptr;
+    CKWStatic* hint_ = nullptr;
     QMapHtmlView* view_ = nullptr;
     CKWDialog* const dialog_;
 };

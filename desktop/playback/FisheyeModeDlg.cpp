@@ -4,6 +4,7 @@
 #include <iterator>
 #include <string>
 
+#include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/uiframework/KWControlTable.h"
@@ -19,10 +20,11 @@ constexpr struct Mount {
     int id;
     FISHEYE_MOUNTMODE value;
     const wchar_t* picture;
+    const wchar_t* toolTip;
     int y;
-} kMounts[] = {{kTop, FISHEYE_MOUNT_TOP, L"topmount", 5},
-               {kSide, FISHEYE_MOUNT_SIDE, L"sidemount", 51},
-               {kFloor, FISHEYE_MOUNT_FLOOR, L"floormount", 97}};
+} kMounts[] = {{kTop, FISHEYE_MOUNT_TOP, L"topmount", LangKey(L"Camera on the ceiling"), 5},
+               {kSide, FISHEYE_MOUNT_SIDE, L"sidemount", LangKey(L"Camera on a wall"), 51},
+               {kFloor, FISHEYE_MOUNT_FLOOR, L"floormount", LangKey(L"Camera on the floor"), 97}};
 
 // In their order; the first one of each mount is the round picture.
 constexpr struct Mode {
@@ -39,6 +41,25 @@ constexpr struct Mode {
     {1225, kFloor, 6, 21}, {1226, kFloor, 7, 10}, {1227, kFloor, 8, 12}, {1228, kFloor, 9, 13},
 };
 
+// The views of each calibration.
+constexpr struct Views {
+    int calibration;
+    const wchar_t* toolTip;
+} kViews[] = {{1, LangKey(L"Round picture, as recorded")},
+              {3, LangKey(L"Panorama")},
+              {4, LangKey(L"Panorama")},
+              {5, LangKey(L"Panorama in two halves")},
+              {7, LangKey(L"4 flat views")},
+              {8, LangKey(L"4 flat views")},
+              {9, LangKey(L"2 flat views")},
+              {10, LangKey(L"Panorama and 3 flat views")},
+              {11, LangKey(L"Panorama and 3 flat views")},
+              {12, LangKey(L"Panorama and 4 flat views")},
+              {13, LangKey(L"9 flat views")},
+              {14, LangKey(L"Panorama and 8 flat views")},
+              {19, LangKey(L"1 flat view")},
+              {21, LangKey(L"Panorama and 2 flat views")}};
+
 }  // namespace
 
 CFisheyeModeDlgEventImp::CFisheyeModeDlgEventImp(void* window, CPlayManagerUILogic& controller)
@@ -54,25 +75,29 @@ CFisheyeModeDlgEventImp::~CFisheyeModeDlgEventImp() {
     if (GetUIWnd()) DestroyKWDialog(dialog_);
 }
 
-void CFisheyeModeDlgEventImp::AddBox(int id, const tagRECT& place, const std::wstring& picture) {
+void CFisheyeModeDlgEventImp::AddBox(int id, const tagRECT& place, const std::wstring& picture,
+                                     const wchar_t* toolTip) {
     const std::wstring on = L"FishEye/radio_" + picture + L"_check.png";
     const std::wstring off = L"FishEye/radio_" + picture + L"_uncheck.png";
     ImageRadioBox look{on.c_str(),  on.c_str(),  on.c_str(), off.c_str(),
                        off.c_str(), off.c_str(), on.c_str(), off.c_str()};
     CKWRadioBox* const box = CreateKWRadioBox(this);
     box->SetSkin(&look);
+    box->SetToolTipText(toolTip);
     box->Create(L"", KW_STYLE_VISIBLE, place, GetUIWnd(), static_cast<unsigned>(id));
     boxes_[id] = box;
 }
 
 int CFisheyeModeDlgEventImp::Dlg_OnInitDialog(bool created) {
     if (!created) return 1;
-    for (const Mount& mount : kMounts) AddBox(mount.id, {1, mount.y, 43, mount.y + 41}, mount.picture);
+    for (const Mount& mount : kMounts)
+        AddBox(mount.id, {1, mount.y, 43, mount.y + 41}, mount.picture, GetLangText(mount.toolTip));
     static constexpr KWControlRow kLine[] = {
         KWRow<CKWPictureCtrl>(-1, {44, 1, 47, 144}, KW_STYLE_VISIBLE, L"", L"FishEye/seperater.png")};
     CreateKWControls(*this, GetUIWnd(), kLine);
     for (const Mode& mode : kModes)
-        AddBox(mode.id, {0, 0, 33, 33}, L"submode" + std::to_wstring(mode.picture));
+        AddBox(mode.id, {0, 0, 33, 33}, L"submode" + std::to_wstring(mode.picture),
+               GetLangText(std::ranges::find(kViews, mode.calibration, &Views::calibration)->toolTip));
     boxes_[mount_]->SetCheck(1);
     boxes_[mode_]->SetCheck(1);
     LayoutModes(mount_);

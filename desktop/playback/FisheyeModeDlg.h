@@ -29,7 +29,7 @@ private:
     void OnDlgMouseLeave() override { Hide(); }
     void RADIO_OnClicked(int checked, int id, tagPOINT at) override;
 
-    void AddBox(int id, const tagRECT& place, const std::wstring& picture);
+    void AddBox(int id, const tagRECT& place, const std::wstring& picture, const wchar_t* toolTip);
     void LayoutModes(int mount);
     void ChooseMode(int mode);
 

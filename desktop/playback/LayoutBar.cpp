@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "desktop/base/LangText.h"
 #include "desktop/playback/PlaybackPage.h"
 #include "desktop/uiframework/KWSkin.h"
 #include "desktop/videowindow/KWVideoWindow.h"
@@ -20,15 +21,22 @@ struct Layout {
     int top;
     bool isOffered;  // or only chosen for a number of records
     ImageRadioBox skin;
+    const wchar_t* toolTip;
 };
 constexpr Layout kLayouts[] = {
-    {1, LAYOUT_1, 401, 20, true, look(L"btn_win1check.png", L"btn_win1uncheck.png")},
-    {4, LAYOUT_4, 402, 69, true, look(L"btn_win4check.png", L"btn_win4uncheck.png")},
-    {6, LAYOUT_6, 403, 118, true, look(L"btn_win6check.png", L"btn_win6uncheck.png")},
-    {8, LAYOUT_8, 404, 167, true, look(L"btn_win8check.png", L"btn_win8uncheck.png")},
-    {9, LAYOUT_9, 405, 216, true, look(L"btn_win9check.png", L"btn_win9uncheck.png")},
-    {13, LAYOUT_13, 406, 314, false, look(L"btn_win13check.png", L"btn_win13uncheck.png")},
-    {16, LAYOUT_16, 407, 265, true, look(L"btn_win16check.png", L"btn_win16uncheck.png")},
+    {1, LAYOUT_1, 401, 20, true, look(L"btn_win1check.png", L"btn_win1uncheck.png"), LangKey(L"One Window")},
+    {4, LAYOUT_4, 402, 69, true, look(L"btn_win4check.png", L"btn_win4uncheck.png"),
+     LangKey(L"Four Windows")},
+    {6, LAYOUT_6, 403, 118, true, look(L"btn_win6check.png", L"btn_win6uncheck.png"),
+     LangKey(L"Six Windows")},
+    {8, LAYOUT_8, 404, 167, true, look(L"btn_win8check.png", L"btn_win8uncheck.png"),
+     LangKey(L"Eight Windows")},
+    {9, LAYOUT_9, 405, 216, true, look(L"btn_win9check.png", L"btn_win9uncheck.png"),
+     LangKey(L"Nine Windows")},
+    {13, LAYOUT_13, 406, 314, false, look(L"btn_win13check.png", L"btn_win13uncheck.png"),
+     LangKey(L"Thirteen Windows")},
+    {16, LAYOUT_16, 407, 265, true, look(L"btn_win16check.png", L"btn_win16uncheck.png"),
+     LangKey(L"Sixteen Windows")},
 };
 constexpr const Layout& kFirst = kLayouts[1];  // as the page begins
 
@@ -45,6 +53,7 @@ int CLayoutBarEventImp::OnCreate() {
         CKWRadioBox* const button = CreateKWRadioBox(this);
         ImageRadioBox skin = layout.skin;
         button->SetSkin(&skin);
+        button->SetToolTipText(GetLangText(layout.toolTip));
         button->Create(L"", layout.isOffered ? KW_STYLE_VISIBLE : 0UL, {0, layout.top, 53, layout.top + 48},
                        GetUIWnd(), layout.id);
         button->SetCheck(&layout == &kFirst);

@@ -14,18 +14,6 @@
 using namespace LumaplayBase;
 using State = PlayWindow::State;
 
-namespace {
-
-// "Channel 2, 2024-03-15 09:00:00", or the name of a file.
-std::wstring NameRecord(const ChosenRecord& chosen) {
-    const RecordRow& record = chosen.record;
-    if (record.diskType < 0) return chosen.path.substr(chosen.path.rfind(L'/') + 1);
-    return GetLangText(L"Channel") + (L' ' + DescribeChannel(record.channel)) + L", " +
-           DescribeTime(record.GetNotedStart());
-}
-
-}  // namespace
-
 // ---- Answers ----
 
 void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, std::map<int, int> failed) {
@@ -192,7 +180,11 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
 }
 
 void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {
-    if (FindPlayer(player)) Around().OnEncryptedRecord(player);
+    const auto* const found = FindPlayer(player);
+    if (!found) return;
+    const int id = found->first;
+    Around().OnEncryptedRecord(player);
+    CloseChannel(id);
 }
 
 void CPlayManagerUILogic::OnDeviceError(int, PlayHandle player) {

@@ -92,7 +92,7 @@ int CPlayBarEventImp::OnCreate() {
         KWRow<&Self::reverse_>(kReverse, {43, 14, 73, 44}, shown, L"", kReverseLook,
                                {.toolTip = L"Play Back"}),
         KWRow<&Self::inStep_>(kInStep, {76, 14, 106, 44}, shown, L"", kInStepLook, {.toolTip = L"Sync Play"}),
-        KWRow<&Self::play_>(kPlay, {109, 0, 167, 58}, shown, L"", kPlayLook),
+        KWRow<&Self::play_>(kPlay, {109, 0, 167, 58}, shown, L"", kPlayLook, {.toolTip = L"Play"}),
         KWRow<CKWButton>(
             kClose, {170, 14, 200, 44}, shown, L"",
             ImageButtonStyle{L"stop_nor.png", L"stop_hover.png", L"stop_press.png", L"stop_dis.png"},
@@ -114,10 +114,10 @@ int CPlayBarEventImp::OnCreate() {
                                                   L"nextgroup_press.png", L"nextgroup_dis.png"},
                                  {.toolTip = L"Next Group"}),
         KWRow<&Self::speedLabel_>(-1, {269, 15, 299, 45}, shown, L"", {}, {.textAlign = centred}),
-        KWRow<&Self::speedSlider_>(kSpeed, {304, 20, 420, 40}, shown, L"", kSpeedLook),
+        KWRow<&Self::speedSlider_>(kSpeed, {304, 20, 420, 40}, shown, L"", kSpeedLook, {.toolTip = L"Speed"}),
         KWRow<CKWPictureCtrl>(-1, {422, 13, 542, 46}, shown, L"", L"bg_volume.png"),
         KWRow<&Self::mute_>(kMute, {425, 14, 455, 44}, shown, L"", kMuteLook, {.toolTip = L"Mute"}),
-        KWRow<&Self::volume_>(kVolume, {455, 20, 535, 40}, shown, L"", kVolumeLook),
+        KWRow<&Self::volume_>(kVolume, {455, 20, 535, 40}, shown, L"", kVolumeLook, {.toolTip = L"Volume"}),
         KWRow<CKWPictureCtrl>(-1, {544, 13, 649, 46}, shown, L"", L"bg_volume.png"),
         KWRow<&Self::cut_>(kCut, {550, 14, 580, 44}, shown, L"",
                            ImageButtonStyle{L"cut_nor.png", L"cut_hov.png", L"cut_nor.png", L"cut_nor.png"},
@@ -282,7 +282,7 @@ void CPlayBarEventImp::OnNextGroup() { page_.GetController().PlayAdjacentRecords
 void CPlayBarEventImp::OnSlicePreview() { page_.GetSlicePreview().DoPreview(); }
 
 void CPlayBarEventImp::OnWatermark() {
-    std::vector<std::wstring> records = page_.GetController().GetPlayingRecordPaths();
+    std::vector<ChosenRecord> records = page_.GetController().GetCheckableRecords();
     if (records.empty())
         return page_.ShowNotificationModal(
             GetLangText(L"No record played or this format is not supported..."), 0);

@@ -96,12 +96,12 @@ bool CPlayManagerUILogic::IsRecordPlaying(int row) const {
            });
 }
 
-std::vector<std::wstring> CPlayManagerUILogic::GetPlayingRecordPaths() const {
-    std::vector<std::wstring> paths;
+std::vector<ChosenRecord> CPlayManagerUILogic::GetCheckableRecords() const {
+    std::vector<ChosenRecord> records;
     for (const auto& [id, window] : windows_)
         if (window.state == State::playing && window.chosen.record.fileKind != VEXO_OBJECT_AVI)
-            paths.push_back(window.chosen.path);
-    return paths;
+            records.push_back(window.chosen);
+    return records;
 }
 
 // ---- Rows ----

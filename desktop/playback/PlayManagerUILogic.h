@@ -58,7 +58,7 @@ public:
     bool IsWindowPlaying(int window) const;
     bool IsRecordPlaying(int row) const;
     // In the order of their windows, without AVI files, which hold nothing to check or to cut.
-    std::vector<std::wstring> GetPlayingRecordPaths() const;
+    std::vector<ChosenRecord> GetCheckableRecords() const;
 
     // The program is closing. What plays must be closed as well.
     void SetAppClosing() { isAppClosing_ = true; }

@@ -1,5 +1,7 @@
 #include "desktop/playback/PlayWinManager.h"
 
+#include <algorithm>
+
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/LangText.h"
 #include "desktop/playback/FisheyeModeDlg.h"
@@ -9,6 +11,12 @@
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/timeline/KWPlayProgressPanel.h"
 #include "desktop/uiframework/KWSkin.h"
+
+namespace {
+
+constexpr int kLayouts = 48, kBar = 56, kBarWidth = 690, kMargin = 5;
+
+}  // namespace
 
 CPlayWinManagerEventImp::CPlayWinManagerEventImp(void* parent, CPlaybackPage& page,
                                                  const CAppConfig& settings)
@@ -50,8 +58,11 @@ int CPlayWinManagerEventImp::OnCreate() {
     return 1;
 }
 
+int CPlayWinManagerEventImp::GetWidthFor(int height) {
+    return std::max(kLayouts + (height - kBar) * 16 / 9, kBarWidth) + kMargin;
+}
+
 void CPlayWinManagerEventImp::OnSize(unsigned, int width, int height) {
-    constexpr int kLayouts = 48, kBar = 56, kBarWidth = 690, kMargin = 5;
     tagRECT layouts{0, 0, kLayouts, height - 1}, videos{kLayouts, 2, width - kMargin, height - kBar};
     layoutBar_->GetView()->MoveWindow(&layouts);
     videoWindow_->MoveWindow(&videos);

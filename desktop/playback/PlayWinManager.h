@@ -19,6 +19,8 @@ public:
     ~CPlayWinManagerEventImp() override;
 
     CKWView* GetView() const { return view_; }
+    // In which pictures of 16:9 leave nothing empty.
+    static int GetWidthFor(int height);
     CKWVideoWindow& GetVideoWindow() const { return *videoWindow_; }
     CLayoutBarEventImp& GetLayoutBar() const { return *layoutBar_; }
     CPlayBarEventImp& GetPlayBar() const { return *playBar_; }

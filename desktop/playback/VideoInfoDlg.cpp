@@ -41,7 +41,8 @@ int CVideoInfoDlgEventImp::Dlg_OnInitDialog(bool created) {
         KWRow<&Self::frameRate_>(-1, {80, 67, 280, 87}, shown, L"", {}, value),
         KWRow<&Self::time_>(-1, {80, 97, 280, 117}, hidden, L"", {}, value),
         KWRow<&Self::size_>(-1, {80, 127, 280, 147}, hidden, L"", {}, value),
-        KWRow<&Self::path_>(-1, {85, 162, 285, 182}, hidden, L"", {}, {.textAlign = 0x8025})};
+        KWRow<&Self::path_>(-1, {85, 162, 285, 182}, hidden, L"", {},
+                            {.toolTip = L"File Path", .textAlign = 0x8025})};
     if (created) CreateKWControls(*this, GetUIWnd(), controls);
     return 1;
 }

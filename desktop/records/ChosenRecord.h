@@ -20,5 +20,9 @@ struct ChosenRecord {
 ChosenRecord ChooseRecord(std::span<const RecordRow> rows, int row);
 std::vector<ChosenRecord> ChooseRecords(std::span<const RecordRow> rows, const std::vector<int>& places);
 
+// For people: "Channel 2, 2024-03-15 09:00:00" on a recorder disk, whose files have numbers for names; else
+// the name of its file.
+std::wstring NameRecord(const ChosenRecord& chosen);
+
 // The row in which the record still is; -1 when there is something else now.
 int FindRow(std::span<const RecordRow> rows, const ChosenRecord& chosen);

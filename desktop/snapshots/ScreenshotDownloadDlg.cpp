@@ -136,7 +136,7 @@ std::wstring CScreenShotDownloadDlg::GetStatus(std::size_t picture) const {
 
 // The user may leave the field empty for now.
 void CScreenShotDownloadDlg::edit_FocusOutEvent(unsigned id, wchar_t* text) {
-    if (dialog_ && id == kPath && *text != 0) TakeFolder(text);
+    if (dialog_ && id == kPath && *text != 0 && text != refused_) TakeFolder(text);
 }
 
 void CScreenShotDownloadDlg::OnBtnBrowse() {
@@ -144,28 +144,38 @@ void CScreenShotDownloadDlg::OnBtnBrowse() {
     if (!chosen.empty()) TakeFolder(chosen);
 }
 
-// Only a whole path: nobody knows what another one is relative to.
+// Only a whole path: nobody knows what another one is relative to. What is refused stays in the field, where
+// it can be mended.
 bool CScreenShotDownloadDlg::TakeFolder(std::wstring folder) {
     const auto isFolder = std::make_shared<bool>(false);
-    const bool isKnown = !folder.starts_with(L'/') ||
-                         RunBeside([=] { *isFolder = MakePathDirectories(folder) == 0; }, GetUIWnd());
-    if (isKnown && *isFolder) folder_ = folder.ends_with(L'/') ? folder : folder + L'/';
+    const bool isWhole = folder.starts_with(L'/');
+    path_->SetWindowTextW(folder.c_str());
+    if (isWhole && !RunBeside([=] { *isFolder = MakePathDirectories(folder) == 0; }, GetUIWnd()))
+        return false;
+    if (!*isFolder) {
+        refused_ = folder;
+        Tell(isWhole ? GetLangText(L"Failed to create path!") + (L'\n' + folder)
+                     : std::wstring(GetLangText(L"Target folder path error!")));
+        return false;
+    }
+    refused_.clear();
+    folder_ = folder.ends_with(L'/') ? folder : folder + L'/';
     path_->SetWindowTextW(folder_.c_str());
-    if (!isKnown) return false;
-    if (!*isFolder)
-        ShowMessageDialog(GetLangText(L"Target folder path error!"), GetLangText(L"Prompt"), GetUIWnd());
-    return *isFolder;
+    return true;
+}
+
+void CScreenShotDownloadDlg::Tell(const std::wstring& text) const {
+    ShowMessageDialog(text.c_str(), GetLangText(L"Prompt"), GetUIWnd());
 }
 
 // ---- Copies ----
 
 void CScreenShotDownloadDlg::OnBtnDownload() {
     constexpr std::uint64_t kLeastRoom = 100 << 20;
+    if (pictures_->GetTicked().empty()) return Tell(GetLangText(L"No picture selected..."));
     wchar_t folder[PATH_MAX] = {};
     path_->GetWindowTextW(folder, PATH_MAX);
-    const auto tell = [this](const wchar_t* text) {
-        ShowMessageDialog(text, GetLangText(L"Prompt"), GetUIWnd());
-    };
+    const auto tell = [this](const wchar_t* text) { Tell(text); };
     const auto tried = std::make_shared<TargetFolder>();
     if (!TakeFolder(folder) ||
         !RunBeside([tried, target = folder_] { *tried = TryTargetFolder(target); }, GetUIWnd()) ||

@@ -55,6 +55,7 @@ private:
     std::wstring GetName(std::size_t picture) const;
     std::wstring GetStatus(std::size_t picture) const;
     bool TakeFolder(std::wstring folder);
+    void Tell(const std::wstring& text) const;
 
     std::shared_ptr<CSnapshotTasks> tasks_;
 
@@ -62,7 +63,8 @@ private:
     bool isSearching_ = false;
     std::stop_source search_;
 
-    std::wstring folder_;  // ends with '/'; empty until the user has chosen one
+    std::wstring folder_;   // ends with '/'; empty until the user has chosen one
+    std::wstring refused_;  // what the field held when that was told last: once is enough
     int downloads_ = 0;    // that haven't ended yet
     std::stop_source copies_;
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "desktop/uiframework/KWFramework.h"
 #include "desktop/uiframework/KWSkin.h"
 #include "desktop/uiframework/qt/KWConvert.h"
 
@@ -15,6 +16,11 @@ CKWPlayProgressPanel* CreateKWPlayProgressPanel(IPlayProgressEvent* sink) {
 CKWQTPlayProgressPanel::CKWQTPlayProgressPanel(IPlayProgressEvent* sink_) : CKWPlayProgressPanel(sink_) {
     scrollBar_.setObjectName("timeline");  // for the style sheet: it lies on dark ground
     zoomSlider_.SetTooltipEnable(0);
+    zoomSlider_.SetToolTipText(KWText(L"Length of the time line"));
+    zoomIn_.SetToolTipText(KWText(L"Longer time"));
+    zoomOut_.SetToolTipText(KWText(L"Shorter time"));
+    rowUp_.SetToolTipText(KWText(L"Rows above"));
+    rowDown_.SetToolTipText(KWText(L"Rows below"));
     for (QWidget* const control :
          {static_cast<QWidget*>(&zoomSlider_), static_cast<QWidget*>(&zoomIn_),
           static_cast<QWidget*>(&zoomOut_), static_cast<QWidget*>(&rowUp_), static_cast<QWidget*>(&rowDown_)})

@@ -27,6 +27,7 @@ public:
     virtual void MoveWindow(int /*x*/, int /*y*/, int /*width*/, int /*height*/) {}
     virtual void SetCheck(int /*check*/) {}
     virtual int GetCheck(int* /*checked*/) const { return 0; }
+    virtual void SetToolTipText(const wchar_t* /*text*/) {}
     virtual void EnableWindow(int /*enable*/) {}
 
 protected:

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <span>
+#include <type_traits>
 #include <variant>
 
 #include "desktop/uiframework/KWControls.h"
@@ -24,6 +25,8 @@
 // A row that names a member of the sink's class (a pointer to the front of the kind it makes) sets it, and
 // the sink hears of the control if it implements the kind's events. A row that only names the kind makes a
 // control without a sink; its command reaches the message map all the same.
+//
+// A button or box without a text needs a tool tip: a constexpr table without one doesn't compile.
 
 // What is beyond id, place, style, text and skin; kinds ignore what they don't have.
 struct KWControlLook {
@@ -167,6 +170,10 @@ struct KWMemberOf<Front_ * Owner_::*> {
 template <class Front>
 constexpr KWControlRow KWRow(int id, tagRECT rect, unsigned long style, const wchar_t* text,
                              std::optional<typename KWKind<Front>::Skin> skin = {}, KWControlLook look = {}) {
+    constexpr bool isPressed = std::is_same_v<Front, CKWButton> || std::is_same_v<Front, CKWRadioBox> ||
+                               std::is_same_v<Front, CKWCheckBox> || std::is_same_v<Front, CKWSliderCtrl>;
+    if (std::is_constant_evaluated() && isPressed && *text == 0 && !look.toolTip)
+        throw "nobody could tell what this control is for";
     KWControlRow row{
         id, rect, style, text, {}, look, [](const KWControlRow& row, CKWEventBase&, void* parent) {
             KWRowMaker<Front>::make(row, static_cast<void*>(nullptr), parent);

@@ -66,6 +66,8 @@ public:
     virtual unsigned long SetExtendedStyle(unsigned long /*style*/) { return 0; }
     virtual int DeleteAllItems() { return 0; }
     virtual int SetColumnWidth(int /*column*/, int /*width*/) { return 0; }
+    // Of texts that are longer than their column the end stays, not the beginning.
+    virtual void KeepTextEnds() {}
     virtual void SetColumnTextAlign(int /*column*/, unsigned /*flags*/) {}
     virtual void SetItemWidget(int /*row*/, int /*column*/, void*) {}
     virtual void SetItemIcon(int /*row*/, int /*column*/, const wchar_t* /*path*/) {}

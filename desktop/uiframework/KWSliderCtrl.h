@@ -34,7 +34,8 @@ public:
     virtual void GetRange(int& /*min*/, int& /*max*/) const {}
     virtual void SetPos(int /*position*/) {}
     virtual void SetRange(int /*min*/, int /*max*/, int) {}
-    virtual void SetTooltipEnable(int /*enable*/) {}
+    virtual void SetToolTipText(const wchar_t* /*text*/) {}
+    virtual void SetTooltipEnable(int /*enable*/) {}  // while it is dragged: how far it is, in percent
     virtual void SetOriginStyle(int /*on*/) {}
 
 protected:

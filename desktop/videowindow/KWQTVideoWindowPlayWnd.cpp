@@ -220,6 +220,11 @@ CKWQTVideoWindowPlayWnd::Button CKWQTVideoWindowPlayWnd::ButtonAt(QPoint at) con
     }
 }
 
+QRect CKWQTVideoWindowPlayWnd::GetButtonPlace(Button button) const {
+    const QSize size = settings_.buttonSize;
+    return {{place_.width() - static_cast<int>(button) * size.width(), 1}, size};
+}
+
 bool CKWQTVideoWindowPlayWnd::Press(QPoint at) {
     mouse_ = press_ = at;
     pressed_ = ButtonAt(at);

@@ -17,7 +17,7 @@ struct VideoWindowSettings;
 // mouse and tells the application what came of it. All points count from the picture's corner.
 class CKWQTVideoWindowPlayWnd {
 public:
-    enum class Button { None, Close, Snapshot, Drag };
+    enum class Button { None, Close, Snapshot, Drag };  // from the right
 
     CKWQTVideoWindowPlayWnd(QWidget& widget, const VideoWindowSettings& settings, QThreadPool& threads,
                             IKWVideoWindowEvent& events, int id);
@@ -49,6 +49,7 @@ public:
     void SetDragOn(bool on);
 
     Button ButtonAt(QPoint at) const;
+    QRect GetButtonPlace(Button button) const;
     // False when the picture has no use for the press.
     bool Press(QPoint at);
     void Move(QPoint at);

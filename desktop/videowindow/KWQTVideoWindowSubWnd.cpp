@@ -3,13 +3,30 @@
 #include <QMouseEvent>
 #include <QPainter>
 #include <QPointer>
+#include <QToolTip>
 #include <QWheelEvent>
 
+#include "desktop/uiframework/KWFramework.h"
 #include "desktop/videowindow/KWQTVideoWindow.h"
 
 namespace {
 
 tagPOINT pointOf(const QPoint& at) { return {at.x(), at.y()}; }
+
+const wchar_t* toolTipOf(CKWQTVideoWindowPlayWnd::Button button) {
+    using Button = CKWQTVideoWindowPlayWnd::Button;
+    switch (button) {
+        case Button::Close:
+            return KWText(L"Close");
+        case Button::Snapshot:
+            return KWText(L"Save the picture");
+        case Button::Drag:
+            return KWText(L"Drag");
+        case Button::None:
+            break;
+    }
+    return L"";
+}
 
 }  // namespace
 
@@ -43,6 +60,16 @@ bool CKWQTVideoWindowSubWnd::tellClick(CKWQTVideoWindowPlayWnd::Button button) {
         case Button::None:
             break;
     }
+    return true;
+}
+
+// The buttons in the corner are painted: the window has their tool tips.
+bool CKWQTVideoWindowSubWnd::event(QEvent* event) {
+    if (event->type() != QEvent::ToolTip) return QWidget::event(event);
+    const auto& help = static_cast<const QHelpEvent&>(*event);
+    const auto button = play_.ButtonAt(inPicture(help.pos()));
+    QToolTip::showText(help.globalPos(), WTextToQString(toolTipOf(button)), this,
+                       play_.GetButtonPlace(button).translated(play_.GetPlace().topLeft()));
     return true;
 }
 

@@ -50,7 +50,7 @@ CWatermarkDetailDlg::CWatermarkDetailDlg(void* parent, const std::vector<Waterma
     list->SetColumnWidth(kTime, kWidth);
     list->InsertRow(static_cast<int>(std::ssize(findings)));
     for (int row = 0; const WatermarkFinding& finding : findings) {
-        const std::wstring error = textOf(finding.result) + (L'(' + std::to_wstring(finding.count) + L')');
+        const std::wstring error = textOf(finding.result) + (L" (" + std::to_wstring(finding.count) + L')');
         list->SetItemText(row, kError, error.c_str());
         list->SetToolTipText(row, kError, error.c_str());  // some are longer than the column
         list->SetItemText(row, kTime, textOf(finding.time).c_str());

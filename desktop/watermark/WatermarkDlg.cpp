@@ -33,9 +33,9 @@ void CWatermarkDlg::Open(void* parent) {
     dialog_ = CreateKWDialog(this, static_cast<QWidget*>(parent)->window(), 0);
     SetUpDialog(*dialog_, frame, GetLangText(L"Watermark"), 650, 400);
     dialog_->ModifyDlgStyleEx(kOnTop, kTool, 0);
-    rows_.resize(paths_.size());
+    rows_.resize(records_.size());
     const auto check = CWaterMarkUILogic::CreateInstance(weak_from_this(), module_);
-    for (std::size_t row = 0; row < paths_.size(); ++row) check->AddTask(paths_[row], static_cast<int>(row));
+    for (int row = 0; const ChosenRecord& record : records_) check->AddTask(record.path, row++);
     check->Start();
     dialog_->DoModalDlg();
     check->StopWatermark();  // whoever has closed it
@@ -63,15 +63,15 @@ int CWatermarkDlg::Dlg_OnInitDialog(bool created) {
 }
 
 void CWatermarkDlg::FillList() {
-    list_->InsertColumn(kName, GetLangText(L"File Name"), 0, -1, -1);
+    list_->InsertColumn(kName, GetLangText(L"Record"), 0, -1, -1);
     list_->InsertColumn(kPercent, GetLangText(L"Percent"), 0, -1, -1);
     list_->InsertColumn(kResult, GetLangText(L"CheckResult"), 0, -1, -1);
     list_->InsertColumn(kText, GetLangText(L"WatermarkInfo"), 0, -1, -1);
     for (int column = 0; const int width : {306, 60, 140, 140}) list_->SetColumnWidth(column++, width);
-    list_->InsertRow(static_cast<int>(std::ssize(paths_)));
-    for (int row = 0; const std::wstring& path : paths_) {
-        list_->SetItemText(row, kName, path.c_str() + path.rfind(L'/') + 1);
-        list_->SetToolTipText(row++, kName, path.c_str());
+    list_->InsertRow(static_cast<int>(std::ssize(records_)));
+    for (int row = 0; const ChosenRecord& record : records_) {
+        list_->SetItemText(row, kName, NameRecord(record).c_str());
+        list_->SetToolTipText(row++, kName, record.path.c_str());
     }
 }
 

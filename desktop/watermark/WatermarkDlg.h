@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "desktop/records/ChosenRecord.h"
 #include "desktop/uiframework/KWDialog.h"
 #include "desktop/watermark/WatermarkUILogic.h"
 
@@ -13,7 +14,7 @@ class CKWListCtrl;
 // found.
 //
 //   dialog_ = CWatermarkDlg::CreateInstance(VEXO_MODULE::CreatePlayModule());
-//   dialog_->SetRecordList(paths);
+//   dialog_->SetRecordList(records);
 //   dialog_->Open(parent);  // from a click; returns when the user has closed it
 class CWatermarkDlg final : public IKWDialogEvent,
                             public IWatermarkListener,
@@ -21,7 +22,7 @@ class CWatermarkDlg final : public IKWDialogEvent,
 public:
     static std::shared_ptr<CWatermarkDlg> CreateInstance(std::shared_ptr<VEXO_MODULE::CPlayModule> module);
 
-    void SetRecordList(std::vector<std::wstring> paths) { paths_ = std::move(paths); }
+    void SetRecordList(std::vector<ChosenRecord> records) { records_ = std::move(records); }
     // `parent`: a GetUIWnd(). It stands in the middle of the window that this is a part of.
     void Open(void* parent);
 
@@ -47,7 +48,7 @@ private:
     void SetText(int row, int column, const wchar_t* text);
 
     std::shared_ptr<VEXO_MODULE::CPlayModule> module_;
-    std::vector<std::wstring> paths_;
+    std::vector<ChosenRecord> records_;
 
     // While it is open.
     CKWDialog* dialog_ = nullptr;

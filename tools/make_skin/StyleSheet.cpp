@@ -37,6 +37,7 @@ QHeaderView { background: @groove; border: none; }
 QHeaderView::section { background: @groove; color: @text; border: none; border-right: 1px solid @line; padding: 0 2px; }
 QHeaderView::section:hover { background: @pale; }
 QTableView { border: none; gridline-color: @line; }
+QTableView QScrollBar, QTableView::corner { background: @paper; }
 
 QCheckBox::indicator, QTableView::indicator { width: 15px; height: 15px; }
 QCheckBox::indicator:unchecked, QTableView::indicator:unchecked { image: url(./Skin/Select_Unable.png); }

@@ -122,13 +122,18 @@ std::uint64_t channel(const std::string& text) {
     return counted - 1;
 }
 
-std::uint64_t size(std::string text) {
+std::uint64_t size(const std::string& text) {
     constexpr std::string_view kUnits = "KMGT";
     const std::size_t unit = text.empty() ? kUnits.npos : kUnits.find(text.back());
     if (unit == kUnits.npos) return number(text, INT64_MAX);
-    text.pop_back();
     const auto shift = 10 * (unit + 1);
-    return number(text, INT64_MAX >> shift) << shift;
+    const char* const last = text.data() + text.size() - 1;
+    double value = 0;
+    const auto [end, error] = std::from_chars(text.data(), last, value, std::chars_format::fixed);
+    const auto most = INT64_MAX >> shift;
+    if (error != std::errc() || end != last || !(value >= 0 && value < static_cast<double>(most)))
+        throw WrongUse("\"" + text + "\" is no size such as 500G or 2.1G");
+    return static_cast<std::uint64_t>(value * static_cast<double>(std::uint64_t{1} << shift));
 }
 
 _QZTIME time(const std::string& text) {

@@ -121,6 +121,26 @@ TEST_F(AppConfig, ReadsWhatOthersWroteAndKeepsWhatItDoesNotKnow) {
     EXPECT_EQ(store.GetInt(L"UIConfig", L"ShowTrace", -1), 0);
 }
 
+// The file is edited while the program runs, or belongs to two programs.
+TEST_F(AppConfig, SavingKeepsWhatOthersChangedMeanwhile) {
+    CAppConfig first, second;
+    load(first);
+    load(second);
+    first.Language = 1;
+    first.windowChannels[4][1] = L"7";
+    ASSERT_TRUE(first.Save());
+    second.VideoFormat = 1;
+    ASSERT_TRUE(second.Save());
+    first.Language = 0;
+    ASSERT_TRUE(first.Save());
+
+    CAppConfig next;
+    load(next);
+    EXPECT_EQ(next.Language, 0);
+    EXPECT_EQ(next.VideoFormat, 1);
+    EXPECT_EQ(next.windowChannels[4][1], L"7");
+}
+
 TEST_F(AppConfig, DamagedFileGivesDefaultsAndIsMendedBySaving) {
     for (const char* damaged :
          {"", "<Setting><UIConfig><VideoFormat value=\"1", "\x01\x02\xFF",

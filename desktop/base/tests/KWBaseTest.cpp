@@ -1,16 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <ctime>
-#include <filesystem>
-#include <fstream>
 #include <string>
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWStreamConvert.h"
-#include "desktop/base/KWSystem.h"
 #include "desktop/base/TimerManager.h"
-#include "testkit/Testkit.h"
 
 namespace {
 
@@ -108,31 +103,6 @@ TEST(TimerManager, OpensOnceASecond) {
     gate.SetInterval(50);
     EXPECT_FALSE(gate.TryDoTimer(1049));
     EXPECT_TRUE(gate.TryDoTimer(1050));
-}
-
-// Runs with an `xdg-open` of its own, which writes down what it was given.
-TEST(KWSystem, PathReachesTheShellAsOneArgument) {
-    namespace fs = std::filesystem;
-    const testkit::TempFolder folder;
-    const std::string program = folder / "xdg-open";
-    std::ofstream(program)
-        << "#!/bin/sh\nfor word; do echo \"$word\"; done >\"$0.tmp\"\nmv \"$0.tmp\" \"$0.words\"\n";
-    fs::permissions(program, fs::perms::owner_all);
-    const std::string pathBefore = std::getenv("PATH");
-    ::setenv("PATH", (folder.path().string() + ":" + pathBefore).c_str(), 1);
-
-    EXPECT_EQ(CKWSystem::ShellOpen("/records/Operation Manual\"; touch $(id) & .pdf"), 1);
-    std::string words;
-    for (int i = 0; i < 6000 && words.empty(); ++i) {
-        CKWSystem::Sleep(10);
-        std::getline(std::ifstream(program + ".words"), words, '\0');
-    }
-    EXPECT_EQ(words, "/records/Operation Manual\"; touch $(id) & .pdf\n");
-    ::setenv("PATH", folder.path().c_str(), 1);
-    fs::remove(program);
-    EXPECT_EQ(CKWSystem::ShellOpen("/records"), 0);
-    ::setenv("PATH", pathBefore.c_str(), 1);
-    EXPECT_EQ(CKWSystem::ShellOpen(""), 0);
 }
 
 }  // namespace

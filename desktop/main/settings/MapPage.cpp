@@ -51,7 +51,7 @@ void CMapPage::RADIO_OnClicked(int checked, int id, tagPOINT) {
     CAppConfig& config = *CAppConfig::GetInstance();
     if (id == kGps) {
         config.ShowGPS = checked != 0;
-        return;
+        return map_.ShowHint();
     }
     // One of them stays chosen.
     offline_->SetCheck(id == kOffline);

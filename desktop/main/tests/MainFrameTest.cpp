@@ -1,5 +1,6 @@
 #include "desktop/main/MainFrame.h"
 
+#include <QAbstractButton>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QTimer>
@@ -8,7 +9,9 @@
 
 #include "desktop/main/Failure.h"
 #include "desktop/main/PasswordDlg.h"
+#include "desktop/main/settings/SetDlg.h"
 #include "desktop/main/tests/OwnSettings.h"
+#include "desktop/map/MapDlg.h"
 
 namespace {
 
@@ -64,6 +67,25 @@ TEST_F(MainFrame, DoesNotWaitForEver) {
     static_cast<IKWDialogEvent&>(frame).OnDlgTimer(1);  // its time is over
     QApplication::exec();
     EXPECT_TRUE(std::filesystem::exists("config.xml"));
+}
+
+// Tables of controls are looked after by the compiler; these are all the others, too.
+TEST_F(MainFrame, ControlsWithoutATextHaveAToolTip) {
+    config.softwareuse = L"0";
+    CMainFrameEventImp frame;
+    CMapDlgEventImp map(nullptr);
+    const CSetDlgEventImp settings(nullptr, map);
+    int count = 0;
+    for (const QWidget* each : QApplication::allWidgets()) {
+        const auto* const button = qobject_cast<const QAbstractButton*>(each);
+        const bool isToolkits = each->objectName().startsWith("qt_") || each->inherits("QTableCornerButton");
+        if (isToolkits || !(button ? button->text().isEmpty() : each->inherits("QSlider"))) continue;
+        ++count;
+        const QRect place = each->geometry();
+        EXPECT_FALSE(each->toolTip().isEmpty()) << each->metaObject()->className() << " at " << place.x()
+                                                << ", " << place.y() << ", " << place.width() << " wide";
+    }
+    EXPECT_GT(count, 60);
 }
 
 TEST_F(MainFrame, TellsWhyItFailed) {

@@ -459,6 +459,14 @@ TEST(PlaybackController, SteersWhatPlays) {
              return std::to_string(w.page->rows.size()) + w.Playing() + w.page->notices;
          },
          "0Failed to connect to the device..."},
+        {"an encrypted record gives its window free",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             w.logic->Post(&Answers::OnShowPasswordBox, w.Player(0));
+             w.Settle();
+             return w.Playing();
+         },
+         "1:1"},
         {"records that end early are named, and the window goes on",
          [](World& w) {
              for (RecordRow& row : w.page->rows) {

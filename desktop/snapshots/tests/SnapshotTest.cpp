@@ -308,9 +308,17 @@ TEST_F(Snapshots, WantAWholePathToAFolder) {
     Search({Describe(1)});
     testkit::writeFile(folder / "file", {});
     Show([&] {
-        TickAll();
-        for (const std::string& path : {std::string(), std::string("pictures"), (folder / "file").string()}) {
+        const std::string file = (folder / "file").string();
+        struct Case {
+            bool isTicked;
+            std::string path, message;
+        };
+        for (const auto& [isTicked, path, told] :
+             {Case{false, file, "No picture selected..."}, Case{true, "", "Target folder path error!"},
+              Case{true, "pictures", "Target folder path error!"},
+              Case{true, file, "Failed to create path!\n" + file}}) {
             SCOPED_TRACE(path);
+            if (isTicked != (List().item(0, 0)->checkState() == Qt::Checked)) TickAll();
             std::string message;
             QTimer look;
             QObject::connect(&look, &QTimer::timeout, [&] {
@@ -322,7 +330,8 @@ TEST_F(Snapshots, WantAWholePathToAFolder) {
             });
             look.start(1);
             DownloadTo(path);
-            EXPECT_EQ(message, "PromptTarget folder path error!");
+            EXPECT_EQ(message, "Prompt" + told);
+            EXPECT_EQ(Field(1).text().toStdString(), path);
             EXPECT_FALSE(dialog->IsDownloading());
         }
     });

@@ -21,8 +21,8 @@ void tellDate(const QDate& date, unsigned& year, unsigned& month, unsigned& day)
 }
 
 // A month that appears above the controls around it. The keyboard stays with the field that it was opened
-// for, so that a date can be typed as well. It goes once a day is chosen, or when the user turns to another
-// control.
+// for, so that a date can be typed as well. It goes once a day is chosen, with Escape, or when the user turns
+// to another control.
 class PopUpCalendar : public QCalendarWidget {
 public:
     PopUpCalendar() {
@@ -39,6 +39,7 @@ public:
     void open() {
         show();
         raise();
+        qApp->installEventFilter(this);  // the keys go to the field
     }
     void mark(const QDate& date, const QBrush& background) {
         QTextCharFormat format;
@@ -46,6 +47,19 @@ public:
         setDateTextFormat(date, format);
     }
     void unmark(const QDate& date) { setDateTextFormat(date, {}); }
+    void hideEvent(QHideEvent* event) override {
+        qApp->removeEventFilter(this);
+        QCalendarWidget::hideEvent(event);
+    }
+
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        const bool isKey = event->type() == QEvent::KeyPress || event->type() == QEvent::ShortcutOverride;
+        if (!isVisible() || !isKey || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
+            return QCalendarWidget::eventFilter(watched, event);
+        if (event->type() == QEvent::KeyPress) hide();
+        event->accept();
+        return true;
+    }
 
     template <class Chosen>
     void whenChosen(Chosen chosen) {

@@ -27,6 +27,7 @@ public:
         *checked = isChecked();
         return 1;
     }
+    void SetToolTipText(const wchar_t* text) override { setToolTip(WTextToQString(text)); }
     void EnableWindow(int enable) override { setEnabled(enable != 0); }
 
 protected:

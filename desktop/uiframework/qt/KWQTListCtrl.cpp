@@ -62,6 +62,7 @@ CKWQTListCtrl::CKWQTListCtrl(IKWListCtrlEvent* sink) : KWQTControl(sink) {
     verticalHeader()->setMinimumSectionSize(1);
     verticalHeader()->setDefaultSectionSize(kHeight);
     horizontalHeader()->setFixedHeight(kHeight);
+    horizontalHeader()->setMinimumSectionSize(1);
     QFont narrow = font();  // a date and its time fit into the columns of the record browser
     narrow.setLetterSpacing(QFont::PercentageSpacing, 98);
     setFont(narrow);
@@ -93,6 +94,7 @@ int CKWQTListCtrl::InsertColumnCheck(int column, ImageRadioBox&) {
     headerBox_ = new QCheckBox(horizontalHeader());
     headerBox_->setGeometry(3, (horizontalHeader()->height() - 20) / 2, 15, 20);
     headerBox_->setFocusPolicy(Qt::TabFocus);
+    headerBox_->setToolTip(WTextToQString(KWText(L"Tick all of this page")));
     headerBox_->show();
     connect(headerBox_, &QCheckBox::clicked, this, [this](bool checked) { headerClicked(checked); });
     connect(horizontalScrollBar(), &QScrollBar::valueChanged, headerBox_,

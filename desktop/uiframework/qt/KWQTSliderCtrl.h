@@ -19,6 +19,7 @@ public:
     void GetRange(int& min, int& max) const override { min = minimum(), max = maximum(); }
     void SetPos(int position) override { setSliderPosition(position); }
     void SetRange(int min, int max, int) override { setRange(min, max); }
+    void SetToolTipText(const wchar_t* text) override { setToolTip(WTextToQString(text)); }
     void SetTooltipEnable(int enable) override { showsPercentage_ = enable != 0; }
 
 protected:

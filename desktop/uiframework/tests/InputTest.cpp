@@ -319,6 +319,10 @@ TEST_F(Inputs, DateFieldsOpenACalendar) {
     EXPECT_EQ(field->text(), "2024-3-5 ");
     EXPECT_FALSE(calendar->isVisible());
     QTest::mouseClick(field, Qt::LeftButton);
+    QTest::keyClick(field, Qt::Key_Escape);
+    EXPECT_FALSE(calendar->isVisible());
+    EXPECT_TRUE(field->isVisible());
+    QTest::mouseClick(field, Qt::LeftButton);
     DestroyKWDialog(dialog);  // while it is open
 }
 

@@ -1,6 +1,7 @@
 #include <QMetaObject>
 #include <QMouseEvent>
 #include <QPointer>
+#include <QToolTip>
 #include <QWidget>
 #include <QWindow>
 #include <atomic>
@@ -53,6 +54,21 @@ protected:
 
     ~VideoWindow() override { delete host; }
 };
+
+TEST_F(VideoWindow, ButtonsInTheCornerTellWhatTheyDo) {
+    ImageVideoWindowStyle style;
+    style.buttonSize = L"20,20";
+    window->SetSkin(&style);
+    window->SetSubWinVideoByIndex(0, 1);
+    for (const auto& [fromRight, text] : {std::pair{10, "Close"}, {30, "Save the picture"}, {50, "Drag"}}) {
+        const QPoint at(800 - kEdge - fromRight, kEdge + 10);
+        move(at);
+        QWidget* const target = host->childAt(at);
+        QHelpEvent event(QEvent::ToolTip, target->mapFrom(host, at), host->mapToGlobal(at));
+        QApplication::sendEvent(target, &event);
+        EXPECT_EQ(QToolTip::text(), text);
+    }
+}
 
 TEST_F(VideoWindow, AnswersByIndexAndId) {
     EXPECT_EQ(window->GetCurrentSubWinCount(), 1);

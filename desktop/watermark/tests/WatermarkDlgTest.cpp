@@ -30,9 +30,9 @@ struct WatermarkDialog : testkit::QtTest {
 
     // Opens it, and calls this once it is there.
     void Open(const std::vector<const char*>& records, std::function<void()> act) {
-        std::vector<std::wstring> paths;
-        for (const char* const record : records) paths.push_back(testkit::clip(record).wstring());
-        dialog->SetRecordList(paths);
+        std::vector<ChosenRecord> chosen;
+        for (const char* const record : records) chosen.push_back({.path = testkit::clip(record).wstring()});
+        dialog->SetRecordList(chosen);
         QTimer::singleShot(0, [&] { act(); });
         dialog->Open(&host);
     }
@@ -79,9 +79,9 @@ TEST_F(WatermarkDialog, ShowsWhatWasFound) {
 
         QTimer::singleShot(0, [&] {
             ASSERT_EQ(List()->rowCount(), 3);
-            EXPECT_EQ(Row(0), "Data verification failed.(3)|2024-03-05 09:07:01|");
-            EXPECT_EQ(Row(1), "Frame loss error.(1)|2024-03-05 09:07:01|");
-            EXPECT_EQ(Row(2), "Data verification failed.(1)|2024-03-05 09:07:02|");
+            EXPECT_EQ(Row(0), "Data verification failed. (3)|2024-03-05 09:07:01|");
+            EXPECT_EQ(Row(1), "Frame loss error. (1)|2024-03-05 09:07:01|");
+            EXPECT_EQ(Row(2), "Data verification failed. (1)|2024-03-05 09:07:02|");
             QTest::keyClick(qApp->activeModalWidget(), Qt::Key_Escape);
         });
         emit List()->cellDoubleClicked(2, 0);

@@ -147,7 +147,7 @@ def main(tool):
         run("format", "disk", "--size", "6G", want=1)  # holds records
         assert run("list", "disk").decode().splitlines()[1:] == listed
         run("clean", "disk")
-        for size in "7G", "6G":
+        for size in "7G", "2.1G", "6G":
             run("format", "disk", "--size", size)
             assert run("list", "disk").decode().splitlines()[1:] == []
         run("clean", "disk")
