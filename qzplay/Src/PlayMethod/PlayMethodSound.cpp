@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <utility>
 
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 
@@ -66,11 +67,12 @@ std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& pic
 // A real-time stream that catches up leaves its sound behind. What waits in the output hurries, and what
 // comes when that is too much is left out until they are in step again. False: it is left out.
 bool CPlayMethod::CatchUp(Pass& pass, std::optional<int> late) {
+    const bool wasLeftOut = std::exchange(heard_.isLeftOut, false);
     if (openMode_ != OpenMode::RealTimeStream || pass.heardStamp < 0 || !late) return true;
     // What the stream brings late is heard late, however little waits. This piece may come before its time.
     const std::int64_t early = std::max(heard_.comesLate - *late, 0) * kMillisecond;
     const std::int64_t behind = pass.soundQueued - early;
-    heard_.isLeftOut = behind > (heard_.isLeftOut ? kInStep : kMostBehind);
+    heard_.isLeftOut = behind > (wasLeftOut ? kInStep : kMostBehind);
     pass.speedUp = behind > kInStep ? 2 : behind > kDrift * kMillisecond ? 1 : 0;
     return !heard_.isLeftOut;
 }

@@ -131,14 +131,14 @@ private:
     bool wasBright_ = false;
 };
 
-void expectInStep(const Times& flashes, const Times& beeps, std::size_t least, std::int64_t most = kInStep) {
+void expectInStep(const Times& flashes, const Times& beeps, std::size_t least) {
     std::string told = "flashes";
     for (const std::int64_t time : flashes) told += ' ' + std::to_string(time / 1000);
     told += ", beeps";
     for (const std::int64_t time : beeps) told += ' ' + std::to_string(time / 1000);
     EXPECT_GE(flashes.size(), least) << told;
     for (const std::int64_t flash : flashes) {
-        const auto isItsOwn = [=](std::int64_t beep) { return std::abs(beep - flash) <= most; };
+        const auto isItsOwn = [=](std::int64_t beep) { return std::abs(beep - flash) <= kInStep; };
         EXPECT_TRUE(std::ranges::any_of(beeps, isItsOwn)) << flash / 1000 << " of " << told;
     }
 }
@@ -167,6 +167,23 @@ void record(const std::filesystem::path& path, int recordType, const std::filesy
     player.play();
     ASSERT_TRUE(player.waitForEnd());
     EXPECT_EQ(recording.Stop(), 1);
+}
+
+void expectInStepForFfmpeg(const std::filesystem::path& path) {
+    const std::string input = "ffmpeg -v error -threads 1 -i " + testkit::quoted(path);
+    const auto pictures = testkit::outputOf(
+        input + " -vf crop=16:16:0:0,scale=1:1,format=gray,fps=200:start_time=0 -f rawvideo -");
+    const auto sound = testkit::outputOf(input + " -af aresample=8000:async=1000:first_pts=0 -ac 1 -f s8 -");
+    Times flashes, beeps;
+    for (std::size_t i = 1; i < pictures.size(); ++i)
+        if (pictures[i] > 128 && pictures[i - 1] <= 128)
+            flashes.push_back(static_cast<std::int64_t>(i) * 5'000);
+    for (std::int64_t i = 0, last = -kSilence; i < std::ssize(sound); ++i) {
+        if (std::abs(static_cast<std::int8_t>(sound[static_cast<std::size_t>(i)])) < 12) continue;
+        if (i * 125 > last + kSilence) beeps.push_back(i * 125);
+        last = i * 125;
+    }
+    expectInStep(flashes, beeps, 3);
 }
 
 struct Container {
@@ -217,6 +234,20 @@ TEST(SoundSync, HoldsInEveryContainer) {
     cutRecord(zav, cut);
     expectPlayedInStep(zav);
     expectPlayedInStep(cut);
+}
+
+TEST(SoundSync, HoldsInRecordings) {
+    const testkit::TempFolder folder;
+    const auto whole = folder / "whole", cut = folder / "cut", recorded = folder / "recorded";
+    const Container source{"avi", "pcm_alaw", 0};
+    makeClip(source, 6, whole);
+    cutClip(source, whole, cut);
+    for (const int type : {RecordType::AVI, RecordType::ASF, RecordType::MP4, RecordType::MP4Split,
+                           RecordType::TS, RecordType::PS, RecordType::AVIEncoded}) {
+        SCOPED_TRACE(type);
+        record(cut, type, recorded);
+        expectInStepForFfmpeg(recorded);
+    }
 }
 
 // Nothing comes for five seconds. What was sent meanwhile is lost, or comes at once when they are over: then
