@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <mutex>
 
@@ -20,8 +21,8 @@ constexpr int MAIN_AUDIO_RENDER = 0;
 // keeps them apart: no channel waits for another one.
 class CAudioRender final : public Property {
 public:
-    using CreateRender = std::unique_ptr<IKWAudioRender>(int type);
-    explicit CAudioRender(CreateRender* create = CreateAudioRender) : create_(create) {}
+    using CreateRender = std::function<std::unique_ptr<IKWAudioRender>(int type)>;
+    explicit CAudioRender(CreateRender create = CreateAudioRender) : create_(std::move(create)) {}
 
     // 0 also when it was open already; -1 when nothing can play.
     int Open();
@@ -68,7 +69,7 @@ private:
     bool exists(unsigned channel) const;
     std::unique_ptr<IKWAudioRender> create() const;
 
-    CreateRender* const create_;
+    const CreateRender create_;
     std::array<Channel, MAX_AUDIO_RENDER> channels_;
     std::atomic<bool> opened_ = false;
     std::atomic<bool> paused_ = false;

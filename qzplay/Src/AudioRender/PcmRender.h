@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -15,8 +16,8 @@ namespace qzplay {
 // behind catches up.
 class CPcmRender final : public IKWAudioRender {
 public:
-    using OpenDevice = std::unique_ptr<platform::WaveOut>(const platform::WaveFormat&);
-    explicit CPcmRender(OpenDevice* open = platform::openWaveOut) : open_(open) {}
+    using OpenDevice = std::function<std::unique_ptr<platform::WaveOut>(const platform::WaveFormat&)>;
+    explicit CPcmRender(OpenDevice open = platform::openWaveOut) : open_(std::move(open)) {}
 
     int Render(const AudioDecodeOutput& piece) override;
     int ClearBuffer() override;
@@ -33,7 +34,7 @@ private:
     int trimmedPercent(int length);
     int writeData(std::span<const std::uint8_t> data);
 
-    OpenDevice* const open_;
+    const OpenDevice open_;
     std::unique_ptr<platform::WaveOut> device_;
     platform::WaveFormat format_;  // of the device
     std::int64_t written_ = 0;     // bytes since the last clear

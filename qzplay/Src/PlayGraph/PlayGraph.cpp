@@ -1,6 +1,7 @@
 #include "qzplay/Src/PlayGraph/PlayGraph.h"
 
 #include <cmath>
+#include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
@@ -18,11 +19,12 @@ constexpr int kPicturesAhead = 5;
 
 }  // namespace
 
-CPlayGraph::CPlayGraph(int port, IPlayClock& clock)
+CPlayGraph::CPlayGraph(int port, IPlayClock& clock, CAudioRender::CreateRender createSound)
     : state_(port),
       callBacks_(port),
       pictureEffects_(port, pipeline_),
       videoRender_(port),
+      audioRender_(std::move(createSound)),
       presentation_({state_, callBacks_, pictureEffects_, videoRender_, audioRender_, dropping_, pace_}),
       playMethod_(port, &presentation_, clock),
       jumps_(state_, playMethod_),

@@ -41,7 +41,8 @@ namespace qzplay {
 // at any moment. Results are those of the exported functions: mostly 1, or 0 and a last error.
 class CPlayGraph final : public IPlayGraph {
 public:
-    explicit CPlayGraph(int port, IPlayClock& clock = CPlayTimer::GetInstance());
+    explicit CPlayGraph(int port, IPlayClock& clock = CPlayTimer::GetInstance(),
+                        CAudioRender::CreateRender createSound = CreateAudioRender);
     ~CPlayGraph() override;
     CPlayGraph(const CPlayGraph&) = delete;
     CPlayGraph& operator=(const CPlayGraph&) = delete;

@@ -292,6 +292,12 @@ int CPlayMethod::IsAtEnd() const {
     return progress_.atEnd;
 }
 
+bool CPlayMethod::IsDecodedAhead() const {
+    if (memory_.pool.IsAwaited()) return true;
+    std::lock_guard lock(mutex_);
+    return queue_.main.total().ends > 0;
+}
+
 std::shared_ptr<const ShownPicture> CPlayMethod::GetLastFrame() const {
     std::lock_guard lock(mutex_);
     if (!screen_.last) CKWLastErrorInfo::SetErrorCode(VEXO_ERROR_NO_FRAME);

@@ -139,6 +139,9 @@ public:
     // undecoded.
     int IsStreamAudioBacklogged(const AudioDecodeOutput& sound, int sourceCount);
 
+    // Whether decoding waits until more is played, or has come to the end and play has not.
+    bool IsDecodedAhead() const;
+
     void SetPlayedTime(std::int64_t milliseconds);
     std::int64_t GetPlayedTime() const;
     void SetPlayedFrameIndex(int index);
@@ -241,12 +244,12 @@ private:
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
     std::optional<int> LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;
-    void AllowForLateness(int late);
+    void AllowForLateness(std::uint32_t stamp, int late);
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
     bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
     std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;
     void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
-    int SpeedUpOf(const Pass& pass) const;
+    bool CatchUp(Pass& pass, std::optional<int> late);
     void PlayAudio(PlayFrameEntry& entry, unsigned generation, bool silent, bool leads, int speedUp = 0);
     bool HasStreamSound();
     std::int64_t PlayStreamSound();

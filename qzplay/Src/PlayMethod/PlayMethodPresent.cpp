@@ -171,7 +171,6 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
         pass.generation = queue_.passed = queue_.generation;
         pass.heardStamp = heard_.StampHeard(pass.soundQueued);
         Collect(pass);
-        pass.speedUp = SpeedUpOf(pass);
         queue_.inPlay = pass.entries.total();
     }
     if (pass.turned) QZ_LOG(kLog, LogLevel::Debug, "direction changed, discard old frames.\n");
@@ -227,6 +226,7 @@ void CPlayMethod::Collect(Pass& pass) {
             pass.entries.Take(entry, queue_.main);
             queue_.taken = *entry;
             heard_.ofPicture = 0;
+            if (!heard_.isKnown && !heard_.begin) heard_.begin = entry->node.frame.timeStamp;
             pass.isNewest = queue_.main.total().videos == 0;
             pass.isLast = pass.isNewest && queue_.main.total().ends > 0;
             if (std::exchange(heard_.isAlone, false)) {

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <limits>
+#include <utility>
 
 #include "infra/Records/FrameTime.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
@@ -19,6 +20,7 @@ constexpr std::int64_t kReady = 150 * kMillisecond;
 constexpr std::int64_t kLongestWaitForPicture = 1'000 * kMillisecond;
 constexpr std::int64_t kMostQueued = 2'000 * kMillisecond;  // the time of a very slow picture
 constexpr std::int64_t kInStep = 40 * kMillisecond;  // nobody notices that much between sound and picture
+constexpr std::int64_t kMostBehind = 400 * kMillisecond;
 constexpr int kDrift = 15;                           // ms between them that pictures make up for
 
 bool IsNormal(float speed) { return std::abs(speed - 1) < 1e-6F; }
@@ -63,13 +65,17 @@ std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& pic
     return std::max(stays + ahead * kMillisecond, stays / 2);
 }
 
-// A real-time stream that catches up leaves its sound behind.
-int CPlayMethod::SpeedUpOf(const Pass& pass) const {
-    if (openMode_ != OpenMode::RealTimeStream || pass.heardStamp < 0 || !pass.picture) return 0;
-    const int behind =
-        StampDifference(pass.picture->node.frame.timeStamp, static_cast<std::uint32_t>(pass.heardStamp));
-    if (behind <= kDrift || behind >= kStampsUnrelated) return 0;
-    return behind * kMillisecond > kInStep ? 2 : 1;
+// A real-time stream that catches up leaves its sound behind. What waits in the output hurries, and what
+// comes when that is too much is left out until they are in step again. False: it is left out.
+bool CPlayMethod::CatchUp(Pass& pass, std::optional<int> late) {
+    const bool wasLeftOut = std::exchange(heard_.isLeftOut, false);
+    if (openMode_ != OpenMode::RealTimeStream || pass.heardStamp < 0 || !late) return true;
+    // What the stream brings late is heard late, however little waits. This piece may come before its time.
+    const std::int64_t early = std::max(heard_.comesLate - *late, 0) * kMillisecond;
+    const std::int64_t behind = pass.soundQueued - early;
+    heard_.isLeftOut = behind > (wasLeftOut ? kInStep : kMostBehind);
+    pass.speedUp = behind > kInStep ? 2 : behind > kDrift * kMillisecond ? 1 : 0;
+    return !heard_.isLeftOut;
 }
 
 // How much later than this piece the picture is with which it leaves the queue, in ms. Nothing when their
@@ -83,13 +89,16 @@ std::optional<int> CPlayMethod::LatenessOf(const Pass& pass, const PlayFrameEntr
 
 // Program and transport streams bring pictures up to a second before they are due, and sound just in time.
 // More pictures wait for it from now on. What that doesn't make up for they stay ahead: sound that stands
-// behind them in the queue would never come if they waited for it.
-void CPlayMethod::AllowForLateness(int late) {
+// behind them in the queue would never come if they waited for it. Sound from before the picture with which
+// play began says nothing: its own pictures are missing.
+void CPlayMethod::AllowForLateness(std::uint32_t stamp, int late) {
     constexpr int kMostPicturesAhead = 12;
     constexpr int kTolerated = kInStep / kMillisecond;
-    const bool isLate = late > kTolerated && openMode_ != OpenMode::RealTimeStream;
+    if (heard_.begin && StampDifference(stamp, *heard_.begin) >= 0) heard_.begin.reset();
+    const bool isLate = !heard_.begin && late > kTolerated;
     heard_.comesLate = std::max(isLate ? late + kTolerated : 0, heard_.comesLate - 1);
-    if (isLate) memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
+    if (isLate && openMode_ != OpenMode::RealTimeStream)
+        memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
 }
 
 // False when the pass ends here.
@@ -105,11 +114,15 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
         return false;
     }
     if (hasPictures) {
+        AllowForLateness(entry->node.frame.timeStamp, late.value_or(0));
+        if (!CatchUp(pass, late)) {
+            pass.leftOut.Take(entry, queue_.main);
+            return true;
+        }
         const std::int64_t time = SoundTime(entry->sound.get());
         pass.entries.Take(entry, queue_.main);
         if (pass.soundQueued >= 0) pass.soundQueued += time;
         heard_.ofPicture += time;
-        AllowForLateness(late.value_or(0));
         return true;
     }
     if (!screen_.last && !heard_.isAlone) pace_.Excuse(-kSoundLead);
@@ -125,8 +138,8 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
 // be heard before its picture. Stamps that don't count on, or not from the same time, say nothing.
 bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     const std::uint32_t stamp = sound.node.frame.timeStamp;
-    if (pass.soundQueued < 0 || !heard_.isKnown || !IsNormal(speed_)) return false;
-    if (static_cast<int>(stamp) == heard_.lastStamp) return false;
+    if (pass.soundQueued < 0 || !IsNormal(speed_)) return false;
+    if (heard_.isKnown && static_cast<int>(stamp) == heard_.lastStamp) return false;
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
     const std::int64_t ahead = StampDifference(stamp, picture.timeStamp) * kMillisecond;
     return ahead - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "qzplay/Src/PlayMethod/PlayFrameList.h"
 
@@ -13,15 +14,21 @@ struct PlayedSound {
     int lastStamp = 0;
 
     int comesLate = 0;  // ms that pictures have to be ahead of it
+    // The stamp of the picture with which play began, as long as no sound of its time has come.
+    std::optional<std::uint32_t> begin;
 
     bool isAlone = false;        // sound sets the pace, and is handed out early
     std::int64_t ofPicture = 0;  // played since the picture on the screen was
     bool isReady = false;        // enough of a stream's sound was queued to begin with
+    bool isLeftOut = false;      // for being too far behind its pictures
     bool isBacklogged = false;   // a stream's is further behind than it may be
 
     void Add(const AudioDecodeOutput& sound, int stamp);
     // Play gets elsewhere.
-    void Forget() { isKnown = isAlone = false; }
+    void Forget() {
+        isKnown = isAlone = false;
+        begin.reset();
+    }
     // The stamp of what is heard now, with so many microseconds still in the output. Negative when the stamps
     // don't tell.
     int StampHeard(std::int64_t queued) const;

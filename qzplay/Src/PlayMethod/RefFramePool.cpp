@@ -206,6 +206,11 @@ void CRefFramePool::Wake() {
     Changed();
 }
 
+bool CRefFramePool::IsAwaited() const {
+    std::lock_guard lock(mutex_);
+    return awaited_ == changes_;
+}
+
 void CRefFramePool::Changed() {
     ++changes_;
     changed_.notify_all();

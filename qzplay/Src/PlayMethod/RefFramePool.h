@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "infra/Records/Picture.h"
 #include "qzplay/Src/Common/PlayModes.h"
@@ -53,6 +54,8 @@ public:
     template <typename Attempt>
     void WaitUntil(Attempt attempt);
     void Wake();
+    // Whether somebody waits, and nothing has changed since the last attempt.
+    bool IsAwaited() const;
 
 private:
     struct AlignedDelete {
@@ -75,6 +78,7 @@ private:
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::uint64_t changes_ = 0;
+    std::optional<std::uint64_t> awaited_;  // the change behind those that somebody has seen who waits
     std::array<Frame, kCapacity> frames_;
     int count_ = 0;
     int width_ = 0;   // a multiple of 16
@@ -94,7 +98,9 @@ void CRefFramePool::WaitUntil(Attempt attempt) {
         lock.unlock();
         if (attempt()) return;
         lock.lock();
+        awaited_ = seen;
         changed_.wait_for(lock, kLookAgain, [&] { return changes_ != seen; });
+        awaited_.reset();
     }
 }
 

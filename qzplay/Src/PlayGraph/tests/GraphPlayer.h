@@ -105,7 +105,8 @@ class GraphPlayer {
 public:
     using Sums = std::vector<std::string>;
 
-    GraphPlayer() {
+    explicit GraphPlayer(CAudioRender::CreateRender createSound = CreateAudioRender)
+        : graph(5, clock, std::move(createSound)) {
         Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::Fatal);
         set(CallBack::VisibleDec,
             [](int, const unsigned char* data, int size, const VEXO_FRAME_INFO* info, intptr_t user, int) {
@@ -204,7 +205,7 @@ public:
     }
 
     PatientClock clock;
-    CPlayGraph graph{5, clock};
+    CPlayGraph graph;
     CPlayPosition& position = graph.Get<CPlayPosition>();
     CPlayInfo& info = graph.Get<CPlayInfo>();
     CFileIndex& index = graph.Get<CFileIndex>();

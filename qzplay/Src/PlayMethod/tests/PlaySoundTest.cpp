@@ -178,6 +178,34 @@ TEST(PlaySound, OfARealTimeStreamHurriesWhenItIsBehind) {
     }
 }
 
+// After a pause of the network all comes at once.
+TEST(PlaySound, OfARealTimeStreamIsLeftOutWhenItIsFarBehind) {
+    Player player(0);
+    auto play = interleaved(player);
+    play(1000 * kMs);
+    player.screen.soundEnd += 4000 * kMs;
+    play(4000 * kMs);
+    EXPECT_LE(std::abs(soundBehindPicture(player)), 80 * kMs);
+    play(1000 * kMs);
+    EXPECT_LE(std::abs(soundBehindPicture(player)), 40 * kMs);
+}
+
+// In program and transport streams it comes in long pieces, when its pictures have been shown.
+TEST(PlaySound, OfARealTimeStreamIsNotShortenedBeforeItComes) {
+    Player player(0);
+    int hurried = 0;
+    player.clock.run(10'000 * kMs, [&, next = 0]() mutable {
+        for (; player.hasRoom(); ++next) {
+            player.decoder.add(0, next);
+            if (next < 15 || next % 10 != 0) continue;
+            for (int late = 15; late > 5; --late) addSound(player, next - late, (next - late) * 40);
+        }
+        if (player.screen.shown.size() > 50) hurried += player.screen.speedUp;
+    });
+    EXPECT_EQ(hurried, 0);
+    EXPECT_GT(player.screen.heard.size(), 200u);
+}
+
 TEST(PlaySound, ABeginningWaitsForThePicture) {
     Player player;
     player.method.SetFrameSize(kWidth, kHeight);

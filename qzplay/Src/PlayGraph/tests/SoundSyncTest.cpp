@@ -1,0 +1,292 @@
+// A clip that flashes and beeps at the same moments: played, sought, recorded and live.
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "infra/Records/QzavFrame.h"
+#include "infra/Utils/ByteReader.h"
+#include "qzplay/Src/AudioRender/PcmRender.h"
+#include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
+#include "testkit/Testkit.h"
+
+namespace {
+
+using namespace qzplay;
+using Times = std::vector<std::int64_t>;  // µs
+
+constexpr std::int64_t kInStep = 40'000;
+constexpr std::int64_t kSilence = 200'000;  // that is at least between two beeps
+
+// What is heard when, on the clock of a test.
+class Speaker {
+public:
+    explicit Speaker(IPlayClock& clock) : clock_(clock) {}
+
+    std::unique_ptr<IKWAudioRender> createRender() {
+        return std::make_unique<CPcmRender>(
+            [this](const platform::WaveFormat& format) { return std::make_unique<Device>(*this, format); });
+    }
+    Times beeps() {
+        std::lock_guard lock(mutex_);
+        return beeps_;
+    }
+
+private:
+    class Device final : public platform::WaveOut {
+    public:
+        Device(Speaker& speaker, const platform::WaveFormat& format) : speaker_(speaker), format_(format) {}
+        Written write(std::span<const std::uint8_t> block) override {
+            std::lock_guard lock(speaker_.mutex_);
+            end_ = std::max(end_, speaker_.clock_.Now());
+            const auto step = static_cast<std::size_t>(format_.frameBytes());
+            for (std::size_t at = 0; at + step <= block.size(); at += step) {
+                const auto sample = static_cast<std::int16_t>(block[at] | block[at + 1] << 8);
+                if (std::abs(sample) > 3'000) speaker_.hear(end_ + timeOf(at));
+            }
+            end_ += timeOf(block.size());
+            written_ += static_cast<std::int64_t>(block.size());
+            return Written::Yes;
+        }
+        void reset() override {
+            std::lock_guard lock(speaker_.mutex_);
+            const std::int64_t now = speaker_.clock_.Now();
+            std::erase_if(speaker_.beeps_, [=](std::int64_t beep) { return beep > now; });
+            speaker_.lastLoud_ = std::min(speaker_.lastLoud_, now);
+            end_ = written_ = 0;
+        }
+        void pause(bool) override {}
+        std::int64_t position() const override {
+            std::lock_guard lock(speaker_.mutex_);
+            const std::int64_t left = std::max<std::int64_t>(end_ - speaker_.clock_.Now(), 0);
+            return written_ - left * format_.rate / 1'000'000 * format_.frameBytes();
+        }
+
+    private:
+        std::int64_t timeOf(std::size_t bytes) const {
+            return static_cast<std::int64_t>(bytes) / format_.frameBytes() * 1'000'000 / format_.rate;
+        }
+
+        Speaker& speaker_;
+        const platform::WaveFormat format_;
+        std::int64_t end_ = 0, written_ = 0;
+    };
+
+    void hear(std::int64_t time) {
+        if (time > lastLoud_ + kSilence) beeps_.push_back(time);
+        lastLoud_ = time;
+    }
+
+    IPlayClock& clock_;
+    std::mutex mutex_;
+    Times beeps_;
+    std::int64_t lastLoud_ = 0;
+};
+
+class SyncPlayer {
+public:
+    SyncPlayer() {
+        player.graph.Properties().SetCallBack(
+            CallBack::VisibleDec.number,
+            reinterpret_cast<AnyFunction>(static_cast<VEXO_DecCallBack>(
+                [](int, const unsigned char* data, int, const VEXO_FRAME_INFO* info, intptr_t user, int) {
+                    auto& self = *reinterpret_cast<SyncPlayer*>(user);
+                    if (info->type == VEXO_DATA_I420) self.see(data[info->width * 10] > 128);
+                })),
+            reinterpret_cast<std::intptr_t>(this));
+        EXPECT_EQ(player.graph.Get<CPlaySound>().PlaySound(), 1);
+    }
+    ~SyncPlayer() {
+        isPlaying = false;
+        player.graph.Stop();
+        player.graph.CloseRenders();  // they use the speaker
+    }
+
+    // Time goes on when decoding is ahead, however long that takes.
+    void waitForDecoding() {
+        player.clock.callAt(player.clock.Now(), [this] {
+            while (isPlaying && !player.graph.Get<CPlayMethod>().IsDecodedAhead())
+                std::this_thread::sleep_for(std::chrono::microseconds(50));
+            return player.clock.Now() + 20'000;
+        });
+    }
+    Times flashes() {
+        std::lock_guard lock(mutex_);
+        return flashes_;
+    }
+
+    std::atomic<bool> isPlaying = true;
+    GraphPlayer player{[this](int) { return speaker.createRender(); }};
+    Speaker speaker{player.clock};
+
+private:
+    void see(bool isBright) {
+        std::lock_guard lock(mutex_);
+        if (isBright && !wasBright_) flashes_.push_back(player.clock.Now());
+        wasBright_ = isBright;
+    }
+
+    std::mutex mutex_;
+    Times flashes_;
+    bool wasBright_ = false;
+};
+
+void expectInStep(const Times& flashes, const Times& beeps, std::size_t least) {
+    std::string told = "flashes";
+    for (const std::int64_t time : flashes) told += ' ' + std::to_string(time / 1000);
+    told += ", beeps";
+    for (const std::int64_t time : beeps) told += ' ' + std::to_string(time / 1000);
+    EXPECT_GE(flashes.size(), least) << told;
+    for (const std::int64_t flash : flashes) {
+        const auto isItsOwn = [=](std::int64_t beep) { return std::abs(beep - flash) <= kInStep; };
+        EXPECT_TRUE(std::ranges::any_of(beeps, isItsOwn)) << flash / 1000 << " of " << told;
+    }
+}
+
+// From the start and after a seek.
+void expectPlayedInStep(const std::filesystem::path& path) {
+    SyncPlayer sync;
+    GraphPlayer& player = sync.player;
+    sync.waitForDecoding();
+    player.open(path);
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    const std::size_t before = sync.flashes().size();
+    EXPECT_GE(before, 3);
+    ASSERT_EQ(player.position.SetPlayedTimeEx(2'000), 1);
+    ASSERT_TRUE(player.waitFor([&] { return sync.flashes().size() > before; }));
+    ASSERT_TRUE(player.waitForEnd());
+    expectInStep(sync.flashes(), sync.speaker.beeps(), before + 2);
+}
+
+void record(const std::filesystem::path& path, int recordType, const std::filesystem::path& to) {
+    GraphPlayer player;
+    player.open(path);
+    auto& recording = player.graph.Get<CPlayRecording>();
+    ASSERT_EQ(recording.Start(to.c_str(), recordType, {}), 1);
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(recording.Stop(), 1);
+}
+
+void expectInStepForFfmpeg(const std::filesystem::path& path) {
+    const std::string input = "ffmpeg -v error -threads 1 -i " + testkit::quoted(path);
+    const auto pictures = testkit::outputOf(
+        input + " -vf crop=16:16:0:0,scale=1:1,format=gray,fps=200:start_time=0 -f rawvideo -");
+    const auto sound = testkit::outputOf(input + " -af aresample=8000:async=1000:first_pts=0 -ac 1 -f s8 -");
+    Times flashes, beeps;
+    for (std::size_t i = 1; i < pictures.size(); ++i)
+        if (pictures[i] > 128 && pictures[i - 1] <= 128)
+            flashes.push_back(static_cast<std::int64_t>(i) * 5'000);
+    for (std::int64_t i = 0, last = -kSilence; i < std::ssize(sound); ++i) {
+        if (std::abs(static_cast<std::int8_t>(sound[static_cast<std::size_t>(i)])) < 12) continue;
+        if (i * 125 > last + kSilence) beeps.push_back(i * 125);
+        last = i * 125;
+    }
+    expectInStep(flashes, beeps, 3);
+}
+
+struct Container {
+    const char* name;
+    const char* sound;
+    int between;  // B pictures
+};
+constexpr Container kContainers[] = {{"mp4", "aac", 2}, {"avi", "pcm_alaw", 0}, {"asf", "pcm_alaw", 0},
+                                     {"flv", "aac", 2}, {"mpegts", "aac", 2},   {"vob", "mp2", 0}};
+
+void makeClip(const Container& container, int seconds, const std::filesystem::path& path) {
+    testkit::makeWithFfmpeg(
+        "-f lavfi -i testsrc2=size=160x120:rate=25 -f lavfi -i "
+        "\"aevalsrc=sin(2*PI*1000*t)*lt(mod(t+0.4\\,1)\\,0.08):s=16000\" -vf "
+        "\"drawbox=w=80:h=60:color=black:t=fill,drawbox=color=white:t=fill:enable='lt(mod(n+10,25),2)'\" "
+        "-pix_fmt yuv420p -threads 1 -c:v libx264 -preset ultrafast -g 25 -bf " +
+            std::to_string(container.between) + " -c:a " + container.sound + " -t " +
+            std::to_string(seconds) + " -f " + container.name,
+        path);
+}
+
+void cutClip(const Container& container, const std::filesystem::path& whole,
+             const std::filesystem::path& cut) {
+    testkit::makeWithFfmpeg(
+        "-i " + testkit::quoted(whole) + " -ss 1.3 -c copy -copyinkf -f " + container.name, cut);
+}
+
+void cutRecord(const std::filesystem::path& whole, const std::filesystem::path& cut) {
+    const auto record = testkit::readFile(whole);
+    std::size_t at = 0;
+    while (at < record.size() / 4)
+        at += Quzon::Infra::getLe<std::uint32_t>(&record[at + Quzon::Qzav::At::TotalLength]);
+    testkit::writeFile(cut, std::span(record).subspan(at));
+}
+
+// Whole, and cut in the middle of a group of pictures.
+TEST(SoundSync, HoldsInEveryContainer) {
+    const testkit::TempFolder folder;
+    const auto whole = folder / "whole", cut = folder / "cut", zav = folder / "zav";
+    for (const Container& container : kContainers) {
+        SCOPED_TRACE(container.name);
+        makeClip(container, 6, whole);
+        cutClip(container, whole, cut);
+        expectPlayedInStep(whole);
+        expectPlayedInStep(cut);
+        if (container.name == std::string("mp4")) record(whole, RecordType::ZAV, zav);
+    }
+    cutRecord(zav, cut);
+    expectPlayedInStep(zav);
+    expectPlayedInStep(cut);
+}
+
+TEST(SoundSync, HoldsInRecordings) {
+    const testkit::TempFolder folder;
+    const auto whole = folder / "whole", cut = folder / "cut", recorded = folder / "recorded";
+    const Container source{"avi", "pcm_alaw", 0};
+    makeClip(source, 6, whole);
+    cutClip(source, whole, cut);
+    for (const int type : {RecordType::AVI, RecordType::ASF, RecordType::MP4, RecordType::MP4Split,
+                           RecordType::TS, RecordType::PS, RecordType::AVIEncoded}) {
+        SCOPED_TRACE(type);
+        record(cut, type, recorded);
+        expectInStepForFfmpeg(recorded);
+    }
+}
+
+// Nothing comes for five seconds. What was sent meanwhile is lost, or comes at once when they are over: then
+// pictures need ten seconds to catch up.
+TEST(SoundSync, ReturnsToALiveStreamAfterAPause) {
+    constexpr std::int64_t kSecond = 1'000'000;
+    constexpr std::int64_t kLength = 25 * kSecond, kPause = 4 * kSecond, kPauseEnd = 9 * kSecond;
+    const testkit::TempFolder folder;
+    makeClip({"flv", "aac", 0}, kLength / kSecond, folder / "clip");
+    const auto stream = testkit::readFile(folder / "clip");
+    for (const bool isLost : {true, false}) {
+        SCOPED_TRACE(isLost);
+        SyncPlayer sync;
+        GraphPlayer& player = sync.player;
+        ASSERT_EQ(player.graph.OpenStream(10'000'000), 1);
+        const auto& source = player.graph.Get<CNetStreamSource>();
+        const std::int64_t start = player.clock.Now();
+        std::size_t sent = 0;
+        player.clock.callAt(start, [&] {
+            const std::int64_t now = player.clock.Now() - start;
+            const auto made = static_cast<std::size_t>(static_cast<std::int64_t>(stream.size()) *
+                                                       std::min(now + kSecond / 5, kLength) / kLength);
+            const bool isPause = now >= kPause && now < kPauseEnd;
+            const auto length = static_cast<int>(made - sent);
+            if (isPause ? isLost : length > 0 && player.stream.InputData(&stream[sent], length) == 1)
+                sent = made;
+            while (source.HasMore() && !player.graph.Get<CPlayMethod>().IsDecodedAhead())
+                std::this_thread::sleep_for(std::chrono::microseconds(50));
+            if (now < kLength) return player.clock.Now() + kSecond / 50;
+            player.note([&] { sync.isPlaying = false; });
+            return kNoTick;
+        });
+        player.play();
+        ASSERT_TRUE(player.waitFor([&] { return !sync.isPlaying; }));
+        Times flashes = sync.flashes();
+        const std::int64_t inStepFrom = start + kPauseEnd + (isLost ? 3 : 13) * kSecond;
+        std::erase_if(flashes, [=](std::int64_t flash) { return flash < inStepFrom; });
+        expectInStep(flashes, sync.speaker.beeps(), 3);
+    }
+}
+
+}  // namespace
