@@ -38,7 +38,6 @@ public:
     bool isPicture = false, isPainted = false, isIndexed = false;
 
 private:
-    std::span<const RecordRow> GetRecords() const override { return rows; }
     void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) override {
         CPlaybackPage::ShowPicture(window, picture, overview);
         isPicture = true;
@@ -54,14 +53,15 @@ void compare(const std::string& record, const std::string& peer, const std::stri
     page->rows.emplace_back().location = std::make_shared<std::wstring>(record.begin(), record.end());
     QWidget host;
     host.resize(1280, 720);
-    page->Create(&host, CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), *CAppConfig::GetInstance());
+    const auto module = VEXO_MODULE::CreatePlayModule();
+    page->Create(&host, module, CreatePlayLogic(module), *CAppConfig::GetInstance());
     page->GetPlayWinManager().GetView()->MoveWindow(0, 0, 1280, 581);
     page->GetTimeLine().GetView()->MoveWindow(0, 581, 1280, 139);
     page->SelectLayoutForCount(1, true);
     host.show();
     host.childAt(600, 300)->installEventFilter(page.get());
     CPlayManagerUILogic& controller = page->GetController();
-    controller.PlaySelectedRecords(0, {0}, 0, 0);
+    controller.PlaySelectedRecords(0, {ChooseRecord(page->rows, 0)}, 0, 0);
     runUntil([&] { return page->isPainted && controller.IsWindowPlaying(0); });
     controller.Pause(1);
 

@@ -61,7 +61,7 @@ public:
         ended_ = true;
         changed_.notify_all();
     }
-    void OnRefreshVideo(VideoDecodeOutput*, SP_FRAME_INFO*, int) override {}
+    void OnRefreshVideo(VideoDecodeOutput*, SP_FRAME_INFO*) override {}
     void OnPlayAudio(AudioDecodeOutput*, SP_FRAME_INFO*, int) override {}
     int GetAudioRenderDelay(AudioDecodeOutput*) override { return -1; }
     void ReleaseVideoBuffer(VideoDecodeOutput*, int) override {}

@@ -61,7 +61,7 @@ public:
             if (at < times.size()) times[at] = platform::microseconds();
         }
     }
-    void OnRefreshVideo(VideoDecodeOutput*, SP_FRAME_INFO*, int) override {}
+    void OnRefreshVideo(VideoDecodeOutput*, SP_FRAME_INFO*) override {}
     void OnPlayAudio(AudioDecodeOutput*, SP_FRAME_INFO*, int) override {}
     void OnPlayEnd() override {}
     int GetAudioRenderDelay(AudioDecodeOutput*) override { return -1; }

@@ -1,4 +1,4 @@
-benchmark(recordexport DEPENDS desktop_vexomodule testkit)
+benchmark(recordexport DEPENDS desktop_vexomodule_library testkit)
 if(TARGET bench_recordexport)
   add_dependencies(bench_recordexport qzfs-image)
   target_compile_definitions(bench_recordexport PRIVATE QZFS_IMAGE="$<TARGET_FILE:qzfs-image>")

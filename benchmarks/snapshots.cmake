@@ -1,4 +1,4 @@
-benchmark(snapshots DEPENDS desktop_snapshots testkit)
+benchmark(snapshots DEPENDS desktop_snapshots desktop_vexomodule_library testkit)
 if(TARGET bench_snapshots)
   add_dependencies(bench_snapshots qzfs-image)
   target_compile_definitions(bench_snapshots PRIVATE QZFS_IMAGE="$<TARGET_FILE:qzfs-image>")

@@ -22,7 +22,7 @@ struct Asker : ISnapshotTasksRet {
 
     void Task_ReadSnapshotList_Ret(std::shared_ptr<const SnapshotList> read) override { list = read; }
     void Task_DownloadScreenshotFiles_Ret(const SnapshotProgress& progress) override {
-        for (const auto& [picture, isSaved] : progress.saved) saved += isSaved;
+        for (const auto& [picture, file] : progress.saved) saved += !file.empty();
     }
 };
 
