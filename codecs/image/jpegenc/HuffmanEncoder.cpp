@@ -60,6 +60,7 @@ HuffmanEncoder::Codes HuffmanEncoder::codesOf(const HuffmanTable& table) {
     return codes;
 }
 
+// Called for each symbol: as a call of its own it takes a tenth of the time of a picture.
 [[gnu::always_inline]] inline void HuffmanEncoder::put(std::uint32_t bits, int length) {
     bits_ = bits_ << length | bits;
     count_ += length;

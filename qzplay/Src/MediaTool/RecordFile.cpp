@@ -11,7 +11,7 @@ using namespace Quzon::Infra;
 
 namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\MediaTool"};
-constexpr std::int64_t kPiece = 256 * 1024;  // ends at a multiple of it, as memory of the system does
+constexpr std::int64_t kPiece = 256 * 1024;  // all end at multiples of it, where pages end, too
 }  // namespace
 
 bool CRecordFile::Open(const std::string& path, bool isCopy) {
@@ -49,7 +49,7 @@ std::size_t CRecordFile::Write(std::span<const std::uint8_t> data, std::int64_t 
 
 std::size_t CRecordFile::Put(std::span<const std::uint8_t> data, std::int64_t position) {
     const std::size_t written = file_.seek(position) ? file_.write(data.data(), data.size()) : 0;
-    size_ = std::max(size_, position + static_cast<std::int64_t>(written));
+    if (written > 0) size_ = std::max(size_, file_.position());
     isWhole_ = written == data.size();
     if (!isWhole_)
         QZ_LOG(kLog, LogLevel::Error, "write to %s failed: %s\n", path_.c_str(),
