@@ -38,7 +38,6 @@ public:
     bool isPicture = false, isPainted = false, isIndexed = false;
 
 private:
-    std::span<const RecordRow> GetRecords() const override { return rows; }
     void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) override {
         CPlaybackPage::ShowPicture(window, picture, overview);
         isPicture = true;

@@ -142,13 +142,13 @@ void ArithmeticEncoder::encodeOthers(const CodedBlock& block, std::array<State, 
     constexpr std::size_t kLowSizes = 189, kHighSizes = 217;
     const auto of = [&](int place) { return &states[static_cast<std::size_t>(3 * (place - 1))]; };
     int at = 1;
-    for (; at < block.end; ++at) {
+    for (; at < block.end(); ++at) {
         State* state = of(at);
         decide(*state, false);  // not the end of the block
-        for (; block.levels[static_cast<std::size_t>(at)] == 0; ++at, state += 3) decide(state[1], false);
+        for (; block.at(at) == 0; ++at, state += 3) decide(state[1], false);
         decide(state[1], true);
 
-        const int level = block.levels[static_cast<std::size_t>(at)];
+        const int level = block.at(at);
         State even = kEven;
         decide(even, level < 0);
         state += 2;

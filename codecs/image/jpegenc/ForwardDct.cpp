@@ -2,6 +2,9 @@
 
 #include <bit>
 #include <cstdlib>
+#include <cstring>
+
+#include "codecs/processor/Lanes.h"
 
 namespace codecs {
 namespace {
@@ -37,40 +40,42 @@ Matrix matrixOf(const Matrix& base, bool isMpegScale, int quality) {
     return out;
 }
 
-// Loeffler, Ligtenberg and Moschytz, with constants of 13 bits; the results are scaled by 8.
+// Loeffler, Ligtenberg and Moschytz, with constants of 13 bits; the results are scaled by 8. All columns are
+// worked on side by side.
 template <bool First>
-void accuratePass(std::int16_t* d, int step) {
+void accuratePass(Lanes (&rows)[8]) {
+    using Columns __attribute__((vector_size(32))) = std::int32_t;
     constexpr int kBits = 13, kExtra = 2;
     constexpr int kShift = First ? kBits - kExtra : kBits + kExtra;
-    const auto x = [&](int i) { return std::int32_t{d[i * step]}; };
-    const auto store = [&](int i, std::int32_t value, int shift) {
-        d[i * step] = static_cast<std::int16_t>((value + (1 << (shift - 1))) >> shift);
+    Columns x[8];
+    for (int i = 0; i < 8; ++i) x[i] = __builtin_convertvector(rows[i], Columns);
+    const auto store = [&](int i, const Columns& value, int shift) {
+        rows[i] = __builtin_convertvector((value + (1 << (shift - 1))) >> shift, Lanes);
     };
-    const std::int32_t s0 = x(0) + x(7), s1 = x(1) + x(6), s2 = x(2) + x(5), s3 = x(3) + x(4);
-    std::int32_t d0 = x(0) - x(7), d1 = x(1) - x(6), d2 = x(2) - x(5), d3 = x(3) - x(4);
+    const Columns s0 = x[0] + x[7], s1 = x[1] + x[6], s2 = x[2] + x[5], s3 = x[3] + x[4];
+    const Columns d0 = x[0] - x[7], d1 = x[1] - x[6], d2 = x[2] - x[5], d3 = x[3] - x[4];
 
-    const std::int32_t e0 = s0 + s3, e3 = s0 - s3, e1 = s1 + s2, e2 = s1 - s2;
+    const Columns e0 = s0 + s3, e3 = s0 - s3, e1 = s1 + s2, e2 = s1 - s2;
     if constexpr (First) {
-        d[0] = static_cast<std::int16_t>((e0 + e1) * (1 << kExtra));
-        d[4 * step] = static_cast<std::int16_t>((e0 - e1) * (1 << kExtra));
+        rows[0] = __builtin_convertvector((e0 + e1) << kExtra, Lanes);
+        rows[4] = __builtin_convertvector((e0 - e1) << kExtra, Lanes);
     } else {
         store(0, e0 + e1, kExtra);
         store(4, e0 - e1, kExtra);
     }
-    const std::int32_t z = (e2 + e3) * 4433;
+    const Columns z = (e2 + e3) * 4433;
     store(2, z + e3 * 6270, kShift);
     store(6, z - e2 * 15137, kShift);
 
-    const std::int32_t z5 = (d3 + d1 + d2 + d0) * 9633;
-    const std::int32_t z1 = (d3 + d0) * -7373;
-    const std::int32_t z2 = (d2 + d1) * -20995;
-    const std::int32_t z3 = (d3 + d1) * -16069 + z5;
-    const std::int32_t z4 = (d2 + d0) * -3196 + z5;
-    d3 *= 2446, d2 *= 16819, d1 *= 25172, d0 *= 12299;
-    store(7, d3 + z1 + z3, kShift);
-    store(5, d2 + z2 + z4, kShift);
-    store(3, d1 + z2 + z3, kShift);
-    store(1, d0 + z1 + z4, kShift);
+    const Columns z5 = (d3 + d1 + d2 + d0) * 9633;
+    const Columns z1 = (d3 + d0) * -7373;
+    const Columns z2 = (d2 + d1) * -20995;
+    const Columns z3 = (d3 + d1) * -16069 + z5;
+    const Columns z4 = (d2 + d0) * -3196 + z5;
+    store(7, d3 * 2446 + z1 + z3, kShift);
+    store(5, d2 * 16819 + z2 + z4, kShift);
+    store(3, d1 * 25172 + z2 + z3, kShift);
+    store(1, d0 * 12299 + z1 + z4, kShift);
 }
 
 // Arai, Agui and Nakajima; the results are scaled by 8 and by the factors of their row and column.
@@ -96,8 +101,13 @@ void scaledPass(T* d, int step, Multiply multiply) {
 }
 
 void accurateDct(SampleBlock& block) {
-    for (int i = 0; i < 8; ++i) accuratePass<true>(block.data() + 8 * i, 1);
-    for (int i = 0; i < 8; ++i) accuratePass<false>(block.data() + i, 8);
+    Lanes rows[8];
+    std::memcpy(rows, block.data(), sizeof rows);
+    transpose(rows);
+    accuratePass<true>(rows);
+    transpose(rows);
+    accuratePass<false>(rows);
+    std::memcpy(block.data(), rows, sizeof rows);
 }
 
 template <typename T, typename Multiply>
@@ -106,15 +116,26 @@ void scaledDct(T* block, Multiply multiply) {
     for (int i = 0; i < 8; ++i) scaledPass(block + i, 8, multiply);
 }
 
-void order(const SampleBlock& in, CodedBlock& out) {
-    SampleBlock limited;
-    for (std::size_t i = 0; i < kBlockSize; ++i)
-        limited[i] = std::clamp<std::int16_t>(in[i], -kLargestLevel, kLargestLevel);
-    limited[0] = in[0];
-    for (std::size_t i = 0; i < kBlockSize; ++i) out.levels[i] = limited[kRasterOfZigzag[i]];
-    std::size_t end = kBlockSize;
-    while (end > 0 && out.levels[end - 1] == 0) --end;
-    out.end = static_cast<std::int16_t>(end);
+// By row and by which of its levels are not zero: a bit for the place of each in the order of the file.
+constexpr auto kPlaces = [] {
+    std::array<std::array<std::uint64_t, 256>, 8> places{};
+    for (std::size_t place = 0; place < kBlockSize; ++place) {
+        const std::size_t raster = kRasterOfZigzag[place];
+        for (std::size_t bits = 0; bits < 256; ++bits)
+            places[raster / 8][bits] |= std::uint64_t{bits >> raster % 8 & 1} << place;
+    }
+    return places;
+}();
+
+void finish(const SampleBlock& levels, CodedBlock& out) {
+    out.used = 0;
+    for (std::size_t row = 0; row < 8; ++row) {
+        const Lanes all =
+            clampLanes(loadLanes(&levels[8 * row]), allLanes(-kLargestLevel), allLanes(kLargestLevel));
+        storeLanes(all, &out.levels[8 * row]);
+        out.used |= kPlaces[row][bitsOf(all != 0)];
+    }
+    out.levels[0] = levels[0];
 }
 
 }  // namespace
@@ -140,8 +161,8 @@ void ForwardDct::Divisors::set(std::size_t place, std::uint32_t divisor) {
     shifts[place] = shift;
 }
 
-ForwardDct::ForwardDct(int dctMode, int qualityMode, int quality)
-    : mode_(dctMode), isMpegScale_(qualityMode == 0) {
+ForwardDct::ForwardDct(int dctMode, int qualityMode, int quality, Processor processor)
+    : transform_(versionFor<transformBlock>(processor)), mode_(dctMode), isMpegScale_(qualityMode == 0) {
     for (std::size_t table = 0; table < 2; ++table) {
         const Matrix steps = matrixOf(isMpegScale_ ? kMpegIntra
                                       : table      ? kChroma
@@ -188,36 +209,37 @@ void ForwardDct::quantiseByMpegScale(const SampleBlock& in, SampleBlock& out) co
     out[0] = static_cast<std::int16_t>((in[0] + 32) / 64);
 }
 
-void ForwardDct::transform(const SampleBlock& samples, int table, CodedBlock& to) const {
+void ForwardDct::transformBlock(const ForwardDct& dct, const SampleBlock& samples, int table,
+                                CodedBlock& to) {
     const auto which = static_cast<std::size_t>(table);
     SampleBlock block = samples;
     SampleBlock levels;
-    if (mode_ == 3) {
+    if (dct.mode_ == 3) {
         std::array<float, kBlockSize> exact;
         std::copy(samples.begin(), samples.end(), exact.begin());
         scaledDct(exact.data(),
                   [](float value, double factor) { return value * static_cast<float>(factor); });
         for (std::size_t i = 0; i < kBlockSize; ++i)
-            levels[i] =
-                static_cast<std::int16_t>(static_cast<int>(exact[i] * floats_[which][i] + 16384.5F) - 16384);
-        return order(levels, to);
+            levels[i] = static_cast<std::int16_t>(
+                static_cast<int>(exact[i] * dct.floats_[which][i] + 16384.5F) - 16384);
+        return finish(levels, to);
     }
-    if (mode_ == 2) {
+    if (dct.mode_ == 2) {
         scaledDct(block.data(), [](int value, double factor) {
             return (value * static_cast<int>(factor * 256 + 0.5)) >> 8;
         });
     } else {
         accurateDct(block);
     }
-    if (isMpegScale_) {
-        quantiseByMpegScale(block, levels);
-    } else if (mode_ == 0) {
+    if (dct.isMpegScale_) {
+        dct.quantiseByMpegScale(block, levels);
+    } else if (dct.mode_ == 0) {
         for (std::size_t i = 0; i < kBlockSize; ++i)
-            levels[i] = static_cast<std::int16_t>((block[i] * multipliers_[which][i] + 0x8000) >> 16);
+            levels[i] = static_cast<std::int16_t>((block[i] * dct.multipliers_[which][i] + 0x8000) >> 16);
     } else {
-        quantiseExactly(block, divisors_[which], levels);
+        dct.quantiseExactly(block, dct.divisors_[which], levels);
     }
-    order(levels, to);
+    finish(levels, to);
 }
 
 }  // namespace codecs

@@ -1,22 +1,28 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <cstdint>
 
 #include "codecs/image/jpegenc/Samples.h"
+#include "codecs/processor/Versions.h"
 
 namespace codecs {
 
-// The levels of a block in the order in which they are coded.
+// The levels of a block. A place counts in the order in which they are coded.
 struct CodedBlock {
-    std::array<std::int16_t, kBlockSize> levels;
-    std::int16_t end;  // one more than the place of the last that is not zero
+    std::array<std::int16_t, kBlockSize> levels;  // row by row
+    std::uint64_t used;  // a bit for each place whose level is not zero, the first lowest
+
+    int at(int place) const { return levels[kRasterOfZigzag[static_cast<std::size_t>(place)]]; }
+    // One more than the last place whose level is not zero.
+    int end() const { return std::bit_width(used); }
 };
 
 // From samples to levels, in the ways that fdct_mode and qmode name.
 class ForwardDct {
 public:
-    ForwardDct(int dctMode, int qualityMode, int quality);
+    ForwardDct(int dctMode, int qualityMode, int quality, Processor processor = thisProcessor());
 
     // What is taken from the samples before.
     int levelShift() const { return isMpegScale_ ? 0 : 128; }
@@ -24,7 +30,9 @@ public:
     const std::array<std::uint8_t, kBlockSize>& quantisation(int table) const {
         return coded_[static_cast<std::size_t>(table)];
     }
-    void transform(const SampleBlock& samples, int table, CodedBlock& to) const;
+    void transform(const SampleBlock& samples, int table, CodedBlock& to) const {
+        transform_(*this, samples, table, to);
+    }
 
 private:
     // Division by multiplication: ((|c| + correction) * reciprocal) >> shift.
@@ -33,9 +41,11 @@ private:
         void set(std::size_t place, std::uint32_t divisor);
     };
 
+    static void transformBlock(const ForwardDct& dct, const SampleBlock& samples, int table, CodedBlock& to);
     void quantiseExactly(const SampleBlock& in, const Divisors& by, SampleBlock& out) const;
     void quantiseByMpegScale(const SampleBlock& in, SampleBlock& out) const;
 
+    void (*transform_)(const ForwardDct&, const SampleBlock&, int, CodedBlock&);
     int mode_;
     bool isMpegScale_;
     std::array<std::array<std::uint8_t, kBlockSize>, 2> coded_{};

@@ -20,19 +20,17 @@ void walk(const CodedBlock& block, int& predictor, Symbol symbol) {
     predictor = block.levels[0];
     const int size = sizeOf(difference);
     symbol(HuffmanClass::Dc, size, difference, size);
-    int zeros = 0;
-    for (std::size_t i = 1; i < static_cast<std::size_t>(std::max<int>(block.end, 1)); ++i) {
-        const int level = block.levels[i];
-        if (level == 0) {
-            ++zeros;
-            continue;
-        }
+    int last = 0;
+    for (std::uint64_t left = block.used & ~std::uint64_t{1}; left; left &= left - 1) {
+        const int place = std::countr_zero(left);
+        int zeros = place - last - 1;
+        last = place;
         for (; zeros > 15; zeros -= 16) symbol(HuffmanClass::Ac, kZeroRun, 0, 0);
+        const int level = block.at(place);
         const int bits = sizeOf(level);
         symbol(HuffmanClass::Ac, zeros << 4 | bits, level, bits);
-        zeros = 0;
     }
-    if (block.end < kBlockSize) symbol(HuffmanClass::Ac, kEndOfBlock, 0, 0);
+    if (block.end() < kBlockSize) symbol(HuffmanClass::Ac, kEndOfBlock, 0, 0);
 }
 
 }  // namespace
@@ -62,7 +60,8 @@ HuffmanEncoder::Codes HuffmanEncoder::codesOf(const HuffmanTable& table) {
     return codes;
 }
 
-void HuffmanEncoder::put(std::uint32_t bits, int length) {
+// Called for each symbol: as a call of its own it takes a tenth of the time of a picture.
+[[gnu::always_inline]] inline void HuffmanEncoder::put(std::uint32_t bits, int length) {
     bits_ = bits_ << length | bits;
     count_ += length;
     if (count_ < 32) return;

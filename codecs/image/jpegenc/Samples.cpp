@@ -1,5 +1,7 @@
 #include "codecs/image/jpegenc/Samples.h"
 
+#include "codecs/processor/Lanes.h"
+
 namespace codecs {
 namespace {
 
@@ -20,13 +22,16 @@ constexpr RangeTable kFullRangeChroma = makeRange(4663, 9289992, 12, 240, 30775)
 
 void cutBlock(const Component& from, int x, int y, int levelShift, SampleBlock& to) {
     const bool isInside = x + 8 <= from.width && y + 8 <= from.height;
-    for (int row = 0; row < 8; ++row) {
-        std::int16_t* const out = to.data() + 8 * row;
-        if (isInside && from.step == 1 && !from.range) {
-            const std::uint8_t* const in = from.first + (y + row) * from.pitch + x;
-            for (int i = 0; i < 8; ++i) out[i] = static_cast<std::int16_t>(in[i] - levelShift);
-            continue;
+    std::int16_t* out = to.data();
+    if (isInside && from.step == 1 && !from.range) {
+        const std::uint8_t* in = from.first + y * from.pitch + x;
+        for (int row = 0; row < 8; ++row, in += from.pitch, out += 8) {
+            __builtin_prefetch(in + 128);  // for the blocks to come: each row is far from the last one
+            storeLanes(loadLanes(in) - allLanes(levelShift), out);
         }
+        return;
+    }
+    for (int row = 0; row < 8; ++row, out += 8) {
         const int line = std::min(y + row, from.height - 1);
         for (int i = 0; i < 8; ++i)
             out[i] = static_cast<std::int16_t>(from.at(std::min(x + i, from.width - 1), line) - levelShift);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <random>
 #include <set>
 #include <string>
 #include <utility>
@@ -11,6 +12,7 @@
 #include "codecs/image/jpegdec/JpegDecoder.h"
 #include "codecs/image/jpegenc/HuffmanEncoder.h"
 #include "codecs/image/tests/JpegPeer.h"
+#include "codecs/processor/tests/Processors.h"
 
 namespace codecs {
 namespace {
@@ -91,6 +93,28 @@ TEST(JpegEncoder, AccurateModeWritesWhatThePeerWrites) {
     }
 }
 
+TEST(JpegEncoder, AllProcessorsFindTheSameLevels) {
+    std::minstd_rand random(1);
+    for (const auto& [dctMode, qualityMode] : {std::pair{0, 1}, {1, 1}, {2, 1}, {3, 1}, {1, 0}, {2, 0}}) {
+        SCOPED_TRACE(std::to_string(dctMode) + " " + std::to_string(qualityMode));
+        const ForwardDct plain(dctMode, qualityMode, qualityMode ? 95 : 2, Processor::Any);
+        for (const Processor processor : test::processors()) {
+            const ForwardDct dct(dctMode, qualityMode, qualityMode ? 95 : 2, processor);
+            for (int largest = 1; largest < 256; ++largest) {
+                SampleBlock samples;
+                for (std::int16_t& sample : samples)
+                    sample = static_cast<std::int16_t>(static_cast<int>(random()) % (largest + 1) -
+                                                       dct.levelShift());
+                CodedBlock expected, found;
+                plain.transform(samples, 0, expected);
+                dct.transform(samples, 0, found);
+                ASSERT_EQ(found.levels, expected.levels);
+                ASSERT_EQ(found.used, expected.used);
+            }
+        }
+    }
+}
+
 TEST(JpegEncoder, EveryModeAndSizeIsAsGoodAsThePeer) {
     struct Mode {
         int mode, peer;
@@ -146,8 +170,9 @@ TEST(JpegEncoder, NoSymbolsAreTooRareForACode) {
         for (int left = count; left > 0;) {
             CodedBlock block{};
             for (int at = step; at < kBlockSize && left > 0; at += step, --left) {
-                block.levels[static_cast<std::size_t>(at)] = static_cast<std::int16_t>(1 << (i / 4));
-                block.end = static_cast<std::int16_t>(at + 1);
+                block.levels[kRasterOfZigzag[static_cast<std::size_t>(at)]] =
+                    static_cast<std::int16_t>(1 << (i / 4));
+                block.used |= std::uint64_t{1} << at;
             }
             counter.count(block, 0);
         }

@@ -1,5 +1,5 @@
 // Smooths one edge between blocks.
-#include "codecs/video/Lanes.h"
+#include "codecs/processor/Lanes.h"
 #include "codecs/video/svac/KernelSets.h"
 
 namespace codecs::svac {

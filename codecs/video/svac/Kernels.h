@@ -6,7 +6,7 @@
 #include <span>
 
 #include "codecs/video/Picture.h"
-#include "codecs/video/Versions.h"
+#include "codecs/processor/Versions.h"
 
 namespace codecs::svac {
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <memory>
 
-#include "codecs/video/Versions.h"
+#include "codecs/processor/Versions.h"
 #include "codecs/video/svac/BitReader.h"
 #include "codecs/video/svac/Frame.h"
 #include "codecs/video/svac/Headers.h"

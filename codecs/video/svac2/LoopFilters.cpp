@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "codecs/video/Lanes.h"
+#include "codecs/processor/Lanes.h"
 
 namespace codecs::svac2 {
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <span>
 
-#include "codecs/video/Versions.h"
+#include "codecs/processor/Versions.h"
 #include "codecs/video/svac/Messages.h"
 #include "codecs/video/svac2/Frame.h"
 #include "codecs/video/svac2/HeaderReader.h"

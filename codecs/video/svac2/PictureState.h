@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "codecs/video/Versions.h"
+#include "codecs/processor/Versions.h"
 #include "codecs/video/svac2/Frame.h"
 #include "codecs/video/svac2/Headers.h"
 #include "codecs/video/svac2/ModeInfo.h"

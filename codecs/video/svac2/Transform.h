@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "codecs/video/Versions.h"
+#include "codecs/processor/Versions.h"
 #include "codecs/video/svac2/ModeInfo.h"
 
 namespace codecs::svac2 {

@@ -6,7 +6,6 @@
 #include <array>
 #include <cstdio>
 
-#include "desktop/base/KWStreamConvert.h"
 #include "desktop/uiframework/KWFramework.h"
 
 namespace {
@@ -46,7 +45,7 @@ tagRECT plainRectangle(const QString& text) {
 QString Utf8ToQString(const char* text) { return QString::fromUtf8(text); }
 
 QString WTextToQString(const wchar_t* text) {
-    return Utf8ToQString(KW_SOFT_BASE::CKWStreamConvert(text, KW_SOFT_BASE::CodePage::Utf8).GetMultiByte());
+    return text ? QString::fromWCharArray(text) : QString();
 }
 
 int CopyCharacters(const QString& text, wchar_t* buffer, int size) {

@@ -174,15 +174,14 @@ int CKWQTListCtrl::InsertItem(int row, const wchar_t* text) {
 int CKWQTListCtrl::InsertRow(int count) {
     if (count < 0) return -1;
     closeMenu();
-    for (const QPersistentModelIndex& box : std::exchange(boxes_, {}))
-        if (QTableWidgetItem* const cell = itemFromIndex(box)) cell->setData(Qt::CheckStateRole, {});
+    for (int row = 0; row < rowCount(); ++row)
+        if (hasCheckBox(row)) item(row, 0)->setData(Qt::CheckStateRole, {});
     setRowCount(count);
     return 0;
 }
 
 int CKWQTListCtrl::DeleteAllItems() {
     closeMenu();
-    boxes_.clear();
     coloured_.clear();
     setRowCount(0);
     if (headerBox_) headerBox_->setChecked(false);
@@ -275,10 +274,8 @@ bool CKWQTListCtrl::hasCheckBox(int row) const {
 
 int CKWQTListCtrl::SetItemCheckBox(int row) {
     if (!holds(row)) return 0;
-    boxes_.remove(GetCurCheckBox(row));
-    boxes_[++lastBox_] = model()->index(row, 0);
     changeItem(row, 0, [this](QTableWidgetItem& first) {
-        first.setData(kBoxNumber, lastBox_);
+        first.setData(kBoxNumber, ++lastBox_);
         first.setCheckState(Qt::Unchecked);
         first.setFlags(Qt::ItemIsEnabled);  // the list turns it on and off by itself
     });
@@ -335,7 +332,12 @@ void CKWQTListCtrl::keyPressEvent(QKeyEvent* event) {
         QTableWidget::keyPressEvent(event);
 }
 
-int CKWQTListCtrl::GetSelRow(int box) { return boxes_.value(box).row(); }
+// Asked for so rarely that the rows need no order by box.
+int CKWQTListCtrl::GetSelRow(int box) {
+    for (int row = 0; row < rowCount(); ++row)
+        if (hasCheckBox(row) && GetCurCheckBox(row) == box) return row;
+    return -1;
+}
 
 int CKWQTListCtrl::GetCurCheckBox(int row) {
     return hasCheckBox(row) ? item(row, 0)->data(kBoxNumber).toInt() : 0;

@@ -98,8 +98,7 @@ private:
     void closeMenu();
     void Menu_OnAction(int id) override;
 
-    QHash<int, QPersistentModelIndex> boxes_;  // by the numbers that the application knows them by
-    int lastBox_ = 0;
+    int lastBox_ = 0;                       // the number that the application knows the newest check box by
     QSet<QPersistentModelIndex> coloured_;  // rows that do not have the colour of the table
     QHash<int, int> alignments_;            // of columns
     QCheckBox* headerBox_ = nullptr;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "platform/file.h"
 #include "qzplay/Src/MediaTool/IDataRecorder.h"
@@ -16,12 +17,14 @@ public:
     // The listener hears of all that is written.
     explicit CRecordFile(IRecordEventListener* listener = nullptr) : listener_(listener) {}
 
-    // Empties a file of that name.
-    bool Open(const std::string& path);
+    // Empties a file of that name. With `isCopy` the recording could be made again after a crash: what is
+    // appended is gathered and written in large pieces, which takes less than half the time.
+    bool Open(const std::string& path, bool isCopy = false);
     // False when something that was written isn't there.
     bool Close();
 
-    // How much of it was written, at the end or wherever the position leads.
+    // How much of it was written, at the end or wherever the position leads. In a copy, that something is
+    // missing may come out with a later write or when it is closed.
     std::size_t Write(std::span<const std::uint8_t> data, std::int64_t distance = 0,
                       platform::From from = platform::From::end);
 
@@ -30,10 +33,17 @@ public:
     bool IsWhole() const { return isWhole_; }
 
 private:
+    std::size_t Put(std::span<const std::uint8_t> data, std::int64_t position);
+    bool Gather(std::span<const std::uint8_t> data);
+    bool Flush();
+
     IRecordEventListener* const listener_;
     platform::File file_;
     std::string path_;
     std::int64_t size_ = 0;
+    std::int64_t position_ = 0;  // behind the last write
+    bool isCopy_ = false;
+    std::vector<std::uint8_t> gathered_;  // the end of the file, still to be written
     bool isWhole_ = false;
 };
 

@@ -162,7 +162,7 @@ bool CRecorder::Recording::BeginFile(const std::string& path) {
     std::error_code missing;
     const bool isSource = std::filesystem::equivalent(path, order_.source, missing);
     recorder_ = CreateRecorder();
-    if (recorder_ && !isSource && file_.Open(path) && recorder_->Begin()) return true;
+    if (recorder_ && !isSource && file_.Open(path, !order_.source.empty()) && recorder_->Begin()) return true;
     recorder_ = nullptr;
     file_.Close();
     return false;

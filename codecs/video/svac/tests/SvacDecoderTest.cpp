@@ -9,7 +9,7 @@
 #include <string>
 
 #include "codecs/video/svac/tests/TestStreams.h"
-#include "codecs/video/tests/Processors.h"
+#include "codecs/processor/tests/Processors.h"
 
 namespace codecs {
 namespace {

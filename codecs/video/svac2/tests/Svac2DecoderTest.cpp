@@ -7,7 +7,7 @@
 #include <string>
 
 #include "codecs/video/svac2/tests/StreamWriter.h"
-#include "codecs/video/tests/Processors.h"
+#include "codecs/processor/tests/Processors.h"
 
 namespace codecs {
 namespace {

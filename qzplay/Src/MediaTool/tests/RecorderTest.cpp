@@ -213,5 +213,34 @@ TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {
     EXPECT_EQ(told_.size(), 10'000u);
 }
 
+// What is recorded from a file reaches the new one in large pieces.
+TEST_F(RecorderTest, WritesACopyAsItWritesAStream) {
+    testkit::writeFile(folder_ / "source", Bytes(10));
+    for (const auto& [name, source] : {std::pair{"stream.avi", ""}, {"copy.avi", "source"}}) {
+        told_.clear();
+        ASSERT_EQ(Open(RecordType::AVI, Path(name), *source ? Path(source) : ""), 1);
+        for (int number = 0; number < 30; ++number) {
+            const std::size_t length = number == 7 ? 600'000 : 30'001;
+            EXPECT_EQ(recorder_.Write(Picture(number, length)), IDataRecorder::Written);
+        }
+        ASSERT_EQ(recorder_.Close(), 1);
+        EXPECT_EQ(told_.size(), static_cast<std::size_t>(done_[name]));
+        EXPECT_TRUE(told_ == testkit::readFile(folder_ / name)) << name;
+    }
+    EXPECT_TRUE(testkit::readFile(folder_ / "copy.avi") == testkit::readFile(folder_ / "stream.avi"));
+
+    rlimit before{};
+    ASSERT_EQ(getrlimit(RLIMIT_FSIZE, &before), 0);
+    const auto onSignal = std::signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{10'000, before.rlim_max};
+    ASSERT_EQ(Open(RecordType::AVI, Path("full.avi"), Path("source")), 1);
+    recorder_.Write(Picture(0, 8'000));
+    ASSERT_EQ(setrlimit(RLIMIT_FSIZE, &limit), 0);
+    EXPECT_EQ(recorder_.Close(), 0) << "only now it turns out that the disk is full";
+    setrlimit(RLIMIT_FSIZE, &before);
+    std::signal(SIGXFSZ, onSignal);
+    EXPECT_EQ(CKWLastErrorInfo::GetErrorCode(), VEXO_ERROR_WRITE);
+}
+
 }  // namespace
 }  // namespace qzplay

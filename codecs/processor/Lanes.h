@@ -44,6 +44,15 @@ inline Lanes clampLanes(Lanes value, Lanes low, Lanes high) {
 }
 inline Lanes distance(Lanes a, Lanes b) { return a > b ? a - b : b - a; }
 
+// The lowest bit for the first lane of a mask.
+inline unsigned bitsOf(Lanes mask) {
+    using Bytes __attribute__((vector_size(8))) = std::int8_t;
+    const Bytes bytes = __builtin_convertvector(mask, Bytes) & Bytes{1, 2, 4, 8, 16, 32, 64, -128};
+    std::uint64_t bits;
+    std::memcpy(&bits, &bytes, sizeof bits);
+    return static_cast<unsigned>(bits * 0x0101010101010101 >> 56);  // the sum of all bytes
+}
+
 inline bool isAny(Lanes mask) {
     std::uint64_t halves[2];
     std::memcpy(halves, &mask, sizeof halves);

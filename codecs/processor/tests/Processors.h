@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "codecs/video/Versions.h"
+#include "codecs/processor/Versions.h"
 
 namespace codecs::test {
 

@@ -1,4 +1,4 @@
-#include "codecs/video/Versions.h"
+#include "codecs/processor/Versions.h"
 
 namespace codecs {
 
