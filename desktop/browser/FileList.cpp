@@ -114,7 +114,7 @@ void CFileListEventImp::SelectActivated(int id, int index) {
 void CFileListEventImp::CountDisks() {
     CloseAll();
     search_->EnableWindow(0);
-    controller_.GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_BROWSER);
+    controller_.GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_BROWSER);
 }
 
 // Whatever disks still have to answer is out of date.
@@ -180,7 +180,7 @@ void CFileListEventImp::SearchDisk(int disk) {
     SetRows({});
     search_->EnableWindow(0);
     isSearching_ = true;
-    controller_.SearchDiskRecord(disk);
+    controller_.GetDisks().SearchDiskRecord(disk);
 }
 
 void CFileListEventImp::SetDiskRecords(std::span<const _FILE_INFO> videos,

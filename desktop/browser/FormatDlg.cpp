@@ -9,7 +9,7 @@
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
 #include "desktop/common/Notice.h"
-#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/RecorderDisks.h"
 #include "desktop/uiframework/KWControlTable.h"
 
 namespace {
@@ -37,9 +37,9 @@ std::wstring DescribeDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
 
 }  // namespace
 
-CFormatDlgEventImp::CFormatDlgEventImp(void* parent, CPlayManagerUILogic& controller,
+CFormatDlgEventImp::CFormatDlgEventImp(void* parent, CRecorderDisks& recorderDisks,
                                        std::vector<VEXO_MODULE::EXTERN_DISK> disks)
-    : controller_(controller), disks_(std::move(disks)), dialog_(CreateKWDialog(this, parent, 0)) {
+    : recorderDisks_(recorderDisks), disks_(std::move(disks)), dialog_(CreateKWDialog(this, parent, 0)) {
     SetUpDialog(*dialog_, DialogFrame::white, GetLangText(L"Formatting"), 400, 180);
 }
 
@@ -91,5 +91,5 @@ void CFormatDlgEventImp::OnBtnOK() {
         1)
         return;
     dialog_->MFCOK();
-    controller_.FormatDisk(disk);
+    recorderDisks_.FormatDisk(disk);
 }

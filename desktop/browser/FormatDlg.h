@@ -7,14 +7,14 @@
 
 class CKWButton;
 class CKWComboBox;
-class CPlayManagerUILogic;
+class CRecorderDisks;
 
 // Lets the user choose the recorder disk to erase, and asks once more, with the disk's name. Return never
 // leads towards erasing.
 class CFormatDlgEventImp final : public IKWDialogEvent {
 public:
     // The disks are those of the last count.
-    CFormatDlgEventImp(void* parent, CPlayManagerUILogic& controller,
+    CFormatDlgEventImp(void* parent, CRecorderDisks& recorderDisks,
                        std::vector<VEXO_MODULE::EXTERN_DISK> disks);
     ~CFormatDlgEventImp() override;
 
@@ -26,7 +26,7 @@ private:
     void OnDlgKeyDown(unsigned modifiers, unsigned key) override;
     void OnBtnOK();
 
-    CPlayManagerUILogic& controller_;
+    CRecorderDisks& recorderDisks_;
     const std::vector<VEXO_MODULE::EXTERN_DISK> disks_;
     CKWComboBox* disk_ = nullptr;
     CKWButton* ok_ = nullptr;

@@ -109,7 +109,8 @@ void CMainFrameEventImp::OnDlgFileDrop(const wchar_t* path) {
 
 void CMainFrameEventImp::OnToolBarCommand(int id) {
     if (id == kFormat)  // the answer opens the dialog
-        mainPage_->GetPlayback().GetController().GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_FORMAT);
+        mainPage_->GetPlayback().GetController().GetDisks().GetExternDiskNum(
+            CRecorderDisks::COUNT_FOR_FORMAT);
     if (id == kMap) GetMap().Show();
     if (id == kSnapshots) mainPage_->GetPlayback().GetBrowser().ShowPictureList(GetUIWnd());
     if (id != kSettings) return;

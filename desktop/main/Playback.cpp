@@ -14,7 +14,7 @@ void CPlayback::CreateBrowser(void* parent, const std::shared_ptr<VEXO_MODULE::C
 void CPlayback::ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) {
     LumaplayBase::CallOutsideTask([this, disks] {
         if (!GetController().IsAppClosing())
-            CFormatDlgEventImp(frame_.GetUIWnd(), GetController(), disks).DoModal();
+            CFormatDlgEventImp(frame_.GetUIWnd(), GetController().GetDisks(), disks).DoModal();
     });
 }
 

@@ -95,6 +95,17 @@ void CPlayManagerUILogic::Task_Seek_Ret(int result, int window) {
     Continue();
 }
 
+void CPlayManagerUILogic::Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS found, int request) {
+    disks_.OnCounted(std::move(found), request);
+}
+
+void CPlayManagerUILogic::Task_SearchDiskRecord_Ret(int result, std::vector<_FILE_INFO> videos,
+                                                    std::vector<_FILE_INFO> snapshots) {
+    disks_.OnSearched(result != 0, videos, snapshots);
+}
+
+void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) { disks_.OnFormatted(result != 0); }
+
 // ---- Events ----
 
 std::pair<const int, PlayWindow>* CPlayManagerUILogic::FindPlayer(PlayHandle player) {
@@ -188,7 +199,7 @@ void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {
 }
 
 void CPlayManagerUILogic::OnDeviceError(int, PlayHandle player) {
-    if (FindPlayer(player)) TellDiskGone();
+    if (FindPlayer(player)) disks_.TellDiskGone();
 }
 
 // The window goes on, so that the next one can follow before the user has read of this. All are named, up to

@@ -23,19 +23,10 @@ std::shared_ptr<CPlayManagerUILogic> CPlayManagerUILogic::CreateInstance(
 CPlayManagerUILogic::CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> surroundings,
                                          std::shared_ptr<CCommonPlayLogic> playLogic,
                                          const CAppConfig& settings)
-    : surroundings_(std::move(surroundings)),
-      playLogic_(std::move(playLogic)),
+    : CPlaybackPart(surroundings, playLogic),
       settings_(settings),
+      disks_(surroundings, playLogic, windows_, [this] { return CheckBusy() == BUSY_NONE; }),
       exports_(playLogic_) {}
-
-// Answers can come when the page is gone.
-IPlaybackSurroundings& CPlayManagerUILogic::Around() const {
-    static IPlaybackSurroundings nobody;
-    const auto page = surroundings_.lock();
-    return page ? *page : nobody;
-}
-
-void CPlayManagerUILogic::Refuse(const wchar_t* text) const { Around().ShowNotificationModal(text, 0); }
 
 // ---- What it does now ----
 
@@ -51,7 +42,7 @@ bool CPlayManagerUILogic::IsOpening() const {
 }
 
 CPlayManagerUILogic::Busy CPlayManagerUILogic::GetOtherWork() const {
-    if (diskAnswer_.IsDue(second_)) return BUSY_SEARCHING;
+    if (disks_.IsBusy()) return BUSY_SEARCHING;
     if (IsCutting()) return BUSY_CUTTING;
     if (exports_.IsRunning()) return BUSY_DOWNLOADING;
     if (Around().IsFiltering()) return BUSY_FILTERING;
@@ -318,6 +309,7 @@ void CPlayManagerUILogic::ShowPlayState() {
 void CPlayManagerUILogic::OnSecond() {
     const bool wasOpening = IsOpening();
     ++second_;
+    disks_.OnSecond();
     std::vector<int> unanswered;
     for (const auto& [id, window] : windows_)
         if (window.state == State::closing && !window.answer.IsDue(second_)) unanswered.push_back(id);

@@ -13,6 +13,8 @@
 #include "desktop/playback/ExportBatch.h"
 #include "desktop/playback/FisheyeDrag.h"
 #include "desktop/playback/PlayWindow.h"
+#include "desktop/playback/PlaybackPart.h"
+#include "desktop/playback/RecorderDisks.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 
 class CAppConfig;
@@ -26,12 +28,15 @@ class IPlaybackSurroundings;
 //
 // Windows and rows are those of PlaybackSurroundings.h, times are seconds since 1970. It belongs to the GUI
 // thread. Answers may come late, twice, in another order or never.
-class CPlayManagerUILogic : public ICommonPlayLogicRet {
+class CPlayManagerUILogic : public ICommonPlayLogicRet, private CPlaybackPart {
 public:
     // Registers itself for the answers and events of the main page. The settings must outlive it.
     static std::shared_ptr<CPlayManagerUILogic> CreateInstance(
         std::weak_ptr<IPlaybackSurroundings> surroundings, std::shared_ptr<CCommonPlayLogic> playLogic,
         const CAppConfig& settings);
+
+    // Its parts.
+    CRecorderDisks& GetDisks() { return disks_; }
 
     // Time passes. Without this call, requests that nobody answers are waited for for ever.
     void OnSecond();
@@ -102,16 +107,6 @@ public:
     // All windows in step, each with the channel that the settings give it. Turned on, it closes all.
     void SetSynPlay(int on);
     bool IsInStep() const { return isInStep_; }
-
-    // ---- Recorder disks, known by their places in the last count. Until each answer it is busy ----
-
-    // For the browser close all windows before, but don't wait for them: the disks are read behind that. A
-    // format, and the count that offers the disks for it, are refused while anything plays.
-    enum CountTarget { COUNT_FOR_FORMAT = 0, COUNT_FOR_BROWSER = 1, COUNT_AFTER_FORMAT = 2 };
-    void GetExternDiskNum(CountTarget target);
-    void SearchDiskRecord(int disk);
-    // One of the last count. A disk that is gone by now is refused, and so is whatever took its place.
-    void FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk);
 
     // ---- The range to cut out, between two marks on the time line ----
 
@@ -190,8 +185,6 @@ private:
     CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> surroundings,
                         std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings);
 
-    IPlaybackSurroundings& Around() const;
-    void Refuse(const wchar_t* text) const;  // from a click it returns when the user has read it
     // Other work than opening and closing, which nothing may begin to play beside.
     Busy GetOtherWork() const;
 
@@ -223,9 +216,6 @@ private:
     void LoadSynLayout();
     std::map<int, int> GetPlayingWindows() const;
 
-    bool CanFormat();
-    void TellDiskGone();
-
     void ShowStarted(const std::map<int, int>& started);
     void ShowTimes(int window, const PlayWindow& state);
     // The window whose player this is now, or null: events of older players come late.
@@ -243,12 +233,10 @@ private:
     bool HasRoom(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal) const;
     void StartExports(std::vector<CExportBatch::File> files, const wchar_t* title);
 
-    const std::weak_ptr<IPlaybackSurroundings> surroundings_;
-    const std::shared_ptr<CCommonPlayLogic> playLogic_;
     const CAppConfig& settings_;
 
     int second_ = 0;
-    std::map<int, PlayWindow> windows_;  // without the empty ones
+    PlayWindows windows_;
     int lastRequest_ = 0;
     PlayHandle newestPlayer_ = 0;
     Choice waiting_;  // until its windows are empty and the slice preview has closed
@@ -271,12 +259,7 @@ private:
     int synWindowCount_ = 0;
     std::map<int, int> synWindows_;  // by channels
 
-    std::vector<VEXO_MODULE::EXTERN_DISK> disks_;  // of the last count
-    CountTarget countTarget_ = COUNT_FOR_BROWSER;
-    int countRequest_ = 0;  // its answer brings this number
-    int searchedDisk_ = 0;
-    PendingAnswer diskAnswer_;
-
+    CRecorderDisks disks_;
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
 
     CutState cutState_ = CUT_IDLE;

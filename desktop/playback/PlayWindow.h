@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 
 #include "desktop/base/RenderVideoInfo.h"
@@ -68,3 +69,5 @@ struct PlayWindow {
 
     bool HasTimes() const { return state == State::playing && end != 0; }
 };
+
+using PlayWindows = std::map<int, PlayWindow>;  // by their ids, without the empty ones

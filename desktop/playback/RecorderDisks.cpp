@@ -1,4 +1,4 @@
-// Recorder disks as a whole: counted, searched and erased.
+#include "desktop/playback/RecorderDisks.h"
 
 #include <QtDebug>
 #include <algorithm>
@@ -7,8 +7,8 @@
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/LangText.h"
-#include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/playmanager/CommonPlayLogic.h"
 
 using namespace LumaplayBase;
 
@@ -26,19 +26,26 @@ std::wstring DescribeFailure(const std::vector<VEXO_MODULE::UNREADABLE_DRIVE>& d
 
 }  // namespace
 
-void CPlayManagerUILogic::GetExternDiskNum(CountTarget target) {
+CRecorderDisks::CRecorderDisks(std::weak_ptr<IPlaybackSurroundings> surroundings,
+                               std::shared_ptr<CCommonPlayLogic> playLogic, const PlayWindows& windows,
+                               std::function<bool()> isFree)
+    : CPlaybackPart(std::move(surroundings), std::move(playLogic)),
+      windows_(windows),
+      isFree_(std::move(isFree)) {}
+
+void CRecorderDisks::GetExternDiskNum(CountTarget target) {
     if (target == COUNT_FOR_FORMAT && !CanFormat()) return;
     countTarget_ = target;
-    countRequest_ = ++lastRequest_;
-    diskAnswer_.Ask(second_);
+    ++countRequest_;
+    answer_.Ask(second_);
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GetExternDiskNum, PAGE_MAIN, countRequest_);
 }
 
 // Each count numbers the disks anew, so only the newest one tells which disk a number erases.
-void CPlayManagerUILogic::Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS found, int request) {
+void CRecorderDisks::OnCounted(VEXO_MODULE::EXTERN_DISKS found, int request) {
     if (request != countRequest_) return;
     qInfo("GetExternDiskNum:%zu", found.disks.size());
-    diskAnswer_.Clear();
+    answer_.Clear();
     const bool areOthers = found.disks != disks_;
     disks_ = std::move(found.disks);
     if (areOthers || countTarget_ != COUNT_FOR_FORMAT) Around().SetExternDisks(disks_);
@@ -47,17 +54,17 @@ void CPlayManagerUILogic::Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS fo
         Refuse(DescribeFailure(found.unreadable).c_str());
 }
 
-void CPlayManagerUILogic::SearchDiskRecord(int disk) {
+void CRecorderDisks::SearchDiskRecord(int disk) {
     searchedDisk_ = disk;
-    diskAnswer_.Ask(second_);
+    answer_.Ask(second_);
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SearchDiskRecord, PAGE_MAIN, disk);
 }
 
-void CPlayManagerUILogic::Task_SearchDiskRecord_Ret(int result, std::vector<_FILE_INFO> videos,
-                                                    std::vector<_FILE_INFO> snapshots) {
+void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
+                                const std::vector<_FILE_INFO>& snapshots) {
     Around().SetDiskRecords(videos, snapshots);
-    diskAnswer_.Clear();
-    if (!result) return TellDiskGone();
+    answer_.Clear();
+    if (!isRead) return TellDiskGone();
     if (!videos.empty() || !snapshots.empty()) return;
     const auto disk = static_cast<std::size_t>(searchedDisk_);
     const bool isEmpty = disk < disks_.size() && disks_[disk].recordsKnown;
@@ -65,30 +72,29 @@ void CPlayManagerUILogic::Task_SearchDiskRecord_Ret(int result, std::vector<_FIL
                    : GetLangText(L"The records of the extern disk can't be read..."));
 }
 
-// What was listed of it can't be played, and the next search looks for disks.
-void CPlayManagerUILogic::TellDiskGone() {
+void CRecorderDisks::TellDiskGone() {
     Around().ClearRecordList();
     Refuse(GetLangText(L"Failed to connect to the device..."));
 }
 
-bool CPlayManagerUILogic::CanFormat() {
-    if (CheckBusy() != BUSY_NONE) return false;
-    if (IsAtRest() && !Around().HasSlicePlayers()) return true;
+bool CRecorderDisks::CanFormat() {
+    if (!isFree_()) return false;
+    if (windows_.empty() && !Around().HasSlicePlayers()) return true;
     Refuse(GetLangText(L"Please close all records before formatting..."));
     return false;
 }
 
-void CPlayManagerUILogic::FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
+void CRecorderDisks::FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
     if (!CanFormat()) return;
     const auto found = std::ranges::find(disks_, disk);
     if (found == disks_.end()) return Refuse(GetLangText(L"FormatFai"));
-    diskAnswer_.Ask(second_);
+    answer_.Ask(second_);
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_FormatDisk, PAGE_MAIN,
                  static_cast<int>(found - disks_.begin()));
 }
 
-void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) {
+void CRecorderDisks::OnFormatted(bool isErased) {
     Around().ClearRecordList();
     GetExternDiskNum(COUNT_AFTER_FORMAT);
-    Refuse(result ? GetLangText(L"FormatSuc") : GetLangText(L"FormatFai"));
+    Refuse(isErased ? GetLangText(L"FormatSuc") : GetLangText(L"FormatFai"));
 }

@@ -37,9 +37,9 @@ TEST_F(FormatDialog, ErasesWhatItHasNamed) {
         SCOPED_TRACE(c.name);
         logic->disks.disks = {{"PhysicalDrive0", L"", 1, true, L"/dev/sda"},
                               {"PhysicalDrive1", L"ACME 4", 3'960'000'000, true, L"/dev/sdb"}};
-        controller->GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_FORMAT);
+        controller->GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_FORMAT);
         Requests();
-        CFormatDlgEventImp format(&host, *controller, page->offered);
+        CFormatDlgEventImp format(&host, controller->GetDisks(), page->offered);
         WhenAsked([&](QDialog& dialog) {
             dialog.findChild<QComboBox*>()->setCurrentIndex(1);
             QTimer::singleShot(0, &dialog, [&] {

@@ -21,7 +21,7 @@ protected:
 
     void TakeDisk() {
         logic->disks.disks.erase(logic->disks.disks.begin());
-        controller->GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_BROWSER);
+        controller->GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_BROWSER);
         Settle();
         page->browser->ClearRecordList();
         if (controller->CheckBusy() == CPlayManagerUILogic::BUSY_NONE) {
@@ -54,7 +54,7 @@ protected:
     }
     // The first disk goes; the second one has its number then.
     void Format(int disk) {
-        CFormatDlgEventImp format(&host, *controller, logic->disks.disks);
+        CFormatDlgEventImp format(&host, controller->GetDisks(), logic->disks.disks);
         const auto accept = [](QWidget& dialog) {
             for (auto* const each : dialog.findChildren<QPushButton*>())
                 if (each->text() == "OK") QTest::mouseClick(each, Qt::LeftButton);

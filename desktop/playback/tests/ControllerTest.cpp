@@ -704,8 +704,8 @@ TEST(PlaybackController, PlaysInStep) {
 
 TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
     using Controller = CPlayManagerUILogic;
-    const auto count = [](World& w, Controller::CountTarget target) {
-        w.controller->GetExternDiskNum(target);
+    const auto count = [](World& w, CRecorderDisks::CountTarget target) {
+        w.controller->GetDisks().GetExternDiskNum(target);
         w.Settle();
     };
     const auto told = [](World& w) { return std::exchange(w.page->disks, "") + w.page->notices; };
@@ -713,34 +713,34 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
         {"for the browser",
          [&](World& w) {
              w.logic->disks.disks.resize(2);
-             count(w, Controller::COUNT_FOR_BROWSER);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
              return told(w);
          },
          "browser 2|"},
         {"says why there is none",
          [&](World& w) {
              w.logic->disks.unreadable = {{"/dev/sdb", L"closed"}, {"/dev/sdc", L"broken"}};
-             count(w, Controller::COUNT_FOR_BROWSER);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
              return told(w);
          },
          "browser 0|Get extern disk info failed...\n/dev/sdb: closed\n/dev/sdc: broken"},
         {"the format dialog leaves the browser alone, unless the disks are others",
          [&](World& w) {
              w.logic->disks.disks = {{"a", L"", 1, true}};
-             count(w, Controller::COUNT_FOR_BROWSER);
-             count(w, Controller::COUNT_FOR_FORMAT);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
+             count(w, CRecorderDisks::COUNT_FOR_FORMAT);
              w.logic->disks.disks.front().deviceName = "b";
-             count(w, Controller::COUNT_FOR_FORMAT);
+             count(w, CRecorderDisks::COUNT_FOR_FORMAT);
              return told(w);
          },
          "browser 1|dialog 1|browser 1|dialog 1|"},
         {"only the newest count",
          [&](World& w) {
              w.logic->disks.disks.resize(1);
-             w.controller->GetExternDiskNum(Controller::COUNT_FOR_FORMAT);
+             w.controller->GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_FORMAT);
              w.loops.RunAll();
              w.Seconds(31);
-             count(w, Controller::COUNT_FOR_BROWSER);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
              return told(w);
          },
          "browser 1|"},
@@ -749,17 +749,17 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              w.logic->disks.disks.resize(1);
              w.Play(0, {0});
              w.Requests();
-             count(w, Controller::COUNT_FOR_FORMAT);
-             w.controller->FormatDisk(w.logic->disks.disks.front());
+             count(w, CRecorderDisks::COUNT_FOR_FORMAT);
+             w.controller->GetDisks().FormatDisk(w.logic->disks.disks.front());
              return w.Requests() + told(w);
          },
          "Please close all records before formatting...|Please close all records before formatting..."},
         {"after a format all is new",
          [&](World& w) {
              w.logic->disks.disks = {{"a", L"", 1, true}};
-             count(w, Controller::COUNT_FOR_FORMAT);
+             count(w, CRecorderDisks::COUNT_FOR_FORMAT);
              w.page->disks.clear();
-             w.controller->FormatDisk(w.logic->disks.disks.front());
+             w.controller->GetDisks().FormatDisk(w.logic->disks.disks.front());
              w.Settle();
              return std::to_string(w.page->rows.size()) + told(w);
          },
@@ -770,7 +770,7 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              w.logic->videos.resize(3);
              w.logic->snapshots.resize(2);
              w.controller->CloseAllChannel();
-             w.controller->SearchDiskRecord(0);
+             w.controller->GetDisks().SearchDiskRecord(0);
              w.loops.RunAll();
              w.logic->Deliver();  // of the close
              w.loops.RunAll();
@@ -782,9 +782,9 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
         {"only what was read is called empty",
          [&](World& w) {
              w.logic->disks.disks = {{"a", L"", 1, true}, {"b", L"", 1, false}};
-             count(w, Controller::COUNT_FOR_BROWSER);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
              for (const int disk : {0, 1}) {
-                 w.controller->SearchDiskRecord(disk);
+                 w.controller->GetDisks().SearchDiskRecord(disk);
                  w.Settle();
              }
              return told(w);

@@ -80,7 +80,8 @@ private:
                 controller.SelectCutTimeRange();
                 break;
             case 14:
-                if (controller.CheckBusy() == CPlayManagerUILogic::BUSY_NONE) controller.SearchDiskRecord(0);
+                if (controller.CheckBusy() == CPlayManagerUILogic::BUSY_NONE)
+                    controller.GetDisks().SearchDiskRecord(0);
                 break;
             default:
                 controller.Seek(window, time);

@@ -57,8 +57,8 @@ protected:
                           " --channel 1 --type 0 --start 2024-03-15T09:00:00 --end 2024-03-15T10:00:00");
         ::setenv("VAULTINE_DISKS", image.c_str(), 1);
         page->rows.clear();
-        controller->GetExternDiskNum(CPlayManagerUILogic::COUNT_FOR_BROWSER);
-        controller->SearchDiskRecord(0);
+        controller->GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_BROWSER);
+        controller->GetDisks().SearchDiskRecord(0);
         RunUntil([&] { return page->rows.size() == 1; });
         return testkit::outputOf(tool + "cat" + disk + "0/" + std::to_string(page->rows.at(0).firstCluster));
     }
