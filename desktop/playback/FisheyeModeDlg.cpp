@@ -6,7 +6,7 @@
 
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
-#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/FisheyeControl.h"
 #include "desktop/uiframework/KWControlTable.h"
 
 namespace {
@@ -62,8 +62,8 @@ constexpr struct Views {
 
 }  // namespace
 
-CFisheyeModeDlgEventImp::CFisheyeModeDlgEventImp(void* window, CPlayManagerUILogic& controller)
-    : controller_(controller), mount_(kTop), mode_(kModes[0].id), dialog_(CreateKWDialog(this, window, 0)) {
+CFisheyeModeDlgEventImp::CFisheyeModeDlgEventImp(void* window, CFisheyeControl& fisheye)
+    : fisheye_(fisheye), mount_(kTop), mode_(kModes[0].id), dialog_(CreateKWDialog(this, window, 0)) {
     DialogStyle style = DialogFrame::flat(L"bg_monitor.png");
     dialog_->SetSkin(&style);
     dialog_->Create(L"", nullptr);
@@ -139,8 +139,8 @@ void CFisheyeModeDlgEventImp::RADIO_OnClicked(int checked, int id, tagPOINT) {
 
 void CFisheyeModeDlgEventImp::ApplyMode(int mode, int width, int height) {
     const int calibration = std::ranges::find(kModes, mode > 0 ? mode : mode_, &Mode::id)->calibration;
-    controller_.SetFisheyeParameter(std::ranges::find(kMounts, mount_, &Mount::id)->value,
-                                    FISHEYE_CALIBRATMODE{calibration}, width, height);
+    fisheye_.SetFisheyeParameter(std::ranges::find(kMounts, mount_, &Mount::id)->value,
+                                 FISHEYE_CALIBRATMODE{calibration}, width, height);
 }
 
 void CFisheyeModeDlgEventImp::Toggle(int x, int y) {

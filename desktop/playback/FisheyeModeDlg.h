@@ -5,21 +5,21 @@
 #include "desktop/uiframework/KWDialog.h"
 #include "desktop/uiframework/KWRadioBox.h"
 
-class CPlayManagerUILogic;
+class CFisheyeControl;
 
 // Where the user tells how a fisheye camera hangs, and picks the flat views to see. A small box above the
 // play bar's button; Escape and moving the mouse out of it hide it.
 class CFisheyeModeDlgEventImp final : public IKWDialogEvent, public IKWRadioBoxEvent {
 public:
-    // `window` is the GetUIWnd() of its parent, which must live longer, as the controller must.
-    CFisheyeModeDlgEventImp(void* window, CPlayManagerUILogic& controller);
+    // `window` is the GetUIWnd() of its parent, which must live longer, as `fisheye` must.
+    CFisheyeModeDlgEventImp(void* window, CFisheyeControl& fisheye);
     ~CFisheyeModeDlgEventImp() override;
 
     // Shows it with its lower left corner there on the screen, or hides it.
     void Toggle(int x, int y);
     void Hide();
 
-    // Tells the controller a mode, by the id of its box; 0 is the one chosen. The size is that of a window; 0
+    // Sends a mode, by the id of its box; 0 is the one chosen. The size is that of a window; 0
     // when it stays.
     void ApplyMode(int mode, int width, int height);
 
@@ -33,7 +33,7 @@ private:
     void LayoutModes(int mount);
     void ChooseMode(int mode);
 
-    CPlayManagerUILogic& controller_;
+    CFisheyeControl& fisheye_;
     std::map<int, CKWRadioBox*> boxes_;  // by their ids
     int mount_;
     int mode_;

@@ -106,6 +106,10 @@ void CPlayManagerUILogic::Task_SearchDiskRecord_Ret(int result, std::vector<_FIL
 
 void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) { disks_.OnFormatted(result != 0); }
 
+void CPlayManagerUILogic::Task_SetFisheyeParameter_Ret(int result) {
+    if (!result) Refuse(GetLangText(L"Lack of memory,please decrease playing video!"));
+}
+
 // ---- Events ----
 
 std::pair<const int, PlayWindow>* CPlayManagerUILogic::FindPlayer(PlayHandle player) {
@@ -136,7 +140,7 @@ void CPlayManagerUILogic::OnMomentChanged(int, int isShown, PlayHandle player) {
     if (window.state == State::playing) Around().SetWindowVideo(id, isShown != 0);
     if (!isShown) return;
     if (picture) Around().ShowPicture(id, picture, {});
-    if (window.isFisheye) Around().ApplyFisheyeMode(id);
+    fisheye_.ApplyFisheyeWindowSize(id);
 }
 
 void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle player) {
@@ -220,4 +224,14 @@ void CPlayManagerUILogic::OnRecordIncomplete(int, PlayHandle player) {
 
 void CPlayManagerUILogic::OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) {
     if (IsWindowPlaying(window)) Around().AddTrackPoint(window, gps);
+}
+
+void CPlayManagerUILogic::OnFishEyeStart(int, PlayHandle player) {
+    if (const auto* const found = FindPlayer(player)) fisheye_.OnStarted(found->first);
+}
+
+void CPlayManagerUILogic::OnGetFeRegion(PlayHandle player, std::vector<FISHEYE_SUBWIN_REGION> regions,
+                                        int width, int height) {
+    if (const auto* const found = FindPlayer(player))
+        fisheye_.OnRegions(found->first, std::move(regions), width, height);
 }

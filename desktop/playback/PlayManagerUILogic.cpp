@@ -26,6 +26,7 @@ CPlayManagerUILogic::CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> su
     : CPlaybackPart(surroundings, playLogic),
       settings_(settings),
       disks_(surroundings, playLogic, windows_, [this] { return CheckBusy() == BUSY_NONE; }),
+      fisheye_(surroundings, playLogic, windows_),
       exports_(playLogic_) {}
 
 // ---- What it does now ----
@@ -292,8 +293,7 @@ void CPlayManagerUILogic::Forget(int id) {
     Around().SetWindowVideo(id, false);
     Around().RemoveChannel(id);
     Around().ClearTrack(id);
-    if (std::ranges::none_of(windows_, [](const auto& each) { return each.second.isFisheye; }))
-        Around().ShowFisheyeButton(false);
+    fisheye_.OnClosed(id);
     if (window.goesOn) ended_.emplace_back(id, std::move(window.chosen));
 }
 

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "desktop/playback/ExportBatch.h"
-#include "desktop/playback/FisheyeDrag.h"
+#include "desktop/playback/FisheyeControl.h"
 #include "desktop/playback/PlayWindow.h"
 #include "desktop/playback/PlaybackPart.h"
 #include "desktop/playback/RecorderDisks.h"
@@ -37,6 +37,7 @@ public:
 
     // Its parts.
     CRecorderDisks& GetDisks() { return disks_; }
+    CFisheyeControl& GetFisheye() { return fisheye_; }
 
     // Time passes. Without this call, requests that nobody answers are waited for for ever.
     void OnSecond();
@@ -125,13 +126,6 @@ public:
 
     // Lines of the video analysis, by the bits of the setting; 0 is none.
     void ShowTrace(int value);
-    // The size is that of a window; 0 when it stays.
-    void SetFisheyeParameter(VEXO_MODULE::FISHEYE_MOUNTMODE mount, VEXO_MODULE::FISHEYE_CALIBRATMODE mode,
-                             int width, int height);
-    // The mouse over the flat views of a window.
-    void SetFisheyeEptzParam(int window, const FISHEYE_EPTZ_INFO& gesture);
-    // This window, or with -1 all, may have another size: pictures are made as large as they are shown.
-    void ApplyFisheyeWindowSize(int window);
 
     // ---- What a window shows as a file ----
 
@@ -248,9 +242,6 @@ private:
 
     bool isPaused_ = false;
     int trace_ = 0;  // as the play logic was told
-    VEXO_MODULE::FISHEYE_MOUNTMODE fisheyeMount_ = VEXO_MODULE::FISHEYE_MOUNT_TOP;
-    VEXO_MODULE::FISHEYE_CALIBRATMODE fisheyeMode_ = VEXO_MODULE::FISHEYE_CALIBRAT_ROUND;
-    CFisheyeDrag fisheyeDrag_;
     float speed_ = 1;
     PendingAnswer speedAnswer_;
 
@@ -260,6 +251,7 @@ private:
     std::map<int, int> synWindows_;  // by channels
 
     CRecorderDisks disks_;
+    CFisheyeControl fisheye_;
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
 
     CutState cutState_ = CUT_IDLE;

@@ -54,7 +54,7 @@ int CPlayWinManagerEventImp::OnCreate() {
     videoWindow_->SetFrameZoomMode(1);
     layoutBar_ = std::make_unique<CLayoutBarEventImp>(GetUIWnd(), page_);
     playBar_ = std::make_unique<CPlayBarEventImp>(GetUIWnd(), page_);
-    fisheyeModes_ = std::make_unique<CFisheyeModeDlgEventImp>(GetUIWnd(), page_.GetController());
+    fisheyeModes_ = std::make_unique<CFisheyeModeDlgEventImp>(GetUIWnd(), page_.GetController().GetFisheye());
     return 1;
 }
 
@@ -95,12 +95,14 @@ void CPlayWinManagerEventImp::OnBnDoubleClickedVideo(int, int id) {
 void CPlayWinManagerEventImp::OnBnClickedVideoSnap(int, int id) { page_.GetController().SnapPicture(id); }
 void CPlayWinManagerEventImp::OnBnClickedVideoRecord(int, int, int state) { SetDragMode(state == 1); }
 
-void CPlayWinManagerEventImp::OnLayoutChanged() { page_.GetController().ApplyFisheyeWindowSize(-1); }
+void CPlayWinManagerEventImp::OnLayoutChanged() {
+    page_.GetController().GetFisheye().ApplyFisheyeWindowSize(-1);
+}
 void CPlayWinManagerEventImp::VideoWidow_OnAnimationFinished(int id) {
-    page_.GetController().ApplyFisheyeWindowSize(id);
+    page_.GetController().GetFisheye().ApplyFisheyeWindowSize(id);
 }
 void CPlayWinManagerEventImp::VideoWidow_OnFishEyeEptz(int, int id, FISHEYE_EPTZ_INFO& gesture) {
-    page_.GetController().SetFisheyeEptzParam(id, gesture);
+    page_.GetController().GetFisheye().SetFisheyeEptzParam(id, gesture);
 }
 
 void CPlayWinManagerEventImp::OnFocusWndChanged(int newId, int oldId) {

@@ -61,7 +61,6 @@ struct PlayWindow {
     bool isElsewhere = false;   // its record has no picture of their moment: the window is empty
     RENDER_VIDEOINFO unseen;    // of its player meanwhile
     bool isIndexed = false;
-    bool isFisheye = false;
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
     std::uint32_t shown = 0;  // the time of the newest picture

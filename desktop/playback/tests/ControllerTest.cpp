@@ -510,8 +510,8 @@ TEST(PlaybackController, SteersWhatPlays) {
          [](World& w) {
              w.Play(2, {0, 1});
              w.Requests();
-             w.controller->SetFisheyeParameter(VEXO_MODULE::FISHEYE_MOUNT_SIDE,
-                                               VEXO_MODULE::FISHEYE_CALIBRATMODE{3}, 640, 480);
+             w.controller->GetFisheye().SetFisheyeParameter(VEXO_MODULE::FISHEYE_MOUNT_SIDE,
+                                                            VEXO_MODULE::FISHEYE_CALIBRATMODE{3}, 640, 480);
              w.logic->Post(&Answers::Task_SetFisheyeParameter_Ret, 0);
              return w.Requests() + "; " + w.page->regions + w.page->notices;
          },
