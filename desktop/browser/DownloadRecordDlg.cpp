@@ -5,7 +5,7 @@
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
 #include "desktop/common/Notice.h"
-#include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/TakeAlong.h"
 #include "desktop/uiframework/KWControlTable.h"
 #include "desktop/vexomodule/FileSystemModule.h"
 
@@ -71,7 +71,7 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
 }
 
 int CDownloadRecordEventImp::Dlg_MyRelease() {
-    controller_.StopDownload();
+    takeAlong_.StopDownload();
     return 0;
 }
 

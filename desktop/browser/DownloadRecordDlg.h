@@ -7,14 +7,13 @@
 
 class CKWButton;
 class CKWListCtrl;
-class CPlayManagerUILogic;
+class CTakeAlong;
 
 // Shows how far each record is that becomes a file. Closing it, in whatever way, stops those that are left.
 class CDownloadRecordEventImp final : public IKWDialogEvent {
 public:
-    // The controller must outlive it.
-    CDownloadRecordEventImp(void* parent, CPlayManagerUILogic& controller)
-        : parent_(parent), controller_(controller) {}
+    // Both must outlive it.
+    CDownloadRecordEventImp(void* parent, CTakeAlong& takeAlong) : parent_(parent), takeAlong_(takeAlong) {}
 
     void SetFileNames(std::vector<std::wstring> names) { names_ = std::move(names); }
     // Returns when the user has closed it.
@@ -31,7 +30,7 @@ private:
     void OnBtnClose();
 
     void* const parent_;
-    CPlayManagerUILogic& controller_;
+    CTakeAlong& takeAlong_;
     std::vector<std::wstring> names_;
     CKWDialog* dialog_ = nullptr;  // while it is shown
     CKWListCtrl* list_ = nullptr;

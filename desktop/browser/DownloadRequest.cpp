@@ -15,5 +15,5 @@ void CFileListEventImp::DownloadChecked() {
     if (!isDisk_) return Tell(GetLangText(L"Local disk record doesn't need to download..."));
     const CAppConfig& settings = *CAppConfig::GetInstance();
     const std::wstring folder = settings.UseVideoPath ? settings.VideoPath : page_.AskForFolder();
-    controller_.DownloadRecord(folder, chosen);
+    controller_.GetTakeAlong().DownloadRecord(folder, chosen);
 }

@@ -21,7 +21,7 @@ void CPlayback::ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& di
 void CPlayback::Stop() {
     StopSlicePreview();
     GetController().SetAppClosing();
-    GetController().StopDownload();
+    GetController().GetTakeAlong().StopDownload();
     GetController().SetSynPlay(0);
     GetController().CloseAllChannel();
 }
@@ -29,7 +29,9 @@ void CPlayback::Stop() {
 bool CPlayback::IsRunning() const { return HasSlicePlayers() || !GetController().IsAtRest(); }
 
 void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) {
-    if (!exports_) exports_ = std::make_unique<CDownloadRecordEventImp>(frame_.GetUIWnd(), GetController());
+    if (!exports_)
+        exports_ =
+            std::make_unique<CDownloadRecordEventImp>(frame_.GetUIWnd(), GetController().GetTakeAlong());
     exports_->SetFileNames(records);
     exports_->Show(title);
 }

@@ -43,7 +43,7 @@ void CMainTimeLineEventImp::OnPositionChanged(unsigned, int window, int segment,
                                               bool) {
     CPlayManagerUILogic& controller = page_.GetController();
     if (cut != VIDEOCUT_NONE) {
-        controller.SetCutMark(static_cast<std::uint32_t>(time), cut);
+        controller.GetTakeAlong().SetCutMark(static_cast<std::uint32_t>(time), cut);
         page_.GetSlicePreview().SetSliceBound(static_cast<std::uint32_t>(time), cut);
     }
     if (segment != -1) controller.Seek(window, static_cast<std::uint32_t>(time));

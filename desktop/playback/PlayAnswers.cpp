@@ -61,10 +61,7 @@ void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
         SetPlaySpeed(Around().ReadSliderSpeed());
     }
     if (isPaused_) Pause(1);
-    if (cutState_ == CUT_MARKS) {
-        Around().ShowCutMenuButton(true);
-        Around().ShowCutMarks(true);
-    }
+    takeAlong_.OnStarted();
 }
 
 void CPlayManagerUILogic::Task_Stop_Ret(int, int window) {
@@ -109,6 +106,19 @@ void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) { disks_.OnFormatted(r
 void CPlayManagerUILogic::Task_SetFisheyeParameter_Ret(int result) {
     if (!result) Refuse(GetLangText(L"Lack of memory,please decrease playing video!"));
 }
+
+void CPlayManagerUILogic::Task_SnapPicure_Ret(int result, int) {
+    if (!result) Refuse(GetLangText(L"The snapshot could not be saved."));
+}
+
+void CPlayManagerUILogic::DownloadFile_RefDone_Ret() { takeAlong_.OnReady(); }
+void CPlayManagerUILogic::Task_DownloadPercent_Ret(int index, int value) {
+    takeAlong_.OnPercent(index, value);
+}
+void CPlayManagerUILogic::Task_DownloadName_Ret(int index, std::wstring path) {
+    takeAlong_.OnNamed(index, path);
+}
+void CPlayManagerUILogic::Task_StopDownload_Ret(int) { takeAlong_.OnStopped(); }
 
 // ---- Events ----
 
@@ -181,7 +191,7 @@ void CPlayManagerUILogic::ShowTimes(int id, const PlayWindow& window) {
     const bool isNew = Around().GetPosition(id) == 0;
     Around().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
     if (isNew && window.isUsersChoice) Around().ShowTime(id, std::max(window.start, window.chosen.startAt));
-    if (cutState_ == CUT_MARKS && !AreMarksHeld()) SetCutState(CUT_MARKS);
+    takeAlong_.OnTimesChanged();
 }
 
 void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, PlayHandle player) {

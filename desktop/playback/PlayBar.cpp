@@ -300,18 +300,15 @@ void CPlayBarEventImp::OnClose() {
     page_.StopSlicePreview();
     page_.GetController().CloseAllChannel();
 }
-void CPlayBarEventImp::OnCut() { page_.GetController().SelectCutTimeRange(); }
+void CPlayBarEventImp::OnCut() { page_.GetController().GetTakeAlong().SelectCutTimeRange(); }
 
 void CPlayBarEventImp::OnCutMenu() {
     tagRECT button;
     cutMenuButton_->GetBTNWindowRect(&button);
     cutMenu_->Popup(button.right - 120, button.top - 5);
 }
-void CPlayBarEventImp::Menu_OnAction(int id) { page_.GetController().CutRecord(id == kSingleChannel); }
-
-// The next press shows the marks where they were.
-void CPlayBarEventImp::Menu_OnCancel() {
-    CPlayManagerUILogic& controller = page_.GetController();
-    if (controller.GetCutState() == CPlayManagerUILogic::CUT_MARKS)
-        controller.SetCutState(CPlayManagerUILogic::CUT_IDLE);
+void CPlayBarEventImp::Menu_OnAction(int id) {
+    page_.GetController().GetTakeAlong().CutRecord(id == kSingleChannel);
 }
+
+void CPlayBarEventImp::Menu_OnCancel() { page_.GetController().GetTakeAlong().HideCutMarks(); }

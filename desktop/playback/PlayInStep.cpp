@@ -14,6 +14,7 @@ using State = PlayWindow::State;
 
 void CPlayManagerUILogic::SetSynPlay(int on) {
     const bool wasInStep = std::exchange(isInStep_, on != 0);
+    takeAlong_.SetInStep(isInStep_);
     groupSeek_ = {};
     Around().ShowCommonPosition(isInStep_);
     if (on) {
@@ -62,7 +63,7 @@ std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {
 
 // What ends while a range is cut out stays until that is over.
 void CPlayManagerUILogic::CloseEnded() {
-    if (IsCutting()) return;
+    if (takeAlong_.IsCutting()) return;
     if (isInStep_) return CloseEndedGroup();
     for (auto& [id, window] : windows_)
         if (window.hasEnded && window.state != State::closing) Close(id, window, true);

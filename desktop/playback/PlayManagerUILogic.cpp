@@ -27,7 +27,9 @@ CPlayManagerUILogic::CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> su
       settings_(settings),
       disks_(surroundings, playLogic, windows_, [this] { return CheckBusy() == BUSY_NONE; }),
       fisheye_(surroundings, playLogic, windows_),
-      exports_(playLogic_) {}
+      takeAlong_(
+          surroundings, playLogic, settings, windows_, [this] { return CheckBusy() == BUSY_NONE; },
+          [this] { Continue(); }) {}
 
 // ---- What it does now ----
 
@@ -44,8 +46,8 @@ bool CPlayManagerUILogic::IsOpening() const {
 
 CPlayManagerUILogic::Busy CPlayManagerUILogic::GetOtherWork() const {
     if (disks_.IsBusy()) return BUSY_SEARCHING;
-    if (IsCutting()) return BUSY_CUTTING;
-    if (exports_.IsRunning()) return BUSY_DOWNLOADING;
+    if (takeAlong_.IsCutting()) return BUSY_CUTTING;
+    if (takeAlong_.IsExporting()) return BUSY_DOWNLOADING;
     if (Around().IsFiltering()) return BUSY_FILTERING;
     return BUSY_NONE;
 }
@@ -208,7 +210,7 @@ void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
 }
 
 void CPlayManagerUILogic::Play(Choice choice, bool closesAll) {
-    if (cutState_ == CUT_MARKS) SetCutState(CUT_IDLE);
+    takeAlong_.HideCutMarks();
     for (auto& [id, window] : windows_) {
         const bool isChosen = std::ranges::any_of(choice, [&id = id, &window = window](const auto& each) {
             return each.first == id || each.second.path == window.chosen.path;
@@ -269,7 +271,7 @@ void CPlayManagerUILogic::CloseAllChannel() {
     ended_.clear();
     for (auto& [id, window] : windows_) Close(id, window, false);
     if (hasOthers) {
-        if (cutState_ == CUT_MARKS) SetCutState(CUT_IDLE);
+        takeAlong_.HideCutMarks();
     } else if (wasClosing) {
         Refuse(GetLangText(L"Closing file now..."));
     } else {

@@ -10,11 +10,11 @@
 #include <utility>
 #include <vector>
 
-#include "desktop/playback/ExportBatch.h"
 #include "desktop/playback/FisheyeControl.h"
 #include "desktop/playback/PlayWindow.h"
 #include "desktop/playback/PlaybackPart.h"
 #include "desktop/playback/RecorderDisks.h"
+#include "desktop/playback/TakeAlong.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 
 class CAppConfig;
@@ -38,6 +38,7 @@ public:
     // Its parts.
     CRecorderDisks& GetDisks() { return disks_; }
     CFisheyeControl& GetFisheye() { return fisheye_; }
+    CTakeAlong& GetTakeAlong() { return takeAlong_; }
 
     // Time passes. Without this call, requests that nobody answers are waited for for ever.
     void OnSecond();
@@ -60,14 +61,17 @@ public:
     bool IsOpening() const;
     bool IsSpeedChanging() const { return speedAnswer_.IsDue(second_); }
     // No window has a player or is about to get one, and no files are written.
-    bool IsAtRest() const { return windows_.empty() && waiting_.empty() && !exports_.IsRunning(); }
+    bool IsAtRest() const { return windows_.empty() && waiting_.empty() && !takeAlong_.IsExporting(); }
     bool IsWindowPlaying(int window) const;
     bool IsRecordPlaying(int row) const;
     // In the order of their windows, without AVI files, which hold nothing to check or to cut.
     std::vector<ChosenRecord> GetCheckableRecords() const;
 
     // The program is closing. What plays must be closed as well.
-    void SetAppClosing() { isAppClosing_ = true; }
+    void SetAppClosing() {
+        isAppClosing_ = true;
+        takeAlong_.SetAppClosing();
+    }
     bool IsAppClosing() const { return isAppClosing_; }
 
     // ---- Play and close ----
@@ -109,36 +113,10 @@ public:
     void SetSynPlay(int on);
     bool IsInStep() const { return isInStep_; }
 
-    // ---- The range to cut out, between two marks on the time line ----
-
-    enum CutState { CUT_IDLE = 0, CUT_MARKS = 1, CUT_RUNNING = 2 };
-    void SetCutState(CutState state);
-    CutState GetCutState() const { return cutState_; }
-    bool IsCutting() const { return cutState_ == CUT_RUNNING; }
-    // The cut button: shows the marks, or hides them again.
-    void SelectCutTimeRange();
-    // Out of the chosen window or out of all, into files that the user names.
-    void CutRecord(int single);
-    // The user has moved the left (0) or the right mark (1).
-    void SetCutMark(std::uint32_t time, int which);
-
     // ---- How pictures are shown, in all windows ----
 
     // Lines of the video analysis, by the bits of the setting; 0 is none.
     void ShowTrace(int value);
-
-    // ---- What a window shows as a file ----
-
-    // Into the folder of the settings, named after the moment on the time line.
-    void SnapPicture(int window);
-
-    // ---- Whole records as files ----
-
-    // The folder ends with '/'. Like a cut it returns when the user has closed the list of the files, and it
-    // is busy until the last of them has ended.
-    void DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows);
-    // Ends cuts as well. Nothing is left of a file that isn't finished.
-    void StopDownload();
 
     // ---- Answers and events of the play logic ----
 
@@ -217,16 +195,6 @@ private:
     void PostSpeed();
     void PostDirection(int forward);
 
-    const PlayWindow* FindCutRange() const;
-    bool AreMarksHeld() const;  // by the records that play
-    CExportBatch::File GetCut(const PlayWindow& window) const;
-    // These tell the user why not.
-    bool ChooseFile(CExportBatch::File& file);
-    bool ChooseFolder(std::vector<CExportBatch::File>& files);
-    bool CanWriteTo(const std::wstring& path) const;
-    bool HasRoom(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal) const;
-    void StartExports(std::vector<CExportBatch::File> files, const wchar_t* title);
-
     const CAppConfig& settings_;
 
     int second_ = 0;
@@ -252,10 +220,6 @@ private:
 
     CRecorderDisks disks_;
     CFisheyeControl fisheye_;
+    CTakeAlong takeAlong_;
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
-
-    CutState cutState_ = CUT_IDLE;
-    std::array<std::uint32_t, 2> cutMarks_{};
-    CExportBatch exports_;
-    std::set<std::wstring> snapshots_;  // all that were asked for: the file may come later
 };

@@ -92,7 +92,9 @@ void CPlayWinManagerEventImp::OnBnDoubleClickedVideo(int, int id) {
         page_.GetController().PlayRecordFromTime(id, slice->record, slice->time);
 }
 
-void CPlayWinManagerEventImp::OnBnClickedVideoSnap(int, int id) { page_.GetController().SnapPicture(id); }
+void CPlayWinManagerEventImp::OnBnClickedVideoSnap(int, int id) {
+    page_.GetController().GetTakeAlong().SnapPicture(id);
+}
 void CPlayWinManagerEventImp::OnBnClickedVideoRecord(int, int, int state) { SetDragMode(state == 1); }
 
 void CPlayWinManagerEventImp::OnLayoutChanged() {
@@ -119,6 +121,6 @@ void CPlayWinManagerEventImp::OnFocusWndChanged(int newId, int oldId) {
     timeLine.SetDisplayMode(1);
     timeLine.SetHighlightChannel(newId);
     timeLine.EnableCut(controller.IsWindowPlaying(newId)
-                           ? controller.GetCutState() == CPlayManagerUILogic::CUT_MARKS
+                           ? controller.GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS
                            : newId == 0 && page_.GetSlicePreview().HasSliceRecord());
 }

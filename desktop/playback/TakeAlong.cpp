@@ -1,7 +1,8 @@
-// Records that the user takes along as files: whole ones of a recorder disk, or what lies between the marks.
+#include "desktop/playback/TakeAlong.h"
 
 #include <QtDebug>
 #include <algorithm>
+#include <chrono>
 #include <cwchar>
 #include <filesystem>
 #include <iterator>
@@ -10,11 +11,14 @@
 #include <utility>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/KWDateTime.h"
+#include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/LangText.h"
 #include "desktop/base/TargetFolder.h"
-#include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/playmanager/CommonPlayLogic.h"
 
+using namespace LumaplayBase;
 using KW_SOFT_BASE::CKWDateTime;
 
 namespace {
@@ -60,11 +64,93 @@ const wchar_t* GetSuffix(const CAppConfig& settings) {
     return settings.VideoFormat == kAvi ? L".avi" : L".zav";
 }
 
+// ---- Snapshots ----
+
+// "20240315090000_"
+std::wstring NameTime(std::uint32_t time) {
+    const auto date = CKWDateTime::FromTime(time);
+    wchar_t text[80];
+    std::swprintf(text, std::size(text), L"%4d%02d%02d%02d%02d%02d_", date.year, date.month, date.day,
+                  date.hour, date.minute, date.second);
+    return text;
+}
+
+// Tells apart the snapshots of a second.
+int GetClockNumber() {
+    using namespace std::chrono;
+    const auto sinceStart = steady_clock::now().time_since_epoch();
+    return static_cast<int>(duration_cast<microseconds>(sinceStart).count() % 10'000);
+}
+
 }  // namespace
+
+CTakeAlong::CTakeAlong(std::weak_ptr<IPlaybackSurroundings> surroundings,
+                       std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings,
+                       const PlayWindows& windows, std::function<bool()> isFree, std::function<void()> goOn)
+    : CPlaybackPart(std::move(surroundings), std::move(playLogic)),
+      settings_(settings),
+      windows_(windows),
+      isFree_(std::move(isFree)),
+      goOn_(std::move(goOn)),
+      exports_(playLogic_) {}
+
+// ---- The range to cut out ----
+
+// The first window whose record has told its times; null when there is none.
+const PlayWindow* CTakeAlong::FindCutRange() const {
+    const auto found =
+        std::ranges::find_if(windows_, [](const auto& each) { return each.second.HasTimes(); });
+    return found == windows_.end() ? nullptr : &found->second;
+}
+
+bool CTakeAlong::AreMarksHeld() const {
+    return std::ranges::all_of(cutMarks_, [this](std::uint32_t mark) {
+        return std::ranges::any_of(windows_, [mark](const auto& each) {
+            return each.second.HasTimes() && each.second.start <= mark && mark <= each.second.end;
+        });
+    });
+}
+
+// Marks come back where they were, and stand around the first record when no record holds them any more.
+void CTakeAlong::SetCutState(CutState state) {
+    cutState_ = state;
+    if (state == CUT_IDLE) Around().ShowCutMarks(false);
+    if (state != CUT_MARKS) return Around().ShowCutMenuButton(false);
+    const PlayWindow* const range = FindCutRange();
+    if (!range) return;
+    Around().ShowCutMenuButton(true);
+    Around().ShowCutMarks(true);
+    if (!AreMarksHeld()) cutMarks_ = {range->start, range->end};
+    for (const int which : {0, 1}) Around().SetCutMark(which, cutMarks_[which]);
+}
+
+void CTakeAlong::SelectCutTimeRange() {
+    if (IsCutting()) return Refuse(GetLangText(L"Cutting record now, wait please..."));
+    if (FindCutRange()) return SetCutState(cutState_ == CUT_IDLE ? CUT_MARKS : CUT_IDLE);
+    // The slice preview has marks of its own.
+    if (!Around().HasSlicePlayers()) SetCutState(CUT_IDLE);
+    Refuse(GetLangText(L"No record played..."));
+}
+
+void CTakeAlong::HideCutMarks() {
+    if (cutState_ == CUT_MARKS) SetCutState(CUT_IDLE);
+}
+
+void CTakeAlong::SetCutMark(std::uint32_t time, int which) { cutMarks_[which ? 1 : 0] = time; }
+
+void CTakeAlong::OnStarted() {
+    if (cutState_ != CUT_MARKS) return;
+    Around().ShowCutMenuButton(true);
+    Around().ShowCutMarks(true);
+}
+
+void CTakeAlong::OnTimesChanged() {
+    if (cutState_ == CUT_MARKS && !AreMarksHeld()) SetCutState(CUT_MARKS);
+}
 
 // ---- Whole records ----
 
-void CPlayManagerUILogic::DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows) {
+void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows) {
     if (!CanWriteTo(folder)) return;
     std::vector<CExportBatch::File> files;
     for (const RecordRow& row : rows)
@@ -76,8 +162,8 @@ void CPlayManagerUILogic::DownloadRecord(const std::wstring& folder, const std::
 
 // ---- Cuts ----
 
-void CPlayManagerUILogic::CutRecord(int single) {
-    if (CheckBusy() != BUSY_NONE) return;
+void CTakeAlong::CutRecord(int single) {
+    if (!isFree_()) return;
     if (!FindCutRange()) {
         SetCutState(CUT_MARKS);
         return Refuse(GetLangText(L"No record played..."));
@@ -100,11 +186,11 @@ void CPlayManagerUILogic::CutRecord(int single) {
     if (single ? ChooseFile(files.front()) : ChooseFolder(files))
         return StartExports(std::move(files), GetLangText(L"Cut"));
     SetCutState(CUT_IDLE);
-    Continue();
+    goOn_();
 }
 
 // Its target is only a name yet, without a folder.
-CExportBatch::File CPlayManagerUILogic::GetCut(const PlayWindow& window) const {
+CExportBatch::File CTakeAlong::GetCut(const PlayWindow& window) const {
     const Seconds cut = FitMarks({cutMarks_[0], cutMarks_[1]}, {window.start, window.end});
     return {window.chosen.path,
             L"Cut" + std::to_wstring(std::max(window.chosen.record.channel, 0)) +
@@ -113,7 +199,7 @@ CExportBatch::File CPlayManagerUILogic::GetCut(const PlayWindow& window) const {
             cut.start, cut.end};
 }
 
-bool CPlayManagerUILogic::ChooseFile(CExportBatch::File& file) {
+bool CTakeAlong::ChooseFile(CExportBatch::File& file) {
     file.target = Around().AskForFile(file.target.c_str());
     if (!CanWriteTo(file.target)) return false;
     const auto isThere = std::make_shared<bool>();
@@ -125,7 +211,7 @@ bool CPlayManagerUILogic::ChooseFile(CExportBatch::File& file) {
     return isKnown;
 }
 
-bool CPlayManagerUILogic::ChooseFolder(std::vector<CExportBatch::File>& files) {
+bool CTakeAlong::ChooseFolder(std::vector<CExportBatch::File>& files) {
     const std::wstring folder = Around().AskForFolder();
     if (!CanWriteTo(folder)) return false;
     for (auto& file : files) file.target.insert(0, folder);
@@ -135,7 +221,7 @@ bool CPlayManagerUILogic::ChooseFolder(std::vector<CExportBatch::File>& files) {
 // ---- Both ----
 
 // A folder ends with '/'. The path is empty when the user has chosen none.
-bool CPlayManagerUILogic::CanWriteTo(const std::wstring& path) const {
+bool CTakeAlong::CanWriteTo(const std::wstring& path) const {
     constexpr std::size_t kLongest = 199;
     constexpr std::uint64_t kLeastRoom = 100 << 20;
     if (path.empty()) return false;
@@ -147,8 +233,7 @@ bool CPlayManagerUILogic::CanWriteTo(const std::wstring& path) const {
                    GetLangText(L"The disk space is less than 100MB, please clean the disk!"));
 }
 
-bool CPlayManagerUILogic::HasRoom(const std::wstring& folder, std::uint64_t bytes,
-                                  const wchar_t* refusal) const {
+bool CTakeAlong::HasRoom(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal) const {
     const auto tried = std::make_shared<TargetFolder>();
     return Around().RunBeside([=] { *tried = TryTargetFolder(folder); }) &&
            CanWriteInto(folder, *tried, bytes, refusal,
@@ -156,33 +241,68 @@ bool CPlayManagerUILogic::HasRoom(const std::wstring& folder, std::uint64_t byte
 }
 
 // The program may have been closed while the user chose a target.
-void CPlayManagerUILogic::StartExports(std::vector<CExportBatch::File> files, const wchar_t* title) {
+void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const wchar_t* title) {
     if (isAppClosing_) return SetCutState(CUT_IDLE);
     std::vector<std::wstring> names;
     for (const auto& file : files) names.push_back(file.source);
     exports_.Start(std::move(files), settings_.VideoFormat);
-    Continue();
+    goOn_();
     Around().ShowExports(title, names);
 }
 
-void CPlayManagerUILogic::StopDownload() { exports_.Stop(); }
+void CTakeAlong::StopDownload() { exports_.Stop(); }
 
-void CPlayManagerUILogic::DownloadFile_RefDone_Ret() { exports_.OnReady(); }
-
-void CPlayManagerUILogic::Task_DownloadPercent_Ret(int index, int value) {
+void CTakeAlong::OnPercent(int index, int value) {
     if (!exports_.IsExporting(index)) return;
     exports_.OnPercent(value);
     Around().SetExportPercent(index, value);
 }
 
-void CPlayManagerUILogic::Task_DownloadName_Ret(int index, std::wstring path) {
+void CTakeAlong::OnNamed(int index, const std::wstring& path) {
     if (exports_.IsExporting(index)) Around().SetExportName(index, path);
 }
 
-void CPlayManagerUILogic::Task_StopDownload_Ret(int) {
+void CTakeAlong::OnStopped() {
     if (!exports_.OnStopped()) return;
     qInfo("++++++  All  StopDownload");
     SetCutState(CUT_IDLE);
     if (exports_.IsDiskGone()) Around().ClearRecordList();
-    Continue();
+    goOn_();
+}
+
+// ---- What a window shows ----
+
+void CTakeAlong::SnapPicture(int window) {
+    constexpr std::uint64_t kLeastRoom = 10 << 20;
+    std::wstring folder = settings_.SnapPath;
+    if (!folder.empty() && !folder.ends_with(L'/')) folder += L'/';
+    if (!HasRoom(folder, kLeastRoom,
+                 GetLangText(L"There is a few disk space, pertinent operation may be failed!")))
+        return;
+    // At 64 times its speed a record is far ahead of the time line.
+    const auto found = windows_.find(window);
+    std::uint32_t time = found == windows_.end() ? 0 : found->second.shown;
+    const bool isSlice = Around().HasSlicePlayers();
+    if (time == 0) time = Around().GetPosition(isInStep_ && !isSlice ? -1 : window);
+    if (time == 0) {
+        CKWDateTime now;
+        GetLocalDateTime(&now);
+        time = now.ToTime();
+    }
+
+    const auto type = settings_.SnapFormat == VEXO_MODULE::PM_IMAGE_JPEG ? VEXO_MODULE::PM_IMAGE_JPEG
+                                                                         : VEXO_MODULE::PM_IMAGE_BMP;
+    const std::wstring start = folder + NameTime(time),
+                       suffix = type == VEXO_MODULE::PM_IMAGE_JPEG ? L".jpg" : L".bmp";
+    const auto path = std::make_shared<std::wstring>();
+    const bool isFound = Around().RunBeside([=, taken = snapshots_] {
+        std::error_code error;
+        int number = GetClockNumber();
+        do *path = start + std::to_wstring(number++) + suffix;
+        while (taken.contains(*path) || std::filesystem::exists(*path, error));
+    });
+    if (!isFound) return;
+    snapshots_.insert(*path);
+    if (isSlice) return Around().SnapSlice(window, *path, type);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window, *path, type);
 }

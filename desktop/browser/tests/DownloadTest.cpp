@@ -31,7 +31,7 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
                           {"skipped at last", {{2, -3}}, "a Wait|b Wait|c Skip|", "OK"},
                           {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "OK"}}) {
         SCOPED_TRACE(c.name);
-        CDownloadRecordEventImp exports(&host, *controller);
+        CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
         exports.SetDownloadPercent(0, 1);  // too early
         exports.SetFileNames({L"a", L"b", L"c"});
         WhenAsked([&](QDialog& dialog) {
@@ -46,7 +46,7 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
 TEST_F(DownloadDialog, StopsTheFilesWhenItIsClosed) {
     for (const bool byButton : {false, true}) {
         SCOPED_TRACE(byButton);
-        CDownloadRecordEventImp exports(&host, *controller);
+        CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
         page->exports = &exports;
         page->folder = (std::filesystem::temp_directory_path() / "").wstring();
         AddRecords(1, 2);

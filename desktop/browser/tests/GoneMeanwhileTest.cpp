@@ -70,7 +70,7 @@ protected:
         format.DoModal();
     }
     void SaveInto(const std::function<void()>& save) {
-        CDownloadRecordEventImp exports(&host, *controller);
+        CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
         page->exports = &exports;
         page->whenAsked = [this] { TakeDisk(); };
         WhenAsked([](QDialog&) {});
@@ -83,8 +83,8 @@ protected:
         logic->Post(&ICommonPlayLogicRet::OnPlayTimeInfoChanged, 2, 1'000'000u, 1'000'100u,
                     logic->players.at(2).handle);
         Settle();
-        controller->SelectCutTimeRange();
-        SaveInto([&] { controller->CutRecord(isSingle); });
+        controller->GetTakeAlong().SelectCutTimeRange();
+        SaveInto([&] { controller->GetTakeAlong().CutRecord(isSingle); });
     }
 
     const testkit::TempFolder folder;

@@ -95,7 +95,7 @@ TEST(PlaybackController, PlaysAndCloses) {
              w.Settle();
              w.page->isFiltering = true;
              w.controller->CheckBusy();
-             w.controller->SetCutState(CPlayManagerUILogic::CUT_RUNNING);
+             w.controller->GetTakeAlong().SetCutState(CTakeAlong::CUT_RUNNING);
              w.controller->CheckBusy();
              w.controller->CloseChannel(0);
              w.controller->CheckBusy();
@@ -265,14 +265,14 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.Play(0, {0, 1});
              for (const int window : {0, 1}) w.Times(window, 100, 200);
              w.Settle();
-             w.controller->SelectCutTimeRange();
+             w.controller->GetTakeAlong().SelectCutTimeRange();
              std::string meanwhile;
              w.page->whenAsked = [&] {
                  w.End(0);
                  w.Settle();
                  meanwhile = w.Playing();
              };
-             w.controller->CutRecord(1);
+             w.controller->GetTakeAlong().CutRecord(1);
              w.Settle();
              return meanwhile + ";" + w.Playing();
          },
@@ -308,7 +308,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
          [](World& w) {
              w.Play(0, {0});
              w.Requests();
-             w.controller->SetCutState(CPlayManagerUILogic::CUT_RUNNING);
+             w.controller->GetTakeAlong().SetCutState(CTakeAlong::CUT_RUNNING);
              w.End(0);
              return w.Requests();
          },
@@ -488,8 +488,9 @@ TEST(PlaybackController, SteersWhatPlays) {
          [](World& w) {
              std::string seen;
              const auto press = [&] {
-                 w.controller->SelectCutTimeRange();
-                 seen += std::to_string(w.controller->GetCutState()) + text(w.page->areMarksShown);
+                 w.controller->GetTakeAlong().SelectCutTimeRange();
+                 seen +=
+                     std::to_string(w.controller->GetTakeAlong().GetCutState()) + text(w.page->areMarksShown);
              };
              press();
              w.Play(0, {0});
@@ -518,17 +519,17 @@ TEST(PlaybackController, SteersWhatPlays) {
          "Task_SetFisheyeParameter 2 3 640 480; 2 3 Lack of memory,please decrease playing video!"},
         {"there is nothing to cut",
          [](World& w) {
-             w.controller->CutRecord(1);
-             return std::to_string(w.controller->GetCutState()) + text(w.page->areMarksShown) +
+             w.controller->GetTakeAlong().CutRecord(1);
+             return std::to_string(w.controller->GetTakeAlong().GetCutState()) + text(w.page->areMarksShown) +
                     w.page->notices;
          },
          "1noNo record played..."},
         {"a cut runs",
          [](World& w) {
-             w.controller->SetCutState(CPlayManagerUILogic::CUT_RUNNING);
-             w.controller->SelectCutTimeRange();
-             w.controller->CutRecord(0);
-             return std::to_string(w.controller->GetCutState()) + w.page->notices;
+             w.controller->GetTakeAlong().SetCutState(CTakeAlong::CUT_RUNNING);
+             w.controller->GetTakeAlong().SelectCutTimeRange();
+             w.controller->GetTakeAlong().CutRecord(0);
+             return std::to_string(w.controller->GetTakeAlong().GetCutState()) + w.page->notices;
          },
          "2Cutting record now, wait please...|Cutting record now, wait please..."},
     });

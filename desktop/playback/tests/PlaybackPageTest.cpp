@@ -227,7 +227,7 @@ TEST_F(PlaybackPage, CutMarksGoWithTheirMenu) {
     click(marks);
     EXPECT_EQ(requests(), "");  // it has moved the left mark
     const auto cut = [&] {
-        page->GetController().CutRecord(1);
+        page->GetController().GetTakeAlong().CutRecord(1);
         return page->proposed;
     };
     const std::wstring before = cut();

@@ -77,7 +77,7 @@ private:
                 world.page->SetFocusWindow(window);
                 break;
             case 13:
-                controller.SelectCutTimeRange();
+                controller.GetTakeAlong().SelectCutTimeRange();
                 break;
             case 14:
                 if (controller.CheckBusy() == CPlayManagerUILogic::BUSY_NONE)

@@ -21,7 +21,7 @@ protected:
 
     // What the play logic was asked, without the folder.
     std::string snap(int window) {
-        world.controller->SnapPicture(window);
+        world.controller->GetTakeAlong().SnapPicture(window);
         std::string request = world.Requests();
         const std::string path = Utf8(world.settings.SnapPath) + "/";
         if (const auto at = request.find(path); at != request.npos) request.erase(at, path.size());

@@ -21,7 +21,7 @@ protected:
 
     void Download(World& world, std::ptrdiff_t count) const {
         const auto first = world.page->rows.begin();
-        world.controller->DownloadRecord(Folder(), {first, first + count});
+        world.controller->GetTakeAlong().DownloadRecord(Folder(), {first, first + count});
     }
 
     // The files that were asked for, without the folder of the test: target, source, start, end, format,
@@ -115,8 +115,8 @@ TEST_F(TakeAlong, StopsAtEveryMoment) {
         Download(world, 2);
         Exporter exporter(world, {100, 100});
         for (int step = 0; step < moment; ++step) wasDone = !exporter.Step();
-        world.controller->StopDownload();
-        world.controller->StopDownload();  // the list is closed, and then the program
+        world.controller->GetTakeAlong().StopDownload();
+        world.controller->GetTakeAlong().StopDownload();  // the list is closed, and then the program
         while (exporter.Step()) {
         }
         EXPECT_EQ(world.controller->CheckBusy(), CPlayManagerUILogic::BUSY_NONE);
@@ -194,20 +194,20 @@ TEST_F(TakeAlong, CutsWhatLiesBetweenTheMarks) {
         world.Play(2, {5});
         world.Times(2, c.record[0], c.record[1]);
         world.Settle();
-        world.controller->SelectCutTimeRange();
-        world.controller->SetCutMark(c.marks[0], 0);
-        world.controller->SetCutMark(c.marks[1], 1);
-        world.controller->CutRecord(0);
+        world.controller->GetTakeAlong().SelectCutTimeRange();
+        world.controller->GetTakeAlong().SetCutMark(c.marks[0], 0);
+        world.controller->GetTakeAlong().SetCutMark(c.marks[1], 1);
+        world.controller->GetTakeAlong().CutRecord(0);
         EXPECT_EQ(world.page->exports, "Cut 1");
-        EXPECT_TRUE(world.controller->IsCutting());
+        EXPECT_TRUE(world.controller->GetTakeAlong().IsCutting());
         const std::string exports = Exports(world);
         EXPECT_NE(
             exports.find(" disk/5 " + std::to_string(c.cut[0]) + " " + std::to_string(c.cut[1]) + " 0 0"),
             exports.npos)
             << exports;
-        world.controller->StopDownload();
+        world.controller->GetTakeAlong().StopDownload();
         world.Settle();
-        EXPECT_EQ(world.controller->GetCutState(), CPlayManagerUILogic::CUT_IDLE);
+        EXPECT_EQ(world.controller->GetTakeAlong().GetCutState(), CTakeAlong::CUT_IDLE);
         EXPECT_FALSE(world.page->areMarksShown);
     }
 }
@@ -224,14 +224,14 @@ TEST_F(TakeAlong, MarksGoOnWithTheRecords) {
         world.Play(0, {0});
         world.Times(0, before, before + 3600);
         world.Settle();
-        world.controller->SelectCutTimeRange();
-        world.controller->SetCutMark(marks.first, 0);
-        world.controller->SetCutMark(marks.second, 1);
+        world.controller->GetTakeAlong().SelectCutTimeRange();
+        world.controller->GetTakeAlong().SetCutMark(marks.first, 0);
+        world.controller->GetTakeAlong().SetCutMark(marks.second, 1);
         world.End(0);
         world.Settle();
         world.Times(0, ten, eleven);
         world.Settle();
-        world.controller->CutRecord(0);
+        world.controller->GetTakeAlong().CutRecord(0);
         const std::string exports = Exports(world);
         const std::string wanted = " disk/1 " + std::to_string(cut.first) + " " + std::to_string(cut.second);
         EXPECT_NE(exports.find(wanted), exports.npos) << exports;
@@ -248,9 +248,9 @@ TEST_F(TakeAlong, AsksWhereCutsShallGo) {
         int single, focus;
         std::wstring target;
         std::string exports, notices;
-        int state = CPlayManagerUILogic::CUT_IDLE;
+        int state = CTakeAlong::CUT_IDLE;
     };
-    constexpr int kMarks = CPlayManagerUILogic::CUT_MARKS, kCuts = CPlayManagerUILogic::CUT_RUNNING;
+    constexpr int kMarks = CTakeAlong::CUT_MARKS, kCuts = CTakeAlong::CUT_RUNNING;
     for (const Case& c :
          {Case{"all", 0, 0, Folder(), name + ".avi" + piece + " 1 0", "", kCuts},
           {"one", 1, 2, Folder() + L"my", "my" + name + ".avi" + piece + " 1 0", "", kCuts},
@@ -273,11 +273,11 @@ TEST_F(TakeAlong, AsksWhereCutsShallGo) {
         world.page->focus = c.focus;
         for (const int window : {0, 2}) world.Times(window, at(3, 15, 9), at(3, 15, 10));
         world.Settle();
-        world.controller->SelectCutTimeRange();
-        world.controller->CutRecord(c.single);
+        world.controller->GetTakeAlong().SelectCutTimeRange();
+        world.controller->GetTakeAlong().CutRecord(c.single);
         EXPECT_EQ(Exports(world), c.exports);
         EXPECT_EQ(world.page->notices, c.notices);
-        EXPECT_EQ(world.controller->GetCutState(), c.state);
+        EXPECT_EQ(world.controller->GetTakeAlong().GetCutState(), c.state);
     }
 }
 
@@ -286,18 +286,18 @@ TEST_F(TakeAlong, BeginsNothingWhenTheProgramHasClosedMeanwhile) {
     world.page->folder = Folder();
     world.page->whenAsked = [&] {
         world.controller->SetAppClosing();
-        world.controller->StopDownload();
+        world.controller->GetTakeAlong().StopDownload();
         world.controller->CloseAllChannel();
     };
     world.Play(0, {0});
     world.Times(0, at(3, 15, 9), at(3, 15, 10));
     world.Settle();
-    world.controller->SelectCutTimeRange();
-    world.controller->CutRecord(0);
+    world.controller->GetTakeAlong().SelectCutTimeRange();
+    world.controller->GetTakeAlong().CutRecord(0);
     EXPECT_EQ(Exports(world), "");
     world.Settle();
     EXPECT_TRUE(world.controller->IsAtRest());
-    EXPECT_FALSE(world.controller->IsCutting());
+    EXPECT_FALSE(world.controller->GetTakeAlong().IsCutting());
 }
 
 }  // namespace

@@ -66,7 +66,7 @@ protected:
     // Gives the file that came of it, which the user was told.
     std::string Save(int format) {
         settings.VideoFormat = format;
-        controller->DownloadRecord(page->folder, page->rows);
+        controller->GetTakeAlong().DownloadRecord(page->folder, page->rows);
         return WaitForFile();
     }
     // The second and the third second.
@@ -75,10 +75,10 @@ protected:
         settings.VideoFormat = 0;
         controller->PlaySelectedRecords(0, ChooseRecords(page->rows, {0}), 0, 0);
         RunUntil([&] { return controller->IsWindowPlaying(0) && page->times.contains(0); });
-        controller->SelectCutTimeRange();
-        controller->SetCutMark(nine + 1, 0);
-        controller->SetCutMark(nine + 2, 1);
-        controller->CutRecord(0);
+        controller->GetTakeAlong().SelectCutTimeRange();
+        controller->GetTakeAlong().SetCutMark(nine + 1, 0);
+        controller->GetTakeAlong().SetCutMark(nine + 2, 1);
+        controller->GetTakeAlong().CutRecord(0);
         controller->CloseAllChannel();
         return WaitForFile();
     }

@@ -210,14 +210,14 @@ TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
     play({0});
     runUntil([this] { return number(kFirst) > 0; });
     press("Cut");
-    runUntil([this] { return page->GetController().GetCutState() == CPlayManagerUILogic::CUT_MARKS; });
+    runUntil([this] { return page->GetController().GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS; });
     const auto start = static_cast<std::uint32_t>(
         page->GetTimeLine().GetPlayProgressPanel().GetChannel(0)->segments.front().start);
-    page->GetController().SetCutMark(start + kFrom, 0);
-    page->GetController().SetCutMark(start + kTo, 1);
+    page->GetController().GetTakeAlong().SetCutMark(start + kFrom, 0);
+    page->GetController().GetTakeAlong().SetCutMark(start + kTo, 1);
     page->target = (folder / "cuts/").wstring();
-    page->GetController().CutRecord(0);
-    runUntil([this] { return !page->GetController().IsCutting(); });
+    page->GetController().GetTakeAlong().CutRecord(0);
+    runUntil([this] { return !page->GetController().GetTakeAlong().IsCutting(); });
     EXPECT_EQ(page->percent, 100);
 
     const std::filesystem::path cut = std::filesystem::directory_iterator(folder / "cuts")->path();
@@ -281,16 +281,16 @@ TEST_F(WatchRecords, TellsTheRecordersClockInEveryNight) {
         return std::filesystem::directory_iterator(files)->path().filename().string();
     };
     settings.SnapPath = (folder / "pictures").wstring();
-    page->GetController().SnapPicture(0);
+    page->GetController().GetTakeAlong().SnapPicture(0);
     EXPECT_EQ(nameIn("pictures").substr(0, 15), "20240331020140_");
 
     press("Cut");
-    runUntil([this] { return page->GetController().GetCutState() == CPlayManagerUILogic::CUT_MARKS; });
-    page->GetController().SetCutMark(start + kFrom, 0);
-    page->GetController().SetCutMark(start + kTo, 1);
+    runUntil([this] { return page->GetController().GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS; });
+    page->GetController().GetTakeAlong().SetCutMark(start + kFrom, 0);
+    page->GetController().GetTakeAlong().SetCutMark(start + kTo, 1);
     page->target = (folder / "cuts/").wstring();
-    page->GetController().CutRecord(0);
-    runUntil([this] { return !page->GetController().IsCutting(); });
+    page->GetController().GetTakeAlong().CutRecord(0);
+    runUntil([this] { return !page->GetController().GetTakeAlong().IsCutting(); });
     EXPECT_EQ(page->percent, 100);
     EXPECT_EQ(nameIn("cuts"), "Cut0_20240331020140_20240331020150.zav");
 }
