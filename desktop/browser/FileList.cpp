@@ -92,7 +92,9 @@ bool CFileListEventImp::IsBusy() const {
     if (isStopping) Tell(GetLangText(L"Stopping screenshots download, please wait..."));
     return isStopping || controller_.CheckBusy() != CPlayManagerUILogic::BUSY_NONE;
 }
-bool CFileListEventImp::IsPlaying(int row) const { return controller_.IsRecordPlaying(row); }
+bool CFileListEventImp::IsPlaying(int row) const {
+    return controller_.GetRecordChoice().IsRecordPlaying(row);
+}
 void CFileListEventImp::Tell(const wchar_t* text) const { page_.ShowNotificationModal(text, 0); }
 
 void CFileListEventImp::CloseAll() {

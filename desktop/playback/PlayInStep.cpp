@@ -1,11 +1,8 @@
 // Several channels in lock step, each in the window that the settings give it.
 
 #include <algorithm>
-#include <cwchar>
 
-#include "desktop/base/AppConfig.h"
 #include "desktop/base/KWMessageLoopManager.h"
-#include "desktop/base/LangText.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
 
@@ -24,34 +21,6 @@ void CPlayManagerUILogic::SetSynPlay(int on) {
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSyn, PAGE_MAIN, GetPlayingWindows(), 0);
     for (auto& [id, window] : windows_)
         if (window.hasEnded) Close(id, window, true);  // nobody is left whom it could wait for
-}
-
-void CPlayManagerUILogic::LoadSynLayout() {
-    const auto number = [](const std::wstring& text) {
-        return static_cast<int>(std::wcstol(text.c_str(), nullptr, 10));
-    };
-    synWindows_.clear();
-    synWindowCount_ = number(settings_.windowNum);
-    const auto found = settings_.windowChannels.find(synWindowCount_);
-    if (found == settings_.windowChannels.end()) return Refuse(GetLangText(L"Layout config didn't found..."));
-    if (std::ssize(found->second) < synWindowCount_) return Refuse(GetLangText(L"Layout config error..."));
-    for (int i = 0; i < synWindowCount_; ++i)
-        synWindows_[number(found->second[static_cast<std::size_t>(i)])] = i;
-}
-
-CPlayManagerUILogic::Choice CPlayManagerUILogic::ChooseInStep(const std::vector<ChosenRecord>& records,
-                                                              int streamFilter) const {
-    Choice choice;
-    for (const ChosenRecord& chosen : records) {
-        const bool isMeant = !streamFilter || streamFilter == static_cast<int>(chosen.record.streamKind);
-        const auto window = synWindows_.find(chosen.record.channel);
-        if (!isMeant || chosen.path.empty() || window == synWindows_.end()) continue;
-        const auto other = choice.find(window->second);
-        const bool isSmaller = other != choice.end() && chosen.record.streamKind == StreamKind::Extra &&
-                               other->second.record.streamKind == StreamKind::Main;
-        if (!isSmaller) choice.insert_or_assign(window->second, chosen);
-    }
-    return choice;
 }
 
 std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {

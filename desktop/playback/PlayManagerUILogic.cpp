@@ -24,7 +24,7 @@ CPlayManagerUILogic::CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> su
                                          std::shared_ptr<CCommonPlayLogic> playLogic,
                                          const CAppConfig& settings)
     : CPlaybackPart(surroundings, playLogic),
-      settings_(settings),
+      recordChoice_(surroundings, settings, windows_),
       disks_(surroundings, playLogic, windows_, [this] { return CheckBusy() == BUSY_NONE; }),
       fisheye_(surroundings, playLogic, windows_),
       takeAlong_(
@@ -84,12 +84,6 @@ bool CPlayManagerUILogic::IsWindowPlaying(int window) const {
     return found != windows_.end() && found->second.state == State::playing;
 }
 
-bool CPlayManagerUILogic::IsRecordPlaying(int row) const {
-    return row >= 0 && std::ranges::any_of(windows_, [&](const auto& each) {
-               return each.second.state == State::playing && GetRow(each.second.chosen) == row;
-           });
-}
-
 std::vector<ChosenRecord> CPlayManagerUILogic::GetCheckableRecords() const {
     std::vector<ChosenRecord> records;
     for (const auto& [id, window] : windows_)
@@ -98,63 +92,14 @@ std::vector<ChosenRecord> CPlayManagerUILogic::GetCheckableRecords() const {
     return records;
 }
 
-// ---- Rows ----
-
-int CPlayManagerUILogic::GetRow(const ChosenRecord& chosen) const {
-    return FindRow(Around().GetRecords(), chosen);
-}
-
-std::set<int> CPlayManagerUILogic::GetPlayedRows() const {
-    std::set<int> rows;
-    for (const auto& [id, window] : windows_)
-        if (window.state != State::closing) rows.insert(GetRow(window.chosen));
-    rows.erase(-1);
-    return rows;
-}
-
-int CPlayManagerUILogic::FindFreeRow(const ChosenRecord& from, int step, const std::set<int>& played) const {
-    const auto rows = Around().GetRecords();
-    for (int row = from.row + step; row >= 0 && row < std::ssize(rows); row += step)
-        if (rows[static_cast<std::size_t>(row)].streamKind == from.record.streamKind && !played.contains(row))
-            return row;
-    return -1;
-}
-
-std::vector<int> CPlayManagerUILogic::FindNextGroup(const RecordRow& row, int step) const {
-    const auto rows = Around().GetRecords();
-    for (int group = row.group + step;; group += step) {
-        std::vector<int> found = GetGroupRows(rows, group);
-        if (found.empty()) return found;
-        std::erase_if(found, [&](int each) {
-            return rows[static_cast<std::size_t>(each)].streamKind != row.streamKind;
-        });
-        if (!found.empty()) return found;
-    }
-}
-
-// A window alone goes through the list. Of several each stays with its camera, or they would take each
-// other's records whenever one ends a moment earlier. That needs a list in which cameras have more than one
-// record.
-int CPlayManagerUILogic::FindNextRow(const ChosenRecord& ended, const std::set<int>& played) const {
-    const auto rows = Around().GetRecords();
-    const auto isOfCamera = [&](const RecordRow& row) {
-        return row.channel == ended.record.channel && row.streamKind == ended.record.streamKind;
-    };
-    if (!isSideBySide_ || std::ranges::count_if(rows, isOfCamera) < 2) return FindFreeRow(ended, 1, played);
-    for (int row = ended.row + 1; row < std::ssize(rows); ++row)
-        if (isOfCamera(rows[static_cast<std::size_t>(row)]) && !played.contains(row)) return row;
-    return -1;
-}
-
 // ---- Play ----
 
 int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<ChosenRecord>& records,
                                              int closeAllInGroup, int streamFilter) {
     if (CheckBusy() != BUSY_NONE) return -1;
-    Choice choice;
+    PlayChoice choice;
     if (isInStep_) {
-        LoadSynLayout();
-        choice = ChooseInStep(records, streamFilter);
+        choice = recordChoice_.ChooseInStep(records, streamFilter);
         if (choice.empty()) {
             Refuse(GetLangText(L"Layout config mismatched..."));
             return -2;
@@ -194,22 +139,15 @@ void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
     });
     if (reference == windows_.end()) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
     const ChosenRecord& playing = reference->second.chosen;
-    const auto records = Around().GetRecords();
-    if (FindRow(records, playing) < 0) return;
-
-    const int step = next ? 1 : -1;
-    std::vector<int> rows;
-    if (group)
-        rows = FindNextGroup(records[static_cast<std::size_t>(playing.row)], step);
-    else if (const int free = FindFreeRow(playing, step, GetPlayedRows()); free >= 0)
-        rows = {free};
-    if (!rows.empty())
-        PlaySelectedRecords(group ? 0 : focus, ChooseRecords(records, rows), 1, 0);
+    if (!recordChoice_.IsListed(playing)) return;
+    const std::vector<ChosenRecord> records = recordChoice_.FindAdjacent(playing, group, next ? 1 : -1);
+    if (!records.empty())
+        PlaySelectedRecords(group ? 0 : focus, records, 1, 0);
     else
         Refuse(next ? GetLangText(L"Already the last one...") : GetLangText(L"Already the first one..."));
 }
 
-void CPlayManagerUILogic::Play(Choice choice, bool closesAll) {
+void CPlayManagerUILogic::Play(PlayChoice choice, bool closesAll) {
     takeAlong_.HideCutMarks();
     for (auto& [id, window] : windows_) {
         const bool isChosen = std::ranges::any_of(choice, [&id = id, &window = window](const auto& each) {
@@ -229,13 +167,14 @@ void CPlayManagerUILogic::OpenWaiting() {
     const bool isInTheWay =
         std::ranges::any_of(waiting_, [this](const auto& each) { return windows_.contains(each.first); });
     if (waiting_.empty() || isInTheWay || Around().HasSlicePlayers()) return;
-    const Choice choice = std::exchange(waiting_, {});
+    const PlayChoice choice = std::exchange(waiting_, {});
     Around().LeaveDragMode();
-    Around().SelectLayoutForCount(isInStep_ ? synWindowCount_ : static_cast<int>(choice.size()), isInStep_);
+    Around().SelectLayoutForCount(
+        isInStep_ ? recordChoice_.GetSynWindowCount() : static_cast<int>(choice.size()), isInStep_);
     Open(choice, true);
 }
 
-void CPlayManagerUILogic::Open(Choice choice, bool isUsersChoice) {
+void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
     std::map<int, int> requests;
     std::vector<VEXO_OBJECT_TYPE> kinds;
     std::vector<std::wstring> paths;
@@ -251,7 +190,7 @@ void CPlayManagerUILogic::Open(Choice choice, bool isUsersChoice) {
         window.isUsersChoice = isUsersChoice;
         window.answer.Ask(second_);
     }
-    if (isUsersChoice) isSideBySide_ = windows_.size() > 1;
+    if (isUsersChoice) recordChoice_.SetSideBySide(windows_.size() > 1);
     qDebug("+++++   KW_POST_TASK -> Task_Play");
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Play, PAGE_MAIN, requests, kinds, paths);
 }
@@ -330,29 +269,10 @@ void CPlayManagerUILogic::Continue() {
     if (wasAtRest_ && !wasAtRest) Around().ContinueClose();
 }
 
-// Recorders change files at the same second on all channels, so several windows can go on together: the
-// lowest row first, so that none takes what another has just played.
 void CPlayManagerUILogic::GoOn() {
     auto ended = std::exchange(ended_, {});
-    const auto records = Around().GetRecords();
-    std::erase_if(ended, [&](const auto& each) { return FindRow(records, each.second) < 0; });
     if (ended.empty() || GetOtherWork() != BUSY_NONE || Around().IsReverseChecked()) return;
-    std::ranges::sort(ended, {}, [](const auto& each) { return each.second.row; });
-
-    Choice choice;
-    if (isInStep_) {
-        const RecordRow& row = records[static_cast<std::size_t>(ended.front().second.row)];
-        choice = ChooseInStep(ChooseRecords(records, FindNextGroup(row, 1)), 0);
-    } else {
-        std::set<int> played = GetPlayedRows();
-        for (const auto& [id, chosen] : ended) played.insert(chosen.row);
-        for (const auto& [id, chosen] : ended) {
-            const int row = FindNextRow(chosen, played);
-            if (row < 0) continue;
-            played.insert(row);
-            choice.emplace(id, ChooseRecord(records, row));
-        }
-    }
+    PlayChoice choice = recordChoice_.FindNext(std::move(ended), isInStep_);
     std::erase_if(choice, [this](const auto& each) {
         return windows_.contains(each.first) || waiting_.contains(each.first);
     });

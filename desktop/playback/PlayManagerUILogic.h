@@ -1,11 +1,8 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <optional>
-#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,6 +10,7 @@
 #include "desktop/playback/FisheyeControl.h"
 #include "desktop/playback/PlayWindow.h"
 #include "desktop/playback/PlaybackPart.h"
+#include "desktop/playback/RecordChoice.h"
 #include "desktop/playback/RecorderDisks.h"
 #include "desktop/playback/TakeAlong.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
@@ -36,6 +34,7 @@ public:
         const CAppConfig& settings);
 
     // Its parts.
+    const CRecordChoice& GetRecordChoice() const { return recordChoice_; }
     CRecorderDisks& GetDisks() { return disks_; }
     CFisheyeControl& GetFisheye() { return fisheye_; }
     CTakeAlong& GetTakeAlong() { return takeAlong_; }
@@ -63,7 +62,6 @@ public:
     // No window has a player or is about to get one, and no files are written.
     bool IsAtRest() const { return windows_.empty() && waiting_.empty() && !takeAlong_.IsExporting(); }
     bool IsWindowPlaying(int window) const;
-    bool IsRecordPlaying(int row) const;
     // In the order of their windows, without AVI files, which hold nothing to check or to cut.
     std::vector<ChosenRecord> GetCheckableRecords() const;
 
@@ -152,26 +150,15 @@ public:
                        int height) override;
 
 private:
-    using Choice = std::map<int, ChosenRecord>;  // by their windows
-
     CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> surroundings,
                         std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings);
 
     // Other work than opening and closing, which nothing may begin to play beside.
     Busy GetOtherWork() const;
 
-    // Rows and what windows play of them.
-    int GetRow(const ChosenRecord& chosen) const;  // -1 when the browser has something else there now
-    std::set<int> GetPlayedRows() const;
-    // In this direction, of the same kind of stream, without those that play; -1 behind the last one.
-    int FindFreeRow(const ChosenRecord& from, int step, const std::set<int>& played) const;
-    // The nearest group in this direction that has records of this one's kind of stream.
-    std::vector<int> FindNextGroup(const RecordRow& row, int step) const;
-    int FindNextRow(const ChosenRecord& ended, const std::set<int>& played) const;
-
     // Closes what is in the way. The new records begin when that is done.
-    void Play(Choice choice, bool closesAll);
-    void Open(Choice choice, bool isUsersChoice);
+    void Play(PlayChoice choice, bool closesAll);
+    void Open(PlayChoice choice, bool isUsersChoice);
     void Close(int window, PlayWindow& state, bool goesOn);
     void Forget(int window);  // it has no player any more
     void ShowPlayState();
@@ -184,8 +171,6 @@ private:
     void CloseEndedGroup();
     void PostSeeks();
 
-    Choice ChooseInStep(const std::vector<ChosenRecord>& records, int streamFilter) const;
-    void LoadSynLayout();
     std::map<int, int> GetPlayingWindows() const;
 
     void ShowStarted(const std::map<int, int>& started);
@@ -195,18 +180,16 @@ private:
     void PostSpeed();
     void PostDirection(int forward);
 
-    const CAppConfig& settings_;
-
     int second_ = 0;
     PlayWindows windows_;
     int lastRequest_ = 0;
     PlayHandle newestPlayer_ = 0;
-    Choice waiting_;  // until its windows are empty and the slice preview has closed
+    PlayChoice waiting_;  // until its windows are empty and the slice preview has closed
     PendingAnswer waitingSince_;
-    std::vector<std::pair<int, ChosenRecord>> ended_;  // with their windows: the next records come there
-    bool isSideBySide_ = false;                        // the user chose several records to watch at once
+    CRecordChoice::Ended ended_;  // the next records come into their windows
     bool wasAtRest_ = true;
     bool isAppClosing_ = false;
+    std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
 
     bool isPaused_ = false;
     int trace_ = 0;  // as the play logic was told
@@ -215,11 +198,9 @@ private:
 
     bool isInStep_ = false;
     PlaySeek groupSeek_;
-    int synWindowCount_ = 0;
-    std::map<int, int> synWindows_;  // by channels
 
+    CRecordChoice recordChoice_;
     CRecorderDisks disks_;
     CFisheyeControl fisheye_;
     CTakeAlong takeAlong_;
-    std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
 };

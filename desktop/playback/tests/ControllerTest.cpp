@@ -480,7 +480,7 @@ TEST(PlaybackController, SteersWhatPlays) {
                  w.End(0);
                  w.Settle();
              }
-             return std::to_string(w.controller->IsRecordPlaying(6)) + w.page->notices;
+             return std::to_string(w.controller->GetRecordChoice().IsRecordPlaying(6)) + w.page->notices;
          },
          "1Incomplete records:\nChannel 1, 2024-03-15 09:00:00|"
          "Incomplete records:\nChannel 2, 2024-03-15 09:00:00\nChannel 1, 2024-03-15 09:00:00"},

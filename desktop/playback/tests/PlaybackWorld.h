@@ -158,7 +158,7 @@ struct PlaybackWorld {
         page->rows = MakeRows(6, folder);
         page->highlights.clear();
         for (int row = 0; row < std::ssize(page->rows); ++row)
-            if (controller->IsRecordPlaying(row)) page->highlights.insert(row);
+            if (controller->GetRecordChoice().IsRecordPlaying(row)) page->highlights.insert(row);
     }
     // What was asked of the play logic since the last time.
     std::string Requests() {

@@ -223,7 +223,8 @@ TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
     const std::filesystem::path cut = std::filesystem::directory_iterator(folder / "cuts")->path();
     page->rows.emplace_back().location = std::make_shared<std::wstring>(cut.wstring());
     play({1});
-    runUntil([this] { return page->GetController().IsRecordPlaying(1) && number(kFirst) > 0; });
+    runUntil(
+        [this] { return page->GetController().GetRecordChoice().IsRecordPlaying(1) && number(kFirst) > 0; });
     EXPECT_NEAR(number(kFirst), 25 * (kFrom + kTo) / 2, 25 * (kTo - kFrom + 4) / 2);
 }
 
@@ -372,8 +373,11 @@ TEST_F(WatchRecords, OnlyTheChosenWindowIsHeard) {
     list({"plain.zav", "numbers.zav", "plain.zav"});
     play({0, 1});
     const CPlayManagerUILogic& controller = page->GetController();
-    runUntil([&] { return controller.IsRecordPlaying(2); });  // the first window has gone on with it
-    runUntil([&] { return !controller.IsRecordPlaying(2) && !controller.IsClosingFiles(); });
+    runUntil([&] {
+        return controller.GetRecordChoice().IsRecordPlaying(2);
+    });  // the first window has gone on with it
+    runUntil(
+        [&] { return !controller.GetRecordChoice().IsRecordPlaying(2) && !controller.IsClosingFiles(); });
     EXPECT_EQ(tones(), std::set{400});
     play({0});
     runUntil([&] { return tones().contains(1000); });
