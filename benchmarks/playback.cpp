@@ -32,14 +32,16 @@ void runUntil(Condition condition) {
 }
 
 // Notes when a new picture has come, and then when it is painted.
-class Page : public CPlaybackPage, public QObject {
+class Page : public CPlaybackPage, public IPlaybackWindows, public QObject {
 public:
     std::vector<RecordRow> rows;
     bool isPicture = false, isPainted = false, isIndexed = false;
 
 private:
+    IPlaybackWindows& GetPlaybackWindows() override { return *this; }
+    void SetWindowVideo(int window, bool on) override { GetPlayWinManager().SetWindowVideo(window, on); }
     void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) override {
-        CPlaybackPage::ShowPicture(window, picture, overview);
+        GetPlayWinManager().ShowPicture(window, picture, overview);
         isPicture = true;
     }
     bool eventFilter(QObject*, QEvent* event) override {
@@ -57,7 +59,7 @@ void compare(const std::string& record, const std::string& peer, const std::stri
     page->Create(&host, module, CreatePlayLogic(module), *CAppConfig::GetInstance());
     page->GetPlayWinManager().GetView()->MoveWindow(0, 0, 1280, 581);
     page->GetTimeLine().GetView()->MoveWindow(0, 581, 1280, 139);
-    page->SelectLayoutForCount(1, true);
+    page->GetPlayWinManager().SelectLayoutForCount(1, true);
     host.show();
     host.childAt(600, 300)->installEventFilter(page.get());
     CPlayManagerUILogic& controller = page->GetController();

@@ -269,7 +269,8 @@ void CFileListEventImp::PlayRow(int row) {
         controller_.IsInStep()
             ? controller_.PlaySelectedRecords(0, ChooseRecords(rows, GetGroupRows(rows, record.group)), 1,
                                               static_cast<int>(record.streamKind))
-            : controller_.PlaySelectedRecords(page_.GetFocusWindow(), {ChooseRecord(rows, row)}, 0, 0);
+            : controller_.PlaySelectedRecords(page_.GetPlaybackWindows().GetFocusWindow(),
+                                              {ChooseRecord(rows, row)}, 0, 0);
     if (plays == 1) page_.BeginTrack();
 }
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "desktop/playback/PlaybackSurroundings.h"
 #include "desktop/records/ChosenRecord.h"
 #include "desktop/records/HelperLogic.h"
 #include "desktop/uiframework/KWComboBox.h"
@@ -21,7 +22,6 @@ class CKWEditCtrl;
 class CPlayManagerUILogic;
 class CRecordPages;
 class CScreenShotDownloadDlg;
-class IPlaybackSurroundings;
 
 // The record browser. The user chooses a recorder disk or a folder, searches it, and sees its records page by
 // page; the filter below narrows them, and a double click plays one.
@@ -31,6 +31,7 @@ class IPlaybackSurroundings;
 class CFileListEventImp final : public IKWViewEvent,
                                 public IKWComboBoxEvent,
                                 public IHelperLogicRet,
+                                public IPlaybackRecords,
                                 public std::enable_shared_from_this<CFileListEventImp> {
 public:
     static constexpr int kWidth = 300, kWidest = 650;  // that shows all columns
@@ -43,14 +44,12 @@ public:
 
     CKWView* GetView() const { return view_; }
 
-    // ---- What the page passes on: see the calls of these names in PlaybackSurroundings.h ----
-
-    std::span<const RecordRow> GetRecords() const { return filtered_ ? *filtered_ : all_; }
-    bool IsFiltering() const { return isFiltering_; }
-    void SetRecordHighlight(const ChosenRecord& record, bool on);
-    void ClearRecordList();
-    void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks);
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots);
+    std::span<const RecordRow> GetRecords() const override { return filtered_ ? *filtered_ : all_; }
+    bool IsFiltering() const override { return isFiltering_; }
+    void SetRecordHighlight(const ChosenRecord& record, bool on) override;
+    void ClearRecordList() override;
+    void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
+    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override;
 
     // A folder was dropped onto the window.
     void OnFileDrop(const std::wstring& folder);

@@ -6,6 +6,7 @@
 #include "desktop/common/Notice.h"
 #include "desktop/main/MainFrame.h"
 #include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/playback/PlayWinManager.h"
 
 void CPlayback::CreateBrowser(void* parent, const std::shared_ptr<VEXO_MODULE::CPlayModule>& module) {
     browser_ = CFileListEventImp::CreateInstance(parent, GetController(), *this, module);
@@ -55,7 +56,7 @@ void CPlayback::BeginTrack() {
 
 // The map goes with the chosen window as soon as that plays.
 void CPlayback::OnFocusChanged() {
-    const int focus = GetFocusWindow();
+    const int focus = GetPlayWinManager().GetFocusWindow();
     if (focus == trackWindow_ || GetController().IsInStep() || !GetController().IsWindowPlaying(focus))
         return;
     trackWindow_ = focus;

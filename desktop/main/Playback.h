@@ -22,18 +22,7 @@ public:
     bool IsRunning() const override;
 
 private:
-    std::span<const RecordRow> GetRecords() const override { return browser_->GetRecords(); }
-    bool IsFiltering() const override { return browser_->IsFiltering(); }
-    void SetRecordHighlight(const ChosenRecord& record, bool on) override {
-        browser_->SetRecordHighlight(record, on);
-    }
-    void ClearRecordList() override { browser_->ClearRecordList(); }
-    void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override {
-        browser_->SetExternDisks(disks);
-    }
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override {
-        browser_->SetDiskRecords(videos, snapshots);
-    }
+    IPlaybackRecords& GetPlaybackRecords() override { return *browser_; }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override;
     void SetExportPercent(int record, int value) override;

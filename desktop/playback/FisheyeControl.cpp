@@ -21,8 +21,8 @@ void CFisheyeControl::SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIB
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SetFisheyeParameter, PAGE_MAIN, mount, mode,
                  width, height);
     for (const auto& [id, window] : windows_) {
-        Around().RemoveFisheyeRegion(id);
-        if (fisheyes_.contains(id)) Around().SetFisheyeMode(id, mode != FISHEYE_CALIBRAT_ROUND);
+        Windows().RemoveFisheyeRegion(id);
+        if (fisheyes_.contains(id)) Windows().SetFisheyeMode(id, mode != FISHEYE_CALIBRAT_ROUND);
     }
 }
 
@@ -38,13 +38,13 @@ void CFisheyeControl::SetFisheyeEptzParam(int window, const FISHEYE_EPTZ_INFO& g
 void CFisheyeControl::ApplyFisheyeWindowSize(int window) {
     const std::set<int> fisheyes = fisheyes_;
     for (const int id : fisheyes)
-        if (window < 0 || window == id) Around().ApplyFisheyeMode(id);
+        if (window < 0 || window == id) Windows().ApplyFisheyeMode(id);
 }
 
 void CFisheyeControl::OnStarted(int window) {
     fisheyes_.insert(window);
-    Around().ShowFisheyeButton(true);
-    Around().ApplyFisheyeMode(window);
+    PlayBar().ShowFisheyeButton(true);
+    Windows().ApplyFisheyeMode(window);
 }
 
 void CFisheyeControl::OnRegions(int window, std::vector<FISHEYE_SUBWIN_REGION> regions, int width,
@@ -56,10 +56,10 @@ void CFisheyeControl::OnRegions(int window, std::vector<FISHEYE_SUBWIN_REGION> r
     region.mountMode = mount_;
     region.kind = -2;  // they are all that can be steered there
     region.regions = std::move(regions);
-    Around().SetFisheyeRegions(window, region);
+    Windows().SetFisheyeRegions(window, region);
 }
 
 void CFisheyeControl::OnClosed(int window) {
     fisheyes_.erase(window);
-    if (fisheyes_.empty()) Around().ShowFisheyeButton(false);
+    if (fisheyes_.empty()) PlayBar().ShowFisheyeButton(false);
 }

@@ -4,7 +4,6 @@
 #include <iterator>
 
 #include "desktop/base/LangText.h"
-#include "desktop/playback/PlaybackPage.h"
 #include "desktop/uiframework/KWSkin.h"
 #include "desktop/videowindow/KWVideoWindow.h"
 
@@ -42,8 +41,8 @@ constexpr const Layout& kFirst = kLayouts[1];  // as the page begins
 
 }  // namespace
 
-CLayoutBarEventImp::CLayoutBarEventImp(void* parent, CPlaybackPage& page)
-    : page_(page), view_(CreateKWView(this)) {
+CLayoutBarEventImp::CLayoutBarEventImp(void* parent, CKWVideoWindow& windows)
+    : windows_(windows), view_(CreateKWView(this)) {
     view_->SetBackground(L"bg_monitor.png");
     view_->Create(nullptr, L"LayoutBar", KW_STYLE_VISIBLE, {0, 0, 50, 440}, parent, 400);
 }
@@ -67,12 +66,12 @@ void CLayoutBarEventImp::RADIO_OnClicked(int checked, int id, tagPOINT) {
     for (std::size_t i = 0; i < buttons_.size(); ++i) {
         const bool isChosen = static_cast<int>(kLayouts[i].id) == id;
         buttons_[i]->SetCheck(isChosen);
-        if (isChosen && checked) page_.GetVideoWindow().SetDefaultLayout(kLayouts[i].type, nullptr);
+        if (isChosen && checked) windows_.SetDefaultLayout(kLayouts[i].type, nullptr);
     }
 }
 
 void CLayoutBarEventImp::SelectLayoutForCount(int count, bool force) {
-    if (count < 1 || (!force && page_.GetVideoWindow().GetCurrentSubWinCount() >= count)) return;
+    if (count < 1 || (!force && windows_.GetCurrentSubWinCount() >= count)) return;
     const Layout* layout =
         std::ranges::find_if(kLayouts, [count](const Layout& each) { return each.windows >= count; });
     if (layout == std::end(kLayouts)) layout = &kFirst;  // nobody plays so many at once

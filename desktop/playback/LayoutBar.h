@@ -5,12 +5,12 @@
 #include "desktop/uiframework/KWRadioBox.h"
 #include "desktop/uiframework/KWView.h"
 
-class CPlaybackPage;
+class CKWVideoWindow;
 
 // Beside the video windows: a button for each number of them. Exactly one is on.
 class CLayoutBarEventImp final : public IKWViewEvent, public IKWRadioBoxEvent {
 public:
-    CLayoutBarEventImp(void* parent, CPlaybackPage& page);
+    CLayoutBarEventImp(void* parent, CKWVideoWindow& windows);
 
     CKWView* GetView() const { return view_; }
     // Shows at least so many windows; with `force` as few of them as there can be.
@@ -20,7 +20,7 @@ private:
     int OnCreate() override;
     void RADIO_OnClicked(int checked, int id, tagPOINT at) override;
 
-    CPlaybackPage& page_;
+    CKWVideoWindow& windows_;
     std::array<CKWRadioBox*, 7> buttons_{};
     CKWView* const view_;
 };

@@ -3,13 +3,12 @@
 #include <string>
 
 #include "desktop/playback/PlayManagerUILogic.h"
-#include "desktop/playback/PlaybackPage.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/timeline/TimeLinePanelSkin.h"
-#include "desktop/videowindow/KWVideoWindow.h"
 
-CMainTimeLineEventImp::CMainTimeLineEventImp(void* parent, CPlaybackPage& page)
-    : page_(page), view_(CreateKWView(this)) {
+CMainTimeLineEventImp::CMainTimeLineEventImp(void* parent, CPlayManagerUILogic& controller,
+                                             CSlicePreviewUILogic& slicePreview, IPlaybackSurroundings& page)
+    : controller_(controller), slicePreview_(slicePreview), page_(page), view_(CreateKWView(this)) {
     view_->SetBackground(L"bg_timeline.png");
     view_->Create(nullptr, L"MainTimeLine", KW_STYLE_VISIBLE, {0, 0, 1000, 110}, parent, 200);
 }
@@ -29,27 +28,57 @@ void CMainTimeLineEventImp::OnSize(unsigned, int width, int height) {
     UpdateTimeLinePanelSkin(panel_, width, height);
 }
 
-void CMainTimeLineEventImp::SetChannelRecord(int window, std::uint32_t start, std::uint32_t end) {
+void CMainTimeLineEventImp::SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int) {
     constexpr int kNormalRecord = 2;  // all look the same here
     const PlayProgressChannel row{window,
                                   std::to_wstring(window + 1),
                                   {{0, static_cast<int>(start), static_cast<int>(end), kNormalRecord}},
                                   {}};
     panel_->AddChannel(&row);
+    if (window == page_.GetPlaybackWindows().GetFocusWindow()) panel_->SetHighlightChannel(window);
+}
+
+void CMainTimeLineEventImp::RemoveChannel(int window) { panel_->RemoveChannel(window); }
+
+void CMainTimeLineEventImp::ShowTime(int window, std::uint32_t time) {
+    panel_->ShowTime(window, static_cast<int>(time));
+}
+
+void CMainTimeLineEventImp::SetPosition(int window, std::uint32_t time) {
+    panel_->SetPosition(window, static_cast<int>(time), false);
+}
+
+std::uint32_t CMainTimeLineEventImp::GetPosition(int window) const {
+    if (const std::uint32_t time = slicePreview_.GetPosition(window)) return time;
+    return static_cast<std::uint32_t>(panel_->GetPosition(window));
+}
+
+void CMainTimeLineEventImp::ShowCommonPosition(bool on) { panel_->SetShowFlag(on); }
+void CMainTimeLineEventImp::ShowCutMarks(bool on) { panel_->EnableCut(on); }
+
+void CMainTimeLineEventImp::SetCutMark(int which, std::uint32_t time) {
+    panel_->SetCutPosition(static_cast<unsigned>(which), time);
+}
+
+void CMainTimeLineEventImp::ShowFocus(int window) {
+    panel_->SetDisplayMode(1);
+    panel_->SetHighlightChannel(window);
+    panel_->EnableCut(controller_.IsWindowPlaying(window)
+                          ? controller_.GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS
+                          : window == 0 && slicePreview_.HasSliceRecord());
 }
 
 // While a handle is dragged, too: the picture follows.
 void CMainTimeLineEventImp::OnPositionChanged(unsigned, int window, int segment, int time, VIDEOCUT_TYPE cut,
                                               bool) {
-    CPlayManagerUILogic& controller = page_.GetController();
     if (cut != VIDEOCUT_NONE) {
-        controller.GetTakeAlong().SetCutMark(static_cast<std::uint32_t>(time), cut);
-        page_.GetSlicePreview().SetSliceBound(static_cast<std::uint32_t>(time), cut);
+        controller_.GetTakeAlong().SetCutMark(static_cast<std::uint32_t>(time), cut);
+        slicePreview_.SetSliceBound(static_cast<std::uint32_t>(time), cut);
     }
-    if (segment != -1) controller.Seek(window, static_cast<std::uint32_t>(time));
+    if (segment != -1) controller_.Seek(window, static_cast<std::uint32_t>(time));
 }
 
 void CMainTimeLineEventImp::OnSetHighlight(unsigned, int window) {
-    page_.SetFocusWindow(window);
+    page_.GetPlaybackWindows().SetFocusWindow(window);
     panel_->SetDisplayMode(1);
 }

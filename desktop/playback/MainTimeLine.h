@@ -2,21 +2,34 @@
 
 #include <cstdint>
 
+#include "desktop/playback/PlaybackSurroundings.h"
 #include "desktop/timeline/KWPlayProgressPanel.h"
 #include "desktop/uiframework/KWView.h"
 
-class CPlaybackPage;
+class CPlayManagerUILogic;
+class CSlicePreviewUILogic;
 
 // The time line below the video windows, with a row for each window that plays. Where the user puts a handle,
 // the record of that window goes on.
-class CMainTimeLineEventImp final : public IKWViewEvent, public IPlayProgressEvent {
+class CMainTimeLineEventImp final : public IKWViewEvent, public IPlayProgressEvent, public IPlaybackTimeLine {
 public:
-    CMainTimeLineEventImp(void* parent, CPlaybackPage& page);
+    // All must outlive it. The page tells which window is chosen, and chooses another.
+    CMainTimeLineEventImp(void* parent, CPlayManagerUILogic& controller, CSlicePreviewUILogic& slicePreview,
+                          IPlaybackSurroundings& page);
 
     CKWView* GetView() const { return view_; }
     CKWPlayProgressPanel& GetPlayProgressPanel() const { return *panel_; }
-    // Adds the row of a window or changes its times.
-    void SetChannelRecord(int window, std::uint32_t start, std::uint32_t end);
+    // Another window was chosen.
+    void ShowFocus(int window);
+
+    void SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int typeFlag) override;
+    void RemoveChannel(int window) override;
+    void ShowTime(int window, std::uint32_t time) override;
+    void SetPosition(int window, std::uint32_t time) override;
+    std::uint32_t GetPosition(int window) const override;
+    void ShowCommonPosition(bool on) override;
+    void ShowCutMarks(bool on) override;
+    void SetCutMark(int which, std::uint32_t time) override;
 
 private:
     int OnCreate() override;
@@ -25,7 +38,9 @@ private:
                            bool moving) override;
     void OnSetHighlight(unsigned id, int window) override;
 
-    CPlaybackPage& page_;
+    CPlayManagerUILogic& controller_;
+    CSlicePreviewUILogic& slicePreview_;
+    IPlaybackSurroundings& page_;
     CKWPlayProgressPanel* panel_ = nullptr;
     CKWView* const view_;
 };

@@ -40,25 +40,25 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
 void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
     for (const auto& [id, request] : started) {
         const PlayWindow& window = windows_.at(id);
-        Around().SetWindowVideo(id, !window.isElsewhere);
-        Around().SetRecordHighlight(window.chosen, true);
+        Windows().SetWindowVideo(id, !window.isElsewhere);
+        Records().SetRecordHighlight(window.chosen, true);
         ShowTimes(id, window);
     }
     const bool isUsersChoice = windows_.at(started.begin()->first).isUsersChoice;
-    const int focus = Around().GetFocusWindow();
+    const int focus = Windows().GetFocusWindow();
     if (isUsersChoice)
-        Around().SetFocusWindow(std::min(started.rbegin()->first, Around().GetWindowCount() - 1));
+        Windows().SetFocusWindow(std::min(started.rbegin()->first, Windows().GetWindowCount() - 1));
     // A window that gets the focus is heard by that.
-    if (focus == Around().GetFocusWindow() && started.contains(focus)) ChangeAudio(focus, -1);
+    if (focus == Windows().GetFocusWindow() && started.contains(focus)) ChangeAudio(focus, -1);
 
     if (isInStep_)
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSyn, PAGE_MAIN, GetPlayingWindows(),
                      1);
     // Nobody else is disturbed by a record that follows another.
     if (isUsersChoice || started.size() == windows_.size()) {
-        Around().UncheckReverse();
+        PlayBar().UncheckReverse();
         PostDirection(1);
-        SetPlaySpeed(Around().ReadSliderSpeed());
+        SetPlaySpeed(PlayBar().ReadSliderSpeed());
     }
     if (isPaused_) Pause(1);
     takeAlong_.OnStarted();
@@ -74,7 +74,7 @@ void CPlayManagerUILogic::Task_Stop_Ret(int, int window) {
 
 void CPlayManagerUILogic::Task_SetPlaySpeed_Ret(int result, float speed) {
     if (speed == speed_) speedAnswer_.Clear();
-    if (!result && speed < 0) Around().ShowNormalSpeed();
+    if (!result && speed < 0) PlayBar().ShowNormalSpeed();
 }
 
 void CPlayManagerUILogic::Task_OneStepPlay_Ret(int result, int) {
@@ -138,7 +138,7 @@ void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOIN
     if (found->second.isElsewhere)
         found->second.unseen = std::move(picture);
     else
-        Around().ShowPicture(found->first, picture, overview);
+        Windows().ShowPicture(found->first, picture, overview);
 }
 
 void CPlayManagerUILogic::OnMomentChanged(int, int isShown, PlayHandle player) {
@@ -147,9 +147,9 @@ void CPlayManagerUILogic::OnMomentChanged(int, int isShown, PlayHandle player) {
     auto& [id, window] = *found;
     window.isElsewhere = !isShown;
     const RENDER_VIDEOINFO picture = std::exchange(window.unseen, {});
-    if (window.state == State::playing) Around().SetWindowVideo(id, isShown != 0);
+    if (window.state == State::playing) Windows().SetWindowVideo(id, isShown != 0);
     if (!isShown) return;
-    if (picture) Around().ShowPicture(id, picture, {});
+    if (picture) Windows().ShowPicture(id, picture, {});
     fisheye_.ApplyFisheyeWindowSize(id);
 }
 
@@ -188,9 +188,9 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
 
 void CPlayManagerUILogic::ShowTimes(int id, const PlayWindow& window) {
     if (window.end == 0) return;
-    const bool isNew = Around().GetPosition(id) == 0;
-    Around().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
-    if (isNew && window.isUsersChoice) Around().ShowTime(id, std::max(window.start, window.chosen.startAt));
+    const bool isNew = TimeLine().GetPosition(id) == 0;
+    TimeLine().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+    if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
     takeAlong_.OnTimesChanged();
 }
 
@@ -201,7 +201,7 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     PlaySeek& seek = isInStep_ ? groupSeek_ : found->second.seek;
     if (seek.wanted || seek.answer.IsDue(second_) || seek.IsOutdated(time, second_)) return;
     seek.position = time;
-    Around().SetPosition(isGroup ? -1 : id, time);
+    TimeLine().SetPosition(isGroup ? -1 : id, time);
 }
 
 void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {

@@ -7,8 +7,6 @@
 #include "desktop/base/LangText.h"
 #include "desktop/playback/FisheyeModeDlg.h"
 #include "desktop/playback/PlayManagerUILogic.h"
-#include "desktop/playback/PlayWinManager.h"
-#include "desktop/playback/PlaybackPage.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWControlTable.h"
 #include "desktop/watermark/WatermarkDlg.h"
@@ -61,8 +59,15 @@ constexpr ImageSliderStyle kVolumeLook{L"slider_volume.png", L"0,0,80,20",   L"8
 
 }  // namespace
 
-CPlayBarEventImp::CPlayBarEventImp(void* parent, CPlaybackPage& page)
-    : page_(page), view_(CreateKWView(this)) {
+CPlayBarEventImp::CPlayBarEventImp(void* parent, CPlayManagerUILogic& controller,
+                                   CSlicePreviewUILogic& slicePreview, CWatermarkDlg& watermark,
+                                   CFisheyeModeDlgEventImp& fisheyeModes, IPlaybackSurroundings& page)
+    : controller_(controller),
+      slicePreview_(slicePreview),
+      watermark_(watermark),
+      fisheyeModes_(fisheyeModes),
+      page_(page),
+      view_(CreateKWView(this)) {
     view_->SetBackground(L"bg_monitor.png");
     view_->Create(nullptr, L"PlayBar", KW_STYLE_VISIBLE, {0, 0, 1000, 55}, parent, 101);
 }
@@ -194,23 +199,25 @@ void CPlayBarEventImp::ShowCutMenuButton(bool on) {
     (on ? cut_ : cutMenuButton_)->ShowWindow(0);
 }
 
-void CPlayBarEventImp::ShowFisheyeButton(bool on) { fisheye_->ShowWindow(on); }
+void CPlayBarEventImp::ShowFisheyeButton(bool on) {
+    fisheye_->ShowWindow(on);
+    if (!on) fisheyeModes_.Hide();
+}
 
 // ---- What the user does ----
 
 void CPlayBarEventImp::RADIO_OnClicked(int checked, int id, tagPOINT) {
-    if (page_.GetSlicePreview().IsPreviewing()) {
+    if (slicePreview_.IsPreviewing()) {
         // Slices know nothing but pause.
-        if (id == kPlay) return page_.GetSlicePreview().Pause(checked);
+        if (id == kPlay) return slicePreview_.Pause(checked);
         return (id == kReverse ? reverse_ : id == kMute ? mute_ : inStep_)->SetCheck(!checked);
     }
-    CPlayManagerUILogic& controller = page_.GetController();
     switch (id) {
         case kReverse:
             if (checked)
                 PlayBackward();
             else
-                controller.SetPlayDirection(1);
+                controller_.SetPlayDirection(1);
             break;
         case kPlay:
             Play(checked);
@@ -219,7 +226,7 @@ void CPlayBarEventImp::RADIO_OnClicked(int checked, int id, tagPOINT) {
             Mute(checked);
             break;
         case kInStep:
-            controller.SetSynPlay(checked);
+            controller_.SetSynPlay(checked);
             if (checked) Play(false);
             break;
         default:
@@ -228,36 +235,34 @@ void CPlayBarEventImp::RADIO_OnClicked(int checked, int id, tagPOINT) {
 }
 
 void CPlayBarEventImp::Play(bool on) {
-    CPlayManagerUILogic& controller = page_.GetController();
-    SetPlayPauseState(on && !controller.IsAtRest());
-    if (on && controller.IsAtRest())
+    SetPlayPauseState(on && !controller_.IsAtRest());
+    if (on && controller_.IsAtRest())
         return page_.ShowNotificationModal(GetLangText(L"No record played..."), 0);
-    controller.Pause(!on);
+    controller_.Pause(!on);
     if (!on) return;
     if (IsReverseChecked())
         PlayBackward();
     else
-        controller.SetPlayDirection(1);
+        controller_.SetPlayDirection(1);
 }
 
 // A refusal waits for its reader. Meanwhile the button tells that records play forward.
 void CPlayBarEventImp::PlayBackward() {
     reverse_->SetCheck(0);
-    if (page_.GetController().SetPlayDirection(0) == 0) reverse_->SetCheck(1);
+    if (controller_.SetPlayDirection(0) == 0) reverse_->SetCheck(1);
 }
 
 void CPlayBarEventImp::Mute(bool on) {
     mute_->SetCheck(on);
     mute_->SetToolTipText(on ? GetLangText(L"Unmute") : GetLangText(L"Mute"));
-    page_.GetController().MutePlay(on);
+    controller_.MutePlay(on);
 }
 
 void CPlayBarEventImp::KW_OnSliderPos(int id, int position) {
-    CPlayManagerUILogic& controller = page_.GetController();
-    if (id == kSpeed) return controller.SetPlaySpeed(ReadSliderSpeed());
+    if (id == kSpeed) return controller_.SetPlaySpeed(ReadSliderSpeed());
     const bool isSilent = position == 0;
     if (isSilent != (mute_->GetCheck() != 0)) Mute(isSilent);
-    controller.SetPlayVolume(position, page_.GetFocusWindow());
+    controller_.SetPlayVolume(position, page_.GetPlaybackWindows().GetFocusWindow());
 }
 
 void CPlayBarEventImp::OnPreviousFrame() {
@@ -268,47 +273,44 @@ void CPlayBarEventImp::OnNextFrame() {
 }
 
 void CPlayBarEventImp::Step(int forward, float limit, const wchar_t* tooFast) {
-    CPlayManagerUILogic& controller = page_.GetController();
-    if (controller.IsSpeedChanging())
+    if (controller_.IsSpeedChanging())
         page_.ShowNotificationModal(GetLangText(L"Changing speed now, please wait..."), 0);
     else if (std::abs(speed_) >= limit)
         page_.ShowNotificationModal(tooFast, 0);
     else
-        controller.OneStepPlay(forward);
+        controller_.OneStepPlay(forward);
 }
 
-void CPlayBarEventImp::OnPreviousGroup() { page_.GetController().PlayAdjacentRecords(IsSynPlayChecked(), 0); }
-void CPlayBarEventImp::OnNextGroup() { page_.GetController().PlayAdjacentRecords(IsSynPlayChecked(), 1); }
-void CPlayBarEventImp::OnSlicePreview() { page_.GetSlicePreview().DoPreview(); }
+void CPlayBarEventImp::OnPreviousGroup() { controller_.PlayAdjacentRecords(IsSynPlayChecked(), 0); }
+void CPlayBarEventImp::OnNextGroup() { controller_.PlayAdjacentRecords(IsSynPlayChecked(), 1); }
+void CPlayBarEventImp::OnSlicePreview() { slicePreview_.DoPreview(); }
 
 void CPlayBarEventImp::OnWatermark() {
-    std::vector<ChosenRecord> records = page_.GetController().GetCheckableRecords();
+    std::vector<ChosenRecord> records = controller_.GetCheckableRecords();
     if (records.empty())
         return page_.ShowNotificationModal(
             GetLangText(L"No record played or this format is not supported..."), 0);
-    page_.GetWatermarkDlg().SetRecordList(std::move(records));
-    page_.GetWatermarkDlg().Open(GetUIWnd());
+    watermark_.SetRecordList(std::move(records));
+    watermark_.Open(GetUIWnd());
 }
 
 void CPlayBarEventImp::OnFisheye() {
     tagRECT button;
     fisheye_->GetBTNWindowRect(&button);
-    page_.GetPlayWinManager().GetFisheyeModeDlg().Toggle(button.left, button.top);
+    fisheyeModes_.Toggle(button.left, button.top);
 }
 
 void CPlayBarEventImp::OnClose() {
-    page_.StopSlicePreview();
-    page_.GetController().CloseAllChannel();
+    slicePreview_.StopPreview();
+    controller_.CloseAllChannel();
 }
-void CPlayBarEventImp::OnCut() { page_.GetController().GetTakeAlong().SelectCutTimeRange(); }
+void CPlayBarEventImp::OnCut() { controller_.GetTakeAlong().SelectCutTimeRange(); }
 
 void CPlayBarEventImp::OnCutMenu() {
     tagRECT button;
     cutMenuButton_->GetBTNWindowRect(&button);
     cutMenu_->Popup(button.right - 120, button.top - 5);
 }
-void CPlayBarEventImp::Menu_OnAction(int id) {
-    page_.GetController().GetTakeAlong().CutRecord(id == kSingleChannel);
-}
+void CPlayBarEventImp::Menu_OnAction(int id) { controller_.GetTakeAlong().CutRecord(id == kSingleChannel); }
 
-void CPlayBarEventImp::Menu_OnCancel() { page_.GetController().GetTakeAlong().HideCutMarks(); }
+void CPlayBarEventImp::Menu_OnCancel() { controller_.GetTakeAlong().HideCutMarks(); }

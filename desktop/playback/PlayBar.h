@@ -1,39 +1,46 @@
 #pragma once
 
+#include "desktop/playback/PlaybackSurroundings.h"
 #include "desktop/uiframework/KWMenu.h"
 #include "desktop/uiframework/KWRadioBox.h"
 #include "desktop/uiframework/KWSliderCtrl.h"
 #include "desktop/uiframework/KWView.h"
 
+class CFisheyeModeDlgEventImp;
 class CKWButton;
 class CKWStatic;
-class CPlaybackPage;
+class CPlayManagerUILogic;
+class CSlicePreviewUILogic;
+class CWatermarkDlg;
 
 // Below the video windows: what the user does with all records that play. What the controller refuses it
 // explains itself; the bar goes back to what is true.
 class CPlayBarEventImp final : public IKWViewEvent,
                                public IKWRadioBoxEvent,
                                public IKWSliderCtrlEvent,
-                               public IKWMenuEvent {
+                               public IKWMenuEvent,
+                               public IPlaybackBar {
 public:
-    CPlayBarEventImp(void* parent, CPlaybackPage& page);
+    // All must outlive it.
+    CPlayBarEventImp(void* parent, CPlayManagerUILogic& controller, CSlicePreviewUILogic& slicePreview,
+                     CWatermarkDlg& watermark, CFisheyeModeDlgEventImp& fisheyeModes,
+                     IPlaybackSurroundings& page);
 
     CKWView* GetView() const { return view_; }
 
-    // ---- These only show ----
-
     // While records play, the step buttons go to other records, else to other pictures.
-    void SetPlayPauseState(bool playing);
-    bool IsReverseChecked() const { return reverse_->GetCheck() != 0; }
-    void UncheckReverse() { reverse_->SetCheck(0); }
-    bool IsSynPlayChecked() const { return inStep_->GetCheck() != 0; }
+    void SetPlayPauseState(bool playing) override;
+    bool IsReverseChecked() const override { return reverse_->GetCheck() != 0; }
+    void UncheckReverse() override { reverse_->SetCheck(0); }
     // The speed of the slider; the label tells it from now on.
-    float ReadSliderSpeed();
+    float ReadSliderSpeed() override;
+    void ShowNormalSpeed() override { SetSpeedText(1); }
+    void ShowFisheyeButton(bool on) override;
+    void ShowCutMenuButton(bool on) override;
+
+    bool IsSynPlayChecked() const { return inStep_->GetCheck() != 0; }
     // Another speed than that of the slider. Only the usual ones have a text.
     void SetSpeedText(float speed);
-    // The cut button opens the menu, or shows the marks first.
-    void ShowCutMenuButton(bool on);
-    void ShowFisheyeButton(bool on);
 
 private:
     const KW_MSGMAP* GetKWMessageMap() const override;
@@ -59,7 +66,11 @@ private:
     void Mute(bool on);
     void Step(int forward, float limit, const wchar_t* tooFast);
 
-    CPlaybackPage& page_;
+    CPlayManagerUILogic& controller_;
+    CSlicePreviewUILogic& slicePreview_;
+    CWatermarkDlg& watermark_;
+    CFisheyeModeDlgEventImp& fisheyeModes_;
+    IPlaybackSurroundings& page_;
     CKWRadioBox* reverse_ = nullptr;
     CKWRadioBox* inStep_ = nullptr;
     CKWRadioBox* play_ = nullptr;

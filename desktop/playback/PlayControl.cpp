@@ -99,7 +99,7 @@ void CPlayManagerUILogic::SetPlayVolume(int volume, int window) {
 
 void CPlayManagerUILogic::MutePlay(int mute) {
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_MutePlay, PAGE_MAIN, mute,
-                 Around().GetFocusWindow());
+                 Windows().GetFocusWindow());
 }
 
 void CPlayManagerUILogic::ChangeAudio(int newWindow, int oldWindow) {

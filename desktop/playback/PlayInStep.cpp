@@ -13,7 +13,7 @@ void CPlayManagerUILogic::SetSynPlay(int on) {
     const bool wasInStep = std::exchange(isInStep_, on != 0);
     takeAlong_.SetInStep(isInStep_);
     groupSeek_ = {};
-    Around().ShowCommonPosition(isInStep_);
+    TimeLine().ShowCommonPosition(isInStep_);
     if (on) {
         if (!wasInStep) CloseAllChannel();
         return;
@@ -41,7 +41,7 @@ void CPlayManagerUILogic::CloseEnded() {
 // The group has reached its end with the record that ends last, or backward with the one that begins first.
 void CPlayManagerUILogic::CloseEndedGroup() {
     if (IsClosingFiles() || IsOpening()) return;
-    const bool isBackward = Around().IsReverseChecked();
+    const bool isBackward = PlayBar().IsReverseChecked();
     const auto reach = [&](const auto& each) {
         const PlayWindow& window = each.second;
         return isBackward && window.end != 0 ? ~window.start : window.end;

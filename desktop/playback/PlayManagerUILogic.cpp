@@ -48,7 +48,7 @@ CPlayManagerUILogic::Busy CPlayManagerUILogic::GetOtherWork() const {
     if (disks_.IsBusy()) return BUSY_SEARCHING;
     if (takeAlong_.IsCutting()) return BUSY_CUTTING;
     if (takeAlong_.IsExporting()) return BUSY_DOWNLOADING;
-    if (Around().IsFiltering()) return BUSY_FILTERING;
+    if (Records().IsFiltering()) return BUSY_FILTERING;
     return BUSY_NONE;
 }
 
@@ -133,7 +133,7 @@ int CPlayManagerUILogic::PlayRecordFromTime(int window, ChosenRecord record, std
 }
 
 void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
-    const int focus = Around().GetFocusWindow();
+    const int focus = Windows().GetFocusWindow();
     const auto reference = std::ranges::find_if(windows_, [&](const auto& each) {
         return each.second.state == State::playing && (group || each.first == focus);
     });
@@ -168,8 +168,8 @@ void CPlayManagerUILogic::OpenWaiting() {
         std::ranges::any_of(waiting_, [this](const auto& each) { return windows_.contains(each.first); });
     if (waiting_.empty() || isInTheWay || Around().HasSlicePlayers()) return;
     const PlayChoice choice = std::exchange(waiting_, {});
-    Around().LeaveDragMode();
-    Around().SelectLayoutForCount(
+    Windows().LeaveDragMode();
+    Windows().SelectLayoutForCount(
         isInStep_ ? recordChoice_.GetSynWindowCount() : static_cast<int>(choice.size()), isInStep_);
     Open(choice, true);
 }
@@ -221,7 +221,7 @@ void CPlayManagerUILogic::CloseAllChannel() {
 void CPlayManagerUILogic::Close(int id, PlayWindow& window, bool goesOn) {
     window.goesOn = goesOn;
     if (window.state == State::closing) return;
-    Around().SetRecordHighlight(window.chosen, false);
+    Records().SetRecordHighlight(window.chosen, false);
     window.state = State::closing;
     window.answer.Ask(second_);
     qDebug("+++++  CloseChannel StopDisplay, WinID:%d", id);
@@ -231,8 +231,8 @@ void CPlayManagerUILogic::Close(int id, PlayWindow& window, bool goesOn) {
 
 void CPlayManagerUILogic::Forget(int id) {
     PlayWindow window = std::move(windows_.extract(id).mapped());
-    Around().SetWindowVideo(id, false);
-    Around().RemoveChannel(id);
+    Windows().SetWindowVideo(id, false);
+    TimeLine().RemoveChannel(id);
     Around().ClearTrack(id);
     fisheye_.OnClosed(id);
     if (window.goesOn) ended_.emplace_back(id, std::move(window.chosen));
@@ -242,7 +242,7 @@ void CPlayManagerUILogic::Forget(int id) {
 void CPlayManagerUILogic::ShowPlayState() {
     const bool plays =
         std::ranges::any_of(windows_, [](const auto& each) { return each.second.state == State::playing; });
-    if (!IsOpening()) Around().SetPlayPauseState(plays && !isPaused_);
+    if (!IsOpening()) PlayBar().SetPlayPauseState(plays && !isPaused_);
 }
 
 // ---- What comes next ----
@@ -271,7 +271,7 @@ void CPlayManagerUILogic::Continue() {
 
 void CPlayManagerUILogic::GoOn() {
     auto ended = std::exchange(ended_, {});
-    if (ended.empty() || GetOtherWork() != BUSY_NONE || Around().IsReverseChecked()) return;
+    if (ended.empty() || GetOtherWork() != BUSY_NONE || PlayBar().IsReverseChecked()) return;
     PlayChoice choice = recordChoice_.FindNext(std::move(ended), isInStep_);
     std::erase_if(choice, [this](const auto& each) {
         return windows_.contains(each.first) || waiting_.contains(each.first);

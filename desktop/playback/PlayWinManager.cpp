@@ -7,9 +7,7 @@
 #include "desktop/playback/FisheyeModeDlg.h"
 #include "desktop/playback/MainTimeLine.h"
 #include "desktop/playback/PlayManagerUILogic.h"
-#include "desktop/playback/PlaybackPage.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
-#include "desktop/timeline/KWPlayProgressPanel.h"
 #include "desktop/uiframework/KWSkin.h"
 
 namespace {
@@ -18,9 +16,17 @@ constexpr int kLayouts = 48, kBar = 56, kBarWidth = 690, kMargin = 5;
 
 }  // namespace
 
-CPlayWinManagerEventImp::CPlayWinManagerEventImp(void* parent, CPlaybackPage& page,
+CPlayWinManagerEventImp::CPlayWinManagerEventImp(void* parent, CPlayManagerUILogic& controller,
+                                                 CSlicePreviewUILogic& slicePreview, CWatermarkDlg& watermark,
+                                                 CMainTimeLineEventImp& timeLine, IPlaybackSurroundings& page,
                                                  const CAppConfig& settings)
-    : page_(page), settings_(settings), view_(CreateKWView(this)) {
+    : controller_(controller),
+      slicePreview_(slicePreview),
+      watermark_(watermark),
+      timeLine_(timeLine),
+      page_(page),
+      settings_(settings),
+      view_(CreateKWView(this)) {
     view_->SetBackground(L"bg_monitor.png");
     view_->Create(nullptr, L"PlayWinManager", KW_STYLE_VISIBLE, {0, 0, 900, 500}, parent, 399);
 }
@@ -52,9 +58,10 @@ int CPlayWinManagerEventImp::OnCreate() {
     videoWindow_->EableSubWinExchange(0);
     videoWindow_->SetDefaultLayout(LAYOUT_4, nullptr);
     videoWindow_->SetFrameZoomMode(1);
-    layoutBar_ = std::make_unique<CLayoutBarEventImp>(GetUIWnd(), page_);
-    playBar_ = std::make_unique<CPlayBarEventImp>(GetUIWnd(), page_);
-    fisheyeModes_ = std::make_unique<CFisheyeModeDlgEventImp>(GetUIWnd(), page_.GetController().GetFisheye());
+    layoutBar_ = std::make_unique<CLayoutBarEventImp>(GetUIWnd(), *videoWindow_);
+    fisheyeModes_ = std::make_unique<CFisheyeModeDlgEventImp>(GetUIWnd(), controller_.GetFisheye());
+    playBar_ = std::make_unique<CPlayBarEventImp>(GetUIWnd(), controller_, slicePreview_, watermark_,
+                                                  *fisheyeModes_, page_);
     return 1;
 }
 
@@ -77,50 +84,86 @@ void CPlayWinManagerEventImp::SetDragMode(bool on) {
 }
 
 void CPlayWinManagerEventImp::ShowTrace() {
-    page_.GetController().ShowTrace(videoWindow_->IsZooming() ? 0 : settings_.ShowTrace.load());
+    controller_.ShowTrace(videoWindow_->IsZooming() ? 0 : settings_.ShowTrace.load());
 }
 
+// ---- What it shows ----
+
+int CPlayWinManagerEventImp::GetWindowCount() const { return videoWindow_->GetCurrentSubWinCount(); }
+int CPlayWinManagerEventImp::GetFocusWindow() const { return videoWindow_->GetCurrentSubWinID(); }
+void CPlayWinManagerEventImp::SetFocusWindow(int window) {
+    if (window != GetFocusWindow()) videoWindow_->SetSubWinZoom(0);
+    videoWindow_->SetFocusSubWin(window);
+}
+void CPlayWinManagerEventImp::SetWindowVideo(int window, bool on) {
+    videoWindow_->SetSubWinVideoByID(window, on);
+}
+
+void CPlayWinManagerEventImp::ShowPicture(int window, const RENDER_VIDEOINFO& picture,
+                                          const RENDER_VIDEOINFO& overview) {
+    videoWindow_->RenderOffScreenSurfaceFE(window, &picture, 0, 0, &overview);
+}
+
+void CPlayWinManagerEventImp::RemoveFisheyeRegion(int window) { videoWindow_->RemoveFeRegionLocal(window); }
+
+void CPlayWinManagerEventImp::SetFisheyeRegions(int window, FISHEYE_VIDEO_REGION& regions) {
+    videoWindow_->SetFeRegionLocal(window, &regions);
+}
+void CPlayWinManagerEventImp::SetFisheyeMode(int window, bool flat) {
+    videoWindow_->SetSubWinFishEyeMode(window, flat);
+}
+
+void CPlayWinManagerEventImp::ApplyFisheyeMode(int window) {
+    int width = 0, height = 0;
+    videoWindow_->GetSubWinSize(window, width, height);
+    fisheyeModes_->ApplyMode(0, width, height);
+}
+
+void CPlayWinManagerEventImp::LeaveDragMode() {
+    SetDragMode(false);
+    videoWindow_->SetSubWinRecordState(GetFocusWindow(), 0);
+}
+
+void CPlayWinManagerEventImp::SelectLayoutForCount(int count, bool force) {
+    if (count > 1) videoWindow_->SetSubWinZoom(0);
+    layoutBar_->SelectLayoutForCount(count, force);
+}
+
+// ---- What the user does ----
+
 void CPlayWinManagerEventImp::OnBnClickedVideoClose(int, int id) {
-    if (page_.GetSlicePreview().IsPreviewing())
+    if (slicePreview_.IsPreviewing())
         return page_.ShowNotificationModal(GetLangText(L"The video is previewing,can not close window!"), 0);
-    page_.GetController().CloseChannel(id);
+    controller_.CloseChannel(id);
 }
 
 // A slice is played on from its beginning.
 void CPlayWinManagerEventImp::OnBnDoubleClickedVideo(int, int id) {
-    if (const auto slice = page_.GetSlicePreview().GetSliceStart(id))
-        page_.GetController().PlayRecordFromTime(id, slice->record, slice->time);
+    if (const auto slice = slicePreview_.GetSliceStart(id))
+        controller_.PlayRecordFromTime(id, slice->record, slice->time);
 }
 
 void CPlayWinManagerEventImp::OnBnClickedVideoSnap(int, int id) {
-    page_.GetController().GetTakeAlong().SnapPicture(id);
+    controller_.GetTakeAlong().SnapPicture(id);
 }
 void CPlayWinManagerEventImp::OnBnClickedVideoRecord(int, int, int state) { SetDragMode(state == 1); }
 
-void CPlayWinManagerEventImp::OnLayoutChanged() {
-    page_.GetController().GetFisheye().ApplyFisheyeWindowSize(-1);
-}
+void CPlayWinManagerEventImp::OnLayoutChanged() { controller_.GetFisheye().ApplyFisheyeWindowSize(-1); }
 void CPlayWinManagerEventImp::VideoWidow_OnAnimationFinished(int id) {
-    page_.GetController().GetFisheye().ApplyFisheyeWindowSize(id);
+    controller_.GetFisheye().ApplyFisheyeWindowSize(id);
 }
 void CPlayWinManagerEventImp::VideoWidow_OnFishEyeEptz(int, int id, FISHEYE_EPTZ_INFO& gesture) {
-    page_.GetController().GetFisheye().SetFisheyeEptzParam(id, gesture);
+    controller_.GetFisheye().SetFisheyeEptzParam(id, gesture);
 }
 
 void CPlayWinManagerEventImp::OnFocusWndChanged(int newId, int oldId) {
-    CPlayManagerUILogic& controller = page_.GetController();
     if (videoWindow_->IsDragMode()) {  // its mark goes with the focus
         videoWindow_->SetSubWinRecordState(newId, 1);
         videoWindow_->SetSubWinRecordState(oldId, 0);
     }
-    controller.ChangeAudio(newId, oldId);
+    controller_.ChangeAudio(newId, oldId);
     page_.OnFocusChanged();
 
     videoWindow_->SetDrawRect(1);
-    CKWPlayProgressPanel& timeLine = page_.GetTimeLine().GetPlayProgressPanel();
-    timeLine.SetDisplayMode(1);
-    timeLine.SetHighlightChannel(newId);
-    timeLine.EnableCut(controller.IsWindowPlaying(newId)
-                           ? controller.GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS
-                           : newId == 0 && page_.GetSlicePreview().HasSliceRecord());
+    timeLine_.ShowFocus(newId);
 }

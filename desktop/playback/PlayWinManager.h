@@ -9,27 +9,44 @@
 
 class CAppConfig;
 class CFisheyeModeDlgEventImp;
-class CPlaybackPage;
+class CMainTimeLineEventImp;
+class CPlayManagerUILogic;
+class CSlicePreviewUILogic;
+class CWatermarkDlg;
 
 // The video windows with their bars: the layouts on the left, the play bar below.
-class CPlayWinManagerEventImp final : public IKWViewEvent, public IKWVideoWindowEvent {
+class CPlayWinManagerEventImp final : public IKWViewEvent,
+                                      public IKWVideoWindowEvent,
+                                      public IPlaybackWindows {
 public:
-    // Both must outlive it.
-    CPlayWinManagerEventImp(void* parent, CPlaybackPage& page, const CAppConfig& settings);
+    // All must outlive it.
+    CPlayWinManagerEventImp(void* parent, CPlayManagerUILogic& controller, CSlicePreviewUILogic& slicePreview,
+                            CWatermarkDlg& watermark, CMainTimeLineEventImp& timeLine,
+                            IPlaybackSurroundings& page, const CAppConfig& settings);
     ~CPlayWinManagerEventImp() override;
 
     CKWView* GetView() const { return view_; }
     // In which pictures of 16:9 leave nothing empty.
     static int GetWidthFor(int height);
     CKWVideoWindow& GetVideoWindow() const { return *videoWindow_; }
-    CLayoutBarEventImp& GetLayoutBar() const { return *layoutBar_; }
     CPlayBarEventImp& GetPlayBar() const { return *playBar_; }
-    CFisheyeModeDlgEventImp& GetFisheyeModeDlg() const { return *fisheyeModes_; }
 
     // A drag in a picture chooses the part to enlarge, or moves the enlarged picture.
     void SetDragMode(bool on);
     // Shows the lines of the video analysis that the settings have now. They lie on whole pictures only.
     void ShowTrace();
+
+    int GetWindowCount() const override;
+    int GetFocusWindow() const override;
+    void SetFocusWindow(int window) override;
+    void SetWindowVideo(int window, bool on) override;
+    void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) override;
+    void RemoveFisheyeRegion(int window) override;
+    void SetFisheyeRegions(int window, FISHEYE_VIDEO_REGION& regions) override;
+    void SetFisheyeMode(int window, bool flat) override;
+    void ApplyFisheyeMode(int window) override;
+    void LeaveDragMode() override;
+    void SelectLayoutForCount(int count, bool force) override;
 
 private:
     int OnCreate() override;
@@ -45,11 +62,15 @@ private:
     void VideoWidow_OnAnimationFinished(int id) override;
     void VideoWidow_OnFishEyeEptz(int, int id, FISHEYE_EPTZ_INFO& gesture) override;
 
-    CPlaybackPage& page_;
+    CPlayManagerUILogic& controller_;
+    CSlicePreviewUILogic& slicePreview_;
+    CWatermarkDlg& watermark_;
+    CMainTimeLineEventImp& timeLine_;
+    IPlaybackSurroundings& page_;
     const CAppConfig& settings_;
     CKWVideoWindow* videoWindow_ = nullptr;
     std::unique_ptr<CLayoutBarEventImp> layoutBar_;
-    std::unique_ptr<CPlayBarEventImp> playBar_;
     std::unique_ptr<CFisheyeModeDlgEventImp> fisheyeModes_;
+    std::unique_ptr<CPlayBarEventImp> playBar_;
     CKWView* const view_;
 };

@@ -8,9 +8,13 @@ CPlaybackPart::CPlaybackPart(std::weak_ptr<IPlaybackSurroundings> surroundings,
 
 // Answers can come when the page is gone.
 IPlaybackSurroundings& CPlaybackPart::Around() const {
-    static IPlaybackSurroundings nobody;
     const auto page = surroundings_.lock();
-    return page ? *page : nobody;
+    return page ? *page : GetNobody<IPlaybackSurroundings>();
 }
+
+IPlaybackRecords& CPlaybackPart::Records() const { return Around().GetPlaybackRecords(); }
+IPlaybackWindows& CPlaybackPart::Windows() const { return Around().GetPlaybackWindows(); }
+IPlaybackTimeLine& CPlaybackPart::TimeLine() const { return Around().GetPlaybackTimeLine(); }
+IPlaybackBar& CPlaybackPart::PlayBar() const { return Around().GetPlaybackBar(); }
 
 void CPlaybackPart::Refuse(const wchar_t* text) const { Around().ShowNotificationModal(text, 0); }

@@ -3,7 +3,11 @@
 #include <memory>
 
 class CCommonPlayLogic;
+class IPlaybackBar;
+class IPlaybackRecords;
 class IPlaybackSurroundings;
+class IPlaybackTimeLine;
+class IPlaybackWindows;
 
 // What the playback controller and each of its parts work with: the play logic and the surroundings.
 class CPlaybackPart {
@@ -12,7 +16,11 @@ protected:
                   std::shared_ptr<CCommonPlayLogic> playLogic);
     ~CPlaybackPart() = default;
 
-    IPlaybackSurroundings& Around() const;
+    IPlaybackRecords& Records() const;
+    IPlaybackWindows& Windows() const;
+    IPlaybackTimeLine& TimeLine() const;
+    IPlaybackBar& PlayBar() const;
+    IPlaybackSurroundings& Around() const;   // for the rest
     void Refuse(const wchar_t* text) const;  // from a click it returns when the user has read it
 
     const std::shared_ptr<CCommonPlayLogic> playLogic_;

@@ -13,17 +13,17 @@
 
 struct FISHEYE_VIDEO_REGION;
 
-// What the playback controller sees of the program around it. The playback page implements it, and so do the
-// controller's tests. Nothing has to be there: what isn't overridden is skipped.
+// What the playback controller sees of the program around it, split by who shows it. The playback page brings
+// all together, and so do the controller's tests. Nothing has to be there: what isn't overridden is skipped.
 //
 // Windows are the ids of the video window, rows those of the record browser. All calls come on the GUI
 // thread, many of them inside a task: none but the notices, and those that say so, may wait for the user.
 // They may ask the controller anything and call its ChangeAudio.
-class IPlaybackSurroundings {
-public:
-    virtual ~IPlaybackSurroundings() = default;
 
-    // ---- Records ----
+// The record browser. Recorder disks are known by their places in the list.
+class IPlaybackRecords {
+public:
+    virtual ~IPlaybackRecords() = default;
 
     // The rows as they are now. They may change whenever the controller isn't busy.
     virtual std::span<const RecordRow> GetRecords() const { return {}; }
@@ -33,37 +33,21 @@ public:
     // Their disk is gone or erased.
     virtual void ClearRecordList() {}
 
-    // ---- Recorder disks: each is known by its place in the list ----
-
     // Other disks than before, or those that the user asked for: what was listed of them doesn't count.
     virtual void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
     // The search has ended.
     virtual void SetDiskRecords(std::span<const _FILE_INFO> /*videos*/,
                                 std::span<const _FILE_INFO> /*snapshots*/) {}
-    // The user wants to erase one of these.
-    virtual void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
+};
 
-    // ---- Records taken along as files ----
-
-    // The first five wait for the user, and come from clicks only. A folder ends with '/'; who cancels gives
-    // "".
-    virtual std::wstring AskForFolder() { return {}; }
-    virtual std::wstring AskForFile(const wchar_t* /*proposedName*/) { return {}; }
-    virtual void ShowMessage(const wchar_t* /*text*/) {}
-    // Waits for work with folders that may be slow, as in desktop/common/RunBeside.h.
-    virtual bool RunBeside(const std::function<void()>& work) { return work(), true; }
-    // A list of the records until the user closes it, which must call StopDownload.
-    virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/) {}
-    // How far one of them is: a percentage or a DOWNLOAD_RESULT.
-    virtual void SetExportPercent(int /*record*/, int /*value*/) {}
-    // The file that one of them has become.
-    virtual void SetExportName(int /*record*/, const std::wstring& /*path*/) {}
-
-    // ---- Video windows ----
+// The video windows.
+class IPlaybackWindows {
+public:
+    virtual ~IPlaybackWindows() = default;
 
     virtual int GetWindowCount() const { return 1; }
-    // The chosen one. Whenever another one is chosen, by the user or by SetFocusWindow, the page calls the
-    // controller's ChangeAudio. An enlarged window doesn't hide it.
+    // The chosen one. Whenever another one is chosen, by the user or by SetFocusWindow, the
+    // controller's ChangeAudio is called. An enlarged window doesn't hide it.
     virtual int GetFocusWindow() const { return 0; }
     virtual void SetFocusWindow(int /*window*/) {}
     // Whether a record plays there. Pictures may come before.
@@ -81,8 +65,12 @@ public:
     virtual void LeaveDragMode() {}
     // As the layout bar's operation of this name; all windows can be seen then.
     virtual void SelectLayoutForCount(int /*count*/, bool /*force*/) {}
+};
 
-    // ---- Time line: a row for each window; times are seconds since 1970 ----
+// The time line: a row for each window; times are seconds since 1970.
+class IPlaybackTimeLine {
+public:
+    virtual ~IPlaybackTimeLine() = default;
 
     // Adds the row or changes its times. The flag is that of GetRecordTypeFlag.
     virtual void SetChannelRecord(int /*window*/, std::uint32_t /*start*/, std::uint32_t /*end*/,
@@ -98,20 +86,58 @@ public:
     // The time line takes marks only while they are shown.
     virtual void ShowCutMarks(bool /*on*/) {}
     virtual void SetCutMark(int /*which*/, std::uint32_t /*time*/) {}  // 0 the left, 1 the right one
+};
 
-    // ---- Play bar: these only show, and call nothing of the controller ----
+// The play bar. These only show, and call nothing of the controller.
+class IPlaybackBar {
+public:
+    virtual ~IPlaybackBar() = default;
 
     virtual void SetPlayPauseState(bool /*playing*/) {}
     virtual bool IsReverseChecked() const { return false; }
     // Playback runs forward again.
     virtual void UncheckReverse() {}
-    virtual float ReadSliderSpeed() const { return 1; }
+    virtual float ReadSliderSpeed() { return 1; }
     // A speed was refused; the label says 1.
     virtual void ShowNormalSpeed() {}
     // There the user chooses flat views.
     virtual void ShowFisheyeButton(bool /*on*/) {}
     // The cut button opens its menu, or shows the marks first.
     virtual void ShowCutMenuButton(bool /*on*/) {}
+};
+
+// Stands in for whoever isn't there.
+template <typename Interface>
+Interface& GetNobody() {
+    static Interface nobody;
+    return nobody;
+}
+
+// The four above, and the rest of the program.
+class IPlaybackSurroundings {
+public:
+    virtual ~IPlaybackSurroundings() = default;
+
+    virtual IPlaybackRecords& GetPlaybackRecords() { return GetNobody<IPlaybackRecords>(); }
+    virtual IPlaybackWindows& GetPlaybackWindows() { return GetNobody<IPlaybackWindows>(); }
+    virtual IPlaybackTimeLine& GetPlaybackTimeLine() { return GetNobody<IPlaybackTimeLine>(); }
+    virtual IPlaybackBar& GetPlaybackBar() { return GetNobody<IPlaybackBar>(); }
+
+    // ---- Records taken along as files ----
+
+    // The first five wait for the user, and come from clicks only. A folder ends with '/'; who cancels gives
+    // "".
+    virtual std::wstring AskForFolder() { return {}; }
+    virtual std::wstring AskForFile(const wchar_t* /*proposedName*/) { return {}; }
+    virtual void ShowMessage(const wchar_t* /*text*/) {}
+    // Waits for work with folders that may be slow, as in desktop/common/RunBeside.h.
+    virtual bool RunBeside(const std::function<void()>& work) { return work(), true; }
+    // A list of the records until the user closes it, which must call StopDownload.
+    virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/) {}
+    // How far one of them is: a percentage or a DOWNLOAD_RESULT.
+    virtual void SetExportPercent(int /*record*/, int /*value*/) {}
+    // The file that one of them has become.
+    virtual void SetExportName(int /*record*/, const std::wstring& /*path*/) {}
 
     // ---- Slice preview: when it has closed its last player, call the controller's StartPendingPlay ----
 
@@ -127,6 +153,8 @@ public:
 
     // The user wants to see on the map where this record begins.
     virtual void PreviewStart(const ChosenRecord& /*record*/) {}
+    // Another window was chosen.
+    virtual void OnFocusChanged() {}
     // Until the map has the answer, and for a moment after it, the track is left out.
     virtual void ExpectStartPosition(bool /*on*/) {}
     virtual void ShowStartPosition(const VEXO_MODULE::VideoGPS& /*gps*/) {}
@@ -138,6 +166,8 @@ public:
     virtual void OnEncryptedRecord(PlayHandle /*player*/) {}
     // Playback has come to rest: a program that is closing can go on.
     virtual void ContinueClose() {}
+    // The user wants to erase one of these.
+    virtual void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
 
     // ---- Notices, as in desktop/common/Notice.h ----
 

@@ -19,7 +19,9 @@ bool CRecordChoice::IsRecordPlaying(int row) const {
            });
 }
 
-int CRecordChoice::GetRow(const ChosenRecord& chosen) const { return FindRow(Around().GetRecords(), chosen); }
+int CRecordChoice::GetRow(const ChosenRecord& chosen) const {
+    return FindRow(Records().GetRecords(), chosen);
+}
 
 std::set<int> CRecordChoice::GetPlayedRows() const {
     std::set<int> rows;
@@ -30,7 +32,7 @@ std::set<int> CRecordChoice::GetPlayedRows() const {
 }
 
 int CRecordChoice::FindFreeRow(const ChosenRecord& from, int step, const std::set<int>& played) const {
-    const auto rows = Around().GetRecords();
+    const auto rows = Records().GetRecords();
     for (int row = from.row + step; row >= 0 && row < std::ssize(rows); row += step)
         if (rows[static_cast<std::size_t>(row)].streamKind == from.record.streamKind && !played.contains(row))
             return row;
@@ -38,7 +40,7 @@ int CRecordChoice::FindFreeRow(const ChosenRecord& from, int step, const std::se
 }
 
 std::vector<int> CRecordChoice::FindNextGroup(const RecordRow& row, int step) const {
-    const auto rows = Around().GetRecords();
+    const auto rows = Records().GetRecords();
     for (int group = row.group + step;; group += step) {
         std::vector<int> found = GetGroupRows(rows, group);
         if (found.empty()) return found;
@@ -53,7 +55,7 @@ std::vector<int> CRecordChoice::FindNextGroup(const RecordRow& row, int step) co
 // other's records whenever one ends a moment earlier. That needs a list in which cameras have more than one
 // record.
 int CRecordChoice::FindNextRow(const ChosenRecord& ended, const std::set<int>& played) const {
-    const auto rows = Around().GetRecords();
+    const auto rows = Records().GetRecords();
     const auto isOfCamera = [&](const RecordRow& row) {
         return row.channel == ended.record.channel && row.streamKind == ended.record.streamKind;
     };
@@ -65,7 +67,7 @@ int CRecordChoice::FindNextRow(const ChosenRecord& ended, const std::set<int>& p
 
 std::vector<ChosenRecord> CRecordChoice::FindAdjacent(const ChosenRecord& playing, bool isGroup,
                                                       int step) const {
-    const auto records = Around().GetRecords();
+    const auto records = Records().GetRecords();
     std::vector<int> rows;
     if (isGroup)
         rows = FindNextGroup(records[static_cast<std::size_t>(playing.row)], step);
@@ -77,7 +79,7 @@ std::vector<ChosenRecord> CRecordChoice::FindAdjacent(const ChosenRecord& playin
 // Recorders change files at the same second on all channels, so several windows can go on together: the
 // lowest row first, so that none takes what another has just played.
 PlayChoice CRecordChoice::FindNext(Ended ended, bool isInStep) const {
-    const auto records = Around().GetRecords();
+    const auto records = Records().GetRecords();
     std::erase_if(ended, [this](const auto& each) { return !IsListed(each.second); });
     if (ended.empty()) return {};
     std::ranges::sort(ended, {}, [](const auto& each) { return each.second.row; });

@@ -48,7 +48,7 @@ void CRecorderDisks::OnCounted(VEXO_MODULE::EXTERN_DISKS found, int request) {
     answer_.Clear();
     const bool areOthers = found.disks != disks_;
     disks_ = std::move(found.disks);
-    if (areOthers || countTarget_ != COUNT_FOR_FORMAT) Around().SetExternDisks(disks_);
+    if (areOthers || countTarget_ != COUNT_FOR_FORMAT) Records().SetExternDisks(disks_);
     if (countTarget_ == COUNT_FOR_FORMAT && !disks_.empty()) Around().ShowFormatDialog(disks_);
     if (countTarget_ != COUNT_AFTER_FORMAT && disks_.empty())
         Refuse(DescribeFailure(found.unreadable).c_str());
@@ -62,7 +62,7 @@ void CRecorderDisks::SearchDiskRecord(int disk) {
 
 void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
                                 const std::vector<_FILE_INFO>& snapshots) {
-    Around().SetDiskRecords(videos, snapshots);
+    Records().SetDiskRecords(videos, snapshots);
     answer_.Clear();
     if (!isRead) return TellDiskGone();
     if (!videos.empty() || !snapshots.empty()) return;
@@ -73,7 +73,7 @@ void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& vide
 }
 
 void CRecorderDisks::TellDiskGone() {
-    Around().ClearRecordList();
+    Records().ClearRecordList();
     Refuse(GetLangText(L"Failed to connect to the device..."));
 }
 
@@ -94,7 +94,7 @@ void CRecorderDisks::FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
 }
 
 void CRecorderDisks::OnFormatted(bool isErased) {
-    Around().ClearRecordList();
+    Records().ClearRecordList();
     GetExternDiskNum(COUNT_AFTER_FORMAT);
     Refuse(isErased ? GetLangText(L"FormatSuc") : GetLangText(L"FormatFai"));
 }

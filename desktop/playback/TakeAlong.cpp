@@ -114,14 +114,14 @@ bool CTakeAlong::AreMarksHeld() const {
 // Marks come back where they were, and stand around the first record when no record holds them any more.
 void CTakeAlong::SetCutState(CutState state) {
     cutState_ = state;
-    if (state == CUT_IDLE) Around().ShowCutMarks(false);
-    if (state != CUT_MARKS) return Around().ShowCutMenuButton(false);
+    if (state == CUT_IDLE) TimeLine().ShowCutMarks(false);
+    if (state != CUT_MARKS) return PlayBar().ShowCutMenuButton(false);
     const PlayWindow* const range = FindCutRange();
     if (!range) return;
-    Around().ShowCutMenuButton(true);
-    Around().ShowCutMarks(true);
+    PlayBar().ShowCutMenuButton(true);
+    TimeLine().ShowCutMarks(true);
     if (!AreMarksHeld()) cutMarks_ = {range->start, range->end};
-    for (const int which : {0, 1}) Around().SetCutMark(which, cutMarks_[which]);
+    for (const int which : {0, 1}) TimeLine().SetCutMark(which, cutMarks_[which]);
 }
 
 void CTakeAlong::SelectCutTimeRange() {
@@ -140,8 +140,8 @@ void CTakeAlong::SetCutMark(std::uint32_t time, int which) { cutMarks_[which ? 1
 
 void CTakeAlong::OnStarted() {
     if (cutState_ != CUT_MARKS) return;
-    Around().ShowCutMenuButton(true);
-    Around().ShowCutMarks(true);
+    PlayBar().ShowCutMenuButton(true);
+    TimeLine().ShowCutMarks(true);
 }
 
 void CTakeAlong::OnTimesChanged() {
@@ -169,7 +169,7 @@ void CTakeAlong::CutRecord(int single) {
         return Refuse(GetLangText(L"No record played..."));
     }
     if (cutState_ != CUT_MARKS) return SetCutState(CUT_IDLE);
-    const auto focus = windows_.find(Around().GetFocusWindow());
+    const auto focus = windows_.find(Windows().GetFocusWindow());
     if (single && (focus == windows_.end() || !focus->second.HasTimes()))
         return Refuse(GetLangText(L"No record played in focus window..."));
 
@@ -266,7 +266,7 @@ void CTakeAlong::OnStopped() {
     if (!exports_.OnStopped()) return;
     qInfo("++++++  All  StopDownload");
     SetCutState(CUT_IDLE);
-    if (exports_.IsDiskGone()) Around().ClearRecordList();
+    if (exports_.IsDiskGone()) Records().ClearRecordList();
     goOn_();
 }
 
@@ -283,7 +283,7 @@ void CTakeAlong::SnapPicture(int window) {
     const auto found = windows_.find(window);
     std::uint32_t time = found == windows_.end() ? 0 : found->second.shown;
     const bool isSlice = Around().HasSlicePlayers();
-    if (time == 0) time = Around().GetPosition(isInStep_ && !isSlice ? -1 : window);
+    if (time == 0) time = TimeLine().GetPosition(isInStep_ && !isSlice ? -1 : window);
     if (time == 0) {
         CKWDateTime now;
         GetLocalDateTime(&now);

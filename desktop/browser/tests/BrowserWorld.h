@@ -31,8 +31,8 @@
 
 using KW_SOFT_BASE::ToUtf8;
 
-// What a page passes on to the browser.
-struct BrowserPage : IPlaybackSurroundings {
+// The page around the browser.
+struct BrowserPage : IPlaybackSurroundings, IPlaybackWindows {
     std::shared_ptr<CFileListEventImp> browser;
     std::string notices;
     std::vector<VEXO_MODULE::EXTERN_DISK> offered;  // for a format
@@ -41,18 +41,8 @@ struct BrowserPage : IPlaybackSurroundings {
     CDownloadRecordEventImp* exports = nullptr;
     std::string pointedAt;  // records that were chosen from their menu
 
-    std::span<const RecordRow> GetRecords() const override { return browser->GetRecords(); }
-    bool IsFiltering() const override { return browser->IsFiltering(); }
-    void SetRecordHighlight(const ChosenRecord& record, bool on) override {
-        browser->SetRecordHighlight(record, on);
-    }
-    void ClearRecordList() override { browser->ClearRecordList(); }
-    void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override {
-        browser->SetExternDisks(disks);
-    }
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override {
-        browser->SetDiskRecords(videos, snapshots);
-    }
+    IPlaybackRecords& GetPlaybackRecords() override { return *browser; }
+    IPlaybackWindows& GetPlaybackWindows() override { return *this; }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override { offered = disks; }
     std::wstring AskForFolder() override {
         whenAsked();

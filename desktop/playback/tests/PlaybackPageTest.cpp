@@ -23,7 +23,8 @@ namespace {
 
 constexpr std::uint32_t kNoon = 1'714'564'800;  // on the 1st of May 2024
 
-struct TestPage : CPlaybackPage {
+struct TestPage : CPlaybackPage, IPlaybackRecords {
+    IPlaybackRecords& GetPlaybackRecords() override { return *this; }
     std::span<const RecordRow> GetRecords() const override { return rows; }
     void ShowNotificationModal(const wchar_t* text, int) override { notices += text; }
     std::wstring AskForFile(const wchar_t* name) override {
@@ -213,7 +214,7 @@ TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
     click({800, 400});
     click(noon);  // there are no marks now, until this chooses a window that plays
     EXPECT_EQ(requests(), "Task_CloseAudio 1|Task_OpenAudio 1|Task_Seek 1 " + std::to_string(kNoon));
-    EXPECT_EQ(page->GetFocusWindow(), 1);
+    EXPECT_EQ(page->GetPlayWinManager().GetFocusWindow(), 1);
     click(noon);
     EXPECT_EQ(requests(), "");
     click(noon - QPoint(0, 23));  // also by a mark
@@ -269,7 +270,7 @@ TEST_F(PlaybackPage, ClosesOneWindowByItsOwnButton) {
 }
 
 TEST_F(PlaybackPage, MakesRoomForRecords) {
-    CKWVideoWindow& windows = page->GetVideoWindow();
+    CKWVideoWindow& windows = page->GetPlayWinManager().GetVideoWindow();
     static constexpr struct {
         int records;
         bool force;
@@ -278,7 +279,7 @@ TEST_F(PlaybackPage, MakesRoomForRecords) {
                  {2, false, 6},  {7, false, 8},   {9, false, 9}, {10, false, 13},
                  {13, true, 13}, {14, false, 16}, {4, true, 4},  {17, false, 4}};
     for (const auto& [records, force, wanted] : cases) {
-        page->SelectLayoutForCount(records, force);
+        page->GetPlayWinManager().SelectLayoutForCount(records, force);
         EXPECT_EQ(windows.GetCurrentSubWinCount(), wanted) << records;
     }
     const QPoint six(24, 142);

@@ -20,7 +20,7 @@ inline std::string Utf8(const std::wstring& text) {
 }
 
 // Surroundings that keep what the user would see.
-struct TestPage : IPlaybackSurroundings {
+struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPlaybackTimeLine, IPlaybackBar {
     std::vector<RecordRow> rows;
     bool isFiltering = false, isReverse = false, hasSlices = false;
     int windowCount = 16, focus = 0;
@@ -39,6 +39,11 @@ struct TestPage : IPlaybackSurroundings {
     std::string exports;        // the list of records that become files, and what was told of them
     std::function<void()> whenAsked = [] {};  // meanwhile
     std::weak_ptr<CPlayManagerUILogic> controller;
+
+    IPlaybackRecords& GetPlaybackRecords() override { return *this; }
+    IPlaybackWindows& GetPlaybackWindows() override { return *this; }
+    IPlaybackTimeLine& GetPlaybackTimeLine() override { return *this; }
+    IPlaybackBar& GetPlaybackBar() override { return *this; }
 
     std::span<const RecordRow> GetRecords() const override { return rows; }
     bool IsFiltering() const override { return isFiltering; }
@@ -101,7 +106,7 @@ struct TestPage : IPlaybackSurroundings {
     void SetPlayPauseState(bool playing) override { isPlayShown = playing; }
     bool IsReverseChecked() const override { return isReverse; }
     void UncheckReverse() override { isReverse = false; }
-    float ReadSliderSpeed() const override { return sliderSpeed; }
+    float ReadSliderSpeed() override { return sliderSpeed; }
     void ShowCutMenuButton(bool on) override { isCutMenuShown = on; }
     bool HasSlicePlayers() const override { return hasSlices; }
     void SnapSlice(int window, const std::wstring& path, VEXO_MODULE::PM_IMAGE_TYPE) override {

@@ -30,7 +30,8 @@ namespace {
 
 using namespace LumaplayBase;
 
-struct WatchedPage : CPlaybackPage {
+struct WatchedPage : CPlaybackPage, IPlaybackRecords {
+    IPlaybackRecords& GetPlaybackRecords() override { return *this; }
     std::span<const RecordRow> GetRecords() const override { return rows; }
     void ShowNotificationModal(const wchar_t*, int) override {}
     std::wstring AskForFolder() override { return target; }
@@ -311,9 +312,9 @@ TEST_F(WatchRecords, SixteenAtOnce) {
 
     const auto chooseLayout = [&](int y) { mouse({24, y}, "click 1"); };
     chooseLayout(93);
-    runUntil([&] { return number(middle(3, 2)) > 0 && page->GetWindowCount() == 4; });
+    runUntil([&] { return number(middle(3, 2)) > 0 && page->GetPlayWinManager().GetWindowCount() == 4; });
     chooseLayout(289);
-    runUntil([&] { return page->GetWindowCount() == 16; });
+    runUntil([&] { return page->GetPlayWinManager().GetWindowCount() == 16; });
 
     // The last window is closed by the button in its corner, and its neighbour plays on.
     const QPoint last = middle(15, 4);
@@ -329,8 +330,9 @@ TEST_F(WatchRecords, OneRecordInNineSlices) {
     constexpr int kWindows = 9;
     list({"numbers.zav"});
     play({0});
-    page->SelectLayoutForCount(kWindows, true);
-    runUntil([&] { return page->GetWindowCount() == kWindows && number(middle(0, 3)) > 0; });
+    page->GetPlayWinManager().SelectLayoutForCount(kWindows, true);
+    runUntil(
+        [&] { return page->GetPlayWinManager().GetWindowCount() == kWindows && number(middle(0, 3)) > 0; });
     CSlicePreviewUILogic& preview = page->GetSlicePreview();
     const auto second = [&](int window) { return (number(middle(window, 3)) - 1) / 25; };
 
@@ -357,7 +359,7 @@ TEST_F(WatchRecords, OneRecordInNineSlices) {
         runUntil([&] { return second(window) > 100 + window * 55; });
 
     mouse(middle(4, 3), "click 1");
-    runUntil([this] { return page->GetFocusWindow() == 4; });
+    runUntil([this] { return page->GetPlayWinManager().GetFocusWindow() == 4; });
     clickAgain([this] { return page->GetController().IsWindowPlaying(4); });
     EXPECT_FALSE(preview.HasPlayers());
     runUntil([&] { return number(QPoint(600, 260)) > 25 * 320; });
