@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <span>
 
-#include "codecs/video/Picture.h"
 #include "codecs/processor/Versions.h"
+#include "codecs/video/Picture.h"
 
 namespace codecs::svac {
 

@@ -8,8 +8,8 @@
 #include <array>
 #include <string>
 
-#include "codecs/video/svac/tests/TestStreams.h"
 #include "codecs/processor/tests/Processors.h"
+#include "codecs/video/svac/tests/TestStreams.h"
 
 namespace codecs {
 namespace {

@@ -6,8 +6,8 @@
 
 #include <string>
 
-#include "codecs/video/svac2/tests/StreamWriter.h"
 #include "codecs/processor/tests/Processors.h"
+#include "codecs/video/svac2/tests/StreamWriter.h"
 
 namespace codecs {
 namespace {
