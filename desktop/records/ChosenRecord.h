@@ -11,7 +11,7 @@
 // record in one of these, never its row: searches and filters replace the rows of the browser meanwhile.
 struct ChosenRecord {
     int row = -1;  // where the browser had it
-    RecordRow record;
+    RecordRow record{};
     std::wstring path;          // empty: no record
     std::uint32_t startAt = 0;  // where to play from; 0: from its beginning
 };

@@ -65,7 +65,7 @@ private:
 
     std::wstring folder_;   // ends with '/'; empty until the user has chosen one
     std::wstring refused_;  // what the field held when that was told last: once is enough
-    int downloads_ = 0;    // that haven't ended yet
+    int downloads_ = 0;     // that haven't ended yet
     std::stop_source copies_;
 
     // What the window shows. It keeps that when the disk goes meanwhile.

@@ -44,9 +44,7 @@ tagRECT plainRectangle(const QString& text) {
 
 QString Utf8ToQString(const char* text) { return QString::fromUtf8(text); }
 
-QString WTextToQString(const wchar_t* text) {
-    return text ? QString::fromWCharArray(text) : QString();
-}
+QString WTextToQString(const wchar_t* text) { return text ? QString::fromWCharArray(text) : QString(); }
 
 int CopyCharacters(const QString& text, wchar_t* buffer, int size) {
     const std::wstring wide = text.toStdWString();

@@ -21,7 +21,7 @@ constexpr std::int64_t kLongestWaitForPicture = 1'000 * kMillisecond;
 constexpr std::int64_t kMostQueued = 2'000 * kMillisecond;  // the time of a very slow picture
 constexpr std::int64_t kInStep = 40 * kMillisecond;  // nobody notices that much between sound and picture
 constexpr std::int64_t kMostBehind = 400 * kMillisecond;
-constexpr int kDrift = 15;                           // ms between them that pictures make up for
+constexpr int kDrift = 15;  // ms between them that pictures make up for
 
 bool IsNormal(float speed) { return std::abs(speed - 1) < 1e-6F; }
 
