@@ -97,10 +97,17 @@ protected:
     void mouse(QPoint to, const char* then) {
         input(QString("mousemove %1 %2 %3").arg(to.x()).arg(to.y()).arg(then).simplified());
     }
+    // Waits until the program has heard of the click, which can take long to come: what the test asks of the
+    // controller next must not overtake it.
     void press(const char* toolTip) {
-        for (const auto* each : host.findChildren<QAbstractButton*>())
-            if (each->isVisible() && each->toolTip() == toolTip)
-                return mouse(each->mapTo(&host, each->rect().center()), "click 1");
+        for (const auto* each : host.findChildren<QAbstractButton*>()) {
+            if (!each->isVisible() || each->toolTip() != toolTip) continue;
+            bool isClicked = false;
+            const QObject listener;
+            QObject::connect(each, &QAbstractButton::clicked, &listener, [&] { isClicked = true; });
+            mouse(each->mapTo(&host, each->rect().center()), "click 1");
+            return runUntil([&] { return isClicked; });
+        }
         ADD_FAILURE() << "no button " << toolTip;
     }
 
