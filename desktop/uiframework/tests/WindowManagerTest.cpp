@@ -99,8 +99,11 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
         control->show();
         dialog->ShowWindow(1);
         runUntil([&] { return dialogSink.active; });
-        input("mousemove 298 248 mousedown 1");
-        while (dialogSink.widget()->size() == QSize(200, 150)) {  // until the window manager has taken over
+        // Until the window manager has taken over. It may still be at work on the window when the first press
+        // comes.
+        while (dialogSink.widget()->size() == QSize(200, 150)) {
+            input("mouseup 1 mousemove 298 248 mousedown 1");
+            QApplication::processEvents();
             input("mousemove 310 260 mousemove 330 290");
             QApplication::processEvents();
         }
