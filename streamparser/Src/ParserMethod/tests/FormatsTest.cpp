@@ -48,7 +48,7 @@ Stream talk(std::uint16_t length, int pieces) {
 // As the tables and the quiet sound inside a recording: their values make headers of recorders' frames.
 Stream smallNumbers(const Stream& number, std::size_t count) {
     Stream all;
-    for (; count > 0; --count) all = join(all, number);
+    for (; count > 0; --count) all.insert(all.end(), number.begin(), number.end());
     return all;
 }
 int typeOf(Bytes data, bool ended = false) {
