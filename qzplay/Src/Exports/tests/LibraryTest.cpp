@@ -117,7 +117,8 @@ TEST(SharedLibrary, EndsItsGroupsWhenItIsUnloaded) {
     const auto before = countThreads();
     {
         const LoadedLibrary library(folder / "libqzplay.so");
-        EXPECT_NE(library.openGroup(), nullptr);
+        static const void* const group = library.openGroup();  // stays its caller's, who never closes it
+        EXPECT_NE(group, nullptr);
         EXPECT_GT(countThreads(), before);
     }
 #ifndef __SANITIZE_ADDRESS__
