@@ -22,6 +22,8 @@ public:
     // No more come.
     void End(const Next& next);
 
+    // Until the first picture has come, and in streams whose order only the pictures tell.
+    bool NeedsBytes() const { return ahead_ < 0 || parser_; }
     // When the first picture is shown, in ms after it was decoded; nothing as long as each is shown at once.
     std::optional<int> Delay() const { return delay_; }
 

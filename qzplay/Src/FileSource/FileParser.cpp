@@ -150,7 +150,8 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
         AddEntry(entry);
     }
     listener_.OnIndexProgress(percent);
-    return state_.hasPicture && !tellsDecoding(frame->streamType) ? -1 : 0;
+    const bool isOrderKnown = !tellsDecoding(frame->streamType) || !state_.display.NeedsBytes();
+    return state_.hasPicture && isOrderKnown ? -1 : 0;
 }
 
 void CFileParser::AddEntry(const FrameNode& entry) {
