@@ -100,7 +100,7 @@ std::int64_t CMuxClock::NextSound(const SGFrameInfo& frame, double duration) {
 // How much is added to what was counted.
 std::int64_t CMuxClock::KeepInStep(Track& track, const Track& other, const SGFrameInfo& frame,
                                    std::int64_t counted) {
-    if (frame.timeStamp == 0) return track.moved;  // it has none
+    if (!frame.HasTimeStamp()) return track.moved;
     // What came before the first time stamp had time 0, or none.
     stamped_ = stamp_ ? stamped_ + StampDifference(frame.timeStamp, *stamp_) : counted / kMillisecond;
     stamp_ = frame.timeStamp;
