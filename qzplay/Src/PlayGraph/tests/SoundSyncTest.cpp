@@ -222,8 +222,8 @@ struct Container {
     const char* sound;
     int between;  // B pictures
 };
-constexpr Container kContainers[] = {{"mp4", "aac", 2}, {"avi", "pcm_alaw", 0}, {"asf", "pcm_alaw", 0},
-                                     {"flv", "aac", 2}, {"mpegts", "aac", 2},   {"vob", "mp2", 0}};
+constexpr Container kContainers[] = {{"mp4", "aac", 2}, {"avi", "pcm_alaw", 0}, {"asf", "pcm_alaw", 2},
+                                     {"flv", "aac", 2}, {"mpegts", "aac", 2},   {"vob", "mp2", 2}};
 
 void makeClip(const Container& container, int seconds, const std::filesystem::path& path) {
     testkit::makeWithFfmpeg(
