@@ -124,16 +124,18 @@ struct SGHeaderInfo {
     bool noChecksum = false;
 };
 
-// One frame to pack: its record, and what only muxers ask for. Those that tell of time stamps or numbers
-// count where these are 0. What a QZAV frame tells in its extension goes along into a ZAV record as it
-// stands.
+// One frame to pack: its record, and what only muxers ask for. They count where time stamps or numbers are 0.
+// What a QZAV frame tells in its extension goes along into a ZAV record as it stands.
 struct SGFrameInfo : SP_FRAME_INFO {
     std::uint32_t size = 256;
     std::int64_t wallClock = 0;  // seconds since 1970 on the recorder's clock, Infra::toSeconds; 0: none
     bool audioGap = false;       // frames before this one are missing
+    bool isStamped = false;      // the time stamp counts although it is 0
     // The part of the payload to encrypt, for ZAV alone and once the muxer has a key.
     std::uint16_t encryptOffset = 0;
     std::uint32_t encryptLength = 0;
+
+    bool HasTimeStamp() const { return timeStamp != 0 || isStamped; }
 };
 
 // Null for a container type without a muxer.

@@ -18,8 +18,9 @@ void CDisplayTimes::Add(const FrameNode& entry, const Next& next) {
     if (isPicture && ahead_ < 0) {
         // The headers of a picture may stand in those of the container. The parser remembers them.
         if (CStreamHeaders headers; headers.Read(frame)) payload = whole = headers.PutInto(payload);
+        // A cut file begins with pictures that tell nothing.
         const auto format = FindVideoFormat(frame.encodeType, payload);
-        missing_ = ahead_ = format ? std::max(format->reordered, 0) : 0;
+        if (format || isKeyFrame(frame)) missing_ = ahead_ = format ? std::max(format->reordered, 0) : 0;
         if (ahead_ > 0) parser_ = CreateESParser(frame.encodeType);
     }
     if (!parser_) return next(entry);

@@ -7,6 +7,9 @@
 #include "infra/Records/FrameTime.h"
 
 namespace qzplay {
+
+using Quzon::StreamPackage::PictureTimes;
+
 namespace {
 
 constexpr double kHole = 500;      // more than stamps jitter
@@ -21,13 +24,14 @@ constexpr double kMostFilled = 60'000;  // at once: stamps can be damaged
 
 void CAVIRecorder::Track::Add(double time) {
     const double now = time - length;
-    const bool isJump = !std::exchange(hasBegun, true) || std::abs(now - lag) > kHole;
+    const bool isJump = length == 0 || std::abs(now - lag) > kHole;
     lag = isJump ? now : lag + (now - lag) / kSmoothing;
     last = time;
+    hasBegun = true;
 }
 
 double CAVIRecorder::TimeOf(const SP_FRAME_INFO& frame) {
-    if (stamp_) time_ += StampDifference(frame.timeStamp, *stamp_);
+    time_ += StampDifference(frame.timeStamp, stamp_.value_or(Start()));
     stamp_ = frame.timeStamp;
     return time_;
 }
@@ -36,11 +40,12 @@ double CAVIRecorder::TimeOf(const SP_FRAME_INFO& frame) {
 double CAVIRecorder::MissingOf(const Track& track, const Track& other) const {
     if (!other.hasBegun || std::abs(track.last - other.last) > kSideBySide) return 0;
     const double missing = track.lag - other.lag;
-    return missing < std::max(kLeastLag, interval_) ? 0 : std::min(missing, kMostFilled);
+    const double least = track.length > 0 ? std::max(kLeastLag, interval_) : 0;
+    return missing < least ? 0 : std::min(missing, kMostFilled);
 }
 
-double CAVIRecorder::StayOf(const SGFrameInfo& picture) {
-    const double due = static_cast<double>(clock_.NextPicture(picture).decoding) / 1000;
+double CAVIRecorder::StayOf(const PictureTimes& picture) {
+    const double due = static_cast<double>(picture.decoding) / 1000;
     if (!due_) {
         const auto [rate, per] = clock_.Rate();
         interval_ = std::clamp(1000 * static_cast<double>(per) / static_cast<double>(rate), 1.0, kMostFilled);
@@ -53,8 +58,11 @@ double CAVIRecorder::StayOf(const SGFrameInfo& picture) {
 }
 
 IDataRecorder::Result CAVIRecorder::WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture) {
-    if (FillPictures(picture, StayOf(picture)) == Lost) return Lost;
-    pictures_.Add(TimeOf(frame));
+    const PictureTimes times = clock_.NextPicture(picture);
+    if (FillPictures(picture, StayOf(times)) == Lost) return Lost;
+    // Where pictures come in another order than they are shown, players show them later than they stand
+    // there.
+    pictures_.Add(TimeOf(frame) - static_cast<double>(times.display - times.decoding) / 1000);
     const double before = pictures_.length;
     if (FillPictures(picture, MissingOf(pictures_, sound_)) == Lost) return Lost;
     pictures_.lag -= pictures_.length - before;

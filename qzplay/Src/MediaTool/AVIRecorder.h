@@ -19,7 +19,7 @@ public:
         : CSamplesRecorder({.container = SGContainer::AVI, .encodesAll = encodesAll, .size = size}, file) {}
 
 private:
-    // All times in ms since the first frame.
+    // All times in ms since the first picture.
     struct Track {
         double length = 0;  // of what stands in the file
         double lag = 0;     // how much later frames come than they stand there, without the jitter
@@ -35,12 +35,12 @@ private:
     double TimeOf(const SP_FRAME_INFO& frame);
     double MissingOf(const Track& track, const Track& other) const;
     // How long the last picture has to stay before this one, whatever the sound does.
-    double StayOf(const SGFrameInfo& picture);
+    double StayOf(const Quzon::StreamPackage::PictureTimes& picture);
     Result FillPictures(SGFrameInfo picture, double time);
     Result FillSound(SGFrameInfo sound, double time);
 
-    Track pictures_, sound_;
-    double interval_ = 40;  // of the pictures
+    Track pictures_{.hasBegun = true}, sound_;  // the first picture may still be in its decoder
+    double interval_ = 40;                      // of the pictures
     Quzon::StreamPackage::CMuxClock clock_;
     std::optional<double> due_;  // when the last one was, by that clock
     double late_ = 0;            // how much later pictures are due than they stand in the file

@@ -9,20 +9,47 @@
 #include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/MediaTool/RecordFile.h"
 #include "streampackage/Src/Package.h"
+#include "streampackage/Src/tool/SoundFrames.h"
 #include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 
 namespace qzplay {
+
+using namespace Quzon::StreamPackage;
+
 namespace {
 
-constexpr std::uint32_t kWholeTurn = 0x10000;  // of the time stamps
-constexpr std::size_t kMostHeld = 64;          // frames, for sound that doesn't come
-constexpr std::size_t kMostEarly = 1000;       // for a picture that doesn't
+constexpr std::size_t kMostHeld = 64;     // frames, for sound that doesn't come
+constexpr std::size_t kMostEarly = 1000;  // for a picture that doesn't
+constexpr int kMostUnheard = 2'000;       // ms: streams keep sound and pictures closer together
+
+// Both take as much from the beginning as begins within these ms, and tell how long it lasts.
+double TakeFrames(SP_FRAME_INFO& sound, double time) {
+    const SGFrameInfo whole{sound};
+    const auto format = ReadSoundFormat(whole);
+    double taken = 0;
+    std::span<const std::uint8_t> rest = payloadOf(sound), frame;
+    while (format && taken < time && Quzon::StreamParser::TakeAudioFrame(rest, sound.encodeType, frame)) {
+        taken += static_cast<double>(SamplesIn(whole, frame)) * 1000 / format->sampleRate;
+        sound.payload = rest.data();
+        sound.payloadLength = static_cast<int>(rest.size());
+    }
+    return taken;
+}
+double TakeSamples(AudioDecodeOutput& sound, double time) {
+    const int block = sound.channels * sound.bits / 8;
+    if (block <= 0 || sound.sampleRate <= 0) return 0;
+    const int taken =
+        std::min(static_cast<int>(std::ceil(time * sound.sampleRate / 1000)), sound.length / block);
+    sound.pcm += taken * block;
+    sound.length -= taken * block;
+    return taken * 1000.0 / sound.sampleRate;
+}
 
 }  // namespace
 
 SGFrameInfo CPackageRecorder::Describe(const SP_FRAME_INFO& frame) {
     SGFrameInfo info{frame};
-    if (frame.timeStamp == 0) info.timeStamp = kWholeTurn;  // to a muxer 0 is no stamp
+    info.isStamped = true;
     if (frame.time.year > 0) info.wallClock = Quzon::Infra::toSeconds(frame.time);
     if (frame.type == FrameType::Audio) info.bytes96 = {};  // of two tracks one is recorded
     return info;
@@ -71,7 +98,11 @@ FrameHead CPackageRecorder::TakeHead(int number) {
 IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                               const AudioDecodeOutput* sound) {
     if (!picture && (!frame.payload || frame.payloadLength <= 0)) return LeftOut;
-    if (frame.type == FrameType::Audio) return IsOtherTrack(frame) ? LeftOut : WriteSound(frame, sound);
+    if (frame.type == FrameType::Audio) {
+        if (IsOtherTrack(frame)) return LeftOut;
+        return BeginsWithPicture() && hasKey_ && unheard_ != 0 ? BeginSound(frame, sound)
+                                                               : WriteSound(frame, sound);
+    }
     if (frame.type == FrameType::Data && order_.container == SGContainer::ZAV) return Put(Describe(frame));
     if (frame.type != FrameType::Video) return LeftOut;
     if (!CanBegin(frame)) return LeftOut;
@@ -104,7 +135,10 @@ IDataRecorder::Result CPackageRecorder::Encode(const SP_FRAME_INFO& frame, const
 
 // Nothing could decode what comes before the first key frame.
 bool CPackageRecorder::CanBegin(const SP_FRAME_INFO& picture) {
-    return hasKey_ = hasKey_ || isKeyFrame(picture);
+    if (hasKey_ || !isKeyFrame(picture)) return hasKey_;
+    start_ = picture;
+    forgetInput(start_);
+    return hasKey_ = true;
 }
 
 bool CPackageRecorder::IsOtherTrack(const SP_FRAME_INFO& frame) {
@@ -117,11 +151,34 @@ IDataRecorder::Result CPackageRecorder::WritePicture(const SP_FRAME_INFO&, const
     return Put(picture);
 }
 
+// Records hold what comes, and program and transport streams tell when it was.
+bool CPackageRecorder::BeginsWithPicture() const {
+    return order_.container != SGContainer::ZAV && order_.container != SGContainer::TS &&
+           order_.container != SGContainer::PS;
+}
+
+// Sound that follows the first picture in a stream can be of the time before it, which the file doesn't have:
+// all that comes behind would be late.
+IDataRecorder::Result CPackageRecorder::BeginSound(SP_FRAME_INFO frame, const AudioDecodeOutput* sound) {
+    if (!unheard_) {
+        const int early = StampDifference(start_, frame);
+        unheard_ = early <= kMostUnheard ? std::max(early, 0) : 0;
+    }
+    AudioDecodeOutput samples = sound ? *sound : AudioDecodeOutput();
+    const double taken = Keeps(frame) ? TakeFrames(frame, *unheard_) : TakeSamples(samples, *unheard_);
+    unheard_ = std::max(*unheard_ - taken, 0.0);
+    frame.timeStamp += static_cast<std::uint32_t>(std::lround(taken));
+    if (frame.payloadLength == 0) return LeftOut;
+    return WriteSound(frame, sound ? &samples : nullptr);
+}
+
+bool CPackageRecorder::Keeps(const SP_FRAME_INFO& sound) const {
+    return order_.keepsSound || sound.encodeType == AudioCodec::AAC || sound.encodeType == AudioCodec::MP2;
+}
+
 IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
                                                    const AudioDecodeOutput* sound) {
-    const bool isKept =
-        order_.keepsSound || frame.encodeType == AudioCodec::AAC || frame.encodeType == AudioCodec::MP2;
-    if (isKept) return Put(Describe(frame));
+    if (Keeps(frame)) return Put(Describe(frame));
     if (!sound) return Lost;
     // All files but records begin with a picture.
     if (sound->length <= 0 || (!hasKey_ && order_.container != SGContainer::ZAV)) return LeftOut;

@@ -41,10 +41,14 @@ protected:
     // `picture` is what goes into the file of it.
     virtual Result WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture);
     virtual Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound);
+    // Whether it goes into the file as it came.
+    virtual bool Keeps(const SP_FRAME_INFO& sound) const;
     // The frame as muxers get it, without what the decoders made of it.
     static SGFrameInfo Describe(const SP_FRAME_INFO& frame);
     Result Put(const SGFrameInfo& frame);
     bool HasKey() const { return hasKey_; }
+    // The time stamp of the first picture.
+    std::uint32_t Start() const { return start_.timeStamp; }
 
 private:
     struct Destroy {
@@ -68,6 +72,8 @@ private:
     bool IsEncoding() const { return encoding_.width > 0; }
     bool CanBegin(const SP_FRAME_INFO& picture);
     bool IsOtherTrack(const SP_FRAME_INFO& frame);
+    bool BeginsWithPicture() const;
+    Result BeginSound(SP_FRAME_INFO frame, const AudioDecodeOutput* sound);
 
     const PackageOrder order_;
     CRecordFile& file_;
@@ -75,6 +81,8 @@ private:
     CMPEG4Encoder encoder_;
     CMPEG4Encoder::Params encoding_;  // of all pictures, from the first one on
     bool hasKey_ = false;
+    SP_FRAME_INFO start_;            // the first picture, without its bytes
+    std::optional<double> unheard_;  // ms of the sound that comes next: it is of the time before that
     std::optional<int> track_;
     CAacTrack encodedSound_{[this](const SGFrameInfo& frame) { return PutEncodedSound(frame) == Written; }};
     std::deque<Held> held_;                        // behind the sound before them

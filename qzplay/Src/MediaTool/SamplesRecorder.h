@@ -17,6 +17,7 @@ protected:
 
 private:
     Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) final;
+    bool Keeps(const SP_FRAME_INFO&) const final { return false; }
 
     SGFrameInfo format_;
     std::vector<std::uint8_t> samples_;  // those that aren't written as they were decoded

@@ -84,6 +84,7 @@ CPsPacket::Times CPsPacket::NextTimes(const SGFrameInfo& frame) {
     // These count frames, whatever their stamps say, and show each one when the next is decoded.
     SGFrameInfo counted = frame;
     counted.timeStamp = counted.number = 0;
+    counted.isStamped = false;
     Times times = CPesPackage::NextTimes(counted);
     const double duration = frame.type == FrameType::Audio ? GetAudioFrameDuration(frame) * 90
                                                            : static_cast<double>(kSecond) / RateOf(frame);

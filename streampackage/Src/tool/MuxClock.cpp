@@ -13,10 +13,6 @@ constexpr std::int64_t kMillisecond = 1000, kSecond = 1'000'000;
 constexpr std::int64_t kOutOfStep = kSecond / 10;
 // So long one track must lag behind: pieces of sound come in bursts, stamps of B pictures go up and down.
 constexpr std::int64_t kForGood = kSecond;
-// More pictures are never missing in one place; it is another count.
-constexpr std::int64_t kMostMissing = 1000;
-// Pictures that may stand before the first one of a stream in its own count.
-constexpr std::int64_t kMostLeading = 16;
 
 }  // namespace
 
@@ -31,11 +27,11 @@ std::pair<std::uint64_t, std::uint64_t> RateOf(const SGFrameInfo& key,
 
 void CMuxClock::LearnRate(const SGFrameInfo& frame) {
     const auto format = StreamParser::FindVideoFormat(frame.encodeType, payloadOf(frame));
-    if (format && decoded_ == 0) ahead_ = std::max(format->reordered, 0);
+    if (format && order_.Count() == 0) ahead_ = std::max(format->reordered, 0);
     const auto [rate, per] = RateOf(frame, format);
     if (rate == 0 || rate * per_ == rate_ * per) return;
-    rateStart_ = PictureTime(decoded_);
-    rateFrom_ = decoded_;
+    rateStart_ = PictureTime(order_.Count());
+    rateFrom_ = order_.Count();
     rate_ = rate;
     per_ = per;
 }
@@ -46,39 +42,10 @@ std::int64_t CMuxClock::PictureTime(std::int64_t number) const {
     return rateStart_ + std::llround(exact);
 }
 
-std::int64_t CMuxClock::PlaceOf(const SGFrameInfo& frame) {
-    if (frame.encodeType != encodeType_) {
-        encodeType_ = frame.encodeType;
-        parser_ = StreamParser::CreateESParser(encodeType_);
-        sequence_.reset();
-    }
-    const auto place = parser_ ? parser_->GetDisplayPlace(payloadOf(frame)) : std::nullopt;
-    if (!place) return decoded_;
-    if (place->step == 2 && place->count % 2 != 0) countsFrames_ = true;
-    const std::int64_t step = countsFrames_ ? 1 : place->step;
-    const auto numberOf = [&](std::int64_t count) {
-        return std::llround(static_cast<double>(count) / static_cast<double>(step));
-    };
-    std::int64_t number = sequenceStart_ + numberOf(place->count - firstCount_);
-    if (sequence_ != place->sequence || number > latest_ + kMostMissing || number < latest_ - kMostMissing) {
-        // A recording may begin in the middle of a sequence.
-        const std::int64_t leading = numberOf(place->count);
-        firstCount_ = leading >= 0 && leading <= kMostLeading ? 0 : place->count;
-        sequence_ = place->sequence;
-        sequenceStart_ = decoded_ = std::max(decoded_, latest_ + 1);
-        number = sequenceStart_ + numberOf(place->count - firstCount_);
-    } else if (number > latest_) {
-        // All that is shown before the one that came last has come, or will never come.
-        decoded_ = std::max(decoded_, latest_ + 1);
-    }
-    return number;
-}
-
 PictureTimes CMuxClock::CountPicture(const SGFrameInfo& frame) {
     if (isKeySubType(frame.subType)) LearnRate(frame);
-    const std::int64_t place = PlaceOf(frame);
-    latest_ = std::max(latest_, place);
-    const std::int64_t decoding = decoded_++ - ahead_;
+    const std::int64_t place = order_.NumberOf(frame.encodeType, payloadOf(frame));
+    const std::int64_t decoding = order_.Count() - 1 - ahead_;
     late_ = std::max(late_, decoding - place);
     return {PictureTime(decoding), PictureTime(place + late_)};
 }
@@ -100,7 +67,7 @@ std::int64_t CMuxClock::NextSound(const SGFrameInfo& frame, double duration) {
 // How much is added to what was counted.
 std::int64_t CMuxClock::KeepInStep(Track& track, const Track& other, const SGFrameInfo& frame,
                                    std::int64_t counted) {
-    if (frame.timeStamp == 0) return track.moved;  // it has none
+    if (!frame.HasTimeStamp()) return track.moved;
     // What came before the first time stamp had time 0, or none.
     stamped_ = stamp_ ? stamped_ + StampDifference(frame.timeStamp, *stamp_) : counted / kMillisecond;
     stamp_ = frame.timeStamp;

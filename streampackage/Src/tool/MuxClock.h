@@ -1,13 +1,12 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <utility>
 
 #include "streampackage/Src/StreamPackageAPI.h"
 #include "streampackage/Src/tool/PaceFollower.h"
-#include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/DisplayOrder.h"
 
 namespace Quzon::StreamPackage {
 
@@ -34,8 +33,6 @@ public:
     std::pair<std::uint64_t, std::uint64_t> Rate() const { return {rate_, per_}; }
 
 private:
-    using DisplayPlace = StreamParser::DisplayPlace;
-
     struct Track {
         bool hasBegun = false;
         std::int64_t moved = 0;   // µs that were added to what was counted
@@ -46,28 +43,17 @@ private:
     };
 
     void LearnRate(const SGFrameInfo& frame);
-    // The number of the picture in the order of display, from 0.
-    std::int64_t PlaceOf(const SGFrameInfo& frame);
     std::int64_t PictureTime(std::int64_t number) const;
     // What is added to the counted time.
     std::int64_t KeepInStep(Track& track, const Track& other, const SGFrameInfo& frame, std::int64_t counted);
-
-    std::unique_ptr<StreamParser::CESParser> parser_;
-    int encodeType_ = 0;
 
     std::uint64_t rate_ = 25, per_ = 1;  // pictures a second
     std::int64_t rateFrom_ = 0;          // the picture from which the rate holds, and its time
     std::int64_t rateStart_ = 0;
 
-    std::int64_t decoded_ = 0;  // pictures so far, with those that are missing
-    std::int64_t latest_ = -1;  // of those shown
-    std::int64_t ahead_ = 0;    // so many pictures are decoded before the first one is shown
-    std::int64_t late_ = 0;     // pictures are shown later by so many where the headers told too few
-
-    std::optional<std::int64_t> sequence_;
-    std::int64_t sequenceStart_ = 0;  // the first picture of the sequence, and its count
-    std::int64_t firstCount_ = 0;
-    bool countsFrames_ = false;  // although most encoders count fields
+    StreamParser::CDisplayOrder order_;
+    std::int64_t ahead_ = 0;  // so many pictures are decoded before the first one is shown
+    std::int64_t late_ = 0;   // pictures are shown later by so many where the headers told too few
 
     CPaceFollower pace_;
     double heard_ = 0;  // ms

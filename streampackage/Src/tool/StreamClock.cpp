@@ -27,7 +27,7 @@ std::int64_t StampStep(std::uint32_t stamp, std::uint32_t from) {
 std::int64_t CStreamClock::Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted,
                                   std::int64_t limit) {
     const bool hasBegun = std::exchange(track.hasBegun, true);
-    if (frame.timeStamp != 0) {
+    if (frame.HasTimeStamp()) {
         // What came before the first time stamp had time 0, or none.
         stamped_ = stamp_ ? stamped_ + StampStep(frame.timeStamp, *stamp_) : counted;
         stamp_ = frame.timeStamp;
@@ -59,7 +59,7 @@ CStreamClock::Times CStreamClock::NextPicture(const SGFrameInfo& frame) {
 
     // Without stamps that go on, numbers tell what is missing.
     const int last = std::exchange(number_, frame.number);
-    const bool isStamped = frame.timeStamp != 0 && pictures_.stamp != frame.timeStamp;
+    const bool isStamped = frame.HasTimeStamp() && pictures_.stamp != frame.timeStamp;
     if (!isStamped && last != 0 && frame.number > last + 1 && frame.number - last <= kMostMissing)
         pictures_.moved += (frame.number - last - 1) * interval;
 

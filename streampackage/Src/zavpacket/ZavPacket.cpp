@@ -358,10 +358,10 @@ CZavPacket::Stamps CZavPacket::NextStamps(const SGFrameInfo& frame) {
     const std::uint32_t number = next++;
 
     std::uint32_t timeStamp = frame.timeStamp;
-    if (timeStamp == 0 && frame.type == FrameType::Video && key_.frameRate > 0)
+    if (!frame.HasTimeStamp() && frame.type == FrameType::Video && key_.frameRate > 0)
         timeStamp = derivedTimeStamp_ =
             static_cast<std::uint32_t>((std::int64_t{number} - 1) * 1000 / key_.frameRate);
-    else if (timeStamp == 0 && frame.type != FrameType::Video)
+    else if (!frame.HasTimeStamp() && frame.type != FrameType::Video)
         timeStamp = derivedTimeStamp_;
     return {number, timeStamp, DateTime(frame)};
 }

@@ -71,7 +71,7 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
          [](int n) { return n < 500 || n >= 700; }, onTime, true},
         {"pictures 1 % slower", always, always, [](int n) { return n * kInterval * 1.01; }},
         {"pictures 1 % faster", always, always, [](int n) { return n * kInterval * 0.99; }},
-        {"jitter", always, always, [](int n) { return n * kInterval + (n * 7919 % 121 - 60); }, true},
+        {"jitter", always, always, [](int n) { return n * kInterval + ((n * 7919 + 60) % 121 - 60); }, true},
         {"sound begins late", always, [](int n) { return n >= 250; }, onTime},
         {"no sound", always, [](int) { return false; }, [](int n) { return n * kInterval * 1.01; }, true},
         {"no sound, slower in the dark", always, [](int) { return false; },

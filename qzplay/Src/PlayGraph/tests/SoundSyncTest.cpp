@@ -169,21 +169,52 @@ void record(const std::filesystem::path& path, int recordType, const std::filesy
     EXPECT_EQ(recording.Stop(), 1);
 }
 
-void expectInStepForFfmpeg(const std::filesystem::path& path) {
-    const std::string input = "ffmpeg -v error -threads 1 -i " + testkit::quoted(path);
-    const auto pictures = testkit::outputOf(
-        input + " -vf crop=16:16:0:0,scale=1:1,format=gray,fps=200:start_time=0 -f rawvideo -");
-    const auto sound = testkit::outputOf(input + " -af aresample=8000:async=1000:first_pts=0 -ac 1 -f s8 -");
-    Times flashes, beeps;
-    for (std::size_t i = 1; i < pictures.size(); ++i)
-        if (pictures[i] > 128 && pictures[i - 1] <= 128)
-            flashes.push_back(static_cast<std::int64_t>(i) * 5'000);
-    for (std::int64_t i = 0, last = -kSilence; i < std::ssize(sound); ++i) {
-        if (std::abs(static_cast<std::int8_t>(sound[static_cast<std::size_t>(i)])) < 12) continue;
-        if (i * 125 > last + kSilence) beeps.push_back(i * 125);
-        last = i * 125;
+// ffmpeg begins with the earlier one of the streams that it decodes: both at once tell how they lie together.
+void expectInStepForFfmpeg(const std::vector<std::filesystem::path>& files) {
+    const testkit::TempFolder folder;
+    const auto outputOf = [&](std::size_t file, const char* kind) {
+        return folder.path() / (std::to_string(file) + kind);
+    };
+    std::string inputs = "ffmpeg -v error -filter_threads 1", outputs;
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        const std::string map = " -map " + std::to_string(i);
+        inputs += " -threads 1 -i " + testkit::quoted(files[i]);
+        outputs += map + ":v -vf crop=16:16:0:0,scale=1:1,format=gray,fps=200:start_time=0 -f rawvideo " +
+                   testkit::quoted(outputOf(i, "pictures")) + map +
+                   ":a -af aresample=8000:async=1:min_hard_comp=0.01:first_pts=0 -ac 1 -f s8 " +
+                   testkit::quoted(outputOf(i, "sound"));
     }
-    expectInStep(flashes, beeps, 3);
+    testkit::outputOf(inputs + outputs);
+    for (std::size_t file = 0; file < files.size(); ++file) {
+        SCOPED_TRACE(files[file].filename());
+        const auto pictures = testkit::readFile(outputOf(file, "pictures"));
+        const auto sound = testkit::readFile(outputOf(file, "sound"));
+        Times flashes, beeps;
+        for (std::size_t i = 1; i < pictures.size(); ++i)
+            if (pictures[i] > 128 && pictures[i - 1] <= 128)
+                flashes.push_back(static_cast<std::int64_t>(i) * 5'000);
+        for (std::int64_t i = 0, last = -kSilence; i < std::ssize(sound); ++i) {
+            if (std::abs(static_cast<std::int8_t>(sound[static_cast<std::size_t>(i)])) < 12) continue;
+            if (i * 125 > last + kSilence) beeps.push_back(i * 125);
+            last = i * 125;
+        }
+        expectInStep(flashes, beeps, 3);
+    }
+}
+
+void expectRecordedInStep(const std::filesystem::path& path) {
+    constexpr std::pair<int, const char*> kTypes[] = {{RecordType::AVI, "AVI"},
+                                                      {RecordType::ASF, "ASF"},
+                                                      {RecordType::MP4, "MP4"},
+                                                      {RecordType::MP4Split, "split MP4"},
+                                                      {RecordType::TS, "TS"},
+                                                      {RecordType::PS, "PS"},
+                                                      {RecordType::AVIEncoded, "encoded AVI"},
+                                                      {RecordType::MP4Encoded, "encoded MP4"}};
+    const testkit::TempFolder folder;
+    std::vector<std::filesystem::path> recorded;
+    for (const auto& [type, name] : kTypes) record(path, type, recorded.emplace_back(folder / name));
+    expectInStepForFfmpeg(recorded);
 }
 
 struct Container {
@@ -191,8 +222,8 @@ struct Container {
     const char* sound;
     int between;  // B pictures
 };
-constexpr Container kContainers[] = {{"mp4", "aac", 2}, {"avi", "pcm_alaw", 0}, {"asf", "pcm_alaw", 0},
-                                     {"flv", "aac", 2}, {"mpegts", "aac", 2},   {"vob", "mp2", 0}};
+constexpr Container kContainers[] = {{"mp4", "aac", 2}, {"avi", "pcm_alaw", 0}, {"asf", "pcm_alaw", 2},
+                                     {"flv", "aac", 2}, {"mpegts", "aac", 2},   {"vob", "mp2", 2}};
 
 void makeClip(const Container& container, int seconds, const std::filesystem::path& path) {
     testkit::makeWithFfmpeg(
@@ -219,36 +250,29 @@ void cutRecord(const std::filesystem::path& whole, const std::filesystem::path& 
     testkit::writeFile(cut, std::span(record).subspan(at));
 }
 
-// Whole, and cut in the middle of a group of pictures.
-TEST(SoundSync, HoldsInEveryContainer) {
+// In every container, whole and cut in the middle of a group of pictures.
+template <typename Use>
+void forEveryClip(Use use) {
     const testkit::TempFolder folder;
     const auto whole = folder / "whole", cut = folder / "cut", zav = folder / "zav";
+    const auto useBoth = [&](const char* name, const std::filesystem::path& path) {
+        SCOPED_TRACE(name);
+        use(path);
+        SCOPED_TRACE("cut");
+        use(cut);
+    };
     for (const Container& container : kContainers) {
-        SCOPED_TRACE(container.name);
         makeClip(container, 6, whole);
         cutClip(container, whole, cut);
-        expectPlayedInStep(whole);
-        expectPlayedInStep(cut);
+        useBoth(container.name, whole);
         if (container.name == std::string("mp4")) record(whole, RecordType::ZAV, zav);
     }
     cutRecord(zav, cut);
-    expectPlayedInStep(zav);
-    expectPlayedInStep(cut);
+    useBoth("zav", zav);
 }
 
-TEST(SoundSync, HoldsInRecordings) {
-    const testkit::TempFolder folder;
-    const auto whole = folder / "whole", cut = folder / "cut", recorded = folder / "recorded";
-    const Container source{"avi", "pcm_alaw", 0};
-    makeClip(source, 6, whole);
-    cutClip(source, whole, cut);
-    for (const int type : {RecordType::AVI, RecordType::ASF, RecordType::MP4, RecordType::MP4Split,
-                           RecordType::TS, RecordType::PS, RecordType::AVIEncoded}) {
-        SCOPED_TRACE(type);
-        record(cut, type, recorded);
-        expectInStepForFfmpeg(recorded);
-    }
-}
+TEST(SoundSync, HoldsInEveryContainer) { forEveryClip(expectPlayedInStep); }
+TEST(SoundSync, HoldsInRecordings) { forEveryClip(expectRecordedInStep); }
 
 // Nothing comes for five seconds. What was sent meanwhile is lost, or comes at once when they are over: then
 // pictures need ten seconds to catch up.

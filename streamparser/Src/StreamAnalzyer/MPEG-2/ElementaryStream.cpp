@@ -41,10 +41,14 @@ bool CElementaryStream::Append(const StreamPacket& packet) {
     return false;
 }
 
+Bytes CElementaryStream::PayloadBetween(std::int64_t begin, std::int64_t end) const {
+    return payload_.GetData(static_cast<std::size_t>(begin - payload_.Offset(0)),
+                            static_cast<std::size_t>(end - begin));
+}
+
 std::optional<PesTimes> CElementaryStream::Describe(SP_FRAME_INFO& frame, std::int64_t begin,
                                                     std::int64_t end) {
-    const Bytes payload = payload_.GetData(static_cast<std::size_t>(begin - payload_.Offset(0)),
-                                           static_cast<std::size_t>(end - begin));
+    const Bytes payload = PayloadBetween(begin, end);
     frame.payload = payload.data();
     frame.payloadLength = static_cast<int>(payload.size());
     const auto times = trail_.Place(begin, end, frame);

@@ -35,10 +35,11 @@ protected:
 
     // False when too much waits: all of it is dropped.
     bool Append(const StreamPacket& packet);
+    Bytes PayloadBetween(std::int64_t begin, std::int64_t end) const;
     // Bytes, place and time of a frame whose payload stands between two offsets. Returns what its packet
     // tells of the time; nothing where the frame shares it with an earlier one, and its time is a guess.
     std::optional<PesTimes> Describe(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end);
-    // How much later the next frame comes when it has no time stamp of its own.
+    // How much later than the last one the next frame is due when it has no time stamp of its own.
     void SetInterval(double seconds) { interval_ = std::llround(seconds * 90'000); }
 
     IFrameCallBack& callback_;

@@ -19,6 +19,8 @@ namespace {
 constexpr std::size_t kPatience = 1024 * 1024;
 // Between the starts of packets the payload is searched so much at a time.
 constexpr std::int64_t kPiece = 4096;
+// So far apart two neighbours are shown at most; more is damage.
+constexpr std::int64_t kMostReordered = 16;
 
 // Packets begin with pictures: the first one counts, whatever it is, and so does the delimiter before it.
 class CPacketH264Stream : public CRawH264Stream {
@@ -176,11 +178,15 @@ void CVideoStream::EndMarked() {
 }
 
 void CVideoStream::HandOut(SP_FRAME_INFO& frame, std::int64_t begin, std::int64_t end) {
+    // Program streams tell the time of the first picture in a packet alone.
+    const std::int64_t number = order_.NumberOf(encodeType_, PayloadBetween(begin, end)),
+                       passed = number - std::exchange(number_, number);
+    SetInterval(interval_ * static_cast<double>(std::abs(passed) <= kMostReordered ? passed : 1));
     const auto times = Describe(frame, begin, end);
     if (isKeyFrame(frame))
         if (const auto format = FindVideoFormat(encodeType_, payloadOf(frame))) pace_.SetTold(*format);
     pace_.Fill(frame, times.has_value());
-    SetInterval(1 / frameRateOf(frame));
+    interval_ = 1 / frameRateOf(frame);
     callback_.OnFrame(frame);
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "streamparser/Src/ESParse/DisplayOrder.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
 #include "streamparser/Src/StreamAnalzyer/PicturePace.h"
 
@@ -41,6 +42,9 @@ private:
     bool isOpen_ = false;  // a packet that can begin a frame has come
 
     CPicturePace pace_;
+    CDisplayOrder order_;
+    std::int64_t number_ = -1;  // of the last picture in that order
+    double interval_ = 0;       // s, between two
 };
 
 }  // namespace Quzon::StreamParser
