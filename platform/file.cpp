@@ -92,6 +92,20 @@ bool File::openUnnamed(const std::string& folder) {
     return take(file);
 }
 
+bool File::openToBeNamed(const std::string& folder) {
+    const int file = ::open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+    return file < 0 ? result(errno) : take(file);
+}
+
+bool File::giveName(const std::string& path) {
+    // To close a file, be it a copy of this one, is to hear whether the system could keep what was written.
+    const int copy = ::fcntl(file_, F_DUPFD_CLOEXEC, 0);
+    const bool isKept = copy >= 0 && ::close(copy) == 0;
+    const bool isNamed = isKept && ::linkat(AT_FDCWD, descriptorPath().c_str(), AT_FDCWD, path.c_str(),
+                                            AT_SYMLINK_FOLLOW) == 0;
+    return result(isNamed ? 0 : errno);
+}
+
 bool File::take(int file) {
     close();
     file_ = file;

@@ -31,6 +31,9 @@ public:
     // The same with a new file, for reading and writing, that has no name and is gone when it is closed. The
     // folder has to exist.
     bool openUnnamed(const std::string& folder);
+    // A new file that gets its name in the folder only when it is complete, from giveName. Not every file
+    // system can do that.
+    bool openToBeNamed(const std::string& folder);
     bool isOpen() const { return file_ >= 0; }
     // False when nothing was open, or when the system could not keep what was written.
     bool close();
@@ -52,6 +55,9 @@ public:
     std::int64_t position() const { return position_; }
     // -1 when the system doesn't tell.
     std::int64_t size();
+    // Never in place of anything: false with EEXIST when the name is taken, also at this very moment. Another
+    // one may be tried then.
+    bool giveName(const std::string& path);
     // Opens this very file, whatever became of its name. As long as it is open here.
     std::string descriptorPath() const { return "/proc/self/fd/" + std::to_string(file_); }
 

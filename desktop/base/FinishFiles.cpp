@@ -14,6 +14,21 @@ std::string NameOf(const std::filesystem::path& path, int next, std::size_t numb
     return path.parent_path() / (name + path.extension().string());
 }
 
+bool Write(platform::File& file, std::span<const std::uint8_t> bytes) {
+    return file.write(bytes.data(), bytes.size()) == bytes.size();
+}
+
+// With thousands of files it shows that they have one name in their lives, not two.
+std::string SaveNameless(const std::string& path, std::span<const std::uint8_t> bytes) {
+    platform::File file;
+    if (!file.openToBeNamed(std::filesystem::path(path).parent_path()) || !Write(file, bytes)) return {};
+    for (int next = 0;; ++next) {
+        std::string name = NameOf(path, next, 1);
+        if (file.giveName(name)) return name;
+        if (file.error() != EEXIST) return {};
+    }
+}
+
 }  // namespace
 
 std::string FinishFiles(std::span<platform::UnfinishedFile* const> files, const std::string& path,
@@ -38,4 +53,10 @@ std::string FinishFiles(std::span<platform::UnfinishedFile* const> files, const 
 
 std::string FinishSmallFile(platform::UnfinishedFile& file, const std::string& path) {
     return FinishFiles(std::array{&file}, path, false, platform::UnfinishedFile::Wait::no);
+}
+
+std::string SaveSmallFile(const std::string& path, std::span<const std::uint8_t> bytes) {
+    if (std::string name = SaveNameless(path, bytes); !name.empty()) return name;
+    platform::UnfinishedFile file;
+    return file.create(path) && Write(file.content(), bytes) ? FinishSmallFile(file, path) : std::string();
 }

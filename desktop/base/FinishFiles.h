@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <span>
 #include <string>
 
@@ -14,3 +15,5 @@ std::string FinishFiles(std::span<platform::UnfinishedFile* const> files, const 
 
 // The same for a small file, of which there may be thousands: nobody waits until it has reached its disk.
 std::string FinishSmallFile(platform::UnfinishedFile& file, const std::string& path);
+// All of it at once: writes these bytes.
+std::string SaveSmallFile(const std::string& path, std::span<const std::uint8_t> bytes);

@@ -26,14 +26,6 @@ bool Read(qzplay::IFileImpl& container, const Quzon::Infra::SnapshotEntry& pictu
     return container.Read(bytes.data(), static_cast<int>(bytes.size())) == std::ssize(bytes);
 }
 
-// What the file is called; empty when there is none.
-std::string Write(const std::string& path, const Bytes& bytes) {
-    platform::UnfinishedFile file;
-    const bool isWritten =
-        file.create(path) && file.content().write(bytes.data(), bytes.size()) == bytes.size();
-    return isWritten ? FinishSmallFile(file, path) : std::string();
-}
-
 }  // namespace
 
 std::shared_ptr<qzplay::IFileImpl> CSnapshotTasks::Open(const SnapshotList& list,
@@ -93,7 +85,7 @@ void CSnapshotTasks::Task_DownloadScreenshotFiles(std::shared_ptr<const Snapshot
         if (!stop.stop_requested()) {
             // The last one stays open until then: a disk can't be erased while it has open records.
             if (picture.container != opened) reader = Open(*list, opened = picture.container);
-            if (reader && Read(*reader, picture.entry, bytes)) name = Write(target, bytes);
+            if (reader && Read(*reader, picture.entry, bytes)) name = SaveSmallFile(target, bytes);
         }
         progress.saved.emplace_back(number, name);
         if (platform::milliseconds() - answered >= kInterval) answer();

@@ -1,18 +1,14 @@
 #include "platform/unfinishedfile.h"
 
 #include <gtest/gtest.h>
-#include <linux/filter.h>
-#include <linux/seccomp.h>
-#include <sys/prctl.h>
 #include <sys/syscall.h>
 
 #include <cerrno>
-#include <cstddef>
 #include <filesystem>
 #include <iterator>
-#include <span>
 #include <thread>
 
+#include "testkit/FailCall.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -42,36 +38,6 @@ TEST(UnfinishedFile, TakesItsNameWhenItIsComplete) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path()), {}), 2);
 }
 
-// For the rest of this thread.
-void Filter(std::span<sock_filter> program) {
-    const sock_fprog filter{static_cast<unsigned short>(program.size()), program.data()};
-    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
-    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
-}
-
-// The system then knows as little of renaming as some network drives do.
-void ForgetFlagsOfRename() {
-    sock_filter program[] = {
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, __NR_renameat2, 0, 3),
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[4])),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, 0, 1, 0),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-    };
-    Filter(program);
-}
-
-void FailToSync() {
-    sock_filter program[] = {
-        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, __NR_fsync, 0, 1),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EIO),
-        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-    };
-    Filter(program);
-}
-
 TEST(UnfinishedFile, TakesNoNameThatSomebodyHas) {
     const std::vector<std::uint8_t> old{1}, written{2, 2};
     const auto finish = [&] {
@@ -94,7 +60,8 @@ TEST(UnfinishedFile, TakesNoNameThatSomebodyHas) {
     };
     finish();
     std::thread([&] {
-        ForgetFlagsOfRename();
+        constexpr int kFlags = 4;
+        testkit::failCall(__NR_renameat2, EINVAL, kFlags, ~0u);  // as some network drives do
         finish();
     }).join();
 }
@@ -107,7 +74,7 @@ TEST(UnfinishedFile, TellsAFailingDiskFromATakenName) {
     ASSERT_TRUE(file.create(folder / "file"));
     EXPECT_FALSE(file.finishAs(folder / "file", UnfinishedFile::Wait::forDisk));
     std::thread([&] {
-        FailToSync();
+        testkit::failCall(__NR_fsync, EIO);
         errno = EEXIST;
         EXPECT_FALSE(file.finishAs(folder / "other", UnfinishedFile::Wait::forDisk));
         EXPECT_EQ(file.error(), EIO);

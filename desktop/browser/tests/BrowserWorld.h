@@ -8,7 +8,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QTableWidget>
+#include <QTableView>
 #include <QTimer>
 #include <QtTest/QTest>
 #include <cstring>
@@ -167,9 +167,10 @@ protected:
         Settle();
     }
 
-    QTableWidget& List() { return *host.findChild<QTableWidget*>(); }
+    QTableView& List() { return *host.findChild<QTableView*>(); }
+    QModelIndex Cell(int line, int column) { return List().model()->index(line, column); }
     void DoubleClick(int line) {
-        const QPoint at = List().visualItemRect(List().item(line, 1)).center();
+        const QPoint at = List().visualRect(Cell(line, 1)).center();
         QTest::mouseClick(List().viewport(), Qt::LeftButton, {}, at);
         QTest::mouseDClick(List().viewport(), Qt::LeftButton, {}, at);
     }

@@ -10,10 +10,11 @@ using DownloadDialog = BrowserWorld;
 
 // "a/b.zav Wait|"
 std::string rowsOf(const QDialog& dialog) {
-    const QTableWidget& list = *dialog.findChild<QTableWidget*>();
+    const QAbstractItemModel& list = *dialog.findChild<QTableView*>()->model();
     std::string text;
     for (int row = 0; row < list.rowCount(); ++row)
-        text += (list.item(row, 0)->text() + " " + list.item(row, 1)->text() + "|").toStdString();
+        text += (list.index(row, 0).data().toString() + " " + list.index(row, 1).data().toString() + "|")
+                    .toStdString();
     return text;
 }
 

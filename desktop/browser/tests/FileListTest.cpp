@@ -21,13 +21,13 @@ TEST_F(RecordBrowser, FindsTheRecordsOfADisk) {
     disk->setCurrentIndex(1);
     Click("Search");
     EXPECT_FALSE(Button("Search")->isEnabled());
-    EXPECT_EQ(List().rowCount(), 0);
+    EXPECT_EQ(List().model()->rowCount(), 0);
     EXPECT_EQ(Requests(), "Task_SearchDiskRecord 1|");
     EXPECT_TRUE(Button("Search")->isEnabled());
 
     std::string line;
-    for (int column = 1; column < List().columnCount(); ++column)
-        line += List().item(4, column)->text().toStdString() + "|";
+    for (int column = 1; column < List().model()->columnCount(); ++column)
+        line += Cell(4, column).data().toString().toStdString() + "|";
     EXPECT_EQ(line,
               "2|2024-05-01 12:10:00|2024-05-01 12:19:59|1000|/mnt/PhysicalDrive1/0/2024-05-01/002/"
               "12.10.00-12.19.59/1/1000/4.zav|Alarm|");
@@ -42,7 +42,7 @@ TEST_F(RecordBrowser, LooksForDisksWhenThereIsNoneToChoose) {
     Settle();
     logic->Post(&ICommonPlayLogicRet::OnDeviceError, 2, logic->players.at(2).handle);
     EXPECT_EQ(Notices(), "Failed to connect to the device...|");
-    EXPECT_EQ(List().rowCount(), 0);
+    EXPECT_EQ(List().model()->rowCount(), 0);
     EXPECT_EQ(Shown<QComboBox>().at(1)->count(), 0);
     controller->CloseAllChannel();
     Requests();
@@ -72,7 +72,7 @@ TEST_F(RecordBrowser, TurnsPages) {
             return page->text();
         };
         EXPECT_EQ(go("99"), c.count + 1);
-        EXPECT_EQ(List().rowCount(), c.lastLines);
+        EXPECT_EQ(List().model()->rowCount(), c.lastLines);
         EXPECT_EQ(go("0"), "1");
         EXPECT_EQ(go(""), "1");
         const auto labels = Shown<QLabel>();
@@ -84,8 +84,7 @@ TEST_F(RecordBrowser, KeepsTicksOfOtherPages) {
     AddRecords(40, 1);
     ChooseDisk(0);
     const auto tick = [this](int line) {
-        QTest::mouseClick(List().viewport(), Qt::LeftButton, {},
-                          List().visualItemRect(List().item(line, 0)).center());
+        QTest::mouseClick(List().viewport(), Qt::LeftButton, {}, List().visualRect(Cell(line, 0)).center());
     };
     QCheckBox* const all = List().findChild<QCheckBox*>();
     tick(3);
@@ -95,7 +94,7 @@ TEST_F(RecordBrowser, KeepsTicksOfOtherPages) {
     tick(1);
     Turn(-1);
     EXPECT_FALSE(all->isChecked());
-    EXPECT_EQ(List().item(3, 0)->checkState(), Qt::Checked);
+    EXPECT_EQ(Cell(3, 0).data(Qt::CheckStateRole), Qt::Checked);
     tick(3);
     Turn(1);
     EXPECT_EQ(page->browser->GetCheckedRows(), (std::vector{32, 34, 35, 36, 37, 38, 39}));
@@ -108,7 +107,7 @@ TEST_F(RecordBrowser, PlaysARowOrItsGroup) {
     ChooseDisk(1);
     DoubleClick(4);
     EXPECT_EQ(Playing(), "2:4 ");
-    const auto colour = [this](int line) { return List().item(line, 1)->background().color(); };
+    const auto colour = [this](int line) { return Cell(line, 1).data(Qt::BackgroundRole).value<QColor>(); };
     EXPECT_EQ(colour(4), QColor(113, 170, 227));
     Turn(1);
     EXPECT_NE(colour(4), QColor(113, 170, 227));
@@ -135,10 +134,10 @@ TEST_F(RecordBrowser, FiltersBesideTheWindow) {
     EXPECT_EQ(controller->CheckBusy(), CPlayManagerUILogic::BUSY_CLOSING);
     page->notices.clear();
     Turn(1);  // what is shown stays meanwhile
-    EXPECT_EQ(List().rowCount(), 4);
+    EXPECT_EQ(List().model()->rowCount(), 4);
     Settle();
     EXPECT_EQ(Notices(), "Filter search done.|");
-    EXPECT_EQ(List().rowCount(), 12);
+    EXPECT_EQ(List().model()->rowCount(), 12);
     EXPECT_EQ(Playing(), "");
     DoubleClick(3);
     EXPECT_EQ(Playing(), "2:12 ");  // the first channel of the fifth group
@@ -158,7 +157,7 @@ TEST_F(RecordBrowser, FiltersBesideTheWindow) {
         (*date)->setText(c.begin);
         Click("Begin Search");
         EXPECT_EQ(Notices(), c.notices);
-        EXPECT_EQ(List().rowCount(), c.rows);
+        EXPECT_EQ(List().model()->rowCount(), c.rows);
         EXPECT_EQ(Playing(), c.playing);
     }
 }
@@ -190,14 +189,14 @@ TEST_F(RecordBrowser, ListsAFolder) {
                              "shop_ch1_20240501120001_20240501130000.AVI", "notes.txt", "holiday.avi"})
         std::ofstream(folder / name) << name;
     page->browser->OnFileDrop(folder.path().wstring() + L"/");
-    ASSERT_EQ(List().rowCount(), 3);
-    EXPECT_EQ(List().item(0, 1)->text(), "1");
-    for (const int column : {1, 2, 3}) EXPECT_EQ(List().item(2, column)->text(), "");  // nobody knows
+    ASSERT_EQ(List().model()->rowCount(), 3);
+    EXPECT_EQ(Cell(0, 1).data().toString(), "1");
+    for (const int column : {1, 2, 3}) EXPECT_EQ(Cell(2, column).data().toString(), "");  // nobody knows
     EXPECT_EQ(Shown<QLineEdit>().front()->text().toStdString(), folder.path().string() + "/");
 
     Shown<QLineEdit>().front()->setText("/nowhere");
     Click("Search");
-    EXPECT_EQ(List().rowCount(), 0);
+    EXPECT_EQ(List().model()->rowCount(), 0);
     Shown<QLineEdit>().front()->setText(QString(261, 'x'));
     Click("Search");
     EXPECT_EQ(Notices(), "No record...|The path is too long. Please select again!|");
@@ -218,7 +217,7 @@ TEST_F(RecordBrowser, ForgetsDisksThatAnswerTooLate) {
         for (int second = 0; second < 31; ++second) controller->OnSecond();
         page->browser->OnFileDrop(folder.path().wstring());
         Settle();
-        EXPECT_EQ(List().rowCount(), 1);
+        EXPECT_EQ(List().model()->rowCount(), 1);
         EXPECT_TRUE(Button("Search")->isEnabled());
     }
 }
@@ -230,28 +229,29 @@ TEST_F(RecordBrowser, KeepsItsSourceWhileBusy) {
     ChooseSource(0);
     EXPECT_EQ(Shown<QComboBox>().front()->currentIndex(), 1);
     EXPECT_EQ(Notices(), "Opening file now...|");
-    EXPECT_EQ(List().rowCount(), 2);
+    EXPECT_EQ(List().model()->rowCount(), 2);
 }
 
 TEST_F(RecordBrowser, ShowsTheChosenChannels) {
     AddRecords(2, 3);
     ChooseDisk(1);
     WhenAsked([](QDialog& dialog) {
-        auto* const list = dialog.findChild<QTableWidget*>();
-        ASSERT_EQ(list->rowCount(), 3);
+        auto* const list = dialog.findChild<QTableView*>();
+        ASSERT_EQ(list->model()->rowCount(), 3);
         QTest::mouseClick(list->viewport(), Qt::LeftButton, {},
-                          list->visualItemRect(list->item(1, 0)).center());
+                          list->visualRect(list->model()->index(1, 0)).center());
     });
     Click("ALL");
     WhenAsked([](QDialog& dialog) {
-        EXPECT_EQ(dialog.findChild<QTableWidget*>()->item(1, 0)->checkState(), Qt::Unchecked);
+        EXPECT_EQ(dialog.findChild<QTableView*>()->model()->index(1, 0).data(Qt::CheckStateRole),
+                  Qt::Unchecked);
     });
     Click("User-Defined");
     Click("Begin Search");
     Settle();
-    EXPECT_EQ(List().rowCount(), 4);
+    EXPECT_EQ(List().model()->rowCount(), 4);
     Click("Reset>>");
-    EXPECT_EQ(List().rowCount(), 6);
+    EXPECT_EQ(List().model()->rowCount(), 6);
     EXPECT_NE(Button("ALL"), nullptr);
 }
 

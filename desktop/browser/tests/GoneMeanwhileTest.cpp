@@ -26,14 +26,14 @@ protected:
         page->browser->ClearRecordList();
         if (controller->CheckBusy() == CPlayManagerUILogic::BUSY_NONE) {
             page->browser->OnFileDrop(folder.path().wstring());
-            EXPECT_EQ(List().rowCount(), 1);
+            EXPECT_EQ(List().model()->rowCount(), 1);
         }
         Requests();
         page->notices.clear();
     }
 
     void Choose(int menuItem) {
-        const QPoint at = List().visualItemRect(List().item(0, 1)).center();
+        const QPoint at = List().visualRect(Cell(0, 1)).center();
         QContextMenuEvent click(QContextMenuEvent::Mouse, at, List().viewport()->mapToGlobal(at));
         QApplication::sendEvent(List().viewport(), &click);
         auto* const menu = List().findChild<QMenu*>();

@@ -5,7 +5,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QMenu>
-#include <QTableWidget>
+#include <QTableView>
 #include <deque>
 
 #include "desktop/base/AppConfig.h"
@@ -54,7 +54,8 @@ protected:
     }
 
     QWidget& Window() { return *static_cast<QWidget*>(frame_->GetUIWnd()); }
-    QTableWidget& List() { return *Window().findChild<QTableWidget*>(); }
+    QTableView& List() { return *Window().findChild<QTableView*>(); }
+    QModelIndex Cell(int row, int column) { return List().model()->index(row, column); }
 
     static QAbstractButton* Button(QWidget& window, const char* text) {
         for (auto* const each : window.findChildren<QAbstractButton*>())
@@ -102,7 +103,7 @@ protected:
             const QPoint point = in.mapToGlobal(at);
             input(QString("mousemove %1 %2 click %3").arg(point.x()).arg(point.y()).arg(button));
         };
-        click(*List().viewport(), List().visualItemRect(List().item(0, 1)).center(), 3);
+        click(*List().viewport(), List().visualRect(Cell(0, 1)).center(), 3);
         const auto* const menu = List().findChild<QMenu*>();
         runUntil([&] { return menu->isVisible(); });
         for (QAction* const action : menu->actions())
@@ -112,7 +113,7 @@ protected:
     void Drop(const char* name) {
         static_cast<IKWDialogEvent&>(*frame_).OnDlgFileDrop((folder / name).wstring().c_str());
     }
-    bool IsMarked() { return List().item(0, 1)->background().color() == QColor(113, 170, 227); }
+    bool IsMarked() { return Cell(0, 1).data(Qt::BackgroundRole).value<QColor>() == QColor(113, 170, 227); }
     // The first row is marked, and the first window shows a picture: those of the records are black and
     // white, the ground is grey.
     bool Plays() {
@@ -139,10 +140,10 @@ TEST_F(FindRecords, OnADiskAndEraseAnother) {
     ::setenv("VAULTINE_DISKS", (other.path() + ":" + disk.path()).c_str(), 1);
 
     Search(1);
-    ASSERT_EQ(List().rowCount(), 1);
-    const QPoint row = List().viewport()->mapToGlobal(List().visualItemRect(List().item(0, 1)).center());
+    ASSERT_EQ(List().model()->rowCount(), 1);
+    const QPoint row = List().viewport()->mapToGlobal(List().visualRect(Cell(0, 1)).center());
     input(QString("mousemove %1 %2 click 1").arg(row.x()).arg(row.y()));
-    runUntil([this] { return List().currentRow() == 0; });
+    runUntil([this] { return List().currentIndex().row() == 0; });
     clickAgain([this] { return Plays(); });
 
     Click("Erase a disk", {{"Notification", nullptr}});  // not while it plays
@@ -214,7 +215,7 @@ TEST_F(FindRecords, AndWhereTheRecorderWas) {
         ChooseFromMenu("Show the start on the map");
         runUntil([&] { return gaveUp || track() == start; });
     }
-    emit List().cellDoubleClicked(0, 1);
+    emit List().doubleClicked(Cell(0, 1));
     runUntil([&] { return track().size() > 20; });
     const std::vector<long> shown = track();
     for (std::size_t i = 1; i < shown.size(); ++i) EXPECT_EQ(shown[i], shown[i - 1] + 1);
@@ -226,9 +227,9 @@ TEST_F(FindRecords, InTheFolderOfADroppedFile) {
     for (const char* name : {"records/a.zav", "records/b.zav", "c.zav"})
         testkit::writeFile(folder / name, {});
     Drop("records/b.zav");
-    EXPECT_EQ(List().rowCount(), 2);
+    EXPECT_EQ(List().model()->rowCount(), 2);
     Drop("");
-    EXPECT_EQ(List().rowCount(), 1);
+    EXPECT_EQ(List().model()->rowCount(), 1);
 }
 
 TEST_F(FindRecords, AndTakeThemAlong) {

@@ -3,7 +3,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
-#include <QTableWidget>
+#include <QTableView>
 #include <QTimer>
 #include <QtTest/QTest>
 #include <cstring>
@@ -120,8 +120,8 @@ protected:
             if (each->text() == text) return QTest::mouseClick(each, Qt::LeftButton);
         ADD_FAILURE() << "no button " << text;
     }
-    QTableWidget& List() { return *window->findChild<QTableWidget*>(); }
-    QString Cell(int row, int column) { return List().item(row, column)->text(); }
+    QTableView& List() { return *window->findChild<QTableView*>(); }
+    QString Cell(int row, int column) { return List().model()->index(row, column).data().toString(); }
     QLineEdit& Field(int number) { return *window->findChildren<QLineEdit*>().at(number); }
     void GoTo(int page) {
         Field(0).setFocus();
@@ -205,7 +205,7 @@ TEST_F(Snapshots, LoseToDamageOnlyWhatItHit) {
             TickAll();
             DownloadTo(folder / "saved");
             loops.RunAll();
-            for (int row = 0; row < List().rowCount(); ++row)
+            for (int row = 0; row < List().model()->rowCount(); ++row)
                 if (Cell(row, 2) != "100%") lost += std::to_string(row) + " ";
         });
         EXPECT_EQ(lost, c.lost);
@@ -276,14 +276,14 @@ TEST_F(Snapshots, CanBeLookedThroughWhileTheDiskIsLateOrGone) {
     Search({Describe(1)});
     bool hasTurned = false;
     Show([&] {
-        EXPECT_EQ(List().rowCount(), 100);
+        EXPECT_EQ(List().model()->rowCount(), 100);
         TickAll();
         DownloadTo(folder / "saved");
         disk->whenRead = [&] {
             if (std::exchange(hasTurned, true)) return;
             dialog->ClearScreenshotList();
             GoTo(3);
-            EXPECT_EQ(List().rowCount(), 50);
+            EXPECT_EQ(List().model()->rowCount(), 50);
             EXPECT_TRUE(Cell(49, 1).contains("/09.04.09/")) << qPrintable(Cell(49, 1));
         };
         loops.RunAll();
@@ -318,7 +318,7 @@ TEST_F(Snapshots, WantAWholePathToAFolder) {
               Case{true, "pictures", "Target folder path error!"},
               Case{true, file, "Failed to create path!\n" + file}}) {
             SCOPED_TRACE(path);
-            if (isTicked != (List().item(0, 0)->checkState() == Qt::Checked)) TickAll();
+            if (isTicked != (List().model()->index(0, 0).data(Qt::CheckStateRole) == Qt::Checked)) TickAll();
             std::string message;
             QTimer look;
             QObject::connect(&look, &QTimer::timeout, [&] {
@@ -385,7 +385,7 @@ TEST_F(Snapshots, AreSavedAsTheyLieOnTheDisk) {
     Show([&] {
         TickAll();
         GoTo(120);
-        EXPECT_EQ(List().rowCount(), 100);
+        EXPECT_EQ(List().model()->rowCount(), 100);
         TickAll();
         GoTo(1);
         DownloadTo(folder / "saved");

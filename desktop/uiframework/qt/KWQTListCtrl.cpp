@@ -5,6 +5,7 @@
 #include <QIcon>
 #include <QKeyEvent>
 #include <QScrollBar>
+#include <utility>
 
 #include "desktop/uiframework/KWButton.h"
 #include "desktop/uiframework/KWFramework.h"
@@ -13,7 +14,6 @@
 namespace {
 
 constexpr int kHeight = 27;  // of rows and header, until the skin tells another
-constexpr int kBoxNumber = Qt::UserRole + 1;
 const QColor kRowColour(255, 255, 255);
 const QColor kHighlight(113, 170, 227);
 const QColor kCurrentWindow(72, 145, 255);
@@ -53,6 +53,7 @@ CKWListCtrl* CreateKWListCtrl(IKWListCtrlEvent* sink) { return new CKWQTListCtrl
 void DestroyKWListCtrl(CKWListCtrl*) {}
 
 CKWQTListCtrl::CKWQTListCtrl(IKWListCtrlEvent* sink) : KWQTControl(sink) {
+    setModel(model_);
     setSelectionBehavior(SelectRows);
     setSelectionMode(NoSelection);
     setEditTriggers(NoEditTriggers);
@@ -67,8 +68,10 @@ CKWQTListCtrl::CKWQTListCtrl(IKWListCtrlEvent* sink) : KWQTControl(sink) {
     narrow.setLetterSpacing(QFont::PercentageSpacing, 98);
     setFont(narrow);
     verticalScrollBar()->setStyleSheet("QScrollBar:vertical {min-height: 8px;}");
-    connect(this, &QTableWidget::cellClicked, this, &CKWQTListCtrl::cellClicked);
-    connect(this, &QTableWidget::cellDoubleClicked, this, &CKWQTListCtrl::cellDoubleClicked);
+    connect(this, &QTableView::clicked, this,
+            [this](const QModelIndex& cell) { cellClicked(cell.row(), cell.column()); });
+    connect(this, &QTableView::doubleClicked, this,
+            [this](const QModelIndex& cell) { cellDoubleClicked(cell.row(), cell.column()); });
 }
 
 int CKWQTListCtrl::SetSkin(ListCtrlStyle* style) {
@@ -81,10 +84,10 @@ int CKWQTListCtrl::SetSkin(ListCtrlStyle* style) {
 // Columns.
 
 int CKWQTListCtrl::InsertColumn(int column, const wchar_t* text, int, int, int) {
-    if (column < 0 || column > columnCount()) return -1;
-    insertColumn(column);
-    setHorizontalHeaderItem(column, new QTableWidgetItem(WTextToQString(text)));
-    for (int i = 0; i < columnCount(); ++i) setColumnWidth(i, width() / columnCount());
+    if (column < 0 || column > model_->columnCount()) return -1;
+    model_->insertTitle(column, WTextToQString(text));
+    const int columns = model_->columnCount();
+    for (int i = 0; i < columns; ++i) setColumnWidth(i, width() / columns);
     return column;
 }
 
@@ -107,12 +110,8 @@ int CKWQTListCtrl::SetColumnWidth(int column, int width) {
     return 1;
 }
 
-void CKWQTListCtrl::SetColumnTextAlign(int column, unsigned flags) {
-    alignments_[column] = HorizontalAlignment(flags) | Qt::AlignVCenter;
-}
-
 void CKWQTListCtrl::SetColumnHeaderText(int column, const wchar_t* text) {
-    if (QTableWidgetItem* const header = horizontalHeaderItem(column)) header->setText(WTextToQString(text));
+    if (column >= 0 && column < model_->columnCount()) model_->setTitle(column, WTextToQString(text));
 }
 
 void CKWQTListCtrl::SetHorizontalHeaderVisible(int show) { horizontalHeader()->setVisible(show != 0); }
@@ -128,33 +127,18 @@ void CKWQTListCtrl::SortColumn(int column, int ascending) {
     constexpr int kSortable = 7;
     const Qt::SortOrder order = ascending ? Qt::AscendingOrder : Qt::DescendingOrder;
     scrollToTop();
-    sortItems(column == kShown && columnCount() > kSortable ? kSortable : column, order);
+    model_->sort(column == kShown && model_->columnCount() > kSortable ? kSortable : column, order);
     horizontalHeader()->setSortIndicator(column, order);
     horizontalHeader()->setSortIndicatorShown(true);
 }
 
 // Rows.
 
-bool CKWQTListCtrl::holds(int row, int column) const {
-    return row >= 0 && row < rowCount() && column >= 0 && column < columnCount();
-}
-
-template <class Change>
-void CKWQTListCtrl::changeItem(int row, int column, Change change) {
-    if (QTableWidgetItem* const known = item(row, column)) {
-        change(*known);
-        return;
-    }
-    auto* const made = new QTableWidgetItem;
-    if (alignments_.contains(column)) made->setTextAlignment(alignments_[column]);
-    change(*made);
-    setItem(row, column, made);
-}
-
 int CKWQTListCtrl::addRow(int row) {
-    if (row < 0 || row > rowCount()) return -1;
-    setRowCount(rowCount() + 1);
-    forgetColours();
+    const int count = model_->rowCount();
+    if (row < 0 || row > count) return -1;
+    if (std::exchange(areColoured_, false)) model_->changeRows([](auto& each) { each.colour = QColor(); });
+    model_->setRowCount(count + 1);
     return row;
 }
 
@@ -174,66 +158,60 @@ int CKWQTListCtrl::InsertItem(int row, const wchar_t* text) {
 int CKWQTListCtrl::InsertRow(int count) {
     if (count < 0) return -1;
     closeMenu();
-    for (int row = 0; row < rowCount(); ++row)
-        if (hasCheckBox(row)) item(row, 0)->setData(Qt::CheckStateRole, {});
-    setRowCount(count);
+    model_->changeRows([](auto& row) { row.box = 0; });
+    model_->setRowCount(count);
     return 0;
 }
 
 int CKWQTListCtrl::DeleteAllItems() {
     closeMenu();
-    coloured_.clear();
-    setRowCount(0);
+    model_->setRowCount(0);
     if (headerBox_) headerBox_->setChecked(false);
     return 1;
 }
 
 int CKWQTListCtrl::GetItemText(int row, int column, wchar_t* buffer, int size) const {
-    if (!holds(row, column)) return -1;
-    const QTableWidgetItem* const cell = item(row, column);
-    return cell ? CopyCharacters(cell->text(), buffer, size) : 0;
+    if (!model_->holds(row, column)) return -1;
+    const auto* const cell = model_->cell(row, column);
+    return cell ? CopyCharacters(cell->text, buffer, size) : 0;
 }
 
 int CKWQTListCtrl::SetItemText(int row, int column, const wchar_t* text) {
-    if (!holds(row, column)) return 0;
-    changeItem(row, column, [text](QTableWidgetItem& cell) { cell.setText(WTextToQString(text)); });
+    if (!model_->holds(row, column)) return 0;
+    model_->changeCell(row, column, [text](auto& cell) { cell.text = WTextToQString(text); });
     return 1;
 }
 
-std::intptr_t CKWQTListCtrl::dataOf(int row) const {
-    const QTableWidgetItem* const first = item(row, 0);
-    return first ? static_cast<std::intptr_t>(first->data(Qt::UserRole).toLongLong()) : 0;
-}
-
 unsigned long CKWQTListCtrl::GetItemData(int row) const {
-    return static_cast<unsigned long>(holds(row) ? dataOf(row) : -1);
+    return static_cast<unsigned long>(model_->holds(row) ? model_->row(row).data : -1);
 }
 
 int CKWQTListCtrl::SetItemData(int row, unsigned long data) {
-    if (!holds(row)) return 0;
-    changeItem(row, 0, [data](QTableWidgetItem& first) {
-        first.setData(Qt::UserRole, static_cast<qlonglong>(data));
-    });
+    if (!model_->holds(row)) return 0;
+    model_->changeRow(row, [data](auto& row) { row.data = static_cast<std::intptr_t>(data); });
     return 1;
 }
 
 void CKWQTListCtrl::SetItemIcon(int row, int column, const wchar_t* path) {
-    if (QTableWidgetItem* const cell = item(row, column)) cell->setIcon(QIcon(WTextToQString(path)));
+    if (model_->cell(row, column))
+        model_->changeCell(row, column, [path](auto& cell) { cell.icon = QIcon(WTextToQString(path)); });
 }
 
 void CKWQTListCtrl::SetToolTipText(int row, int column, const wchar_t* text) {
-    if (QTableWidgetItem* const cell = item(row, column)) cell->setToolTip(WTextToQString(text));
+    if (model_->cell(row, column))
+        model_->changeCell(row, column, [text](auto& cell) { cell.toolTip = WTextToQString(text); });
 }
 
 void CKWQTListCtrl::SetItemWidget(int row, int column, void*) {
-    if (!holds(row, column)) return;
-    setCellWidget(row, column, new ButtonCell(*this, model()->index(row, column), rowHeight(row)));
+    if (!model_->holds(row, column)) return;
+    const QModelIndex at = model_->index(row, column);
+    setIndexWidget(at, new ButtonCell(*this, at, rowHeight(row)));
 }
 
 void CKWQTListCtrl::buttonClicked(int row, int buttonId) {
-    if (!item(row, 0)) return;
+    if (!model_->cell(row, 0)) return;
     const QPointer<CKWQTListCtrl> guard(this);
-    notify(KW_LIST_BUTTON, row, 0, dataOf(row));
+    notify(KW_LIST_BUTTON, row, 0, model_->row(row).data);
     if (guard) tellParent(KW_MSG_COMMAND, 0, nullptr, buttonId);
 }
 
@@ -245,18 +223,9 @@ void CKWQTListCtrl::notify(KWListNotification code, int item, int subItem, std::
 // Colours. Rows have the colour of the table until they are given one, and lose it when a row is added.
 
 void CKWQTListCtrl::paintRow(int row, const QColor& colour) {
-    if (!holds(row)) return;
-    for (int column = 0; column < columnCount(); ++column)
-        changeItem(row, column, [&colour](QTableWidgetItem& cell) { cell.setBackground(colour); });
-    coloured_.insert(model()->index(row, 0));
-}
-
-void CKWQTListCtrl::forgetColours() {
-    for (const QPersistentModelIndex& row : std::exchange(coloured_, {})) {
-        for (int column = 0; column < columnCount(); ++column) {
-            if (QTableWidgetItem* const cell = item(row.row(), column)) cell->setData(Qt::BackgroundRole, {});
-        }
-    }
+    if (!model_->holds(row)) return;
+    model_->changeRow(row, [&colour](auto& row) { row.colour = colour; });
+    areColoured_ = true;
 }
 
 void CKWQTListCtrl::SetHighlight(int on, int row) { paintRow(row, on ? kHighlight : kRowColour); }
@@ -267,35 +236,28 @@ void CKWQTListCtrl::SetCurWinlight(int on, int box) {
 
 // Check boxes.
 
-bool CKWQTListCtrl::hasCheckBox(int row) const {
-    const QTableWidgetItem* const first = item(row, 0);
-    return first && first->data(Qt::CheckStateRole).isValid();
-}
-
 int CKWQTListCtrl::SetItemCheckBox(int row) {
-    if (!holds(row)) return 0;
-    changeItem(row, 0, [this](QTableWidgetItem& first) {
-        first.setData(kBoxNumber, ++lastBox_);
-        first.setCheckState(Qt::Unchecked);
-        first.setFlags(Qt::ItemIsEnabled);  // the list turns it on and off by itself
+    if (!model_->holds(row)) return 0;
+    model_->changeRow(row, [this](auto& row) {
+        row.box = ++lastBox_;
+        row.isTicked = false;
     });
     return 0;
 }
 
-int CKWQTListCtrl::GetCheck(int row) const {
-    return hasCheckBox(row) && item(row, 0)->checkState() == Qt::Checked;
-}
+int CKWQTListCtrl::GetCheck(int row) const { return hasCheckBox(row) && model_->row(row).isTicked; }
 
 int CKWQTListCtrl::SetCheck(int row, int check) {
-    if (!holds(row)) return 0;
-    if (hasCheckBox(row)) item(row, 0)->setCheckState(check ? Qt::Checked : Qt::Unchecked);
+    if (!model_->holds(row)) return 0;
+    if (hasCheckBox(row)) model_->changeRow(row, [check](auto& row) { row.isTicked = check != 0; });
     return 1;
 }
 
 bool CKWQTListCtrl::allChecked() const {
-    for (int row = 0; row < rowCount(); ++row)
+    const int rows = model_->rowCount();
+    for (int row = 0; row < rows; ++row)
         if (!GetCheck(row)) return false;
-    return rowCount() > 0;
+    return rows > 0;
 }
 
 int CKWQTListCtrl::SetAllCheck() {
@@ -304,7 +266,7 @@ int CKWQTListCtrl::SetAllCheck() {
 }
 
 void CKWQTListCtrl::headerClicked(bool checked) {
-    for (int row = 0; row < rowCount(); ++row) SetCheck(row, checked);
+    model_->changeRows([checked](auto& row) { row.isTicked = checked; });
     notify(KW_LIST_CHECK_ALL, checked, 0);
 }
 
@@ -320,35 +282,34 @@ void CKWQTListCtrl::cellDoubleClicked(int row, int column) {
     if (column == 0 && hasCheckBox(row))
         cellClicked(row, column);  // two quick clicks on a check box are two clicks
     else
-        notify(KW_LIST_DOUBLE_CLICK, row, GetCurCheckBox(row), dataOf(row));
+        notify(KW_LIST_DOUBLE_CLICK, row, GetCurCheckBox(row), model_->row(row).data);
 }
 
 void CKWQTListCtrl::keyPressEvent(QKeyEvent* event) {
+    const int row = currentIndex().row();
     if (event->key() == Qt::Key_Space)
-        cellClicked(currentRow(), 0);
-    else if (event->key() == Qt::Key_Return && currentRow() >= 0)
-        cellDoubleClicked(currentRow(), 1);
+        cellClicked(row, 0);
+    else if (event->key() == Qt::Key_Return && row >= 0)
+        cellDoubleClicked(row, 1);
     else
-        QTableWidget::keyPressEvent(event);
+        QTableView::keyPressEvent(event);
 }
 
 // Asked for so rarely that the rows need no order by box.
 int CKWQTListCtrl::GetSelRow(int box) {
-    for (int row = 0; row < rowCount(); ++row)
-        if (hasCheckBox(row) && GetCurCheckBox(row) == box) return row;
+    for (int row = 0; row < model_->rowCount(); ++row)
+        if (hasCheckBox(row) && model_->row(row).box == box) return row;
     return -1;
 }
 
-int CKWQTListCtrl::GetCurCheckBox(int row) {
-    return hasCheckBox(row) ? item(row, 0)->data(kBoxNumber).toInt() : 0;
-}
+int CKWQTListCtrl::GetCurCheckBox(int row) { return model_->holds(row) ? model_->row(row).box : 0; }
 
 int CKWQTListCtrl::neighbour(int box, int step) {
     constexpr int kUnknown = -1;
     constexpr int kEnd = -2;
     const int row = GetSelRow(box);
     if (row < 0) return kUnknown;
-    return holds(row + step) ? GetCurCheckBox(row + step) : kEnd;
+    return model_->holds(row + step) ? GetCurCheckBox(row + step) : kEnd;
 }
 
 // The menu of a row.
@@ -365,7 +326,7 @@ void CKWQTListCtrl::AddMenuAction(const wchar_t* text, int id) {
 
 void CKWQTListCtrl::contextMenuEvent(QContextMenuEvent* event) {
     const bool byMouse = event->reason() == QContextMenuEvent::Mouse;
-    menuRow_ = model()->index(byMouse ? rowAt(event->y()) : currentRow(), 0);
+    menuRow_ = model_->index(byMouse ? rowAt(event->y()) : currentIndex().row(), 0);
     if (!menu_ || !menuRow_.isValid()) return;
     const QPoint at =
         byMouse ? event->globalPos()

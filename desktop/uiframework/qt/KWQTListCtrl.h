@@ -1,22 +1,20 @@
 #pragma once
 
 #include <QCheckBox>
-#include <QHash>
 #include <QPersistentModelIndex>
-#include <QSet>
-#include <QTableWidget>
+#include <QTableView>
 
 #include "desktop/uiframework/KWListCtrl.h"
 #include "desktop/uiframework/KWMenu.h"
+#include "desktop/uiframework/qt/KWListModel.h"
 #include "desktop/uiframework/qt/KWQTControl.h"
 
-// The check box of a row is a state of its first cell, not a widget: a list of 10,000 rows fills and scrolls
-// like a short one. Whatever has to find its row again does it by the model's own index, which the model
-// keeps right when rows are sorted, added or taken out. So there is nothing here to keep in step with the
-// rows.
+// The check box of a row is a state of it, not a widget: a list of 10,000 rows fills and scrolls like a short
+// one. Whatever has to find its row again does it by the model's own index, which the model keeps right when
+// rows are sorted, added or taken out. So there is nothing here to keep in step with the rows.
 //
 // A click never takes the keyboard away from the window; Tab leads into the list.
-class CKWQTListCtrl final : public KWQTControl<QTableWidget, CKWListCtrl>, private IKWMenuEvent {
+class CKWQTListCtrl final : public KWQTControl<QTableView, CKWListCtrl>, private IKWMenuEvent {
 public:
     explicit CKWQTListCtrl(IKWListCtrlEvent* sink);
 
@@ -32,14 +30,16 @@ public:
         setTextElideMode(Qt::ElideLeft);
         setWordWrap(false);  // of several lines the first is the one that is seen
     }
-    void SetColumnTextAlign(int column, unsigned flags) override;
+    void SetColumnTextAlign(int column, unsigned flags) override {
+        model_->setAlignment(column, HorizontalAlignment(flags) | Qt::AlignVCenter);
+    }
     void SetColumnHeaderText(int column, const wchar_t* text) override;
     void SetHorizontalHeaderVisible(int show) override;
     void SetObjectName(const wchar_t* name) override;
     void SetShowGrid(int show) override { setShowGrid(show != 0); }
     void SortColumn(int column, int ascending) override;
 
-    int GetItemCount() const override { return rowCount(); }
+    int GetItemCount() const override { return model_->rowCount(); }
     int InsertItem(int row, const wchar_t* text, int) override;
     int InsertItem(int row, const wchar_t* text) override;
     int InsertRow(int count) override;
@@ -78,17 +78,11 @@ protected:
 private:
     class ButtonCell;
 
-    bool holds(int row, int column = 0) const;
     int addRow(int row);
-    // Changes the cell's item, or makes one; the table is told once.
-    template <class Change>
-    void changeItem(int row, int column, Change change);
     void paintRow(int row, const QColor& colour);
-    void forgetColours();
-    bool hasCheckBox(int row) const;
+    bool hasCheckBox(int row) const { return model_->holds(row) && model_->row(row).box != 0; }
     bool allChecked() const;
     int neighbour(int box, int step);
-    std::intptr_t dataOf(int row) const;
 
     void notify(KWListNotification code, int item, int subItem, std::intptr_t data = 0);
     void buttonClicked(int row, int buttonId);
@@ -98,9 +92,9 @@ private:
     void closeMenu();
     void Menu_OnAction(int id) override;
 
-    int lastBox_ = 0;                       // the number that the application knows the newest check box by
-    QSet<QPersistentModelIndex> coloured_;  // rows that do not have the colour of the table
-    QHash<int, int> alignments_;            // of columns
+    CKWListModel* const model_ = new CKWListModel(this);
+    int lastBox_ = 0;           // the number that the application knows the newest check box by
+    bool areColoured_ = false;  // some rows don't have the colour of the table
     QCheckBox* headerBox_ = nullptr;
     CKWMenu* menu_ = nullptr;
     QPersistentModelIndex menuRow_;  // that was clicked

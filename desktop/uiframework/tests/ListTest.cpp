@@ -1,9 +1,10 @@
+#include <QAbstractItemModelTester>
 #include <QCheckBox>
 #include <QHeaderView>
 #include <QListWidget>
 #include <QMenu>
 #include <QPushButton>
-#include <QTableWidget>
+#include <QTableView>
 #include <QTreeWidget>
 
 #include "desktop/uiframework/tests/ControlPage.h"
@@ -19,10 +20,11 @@ struct Lists : Page {
         for (int i = 1; i < columns; ++i) EXPECT_EQ(list->InsertColumn(i, L"Column", 0, -1, -1), i);
         return list;
     }
-    QTableWidget* table() { return last<QTableWidget>(); }
+    QTableView* table() { return last<QTableView>(); }
+    QModelIndex cell(int row, int column) { return table()->model()->index(row, column); }
     void clickBox(int row) {
         QTest::mouseClick(table()->viewport(), Qt::LeftButton, {},
-                          table()->visualRect(table()->model()->index(row, 0)).center());
+                          table()->visualRect(cell(row, 0)).center());
     }
     QCheckBox* headerBox() { return table()->horizontalHeader()->findChild<QCheckBox*>(); }
     static std::wstring textOf(CKWListCtrl* list, int row, int column) {
@@ -60,7 +62,8 @@ TEST_F(Lists, KeepWhatBelongsToARowWhenSorted) {
             EXPECT_EQ(list->IsCheck(row), 1);
             EXPECT_EQ(list->IsCheck(row + 1) + list->IsCheck(row - 1), 0);
             sink.said();
-            QTest::mouseClick(table()->cellWidget(row, 6)->findChildren<QPushButton*>()[1], Qt::LeftButton);
+            QTest::mouseClick(table()->indexWidget(cell(row, 6))->findChildren<QPushButton*>()[1],
+                              Qt::LeftButton);
             EXPECT_EQ(sink.said(), QString("list 2 %1 0 4321; command 2135").arg(row).toStdString());
         }
     }
@@ -82,7 +85,7 @@ TEST_F(Lists, TickRowsOneByOneAndAllAtOnce) {
         clickBox(row);
     }
     EXPECT_TRUE(headerBox()->isChecked());
-    table()->setCurrentCell(0, 0);
+    table()->setCurrentIndex(cell(0, 0));
     QTest::keyClick(table(), Qt::Key_Down);
     QTest::keyClick(table(), Qt::Key_Space);
     EXPECT_FALSE(headerBox()->isChecked());
@@ -143,6 +146,8 @@ TEST_F(Lists, ColourRows) {
 
 TEST_F(Lists, ReportDoubleClicksAndTheRowMenu) {
     CKWListCtrl* const list = records();
+    const QAbstractItemModelTester qtRules(table()->model(),
+                                           QAbstractItemModelTester::FailureReportingMode::Fatal);
     for (int row = 0; row < 3; ++row) list->InsertItem(row, L"");
     list->SetItemData(1, 77);
     const QPoint second(200, 27 + 13);

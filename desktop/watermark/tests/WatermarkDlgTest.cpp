@@ -3,7 +3,7 @@
 #include <QAbstractButton>
 #include <QDialog>
 #include <QPushButton>
-#include <QTableWidget>
+#include <QTableView>
 #include <QTimer>
 #include <QtTest/QTest>
 #include <functional>
@@ -36,11 +36,12 @@ struct WatermarkDialog : testkit::QtTest {
         QTimer::singleShot(0, [&] { act(); });
         dialog->Open(&host);
     }
-    QTableWidget* List() { return qApp->activeModalWidget()->findChild<QTableWidget*>(); }
+    QTableView* List() { return qApp->activeModalWidget()->findChild<QTableView*>(); }
     std::string Row(int row) {
         std::string text;
-        for (int column = 0; column < List()->columnCount(); ++column)
-            if (const auto* const item = List()->item(row, column)) text += item->text().toStdString() + '|';
+        for (int column = 0; column < List()->model()->columnCount(); ++column)
+            if (const QVariant cell = List()->model()->index(row, column).data(); cell.isValid())
+                text += cell.toString().toStdString() + '|';
         return text;
     }
     // Answers with this button what a click asks.
@@ -78,13 +79,13 @@ TEST_F(WatermarkDialog, ShowsWhatWasFound) {
         EXPECT_EQ(Row(2), "plain.zav|100%|Falsified|B|");
 
         QTimer::singleShot(0, [&] {
-            ASSERT_EQ(List()->rowCount(), 3);
+            ASSERT_EQ(List()->model()->rowCount(), 3);
             EXPECT_EQ(Row(0), "Data verification failed. (3)|2024-03-05 09:07:01|");
             EXPECT_EQ(Row(1), "Frame loss error. (1)|2024-03-05 09:07:01|");
             EXPECT_EQ(Row(2), "Data verification failed. (1)|2024-03-05 09:07:02|");
             QTest::keyClick(qApp->activeModalWidget(), Qt::Key_Escape);
         });
-        emit List()->cellDoubleClicked(2, 0);
+        emit List()->doubleClicked(List()->model()->index(2, 0));
         CloseAndAnswer("OK");
     });
     EXPECT_EQ(qApp->activeModalWidget(), nullptr);
