@@ -12,6 +12,8 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include "platform/screenscaler.h"
+
 namespace platform {
 namespace {
 
@@ -203,6 +205,10 @@ bool Blitter::blit(const Pixels& source, Rect from, const Pixels& target, Rect t
     if (same) {
         copyRows(cut(source, from), cut(target, to));
         return true;
+    }
+    if (filter_ == Filter::Bilinear) {
+        if (!screen_) screen_ = std::make_unique<ScreenScaler>();
+        if (screen_->scale(cut(source, from), cut(target, to))) return true;
     }
     // libswscale writes whole groups of pixels, in some cases whole rows. Where those are somebody else's the
     // picture takes the way over a surface of its own.
