@@ -12,6 +12,8 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include "platform/screenscaler.h"
+
 namespace platform {
 namespace {
 
@@ -92,7 +94,7 @@ void copyRows(const Pixels& from, const Pixels& to) {
 std::unique_ptr<Surface> Surface::create(PixelFormat format, int width, int height) {
     if (width <= 0 || height <= 0 || width > kLargestSide || height > kLargestSide) return nullptr;
     const FormatInfo& layout = info(format);
-    const int pitch = roundUp((width + kGroup) * layout.pixelBytes, 64);
+    const int pitch = roundUp(roundUp(width, kGroup) * layout.pixelBytes, 64);
     const int chromaPitch = layout.planes == 3 ? pitch / 2 : pitch;
     const std::size_t luma = static_cast<std::size_t>(pitch) * height;
     const std::size_t chroma = static_cast<std::size_t>(chromaPitch) * ((height + 1) / 2);
@@ -108,7 +110,7 @@ std::unique_ptr<Surface> Surface::create(PixelFormat format, int width, int heig
 
     auto* first = static_cast<std::uint8_t*>(memory);
     Pixels& pixels = surface->pixels_;
-    pixels = {format, width, height, {first}, {pitch}, kGroup};
+    pixels = {format, width, height, {first}, {pitch}, roundUp(width, kGroup) - width};
     if (layout.planes == 2) {
         pixels.planes[1] = first + luma;
         pixels.pitches[1] = chromaPitch;
@@ -203,6 +205,10 @@ bool Blitter::blit(const Pixels& source, Rect from, const Pixels& target, Rect t
     if (same) {
         copyRows(cut(source, from), cut(target, to));
         return true;
+    }
+    if (filter_ == Filter::Bilinear) {
+        if (!screen_) screen_ = std::make_unique<ScreenScaler>();
+        if (screen_->scale(cut(source, from), cut(target, to))) return true;
     }
     // libswscale writes whole groups of pixels, in some cases whole rows. Where those are somebody else's the
     // picture takes the way over a surface of its own.

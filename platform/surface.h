@@ -11,6 +11,8 @@ struct SwsContext;
 
 namespace platform {
 
+class ScreenScaler;
+
 // Named by the bytes of a pixel in memory; the 16-bit ones by the bits of a little-endian word.
 enum class PixelFormat { BGRA, BGR24, YV12, YUY2, UYVY, P010, NV12, ARGB, RGB24, RGB565, RGB555, Grey };
 
@@ -100,6 +102,7 @@ private:
     bool stretch(const Pixels& source, Rect from, const Pixels& target, Rect to);
 
     const Filter filter_;
+    std::unique_ptr<ScreenScaler> screen_;
     std::unique_ptr<Setup> setup_;
     SwsContext* context_ = nullptr;
     std::unique_ptr<Surface> spare_;
