@@ -17,6 +17,7 @@ struct AudioDecodeOutput {
     std::uint16_t trackValue = 0;
     int trim = 0;     // nonzero: the output may shorten this piece by what is already queued
     int speedUp = 0;  // 2: play 90 % of the samples; other nonzero values: 99 %
+    float tempo = 1;  // how many times faster it is played, at the same pitch
 };
 
 }  // namespace qzplay

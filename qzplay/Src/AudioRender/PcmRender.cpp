@@ -39,6 +39,7 @@ bool CPcmRender::openDevice(const platform::WaveFormat& format) {
 
 void CPcmRender::beginSound() {
     written_ = 0;
+    tempo_.SetFormat(format_.rate, format_.channels);
     trimmer_.SetFormat(format_.rate, format_.channels);
     speeder_.SetFormat(format_.rate, format_.channels);
 }
@@ -50,6 +51,7 @@ int CPcmRender::Render(const AudioDecodeOutput& piece) {
 
     std::span<const std::uint8_t> data(piece.pcm, static_cast<std::size_t>(piece.length));
     if (format.bits == 16) {
+        data = tempo_.Play(data, piece.tempo);
         const int trimmed = piece.trim ? trimmedPercent(piece.length) : 100;
         data = trimmer_.Resample(data, percentOf(format.rate, trimmed));
         const int speed = piece.speedUp == 2 ? 90 : piece.speedUp ? 99 : 100;

@@ -8,6 +8,7 @@
 #include "platform/sound.h"
 #include "qzplay/Src/AudioRender/IAudioRender.h"
 #include "qzplay/Src/AudioRender/PcmResample.h"
+#include "qzplay/Src/AudioRender/PcmTempo.h"
 
 namespace qzplay {
 
@@ -40,6 +41,7 @@ private:
     std::int64_t written_ = 0;     // bytes since the last clear
     int trimUnit_ = 0;             // each time that this many bytes wait, a piece loses 1 %
     // Each of them hears one stream without a break.
+    CPcmTempo tempo_;
     CPcmResample trimmer_;
     CPcmResample speeder_;
     bool paused_ = false;

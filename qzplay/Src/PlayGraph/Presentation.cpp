@@ -17,7 +17,7 @@ using namespace Quzon::Infra;
 constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGraph"};
 
 constexpr std::size_t kProcessedSound = 128 * 1024;
-// At other speeds than 1 the output takes longer than the pictures: so much may wait there, in ms.
+// Sound of 8 bits takes as long at every speed, and so longer than the pictures: so much may wait, in ms.
 constexpr int kMostBehind = 400;
 
 }  // namespace
@@ -87,7 +87,8 @@ void CPresentation::ChangeRealStreamPlaySpeed() {
     QZ_LOG(kLog, LogLevel::Debug,
            "[VexoSDK statistic] port: %d, stream delay time: %d, play delay time: %d, total: %d\n",
            state_.port, streamDelay, playDelay, streamDelay + playDelay);
-    if (const auto speed = pace_.SpeedFor(streamDelay + playDelay, state_.frameInterval()))
+    const int waiting = streamDelay + playDelay - partners_.playMethod->GetWaitForSound();
+    if (const auto speed = pace_.SpeedFor(waiting, state_.frameInterval()))
         partners_.playMethod->SetPlaySpeed(*speed);
 }
 

@@ -150,7 +150,10 @@ public:
     int GetQueuedAudioCount() const;
     int GetQueuedVideoCount() const;
     int GetQueuedVideoDuration() const;  // microseconds
-    double GetBitRate() const;           // units of 1024 bits a second
+    // How long pictures of a real-time stream have to wait here so that their sound comes in time, in
+    // microseconds.
+    int GetWaitForSound() const;
+    double GetBitRate() const;  // units of 1024 bits a second
     int IsAtEnd() const;
 
     // The picture on the screen; null and error 15 when there is none.
@@ -183,7 +186,7 @@ private:
         std::int64_t soundQueued = -1;      // in the output and in this pass; negative without an output
         int heardStamp = -1;                // of the sound that is heard now; negative when it isn't known
         bool ledBySound = false;
-        int speedUp = 0;  // as AudioDecodeOutput has it
+        float tempo = 1;  // as AudioDecodeOutput has it
         bool ended = false;
         std::int64_t wait = 0;  // until the next entry is due
     };
@@ -244,13 +247,15 @@ private:
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
     std::optional<int> LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;
+    void NoteArrival(const SP_FRAME_INFO& sound);
     void AllowForLateness(std::uint32_t stamp, int late);
     bool CollectSound(Pass& pass, PlayFrameList::Iterator entry);
     bool IsEarly(const Pass& pass, const PlayFrameEntry& sound) const;
     std::int64_t MostQueued(const Pass& pass, const PlayFrameEntry& sound) const;
     void AutoClearAudioFrame(Pass& pass, std::int64_t delay);
-    bool CatchUp(Pass& pass, std::optional<int> late);
-    void PlayAudio(PlayFrameEntry& entry, unsigned generation, bool silent, bool leads, int speedUp = 0);
+    float SoundSpeed() const;
+    bool KeepToPictures(Pass& pass, std::optional<int> late);
+    void PlayAudio(PlayFrameEntry& entry, const Pass& pass);
     bool HasStreamSound();
     std::int64_t PlayStreamSound();
 

@@ -174,6 +174,7 @@ int CPlayMethod::AddAudioFrame(int direction, const FrameNode& node, const Audio
         WaitForSoundToPlay();
         std::lock_guard lock(mutex_);
         if (!Accept(added.front())) return -1;
+        if (!marker) NoteArrival(added.front().node.frame);
         // In a record of sound alone nothing else would tell of a seek before play goes on.
         if (paused_ && !screen_.last && !marker && queue_.main.empty() && queue_.streamSound.empty()) {
             progress_.Reach(added.front().node);

@@ -169,7 +169,8 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     {
         std::lock_guard lock(mutex_);
         pass.generation = queue_.passed = queue_.generation;
-        pass.heardStamp = heard_.StampHeard(pass.soundQueued);
+        heard_.hasOutput = pass.soundQueued >= 0;
+        pass.heardStamp = heard_.StampHeard(pass.soundQueued, SoundSpeed());
         Collect(pass);
         queue_.inPlay = pass.entries.total();
     }
@@ -183,7 +184,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     played.any = pass.ended || !pass.entries.empty() || !pass.leftOut.empty();
     for (PlayFrameEntry& entry : pass.entries) {
         if (entry.kind == Kind::Audio) {
-            PlayAudio(entry, pass.generation, stepping, pass.ledBySound, pass.speedUp);
+            PlayAudio(entry, pass);
         } else {
             played.shown = PlayVideo(entry, pass);
         }

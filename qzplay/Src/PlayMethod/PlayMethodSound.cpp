@@ -21,9 +21,15 @@ constexpr std::int64_t kLongestWaitForPicture = 1'000 * kMillisecond;
 constexpr std::int64_t kMostQueued = 2'000 * kMillisecond;  // the time of a very slow picture
 constexpr std::int64_t kInStep = 40 * kMillisecond;  // nobody notices that much between sound and picture
 constexpr std::int64_t kMostBehind = 400 * kMillisecond;
+constexpr float kHurry = 1'000 * kMillisecond;  // in which sound gets back to its pictures
+constexpr float kSlowest = 0.9F;
+constexpr int kMostPicturesAhead = 12;
 constexpr int kDrift = 15;  // ms between them that pictures make up for
 
 bool IsNormal(float speed) { return std::abs(speed - 1) < 1e-6F; }
+std::int64_t TimeAt(float speed, std::int64_t time) {
+    return static_cast<std::int64_t>(static_cast<double>(time) / speed);
+}
 
 }  // namespace
 
@@ -55,26 +61,33 @@ std::int64_t CPlayMethod::SoundInOutput() const {
 std::int64_t CPlayMethod::KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture,
                                       std::int64_t stays) const {
     if (pass.heardStamp < 0 || openMode_ == OpenMode::RealTimeStream ||
-        direction_ != PlayDirection::Forward || !IsNormal(speed_))
+        direction_ != PlayDirection::Forward || SoundSpeed() != speed_)
         return stays;
     const std::int64_t late = std::max<std::int64_t>(clock_.Now() - pace_.Due(), 0);
-    const std::int64_t ahead =
-        StampDifference(picture.timeStamp, static_cast<std::uint32_t>(pass.heardStamp)) +
-        late / kMillisecond - heard_.comesLate;
-    if (std::abs(ahead) <= kDrift || std::abs(ahead) >= kStampsUnrelated) return stays;
-    return std::max(stays + ahead * kMillisecond, stays / 2);
+    const int apart = StampDifference(picture.timeStamp, static_cast<std::uint32_t>(pass.heardStamp));
+    const std::int64_t ahead = TimeAt(speed_, (apart - heard_.comesLate) * kMillisecond) + late;
+    if (std::abs(ahead) <= kDrift * kMillisecond || std::abs(apart) >= kStampsUnrelated) return stays;
+    return std::max(stays + ahead, stays / 2);
 }
 
-// A real-time stream that catches up leaves its sound behind. What waits in the output hurries, and what
-// comes when that is too much is left out until they are in step again. False: it is left out.
-bool CPlayMethod::CatchUp(Pass& pass, std::optional<int> late) {
+// Sound keeps to the speed of its pictures as long as it can be understood.
+float CPlayMethod::SoundSpeed() const { return speed_ >= 0.8F && speed_ <= 1.5F ? speed_ : 1; }
+
+// In a real-time stream sound follows the pictures, for these don't wait. What is too far behind them is left
+// out until they are in step again. False: it is left out.
+bool CPlayMethod::KeepToPictures(Pass& pass, std::optional<int> late) {
     const bool wasLeftOut = std::exchange(heard_.isLeftOut, false);
-    if (openMode_ != OpenMode::RealTimeStream || pass.heardStamp < 0 || !late) return true;
-    // What the stream brings late is heard late, however little waits. This piece may come before its time.
-    const std::int64_t early = std::max(heard_.comesLate - *late, 0) * kMillisecond;
-    const std::int64_t behind = pass.soundQueued - early;
+    pass.tempo = SoundSpeed();
+    if (openMode_ != OpenMode::RealTimeStream) return true;
+    pass.tempo = std::max(pass.tempo, 1.0F);  // its pictures are slow only for a moment
+    if (pass.heardStamp < 0 || !late) return true;
+    // What the stream brings too late is heard late, however little waits.
+    const std::int64_t comesLate = std::max<std::int64_t>(heard_.arrivesLate - queue_.PictureTime(), 0);
+    const std::int64_t dueIn = std::max<std::int64_t>(comesLate - *late * kMillisecond, 0);
+    const std::int64_t behind = pass.soundQueued - TimeAt(SoundSpeed(), dueIn);
     heard_.isLeftOut = behind > (wasLeftOut ? kInStep : kMostBehind);
-    pass.speedUp = behind > kInStep ? 2 : behind > kDrift * kMillisecond ? 1 : 0;
+    if (std::abs(behind) > kDrift * kMillisecond)
+        pass.tempo *= std::max(1 + static_cast<float>(behind) / kHurry, kSlowest);
     return !heard_.isLeftOut;
 }
 
@@ -87,18 +100,33 @@ std::optional<int> CPlayMethod::LatenessOf(const Pass& pass, const PlayFrameEntr
     return std::abs(late) < kStampsUnrelated ? std::optional(late) : std::nullopt;
 }
 
+// In some streams sound stands behind its pictures. Live ones wait for it, as far as there is memory.
+void CPlayMethod::NoteArrival(const SP_FRAME_INFO& sound) {
+    const PlayFrameRecord* const newest = queue_.NewestPicture();
+    if (openMode_ != OpenMode::RealTimeStream || !newest) return;
+    const int late = StampDifference(newest->node.frame.timeStamp, sound.timeStamp);
+    const bool isLate = late * kMillisecond > kInStep && late < kStampsUnrelated;
+    heard_.arrivesLate = std::max(isLate ? late * kMillisecond : 0, heard_.arrivesLate - kMillisecond);
+    if (isLate) memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
+}
+
+int CPlayMethod::GetWaitForSound() const {
+    std::lock_guard lock(mutex_);
+    if (!heard_.hasOutput || !queue_.taken) return 0;
+    const std::int64_t room = std::int64_t{kMostPicturesAhead - 3} * queue_.taken->interval;
+    return static_cast<int>(std::min(heard_.arrivesLate, room));
+}
+
 // Program and transport streams bring pictures up to a second before they are due, and sound just in time.
 // More pictures wait for it from now on. What that doesn't make up for they stay ahead: sound that stands
 // behind them in the queue would never come if they waited for it. Sound from before the picture with which
 // play began says nothing: its own pictures are missing.
 void CPlayMethod::AllowForLateness(std::uint32_t stamp, int late) {
-    constexpr int kMostPicturesAhead = 12;
     constexpr int kTolerated = kInStep / kMillisecond;
     if (heard_.begin && StampDifference(stamp, *heard_.begin) >= 0) heard_.begin.reset();
     const bool isLate = !heard_.begin && late > kTolerated;
     heard_.comesLate = std::max(isLate ? late + kTolerated : 0, heard_.comesLate - 1);
-    if (isLate && openMode_ != OpenMode::RealTimeStream)
-        memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
+    if (isLate) memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
 }
 
 // False when the pass ends here.
@@ -114,12 +142,13 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
         return false;
     }
     if (hasPictures) {
-        AllowForLateness(entry->node.frame.timeStamp, late.value_or(0));
-        if (!CatchUp(pass, late)) {
+        if (openMode_ != OpenMode::RealTimeStream)
+            AllowForLateness(entry->node.frame.timeStamp, late.value_or(0));
+        if (!KeepToPictures(pass, late)) {
             pass.leftOut.Take(entry, queue_.main);
             return true;
         }
-        const std::int64_t time = SoundTime(entry->sound.get());
+        const std::int64_t time = TimeAt(pass.tempo, SoundTime(entry->sound.get()));
         pass.entries.Take(entry, queue_.main);
         if (pass.soundQueued >= 0) pass.soundQueued += time;
         heard_.ofPicture += time;
@@ -138,11 +167,11 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
 // be heard before its picture. Stamps that don't count on, or not from the same time, say nothing.
 bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     const std::uint32_t stamp = sound.node.frame.timeStamp;
-    if (pass.soundQueued < 0 || !IsNormal(speed_)) return false;
+    if (pass.soundQueued < 0 || SoundSpeed() != speed_) return false;
     if (heard_.isKnown && static_cast<int>(stamp) == heard_.lastStamp) return false;
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
     const std::int64_t ahead = StampDifference(stamp, picture.timeStamp) * kMillisecond;
-    return ahead - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;
+    return TimeAt(speed_, ahead) - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;
 }
 
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays
@@ -167,20 +196,20 @@ void CPlayMethod::AutoClearAudioFrame(Pass& pass, std::int64_t delay) {
     }
 }
 
-void CPlayMethod::PlayAudio(PlayFrameEntry& entry, unsigned generation, bool silent, bool leads,
-                            int speedUp) {
+void CPlayMethod::PlayAudio(PlayFrameEntry& entry, const Pass& pass) {
+    bool silent = pass.stepping;
     {
         std::lock_guard lock(mutex_);
-        silent = silent || generation != queue_.generation;
+        silent = silent || pass.generation != queue_.generation;
     }
     const AudioDecodeOutput& held = entry.sound.get();
     AudioDecodeOutput sound = held;
-    sound.speedUp = speedUp;
+    sound.tempo = pass.tempo;
     listener_->OnPlayAudio(&sound, &entry.node.frame, silent);
     std::lock_guard lock(mutex_);
-    if (silent || generation != queue_.generation) return;  // play is elsewhere by now
+    if (silent || pass.generation != queue_.generation) return;  // play is elsewhere by now
     heard_.Add(held, static_cast<int>(entry.node.frame.timeStamp));
-    if (!leads || screen_.last) return;
+    if (!pass.ledBySound || screen_.last) return;
     progress_.Reach(entry.node);
     progress_.time += SoundTime(held);
 }
@@ -195,19 +224,21 @@ std::int64_t CPlayMethod::OnAudioTick() {
 std::int64_t CPlayMethod::PlayStreamSound() {
     for (;;) {
         AudioDecodeOutput next;
-        unsigned generation = 0;
+        Pass pass;
+        pass.ledBySound = true;
         {
             std::lock_guard lock(mutex_);
             if (!HasStreamSound()) return kNoTick;
             next = queue_.streamSound.front().sound.get();
-            generation = queue_.generation;
+            pass.generation = queue_.generation;
+            pass.tempo = SoundSpeed();
         }
         const int delay = listener_->GetAudioRenderDelay(&next);
         PlayFrameList taken;
         auto decision = PlaySyncClock::Sound::Render;
         {
             std::lock_guard lock(mutex_);
-            if (generation != queue_.generation || queue_.streamSound.empty()) continue;
+            if (pass.generation != queue_.generation || queue_.streamSound.empty()) continue;
             const PlayFrameEntry& entry = queue_.streamSound.front();
             const std::int64_t now = clock_.Now();
             const std::uint32_t stamp = entry.node.frame.timeStamp;
@@ -222,7 +253,7 @@ std::int64_t CPlayMethod::PlayStreamSound() {
         if (taken.front().kind == Kind::End) {
             listener_->OnPlayEnd();
         } else if (decision == PlaySyncClock::Sound::Render) {
-            PlayAudio(taken.front(), generation, false, true);
+            PlayAudio(taken.front(), pass);
         }
         memory_.pool.Wake();  // a source that waits for sound to be played
     }

@@ -14,11 +14,7 @@ bool IsVideo(const PlayFrameEntry& entry) { return entry.kind == PlayFrameEntry:
 
 void PlayQueue::Add(PlayFrameList& added) {
     if (added.empty()) return;
-    auto last = main.end();
-    if (main.total().videos > 0) {
-        do --last;
-        while (!IsVideo(*last));
-    }
+    auto last = LastPicture();
     auto next = added.begin();
     main.Append(added);
     for (; next != main.end(); ++next) {
@@ -28,8 +24,23 @@ void PlayQueue::Add(PlayFrameList& added) {
     }
 }
 
+PlayFrameList::Iterator PlayQueue::LastPicture() {
+    auto last = main.end();
+    if (main.total().videos > 0) {
+        do --last;
+        while (!IsVideo(*last));
+    }
+    return last;
+}
+
 PlayFrameList::Iterator PlayQueue::NextPicture() {
     return main.total().videos > 0 ? std::find_if(main.begin(), main.end(), IsVideo) : main.end();
+}
+
+const PlayFrameRecord* PlayQueue::NewestPicture() {
+    const auto last = LastPicture();
+    if (last != main.end()) return &*last;
+    return taken ? &*taken : nullptr;
 }
 
 PlayFrameList PlayQueue::Drop() {

@@ -23,6 +23,8 @@ struct PlayQueue {
     void Add(PlayFrameList& added);
     // The first picture; main.end() when there is none.
     PlayFrameList::Iterator NextPicture();
+    // The last picture that was added, also where it has left the queue; null when there is none.
+    const PlayFrameRecord* NewestPicture();
 
     // Gives out all but the sound of a stream, which isn't played in step with the rest.
     PlayFrameList Drop();
@@ -42,6 +44,8 @@ struct PlayQueue {
     }
 
 private:
+    PlayFrameList::Iterator LastPicture();
+
     bool gaveWay_ = false;
 };
 

@@ -10,9 +10,10 @@ void PlayedSound::Add(const AudioDecodeOutput& sound, int stamp) {
     isKnown = true;
 }
 
-int PlayedSound::StampHeard(std::int64_t queued) const {
+int PlayedSound::StampHeard(std::int64_t queued, float speed) const {
     if (!isKnown || !stampsRun_ || queued <= 0) return -1;
-    const std::int64_t behind = queued - SoundTime(last);
+    const std::int64_t behind =
+        static_cast<std::int64_t>(static_cast<double>(queued) * speed) - SoundTime(last);
     return static_cast<std::uint16_t>(lastStamp - behind / 1000);
 }
 

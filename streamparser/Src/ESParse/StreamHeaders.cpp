@@ -69,6 +69,8 @@ bool CStreamHeaders::Read(const SP_FRAME_INFO& frame) {
     const Bytes apart(frame.codecData, static_cast<std::size_t>(frame.codecDataLength));
     if (!apart.empty() && !std::ranges::equal(apart, kept_)) {
         kept_.assign(apart.begin(), apart.end());
+        headers_.clear();  // those replace all others
+        size_ = 0;
         Read(frame.encodeType, apart);
     }
     return ReadPayload(frame);

@@ -74,10 +74,11 @@ void CMultiplexFile::Sort(Waiting added) {
     SP_FRAME_INFO& frame = added.info;
     const bool isB = frame.type == FrameType::Video && frame.subType == VideoSubType::Bidirectional;
     if (isB && rising_.count > 1) Mend(frame.timeStamp, rising_.last);
-    // Times further apart are no longer of one stream, and tell no order.
-    while (!waiting_.empty() &&
-           (waiting_.size() >= kMostWaiting || ownBytes_ > kLargestFrame ||
-            std::abs(Passed(waiting_.front().info.timeStamp, frame.timeStamp)) > kMostApart))
+    // Times further apart are no longer of one stream, and tell no order. But a packet can hold seconds of
+    // small pictures.
+    if (IsSound(frame) || !frame.sharesPacket) packetTime_ = frame.timeStamp;
+    while (!waiting_.empty() && (waiting_.size() >= kMostWaiting || ownBytes_ > kLargestFrame ||
+                                 std::abs(Passed(waiting_.front().info.timeStamp, packetTime_)) > kMostApart))
         PassOn();
     // Pictures keep their order, which isn't that of their times. At the same time sound comes last.
     const auto isBefore = [&](const Waiting& other) {

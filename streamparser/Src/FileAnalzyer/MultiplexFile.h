@@ -54,8 +54,9 @@ private:
     } rising_;
     std::deque<Waiting> doubted_;
 
-    std::deque<Waiting> waiting_;  // what may belong before them is still to come
-    std::size_t ownBytes_ = 0;     // of all of them
+    std::uint32_t packetTime_ = 0;  // of the first frame in the packet with the last one
+    std::deque<Waiting> waiting_;   // what may belong before them is still to come
+    std::size_t ownBytes_ = 0;      // of all of them
     bool needsBytes_ = true;
 };
 

@@ -8,6 +8,7 @@
 
 #include "qzplay/Src/PlayGraph/tests/ContainerPlay.h"
 #include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -94,6 +95,80 @@ TEST_F(HeadersOncePlay, TheHeadersOfTheirPlaceCount) {
                                 folder / name);
         expectPicturesInBothDirections(folder / name, sums);
     }
+}
+
+namespace {
+
+using Quzon::StreamParser::Bytes;
+using Quzon::StreamParser::FindBox;
+
+void append(Stream& to, Bytes bytes) { to.insert(to.end(), bytes.begin(), bytes.end()); }
+
+Stream numbers(std::initializer_list<std::uint32_t> values) {
+    Stream bytes;
+    for (const std::uint32_t value : values) {
+        bytes.resize(bytes.size() + 4);
+        Quzon::Infra::putBe(&bytes[bytes.size() - 4], value);
+    }
+    return bytes;
+}
+
+Stream box(std::string_view name, std::initializer_list<Bytes> parts) {
+    Stream whole = numbers({0});
+    whole.insert(whole.end(), name.begin(), name.end());
+    for (const Bytes part : parts) append(whole, part);
+    Quzon::Infra::putBe(whole.data(), static_cast<std::uint32_t>(whole.size()));
+    return whole;
+}
+
+// One track with the pictures of two files, and what each of these says of its own.
+Stream joinMovies(const Stream& first, const Stream& second) {
+    const auto tablesOf = [](Bytes file) {
+        for (const char* name : {"moov", "trak", "mdia", "minf", "stbl"}) file = FindBox(file, name);
+        return file;
+    };
+    constexpr std::size_t kBeforeEntries = 8, kBeforeLengths = 12;
+    constexpr std::uint32_t kPictures = 100, kBegin = 8;
+    Stream formats = numbers({0, 2}), lengths = numbers({0, 0, 2 * kPictures});
+    for (const Stream* file : {&first, &second}) {
+        append(formats, FindBox(tablesOf(*file), "stsd").subspan(kBeforeEntries));
+        append(lengths, FindBox(tablesOf(*file), "stsz").subspan(kBeforeLengths));
+    }
+    const Bytes movie = FindBox(first, "moov"), track = FindBox(movie, "trak"),
+                media = FindBox(track, "mdia"), pictures = FindBox(first, "mdat");
+    const auto copy = [](Bytes boxes, const char* name) { return box(name, {FindBox(boxes, name)}); };
+    const Stream tables = box(
+        "stbl",
+        {box("stsd", {formats}), box("stsz", {lengths}), box("stts", {numbers({0, 1, 2 * kPictures, 512})}),
+         box("stss", {numbers({0, 8, 1, 26, 51, 76, 101, 126, 151, 176})}),
+         box("stsc", {numbers({0, 2, 1, kPictures, 1, 2, kPictures, 2})}),
+         box("stco", {numbers({0, 2, kBegin, kBegin + static_cast<std::uint32_t>(pictures.size())})})});
+    Stream whole = box("mdat", {pictures, FindBox(second, "mdat")});
+    append(
+        whole,
+        box("moov", {copy(movie, "mvhd"),
+                     box("trak", {copy(track, "tkhd"), box("mdia", {copy(media, "mdhd"), copy(media, "hdlr"),
+                                                                    box("minf", {tables})})})}));
+    return whole;
+}
+
+}  // namespace
+
+TEST_F(HeadersOncePlay, PicturesOfMp4FilesHaveTheHeadersThatTheyName) {
+    const auto both = folder / "both.mp4";
+    GraphPlayer::Sums sums;
+    Stream movies[2];
+    for (const int i : {0, 1}) {
+        const auto raw = folder / "raw.h264", movie = folder / "movie.mp4";
+        const GraphPlayer::Sums own =
+            makeH264(i == 0 ? "-bf 0 -coder ac" : "-bf 0 -coder vlc -vf negate", raw);
+        sums.insert(sums.end(), own.begin(), own.end());
+        testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(raw) + " -c copy", movie);
+        movies[i] = testkit::readFile(movie);
+    }
+    testkit::writeFile(both, joinMovies(movies[0], movies[1]));
+    expectSeeksFindTheirPicture(both, sums, {170, 60, 130, 30});
+    expectPicturesInBothDirections(both, sums);
 }
 
 // "-c copy" leaves each unit behind its length, where these containers have start codes.

@@ -274,16 +274,36 @@ void forEveryClip(Use use) {
 TEST(SoundSync, HoldsInEveryContainer) { forEveryClip(expectPlayedInStep); }
 TEST(SoundSync, HoldsInRecordings) { forEveryClip(expectRecordedInStep); }
 
-// Nothing comes for five seconds. What was sent meanwhile is lost, or comes at once when they are over: then
-// pictures need ten seconds to catch up.
-TEST(SoundSync, ReturnsToALiveStreamAfterAPause) {
-    constexpr std::int64_t kSecond = 1'000'000;
-    constexpr std::int64_t kLength = 25 * kSecond, kPause = 4 * kSecond, kPauseEnd = 9 * kSecond;
+TEST(SoundSync, HoldsAtOtherSpeeds) {
     const testkit::TempFolder folder;
-    makeClip({"flv", "aac", 0}, kLength / kSecond, folder / "clip");
-    const auto stream = testkit::readFile(folder / "clip");
-    for (const bool isLost : {true, false}) {
-        SCOPED_TRACE(isLost);
+    makeClip({"mp4", "aac", 2}, 6, folder / "clip");
+    for (const float speed : {0.8F, 1.5F}) {
+        SCOPED_TRACE(speed);
+        SyncPlayer sync;
+        sync.waitForDecoding();
+        sync.player.open(folder / "clip");
+        sync.player.play();
+        sync.player.graph.SetPlaySpeed(speed);
+        ASSERT_TRUE(sync.player.waitForEnd());
+        expectInStep(sync.flashes(), sync.speaker.beeps(), 6);
+    }
+}
+
+// Nothing comes for five seconds. What was sent meanwhile is lost, or comes at once when they are over. In
+// transport streams sound stands far behind its pictures.
+TEST(SoundSync, ReturnsToALiveStreamAfterAPause) {
+    struct Case {
+        const char* container;
+        bool isLost;
+    };
+    for (const auto& [container, isLost] :
+         {Case{"flv", true}, {"flv", false}, {"mpegts", true}, {"mpegts", false}}) {
+        SCOPED_TRACE(container + std::string(isLost ? ", lost" : ", late"));
+        constexpr std::int64_t kSecond = 1'000'000;
+        constexpr std::int64_t kLength = 20 * kSecond, kPause = 4 * kSecond, kPauseEnd = 9 * kSecond;
+        const testkit::TempFolder folder;
+        makeClip({container, "aac", 0}, kLength / kSecond, folder / "clip");
+        const auto stream = testkit::readFile(folder / "clip");
         SyncPlayer sync;
         GraphPlayer& player = sync.player;
         ASSERT_EQ(player.graph.OpenStream(10'000'000), 1);
@@ -307,9 +327,8 @@ TEST(SoundSync, ReturnsToALiveStreamAfterAPause) {
         player.play();
         ASSERT_TRUE(player.waitFor([&] { return !sync.isPlaying; }));
         Times flashes = sync.flashes();
-        const std::int64_t inStepFrom = start + kPauseEnd + (isLost ? 3 : 13) * kSecond;
-        std::erase_if(flashes, [=](std::int64_t flash) { return flash < inStepFrom; });
-        expectInStep(flashes, sync.speaker.beeps(), 3);
+        std::erase_if(flashes, [=](std::int64_t flash) { return flash < start + kPauseEnd + 3 * kSecond; });
+        expectInStep(flashes, sync.speaker.beeps(), 7);
     }
 }
 

@@ -170,11 +170,13 @@ TEST(PlaySound, OfARealTimeStreamHurriesWhenItIsBehind) {
     Player player(0);
     auto play = interleaved(player);
     play(1000 * kMs);
-    EXPECT_EQ(player.screen.speedUp, 0);
-    for (const auto& [behind, want] : {std::pair{30, 1}, {70, 2}, {-100, 0}}) {
+    EXPECT_EQ(player.screen.tempo, 1);
+    for (const int behind : {30, 70, 300}) {
         player.screen.soundEnd += behind * kMs;
         play(100 * kMs);
-        EXPECT_EQ(player.screen.speedUp, want) << behind;
+        EXPECT_GT(player.screen.tempo, 1) << behind;
+        play(3000 * kMs);
+        EXPECT_LE(std::abs(soundBehindPicture(player)), 20 * kMs) << behind;
     }
 }
 
@@ -193,16 +195,16 @@ TEST(PlaySound, OfARealTimeStreamIsLeftOutWhenItIsFarBehind) {
 // In program and transport streams it comes in long pieces, when its pictures have been shown.
 TEST(PlaySound, OfARealTimeStreamIsNotShortenedBeforeItComes) {
     Player player(0);
-    int hurried = 0;
+    float fastest = 1;
     player.clock.run(10'000 * kMs, [&, next = 0]() mutable {
         for (; player.hasRoom(); ++next) {
             player.decoder.add(0, next);
             if (next < 15 || next % 10 != 0) continue;
             for (int late = 15; late > 5; --late) addSound(player, next - late, (next - late) * 40);
         }
-        if (player.screen.shown.size() > 50) hurried += player.screen.speedUp;
+        if (player.screen.shown.size() > 50) fastest = std::max(fastest, player.screen.tempo);
     });
-    EXPECT_EQ(hurried, 0);
+    EXPECT_EQ(fastest, 1);
     EXPECT_GT(player.screen.heard.size(), 200u);
 }
 

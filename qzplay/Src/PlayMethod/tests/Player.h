@@ -104,9 +104,10 @@ public:
         if (silent) return;
         {
             std::lock_guard lock(mutex);
-            soundEnd = std::max(soundEnd, clock_.Now()) + SoundTime(*sound);
+            soundEnd = std::max(soundEnd, clock_.Now()) +
+                       static_cast<std::int64_t>(static_cast<float>(SoundTime(*sound)) / sound->tempo);
             heard.push_back({clock_.Now(), frame->number});
-            speedUp = sound->speedUp;
+            tempo = sound->tempo;
         }
         if (const auto hearNow = std::exchange(hear, nullptr)) hearNow();
     }
@@ -148,7 +149,7 @@ public:
     int thrown = 0;
     int groupsWaiting = 0;
     std::int64_t soundEnd = 0;          // when the output has played all it has
-    int speedUp = 0;                    // of the last piece
+    float tempo = 1;                    // of the last piece
     std::map<std::intptr_t, int> lent;  // pictures that the play method has
 
 private:

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include "infra/Records/ParserRecord.h"
 #include "infra/Utils/ByteReader.h"
@@ -54,6 +55,12 @@ CASFFile::Stream::Stream(AsfStream&& stream)
     if (!parser || codecData.empty()) return;
     SP_FRAME_INFO ignored;
     parser->ParseFrameInfo(codecData, ignored);  // headers that the pictures may lack
+}
+
+std::int64_t CASFFile::Object::PositionOf(std::size_t at) const {
+    const auto next = std::ranges::upper_bound(parts, at, {}, &std::pair<std::size_t, std::int64_t>::first);
+    const auto& [begin, position] = *std::prev(next);
+    return position + static_cast<std::int64_t>(at - begin);
 }
 
 CASFFile::Stream* CASFFile::FindStream(int number) {
@@ -146,9 +153,10 @@ void CASFFile::Add(Stream& stream, const AsfPart& part, Bytes data, std::int64_t
     if (object.data.empty()) {
         object.first = part;
         object.firstPacket = packet;
-        object.position = packet + static_cast<std::int64_t>(part.position);
+        object.parts.clear();
     }
-    if (object.data.size() + data.size() > kLongestObject) return;
+    if (data.empty() || object.data.size() + data.size() > kLongestObject) return;
+    object.parts.emplace_back(object.data.size(), packet + static_cast<std::int64_t>(part.position));
     object.lastPacket = packet;
     object.data.insert(object.data.end(), data.begin(), data.end());
     if (object.IsWhole()) Finish(stream);
@@ -172,7 +180,7 @@ void CASFFile::Finish(Stream& stream) {
     frame.frameLength =
         static_cast<int>(object.lastPacket - object.firstPacket) + static_cast<int>(packetLength_);
     frame.framePosition = object.firstPacket;
-    frame.payloadPosition = object.position;
+    frame.payloadPosition = object.PositionOf(0);
     if (stream.type == FrameType::Video)
         DescribePicture(stream, isKey, frame);
     else
@@ -180,7 +188,32 @@ void CASFFile::Finish(Stream& stream) {
     const double length =
         stream.type == FrameType::Video ? 1000 / frameRateOf(frame) : AudioFrameDurationMs(frame);
     end_ = std::max(end_, frame.timeStamp + static_cast<std::uint32_t>(std::clamp(length, 0.0, 1e6)));
-    OnFrame(frame);
+    HandOut(stream, frame);
+}
+
+// Sound can have several blocks in an object.
+void CASFFile::HandOut(Stream& stream, SP_FRAME_INFO& object) {
+    const Bytes all = payloadOf(object);
+    const std::size_t length = stream.DecodedTogether(all.size());
+    if (length == all.size()) {
+        OnFrame(object);
+        return;
+    }
+    // Their format begins with the samples in each. The bit rate of some writers is any.
+    const std::uint64_t samples =
+        stream.codecData.size() < 2 ? 0 : Infra::getLe<std::uint16_t>(stream.codecData.data());
+    for (std::size_t at = 0; at < all.size(); at += length) {
+        SP_FRAME_INFO block = object;
+        const Bytes bytes = all.subspan(at, std::min(length, all.size() - at));
+        block.frame = block.payload = bytes.data();
+        block.payloadLength = static_cast<int>(bytes.size());
+        block.payloadPosition = stream.object.PositionOf(at);
+        if (at > 0) block.number = ++stream.frames;
+        if (stream.sampleRate > 0)
+            block.timeStamp += static_cast<std::uint32_t>(at / length * samples * 1000 /
+                                                          static_cast<std::uint64_t>(stream.sampleRate));
+        OnFrame(block);
+    }
 }
 
 void CASFFile::Unwrap(Stream& stream, Data& object) {
@@ -260,13 +293,15 @@ int CASFFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> b
         AsfPacketReader reader(bytes.subspan(packet, packetLength_));
         while (const auto part = reader.Next()) {
             const std::size_t at = packet + part->position;
-            if (!stream && at == wanted) {
+            std::size_t before = 0;
+            if (!stream && at <= wanted && wanted < at + part->length) {
                 stream = FindStream(part->stream);
                 first = *part;
+                before = wanted - at;
             }
             if (!stream || part->stream != stream->number || part->object != first.object) continue;
             if (first.objectLength > 0 && object.size() >= first.objectLength) continue;
-            object.insert(object.end(), &bytes[at], &bytes[at] + part->length);
+            object.insert(object.end(), &bytes[at] + before, &bytes[at] + part->length);
         }
     }
     if (!stream) return ParserResult::OutOfRange;
@@ -275,6 +310,7 @@ int CASFFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> b
         if (Data picture = OpenNested(reading_, type, object, ignored); !picture.empty())
             object = std::move(picture);
     }
+    object.resize(stream->DecodedTogether(object.size()));
     restored_ = Complete(*stream, first.isKey, std::move(object));
     frame.payload = restored_.data();
     frame.payloadLength = static_cast<int>(restored_.size());

@@ -29,10 +29,11 @@ private:
     // A picture or a piece of sound on its way together.
     struct Object {
         AsfPart first;
-        std::int64_t firstPacket = 0, lastPacket = 0;  // where they begin in the file
-        std::int64_t position = 0;                     // of the first part
+        std::int64_t firstPacket = 0, lastPacket = 0;             // where they begin in the file
+        std::vector<std::pair<std::size_t, std::int64_t>> parts;  // where they begin here and in the file
         Data data;
 
+        std::int64_t PositionOf(std::size_t at) const;
         bool IsWhole() const { return first.objectLength > 0 && data.size() >= first.objectLength; }
     };
     struct Stream : AsfStream {
@@ -51,6 +52,7 @@ private:
 
     void Add(Stream& stream, const AsfPart& part, Bytes data, std::int64_t packet);
     void Finish(Stream& stream);
+    void HandOut(Stream& stream, SP_FRAME_INFO& object);
     void DescribePicture(Stream& stream, bool isKey, SP_FRAME_INFO& frame);
     static void DescribeSound(const Stream& stream, SP_FRAME_INFO& frame);
     void Unwrap(Stream& stream, Data& object);

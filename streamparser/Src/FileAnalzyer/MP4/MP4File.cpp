@@ -128,9 +128,6 @@ int CMP4File::FindFrames(IFileManipulate& file, std::int64_t /*start*/, std::int
         const bool beginsEarly = movie.tracks[static_cast<std::size_t>(next - walks.begin())].delay < 0;
         if (!isThere || (beginsEarly && next->HasFrame() && next->Time() == 0)) continue;
         frame.time = clock.At(last);
-        const std::vector<std::uint8_t>& headers = codecData_.at({frame.type, frame.channelIndex});
-        frame.codecData = headers.data();
-        frame.codecDataLength = static_cast<int>(headers.size());
         wantsBytes = (wantsBytes ? OnFrameWithBytes(frame, file) : OnFrame(frame)) >= 0 && wantsBytes;
     }
     SetCreationTime(static_cast<std::uint32_t>(movie.created));

@@ -93,6 +93,8 @@ void JoinSamples(Mp4Track& track) {
         track.block.together = std::max(kMostBytes / track.block.bytes, 1u);
 }
 
+constexpr std::size_t kMostOthers = 1000;  // real files have one or two formats
+
 Mp4Track ReadTrack(Bytes box, std::uint32_t movieScale) {
     Mp4Track track;
     const Bytes media = FindBox(box, "mdia");
@@ -108,7 +110,14 @@ Mp4Track ReadTrack(Bytes box, std::uint32_t movieScale) {
 
     Bytes entries = FindBox(track.tables, "stsd");
     entries = entries.subspan(std::min<std::size_t>(entries.size(), 8));
-    if (Mp4Box entry; TakeBox(entries, entry)) ReadMp4SampleEntry(entry.name, entry.content, track);
+    Mp4Box entry;
+    if (TakeBox(entries, entry)) ReadMp4SampleEntry(entry.name, entry.content, track);
+    while (track.type == FrameType::Video && track.others.size() < kMostOthers && TakeBox(entries, entry)) {
+        Mp4Track other;
+        other.type = track.type;
+        ReadMp4SampleEntry(entry.name, entry.content, other);
+        track.others.push_back(std::move(other));
+    }
     if (track.type == FrameType::Audio) JoinSamples(track);
     return track;
 }

@@ -32,6 +32,10 @@ struct Mp4Track {
     int bitsPerSample = 0;
     Mp4SoundBlock block;
 
+    // Pictures can change in the middle: what the other entries of "stsd" say of codec, size and headers. The
+    // samples tell which one holds.
+    std::vector<Mp4Track> others;
+
     Bytes tables;  // for CMp4Samples, within the box
 
     std::uint64_t Milliseconds(std::uint64_t units) const;

@@ -122,6 +122,7 @@ bool CMp4Samples::Next(Mp4Sample& sample) {
     const std::int64_t shift = static_cast<std::int32_t>(shifts_.Value());
     sample.display = static_cast<std::int64_t>(time_ + static_cast<std::uint64_t>(shift));
     sample.isKey = keys_.Has(sample.number);
+    sample.format = std::max(chunkRuns_.At(chunkRun_, 2), 1u) - 1;
 
     time_ += durations_.Take(samples);
     shifts_.Take(samples);

@@ -65,6 +65,7 @@ struct Mp4Sample {
     std::uint64_t time = 0;  // of decoding, in units of the track
     std::int64_t display = 0;
     bool isKey = true;
+    std::uint32_t format = 0;  // which of the track's formats it has, from 0 on
 };
 
 // So many bytes of sound belong together and last so many samples.

@@ -49,6 +49,11 @@ bool CMp4Walk::IsBidirectional(const Mp4Sample& sample) const {
     return parser_->GetFrameType(picture) == VideoSubType::Bidirectional;
 }
 
+void CMp4Walk::PutHeaders(const Mp4Track& track, SP_FRAME_INFO& frame) {
+    frame.codecData = track.codecData.data();
+    frame.codecDataLength = static_cast<int>(track.codecData.size());
+}
+
 void CMp4Walk::DescribeTrack() {
     constexpr std::int64_t kEnough = 64 * 1024;
     const auto readFirst = [&] { return hasFrame_ ? Read(sample_, kEnough) : std::vector<std::uint8_t>(); };
@@ -58,6 +63,7 @@ void CMp4Walk::DescribeTrack() {
     frame_.sampleRate = track_.sampleRate;
     frame_.channels = track_.channels;
     frame_.bitsPerSample = track_.bitsPerSample;
+    PutHeaders(track_, frame_);
     TellSoundTrack(frame_, track_.channelIndex, track_.channelCount);
     if (track_.encodeType == AudioCodec::MP2 && track_.type == FrameType::Audio) {
         constexpr int kLayer3 = 1;
@@ -82,6 +88,17 @@ void CMp4Walk::DescribeTrack() {
     // The tables know better.
     frame_.frameRate = pace.FrameRate();
     std::tie(frame_.rateNumerator, frame_.rateDenominator) = FitFraction(pace.rate, pace.per);
+    for (const Mp4Track& other : track_.others) {
+        SP_FRAME_INFO& frame = others_.emplace_back(frame_);
+        frame.encodeType = other.encodeType;
+        frame.width = other.width;
+        frame.height = other.height;
+        PutHeaders(other, frame);
+        if (auto told = FindVideoFormat(other.encodeType, other.codecData)) {
+            told->rate = 0;
+            FillFormat(*told, frame);
+        }
+    }
 }
 
 bool CMp4Walk::IsThere(const Mp4Sample& sample) const {
@@ -90,7 +107,9 @@ bool CMp4Walk::IsThere(const Mp4Sample& sample) const {
 }
 
 SP_FRAME_INFO CMp4Walk::Frame() const {
-    SP_FRAME_INFO frame = frame_;
+    const bool isOther = sample_.format > 0 && sample_.format <= others_.size();
+    SP_FRAME_INFO frame = isOther ? others_[sample_.format - 1] : frame_;
+    frame.subType = frame_.subType;
     frame.number = number_;
     const auto shown = static_cast<std::uint64_t>(std::max<std::int64_t>(sample_.display - firstDisplay_, 0));
     frame.timeStamp = static_cast<std::uint32_t>(track_.Milliseconds(shown));

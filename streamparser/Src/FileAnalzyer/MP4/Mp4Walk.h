@@ -23,13 +23,15 @@ public:
     std::uint64_t Time() const { return track_.Milliseconds(sample_.time); }
     // Whether the frame lies in the file, and isn't longer than any can be.
     bool IsThere() const { return IsThere(sample_); }
-    // The frame without its bytes. Its time stamp is that of display.
+    // The frame without its bytes, but with the headers that its track keeps. Its time stamp is that of
+    // display.
     SP_FRAME_INFO Frame() const;
     void GoOn();
 
     std::uint64_t Count() const { return samples_.Count(); }
 
 private:
+    static void PutHeaders(const Mp4Track& track, SP_FRAME_INFO& frame);
     void DescribeTrack();
     void DescribePicture();
     std::vector<std::uint8_t> Read(const Mp4Sample& sample, std::int64_t most) const;
@@ -40,7 +42,8 @@ private:
     IFileManipulate& file_;
     const Mp4Track& track_;
     const std::int64_t fileLength_;
-    SP_FRAME_INFO frame_;  // what doesn't change with each
+    SP_FRAME_INFO frame_;                // what doesn't change with each
+    std::vector<SP_FRAME_INFO> others_;  // the same in the track's other formats
     CMp4Samples samples_;
     Mp4Sample sample_;
     bool hasFrame_ = false;

@@ -43,7 +43,7 @@ TEST_F(Asf, EveryFrameHasItsBytesAndItsTime) {
                VideoCodec::WMV2, AudioCodec::G711a},
           Case{"MS MPEG-4 and MP3", kPicture + inputClip("tone22050.mp3") + "-c:v msmpeg4 -c:a copy",
                VideoCodec::MSMPEG4v3, AudioCodec::MP3},
-          Case{"WMV1 and IMA ADPCM", kPicture + inputClip("adpcm_ima_wav.wav") + "-c:v wmv1 -c:a copy",
+          Case{"WMV1 and IMA ADPCM", kPicture + inputClip("pcm_s16le.wav") + "-c:v wmv1 -c:a adpcm_ima_wav",
                VideoCodec::WMV1, AudioCodec::ImaAdpcm},
           Case{"AAC", kPicture + inputClip("tone.aac") + "-c:v mjpeg -strict -1 -c:a aac", VideoCodec::MJPEG,
                AudioCodec::AAC}}) {
@@ -73,6 +73,25 @@ TEST_F(Asf, AacIsWholeWithoutItsConfiguration) {
     std::fill_n(format.begin() + kConfig, 2, std::uint8_t{0});
     testkit::writeFile(path, file);
     EXPECT_TRUE(indexedFrames(path) == frames);
+}
+
+// "-c copy" puts together what fits into 4 KB. Decoders take one block.
+TEST_F(Asf, EachBlockOfAdpcmIsAFrame) {
+    const auto sound = folder / "sound.wav";
+    testkit::makeWithFfmpeg(inputClip("pcm_s16le.wav") + "-c:a adpcm_ms -block_size 512", sound);
+    make(kPicture + "-i " + testkit::quoted(sound) + " -c:v mjpeg -strict -1 -c:a copy");
+    Data all;
+    double last = -1;
+    for (const SeenFrame& frame : indexedFrames(path)) {
+        if (frame.info.type != FrameType::Audio) continue;
+        EXPECT_LE(frame.payload.size(), 512u);
+        EXPECT_GT(frame.info.timeStamp, last);
+        last = frame.info.timeStamp;
+        all.insert(all.end(), frame.payload.begin(), frame.payload.end());
+    }
+    EXPECT_GT(all.size(), 10'000u);
+    EXPECT_TRUE(all == testkit::outputOf("ffmpeg -nostdin -v error -i " + testkit::quoted(path) +
+                                         " -map 0:a -c copy -f data -"));
 }
 
 // Whatever a length says, there is an end, and no more memory is taken than the file is long.

@@ -133,6 +133,17 @@ TEST(Formats, WaitBeforeTheyTakeAStreamForABareOne) {
     EXPECT_EQ(typeOf(join(cut, Stream(1 << 20))), int{StreamType::H264});
 }
 
+// Each picture has its length before it, too.
+TEST(Formats, AviFromTheMiddleIsNoRecordersStream) {
+    const testkit::TempFolder folder;
+    testkit::makeWithFfmpeg(
+        "-f lavfi -i testsrc2=size=320x240:duration=2 -threads 1 -c:v libx264 -bf 0 -f avi", folder / "clip");
+    const Stream clip = testkit::readFile(folder / "clip");
+    const auto pictures = std::ranges::search(clip, std::string_view("movi")).begin() + 4;
+    EXPECT_EQ(typeOf({pictures, clip.end()}, true), int{StreamType::H264});
+    EXPECT_EQ(typeOf({pictures + 9'000, clip.end()}, true), int{StreamType::H264});
+}
+
 TEST(Formats, TheLegacyFormatHasTwoHeadersForSound) {
     const Stream picture{0, 0, 1, 0xB6, 0x10, 1, 2, 3};
     for (const std::size_t header : {8, 16}) {

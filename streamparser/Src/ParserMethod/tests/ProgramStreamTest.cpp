@@ -129,7 +129,6 @@ TEST_F(ProgramStream, EveryFrameIsWhole) {
     }
 }
 
-// Who indexes a file may look into each frame, though the index puts them in another order.
 // A packet tells the time of the first piece that begins in it, not that of the one which it ends.
 TEST_F(ProgramStream, EachPieceOfSoundHasItsOwnTime) {
     const auto path = folder / "clip.mpg";
@@ -147,6 +146,31 @@ TEST_F(ProgramStream, EachPieceOfSoundHasItsOwnTime) {
     EXPECT_GT(next, 4000);
 }
 
+// A packet of a program stream holds many small pictures and the time of the first one. Transport streams
+// have a packet for each.
+TEST_F(ProgramStream, EachPictureOfAPacketHasItsOwnTime) {
+    const auto program = folder / "program", transport = folder / "transport";
+    for (const char* codec : {"libx264 -bf 3", "libx264 -bf 3 -x264-params open-gop=1", "mpeg2video -bf 2"}) {
+        SCOPED_TRACE(codec);
+        testkit::makeWithFfmpeg(
+            "-f lavfi -i color=size=64x48:rate=25:duration=12 -f lavfi -i sine -threads 1 "
+            "-g 25 -c:a mp2 -shortest -f mpegts -c:v " +
+                std::string(codec),
+            transport);
+        testkit::makeWithFfmpeg("-i " + testkit::quoted(transport) + " -c copy -f vob", program);
+        const auto frames = indexedFrames(program);
+        const auto pictures = ofType(frames, FrameType::Video),
+                   told = ofType(indexedFrames(transport), FrameType::Video);
+        ASSERT_EQ(pictures.size(), told.size());
+        for (std::size_t i = 0; i < told.size(); ++i)
+            ASSERT_NEAR(pictures[i].info.timeStamp - pictures[0].info.timeStamp,
+                        told[i].info.timeStamp - told[0].info.timeStamp, 1)
+                << i;
+        expectInStep(frames);
+    }
+}
+
+// Who indexes a file may look into each frame, though the index puts them in another order.
 TEST_F(ProgramStream, FramesHaveTheirBytesWhileTheyAreIndexed) {
     const std::string sound = "-f lavfi -i sine=duration=15 ", pictures = "-f lavfi -i testsrc2=duration=15 ";
     for (const std::string format : {"mpegts", "vob"})

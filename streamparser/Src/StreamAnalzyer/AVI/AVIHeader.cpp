@@ -190,6 +190,12 @@ void ReadVideoFormat(Bytes format, RiffFormat& stream) {
         stream.codecData.assign(apart.begin(), apart.end());
 }
 
+std::size_t RiffFormat::DecodedTogether(std::size_t bytes) const {
+    constexpr std::size_t kShortest = 128;  // of any writer; smaller ones would make too many frames
+    const bool isAdpcm = encodeType == AudioCodec::ImaAdpcm || encodeType == AudioCodec::MsAdpcm;
+    return isAdpcm && blockBytes >= kShortest ? std::min<std::size_t>(blockBytes, bytes) : bytes;
+}
+
 void ReadAudioFormat(Bytes format, RiffFormat& stream) {
     Infra::ByteReader reader(format);
     const std::uint16_t tag = reader.le<std::uint16_t>();

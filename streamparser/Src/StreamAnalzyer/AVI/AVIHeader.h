@@ -30,6 +30,9 @@ struct RiffFormat {
     int bitsPerSample = 0;
     int bitRate = 0;
     std::uint32_t blockBytes = 0;
+
+    // Decoders take ADPCM one block at a time, and others all that lies together: so much of these bytes.
+    std::size_t DecodedTogether(std::size_t bytes) const;
 };
 // A BITMAPINFOHEADER and a WAVEFORMATEX with what is behind them.
 void ReadVideoFormat(Bytes format, RiffFormat& stream);

@@ -219,12 +219,11 @@ int CAVIStream::DeliverFrame(SP_FRAME_INFO& frame) {
     return CStreamParseBase::DeliverFrame(frame);
 }
 
-// Decoders take these one at a time, and a chunk can hold many.
+// A chunk can hold many that are decoded one at a time.
 int CAVIStream::DeliverBlocks(const SP_FRAME_INFO& sound) {
     Track& track = *FindTrack(Infra::getBe<std::uint32_t>(sound.frame));
     const Bytes all = payloadOf(sound);
-    constexpr std::size_t kShortest = 128;  // of any writer; smaller ones would make too many frames
-    const std::size_t length = track.blockBytes >= kShortest ? track.blockBytes : all.size();
+    const std::size_t length = track.DecodedTogether(all.size());
     int result = ParserResult::Ok;
     for (std::size_t at = 0; at < all.size(); at += length) {
         SP_FRAME_INFO block = sound;

@@ -1,6 +1,7 @@
 #include "streamparser/Src/StreamAnalzyer/Vendor/DongYangStream.h"
 
 #include <algorithm>
+#include <cctype>
 #include <utility>
 
 #include "infra/Utils/ByteReader.h"
@@ -36,6 +37,14 @@ Unit Judge(Bytes data, std::size_t code, std::size_t next) {
         }
     // One byte too many behind a unit does less harm than one too few.
     return {std::max(code - begins(code), kHeader), std::max(end, code + kShortCode), false};
+}
+
+// AVI files have the length of a picture before it as well, behind the name of its chunk.
+bool IsInAviChunk(Bytes data, const Unit& unit) {
+    if (unit.begin < 2 * kHeader) return false;
+    const std::uint8_t* const name = &data[unit.begin - 2 * kHeader];
+    return std::isdigit(name[0]) && std::isdigit(name[1]) && name[2] == 'd' &&
+           (name[3] == 'c' || name[3] == 'b');
 }
 
 }  // namespace
@@ -102,7 +111,8 @@ std::size_t CDongYangStream::Detect(Bytes data) {
     for (std::size_t code = FindStartCode(data); code < data.size();) {
         const std::size_t next = FindStartCode(data, code + kShortCode);
         if (next == data.size()) break;
-        fitting = Judge(data, code, next).isCertain ? fitting + 1 : 0;
+        const Unit unit = Judge(data, code, next);
+        fitting = unit.isCertain && !IsInAviChunk(data, unit) ? fitting + 1 : 0;
         if (fitting == kEnough) return next + kShortCode;
         code = next;
     }
