@@ -59,6 +59,20 @@ TEST(MuxClock, ShowsPicturesInTheirOrderAndEvenly) {
     }
 }
 
+// Not all headers say that pictures change their order. Sound isn't late when they do.
+TEST(MuxClock, ShowsPicturesInTimeWhereNoHeaderTellsTheirOrder) {
+    const Bytes clip = testkit::readFile(testkit::clip("bframes.h264"));
+    CMuxClock clock;
+    std::int64_t last = 0, pictures = 0;
+    for (const testkit::ProbedFrame& probed : testkit::probe("bframes.h264").frames) {
+        SGFrameInfo frame = pictureOf(clip, probed, VideoCodec::H264);
+        frame.subType = VideoSubType::Predicted;  // the clock reads the headers of key frames alone
+        last = std::max(last, clock.NextPicture(frame).display);
+        ++pictures;
+    }
+    EXPECT_NEAR(static_cast<double>(last), static_cast<double>(pictures - 1) * 40'000, 1);
+}
+
 // 25 pictures a second, sound in pieces of 40 ms; time stamps count 16 bits.
 TEST(MuxClock, KeepsSoundAndPictureInStep) {
     struct Case {

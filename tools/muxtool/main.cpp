@@ -164,6 +164,7 @@ public:
 
     void put(SGFrameInfo frame) {
         frame.wallClock = start_ + frame.timeStamp / 1000;
+        frame.isStamped = true;
         if (encrypt_) frame.encryptLength = static_cast<std::uint32_t>(frame.payloadLength);
         check(SG_InputFrame(handle_.get(), &frame));
     }

@@ -13,6 +13,7 @@ constexpr std::int64_t kMillisecond = 1000, kSecond = 1'000'000;
 constexpr std::int64_t kOutOfStep = kSecond / 10;
 // So long one track must lag behind: pieces of sound come in bursts, stamps of B pictures go up and down.
 constexpr std::int64_t kForGood = kSecond;
+constexpr std::int64_t kMostAhead = 16;  // pictures; codecs allow no more
 
 }  // namespace
 
@@ -45,9 +46,10 @@ std::int64_t CMuxClock::PictureTime(std::int64_t number) const {
 PictureTimes CMuxClock::CountPicture(const SGFrameInfo& frame) {
     if (isKeySubType(frame.subType)) LearnRate(frame);
     const std::int64_t place = order_.NumberOf(frame.encodeType, payloadOf(frame));
-    const std::int64_t decoding = order_.Count() - 1 - ahead_;
-    late_ = std::max(late_, decoding - place);
-    return {PictureTime(decoding), PictureTime(place + late_)};
+    // Where the headers told too few, the first pictures are decoded in a hurry: nothing is shown later for
+    // it than its sound is heard.
+    ahead_ = std::max(ahead_, std::min(order_.Count() - 1 - place, kMostAhead));
+    return {PictureTime(order_.Count() - 1 - ahead_), PictureTime(place)};
 }
 
 PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {

@@ -53,7 +53,6 @@ private:
 
     StreamParser::CDisplayOrder order_;
     std::int64_t ahead_ = 0;  // so many pictures are decoded before the first one is shown
-    std::int64_t late_ = 0;   // pictures are shown later by so many where the headers told too few
 
     CPaceFollower pace_;
     double heard_ = 0;  // ms
