@@ -489,7 +489,7 @@ typedef void (*VEXO_264EncodeInfoCallBack)(int port, int value, int kind, intptr
  * The file. Times are in seconds since 1970, local time; the index's progress goes to 1, percents to 100. -1
  * tells of a place that can't be read; play goes on behind it. Where no 100 follows that, the rest of the
  * file is lost, as when its disk was taken away: the port comes to an end, but its position stays where it
- * was.
+ * was. Places that were left out of the index already are told once, right before the 100.
  */
 typedef void (*VEXO_FileRefCallBack)(int port, intptr_t user);
 /* `result` 0: nothing that plays was found in the file. To open it and to play it succeeds all the same. */
