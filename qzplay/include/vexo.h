@@ -1242,6 +1242,8 @@ enum {
 };
 VEXO_API int VEXO_CatchPic(int port, const char* file); /* VEXO_PICTURE_BMP */
 VEXO_API int VEXO_CatchPicEx(int port, const char* file, int kind);
+/* Tells when that picture was recorded, too: a moment later play shows another one. */
+VEXO_API int VEXO_CatchDatedPic(int port, const char* file, int kind, VEXO_TIME* time);
 /* Stretched to that size. */
 VEXO_API int VEXO_CatchResizePic(int port, const char* file, int width, int height, int kind);
 
