@@ -1,6 +1,8 @@
 #include "desktop/base/KWDateTime.h"
 
 #include <algorithm>
+#include <cwchar>
+#include <iterator>
 
 #include "infra/Utils/PackedTime.h"
 
@@ -31,6 +33,12 @@ std::uint32_t CKWDateTime::MakeTime(int year, int month, int day, int hour, int 
     if (year < 1900 || year > 3000 || month < 1 || month > 12) return 0;
     if (std::min({day, hour, minute, second}) < 0) return 0;
     return static_cast<std::uint32_t>(toSeconds({year, month, day, hour, minute, second}));
+}
+
+std::wstring CKWDateTime::ToDigits() const {
+    wchar_t text[80];
+    std::swprintf(text, std::size(text), L"%04d%02d%02d%02d%02d%02d", year, month, day, hour, minute, second);
+    return text;
 }
 
 void GetLocalDateTime(CKWDateTime* dateTime) { *dateTime = withoutMilliseconds(Quzon::Infra::localNow()); }

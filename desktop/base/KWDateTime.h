@@ -2,6 +2,7 @@
 
 #include <compare>
 #include <cstdint>
+#include <string>
 
 namespace KW_SOFT_BASE {
 
@@ -22,6 +23,8 @@ struct CKWDateTime {
     // 0 for a year outside 1900 to 3000, a month that doesn't exist and numbers below 0. Day 0 is the last
     // one of the month before. Times before 1970 wrap around.
     static std::uint32_t MakeTime(int year, int month, int day, int hour, int minute, int second);
+    // "20240315090000", as names of files have it.
+    std::wstring ToDigits() const;
 
     auto operator<=>(const CKWDateTime&) const = default;
 };

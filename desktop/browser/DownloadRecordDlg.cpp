@@ -1,5 +1,6 @@
 #include "desktop/browser/DownloadRecordDlg.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "desktop/base/LangText.h"
@@ -55,6 +56,7 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
     using Self = CDownloadRecordEventImp;
     static constexpr KWControlRow controls[] = {
         KWRow<&Self::list_>(kList, {1, 36, 649, 359}, shown, L"", ListCtrlStyle{}),
+        KWRow<&Self::count_>(-1, {12, 365, 262, 390}, shown, L"", {}, {.textColour = 0xFFFFFF}),
         KWRow<&Self::button_>(kButton, {275, 365, 375, 390}, shown, L"Cancel", button,
                               {.textColour = 0xFFFFFF})};
     CreateKWControls(*this, GetUIWnd(), controls);
@@ -67,6 +69,9 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
         SetFileName(row, names_[static_cast<std::size_t>(row)]);
         list_->SetItemText(row, kPercent, GetLangText(L"Wait"));
     }
+    whole_ = 0;
+    firstLost_ = static_cast<int>(std::ssize(names_));
+    ShowWhole();
     return 1;
 }
 
@@ -86,6 +91,11 @@ void CDownloadRecordEventImp::SetFileName(int row, const std::wstring& path) {
     list_->SetToolTipText(row, kName, path.c_str());
 }
 
+void CDownloadRecordEventImp::ShowWhole() {
+    const std::wstring count = std::to_wstring(whole_) + L" / " + std::to_wstring(names_.size());
+    count_->SetStaticText((GetLangText(L"Saved whole:") + (L' ' + count)).c_str());
+}
+
 // After a disk that is gone, or a target that can't be written, nothing comes of the records behind it.
 void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
     if (!dialog_) return;
@@ -93,8 +103,18 @@ void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
     const bool endsAll = value == DOWNLOAD_DISK_GONE || value == DOWNLOAD_NOT_WRITTEN;
     for (int each = row; each <= (endsAll ? last : row); ++each)
         list_->SetItemText(each, kPercent, Describe(value).c_str());
-    if (row == last && value >= DOWNLOAD_DONE) button_->SetWindowTextW(GetLangText(L"Done"));
-    if (endsAll || (row == last && value == DOWNLOAD_SKIPPED)) button_->SetWindowTextW(GetLangText(L"OK"));
+    if (value >= 0 && value < DOWNLOAD_DONE) return;
+
+    if (value == DOWNLOAD_DONE)
+        ++whole_;
+    else
+        firstLost_ = std::min(firstLost_, row);
+    ShowWhole();
+    if (endsAll || row == last) {
+        const bool isDone = firstLost_ > last;
+        button_->SetWindowTextW(GetLangText(isDone ? L"Done" : L"OK"));
+        if (!isDone) list_->ShowRow(firstLost_);
+    }
     if (value == DOWNLOAD_DISK_GONE)
         ShowNotificationModal(GetLangText(L"Failed to connect to the device..."), 0);
 }

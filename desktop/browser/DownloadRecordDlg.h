@@ -7,9 +7,11 @@
 
 class CKWButton;
 class CKWListCtrl;
+class CKWStatic;
 class CTakeAlong;
 
-// Shows how far each record is that becomes a file. Closing it, in whatever way, stops those that are left.
+// Shows how far each record is that becomes a file, and how many have become a whole one: among hundreds
+// nobody finds the one that hasn't. Closing it, in whatever way, stops those that are left.
 class CDownloadRecordEventImp final : public IKWDialogEvent {
 public:
     // Both must outlive it.
@@ -28,11 +30,16 @@ private:
     int Dlg_OnInitDialog(bool created) override;
     int Dlg_MyRelease() override;
     void OnBtnClose();
+    void ShowWhole();
 
     void* const parent_;
     CTakeAlong& takeAlong_;
     std::vector<std::wstring> names_;
+    int whole_ = 0;  // files so far
+    int firstLost_ =
+        0;  // the first row of which there is no whole file; the number of rows where none is lost
     CKWDialog* dialog_ = nullptr;  // while it is shown
     CKWListCtrl* list_ = nullptr;
+    CKWStatic* count_ = nullptr;
     CKWButton* button_ = nullptr;
 };

@@ -3,9 +3,7 @@
 #include <QtDebug>
 #include <algorithm>
 #include <chrono>
-#include <cwchar>
 #include <filesystem>
-#include <iterator>
 #include <memory>
 #include <system_error>
 #include <utility>
@@ -49,14 +47,7 @@ Seconds FitMarks(const Seconds& marks, const Seconds& record) {
 
 // "_20240315090000_20240315100000"
 std::wstring NameTimes(const CKWDateTime& start, const CKWDateTime& end) {
-    std::wstring name;
-    for (const CKWDateTime& time : {start, end}) {
-        wchar_t text[80];
-        std::swprintf(text, std::size(text), L"_%04d%02d%02d%02d%02d%02d", time.year, time.month, time.day,
-                      time.hour, time.minute, time.second);
-        name += text;
-    }
-    return name;
+    return L'_' + start.ToDigits() + L'_' + end.ToDigits();
 }
 
 const wchar_t* GetSuffix(const CAppConfig& settings) {
@@ -65,15 +56,6 @@ const wchar_t* GetSuffix(const CAppConfig& settings) {
 }
 
 // ---- Snapshots ----
-
-// "20240315090000_"
-std::wstring NameTime(std::uint32_t time) {
-    const auto date = CKWDateTime::FromTime(time);
-    wchar_t text[80];
-    std::swprintf(text, std::size(text), L"%4d%02d%02d%02d%02d%02d_", date.year, date.month, date.day,
-                  date.hour, date.minute, date.second);
-    return text;
-}
 
 // Tells apart the snapshots of a second.
 int GetClockNumber() {
@@ -292,7 +274,7 @@ void CTakeAlong::SnapPicture(int window) {
 
     const auto type = settings_.SnapFormat == VEXO_MODULE::PM_IMAGE_JPEG ? VEXO_MODULE::PM_IMAGE_JPEG
                                                                          : VEXO_MODULE::PM_IMAGE_BMP;
-    const std::wstring start = folder + NameTime(time),
+    const std::wstring start = folder + CKWDateTime::FromTime(time).ToDigits() + L'_',
                        suffix = type == VEXO_MODULE::PM_IMAGE_JPEG ? L".jpg" : L".bmp";
     const auto path = std::make_shared<std::wstring>();
     const bool isFound = Around().RunBeside([=, taken = snapshots_] {

@@ -74,6 +74,7 @@ public:
     virtual void SetObjectName(const wchar_t* /*name*/) {}
     virtual void SetHorizontalHeaderVisible(int /*show*/) {}
     virtual void ScrollToBottom() {}
+    virtual void ShowRow(int /*row*/) {}  // scrolls only when it isn't seen
     virtual void SetToolTipText(int /*row*/, int /*column*/, const wchar_t* /*text*/) {}
     virtual void SetShowGrid(int /*show*/) {}
     virtual void SetColumnHeaderText(int /*column*/, const wchar_t* /*text*/) {}

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <vector>
 
 #include "desktop/vexomodule/LibraryTime.h"
 
@@ -34,39 +35,55 @@ public:
         return isOpen_ && changed_.wait(lock, stop, [this] { return isDone_; }) && isThere_;
     }
 
-    // Chooses what would be played between the two: nothing is refused.
-    bool HasPictures(std::uint32_t start, std::uint32_t end) const {
-        const VEXO_TIME from = LibraryTime(start), to = LibraryTime(end);
-        return VEXO_SetPlayRange(port_, &from, &to) != 0;
-    }
-
-    // The first key frame of the record where none was there before.
-    std::int64_t KeyFrameBefore(std::uint32_t time) const {
-        VEXO_TIME date = LibraryTime(time);
-        VEXO_FRAME_POSITION found{};
-        return VEXO_GetKeyFramePosByAbsTime(port_, &date, &found) ? found.position : FirstKeyFrame();
-    }
-    std::int64_t FirstKeyFrame() const {
-        VEXO_FRAME_POSITION found{};
-        VEXO_GetKeyFramePos(port_, 0, kByNumber, &found);
-        return found.position;
-    }
-    // A second can have several key frames, of which a search by time finds the first: it begins in the
-    // second behind.
-    std::int64_t KeyFrameBehind(std::uint32_t time) const {
-        VEXO_TIME date = LibraryTime(std::max(time, time + 1));
-        VEXO_FRAME_POSITION key{}, next{};
-        if (!VEXO_GetKeyFramePosByAbsTime(port_, &date, &key)) return kEnd;
-        for (; FromLibraryTime(date) <= time; key = next) {
-            if (!VEXO_GetNextKeyFramePos(port_, key.number, kByNumber, &next)) return kEnd;
-            if (next.position <= key.position) return kEnd;  // behind the last one it comes again
-            VEXO_GetFrameDate(port_, next.number, &date);
+    // Around all pictures between the two. Where the recorder's clock was set back there are seconds that
+    // come twice, and nobody knows which of them was meant: what lies between them comes along.
+    std::optional<RecordPiece> FindPictures(std::uint32_t start, std::uint32_t end) const {
+        const std::vector<Key> keys = FindKeyFrames();
+        RecordPiece piece{kEnd, 0};
+        bool isSure = HasPictures(start, end);
+        for (std::size_t i = 0; i + 1 < keys.size(); ++i) {
+            const Key &key = keys[i], &next = keys[i + 1];
+            const bool isInside = key.second >= start;
+            if (key.second > end || (!isInside && next.second <= start)) continue;
+            piece = {std::min(piece.begin, key.position), next.position};
+            isSure = isSure || isInside;
         }
-        return key.position;
+        return isSure && piece.end > 0 ? std::optional(piece) : std::nullopt;
     }
 
 private:
     static constexpr std::int64_t kEnd = INT64_MAX;
+
+    struct Key {
+        std::int64_t position;
+        std::uint32_t second;  // when it was recorded
+    };
+    // The last one stands for the end of the record.
+    std::vector<Key> FindKeyFrames() const {
+        std::vector<Key> keys;
+        VEXO_FRAME_POSITION key{};
+        bool isThere = VEXO_GetKeyFramePos(port_, 0, kByNumber, &key) != 0;
+        while (isThere) {
+            keys.push_back({key.position, SecondOf(key.number)});
+            const std::int64_t before = key.position;  // behind the last one it comes again
+            isThere = VEXO_GetNextKeyFramePos(port_, key.number, kByNumber, &key) && key.position > before;
+        }
+        // An index of groups doesn't tell how long the last one is: as long as the one before.
+        std::uint32_t end = SecondOf(VEXO_GetFileTotalFrames(port_) - 1) + 1;
+        if (keys.size() > 1) end += keys.back().second - std::min(keys.back().second, keys.end()[-2].second);
+        keys.push_back({kEnd, end});
+        return keys;
+    }
+    std::uint32_t SecondOf(int number) const {
+        VEXO_TIME date{};
+        VEXO_GetFrameDate(port_, number, &date);
+        return FromLibraryTime(date);
+    }
+    // The library knows pauses.
+    bool HasPictures(std::uint32_t start, std::uint32_t end) const {
+        const VEXO_TIME from = LibraryTime(start), to = LibraryTime(end);
+        return VEXO_SetPlayRange(port_, &from, &to) != 0;
+    }
 
     static void OnFileRef(int, int result, std::intptr_t user) {
         auto& self = *reinterpret_cast<CIndexedRecord*>(user);
@@ -87,11 +104,7 @@ private:
 
 std::optional<RecordPiece> FindRecordCut(const ExportOrder& order, const std::stop_token& stop) {
     CIndexedRecord record(order);
-    if (!record.WaitForIndex(stop) || !record.HasPictures(order.start, order.end)) return std::nullopt;
-    RecordPiece piece{record.KeyFrameBefore(order.start), record.KeyFrameBehind(order.end)};
-    // The recorder's clock was set back in between.
-    if (piece.end <= piece.begin) piece.begin = record.FirstKeyFrame();
-    return piece;
+    return record.WaitForIndex(stop) ? record.FindPictures(order.start, order.end) : std::nullopt;
 }
 
 }  // namespace VEXO_MODULE

@@ -20,6 +20,14 @@ namespace {
 constexpr std::uintptr_t kNoWindowInTime = ~std::uintptr_t{0};  // the other way to play without one hurries
 constexpr int kByTime = 2;                                      // ms, for the queries of key frames
 
+// The name of a picture of this time, where it has a date; 0: nobody knows when that was.
+std::string WithDate(std::string path, std::uint32_t time) {
+    const std::string date = KW_SOFT_BASE::ToUtf8(KW_SOFT_BASE::CKWDateTime::FromTime(time).ToDigits());
+    const std::size_t name = path.rfind('/') + 1;
+    const bool hasDate = path.find_first_not_of("0123456789", name) == name + date.size();
+    return time != 0 && hasDate ? path.replace(name, date.size(), date) : path;
+}
+
 // Written by whoever controls the player, and by the library's threads; read by all.
 struct PlayerState {
     enum Phase { closed, opened, playing, paused };
@@ -215,8 +223,10 @@ public:
 
     int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
         platform::UnfinishedFile file;
-        return IsOpened() && file.create(path) && VEXO_CatchPicEx(port_, file.place().c_str(), type) &&
-               !FinishSmallFile(file, path).empty();
+        if (!IsOpened() || !file.create(path)) return 0;
+        VEXO_TIME time{};
+        return VEXO_CatchDatedPic(port_, file.place().c_str(), type, &time) &&
+               !FinishSmallFile(file, WithDate(path, FromLibraryTime(time))).empty();
     }
 
 private:

@@ -149,7 +149,9 @@ public:
     // Reads the record's end, and where that fails looks for its disk: that takes a while.
     virtual RECORD_STATE CheckRecord() = 0;
 
-    // Saves the picture that was shown last: under this name, or the next free one, as exports do.
+    // Saves the picture that was shown last: under this name, or the next free one, as exports do. A date
+    // with which the name begins ("20240315090000_17.jpg") becomes the picture's own: play has gone on since
+    // the name was chosen, by seconds where it is fast.
     virtual int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) = 0;
 };
 

@@ -489,7 +489,7 @@ typedef void (*VEXO_264EncodeInfoCallBack)(int port, int value, int kind, intptr
  * The file. Times are in seconds since 1970, local time; the index's progress goes to 1, percents to 100. -1
  * tells of a place that can't be read; play goes on behind it. Where no 100 follows that, the rest of the
  * file is lost, as when its disk was taken away: the port comes to an end, but its position stays where it
- * was.
+ * was. Places that were left out of the index already are told once, right before the 100.
  */
 typedef void (*VEXO_FileRefCallBack)(int port, intptr_t user);
 /* `result` 0: nothing that plays was found in the file. To open it and to play it succeeds all the same. */
@@ -1242,6 +1242,8 @@ enum {
 };
 VEXO_API int VEXO_CatchPic(int port, const char* file); /* VEXO_PICTURE_BMP */
 VEXO_API int VEXO_CatchPicEx(int port, const char* file, int kind);
+/* Tells when that picture was recorded, too: a moment later play shows another one. */
+VEXO_API int VEXO_CatchDatedPic(int port, const char* file, int kind, VEXO_TIME* time);
 /* Stretched to that size. */
 VEXO_API int VEXO_CatchResizePic(int port, const char* file, int width, int height, int kind);
 

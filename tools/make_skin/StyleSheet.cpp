@@ -12,7 +12,7 @@ QLineEdit:focus { border: 2px solid @deep; padding: 0 3px; }
 QLineEdit:disabled { border-color: @line; background: @groove; color: @faintText; }
 QComboBox QLineEdit, QAbstractSpinBox QLineEdit { border: none; }
 
-QScrollBar { background: transparent; border: none; }
+QScrollBar { background: transparent; border: none; margin: 0; } /* without a margin Qt leaves room for arrows */
 QScrollBar:vertical { width: 12px; }
 QScrollBar:horizontal { height: 12px; }
 QScrollBar::handle { background: @faint; border-radius: 4px; margin: 2px; }

@@ -24,13 +24,16 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
         std::vector<std::pair<int, int>> values;
         const char* rows;
         const char* button;
+        const char* whole;
     };
-    for (const Case& c : {Case{"at the beginning", {}, "a Wait|b Wait|c Wait|", "Cancel"},
-                          {"under way", {{0, 100}, {1, 42}}, "a 100%|b 42%|c Wait|", "Cancel"},
-                          {"done", {{0, 101}, {1, -3}, {2, 100}}, "a Incomplete|b Skip|c 100%|", "Done"},
-                          {"incomplete at last", {{2, 101}}, "a Wait|b Wait|c Incomplete|", "Done"},
-                          {"skipped at last", {{2, -3}}, "a Wait|b Wait|c Skip|", "OK"},
-                          {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "OK"}}) {
+    for (const Case& c :
+         {Case{"at the beginning", {}, "a Wait|b Wait|c Wait|", "Cancel", "0 / 3"},
+          {"under way", {{0, 100}, {1, 42}}, "a 100%|b 42%|c Wait|", "Cancel", "1 / 3"},
+          {"done", {{0, 100}, {1, 100}, {2, 100}}, "a 100%|b 100%|c 100%|", "Done", "3 / 3"},
+          {"one lost", {{0, 100}, {1, -3}, {2, 100}}, "a 100%|b Skip|c 100%|", "OK", "2 / 3"},
+          {"incomplete at last", {{2, 101}}, "a Wait|b Wait|c Incomplete|", "OK", "0 / 3"},
+          {"skipped at last", {{2, -3}}, "a Wait|b Wait|c Skip|", "OK", "0 / 3"},
+          {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "OK", "1 / 3"}}) {
         SCOPED_TRACE(c.name);
         CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
         exports.SetDownloadPercent(0, 1);  // too early
@@ -39,9 +42,22 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
             for (const auto& [row, value] : c.values) exports.SetDownloadPercent(row, value);
             EXPECT_EQ(rowsOf(dialog), c.rows);
             EXPECT_EQ(dialog.findChild<QPushButton*>()->text(), c.button);
+            EXPECT_TRUE(dialog.findChildren<QLabel*>().last()->text().endsWith(c.whole));
         });
         exports.Show(L"Download");
     }
+}
+
+TEST_F(DownloadDialog, ShowsTheFirstThatIsNotWhole) {
+    CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
+    exports.SetFileNames(std::vector<std::wstring>(500, L"record"));
+    WhenAsked([&](QDialog& dialog) {
+        for (int row = 0; row < 500; ++row)
+            exports.SetDownloadPercent(row, row == 300 || row == 400 ? 101 : 100);
+        const QAbstractItemView& list = *dialog.findChild<QTableView*>();
+        EXPECT_TRUE(list.viewport()->rect().contains(list.visualRect(list.model()->index(300, 1)).center()));
+    });
+    exports.Show(L"Download");
 }
 
 TEST_F(DownloadDialog, StopsTheFilesWhenItIsClosed) {

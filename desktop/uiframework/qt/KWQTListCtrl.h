@@ -45,6 +45,7 @@ public:
     int InsertRow(int count) override;
     int DeleteAllItems() override;
     void ScrollToBottom() override { scrollToBottom(); }
+    void ShowRow(int row) override { scrollTo(model()->index(row, 0)); }
     int GetItemText(int row, int column, wchar_t* buffer, int size) const override;
     int SetItemText(int row, int column, const wchar_t* text) override;
     unsigned long GetItemData(int row) const override;

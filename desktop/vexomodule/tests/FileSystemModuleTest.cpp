@@ -260,6 +260,8 @@ TEST_F(FileSystemModule, CutsBetweenKeyFrames) {
                           Case{"several key frames in a second", {10, 10, 11, 11}, 10, 10, 0, 2},
                           Case{"and in the last one", {10, 11, 11, 11}, 11, 11, 1, 4},
                           Case{"the clock was set back", {30, 31, 10, 11}, 15, 30, 0, 1},
+                          Case{"seconds that come twice", {10, 11, 10, 11}, 11, 11, 1, 4},
+                          Case{"only after the clock was set back", {30, 31, 10, 11}, 10, 10, 2, 3},
                           Case{"before the record", {10, 11, 12, 13}, 5, 9, 0, 0},
                           Case{"behind it", {10, 11, 12, 13}, 14, 20, 0, 0},
                           Case{"in a pause", {10, 11, 40, 41}, 20, 30, 0, 0}}) {

@@ -112,6 +112,19 @@ TEST_F(VexoModule, SavesThePictureThatStandsThereAfterAStep) {
     EXPECT_EQ(testkit::pictureIn(folder / "picture[1].jpg", clip), 52);
 }
 
+TEST_F(VexoModule, NamesAPictureAfterItsOwnSecond) {
+    const testkit::TempFolder folder;
+    ASSERT_TRUE(player->Open(record));
+    ASSERT_TRUE(waitFor([&] { return player->IsRefFin() && listener.start != 0; }));
+    ASSERT_TRUE(player->Play());
+    ASSERT_TRUE(player->Pause());
+    ASSERT_TRUE(player->Seek(listener.start + 2));
+    ASSERT_TRUE(player->StepForward());
+    const std::wstring name = KW_SOFT_BASE::CKWDateTime::FromTime(listener.start + 2).ToDigits() + L"_17.jpg";
+    EXPECT_TRUE(player->SnapPicture(folder / "20010909014640_17.jpg", PM_IMAGE_JPEG));
+    EXPECT_TRUE(std::filesystem::exists((folder / "").wstring() + name));
+}
+
 TEST_F(VexoModule, BeginsFilesWithoutDatesWhenTheirNamesSay) {
     const testkit::TempFolder folder;
     const auto file = folder / "ExternDisk_ch1_20240315004000_20240315004004.avi";

@@ -21,6 +21,12 @@ int VEXO_CatchPicEx(int port, const char* file, int kind) {
         .forward(of(&CPlayPictures::CatchPicEx), file, kind);
 }
 
+int VEXO_CatchDatedPic(int port, const char* file, int kind, VEXO_TIME* time) {
+    return Call(port)
+        .enter(".port:%d,file:%s, type:%d", port, loggedPath(file).c_str(), kind)
+        .forward(of(&CPlayPictures::CatchDatedPic), file, kind, time);
+}
+
 int VEXO_CatchResizePic(int port, const char* file, int width, int height, int kind) {
     return Call(port)
         .enter(".port:%d,file:%s, width:%d, height:%d, type:%d", port, loggedPath(file).c_str(), width,

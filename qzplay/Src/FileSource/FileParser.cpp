@@ -48,7 +48,7 @@ bool CFileParser::Start(const char* path, std::int64_t resume) {
     resume_ = resume;
     state_ = {};
     firstStamp_ = kAsTold;
-    stopped_ = false;
+    stopped_ = hasHoles_ = false;
     try {
         thread_ = std::jthread([this] { ParseThread(); });
     } catch (const std::system_error&) {
@@ -108,6 +108,7 @@ void CFileParser::ParseThread() {
     const auto onIndexed = [](const SP_FILE_STATISTICS* statistics, void* parser) {
         auto& self = *static_cast<CFileParser*>(parser);
         indexing = &self;
+        self.hasHoles_ = statistics->hasHoles;
         if (!self.stopped_ && tellsDuration(self.state_.fileTime.streamType))
             self.TellTime(0, statistics->playTime);
         return 1;

@@ -51,6 +51,10 @@ public:
     // Whether the calling thread is inside such a call.
     bool IsThisThread() const;
 
+    // Places of the file couldn't be read: what stood there is missing in the index. Known when that is
+    // finished.
+    bool HasHoles() const { return hasHoles_; }
+
     // The frame of an entry of this parser's; its bytes hold until the next call.
     bool ReadFrame(FrameNode& entry);
 
@@ -79,6 +83,7 @@ private:
     std::atomic<std::int64_t> firstStamp_ = kAsTold;
     std::atomic<std::uint32_t> firstDate_ = 0;
     std::atomic<bool> countsFromFirst_ = false;
+    std::atomic<bool> hasHoles_ = false;
 
     // Used by the indexing threads, one after the other.
     struct State {

@@ -116,7 +116,7 @@ int CFileStreamSource::UseImportedIndex() {
     if (!index.complete) return BuildIndex(imported_.end);
     if (index.endTime != 0) SetFileTime(index.startTime, index.endTime);
     indexReady_ = true;
-    reader_.SetIndexWhole(header_.size);
+    reader_.SetIndexWhole(header_.size, index.complete == FileHeader::kWithHoles);
     try {
         teller_ = std::jthread([this, start = index.startTime, end = index.endTime] {
             if (end != 0) listener_.OnFileTime(start, end);
@@ -215,7 +215,7 @@ int CFileStreamSource::GetIndexData(void* data, int* length) const {
         if (count == 0) return 0;
 
         FileHeader header = header_;
-        header.complete = isWhole;
+        header.complete = isWhole && reader_.HasHoles() ? FileHeader::kWithHoles : isWhole;
         GetFileTime(&header.startTime, &header.endTime);
         auto* to = static_cast<std::uint8_t*>(data);
         header.Write(to);
@@ -419,14 +419,14 @@ void CFileStreamSource::OnIndexEntry(const FrameNode& entry) {
 void CFileStreamSource::OnIndexFinished() {
     const bool isSound = sound_.IsActive(true);
     indexReady_ = isSound || queue_.Count() > 0;
-    reader_.SetIndexWhole(header_.size);
+    reader_.SetIndexWhole(header_.size, parser_.HasHoles());
     OnIndexProgress(100);
     listener_.OnIndexFinished(isSound || queue_.FrameCount() > 0);
 }
 
 void CFileStreamSource::OnIndexFailed() {
     indexReady_ = false;
-    reader_.SetIndexWhole(header_.size);
+    reader_.SetIndexWhole(header_.size, parser_.HasHoles());
     listener_.OnIndexFinished(0);
 }
 

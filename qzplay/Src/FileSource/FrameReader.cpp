@@ -48,7 +48,8 @@ void CFrameReader::Stop() {
     index_.sound.Rewind();
 }
 
-void CFrameReader::SetIndexWhole(std::int64_t fileSize) {
+void CFrameReader::SetIndexWhole(std::int64_t fileSize, bool hasHoles) {
+    hasHoles_ = hasHoles;
     wholeSize_ = fileSize;
     {
         const std::lock_guard lock(shared_.mutex);
@@ -332,6 +333,8 @@ void CFrameReader::ReportEnd(std::int64_t fileSize) {
         end.time = std::max(index_.frames.LastTime(), index_.sound.LastTime());
         end.position = fileSize;
     }
+    // Play has passed them without noticing.
+    if (!isLost_ && !isPart && hasHoles_) listener_.OnPercent(-1);
     if (!isLost_) listener_.OnPercent(100);
     data_.OnFlush(direction_, end, 0);
 }

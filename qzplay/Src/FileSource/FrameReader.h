@@ -40,10 +40,12 @@ public:
     bool IsStarted() const { return thread_.joinable(); }
     bool IsThisThread() const { return thread_.get_id() == std::this_thread::get_id(); }
 
-    // No more entries come: the end of the index is the end of the file.
-    void SetIndexWhole(std::int64_t fileSize);
+    // No more entries come: the end of the index is the end of the file. It lacks what stood at places that
+    // couldn't be read when there are holes.
+    void SetIndexWhole(std::int64_t fileSize, bool hasHoles);
     void SetIndexGrowing() { wholeSize_ = kGrowing; }
     bool IsIndexWhole() const { return wholeSize_ != kGrowing; }
+    bool HasHoles() const { return hasHoles_; }
 
     void Seek(std::int64_t target, int kind);
     // As CFileStreamSource::SetDirection; false when that is the direction already.
@@ -103,6 +105,7 @@ private:
     } shared_;
     static constexpr std::int64_t kGrowing = -1;
     std::atomic<std::int64_t> wholeSize_ = kGrowing;
+    std::atomic<bool> hasHoles_ = false;  // set before the size
 
     // Used by the read thread alone.
     std::stop_token stop_;

@@ -23,6 +23,7 @@ public:
     // From 0 to 1.
     virtual void OnIndexProgress(float progress) = 0;
     // How much of the file or play range was delivered; 100 at its end, -1 for a place that can't be read.
+    // Places that the index has found are told once, when the file has been played to its end.
     virtual void OnPercent(int percent) = 0;
 };
 

@@ -18,9 +18,10 @@ namespace qzplay {
 // times of modification and creation (8 each), begin and end of the recording (4 each).
 struct FileHeader {
     static constexpr std::size_t kSize = 40;
+    static constexpr std::int64_t kWithHoles = 2;
 
     std::int64_t size = 0;
-    std::int64_t complete = 0;
+    std::int64_t complete = 0;  // or kWithHoles: but for places of the file that couldn't be read
     std::int64_t modified = 0, created = 0;  // seconds since 1970
     std::uint32_t startTime = 0, endTime = 0;
 

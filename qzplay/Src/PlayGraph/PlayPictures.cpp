@@ -50,6 +50,11 @@ Form formOf(int kind) {
     }
 }
 
+VEXO_TIME TimeOf(const FrameNode& node) {
+    const SP_TIME& time = node.frame.time;
+    return {time.year, time.month, time.day, time.hour, time.minute, time.second, time.millisecond};
+}
+
 int convert(CImageConvert& converter, const VideoDecodeOutput& picture, int width, int height,
             const Form& form) {
     if (converter.Convert(picture, width, height, form.format, form.quality)) return 1;
@@ -94,6 +99,15 @@ int CPlayPictures::CatchResizePic(const char* file, int width, int height, int k
     const bool isResized = width > 0 && height > 0;
     return save(picture, isResized ? width : picture.widths[0], isResized ? height : picture.heights[0],
                 formOf(kind), file);
+}
+
+int CPlayPictures::CatchDatedPic(const char* file, int kind, VEXO_TIME* time) const {
+    const auto current = Current();
+    if (!current) return 0;
+    if (!time) return failWith(VEXO_ERROR_ARGUMENT);
+    const VideoDecodeOutput& picture = current->picture;
+    *time = TimeOf(current->node);
+    return save(picture, picture.widths[0], picture.heights[0], formOf(kind), file);
 }
 
 int CPlayPictures::GetPic(const Room& room, int width, int height, int kind, int quality) const {
@@ -141,8 +155,7 @@ int CPlayPictures::GetLastYUVFrame(VEXO_YUV_FRAME* frame) {
     }
     frame->fullRange = copy.fullRange;
     frame->bt709 = copy.bt709;
-    const SP_TIME& time = shown->node.frame.time;
-    frame->time = {time.year, time.month, time.day, time.hour, time.minute, time.second, time.millisecond};
+    frame->time = TimeOf(shown->node);
     return 1;
 }
 

@@ -20,6 +20,7 @@ public:
     // `kind` is a VEXO_PICTURE_…. A width or height of 0 leaves the picture its size.
     int CatchPicEx(const char* file, int kind) const { return CatchResizePic(file, 0, 0, kind); }
     int CatchResizePic(const char* file, int width, int height, int kind) const;
+    int CatchDatedPic(const char* file, int kind, VEXO_TIME* time) const;
 
     // A picture file in the caller's buffer.
     struct Room {

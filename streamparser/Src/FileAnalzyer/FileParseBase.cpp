@@ -20,6 +20,7 @@ int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IInd
     statistics_.fileSize = file->IsOpen() ? static_cast<std::uint32_t>(file->GetLength()) : 0;
     const int result = Parse(file, listener, 0, INT64_MAX);
     statistics_.playTime /= 1000;
+    statistics_.hasHoles = result == ParserResult::ShortRead;
     if (listener_) listener_->OnIndexFinished(statistics_);
     progress_ = 100;
     return result;

@@ -79,6 +79,19 @@ TEST_F(PictureExports, SaveThePictureThatStandsThere) {
     EXPECT_GE(shownIn(file), 60) << "while it plays";
 }
 
+TEST_F(PictureExports, TellWhenTheirPictureWasRecorded) {
+    showPicture(0);
+    ASSERT_EQ(VEXO_SetPlaySpeed(kPort, 8), 1);
+    ASSERT_EQ(VEXO_Pause(kPort, 0), 1);
+    const auto file = folder / "picture.jpg";
+    for (int number = 0; number < 99;) {
+        VEXO_TIME time{};
+        ASSERT_EQ(VEXO_CatchDatedPic(kPort, file.c_str(), VEXO_PICTURE_JPEG, &time), 1);
+        number = shownIn(file);
+        ASSERT_EQ(time.second, number / 25);
+    }
+}
+
 TEST_F(PictureExports, GivePicturesInMemory) {
     showPicture(30);
     std::vector<unsigned char> buffer(320 * 240 * 4 + 4096);

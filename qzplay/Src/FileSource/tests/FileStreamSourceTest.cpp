@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <random>
 
+#include "infra/Infra3/FileSystem.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/ModuleLoader.h"
 #include "infra/Utils/PackedTime.h"
@@ -524,6 +525,59 @@ TEST(FileStreamSource, ALostDiskIsNoEnd) {
         EXPECT_EQ(player.percents, std::vector{-1});
         EXPECT_EQ(player.end.number, -1) << "play stays where it is";
         EXPECT_EQ(player.end.time, -1);
+    }
+}
+
+// A file of this name with a bad sector in its middle.
+class BadSector : public Quzon::Infra::IFileSystem {
+public:
+    explicit BadSector(Bytes bytes) : bytes_(std::move(bytes)) {}
+
+    std::unique_ptr<Quzon::Infra::IFile> open(const std::string&, int) override {
+        struct File : Quzon::Infra::IFile {
+            explicit File(const Bytes& all) : bytes(all) {}
+            std::int64_t length() override { return std::ssize(bytes); }
+            std::size_t readAt(std::int64_t position, std::span<std::uint8_t> out) override {
+                const std::int64_t bad = std::ssize(bytes) / 2;
+                const std::int64_t end = position < bad         ? bad
+                                         : position < bad + 512 ? position
+                                                                : std::ssize(bytes);
+                const auto count = std::min(std::ssize(out), std::max<std::int64_t>(end - position, 0));
+                std::copy_n(bytes.begin() + std::min(position, length()), count, out.begin());
+                return static_cast<std::size_t>(count);
+            }
+            std::size_t writeAt(std::int64_t, std::span<const std::uint8_t>) override { return 0; }
+            const Bytes& bytes;
+        };
+        return std::make_unique<File>(bytes_);
+    }
+
+private:
+    const Bytes bytes_;
+};
+
+// The index leaves them out: play comes to its end as if nothing were missing.
+TEST(FileStreamSource, TellsOfPlacesThatTheIndexLacks) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    std::filesystem::copy_file(kRecord, path);
+    BadSector disk(testkit::readFile(kRecord));
+    const auto hook = Quzon::Infra::hookFileSystem(path, disk);
+    Bytes index;
+    for (const bool isAgain : {false, true}) {
+        SCOPED_TRACE(isAgain);
+        Player player;
+        if (isAgain) {
+            ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+        }
+        ASSERT_TRUE(player.open(path));
+        ASSERT_TRUE(player.waitForIndex());
+        ASSERT_EQ(player.source.SetPlayRange({}), 1);
+        ASSERT_EQ(player.source.Start(), 1);
+        EXPECT_LT(pictures(player.playToEnd()).size(), 100u);
+        EXPECT_EQ(std::ranges::count(player.percents, -1), 1);
+        EXPECT_EQ(player.percents.back(), 100);
+        index = exportIndex(player.source);
     }
 }
 
