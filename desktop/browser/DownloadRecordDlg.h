@@ -35,9 +35,8 @@ private:
     void* const parent_;
     CTakeAlong& takeAlong_;
     std::vector<std::wstring> names_;
-    int whole_ = 0;  // files so far
-    int firstLost_ =
-        0;  // the first row of which there is no whole file; the number of rows where none is lost
+    int whole_ = 0;                // files so far
+    int firstLost_ = 0;            // the first row without one; the number of rows where none is lost
     CKWDialog* dialog_ = nullptr;  // while it is shown
     CKWListCtrl* list_ = nullptr;
     CKWStatic* count_ = nullptr;
