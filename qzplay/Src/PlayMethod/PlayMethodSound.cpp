@@ -114,7 +114,8 @@ void CPlayMethod::NoteArrival(const SP_FRAME_INFO& sound) {
 int CPlayMethod::GetWaitForSound() const {
     std::lock_guard lock(mutex_);
     if (!heard_.hasOutput || !queue_.taken) return 0;
-    const std::int64_t room = std::int64_t{kMostPicturesAhead - 3} * queue_.taken->interval;
+    constexpr std::int64_t kElsewhere = 3;  // on the screen, and with the decoder
+    const std::int64_t room = (kMostPicturesAhead - kElsewhere) * queue_.taken->interval;
     return static_cast<int>(std::min(heard_.arrivesLate, room));
 }
 
