@@ -103,7 +103,8 @@ std::optional<int> CPlayMethod::LatenessOf(const Pass& pass, const PlayFrameEntr
 // In some streams sound stands behind its pictures. Live ones wait for it, as far as there is memory.
 void CPlayMethod::NoteArrival(const SP_FRAME_INFO& sound) {
     const PlayFrameRecord* const newest = queue_.NewestPicture();
-    if (openMode_ != OpenMode::RealTimeStream || !newest) return;
+    const bool stampsRun = std::exchange(heard_.arrivedStamp, sound.timeStamp) != sound.timeStamp;
+    if (openMode_ != OpenMode::RealTimeStream || !newest || !stampsRun) return;
     const int late = StampDifference(newest->node.frame.timeStamp, sound.timeStamp);
     const bool isLate = late * kMillisecond > kInStep && late < kStampsUnrelated;
     heard_.arrivesLate = std::max(isLate ? late * kMillisecond : 0, heard_.arrivesLate - kMillisecond);
@@ -113,7 +114,8 @@ void CPlayMethod::NoteArrival(const SP_FRAME_INFO& sound) {
 int CPlayMethod::GetWaitForSound() const {
     std::lock_guard lock(mutex_);
     if (!heard_.hasOutput || !queue_.taken) return 0;
-    const std::int64_t room = std::int64_t{kMostPicturesAhead - 3} * queue_.taken->interval;
+    constexpr std::int64_t kElsewhere = 3;  // on the screen, and with the decoder
+    const std::int64_t room = (kMostPicturesAhead - kElsewhere) * queue_.taken->interval;
     return static_cast<int>(std::min(heard_.arrivesLate, room));
 }
 

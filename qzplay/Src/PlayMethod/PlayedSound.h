@@ -17,13 +17,14 @@ struct PlayedSound {
     // The stamp of the picture with which play began, as long as no sound of its time has come.
     std::optional<std::uint32_t> begin;
 
-    bool isAlone = false;          // sound sets the pace, and is handed out early
-    std::int64_t ofPicture = 0;    // played since the picture on the screen was
-    bool hasOutput = false;        // somebody may hear it
-    std::int64_t arrivesLate = 0;  // µs behind its pictures in a live stream, at most and of late
-    bool isReady = false;          // enough of a stream's sound was queued to begin with
-    bool isLeftOut = false;        // for being too far behind its pictures
-    bool isBacklogged = false;     // a stream's is further behind than it may be
+    bool isAlone = false;            // sound sets the pace, and is handed out early
+    std::int64_t ofPicture = 0;      // played since the picture on the screen was
+    bool hasOutput = false;          // somebody may hear it
+    std::int64_t arrivesLate = 0;    // µs behind its pictures in a live stream, at most and of late
+    std::uint32_t arrivedStamp = 0;  // of the last piece that came
+    bool isReady = false;            // enough of a stream's sound was queued to begin with
+    bool isLeftOut = false;          // for being too far behind its pictures
+    bool isBacklogged = false;       // a stream's is further behind than it may be
 
     void Add(const AudioDecodeOutput& sound, int stamp);
     // Play gets elsewhere.

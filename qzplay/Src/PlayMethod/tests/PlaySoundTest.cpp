@@ -208,6 +208,32 @@ TEST(PlaySound, OfARealTimeStreamIsNotShortenedBeforeItComes) {
     EXPECT_GT(player.screen.heard.size(), 200u);
 }
 
+TEST(PlaySound, ThatComesLateHoldsLivePicturesBack) {
+    struct Case {
+        const char* name;
+        int openMode, late;  // pictures that come before it
+        bool isStamped, isHeard;
+        std::int64_t wait;
+    };
+    for (const Case& c : {Case{"late", 0, 7, true, true, 280}, Case{"in time", 0, 0, true, true, 0},
+                          Case{"later than pictures can wait", 0, 20, true, true, 360},
+                          Case{"without stamps", 0, 7, false, true, 0},
+                          Case{"not heard", 0, 7, true, false, 0}, Case{"in a file", 2, 7, true, true, 0}}) {
+        SCOPED_TRACE(c.name);
+        Player player(c.openMode);
+        player.screen.hasSound = c.isHeard;
+        player.clock.run(4000 * kMs, [&, next = 0]() mutable {
+            for (; player.hasRoom(); ++next) {
+                player.decoder.add(0, next);
+                if (next >= c.late)
+                    addSound(player, next - c.late, c.isStamped ? (next - c.late) * 40 : 1000);
+            }
+        });
+        EXPECT_NEAR(static_cast<double>(player.method.GetWaitForSound()), static_cast<double>(c.wait * kMs),
+                    2 * kMs);
+    }
+}
+
 TEST(PlaySound, ABeginningWaitsForThePicture) {
     Player player;
     player.method.SetFrameSize(kWidth, kHeight);

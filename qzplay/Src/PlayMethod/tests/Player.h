@@ -117,7 +117,7 @@ public:
     }
     int GetAudioRenderDelay(AudioDecodeOutput*) override {
         std::lock_guard lock(mutex);
-        return static_cast<int>(std::max<std::int64_t>(soundEnd - clock_.Now(), 0) / kMs);
+        return hasSound ? static_cast<int>(std::max<std::int64_t>(soundEnd - clock_.Now(), 0) / kMs) : -1;
     }
     void ReleaseVideoBuffer(VideoDecodeOutput* picture, int) override {
         if (const auto letGoNow = std::exchange(letGo, nullptr)) letGoNow();
@@ -148,6 +148,7 @@ public:
     std::vector<std::int64_t> ended;
     int thrown = 0;
     int groupsWaiting = 0;
+    bool hasSound = true;               // somebody listens
     std::int64_t soundEnd = 0;          // when the output has played all it has
     float tempo = 1;                    // of the last piece
     std::map<std::intptr_t, int> lent;  // pictures that the play method has
