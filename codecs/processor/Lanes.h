@@ -4,6 +4,10 @@
 #include <cstdint>
 #include <cstring>
 
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
 namespace codecs {
 
 // Eight samples side by side, of up to 14 bits, for work that the compiler doesn't find wide instructions for
@@ -26,15 +30,64 @@ void storeLanes(Lanes lanes, Sample* to) {
 }
 
 // Rows become columns: three times their two halves are dealt into each other.
-inline void transpose(Lanes (&rows)[8]) {
+template <typename Eight>
+void transpose(Eight* rows) {
     for (int pass = 0; pass < 3; ++pass) {
-        Lanes dealt[8];
+        Eight dealt[8];
         for (int i = 0; i < 4; ++i) {
             dealt[2 * i] = __builtin_shufflevector(rows[i], rows[i + 4], 0, 8, 1, 9, 2, 10, 3, 11);
             dealt[2 * i + 1] = __builtin_shufflevector(rows[i], rows[i + 4], 4, 12, 5, 13, 6, 14, 7, 15);
         }
         std::copy_n(dealt, 8, rows);
     }
+}
+
+// Four or eight bytes at the start of a vector; the others are 0.
+template <typename Vector, typename Bytes>
+Vector loadStart(const void* from) {
+    Bytes bytes;
+    std::memcpy(&bytes, from, sizeof bytes);
+    using Words __attribute__((vector_size(16))) = Bytes;
+    return reinterpret_cast<Vector>(Words{bytes});
+}
+
+// Keeps what fits a byte, else 0 or 255.
+inline void storeClamped(Lanes lanes, std::uint8_t* to) {
+#ifdef __SSE2__
+    const auto samples = reinterpret_cast<__m128i>(lanes);
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_packus_epi16(samples, samples));
+#else
+    for (int i = 0; i < 8; ++i) to[i] = static_cast<std::uint8_t>(std::clamp<int>(lanes[i], 0, 255));
+#endif
+}
+
+// For work in 32 bits on half as many.
+using WideLanes __attribute__((vector_size(16))) = std::int32_t;
+
+// Each one adds up two lanes beside each other, times those of the factors.
+inline WideLanes addPairs(Lanes lanes, Lanes factors) {
+#ifdef __SSE2__
+    return reinterpret_cast<WideLanes>(
+        _mm_madd_epi16(reinterpret_cast<__m128i>(lanes), reinterpret_cast<__m128i>(factors)));
+#else
+    WideLanes sums;
+    for (int i = 0; i < 4; ++i)
+        sums[i] = lanes[2 * i] * factors[2 * i] + lanes[2 * i + 1] * factors[2 * i + 1];
+    return sums;
+#endif
+}
+
+// Keeps what fits 16 bits, else the lowest or the highest number that does.
+inline Lanes narrowed(WideLanes first, WideLanes second) {
+#ifdef __SSE2__
+    return reinterpret_cast<Lanes>(
+        _mm_packs_epi32(reinterpret_cast<__m128i>(first), reinterpret_cast<__m128i>(second)));
+#else
+    Lanes lanes;
+    for (int i = 0; i < 8; ++i)
+        lanes[i] = static_cast<std::int16_t>(std::clamp((i < 4 ? first : second)[i % 4], -32768, 32767));
+    return lanes;
+#endif
 }
 
 inline Lanes allLanes(int value) { return Lanes{} + static_cast<std::int16_t>(value); }
