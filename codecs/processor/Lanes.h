@@ -51,16 +51,6 @@ Vector loadStart(const void* from) {
     return reinterpret_cast<Vector>(Words{bytes});
 }
 
-// Keeps what fits a byte, else 0 or 255.
-inline void storeClamped(Lanes lanes, std::uint8_t* to) {
-#ifdef __SSE2__
-    const auto samples = reinterpret_cast<__m128i>(lanes);
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_packus_epi16(samples, samples));
-#else
-    for (int i = 0; i < 8; ++i) to[i] = static_cast<std::uint8_t>(std::clamp<int>(lanes[i], 0, 255));
-#endif
-}
-
 // For work in 32 bits on half as many.
 using WideLanes __attribute__((vector_size(16))) = std::int32_t;
 
@@ -110,6 +100,64 @@ inline bool isAny(Lanes mask) {
     std::uint64_t halves[2];
     std::memcpy(halves, &mask, sizeof halves);
     return (halves[0] | halves[1]) != 0;
+}
+
+// Sixteen samples of 8 bits side by side, or what is added to them.
+using Samples __attribute__((vector_size(16))) = std::uint8_t;
+using Changes __attribute__((vector_size(16))) = std::int8_t;
+
+// What doesn't fit becomes the nearest value that does.
+inline Samples narrowed(Lanes first, Lanes second) {
+#ifdef __SSE2__
+    return reinterpret_cast<Samples>(
+        _mm_packus_epi16(reinterpret_cast<__m128i>(first), reinterpret_cast<__m128i>(second)));
+#else
+    Samples samples;
+    for (int i = 0; i < 16; ++i)
+        samples[i] = static_cast<std::uint8_t>(std::clamp<int>((i < 8 ? first : second)[i % 8], 0, 255));
+    return samples;
+#endif
+}
+inline Samples added(Samples a, Samples b) {
+#ifdef __SSE2__
+    return reinterpret_cast<Samples>(
+        _mm_adds_epu8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+    return a > 255 - b ? Samples{} - 1 : a + b;
+#endif
+}
+inline Changes added(Changes a, Changes b) {
+#ifdef __SSE2__
+    return reinterpret_cast<Changes>(
+        _mm_adds_epi8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+    for (int i = 0; i < 16; ++i) a[i] = static_cast<std::int8_t>(std::clamp(a[i] + b[i], -128, 127));
+    return a;
+#endif
+}
+inline Changes subtracted(Changes a, Changes b) {
+#ifdef __SSE2__
+    return reinterpret_cast<Changes>(
+        _mm_subs_epi8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+    for (int i = 0; i < 16; ++i) a[i] = static_cast<std::int8_t>(std::clamp(a[i] - b[i], -128, 127));
+    return a;
+#endif
+}
+
+// The first eight or the last eight.
+inline Lanes widened(Samples samples, bool areLast) {
+    constexpr Samples kZero{};
+    return reinterpret_cast<Lanes>(areLast ? __builtin_shufflevector(samples, kZero, 8, 24, 9, 25, 10, 26, 11,
+                                                                     27, 12, 28, 13, 29, 14, 30, 15, 31)
+                                           : __builtin_shufflevector(samples, kZero, 0, 16, 1, 17, 2, 18, 3,
+                                                                     19, 4, 20, 5, 21, 6, 22, 7, 23));
+}
+
+// Keeps what fits a byte, else 0 or 255.
+inline void storeClamped(Lanes lanes, std::uint8_t* to) {
+    const Samples samples = narrowed(lanes, lanes);
+    std::memcpy(to, &samples, 8);
 }
 
 }  // namespace codecs

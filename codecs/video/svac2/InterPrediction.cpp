@@ -112,8 +112,7 @@ int sumOf(const std::int16_t* t, const Value* v, std::ptrdiff_t between) {
 // together, 128 is missing in the end, after one pass or two.
 constexpr int kMiddle = 128 * 128;
 
-// Sixteen samples, each pair beside each other; eight sums without a sign, since they may wrap on their way.
-using Samples __attribute__((vector_size(16))) = std::uint8_t;
+// Sums have no sign, since they may wrap on their way.
 using Values __attribute__((vector_size(16))) = std::uint16_t;
 
 // Each value adds up two samples beside each other, times a pair of taps: the low byte is that of the first
@@ -229,6 +228,29 @@ void interpolateScaled(const Source& from, const Track& across, const Track& dow
     }
 }
 
+// As the compiler knows the size of a row, it copies it without a call.
+template <int kWidth>
+void copyRows(const Source& from, std::uint8_t* to, std::ptrdiff_t stride, int height) {
+    for (int y = 0; y < height; ++y) std::memcpy(to + y * stride, from.data + y * from.stride, kWidth);
+}
+
+void copy(const Source& from, std::uint8_t* to, std::ptrdiff_t stride, int width, int height) {
+    switch (width) {
+        case 4:
+            return copyRows<4>(from, to, stride, height);
+        case 8:
+            return copyRows<8>(from, to, stride, height);
+        case 16:
+            return copyRows<16>(from, to, stride, height);
+        case 32:
+            return copyRows<32>(from, to, stride, height);
+        case 64:
+            return copyRows<64>(from, to, stride, height);
+        default:
+            return copyRows<128>(from, to, stride, height);
+    }
+}
+
 template <typename Math>
 void interpolate(const Source& from, const Track& across, const Track& down, const Taps& taps,
                  std::uint8_t* to, std::ptrdiff_t stride, int width, int height) {
@@ -242,8 +264,7 @@ void interpolate(const Source& from, const Track& across, const Track& down, con
     } else if (down.phase != 0) {
         interpolateAlong<Math>(from, from.stride, Filter<Math>(taps[down.phase]), to, stride, width, height);
     } else {
-        for (int y = 0; y < height; ++y)
-            std::memcpy(to + y * stride, from.data + y * from.stride, static_cast<std::size_t>(width));
+        copy(from, to, stride, width, height);
     }
 }
 
@@ -271,9 +292,9 @@ private:
 
 int scaled(std::int64_t value, int scale) { return static_cast<int>(value * scale >> 14); }
 
-// A block or a part of one, in one plane.
+// A block or a part of one, in one plane or in both of colour.
 struct Target {
-    int plane;
+    int firstPlane, lastPlane;
     int x, y;  // within the block
     int width, height;
     int planeWidth, planeHeight;  // of the whole block
@@ -284,8 +305,11 @@ struct Target {
 Track follow(int vector, int from, int end, int shift, int blockSize, int offset, int scale, bool hasSteps) {
     const int toPlane = 1 - shift, margin = (blockSize + 4) * 16;
     vector = std::clamp(vector, from * (1 << toPlane) - margin, end * (1 << toPlane) + margin - 16);
-    const int start = scaled((-from >> (3 + shift)) + offset, scale);
-    vector = scaled(vector, scale) + (scaled(16 * std::int64_t{-from / 8 + offset}, scale) & 15);
+    int start = (-from >> (3 + shift)) + offset;
+    if (scale != Reference::kSameSize) {
+        start = scaled(start, scale);
+        vector = scaled(vector, scale) + (scaled(16 * std::int64_t{-from / 8 + offset}, scale) & 15);
+    }
     const int phase = vector & 15;
     return {start + (vector >> 4), phase, scale >> 10, phase == 0 && !hasSteps};
 }
@@ -293,14 +317,7 @@ Track follow(int vector, int from, int end, int shift, int blockSize, int offset
 void predictPart(const PictureState& picture, const Block& block, const Target& target, int pass,
                  Vector vector) {
     const Reference& reference = picture.references[static_cast<std::size_t>(block.info.references[pass])];
-    const Plane &from = reference.frame->plane(target.plane), &to = picture.frame->plane(target.plane);
-    const int shiftX = picture.shiftX(target.plane), shiftY = picture.shiftY(target.plane);
-    std::uint8_t* const result =
-        to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
-    if (from.width == 0 || from.height == 0) {  // a reference one sample wide or high has no colour
-        for (int y = 0; y < target.height; ++y) std::fill_n(result + y * to.stride, target.width, 128);
-        return;
-    }
+    const int shiftX = picture.shiftX(target.firstPlane), shiftY = picture.shiftY(target.firstPlane);
     const bool hasSteps = reference.scaleX >> 10 != kUnscaled || reference.scaleY >> 10 != kUnscaled;
     const Track across = follow(vector.x * (1 << (1 - shiftX)), -64 * block.column,
                                 64 * (picture.columns - widthIn8(block.size) - block.column), shiftX,
@@ -309,21 +326,29 @@ void predictPart(const PictureState& picture, const Block& block, const Target& 
                               64 * (picture.rows - heightIn8(block.size) - block.row), shiftY,
                               target.planeHeight, target.y, reference.scaleY, hasSteps);
     const auto predict = kInterpolate[static_cast<std::size_t>(picture.processor)];
-    Window window;
-    const Source source = window.at(from, across, down, target.width, target.height);
-    if (pass == 0) {
-        predict(source, across, down, kFilters[block.info.filter], result, to.stride, target.width,
-                target.height);
-        return;
-    }
-    std::uint8_t second[kMostSide * kMostSide];
-    predict(source, across, down, kFilters[block.info.filter], second, kMostSide, target.width,
-            target.height);
-    for (int y = 0; y < target.height; ++y) {
-        std::uint8_t* __restrict row = result + y * to.stride;
-        const std::uint8_t* __restrict other = second + y * kMostSide;
-        for (int x = 0; x < target.width; ++x)
-            row[x] = static_cast<std::uint8_t>((row[x] + other[x] + 1) >> 1);
+    const Taps& taps = kFilters[block.info.filter];
+    for (int i = target.firstPlane; i <= target.lastPlane; ++i) {
+        const Plane &from = reference.frame->plane(i), &to = picture.frame->plane(i);
+        std::uint8_t* const result =
+            to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
+        if (from.width == 0 || from.height == 0) {  // a reference one sample wide or high has no colour
+            for (int y = 0; y < target.height; ++y) std::fill_n(result + y * to.stride, target.width, 128);
+            continue;
+        }
+        Window window;
+        const Source source = window.at(from, across, down, target.width, target.height);
+        if (pass == 0) {
+            predict(source, across, down, taps, result, to.stride, target.width, target.height);
+            continue;
+        }
+        std::uint8_t second[kMostSide * kMostSide];
+        predict(source, across, down, taps, second, kMostSide, target.width, target.height);
+        for (int y = 0; y < target.height; ++y) {
+            std::uint8_t* __restrict row = result + y * to.stride;
+            const std::uint8_t* __restrict other = second + y * kMostSide;
+            for (int x = 0; x < target.width; ++x)
+                row[x] = static_cast<std::uint8_t>((row[x] + other[x] + 1) >> 1);
+        }
     }
 }
 
@@ -352,19 +377,19 @@ Vector vectorOf(const ModeInfo& info, int part, std::size_t pass, int shiftX, in
 
 void predictInter(const PictureState& picture, const Block& block) {
     const ModeInfo& info = block.info;
-    for (int plane = 0; plane < 3; ++plane) {
-        const int shiftX = picture.shiftX(plane), shiftY = picture.shiftY(plane);
+    for (const auto& [first, last] : {std::pair{0, 0}, {1, 2}}) {
+        const int shiftX = picture.shiftX(first), shiftY = picture.shiftY(first);
         const int width = 4 * widthIn4(block.size) >> shiftX, height = 4 * heightIn4(block.size) >> shiftY;
         for (int pass = 0; pass < (info.isCompound() ? 2 : 1); ++pass) {
             if (!info.hasParts()) {
-                predictPart(picture, block, {plane, 0, 0, width, height, width, height}, pass,
+                predictPart(picture, block, {first, last, 0, 0, width, height, width, height}, pass,
                             info.vectors[static_cast<std::size_t>(pass)]);
                 continue;
             }
             int part = 0;
             for (int y = 0; y < height; y += 4)
                 for (int x = 0; x < width; x += 4, ++part)
-                    predictPart(picture, block, {plane, x, y, 4, 4, width, height}, pass,
+                    predictPart(picture, block, {first, last, x, y, 4, 4, width, height}, pass,
                                 vectorOf(info, part, static_cast<std::size_t>(pass), shiftX, shiftY));
         }
     }
