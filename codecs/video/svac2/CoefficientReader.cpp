@@ -44,9 +44,10 @@ Level readLarge(ArithmeticDecoder& decoder, const std::uint8_t* tail) {
 
 }  // namespace
 
-int readCoefficients(ArithmeticDecoder& shared, const Probabilities::Coefficients& probabilities, int context,
-                     TransformSize size, const ScanPlace* scan, Dequantisers quantisers,
-                     Coefficients& block) {
+[[gnu::flatten]] int readCoefficients(ArithmeticDecoder& shared,
+                                      const Probabilities::Coefficients& probabilities, int context,
+                                      TransformSize size, const ScanPlace* scan, Dequantisers quantisers,
+                                      Coefficients& block) {
     ArithmeticDecoder decoder = shared;
     const ScanPlace* place = scan;
     const ScanPlace* const end = scan + (std::size_t{16} << (2 * size));
