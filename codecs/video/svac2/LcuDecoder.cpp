@@ -32,6 +32,11 @@ static_assert(partOf(Block8x8, Horizontal) == Block8x4 && partOf(Block128x128, V
 // One bit for each square size that is larger than the block.
 std::uint8_t partitionMark(int log) { return static_cast<std::uint8_t>(31 << log & 31); }
 
+void fetch(const void* memory) {
+    __builtin_prefetch(memory);
+    asm volatile("");  // else the compiler leaves out what it sees no use in
+}
+
 // One context for each 4x4 samples: whether neighbours have coefficients.
 bool hasAny(const std::uint8_t* contexts, int count) {
     std::uint8_t any = 0;
@@ -68,7 +73,27 @@ Result LcuDecoder::decode(int row, int column) {
     if (picture_.header.hasAnySao()) readSao(lcuRow, lcuColumn, hasAbove, hasLeft);
     if (picture_.header.hasAnyAlf()) readAlf(lcuRow, lcuColumn, hasAbove, hasLeft);
     if (tile_.isDamaged) return Result::Invalid;
+    fetchAhead(row, column);
     return decodePartition(picture_.lcuLog == 4 ? Block128x128 : Block64x64, row, column);
+}
+
+// Rows of a picture lie far apart in memory, so that the processor can't tell by itself what comes next: the
+// blocks that vectors of this LCU are predicted from, and the samples of the next one, which has moved little
+// in most pictures.
+void LcuDecoder::fetchAhead(int row, int column) const {
+    const int size = picture_.lcuSize();
+    for (int y = row; tile_.previousModes && y < row + size; ++y)
+        for (int x = column; x < column + size; ++x) fetch(tile_.previousModes->at(y, x));
+
+    const Frame* const reference = picture_.references[1].frame.get();
+    if (!reference || reference->format() != picture_.frame->format()) return;
+    for (int plane = 0; plane < 3; ++plane) {
+        const int x = (column + size) * 8 >> picture_.shiftX(plane), y = row * 8 >> picture_.shiftY(plane);
+        for (int i = 0; i < size * 8 >> picture_.shiftY(plane); ++i) {
+            fetch(reference->plane(plane).at(x, y + i));
+            fetch(picture_.frame->plane(plane).at(x, y + i));
+        }
+    }
 }
 
 void LcuDecoder::readSao(int lcuRow, int lcuColumn, bool hasAbove, bool hasLeft) {
