@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
 
 #ifdef __SSE2__
 #include <emmintrin.h>
@@ -43,12 +44,13 @@ void transpose(Eight* rows) {
 }
 
 // Four or eight bytes at the start of a vector; the others are 0.
-template <typename Vector, typename Bytes>
+template <typename Vector, int kBytes = 8>
 Vector loadStart(const void* from) {
-    Bytes bytes;
-    std::memcpy(&bytes, from, sizeof bytes);
-    using Words __attribute__((vector_size(16))) = Bytes;
-    return reinterpret_cast<Vector>(Words{bytes});
+    using Word = std::conditional_t<kBytes == 8, std::uint64_t, std::uint32_t>;
+    using Words __attribute__((vector_size(16))) = Word;
+    Word word;
+    std::memcpy(&word, from, kBytes);
+    return reinterpret_cast<Vector>(Words{word});
 }
 
 // For work in 32 bits on half as many.
@@ -154,10 +156,11 @@ inline Lanes widened(Samples samples, bool areLast) {
                                                                      19, 4, 20, 5, 21, 6, 22, 7, 23));
 }
 
-// Keeps what fits a byte, else 0 or 255.
-inline void storeClamped(Lanes lanes, std::uint8_t* to) {
+// The first ones. Keeps what fits a byte, else 0 or 255.
+template <int kCount = 8>
+void storeClamped(Lanes lanes, std::uint8_t* to) {
     const Samples samples = narrowed(lanes, lanes);
-    std::memcpy(to, &samples, 8);
+    std::memcpy(to, &samples, kCount);
 }
 
 }  // namespace codecs

@@ -146,8 +146,8 @@ public:
     Lanes addUp(const std::uint8_t* from, std::ptrdiff_t between) const {
         Values sums = Values{} - kMiddle;
         for (const Lanes taps : taps_) {
-            const auto first = loadStart<Samples, std::uint64_t>(from);
-            const auto second = loadStart<Samples, std::uint64_t>(from + between);
+            const auto first = loadStart<Samples>(from);
+            const auto second = loadStart<Samples>(from + between);
             sums += Math::addPairs(__builtin_shufflevector(first, second, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20,
                                                            5, 21, 6, 22, 7, 23),
                                    taps);
@@ -163,9 +163,7 @@ private:
 // The first four or all eight.
 void store(Lanes samples, std::uint8_t* to, int count) {
     if (count >= 8) return storeClamped(samples, to);
-    std::uint8_t all[8];
-    storeClamped(samples, all);
-    std::memcpy(to, all, 4);
+    storeClamped<4>(samples, to);
 }
 
 // Rows or columns of samples.

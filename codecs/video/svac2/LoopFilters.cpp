@@ -30,9 +30,9 @@ void LoopFilters::setLevels(const PictureHeader& header) {
             int inside = level >> ((sharpness > 0) + (sharpness > 4));
             if (sharpness > 0) inside = std::min(inside, 9 - sharpness);
             inside = std::max(inside, 1);
-            limits_[static_cast<std::size_t>(level)] = {static_cast<std::uint8_t>(2 * (level + 2) + inside),
-                                                        static_cast<std::uint8_t>(inside),
-                                                        static_cast<std::uint8_t>(level >> 4)};
+            constexpr std::uint64_t kEach = 0x0101010101010101;
+            limits_[static_cast<std::size_t>(level)] = {kEach * (2 * (level + 2) + inside), kEach * inside,
+                                                        kEach * (level >> 4)};
         }
         sharpness_ = sharpness;
     }
@@ -69,13 +69,13 @@ constexpr EdgeKind kEdges[4][4] = {{Wide, Narrow, Narrow, Narrow},
 struct Edge {
     int at;  // the place behind it, from the beginning of the window on
     std::uint8_t level;
-    bool isWide;
+    std::uint64_t isWide;  // all bits or none
 };
 
 class Edges {
 public:
     void add(int at, std::uint8_t level, EdgeKind kind) {
-        edges_[count_] = {at, level, kind == Wide};
+        edges_[count_] = {at, level, kind == Wide ? ~std::uint64_t{0} : 0};
         count_ += kind != NoEdge ? 1 : 0;
     }
     const Edge* begin() const { return edges_; }
@@ -179,14 +179,9 @@ void smoothEdges(std::uint8_t* window, std::ptrdiff_t stride, bool isUpright, co
     for (const Edge* edge = edges.begin(); edge < edges.end(); edge += 2) {
         // The last one may be alone: it is its own neighbour.
         const Edge &one = edge[0], &other = edge + 1 < edges.end() ? edge[1] : one;
-        const auto both = [&](auto of) {
-            constexpr std::uint64_t kEach = 0x0101010101010101;
-            return joined(of(one) * kEach, of(other) * kEach);
-        };
-        const PairLimits pair{both([&](const Edge& e) { return limits[e.level].edge; }),
-                              both([&](const Edge& e) { return limits[e.level].inside; }),
-                              both([&](const Edge& e) { return limits[e.level].variance; }),
-                              both([&](const Edge& e) { return e.isWide ? 255 : 0; })};
+        const EdgeLimits &a = limits[one.level], &b = limits[other.level];
+        const PairLimits pair{joined(a.edge, b.edge), joined(a.inside, b.inside),
+                              joined(a.variance, b.variance), joined(one.isWide, other.isWide)};
         std::uint8_t *const first = window + one.at + toStart, *const second = window + other.at + toStart;
         Samples rows[8];
         for (int i = 0; i < 8; ++i) {

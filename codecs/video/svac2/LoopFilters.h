@@ -8,9 +8,9 @@
 
 namespace codecs::svac2 {
 
-// How far samples at an edge may differ to be smoothed.
+// How far samples at an edge may differ to be smoothed: a byte for each of eight lines across it.
 struct EdgeLimits {
-    std::uint8_t edge, inside, variance;
+    std::uint64_t edge, inside, variance;
 };
 
 // The three filters that smooth a picture while it is being decoded. Who decodes it calls them LCU by LCU in

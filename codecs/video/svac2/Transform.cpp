@@ -245,7 +245,7 @@ void adst16(Inputs<16> x, Values* y) {
 // Tiles are eight rows and columns large, or four.
 template <int Side>
 Values loadRow(const std::int16_t* from) {
-    if constexpr (Side == 4) return loadStart<Values, std::uint64_t>(from);
+    if constexpr (Side == 4) return loadStart<Values>(from);
     Values row;
     std::memcpy(&row, from, sizeof row);
     return row;
@@ -266,10 +266,7 @@ void transposeTile(Values* rows) {
 
 template <int Side>
 void addRow(std::uint8_t* to, Lanes sums) {
-    std::uint8_t row[8];
-    std::memcpy(row, to, Side);
-    storeClamped(loadLanes(row) + sums, row);
-    std::memcpy(to, row, Side);
+    storeClamped<Side>(widened(loadStart<Samples, Side>(to), false) + sums, to);
 }
 
 constexpr int shiftOf(int size) { return size == 4 ? 4 : size == 8 ? 5 : 6; }
