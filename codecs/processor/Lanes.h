@@ -3,6 +3,11 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
+
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 namespace codecs {
 
@@ -26,15 +31,55 @@ void storeLanes(Lanes lanes, Sample* to) {
 }
 
 // Rows become columns: three times their two halves are dealt into each other.
-inline void transpose(Lanes (&rows)[8]) {
+template <typename Eight>
+void transpose(Eight* rows) {
     for (int pass = 0; pass < 3; ++pass) {
-        Lanes dealt[8];
+        Eight dealt[8];
         for (int i = 0; i < 4; ++i) {
             dealt[2 * i] = __builtin_shufflevector(rows[i], rows[i + 4], 0, 8, 1, 9, 2, 10, 3, 11);
             dealt[2 * i + 1] = __builtin_shufflevector(rows[i], rows[i + 4], 4, 12, 5, 13, 6, 14, 7, 15);
         }
         std::copy_n(dealt, 8, rows);
     }
+}
+
+// Four or eight bytes at the start of a vector; the others are 0.
+template <typename Vector, int kBytes = 8>
+Vector loadStart(const void* from) {
+    using Word = std::conditional_t<kBytes == 8, std::uint64_t, std::uint32_t>;
+    using Words __attribute__((vector_size(16))) = Word;
+    Word word;
+    std::memcpy(&word, from, kBytes);
+    return reinterpret_cast<Vector>(Words{word});
+}
+
+// For work in 32 bits on half as many.
+using WideLanes __attribute__((vector_size(16))) = std::int32_t;
+
+// Each one adds up two lanes beside each other, times those of the factors.
+inline WideLanes addPairs(Lanes lanes, Lanes factors) {
+#ifdef __SSE2__
+    return reinterpret_cast<WideLanes>(
+        _mm_madd_epi16(reinterpret_cast<__m128i>(lanes), reinterpret_cast<__m128i>(factors)));
+#else
+    WideLanes sums;
+    for (int i = 0; i < 4; ++i)
+        sums[i] = lanes[2 * i] * factors[2 * i] + lanes[2 * i + 1] * factors[2 * i + 1];
+    return sums;
+#endif
+}
+
+// Keeps what fits 16 bits, else the lowest or the highest number that does.
+inline Lanes narrowed(WideLanes first, WideLanes second) {
+#ifdef __SSE2__
+    return reinterpret_cast<Lanes>(
+        _mm_packs_epi32(reinterpret_cast<__m128i>(first), reinterpret_cast<__m128i>(second)));
+#else
+    Lanes lanes;
+    for (int i = 0; i < 8; ++i)
+        lanes[i] = static_cast<std::int16_t>(std::clamp((i < 4 ? first : second)[i % 4], -32768, 32767));
+    return lanes;
+#endif
 }
 
 inline Lanes allLanes(int value) { return Lanes{} + static_cast<std::int16_t>(value); }
@@ -57,6 +102,65 @@ inline bool isAny(Lanes mask) {
     std::uint64_t halves[2];
     std::memcpy(halves, &mask, sizeof halves);
     return (halves[0] | halves[1]) != 0;
+}
+
+// Sixteen samples of 8 bits side by side, or what is added to them.
+using Samples __attribute__((vector_size(16))) = std::uint8_t;
+using Changes __attribute__((vector_size(16))) = std::int8_t;
+
+// What doesn't fit becomes the nearest value that does.
+inline Samples narrowed(Lanes first, Lanes second) {
+#ifdef __SSE2__
+    return reinterpret_cast<Samples>(
+        _mm_packus_epi16(reinterpret_cast<__m128i>(first), reinterpret_cast<__m128i>(second)));
+#else
+    Samples samples;
+    for (int i = 0; i < 16; ++i)
+        samples[i] = static_cast<std::uint8_t>(std::clamp<int>((i < 8 ? first : second)[i % 8], 0, 255));
+    return samples;
+#endif
+}
+inline Samples added(Samples a, Samples b) {
+#ifdef __SSE2__
+    return reinterpret_cast<Samples>(
+        _mm_adds_epu8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+    return a > 255 - b ? Samples{} - 1 : a + b;
+#endif
+}
+inline Changes added(Changes a, Changes b) {
+#ifdef __SSE2__
+    return reinterpret_cast<Changes>(
+        _mm_adds_epi8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+    for (int i = 0; i < 16; ++i) a[i] = static_cast<std::int8_t>(std::clamp(a[i] + b[i], -128, 127));
+    return a;
+#endif
+}
+inline Changes subtracted(Changes a, Changes b) {
+#ifdef __SSE2__
+    return reinterpret_cast<Changes>(
+        _mm_subs_epi8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+    for (int i = 0; i < 16; ++i) a[i] = static_cast<std::int8_t>(std::clamp(a[i] - b[i], -128, 127));
+    return a;
+#endif
+}
+
+// The first eight or the last eight.
+inline Lanes widened(Samples samples, bool areLast) {
+    constexpr Samples kZero{};
+    return reinterpret_cast<Lanes>(areLast ? __builtin_shufflevector(samples, kZero, 8, 24, 9, 25, 10, 26, 11,
+                                                                     27, 12, 28, 13, 29, 14, 30, 15, 31)
+                                           : __builtin_shufflevector(samples, kZero, 0, 16, 1, 17, 2, 18, 3,
+                                                                     19, 4, 20, 5, 21, 6, 22, 7, 23));
+}
+
+// The first ones. Keeps what fits a byte, else 0 or 255.
+template <int kCount = 8>
+void storeClamped(Lanes lanes, std::uint8_t* to) {
+    const Samples samples = narrowed(lanes, lanes);
+    std::memcpy(to, &samples, kCount);
 }
 
 }  // namespace codecs

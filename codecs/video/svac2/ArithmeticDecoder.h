@@ -17,23 +17,32 @@ public:
 
     ArithmeticDecoder() = default;
     explicit ArithmeticDecoder(std::span<const std::uint8_t> data)
-        : at_(data.data()), end_(data.data() + data.size()) {}
+        : at_(data.data()), end_(data.data() + data.size()) {
+        fill();
+    }
 
     // The probability of a 0, in 1/256.
     bool read(int probability) {
         const std::uint32_t split = 1 + (((range_ - 1) * static_cast<std::uint32_t>(probability)) >> 8);
-        if (ahead_ < 0) fill();
         const std::uint64_t threshold = std::uint64_t{split} << 56;
         const bool bit = window_ >= threshold;
         range_ = bit ? range_ - split : split;
         window_ -= bit ? threshold : 0;
-        const int shift = std::countl_zero(range_) - 24;
-        window_ <<= shift;
-        range_ <<= shift;
-        ahead_ -= shift;
+        normalise();
         return bit;
     }
     bool readBit() { return read(128); }
+    // The value, or its negative. Nothing tells which one it will be: there is no branch that could be
+    // guessed.
+    int readSign(int value) {
+        const std::uint32_t split = (range_ + 1) / 2;
+        const std::uint64_t threshold = std::uint64_t{split} << 56;
+        const int sign = -static_cast<int>(window_ >= threshold);
+        window_ -= threshold & static_cast<std::uint64_t>(std::int64_t{sign});
+        range_ = split - (static_cast<std::uint32_t>(sign) & (2 * split - range_));
+        normalise();
+        return (value ^ sign) - sign;
+    }
     int readLiteral(int bits) {
         int value = 0;
         for (; bits > 0; --bits) value = 2 * value + (readBit() ? 1 : 0);
@@ -49,6 +58,14 @@ public:
     }
 
 private:
+    void normalise() {
+        const int shift = __builtin_clz(range_) ^ 24;  // the range has one to eight bits
+        window_ <<= shift;
+        range_ <<= shift;
+        ahead_ -= shift;
+        if (ahead_ < 0) [[unlikely]]
+            fill();
+    }
     void fill() {
         if (end_ - at_ >= 8) [[likely]] {
             constexpr int kBytes = 7;  // there is always room for as many

@@ -42,48 +42,47 @@ Level readLarge(ArithmeticDecoder& decoder, const std::uint8_t* tail) {
     return {readCategory(decoder, kCategories[decoder.read(tail[7]) ? 5 : 4]), 5};
 }
 
-// Places of a scan share their probabilities in six bands; the last one goes on to its end.
-constexpr std::array<int, 5> kBandEnds4x4{1, 3, 6, 10, 13};
-constexpr std::array<int, 5> kBandEnds{1, 3, 6, 10, 21};
-
 }  // namespace
 
-int readCoefficients(ArithmeticDecoder& shared, const Probabilities::Coefficients& probabilities, int context,
-                     TransformSize size, const ScanPlace* scan, Dequantisers quantisers,
-                     Coefficients& block) {
+[[gnu::flatten]] int readCoefficients(ArithmeticDecoder& shared,
+                                      const Probabilities::Coefficients& probabilities, int context,
+                                      TransformSize size, const ScanPlace* scan, Dequantisers quantisers,
+                                      Coefficients& block) {
     ArithmeticDecoder decoder = shared;
-    const int end = 16 << (2 * size);
-    const auto& bandEnds = size == Transform4x4 ? kBandEnds4x4 : kBandEnds;
+    const ScanPlace* place = scan;
+    const ScanPlace* const end = scan + (std::size_t{16} << (2 * size));
     const int shift = size == Transform32x32 ? 1 : 0;
     std::array<std::uint8_t, 32 * 32> weights;  // of those read before, by place
 
-    int place = 0;
-    std::size_t band = 0;
     const std::uint8_t* nodes = probabilities[0][static_cast<std::size_t>(context)].data();
     // False behind the last place.
     const auto next = [&](std::uint8_t weight) {
-        weights[scan[place].at] = weight;
+        weights[place->at] = weight;
         if (++place == end) return false;
-        if (band < bandEnds.size() && place == bandEnds[band]) ++band;
-        const auto& neighbours = scan[place].neighbours;
-        nodes = probabilities[band][(1 + weights[neighbours[0]] + weights[neighbours[1]]) >> 1].data();
+        const auto [one, other] = place->neighbours;
+        nodes = probabilities[place->band][(1 + weights[one] + weights[other]) >> 1].data();
         return true;
     };
 
     bool isInside = true;
+    int quantiser = quantisers.dc;
     while (isInside && decoder.read(nodes[0])) {
         // No end can follow a 0.
-        while (isInside && !decoder.read(nodes[1])) isInside = next(0);
+        while (isInside && !decoder.read(nodes[1])) {
+            isInside = next(0);
+            quantiser = quantisers.ac;
+        }
         if (!isInside) break;
         Level level{1, 1};
         if (decoder.read(nodes[2]))
             level = readLarge(decoder, &kTailProbabilities[std::size_t{8} * nodes[2]]);
-        const int value = (level.value * (place == 0 ? quantisers.dc : quantisers.ac)) >> shift;
-        block.values[scan[place].at] = static_cast<std::int16_t>(decoder.readBit() ? -value : value);
+        block.values[place->at] =
+            static_cast<std::int16_t>(decoder.readSign((level.value * quantiser) >> shift));
         isInside = next(level.weight);
+        quantiser = quantisers.ac;
     }
     shared = decoder;
-    return place;
+    return static_cast<int>(place - scan);
 }
 
 }  // namespace codecs::svac2

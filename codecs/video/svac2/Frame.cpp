@@ -7,7 +7,7 @@ namespace codecs::svac2 {
 
 namespace {
 
-constexpr int kAlignment = 32;
+constexpr int kAlignment = 64;
 constexpr int kRowsAbove = 8;
 constexpr int kOverhang = 128;  // to the right and below
 

@@ -86,6 +86,8 @@ struct Tile {
     int top = 0;
     int right = 0;
     int bottom = 0;
+
+    bool operator==(const Tile&) const = default;
 };
 
 enum class ReferenceMode : std::uint8_t { Single, Compound, PerBlock };

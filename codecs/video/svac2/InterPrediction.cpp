@@ -1,6 +1,11 @@
 #include <algorithm>
 #include <cstring>
 
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
+
+#include "codecs/processor/Lanes.h"
 #include "codecs/video/EdgeCopy.h"
 #include "codecs/video/svac2/Prediction.h"
 
@@ -81,22 +86,20 @@ constexpr int kUnscaled = 16;  // 1/16 samples from one sample to the next
 
 // Where a block comes from along one axis: a whole sample, and in 1/16 samples the rest and the step.
 struct Track {
-    int start = 0;
-    int phase = 0;
-    int step = kUnscaled;
+    int start;
+    int phase;
+    int step;
+    bool isWhole;  // samples are taken as they are
 
-    bool isWhole() const { return phase == 0 && step == kUnscaled; }
     // How many samples are read for so many.
-    int reach(int count) const { return (((count - 1) * step + phase) >> 4) + (isWhole() ? 1 : kTaps); }
-    int first() const { return isWhole() ? start : start - kTapsBefore; }
+    int reach(int count) const { return (((count - 1) * step + phase) >> 4) + (isWhole ? 1 : kTaps); }
+    int first() const { return isWhole ? start : start - kTapsBefore; }
 };
 
 struct Source {
     const std::uint8_t* data;
     std::ptrdiff_t stride;
 };
-
-std::uint8_t clipped(int value) { return static_cast<std::uint8_t>(std::clamp(value, 0, 255)); }
 
 // Eight samples or sums, `between` apart, by their taps.
 template <typename Value>
@@ -105,86 +108,166 @@ int sumOf(const std::int16_t* t, const Value* v, std::ptrdiff_t between) {
            t[4] * v[4 * between] + t[5] * v[5 * between] + t[6] * v[6 * between] + t[7] * v[7 * between];
 }
 
-// Samples add up to something between -14280 and 46920. Less this, it fits 16 bits, of which the processor
-// takes eight at once. Since taps are 128 together, 128 is missing in the end, after one pass or two.
+// Samples add up to something between -14280 and 46920. Less this, it fits 16 bits. Since taps are 128
+// together, 128 is missing in the end, after one pass or two.
 constexpr int kMiddle = 128 * 128;
 
-void addUp(const Source& from, std::ptrdiff_t between, const std::int16_t* taps,
-           std::int16_t* __restrict sums, int width, int height) {
-    for (int y = 0; y < height; ++y, sums += width)
-        for (int x = 0; x < width; ++x)
-            sums[x] =
-                static_cast<std::int16_t>(sumOf(taps, from.data + y * from.stride + x, between) - kMiddle);
-}
+// Sums have no sign, since they may wrap on their way.
+using Values __attribute__((vector_size(16))) = std::uint16_t;
 
-// Row by row; each column has its own taps.
-void addUpScaled(const Source& from, const Track& track, const Taps& taps, std::int16_t* sums, int width,
-                 int height) {
-    for (int y = 0; y < height; ++y, sums += width)
-        for (int x = 0; x < width; ++x) {
-            const int place = track.phase + x * track.step;
-            const std::uint8_t* const first = from.data + y * from.stride + (place >> 4);
-            sums[x] = static_cast<std::int16_t>(sumOf(taps[place & 15], first, 1) - kMiddle);
-        }
-}
-
-void finish(const std::int16_t* sums, std::uint8_t* __restrict to, std::ptrdiff_t stride, int width,
-            int height) {
-    for (int y = 0; y < height; ++y, to += stride, sums += width)
-        for (int x = 0; x < width; ++x) {
-            const auto rounded = static_cast<std::int16_t>(sums[x] + 64);
-            to[x] = clipped((rounded >> 7) + 128);
-        }
-}
-
-// The second pass, over rows of sums.
-void finishDown(const std::int16_t* sums, const std::int16_t* taps, std::uint8_t* __restrict to,
-                std::ptrdiff_t stride, int width, int height) {
-    for (int y = 0; y < height; ++y, to += stride, sums += width)
-        for (int x = 0; x < width; ++x) {
-            const auto rounded = static_cast<std::int16_t>((sumOf(taps, sums + x, width) + 8192) >> 14);
-            to[x] = clipped(rounded + 128);
-        }
-}
-
-void interpolate(const Source& from, const Track& across, const Track& down, const Taps& taps,
-                 std::uint8_t* to, std::ptrdiff_t toStride, int width, int height) {
-    if (across.isWhole() && down.isWhole()) {
-        for (int y = 0; y < height; ++y)
-            std::memcpy(to + y * toStride, from.data + y * from.stride, static_cast<std::size_t>(width));
-        return;
+// Each value adds up two samples beside each other, times a pair of taps: the low byte is that of the first
+// one.
+struct AnyMath {
+    static Values addPairs(Samples samples, Lanes taps) {
+        const auto pairs = reinterpret_cast<Values>(samples);
+        return (pairs & 255) * reinterpret_cast<Values>((taps << 8) >> 8) +
+               (pairs >> 8) * reinterpret_cast<Values>(taps >> 8);
     }
-    std::int16_t sums[(2 * kMostSide + kTaps) * kMostSide];  // references are twice as large at most
-    const auto addUpAcross = [&](int rows) {
-        if (across.step == kUnscaled)
-            addUp(from, 1, taps[across.phase], sums, width, rows);
-        else
-            addUpScaled(from, across, taps, sums, width, rows);
-    };
-    // Visits rows that have the same taps: where they begin in the result and in the source.
-    const auto forRows = [&](auto visit) {
-        if (down.step == kUnscaled) return visit(0, 0, taps[down.phase], height);
+};
+#ifdef __x86_64__
+struct Sse41Math {
+    [[gnu::target("sse4.1")]] static Values addPairs(Samples samples, Lanes taps) {
+        return reinterpret_cast<Values>(
+            _mm_maddubs_epi16(reinterpret_cast<__m128i>(samples), reinterpret_cast<__m128i>(taps)));
+    }
+};
+#else
+using Sse41Math = AnyMath;
+#endif
+
+// Of one phase. Those of whole samples don't fit bytes, but aren't needed.
+template <typename Math>
+class Filter {
+public:
+    explicit Filter(const std::int16_t* taps) {
+        for (int i = 0; i < 4; ++i) taps_[i] = allLanes((taps[2 * i] & 255) | taps[2 * i + 1] * 256);
+    }
+    // Eight places, each of eight samples that are `between` apart. Less kMiddle.
+    Lanes addUp(const std::uint8_t* from, std::ptrdiff_t between) const {
+        Values sums = Values{} - kMiddle;
+        for (const Lanes taps : taps_) {
+            const auto first = loadStart<Samples>(from);
+            const auto second = loadStart<Samples>(from + between);
+            sums += Math::addPairs(__builtin_shufflevector(first, second, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20,
+                                                           5, 21, 6, 22, 7, 23),
+                                   taps);
+            from += 2 * between;
+        }
+        return reinterpret_cast<Lanes>(sums);
+    }
+
+private:
+    Lanes taps_[4];
+};
+
+// The first four or all eight.
+void store(Lanes samples, std::uint8_t* to, int count) {
+    if (count >= 8) return storeClamped(samples, to);
+    storeClamped<4>(samples, to);
+}
+
+// Rows or columns of samples.
+template <typename Math>
+void interpolateAlong(const Source& from, std::ptrdiff_t between, Filter<Math> filter, std::uint8_t* to,
+                      std::ptrdiff_t stride, int width, int height) {
+    for (int y = 0; y < height; ++y, to += stride)
+        for (int x = 0; x < width; x += 8) {
+            const Lanes sums = filter.addUp(from.data + y * from.stride + x, between);
+            store(((sums + 64) >> 7) + 128, to + x, width - x);
+        }
+}
+
+// Both, eight columns at a time.
+template <typename Math>
+void interpolateBoth(const Source& from, Filter<Math> across, const std::int16_t* down, std::uint8_t* to,
+                     std::ptrdiff_t stride, int width, int height) {
+    struct {
+        Lanes low, high;
+    } pairs[kMostSide + kTaps];  // of sums in this row and the next one
+    Lanes taps[4];
+    for (int i = 0; i < 4; ++i)
+        for (int lane = 0; lane < 8; ++lane) taps[i][lane] = down[2 * i + lane % 2];
+    for (int x = 0; x < width; x += 8) {
+        Lanes last = across.addUp(from.data + x, 1);
+        for (int y = 0; y < height + kTaps - 2; ++y) {
+            const Lanes next = across.addUp(from.data + (y + 1) * from.stride + x, 1);
+            pairs[y] = {__builtin_shufflevector(last, next, 0, 8, 1, 9, 2, 10, 3, 11),
+                        __builtin_shufflevector(last, next, 4, 12, 5, 13, 6, 14, 7, 15)};
+            last = next;
+        }
         for (int y = 0; y < height; ++y) {
-            const int place = down.phase + y * down.step;
-            visit(y, place >> 4, taps[place & 15], 1);
+            WideLanes low = WideLanes{} + 8192, high = low;
+            for (int i = 0; i < 4; ++i) {
+                low += addPairs(pairs[y + 2 * i].low, taps[i]);
+                high += addPairs(pairs[y + 2 * i].high, taps[i]);
+            }
+            store(narrowed(low >> 14, high >> 14) + 128, to + y * stride + x, width - x);
         }
-    };
-    if (down.isWhole()) {
-        addUpAcross(height);
-        finish(sums, to, toStride, width, height);
-    } else if (across.isWhole()) {
-        forRows([&](int y, int first, const std::int16_t* t, int rows) {
-            addUp({from.data + first * from.stride, from.stride}, from.stride, t, sums + y * width, width,
-                  rows);
-        });
-        finish(sums, to, toStride, width, height);
-    } else {
-        addUpAcross(down.reach(height));
-        forRows([&](int y, int first, const std::int16_t* t, int rows) {
-            finishDown(sums + first * width, t, to + y * toStride, toStride, width, rows);
-        });
     }
 }
+
+// From a reference of another size: each column and each row has taps of its own.
+void interpolateScaled(const Source& from, const Track& across, const Track& down, const Taps& taps,
+                       std::uint8_t* to, std::ptrdiff_t stride, int width, int height) {
+    std::int16_t sums[(2 * kMostSide + kTaps) * kMostSide];  // references are twice as large at most
+    const int rows = down.reach(height);
+    for (int y = 0; y < rows; ++y)
+        for (int x = 0; x < width; ++x) {
+            const int place = across.phase + x * across.step;
+            sums[y * width + x] = static_cast<std::int16_t>(
+                sumOf(taps[place & 15], from.data + y * from.stride + (place >> 4), 1) - kMiddle);
+        }
+    for (int y = 0; y < height; ++y, to += stride) {
+        const int place = down.phase + y * down.step;
+        for (int x = 0; x < width; ++x) {
+            const int sum = sumOf(taps[place & 15], sums + (place >> 4) * width + x, width);
+            to[x] = static_cast<std::uint8_t>(std::clamp(((sum + 8192) >> 14) + 128, 0, 255));
+        }
+    }
+}
+
+// As the compiler knows the size of a row, it copies it without a call.
+template <int kWidth>
+void copyRows(const Source& from, std::uint8_t* to, std::ptrdiff_t stride, int height) {
+    for (int y = 0; y < height; ++y) std::memcpy(to + y * stride, from.data + y * from.stride, kWidth);
+}
+
+void copy(const Source& from, std::uint8_t* to, std::ptrdiff_t stride, int width, int height) {
+    switch (width) {
+        case 4:
+            return copyRows<4>(from, to, stride, height);
+        case 8:
+            return copyRows<8>(from, to, stride, height);
+        case 16:
+            return copyRows<16>(from, to, stride, height);
+        case 32:
+            return copyRows<32>(from, to, stride, height);
+        case 64:
+            return copyRows<64>(from, to, stride, height);
+        default:
+            return copyRows<128>(from, to, stride, height);
+    }
+}
+
+template <typename Math>
+void interpolate(const Source& from, const Track& across, const Track& down, const Taps& taps,
+                 std::uint8_t* to, std::ptrdiff_t stride, int width, int height) {
+    if (across.step != kUnscaled || down.step != kUnscaled) {
+        interpolateScaled(from, across, down, taps, to, stride, width, height);
+    } else if (across.phase != 0 && down.phase != 0) {
+        interpolateBoth<Math>(from, Filter<Math>(taps[across.phase]), taps[down.phase], to, stride, width,
+                              height);
+    } else if (across.phase != 0) {
+        interpolateAlong<Math>(from, 1, Filter<Math>(taps[across.phase]), to, stride, width, height);
+    } else if (down.phase != 0) {
+        interpolateAlong<Math>(from, from.stride, Filter<Math>(taps[down.phase]), to, stride, width, height);
+    } else {
+        copy(from, to, stride, width, height);
+    }
+}
+
+constexpr std::array kInterpolate{interpolate<AnyMath>, Versions<interpolate<Sse41Math>>::kAll[1],
+                                  Versions<interpolate<Sse41Math>>::kAll[2]};
 
 // A part of a reference. Outside the picture its edge goes on.
 class Window {
@@ -207,9 +290,9 @@ private:
 
 int scaled(std::int64_t value, int scale) { return static_cast<int>(value * scale >> 14); }
 
-// A block or a part of one, in one plane.
+// A block or a part of one, in one plane or in both of colour.
 struct Target {
-    int plane;
+    int firstPlane, lastPlane;
     int x, y;  // within the block
     int width, height;
     int planeWidth, planeHeight;  // of the whole block
@@ -217,7 +300,7 @@ struct Target {
 
 // Along one axis. `vector`: in 1/16 sample of the plane, `from` and `end` are the block's distances to the
 // edges of the picture in 1/8 luma sample, `shift` says how many luma samples a sample stands for.
-Track follow(int vector, int from, int end, int shift, int blockSize, int offset, int scale, int step) {
+Track follow(int vector, int from, int end, int shift, int blockSize, int offset, int scale, bool hasSteps) {
     const int toPlane = 1 - shift, margin = (blockSize + 4) * 16;
     vector = std::clamp(vector, from * (1 << toPlane) - margin, end * (1 << toPlane) + margin - 16);
     int start = (-from >> (3 + shift)) + offset;
@@ -225,45 +308,45 @@ Track follow(int vector, int from, int end, int shift, int blockSize, int offset
         start = scaled(start, scale);
         vector = scaled(vector, scale) + (scaled(16 * std::int64_t{-from / 8 + offset}, scale) & 15);
     }
-    return {start + (vector >> 4), vector & 15, step};
+    const int phase = vector & 15;
+    return {start + (vector >> 4), phase, scale >> 10, phase == 0 && !hasSteps};
 }
 
 void predictPart(const PictureState& picture, const Block& block, const Target& target, int pass,
                  Vector vector) {
     const Reference& reference = picture.references[static_cast<std::size_t>(block.info.references[pass])];
-    const Plane &from = reference.frame->plane(target.plane), &to = picture.frame->plane(target.plane);
-    const int shiftX = picture.shiftX(target.plane), shiftY = picture.shiftY(target.plane);
-    std::uint8_t* const result =
-        to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
-    if (from.width == 0 || from.height == 0) {  // a reference one sample wide or high has no colour
-        for (int y = 0; y < target.height; ++y) std::fill_n(result + y * to.stride, target.width, 128);
-        return;
-    }
-    const bool isScaled = reference.isScaled();
-    const Track across = follow(
-        vector.x * (1 << (1 - shiftX)), -64 * block.column,
-        64 * (picture.columns - widthIn8(block.size) - block.column), shiftX, target.planeWidth, target.x,
-        isScaled ? reference.scaleX : Reference::kSameSize, isScaled ? reference.stepX() : kUnscaled);
-    const Track down =
-        follow(vector.y * (1 << (1 - shiftY)), -64 * block.row,
-               64 * (picture.rows - heightIn8(block.size) - block.row), shiftY, target.planeHeight, target.y,
-               isScaled ? reference.scaleY : Reference::kSameSize, isScaled ? reference.stepY() : kUnscaled);
-    const auto predict = versionFor<interpolate>(picture.processor);
-    Window window;
-    const Source source = window.at(from, across, down, target.width, target.height);
-    if (pass == 0) {
-        predict(source, across, down, kFilters[block.info.filter], result, to.stride, target.width,
-                target.height);
-        return;
-    }
-    std::uint8_t second[kMostSide * kMostSide];
-    predict(source, across, down, kFilters[block.info.filter], second, kMostSide, target.width,
-            target.height);
-    for (int y = 0; y < target.height; ++y) {
-        std::uint8_t* __restrict row = result + y * to.stride;
-        const std::uint8_t* __restrict other = second + y * kMostSide;
-        for (int x = 0; x < target.width; ++x)
-            row[x] = static_cast<std::uint8_t>((row[x] + other[x] + 1) >> 1);
+    const int shiftX = picture.shiftX(target.firstPlane), shiftY = picture.shiftY(target.firstPlane);
+    const bool hasSteps = reference.scaleX >> 10 != kUnscaled || reference.scaleY >> 10 != kUnscaled;
+    const Track across = follow(vector.x * (1 << (1 - shiftX)), -64 * block.column,
+                                64 * (picture.columns - widthIn8(block.size) - block.column), shiftX,
+                                target.planeWidth, target.x, reference.scaleX, hasSteps);
+    const Track down = follow(vector.y * (1 << (1 - shiftY)), -64 * block.row,
+                              64 * (picture.rows - heightIn8(block.size) - block.row), shiftY,
+                              target.planeHeight, target.y, reference.scaleY, hasSteps);
+    const auto predict = kInterpolate[static_cast<std::size_t>(picture.processor)];
+    const Taps& taps = kFilters[block.info.filter];
+    for (int i = target.firstPlane; i <= target.lastPlane; ++i) {
+        const Plane &from = reference.frame->plane(i), &to = picture.frame->plane(i);
+        std::uint8_t* const result =
+            to.at((block.column * 8 >> shiftX) + target.x, (block.row * 8 >> shiftY) + target.y);
+        if (from.width == 0 || from.height == 0) {  // a reference one sample wide or high has no colour
+            for (int y = 0; y < target.height; ++y) std::fill_n(result + y * to.stride, target.width, 128);
+            continue;
+        }
+        Window window;
+        const Source source = window.at(from, across, down, target.width, target.height);
+        if (pass == 0) {
+            predict(source, across, down, taps, result, to.stride, target.width, target.height);
+            continue;
+        }
+        std::uint8_t second[kMostSide * kMostSide];
+        predict(source, across, down, taps, second, kMostSide, target.width, target.height);
+        for (int y = 0; y < target.height; ++y) {
+            std::uint8_t* __restrict row = result + y * to.stride;
+            const std::uint8_t* __restrict other = second + y * kMostSide;
+            for (int x = 0; x < target.width; ++x)
+                row[x] = static_cast<std::uint8_t>((row[x] + other[x] + 1) >> 1);
+        }
     }
 }
 
@@ -292,19 +375,19 @@ Vector vectorOf(const ModeInfo& info, int part, std::size_t pass, int shiftX, in
 
 void predictInter(const PictureState& picture, const Block& block) {
     const ModeInfo& info = block.info;
-    for (int plane = 0; plane < 3; ++plane) {
-        const int shiftX = picture.shiftX(plane), shiftY = picture.shiftY(plane);
+    for (const auto& [first, last] : {std::pair{0, 0}, {1, 2}}) {
+        const int shiftX = picture.shiftX(first), shiftY = picture.shiftY(first);
         const int width = 4 * widthIn4(block.size) >> shiftX, height = 4 * heightIn4(block.size) >> shiftY;
         for (int pass = 0; pass < (info.isCompound() ? 2 : 1); ++pass) {
             if (!info.hasParts()) {
-                predictPart(picture, block, {plane, 0, 0, width, height, width, height}, pass,
+                predictPart(picture, block, {first, last, 0, 0, width, height, width, height}, pass,
                             info.vectors[static_cast<std::size_t>(pass)]);
                 continue;
             }
             int part = 0;
             for (int y = 0; y < height; y += 4)
                 for (int x = 0; x < width; x += 4, ++part)
-                    predictPart(picture, block, {plane, x, y, 4, 4, width, height}, pass,
+                    predictPart(picture, block, {first, last, x, y, 4, 4, width, height}, pass,
                                 vectorOf(info, part, static_cast<std::size_t>(pass), shiftX, shiftY));
         }
     }

@@ -15,6 +15,7 @@ public:
     std::uint8_t& above(int i) { return samples_[kCorner + 1 + i]; }
     std::uint8_t& left(int i) { return samples_[kCorner - 1 - i]; }
     std::uint8_t& corner() { return samples_[kCorner]; }
+    std::uint8_t corner() const { return samples_[kCorner]; }
     std::uint8_t above(int i) const { return samples_[kCorner + 1 + i]; }
     std::uint8_t left(int i) const { return samples_[kCorner - 1 - i]; }
     // Both count from the corner on.
@@ -125,7 +126,9 @@ void predictOutward(const std::uint8_t* corner, int next, int size, const Step& 
     line[last + 1] = line[last + 2] = corner[last * next];
     for (int k = 0; k < size; ++k) {
         const auto [whole, part] = step.after(k + 1);
-        for (int i = 0; i < size; ++i) lines[k][i] = mixed(line + std::min(whole + i, last - 1), 1, part);
+        const int inside = std::clamp(last - whole, 0, size);
+        for (int i = 0; i < inside; ++i) lines[k][i] = mixed(line + whole + i, 1, part);
+        std::fill(lines[k] + inside, lines[k] + size, mixed(line + last - 1, 1, part));
     }
 }
 
@@ -139,7 +142,8 @@ void predictInward(const Edge& edge, int mode, int size, std::uint8_t* to, std::
         int x = 0;
         for (; x < size && up[x].whole <= y; ++x)
             to[x] = mixed(corner - 2 - (y - up[x].whole), 1, up[x].part);
-        for (; x < size; ++x) to[x] = mixed(corner + 2 + std::max(x - whole, -1), -1, part);
+        for (; x < std::min(whole, size); ++x) to[x] = mixed(corner + 1, -1, part);
+        for (; x < size; ++x) to[x] = mixed(corner + 2 + x - whole, -1, part);
     }
 }
 
@@ -176,18 +180,9 @@ int meanOf(const Edge& edge, int size, const Near& near) {
     return count ? (sum + count / 2) / count : 128;
 }
 
-}  // namespace
-
-void predictIntra(const PictureState& picture, const Block& block, const TransformPlace& place, int mode) {
-    const int size = 4 << place.size;
-    const Near near = nearOf(picture, block, place);
-    Edge edge;
-    gather(picture, block, place, near, edge);
-    const Plane& plane = picture.frame->plane(place.plane);
-    std::uint8_t* const to = plane.at((block.column * 8 >> picture.shiftX(place.plane)) + 4 * place.column,
-                                      (block.row * 8 >> picture.shiftY(place.plane)) + 4 * place.row);
-    const std::ptrdiff_t stride = plane.stride;
-
+// Of the samples around it.
+void predict(const Edge& edge, const Near& near, int mode, int size, std::uint8_t* to,
+             std::ptrdiff_t stride) {
     if (mode == ModeDc) {
         fill(to, stride, size, meanOf(edge, size, near));
     } else if (mode == ModePlane) {
@@ -214,6 +209,18 @@ void predictIntra(const PictureState& picture, const Block& block, const Transfo
         for (int y = 0; y < size; ++y)
             for (int x = 0; x < size; ++x) to[y * stride + x] = isFromAbove ? lines[y][x] : lines[x][y];
     }
+}
+
+}  // namespace
+
+void predictIntra(const PictureState& picture, const Block& block, const TransformPlace& place, int mode) {
+    const Near near = nearOf(picture, block, place);
+    Edge edge;
+    gather(picture, block, place, near, edge);
+    const Plane& plane = picture.frame->plane(place.plane);
+    std::uint8_t* const to = plane.at((block.column * 8 >> picture.shiftX(place.plane)) + 4 * place.column,
+                                      (block.row * 8 >> picture.shiftY(place.plane)) + 4 * place.row);
+    versionFor<predict>(picture.processor)(edge, near, mode, 4 << place.size, to, plane.stride);
 }
 
 }  // namespace codecs::svac2

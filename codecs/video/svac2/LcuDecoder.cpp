@@ -1,5 +1,7 @@
 #include "codecs/video/svac2/LcuDecoder.h"
 
+#include <cstring>
+
 #include "codecs/video/svac2/CoefficientReader.h"
 #include "codecs/video/svac2/ModeReader.h"
 #include "codecs/video/svac2/Prediction.h"
@@ -30,8 +32,31 @@ static_assert(partOf(Block8x8, Horizontal) == Block8x4 && partOf(Block128x128, V
 // One bit for each square size that is larger than the block.
 std::uint8_t partitionMark(int log) { return static_cast<std::uint8_t>(31 << log & 31); }
 
+void fetch(const void* memory) {
+    __builtin_prefetch(memory);
+    asm volatile("");  // else the compiler leaves out what it sees no use in
+}
+
+// One context for each 4x4 samples: whether neighbours have coefficients.
 bool hasAny(const std::uint8_t* contexts, int count) {
-    return std::any_of(contexts, contexts + count, [](std::uint8_t context) { return context != 0; });
+    std::uint8_t any = 0;
+    for (int i = 0; i < count; ++i) any |= contexts[i];
+    return any != 0;
+}
+void setAll(std::uint8_t* contexts, int count, bool has) {
+    switch (count) {  // where the compiler knows the size, it needs no call
+        case 1:
+            *contexts = has;
+            return;
+        case 2:
+            std::memset(contexts, has, 2);
+            return;
+        case 4:
+            std::memset(contexts, has, 4);
+            return;
+        default:
+            std::memset(contexts, has, static_cast<std::size_t>(count));
+    }
 }
 
 }  // namespace
@@ -48,7 +73,27 @@ Result LcuDecoder::decode(int row, int column) {
     if (picture_.header.hasAnySao()) readSao(lcuRow, lcuColumn, hasAbove, hasLeft);
     if (picture_.header.hasAnyAlf()) readAlf(lcuRow, lcuColumn, hasAbove, hasLeft);
     if (tile_.isDamaged) return Result::Invalid;
+    fetchAhead(row, column);
     return decodePartition(picture_.lcuLog == 4 ? Block128x128 : Block64x64, row, column);
+}
+
+// Rows of a picture lie far apart in memory, so that the processor can't tell by itself what comes next: the
+// blocks that vectors of this LCU are predicted from, and the samples of the next one, which has moved little
+// in most pictures.
+void LcuDecoder::fetchAhead(int row, int column) const {
+    const int size = picture_.lcuSize();
+    for (int y = row; tile_.previousModes && y < row + size; ++y)
+        for (int x = column; x < column + size; ++x) fetch(tile_.previousModes->at(y, x));
+
+    const Frame* const reference = picture_.references[1].frame.get();
+    if (!reference || reference->format() != picture_.frame->format()) return;
+    for (int plane = 0; plane < 3; ++plane) {
+        const int x = (column + size) * 8 >> picture_.shiftX(plane), y = row * 8 >> picture_.shiftY(plane);
+        for (int i = 0; i < size * 8 >> picture_.shiftY(plane); ++i) {
+            fetch(reference->plane(plane).at(x, y + i));
+            fetch(picture_.frame->plane(plane).at(x, y + i));
+        }
+    }
 }
 
 void LcuDecoder::readSao(int lcuRow, int lcuColumn, bool hasAbove, bool hasLeft) {
@@ -283,9 +328,8 @@ int LcuDecoder::addTransform(const Block& block, const PlaneBlock& part, int row
         readCoefficients(decoder_, tile_.probabilities.coefficients[size][kind][info.isInter() ? 1 : 0],
                          context, size, scanOf(size, type), {dc_[kind], ac_[kind]}, coefficients_);
 
-    const std::uint8_t has = count > 0 ? 1 : 0;
-    std::fill_n(above, std::min(side, part.columns - column), has);
-    std::fill_n(left, std::min(side, part.rows - row), has);
+    setAll(above, std::min(side, part.columns - column), count > 0);
+    setAll(left, std::min(side, part.rows - row), count > 0);
     if (count == 0) return 0;
     std::uint8_t* const to = part.samples + 4 * row * part.stride + 4 * column;
     if (isLossless_) {
@@ -300,8 +344,8 @@ void LcuDecoder::clearContexts(const Block& block) {
     for (int plane = 0; plane < 3; ++plane) {
         const PlaneBlock part = planeBlock(block, plane);
         const BlockSize size = planeSize(block.size, picture_.shiftX(plane), picture_.shiftY(plane));
-        std::fill_n(part.above, widthIn4(size), std::uint8_t{0});
-        std::fill_n(part.left, heightIn4(size), std::uint8_t{0});
+        setAll(part.above, widthIn4(size), false);
+        setAll(part.left, heightIn4(size), false);
     }
 }
 

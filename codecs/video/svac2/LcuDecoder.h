@@ -16,6 +16,7 @@ public:
     Result decode(int row, int column);
 
 private:
+    void fetchAhead(int row, int column) const;
     void readSao(int lcuRow, int lcuColumn, bool hasAbove, bool hasLeft);
     void readAlf(int lcuRow, int lcuColumn, bool hasAbove, bool hasLeft);
 

@@ -30,9 +30,9 @@ void LoopFilters::setLevels(const PictureHeader& header) {
             int inside = level >> ((sharpness > 0) + (sharpness > 4));
             if (sharpness > 0) inside = std::min(inside, 9 - sharpness);
             inside = std::max(inside, 1);
-            limits_[static_cast<std::size_t>(level)] = {static_cast<std::uint8_t>(2 * (level + 2) + inside),
-                                                        static_cast<std::uint8_t>(inside),
-                                                        static_cast<std::uint8_t>(level >> 4)};
+            constexpr std::uint64_t kEach = 0x0101010101010101;
+            limits_[static_cast<std::size_t>(level)] = {kEach * (2 * (level + 2) + inside), kEach * inside,
+                                                        kEach * (level >> 4)};
         }
         sharpness_ = sharpness;
     }
@@ -59,131 +59,210 @@ namespace {
 
 enum EdgeKind : std::uint8_t { NoEdge, Narrow, Wide };
 
-// Of a unit of 8x8 samples.
-struct Unit {
-    std::uint8_t level = 0;
-    EdgeKind left = NoEdge, top = NoEdge;
+// What a transform makes of the edges in front of units of 8x8 samples, counted from the edge of the LCU.
+constexpr EdgeKind kEdges[4][4] = {{Wide, Narrow, Narrow, Narrow},
+                                   {Wide, Wide, Wide, Wide},
+                                   {Wide, NoEdge, Wide, NoEdge},
+                                   {Wide, NoEdge, NoEdge, NoEdge}};
+
+// Eight samples long.
+struct Edge {
+    int at;  // the place behind it, from the beginning of the window on
+    std::uint8_t level;
+    std::uint64_t isWide;  // all bits or none
 };
 
-// What a transform of that size makes of the edge in front of a unit, which counts from the edge of the LCU.
-EdgeKind edgeOf(int transform, int place) {
-    switch (transform) {
-        case Transform4x4:
-            return place % 4 == 0 ? Wide : Narrow;
-        case Transform8x8:
-            return Wide;
-        case Transform16x16:
-            return place % 2 == 0 ? Wide : NoEdge;
-        default:
-            return place % 4 == 0 ? Wide : NoEdge;
+class Edges {
+public:
+    void add(int at, std::uint8_t level, EdgeKind kind) {
+        edges_[count_] = {at, level, kind == Wide ? ~std::uint64_t{0} : 0};
+        count_ += kind != NoEdge ? 1 : 0;
     }
+    const Edge* begin() const { return edges_; }
+    const Edge* end() const { return edges_ + count_; }
+
+private:
+    Edge edges_[16 * 17 + 1];
+    std::size_t count_ = 0;
+};
+
+Samples joined(std::uint64_t first, std::uint64_t second) {
+    using Words __attribute__((vector_size(16))) = std::uint64_t;
+    return reinterpret_cast<Samples>(Words{first, second});
 }
 
-Lanes kept(Lanes value) { return clampLanes(value, allLanes(-128), allLanes(127)); }
+struct PairLimits {
+    Samples edge, inside, variance, isWide;
+};
 
-// Eight lines across an edge side by side: all their first samples, then all their second ones, and so on.
+Samples largest(Samples a, Samples b) { return a > b ? a : b; }
+template <typename... Others>
+Samples largest(Samples a, Samples b, Others... others) {
+    return largest(largest(a, b), others...);
+}
+Samples distance(Samples a, Samples b) { return largest(a, b) - (a > b ? b : a); }
+
+// Sixteen lines across edges side by side: all their first samples, then all their second ones, and so on.
 // False: all stay as they are.
-bool smooth(Lanes (&samples)[8], int edge, int inside, int variance, bool isWide) {
+bool smooth(Samples (&samples)[8], const PairLimits& limits) {
     const auto [p3, p2, p1, p0, q0, q1, q2, q3] = samples;
-    const auto areNear = [](Lanes a, Lanes b, int limit) { return distance(a, b) <= allLanes(limit); };
-    const Lanes isEven = areNear(p3, p2, inside) & areNear(p2, p1, inside) & areNear(p1, p0, inside) &
-                         areNear(q1, q0, inside) & areNear(q2, q1, inside) & areNear(q3, q2, inside) &
-                         (2 * distance(p0, q0) + distance(p1, q1) / 2 <= allLanes(edge));
-    if (!isAny(isEven)) return false;
+    const Samples step = distance(p0, q0), nearest = largest(distance(p1, p0), distance(q1, q0));
+    const Samples others = largest(distance(p3, p2), distance(p2, p1), distance(q2, q1), distance(q3, q2));
+    const auto isEven = (largest(nearest, others) <= limits.inside) &
+                        (added(added(step, step), distance(p1, q1) >> 1) <= limits.edge);
+    if (!isAny(reinterpret_cast<Lanes>(isEven))) return false;
 
-    const Lanes isVaried = ~(areNear(p1, p0, variance) & areNear(q1, q0, variance));
-    const Lanes change = kept((kept(p1 - q1) & isVaried) + 3 * (q0 - p0)) & isEven;
-    const Lanes down = kept(change + 4) >> 3, up = kept(change + 3) >> 3;
-    const Lanes outer = ((down + 1) >> 1) & ~isVaried;
-    samples[2] = kept(p1 - 128 + outer) + 128;
-    samples[3] = kept(p0 - 128 + up) + 128;
-    samples[4] = kept(q0 - 128 - down) + 128;
-    samples[5] = kept(q1 - 128 - outer) + 128;
-    if (!isWide) return true;
+    const auto isVaried = nearest > limits.variance;
+    const auto centred = [](Samples values) { return reinterpret_cast<Changes>(values ^ 128); };
+    const Changes slope = subtracted(centred(q0), centred(p0));
+    Changes change = subtracted(centred(p1), centred(q1)) & isVaried;
+    for (int i = 0; i < 3; ++i) change = added(change, slope);
+    change &= isEven;
+    const Changes down = added(change, Changes{} + 4) >> 3;
+    const Changes up = added(change, Changes{} + 3) >> 3;
+    const Changes outer = ((down + 1) >> 1) & ~isVaried;
+    const auto set = [&](int at, Changes value) { samples[at] = reinterpret_cast<Samples>(value) ^ 128; };
+    set(2, added(centred(p1), outer));
+    set(3, added(centred(p0), up));
+    set(4, subtracted(centred(q0), down));
+    set(5, subtracted(centred(q1), outer));
 
-    const Lanes isFlat = isEven & areNear(p1, p0, 1) & areNear(p2, p0, 1) & areNear(p3, p0, 1) &
-                         areNear(q1, q0, 1) & areNear(q2, q0, 1) & areNear(q3, q0, 1);
-    if (!isAny(isFlat)) return true;
-    const auto set = [&](int at, Lanes sum) { samples[at] = isFlat ? (sum + 4) >> 3 : samples[at]; };
-    set(1, 3 * p3 + 2 * p2 + p1 + p0 + q0);
-    set(2, 2 * p3 + p2 + 2 * p1 + p0 + q0 + q1);
-    set(3, p3 + p2 + p1 + 2 * p0 + q0 + q1 + q2);
-    set(4, p2 + p1 + p0 + 2 * q0 + q1 + q2 + q3);
-    set(5, p1 + p0 + q0 + 2 * q1 + q2 + 2 * q3);
-    set(6, p0 + q0 + q1 + 2 * q2 + 3 * q3);
+    const Samples fromEdge =
+        largest(nearest, distance(p2, p0), distance(p3, p0), distance(q2, q0), distance(q3, q0));
+    const auto isFlat = (fromEdge <= 1) & isEven & reinterpret_cast<Changes>(limits.isWide);
+    if (!isAny(reinterpret_cast<Lanes>(isFlat))) return true;
+    Lanes means[2][6];
+    for (int half = 0; half < 2; ++half) {
+        const auto wide = [half](Samples values) { return widened(values, half == 1); };
+        const Lanes a = wide(p3), b = wide(p2), c = wide(p1), d = wide(p0), e = wide(q0), f = wide(q1),
+                    g = wide(q2), h = wide(q3);
+        Lanes(&mean)[6] = means[half];
+        mean[0] = 3 * a + 2 * b + c + d + e + 4;
+        mean[1] = mean[0] - a - b + c + f;
+        mean[2] = mean[1] - a - c + d + g;
+        mean[3] = mean[2] - a - d + e + h;
+        mean[4] = mean[3] - b - e + f + h;
+        mean[5] = mean[4] - c - f + g + h;
+    }
+    for (int i = 0; i < 6; ++i)
+        samples[i + 1] = isFlat ? narrowed(means[0][i] >> 3, means[1][i] >> 3) : samples[i + 1];
     return true;
 }
 
-// An edge eight samples long, upright or not: `at` is four samples in front of it.
-void smoothEdge(std::uint8_t* at, std::ptrdiff_t stride, bool isUpright, const EdgeLimits& limits,
-                bool isWide) {
-    Lanes rows[8];
-    for (int i = 0; i < 8; ++i) rows[i] = loadLanes(at + i * stride);
-    if (isUpright) transpose(rows);
-    if (!smooth(rows, limits.edge, limits.inside, limits.variance, isWide)) return;
-    if (isUpright) transpose(rows);
-    for (int i = 0; i < 8; ++i) storeLanes(rows[i], at + i * stride);
+// Rows of both become columns.
+void transposeBoth(Samples (&rows)[8]) {
+    for (int pass = 0; pass < 3; ++pass) {
+        Samples dealt[8];
+        for (int i = 0; i < 4; ++i) {
+            dealt[2 * i] = __builtin_shufflevector(rows[i], rows[i + 4], 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5,
+                                                   21, 6, 22, 7, 23);
+            dealt[2 * i + 1] = __builtin_shufflevector(rows[i], rows[i + 4], 8, 24, 9, 25, 10, 26, 11, 27, 12,
+                                                       28, 13, 29, 14, 30, 15, 31);
+        }
+        std::copy_n(dealt, 8, rows);
+    }
+    // Two columns of one edge stand beside each other now.
+    Samples columns[8];
+    for (int i = 0; i < 4; ++i) {
+        columns[2 * i] = __builtin_shufflevector(rows[i], rows[i + 4], 0, 1, 2, 3, 4, 5, 6, 7, 16, 17, 18, 19,
+                                                 20, 21, 22, 23);
+        columns[2 * i + 1] = __builtin_shufflevector(rows[i], rows[i + 4], 8, 9, 10, 11, 12, 13, 14, 15, 24,
+                                                     25, 26, 27, 28, 29, 30, 31);
+    }
+    std::copy_n(columns, 8, rows);
+}
+
+// Edges that don't reach each other's samples, all of them upright or not.
+void smoothEdges(std::uint8_t* window, std::ptrdiff_t stride, bool isUpright, const Edges& edges,
+                 const std::array<EdgeLimits, 64>& limits) {
+    const std::ptrdiff_t toStart = -4 * (isUpright ? 1 : stride);
+    for (const Edge* edge = edges.begin(); edge < edges.end(); edge += 2) {
+        // The last one may be alone: it is its own neighbour.
+        const Edge &one = edge[0], &other = edge + 1 < edges.end() ? edge[1] : one;
+        const EdgeLimits &a = limits[one.level], &b = limits[other.level];
+        const PairLimits pair{joined(a.edge, b.edge), joined(a.inside, b.inside),
+                              joined(a.variance, b.variance), joined(one.isWide, other.isWide)};
+        std::uint8_t *const first = window + one.at + toStart, *const second = window + other.at + toStart;
+        Samples rows[8];
+        for (int i = 0; i < 8; ++i) {
+            std::uint64_t halves[2];
+            std::memcpy(&halves[0], first + i * stride, 8);
+            std::memcpy(&halves[1], second + i * stride, 8);
+            rows[i] = joined(halves[0], halves[1]);
+        }
+        if (isUpright) transposeBoth(rows);
+        if (!smooth(rows, pair)) continue;
+        if (isUpright) transposeBoth(rows);
+        for (int i = 0; i < 8; ++i) {
+            std::memcpy(first + i * stride, &rows[i], 8);
+            std::memcpy(second + i * stride, reinterpret_cast<const std::uint8_t*>(&rows[i]) + 8, 8);
+        }
+    }
 }
 
 }  // namespace
 
 void LoopFilters::deblock(const PictureState& picture, int lcuRow, int lcuColumn) {
-    for (int plane = 0; plane < 3; ++plane) deblockPlane(picture, plane, lcuRow, lcuColumn);
+    deblockPlanes(picture, 0, 0, lcuRow, lcuColumn);
+    deblockPlanes(picture, 1, 2, lcuRow, lcuColumn);
 }
 
-// A window begins one unit left of the LCU: what is above and below that unit waited for its right edge.
-void LoopFilters::deblockPlane(const PictureState& picture, int plane, int lcuRow, int lcuColumn) {
-    const int shiftX = picture.shiftX(plane), shiftY = picture.shiftY(plane);
+LoopFilters::BlockEdges LoopFilters::edgesOf(const ModeInfo& info, int shiftX, int shiftY) const {
+    const bool isNew = info.mode == ModeNearest || info.mode == ModeNear || info.mode == ModeNew;
+    const bool isPlain = info.isSkipped && info.isInter();
+    TransformSize transform = info.transform;
+    if (shiftX > 0)
+        transform = info.hasParts()
+                        ? Transform4x4
+                        : std::min(transform, largestTransform(planeSize(info.size, shiftX, shiftY)));
+    return {levels_[info.segment][static_cast<std::size_t>(std::max<int>(info.references[0], 0))][isNew],
+            transform, isPlain ? widthIn8(info.size) - 1 : 0, isPlain ? heightIn8(info.size) - 1 : 0};
+}
+
+// Planes whose blocks are alike. A window begins one unit left of the LCU: what is above and below that unit
+// waited for its right edge.
+void LoopFilters::deblockPlanes(const PictureState& picture, int firstPlane, int lastPlane, int lcuRow,
+                                int lcuColumn) {
+    const int shiftX = picture.shiftX(firstPlane), shiftY = picture.shiftY(firstPlane);
     const int stepX = 1 << shiftX, stepY = 1 << shiftY, size = picture.lcuSize();
     const int firstRow = lcuRow * size, firstColumn = lcuColumn * size;
     const int rows = (std::min(size, picture.rows - firstRow) + stepY - 1) >> shiftY;
     const int columns = size / stepX + 1;
-    Unit units[16][17];
+    const int stride = static_cast<int>(picture.frame->plane(firstPlane).stride);
 
-    for (int y = 0; y < rows; ++y)
-        for (int x = 0; x < columns; ++x) {
-            Unit& unit = units[y][x];
-            const int row = y * stepY, column = (x - 1) * stepX;  // from the LCU on
-            if (firstColumn + column >= picture.columns) continue;
-            const ModeInfo* const info = picture.modes.at(firstRow + row, firstColumn + column);
-            if (!info) continue;
-            const bool isNew = info->mode == ModeNearest || info->mode == ModeNear || info->mode == ModeNew;
-            unit.level = levels_[info->segment]
-                                [static_cast<std::size_t>(std::max<int>(info->references[0], 0))][isNew];
-            if (unit.level == 0) continue;
-            int transform = info->transform;
-            if (plane > 0)
-                transform =
-                    info->hasParts()
-                        ? int{Transform4x4}
-                        : std::min<int>(transform, largestTransform(planeSize(info->size, shiftX, shiftY)));
-            const int within = column < 0 ? size - stepX : column;
-            const bool isPlain = info->isSkipped && info->isInter();
-            const bool isLeftEdge = widthIn4(info->size) == 1 || (within & (widthIn8(info->size) - 1)) == 0;
-            const bool isTopEdge = heightIn4(info->size) == 1 || (row & (heightIn8(info->size) - 1)) == 0;
-            if (!isPlain || isLeftEdge) unit.left = edgeOf(transform, within >> shiftX);
-            if (!isPlain || isTopEdge) unit.top = edgeOf(transform, y);
-        }
-
-    const Plane& samples = picture.frame->plane(plane);
-    std::uint8_t* const origin = samples.at((firstColumn * 8 >> shiftX) - 8, firstRow * 8 >> shiftY);
-    const auto smooth = versionFor<smoothEdge>(picture.processor);
-    // The left or the upper edge of a unit.
-    const auto filter = [&](int y, int x, EdgeKind kind, bool isLeft) {
-        if (kind == NoEdge) return;
-        std::uint8_t* const at = origin + 8 * (y * samples.stride + x) - 4 * (isLeft ? 1 : samples.stride);
-        smooth(at, samples.stride, isLeft, limits_[units[y][x].level], kind == Wide);
-    };
     const int firstTop = picture.beginsTileRow[static_cast<std::size_t>(lcuRow)] ? 1 : 0;
     const int firstLeft = picture.beginsTileColumn[static_cast<std::size_t>(lcuColumn)] ? 2 : 1;
     // The last unit has its upper edge smoothed by the next window, if there is one.
     const bool hasNext = firstColumn + size + stepX - 1 < picture.columns;
     const int topEnd = hasNext ? columns - 1 : columns;
-    for (int y = firstTop; y < rows; ++y) filter(y, 0, units[y][0].top, false);
+
+    Edges before, left, top;  // in this order; the first ones are those above the unit left of the LCU
+    const ModeInfo* last = nullptr;
+    BlockEdges block{};
     for (int y = 0; y < rows; ++y)
-        for (int x = firstLeft; x < columns; ++x) filter(y, x, units[y][x].left, true);
-    for (int y = firstTop; y < rows; ++y)
-        for (int x = 1; x < topEnd; ++x) filter(y, x, units[y][x].top, false);
+        for (int x = 0; x < columns; ++x) {
+            const int row = y * stepY, column = (x - 1) * stepX;  // from the LCU on
+            if (firstColumn + column >= picture.columns) break;
+            const ModeInfo* const info = picture.modes.at(firstRow + row, firstColumn + column);
+            if (!info) continue;
+            if (info != last) block = edgesOf(*info, shiftX, shiftY);
+            last = info;
+            if (block.level == 0) continue;
+            const int within = column < 0 ? size - stepX : column, at = 8 * (y * stride + x);
+            if (x >= firstLeft && (within & block.columns) == 0)
+                left.add(at, block.level, kEdges[block.transform][within >> shiftX & 3]);
+            if (y >= firstTop && x < topEnd && (row & block.rows) == 0)
+                (x == 0 ? before : top).add(at, block.level, kEdges[block.transform][y & 3]);
+        }
+
+    const auto smooth = versionFor<smoothEdges>(picture.processor);
+    for (int i = firstPlane; i <= lastPlane; ++i) {
+        const Plane& plane = picture.frame->plane(i);
+        std::uint8_t* const window = plane.at((firstColumn * 8 >> shiftX) - 8, firstRow * 8 >> shiftY);
+        smooth(window, stride, false, before, limits_);
+        smooth(window, stride, true, left, limits_);
+        smooth(window, stride, false, top, limits_);
+    }
 }
 
 // ---- Sample adaptive offset ----

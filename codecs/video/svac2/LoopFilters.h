@@ -8,9 +8,9 @@
 
 namespace codecs::svac2 {
 
-// How far samples at an edge may differ to be smoothed.
+// How far samples at an edge may differ to be smoothed: a byte for each of eight lines across it.
 struct EdgeLimits {
-    std::uint8_t edge, inside, variance;
+    std::uint64_t edge, inside, variance;
 };
 
 // The three filters that smooth a picture while it is being decoded. Who decodes it calls them LCU by LCU in
@@ -31,8 +31,17 @@ public:
     void adapt(const PictureState& picture, int lcuRow, int lcuColumn);
 
 private:
+    // Which edges of a block in a plane are smoothed.
+    struct BlockEdges {
+        std::uint8_t level;  // 0: none
+        TransformSize transform;
+        int columns;  // of the place in an LCU, bits that must be 0 at a left edge
+        int rows;
+    };
+
     void setLevels(const PictureHeader& header);
-    void deblockPlane(const PictureState& picture, int plane, int lcuRow, int lcuColumn);
+    BlockEdges edgesOf(const ModeInfo& info, int shiftX, int shiftY) const;
+    void deblockPlanes(const PictureState& picture, int firstPlane, int lastPlane, int lcuRow, int lcuColumn);
 
     int sharpness_ = -1;  // that the limits were made for
     std::array<EdgeLimits, 64> limits_{};

@@ -35,18 +35,33 @@ enum BlockSize : std::uint8_t {
 // Binary logarithms of the sides, in units of 4x4 samples.
 inline constexpr std::array<std::uint8_t, 16> kWidthLog{0, 0, 1, 1, 1, 2, 2, 2, 3, 3, 3, 4, 4, 4, 5, 5};
 inline constexpr std::array<std::uint8_t, 16> kHeightLog{0, 1, 0, 1, 2, 1, 2, 3, 2, 3, 4, 3, 4, 5, 4, 5};
+// In units of 8x8, at least one.
+inline constexpr std::array<std::uint8_t, 16> kWidthIn8{1, 1, 1, 1, 1, 2, 2, 2, 4, 4, 4, 8, 8, 8, 16, 16};
+inline constexpr std::array<std::uint8_t, 16> kHeightIn8{1, 1, 1, 1, 2, 1, 2, 4, 2, 4, 8, 4, 8, 16, 8, 16};
 
 constexpr int widthIn4(BlockSize size) { return 1 << kWidthLog[size]; }
 constexpr int heightIn4(BlockSize size) { return 1 << kHeightLog[size]; }
-constexpr int widthIn8(BlockSize size) { return (widthIn4(size) + 1) / 2; }
-constexpr int heightIn8(BlockSize size) { return (heightIn4(size) + 1) / 2; }
+constexpr int widthIn8(BlockSize size) { return kWidthIn8[size]; }
+constexpr int heightIn8(BlockSize size) { return kHeightIn8[size]; }
+
+// [size][shiftX][shiftY]
+inline constexpr auto kPlaneSizes = [] {
+    std::array<std::array<std::array<BlockSize, 2>, 2>, NoBlock> sizes{};
+    for (std::size_t from = 0; from < NoBlock; ++from)
+        for (std::size_t x = 0; x < 2; ++x)
+            for (std::size_t y = 0; y < 2; ++y) {
+                std::size_t to = 0;
+                while (to < NoBlock &&
+                       (kWidthLog[to] + x != kWidthLog[from] || kHeightLog[to] + y != kHeightLog[from]))
+                    ++to;
+                sizes[from][x][y] = static_cast<BlockSize>(to);
+            }
+    return sizes;
+}();
 
 // The size of a block in a plane that has fewer samples (shifts of 0 or 1); NoBlock where none is like that.
 constexpr BlockSize planeSize(BlockSize size, int shiftX, int shiftY) {
-    for (int i = 0; i < NoBlock; ++i)
-        if (kWidthLog[i] + shiftX == kWidthLog[size] && kHeightLog[i] + shiftY == kHeightLog[size])
-            return static_cast<BlockSize>(i);
-    return NoBlock;
+    return kPlaneSizes[size][static_cast<std::size_t>(shiftX)][static_cast<std::size_t>(shiftY)];
 }
 
 // Sizes of transforms: 4 << size samples wide and high.
@@ -129,6 +144,7 @@ public:
         rows_ = rows;
         stride_ = columns + 1 + kBeyond;
         records_.resize(static_cast<std::size_t>(columns) * rows);
+        used_ = 0;
         owners_.assign(static_cast<std::size_t>(stride_) * (rows + 1 + kBeyond), nullptr);
     }
 
@@ -136,9 +152,9 @@ public:
     // to 16 behind it may be asked for.
     const ModeInfo* at(int row, int column) const { return owners_[index(row, column)]; }
 
-    // A new block that begins in the picture, with the record to fill.
+    // A new block that begins in the picture, where no other one is, with the record to fill.
     ModeInfo& place(int row, int column, BlockSize size) {
-        ModeInfo& info = records_[static_cast<std::size_t>(row) * columns_ + column];
+        ModeInfo& info = records_[used_++];
         info = {};
         info.size = size;
         info.row = static_cast<std::int16_t>(row);
@@ -158,7 +174,9 @@ private:
     int columns_ = 0;
     int rows_ = 0;
     int stride_ = 0;
+    // In the order of decoding: those of an LCU lie close together in memory.
     std::vector<ModeInfo> records_;
+    std::size_t used_ = 0;
     std::vector<const ModeInfo*> owners_;
 };
 

@@ -88,7 +88,7 @@ Result PictureDecoder::State::begin(std::span<const std::uint8_t> coded, std::in
     PictureState& picture = current->picture;
     const bool isNew = !picture.frame || picture.frame->order != header.order ||
                        picture.frame->isIntra != header.isIntra || picture.frame->format() != format ||
-                       current->doneTiles.size() != header.tiles.size();
+                       picture.header.tiles != header.tiles;
 
     probabilities = savedProbabilities;
     if (header.isIntra) probabilities = savedProbabilities = Probabilities::defaults();

@@ -20,10 +20,6 @@ struct Reference {
     int scaleX = kSameSize;  // at most twice, at least a sixteenth
     int scaleY = kSameSize;
     bool isSound = true;  // it is the right one, and was itself predicted from nothing else
-
-    int stepX() const { return scaleX >> 10; }  // in 1/16 sample
-    int stepY() const { return scaleY >> 10; }
-    bool isScaled() const { return scaleX != kSameSize || scaleY != kSameSize; }
 };
 
 // Sample adaptive offset of one plane of an LCU.

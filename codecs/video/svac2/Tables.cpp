@@ -347,6 +347,14 @@ constexpr std::array<std::uint16_t, 32 * 32> kScan32 = {
 
 // clang-format on
 
+// The last one goes on to the end.
+constexpr std::uint16_t bandOf(std::size_t places, std::size_t place) {
+    const std::size_t ends[]{1, 3, 6, 10, places == 16 ? 13u : 21u};
+    std::uint16_t band = 0;
+    while (band < 5 && place >= ends[band]) ++band;
+    return band;
+}
+
 enum class Neighbours { Both, Left, Above };
 
 // Both: the places above and to the left. At the edges there is only one of them.
@@ -360,7 +368,7 @@ constexpr std::array<ScanPlace, kPlaces> withNeighbours(const std::array<std::ui
         const int above = row > 0 ? at - side : at - 1, left = column > 0 ? at - 1 : at - side;
         const int first = which == Neighbours::Left ? left : above;
         const int second = which == Neighbours::Above ? above : left;
-        places[i] = {scan[i], {}};
+        places[i] = {scan[i], {}, bandOf(kPlaces, i)};
         if (at > 0)
             places[i].neighbours = {static_cast<std::uint16_t>(first), static_cast<std::uint16_t>(second)};
     }

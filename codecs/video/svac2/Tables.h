@@ -20,7 +20,8 @@ extern const std::array<std::int16_t, 256> kAcQuantisers;
 // In which order the coefficients of a block come.
 struct ScanPlace {
     std::uint16_t at;                         // row by row
-    std::array<std::uint16_t, 2> neighbours;  // places before it, which its probabilities depend on
+    std::array<std::uint16_t, 2> neighbours;  // places before it, which its probabilities depend on,
+    std::uint16_t band;                       // as they do on how far the scan has come
 };
 const ScanPlace* scanOf(TransformSize size, TransformType type);
 

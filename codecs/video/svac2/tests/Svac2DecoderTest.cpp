@@ -90,6 +90,32 @@ TEST(Svac2Decoder, MakesThePicturesOfTheWriter) {
         }
 }
 
+std::vector<std::uint8_t> withoutSlices(const std::vector<std::uint8_t>& unit) {
+    for (std::size_t at = 0; at + 3 < unit.size(); ++at) {
+        const int type = unit[at + 3] >> 2 & 15;
+        if (unit[at] == 0 && unit[at + 1] == 0 && unit[at + 2] == 1 && (type == 1 || type == 2))
+            return {unit.begin(), unit.begin() + static_cast<std::ptrdiff_t>(at)};
+    }
+    return unit;
+}
+
+// Only a header of the same tiles goes on with the picture before it.
+TEST(Svac2Decoder, BeginsAnewWhereTilesChange) {
+    const StreamFormat format{
+        .width = 260, .height = 140, .deblocking = false, .offsets = true, .tiles = true};
+    for (unsigned seed = 1; seed <= 5; ++seed) {
+        svac2test::StreamWriter writer(format, seed);
+        Units units{writer.write(true, 0)};
+        svac2test::StreamWriter other = writer;
+        const svac2test::Picture grey(format.width, format.height, false);
+        units.push_back(withoutSlices(other.write(false, 1, &grey)));  // draws other tiles
+        units.push_back(writer.write(false, 1));
+        SCOPED_TRACE("seed " + std::to_string(seed));
+        Svac2Decoder decoder;
+        expectPictures(decode(decoder, units), writer.pictures());
+    }
+}
+
 // Nothing ends the use of the pictures before them, so that they fill up the room for references.
 TEST(Svac2Decoder, TakesAnyNumberOfIntraPictures) {
     for (const int key : {1, 3}) {
@@ -123,6 +149,13 @@ TEST(Svac2Decoder, GoesOnAfterASeek) {
                    {stream.pictures.begin() + 3, stream.pictures.end()});
 }
 
+void damage(Units& units, std::mt19937& random) {
+    for (auto& unit : units) {
+        if (random() % 2) unit[random() % unit.size()] ^= static_cast<std::uint8_t>(1 << random() % 8);
+        if (random() % 8 == 0) unit.resize(random() % unit.size());
+    }
+}
+
 TEST(Svac2Decoder, GetsOverDamageAtTheNextKeyFrame) {
     std::mt19937 random(1);
     for (const StreamFormat& format :
@@ -132,14 +165,31 @@ TEST(Svac2Decoder, GetsOverDamageAtTheNextKeyFrame) {
         Svac2Decoder decoder(nullptr, true);
         for (int round = 0; round < 20; ++round) {
             Units units = stream.units;
-            for (auto& unit : units) {
-                if (random() % 2)
-                    unit[random() % unit.size()] ^= static_cast<std::uint8_t>(1 << random() % 8);
-                if (random() % 8 == 0) unit.resize(random() % unit.size());
-            }
+            damage(units, random);
             decode(decoder, units);
             decoder.forget();
             expectPictures(decode(decoder, stream.units), stream.pictures);
+        }
+    }
+}
+
+// Values that no sound stream has, too.
+TEST(Svac2Decoder, MakesTheSameOfDamageOnEachProcessor) {
+    std::mt19937 random(1);
+    const StreamFormat format{.width = 130, .height = 70, .references = 2, .offsets = true};
+    for (unsigned seed = 1; seed <= 20; ++seed) {
+        Units units = randomStream(format, seed).units;
+        damage(units, random);
+        std::vector<std::vector<std::uint8_t>> samples;
+        for (const Processor processor : test::processors()) {
+            Svac2Decoder decoder(nullptr, false, {}, processor);
+            auto& all = samples.emplace_back();
+            for (const auto& frame : decode(decoder, units))
+                for (int i = 0; i < 3; ++i)
+                    for (int y = 0; y < frame->plane(i).height; ++y)
+                        all.insert(all.end(), frame->plane(i).at(0, y),
+                                   frame->plane(i).at(frame->plane(i).width, y));
+            EXPECT_TRUE(all == samples[0]) << "seed " << seed;
         }
     }
 }
