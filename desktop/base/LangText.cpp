@@ -55,3 +55,7 @@ const wchar_t* GetLangText(const wchar_t* key) {
     if (text == table->second.end()) text = table->second.emplace(key, key).first;  // outlives the caller's
     return text->second.c_str();
 }
+
+std::wstring TellSaved(std::size_t whole, std::size_t all) {
+    return GetLangText(L"Saved whole:") + (L' ' + std::to_wstring(whole)) + L" / " + std::to_wstring(all);
+}

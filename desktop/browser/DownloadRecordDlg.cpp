@@ -92,8 +92,7 @@ void CDownloadRecordEventImp::SetFileName(int row, const std::wstring& path) {
 }
 
 void CDownloadRecordEventImp::ShowWhole() {
-    const std::wstring count = std::to_wstring(whole_) + L" / " + std::to_wstring(names_.size());
-    count_->SetStaticText((GetLangText(L"Saved whole:") + (L' ' + count)).c_str());
+    count_->SetStaticText(TellSaved(static_cast<std::size_t>(whole_), names_.size()).c_str());
 }
 
 // After a disk that is gone, or a target that can't be written, nothing comes of the records behind it.

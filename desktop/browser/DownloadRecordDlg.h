@@ -10,8 +10,8 @@ class CKWListCtrl;
 class CKWStatic;
 class CTakeAlong;
 
-// Shows how far each record is that becomes a file, and how many have become a whole one: among hundreds
-// nobody finds the one that hasn't. Closing it, in whatever way, stops those that are left.
+// Shows how far each record is that becomes a file, and how many have become a whole one. Closing it, in
+// whatever way, stops those that are left.
 class CDownloadRecordEventImp final : public IKWDialogEvent {
 public:
     // Both must outlive it.

@@ -104,6 +104,7 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
         KWRow<CKWStatic>(-1, {30, 480, 380, 505}, shown, L"Path:", {}, black),
         KWRow<&Self::path_>(kPath, {30, 510, 380, 540}, shown, L"", L"bg_edit.png"),
         KWRow<CKWButton>(kBrowse, {400, 510, 530, 540}, shown, L"Browse", button, white),
+        KWRow<&Self::count_>(-1, {30, 580, 380, 610}, shown, L"", {}, black),
         KWRow<CKWButton>(kDownload, {490, 580, 620, 610}, shown, L"Download", button, white),
         KWRow<CKWButton>(kStop, {640, 580, 770, 610}, shown, L"Stop", button, white)};
     const auto name = [this](std::size_t picture) { return GetName(picture); };
@@ -188,10 +189,14 @@ void CScreenShotDownloadDlg::OnBtnDownload() {
         saved_.erase(picture);
         pictures_->RefreshItem(picture);
     }
-    ++downloads_;
+    if (downloads_++ == 0) asked_ = whole_ = 0;
+    asked_ += files.size();
+    ShowWhole();
     KW_POST_TASK(ML_HELPER, tasks_, &CSnapshotTasks::Task_DownloadScreenshotFiles, shown_, std::move(files),
                  copies_.get_token());
 }
+
+void CScreenShotDownloadDlg::ShowWhole() { count_->SetStaticText(TellSaved(whole_, asked_).c_str()); }
 
 // Downloads that begin later are not meant.
 void CScreenShotDownloadDlg::OnBtnStop() {
@@ -204,6 +209,8 @@ void CScreenShotDownloadDlg::Task_DownloadScreenshotFiles_Ret(const SnapshotProg
     if (!dialog_ || progress.list != shown_) return;
     for (const auto& [picture, name] : progress.saved) {
         saved_[picture] = name;
+        if (!name.empty()) ++whole_;
         pictures_->RefreshItem(picture);
     }
+    ShowWhole();
 }

@@ -11,6 +11,7 @@
 #include "desktop/uiframework/KWDialog.h"
 #include "desktop/uiframework/KWEditCtrl.h"
 
+class CKWStatic;
 class CPagedList;
 
 // Shows the pictures that a recorder took, 100 to a page, and copies those that the user ticks into a folder.
@@ -51,6 +52,7 @@ private:
     void OnBtnBrowse();
     void OnBtnDownload();
     void OnBtnStop();
+    void ShowWhole();
 
     std::wstring GetName(std::size_t picture) const;
     std::wstring GetStatus(std::size_t picture) const;
@@ -74,4 +76,7 @@ private:
     CKWDialog* dialog_ = nullptr;               // while it is shown
     std::unique_ptr<CPagedList> pictures_;
     CKWEditCtrl* path_ = nullptr;
+    CKWStatic* count_ = nullptr;
+    // Since nothing was being copied: one that is lost may stand on any page.
+    std::size_t asked_ = 0, whole_ = 0;
 };

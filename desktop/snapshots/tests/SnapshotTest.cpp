@@ -6,6 +6,7 @@
 #include <QTableView>
 #include <QTimer>
 #include <QtTest/QTest>
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
 #include <functional>
@@ -16,6 +17,7 @@
 #include <thread>
 #include <vector>
 
+#include "desktop/base/LangText.h"
 #include "desktop/base/standin/StandInLoops.h"
 #include "desktop/snapshots/ScreenshotDownloadDlg.h"
 #include "desktop/snapshots/tests/MemoryContainer.h"
@@ -207,6 +209,11 @@ TEST_F(Snapshots, LoseToDamageOnlyWhatItHit) {
             loops.RunAll();
             for (int row = 0; row < List().model()->rowCount(); ++row)
                 if (Cell(row, 2) != "100%") lost += std::to_string(row) + " ";
+            const auto rows = static_cast<std::size_t>(List().model()->rowCount());
+            const auto whole = rows - static_cast<std::size_t>(std::ranges::count(lost, ' '));
+            EXPECT_TRUE(std::ranges::any_of(window->findChildren<QLabel*>(), [&](const QLabel* label) {
+                return label->text().toStdWString() == TellSaved(whole, rows);
+            }));
         });
         EXPECT_EQ(lost, c.lost);
     }
