@@ -148,9 +148,7 @@ public:
         for (const Lanes taps : taps_) {
             const auto first = loadStart<Samples>(from);
             const auto second = loadStart<Samples>(from + between);
-            sums += Math::addPairs(__builtin_shufflevector(first, second, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20,
-                                                           5, 21, 6, 22, 7, 23),
-                                   taps);
+            sums += Math::addPairs(firstInTurn(first, second), taps);
             from += 2 * between;
         }
         return reinterpret_cast<Lanes>(sums);
@@ -191,8 +189,7 @@ void interpolateBoth(const Source& from, Filter<Math> across, const std::int16_t
         Lanes last = across.addUp(from.data + x, 1);
         for (int y = 0; y < height + kTaps - 2; ++y) {
             const Lanes next = across.addUp(from.data + (y + 1) * from.stride + x, 1);
-            pairs[y] = {__builtin_shufflevector(last, next, 0, 8, 1, 9, 2, 10, 3, 11),
-                        __builtin_shufflevector(last, next, 4, 12, 5, 13, 6, 14, 7, 15)};
+            pairs[y] = {firstInTurn(last, next), secondInTurn(last, next)};
             last = next;
         }
         for (int y = 0; y < height; ++y) {
