@@ -414,13 +414,15 @@ public:
                 to[kAcross + width + x] = row[std::min(part.right + x, last)];
             }
             std::copy_n(row + part.left, width, to + kAcross);
+            std::fill_n(to + 2 * kAcross + width, kBehind, std::int16_t{0});
         }
     }
     const std::int16_t* row(int y) const { return samples_ + (y + kDown) * kStride + kAcross; }
     static constexpr std::ptrdiff_t kStride = 128 + 2 * kAcross;
 
 private:
-    std::int16_t samples_[(128 + 4 + 2 * kDown) * kStride + 8];  // eight are read at once
+    static constexpr int kBehind = 8;  // as many are read at once
+    std::int16_t samples_[(128 + 4 + 2 * kDown) * kStride + kBehind];
 };
 
 void adaptTo(const Bordered& before, const AlfCoefficients& coefficients, std::uint8_t* to,
