@@ -30,14 +30,32 @@ void storeLanes(Lanes lanes, Sample* to) {
     std::memcpy(to, &samples, sizeof samples);
 }
 
-// Rows become columns: three times their two halves are dealt into each other.
-template <typename Eight>
-void transpose(Eight* rows) {
+// The first halves of two vectors in turn: a lane of one, a lane of the other.
+template <typename Vector>
+Vector firstInTurn(Vector one, Vector other) {
+    if constexpr (sizeof one[0] == 1)
+        return __builtin_shufflevector(one, other, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5, 21, 6, 22, 7, 23);
+    else
+        return __builtin_shufflevector(one, other, 0, 8, 1, 9, 2, 10, 3, 11);
+}
+template <typename Vector>
+Vector secondInTurn(Vector one, Vector other) {
+    if constexpr (sizeof one[0] == 1)
+        return __builtin_shufflevector(one, other, 8, 24, 9, 25, 10, 26, 11, 27, 12, 28, 13, 29, 14, 30, 15,
+                                       31);
+    else
+        return __builtin_shufflevector(one, other, 4, 12, 5, 13, 6, 14, 7, 15);
+}
+
+// Eight rows become columns: three times their two halves are dealt into each other. Where rows have sixteen
+// samples, two columns stand beside each other in the end.
+template <typename Vector>
+void transpose(Vector* rows) {
     for (int pass = 0; pass < 3; ++pass) {
-        Eight dealt[8];
+        Vector dealt[8];
         for (int i = 0; i < 4; ++i) {
-            dealt[2 * i] = __builtin_shufflevector(rows[i], rows[i + 4], 0, 8, 1, 9, 2, 10, 3, 11);
-            dealt[2 * i + 1] = __builtin_shufflevector(rows[i], rows[i + 4], 4, 12, 5, 13, 6, 14, 7, 15);
+            dealt[2 * i] = firstInTurn(rows[i], rows[i + 4]);
+            dealt[2 * i + 1] = secondInTurn(rows[i], rows[i + 4]);
         }
         std::copy_n(dealt, 8, rows);
     }
@@ -150,10 +168,7 @@ inline Changes subtracted(Changes a, Changes b) {
 // The first eight or the last eight.
 inline Lanes widened(Samples samples, bool areLast) {
     constexpr Samples kZero{};
-    return reinterpret_cast<Lanes>(areLast ? __builtin_shufflevector(samples, kZero, 8, 24, 9, 25, 10, 26, 11,
-                                                                     27, 12, 28, 13, 29, 14, 30, 15, 31)
-                                           : __builtin_shufflevector(samples, kZero, 0, 16, 1, 17, 2, 18, 3,
-                                                                     19, 4, 20, 5, 21, 6, 22, 7, 23));
+    return reinterpret_cast<Lanes>(areLast ? secondInTurn(samples, kZero) : firstInTurn(samples, kZero));
 }
 
 // The first ones. Keeps what fits a byte, else 0 or 255.

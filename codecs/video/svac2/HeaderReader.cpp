@@ -170,9 +170,11 @@ void HeaderReader::readDeblocking(svac::BitReader& reader) {
 Result HeaderReader::readAlf(svac::BitReader& reader) {
     AlfParameters& alf = picture_.alf;
     const auto read = [&](AlfCoefficients& coefficients) {
-        for (int& coefficient : coefficients) coefficient = reader.readSigned();
+        // Only damaged streams have any that don't fit.
+        for (auto& coefficient : coefficients) coefficient = static_cast<std::int16_t>(reader.readSigned());
         // All together leave an even area as it is.
-        coefficients[9] += 64 - 2 * std::accumulate(coefficients.begin(), coefficients.end() - 1, 0);
+        const int others = std::accumulate(coefficients.begin(), coefficients.end() - 1, 0);
+        coefficients[9] = static_cast<std::int16_t>(coefficients[9] + 64 - 2 * others);
     };
     for (bool& isOn : alf.isOn) isOn = reader.readBit();
     if (alf.isOn[0]) {

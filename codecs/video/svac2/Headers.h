@@ -60,7 +60,7 @@ struct DeblockingParameters {
 };
 
 // Coefficients 0 to 8 for pairs of samples, 9 for the one in the middle.
-using AlfCoefficients = std::array<int, 10>;
+using AlfCoefficients = std::array<std::int16_t, 10>;
 
 struct AlfParameters {
     std::array<bool, 3> isOn{};  // by plane

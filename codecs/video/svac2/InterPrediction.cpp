@@ -148,9 +148,7 @@ public:
         for (const Lanes taps : taps_) {
             const auto first = loadStart<Samples>(from);
             const auto second = loadStart<Samples>(from + between);
-            sums += Math::addPairs(__builtin_shufflevector(first, second, 0, 16, 1, 17, 2, 18, 3, 19, 4, 20,
-                                                           5, 21, 6, 22, 7, 23),
-                                   taps);
+            sums += Math::addPairs(firstInTurn(first, second), taps);
             from += 2 * between;
         }
         return reinterpret_cast<Lanes>(sums);
@@ -191,8 +189,7 @@ void interpolateBoth(const Source& from, Filter<Math> across, const std::int16_t
         Lanes last = across.addUp(from.data + x, 1);
         for (int y = 0; y < height + kTaps - 2; ++y) {
             const Lanes next = across.addUp(from.data + (y + 1) * from.stride + x, 1);
-            pairs[y] = {__builtin_shufflevector(last, next, 0, 8, 1, 9, 2, 10, 3, 11),
-                        __builtin_shufflevector(last, next, 4, 12, 5, 13, 6, 14, 7, 15)};
+            pairs[y] = {firstInTurn(last, next), secondInTurn(last, next)};
             last = next;
         }
         for (int y = 0; y < height; ++y) {
@@ -298,15 +295,15 @@ struct Target {
     int planeWidth, planeHeight;  // of the whole block
 };
 
-// Along one axis. `vector`: in 1/16 sample of the plane, `from` and `end` are the block's distances to the
-// edges of the picture in 1/8 luma sample, `shift` says how many luma samples a sample stands for.
-Track follow(int vector, int from, int end, int shift, int blockSize, int offset, int scale, bool hasSteps) {
-    const int toPlane = 1 - shift, margin = (blockSize + 4) * 16;
-    vector = std::clamp(vector, from * (1 << toPlane) - margin, end * (1 << toPlane) + margin - 16);
-    int start = (-from >> (3 + shift)) + offset;
+// Along one axis of a plane in which a sample stands for 1 << shift of luma. The vector is that of the block,
+// whose place and the picture's end count units of 8x8 luma samples; its side and the part's offset, samples.
+Track follow(int vector, int place, int end, int shift, int side, int offset, int scale, bool hasSteps) {
+    const int first = 8 * place >> shift, behind = 8 * end >> shift;
+    vector = std::clamp(vector * (1 << (1 - shift)), -16 * (first + side + 4), 16 * (behind - first + 3));
+    int start = first + offset;
     if (scale != Reference::kSameSize) {
         start = scaled(start, scale);
-        vector = scaled(vector, scale) + (scaled(16 * std::int64_t{-from / 8 + offset}, scale) & 15);
+        vector = scaled(vector, scale) + (scaled(16 * std::int64_t{8 * place + offset}, scale) & 15);
     }
     const int phase = vector & 15;
     return {start + (vector >> 4), phase, scale >> 10, phase == 0 && !hasSteps};
@@ -317,12 +314,10 @@ void predictPart(const PictureState& picture, const Block& block, const Target& 
     const Reference& reference = picture.references[static_cast<std::size_t>(block.info.references[pass])];
     const int shiftX = picture.shiftX(target.firstPlane), shiftY = picture.shiftY(target.firstPlane);
     const bool hasSteps = reference.scaleX >> 10 != kUnscaled || reference.scaleY >> 10 != kUnscaled;
-    const Track across = follow(vector.x * (1 << (1 - shiftX)), -64 * block.column,
-                                64 * (picture.columns - widthIn8(block.size) - block.column), shiftX,
-                                target.planeWidth, target.x, reference.scaleX, hasSteps);
-    const Track down = follow(vector.y * (1 << (1 - shiftY)), -64 * block.row,
-                              64 * (picture.rows - heightIn8(block.size) - block.row), shiftY,
-                              target.planeHeight, target.y, reference.scaleY, hasSteps);
+    const Track across = follow(vector.x, block.column, picture.columns, shiftX, target.planeWidth, target.x,
+                                reference.scaleX, hasSteps);
+    const Track down = follow(vector.y, block.row, picture.rows, shiftY, target.planeHeight, target.y,
+                              reference.scaleY, hasSteps);
     const auto predict = kInterpolate[static_cast<std::size_t>(picture.processor)];
     const Taps& taps = kFilters[block.info.filter];
     for (int i = target.firstPlane; i <= target.lastPlane; ++i) {

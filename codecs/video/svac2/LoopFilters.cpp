@@ -13,7 +13,8 @@ void LoopFilters::begin(const PictureState& picture, bool /*isNew*/) {
     const auto reserve = [&](Planes& planes) {
         for (std::size_t i = 0; i < planes.size(); ++i) {
             const Plane& plane = picture.frame->plane(static_cast<int>(i));
-            planes[i].resize(static_cast<std::size_t>(plane.width) * plane.height);
+            constexpr std::size_t kBehind = 32;  // sixteen samples are read at once
+            planes[i].resize(static_cast<std::size_t>(plane.width) * plane.height + kBehind);
         }
     };
     if (header.hasAnySao()) reserve(deblocked_);
@@ -86,6 +87,12 @@ private:
     std::size_t count_ = 0;
 };
 
+Samples loadSamples(const std::uint8_t* from) {
+    Samples samples;
+    std::memcpy(&samples, from, sizeof samples);
+    return samples;
+}
+
 Samples joined(std::uint64_t first, std::uint64_t second) {
     using Words __attribute__((vector_size(16))) = std::uint64_t;
     return reinterpret_cast<Samples>(Words{first, second});
@@ -151,17 +158,7 @@ bool smooth(Samples (&samples)[8], const PairLimits& limits) {
 
 // Rows of both become columns.
 void transposeBoth(Samples (&rows)[8]) {
-    for (int pass = 0; pass < 3; ++pass) {
-        Samples dealt[8];
-        for (int i = 0; i < 4; ++i) {
-            dealt[2 * i] = __builtin_shufflevector(rows[i], rows[i + 4], 0, 16, 1, 17, 2, 18, 3, 19, 4, 20, 5,
-                                                   21, 6, 22, 7, 23);
-            dealt[2 * i + 1] = __builtin_shufflevector(rows[i], rows[i + 4], 8, 24, 9, 25, 10, 26, 11, 27, 12,
-                                                       28, 13, 29, 14, 30, 15, 31);
-        }
-        std::copy_n(dealt, 8, rows);
-    }
-    // Two columns of one edge stand beside each other now.
+    transpose(rows);
     Samples columns[8];
     for (int i = 0; i < 4; ++i) {
         columns[2 * i] = __builtin_shufflevector(rows[i], rows[i + 4], 0, 1, 2, 3, 4, 5, 6, 7, 16, 17, 18, 19,
@@ -288,7 +285,61 @@ void copy(const Plane& from, std::vector<std::uint8_t>& to, const Rectangle& par
                     static_cast<std::size_t>(width));
 }
 
-int signOf(int value) { return (value > 0) - (value < 0); }
+// Samples that a filter has to change, and what they were before.
+struct Area {
+    const std::uint8_t* from;
+    std::ptrdiff_t fromStride;
+    std::uint8_t* to;
+    std::ptrdiff_t toStride;
+    int width, height;
+};
+
+// Sixteen samples at a time get what `offsetsAt` gives for their place.
+template <typename OffsetsAt>
+void addOffsetsTo(const Area& area, OffsetsAt offsetsAt) {
+    for (int y = 0; y < area.height; ++y)
+        for (int x = 0; x < area.width; x += 16) {
+            const std::uint8_t* const from = area.from + y * area.fromStride + x;
+            std::uint8_t* const to = area.to + y * area.toStride + x;
+            const auto centred = reinterpret_cast<Changes>(loadSamples(from) ^ 128);
+            const Samples samples = reinterpret_cast<Samples>(added(centred, offsetsAt(from))) ^ 128;
+            if (area.width - x >= 16)
+                std::memcpy(to, &samples, 16);
+            else
+                std::memcpy(to, &samples, static_cast<std::size_t>(area.width - x));
+        }
+}
+
+using Offsets = std::array<std::int8_t, 32>;
+
+void addBandOffsets(const Area& area, const Offsets& offsets) {
+    struct {
+        Samples number;
+        Changes offset;
+    } bands[32];
+    int count = 0;  // four at most aren't 0
+    for (std::size_t i = 0; i < offsets.size(); ++i)
+        if (offsets[i] != 0)
+            bands[count++] = {Samples{} + static_cast<std::uint8_t>(i), Changes{} + offsets[i]};
+    addOffsetsTo(area, [&](const std::uint8_t* at) {
+        const Samples number = loadSamples(at) >> 3;
+        Changes sum{};
+        for (int i = 0; i < count; ++i) sum |= (number == bands[i].number) & bands[i].offset;
+        return sum;
+    });
+}
+
+// By how a sample differs from its two neighbours, `next` to both sides.
+void addEdgeOffsets(const Area& area, std::ptrdiff_t next, const Offsets& offsets) {
+    const Changes valley = Changes{} + offsets[0], inner = Changes{} + offsets[1],
+                  outer = Changes{} + offsets[3], peak = Changes{} + offsets[4];
+    addOffsetsTo(area, [&](const std::uint8_t* at) {
+        const Samples sample = loadSamples(at), one = loadSamples(at - next), other = loadSamples(at + next);
+        const Changes height = (sample < one) - (sample > one) + (sample < other) - (sample > other);
+        return ((height == -2) & valley) | ((height == -1) & inner) | ((height == 1) & outer) |
+               ((height == 2) & peak);
+    });
+}
 
 }  // namespace
 
@@ -311,33 +362,25 @@ void LoopFilters::addOffsets(const PictureState& picture, int lcuRow, int lcuCol
         const SaoParameters& sao = picture.sao[i][lcu];
         if (!sao.isOn) continue;
 
-        const std::ptrdiff_t stride = plane.width;
-        const std::uint8_t* const before = deblocked_[i].data();
-        if (sao.type == SaoParameters::Bands) {
-            for (int y = part.top; y < part.bottom; ++y)
-                for (int x = part.left; x < part.right; ++x) {
-                    const int sample = before[y * stride + x];
-                    *plane.at(x, y) = static_cast<std::uint8_t>(
-                        std::clamp(sample + sao.offsets[static_cast<std::size_t>(sample >> 3)], 0, 255));
-                }
-            continue;
-        }
-        constexpr int kAcross[4] = {1, 0, 1, -1}, kDown[4] = {0, 1, 1, 1};
+        const bool isBands = sao.type == SaoParameters::Bands;
+        constexpr int kAcross[5] = {1, 0, 1, -1, 0}, kDown[5] = {0, 1, 1, 1, 0};
         const int across = kAcross[sao.type], down = kDown[sao.type];
         // Samples at the edge of a tile keep their value where they lack a neighbour.
-        const int top = part.top + (down && !hasAbove), bottom = part.bottom - (down && !hasBelow);
-        const int left = part.left + (across && !hasLeft), right = part.right - (across && !hasRight);
-        const std::ptrdiff_t next = down * stride + across;
-        for (int y = top; y < bottom; ++y) {
-            const std::uint8_t* __restrict from = before + y * stride;
-            std::uint8_t* __restrict to = plane.at(0, y);
-            for (int x = left; x < right; ++x) {
-                const int sample = from[x];
-                const int kind = 2 + signOf(sample - from[x - next]) + signOf(sample - from[x + next]);
-                to[x] = static_cast<std::uint8_t>(
-                    std::clamp(sample + sao.offsets[static_cast<std::size_t>(kind)], 0, 255));
-            }
-        }
+        if (across != 0 && !hasLeft) ++part.left;
+        if (across != 0 && !hasRight) --part.right;
+        if (down != 0 && !hasAbove) ++part.top;
+        if (down != 0 && !hasBelow) --part.bottom;
+        const std::ptrdiff_t stride = plane.width;
+        const Area area{deblocked_[i].data() + part.top * stride + part.left,
+                        stride,
+                        plane.at(part.left, part.top),
+                        plane.stride,
+                        part.right - part.left,
+                        part.bottom - part.top};
+        if (isBands)
+            versionFor<addBandOffsets>(picture.processor)(area, sao.offsets);
+        else
+            versionFor<addEdgeOffsets>(picture.processor)(area, down * stride + across, sao.offsets);
     }
 }
 
@@ -365,20 +408,49 @@ public:
         for (int y = -kDown; y < height + kDown; ++y) {
             const std::uint8_t* const row =
                 plane + std::clamp(part.top + y, part.top, part.bottom - 1) * stride;
-            std::uint8_t* const to = samples_ + (y + kDown) * kStride;
+            std::int16_t* const to = samples_ + (y + kDown) * kStride;
             for (int x = 0; x < kAcross; ++x) {
                 to[x] = row[std::max(part.left - kAcross + x, first)];
                 to[kAcross + width + x] = row[std::min(part.right + x, last)];
             }
-            std::memcpy(to + kAcross, row + part.left, static_cast<std::size_t>(width));
+            std::copy_n(row + part.left, width, to + kAcross);
+            std::fill_n(to + 2 * kAcross + width, kBehind, std::int16_t{0});
         }
     }
-    const std::uint8_t* row(int y) const { return samples_ + (y + kDown) * kStride + kAcross; }
+    const std::int16_t* row(int y) const { return samples_ + (y + kDown) * kStride + kAcross; }
     static constexpr std::ptrdiff_t kStride = 128 + 2 * kAcross;
 
 private:
-    std::uint8_t samples_[(128 + 4 + 2 * kDown) * kStride];
+    static constexpr int kBehind = 8;  // as many are read at once
+    std::int16_t samples_[(128 + 4 + 2 * kDown) * kStride + kBehind];
 };
+
+void adaptTo(const Bordered& before, const AlfCoefficients& coefficients, std::uint8_t* to,
+             std::ptrdiff_t stride, int width, int height) {
+    constexpr std::ptrdiff_t s = Bordered::kStride;
+    Lanes factors[5];
+    for (int i = 0; i < 5; ++i)
+        for (int lane = 0; lane < 8; ++lane)
+            factors[i][lane] = coefficients[static_cast<std::size_t>(2 * i + lane % 2)];
+    for (int y = 0; y < height; ++y, to += stride)
+        for (int x = 0; x < width; x += 8) {
+            const std::int16_t* const r = before.row(y) + x;
+            const auto both = [r](std::ptrdiff_t way) { return loadLanes(r - way) + loadLanes(r + way); };
+            const Lanes sums[10] = {both(3 * s), both(2 * s), both(s + 1), both(s), both(s - 1),
+                                    both(3),     both(2),     both(1),     both(4), loadLanes(r)};
+            WideLanes first = WideLanes{} + 32, second = first;
+            for (int i = 0; i < 5; ++i) {
+                first += addPairs(firstInTurn(sums[2 * i], sums[2 * i + 1]), factors[i]);
+                second += addPairs(secondInTurn(sums[2 * i], sums[2 * i + 1]), factors[i]);
+            }
+            const Lanes result = narrowed(first >> 6, second >> 6);
+            const Samples samples = narrowed(result, result);
+            if (width - x >= 8)
+                std::memcpy(to + x, &samples, 8);
+            else
+                std::memcpy(to + x, &samples, static_cast<std::size_t>(width - x));
+        }
+}
 
 }  // namespace
 
@@ -403,19 +475,8 @@ void LoopFilters::adapt(const PictureState& picture, int lcuRow, int lcuColumn) 
         const int last = std::min(hasRight ? part.right + kBeside : part.right, plane.width) - 1;
         const Bordered before(offset_[i].data(), plane.width, part, hasLeft ? part.left - kBeside : part.left,
                               last);
-        constexpr std::ptrdiff_t s = Bordered::kStride;
-        for (int y = 0; y < part.bottom - part.top; ++y) {
-            const std::uint8_t* __restrict r = before.row(y);
-            std::uint8_t* __restrict to = plane.at(part.left, part.top + y);
-            for (int x = 0; x < part.right - part.left; ++x, ++r) {
-                const int sum = c[0] * (r[-3 * s] + r[3 * s]) + c[1] * (r[-2 * s] + r[2 * s]) +
-                                c[2] * (r[-s - 1] + r[s + 1]) + c[3] * (r[-s] + r[s]) +
-                                c[4] * (r[-s + 1] + r[s - 1]) + c[5] * (r[-3] + r[3]) +
-                                c[6] * (r[-2] + r[2]) + c[7] * (r[-1] + r[1]) + c[8] * (r[-4] + r[4]) +
-                                c[9] * r[0];
-                to[x] = static_cast<std::uint8_t>(std::clamp((sum + 32) >> 6, 0, 255));
-            }
-        }
+        versionFor<adaptTo>(picture.processor)(before, c, plane.at(part.left, part.top), plane.stride,
+                                               part.right - part.left, part.bottom - part.top);
     }
 }
 

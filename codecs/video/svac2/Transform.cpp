@@ -31,10 +31,8 @@ struct Sums {
 Sums added(Values a, Values b, int p, int q) {
     const auto first = static_cast<std::int16_t>(p), second = static_cast<std::int16_t>(q);
     const Lanes factors{first, second, first, second, first, second, first, second};
-    return {
-        addPairs(reinterpret_cast<Lanes>(__builtin_shufflevector(a, b, 0, 8, 1, 9, 2, 10, 3, 11)), factors),
-        addPairs(reinterpret_cast<Lanes>(__builtin_shufflevector(a, b, 4, 12, 5, 13, 6, 14, 7, 15)),
-                 factors)};
+    return {addPairs(reinterpret_cast<Lanes>(firstInTurn(a, b)), factors),
+            addPairs(reinterpret_cast<Lanes>(secondInTurn(a, b)), factors)};
 }
 Values rounded(const Sums& sums) {
     return reinterpret_cast<Values>(narrowed((sums.low + 8192) >> 14, (sums.high + 8192) >> 14));
@@ -256,10 +254,10 @@ void transposeTile(Values* rows) {
     if constexpr (Side == 8) return transpose(rows);
     const Values upper = __builtin_shufflevector(rows[0], rows[1], 0, 1, 2, 3, 8, 9, 10, 11);
     const Values lower = __builtin_shufflevector(rows[2], rows[3], 0, 1, 2, 3, 8, 9, 10, 11);
-    const Values even = __builtin_shufflevector(upper, lower, 0, 8, 1, 9, 2, 10, 3, 11);
-    const Values odd = __builtin_shufflevector(upper, lower, 4, 12, 5, 13, 6, 14, 7, 15);
-    rows[0] = __builtin_shufflevector(even, odd, 0, 8, 1, 9, 2, 10, 3, 11);
-    rows[2] = __builtin_shufflevector(even, odd, 4, 12, 5, 13, 6, 14, 7, 15);
+    const Values even = firstInTurn(upper, lower);
+    const Values odd = secondInTurn(upper, lower);
+    rows[0] = firstInTurn(even, odd);
+    rows[2] = secondInTurn(even, odd);
     rows[1] = __builtin_shufflevector(rows[0], rows[0], 4, 5, 6, 7, 4, 5, 6, 7);
     rows[3] = __builtin_shufflevector(rows[2], rows[2], 4, 5, 6, 7, 4, 5, 6, 7);
 }

@@ -176,7 +176,8 @@ TEST(Svac2Decoder, GetsOverDamageAtTheNextKeyFrame) {
 // Values that no sound stream has, too.
 TEST(Svac2Decoder, MakesTheSameOfDamageOnEachProcessor) {
     std::mt19937 random(1);
-    const StreamFormat format{.width = 130, .height = 70, .references = 2, .offsets = true};
+    const StreamFormat format{
+        .width = 130, .height = 70, .references = 2, .offsets = true, .loopFilter = true};
     for (unsigned seed = 1; seed <= 20; ++seed) {
         Units units = randomStream(format, seed).units;
         damage(units, random);
