@@ -21,9 +21,10 @@ constexpr int kSequence = 0;  // the one kind that MPEG-4 and MPEG-2 have
 
 bool HasUnits(int encodeType) { return isH264(encodeType) || encodeType == VideoCodec::H265; }
 
-// What such a frame holds can't be read.
+// What such a frame holds can't be read, or it only tells that others are missing.
 bool IsUnreadable(const SP_FRAME_INFO& frame) {
-    return (frame.encryption.method != 0 && !frame.encryption.decrypted) ||
+    return frame.status == FrameStatus::NumberGap ||
+           (frame.encryption.method != 0 && !frame.encryption.decrypted) ||
            frame.status == FrameStatus::Damaged || frame.status == FrameStatus::HeaderChecksum ||
            frame.status == FrameStatus::DecryptionFailed;
 }
