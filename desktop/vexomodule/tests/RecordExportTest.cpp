@@ -199,7 +199,16 @@ TEST_F(RecordExport, BeginsWithTheFrames) {
 
     disk->cut = RecordPiece{7000, 1'000'001};  // counts from the beginning all the same
     EXPECT_EQ(Export({.index = 2, .start = 1, .end = 2, .mayReplace = true}), DOWNLOAD_DONE);
-    EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + 7000, disk->record.begin() + 1'000'001));
+    const Bytes part(disk->record.begin() + 7000, disk->record.begin() + 1'000'001);
+    EXPECT_TRUE(readFile(target) == part);
+
+    Bytes whole = {1, 2, 3};
+    disk->cut->leadIn = whole;
+    whole.insert(whole.end(), part.begin(), part.end());
+    EXPECT_EQ(Export({.index = 3, .start = 1, .end = 2, .mayReplace = true}), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == whole);
+    disk->cut->hasLeadIn = false;
+    EXPECT_EQ(Export({.index = 4, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
 }
 
 TEST_F(RecordExport, TellsWhyItCannotBeDone) {

@@ -71,6 +71,7 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
         return 0;
     }
     if (preRecord_.IsActive()) preRecord_.Write(node.frame);
+    if (!state_.isFile() && isKeyFrame(node.frame)) recorder_.NoteKeyFrame(node.frame);
     const RecordInput input = recorder_.Input();
     SetConverting(input == RecordInput::Payloads);
     if (input == RecordInput::Payloads) {

@@ -192,6 +192,18 @@ std::vector<std::uint8_t> CStreamHeaders::All() const {
     return all;
 }
 
+bool CStreamHeaders::HasAllKinds() const {
+    const auto has = [this](int kind) {
+        return std::ranges::any_of(headers_,
+                                   [kind](const auto& header) { return header.first.kind == kind; });
+    };
+    if (isH264(encodeType_)) return has(H264Unit::Sps) && has(H264Unit::Pps);
+    if (encodeType_ == VideoCodec::H265)
+        return has(H265Unit::Vps) && has(H265Unit::Sps) && has(H265Unit::Pps);
+    const bool needsNone = encodeType_ != VideoCodec::MPEG4 && encodeType_ != VideoCodec::MPEG2;
+    return needsNone || has(kSequence);
+}
+
 std::vector<std::uint8_t> CStreamHeaders::PutInto(Bytes payload) const {
     // Nothing may stand before the mark that a picture begins with.
     std::size_t begin = 0;
