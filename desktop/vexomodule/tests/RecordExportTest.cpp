@@ -9,6 +9,7 @@
 #include <cstring>
 #include <filesystem>
 #include <set>
+#include <tuple>
 
 #include "desktop/vexomodule/tests/ExportListener.h"
 #include "infra/Utils/ByteReader.h"
@@ -350,11 +351,21 @@ TEST_F(RecordExport, MakesAviOfWhatCanBeRead) {
     fs::remove(target);
 
     disk->badSectors.clear();
-    Bytes damaged = plain;  // all can be read, but it isn't what the recorder wrote
-    std::fill_n(damaged.begin() + static_cast<std::ptrdiff_t>(plain.size() / 2), 5000, std::uint8_t{0x55});
-    Put(damaged);
-    EXPECT_EQ(Export({.index = 4, .format = EXPORT_AVI}), DOWNLOAD_INCOMPLETE);
-    fs::remove(target);
+    // All can be read, but it isn't what the recorder wrote. One that just ends has nothing more to give.
+    const auto size = static_cast<std::ptrdiff_t>(plain.size());
+    for (const auto& [index, begin, end, length, result] :
+         {std::tuple{4, size / 2, size / 2 + 5000, size, DOWNLOAD_INCOMPLETE},
+          {5, size - 5000, size, size, DOWNLOAD_INCOMPLETE},
+          {6, size, size, size - 100, DOWNLOAD_DONE},
+          {7, size, size, size + 5000, DOWNLOAD_DONE}}) {
+        SCOPED_TRACE(index);
+        Bytes damaged = plain;
+        std::fill(damaged.begin() + begin, damaged.begin() + end, std::uint8_t{0x55});
+        damaged.resize(static_cast<std::size_t>(length));
+        Put(damaged);
+        EXPECT_EQ(Export({.index = index, .format = EXPORT_AVI}), result);
+        fs::remove(target);
+    }
 
     Put(readFile(testkit::clip("encrypted.zav")));
     EXPECT_EQ(Export({.index = 2, .format = EXPORT_AVI}), DOWNLOAD_SKIPPED);
