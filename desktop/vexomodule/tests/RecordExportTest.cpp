@@ -385,6 +385,16 @@ TEST_F(RecordExport, BeginsAnotherAviForPicturesOfAnotherSize) {
     EXPECT_EQ(testkit::pictureSums(folder / "record_2.avi"),
               testkit::pictureSums(testkit::clip("longgroup.h264")));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+
+    // The time line finds each by what its name tells.
+    both = readFile(testkit::clip("plain.zav"));
+    const Bytes later = readFile(testkit::clip("camera1later.zav"));
+    both.insert(both.end(), later.begin(), later.end());
+    Put(both);
+    const std::string named = folder / "Cut1_20240315090000_20240315091000.avi";
+    EXPECT_EQ(Export({.index = 2, .destination = named, .format = EXPORT_AVI}), DOWNLOAD_DONE);
+    EXPECT_TRUE(fs::exists(named));
+    EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090130_20240315091000_2.avi"));
 }
 
 TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {
