@@ -74,12 +74,14 @@ int CRecordExport::Export() {
     CRecordBytes record(order_.source, [this] { return records_->CreateReader(order_.source); });
     if (order_.mayReplace && !CanReplaceTarget()) return DOWNLOAD_NOT_WRITTEN;
     if (!record.Open()) return WhyUnreadable();
+    RecordPiece piece;
     if (order_.IsCut()) {
-        const auto piece = records_->FindCut(order_, stop_.get_token());
-        if (!piece) return WhyUnreadable();
-        record.Choose(*piece);
+        auto cut = records_->FindCut(order_, stop_.get_token());
+        if (!cut) return WhyUnreadable();
+        piece = std::move(*cut);
+        record.Choose(piece);
     }
-    return WaitForWrite() ? Copy(record) : DOWNLOAD_SKIPPED;
+    return WaitForWrite() ? Copy(record, piece.leadIn) : DOWNLOAD_SKIPPED;
 }
 
 // Looks for the disk: not after a stop, which may have come because it hangs.
@@ -109,10 +111,11 @@ bool CRecordExport::WaitForWrite() {
     return changed_.wait(lock, stop_.get_token(), [this] { return mayWrite_; });
 }
 
-int CRecordExport::Copy(CRecordBytes& record) {
+int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn) {
     const std::int64_t whole = record.Left();
     std::vector<std::uint8_t> buffer(kReadAtOnce);
-    if (!target_->Create(order_.destination, whole)) return DOWNLOAD_NOT_WRITTEN;
+    if (!target_->Create(order_.destination, whole + std::ssize(leadIn))) return DOWNLOAD_NOT_WRITTEN;
+    if (!leadIn.empty() && !target_->Write(leadIn)) return DOWNLOAD_NOT_WRITTEN;
     for (int told = -1; record.Left() > 0;) {
         const int percent = static_cast<int>((whole - record.Left()) * 100 / whole);
         if (percent != std::exchange(told, percent)) Tell(percent);
