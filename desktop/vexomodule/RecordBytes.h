@@ -17,6 +17,7 @@ namespace VEXO_MODULE {
 struct RecordPiece {
     std::int64_t begin = 0;
     std::int64_t end = INT64_MAX;  // that of the record, if it ends before
+    std::uint32_t start = 0;       // when its first picture was recorded; 0: nobody knows
 };
 
 // The bytes of a record as they are taken along. Those that the disk can't give are zeros, so that all others

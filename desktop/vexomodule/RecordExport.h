@@ -59,7 +59,7 @@ private:
     int WhyUnreadable();
     bool CanReplaceTarget() const;
     bool WaitForWrite();
-    int Copy(CRecordBytes& record);
+    int Copy(CRecordBytes& record, const std::string& destination);
     void Tell(int value);
     void TellName();
 
