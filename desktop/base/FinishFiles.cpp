@@ -31,28 +31,28 @@ std::string SaveNameless(const std::string& path, std::span<const std::uint8_t> 
 
 }  // namespace
 
-std::string FinishFiles(std::span<platform::UnfinishedFile* const> files, const std::string& path,
-                        bool mayReplace, platform::UnfinishedFile::Wait wait) {
+std::string FinishFiles(std::span<const FileToFinish> files, bool mayReplace,
+                        platform::UnfinishedFile::Wait wait) {
     for (int next = 0;; ++next) {
         // The first one comes last: when it is there, all are.
         std::size_t left = files.size();
-        const auto finish = [&](platform::UnfinishedFile& file) {
-            if (mayReplace && next == 0 && left == 1) return file.finish(wait);
-            return file.finishAs(NameOf(path, next, left), wait);
+        const auto finish = [&](const FileToFinish& each) {
+            if (mayReplace && next == 0 && left == 1) return each.file->finish(wait);
+            return each.file->finishAs(NameOf(each.path, next, left), wait);
         };
-        while (left > 0 && finish(*files[left - 1])) --left;
-        if (left == 0) return NameOf(path, next, 1);
-        if (files[left - 1]->error() == EEXIST) continue;
+        while (left > 0 && finish(files[left - 1])) --left;
+        if (left == 0) return NameOf(files.front().path, next, 1);
+        if (files[left - 1].file->error() == EEXIST) continue;
         // Whatever name they have by now. What took the place of an older file stays: else both would be
         // gone.
         const bool hasReplaced = mayReplace && next == 0;
-        for (platform::UnfinishedFile* const file : files.subspan(hasReplaced ? 1 : 0)) file->takeBack();
+        for (const FileToFinish& each : files.subspan(hasReplaced ? 1 : 0)) each.file->takeBack();
         return {};
     }
 }
 
 std::string FinishSmallFile(platform::UnfinishedFile& file, const std::string& path) {
-    return FinishFiles(std::array{&file}, path, false, platform::UnfinishedFile::Wait::no);
+    return FinishFiles(std::array{FileToFinish{&file, path}}, false, platform::UnfinishedFile::Wait::no);
 }
 
 std::string SaveSmallFile(const std::string& path, std::span<const std::uint8_t> bytes) {

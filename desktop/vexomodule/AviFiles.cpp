@@ -1,37 +1,60 @@
 #include "desktop/vexomodule/AviFiles.h"
 
 #include <chrono>
+#include <cstdio>
 #include <thread>
 #include <vector>
 
-#include "desktop/base/FinishFiles.h"
+#include "desktop/base/KWDateTime.h"
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/NamingRuleParser.h"
 
 namespace VEXO_MODULE {
 namespace {
+
+using KW_SOFT_BASE::CKWDateTime, KW_SOFT_BASE::FromUtf8;
 
 constexpr int kFileStream = 1;  // waits for no clock
 constexpr int kBufferSize = 4 << 20;
 constexpr std::chrono::milliseconds kPause(2);  // a small part of what the buffer lasts
 
+// "20240315090000", as names have it
+std::string DigitsOf(const CKWDateTime& time) {
+    char text[80];
+    std::snprintf(text, sizeof text, "%04d%02d%02d%02d%02d%02d", time.year, time.month, time.day, time.hour,
+                  time.minute, time.second);
+    return text;
+}
+
+// The same name with a later start, if it tells one.
+std::string NameFrom(const std::string& path, std::uint32_t start) {
+    const auto told = CNamingRuleParser().Parse(FromUtf8(path.substr(path.rfind('/') + 1)));
+    if (!told || start <= told->start.ToTime() || start >= told->end.ToTime()) return path;
+    const std::string end = '_' + DigitsOf(told->end);
+    std::string name = path;
+    return name.replace(path.rfind(DigitsOf(told->start) + end), end.size() - 1,
+                        DigitsOf(CKWDateTime::FromTime(start)));
+}
+
 }  // namespace
 
 bool CAviFiles::Create(const std::string& path, std::int64_t bytes) {
     path_ = path;
-    const std::string first = BeginFile(bytes);
+    const std::string first = BeginFile(path, bytes);
     if (first.empty()) return false;
     converter_->SetAVIConvertListener(this);
     return converter_->SetStreamOpenMode(kFileStream) && converter_->OpenStream(kBufferSize) &&
            converter_->StartAVIConvert(first) && converter_->Play();
 }
 
-std::string CAviFiles::OnNextFile() { return BeginFile(0); }
+std::string CAviFiles::OnNextFile(std::uint32_t start) { return BeginFile(NameFrom(path_, start), 0); }
 
 // Where the converter finds it; empty when there is none.
-std::string CAviFiles::BeginFile(std::int64_t bytes) {
+std::string CAviFiles::BeginFile(const std::string& path, std::int64_t bytes) {
     const std::lock_guard lock(mutex_);
     if (isDiscarded_) return {};
     CUnfinishedFile& file = files_.emplace_back();
-    return file.Create(path_, bytes) ? file.PathForWriting() : std::string();
+    return file.Create(path, bytes) ? file.PathForWriting() : std::string();
 }
 
 CUnfinishedFile& CAviFiles::Growing() {
@@ -60,10 +83,10 @@ DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
     converter_ = nullptr;
     if (result == AVI_NO_PICTURE) return DOWNLOAD_SKIPPED;
     if (result == AVI_NOT_WRITTEN) return DOWNLOAD_NOT_WRITTEN;
-    std::vector<platform::UnfinishedFile*> files;
-    for (CUnfinishedFile& file : files_) files.push_back(&file.File());
+    std::vector<FileToFinish> files;
+    for (CUnfinishedFile& file : files_) files.push_back(file.ToFinish());
     const bool isWhole = result == AVI_WRITTEN;
-    path_ = FinishFiles(files, path_, mayReplace && isWhole, platform::UnfinishedFile::Wait::forDisk);
+    path_ = FinishFiles(files, mayReplace && isWhole, platform::UnfinishedFile::Wait::forDisk);
     if (path_.empty()) return DOWNLOAD_NOT_WRITTEN;
     return isWhole ? DOWNLOAD_DONE : DOWNLOAD_INCOMPLETE;
 }

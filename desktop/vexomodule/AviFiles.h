@@ -16,7 +16,8 @@
 namespace VEXO_MODULE {
 
 // Makes AVI files of a record's bytes: "door.avi", and "door_2.avi" and so on where the size or the rate of
-// the pictures changes.
+// the pictures changes. AVI has no dates: where the name tells when the first one begins, those of the others
+// tell it, too.
 class CAviFiles : public IExportTarget, private IAVIConvertListener {
 public:
     explicit CAviFiles(std::unique_ptr<CVexoSdkWrapper> converter) : converter_(std::move(converter)) {}
@@ -30,9 +31,9 @@ public:
     void Discard() override;
 
 private:
-    std::string OnNextFile() override;
+    std::string OnNextFile(std::uint32_t start) override;
 
-    std::string BeginFile(std::int64_t bytes);
+    std::string BeginFile(const std::string& path, std::int64_t bytes);
     CUnfinishedFile& Growing();
     bool WaitUntil(const std::function<bool()>& isSo) const;
 

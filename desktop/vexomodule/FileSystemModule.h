@@ -34,7 +34,7 @@ struct EXTERN_DISKS {
 // one record alone.
 enum DOWNLOAD_RESULT : int {
     DOWNLOAD_DONE = 100,        // the file is complete and has its name
-    DOWNLOAD_INCOMPLETE = 101,  // the same, but for places that the disk couldn't give
+    DOWNLOAD_INCOMPLETE = 101,  // the same, but something is missing that the disk couldn't give
     DOWNLOAD_DISK_GONE = -1,    // ends the batch
     DOWNLOAD_NOT_WRITTEN = -2,  // the target can't be written; ends the batch
     DOWNLOAD_SKIPPED = -3,      // this record can't be read at all, or has nothing between the marks
@@ -76,9 +76,10 @@ public:
     // One export at a time: the record at `source`, on a recorder disk or a file, becomes the file
     // `destination`. Where there is one already it becomes "destination[1]" or the next free one, unless it
     // is whole and may replace that. It can be cut to the seconds from start to end; 0 and 0 are the whole
-    // record. The format is an EXPORT_FORMAT; where the size or rate of the pictures changes, AVI goes on in
-    // another file, "_2". The record's index spares a cut the search. 0: it has not begun, and nothing will
-    // be told of it.
+    // record. What players need and the record told only earlier then stands before the frames that were
+    // recorded. The format is an EXPORT_FORMAT; where the size or rate of the pictures changes, AVI goes on
+    // in another file, "_2". The record's index spares a cut the search. 0: it has not begun, and nothing
+    // will be told of it.
     virtual int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,
                                       std::uint32_t start, std::uint32_t end, int format,
                                       const std::vector<std::uint8_t>& refValue, bool mayReplace) = 0;

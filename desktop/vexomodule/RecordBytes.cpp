@@ -56,9 +56,10 @@ std::int64_t CRecordBytes::FindFrames() {
     return frames > 0 && frames < size_ ? frames : 0;
 }
 
-void CRecordBytes::Choose(RecordPiece piece) {
+void CRecordBytes::Choose(const RecordPiece& piece) {
     end_ = std::clamp<std::int64_t>(piece.end, 0, size_);
     position_ = gapEnd_ = std::clamp<std::int64_t>(piece.begin, 0, end_);
+    isIncomplete_ = isIncomplete_ || !piece.hasLeadIn;
     reader_->Seek(position_, 0);
 }
 

@@ -6,6 +6,7 @@
 #include <span>
 #include <stop_token>
 #include <string>
+#include <vector>
 
 namespace qzplay {
 class IFileImpl;
@@ -18,6 +19,9 @@ struct RecordPiece {
     std::int64_t begin = 0;
     std::int64_t end = INT64_MAX;  // that of the record, if it ends before
     std::uint32_t start = 0;       // when its first picture was recorded; 0: nobody knows
+    // What players need from here on, and the record told only earlier: it stands before the piece.
+    std::vector<std::uint8_t> leadIn{};
+    bool hasLeadIn = true;  // all of it could be found
 };
 
 // The bytes of a record as they are taken along. Those that the disk can't give are zeros, so that all others
@@ -33,7 +37,7 @@ public:
     bool Open();
     // Whether the record is as long as its disk says, and can be read to its last byte. Moves.
     bool HasEnd();
-    void Choose(RecordPiece piece);
+    void Choose(const RecordPiece& piece);
     std::int64_t Left() const { return end_ - position_; }
 
     // Some of what follows, as much as is read fast at once. 0 at the end of the piece, when the disk is

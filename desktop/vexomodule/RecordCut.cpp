@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "desktop/vexomodule/LibraryTime.h"
@@ -101,11 +102,31 @@ private:
     bool isDone_ = false, isThere_ = false;
 };
 
+std::optional<RecordPiece> FindPiece(const ExportOrder& order, const std::stop_token& stop) {
+    CIndexedRecord record(order);
+    return record.WaitForIndex(stop) ? record.FindPictures(order.start, order.end) : std::nullopt;
+}
+
+void FindLeadIn(const std::string& path, const std::stop_token& stop, RecordPiece& piece) {
+    struct Search {
+        const std::stop_token& stop;
+        std::vector<std::uint8_t>& found;
+    } search{stop, piece.leadIn};
+    const auto take = [](const unsigned char* frames, int length, std::intptr_t user) {
+        auto& [stopped, found] = *reinterpret_cast<Search*>(user);
+        found.insert(found.end(), frames, frames + length);
+        return int{!stopped.stop_requested()};
+    };
+    piece.hasLeadIn =
+        VEXO_FindLeadIn(path.c_str(), piece.begin, take, reinterpret_cast<std::intptr_t>(&search)) != 0;
+}
+
 }  // namespace
 
 std::optional<RecordPiece> FindRecordCut(const ExportOrder& order, const std::stop_token& stop) {
-    CIndexedRecord record(order);
-    return record.WaitForIndex(stop) ? record.FindPictures(order.start, order.end) : std::nullopt;
+    auto piece = FindPiece(order, stop);
+    if (piece) FindLeadIn(order.source, stop, *piece);
+    return piece;
 }
 
 }  // namespace VEXO_MODULE

@@ -7,7 +7,8 @@
 
 namespace VEXO_MODULE {
 
-// IRecordAccess::FindCut by the play library. It reads the whole record unless the order brings its index.
+// IRecordAccess::FindCut by the play library. It reads the whole record unless the order brings its index,
+// and up to the piece where that lacks what players need.
 std::optional<RecordPiece> FindRecordCut(const ExportOrder& order, const std::stop_token& stop);
 
 }  // namespace VEXO_MODULE

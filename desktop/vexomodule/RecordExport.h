@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -35,7 +36,8 @@ public:
     // Whether this record can't be read because its disk isn't there any more.
     virtual bool IsDiskGone(const std::string& path) = 0;
     // The piece from the last key frame at or before the start to the first one after the second of the end.
-    // Nothing when no picture lies between them or the record can't be searched.
+    // Nothing when no picture lies between them or the record can't be searched. With what it needs to be
+    // played without the rest.
     virtual std::optional<RecordPiece> FindCut(const ExportOrder& order, const std::stop_token& stop) = 0;
 };
 
@@ -59,7 +61,7 @@ private:
     int WhyUnreadable();
     bool CanReplaceTarget() const;
     bool WaitForWrite();
-    int Copy(CRecordBytes& record, const std::string& destination);
+    int Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn, const std::string& destination);
     void Tell(int value);
     void TellName();
 

@@ -4,7 +4,6 @@
 #include <array>
 #include <filesystem>
 
-#include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWFile.h"
 
 namespace VEXO_MODULE {
@@ -47,7 +46,7 @@ bool CUnfinishedFile::SyncUpTo(std::int64_t written) {
 }
 
 DOWNLOAD_RESULT CUnfinishedFile::Finish(bool mayReplace) {
-    path_ = FinishFiles(std::array{&file_}, path_, mayReplace, platform::UnfinishedFile::Wait::forDisk);
+    path_ = FinishFiles(std::array{ToFinish()}, mayReplace, platform::UnfinishedFile::Wait::forDisk);
     return path_.empty() ? DOWNLOAD_NOT_WRITTEN : DOWNLOAD_DONE;
 }
 

@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 
+#include "desktop/base/FinishFiles.h"
 #include "desktop/vexomodule/ExportTarget.h"
 #include "platform/unfinishedfile.h"
 
@@ -24,7 +25,7 @@ public:
     std::string PathForWriting() { return file_.content().descriptorPath(); }
     bool KeepUp() { return SyncUpTo(file_.content().size()); }
     // For somebody else who finishes it.
-    platform::UnfinishedFile& File() { return file_; }
+    FileToFinish ToFinish() { return {&file_, path_}; }
 
 private:
     bool SyncUpTo(std::int64_t written);

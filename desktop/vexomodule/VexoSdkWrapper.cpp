@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/LibraryTime.h"
 #include "infra/Records/FrameRecord.h"
 #include "qzplay/include/vexo.h"
 
@@ -39,7 +40,7 @@ public:
         isPictureMissing_ = false;
         VEXO_SetDemuxCallBack(port_, OnFrame, reinterpret_cast<std::intptr_t>(this));
         return VEXO_StartAVIConvert(port_, path.c_str(), listener_ ? OnChange : nullptr,
-                                    reinterpret_cast<std::intptr_t>(listener_));
+                                    reinterpret_cast<std::intptr_t>(this));
     }
     AVI_RESULT StopAVIConvert() override {
         if (VEXO_StopAVIConvert(port_)) return isPictureMissing_ ? AVI_INCOMPLETE : AVI_WRITTEN;
@@ -73,7 +74,7 @@ private:
 
     // The numbers of pictures count on by one. Where the stream is damaged some never come; a recorder that
     // was started anew begins with 0.
-    static void OnFrame(int, const unsigned char*, int, VEXO_DEMUX_INFO* info, const VEXO_DEMUX_INFO_EX*,
+    static void OnFrame(int, const unsigned char*, int, VEXO_DEMUX_INFO* info, const VEXO_DEMUX_INFO_EX* more,
                         std::intptr_t user) {
         if (info->type != FrameType::Video) return;
         auto& self = *reinterpret_cast<CLibraryConverter*>(user);
@@ -81,6 +82,7 @@ private:
         const std::uint32_t passed = number - self.lastPicture_.value_or(number);
         if (passed > 1 && passed <= INT32_MAX) self.isPictureMissing_ = true;
         self.lastPicture_ = number;
+        self.lastTime_ = more->time;
     }
     static void OnEnd(int, std::intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; }
     static void OnWatermark(int, const unsigned char* data, VEXO_PACKED_TIME time, int kind, int length, int,
@@ -89,7 +91,8 @@ private:
             data, length, time, kind, static_cast<WATERMARK_RESULT>(type));
     }
     static void OnChange(int, int, intptr_t user, int* newFile, char* name) {
-        const std::string next = reinterpret_cast<IAVIConvertListener*>(user)->OnNextFile();
+        const auto& self = *reinterpret_cast<CLibraryConverter*>(user);
+        const std::string next = self.listener_->OnNextFile(FromLibraryTime(self.lastTime_));
         if (next.empty() || next.size() > kLongestName) return;
         std::copy_n(next.c_str(), next.size() + 1, name);
         *newFile = 1;
@@ -99,6 +102,7 @@ private:
     std::atomic<bool> hasEnded_ = false;
     std::atomic<bool> isPictureMissing_ = false;
     std::optional<std::uint32_t> lastPicture_;  // of the stream's thread
+    VEXO_TIME lastTime_{};                      // of the same
     IAVIConvertListener* listener_ = nullptr;
     IWatermarkCheckListener* checkListener_ = nullptr;
 };

@@ -20,9 +20,9 @@ enum AVI_RESULT : int {
 class IAVIConvertListener {
 public:
     virtual ~IAVIConvertListener() = default;
-    // The pictures have another size or rate, which the file can't follow. The name of the next one; empty:
-    // stop here. Comes on a thread of the play library.
-    virtual std::string OnNextFile() { return {}; }
+    // The pictures have another size or rate, which the file can't follow. The name of the next one, which
+    // begins at this time, in seconds since 1970; empty: stop here. Comes on a thread of the play library.
+    virtual std::string OnNextFile(std::uint32_t /*start*/) { return {}; }
 };
 
 // What a check says of a frame, see VEXO_WATERMARK_… of the play library.

@@ -301,6 +301,7 @@ struct SP_FRAME_INFO {
     std::int64_t framePosition = 0;
     bool sharesPacket = false;  // begins in a packet that belongs to the frame before
 
+    bool isLeadIn = false;  // has the picture of the next frame, with headers: see QzavFrame.h
     std::array<int, 9> fisheye{};
     int watermarkKind = 0;  // the status as the parser told it
 

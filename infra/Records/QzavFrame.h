@@ -98,6 +98,11 @@ constexpr void forEachRecord(std::span<const std::uint8_t> extension, Take take)
     }
 }
 
+// An extension record that no recorder writes: the frame stands before a part that was cut out of a
+// recording. It brings the first picture of that with headers that the recorder told only earlier. Readers
+// that don't know it show that picture twice.
+constexpr std::array<std::uint8_t, 8> kLeadInRecord = {0xF7, 8, 'L', 'E', 'A', 'D', 'I', 'N'};
+
 // Codes of the extension records, each by its position. Code 0 says nothing: a sample rate is then 8000.
 constexpr std::array<std::uint8_t, 16> kVideoCodecs = {0, 1, 2, 1, 0, 3, 0, 0, 4, 9, 10, 11, 12, 35, 129, 13};
 constexpr std::array<std::uint32_t, 14> kSampleRates = {8000,  4000,  8000,  11025, 16000,  20000,  22050,

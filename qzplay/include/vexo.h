@@ -563,6 +563,7 @@ typedef void (*VEXO_ConvertCallBack)(int port, int change, intptr_t user, int* n
 typedef void (*VEXO_RecordDataCallBack)(int port, const unsigned char* data, int length, int64_t position,
                                         intptr_t user);
 typedef void (*VEXO_SegmentRecordCallBack)(int port, const char* file, int64_t size, intptr_t user);
+typedef int (*VEXO_LeadInCallBack)(const unsigned char* frames, int length, intptr_t user);
 
 /*
  * A decryption of the caller's own, for streams whose encryption the library does not know. The library
@@ -1283,8 +1284,8 @@ VEXO_API int VEXO_GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, i
 /*
  * A port records all that comes while it plays, decrypted but for the first two types; a pause doesn't hold
  * that up. Missing folders are made, and a file of the same name is overwritten. Recordings begin with a key
- * frame, those of the first two types with whatever comes. Start before VEXO_Play, or before the first data,
- * to miss nothing. A port has one recording at a time: another one ends it, unless that can't begin.
+ * frame, those of the first two types with whatever comes; headers that the stream has told only before stand
+ * in front. Start before VEXO_Play, or before the first data, to miss nothing. A port has one recording at a time: another one ends it, unless that can't begin.
  */
 enum {
     VEXO_RECORD_STREAM = 0, /* every byte as it came */
@@ -1353,6 +1354,16 @@ VEXO_API int VEXO_StopAVIResizeConvert(int port);
 VEXO_API int VEXO_SetupPrepareTime(int port, int seconds, const char* folder);
 VEXO_API int VEXO_StartPrepareRecord(int port, const char* file);
 VEXO_API int VEXO_StopPrepareRecord(int port);
+
+/*
+ * Whoever copies a part out of a record: many recorders tell only once what a player needs from then on, the
+ * headers of the pictures and keys. The function gets the frames that have to stand before the part, which
+ * begins with the key frame at `position` (VEXO_FRAME_POSITION). Most parts need none. For the others the
+ * record is read up to there, and the function is asked with NULL now and then whether that goes on: 0 ends
+ * it. VEXO_ERROR_FAILED: something may still be missing, which stands where the file can't be read, or where
+ * only the owner of the key can read it.
+ */
+VEXO_API int VEXO_FindLeadIn(const char* path, int64_t position, VEXO_LeadInCallBack function, intptr_t user);
 
 /* ---- Sound ---- */
 

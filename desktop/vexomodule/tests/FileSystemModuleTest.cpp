@@ -3,10 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <condition_variable>
 #include <cstdlib>
 #include <filesystem>
 #include <mutex>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -21,6 +23,7 @@
 #include "qzfs/tests/TestDisk.h"
 #include "qzplay/include/FileReader.h"
 #include "qzplay/include/vexo.h"
+#include "testkit/HeadersOnce.h"
 #include "testkit/Testkit.h"
 
 // Recorder disks as the program gets them, made by the test itself.
@@ -219,6 +222,24 @@ TEST_F(FileSystemModule, TellsThePositionsOfOneRecordAtATime) {
 
 // ---- Cuts ----
 
+// What a check finds out about the frames of a record.
+std::set<WATERMARK_RESULT> ResultsOf(const Bytes& record) {
+    struct Listener : IWatermarkCheckListener {
+        void OnWatermarkCheckInfo(const std::uint8_t*, int, _QZTIME, int, WATERMARK_RESULT result) override {
+            results.insert(result);
+        }
+        std::set<WATERMARK_RESULT> results;
+    } listener;
+    const auto player = CreatePlayModule()->CreateSdkWrapper();
+    player->SetWatermarkListener(&listener);
+    EXPECT_TRUE(player->SetStreamOpenMode(1) && player->OpenStream(static_cast<int>(record.size())) &&
+                player->Play() && player->EnableWaterMarkCallBackEx());
+    EXPECT_EQ(player->InputData(record.data(), static_cast<int>(record.size())), 1);
+    EXPECT_TRUE(player->EndStream() && testkit::waitFor([&] { return player->HasEnded(); }));
+    player->CloseStream();
+    return listener.results;
+}
+
 // A record whose key frames, four of them, have these seconds; what follows each goes with it.
 struct DatedRecord {
     Bytes bytes;
@@ -309,6 +330,48 @@ TEST_F(FileSystemModule, NamesACutAviAfterItsKeyFrame) {
     EXPECT_EQ(listener.WaitForResult(1), DOWNLOAD_DONE);
     EXPECT_EQ(disks->RecordDownloadStop(), 1);
     EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090020_20240315090030.avi"));
+}
+
+// Many recorders write the headers of their pictures once. What lies behind them still plays alone, and its
+// frames are those that were recorded.
+TEST_F(FileSystemModule, CutsPlayWithoutTheRecord) {
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 1}.ToTime();
+    int index = 0;
+    for (const auto& [clip, video] : {std::pair{"plain.zav", "plain.h264"}, {"h265.zav", "plain.h265"}}) {
+        SCOPED_TRACE(clip);
+        const Bytes record = testkit::withHeadersOnce(readFile(testkit::clip(clip)));
+        const TestDisk disk;
+        addOne(disk, record);
+        ASSERT_EQ(Attach(disk.path()).disks.size(), 1u);
+        const std::string source = pathOf(Search(0).at(0));
+        const auto all = testkit::pictureSums(testkit::clip(video));
+        const std::vector pictures(all.begin() + 25, all.begin() + 75);
+        EXPECT_EQ(Export(++index, source, start, start + 1, {}, EXPORT_AVI), DOWNLOAD_DONE);
+        EXPECT_EQ(testkit::pictureSums(target), pictures);
+
+        EXPECT_EQ(Export(++index, source, start, start + 1), DOWNLOAD_DONE);
+        const Bytes cut = readFile(target);
+        const auto added = Quzon::Infra::getLe<std::uint32_t>(&cut[Qzav::At::TotalLength]);
+        const Bytes recorded(cut.begin() + added, cut.end());
+        EXPECT_FALSE(std::ranges::search(record, recorded).empty());
+        EXPECT_EQ(ResultsOf(cut), std::set{WATERMARK_SOUND});
+
+        const std::string copy = folder / "copy.avi";
+        const int port = 3;
+        std::atomic<bool> hasEnded = false;
+        const auto onEnd = [](int, std::intptr_t user) {
+            *reinterpret_cast<std::atomic<bool>*>(user) = true;
+        };
+        VEXO_SetFileEndCallBack(port, onEnd, reinterpret_cast<std::intptr_t>(&hasEnded));
+        ASSERT_EQ(VEXO_OpenFile(port, target.c_str()), 1);
+        EXPECT_EQ(VEXO_StartAVIConvert(port, copy.c_str(), nullptr, 0), 1);
+        EXPECT_EQ(VEXO_Play(port, 0), 1);
+        EXPECT_TRUE(testkit::waitFor([&] { return hasEnded.load(); }));
+        EXPECT_EQ(VEXO_StopAVIConvert(port), 1);
+        EXPECT_EQ(VEXO_GetFileTotalFrames(port), 50);
+        VEXO_CloseFile(port);
+        EXPECT_EQ(testkit::pictureSums(copy), pictures);
+    }
 }
 
 // A stop leaves threads behind that still read, and the program may end at once.

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <filesystem>
 #include <set>
+#include <tuple>
 
 #include "desktop/vexomodule/tests/ExportListener.h"
 #include "infra/Utils/ByteReader.h"
@@ -199,7 +200,16 @@ TEST_F(RecordExport, BeginsWithTheFrames) {
 
     disk->cut = RecordPiece{7000, 1'000'001};  // counts from the beginning all the same
     EXPECT_EQ(Export({.index = 2, .start = 1, .end = 2, .mayReplace = true}), DOWNLOAD_DONE);
-    EXPECT_TRUE(readFile(target) == Bytes(disk->record.begin() + 7000, disk->record.begin() + 1'000'001));
+    const Bytes part(disk->record.begin() + 7000, disk->record.begin() + 1'000'001);
+    EXPECT_TRUE(readFile(target) == part);
+
+    Bytes whole = {1, 2, 3};
+    disk->cut->leadIn = whole;
+    whole.insert(whole.end(), part.begin(), part.end());
+    EXPECT_EQ(Export({.index = 3, .start = 1, .end = 2, .mayReplace = true}), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == whole);
+    disk->cut->hasLeadIn = false;
+    EXPECT_EQ(Export({.index = 4, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
 }
 
 TEST_F(RecordExport, TellsWhyItCannotBeDone) {
@@ -341,11 +351,21 @@ TEST_F(RecordExport, MakesAviOfWhatCanBeRead) {
     fs::remove(target);
 
     disk->badSectors.clear();
-    Bytes damaged = plain;  // all can be read, but it isn't what the recorder wrote
-    std::fill_n(damaged.begin() + static_cast<std::ptrdiff_t>(plain.size() / 2), 5000, std::uint8_t{0x55});
-    Put(damaged);
-    EXPECT_EQ(Export({.index = 4, .format = EXPORT_AVI}), DOWNLOAD_INCOMPLETE);
-    fs::remove(target);
+    // All can be read, but it isn't what the recorder wrote. One that just ends has nothing more to give.
+    const auto size = static_cast<std::ptrdiff_t>(plain.size());
+    for (const auto& [index, begin, end, length, result] :
+         {std::tuple{4, size / 2, size / 2 + 5000, size, DOWNLOAD_INCOMPLETE},
+          {5, size - 5000, size, size, DOWNLOAD_INCOMPLETE},
+          {6, size, size, size - 100, DOWNLOAD_DONE},
+          {7, size, size, size + 5000, DOWNLOAD_DONE}}) {
+        SCOPED_TRACE(index);
+        Bytes damaged = plain;
+        std::fill(damaged.begin() + begin, damaged.begin() + end, std::uint8_t{0x55});
+        damaged.resize(static_cast<std::size_t>(length));
+        Put(damaged);
+        EXPECT_EQ(Export({.index = index, .format = EXPORT_AVI}), result);
+        fs::remove(target);
+    }
 
     Put(readFile(testkit::clip("encrypted.zav")));
     EXPECT_EQ(Export({.index = 2, .format = EXPORT_AVI}), DOWNLOAD_SKIPPED);
@@ -365,6 +385,16 @@ TEST_F(RecordExport, BeginsAnotherAviForPicturesOfAnotherSize) {
     EXPECT_EQ(testkit::pictureSums(folder / "record_2.avi"),
               testkit::pictureSums(testkit::clip("longgroup.h264")));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
+
+    // The time line finds each by what its name tells.
+    both = readFile(testkit::clip("plain.zav"));
+    const Bytes later = readFile(testkit::clip("camera1later.zav"));
+    both.insert(both.end(), later.begin(), later.end());
+    Put(both);
+    const std::string named = folder / "Cut1_20240315090000_20240315091000.avi";
+    EXPECT_EQ(Export({.index = 2, .destination = named, .format = EXPORT_AVI}), DOWNLOAD_DONE);
+    EXPECT_TRUE(fs::exists(named));
+    EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090130_20240315091000_2.avi"));
 }
 
 TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {

@@ -1,6 +1,8 @@
-// Exported functions that record what a port plays.
+// Exported functions that record what a port plays, and what helps those who copy records themselves.
 
 #include "qzplay/Src/Exports/GraphCall.h"
+#include "qzplay/Src/FileSource/KWStreamParser.h"
+#include "qzplay/Src/MediaTool/LeadIn.h"
 
 using namespace qzplay;
 using namespace Quzon::Infra;
@@ -64,4 +66,14 @@ int VEXO_StartPrepareRecord(int port, const char* file) {
 
 int VEXO_StopPrepareRecord(int port) {
     return Call(port).enter().forward(of(&CPlayRecording::StopPrepareRecord));
+}
+
+int VEXO_FindLeadIn(const char* path, int64_t position, VEXO_LeadInCallBack function, intptr_t user) {
+    return ExportCall().enter(".file:%s", loggedPath(path).c_str()).run([=] {
+        if (!path || position < 0 || !function) return failWith(VEXO_ERROR_ARGUMENT);
+        if (!CKWStreamParser::Startup()) return failWith(VEXO_ERROR_FAILED);
+        const LeadIn found = FindLeadIn(path, position, [=] { return function(nullptr, 0, user) != 0; });
+        if (!found.frames.empty()) function(found.frames.data(), static_cast<int>(found.frames.size()), user);
+        return found.isWhole ? 1 : failWith(VEXO_ERROR_FAILED);
+    });
 }

@@ -16,6 +16,8 @@ using namespace Quzon::Infra;
 namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileStreamSource"};
 constexpr std::size_t kBuffer = 1024 * 1024;
+// What is put before a part of a record, a picture and keys, takes less.
+constexpr std::int64_t kMostBefore = 4 * 1024 * 1024;
 // So often the index is asked whether it has grown.
 constexpr std::chrono::milliseconds kPause{10};
 }  // namespace
@@ -230,13 +232,18 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
 }
 
 // Encoders may write what decoders need only once. The stream keeps it for all frames behind the first one.
+// In a part that was cut out of a record it stands before that, where the index knows of nothing.
 void CFrameReader::LearnHeaders(const FrameNode& entry) {
-    FrameIndex first;
-    if (!index_.frames.Get(0, first) || first.position == entry.position) return;
-    if (!index_.file.Seek(first.position, 0)) return;
+    FrameNode first;
+    if (!index_.frames.GetKeyFrame(0, SeekKind::Frame, false, first)) return;
+    const bool isCut = index_.file.Kind() != FileKind::DiskRecord && first.position <= kMostBefore;
+    const std::int64_t begin = isCut ? 0 : first.position;
+    const std::int64_t end = std::min(entry.position, first.position + first.length);
+    if (begin >= end || !index_.file.Seek(begin, 0)) return;
     isLearning_ = true;
-    for (int left = first.length; left > 0;) {
-        const int count = index_.file.Read(buffer_.data(), std::min(left, static_cast<int>(kBuffer)));
+    for (std::int64_t left = end - begin; left > 0;) {
+        const int count = index_.file.Read(
+            buffer_.data(), static_cast<int>(std::min<std::int64_t>(left, std::int64_t{kBuffer})));
         if (count <= 0 || stream_.InputData(0, buffer_.data(), count) < 0) break;
         left -= count;
     }

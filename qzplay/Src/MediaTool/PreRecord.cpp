@@ -7,6 +7,7 @@
 
 #include "infra/Records/FrameTime.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/MediaTool/LeadIn.h"
 #include "qzplay/include/vexo.h"
 
 namespace qzplay {
@@ -46,21 +47,25 @@ int CPreRecord::Begin(const std::string& path) {
     if (isRecording_) return failWith(VEXO_ERROR_STATE);
     if (!output_.Open(path)) return failWith(VEXO_ERROR_WRITE);
     isRecording_ = isActive_ = true;
-    for (; !parts_.empty(); parts_.pop_front()) isWhole_ = Copy(parts_.front()) && isWhole_;
+    for (bool isFirst = true; !parts_.empty(); parts_.pop_front()) {
+        Part& part = parts_.front();
+        isWhole_ = Copy(part, std::exchange(isFirst, false) ? 0 : part.leadIn) && isWhole_;
+    }
     return 1;
 }
 
-bool CPreRecord::Copy(Part& part) {
+bool CPreRecord::Copy(Part& part, std::int64_t from) {
     std::vector<std::uint8_t> piece(std::min<std::size_t>(kPiece, static_cast<std::size_t>(part.size)));
-    part.file.seek(0);
-    for (std::int64_t left = part.size; left > 0;) {
+    part.file.seek(from);
+    for (std::int64_t left = part.size - from; left > 0;) {
         const std::size_t length = std::min<std::size_t>(piece.size(), static_cast<std::size_t>(left));
-        if (part.file.read(piece.data(), length) != length || output_.Write({piece.data(), length}) != length)
-            return false;
+        if (part.file.read(piece.data(), length) != length || !Put({piece.data(), length})) return false;
         left -= static_cast<std::int64_t>(length);
     }
     return part.isWhole;
 }
+
+bool CPreRecord::Put(std::span<const std::uint8_t> bytes) { return output_.Write(bytes) == bytes.size(); }
 
 int CPreRecord::End() {
     const std::lock_guard lock(mutex_);
@@ -76,12 +81,12 @@ int CPreRecord::End() {
 void CPreRecord::Write(const SP_FRAME_INFO& frame) {
     if (!frame.frame || frame.frameLength <= 0) return;
     const std::lock_guard lock(mutex_);
-    hasKey_ = hasKey_ || isKeyFrame(frame);
+    const bool isFirstKey = !hasKey_ && isKeyFrame(frame);
+    hasKey_ = hasKey_ || isFirstKey;
     if (!isActive_ || !hasKey_) return;
-    if (isRecording_)
-        output_.Write({frame.frame, static_cast<std::size_t>(frame.frameLength)});
-    else
-        Store(frame);
+    if (!isRecording_) return Store(frame);
+    if (isFirstKey) Put(LeadInOf(frame));
+    Put({frame.frame, static_cast<std::size_t>(frame.frameLength)});
 }
 
 void CPreRecord::Store(const SP_FRAME_INFO& frame) {
@@ -89,7 +94,10 @@ void CPreRecord::Store(const SP_FRAME_INFO& frame) {
     if (parts_.empty() || (isKeyFrame(frame) && now_ - parts_.back().begin >= kPart)) {
         Part& next = parts_.emplace_back();
         next.begin = now_;
-        next.isWhole = next.file.openUnnamed(folder_);
+        const auto leadIn = LeadInOf(frame);
+        next.leadIn = next.size = std::ssize(leadIn);
+        next.isWhole =
+            next.file.openUnnamed(folder_) && next.file.write(leadIn.data(), leadIn.size()) == leadIn.size();
     }
     Part& part = parts_.back();
     const auto length = static_cast<std::size_t>(frame.frameLength);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <deque>
 #include <mutex>
+#include <span>
 #include <string>
 
 #include "qzplay/Src/MediaTool/RecordFile.h"
@@ -34,7 +35,8 @@ private:
     // Whole groups of pictures.
     struct Part {
         platform::File file;
-        std::int64_t begin = 0;  // of its pictures, in the time of now_
+        std::int64_t leadIn = 0;  // bytes in front, for a recording that begins here
+        std::int64_t begin = 0;   // of its pictures, in the time of now_
         std::int64_t size = 0;
         bool isWhole = true;
     };
@@ -42,7 +44,8 @@ private:
     void Clear();
     void Advance(const SP_FRAME_INFO& picture);
     void Store(const SP_FRAME_INFO& frame);
-    bool Copy(Part& part);
+    bool Copy(Part& part, std::int64_t from);
+    bool Put(std::span<const std::uint8_t> bytes);
 
     std::atomic<bool> isActive_ = false;
 

@@ -8,6 +8,7 @@
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/MediaTool/AVIRecorder.h"
+#include "qzplay/Src/MediaTool/LeadIn.h"
 #include "qzplay/include/vexo.h"
 
 namespace qzplay {
@@ -35,18 +36,21 @@ constexpr struct {
     {RecordType::ZAVEncoded, {.container = SGContainer::ZAV, .encodesAll = true, .keepsSound = true}},
 };
 
-// Frames with their headers, one behind the other.
+// Frames with their headers, one behind the other. Each file plays without those before it.
 class CDataRecorder final : public IDataRecorder {
 public:
     explicit CDataRecorder(CRecordFile& file) : file_(file) {}
     Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput*, const AudioDecodeOutput*) override {
         if (!frame.frame || frame.frameLength <= 0) return LeftOut;
-        const auto length = static_cast<std::size_t>(frame.frameLength);
-        return file_.Write({frame.frame, length}) == length ? Written : Lost;
+        if (isKeyFrame(frame) && !std::exchange(hasKey_, true) && !Put(LeadInOf(frame))) return Lost;
+        return Put({frame.frame, static_cast<std::size_t>(frame.frameLength)}) ? Written : Lost;
     }
 
 private:
+    bool Put(std::span<const std::uint8_t> bytes) { return file_.Write(bytes) == bytes.size(); }
+
     CRecordFile& file_;
+    bool hasKey_ = false;
 };
 
 }  // namespace
@@ -88,6 +92,10 @@ public:
         return recorder_ && std::filesystem::equivalent(path, file_.Path(), missing);
     }
 
+    // Before the bytes of a stream.
+    void WriteLeadIn(std::span<const std::uint8_t> leadIn) {
+        if (Input() == RecordInput::Bytes) file_.Write(leadIn);
+    }
     int WriteData(std::span<const std::uint8_t> data);
     int Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture, const AudioDecodeOutput* sound);
     bool NeedsPicture(const SP_FRAME_INFO& frame) const {
@@ -133,7 +141,8 @@ int CRecorder::Recording::End() {
 }
 
 RecordInput CRecorder::Recording::Input() const {
-    if (order_.type == RecordType::Stream && segmentSize_ == 0) return RecordInput::Bytes;
+    const bool isPushed = order_.source.empty();
+    if (order_.type == RecordType::Stream && segmentSize_ == 0 && isPushed) return RecordInput::Bytes;
     const bool isRaw = order_.type == RecordType::Stream || order_.type == RecordType::Frames;
     return isRaw ? RecordInput::Frames : RecordInput::Payloads;
 }
@@ -240,6 +249,7 @@ int CRecorder::Open(const RecordOrder& order, std::shared_ptr<IRecordEventListen
     // What is written over has to be complete before.
     if (recording_ && recording_->IsIn(order.path)) recording_->End();
     if (!next->Begin()) return failWith(VEXO_ERROR_RECORD_OPEN);
+    next->WriteLeadIn(leadIn_);
     if (recording_) recording_->End();
     recording_ = std::move(next);
     input_ = recording_->Input();
@@ -274,6 +284,12 @@ bool CRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
 void CRecorder::Miss() {
     const Lock lock(*this);
     if (recording_) recording_->Miss();
+}
+
+void CRecorder::NoteKeyFrame(const SP_FRAME_INFO& key) {
+    auto leadIn = LeadInOf(key);
+    const Lock lock(*this);
+    leadIn_ = std::move(leadIn);
 }
 
 }  // namespace qzplay

@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "qzplay/Src/MediaTool/RecordFile.h"
 
@@ -15,7 +16,7 @@ namespace qzplay {
 // What a recorder wants to be fed with.
 enum class RecordInput {
     Nothing,
-    Bytes,    // of the stream: WriteData
+    Bytes,    // of a pushed stream: WriteData
     Frames,   // as they stand in the stream
     Payloads  // decrypted, and with the sound that they make
 };
@@ -61,6 +62,9 @@ public:
     bool NeedsPicture(const SP_FRAME_INFO& frame);
     // A frame came that can't be written.
     void Miss();
+    // A key frame of a pushed stream, whether it is recorded or not. Bytes from the middle of a stream that
+    // lacks something may need what stands before it.
+    void NoteKeyFrame(const SP_FRAME_INFO& key);
 
 private:
     class Lock;
@@ -71,8 +75,9 @@ private:
     std::atomic<RecordInput> input_ = RecordInput::Nothing;
 
     std::unique_ptr<Recording> recording_;
-    std::int64_t segmentSize_ = 0;  // of those to come; 0: they aren't cut
-    int segment_ = 0;               // goes on from recording to recording: none overwrites another
+    std::int64_t segmentSize_ = 0;      // of those to come; 0: they aren't cut
+    int segment_ = 0;                   // goes on from recording to recording: none overwrites another
+    std::vector<std::uint8_t> leadIn_;  // of the last key frame
 };
 
 }  // namespace qzplay

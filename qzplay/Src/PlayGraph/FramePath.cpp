@@ -71,6 +71,7 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
         return 0;
     }
     if (preRecord_.IsActive()) preRecord_.Write(node.frame);
+    if (!state_.isFile() && isKeyFrame(node.frame)) recorder_.NoteKeyFrame(node.frame);
     const RecordInput input = recorder_.Input();
     SetConverting(input == RecordInput::Payloads);
     if (input == RecordInput::Payloads) {
@@ -95,7 +96,8 @@ void CFramePath::SetConverting(bool converts) {
 // Frames go into a file instead of onto the screen, as fast as they come.
 int CFramePath::Convert(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
-    if (frame.status == FrameStatus::NumberGap) return 0;  // tells of frames that never came
+    lacksFrames_ = frame.status == FrameStatus::NumberGap;
+    if (lacksFrames_) return 0;
     if (callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) {
         callBacks_.OnVideoFrame(frame);
@@ -498,6 +500,8 @@ void CFramePath::ReleaseSound(std::int64_t sequence) {
 }
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {
+    // Numbers jump where recordings are joined: a gap counts where nothing follows.
+    if (std::exchange(lacksFrames_, false) && isConverting_) recorder_.Miss();
     if (!clear && !jumps_.IsExpected()) DecodeHeld();  // no frame follows that would have them decoded
     // Without the frames that are held the decoder would give out the pictures around them as if they were
     // neighbours.

@@ -193,6 +193,7 @@ private:
     std::deque<HeldFrame> held_;
     std::vector<HeldPosition> positions_;
     bool isConverting_ = false;  // frames go into a file instead
+    bool lacksFrames_ = false;   // before the next one
     bool isWhole_ = false;       // the decoder has had every frame of the group so far
 };
 

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "qzplay/Src/MediaTool/Recorder.h"
 #include "qzplay/Src/PlayGraph/FramePath.h"
 
 namespace qzplay {
@@ -16,6 +17,7 @@ void CFramePath::Restart() {
     jumps_.Forget();
     seenPicture_ = reorders_ = knowsOrder_ = false;
     decoder_.BeginStream();
+    recorder_.NoteKeyFrame({});  // none of this stream has come
     BeginJump();
     framesSinceJump_ = kFramesInHurry;
 }

@@ -21,9 +21,10 @@ constexpr int kSequence = 0;  // the one kind that MPEG-4 and MPEG-2 have
 
 bool HasUnits(int encodeType) { return isH264(encodeType) || encodeType == VideoCodec::H265; }
 
-// What such a frame holds can't be read.
+// What such a frame holds can't be read, or it only tells that others are missing.
 bool IsUnreadable(const SP_FRAME_INFO& frame) {
-    return (frame.encryption.method != 0 && !frame.encryption.decrypted) ||
+    return frame.status == FrameStatus::NumberGap ||
+           (frame.encryption.method != 0 && !frame.encryption.decrypted) ||
            frame.status == FrameStatus::Damaged || frame.status == FrameStatus::HeaderChecksum ||
            frame.status == FrameStatus::DecryptionFailed;
 }
@@ -189,6 +190,18 @@ std::vector<std::uint8_t> CStreamHeaders::All() const {
     for (const auto& [name, header] : headers_)
         all.insert(all.end(), header.bytes.begin(), header.bytes.end());
     return all;
+}
+
+bool CStreamHeaders::HasAllKinds() const {
+    const auto has = [this](int kind) {
+        return std::ranges::any_of(headers_,
+                                   [kind](const auto& header) { return header.first.kind == kind; });
+    };
+    if (isH264(encodeType_)) return has(H264Unit::Sps) && has(H264Unit::Pps);
+    if (encodeType_ == VideoCodec::H265)
+        return has(H265Unit::Vps) && has(H265Unit::Sps) && has(H265Unit::Pps);
+    const bool needsNone = encodeType_ != VideoCodec::MPEG4 && encodeType_ != VideoCodec::MPEG2;
+    return needsNone || has(kSequence);
 }
 
 std::vector<std::uint8_t> CStreamHeaders::PutInto(Bytes payload) const {

@@ -29,6 +29,8 @@ public:
     std::vector<std::uint8_t> All() const;
     // A payload with all of them.
     std::vector<std::uint8_t> PutInto(Bytes payload) const;
+    // Whether there is one of each kind that pictures of this codec need.
+    bool HasAllKinds() const;
 
 private:
     // Headers of one kind replace each other where their numbers are the same.

@@ -130,7 +130,7 @@ int CFileParseBase::SetDecryptKey(int type, const void* key, int length) {
 
 int CFileParseBase::OnFrame(SP_FRAME_INFO& frame) {
     headers_.Read(frame);
-    return AddFrame(frame);
+    return frame.isLeadIn ? int{ParserResult::Ok} : AddFrame(frame);
 }
 
 int CFileParseBase::AddFrame(SP_FRAME_INFO& frame) {

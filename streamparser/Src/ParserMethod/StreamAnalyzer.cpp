@@ -103,6 +103,7 @@ int CStreamAnalyzer::OnFrame(SP_FRAME_INFO& frame) {
         frame.payload = whole.data();
         frame.payloadLength = static_cast<int>(whole.size());
     }
+    if (!checks_ && frame.isLeadIn) return ParserResult::Ok;  // its headers go on
     queue_.push_back({frame, {}});
     return ParserResult::Ok;
 }

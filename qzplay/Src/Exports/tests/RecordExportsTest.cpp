@@ -8,12 +8,16 @@
 #include <csignal>
 #include <cstdlib>
 #include <functional>
+#include <iterator>
 #include <string>
 #include <thread>
 #include <tuple>
 #include <vector>
 
+#include "infra/Records/QzavFrame.h"
+#include "infra/Utils/ByteReader.h"
 #include "qzplay/include/vexo.h"
+#include "testkit/HeadersOnce.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -23,6 +27,16 @@ using Bytes = std::vector<std::uint8_t>;
 std::string clip(const char* name) { return testkit::clip(name).string(); }
 
 using testkit::waitFor;
+
+// Where this picture of a record begins, counted from 0.
+Bytes::const_iterator beginOfPicture(const Bytes& record, int number) {
+    namespace Qzav = Quzon::Qzav;
+    auto frame = record.begin();
+    while (frame[Qzav::At::Kind] == Qzav::Kind::Audio || number-- > 0)
+        frame +=
+            static_cast<std::ptrdiff_t>(Quzon::Infra::getLe<std::uint32_t>(&frame[Qzav::At::TotalLength]));
+    return frame;
+}
 
 class RecordExports : public testing::Test {
 protected:
@@ -65,6 +79,32 @@ protected:
         const int result = VEXO_StopDataRecord(kPort);
         EXPECT_EQ(isPushed ? VEXO_CloseStream(kPort) : VEXO_CloseFile(kPort), 1);
         return result;
+    }
+
+    // Waits for the index, which it gives back.
+    static Bytes openIndexed(const std::string& path) {
+        std::atomic<bool> isIndexed = false;
+        VEXO_SetFileRefCallBackEx(
+            kPort, [](int, int, intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; },
+            reinterpret_cast<intptr_t>(&isIndexed));
+        EXPECT_EQ(VEXO_OpenFile(kPort, path.c_str()), 1);
+        EXPECT_TRUE(waitFor([&] { return isIndexed.load(); }));
+        int size = 0;
+        EXPECT_EQ(VEXO_GetRefValue(kPort, nullptr, &size), 1);
+        Bytes index(static_cast<std::size_t>(size));
+        EXPECT_EQ(VEXO_GetRefValue(kPort, index.data(), &size), 1);
+        return index;
+    }
+    // All pictures that this library plays of a file, as AVI has them for others.
+    std::vector<std::string> shownOf(const std::string& path, const Bytes& index = {}) const {
+        const std::string copy = (folder_ / "shown.avi").string();
+        if (!index.empty()) {
+            EXPECT_EQ(VEXO_SetRefValue(kPort, index.data(), static_cast<int>(index.size())), 1);
+        }
+        EXPECT_EQ(record(path, false, [&] { return VEXO_StartAVIConvert(kPort, copy.c_str(), nullptr, 0); }),
+                  1);
+        VEXO_CloseFile(kPort);
+        return testkit::pictureSums(copy);
     }
 
     struct Frames {
@@ -379,6 +419,79 @@ TEST_F(RecordExports, ConvertAPartFromItsKeyFrameOn) {
     ASSERT_GE(part.size(), 25u);
     ASSERT_LE(part.size(), 50u);
     EXPECT_TRUE(std::equal(part.begin(), part.end(), all.begin() + 50));
+}
+
+// Of a stream that tells the headers of its pictures once, in all formats.
+TEST_F(RecordExports, PlayAloneWhereverTheyBegin) {
+    constexpr int kPrepared = -1;  // no type
+    const Bytes stream = testkit::withHeadersOnce(testkit::readFile(clip("plain.zav")));
+    const auto middle = beginOfPicture(stream, 50);
+    const auto all = testkit::pictureSums(clip("plain.h264"));
+    const std::vector rest(all.begin() + 50, all.end());
+    const std::string source = (folder_ / "source.zav").string(), copy = (folder_ / "copy").string();
+    testkit::writeFile(source, stream);
+    for (const int type : {kPrepared, int{VEXO_RECORD_STREAM}, int{VEXO_RECORD_FRAMES}, int{VEXO_RECORD_AVI},
+                           int{VEXO_RECORD_ASF}, int{VEXO_RECORD_ZAV}, int{VEXO_RECORD_MP4},
+                           int{VEXO_RECORD_MP4_SPLIT}, int{VEXO_RECORD_TS}, int{VEXO_RECORD_PS}}) {
+        for (const bool isPushed : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "type " << type << (isPushed ? ", pushed" : ", from a file"));
+            const auto start = [&] {
+                return type == kPrepared ? VEXO_StartPrepareRecord(kPort, copy.c_str())
+                                         : VEXO_StartDataRecord(kPort, copy.c_str(), type);
+            };
+            if (isPushed) {
+                ASSERT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 1'000'000), 1);
+                ASSERT_EQ(VEXO_SetStreamOpenMode(kPort, 1), 1);
+                ASSERT_EQ(VEXO_Play(kPort, 0), 1);
+                ASSERT_TRUE(push(kPort, Bytes(stream.begin(), middle)));
+                ASSERT_EQ(start(), 1);
+                ASSERT_TRUE(push(kPort, Bytes(middle, stream.end())));
+            } else {
+                openIndexed(source);
+                ASSERT_EQ(VEXO_SetCurrentFrameNum(kPort, 50), 1);
+                ASSERT_EQ(start(), 1);
+                ASSERT_TRUE(playToEnd(kPort));
+            }
+            EXPECT_EQ(type == kPrepared ? VEXO_StopPrepareRecord(kPort) : VEXO_StopDataRecord(kPort), 1);
+            EXPECT_EQ(isPushed ? VEXO_CloseStream(kPort) : VEXO_CloseFile(kPort), 1);
+            const bool isRaw = type <= VEXO_RECORD_STREAM || type == VEXO_RECORD_FRAMES;
+            const std::string file = type == VEXO_RECORD_FRAMES ? copy + "_1" : copy;
+            if (isRaw || type == VEXO_RECORD_ZAV)
+                EXPECT_EQ(shownOf(file), rest);
+            else
+                EXPECT_EQ(testkit::pictureSums(file), rest);
+            if (!isRaw) continue;
+            const Bytes bytes = testkit::readFile(file);
+            EXPECT_TRUE(std::equal(stream.rbegin(), std::reverse_iterator(middle), bytes.rbegin()))
+                << "as it was recorded";
+        }
+    }
+    // Its index, which comes back, doesn't know of the headers.
+    const Bytes index = openIndexed(copy + "_1");
+    VEXO_CloseFile(kPort);
+    EXPECT_EQ(shownOf(copy + "_1", index), rest);
+}
+
+// The last seconds before the start belong to it.
+TEST_F(RecordExports, PlayAloneFromBeforeTheirStart) {
+    const Bytes stream = testkit::withHeadersOnce(testkit::readFile(clip("camera1.zav")));
+    const auto all = testkit::pictureSums(clip("camera.h264"));
+    const std::string copy = (folder_ / "copy.zav").string();
+    ASSERT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 1'000'000), 1);
+    ASSERT_EQ(VEXO_SetStreamOpenMode(kPort, 1), 1);
+    ASSERT_EQ(VEXO_SetupPrepareTime(kPort, 2, folder_.path().c_str()), 1);
+    ASSERT_EQ(VEXO_Play(kPort, 0), 1);
+    const auto middle = beginOfPicture(stream, 250);
+    ASSERT_TRUE(push(kPort, Bytes(stream.begin(), middle)));
+    ASSERT_EQ(VEXO_StartPrepareRecord(kPort, copy.c_str()), 1);
+    ASSERT_TRUE(push(kPort, Bytes(middle, stream.end())));
+    EXPECT_EQ(VEXO_StopPrepareRecord(kPort), 1);
+    VEXO_CloseStream(kPort);
+    const auto shown = shownOf(copy);
+    ASSERT_GE(all.size(), shown.size());
+    EXPECT_GE(shown.size(), all.size() - 200);
+    EXPECT_LT(shown.size(), all.size());
+    EXPECT_TRUE(std::equal(shown.rbegin(), shown.rend(), all.rbegin()));
 }
 
 TEST_F(RecordExports, PlayUpToWhereTheProcessWasKilled) {

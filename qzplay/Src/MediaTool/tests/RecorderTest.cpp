@@ -15,8 +15,11 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
+#include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/MediaTool/tests/RecordingInput.h"
 #include "qzplay/include/vexo.h"
+#include "streamparser/Src/ParserMethod/StreamParser.h"
+#include "testkit/HeadersOnce.h"
 #include "testkit/Testkit.h"
 
 namespace qzplay {
@@ -103,6 +106,27 @@ TEST_F(RecorderTest, CutsAtKeyFramesAndLosesNothing) {
     EXPECT_EQ(done_.size(), 1u);
     EXPECT_FALSE(done_.contains("door_2")) << "the recording before must stay";
     EXPECT_FALSE(done_.contains("door_4")) << "the recording before must stay";
+}
+
+// Also where the stream told the headers of its pictures in the first one alone.
+TEST_F(RecorderTest, EachFilePlaysWithoutTheOthers) {
+    const Bytes stream = testkit::withHeadersOnce(testkit::readFile(testkit::clip("plain.zav")));
+    ASSERT_EQ(CKWStreamParser::Startup(), 1);
+    const int parser = SP_CreateStreamParser(0);
+    ASSERT_EQ(recorder_.SetSegmentSize(1), 1);
+    ASSERT_EQ(Open(RecordType::Stream, Path("door.zav")), 1);
+    for (std::size_t size = 0; size < 3 << 20; size += stream.size()) {
+        SP_InputData(parser, stream.data(), static_cast<int>(stream.size()));
+        for (SP_FRAME_INFO frame; SP_GetOneFrame(parser, &frame) == ParserResult::Ok;) recorder_.Write(frame);
+    }
+    SP_Destroy(parser);
+    ASSERT_EQ(recorder_.Close(), 1);
+    ASSERT_GE(done_.size(), 2u);
+    for (const auto& [name, size] : done_) {
+        const Bytes part = testkit::readFile(folder_ / name.c_str());
+        const std::vector<std::uint8_t> sequence = {0, 0, 1, 0x67};
+        EXPECT_LT(std::ranges::search(part, sequence).begin() - part.begin(), 100) << name;
+    }
 }
 
 TEST_F(RecorderTest, FollowsAStreamThatChanges) {

@@ -6,9 +6,13 @@
 #include <string>
 #include <vector>
 
+#include "infra/Records/QzavFrame.h"
+#include "infra/Utils/ByteReader.h"
+#include "qzplay/Src/MediaTool/LeadIn.h"
 #include "qzplay/Src/PlayGraph/tests/ContainerPlay.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
+#include "testkit/HeadersOnce.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -169,6 +173,37 @@ TEST_F(HeadersOncePlay, PicturesOfMp4FilesHaveTheHeadersThatTheyName) {
     testkit::writeFile(both, joinMovies(movies[0], movies[1]));
     expectSeeksFindTheirPicture(both, sums, {170, 60, 130, 30});
     expectPicturesInBothDirections(both, sums);
+}
+
+// With the frames that belong before it. And where a recorder has lost some, the headers still hold.
+TEST_F(HeadersOncePlay, PartsOfRecordsPlayAlone) {
+    namespace Qzav = Quzon::Qzav;
+    const Stream whole = testkit::withHeadersOnce(testkit::readFile(testkit::clip("plain.zav")));
+    const auto source = folder / "source.zav", part = folder / "part.zav", holed = folder / "holed.zav";
+    testkit::writeFile(source, whole);
+    const GraphPlayer::Sums all = testkit::pictureSums(testkit::clip("plain.h264"));
+    std::size_t second = 0;  // key frame
+    Stream withGap;
+    int pictures = 0;
+    for (std::size_t at = 0, length = 0; at < whole.size(); at += length) {
+        length = Quzon::Infra::getLe<std::uint32_t>(&whole[at + Qzav::At::TotalLength]);
+        const bool isPicture = whole[at + Qzav::At::Kind] != Qzav::Kind::Audio;
+        if (isPicture && pictures == 25) second = at;
+        if (!isPicture || pictures++ != 24) withGap.insert(withGap.end(), &whole[at], &whole[at] + length);
+    }
+    testkit::writeFile(holed, withGap);
+    GraphPlayer::Sums sums = all;
+    sums.erase(sums.begin() + 24);
+    expectPicturesInBothDirections(holed, sums);
+
+    Stream cut = FindLeadIn(source.c_str(), static_cast<std::int64_t>(second), [] { return true; }).frames;
+    ASSERT_FALSE(cut.empty());
+    cut.insert(cut.end(), whole.begin() + static_cast<std::ptrdiff_t>(second), whole.end());
+    testkit::writeFile(part, cut);
+    sums.assign(all.begin() + 25, all.end());
+    expectPicturesInBothDirections(part, sums);
+    expectSeeksFindTheirPicture(part, sums, {0, 60, 3, 74});
+    expectPushedPictures(cut, sums);
 }
 
 // "-c copy" leaves each unit behind its length, where these containers have start codes.

@@ -61,5 +61,9 @@ TEST(StreamHeaders, AreThoseThatADecoderWouldKnow) {
         EXPECT_EQ(headers.Read(frame), c.lacks);
         EXPECT_EQ(headers.All(), c.known);
     }
+    SP_FRAME_INFO gap;
+    gap.type = FrameType::Video;
+    gap.status = FrameStatus::NumberGap;
+    EXPECT_FALSE(headers.Read(gap));
     EXPECT_EQ(headers.PutInto(join({mark, kSlice})), join({mark, renumbered, itsPicture, kSlice}));
 }

@@ -211,6 +211,9 @@ constexpr Tag kTags[] = {
         r.copy(27, f.encryption.vector);
     }},
     {0xB6, ReadRingKey},
+    {Qzav::kLeadInRecord[0], [](const Record& r, SP_FRAME_INFO& f) {
+        f.isLeadIn = std::ranges::equal(r.bytes, Qzav::kLeadInRecord);
+    }},
 };
 // clang-format on
 

@@ -242,6 +242,7 @@ int CQZAVStream::SetDecryptKey(int type, const void* key, int length) {
 void CQZAVStream::Reset() {
     CStreamParseBase::Reset();
     lastNumber_.reset();
+    hasDamage_ = false;
     keyFrames_.clear();
     orders_.clear();
     lastKey_ = nullptr;
@@ -259,6 +260,8 @@ bool CQZAVStream::IsStartCode(std::uint32_t window) {
 
 bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
     const auto stepOver = [&](int status) {
+        // Where the input just ends in the middle of a frame, none is damaged.
+        hasDamage_ = hasDamage_ || (status == FrameStatus::Damaged && !input.Ended());
         frame.status = status;
         frame.frame = input.All().data() + start;
         frame.frameLength = 4;
@@ -475,16 +478,30 @@ void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
     const std::uint32_t passed = lastNumber_ ? number - *lastNumber_ : 0;
     // A recorder that was started anew counts from the beginning: no frame is missing then.
     const bool isAnew = checks_ && passed > INT32_MAX;
-    if (passed > 1 && !isAnew) {
-        SP_FRAME_INFO notice;
-        notice.type = frame.type;
-        notice.number = static_cast<int>(number - 1);
-        notice.timeStamp = frame.timeStamp;
-        notice.time = frame.time;
-        notice.status = FrameStatus::NumberGap;
-        DeliverFrame(notice);
-    }
+    if (passed > 1 && !isAnew) TellGap(frame);
+    hasDamage_ = false;
     lastNumber_ = number;
+}
+
+void CQZAVStream::TellGap(const SP_FRAME_INFO& next) {
+    SP_FRAME_INFO notice;
+    notice.type = FrameType::Video;
+    notice.number = next.number - 1;
+    notice.timeStamp = next.timeStamp;
+    notice.time = next.time;
+    notice.status = FrameStatus::NumberGap;
+    DeliverFrame(notice);
+}
+
+// Behind the last frames there is none whose number could tell that they are missing.
+int CQZAVStream::FlushRemainder(CLogicData& input, IFrameCallBack& callback) {
+    const int result = ParseData(input, callback);
+    if (!checks_ && lastNumber_ && std::exchange(hasDamage_, false)) {
+        SP_FRAME_INFO next;
+        next.number = static_cast<int>(*lastNumber_ + 2);
+        TellGap(next);
+    }
+    return result;
 }
 
 }  // namespace Quzon::StreamParser

@@ -34,6 +34,7 @@ public:
     int SetDecryptKey(int type, const void* key, int length) override;
     bool SetParam(std::string_view name, std::int64_t value) override;
     void Reset() override;
+    int FlushRemainder(CLogicData& input, IFrameCallBack& callback) override;
 
     // Describes one whole frame that was read back from a file. What only the frames before it told, such as
     // the picture size of a predicted frame, is in the record already and stays. Ok or BadArgument.
@@ -60,6 +61,7 @@ private:
     void LearnKeys(Bytes payload);
     void Inherit(SP_FRAME_INFO& frame);
     void CheckNumber(const SP_FRAME_INFO& frame);
+    void TellGap(const SP_FRAME_INFO& next);
     void FindReordered(SP_FRAME_INFO& frame);
 
     const Make* make_;
@@ -72,6 +74,7 @@ private:
     std::optional<SP_TIME> lastTime_;  // of the last sound header that was checked, for damage behind it
 
     std::optional<std::uint32_t> lastNumber_;          // of a video frame
+    bool hasDamage_ = false;                           // behind that
     std::map<std::uint8_t, SP_FRAME_INFO> keyFrames_;  // the last one of each group of frames
     const SP_FRAME_INFO* lastKey_ = nullptr;           // in keyFrames_
 

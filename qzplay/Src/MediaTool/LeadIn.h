@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <vector>
+
+#include "infra/Records/FrameRecord.h"
+
+// Recorders may tell only once what all players need from then on: the headers of pictures, and keys. Whoever
+// writes a part of a stream as it came puts frames with these in front. What was recorded stays as it was.
+
+namespace qzplay {
+
+// For a key frame as the demux library hands it out: what has to stand before it when nothing else does. In
+// records that is the same picture once more, with the headers that the frame lacks: there are players that
+// take none alone. In bare streams it is the headers. Nothing for most frames: they have all.
+std::vector<std::uint8_t> LeadInOf(const SP_FRAME_INFO& key);
+
+struct LeadIn {
+    std::vector<std::uint8_t> frames;  // one behind the other; none for most parts
+    // False: something is missing, or may be: it stood where the file can't be read, or is encrypted.
+    bool isWhole = true;
+};
+// All that has to stand before the part of a record that begins with the key frame at this place. Where that
+// lacks something, the record is read up to there, and `goesOn` is asked now and then.
+LeadIn FindLeadIn(const char* path, std::int64_t position, const std::function<bool()>& goesOn);
+
+}  // namespace qzplay
