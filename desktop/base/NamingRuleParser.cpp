@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "desktop/base/KWStreamConvert.h"
+
 using KW_SOFT_BASE::CKWDateTime;
 
 namespace {
@@ -131,6 +133,16 @@ std::optional<RecordName> CNamingRuleParser::Parse(std::wstring_view fileName) c
 
 std::optional<RecordName> CNamingRuleParser::ParseByGroups(std::wstring_view fileName) const {
     return scan(fileName, isLetterOrDigit);
+}
+
+std::string CNamingRuleParser::WithStart(const std::string& path, std::uint32_t start) const {
+    std::wstring name = KW_SOFT_BASE::FromUtf8(path);
+    const auto told = Parse(std::wstring_view(name).substr(name.rfind(L'/') + 1));
+    if (!told) return path;
+    const std::wstring old = told->start.ToDigits();
+    const std::size_t at = name.rfind(old + L'_' + told->end.ToDigits());
+    if (at == name.npos) return path;
+    return KW_SOFT_BASE::ToUtf8(name.replace(at, old.size(), CKWDateTime::FromTime(start).ToDigits()));
 }
 
 std::optional<CKWDateTime> CNamingRuleParser::ParseDate(std::wstring_view text) const {

@@ -16,10 +16,13 @@ void CPlayManagerUILogic::Pause(int pause) {
     KW_POST_TASK(ML_PLAY, playLogic_,
                  isInStep_ ? &CCommonPlayLogic::Task_GroupPause : &CCommonPlayLogic::Task_Pause, PAGE_MAIN,
                  pause);
+    if (!pause) CloseEnded();
 }
 
 void CPlayManagerUILogic::OneStepPlay(int forward) {
     if (isInStep_) return Refuse(GetLangText(L"Can not step play while synchronous playing!"));
+    if (!forward)
+        for (auto& [id, window] : windows_) window.hasEnded = false;
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_OneStepPlay, PAGE_MAIN, forward);
 }
 
@@ -85,9 +88,9 @@ void CPlayManagerUILogic::PostSeeks() {
         if (isPaused_) KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupPause, PAGE_MAIN, 1);
     }
     for (auto& [id, window] : windows_) {
-        if (window.state == State::playing && window.seek.Begin(second_))
-            KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Seek, PAGE_MAIN, id,
-                         window.seek.target);
+        if (window.state != State::playing || !window.seek.Begin(second_)) continue;
+        window.hasEnded = false;
+        KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Seek, PAGE_MAIN, id, window.seek.target);
     }
 }
 

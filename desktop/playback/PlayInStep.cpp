@@ -30,10 +30,12 @@ std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {
     return playing;
 }
 
-// What ends while a range is cut out stays until that is over.
+// What ends while a range is cut out stays until that is over; what ends by a step, until play goes on: its
+// last picture is one that people look at.
 void CPlayManagerUILogic::CloseEnded() {
     if (takeAlong_.IsCutting()) return;
     if (isInStep_) return CloseEndedGroup();
+    if (isPaused_) return;
     for (auto& [id, window] : windows_)
         if (window.hasEnded && window.state != State::closing) Close(id, window, true);
 }

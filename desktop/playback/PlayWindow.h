@@ -57,7 +57,7 @@ struct PlayWindow {
     PendingAnswer answer;       // to the play or the stop
     bool isUsersChoice = true;  // or it went on by itself
     bool goesOn = false;        // with the next record, when it is closed
-    bool hasEnded = false;      // and waits for the end of a cut, or for the others that play in step
+    bool hasEnded = false;      // and waits for the end of a cut or a pause, or for others that play in step
     bool isElsewhere = false;   // its record has no picture of their moment: the window is empty
     RENDER_VIDEOINFO unseen;    // of its player meanwhile
     bool isIndexed = false;

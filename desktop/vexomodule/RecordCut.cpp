@@ -46,7 +46,8 @@ public:
             const Key &key = keys[i], &next = keys[i + 1];
             const bool isInside = key.second >= start;
             if (key.second > end || (!isInside && next.second <= start)) continue;
-            piece = {std::min(piece.begin, key.position), next.position};
+            if (piece.end == 0) piece.begin = key.position, piece.start = key.second;
+            piece.end = next.position;
             isSure = isSure || isInside;
         }
         return isSure && piece.end > 0 ? std::optional(piece) : std::nullopt;

@@ -56,6 +56,18 @@ TEST(NamingRuleParser, ReadsWhatItsProgramWrites) {
     }
 }
 
+TEST(NamingRuleParser, MovesTheStart) {
+    const CNamingRuleParser parser;
+    const std::uint32_t start = CKWDateTime{2023, 1, 1, 11, 59, 50}.ToTime();
+    for (const auto& [path, moved] :
+         {std::pair{"/a_20230101120000/Cut7_20230101120000_20230101130000[1].avi",
+                    "/a_20230101120000/Cut7_20230101115950_20230101130000[1].avi"},
+          {"/tür/door.avi", "/tür/door.avi"},
+          {"/ExternDisk_ch1_20230101120000_20000000000000.avi",
+           "/ExternDisk_ch1_20230101120000_20000000000000.avi"}})
+        EXPECT_EQ(parser.WithStart(path, start), moved);
+}
+
 TEST(NamingRuleParser, RefusesOtherNames) {
     const CNamingRuleParser parser;
     for (const wchar_t* name : {

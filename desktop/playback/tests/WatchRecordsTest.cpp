@@ -212,6 +212,29 @@ TEST_F(WatchRecords, PictureByPictureAndWhereTheHandleIs) {
     runUntil([&] { return number(kFirst) < here - 50; });
 }
 
+TEST_F(WatchRecords, StepByStepToTheLastPictureAndBack) {
+    constexpr int kLast = 15'000;
+    list({"numbers.zav", "night.zav"});
+    play({0});
+    CPlayManagerUILogic& controller = page->GetController();
+    runUntil([&] { return number(kFirst) > 10 && controller.IsWindowPlaying(0); });
+    press("Pause");
+    runUntil([&] { return controller.SetPlayDirection(0) == 0; });  // once it has been read
+    controller.SetPlayDirection(1);
+    const auto start = static_cast<std::uint32_t>(
+        page->GetTimeLine().GetPlayProgressPanel().GetChannel(0)->segments.front().start);
+    controller.Seek(0, start + 599);
+    expectNumber(kLast - 24);
+    for (int i = 0; i < 24 + 5; ++i) controller.OneStepPlay(1);
+    expectNumber(kLast);
+    settle();
+    press("Previous Frame");
+    expectNumber(kLast - 1);
+    EXPECT_TRUE(controller.GetRecordChoice().IsRecordPlaying(0));
+    press("Play");
+    runUntil([&] { return controller.GetRecordChoice().IsRecordPlaying(1); });
+}
+
 TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
     constexpr int kFrom = 100, kTo = 110;
     list({"numbers.zav"});

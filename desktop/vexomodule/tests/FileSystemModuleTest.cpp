@@ -318,6 +318,20 @@ TEST_F(FileSystemModule, MakesAviFiles) {
               std::vector(pictures.begin() + 25, pictures.begin() + 75));  // a key frame each second
 }
 
+// Nothing else tells the time line when the first picture was recorded.
+TEST_F(FileSystemModule, NamesACutAviAfterItsKeyFrame) {
+    const std::string source = folder / "source.zav";
+    writeFile(source, DatedRecord({10, 20, 30, 40}).bytes);
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 25}.ToTime();
+    const std::string marked = folder / "Cut1_20240315090025_20240315090030.avi";
+    EXPECT_EQ(disks->RecordDownloadStartEx(1, source, marked, start, start + 5, EXPORT_AVI, {}, false), 1);
+    listener.WaitUntilReady();
+    EXPECT_EQ(disks->DoDownload(), 1);
+    EXPECT_EQ(listener.WaitForResult(1), DOWNLOAD_DONE);
+    EXPECT_EQ(disks->RecordDownloadStop(), 1);
+    EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090020_20240315090030.avi"));
+}
+
 // Many recorders write the headers of their pictures once. What lies behind them still plays alone, and its
 // frames are those that were recorded.
 TEST_F(FileSystemModule, CutsPlayWithoutTheRecord) {

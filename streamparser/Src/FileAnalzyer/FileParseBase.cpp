@@ -9,10 +9,15 @@ namespace Quzon::StreamParser {
 namespace {
 // Small enough to stay in the processor's cache on its way through the analyser.
 constexpr std::int64_t kPiece = 256 * 1024;
-// So much is left out where the file cannot be read, and twice as much each time that doesn't help.
-constexpr std::int64_t kFirstHole = 4096;
+// As exactly as this the end of a place is found that cannot be read.
+constexpr std::int64_t kHolePart = 4096;
 
 constexpr const char* kSource = ".\\Src\\FileAnalzyer\\FileParseBase";
+
+bool CanRead(IFileManipulate& file, std::int64_t at) {
+    std::uint8_t byte = 0;
+    return file.Seek(at, 0) && file.Read({&byte, 1}) == 1;
+}
 }  // namespace
 
 int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener) {
@@ -45,7 +50,6 @@ int CFileParseBase::Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCa
 int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
     int result = ParserResult::Ok;
     std::int64_t lost = 0;
-    std::int64_t hole = kFirstHole;
     std::int64_t at = start, known = 0;
     input_.Skip(start);  // its offsets are places in the file
     // A recorder may still be writing: at what was the end there can be more by now.
@@ -54,16 +58,14 @@ int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::i
         const std::int64_t read = Feed(file, std::min(known - at, kPiece));
         if (read > 0) {
             result = analyser_->ParseData(input_, *this);
-            hole = kFirstHole;
             at += read;
         } else {
             // A disk that cannot be read at one place goes on behind it.
-            const std::int64_t skipped = std::min(known - at, hole);
+            const std::int64_t skipped = FindEndOfHole(file, at, known) - at;
             input_.Skip(skipped);
             analyser_->Reset();
             lost += skipped;
             at += skipped;
-            hole *= 2;
             if (!file.Seek(at, 0)) break;
         }
         SetProgress(at - start, known - start);
@@ -74,6 +76,21 @@ int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::i
     PARSER_LOG(kSource, Infra::LogLevel::Warn, "%lld bytes of the file could not be read.\n",
                static_cast<long long>(lost));
     return ParserResult::ShortRead;
+}
+
+// Each try can cost seconds: it jumps ever farther until something can be read, and then looks how far back
+// that begins. Behind a large hole there would else be minutes that nobody ever sees.
+std::int64_t CFileParseBase::FindEndOfHole(IFileManipulate& file, std::int64_t bad, std::int64_t end) const {
+    std::int64_t good = std::min(bad + kHolePart, end);
+    for (std::int64_t step = 2 * kHolePart; good < end && !stop_ && !CanRead(file, good); step *= 2) {
+        bad = good;
+        good = std::min(bad + step, end);
+    }
+    while (good - bad > kHolePart && !stop_) {
+        const std::int64_t middle = bad + (good - bad) / 2;
+        (CanRead(file, middle) ? good : bad) = middle;
+    }
+    return good;
 }
 
 void CFileParseBase::SetProgress(std::int64_t done, std::int64_t whole) {

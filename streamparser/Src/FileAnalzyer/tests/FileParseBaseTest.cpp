@@ -244,7 +244,8 @@ TEST(FileParseBase, GoesOnBehindABadSector) {
     };
     for (const Case& c :
          {Case{"none", 0, 0, 0}, Case{"the first sector", 0, 512, 5}, Case{"one sector", 512'000, 512'512, 5},
-          Case{"many", 300'000, 340'000, 62}, Case{"the end", 990'500, 1'000'000, 10}}) {
+          Case{"many", 300'000, 340'000, 41}, Case{"half of it", 200'000, 720'300, 523},
+          Case{"the end", 990'500, 1'000'000, 10}}) {
         SCOPED_TRACE(c.name);
         Indexed record(bytes, std::make_unique<CQZAVFile>());
         const auto file = std::make_shared<FileWithHole>(record.file, c.from, c.to);
