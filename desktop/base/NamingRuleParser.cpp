@@ -138,7 +138,7 @@ std::optional<RecordName> CNamingRuleParser::ParseByGroups(std::wstring_view fil
 std::string CNamingRuleParser::WithStart(const std::string& path, std::uint32_t start) const {
     std::wstring name = KW_SOFT_BASE::FromUtf8(path);
     const auto told = Parse(std::wstring_view(name).substr(name.rfind(L'/') + 1));
-    if (!told) return path;
+    if (!told || start == 0 || start >= told->end.ToTime()) return path;
     const std::wstring old = told->start.ToDigits();
     const std::size_t at = name.rfind(old + L'_' + told->end.ToDigits());
     if (at == name.npos) return path;

@@ -1,40 +1,17 @@
 #include "desktop/vexomodule/AviFiles.h"
 
 #include <chrono>
-#include <cstdio>
 #include <thread>
 #include <vector>
 
-#include "desktop/base/KWDateTime.h"
-#include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/NamingRuleParser.h"
 
 namespace VEXO_MODULE {
 namespace {
 
-using KW_SOFT_BASE::CKWDateTime, KW_SOFT_BASE::FromUtf8;
-
 constexpr int kFileStream = 1;  // waits for no clock
 constexpr int kBufferSize = 4 << 20;
 constexpr std::chrono::milliseconds kPause(2);  // a small part of what the buffer lasts
-
-// "20240315090000", as names have it
-std::string DigitsOf(const CKWDateTime& time) {
-    char text[80];
-    std::snprintf(text, sizeof text, "%04d%02d%02d%02d%02d%02d", time.year, time.month, time.day, time.hour,
-                  time.minute, time.second);
-    return text;
-}
-
-// The same name with a later start, if it tells one.
-std::string NameFrom(const std::string& path, std::uint32_t start) {
-    const auto told = CNamingRuleParser().Parse(FromUtf8(path.substr(path.rfind('/') + 1)));
-    if (!told || start <= told->start.ToTime() || start >= told->end.ToTime()) return path;
-    const std::string end = '_' + DigitsOf(told->end);
-    std::string name = path;
-    return name.replace(path.rfind(DigitsOf(told->start) + end), end.size() - 1,
-                        DigitsOf(CKWDateTime::FromTime(start)));
-}
 
 }  // namespace
 
@@ -47,7 +24,9 @@ bool CAviFiles::Create(const std::string& path, std::int64_t bytes) {
            converter_->StartAVIConvert(first) && converter_->Play();
 }
 
-std::string CAviFiles::OnNextFile(std::uint32_t start) { return BeginFile(NameFrom(path_, start), 0); }
+std::string CAviFiles::OnNextFile(std::uint32_t start) {
+    return BeginFile(CNamingRuleParser().WithStart(path_, start), 0);
+}
 
 // Where the converter finds it; empty when there is none.
 std::string CAviFiles::BeginFile(const std::string& path, std::int64_t bytes) {

@@ -84,7 +84,7 @@ int CRecordExport::Export() {
         record.Choose(piece);
         // AVI has no dates: the time line goes by the name. The cut begins with a key frame, which may have
         // been recorded seconds before the mark.
-        if (order_.format == EXPORT_AVI && !order_.mayReplace && piece.start != 0)
+        if (order_.format == EXPORT_AVI && !order_.mayReplace)
             destination = CNamingRuleParser().WithStart(destination, piece.start);
     }
     return WaitForWrite() ? Copy(record, piece.leadIn, destination) : DOWNLOAD_SKIPPED;

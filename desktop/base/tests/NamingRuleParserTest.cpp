@@ -66,6 +66,9 @@ TEST(NamingRuleParser, MovesTheStart) {
           {"/ExternDisk_ch1_20230101120000_20000000000000.avi",
            "/ExternDisk_ch1_20230101120000_20000000000000.avi"}})
         EXPECT_EQ(parser.WithStart(path, start), moved);
+    const std::string path = "/Cut7_20230101120000_20230101130000.avi";
+    for (const std::uint32_t unfit : {std::uint32_t{0}, start + 4000})
+        EXPECT_EQ(parser.WithStart(path, unfit), path);
 }
 
 TEST(NamingRuleParser, RefusesOtherNames) {
