@@ -15,21 +15,6 @@ namespace codecs {
 // by itself. Comparisons give all bits or none.
 using Lanes __attribute__((vector_size(16))) = std::int16_t;
 
-template <typename Sample>
-Lanes loadLanes(const Sample* from) {
-    using Samples __attribute__((vector_size(8 * sizeof(Sample)))) = Sample;
-    Samples samples;
-    std::memcpy(&samples, from, sizeof samples);
-    return __builtin_convertvector(samples, Lanes);
-}
-
-template <typename Sample>
-void storeLanes(Lanes lanes, Sample* to) {
-    using Samples __attribute__((vector_size(8 * sizeof(Sample)))) = Sample;
-    const Samples samples = __builtin_convertvector(lanes, Samples);
-    std::memcpy(to, &samples, sizeof samples);
-}
-
 // The first halves of two vectors in turn: a lane of one, a lane of the other.
 template <typename Vector>
 Vector firstInTurn(Vector one, Vector other) {
@@ -176,6 +161,27 @@ template <int kCount = 8>
 void storeClamped(Lanes lanes, std::uint8_t* to) {
     const Samples samples = narrowed(lanes, lanes);
     std::memcpy(to, &samples, kCount);
+}
+
+template <typename Sample>
+Lanes loadLanes(const Sample* from) {
+    if constexpr (sizeof(Sample) == 1) {
+        return widened(loadStart<Samples>(from), false);
+    } else {
+        Lanes lanes;
+        std::memcpy(&lanes, from, sizeof lanes);
+        return lanes;
+    }
+}
+
+// They must fit.
+template <typename Sample>
+void storeLanes(Lanes lanes, Sample* to) {
+    if constexpr (sizeof(Sample) == 1) {
+        storeClamped(lanes, to);
+    } else {
+        std::memcpy(to, &lanes, sizeof lanes);
+    }
 }
 
 }  // namespace codecs

@@ -1,60 +1,100 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <limits>
 #include <span>
+#include <tuple>
 
 #include "codecs/video/BitWindow.h"
 
 namespace codecs::svac {
 
-// How probable the less probable bin is, learned from bin to bin.
-struct BinModel {
-    std::uint16_t rare = 1023;  // the higher, the more evenly both come
-    std::uint16_t likely = 0;   // the more probable bin
-    std::uint16_t pace = 0;     // 0 to 3: the higher, the slower it learns
+// How probable the less probable bin is, learned from bin to bin: from 0 to 1023, where both come as often.
+class BinModel {
+public:
+    int rare() const { return state_ >> 2; }
+    int part() const { return state_ >> 4; }  // of the range: a quarter of that
+    bool likely() const { return likely_ != 0; }
 
-    void learnLikely() {
-        if (pace == 0) pace = 1;
-        const int shift = kShifts[pace];
-        rare = static_cast<std::uint16_t>(rare - (rare >> shift) - (rare >> (shift + 2)));
-    }
+    void learnLikely() { state_ = kAfterLikely[state_]; }
     void learnRare() {
-        rare = static_cast<std::uint16_t>(rare + kSteps[pace]);
-        if (pace < 3) ++pace;
-        if (rare < 1024) return;
-        rare = static_cast<std::uint16_t>(2047 - rare);
-        likely ^= 1;
+        const int next = kAfterRare[state_];
+        state_ = next & (kStates - 1);
+        likely_ ^= static_cast<std::uint16_t>(next / kStates);
     }
 
 private:
-    static constexpr std::uint8_t kShifts[] = {3, 3, 4, 5};
-    static constexpr std::uint8_t kSteps[] = {197, 197, 95, 46};
+    static constexpr int kStates = 4096;
+    using Table = std::array<std::uint16_t, kStates>;
+
+    // A state has its pace in the lowest two bits: 0 before the first bin, then the higher, the slower it
+    // learns.
+    static constexpr Table kAfterLikely = [] {
+        Table table{};
+        for (int state = 0; state < kStates; ++state) {
+            const int rare = state >> 2, pace = std::max(state & 3, 1);
+            table[static_cast<std::size_t>(state)] =
+                static_cast<std::uint16_t>((rare - (rare >> (pace + 2)) - (rare >> (pace + 4))) << 2 | pace);
+        }
+        return table;
+    }();
+    // The other bin can become the more probable one.
+    static constexpr Table kAfterRare = [] {
+        constexpr int kSteps[] = {197, 197, 95, 46};
+        Table table{};
+        for (int state = 0; state < kStates; ++state) {
+            const int rare = (state >> 2) + kSteps[state & 3], pace = std::min((state & 3) + 1, 3);
+            table[static_cast<std::size_t>(state)] = static_cast<std::uint16_t>(
+                rare < 1024 ? rare << 2 | pace : kStates | (2047 - rare) << 2 | pace);
+        }
+        return table;
+    }();
+
+    std::uint16_t state_ = 1023 << 2;
+    std::uint16_t likely_ = 0;
 };
 
 // Reads bins out of the data of one slice. Its range and the value in it are kept as logarithms with 8 bits
-// behind the point, so that a probable bin takes an addition and a comparison. What is asked for behind the
+// behind the point, so that a probable bin takes a subtraction and a comparison. What is asked for behind the
 // data is 0, and isOverrun() holds from then on: loops that wait for a 1 must ask it.
 class ArithmeticDecoder {
+    static auto members(auto& of) {
+        return std::tie(of.data_, of.lastByte_, of.loaded_, of.window_, of.ahead_, of.range_, of.value_,
+                        of.lastValue_, of.isOverrun_);
+    }
+
 public:
     ArithmeticDecoder() = default;
     // At least 2 bytes.
     explicit ArithmeticDecoder(std::span<const std::uint8_t> data)
-        : data_(data), lastByte_((data.size() - 1) * 8), window_(bitWindow(data, 0) >> (55 - kAhead)) {
-        normalise(9);
+        : data_(data),
+          lastByte_((data.size() - 1) * 8),
+          loaded_(9),
+          window_(bitWindow(data, 0) >> (55 - kAhead)) {
+        // The range ends in front of nine ones: only damaged data begins so.
+        window_ = std::min(window_, (std::uint64_t(511) << kAhead) - 1);
+        normalise(0);
+    }
+    // One by one, so that a copy can stay in registers while it is used.
+    ArithmeticDecoder(const ArithmeticDecoder& other) { members(*this) = members(other); }
+    ArithmeticDecoder& operator=(const ArithmeticDecoder& other) {
+        members(*this) = members(other);
+        return *this;
     }
 
     bool read(BinModel& model) {
-        if (isDry_) [[unlikely]]
-            return overrun();
-        const int part = model.rare >> 2;
-        const bool likely = model.likely != 0;
+        const int part = model.part();
+        const bool likely = model.likely();
         if (isLikely(part)) {
             model.learnLikely();
             return likely;
         }
+        if (isDry()) [[unlikely]]
+            return overrun();
         takeRare(part);
         model.learnRare();
         return !likely;
@@ -62,75 +102,115 @@ public:
 
     // One bin that two models foretell together.
     bool read(BinModel& a, BinModel& b) {
-        if (isDry_) [[unlikely]]
-            return overrun();
-        const bool agree = a.likely == b.likely;
-        const bool likely = (agree || a.rare < b.rare ? a : b).likely != 0;
-        const int difference = a.rare > b.rare ? a.rare - b.rare : b.rare - a.rare;
-        const int part = (agree ? (a.rare + b.rare) >> 1 : 1023 - (difference >> 1)) >> 2;
+        const int rareA = a.rare(), rareB = b.rare();
+        const bool agree = a.likely() == b.likely();
+        const bool likely = (agree || rareA < rareB ? a : b).likely();
+        const int difference = rareA > rareB ? rareA - rareB : rareB - rareA;
+        const int part = (agree ? (rareA + rareB) >> 1 : 1023 - (difference >> 1)) >> 2;
         const bool isRare = !isLikely(part);
-        if (isRare) takeRare(part);
+        if (isRare) {
+            if (isDry()) [[unlikely]]
+                return overrun();
+            takeRare(part);
+        }
         const bool bin = likely != isRare;
-        for (BinModel* model : {&a, &b})
-            (model->likely != 0) == bin ? model->learnLikely() : model->learnRare();
+        for (BinModel* model : {&a, &b}) model->likely() == bin ? model->learnLikely() : model->learnRare();
         return bin;
     }
 
     // Both are equally probable.
     bool readEven() {
-        if (isDry_) [[unlikely]]
+        constexpr int kPart = 255;
+        if (isLikely(kPart)) return false;
+        if (isDry()) [[unlikely]]
             return overrun();
-        return readFixed(255);
+        takeRare(kPart);
+        return true;
     }
 
     // Whether the slice ends here. It ends with its data, too.
-    bool readEnd() { return at_ >= lastByte_ + 8 || readFixed(1); }
+    bool readEnd() {
+        if (isDry()) {
+            if (at() >= lastByte_ + 8) return true;
+            value_ = lastValue_;
+        }
+        if (!isLikely(1)) {
+            takeRare(1);
+            return true;
+        }
+        if (at() > lastByte_) value_ = kDry;
+        return false;
+    }
 
     bool isOverrun() const { return isOverrun_; }
 
 private:
-    // Takes the probable part of the range. False: the value lies in the rest.
+    // Takes the probable part of the range. False: the value lies in the rest, or there is none any more.
     bool isLikely(int part) {
-        range_ += part;
-        return range_ < position_;
+        range_ -= part;
+        return value_ < range_;
     }
-    bool readFixed(int part) {
-        if (isLikely(part)) return false;
-        takeRare(part);
-        return true;
-    }
+    bool isDry() const { return value_ == kDry; }
+    std::size_t at() const { return loaded_ - static_cast<std::size_t>(ahead_); }  // the bit behind the value
 
     void takeRare(int part) {
-        // Both as a number from 256 to 511 and how often it was halved.
-        const int before = range_ - part;
-        const int halvings = (range_ + 255) >> 8, rest = -range_ & 255;
-        const bool isHalved = halvings != (before + 255) >> 8;
-        const int range = part + (isHalved ? -before & 255 : 0);
-        const int shift = std::max(std::countl_zero(static_cast<unsigned>(range)) - 23, 0);
-        range_ = -(range << shift & 255);
-        const int missing = halvings - valueHalvings_;
-        window_ = ((window_ << missing) - (std::uint64_t(256 + rest) << kAhead)) << shift;
-        normalise(missing + shift);
+        // The range had so much above a power of 2 before the part was taken. If that is less, it was halved.
+        const int before = (range_ + part) & 255, range = part + (before < part ? before : 0);
+        const int shift = std::countl_zero(static_cast<unsigned>(range) | 1) - 23;
+        const int missing = (value_ >> 8) - (range_ >> 8);  // halvings of the value
+        window_ = (window_ << missing) - (std::uint64_t(256 + (range_ & 255)) << kAhead);
+        ahead_ -= missing;
+        range_ = range << shift & 255;
+        int zeros = missingHalvings();
+        if (zeros >= ahead_) [[unlikely]] {
+            load();
+            zeros = missingHalvings();
+            if (zeros >= ahead_) [[unlikely]] {
+                *this = normalised(*this, shift);  // by value, so that a decoder can stay in registers
+                return;
+            }
+        }
+        window_ <<= zeros;
+        ahead_ -= zeros;
+        setValue(zeros - shift);
     }
 
-    // So many bits have become part of the value.
-    void normalise(int used) {
-        constexpr int kSure = 32;  // as many bits more were loaded at least
-        at_ += static_cast<std::size_t>(used);
-        valueHalvings_ = 0;
-        for (;;) {
-            const int zeros = std::clamp(std::countl_zero(window_) - (55 - kAhead), 0, kSure);
-            window_ <<= zeros;
-            at_ += static_cast<std::size_t>(zeros);
-            valueHalvings_ += zeros;
-            window_ = window_ >> kAhead << kAhead | bitWindow(data_, at_) >> (64 - kAhead);
-            if (window_ >> (kAhead + 8) != 0 || at_ >= lastByte_ + 8) [[likely]]
-                break;
-        }
+    void setValue(int halvings) { value_ = static_cast<int>(window_ >> kAhead) - 256 * (halvings + 1); }
+
+    int missingHalvings() const { return std::countl_zero(window_ | 1) - (55 - kAhead); }
+
+    void load() {
+        const std::size_t first = at();
+        window_ = window_ >> kAhead << kAhead | bitWindow(data_, first) >> (64 - kAhead);
+        loaded_ = std::min(first + kAhead, std::max(first, lastByte_ + 1));
+        ahead_ = static_cast<int>(loaded_ - first);
+    }
+
+    [[gnu::noinline]] static ArithmeticDecoder normalised(ArithmeticDecoder bins, int shift) {
+        bins.normalise(shift);
+        return bins;
+    }
+    // Shifts the value so far at least, and on until it is 256 or more: near the end of the data, or where
+    // many zeros come.
+    void normalise(int shift) {
+        constexpr int kSure = 32;  // as many bits are there behind each load and shift
         constexpr std::uint64_t kTop = std::uint64_t(256) << kAhead;
-        window_ = (window_ & (kTop - 1)) | kTop;  // damaged data can make it 512 or more
-        position_ = valueHalvings_ * 256 - static_cast<int>(window_ >> kAhead & 255);
-        isDry_ = at_ > lastByte_;
+        load();
+        window_ <<= shift;
+        ahead_ -= shift;
+        int halvings = 0;
+        do {
+            const int zeros = std::clamp(missingHalvings(), 0, kSure);
+            window_ <<= zeros;
+            ahead_ -= zeros;
+            halvings += zeros;
+            load();
+        } while (window_ < kTop && at() < lastByte_ + 8);
+        window_ |= kTop;  // behind the data
+        setValue(halvings);
+        if (at() <= lastByte_) return;
+        lastValue_ = value_;
+        value_ = kDry;
     }
 
     bool overrun() {
@@ -139,15 +219,17 @@ private:
     }
 
     static constexpr int kAhead = 46;  // bits of the window behind the value
+    static constexpr int kDry = std::numeric_limits<int>::max();
 
     std::span<const std::uint8_t> data_;
     std::size_t lastByte_ = 0;  // where its bits begin
-    std::size_t at_ = 0;        // the next bit
+    std::size_t loaded_ = 0;    // the first bit that the window doesn't have
     std::uint64_t window_ = 0;  // the value, from 256 to 511, and the bits from there on
-    int range_ = -255;
-    int position_ = 0;  // of the value, on the scale of the range
-    int valueHalvings_ = 0;
-    bool isDry_ = false;
+    int ahead_ = 0;             // so many of them, as far as none of the last byte are among them
+    // Above a power of 2, less 256 for each halving since the last rare bin.
+    int range_ = 255;
+    int value_ = kDry;   // kDry once the last byte has been begun
+    int lastValue_ = 0;  // then it is here
     bool isOverrun_ = false;
 };
 

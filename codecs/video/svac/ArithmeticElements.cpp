@@ -5,6 +5,20 @@
 
 namespace codecs::svac {
 
+namespace {
+
+// How many bins are 0 in front of the first 1.
+[[gnu::always_inline]] inline int readZeros(ArithmeticDecoder& bins, BinModel& first, BinModel& later) {
+    if (bins.read(first)) return 0;
+    int zeros = 1;
+    BinModel model = later;
+    while (!bins.read(model) && !bins.isOverrun()) ++zeros;
+    later = model;
+    return zeros;
+}
+
+}  // namespace
+
 template <std::size_t Models>
 int ArithmeticElements::readUnary(std::array<BinModel, Models>& models, int most) {
     for (int zeros = 0; zeros <= most && !isOverrun(); ++zeros)
@@ -13,14 +27,7 @@ int ArithmeticElements::readUnary(std::array<BinModel, Models>& models, int most
     return kInvalid;
 }
 
-inline int ArithmeticElements::readUnary(BinModel& first, BinModel& later) {
-    if (bins_.read(first)) return 0;
-    int zeros = 1;
-    while (!bins_.read(later) && !isOverrun()) ++zeros;
-    return zeros;
-}
-
-int ArithmeticElements::readSkipRun() { return readUnary(skipRun_[0], skipRun_[1]); }
+int ArithmeticElements::readSkipRun() { return readZeros(bins_, skipRun_[0], skipRun_[1]); }
 
 int ArithmeticElements::readIntraCode() {
     const int zeros = readUnary(type_, 2);
@@ -52,7 +59,7 @@ int ArithmeticElements::readReference(bool isB, const BlockMotion& left, const B
     if (bins_.read(reference_[static_cast<std::size_t>((left.reference > 0) + 2 * (top.reference > 0))]))
         return 0;
     if (isB) return 1;
-    return 1 + readUnary(reference_[4], reference_[5]);
+    return 1 + readZeros(bins_, reference_[4], reference_[5]);
 }
 
 int ArithmeticElements::readMagnitude(std::array<BinModel, 4>& models, int around) {
@@ -69,13 +76,9 @@ int ArithmeticElements::readMagnitude(std::array<BinModel, 4>& models, int aroun
 }
 
 Vector ArithmeticElements::readDifference(const BlockMotion& left, const BlockMotion& top) {
-    const auto around = [](int a, int b) { return std::abs(a) + std::abs(b); };
-    Vector difference;
-    difference.x =
-        static_cast<std::int16_t>(readMagnitude(differenceX_, around(left.difference.x, top.difference.x)));
-    difference.y =
-        static_cast<std::int16_t>(readMagnitude(differenceY_, around(left.difference.y, top.difference.y)));
-    return difference;
+    const int x = readMagnitude(differenceX_, left.differenceX + top.differenceX);
+    const int y = readMagnitude(differenceY_, left.differenceY + top.differenceY);
+    return {static_cast<std::int16_t>(x), static_cast<std::int16_t>(y)};
 }
 
 int ArithmeticElements::readFromSmaller() { return readUnary(fromSmaller_, 1); }
@@ -147,16 +150,17 @@ int ArithmeticElements::readQuantiserDelta() {
 template <int Size>
 Result ArithmeticElements::readLevels(BlockKind kind, Levels& levels) {
     LevelModels& models = kind == BlockKind::Chroma ? chromaLevels_ : lumaLevels_;
+    ArithmeticDecoder bins = bins_;  // nothing else can change it while it is here
     std::size_t state = 0;
     int place = 0;
     levels.count = 0;
     do {
         auto& group = models.groups[state];
-        const int magnitude = 1 + readUnary(group[1], group[2]);
-        const bool isNegative = bins_.readEven();
+        const int magnitude = 1 + readZeros(bins, group[1], group[2]);
+        const bool isNegative = bins.readEven();
         const bool isOne = magnitude == 1;
-        const int run = readUnary(group[isOne ? 3 : 5], group[isOne ? 4 : 6]);
-        if (isOverrun()) return Result::OutOfData;
+        const int run = readZeros(bins, group[isOne ? 3 : 5], group[isOne ? 4 : 6]);
+        if (bins.isOverrun()) break;
         levels.pairs[static_cast<std::size_t>(levels.count++)] = {
             static_cast<std::uint16_t>(run + 1),
             static_cast<std::int16_t>(isNegative ? -magnitude : magnitude)};
@@ -166,8 +170,9 @@ Result ArithmeticElements::readLevels(BlockKind kind, Levels& levels) {
         state = std::max(state, reached);
         place = std::min(place + run + 1, Size - 1);
     } while (levels.count <= Size &&
-             !bins_.read(models.groups[state][0], models.places[static_cast<std::size_t>(place >> 1)]));
-    return Result::Done;
+             !bins.read(models.groups[state][0], models.places[static_cast<std::size_t>(place >> 1)]));
+    bins_ = bins;
+    return isOverrun() ? Result::OutOfData : Result::Done;
 }
 
 template Result ArithmeticElements::readLevels<64>(BlockKind, Levels&);

@@ -82,7 +82,7 @@ Result CodeElements::read8x8(BlockKind kind, Levels& levels) {
             }
             const int above = readOrder(escapeOrder);
             if (above < 0) return Result::BadCoefficients;
-            const int magnitude = above + table->firstEscaped(run);
+            const int magnitude = above + table->firstEscaped[static_cast<std::size_t>(run)];
             pair = {static_cast<std::uint16_t>(run),
                     static_cast<std::int16_t>(code % 2 != 0 ? -magnitude : magnitude)};
             while (table->largestMagnitude < magnitude) ++table;

@@ -79,7 +79,6 @@ private:
     // `most`.
     template <std::size_t Models>
     int readUnary(std::array<BinModel, Models>& models, int most);
-    int readUnary(BinModel& first, BinModel& later);
     int readMagnitude(std::array<BinModel, 4>& models, int around);
     int readPattern(Chroma chroma, const Neighbours& neighbours);
     int readPatternBits(const Neighbours& neighbours, bool is420);

@@ -29,6 +29,7 @@ struct ColocatedMotion {
     std::int16_t x = 0;
     std::int16_t y = 0;
     std::int8_t reference = -1;  // 0 the newer one, 1 the older one; -1: intra
+    bool operator==(const ColocatedMotion&) const = default;
 };
 
 // A decoded picture, and what later ones need to know about how it was made. The picture decoder fills it;

@@ -38,31 +38,44 @@ private:
 
 void predictInter(const Kernels& kernels, const Frame& from, const Frame& to, int x, int y,
                   Kernels::LumaSize size, Vector vector, Kernels::Operation operation) {
-    const int sampleSize = to.format().sampleSize();
+    const FrameFormat& format = to.format();  // of both: their strides are the same
+    const bool isWide = format.bitDepth > 8, isHalf = format.chroma == Chroma::Yuv420;
     const int side = size == Kernels::Luma16x16 ? 16 : 8;
     const int quarterX = 4 * x + vector.x, quarterY = 4 * y + vector.y;
+    const Plane& luma = from.plane(0);
+    // Mostly all that kernels may read is there. That holds for chroma then, too.
+    const bool isInside = quarterX >= 8 && quarterY >= 8 && (quarterX >> 2) + side + 3 <= luma.width &&
+                          (quarterY >> 2) + side + 3 <= luma.height;
+    const auto offset = [isWide](const Plane& plane, int column, int row) {
+        return row * plane.stride + (std::ptrdiff_t{column} << isWide);
+    };
+    std::array<Window, 2> windows;
+    const auto open = [&](Window& window, const Plane& plane, int column, int row, int columns, int rows,
+                          Reach reachX, Reach reachY) {
+        if (isInside) [[likely]]
+            return Source{plane.data + offset(plane, column, row), plane.stride};
+        return window.open(kernels, plane, format.sampleSize(), column, row, columns, rows, reachX, reachY);
+    };
+
+    const int fractionX = quarterX & 3, fractionY = quarterY & 3;
     const auto reach = [](int fraction) { return fraction != 0 ? Reach{2, 3} : Reach{0, 0}; };
-    Window window;
-    {
-        const int fractionX = quarterX & 3, fractionY = quarterY & 3;
-        const Source source = window.open(kernels, from.plane(0), sampleSize, quarterX >> 2, quarterY >> 2,
-                                          side, side, reach(fractionX), reach(fractionY));
-        const Plane& plane = to.plane(0);
-        kernels.luma[operation][size][static_cast<std::size_t>(4 * fractionY + fractionX)](
-            plane.at(x * sampleSize, y), source.data, plane.stride, source.stride);
-    }
-    if (to.format().chroma == Chroma::None) return;
-    const bool isHalf = to.format().chroma == Chroma::Yuv420;
-    const int eighthY = isHalf ? quarterY : 2 * quarterY;
-    const int fractionX = quarterX & 7, fractionY = eighthY & 7;
-    const int rows = isHalf ? side / 2 : side;
-    for (int i = 1; i < 3; ++i) {
-        const Plane& plane = to.plane(i);
-        const Source source = window.open(kernels, from.plane(i), sampleSize, quarterX >> 3, eighthY >> 3,
-                                          side / 2, rows, {0, fractionX != 0}, {0, fractionY != 0});
-        kernels.chroma[operation][size](plane.at(x / 2 * sampleSize, isHalf ? y / 2 : y), source.data,
-                                        plane.stride, source.stride, rows, fractionX, fractionY);
-    }
+    const Source source =
+        open(windows[0], luma, quarterX >> 2, quarterY >> 2, side, side, reach(fractionX), reach(fractionY));
+    kernels.luma[operation][size][static_cast<std::size_t>(4 * fractionY + fractionX)](
+        to.plane(0).data + offset(luma, x, y), source.data, luma.stride, source.stride);
+
+    if (format.chroma == Chroma::None) return;
+    const int eighthY = isHalf ? quarterY : 2 * quarterY, rows = isHalf ? side / 2 : side;
+    const int chromaX = quarterX & 7, chromaY = eighthY & 7;
+    const auto openChroma = [&](std::size_t which) {
+        return open(windows[which], from.plane(static_cast<int>(which) + 1), quarterX >> 3, eighthY >> 3,
+                    side / 2, rows, {0, chromaX != 0}, {0, chromaY != 0});
+    };
+    const Source one = openChroma(0), other = openChroma(1);
+    const Plane& chroma = to.plane(1);
+    const std::ptrdiff_t at = offset(chroma, x / 2, isHalf ? y / 2 : y);
+    kernels.chroma[operation][size]({chroma.data + at, to.plane(2).data + at}, {one.data, other.data},
+                                    chroma.stride, one.stride, rows, chromaX, chromaY);
 }
 
 void predictFromSmaller(const Kernels& kernels, const Frame& from, const Frame& to, int column, int row) {

@@ -47,8 +47,10 @@ struct Kernels {
     std::array<std::array<std::array<PredictLuma, 16>, 2>, 2> luma;  // [Operation][LumaSize][position]
 
     enum ChromaWidth { Chroma8, Chroma4 };
-    using PredictChroma = void (*)(std::uint8_t* to, const std::uint8_t* from, std::ptrdiff_t toStride,
-                                   std::ptrdiff_t fromStride, int rows, int x, int y);  // in eighths: 0 to 7
+    // Of both planes at once. The position is in eighths of a sample: 0 to 7.
+    using PredictChroma = void (*)(const std::array<std::uint8_t*, 2>& to,
+                                   const std::array<const std::uint8_t*, 2>& from, std::ptrdiff_t toStride,
+                                   std::ptrdiff_t fromStride, int rows, int x, int y);
     std::array<std::array<PredictChroma, 2>, 2> chroma;  // [Operation][ChromaWidth]
 
     // Copies a block that reaches over the edge of a plane, or lies anywhere outside it: each sample that

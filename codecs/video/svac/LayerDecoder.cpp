@@ -124,6 +124,7 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
     }
     picture.missing = picture.columns * picture.rows;
     picture.inOrder = picture.filteredRows = 0;
+    picture.limitsOf = {.isOff = true};
     picture.frame = std::move(frame);
     type = slice.header.type;
     return Result::Done;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstddef>
 #include <cstdint>
 #include <limits>
 
@@ -19,20 +20,25 @@ struct LevelTable {
     int order;             // of its exp-Golomb codes
     int largestMagnitude;  // behind an escape above it, the next table holds
     std::array<Pair, 59> pairs;
-
-    // The smallest magnitude without a pair.
-    constexpr int firstEscaped(int run) const {
-        int magnitude = 1;
-        for (const Pair& pair : pairs)
-            if (pair.run == run && pair.level >= magnitude) magnitude = pair.level + 1;
-        return magnitude;
-    }
+    std::array<std::uint8_t, 65> firstEscaped{};  // by run: the smallest magnitude without a pair
 };
+
+template <std::size_t Count>
+constexpr std::array<LevelTable, Count> withEscapes(std::array<LevelTable, Count> tables) {
+    for (LevelTable& table : tables) {
+        table.firstEscaped.fill(1);
+        for (const LevelTable::Pair& pair : table.pairs) {
+            std::uint8_t& first = table.firstEscaped[pair.run];
+            if (pair.level >= first) first = static_cast<std::uint8_t>(pair.level + 1);
+        }
+    }
+    return tables;
+}
 
 inline constexpr int kAnyMagnitude = std::numeric_limits<int>::max();
 
 // clang-format off
-inline constexpr std::array<LevelTable, 7> kIntraLevels = {{
+inline constexpr std::array<LevelTable, 7> kIntraLevels = withEscapes<7>({{
     {2, 0, {{
         {1,1,1}, {-1,1,1}, {1,2,1}, {-1,2,1}, {1,3,1}, {-1,3,1}, {1,4,1}, {-1,4,1}, {1,5,1}, {-1,5,1},
         {1,6,1}, {-1,6,1}, {1,7,1}, {-1,7,1}, {1,8,1}, {-1,8,1}, {1,9,1}, {-1,9,1}, {1,10,1}, {-1,10,1},
@@ -84,8 +90,8 @@ inline constexpr std::array<LevelTable, 7> kIntraLevels = {{
         {-18,1,6}, {19,1,6}, {-19,1,6}, {20,1,6}, {-20,1,6}, {21,1,6}, {-21,1,6}, {2,2,6}, {-2,2,6},
         {22,1,6}, {-22,1,6}, {23,1,6}, {-23,1,6}, {24,1,6}, {-24,1,6}, {25,1,6}, {-25,1,6}, {3,2,6},
         {-3,2,6}, {26,1,6}, {-26,1,6}}}},
-}};
-inline constexpr std::array<LevelTable, 7> kInterLevels = {{
+}});
+inline constexpr std::array<LevelTable, 7> kInterLevels = withEscapes<7>({{
     {3, 0, {{
         {1,1,1}, {-1,1,1}, {1,2,1}, {-1,2,1}, {1,3,1}, {-1,3,1}, {1,4,1}, {-1,4,1}, {1,5,1}, {-1,5,1},
         {1,6,1}, {-1,6,1}, {1,7,1}, {-1,7,1}, {1,8,1}, {-1,8,1}, {1,9,1}, {-1,9,1}, {1,10,1}, {-1,10,1},
@@ -137,8 +143,8 @@ inline constexpr std::array<LevelTable, 7> kInterLevels = {{
         {16,1,6}, {-16,1,6}, {17,1,6}, {-17,1,6}, {18,1,6}, {-18,1,6}, {4,2,6}, {-4,2,6}, {19,1,6},
         {-19,1,6}, {20,1,6}, {-20,1,6}, {2,3,6}, {-2,3,6}, {1,4,6}, {-1,4,6}, {5,2,6}, {-5,2,6}, {21,1,6},
         {-21,1,6}}}},
-}};
-inline constexpr std::array<LevelTable, 5> kChromaLevels = {{
+}});
+inline constexpr std::array<LevelTable, 5> kChromaLevels = withEscapes<5>({{
     {2, 0, {{
         {1,1,1}, {-1,1,1}, {1,2,1}, {-1,2,1}, {1,3,1}, {-1,3,1}, {1,4,1}, {-1,4,1}, {1,5,1}, {-1,5,1},
         {1,6,1}, {-1,6,1}, {1,7,1}, {-1,7,1}, {2,1,2}, {-2,1,2}, {1,8,1}, {-1,8,1}, {1,9,1}, {-1,9,1},
@@ -176,7 +182,7 @@ inline constexpr std::array<LevelTable, 5> kChromaLevels = {{
         {13,1,4}, {-13,1,4}, {3,2,4}, {-3,2,4}, {14,1,4}, {-14,1,4}, {1,3,4}, {-1,3,4}, {15,1,4}, {-15,1,4},
         {4,2,4}, {-4,2,4}, {16,1,4}, {-16,1,4}, {17,1,4}, {-17,1,4}, {5,2,4}, {-5,2,4}, {1,4,4}, {-1,4,4},
         {2,3,4}, {-2,3,4}, {18,1,4}, {-18,1,4}, {6,2,4}, {-6,2,4}, {19,1,4}, {-19,1,4}, {1,5,4}, {-1,5,4}}}},
-}};
+}});
 // clang-format on
 
 }  // namespace codecs::svac

@@ -1,8 +1,9 @@
 #include "codecs/video/svac/LoopFilter.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <cstring>
 
+#include "codecs/processor/Lanes.h"
 #include "codecs/video/svac/Tables.h"
 
 namespace codecs::svac {
@@ -10,128 +11,163 @@ namespace codecs::svac {
 namespace {
 
 using Strengths = std::array<std::uint8_t, 2>;  // of the two halves of an edge
-bool isOff(const Strengths& strengths) { return (strengths[0] | strengths[1]) == 0; }
+bool areOff(const Strengths& strengths) { return (strengths[0] | strengths[1]) == 0; }
 
-bool differ(const BlockMotion& a, const BlockMotion& b) {
-    return a.reference != b.reference || std::abs(a.vector.x - b.vector.x) >= 4 ||
-           std::abs(a.vector.y - b.vector.y) >= 4;
+// Two of the four 8x8 blocks of a macroblock, which lie beside an edge.
+enum Side { Left, Right, Upper, Lower };
+constexpr std::array<int, 2> kBlocks[] = {{0, 2}, {1, 3}, {0, 1}, {2, 3}};
+
+template <Side kSide>
+Lanes motionBeside(const std::array<BlockMotion, 4>& blocks) {
+    static_assert(sizeof(BlockMotion) == 8);
+    Lanes upper, lower;
+    std::memcpy(&upper, &blocks[0], sizeof upper);
+    std::memcpy(&lower, &blocks[2], sizeof lower);
+    if constexpr (kSide == Upper) return upper;
+    if constexpr (kSide == Lower) return lower;
+    if constexpr (kSide == Left) return __builtin_shufflevector(upper, lower, 0, 1, 2, 3, 8, 9, 10, 11);
+    if constexpr (kSide == Right) return __builtin_shufflevector(upper, lower, 4, 5, 6, 7, 12, 13, 14, 15);
 }
 
-// Between two 8x8 blocks of inter macroblocks.
-std::uint8_t strengthBetween(const Macroblock& a, std::size_t blockA, const Macroblock& b,
-                             std::size_t blockB) {
-    if (((a.pattern >> blockA) | (b.pattern >> blockB)) & 1) return 2;
-    const bool isB = a.type >= BDirect;
-    return differ(a.motion[0][blockA], b.motion[0][blockB]) ||
-           (isB && differ(a.motion[1][blockA], b.motion[1][blockB]));
+// Of an edge between inter blocks. No branches: what moves alike can't be foretold.
+template <Side kSide, Side kOther>
+Strengths strengthsBetween(const Macroblock& own, const Macroblock& other) {
+    using Distances __attribute__((vector_size(16))) = std::uint16_t;
+    constexpr Distances kAlike{3, 3, 0, 65535, 3, 3, 0, 65535};  // x, y, reference, and what doesn't count
+    const auto areApart = [&](std::size_t list) {
+        const Lanes apart =
+            distance(motionBeside<kSide>(own.motion[list]), motionBeside<kOther>(other.motion[list]));
+        return reinterpret_cast<Distances>(apart) > kAlike;
+    };
+    const Lanes apart = areApart(0) | (areApart(1) & allLanes(own.type >= BDirect ? -1 : 0));
+    std::array<std::uint64_t, 2> halves;
+    std::memcpy(&halves, &apart, sizeof halves);
+    const auto strength = [&](std::size_t half) {
+        const int haveLevels =
+            (own.pattern >> kBlocks[kSide][half] | other.pattern >> kBlocks[kOther][half]) & 1;
+        return static_cast<std::uint8_t>(std::max<int>(2 * haveLevels, halves[half] != 0));
+    };
+    return {strength(0), strength(1)};
 }
 
-class MacroblockFilter {
+// The macroblocks of one row, from left to right.
+class RowFilter {
 public:
-    MacroblockFilter(const PictureState& picture, int address)
+    RowFilter(PictureState& picture, int row)
         : picture_(picture),
           kernels_(*picture.kernels),
-          macroblock_(picture.macroblocks[static_cast<std::size_t>(address)]),
-          slice_(picture.filters[macroblock_.slice - picture.firstSlice]),
           format_(picture.frame->format()),
           depth_(format_.bitDepth - 8),
-          x_(address % picture.columns * 16),
-          y_(address / picture.columns * 16) {}
+          sampleSize_(format_.sampleSize()),
+          row_(row),
+          macroblock_(&picture.macroblocks[static_cast<std::size_t>(row) * picture.columns]) {}
 
     void run() {
-        if (slice_.isOff) return;
-        const bool isEven = macroblock_.isEven();
-        if (macroblock_.hasLeft) filterOuter(true, (&macroblock_)[-1]);
-        if (!isEven) filterInner(true);
-        if (macroblock_.hasTop) filterOuter(false, (&macroblock_)[-picture_.columns]);
-        if (!isEven) filterInner(false);
+        for (; column_ < picture_.columns; ++column_, ++macroblock_) {
+            const Macroblock& own = *macroblock_;
+            const PictureState::SliceFilter& slice = picture_.filters[own.slice - picture_.firstSlice];
+            if (slice.isOff) continue;
+            if (slice != picture_.limitsOf) setLimits(slice);
+            const bool isEven = own.isEven();
+            if (own.hasLeft) {
+                const Macroblock& left = macroblock_[-1];
+                filterOuter(true, left, strengthsBetween<Left, Right>(own, left));
+            }
+            if (!isEven) filterInner(true, strengthsBetween<Left, Right>(own, own));
+            if (own.hasTop) {
+                const Macroblock& top = macroblock_[-picture_.columns];
+                filterOuter(false, top, strengthsBetween<Upper, Lower>(own, top));
+            }
+            if (!isEven) filterInner(false, strengthsBetween<Upper, Lower>(own, own));
+        }
     }
 
 private:
-    void filterOuter(bool isVertical, const Macroblock& other) {
-        if (macroblock_.isEven() && other.isEven() && strengthBetween(macroblock_, 0, other, 0) == 0) return;
-        Strengths strengths{3, 3};
-        if (!macroblock_.isIntra() && !other.isIntra()) {
-            strengths = isVertical ? Strengths{strengthBetween(macroblock_, 0, other, 1),
-                                               strengthBetween(macroblock_, 2, other, 3)}
-                                   : Strengths{strengthBetween(macroblock_, 0, other, 2),
-                                               strengthBetween(macroblock_, 1, other, 3)};
-        }
-        if (isOff(strengths)) return;
-        const int quantiser = macroblock_.quantiser;
-        filterLuma(isVertical, 0, (quantiser + other.quantiser + 1) >> 1, strengths);
-        const int chroma =
-            (chromaQuantiser(quantiser, depth_) + chromaQuantiser(other.quantiser, depth_) + 1) >> 1;
-        if (isVertical && format_.chroma == Chroma::Yuv422) {
-            filterChroma(true, 0, chroma, {strengths[0], strengths[0]});
-            filterChroma(true, 8, chroma, {strengths[1], strengths[1]});
-        } else {
-            filterChroma(isVertical, 0, chroma, strengths);
+    void setLimits(const PictureState::SliceFilter& slice) {
+        picture_.limitsOf = slice;
+        for (int quantiser = 0; quantiser < static_cast<int>(picture_.limits.size()); ++quantiser) {
+            const auto look = [&](const auto& table, int index) {
+                return table[static_cast<std::size_t>(std::clamp(index - 7 * depth_, 0, 55))] << depth_;
+            };
+            const int index = slice.alphaOffset + quantiser;
+            const auto clip = [&](int strength) {
+                return static_cast<std::uint8_t>(look(kClips, index + strength - 1));
+            };
+            picture_.limits[static_cast<std::size_t>(quantiser)] = {
+                static_cast<std::uint16_t>(look(kAlphas, index)),
+                static_cast<std::uint16_t>(look(kBetas, slice.betaOffset + quantiser)),
+                {0, clip(1), clip(2), 0}};
         }
     }
 
-    void filterInner(bool isVertical) {
-        const int quantiser = macroblock_.quantiser;
-        const Strengths whole{2, 2};
-        if (macroblock_.type == Intra4x4) filterLuma(isVertical, 4, quantiser, whole);
-        Strengths strengths = whole;
-        if (!macroblock_.isIntra()) {
-            strengths = {strengthBetween(macroblock_, 0, macroblock_, isVertical ? 1 : 2),
-                         strengthBetween(macroblock_, isVertical ? 2 : 1, macroblock_, 3)};
+    // The strengths are those between inter macroblocks.
+    void filterOuter(bool isVertical, const Macroblock& other, Strengths strengths) const {
+        const Macroblock& own = *macroblock_;
+        if (own.isIntra() || other.isIntra()) strengths = {3, 3};
+        if (areOff(strengths)) return;
+        filterLuma(isVertical, 0, (own.quantiser + other.quantiser + 1) >> 1, strengths);
+        const int quantiser =
+            (chromaQuantiser(own.quantiser, depth_) + chromaQuantiser(other.quantiser, depth_) + 1) >> 1;
+        if (isVertical && format_.chroma == Chroma::Yuv422) {
+            filterChroma(true, 0, quantiser, {strengths[0], strengths[0]});
+            filterChroma(true, 8, quantiser, {strengths[1], strengths[1]});
+        } else {
+            filterChroma(isVertical, 0, quantiser, strengths);
         }
-        filterLuma(isVertical, 8, quantiser, strengths);
-        if (macroblock_.type == Intra4x4) filterLuma(isVertical, 12, quantiser, whole);
+    }
+
+    void filterInner(bool isVertical, Strengths strengths) const {
+        const Macroblock& own = *macroblock_;
+        if (own.isIntra()) strengths = {2, 2};
+        if (areOff(strengths)) return;
+        if (own.type == Intra4x4) filterLuma(isVertical, 4, own.quantiser, strengths);
+        filterLuma(isVertical, 8, own.quantiser, strengths);
+        if (own.type == Intra4x4) filterLuma(isVertical, 12, own.quantiser, strengths);
         if (!isVertical && format_.chroma == Chroma::Yuv422)
-            filterChroma(false, 8, chromaQuantiser(quantiser, depth_), strengths);
+            filterChroma(false, 8, chromaQuantiser(own.quantiser, depth_), strengths);
     }
 
     // `at`: how many samples the edge is behind the left or upper one of the macroblock.
-    void filterLuma(bool isVertical, int at, int quantiser, const Strengths& strengths) {
-        const Plane& plane = picture_.frame->plane(0);
-        filter(isVertical ? Kernels::LumaVerticalEdge : Kernels::LumaHorizontalEdge, plane,
-               x_ + (isVertical ? at : 0), y_ + (isVertical ? 0 : at), quantiser, strengths);
+    void filterLuma(bool isVertical, int at, int quantiser, const Strengths& strengths) const {
+        const int x = 16 * column_ + (isVertical ? at : 0), y = 16 * row_ + (isVertical ? 0 : at);
+        filter(isVertical ? Kernels::LumaVerticalEdge : Kernels::LumaHorizontalEdge, 0, 1, x, y, quantiser,
+               strengths);
     }
 
-    // `row`: of the macroblock's chroma samples.
-    void filterChroma(bool isVertical, int row, int quantiser, const Strengths& strengths) {
-        const int y = format_.chroma == Chroma::Yuv420 ? y_ / 2 : y_;
-        for (int i = 1; i < picture_.frame->planeCount(); ++i)
-            filter(isVertical ? Kernels::ChromaVerticalEdge : Kernels::ChromaHorizontalEdge,
-                   picture_.frame->plane(i), x_ / 2, y + row, quantiser, strengths);
+    // `from`: the first row, of the macroblock's chroma samples.
+    void filterChroma(bool isVertical, int from, int quantiser, const Strengths& strengths) const {
+        const int y = (format_.chroma == Chroma::Yuv420 ? 8 : 16) * row_ + from;
+        filter(isVertical ? Kernels::ChromaVerticalEdge : Kernels::ChromaHorizontalEdge, 1,
+               picture_.frame->planeCount(), 8 * column_, y, quantiser, strengths);
     }
 
-    void filter(Kernels::Edge edge, const Plane& plane, int x, int y, int quantiser,
-                const Strengths& strengths) {
-        if (isOff(strengths)) return;
-        const auto look = [&](const auto& table, int index) {
-            return table[static_cast<std::size_t>(std::clamp(index, 0, 55))] << depth_;
-        };
-        const int index = slice_.alphaOffset + quantiser - 7 * depth_;
-        const int alpha = look(kAlphas, index);
-        const int beta = look(kBetas, slice_.betaOffset + quantiser - 7 * depth_);
-        if (alpha == 0 || beta == 0) return;
-        const auto limit = [&](int strength) {
-            return static_cast<std::uint8_t>(look(kClips, index + strength - 1));
-        };
-        kernels_.deblock[edge](plane.at(x * format_.sampleSize(), y), plane.stride, alpha, beta,
-                               {limit(strengths[0]), limit(strengths[1])}, strengths);
+    void filter(Kernels::Edge edge, int firstPlane, int endPlane, int x, int y, int quantiser,
+                const Strengths& strengths) const {
+        const EdgeLimits& limits = picture_.limits[static_cast<std::size_t>(quantiser)];
+        if (limits.areOff() || areOff(strengths)) return;
+        for (int i = firstPlane; i < endPlane; ++i) {
+            const Plane& plane = picture_.frame->plane(i);
+            kernels_.deblock[edge](plane.at(x * sampleSize_, y), plane.stride, limits.alpha, limits.beta,
+                                   {limits.clips[strengths[0]], limits.clips[strengths[1]]}, strengths);
+        }
     }
 
-    const PictureState& picture_;
+    PictureState& picture_;
     const Kernels& kernels_;
-    const Macroblock& macroblock_;
-    const PictureState::SliceFilter& slice_;
     const FrameFormat& format_;
     const int depth_;
-    const int x_, y_;
+    const int sampleSize_;
+    const int row_;
+
+    // The macroblock in work.
+    const Macroblock* macroblock_;
+    int column_ = 0;
 };
 
 }  // namespace
 
 void filterRows(PictureState& picture, int end) {
-    for (; picture.filteredRows < end; ++picture.filteredRows)
-        for (int column = 0; column < picture.columns; ++column)
-            MacroblockFilter(picture, picture.filteredRows * picture.columns + column).run();
+    for (; picture.filteredRows < end; ++picture.filteredRows) RowFilter(picture, picture.filteredRows).run();
 }
 
 int chromaQuantiser(int luma, int depthAbove8) {

@@ -17,38 +17,20 @@ int distanceBetween(const Scaled& a, const Scaled& b) { return std::abs(a.x - b.
 }  // namespace
 
 void MotionCache::load(const Neighbours& neighbours, bool isB) {
-    const auto of = [](const Macroblock* macroblock, std::size_t list, std::size_t block) {
-        return macroblock ? macroblock->motion[list][block] : BlockMotion{};
+    static constexpr Macroblock kMissing{};
+    const auto motionOf = [](const Macroblock* macroblock) -> const auto& {
+        return (macroblock ? macroblock : &kMissing)->motion;
     };
+    const auto &topLeft = motionOf(neighbours.topLeft), &top = motionOf(neighbours.top),
+               &topRight = motionOf(neighbours.topRight), &left = motionOf(neighbours.left);
     for (std::size_t list = 0; list < (isB ? 2 : 1); ++list) {
         auto& entries = lists_[list];
-        entries[0] = of(neighbours.topLeft, list, 3);
-        entries[1] = of(neighbours.top, list, 2);
-        entries[2] = of(neighbours.top, list, 3);
-        entries[3] = of(neighbours.topRight, list, 2);
-        entries[4] = of(neighbours.left, list, 1);
-        entries[8] = of(neighbours.left, list, 3);
-    }
-}
-
-void MotionCache::store(Macroblock& macroblock) const {
-    for (std::size_t list = 0; list < 2; ++list)
-        for (std::size_t block = 0; block < 4; ++block)
-            macroblock.motion[list][block] = lists_[list][kOwn[block]];
-}
-
-void MotionCache::setAll(const BlockMotion& motion) {
-    for (auto& entries : lists_)
-        for (const std::size_t entry : kOwn) entries[entry] = motion;
-}
-
-void MotionCache::set(std::size_t list, std::size_t entry, const BlockMotion& motion, Spread spread) {
-    auto& entries = lists_[list];
-    entries[entry] = motion;
-    if (spread == Spread::All) {
-        entries[6] = entries[9] = entries[10] = motion;
-    } else if (spread != Spread::Own) {
-        entries[entry + (spread == Spread::Right ? 1 : 4)] = motion;
+        entries[0] = topLeft[list][3];
+        entries[1] = top[list][2];
+        entries[2] = top[list][3];
+        entries[3] = topRight[list][2];
+        entries[4] = left[list][1];
+        entries[8] = left[list][3];
     }
 }
 

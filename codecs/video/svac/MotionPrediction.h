@@ -23,13 +23,28 @@ public:
     enum class Spread { All, Right, Down, Own };  // which own blocks get an entry, too
 
     void load(const Neighbours& neighbours, bool isB);
-    void store(Macroblock& macroblock) const;
-    void setAll(const BlockMotion& motion);
+    void store(Macroblock& macroblock) const {
+        for (std::size_t list = 0; list < 2; ++list)
+            for (std::size_t block = 0; block < 4; ++block)
+                macroblock.motion[list][block] = lists_[list][kOwn[block]];
+    }
+    void setAll(const BlockMotion& motion) {
+        set(0, kOwn[0], motion, Spread::All);
+        set(1, kOwn[0], motion, Spread::All);
+    }
 
     const BlockMotion& at(std::size_t list, std::size_t entry) const { return lists_[list][entry]; }
     const BlockMotion& left(std::size_t list, std::size_t entry) const { return lists_[list][entry - 1]; }
     const BlockMotion& top(std::size_t list, std::size_t entry) const { return lists_[list][entry - 4]; }
-    void set(std::size_t list, std::size_t entry, const BlockMotion& motion, Spread spread);
+    void set(std::size_t list, std::size_t entry, const BlockMotion& motion, Spread spread) {
+        auto& entries = lists_[list];
+        entries[entry] = motion;
+        if (spread == Spread::All) {
+            entries[6] = entries[9] = entries[10] = motion;
+        } else if (spread != Spread::Own) {
+            entries[entry + (spread == Spread::Right ? 1 : 4)] = motion;
+        }
+    }
 
     Vector predict(std::size_t list, std::size_t entry, std::size_t topRight, Prefer prefer, int reference,
                    const Distances& distances) const;

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
+#include <cstdlib>
 #include <vector>
 
 #include "codecs/video/svac/Frame.h"
@@ -18,13 +20,21 @@ struct Vector {  // in quarters of a luma sample
 
 // How an 8x8 block is predicted by one of two lists. P pictures have list 0 alone; B pictures go forward by
 // list 0 and backward by list 1.
-struct BlockMotion {
-    static constexpr std::int8_t kNone = -1;  // not by this list, or there is no such block
-    static constexpr std::int8_t kIntra = -2;
+struct alignas(8) BlockMotion {
+    static constexpr std::int16_t kNone = -1;  // not by this list, or there is no such block
+    static constexpr std::int16_t kIntra = -2;
 
     Vector vector{};
-    Vector difference{};            // from its prediction
-    std::int8_t reference = kNone;  // 0 the newer one, 1 the older one
+    std::int16_t reference = kNone;  // 0 the newer one, 1 the older one
+    // How far the vector is from its prediction, by which the next ones are coded. Nothing asks for more.
+    static constexpr int kMostDifference = 16;
+    std::uint8_t differenceX = 0;
+    std::uint8_t differenceY = 0;
+
+    void setDifference(int x, int y) {
+        differenceX = static_cast<std::uint8_t>(std::min(std::abs(x), kMostDifference));
+        differenceY = static_cast<std::uint8_t>(std::min(std::abs(y), kMostDifference));
+    }
 };
 
 // Numbers of the format. Each B type from B16x16 on says how its partitions are predicted.
@@ -73,6 +83,14 @@ struct Neighbours {
     const Macroblock* topLeft = nullptr;
 };
 
+// How edges are smoothed between blocks with one quantiser.
+struct EdgeLimits {
+    std::uint16_t alpha = 0;
+    std::uint16_t beta = 0;
+    std::array<std::uint8_t, 4> clips{};  // by strength
+    bool areOff() const { return alpha == 0 || beta == 0; }
+};
+
 // Between the picture in work and its references, by reference index.
 struct Distances {
     std::array<int, 2> to{};       // modulo 512
@@ -87,6 +105,7 @@ struct PictureState {
         bool isOff = false;
         int alphaOffset = 0;
         int betaOffset = 0;
+        bool operator==(const SliceFilter&) const = default;
     };
 
     const Kernels* kernels = nullptr;
@@ -103,25 +122,28 @@ struct PictureState {
     int missing = 0;                    // macroblocks still to come
     int inOrder = 0;                    // those that have come one after the other from the first one on
     int filteredRows = 0;
-    std::int64_t decoded = 0;  // macroblocks of this packet, in all its pictures
+    SliceFilter limitsOf{.isOff = true};  // what the limits were made for; off: nothing yet
+    std::array<EdgeLimits, 70> limits;    // by quantiser
+    std::int64_t decoded = 0;             // macroblocks of this packet, in all its pictures
 
     int regionOf(int address) const {
         return regions.empty() ? kBackground : regions[static_cast<std::size_t>(address)];
     }
     std::uint32_t slice() const { return firstSlice + static_cast<std::uint32_t>(filters.size()) - 1; }
-    Neighbours neighbours(int address) const {
-        const int column = address % columns;
+    void findNeighbours(int column, int row, Neighbours& found) const {
+        const int address = row * columns + column;
         const std::int32_t region = regionOf(address);
         const std::uint32_t oldest = region == kBackground ? slice() : firstSlice;
         const auto at = [&](bool isInside, int other) -> const Macroblock* {
-            if (!isInside || other < 0) return nullptr;
+            if (!isInside) return nullptr;
             const Macroblock& macroblock = macroblocks[static_cast<std::size_t>(other)];
             return macroblock.slice >= oldest && regionOf(other) == region ? &macroblock : nullptr;
         };
-        return {.left = at(column > 0, address - 1),
-                .top = at(true, address - columns),
-                .topRight = at(column + 1 < columns, address - columns + 1),
-                .topLeft = at(column > 0, address - columns - 1)};
+        const bool isBelow = row > 0, isBehind = column > 0;
+        found.left = at(isBehind, address - 1);
+        found.top = at(isBelow, address - columns);
+        found.topRight = at(isBelow && column + 1 < columns, address - columns + 1);
+        found.topLeft = at(isBelow && isBehind, address - columns - 1);
     }
 };
 

@@ -1,4 +1,6 @@
 // From levels to what is added to a prediction.
+#include <cstring>
+
 #include "codecs/video/svac/KernelSets.h"
 #include "codecs/video/svac/ScaleTables.h"
 
@@ -16,7 +18,11 @@ void dequantise(std::span<const RunLevel> pairs, Coefficients& block, int quanti
     }();
     const auto& scale = (Size == 4 ? kScale4x4 : kScale8x8)[quantiser % 7];
     const int shift = quantiser / 7;
-    std::fill_n(block.values.begin(), kCount, 0);
+    for (std::size_t i = 0; i < kCount; i += 4) {
+        std::memset(&block.values[i], 0, 4 * sizeof block.values[i]);
+        asm volatile(
+            "");  // else GCC makes one instruction of the loop, which takes longer to begin than to do it
+    }
     std::size_t position = kCount - 1;
     for (auto pair = pairs.rbegin(); pair != pairs.rend(); ++pair) {
         position = (position + pair->run) % kCount;

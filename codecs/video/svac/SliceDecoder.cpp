@@ -61,7 +61,14 @@ public:
           kernels_(*picture.kernels),
           format_(picture.frame->format()),
           depth_(format_.bitDepth - 8),
-          quantiser_(header.quantiser) {}
+          quantiser_(header.quantiser) {
+        const auto fetch = [this](const Frame* frame) {
+            if (frame) fetched_[fetchedCount_++] = frame;
+        };
+        fetch(picture.frame.get());
+        if (header.type != PictureType::I) fetch(picture.references[kNewer]);
+        if (header.type == PictureType::B) fetch(picture.references[kOlder]);
+    }
 
     Result run() {
         // Fields may come in pairs. What has more pictures in one packet would hold up everything for hours.
@@ -104,18 +111,51 @@ private:
     Result fail(Result result) const { return elements_.isOverrun() ? Result::OutOfData : result; }
 
     void begin(int address) {
+        if (address == address_ + 1 && column_ + 1 < picture_.columns) {  // saves most divisions
+            ++column_;
+        } else {
+            column_ = address % picture_.columns;
+            row_ = address / picture_.columns;
+        }
         address_ = address;
-        column_ = address % picture_.columns;
-        row_ = address / picture_.columns;
         macroblock_ = &picture_.macroblocks[static_cast<std::size_t>(address)];
-        neighbours_ = picture_.neighbours(address);
+        picture_.findNeighbours(column_, row_, neighbours_);
+        // Vectors and luma modes to the left are carried along within the slice.
+        const bool isFirst = address == header_.firstMacroblock;
+        followed_.left = isFirst ? nullptr : neighbours_.left;
+        followed_.top = neighbours_.top;
+        followed_.topRight = neighbours_.topRight;
+        followed_.topLeft = isFirst && neighbours_.left ? nullptr : neighbours_.topLeft;
         pattern_ = 0;
         chromaMode_ = 0;
-        // Vectors and luma modes to the left are carried along within the slice.
-        followed_ = neighbours_;
-        if (address == header_.firstMacroblock && neighbours_.left)
-            followed_.left = followed_.topLeft = nullptr;
+        fetchAhead();
         if (header_.type != PictureType::I) motion_.load(followed_, header_.type == PictureType::B);
+    }
+
+    // Rows of a picture lie far apart in memory, so that the processor doesn't see by itself what it will
+    // need: the samples further right in this picture, and those in the same place of its references, since
+    // most of a scene stands still. Vectors and filters reach a little further down; what they need above is
+    // there since the last row.
+    void fetchAhead() const {
+        const auto fetch = [this](int firstPlane, int endPlane, int width, int rows) {
+            // What is loaded at once has a row of several macroblocks. Each asks for its share.
+            constexpr int kLine = 64;
+            const int share = rows * width / kLine;
+            const int row = row_ * rows + rows / 4 + (column_ * share & (rows - 1));
+            const std::ptrdiff_t stride = this->stride(firstPlane);
+            const std::ptrdiff_t first = column_ * width + kLine + row * stride;
+            for (const Frame* frame : std::span(fetched_).first(fetchedCount_))
+                for (int plane = firstPlane; plane < endPlane; ++plane)
+                    for (int i = 0; i < share; ++i) {
+                        __builtin_prefetch(frame->plane(plane).data + first + i * stride);
+                        asm volatile("");  // else the compiler sees no use in it
+                    }
+        };
+        __builtin_prefetch(macroblock_ + 4);
+        if (header_.type == PictureType::B && picture_.references[kNewer])
+            __builtin_prefetch(picture_.references[kNewer]->motion.data() + 4 * (address_ + 8));
+        fetch(0, 1, 16 * format_.sampleSize(), 16);
+        if (format_.chroma != Chroma::None) fetch(1, 3, 8 * format_.sampleSize(), 8 * chromaHalves());
     }
 
     void finish() {
@@ -140,7 +180,9 @@ private:
         for (std::size_t block = 0; block < 4; ++block) {
             const BlockMotion& from = macroblock_->motion[0][block];
             picture_.frame->motion[static_cast<std::size_t>(address_) * 4 + block] =
-                isIntra ? ColocatedMotion{} : ColocatedMotion{from.vector.x, from.vector.y, from.reference};
+                isIntra
+                    ? ColocatedMotion{}
+                    : ColocatedMotion{from.vector.x, from.vector.y, static_cast<std::int8_t>(from.reference)};
         }
     }
 
@@ -404,7 +446,7 @@ private:
     }
 
     void setReference(std::size_t list, const Partition& partition, int reference) {
-        motion_.set(list, partition.entry, {.reference = static_cast<std::int8_t>(reference)},
+        motion_.set(list, partition.entry, {.reference = static_cast<std::int16_t>(reference)},
                     partition.spread);
     }
 
@@ -427,20 +469,18 @@ private:
                                                  reference, picture_.distances);
         const Vector difference =
             elements_.readDifference(motion_.left(list, partition.entry), motion_.top(list, partition.entry));
-        motion_.set(list, partition.entry,
-                    {{static_cast<std::int16_t>(predicted.x + difference.x),
-                      static_cast<std::int16_t>(predicted.y + difference.y)},
-                     difference,
-                     static_cast<std::int8_t>(reference)},
-                    partition.spread);
+        BlockMotion motion{{static_cast<std::int16_t>(predicted.x + difference.x),
+                            static_cast<std::int16_t>(predicted.y + difference.y)},
+                           static_cast<std::int16_t>(reference)};
+        motion.setDifference(difference.x, difference.y);
+        motion_.set(list, partition.entry, motion, partition.spread);
     }
 
     // The prediction is the vector.
     void foretell(std::size_t list, const Partition& partition, int reference) {
         const Vector vector = motion_.predict(list, partition.entry, partition.topRight, Prefer::None,
                                               reference, picture_.distances);
-        motion_.set(list, partition.entry, {vector, {}, static_cast<std::int8_t>(reference)},
-                    partition.spread);
+        motion_.set(list, partition.entry, {vector, static_cast<std::int16_t>(reference)}, partition.spread);
     }
 
     // Backward, as far as the way to there is long, the opposite of forward.
@@ -452,13 +492,9 @@ private:
         const auto mirrored = [&](int v) {
             return static_cast<std::int16_t>(-((std::int64_t{v} * factor + 256) >> 9));
         };
-        const Vector vector{mirrored(forward.x), mirrored(forward.y)};
-        motion_.set(kBackward, partition.entry,
-                    {vector,
-                     {static_cast<std::int16_t>(vector.x - predicted.x),
-                      static_cast<std::int16_t>(vector.y - predicted.y)},
-                     kNewer},
-                    partition.spread);
+        BlockMotion motion{{mirrored(forward.x), mirrored(forward.y)}, kNewer};
+        motion.setDifference(motion.vector.x - predicted.x, motion.vector.y - predicted.y);
+        motion_.set(kBackward, partition.entry, motion, partition.spread);
     }
 
     const ColocatedMotion* colocated(std::size_t block) const {
@@ -476,14 +512,23 @@ private:
             foretell(kBackward, kWhole[0], kNewer);
             return true;
         }
-        for (std::size_t block = 0; block < 4; ++block) deriveBlock(block, *colocated(block));
+        // Mostly it was one block there, too.
+        const ColocatedMotion& first = *colocated(0);
+        bool isOne = true;
+        for (std::size_t block = 1; block < 4; ++block) isOne &= *colocated(block) == first;
+        if (isOne) {
+            deriveBlock(0, first, Spread::All);
+        } else {
+            for (std::size_t block = 0; block < 4; ++block)
+                deriveBlock(block, *colocated(block), Spread::Own);
+        }
         return true;
     }
 
     bool predictDirectBlock(std::size_t block) {
         if (!picture_.references[kNewer]) return false;
         if (const ColocatedMotion* motion = colocated(block)) {
-            deriveBlock(block, *motion);
+            deriveBlock(block, *motion, Spread::Own);
         } else {
             foretell(kForward, kQuarters[block], kOlder);
             foretell(kBackward, kQuarters[block], kNewer);
@@ -492,7 +537,7 @@ private:
     }
 
     // On the way that this block of the newer reference took.
-    void deriveBlock(std::size_t block, const ColocatedMotion& motion) {
+    void deriveBlock(std::size_t block, const ColocatedMotion& motion, Spread spread) {
         const std::int64_t inverse =
             picture_.references[kNewer]->inverseDistances[static_cast<std::size_t>(motion.reference)];
         const auto part = [&](int v, int distance) {
@@ -504,15 +549,13 @@ private:
         motion_.set(kForward, entry,
                     {{static_cast<std::int16_t>(part(motion.x, to[kOlder])),
                       static_cast<std::int16_t>(part(motion.y, to[kOlder]))},
-                     {},
                      kOlder},
-                    Spread::Own);
+                    spread);
         motion_.set(kBackward, entry,
                     {{static_cast<std::int16_t>(-part(motion.x, to[kNewer])),
                       static_cast<std::int16_t>(-part(motion.y, to[kNewer]))},
-                     {},
                      kNewer},
-                    Spread::Own);
+                    spread);
     }
 
     // All of the macroblock moves alike. Skipped ones mostly do, though their blocks are told apart.
@@ -633,6 +676,8 @@ private:
     const FrameFormat& format_;
     const int depth_;  // bits above 8
     int quantiser_;
+    std::array<const Frame*, 3> fetched_{};  // whose samples are needed
+    std::size_t fetchedCount_ = 0;
 
     // The macroblock in work.
     int address_ = 0;

@@ -19,8 +19,8 @@ public:
 
     int read(BinModel& model) {
         if (isDry()) return 0;
-        const bool isRare = split(model.rare >> 2);
-        const int bin = isRare ? 1 - model.likely : model.likely;
+        const bool isRare = split(model.rare() >> 2);
+        const int bin = isRare ? !model.likely() : model.likely();
         isRare ? model.learnRare() : model.learnLikely();
         return bin;
     }
@@ -75,6 +75,7 @@ TEST(SvacArithmeticDecoder, ReadsLikeThePlainOneToTheEndOfItsData) {
         const unsigned kind = random() % 4;
         for (auto& byte : data) byte = static_cast<std::uint8_t>(kind == 0 ? 0 : kind == 1 ? 255 : random());
         data[random() % data.size()] = static_cast<std::uint8_t>(random());
+        if (data[0] == 255) data[1] &= 127;  // the range ends in front of nine ones
 
         ArithmeticDecoder fast(data);
         PlainDecoder plain(data);

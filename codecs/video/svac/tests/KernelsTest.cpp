@@ -4,7 +4,11 @@
 
 #include <algorithm>
 #include <initializer_list>
+#include <random>
 #include <vector>
+
+#include "codecs/processor/tests/Processors.h"
+#include "codecs/video/svac/tests/PlainKernels.h"
 
 namespace codecs::svac {
 namespace {
@@ -87,9 +91,13 @@ TYPED_TEST(SvacKernels, ChromaAndEdges) {
     auto& to = this->to;
     from.setRow(8, 8, {10, 20});
     from.setRow(8, 9, {30, 40});
-    this->kernels.chroma[Kernels::Put][Kernels::Chroma4](to.bytes(0, 0), from.bytes(8, 8), to.kStride,
+    from.setRow(20, 8, {50, 50});  // of the other plane
+    from.setRow(20, 9, {50, 50});
+    this->kernels.chroma[Kernels::Put][Kernels::Chroma4]({to.bytes(0, 0), to.bytes(16, 0)},
+                                                         {from.bytes(8, 8), from.bytes(20, 8)}, to.kStride,
                                                          from.kStride, 1, 3, 5);
     EXPECT_EQ(to.at(0, 0), 26);
+    EXPECT_EQ(to.at(16, 0), 50);
     EXPECT_EQ(to.at(0, 1), 0);
 
     for (int i = 0; i < 32 * 32; ++i)
@@ -183,6 +191,107 @@ TYPED_TEST(SvacKernels, Deblocking) {
                               (isChanged ? c.after : c.before)[static_cast<std::size_t>(k)])
                         << "line " << i << ", sample " << k;
                 }
+        }
+    }
+}
+
+// Every version against plain arithmetic that shares nothing with it: on noise, on the highest and lowest
+// samples alone, which give the largest sums, and on soft slopes, which are smoothed.
+template <typename Sample>
+struct SvacKernelVersions : testing::Test {
+    using Plane = Samples<Sample>;
+    std::mt19937 random{1};
+    Plane from, to;
+
+    int draw(int below) { return static_cast<int>(random() % static_cast<unsigned>(below)); }
+    void fill(Plane& plane) {
+        const int kind = draw(3), slope = draw(3);
+        for (int y = 0; y < Plane::kSide; ++y)
+            for (int x = 0; x < Plane::kSide; ++x) {
+                const int soft = Plane::kLargest / 2 + slope * (x - y) + draw(9);
+                plane.at(x, y) = static_cast<Sample>(kind == 0   ? draw(Plane::kLargest + 1)
+                                                     : kind == 1 ? draw(2) * Plane::kLargest
+                                                                 : soft);
+            }
+    }
+    static svactest::Plane plain(const Plane& plane) {
+        svactest::Plane copy(Plane::kSide, Plane::kSide);
+        std::copy(plane.values.begin(), plane.values.end(), copy.samples.begin());
+        return copy;
+    }
+    // What stands there after a block was put or averaged into it.
+    static void place(svactest::Plane& plane, int left, int top, int width, const std::vector<int>& block,
+                      bool isAverage) {
+        for (std::size_t i = 0; i < block.size(); ++i) {
+            auto& sample = plane.at(left + static_cast<int>(i) % width, top + static_cast<int>(i) / width);
+            sample = static_cast<std::uint16_t>(isAverage ? (sample + block[i] + 1) >> 1 : block[i]);
+        }
+    }
+};
+TYPED_TEST_SUITE(SvacKernelVersions, BothDepths);
+
+TYPED_TEST(SvacKernelVersions, Move) {
+    auto& from = this->from;
+    auto& to = this->to;
+    for (const Processor processor : test::processors()) {
+        const Kernels& kernels = kernelsFor(from.kBits, processor);
+        for (int round = 0; round < 3000; ++round) {
+            this->fill(from);
+            this->fill(to);
+            auto want = this->plain(to);
+            const int size = this->draw(2), side = size == 0 ? 16 : 8;
+            const bool isAverage = this->draw(2) != 0;
+            const auto operation = isAverage ? Kernels::Average : Kernels::Put;
+            if (this->draw(2)) {
+                const int x = this->draw(4), y = this->draw(4);
+                SCOPED_TRACE(testing::Message() << "luma " << side << " at " << x << ' ' << y);
+                this->place(want, 0, 0, side,
+                            svactest::interpolateLuma(this->plain(from), 32 + x, 32 + y, side, from.kLargest),
+                            isAverage);
+                kernels.luma[operation][size][static_cast<std::size_t>(4 * y + x)](
+                    to.bytes(0, 0), from.bytes(8, 8), to.kStride, from.kStride);
+                ASSERT_EQ(this->plain(to), want);
+            } else {
+                const int x = this->draw(8), y = this->draw(8), rows = this->draw(17), width = side / 2;
+                SCOPED_TRACE(testing::Message() << "chroma " << width << " at " << x << ' ' << y);
+                const auto source = this->plain(from);
+                this->place(want, 0, 0, width,
+                            svactest::interpolateChroma(source, 32 + x, 32 + y, width, rows), isAverage);
+                this->place(want, 16, 0, width,
+                            svactest::interpolateChroma(source, 96 + x, 40 + y, width, rows), isAverage);
+                kernels.chroma[operation][size]({to.bytes(0, 0), to.bytes(16, 0)},
+                                                {from.bytes(4, 4), from.bytes(12, 5)}, to.kStride,
+                                                from.kStride, rows, x, y);
+                ASSERT_EQ(this->plain(to), want);
+            }
+        }
+    }
+}
+
+TYPED_TEST(SvacKernelVersions, SmoothEdges) {
+    auto& to = this->to;
+    for (const Processor processor : test::processors()) {
+        const Kernels& kernels = kernelsFor(to.kBits, processor);
+        for (int round = 0; round < 3000; ++round) {
+            this->fill(to);
+            auto want = this->plain(to);
+            const bool isLuma = this->draw(2) != 0, isVertical = this->draw(2) != 0;
+            const bool isStrong = this->draw(3) == 0;
+            const std::array<int, 2> strengths{isStrong ? 3 : this->draw(3), isStrong ? 3 : this->draw(3)};
+            const auto limits =
+                svactest::thresholds(16 + this->draw(40) + 7 * (to.kBits - 8), 0, 0, strengths, to.kBits);
+            svactest::smoothEdge(want, 8, 8, isVertical, isLuma ? 16 : 8, isLuma, limits, strengths,
+                                 to.kLargest);
+            const auto edge = isLuma ? isVertical ? Kernels::LumaVerticalEdge : Kernels::LumaHorizontalEdge
+                              : isVertical ? Kernels::ChromaVerticalEdge
+                                           : Kernels::ChromaHorizontalEdge;
+            const auto bytes = [](const std::array<int, 2>& two) {
+                return std::array{static_cast<std::uint8_t>(two[0]), static_cast<std::uint8_t>(two[1])};
+            };
+            kernels.deblock[edge](to.bytes(8, 8), to.kStride, limits.alpha, limits.beta, bytes(limits.limit),
+                                  bytes(strengths));
+            ASSERT_EQ(this->plain(to), want)
+                << "edge " << edge << ", strengths " << strengths[0] << strengths[1];
         }
     }
 }
