@@ -166,7 +166,7 @@ void CPlayObject::Task_OnFileEnd() {
     if (!player_->IsOpened()) return;
     const VEXO_MODULE::RECORD_STATE left = player_->CheckRecord();
     if (left == VEXO_MODULE::RECORD_GONE) Tell(&IPlayObjectListener::OnDeviceError, window_.load(), handle_);
-    if (left == VEXO_MODULE::RECORD_INCOMPLETE)
+    if (left == VEXO_MODULE::RECORD_INCOMPLETE && !hasAskedForPassword_)
         Tell(&IPlayObjectListener::OnRecordIncomplete, window_.load(), handle_);
     Tell(&IPlayObjectListener::OnFileEnd, window_.load(), handle_);
 }
