@@ -96,12 +96,23 @@ int CPlayManager::GroupPlay_DelFromPlayGroup(PlayHandle group, PlayHandle player
     return found->GroupPlay_DelFromPlayGroup(member->Player());
 }
 
+void CPlayManager::TellGroupTimes() const {
+    for (const NumberedGroup& each : groups_)
+        if (const std::uint32_t time = each.group->GroupPlay_QueryGroupPlayingTime())
+            KW_POST_TASK(LumaplayBase::ML_MAIN, listener_.lock(), &IPlayObjectListener::OnPlayPositionChanged,
+                         -1, time, PlayHandle{0});
+}
+
+void CPlayManager::Task_OnSecond(CPlayObject& player) {
+    if (isInStep_)
+        TellGroupTimes();
+    else
+        player.MonitorPlayTimeChange();
+}
+
 void CPlayManager::Task_OnTimer() {
     if (isInStep_) {
-        for (const NumberedGroup& each : groups_)
-            if (const std::uint32_t time = each.group->GroupPlay_QueryGroupPlayingTime())
-                KW_POST_TASK(LumaplayBase::ML_MAIN, listener_.lock(),
-                             &IPlayObjectListener::OnPlayPositionChanged, -1, time, PlayHandle{0});
+        TellGroupTimes();
         for (const PlayObject& player : GetPlayers()) player->MonitorMoment();
         return;
     }

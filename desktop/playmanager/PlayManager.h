@@ -143,12 +143,15 @@ public:
         return AskGroup(group, &Group::GroupPlay_Seek, time);
     }
 
-    // ---- Positions, about once a second ----
+    // ---- Positions ----
 
     // While players are in step, this listener gets their common position in place of the single ones.
     void SetListener(std::weak_ptr<IPlayObjectListener> listener) { listener_ = std::move(listener); }
     void SetGroupSyn(int on) { isInStep_ = on != 0; }
+    // About once a second.
     void Task_OnTimer();
+    // When the player has come to another second.
+    void Task_OnSecond(CPlayObject& player);
 
 private:
     using PlayObject = std::shared_ptr<CPlayObject>;
@@ -159,6 +162,7 @@ private:
 
     PlayObject FindPlayObject(PlayHandle player) const;
     std::vector<PlayObject> GetPlayers() const;
+    void TellGroupTimes() const;
     std::shared_ptr<Group> FindGroup(PlayHandle group) const;
 
     // No lock is held meanwhile: a player may wait for its own threads, and these ask here.

@@ -93,15 +93,19 @@ void CPlayObject::MonitorPlayTimeChange() {
 // The listener learns of another moment before it gets a picture of that.
 void CPlayObject::DDrawRenderFE(const platform::Pixels& picture) {
     MonitorMoment();
-    pictures_->Send(picture, player_->GetCurrentPlayTime());
+    const std::uint32_t time = player_->GetCurrentPlayTime();
+    pictures_->Send(picture, time);
     TellWhenSought();
-    AskForPositions();
+    AskForPositions(time);
 }
 
-void CPlayObject::OnSound() { AskForPositions(); }
+void CPlayObject::OnSound() { AskForPositions(player_->GetCurrentPlayTime()); }
 
-// Positions are asked for once a second, for all players together.
-void CPlayObject::AskForPositions() {
+// The time line tells another second as soon as the picture does. Positions of all players are asked for once
+// a second, too: some may have nothing to show just now.
+void CPlayObject::AskForPositions(std::uint32_t second) {
+    if (second_.exchange(second) != second)
+        KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnSecond);
     if (KW_SOFT_BASE::CTimerManager::GetInstance()->TryDoTimer())
         KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnTimer);
 }
@@ -149,6 +153,10 @@ void CPlayObject::Task_OnTimer() {
     if (const auto manager = manager_.lock()) manager->Task_OnTimer();
 }
 
+void CPlayObject::Task_OnSecond() {
+    if (const auto manager = manager_.lock()) manager->Task_OnSecond(*this);
+}
+
 void CPlayObject::Task_OnFileRefFinished(int indexCreated) {
     if (player_->IsOpened())
         Tell(&IPlayObjectListener::OnFileRefFinished, window_.load(), indexCreated, handle_);
@@ -158,7 +166,7 @@ void CPlayObject::Task_OnFileEnd() {
     if (!player_->IsOpened()) return;
     const VEXO_MODULE::RECORD_STATE left = player_->CheckRecord();
     if (left == VEXO_MODULE::RECORD_GONE) Tell(&IPlayObjectListener::OnDeviceError, window_.load(), handle_);
-    if (left == VEXO_MODULE::RECORD_INCOMPLETE)
+    if (left == VEXO_MODULE::RECORD_INCOMPLETE && !hasAskedForPassword_)
         Tell(&IPlayObjectListener::OnRecordIncomplete, window_.load(), handle_);
     Tell(&IPlayObjectListener::OnFileEnd, window_.load(), handle_);
 }

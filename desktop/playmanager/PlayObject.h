@@ -64,12 +64,13 @@ private:
     void OnGetFeRegion(std::vector<FISHEYE_SUBWIN_REGION> regions, int width, int height) override;
 
     void Task_OnTimer();
+    void Task_OnSecond();
     void Task_OnFileRefFinished(int indexCreated);
     void Task_OnFileEnd();
 
     template <typename Method, typename... Arguments>
     void Tell(Method method, Arguments... arguments) const;
-    void AskForPositions();
+    void AskForPositions(std::uint32_t second);
     bool IsAtMoment() const;
     void TellWhenSought();
 
@@ -85,6 +86,7 @@ private:
     std::atomic<int> window_ = -1;
     std::atomic<bool> hasAskedForPassword_ = false;
     std::atomic<SoughtTime> sought_{};
+    std::atomic<std::uint32_t> second_ = 0;  // of the last picture or sound
 
     mutable std::mutex mutex_;  // of these two, and while they are told about
     std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group_;

@@ -33,6 +33,7 @@ struct PlayerState {
     enum Phase { closed, opened, playing, paused };
     std::atomic<Phase> phase = closed;
     std::atomic<bool> hasBegun = false;  // something was shown or heard
+    std::atomic<bool> hasShown = false;  // a picture
     std::atomic<bool> isLost = false;    // something of the file couldn't be read
     std::atomic<bool> isFisheye = false;
     std::atomic<bool> indexDone = false, indexThere = false;
@@ -217,7 +218,10 @@ public:
         const auto records = CreateRecordAccess();
         CRecordBytes record(path_, [&] { return records->CreateReader(path_); });
         const bool isLost = state_.isLost.exchange(false);
-        if (isStream_ || (record.Open() && record.HasEnd() && !isLost)) return RECORD_WHOLE;
+        // Where none of its pictures was shown up to the end, the bytes are there, but nobody can decode
+        // them.
+        const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
+        if (isStream_ || (record.Open() && record.HasEnd() && !isLost && !isDark)) return RECORD_WHOLE;
         return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
     }
 
@@ -243,7 +247,7 @@ private:
     bool Prepare() {
         if (IsOpened() || !ReservePort()) return false;
         state_.isFisheye = false;
-        state_.hasBegun = state_.isLost = state_.indexDone = state_.indexThere = false;
+        state_.hasBegun = state_.hasShown = state_.isLost = state_.indexDone = state_.indexThere = false;
         state_.start = state_.end = 0;
         VEXO_SetVisibleDecodeCallBack(port_, OnShown, User());
         VEXO_SetFileTimeDoneCallBack(port_, OnFileTimeDone, User());
@@ -294,6 +298,7 @@ private:
         CLibraryPlayer& self = Of(user);
         self.state_.hasBegun = true;
         if (shown->isSound) return self.listener_.OnSound();
+        self.state_.hasShown = true;
         if (!shown->planes[0]) return;  // it lies in a graphics card
         platform::Pixels picture{.format = platform::PixelFormat::YV12,
                                  .width = shown->widths[0],

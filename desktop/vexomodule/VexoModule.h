@@ -146,7 +146,8 @@ public:
                                     int height) = 0;
     virtual int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM& param) = 0;
 
-    // Reads the record's end, and where that fails looks for its disk: that takes a while.
+    // For when a record has been played to its end. Reads that, and where it fails looks for the disk: that
+    // takes a while.
     virtual RECORD_STATE CheckRecord() = 0;
 
     // Saves the picture that was shown last: under this name, or the next free one, as exports do. A date

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <condition_variable>
 #include <cstdlib>
@@ -125,6 +126,9 @@ private:
     }
     void OnDeviceError(int, PlayHandle) override {
         Note([=](Told& told) { told.events.push_back("device"); });
+    }
+    void OnRecordIncomplete(int, PlayHandle) override {
+        Note([=](Told& told) { told.events.push_back("incomplete"); });
     }
     void OnPlayTimeInfoChanged(int window, std::uint32_t start, std::uint32_t end, PlayHandle) override {
         Note([=](Told& told) {
@@ -298,6 +302,23 @@ TEST_F(PlayLogic, AsksForThePasswordOnce) {
     ASSERT_TRUE(
         page->WaitFor([](const Told& told) { return !told.events.empty() && told.events.back() == "end"; }));
     EXPECT_EQ(page->Get().events, (std::vector<std::string>{"password", "end"}));
+}
+
+TEST_F(PlayLogic, TellsWhenNothingOfARecordCanBeShown) {
+    std::vector<std::uint8_t> record = testkit::readFile(testkit::clip("plain.zav"));
+    const std::array<std::uint8_t, 3> startCode{0, 0, 1};
+    for (auto at = record.begin();
+         (at = std::search(at, record.end(), startCode.begin(), startCode.end())) != record.end(); ++at) {
+        constexpr std::uint8_t kUnknownUnit = 0x7F;
+        if (record.end() - at > 3 && at[3] > 0x40 && at[3] < 0x69) at[3] = kUnknownUnit;
+    }
+    const testkit::TempFolder folder;
+    testkit::writeFile(folder / "a.zav", record);
+    Play({(folder / "a.zav").wstring()});
+    Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 4.0F);
+    ASSERT_TRUE(
+        page->WaitFor([](const Told& told) { return !told.events.empty() && told.events.back() == "end"; }));
+    EXPECT_EQ(page->Get().events, (std::vector<std::string>{"incomplete", "end"}));
 }
 
 TEST_F(PlayLogic, TellsThatTheDiskIsGoneBeforeTheEnd) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "desktop/base/IndexFile.h"
+#include "desktop/base/TimerManager.h"
 #include "desktop/base/standin/StandInLoops.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 #include "desktop/playmanager/PlayManager.h"
@@ -234,6 +235,32 @@ TEST_F(PlayTasks, PositionsAreThoseOfWindowsOrTheirGroup) {
     loops.RunAll();
     EXPECT_EQ(Told(), "position 20 3\nposition 30 -1\n");
     EXPECT_EQ(manager->GetPlayPort(player + 1'000), 502);
+}
+
+TEST_F(PlayTasks, AnotherSecondIsToldWithItsFirstPicture) {
+    auto& timer = *KW_SOFT_BASE::CTimerManager::GetInstance();
+    timer.SetInterval(~0u);  // never
+    const std::map<int, int> windows{{0, 0}};
+    Play(windows, {L"a"});
+    std::array<std::uint8_t, 100> bytes{};
+    const platform::Pixels picture{.format = platform::PixelFormat::YV12,
+                                   .width = 2,
+                                   .height = 2,
+                                   .planes = {bytes.data(), bytes.data(), bytes.data()},
+                                   .pitches = {2, 1, 1}};
+    const auto show = [&](std::vector<std::uint32_t> times) {
+        for (const std::uint32_t time : times) {
+            Player().time = time;
+            Player().listener.DDrawRenderFE(picture);
+            loops.RunAll();
+        }
+        return Told();
+    };
+    EXPECT_EQ(show({20, 20, 21, 21, 20}), "play 1 +0\nposition 20 0\nposition 21 0\nposition 20 0\n");
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 1);
+    module->groups.at(0)->time = 21;
+    EXPECT_EQ(show({21, 21}), "position 21 -1\n");
+    timer.SetInterval(1001);
 }
 
 TEST_F(PlayTasks, TellWhoHasNothingOfTheGroupsMoment) {
