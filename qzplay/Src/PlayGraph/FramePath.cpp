@@ -67,6 +67,7 @@ void CFramePath::AwaitTaken() const {
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     if (callBacks_.OnWaterMark(node.frame)) {
+        OpenGap();
         ++dealt_;
         return 0;
     }
@@ -90,7 +91,13 @@ void CFramePath::SetConverting(bool converts) {
     if (std::exchange(isConverting_, converts) == converts) return;
     decoder_.Flush();
     ForgetBefore(sequence_);
+    OpenGap();
+}
+
+// Play leaves out frames: it goes on with one that needs none of them.
+void CFramePath::OpenGap() {
     isWhole_ = false;
+    gap_ = Gap::Open;
 }
 
 // Frames go into a file instead of onto the screen, as fast as they come.
@@ -189,8 +196,7 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
     if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped && IsSkipped(frame)) {
-        isWhole_ = false;
-        gap_ = Gap::Open;
+        OpenGap();
         leavesOut_ = true;
         return -1;
     }

@@ -99,7 +99,7 @@ private:
         int intervals = 1;           // how long its picture stays
         bool isBehindGap = false;    // pictures before it were left out
     };
-    // Frames that are left out when play is fast, up to the next that needs none of them.
+    // Frames that the decoder doesn't get, up to the next that needs none of them.
     enum class Gap { None, Open, Closing };
     // A frame that came while a jump was awaited. If the jump leads further on, or nowhere, the frame is
     // still needed.
@@ -120,6 +120,7 @@ private:
     void OnDecoderInfo(int type, int value, const void* data) override;
 
     void SetConverting(bool converts);
+    void OpenGap();
     int Convert(int direction, FrameNode& node, int mode);
     int PlayFrame(int direction, FrameNode& node, int mode);
     void TellData(int direction, const FrameNode& node, int mode);

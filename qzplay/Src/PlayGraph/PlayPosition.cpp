@@ -187,7 +187,8 @@ void CPlayPosition::KeepToShown() {
     }
     const bool isAhead = playMethod_.IsAheadOfShown() || frames_.LeavesOut();
     const auto shown = isAhead ? playMethod_.GetLastFrame() : nullptr;
-    if (!shown || HoldsGroup(shown->node)) return;
+    // A recording or a check of the frames goes on from where it is.
+    if (!shown || HoldsGroup(shown->node) || frames_.ShowsNothing()) return;
     SeekTo(shown->node);
 }
 

@@ -182,6 +182,36 @@ TEST(PlayGraph, StepsFindWhatWasLeftOut) {
     }
 }
 
+// What goes into a file isn't there for the pictures behind it.
+TEST(PlayGraph, ShowsNoBrokenPictureBehindARecording) {
+    const Sums sums = testkit::pictureSums(testkit::clip("camera.h264"));
+    const testkit::TempFolder folder;
+    static std::atomic<int> first, isInsideGroup;
+    first = -1;
+    isInsideGroup = 0;
+    GraphPlayer player;
+    auto& recording = player.graph.Get<CPlayRecording>();
+    player.open(testkit::clip("camera1.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(1));
+    player.pause();
+    ASSERT_EQ(recording.Start((folder / "copy.zav").c_str(), VEXO_RECORD_ZAV, {}), 1);
+    player.set(CallBack::Demux, [](int, const unsigned char*, int, VEXO_DEMUX_INFO* frame,
+                                   const VEXO_DEMUX_INFO_EX*, intptr_t) {
+        if (first < 0) first = frame->number;
+        if (isInsideGroup != 0 || frame->number < first + 30 || frame->number % 25 != 10) return;
+        isInsideGroup = 1;
+        isInsideGroup.wait(1);
+    });
+    player.position.Pause(0);
+    ASSERT_TRUE(player.waitFor([] { return isInsideGroup == 1; }));
+    EXPECT_EQ(recording.Stop(), 1);
+    isInsideGroup = 2;
+    isInsideGroup.notify_all();
+    ASSERT_TRUE(player.waitForPictures(100));
+    for (const std::string& sum : player.take()) EXPECT_NE(std::ranges::find(sums, sum), sums.end());
+}
+
 TEST(PlayGraph, TheNumberAtTheEndIsThatOfThePicture) {
     for (const char* const name : {"plain", "bframes"}) {
         SCOPED_TRACE(name);
