@@ -250,11 +250,14 @@ bool CCallBackManager::OnDemux(const SP_FRAME_INFO& frame) {
                          .bitsPerSample = frame.bitsPerSample,
                          .channels = frame.channels,
                          .drop = 0};
+    // Frames that were put together from packets have no headers in front, and their length counts the
+    // packets.
+    const bool isAsItCame = frame.frame != nullptr;
     const VEXO_DEMUX_INFO_EX more{.time = publicTime(frame.time),
                                   .streamType = frame.streamType,
                                   .encryption = frame.encryption.decrypted ? 0 : frame.encryption.method,
-                                  .frame = frame.frame,
-                                  .frameLength = frame.frameLength};
+                                  .frame = isAsItCame ? frame.frame : frame.payload,
+                                  .frameLength = isAsItCame ? frame.frameLength : frame.payloadLength};
     return Call(CallBack::Demux, frame.payload, frame.payloadLength, &info, &more) && info.drop != 0;
 }
 

@@ -67,6 +67,7 @@ void CFramePath::AwaitTaken() const {
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     if (callBacks_.OnWaterMark(node.frame)) {
+        OpenGap();
         ++dealt_;
         return 0;
     }
@@ -90,7 +91,13 @@ void CFramePath::SetConverting(bool converts) {
     if (std::exchange(isConverting_, converts) == converts) return;
     decoder_.Flush();
     ForgetBefore(sequence_);
+    OpenGap();
+}
+
+// Play leaves out frames: it goes on with one that needs none of them.
+void CFramePath::OpenGap() {
     isWhole_ = false;
+    gap_ = Gap::Open;
 }
 
 // Frames go into a file instead of onto the screen, as fast as they come.
@@ -189,9 +196,11 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
     if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped && IsSkipped(frame)) {
-        isWhole_ = false;
+        OpenGap();
+        leavesOut_ = true;
         return -1;
     }
+    if (LacksReference(frame)) return -1;
     if (HasLeftGroup(direction, mode)) return 0;
     if (CCheckFrame::CheckFrame(&frame) < 0) {
         QueueNothing(direction, node, mode);
@@ -269,6 +278,18 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
     return skipped;
 }
 
+// Whether the frame builds on one that was left out, as those do that lead an open group behind that: its
+// picture would be a broken one.
+bool CFramePath::LacksReference(const SP_FRAME_INFO& frame) {
+    if (gap_ == Gap::None) return false;
+    if (beginsGroup(frame.subType)) {
+        gap_ = Gap::Closing;
+        return false;
+    }
+    if (gap_ == Gap::Closing && frame.subType != VideoSubType::Bidirectional) gap_ = Gap::None;
+    return gap_ != Gap::None;
+}
+
 int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     const SP_FRAME_INFO& frame = node.frame;
     VideoDecodeInput input;
@@ -287,7 +308,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
-    slot = {node, input.reference, direction, mode, sequence_++, intervals};
+    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_ == Gap::Closing};
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
@@ -348,6 +369,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
         choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(sequence);
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
+    if (slot.isBehindGap) cache_.Break();
     if (!neverShown) Remember(picture, slot.direction);
 
     const void* const decoded = picture.bytes.get();

@@ -57,6 +57,8 @@ public:
     void Restart();
     // Changes with each frame that comes from the source.
     unsigned Dealt() const { return dealt_; }
+    // Whether frames have been left out since play got here, for it was fast.
+    bool LeavesOut() const { return leavesOut_; }
     // Whether no frame gets to the play method: all go into a file, or to a function that checks them.
     bool ShowsNothing() const;
     // Waits until the recorder has had all that has left the buffer of a pushed stream.
@@ -95,7 +97,10 @@ private:
         int mode = 0;
         std::int64_t sequence = -1;  // -1 once its picture has come out
         int intervals = 1;           // how long its picture stays
+        bool isBehindGap = false;    // pictures before it were left out
     };
+    // Frames that the decoder doesn't get, up to the next that needs none of them.
+    enum class Gap { None, Open, Closing };
     // A frame that came while a jump was awaited. If the jump leads further on, or nowhere, the frame is
     // still needed.
     struct HeldFrame {
@@ -115,6 +120,7 @@ private:
     void OnDecoderInfo(int type, int value, const void* data) override;
 
     void SetConverting(bool converts);
+    void OpenGap();
     int Convert(int direction, FrameNode& node, int mode);
     int PlayFrame(int direction, FrameNode& node, int mode);
     void TellData(int direction, const FrameNode& node, int mode);
@@ -124,6 +130,7 @@ private:
     void NoteFrame(const SP_FRAME_INFO& frame);
     void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
+    bool LacksReference(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
     void HurryFirstPicture();
@@ -171,6 +178,7 @@ private:
     HookDecryptor hooks_;
 
     std::atomic<unsigned> dealt_ = 0;
+    std::atomic<bool> leavesOut_ = false;
 
     // Only the source's thread uses what follows.
     std::array<Slot, CRefFramePool::kCapacity> slots_;
@@ -195,6 +203,7 @@ private:
     bool isConverting_ = false;  // frames go into a file instead
     bool lacksFrames_ = false;   // before the next one
     bool isWhole_ = false;       // the decoder has had every frame of the group so far
+    Gap gap_ = Gap::None;
 };
 
 }  // namespace qzplay

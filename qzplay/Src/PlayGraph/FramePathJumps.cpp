@@ -28,6 +28,8 @@ void CFramePath::BeginJump() {
     positions_.clear();
     for (Slot& slot : slots_) slot.sequence = -1;
     isWhole_ = false;
+    gap_ = Gap::None;
+    leavesOut_ = false;
     lastNumber_ = -1;
     framesSinceJump_ = 0;
     sounds_.Begin(sequence_);

@@ -185,8 +185,10 @@ void CPlayPosition::KeepToShown() {
         playMethod_.SetStepCount(1);
         return;
     }
-    const auto shown = playMethod_.IsAheadOfShown() ? playMethod_.GetLastFrame() : nullptr;
-    if (!shown || HoldsGroup(shown->node)) return;
+    const bool isAhead = playMethod_.IsAheadOfShown() || frames_.LeavesOut();
+    const auto shown = isAhead ? playMethod_.GetLastFrame() : nullptr;
+    // A recording or a check of the frames goes on from where it is.
+    if (!shown || HoldsGroup(shown->node) || frames_.ShowsNothing()) return;
     SeekTo(shown->node);
 }
 
@@ -370,7 +372,11 @@ int CPlayPosition::GetPlayedFrames() const {
 }
 
 int CPlayPosition::GetCurrentFrameNum() const {
-    return state_.isFile() ? playMethod_.GetPlayingFrameRecord().number : playMethod_.GetLastFrameNumber();
+    if (!state_.isFile()) return playMethod_.GetLastFrameNumber();
+    // The end counts all pictures. Where B pictures are among them the last one of the file isn't the one
+    // that stands there.
+    const auto last = fileSource_.Reorders() && playMethod_.IsAtEnd() ? playMethod_.GetLastFrame() : nullptr;
+    return last ? last->node.number : playMethod_.GetPlayingFrameRecord().number;
 }
 
 }  // namespace qzplay

@@ -89,6 +89,7 @@ std::int64_t CPlayMethod::PaceByIntervals() {
             return HasSomethingToPlay() ? now + kTick : Idle(now);
         }
         pace_.GoOn(played.wait, played.isNewest);
+        HeedNextPicture(now);  // it may have come while this one was drawn
         if (now < pace_.Due())
             return HasSoundOfPicture() ? now : pace_.Due();  // its sound came while it was drawn
     }

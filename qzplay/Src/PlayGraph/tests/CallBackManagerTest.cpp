@@ -244,6 +244,16 @@ TEST(CallBackManager, FramesCanBeTakenOut) {
     frame.number = 7;
     EXPECT_TRUE(manager.OnDemux(frame));
 
+    // Put together from packets, whose length it has.
+    const std::uint8_t payload[4] = {};
+    frame.payload = payload;
+    frame.payloadLength = 4;
+    frame.frameLength = 188;
+    set(manager, CallBack::Demux,
+        [](int, const unsigned char* data, int length, VEXO_DEMUX_INFO* info, const VEXO_DEMUX_INFO_EX* more,
+           intptr_t) { info->drop = more->frame == data && more->frameLength == length; });
+    EXPECT_TRUE(manager.OnDemux(frame));
+
     EXPECT_FALSE(manager.OnWaterMark(frame));
     set(manager, CallBack::WaterMark, [](const unsigned char*, int result, int, int, int type, intptr_t) {
         Heard::note("mark", result, type);

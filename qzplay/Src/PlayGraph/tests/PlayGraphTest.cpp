@@ -151,6 +151,84 @@ TEST(PlayGraph, PausesAtThePictureThatIsShown) {
     }
 }
 
+// While paused every picture counts, and one that lacks those it was predicted from is never shown.
+TEST(PlayGraph, StepsFindWhatWasLeftOut) {
+    const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    const auto numberOf = [&](const std::string& sum) { return std::ranges::find(sums, sum) - sums.begin(); };
+    GraphPlayer player;
+    player.open(testkit::clip("plain.zav"));
+    player.graph.Get<CFrameDropping>().SetMode(DecodeMode::KeyFrames);
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(1));
+    player.pause();
+    for (const int from : {10, 90}) {
+        SCOPED_TRACE(from);
+        ASSERT_EQ(player.position.SetCurrentFrameNum(from), 1);
+        ASSERT_TRUE(player.waitForLast(sums[static_cast<std::size_t>(from)]));
+        if (from == 90) {
+            ASSERT_EQ(player.position.SetPlayDirection(PlayDirection::Backward), 1);
+        }
+        player.position.Pause(0);
+        ASSERT_TRUE(player.waitForLastOf([&](const std::string& sum) { return numberOf(sum) % 25 == 0; }));
+        player.pause();
+        const auto at = numberOf(player.last());
+        EXPECT_EQ(player.position.OneByOne(), 1);
+        EXPECT_EQ(numberOf(player.last()), at + 1);
+        EXPECT_EQ(player.position.OneByOneBack(), 1);
+        EXPECT_EQ(numberOf(player.last()), at);
+        ASSERT_EQ(player.position.SetPlayedTimeEx(65 * 40), 1);
+        EXPECT_TRUE(player.waitForLast(sums[65]));
+        for (const std::string& sum : player.take()) EXPECT_LT(numberOf(sum), 100) << "a broken picture";
+    }
+}
+
+// What goes into a file isn't there for the pictures behind it.
+TEST(PlayGraph, ShowsNoBrokenPictureBehindARecording) {
+    const Sums sums = testkit::pictureSums(testkit::clip("camera.h264"));
+    const testkit::TempFolder folder;
+    static std::atomic<int> first, isInsideGroup;
+    first = -1;
+    isInsideGroup = 0;
+    GraphPlayer player;
+    auto& recording = player.graph.Get<CPlayRecording>();
+    player.open(testkit::clip("camera1.zav"));
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(1));
+    player.pause();
+    ASSERT_EQ(recording.Start((folder / "copy.zav").c_str(), VEXO_RECORD_ZAV, {}), 1);
+    player.set(CallBack::Demux, [](int, const unsigned char*, int, VEXO_DEMUX_INFO* frame,
+                                   const VEXO_DEMUX_INFO_EX*, intptr_t) {
+        if (first < 0) first = frame->number;
+        if (isInsideGroup != 0 || frame->number < first + 30 || frame->number % 25 != 10) return;
+        isInsideGroup = 1;
+        isInsideGroup.wait(1);
+    });
+    player.position.Pause(0);
+    ASSERT_TRUE(player.waitFor([] { return isInsideGroup == 1; }));
+    EXPECT_EQ(recording.Stop(), 1);
+    isInsideGroup = 2;
+    isInsideGroup.notify_all();
+    ASSERT_TRUE(player.waitForPictures(100));
+    for (const std::string& sum : player.take()) EXPECT_NE(std::ranges::find(sums, sum), sums.end());
+}
+
+TEST(PlayGraph, TheNumberAtTheEndIsThatOfThePicture) {
+    for (const char* const name : {"plain", "bframes"}) {
+        SCOPED_TRACE(name);
+        GraphPlayer player;
+        player.open(testkit::clip((std::string(name) + ".zav").c_str()));
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        player.pause();
+        const std::string last = player.last();
+        const int number = player.position.GetCurrentFrameNum();
+        ASSERT_EQ(player.position.SetCurrentFrameNum(20), 1);
+        ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() == 20; }));
+        ASSERT_EQ(player.position.SetCurrentFrameNum(number), 1);
+        EXPECT_TRUE(player.waitForLast(last));
+    }
+}
+
 TEST(PlayGraph, StepsEndWithTheFile) {
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));

@@ -81,6 +81,21 @@ TEST(PlayMethod, TheNewestPictureIsShownHoweverLate) {
     EXPECT_EQ(player.screen.numbers(), (std::vector{0, 2}));
 }
 
+// It tells how long this one stays, for which there was but a guess.
+TEST(PlayMethod, HeedsANextPictureThatComesWhileThisOneIsDrawn) {
+    Player player;
+    player.decoder.streamType = StreamType::MP4;
+    player.decoder.interval = 100 * kMs;
+    player.screen.draw = [&] {
+        player.screen.draw = nullptr;
+        player.decoder.add(0, 1);
+    };
+    player.decoder.add(0, 0);
+    const std::int64_t begin = player.clock.Now();
+    player.clock.run(200 * kMs);
+    EXPECT_EQ(player.screen.shown, (std::vector<Screen::Event>{{begin, 0}, {begin + 40 * kMs, 1}}));
+}
+
 TEST(PlayMethod, ANewSpeedHoldsForThePictureOnTheScreen) {
     Player player;
     player.method.SetPlaySpeed(1 / 64.F);

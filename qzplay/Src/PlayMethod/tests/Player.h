@@ -206,7 +206,7 @@ public:
             screen_.lent[handles_] = number;
             if (number % group_ == 0) ++screen_.groupsWaiting;
         }
-        const int added = method_.AddVideoFrame(direction, &picture, node(number), kInterval, 0);
+        const int added = method_.AddVideoFrame(direction, &picture, node(number), interval, 0);
         if (added < 0) screen_.ReleaseVideoBuffer(&picture, 0);
         return added;
     }
@@ -233,6 +233,7 @@ public:
     }
 
     bool ownMemory = false;
+    int interval = kInterval;
     int streamType = StreamType::Unknown;
 
 private:
