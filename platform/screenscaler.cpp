@@ -181,9 +181,9 @@ int half(int size) { return (size + 1) / 2; }
 
 }  // namespace
 
-ScreenScaler::ScreenScaler(codecs::Processor processor)
-    : convert_(processor == codecs::Processor::Avx2 ? codecs::versionFor<&convert<32>>(processor)
-                                                    : codecs::versionFor<&convert<16>>(processor)) {}
+ScreenScaler::ScreenScaler(Processor processor)
+    : convert_(processor == Processor::Avx2 ? versionFor<&convert<32>>(processor)
+                                            : versionFor<&convert<16>>(processor)) {}
 
 // The shares fall off in straight lines to both sides, up to the next sample of the side that has fewer.
 ScreenScaler::Axis ScreenScaler::axisOf(int source, int target, double step) {

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "codecs/processor/Versions.h"
+#include "platform/processor.h"
 #include "platform/surface.h"
 
 namespace platform {
@@ -14,7 +14,7 @@ namespace platform {
 // none left out. Colours are exact to a level. One thread at a time.
 class ScreenScaler {
 public:
-    explicit ScreenScaler(codecs::Processor processor = codecs::thisProcessor());
+    explicit ScreenScaler(Processor processor = thisProcessor());
 
     // Stretches all of the source onto all of the target, and touches nothing beyond the rows of either.
     // False for other formats and for pictures that are too small for it.

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <random>
 
-#include "codecs/processor/tests/Processors.h"
+#include "platform/tests/Processors.h"
 
 namespace platform {
 namespace {
@@ -96,7 +96,7 @@ TEST(ScreenScaler, ShowsEachSampleInItsPlace) {
         constexpr int kMargin = 3;
         const int pitch = (c.toWidth + 2 * kMargin) * 4;
         std::vector<std::uint8_t> first;
-        for (const codecs::Processor processor : codecs::test::processors()) {
+        for (const Processor processor : test::processors()) {
             std::vector<std::uint8_t> memory(static_cast<std::size_t>(pitch) * c.toHeight, kOld);
             const Pixels target{.width = c.toWidth,
                                 .height = c.toHeight,

@@ -1285,7 +1285,8 @@ VEXO_API int VEXO_GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, i
  * A port records all that comes while it plays, decrypted but for the first two types; a pause doesn't hold
  * that up. Missing folders are made, and a file of the same name is overwritten. Recordings begin with a key
  * frame, those of the first two types with whatever comes; headers that the stream has told only before stand
- * in front. Start before VEXO_Play, or before the first data, to miss nothing. A port has one recording at a time: another one ends it, unless that can't begin.
+ * in front. Start before VEXO_Play, or before the first data, to miss nothing. A port has one recording at a
+ * time: another one ends it, unless that can't begin.
  */
 enum {
     VEXO_RECORD_STREAM = 0, /* every byte as it came */

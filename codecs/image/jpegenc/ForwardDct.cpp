@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "codecs/processor/Lanes.h"
+#include "codecs/Lanes.h"
 
 namespace codecs {
 namespace {
@@ -161,8 +161,10 @@ void ForwardDct::Divisors::set(std::size_t place, std::uint32_t divisor) {
     shifts[place] = shift;
 }
 
-ForwardDct::ForwardDct(int dctMode, int qualityMode, int quality, Processor processor)
-    : transform_(versionFor<transformBlock>(processor)), mode_(dctMode), isMpegScale_(qualityMode == 0) {
+ForwardDct::ForwardDct(int dctMode, int qualityMode, int quality, platform::Processor processor)
+    : transform_(platform::versionFor<transformBlock>(processor)),
+      mode_(dctMode),
+      isMpegScale_(qualityMode == 0) {
     for (std::size_t table = 0; table < 2; ++table) {
         const Matrix steps = matrixOf(isMpegScale_ ? kMpegIntra
                                       : table      ? kChroma

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "codecs/image/jpegenc/Samples.h"
-#include "codecs/processor/Versions.h"
+#include "platform/processor.h"
 
 namespace codecs {
 
@@ -22,7 +22,8 @@ struct CodedBlock {
 // From samples to levels, in the ways that fdct_mode and qmode name.
 class ForwardDct {
 public:
-    ForwardDct(int dctMode, int qualityMode, int quality, Processor processor = thisProcessor());
+    ForwardDct(int dctMode, int qualityMode, int quality,
+               platform::Processor processor = platform::thisProcessor());
 
     // What is taken from the samples before.
     int levelShift() const { return isMpegScale_ ? 0 : 128; }

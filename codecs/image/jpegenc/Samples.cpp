@@ -1,6 +1,6 @@
 #include "codecs/image/jpegenc/Samples.h"
 
-#include "codecs/processor/Lanes.h"
+#include "codecs/Lanes.h"
 
 namespace codecs {
 namespace {

@@ -12,7 +12,7 @@
 #include "codecs/image/jpegdec/JpegDecoder.h"
 #include "codecs/image/jpegenc/HuffmanEncoder.h"
 #include "codecs/image/tests/JpegPeer.h"
-#include "codecs/processor/tests/Processors.h"
+#include "platform/tests/Processors.h"
 
 namespace codecs {
 namespace {
@@ -97,8 +97,8 @@ TEST(JpegEncoder, AllProcessorsFindTheSameLevels) {
     std::minstd_rand random(1);
     for (const auto& [dctMode, qualityMode] : {std::pair{0, 1}, {1, 1}, {2, 1}, {3, 1}, {1, 0}, {2, 0}}) {
         SCOPED_TRACE(std::to_string(dctMode) + " " + std::to_string(qualityMode));
-        const ForwardDct plain(dctMode, qualityMode, qualityMode ? 95 : 2, Processor::Any);
-        for (const Processor processor : test::processors()) {
+        const ForwardDct plain(dctMode, qualityMode, qualityMode ? 95 : 2, platform::Processor::Any);
+        for (const platform::Processor processor : platform::test::processors()) {
             const ForwardDct dct(dctMode, qualityMode, qualityMode ? 95 : 2, processor);
             for (int largest = 1; largest < 256; ++largest) {
                 SampleBlock samples;

@@ -1,5 +1,5 @@
 // Smooths one edge between blocks.
-#include "codecs/processor/Lanes.h"
+#include "codecs/Lanes.h"
 #include "codecs/video/svac/KernelSets.h"
 
 namespace codecs::svac {
@@ -85,13 +85,16 @@ void deblock(std::uint8_t* at, std::ptrdiff_t stride, int alpha, int beta,
 }  // namespace
 
 template <typename Sample>
-void setDeblockingKernels(Kernels& kernels, Processor processor) {
-    kernels.deblock[Kernels::LumaVerticalEdge] = versionFor<deblock<Sample, true, true>>(processor);
-    kernels.deblock[Kernels::LumaHorizontalEdge] = versionFor<deblock<Sample, true, false>>(processor);
-    kernels.deblock[Kernels::ChromaVerticalEdge] = versionFor<deblock<Sample, false, true>>(processor);
-    kernels.deblock[Kernels::ChromaHorizontalEdge] = versionFor<deblock<Sample, false, false>>(processor);
+void setDeblockingKernels(Kernels& kernels, platform::Processor processor) {
+    kernels.deblock[Kernels::LumaVerticalEdge] = platform::versionFor<deblock<Sample, true, true>>(processor);
+    kernels.deblock[Kernels::LumaHorizontalEdge] =
+        platform::versionFor<deblock<Sample, true, false>>(processor);
+    kernels.deblock[Kernels::ChromaVerticalEdge] =
+        platform::versionFor<deblock<Sample, false, true>>(processor);
+    kernels.deblock[Kernels::ChromaHorizontalEdge] =
+        platform::versionFor<deblock<Sample, false, false>>(processor);
 }
-template void setDeblockingKernels<std::uint8_t>(Kernels&, Processor);
-template void setDeblockingKernels<std::uint16_t>(Kernels&, Processor);
+template void setDeblockingKernels<std::uint8_t>(Kernels&, platform::Processor);
+template void setDeblockingKernels<std::uint16_t>(Kernels&, platform::Processor);
 
 }  // namespace codecs::svac

@@ -73,27 +73,27 @@ void predictPlane(std::uint8_t* to, const EdgeSamples& topEdge, const EdgeSample
 }  // namespace
 
 template <typename Sample>
-void setIntraKernels(Kernels& kernels, Processor processor) {
+void setIntraKernels(Kernels& kernels, platform::Processor processor) {
     const auto all = [=]<int Size>(std::integral_constant<int, Size>) {
         return std::array<Kernels::PredictIntra, 8>{
-            versionFor<predict<Sample, Size, LumaVertical>>(processor),
-            versionFor<predict<Sample, Size, LumaHorizontal>>(processor),
-            versionFor<predict<Sample, Size, LumaBoth>>(processor),
-            versionFor<predict<Sample, Size, LumaDownLeft>>(processor),
-            versionFor<predict<Sample, Size, LumaDownRight>>(processor),
-            versionFor<predict<Sample, Size, LumaLeftOnly>>(processor),
-            versionFor<predict<Sample, Size, LumaTopOnly>>(processor),
-            versionFor<predict<Sample, Size, LumaGrey>>(processor)};
+            platform::versionFor<predict<Sample, Size, LumaVertical>>(processor),
+            platform::versionFor<predict<Sample, Size, LumaHorizontal>>(processor),
+            platform::versionFor<predict<Sample, Size, LumaBoth>>(processor),
+            platform::versionFor<predict<Sample, Size, LumaDownLeft>>(processor),
+            platform::versionFor<predict<Sample, Size, LumaDownRight>>(processor),
+            platform::versionFor<predict<Sample, Size, LumaLeftOnly>>(processor),
+            platform::versionFor<predict<Sample, Size, LumaTopOnly>>(processor),
+            platform::versionFor<predict<Sample, Size, LumaGrey>>(processor)};
     };
     const auto large = all(std::integral_constant<int, 8>());
     kernels.intra4x4 = all(std::integral_constant<int, 4>());
     kernels.intra8x8 = large;
     kernels.intraChroma = {large[LumaBoth],     large[LumaHorizontal],
-                           large[LumaVertical], versionFor<predictPlane<Sample>>(processor),
+                           large[LumaVertical], platform::versionFor<predictPlane<Sample>>(processor),
                            large[LumaLeftOnly], large[LumaTopOnly],
                            large[LumaGrey]};
 }
-template void setIntraKernels<std::uint8_t>(Kernels&, Processor);
-template void setIntraKernels<std::uint16_t>(Kernels&, Processor);
+template void setIntraKernels<std::uint8_t>(Kernels&, platform::Processor);
+template void setIntraKernels<std::uint16_t>(Kernels&, platform::Processor);
 
 }  // namespace codecs::svac

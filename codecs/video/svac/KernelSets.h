@@ -10,13 +10,13 @@
 namespace codecs::svac {
 
 template <typename Sample>
-void setPredictionKernels(Kernels& kernels, Processor processor);
+void setPredictionKernels(Kernels& kernels, platform::Processor processor);
 template <typename Sample>
-void setIntraKernels(Kernels& kernels, Processor processor);
+void setIntraKernels(Kernels& kernels, platform::Processor processor);
 template <typename Sample>
-void setResidualKernels(Kernels& kernels, Processor processor);
+void setResidualKernels(Kernels& kernels, platform::Processor processor);
 template <typename Sample>
-void setDeblockingKernels(Kernels& kernels, Processor processor);
+void setDeblockingKernels(Kernels& kernels, platform::Processor processor);
 
 template <typename Sample>
 inline constexpr int kLargest = sizeof(Sample) == 1 ? 255 : 1023;

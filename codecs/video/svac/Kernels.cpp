@@ -7,8 +7,8 @@ namespace codecs::svac {
 namespace {
 
 template <typename Sample>
-const Kernels& kernelsOf(Processor processor) {
-    const auto make = [](Processor of) {
+const Kernels& kernelsOf(platform::Processor processor) {
+    const auto make = [](platform::Processor of) {
         Kernels kernels{};
         setPredictionKernels<Sample>(kernels, of);
         setIntraKernels<Sample>(kernels, of);
@@ -16,13 +16,14 @@ const Kernels& kernelsOf(Processor processor) {
         setDeblockingKernels<Sample>(kernels, of);
         return kernels;
     };
-    static const std::array sets{make(Processor::Any), make(Processor::Sse41), make(Processor::Avx2)};
+    static const std::array sets{make(platform::Processor::Any), make(platform::Processor::Sse41),
+                                 make(platform::Processor::Avx2)};
     return sets[static_cast<std::size_t>(processor)];
 }
 
 }  // namespace
 
-const Kernels& kernelsFor(int bitDepth, Processor processor) {
+const Kernels& kernelsFor(int bitDepth, platform::Processor processor) {
     return bitDepth > 8 ? kernelsOf<std::uint16_t>(processor) : kernelsOf<std::uint8_t>(processor);
 }
 

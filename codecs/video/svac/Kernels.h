@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <span>
 
-#include "codecs/processor/Versions.h"
 #include "codecs/video/Picture.h"
+#include "platform/processor.h"
 
 namespace codecs::svac {
 
@@ -111,6 +111,6 @@ enum ChromaMode : std::uint8_t {
 };
 
 // For samples of 8 or 10 bits.
-const Kernels& kernelsFor(int bitDepth, Processor processor);
+const Kernels& kernelsFor(int bitDepth, platform::Processor processor);
 
 }  // namespace codecs::svac

@@ -53,14 +53,14 @@ std::vector<std::int32_t> mapRegions(const std::vector<Region>& regions, int col
 }  // namespace
 
 struct LayerDecoder::State {
-    State(Processor cpu, Messages& log) : processor(cpu), messages(log) {}
+    State(platform::Processor cpu, Messages& log) : processor(cpu), messages(log) {}
 
     struct Reference {
         std::shared_ptr<Frame> frame;
         bool isGivenOut = false;
     };
 
-    Processor processor;
+    platform::Processor processor;
     Messages& messages;
     FramePool pool;
     PictureState picture;
@@ -193,7 +193,7 @@ const Frame* LayerDecoder::State::find(int distance, const FrameFormat& larger) 
     return nullptr;
 }
 
-LayerDecoder::LayerDecoder(Processor processor, Messages& messages)
+LayerDecoder::LayerDecoder(platform::Processor processor, Messages& messages)
     : state_(std::make_unique<State>(processor, messages)) {}
 
 LayerDecoder::~LayerDecoder() = default;

@@ -3,12 +3,12 @@
 #include <cstdint>
 #include <memory>
 
-#include "codecs/processor/Versions.h"
 #include "codecs/video/svac/BitReader.h"
 #include "codecs/video/svac/Frame.h"
 #include "codecs/video/svac/Headers.h"
 #include "codecs/video/svac/Messages.h"
 #include "codecs/video/svac/Result.h"
+#include "platform/processor.h"
 
 namespace codecs::svac {
 
@@ -27,7 +27,7 @@ public:
     };
 
     // The messages must live as long as the decoder does.
-    LayerDecoder(Processor processor, Messages& messages);
+    LayerDecoder(platform::Processor processor, Messages& messages);
     ~LayerDecoder();
 
     // Begins a picture where the slice belongs to another one than the last, and decodes its macroblocks.

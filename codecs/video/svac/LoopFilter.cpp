@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "codecs/processor/Lanes.h"
+#include "codecs/Lanes.h"
 #include "codecs/video/svac/Tables.h"
 
 namespace codecs::svac {

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <utility>
 
-#include "codecs/processor/Lanes.h"
+#include "codecs/Lanes.h"
 #include "codecs/video/EdgeCopy.h"
 #include "codecs/video/svac/KernelSets.h"
 
@@ -219,29 +219,29 @@ void enlarge(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::ptrdiff_
 }
 
 template <typename Sample, Kernels::Operation Kind>
-void setOperation(Kernels& kernels, Processor processor) {
+void setOperation(Kernels& kernels, platform::Processor processor) {
     [&]<std::size_t... Position>(std::index_sequence<Position...>) {
         kernels.luma[Kind][Kernels::Luma16x16] = {
-            versionFor<predictLuma<Sample, Kind, 16, int{Position}>>(processor)...};
+            platform::versionFor<predictLuma<Sample, Kind, 16, int{Position}>>(processor)...};
         kernels.luma[Kind][Kernels::Luma8x8] = {
-            versionFor<predictLuma<Sample, Kind, 8, int{Position}>>(processor)...};
+            platform::versionFor<predictLuma<Sample, Kind, 8, int{Position}>>(processor)...};
     }
     (std::make_index_sequence<16>());
-    kernels.chroma[Kind] = {versionFor<predictChroma<Sample, Kind, 8>>(processor),
-                            versionFor<predictChroma<Sample, Kind, 4>>(processor)};
+    kernels.chroma[Kind] = {platform::versionFor<predictChroma<Sample, Kind, 8>>(processor),
+                            platform::versionFor<predictChroma<Sample, Kind, 4>>(processor)};
 }
 
 }  // namespace
 
 template <typename Sample>
-void setPredictionKernels(Kernels& kernels, Processor processor) {
+void setPredictionKernels(Kernels& kernels, platform::Processor processor) {
     setOperation<Sample, Kernels::Put>(kernels, processor);
     setOperation<Sample, Kernels::Average>(kernels, processor);
     kernels.copyWithEdges = copyPart<Sample>;
-    kernels.enlargeLuma = versionFor<enlarge<Sample, 8>>(processor);
-    kernels.enlargeChroma = versionFor<enlarge<Sample, 4>>(processor);
+    kernels.enlargeLuma = platform::versionFor<enlarge<Sample, 8>>(processor);
+    kernels.enlargeChroma = platform::versionFor<enlarge<Sample, 4>>(processor);
 }
-template void setPredictionKernels<std::uint8_t>(Kernels&, Processor);
-template void setPredictionKernels<std::uint16_t>(Kernels&, Processor);
+template void setPredictionKernels<std::uint8_t>(Kernels&, platform::Processor);
+template void setPredictionKernels<std::uint16_t>(Kernels&, platform::Processor);
 
 }  // namespace codecs::svac

@@ -86,13 +86,13 @@ void addResidual(std::uint8_t* to, Coefficients& block, std::ptrdiff_t stride) {
 }  // namespace
 
 template <typename Sample>
-void setResidualKernels(Kernels& kernels, Processor processor) {
-    kernels.dequantise8x8 = versionFor<dequantise<8>>(processor);
-    kernels.dequantise4x4 = versionFor<dequantise<4>>(processor);
-    kernels.addResidual8x8 = versionFor<addResidual<Sample, 8>>(processor);
-    kernels.addResidual4x4 = versionFor<addResidual<Sample, 4>>(processor);
+void setResidualKernels(Kernels& kernels, platform::Processor processor) {
+    kernels.dequantise8x8 = platform::versionFor<dequantise<8>>(processor);
+    kernels.dequantise4x4 = platform::versionFor<dequantise<4>>(processor);
+    kernels.addResidual8x8 = platform::versionFor<addResidual<Sample, 8>>(processor);
+    kernels.addResidual4x4 = platform::versionFor<addResidual<Sample, 4>>(processor);
 }
-template void setResidualKernels<std::uint8_t>(Kernels&, Processor);
-template void setResidualKernels<std::uint16_t>(Kernels&, Processor);
+template void setResidualKernels<std::uint8_t>(Kernels&, platform::Processor);
+template void setResidualKernels<std::uint16_t>(Kernels&, platform::Processor);
 
 }  // namespace codecs::svac

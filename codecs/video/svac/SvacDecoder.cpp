@@ -32,7 +32,7 @@ struct SvacDecoder::Unit {
     bool isIdr() const { return type == UnitType::IdrSlice || type == UnitType::LargerIdrSlice; }
 };
 
-SvacDecoder::SvacDecoder(SceneReader* scene, const PictureLimit& limit, Processor processor)
+SvacDecoder::SvacDecoder(SceneReader* scene, const PictureLimit& limit, platform::Processor processor)
     : scene_(scene),
       headers_(messages_, limit),
       security_(messages_),

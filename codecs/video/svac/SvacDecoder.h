@@ -26,7 +26,7 @@ public:
     };
 
     explicit SvacDecoder(SceneReader* scene = nullptr, const PictureLimit& limit = {},
-                         Processor processor = thisProcessor());
+                         platform::Processor processor = platform::thisProcessor());
 
     // Comes into force where the stream next tells how it is encrypted. Empty: none.
     void setKey(std::span<const std::uint8_t> key) { security_.setKey(key); }

@@ -5,7 +5,7 @@
 #include <immintrin.h>
 #endif
 
-#include "codecs/processor/Lanes.h"
+#include "codecs/Lanes.h"
 #include "codecs/video/EdgeCopy.h"
 #include "codecs/video/svac2/Prediction.h"
 
@@ -263,8 +263,8 @@ void interpolate(const Source& from, const Track& across, const Track& down, con
     }
 }
 
-constexpr std::array kInterpolate{interpolate<AnyMath>, Versions<interpolate<Sse41Math>>::kAll[1],
-                                  Versions<interpolate<Sse41Math>>::kAll[2]};
+constexpr std::array kInterpolate{interpolate<AnyMath>, platform::Versions<interpolate<Sse41Math>>::kAll[1],
+                                  platform::Versions<interpolate<Sse41Math>>::kAll[2]};
 
 // A part of a reference. Outside the picture its edge goes on.
 class Window {

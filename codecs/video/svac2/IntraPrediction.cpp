@@ -220,7 +220,7 @@ void predictIntra(const PictureState& picture, const Block& block, const Transfo
     const Plane& plane = picture.frame->plane(place.plane);
     std::uint8_t* const to = plane.at((block.column * 8 >> picture.shiftX(place.plane)) + 4 * place.column,
                                       (block.row * 8 >> picture.shiftY(place.plane)) + 4 * place.row);
-    versionFor<predict>(picture.processor)(edge, near, mode, 4 << place.size, to, plane.stride);
+    platform::versionFor<predict>(picture.processor)(edge, near, mode, 4 << place.size, to, plane.stride);
 }
 
 }  // namespace codecs::svac2

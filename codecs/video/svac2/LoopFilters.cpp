@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "codecs/processor/Lanes.h"
+#include "codecs/Lanes.h"
 
 namespace codecs::svac2 {
 
@@ -252,7 +252,7 @@ void LoopFilters::deblockPlanes(const PictureState& picture, int firstPlane, int
                 (x == 0 ? before : top).add(at, block.level, kEdges[block.transform][y & 3]);
         }
 
-    const auto smooth = versionFor<smoothEdges>(picture.processor);
+    const auto smooth = platform::versionFor<smoothEdges>(picture.processor);
     for (int i = firstPlane; i <= lastPlane; ++i) {
         const Plane& plane = picture.frame->plane(i);
         std::uint8_t* const window = plane.at((firstColumn * 8 >> shiftX) - 8, firstRow * 8 >> shiftY);
@@ -378,9 +378,10 @@ void LoopFilters::addOffsets(const PictureState& picture, int lcuRow, int lcuCol
                         part.right - part.left,
                         part.bottom - part.top};
         if (isBands)
-            versionFor<addBandOffsets>(picture.processor)(area, sao.offsets);
+            platform::versionFor<addBandOffsets>(picture.processor)(area, sao.offsets);
         else
-            versionFor<addEdgeOffsets>(picture.processor)(area, down * stride + across, sao.offsets);
+            platform::versionFor<addEdgeOffsets>(picture.processor)(area, down * stride + across,
+                                                                    sao.offsets);
     }
 }
 
@@ -475,8 +476,9 @@ void LoopFilters::adapt(const PictureState& picture, int lcuRow, int lcuColumn) 
         const int last = std::min(hasRight ? part.right + kBeside : part.right, plane.width) - 1;
         const Bordered before(offset_[i].data(), plane.width, part, hasLeft ? part.left - kBeside : part.left,
                               last);
-        versionFor<adaptTo>(picture.processor)(before, c, plane.at(part.left, part.top), plane.stride,
-                                               part.right - part.left, part.bottom - part.top);
+        platform::versionFor<adaptTo>(picture.processor)(before, c, plane.at(part.left, part.top),
+                                                         plane.stride, part.right - part.left,
+                                                         part.bottom - part.top);
     }
 }
 

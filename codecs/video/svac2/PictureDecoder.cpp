@@ -241,7 +241,7 @@ Result PictureDecoder::State::finish() {
 }
 
 PictureDecoder::PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker,
-                               Processor processor)
+                               platform::Processor processor)
     : state_(std::make_unique<State>(headers, messages, hasWorker)) {
     for (Layer& layer : state_->layers) layer.picture.processor = processor;
 }

@@ -4,11 +4,11 @@
 #include <memory>
 #include <span>
 
-#include "codecs/processor/Versions.h"
 #include "codecs/video/svac/Messages.h"
 #include "codecs/video/svac2/Frame.h"
 #include "codecs/video/svac2/HeaderReader.h"
 #include "codecs/video/svac2/Result.h"
+#include "platform/processor.h"
 
 namespace codecs::svac2 {
 
@@ -19,7 +19,7 @@ public:
     // Both must live as long as the decoder does. Without a worker the loop filters run on the caller's
     // thread.
     PictureDecoder(const HeaderReader& headers, svac::Messages& messages, bool hasWorker,
-                   Processor processor);
+                   platform::Processor processor);
     ~PictureDecoder();
 
     // After each sequence header: pictures that were begun before it are given up.

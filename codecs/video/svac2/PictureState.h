@@ -5,10 +5,10 @@
 #include <memory>
 #include <vector>
 
-#include "codecs/processor/Versions.h"
 #include "codecs/video/svac2/Frame.h"
 #include "codecs/video/svac2/Headers.h"
 #include "codecs/video/svac2/ModeInfo.h"
+#include "platform/processor.h"
 
 namespace codecs::svac2 {
 
@@ -34,7 +34,7 @@ struct SaoParameters {
 // The picture in work. The slice decoder fills it LCU by LCU; filters follow it, perhaps on another thread,
 // and read what belongs to the LCUs that are behind it.
 struct PictureState {
-    Processor processor = Processor::Any;  // that all arithmetic on samples is chosen for
+    platform::Processor processor = platform::Processor::Any;  // that all arithmetic on samples is chosen for
     PictureHeader header;
     std::shared_ptr<Frame> frame;
     std::array<Reference, 6> references;  // by kind, 1 to 5; those that the header counts have a frame

@@ -17,7 +17,8 @@ enum : int { Slice = 1, IdrSlice = 2, Scene = 5, Sequence = 7, Picture = 8 };
 
 }  // namespace
 
-Svac2Decoder::Svac2Decoder(SceneReader* scene, bool hasWorker, const PictureLimit& limit, Processor processor)
+Svac2Decoder::Svac2Decoder(SceneReader* scene, bool hasWorker, const PictureLimit& limit,
+                           platform::Processor processor)
     : scene_(scene), headers_(messages_, limit), pictures_(headers_, messages_, hasWorker, processor) {}
 
 int Svac2Decoder::decode(std::span<const std::uint8_t> packet, std::int64_t mark) {

@@ -23,7 +23,8 @@ public:
     };
 
     explicit Svac2Decoder(SceneReader* scene = nullptr, bool hasWorker = false,
-                          const PictureLimit& limit = {}, Processor processor = thisProcessor());
+                          const PictureLimit& limit = {},
+                          platform::Processor processor = platform::thisProcessor());
 
     // Decodes a packet up to the end of its first picture, and tells how many bytes that took; below 0 a
     // Result. Give the rest again, until nothing is left. Each packet has a mark of its own, which stays with

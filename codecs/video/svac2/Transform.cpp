@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "codecs/processor/Lanes.h"
+#include "codecs/Lanes.h"
 
 namespace codecs::svac2 {
 namespace {
@@ -306,16 +306,19 @@ using Add = std::array<void (*)(std::uint8_t*, std::ptrdiff_t, std::int16_t*), 3
 
 // All by size and by type.
 constexpr std::array<std::array<Add, 4>, 4> kAdd{
-    {{Versions<add<4, 4, dct4, dct4>>::kAll, Versions<add<4, 4, dct4, adst4>>::kAll,
-      Versions<add<4, 4, adst4, dct4>>::kAll, Versions<add<4, 4, adst4, adst4>>::kAll},
-     {Versions<add<8, 8, dct8, dct8>>::kAll, Versions<add<8, 8, dct8, adst8>>::kAll,
-      Versions<add<8, 8, adst8, dct8>>::kAll, Versions<add<8, 8, adst8, adst8>>::kAll},
-     {Versions<add<16, 16, dct16, dct16>>::kAll, Versions<add<16, 16, dct16, adst16>>::kAll,
-      Versions<add<16, 16, adst16, dct16>>::kAll, Versions<add<16, 16, adst16, adst16>>::kAll},
-     {Versions<add<32, 32, dct32, dct32>>::kAll}}};
+    {{platform::Versions<add<4, 4, dct4, dct4>>::kAll, platform::Versions<add<4, 4, dct4, adst4>>::kAll,
+      platform::Versions<add<4, 4, adst4, dct4>>::kAll, platform::Versions<add<4, 4, adst4, adst4>>::kAll},
+     {platform::Versions<add<8, 8, dct8, dct8>>::kAll, platform::Versions<add<8, 8, dct8, adst8>>::kAll,
+      platform::Versions<add<8, 8, adst8, dct8>>::kAll, platform::Versions<add<8, 8, adst8, adst8>>::kAll},
+     {platform::Versions<add<16, 16, dct16, dct16>>::kAll,
+      platform::Versions<add<16, 16, dct16, adst16>>::kAll,
+      platform::Versions<add<16, 16, adst16, dct16>>::kAll,
+      platform::Versions<add<16, 16, adst16, adst16>>::kAll},
+     {platform::Versions<add<32, 32, dct32, dct32>>::kAll}}};
 // Of a block by cosine whose coefficients all stand in its first eight rows and columns.
-constexpr std::array<Add, 4> kAddFew{kAdd[0][0], kAdd[1][0], Versions<add<16, 8, dct16, dct16>>::kAll,
-                                     Versions<add<32, 8, dct32, dct32>>::kAll};
+constexpr std::array<Add, 4> kAddFew{kAdd[0][0], kAdd[1][0],
+                                     platform::Versions<add<16, 8, dct16, dct16>>::kAll,
+                                     platform::Versions<add<32, 8, dct32, dct32>>::kAll};
 
 // One coefficient alone adds the same to all samples.
 void addMean(std::uint8_t* to, std::ptrdiff_t stride, int value, int size) {
@@ -332,7 +335,7 @@ std::uint8_t clipped(int value) { return static_cast<std::uint8_t>(std::clamp(va
 
 }  // namespace
 
-void addResidual(Processor processor, std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block,
+void addResidual(platform::Processor processor, std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block,
                  TransformSize size, TransformType type, int count) {
     std::int16_t* const values = block.values.data();
     if (count <= 1 && type == TransformType::Cosine) {

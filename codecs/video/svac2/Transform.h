@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "codecs/processor/Versions.h"
 #include "codecs/video/svac2/ModeInfo.h"
+#include "platform/processor.h"
 
 namespace codecs::svac2 {
 
@@ -32,7 +32,7 @@ constexpr TransformType transformTypeOf(int intraMode) {
 
 // Adds the transformed block to the prediction that stands at `to`, and clears it. `count` is how many places
 // the stream's order of coefficients went through, at least 1: the rest of the block is 0.
-void addResidual(Processor processor, std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block,
+void addResidual(platform::Processor processor, std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block,
                  TransformSize size, TransformType type, int count);
 // Of a lossless picture: always 4x4.
 void addLosslessResidual(std::uint8_t* to, std::ptrdiff_t stride, Coefficients& block, int count);

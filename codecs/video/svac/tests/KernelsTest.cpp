@@ -7,8 +7,8 @@
 #include <random>
 #include <vector>
 
-#include "codecs/processor/tests/Processors.h"
 #include "codecs/video/svac/tests/PlainKernels.h"
+#include "platform/tests/Processors.h"
 
 namespace codecs::svac {
 namespace {
@@ -34,7 +34,7 @@ struct Samples {
 template <typename Sample>
 struct SvacKernels : testing::Test {
     using Plane = Samples<Sample>;
-    const Kernels& kernels = kernelsFor(Plane::kBits, thisProcessor());
+    const Kernels& kernels = kernelsFor(Plane::kBits, platform::thisProcessor());
     Plane from, to;
 };
 using BothDepths = testing::Types<std::uint8_t, std::uint16_t>;
@@ -233,7 +233,7 @@ TYPED_TEST_SUITE(SvacKernelVersions, BothDepths);
 TYPED_TEST(SvacKernelVersions, Move) {
     auto& from = this->from;
     auto& to = this->to;
-    for (const Processor processor : test::processors()) {
+    for (const platform::Processor processor : platform::test::processors()) {
         const Kernels& kernels = kernelsFor(from.kBits, processor);
         for (int round = 0; round < 3000; ++round) {
             this->fill(from);
@@ -270,7 +270,7 @@ TYPED_TEST(SvacKernelVersions, Move) {
 
 TYPED_TEST(SvacKernelVersions, SmoothEdges) {
     auto& to = this->to;
-    for (const Processor processor : test::processors()) {
+    for (const platform::Processor processor : platform::test::processors()) {
         const Kernels& kernels = kernelsFor(to.kBits, processor);
         for (int round = 0; round < 3000; ++round) {
             this->fill(to);

@@ -8,8 +8,8 @@
 #include <array>
 #include <string>
 
-#include "codecs/processor/tests/Processors.h"
 #include "codecs/video/svac/tests/TestStreams.h"
+#include "platform/tests/Processors.h"
 
 namespace codecs {
 namespace {
@@ -91,7 +91,7 @@ TEST(SvacDecoder, MakesThePicturesOfTheWriter) {
         for (const unsigned seed : {1u, 2u, 3u}) {
             SCOPED_TRACE(name + std::string(", seed ") + std::to_string(seed));
             const TestStream stream = svactest::randomStream(format, seed);
-            for (const Processor processor : test::processors()) {
+            for (const platform::Processor processor : platform::test::processors()) {
                 SvacDecoder decoder(nullptr, {}, processor);
                 setKey(decoder, format);
                 expectPictures(decode(decoder, stream.units), stream);

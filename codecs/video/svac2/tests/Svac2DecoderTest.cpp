@@ -6,8 +6,8 @@
 
 #include <string>
 
-#include "codecs/processor/tests/Processors.h"
 #include "codecs/video/svac2/tests/StreamWriter.h"
+#include "platform/tests/Processors.h"
 
 namespace codecs {
 namespace {
@@ -83,7 +83,7 @@ TEST(Svac2Decoder, MakesThePicturesOfTheWriter) {
             SCOPED_TRACE(name + std::string(", seed ") + std::to_string(seed));
             const Stream stream = randomStream(format, seed);
             for (const bool hasWorker : {false, true})
-                for (const Processor processor : test::processors()) {
+                for (const platform::Processor processor : platform::test::processors()) {
                     Svac2Decoder decoder(nullptr, hasWorker, {}, processor);
                     expectPictures(decode(decoder, stream.units), stream.pictures);
                 }
@@ -182,7 +182,7 @@ TEST(Svac2Decoder, MakesTheSameOfDamageOnEachProcessor) {
         Units units = randomStream(format, seed).units;
         damage(units, random);
         std::vector<std::vector<std::uint8_t>> samples;
-        for (const Processor processor : test::processors()) {
+        for (const platform::Processor processor : platform::test::processors()) {
             Svac2Decoder decoder(nullptr, false, {}, processor);
             auto& all = samples.emplace_back();
             for (const auto& frame : decode(decoder, units))

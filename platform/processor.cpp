@@ -1,6 +1,6 @@
-#include "codecs/processor/Versions.h"
+#include "platform/processor.h"
 
-namespace codecs {
+namespace platform {
 
 Processor thisProcessor() {
     static const Processor processor = [] {
@@ -13,4 +13,4 @@ Processor thisProcessor() {
     return processor;
 }
 
-}  // namespace codecs
+}  // namespace platform

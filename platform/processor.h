@@ -4,7 +4,7 @@
 #include <cstddef>
 
 // Loops over samples, compiled once more for processors with wider instructions.
-namespace codecs {
+namespace platform {
 
 // Each can do what those before it can.
 enum class Processor { Any, Sse41, Avx2 };
@@ -35,4 +35,4 @@ constexpr auto versionFor(Processor processor) {
     return Versions<kFunction>::kAll[static_cast<std::size_t>(processor)];
 }
 
-}  // namespace codecs
+}  // namespace platform

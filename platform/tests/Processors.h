@@ -2,9 +2,9 @@
 
 #include <span>
 
-#include "codecs/processor/Versions.h"
+#include "platform/processor.h"
 
-namespace codecs::test {
+namespace platform::test {
 
 // All whose versions run here.
 inline std::span<const Processor> processors() {
@@ -12,4 +12,4 @@ inline std::span<const Processor> processors() {
     return std::span(kAll).first(static_cast<std::size_t>(thisProcessor()) + 1);
 }
 
-}  // namespace codecs::test
+}  // namespace platform::test
