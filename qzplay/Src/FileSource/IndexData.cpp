@@ -121,7 +121,7 @@ std::optional<ImportedIndex> ReadIndexData(std::span<const std::uint8_t> data) {
             if (seconds == end && start != 0) header.endTime = time;
         }
         entry.absoluteTime = time;
-        entry.time = at(24);
+        entry.time = std::max(at(24), 0);  // all count from the first picture
         entry.type = record[4];
         entry.subType = record[5];
         entry.frameLength = at(kPlaceSize + 8);

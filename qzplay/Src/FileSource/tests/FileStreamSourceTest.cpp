@@ -353,6 +353,17 @@ TEST(FileStreamSource, RefusesIndexDataThatCannotBeRight) {
     }
 }
 
+TEST(FileStreamSource, ImportsNoTimesBeforeTheFirstPicture) {
+    Bytes index = indexOf(kRecord);
+    putLe(&index[40 + 24], 0x8000'0000u);
+    Player player;
+    ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    ASSERT_TRUE(player.open(kRecord));
+    FrameNode first;
+    ASSERT_TRUE(player.source.GetKeyFramePos(0, SeekKind::Frame, &first));
+    EXPECT_EQ(first.time, 0);
+}
+
 TEST(FileStreamSource, ChecksTheRoomForItsIndex) {
     Player player;
     EXPECT_EQ(player.source.GetTotalFrames(), -1);
