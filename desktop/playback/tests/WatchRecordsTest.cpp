@@ -106,7 +106,7 @@ protected:
             const QObject listener;
             QObject::connect(each, &QAbstractButton::clicked, &listener, [&] { isClicked = true; });
             mouse(each->mapTo(&host, each->rect().center()), "click 1");
-            return runUntil([&] { return isClicked; });
+            return runUntil([&] { return isClicked || HasFatalFailure(); });  // no click without xdotool
         }
         ADD_FAILURE() << "no button " << toolTip;
     }
@@ -249,7 +249,7 @@ TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
     page->target = (folder / "cuts/").wstring();
     page->GetController().GetTakeAlong().CutRecord(0);
     runUntil([this] { return !page->GetController().GetTakeAlong().IsCutting(); });
-    EXPECT_EQ(page->percent, 100);
+    ASSERT_EQ(page->percent, 100);
 
     const std::filesystem::path cut = std::filesystem::directory_iterator(folder / "cuts")->path();
     page->rows.emplace_back().location = std::make_shared<std::wstring>(cut.wstring());
@@ -323,7 +323,7 @@ TEST_F(WatchRecords, TellsTheRecordersClockInEveryNight) {
     page->target = (folder / "cuts/").wstring();
     page->GetController().GetTakeAlong().CutRecord(0);
     runUntil([this] { return !page->GetController().GetTakeAlong().IsCutting(); });
-    EXPECT_EQ(page->percent, 100);
+    ASSERT_EQ(page->percent, 100);
     EXPECT_EQ(nameIn("cuts"), "Cut0_20240331020140_20240331020150.zav");
 }
 

@@ -74,7 +74,7 @@ void CSeeks::OnShown() {
         if (!underWay_) {
             // Who paused while the picture was being shown has asked for it once more: the next one would
             // come.
-            playMethod_.ForgetSteps();
+            playMethod_.ForgetStepsOfPresented();
             return;
         }
         current_ = std::exchange(next_, nullptr);

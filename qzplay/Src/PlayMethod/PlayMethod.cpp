@@ -189,6 +189,11 @@ void CPlayMethod::ForgetSteps() {
     steps_ = 0;
 }
 
+void CPlayMethod::ForgetStepsOfPresented() {
+    std::lock_guard lock(mutex_);
+    if (queue_.passed == queue_.generation) steps_ = 0;
+}
+
 void CPlayMethod::SetOpenMode(int mode) {
     std::lock_guard lock(mutex_);
     openMode_ = mode;

@@ -119,6 +119,9 @@ public:
     bool IsPresenting() const { return presenter_ != std::thread::id(); }  // on any thread
     // Within such a call: whether the queue was dropped since what is being shown left it.
     bool IsPresentingOld() const;
+    // Within such a call: forgets steps that were asked for until now. Where the queue was dropped since,
+    // they are for what comes into it, and stay.
+    void ForgetStepsOfPresented();
     // Has the play timer show the last picture again at once, unless another one is due. False when there is
     // none.
     bool RefreshSoon();

@@ -270,6 +270,26 @@ TEST(PlayMethod, SeeksShowTheirTargetAtOnce) {
     EXPECT_EQ(player.screen.numbers(), (std::vector{0, 70, 30}));
 }
 
+// Whoever hears that a picture is shown forgets steps, and the source may have gone elsewhere just then.
+TEST(PlayMethod, AStepForWhatWasSoughtOutlivesThePictureFromBefore) {
+    for (const bool isSought : {true, false}) {
+        SCOPED_TRACE(isSought);
+        Player player;
+        player.decoder.add(0, 0);
+        player.screen.draw = [&] {
+            player.screen.draw = nullptr;
+            player.method.SetPause(1);
+            if (isSought) player.method.ClearQueue();
+            player.method.SetStepCount(1);
+            player.method.ForgetStepsOfPresented();
+        };
+        player.clock.run(0);
+        player.decoder.add(0, 50);
+        player.clock.run(10 * kMs);
+        EXPECT_EQ(player.screen.numbers(), isSought ? (std::vector{0, 50}) : std::vector{0});
+    }
+}
+
 // The pictures of a group need more blocks than there are: the oldest give way, and whoever reads the group
 // is told.
 TEST(PlayMethod, ReversePlayGetsAlongWithLittleMemory) {
