@@ -168,7 +168,12 @@ bool CNetStreamSource::IsFull() const {
 
 bool CNetStreamSource::HasMore() const {
     const std::lock_guard lock(shared_.mutex);
-    return shared_.delivering || HasStep() || HeldBytes() > 0;
+    return shared_.isParsing || shared_.delivering || HasStep() || HeldBytes() > 0;
+}
+
+bool CNetStreamSource::IsParsing() const {
+    const std::lock_guard lock(shared_.mutex);
+    return shared_.isParsing || !shared_.blocks.empty();
 }
 
 bool CNetStreamSource::HasPassedOn(unsigned frames) const {

@@ -66,6 +66,8 @@ public:
     bool IsFull() const;
     // Whether anything is held or is being delivered at this moment.
     bool HasMore() const;
+    // Whether frames may still come out of what was pushed.
+    bool IsParsing() const;
     // Whether all that it no longer holds has reached `data`, where so many frames have come in.
     bool HasPassedOn(unsigned frames) const;
     int GetDelayTime() const;  // µs from the oldest to the newest frame not yet delivered, by their stamps

@@ -46,6 +46,12 @@ public:
         outside_ = time;
         callOutside_ = std::move(function);
     }
+    // Nothing is due and time stands still until `isReady`, which is called under no lock. To be set before
+    // anything plays.
+    void waitAlwaysFor(std::function<bool()> isReady) { isReady_ = std::move(isReady); }
+    void waitUntilReady() const {
+        while (!isReady_()) std::this_thread::sleep_for(std::chrono::microseconds(50));
+    }
     // Waits until no tick is under way.
     void waitForTick() {
         std::unique_lock lock(mutex_);
@@ -63,6 +69,9 @@ private:
     void run(const std::stop_token& stop, IPlayTimer& object) {
         std::unique_lock lock(mutex_);
         while (!stop.stop_requested()) {
+            lock.unlock();
+            waitUntilReady();
+            lock.lock();
             std::int64_t& due = video_ <= audio_ ? video_ : audio_;
             if (due > now_) {
                 // Something may still come for now.
@@ -98,6 +107,7 @@ private:
     bool isTicking_ = false;
     std::int64_t outside_ = kNoTick;
     std::function<std::int64_t()> callOutside_;
+    std::function<bool()> isReady_ = [] { return true; };
     std::jthread thread_;
 };
 

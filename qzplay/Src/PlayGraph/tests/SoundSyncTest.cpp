@@ -86,6 +86,7 @@ private:
 class SyncPlayer {
 public:
     SyncPlayer() {
+        player.clock.waitAlwaysFor([this] { return !isPlaying || isDecoded(); });
         player.graph.Properties().SetCallBack(
             CallBack::VisibleDec.number,
             reinterpret_cast<AnyFunction>(static_cast<VEXO_DecCallBack>(
@@ -102,14 +103,6 @@ public:
         player.graph.CloseRenders();  // they use the speaker
     }
 
-    // Time goes on when decoding is ahead, however long that takes.
-    void waitForDecoding() {
-        player.clock.callAt(player.clock.Now(), [this] {
-            while (isPlaying && !player.graph.Get<CPlayMethod>().IsDecodedAhead())
-                std::this_thread::sleep_for(std::chrono::microseconds(50));
-            return player.clock.Now() + 20'000;
-        });
-    }
     Times flashes() {
         std::lock_guard lock(mutex_);
         return flashes_;
@@ -120,7 +113,16 @@ public:
     Speaker speaker{player.clock};
 
 private:
+    // Whether all is decoded that has come, or has room.
+    bool isDecoded() {
+        const bool isStream = player.stream.GetOpenMode() >= 0;
+        const auto& source = player.graph.Get<CNetStreamSource>();
+        if (isStream && source.IsParsing()) return false;
+        return (isStream && !source.HasMore()) || player.graph.Get<CPlayMethod>().IsDecodedAhead();
+    }
     void see(bool isBright) {
+        // The picture before has made room, and the speed of a stream depends on how much waits.
+        player.clock.waitUntilReady();
         std::lock_guard lock(mutex_);
         if (isBright && !wasBright_) flashes_.push_back(player.clock.Now());
         wasBright_ = isBright;
@@ -147,7 +149,6 @@ void expectInStep(const Times& flashes, const Times& beeps, std::size_t least) {
 void expectPlayedInStep(const std::filesystem::path& path) {
     SyncPlayer sync;
     GraphPlayer& player = sync.player;
-    sync.waitForDecoding();
     player.open(path);
     player.play();
     ASSERT_TRUE(player.waitForEnd());
@@ -280,7 +281,6 @@ TEST(SoundSync, HoldsAtOtherSpeeds) {
     for (const float speed : {0.8F, 1.5F}) {
         SCOPED_TRACE(speed);
         SyncPlayer sync;
-        sync.waitForDecoding();
         sync.player.open(folder / "clip");
         sync.player.play();
         sync.player.graph.SetPlaySpeed(speed);
@@ -307,7 +307,6 @@ TEST(SoundSync, ReturnsToALiveStreamAfterAPause) {
         SyncPlayer sync;
         GraphPlayer& player = sync.player;
         ASSERT_EQ(player.graph.OpenStream(10'000'000), 1);
-        const auto& source = player.graph.Get<CNetStreamSource>();
         const std::int64_t start = player.clock.Now();
         std::size_t sent = 0;
         player.clock.callAt(start, [&] {
@@ -318,8 +317,6 @@ TEST(SoundSync, ReturnsToALiveStreamAfterAPause) {
             const auto length = static_cast<int>(made - sent);
             if (isPause ? isLost : length > 0 && player.stream.InputData(&stream[sent], length) == 1)
                 sent = made;
-            while (source.HasMore() && !player.graph.Get<CPlayMethod>().IsDecodedAhead())
-                std::this_thread::sleep_for(std::chrono::microseconds(50));
             if (now < kLength) return player.clock.Now() + kSecond / 50;
             player.note([&] { sync.isPlaying = false; });
             return kNoTick;
