@@ -34,6 +34,7 @@ public:
 
     bool atDigit() const { return !rest_.empty() && isDigit(rest_.front()); }
     bool atEnd() const { return rest_.empty(); }
+    std::size_t left() const { return rest_.size(); }
 
     bool take(std::wstring_view text) {
         if (!rest_.starts_with(text)) return false;
@@ -98,7 +99,9 @@ bool takeSource(Scanner& scanner, RecordName& name, bool (*isInName)(wchar_t)) {
            scanner.take(L"_");
 }
 
-std::optional<RecordName> scan(std::wstring_view fileName, bool (*isInName)(wchar_t)) {
+// Also tells where the times stand.
+std::optional<RecordName> scan(std::wstring_view fileName, bool (*isInName)(wchar_t),
+                               std::size_t* times = nullptr) {
     RecordName name;
     Scanner scanner(fileName);
     if (!takeSource(scanner, name, isInName)) return std::nullopt;
@@ -108,6 +111,7 @@ std::optional<RecordName> scan(std::wstring_view fileName, bool (*isInName)(wcha
     } else {
         scanner.take(L"main_");
     }
+    if (times) *times = fileName.size() - scanner.left();
     if (!scanner.takeTime(name.start) || !scanner.take(L"_") || !scanner.takeTime(name.end))
         return std::nullopt;
     return name;
@@ -136,13 +140,20 @@ std::optional<RecordName> CNamingRuleParser::ParseByGroups(std::wstring_view fil
 }
 
 std::string CNamingRuleParser::WithStart(const std::string& path, std::uint32_t start) const {
+    constexpr std::size_t kDigits = 14;
     std::wstring name = KW_SOFT_BASE::FromUtf8(path);
-    const auto told = Parse(std::wstring_view(name).substr(name.rfind(L'/') + 1));
-    if (!told || start == 0 || start >= told->end.ToTime()) return path;
-    const std::wstring old = told->start.ToDigits();
-    const std::size_t at = name.rfind(old + L'_' + told->end.ToDigits());
-    if (at == name.npos) return path;
-    return KW_SOFT_BASE::ToUtf8(name.replace(at, old.size(), CKWDateTime::FromTime(start).ToDigits()));
+    const std::size_t folder = name.rfind(L'/') + 1;
+    std::size_t times = 0;
+    const auto told = scan(std::wstring_view(name).substr(folder), isInDeviceName, &times);
+    if (!told || start == 0) return path;
+    times += folder;
+    if (told->end != CKWDateTime{}) {
+        const std::uint32_t end = told->end.ToTime();
+        if (start > end) return path;
+        if (start == end)
+            name.replace(times + kDigits + 1, kDigits, CKWDateTime::FromTime(end + 1).ToDigits());
+    }
+    return KW_SOFT_BASE::ToUtf8(name.replace(times, kDigits, CKWDateTime::FromTime(start).ToDigits()));
 }
 
 std::optional<CKWDateTime> CNamingRuleParser::ParseDate(std::wstring_view text) const {

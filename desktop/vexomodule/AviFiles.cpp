@@ -1,6 +1,7 @@
 #include "desktop/vexomodule/AviFiles.h"
 
 #include <chrono>
+#include <cstdio>
 #include <thread>
 #include <vector>
 
@@ -64,9 +65,12 @@ DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
     if (result == AVI_NOT_WRITTEN) return DOWNLOAD_NOT_WRITTEN;
     std::vector<FileToFinish> files;
     for (CUnfinishedFile& file : files_) files.push_back(file.ToFinish());
-    const bool isWhole = result == AVI_WRITTEN;
-    path_ = FinishFiles(files, mayReplace && isWhole, platform::UnfinishedFile::Wait::forDisk);
+    const std::string asked = path_, dated = CNamingRuleParser().WithStart(asked, start_);
+    files.front().path = dated;
+    const bool isWhole = result == AVI_WRITTEN, replaces = mayReplace && isWhole;
+    path_ = FinishFiles(files, replaces && dated == asked, platform::UnfinishedFile::Wait::forDisk);
     if (path_.empty()) return DOWNLOAD_NOT_WRITTEN;
+    if (replaces && dated != asked) std::remove(asked.c_str());  // the older file, which was given up
     return isWhole ? DOWNLOAD_DONE : DOWNLOAD_INCOMPLETE;
 }
 

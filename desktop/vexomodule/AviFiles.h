@@ -16,8 +16,9 @@
 namespace VEXO_MODULE {
 
 // Makes AVI files of a record's bytes: "door.avi", and "door_2.avi" and so on where the size or the rate of
-// the pictures changes. AVI has no dates: where the name tells when the first one begins, those of the others
-// tell it, too.
+// the pictures changes. AVI has no dates, the time line goes by the names: where they tell times, each begins
+// when its first picture was recorded. That may be seconds before the mark of a cut, and is also known where
+// the recorder noted no time.
 class CAviFiles : public IExportTarget, private IAVIConvertListener {
 public:
     explicit CAviFiles(std::unique_ptr<CVexoSdkWrapper> converter) : converter_(std::move(converter)) {}
@@ -31,6 +32,7 @@ public:
     void Discard() override;
 
 private:
+    void OnFirstFile(std::uint32_t start) override { start_ = start; }
     std::string OnNextFile(std::uint32_t start) override;
 
     std::string BeginFile(const std::string& path, std::int64_t bytes);
@@ -40,6 +42,7 @@ private:
     std::unique_ptr<CVexoSdkWrapper>
         converter_;  // writes the files, which must stay open as long as it is there
     std::string path_;
+    std::atomic<std::uint32_t> start_ = 0;
     std::atomic<bool> isDiscarded_ = false;
 
     std::mutex mutex_;  // guards the list, not the files

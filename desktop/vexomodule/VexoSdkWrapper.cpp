@@ -37,7 +37,7 @@ public:
 
     int StartAVIConvert(const std::string& path) override {
         lastPicture_.reset();
-        isPictureMissing_ = false;
+        hasBegun_ = isPictureMissing_ = false;
         VEXO_SetDemuxCallBack(port_, OnFrame, reinterpret_cast<std::intptr_t>(this));
         return VEXO_StartAVIConvert(port_, path.c_str(), listener_ ? OnChange : nullptr,
                                     reinterpret_cast<std::intptr_t>(this));
@@ -83,6 +83,10 @@ private:
         if (passed > 1 && passed <= INT32_MAX) self.isPictureMissing_ = true;
         self.lastPicture_ = number;
         self.lastTime_ = more->time;
+        if (!self.hasBegun_ && isKeySubType(info->subType)) {
+            self.hasBegun_ = true;
+            if (self.listener_) self.listener_->OnFirstFile(FromLibraryTime(more->time));
+        }
     }
     static void OnEnd(int, std::intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; }
     static void OnWatermark(int, const unsigned char* data, VEXO_PACKED_TIME time, int kind, int length, int,
@@ -103,6 +107,7 @@ private:
     std::atomic<bool> isPictureMissing_ = false;
     std::optional<std::uint32_t> lastPicture_;  // of the stream's thread
     VEXO_TIME lastTime_{};                      // of the same
+    bool hasBegun_ = false;                     // of the same: files begin with a key frame
     IAVIConvertListener* listener_ = nullptr;
     IWatermarkCheckListener* checkListener_ = nullptr;
 };

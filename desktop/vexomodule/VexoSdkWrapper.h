@@ -20,8 +20,11 @@ enum AVI_RESULT : int {
 class IAVIConvertListener {
 public:
     virtual ~IAVIConvertListener() = default;
-    // The pictures have another size or rate, which the file can't follow. The name of the next one, which
-    // begins at this time, in seconds since 1970; empty: stop here. Comes on a thread of the play library.
+    // Both come on a thread of the play library, with the time when the first picture of a file was recorded,
+    // in seconds since 1970; 0: nobody knows.
+    virtual void OnFirstFile(std::uint32_t /*start*/) {}
+    // The pictures have another size or rate, which the file can't follow. The name of the next one; empty:
+    // stop here.
     virtual std::string OnNextFile(std::uint32_t /*start*/) { return {}; }
 };
 

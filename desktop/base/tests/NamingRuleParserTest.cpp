@@ -64,7 +64,11 @@ TEST(NamingRuleParser, MovesTheStart) {
                     "/a_20230101120000/Cut7_20230101115950_20230101130000[1].avi"},
           {"/tür/door.avi", "/tür/door.avi"},
           {"/ExternDisk_ch1_20230101120000_20000000000000.avi",
-           "/ExternDisk_ch1_20230101120000_20000000000000.avi"}})
+           "/ExternDisk_ch1_20230101115950_20000000000000.avi"},
+          {"/ExternDisk_ch1_00000000000000_20230101130000.avi",
+           "/ExternDisk_ch1_20230101115950_20230101130000.avi"},
+          {"/Cut7_20230101115950_20230101115950.avi", "/Cut7_20230101115950_20230101115951.avi"},
+          {"/Cut7_20230101115949_20230101115950.avi", "/Cut7_20230101115950_20230101115951.avi"}})
         EXPECT_EQ(parser.WithStart(path, start), moved);
     const std::string path = "/Cut7_20230101120000_20230101130000.avi";
     for (const std::uint32_t unfit : {std::uint32_t{0}, start + 4000})
