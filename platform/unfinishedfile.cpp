@@ -4,7 +4,9 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
+#include <set>
 
 namespace platform {
 namespace {
@@ -27,7 +29,47 @@ int renameToNew(const char* from, const char* to) {
     return -1;
 }
 
+// Never destroyed: threads may write until the very end of the program.
+class Growing {
+public:
+    // False when the program ends.
+    bool add(UnfinishedFile* file) {
+        const std::lock_guard lock(mutex_);
+        if (!isOver_) files_.insert(file);
+        return !isOver_;
+    }
+    void remove(UnfinishedFile* file) {
+        const std::lock_guard lock(mutex_);
+        files_.erase(file);
+    }
+    void discardAll() {
+        const std::lock_guard lock(mutex_);
+        isOver_ = true;
+        for (UnfinishedFile* const file : files_) file->discard();
+    }
+
+private:
+    std::mutex mutex_;
+    std::set<UnfinishedFile*> files_;
+    bool isOver_ = false;
+};
+
+Growing& growing() {
+    static Growing* const all = [] {
+        std::atexit(UnfinishedFile::discardAll);
+        return new Growing;
+    }();
+    return *all;
+}
+
 }  // namespace
+
+UnfinishedFile::~UnfinishedFile() {
+    discard();
+    growing().remove(this);
+}
+
+void UnfinishedFile::discardAll() { growing().discardAll(); }
 
 bool UnfinishedFile::result(bool isDone, int error) {
     error_ = isDone ? 0 : error;
@@ -35,9 +77,10 @@ bool UnfinishedFile::result(bool isDone, int error) {
 }
 
 bool UnfinishedFile::create(const std::string& path) {
+    const bool mayBegin = growing().add(this);
     const std::lock_guard lock(mutex_);
     path_ = path;
-    if (isDiscarded_) return result(false, ECANCELED);
+    if (!mayBegin || isDiscarded_) return result(false, ECANCELED);
     return createBeside();
 }
 

@@ -8,7 +8,8 @@
 namespace platform {
 
 // A file that takes its name only when it is complete. Until then it grows beside that, under a name that
-// nobody has. What is given up leaves nothing behind, and an older file of the name stays as it was.
+// nobody has. What is given up leaves nothing behind, and an older file of the name stays as it was. So does
+// what grows while the program exits.
 //
 //   UnfinishedFile file;
 //   return file.create(path) && file.content().write(data, size) == size && file.finish(Wait::no);
@@ -19,7 +20,7 @@ public:
     UnfinishedFile() = default;
     UnfinishedFile(const UnfinishedFile&) = delete;
     UnfinishedFile& operator=(const UnfinishedFile&) = delete;
-    ~UnfinishedFile() { discard(); }
+    ~UnfinishedFile();
 
     // Once. False also after a discard.
     bool create(const std::string& path);
@@ -39,6 +40,8 @@ public:
     void discard();
     // Removes that as well. Only for the writer.
     void takeBack();
+    // Every one that there is, and all that are still to come. For whoever ends the program without exit().
+    static void discardAll();
 
     // Why create or finish failed, an errno value.
     int error() const { return error_; }
