@@ -1,4 +1,6 @@
 // Vaultine: everything is built here in a fixed order, and taken down again.
+#include <unistd.h>
+
 #include <QApplication>
 #include <QGuiApplication>
 #include <QLocale>
@@ -129,7 +131,8 @@ int main(int argc, char** argv) {
     const bool ended = frame ? loops.StopAllLoops(frame->GetTimeToStop()) : loops.StopAllLoops();
     // Players save into it up to here.
     if (frame && CAppConfig::GetInstance()->CleanIndex) RemoveIndexFolder();
-    if (!ended) {  // a thread still uses what would be destroyed now
+    if (!ended) {    // a thread still uses what would be destroyed now
+        ::alarm(5);  // where a disk hangs, what comes next may hang, too
         platform::UnfinishedFile::discardAll();
         std::_Exit(result);
     }
