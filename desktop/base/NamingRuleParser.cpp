@@ -147,11 +147,9 @@ std::string CNamingRuleParser::WithStart(const std::string& path, std::uint32_t 
     const auto told = scan(std::wstring_view(name).substr(folder), isInDeviceName, &times);
     if (!told || start == 0) return path;
     times += folder;
-    if (told->end != CKWDateTime{}) {
-        const std::uint32_t end = told->end.ToTime();
-        if (start > end) return path;
-        if (start == end)
-            name.replace(times + kDigits + 1, kDigits, CKWDateTime::FromTime(end + 1).ToDigits());
+    if (const std::uint32_t end = told->end.ToTime(); end != 0 && start >= end) {
+        const CKWDateTime later = start == end ? CKWDateTime::FromTime(end + 1) : CKWDateTime{};
+        name.replace(times + kDigits + 1, kDigits, later.ToDigits());
     }
     return KW_SOFT_BASE::ToUtf8(name.replace(times, kDigits, CKWDateTime::FromTime(start).ToDigits()));
 }

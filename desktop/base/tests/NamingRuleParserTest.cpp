@@ -71,8 +71,9 @@ TEST(NamingRuleParser, MovesTheStart) {
           {"/Cut7_20230101115949_20230101115950.avi", "/Cut7_20230101115950_20230101115951.avi"}})
         EXPECT_EQ(parser.WithStart(path, start), moved);
     const std::string path = "/Cut7_20230101120000_20230101130000.avi";
-    for (const std::uint32_t unfit : {std::uint32_t{0}, start + 4000})
-        EXPECT_EQ(parser.WithStart(path, unfit), path);
+    EXPECT_EQ(parser.WithStart(path, 0), path);
+    // The clock was set forward within the record.
+    EXPECT_EQ(parser.WithStart(path, start + 4000), "/Cut7_20230101130630_00000000000000.avi");
 }
 
 TEST(NamingRuleParser, RefusesOtherNames) {
