@@ -16,9 +16,9 @@
 namespace VEXO_MODULE {
 
 // Makes AVI files of a record's bytes: "door.avi", and "door_2.avi" and so on where the size or the rate of
-// the pictures changes. AVI has no dates, the time line goes by the names: where they tell times, each begins
-// when its first picture was recorded. That may be seconds before the mark of a cut, and is also known where
-// the recorder noted no time.
+// the pictures changes, and behind long pauses. AVI has no dates, the time line goes by the names: where they
+// tell times, each begins when its first picture was recorded. That may be seconds before the mark of a cut,
+// and is also known where the recorder noted no time.
 class CAviFiles : public IExportTarget, private IAVIConvertListener {
 public:
     explicit CAviFiles(std::unique_ptr<CVexoSdkWrapper> converter) : converter_(std::move(converter)) {}

@@ -23,8 +23,8 @@ public:
     // Both come on a thread of the play library, with the time when the first picture of a file was recorded,
     // in seconds since 1970; 0: nobody knows.
     virtual void OnFirstFile(std::uint32_t /*start*/) {}
-    // The pictures have another size or rate, which the file can't follow. The name of the next one; empty:
-    // stop here.
+    // The pictures have another size or rate, or were recorded more than a minute later, which the file can't
+    // follow. The name of the next one; empty: stop here.
     virtual std::string OnNextFile(std::uint32_t /*start*/) { return {}; }
 };
 

@@ -397,6 +397,19 @@ TEST_F(RecordExport, BeginsAnotherAviForPicturesOfAnotherSize) {
     EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090130_20240315091000_2.avi"));
 }
 
+// In one file all that follows a pause would seem to have happened earlier.
+TEST_F(RecordExport, BeginsAnotherAviBehindAPause) {
+    Bytes both = readFile(testkit::clip("plain.zav"));
+    const Bytes later = readFile(testkit::clip("october27.zav"));
+    both.insert(both.end(), later.begin(), later.end());
+    Put(both);
+    const std::string named = folder / "ExternDisk_ch1_20240315090000_20241027020002.avi";
+    EXPECT_EQ(Export({.index = 1, .destination = named, .format = EXPORT_AVI}), DOWNLOAD_DONE);
+    const auto sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    EXPECT_EQ(testkit::pictureSums(named), sums);
+    EXPECT_EQ(testkit::pictureSums(folder / "ExternDisk_ch1_20241027015958_20241027020002_2.avi"), sums);
+}
+
 TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {
     Put(readFile(testkit::clip("plain.zav")));
     const Bytes old = {'o', 'l', 'd'};
