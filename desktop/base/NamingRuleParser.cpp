@@ -139,19 +139,22 @@ std::optional<RecordName> CNamingRuleParser::ParseByGroups(std::wstring_view fil
     return scan(fileName, isLetterOrDigit);
 }
 
-std::string CNamingRuleParser::WithStart(const std::string& path, std::uint32_t start) const {
+std::string CNamingRuleParser::WithTimes(const std::string& path, std::uint32_t start,
+                                         std::uint32_t end) const {
     constexpr std::size_t kDigits = 14;
     std::wstring name = KW_SOFT_BASE::FromUtf8(path);
     const std::size_t folder = name.rfind(L'/') + 1;
     std::size_t times = 0;
     const auto told = scan(std::wstring_view(name).substr(folder), isInDeviceName, &times);
-    if (!told || start == 0) return path;
-    times += folder;
-    if (const std::uint32_t end = told->end.ToTime(); end != 0 && start >= end) {
-        const CKWDateTime later = start == end ? CKWDateTime::FromTime(end + 1) : CKWDateTime{};
-        name.replace(times + kDigits + 1, kDigits, later.ToDigits());
-    }
-    return KW_SOFT_BASE::ToUtf8(name.replace(times, kDigits, CKWDateTime::FromTime(start).ToDigits()));
+    if (!told || (start == 0 && end == 0)) return path;
+    if (start == 0) start = told->start.ToTime();
+    if (end == 0) end = told->end.ToTime();
+    if (end != 0 && start >= end) end = start == end ? end + 1 : 0;
+    const auto digits = [](std::uint32_t time) {
+        return (time ? CKWDateTime::FromTime(time) : CKWDateTime{}).ToDigits();
+    };
+    name.replace(folder + times, 2 * kDigits + 1, digits(start) + L'_' + digits(end));
+    return KW_SOFT_BASE::ToUtf8(name);
 }
 
 std::optional<CKWDateTime> CNamingRuleParser::ParseDate(std::wstring_view text) const {

@@ -17,8 +17,8 @@ namespace VEXO_MODULE {
 
 // Makes AVI files of a record's bytes: "door.avi", and "door_2.avi" and so on where the size or the rate of
 // the pictures changes, and behind long pauses. AVI has no dates, the time line goes by the names: where they
-// tell times, each begins when its first picture was recorded. That may be seconds before the mark of a cut,
-// and is also known where the recorder noted no time.
+// tell times, these are those of the pictures. The first one may have been recorded seconds before the mark
+// of a cut, and is also known where the recorder noted no time.
 class CAviFiles : public IExportTarget, private IAVIConvertListener {
 public:
     explicit CAviFiles(std::unique_ptr<CVexoSdkWrapper> converter) : converter_(std::move(converter)) {}
@@ -32,21 +32,24 @@ public:
     void Discard() override;
 
 private:
-    void OnFirstFile(std::uint32_t start) override { start_ = start; }
-    std::string OnNextFile(std::uint32_t start) override;
+    void OnFirstFile(std::uint32_t start) override;
+    std::string OnNextFile(std::uint32_t end, std::uint32_t start) override;
 
-    std::string BeginFile(const std::string& path, std::int64_t bytes);
+    std::string BeginFile(std::int64_t bytes, std::uint32_t start);
     CUnfinishedFile& Growing();
     bool WaitUntil(const std::function<bool()>& isSo) const;
 
     std::unique_ptr<CVexoSdkWrapper>
         converter_;  // writes the files, which must stay open as long as it is there
     std::string path_;
-    std::atomic<std::uint32_t> start_ = 0;
     std::atomic<bool> isDiscarded_ = false;
 
+    struct Part {
+        CUnfinishedFile file;
+        std::uint32_t start = 0, end = 0;  // when it was recorded; 0: as the whole
+    };
     std::mutex mutex_;  // guards the list, not the files
-    std::list<CUnfinishedFile> files_;
+    std::list<Part> parts_;
 };
 
 }  // namespace VEXO_MODULE

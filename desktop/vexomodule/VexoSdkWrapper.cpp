@@ -82,7 +82,7 @@ private:
         const std::uint32_t passed = number - self.lastPicture_.value_or(number);
         if (passed > 1 && passed <= INT32_MAX) self.isPictureMissing_ = true;
         self.lastPicture_ = number;
-        self.lastTime_ = more->time;
+        self.before_ = std::exchange(self.lastTime_, more->time);
         if (!self.hasBegun_ && isKeySubType(info->subType)) {
             self.hasBegun_ = true;
             if (self.listener_) self.listener_->OnFirstFile(FromLibraryTime(more->time));
@@ -96,7 +96,9 @@ private:
     }
     static void OnChange(int, int, intptr_t user, int* newFile, char* name) {
         const auto& self = *reinterpret_cast<CLibraryConverter*>(user);
-        const std::string next = self.listener_->OnNextFile(FromLibraryTime(self.lastTime_));
+        const std::uint32_t last = FromLibraryTime(self.before_);
+        const std::string next =
+            self.listener_->OnNextFile(last ? last + 1 : 0, FromLibraryTime(self.lastTime_));
         if (next.empty() || next.size() > kLongestName) return;
         std::copy_n(next.c_str(), next.size() + 1, name);
         *newFile = 1;
@@ -106,7 +108,7 @@ private:
     std::atomic<bool> hasEnded_ = false;
     std::atomic<bool> isPictureMissing_ = false;
     std::optional<std::uint32_t> lastPicture_;  // of the stream's thread
-    VEXO_TIME lastTime_{};                      // of the same
+    VEXO_TIME before_{}, lastTime_{};           // of the same, the last two pictures
     bool hasBegun_ = false;                     // of the same: files begin with a key frame
     IAVIConvertListener* listener_ = nullptr;
     IWatermarkCheckListener* checkListener_ = nullptr;

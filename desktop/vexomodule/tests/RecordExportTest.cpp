@@ -393,7 +393,7 @@ TEST_F(RecordExport, BeginsAnotherAviForPicturesOfAnotherSize) {
     Put(both);
     const std::string named = folder / "Cut1_20240315090000_20240315091000.avi";
     EXPECT_EQ(Export({.index = 2, .destination = named, .format = EXPORT_AVI}), DOWNLOAD_DONE);
-    EXPECT_TRUE(fs::exists(named));
+    EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090000_20240315090004.avi"));
     EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090130_20240315091000_2.avi"));
 }
 
@@ -406,7 +406,7 @@ TEST_F(RecordExport, BeginsAnotherAviBehindAPause) {
     const std::string named = folder / "ExternDisk_ch1_20240315090000_20241027020002.avi";
     EXPECT_EQ(Export({.index = 1, .destination = named, .format = EXPORT_AVI}), DOWNLOAD_DONE);
     const auto sums = testkit::pictureSums(testkit::clip("plain.h264"));
-    EXPECT_EQ(testkit::pictureSums(named), sums);
+    EXPECT_EQ(testkit::pictureSums(folder / "ExternDisk_ch1_20240315090000_20240315090004.avi"), sums);
     EXPECT_EQ(testkit::pictureSums(folder / "ExternDisk_ch1_20241027015958_20241027020002_2.avi"), sums);
 }
 
