@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <filesystem>
 #include <thread>
 #include <vector>
 
@@ -83,6 +84,8 @@ DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
     path_ = FinishFiles(files, replaces && dated == asked, platform::UnfinishedFile::Wait::forDisk);
     if (path_.empty()) return DOWNLOAD_NOT_WRITTEN;
     if (replaces && dated != asked) std::remove(asked.c_str());  // the older file, which was given up
+    for (const FileToFinish& other : std::span(files).subspan(1))
+        path_ += ", " + std::filesystem::path(other.file->place()).filename().string();
     return isWhole ? DOWNLOAD_DONE : DOWNLOAD_INCOMPLETE;
 }
 

@@ -284,7 +284,9 @@ TEST_F(RecordExport, NeverTakesThePlaceOfAnotherFile) {
                           .format = c.format,
                           .mayReplace = c.mayReplace}),
                   c.isDamaged ? DOWNLOAD_INCOMPLETE : DOWNLOAD_DONE);
-        EXPECT_EQ(listener.Name(index), folder / c.written.front().c_str());
+        std::string told = folder / c.written.front().c_str();
+        for (const std::string& other : std::span(c.written).subspan(1)) told += ", " + other;
+        EXPECT_EQ(listener.Name(index), told);
         std::set<std::string> kept = c.older;
         for (const std::string& name : c.written) {
             EXPECT_GT(fs::file_size(folder / name.c_str()), old.size()) << name;
