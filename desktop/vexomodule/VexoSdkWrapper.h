@@ -23,7 +23,7 @@ public:
     // Both come on a thread of the play library. Times are those of the pictures, in seconds since 1970; 0:
     // nobody knows. The end is behind the last one.
     virtual void OnFirstFile(std::uint32_t /*start*/) {}
-    // The pictures have another size or rate, or were recorded more than a minute later, which the file can't
+    // The pictures have another size or rate, or were recorded behind a long pause, which the file can't
     // follow. The name of the next one; empty: stop here.
     virtual std::string OnNextFile(std::uint32_t /*end*/, std::uint32_t /*start*/) { return {}; }
 };

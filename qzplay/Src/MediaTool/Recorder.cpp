@@ -1,7 +1,7 @@
 #include "qzplay/Src/MediaTool/Recorder.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <cmath>
 #include <filesystem>
 #include <iterator>
 #include <utility>
@@ -22,7 +22,6 @@ namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\MediaTool"};
 constexpr std::int64_t kMegabyte = 1 << 20;
 constexpr std::int64_t kUsualSegment = 1760 * kMegabyte;
-constexpr std::int64_t kMostFilled = 60;  // seconds: shorter pauses take their time in files, too
 
 // What the muxers make without further help.
 constexpr struct {
@@ -121,6 +120,7 @@ private:
     void EndFile();
     bool FollowStream(const SP_FRAME_INFO& key);
     std::optional<std::string> AskForNext(const SP_FRAME_INFO& key);
+    bool HasTimeJump(const SP_FRAME_INFO& key) const;
     std::string SegmentName();
 
     RecordOrder order_;
@@ -130,7 +130,7 @@ private:
     CRecordFile file_;
     std::unique_ptr<IDataRecorder> recorder_;
     Format format_;
-    SP_TIME time_{};        // of the last picture
+    SP_FRAME_INFO last_;    // picture, without its bytes
     bool isWhole_ = true;   // every frame could be recorded
     bool isStored_ = true;  // the files took all that they were given
     bool isEmpty_ = true;
@@ -197,8 +197,17 @@ std::optional<std::string> CRecorder::Recording::AskForNext(const SP_FRAME_INFO&
     if (Input() != RecordInput::Payloads || before == Format()) return std::nullopt;
     if (before.frameRate != format.frameRate) return listener_->OnFrameRateChange();
     if (before != format) return listener_->OnPictureSizeChange();
-    const bool jumps = std::abs(secondsBetween(time_, key.time).value_or(0)) > kMostFilled;
-    return jumps ? listener_->OnTimeJump() : std::nullopt;
+    return HasTimeJump(key) ? listener_->OnTimeJump() : std::nullopt;
+}
+
+// Whether files without dates tell another time from here on.
+bool CRecorder::Recording::HasTimeJump(const SP_FRAME_INFO& key) const {
+    constexpr double kMostFilled = 60;  // seconds: shorter pauses take their time in the file
+    constexpr double kCoarse = 10;      // some recorders date key frames alone
+    const auto dated = secondsBetween(last_.time, key.time);
+    if (!dated) return false;
+    const auto passed = static_cast<double>(*dated);
+    return std::abs(passed) > kMostFilled || std::abs(passed - shownAfter(last_, key) / 1000) > kCoarse;
 }
 
 // Whether this key frame can be recorded, perhaps in another file.
@@ -235,7 +244,10 @@ int CRecorder::Recording::WriteData(std::span<const std::uint8_t> data) {
 int CRecorder::Recording::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                 const AudioDecodeOutput* sound) {
     if (!recorder_ || (isKeyFrame(frame) && !FollowStream(frame))) return IDataRecorder::Lost;
-    if (frame.type == FrameType::Video) time_ = frame.time;
+    if (frame.type == FrameType::Video) {
+        last_ = frame;
+        forgetInput(last_);
+    }
     const IDataRecorder::Result result = recorder_->Write(frame, picture, sound);
     if (result == IDataRecorder::Lost) isWhole_ = false;
     if (result == IDataRecorder::Written) isEmpty_ = false;

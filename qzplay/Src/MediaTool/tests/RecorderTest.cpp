@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/MediaTool/tests/RecordingInput.h"
@@ -138,15 +139,21 @@ TEST_F(RecorderTest, FollowsAStreamThatChanges) {
         int width, rate;
         const char* asked;
         std::size_t files;
-        int written;    // pictures behind the change
-        int pause = 0;  // minutes before it
+        int written;       // pictures behind the change
+        int pause = 0;     // seconds before it
+        int stamped = -1;  // what time stamps say of that, if anything else
     } cases[] = {
-        {"nobody decides", {}, 128, 25, "size", 1, 4}, {"another file", next, 128, 25, "size", 2, 4},
-        {"another rate", next, 64, 30, "rate", 2, 4},  {"no further", "", 128, 25, "size", 1, 0},
-        {"no change", "", 64, 25, "", 1, 4},           {"a pause", next, 64, 25, "time", 2, 4, 2},
-        {"a short pause", next, 64, 25, "", 1, 4, 1},  {"a clock set back", next, 64, 25, "time", 2, 4, -5},
+        {"nobody decides", {}, 128, 25, "size", 1, 4},
+        {"another file", next, 128, 25, "size", 2, 4},
+        {"another rate", next, 64, 30, "rate", 2, 4},
+        {"no further", "", 128, 25, "size", 1, 0},
+        {"no change", "", 64, 25, "", 1, 4},
+        {"a pause", next, 64, 25, "time", 2, 4, 70},
+        {"a short pause", next, 64, 25, "", 1, 4, 50},
+        {"a clock set back", next, 64, 25, "time", 2, 4, -30, 0},
+        {"stamps that begin anew", next, 64, 25, "time", 2, 4, 30, 0},
     };
-    for (const auto& [name, answer, width, rate, asked, files, written, pause] : cases) {
+    for (const auto& [name, answer, width, rate, asked, files, written, pause, stamped] : cases) {
         SCOPED_TRACE(name);
         answer_ = answer;
         asked_.clear();
@@ -156,7 +163,10 @@ TEST_F(RecorderTest, FollowsAStreamThatChanges) {
         for (int number = 4; number < 16; ++number) {
             const bool isBehind = number >= 8;
             SP_FRAME_INFO picture = isBehind ? Picture(number, 100, width, rate) : Picture(number, 100);
-            picture.time = {2024, 3, 15, 9, isBehind ? 10 + pause : 10, 0, 0};
+            const std::int64_t start = Quzon::Infra::toSeconds({2024, 3, 15, 9, 0, 0, 0});
+            picture.time = Quzon::Infra::toTime(start + (isBehind ? pause : 0)).value();
+            const int moved = stamped < 0 ? pause : stamped;
+            picture.timeStamp = static_cast<std::uint16_t>(number * 40 + (isBehind ? moved * 1000 : 0));
             const int result = recorder_.Write(picture);
             count += isBehind && result == IDataRecorder::Written;
         }
