@@ -95,6 +95,15 @@ bool UnfinishedFile::createBeside() {
     return result(true, 0);
 }
 
+// The system tells only once that it has lost something.
+bool UnfinishedFile::complete(Wait wait) {
+    if (!isWhole_ && loss_ == 0) {
+        isWhole_ = (wait == Wait::no || file_.sync()) && file_.close();
+        if (!isWhole_) loss_ = file_.error();
+    }
+    return result(isWhole_, loss_);
+}
+
 bool UnfinishedFile::finish(Wait wait) { return finishBy(std::rename, path_, wait); }
 bool UnfinishedFile::finishAs(const std::string& path, Wait wait) {
     return finishBy(renameToNew, path, wait);
@@ -102,9 +111,7 @@ bool UnfinishedFile::finishAs(const std::string& path, Wait wait) {
 
 bool UnfinishedFile::finishBy(int (*rename)(const char* from, const char* to), const std::string& path,
                               Wait wait) {
-    const bool waits = wait == Wait::forDisk;
-    if (!isWhole_) isWhole_ = (!waits || file_.sync()) && file_.close();
-    if (!isWhole_) return result(false, file_.error());
+    if (!complete(wait)) return false;
     {
         const std::lock_guard lock(mutex_);
         if (isDiscarded_ || place_.empty()) return result(false, ECANCELED);
@@ -113,7 +120,7 @@ bool UnfinishedFile::finishBy(int (*rename)(const char* from, const char* to), c
         isFinished_ = true;
     }
     const std::string folder = std::filesystem::path(path).parent_path() / ".";
-    const bool isKept = !waits || syncFolder(folder);
+    const bool isKept = wait == Wait::no || syncFolder(folder);
     return result(isKept, errno);
 }
 

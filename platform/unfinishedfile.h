@@ -31,6 +31,8 @@ public:
     // Whether the writer waits until the file has reached its disk under its name. That takes a while each
     // time: whoever writes thousands of small ones doesn't.
     enum class Wait { no, forDisk };
+    // Nothing more is written: closes the file, which has its name still to come.
+    bool complete(Wait wait);
     // Takes the name that it was created for, in place of an older file.
     bool finish(Wait wait);
     // Takes this name in the same folder, but never the place of anything: false with EEXIST when the name is
@@ -56,6 +58,7 @@ private:
     File file_;
     std::string path_;
     bool isWhole_ = false;  // the system has taken all of it
+    int loss_ = 0;          // why it couldn't
     int error_ = 0;
 
     // Also held while the file gets a name or loses it, so that a discarded one never comes back. That moves

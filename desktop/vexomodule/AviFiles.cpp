@@ -1,8 +1,10 @@
 #include "desktop/vexomodule/AviFiles.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <iterator>
 #include <thread>
 #include <vector>
 
@@ -13,6 +15,7 @@ namespace {
 
 constexpr int kFileStream = 1;  // waits for no clock
 constexpr int kBufferSize = 4 << 20;
+constexpr std::size_t kMostListed = 20;         // besides the first one
 constexpr std::chrono::milliseconds kPause(2);  // a small part of what the buffer lasts
 
 }  // namespace
@@ -53,6 +56,19 @@ CUnfinishedFile& CAviFiles::Growing() {
     return parts_.back().file;
 }
 
+// The converter may be about to close the last but one.
+void CAviFiles::CompleteOlder() {
+    for (;; ++complete_) {
+        CUnfinishedFile* file = nullptr;
+        {
+            const std::lock_guard lock(mutex_);
+            if (complete_ + 2 >= std::ssize(parts_)) return;
+            file = &std::next(parts_.begin(), complete_)->file;
+        }
+        file->Complete();
+    }
+}
+
 bool CAviFiles::WaitUntil(const std::function<bool()>& isSo) const {
     while (!isDiscarded_ && !isSo()) std::this_thread::sleep_for(kPause);
     return !isDiscarded_;
@@ -64,6 +80,7 @@ bool CAviFiles::Write(std::span<const std::uint8_t> bytes) {
         taken = converter_->InputData(bytes.data(), static_cast<int>(bytes.size()));
         return taken != 0;
     };
+    CompleteOlder();
     return WaitUntil(isAnswered) && taken > 0 && Growing().KeepUp();
 }
 
@@ -84,8 +101,9 @@ DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
     path_ = FinishFiles(files, replaces && dated == asked, platform::UnfinishedFile::Wait::forDisk);
     if (path_.empty()) return DOWNLOAD_NOT_WRITTEN;
     if (replaces && dated != asked) std::remove(asked.c_str());  // the older file, which was given up
-    for (const FileToFinish& other : std::span(files).subspan(1))
+    for (const FileToFinish& other : std::span(files).subspan(1, std::min(files.size() - 1, kMostListed)))
         path_ += ", " + std::filesystem::path(other.file->place()).filename().string();
+    if (files.size() - 1 > kMostListed) path_ += ", …";
     return isWhole ? DOWNLOAD_DONE : DOWNLOAD_INCOMPLETE;
 }
 

@@ -37,12 +37,14 @@ private:
 
     std::string BeginFile(std::int64_t bytes, std::uint32_t start);
     CUnfinishedFile& Growing();
+    void CompleteOlder();
     bool WaitUntil(const std::function<bool()>& isSo) const;
 
     std::unique_ptr<CVexoSdkWrapper>
         converter_;  // writes the files, which must stay open as long as it is there
     std::string path_;
     std::atomic<bool> isDiscarded_ = false;
+    std::ptrdiff_t complete_ = 0;  // so many are, from the first one on
 
     struct Part {
         CUnfinishedFile file;

@@ -82,6 +82,20 @@ TEST(UnfinishedFile, TellsAFailingDiskFromATakenName) {
     }).join();
 }
 
+// The system tells it once.
+TEST(UnfinishedFile, StaysBrokenWhenSomethingWasLost) {
+    const testkit::TempFolder folder;
+    UnfinishedFile file;
+    ASSERT_TRUE(file.create(folder / "file"));
+    std::thread([&] {
+        testkit::failCall(__NR_fsync, EIO);
+        EXPECT_FALSE(file.complete(UnfinishedFile::Wait::forDisk));
+    }).join();
+    EXPECT_FALSE(file.finish(UnfinishedFile::Wait::forDisk));
+    EXPECT_EQ(file.error(), EIO);
+    EXPECT_FALSE(std::filesystem::exists(folder / "file"));
+}
+
 // By whatever way, and while others still write.
 TEST(UnfinishedFile, LeavesNothingWhenTheProgramEnds) {
     const testkit::TempFolder folder;

@@ -12,7 +12,9 @@
 #include <tuple>
 
 #include "desktop/vexomodule/tests/ExportListener.h"
+#include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
+#include "infra/Utils/PackedTime.h"
 #include "platform/event.h"
 #include "qzplay/include/FileReader.h"
 #include "testkit/Testkit.h"
@@ -410,6 +412,37 @@ TEST_F(RecordExport, BeginsAnotherAviBehindAPause) {
     const auto sums = testkit::pictureSums(testkit::clip("plain.h264"));
     EXPECT_EQ(testkit::pictureSums(folder / "ExternDisk_ch1_20240315090000_20240315090004.avi"), sums);
     EXPECT_EQ(testkit::pictureSums(folder / "ExternDisk_ch1_20241027015958_20241027020002_2.avi"), sums);
+}
+
+// More than the system keeps open at once.
+TEST_F(RecordExport, MakesAnyNumberOfAviFiles) {
+    namespace Qzav = Quzon::Qzav;
+    constexpr int kHours = 23, kAtOnce = 12;
+    Bytes piece, record;  // more than is written at once
+    while (piece.size() < 1 << 20) {
+        const Bytes clip = readFile(testkit::clip("plain.zav"));
+        piece.insert(piece.end(), clip.begin(), clip.end());
+    }
+    for (int hour = 0; hour < kHours; ++hour) {
+        for (std::size_t at = 0; at < piece.size();) {
+            std::uint8_t* const frame = &piece[at];
+            Quzon::Infra::putLe(frame + Qzav::At::DateTime,
+                                Quzon::Infra::packTime({2024, 3, 15, hour, 0, 0, 0}));
+            frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame);
+            at += Quzon::Infra::getLe<std::uint32_t>(frame + Qzav::At::TotalLength);
+        }
+        record.insert(record.end(), piece.begin(), piece.end());
+    }
+    Put(record);
+    rlimit before{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    const auto open = std::distance(fs::directory_iterator("/proc/self/fd"), {});
+    const rlimit few{static_cast<rlim_t>(open + kAtOnce), before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    EXPECT_EQ(Export({.index = 1, .destination = folder / "record.avi", .format = EXPORT_AVI}),
+              DOWNLOAD_DONE);
+    EXPECT_EQ(::setrlimit(RLIMIT_NOFILE, &before), 0);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), kHours);
 }
 
 TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {
