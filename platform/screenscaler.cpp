@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <iterator>
 #include <utility>
 
 namespace platform {
@@ -13,6 +14,8 @@ template <int kBytes>
 using Words __attribute__((vector_size(kBytes))) = std::uint16_t;
 template <int kBytes>
 using Levels __attribute__((vector_size(kBytes))) = std::int16_t;  // 32 to a level of a colour
+template <int kBytes>
+using Sums __attribute__((vector_size(kBytes))) = std::int32_t;  // 65536 to a value
 template <int kBytes>
 using HalfOfBytes __attribute__((vector_size(kBytes / 2))) = std::uint8_t;
 constexpr int kMostBytes = 32;
@@ -78,11 +81,18 @@ void blend(const std::uint8_t* from, std::ptrdiff_t pitch, const std::uint16_t* 
     }
 }
 
+// What the colours count in luma.
+struct Matrix {
+    explicit Matrix(const Pixels& pixels)
+        : red(pixels.bt709 ? 0.2126 : 0.299), blue(pixels.bt709 ? 0.0722 : 0.114), green(1 - red - blue) {}
+    double red, blue, green;
+};
+
 // What samples add to the colours, in 32nds of a level.
 struct Colours {
     explicit Colours(const Pixels& source) {
-        const double red = source.bt709 ? 0.2126 : 0.299, blue = source.bt709 ? 0.0722 : 0.114;
-        const double green = 1 - red - blue, range = source.fullRange ? 1 : 255 / 224.0;
+        const auto [red, blue, green] = Matrix(source);
+        const double range = source.fullRange ? 1 : 255 / 224.0;
         const auto factor = [](double value) {
             return static_cast<std::uint16_t>(std::lround(value * 8192));
         };
@@ -177,9 +187,149 @@ void convertRow(const Colours& colours, const std::uint8_t* y, const std::uint8_
     std::copy_n(pixels, 4 * rest, to + 4 * x);
 }
 
+// Pixels of four bytes become such of three.
+void dropAlpha(const std::uint8_t* from, int width, std::uint8_t* to) {
+    using Pixels __attribute__((vector_size(16))) = std::uint8_t;
+    int x = 0;
+    for (; x + 8 <= width; x += 4) {  // writes over what follows: that comes next
+        Pixels pixels;
+        std::memcpy(&pixels, from + 4 * x, sizeof pixels);
+        pixels =
+            __builtin_shufflevector(pixels, pixels, 0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 3, 7, 11, 15);
+        std::memcpy(to + 3 * x, &pixels, sizeof pixels);
+    }
+    for (; x < width; ++x) std::copy_n(from + 4 * x, 3, to + 3 * x);
+}
+
+// What colours add to samples, in 65536ths. Half a sample to round is a little less: pure colours would pass
+// the last value.
+struct Samples {
+    explicit Samples(const Pixels& target) {
+        const auto [red, blue, green] = Matrix(target);
+        const double range = 65536 * (target.fullRange ? 1 : 219 / 255.0);
+        const double chroma = 8192 * (target.fullRange ? 1 : 224 / 255.0);  // of the sum of four pixels
+        const auto factor = [](double value) { return static_cast<std::int32_t>(std::lround(value)); };
+        luma = {factor(range * blue), factor(range * green), factor(range * red),
+                (target.fullRange ? 0 : 16 << 16) + 32767};
+        constexpr std::int32_t kZero = (128 << 16) + 32767;
+        u = {factor(chroma), factor(-chroma * green / (1 - blue)), factor(-chroma * red / (1 - blue)), kZero};
+        v = {factor(-chroma * blue / (1 - red)), factor(-chroma * green / (1 - red)), factor(chroma), kZero};
+    }
+    struct Factors {
+        std::int32_t blue, green, red, zero;
+    };
+    Factors luma, u, v;
+};
+
+// The third byte of each `kStep`.
+template <int kBytes, int kStep>
+void pickBytes(const Sums<kBytes>& from, std::uint8_t* to) {
+    using Bytes __attribute__((vector_size(kBytes))) = std::uint8_t;
+    constexpr int kCount = kBytes / kStep;
+    const auto shuffle = [&]<int... kAt>(std::integer_sequence<int, kAt...>) {
+        const auto picked = __builtin_shufflevector((Bytes)from, (Bytes)from, (kAt * kStep + 2)...);
+        std::memcpy(to, &picked, kCount);
+    };
+    shuffle(std::make_integer_sequence<int, kCount>());
+}
+
+// Two rows of BGRA pixels, of which each four share their chroma. As many as a vector holds.
+template <int kBytes>
+void takeSamples(const Samples& samples, const std::uint8_t* upper, const std::uint8_t* lower,
+                 std::uint8_t* upperLuma, std::uint8_t* lowerLuma, std::uint8_t* u, std::uint8_t* v) {
+    using Sums = platform::Sums<kBytes>;
+    using Pairs __attribute__((vector_size(kBytes))) = std::uint64_t;
+    const auto sum = [](const Samples::Factors& factors, const Sums& blueRed, const Sums& green,
+                        Sums& result) {
+        result = (blueRed & 0xFFFF) * factors.blue + green * factors.green + (blueRed >> 16) * factors.red +
+                 factors.zero;
+    };
+    Sums blueReds{}, greens{}, result;
+    const auto takeLuma = [&](const std::uint8_t* from, std::uint8_t* to) {
+        Sums pixels;
+        std::memcpy(&pixels, from, kBytes);
+        const Sums blueRed = pixels & 0xFF00FF, green = pixels >> 8 & 0xFF;
+        blueReds += blueRed;
+        greens += green;
+        sum(samples.luma, blueRed, green, result);
+        pickBytes<kBytes, 4>(result, to);
+    };
+    takeLuma(upper, upperLuma);
+    takeLuma(lower, lowerLuma);
+    // The first pixel of each two gets the sum of both.
+    blueReds += (Sums)((Pairs)blueReds >> 32);
+    greens += (Sums)((Pairs)greens >> 32);
+    sum(samples.u, blueReds, greens, result);
+    pickBytes<kBytes, 8>(result, u);
+    sum(samples.v, blueReds, greens, result);
+    pickBytes<kBytes, 8>(result, v);
+}
+
 int half(int size) { return (size + 1) / 2; }
+bool hasSameSize(const Pixels& one, const Pixels& other) {
+    return one.width == other.width && one.height == other.height;
+}
 
 }  // namespace
+
+// Puts rows of pixels where the target wants them, in its format.
+template <int kBytes>
+class ScreenScaler::Rows {
+public:
+    Rows(ScreenScaler& scaler, const Pixels& source, const Pixels& target)
+        : source_(source), target_(target), samples_(target), pixels_(scaler.pixels_) {
+        // Red and blue change places where their samples do.
+        if (isTurned()) {
+            std::swap(colours_.vToRed, colours_.uToBlue);
+            std::swap(colours_.vToGreen, colours_.uToGreen);
+            std::swap(colours_.redAtZero, colours_.blueAtZero);
+        }
+        pitch_ = std::size_t{4} * target.width + 2 * kBytes;
+        if (target.format != PixelFormat::BGRA) pixels_.resize(2 * pitch_);
+    }
+
+    void put(int y, const std::uint8_t* luma, const std::uint8_t* u, const std::uint8_t* v) {
+        std::uint8_t* const to = target_.planes[0] + std::ptrdiff_t{target_.pitches[0]} * y;
+        if (isTurned()) std::swap(u, v);
+        if (target_.format == PixelFormat::BGRA) return convertRow<kBytes>(colours_, luma, u, v, width(), to);
+        std::uint8_t* const pixels = &pixels_[y % 2 * pitch_];
+        convertRow<kBytes>(colours_, luma, u, v, width(), pixels);
+        if (target_.format != PixelFormat::YV12) return dropAlpha(pixels, width(), to);
+        std::copy_n(pixels + 4 * (width() - 1), 4, pixels + 4 * width());  // an odd width: beside itself
+        if (y % 2 == 1 || y + 1 == target_.height) putSamples(y / 2);
+    }
+
+private:
+    bool isTurned() const { return target_.format == PixelFormat::RGB24; }
+    int width() const { return target_.width; }
+
+    void putSamples(int pair) {
+        const bool isAlone = 2 * pair + 1 == target_.height;
+        const std::uint8_t *const upper = pixels_.data(), *const lower = isAlone ? upper : upper + pitch_;
+        std::uint8_t* rows[4];
+        for (const int plane : {0, 1, 2})
+            rows[plane] =
+                target_.planes[plane] + std::ptrdiff_t{target_.pitches[plane]} * pair * (plane ? 1 : 2);
+        rows[3] = isAlone ? rows[0] : rows[0] + target_.pitches[0];
+        constexpr int kPixels = kBytes / 4;
+        int x = 0;
+        for (; x + kPixels <= width(); x += kPixels)
+            takeSamples<kBytes>(samples_, upper + 4 * x, lower + 4 * x, rows[0] + x, rows[3] + x,
+                                rows[1] + x / 2, rows[2] + x / 2);
+        const int rest = width() - x;
+        if (rest == 0) return;
+        std::uint8_t last[4][kPixels];
+        takeSamples<kBytes>(samples_, upper + 4 * x, lower + 4 * x, last[0], last[3], last[1], last[2]);
+        for (const int row : {0, 3}) std::copy_n(last[row], rest, rows[row] + x);
+        for (const int row : {1, 2}) std::copy_n(last[row], half(rest), rows[row] + x / 2);
+    }
+
+    const Pixels &source_, &target_;
+    Colours colours_{source_};
+    const Samples samples_;
+    std::vector<std::uint8_t>& pixels_;
+    std::size_t pitch_ = 0;
+};
 
 ScreenScaler::ScreenScaler(Processor processor)
     : convert_(processor == Processor::Avx2 ? versionFor<&convert<32>>(processor)
@@ -253,23 +403,22 @@ void ScreenScaler::scaleRows(const Pixels& source, int plane, int top) {
 
 template <int kBytes>
 void ScreenScaler::convert(ScreenScaler& scaler, const Pixels& source, const Pixels& target) {
-    const Colours colours(source);
-    const auto& [luma, u, v] = source.planes;
-    std::uint8_t* to = target.planes[0];
-    if (source.width == target.width && source.height == target.height) {
-        for (std::ptrdiff_t y = 0; y < target.height; ++y, to += target.pitches[0]) {
-            convertRow<kBytes>(colours, luma + y * source.pitches[0], u + y / 2 * source.pitches[1],
-                               v + y / 2 * source.pitches[2], target.width, to);
+    Rows<kBytes> rows(scaler, source, target);
+    if (hasSameSize(source, target)) {
+        const auto& [luma, u, v] = source.planes;
+        for (std::ptrdiff_t y = 0; y < target.height; ++y) {
+            rows.put(static_cast<int>(y), luma + y * source.pitches[0], u + y / 2 * source.pitches[1],
+                     v + y / 2 * source.pitches[2]);
         }
         return;
     }
     scaler.prepare(source, target);
     for (int top = 0; top < target.height; top += kBytes) {
         for (int plane = 0; plane < 3; ++plane) scaler.scaleRows<kBytes>(source, plane, top);
-        for (int y = 0; y < std::min(kBytes, target.height - top); ++y, to += target.pitches[0]) {
+        for (int y = 0; y < std::min(kBytes, target.height - top); ++y) {
             const std::ptrdiff_t at = y * scaler.pitch_;
-            convertRow<kBytes>(colours, &scaler.planes_[0].scaled[at], &scaler.planes_[1].scaled[at],
-                               &scaler.planes_[2].scaled[at], target.width, to);
+            rows.put(top + y, &scaler.planes_[0].scaled[at], &scaler.planes_[1].scaled[at],
+                     &scaler.planes_[2].scaled[at]);
         }
     }
 }
@@ -277,8 +426,17 @@ void ScreenScaler::convert(ScreenScaler& scaler, const Pixels& source, const Pix
 bool ScreenScaler::scale(const Pixels& source, const Pixels& target) {
     // Half as wide for chroma, and still a whole vector; half as high, and still enough rows for a mean.
     constexpr int kLeast = 2 * kMostBytes;
-    if (source.format != PixelFormat::YV12 || target.format != PixelFormat::BGRA ||
+    constexpr PixelFormat kTargets[] = {PixelFormat::BGRA, PixelFormat::BGR24, PixelFormat::RGB24,
+                                        PixelFormat::YV12};
+    if (source.format != PixelFormat::YV12 ||
+        std::ranges::find(kTargets, target.format) == std::end(kTargets))
+        return false;
+    if (!hasSameSize(source, target) &&
         std::min({source.width, source.height, target.width, target.height}) < kLeast)
+        return false;
+    // Samples that mean the same need no colours.
+    if (target.format == PixelFormat::YV12 && source.fullRange == target.fullRange &&
+        source.bt709 == target.bt709)
         return false;
     convert_(*this, source, target);
     return true;

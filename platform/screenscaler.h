@@ -12,6 +12,9 @@ namespace platform {
 // Makes pixels for the screen out of decoded pictures, YV12 into BGRA: what every window asks for with each
 // picture. In another size each sample is a mean of those around its place, the near ones counting most and
 // none left out. Colours are exact to a level. One thread at a time.
+//
+// What is taken along has the same colours: the pixels also become BGR24 and RGB24, and samples of another
+// range or matrix (YV12), which others turn into those pixels again.
 class ScreenScaler {
 public:
     explicit ScreenScaler(Processor processor = thisProcessor());
@@ -36,6 +39,8 @@ private:
     static Axis axisOf(int source, int target, double step);
     void prepare(const Pixels& source, const Pixels& target);
     template <int kBytes>
+    class Rows;
+    template <int kBytes>
     static void convert(ScreenScaler& scaler, const Pixels& source, const Pixels& target);
     template <int kBytes>
     void scaleRows(const Pixels& source, int plane, int top);
@@ -45,6 +50,7 @@ private:
     Plane planes_[3];
     std::ptrdiff_t pitch_ = 0;                  // of all rows here
     std::vector<std::uint8_t> rows_, columns_;  // between the two directions
+    std::vector<std::uint8_t> pixels_;          // two rows, for targets that aren't BGRA
 };
 
 }  // namespace platform

@@ -4,7 +4,9 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
+#include <set>
 
 namespace platform {
 namespace {
@@ -27,7 +29,47 @@ int renameToNew(const char* from, const char* to) {
     return -1;
 }
 
+// Never destroyed: threads may write until the very end of the program.
+class Growing {
+public:
+    // False when the program ends.
+    bool add(UnfinishedFile* file) {
+        const std::lock_guard lock(mutex_);
+        if (!isOver_) files_.insert(file);
+        return !isOver_;
+    }
+    void remove(UnfinishedFile* file) {
+        const std::lock_guard lock(mutex_);
+        files_.erase(file);
+    }
+    void discardAll() {
+        const std::lock_guard lock(mutex_);
+        isOver_ = true;
+        for (UnfinishedFile* const file : files_) file->discard();
+    }
+
+private:
+    std::mutex mutex_;
+    std::set<UnfinishedFile*> files_;
+    bool isOver_ = false;
+};
+
+Growing& growing() {
+    static Growing* const all = [] {
+        std::atexit(UnfinishedFile::discardAll);
+        return new Growing;
+    }();
+    return *all;
+}
+
 }  // namespace
+
+UnfinishedFile::~UnfinishedFile() {
+    discard();
+    growing().remove(this);
+}
+
+void UnfinishedFile::discardAll() { growing().discardAll(); }
 
 bool UnfinishedFile::result(bool isDone, int error) {
     error_ = isDone ? 0 : error;
@@ -35,9 +77,10 @@ bool UnfinishedFile::result(bool isDone, int error) {
 }
 
 bool UnfinishedFile::create(const std::string& path) {
+    const bool mayBegin = growing().add(this);
     const std::lock_guard lock(mutex_);
     path_ = path;
-    if (isDiscarded_) return result(false, ECANCELED);
+    if (!mayBegin || isDiscarded_) return result(false, ECANCELED);
     return createBeside();
 }
 
@@ -52,6 +95,15 @@ bool UnfinishedFile::createBeside() {
     return result(true, 0);
 }
 
+// The system tells only once that it has lost something.
+bool UnfinishedFile::complete(Wait wait) {
+    if (!isWhole_ && loss_ == 0) {
+        isWhole_ = (wait == Wait::no || file_.sync()) && file_.close();
+        if (!isWhole_) loss_ = file_.error();
+    }
+    return result(isWhole_, loss_);
+}
+
 bool UnfinishedFile::finish(Wait wait) { return finishBy(std::rename, path_, wait); }
 bool UnfinishedFile::finishAs(const std::string& path, Wait wait) {
     return finishBy(renameToNew, path, wait);
@@ -59,9 +111,7 @@ bool UnfinishedFile::finishAs(const std::string& path, Wait wait) {
 
 bool UnfinishedFile::finishBy(int (*rename)(const char* from, const char* to), const std::string& path,
                               Wait wait) {
-    const bool waits = wait == Wait::forDisk;
-    if (!isWhole_) isWhole_ = (!waits || file_.sync()) && file_.close();
-    if (!isWhole_) return result(false, file_.error());
+    if (!complete(wait)) return false;
     {
         const std::lock_guard lock(mutex_);
         if (isDiscarded_ || place_.empty()) return result(false, ECANCELED);
@@ -70,7 +120,7 @@ bool UnfinishedFile::finishBy(int (*rename)(const char* from, const char* to), c
         isFinished_ = true;
     }
     const std::string folder = std::filesystem::path(path).parent_path() / ".";
-    const bool isKept = !waits || syncFolder(folder);
+    const bool isKept = wait == Wait::no || syncFolder(folder);
     return result(isKept, errno);
 }
 

@@ -8,7 +8,8 @@
 namespace platform {
 
 // A file that takes its name only when it is complete. Until then it grows beside that, under a name that
-// nobody has. What is given up leaves nothing behind, and an older file of the name stays as it was.
+// nobody has. What is given up leaves nothing behind, and an older file of the name stays as it was. So does
+// what grows while the program exits.
 //
 //   UnfinishedFile file;
 //   return file.create(path) && file.content().write(data, size) == size && file.finish(Wait::no);
@@ -19,7 +20,7 @@ public:
     UnfinishedFile() = default;
     UnfinishedFile(const UnfinishedFile&) = delete;
     UnfinishedFile& operator=(const UnfinishedFile&) = delete;
-    ~UnfinishedFile() { discard(); }
+    ~UnfinishedFile();
 
     // Once. False also after a discard.
     bool create(const std::string& path);
@@ -30,6 +31,8 @@ public:
     // Whether the writer waits until the file has reached its disk under its name. That takes a while each
     // time: whoever writes thousands of small ones doesn't.
     enum class Wait { no, forDisk };
+    // Nothing more is written: closes the file, which has its name still to come.
+    bool complete(Wait wait);
     // Takes the name that it was created for, in place of an older file.
     bool finish(Wait wait);
     // Takes this name in the same folder, but never the place of anything: false with EEXIST when the name is
@@ -39,6 +42,8 @@ public:
     void discard();
     // Removes that as well. Only for the writer.
     void takeBack();
+    // Every one that there is, and all that are still to come. For whoever ends the program without exit().
+    static void discardAll();
 
     // Why create or finish failed, an errno value.
     int error() const { return error_; }
@@ -53,6 +58,7 @@ private:
     File file_;
     std::string path_;
     bool isWhole_ = false;  // the system has taken all of it
+    int loss_ = 0;          // why it couldn't
     int error_ = 0;
 
     // Also held while the file gets a name or loses it, so that a discarded one never comes back. That moves

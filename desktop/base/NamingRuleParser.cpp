@@ -34,6 +34,7 @@ public:
 
     bool atDigit() const { return !rest_.empty() && isDigit(rest_.front()); }
     bool atEnd() const { return rest_.empty(); }
+    std::size_t left() const { return rest_.size(); }
 
     bool take(std::wstring_view text) {
         if (!rest_.starts_with(text)) return false;
@@ -98,7 +99,9 @@ bool takeSource(Scanner& scanner, RecordName& name, bool (*isInName)(wchar_t)) {
            scanner.take(L"_");
 }
 
-std::optional<RecordName> scan(std::wstring_view fileName, bool (*isInName)(wchar_t)) {
+// Also tells where the times stand.
+std::optional<RecordName> scan(std::wstring_view fileName, bool (*isInName)(wchar_t),
+                               std::size_t* times = nullptr) {
     RecordName name;
     Scanner scanner(fileName);
     if (!takeSource(scanner, name, isInName)) return std::nullopt;
@@ -108,6 +111,7 @@ std::optional<RecordName> scan(std::wstring_view fileName, bool (*isInName)(wcha
     } else {
         scanner.take(L"main_");
     }
+    if (times) *times = fileName.size() - scanner.left();
     if (!scanner.takeTime(name.start) || !scanner.take(L"_") || !scanner.takeTime(name.end))
         return std::nullopt;
     return name;
@@ -135,14 +139,22 @@ std::optional<RecordName> CNamingRuleParser::ParseByGroups(std::wstring_view fil
     return scan(fileName, isLetterOrDigit);
 }
 
-std::string CNamingRuleParser::WithStart(const std::string& path, std::uint32_t start) const {
+std::string CNamingRuleParser::WithTimes(const std::string& path, std::uint32_t start,
+                                         std::uint32_t end) const {
+    constexpr std::size_t kDigits = 14;
     std::wstring name = KW_SOFT_BASE::FromUtf8(path);
-    const auto told = Parse(std::wstring_view(name).substr(name.rfind(L'/') + 1));
-    if (!told || start == 0 || start >= told->end.ToTime()) return path;
-    const std::wstring old = told->start.ToDigits();
-    const std::size_t at = name.rfind(old + L'_' + told->end.ToDigits());
-    if (at == name.npos) return path;
-    return KW_SOFT_BASE::ToUtf8(name.replace(at, old.size(), CKWDateTime::FromTime(start).ToDigits()));
+    const std::size_t folder = name.rfind(L'/') + 1;
+    std::size_t times = 0;
+    const auto told = scan(std::wstring_view(name).substr(folder), isInDeviceName, &times);
+    if (!told || (start == 0 && end == 0)) return path;
+    if (start == 0) start = told->start.ToTime();
+    if (end == 0) end = told->end.ToTime();
+    if (end != 0 && start >= end) end = start == end ? end + 1 : 0;
+    const auto digits = [](std::uint32_t time) {
+        return (time ? CKWDateTime::FromTime(time) : CKWDateTime{}).ToDigits();
+    };
+    name.replace(folder + times, 2 * kDigits + 1, digits(start) + L'_' + digits(end));
+    return KW_SOFT_BASE::ToUtf8(name);
 }
 
 std::optional<CKWDateTime> CNamingRuleParser::ParseDate(std::wstring_view text) const {

@@ -33,9 +33,10 @@ public:
     std::optional<RecordName> Parse(std::wstring_view fileName) const;
     // Takes only letters and digits in the device's name, and the times as they are.
     std::optional<RecordName> ParseByGroups(std::wstring_view fileName) const;
-    // The path of the same record when it begins at another second, 0 if nobody knows. The same path then,
-    // and where its name tells no time, or an earlier end.
-    std::string WithStart(const std::string& path, std::uint32_t start) const;
+    // The path of the same record with these times, where its name tells any; 0 stays as it is. What ends in
+    // the second of its start lasts up to the next one: names are read back only when they end later than
+    // they begin. Of what ends before nobody knows when that was.
+    std::string WithTimes(const std::string& path, std::uint32_t start, std::uint32_t end = 0) const;
     // "2023-1-31"
     std::optional<KW_SOFT_BASE::CKWDateTime> ParseDate(std::wstring_view text) const;
 

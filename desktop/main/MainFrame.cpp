@@ -124,6 +124,10 @@ CMapDlgEventImp& CMainFrameEventImp::GetMap() {
     return *map_;
 }
 
+void CMainFrameEventImp::Close() {
+    if (!closing_) dialog_->SendDlgMessage(kCloseMessage, 0, 0);
+}
+
 int CMainFrameEventImp::Dlg_Close() {
     if (closing_) {
         CAppConfig::GetInstance()->Save();

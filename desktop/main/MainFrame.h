@@ -24,6 +24,8 @@ public:
 
     CKWDialog* GetDialog() const { return dialog_; }
 
+    // What the close button does.
+    void Close();
     // What closing has to stop.
     void AddActivity(std::weak_ptr<IActivity> activity) { activities_.push_back(std::move(activity)); }
     // Something has come to rest. Nothing happens while something else runs, or when nobody wants to close.

@@ -1,5 +1,8 @@
 // Vaultine: everything is built here in a fixed order, and taken down again.
+#include <unistd.h>
+
 #include <QApplication>
+#include <QGuiApplication>
 #include <QLocale>
 #include <QTimer>
 #include <QTranslator>
@@ -19,6 +22,7 @@
 #include "desktop/base/LangText.h"
 #include "desktop/common/Notice.h"
 #include "desktop/main/CrashHandler.h"
+#include "desktop/main/EndSignals.h"
 #include "desktop/main/Failure.h"
 #include "desktop/main/KeepAwake.h"
 #include "desktop/main/MainFrame.h"
@@ -26,6 +30,7 @@
 #include "desktop/uiframework/KWFramework.h"
 #include "platform/library.h"
 #include "platform/thread.h"
+#include "platform/unfinishedfile.h"
 
 namespace {
 
@@ -97,7 +102,15 @@ void start(std::unique_ptr<CMainFrameEventImp>& frame) {
     if (GetAppPath().find(L'#') != std::wstring::npos)
         return ShowSystemMessageBox(GetLangText(L"The installation path is invalid.Please reinstall."),
                                     GetLangText(L"Prompt"));
+    CallOnEndSignal([&frame] {
+        if (frame) frame->Close();
+    });
     frame = std::make_unique<CMainFrameEventImp>();
+    // When the user logs out, Qt would close the windows. They take their time, which it would tell the
+    // desktop as a refusal, and the user would stay logged in. The desktop ends the program after this, if it
+    // still wants to.
+    QGuiApplication::setFallbackSessionManagementEnabled(false);
+    QObject::connect(qApp, &QGuiApplication::commitDataRequest, [&config] { config.Save(); });
     QTimer::singleShot(0, KeepSystemAwake);
     QApplication::exec();
 }
@@ -118,6 +131,10 @@ int main(int argc, char** argv) {
     const bool ended = frame ? loops.StopAllLoops(frame->GetTimeToStop()) : loops.StopAllLoops();
     // Players save into it up to here.
     if (frame && CAppConfig::GetInstance()->CleanIndex) RemoveIndexFolder();
-    if (!ended) std::_Exit(result);  // a thread still uses what would be destroyed now
+    if (!ended) {    // a thread still uses what would be destroyed now
+        ::alarm(5);  // where a disk hangs, what comes next may hang, too
+        platform::UnfinishedFile::discardAll();
+        std::_Exit(result);
+    }
     return result;
 }

@@ -171,12 +171,14 @@ void CTakeAlong::CutRecord(int single) {
     goOn_();
 }
 
-// Its target is only a name yet, without a folder.
+// Its target is only a name yet, without a folder. The second of the last mark belongs to the cut: where both
+// stand in it the name tells the next one, else nobody could read its times.
 CExportBatch::File CTakeAlong::GetCut(const PlayWindow& window) const {
     const Seconds cut = FitMarks({cutMarks_[0], cutMarks_[1]}, {window.start, window.end});
+    const std::uint32_t end = std::max(cut.end, cut.start + 1);
     return {window.chosen.path,
             L"Cut" + std::to_wstring(std::max(window.chosen.record.channel, 0)) +
-                NameTimes(CKWDateTime::FromTime(cut.start), CKWDateTime::FromTime(cut.end)) +
+                NameTimes(CKWDateTime::FromTime(cut.start), CKWDateTime::FromTime(end)) +
                 GetSuffix(settings_),
             cut.start, cut.end};
 }

@@ -1,6 +1,10 @@
 #include "desktop/vexomodule/AviFiles.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <iterator>
 #include <thread>
 #include <vector>
 
@@ -11,34 +15,58 @@ namespace {
 
 constexpr int kFileStream = 1;  // waits for no clock
 constexpr int kBufferSize = 4 << 20;
+constexpr std::size_t kMostListed = 20;         // besides the first one
 constexpr std::chrono::milliseconds kPause(2);  // a small part of what the buffer lasts
 
 }  // namespace
 
 bool CAviFiles::Create(const std::string& path, std::int64_t bytes) {
     path_ = path;
-    const std::string first = BeginFile(path, bytes);
+    const std::string first = BeginFile(bytes, 0);
     if (first.empty()) return false;
     converter_->SetAVIConvertListener(this);
     return converter_->SetStreamOpenMode(kFileStream) && converter_->OpenStream(kBufferSize) &&
            converter_->StartAVIConvert(first) && converter_->Play();
 }
 
-std::string CAviFiles::OnNextFile(std::uint32_t start) {
-    return BeginFile(CNamingRuleParser().WithStart(path_, start), 0);
+void CAviFiles::OnFirstFile(std::uint32_t start) {
+    const std::lock_guard lock(mutex_);
+    parts_.front().start = start;
+}
+
+std::string CAviFiles::OnNextFile(std::uint32_t end, std::uint32_t start) {
+    {
+        const std::lock_guard lock(mutex_);
+        parts_.back().end = end;
+    }
+    return BeginFile(0, start);
 }
 
 // Where the converter finds it; empty when there is none.
-std::string CAviFiles::BeginFile(const std::string& path, std::int64_t bytes) {
+std::string CAviFiles::BeginFile(std::int64_t bytes, std::uint32_t start) {
     const std::lock_guard lock(mutex_);
     if (isDiscarded_) return {};
-    CUnfinishedFile& file = files_.emplace_back();
-    return file.Create(path, bytes) ? file.PathForWriting() : std::string();
+    Part& part = parts_.emplace_back();
+    part.start = start;
+    return part.file.Create(path_, bytes) ? part.file.PathForWriting() : std::string();
 }
 
 CUnfinishedFile& CAviFiles::Growing() {
     const std::lock_guard lock(mutex_);
-    return files_.back();
+    return parts_.back().file;
+}
+
+// The converter may be about to close the last but one.
+void CAviFiles::CompleteOlder() {
+    for (;; ++complete_) {
+        CUnfinishedFile* file = nullptr;
+        {
+            const std::lock_guard lock(mutex_);
+            if (complete_ + 2 >= std::ssize(parts_)) return;
+            file = &std::next(parts_.begin(), complete_)->file;
+        }
+        file->Complete();
+    }
 }
 
 bool CAviFiles::WaitUntil(const std::function<bool()>& isSo) const {
@@ -52,6 +80,7 @@ bool CAviFiles::Write(std::span<const std::uint8_t> bytes) {
         taken = converter_->InputData(bytes.data(), static_cast<int>(bytes.size()));
         return taken != 0;
     };
+    CompleteOlder();
     return WaitUntil(isAnswered) && taken > 0 && Growing().KeepUp();
 }
 
@@ -63,22 +92,30 @@ DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
     if (result == AVI_NO_PICTURE) return DOWNLOAD_SKIPPED;
     if (result == AVI_NOT_WRITTEN) return DOWNLOAD_NOT_WRITTEN;
     std::vector<FileToFinish> files;
-    for (CUnfinishedFile& file : files_) files.push_back(file.ToFinish());
-    const bool isWhole = result == AVI_WRITTEN;
-    path_ = FinishFiles(files, mayReplace && isWhole, platform::UnfinishedFile::Wait::forDisk);
+    for (Part& part : parts_) {
+        files.push_back(part.file.ToFinish());
+        files.back().path = CNamingRuleParser().WithTimes(path_, part.start, part.end);
+    }
+    const std::string asked = path_, dated = files.front().path;
+    const bool isWhole = result == AVI_WRITTEN, replaces = mayReplace && isWhole;
+    path_ = FinishFiles(files, replaces && dated == asked, platform::UnfinishedFile::Wait::forDisk);
     if (path_.empty()) return DOWNLOAD_NOT_WRITTEN;
+    if (replaces && dated != asked) std::remove(asked.c_str());  // the older file, which was given up
+    for (const FileToFinish& other : std::span(files).subspan(1, std::min(files.size() - 1, kMostListed)))
+        path_ += ", " + std::filesystem::path(other.file->place()).filename().string();
+    if (files.size() - 1 > kMostListed) path_ += ", …";
     return isWhole ? DOWNLOAD_DONE : DOWNLOAD_INCOMPLETE;
 }
 
 void CAviFiles::GiveUp() {
     converter_ = nullptr;
-    for (CUnfinishedFile& file : files_) file.GiveUp();
+    for (Part& part : parts_) part.file.GiveUp();
 }
 
 void CAviFiles::Discard() {
     isDiscarded_ = true;
     const std::lock_guard lock(mutex_);
-    for (CUnfinishedFile& file : files_) file.Discard();
+    for (Part& part : parts_) part.file.Discard();
 }
 
 }  // namespace VEXO_MODULE

@@ -16,8 +16,9 @@
 namespace VEXO_MODULE {
 
 // Makes AVI files of a record's bytes: "door.avi", and "door_2.avi" and so on where the size or the rate of
-// the pictures changes. AVI has no dates: where the name tells when the first one begins, those of the others
-// tell it, too.
+// the pictures changes, and behind long pauses. AVI has no dates, the time line goes by the names: where they
+// tell times, these are those of the pictures. The first one may have been recorded seconds before the mark
+// of a cut, and is also known where the recorder noted no time.
 class CAviFiles : public IExportTarget, private IAVIConvertListener {
 public:
     explicit CAviFiles(std::unique_ptr<CVexoSdkWrapper> converter) : converter_(std::move(converter)) {}
@@ -31,19 +32,26 @@ public:
     void Discard() override;
 
 private:
-    std::string OnNextFile(std::uint32_t start) override;
+    void OnFirstFile(std::uint32_t start) override;
+    std::string OnNextFile(std::uint32_t end, std::uint32_t start) override;
 
-    std::string BeginFile(const std::string& path, std::int64_t bytes);
+    std::string BeginFile(std::int64_t bytes, std::uint32_t start);
     CUnfinishedFile& Growing();
+    void CompleteOlder();
     bool WaitUntil(const std::function<bool()>& isSo) const;
 
     std::unique_ptr<CVexoSdkWrapper>
         converter_;  // writes the files, which must stay open as long as it is there
     std::string path_;
     std::atomic<bool> isDiscarded_ = false;
+    std::ptrdiff_t complete_ = 0;  // so many are, from the first one on
 
+    struct Part {
+        CUnfinishedFile file;
+        std::uint32_t start = 0, end = 0;  // when it was recorded; 0: as the whole
+    };
     std::mutex mutex_;  // guards the list, not the files
-    std::list<CUnfinishedFile> files_;
+    std::list<Part> parts_;
 };
 
 }  // namespace VEXO_MODULE

@@ -23,7 +23,8 @@ public:
     // DOWNLOAD_DONE when all has reached its disk and has its name; DOWNLOAD_INCOMPLETE when some of the
     // record was of no use. Only what is whole may replace an older file, and only when that is allowed.
     virtual DOWNLOAD_RESULT Finish(bool mayReplace) = 0;
-    // What the file is called then: as Create was told, or "door[1].avi", when that name was taken.
+    // What the file is called then: as Create was told, or "door[1].avi", when that name was taken. For
+    // people: where there are several, the names of the others follow.
     virtual const std::string& GetPath() const = 0;
     // Gives back the room, too.
     virtual void GiveUp() = 0;

@@ -50,7 +50,7 @@ public:
 
     // How far the export with this index is, each value once.
     virtual void OnDownloadPercent(int /*index*/, int /*value*/) {}
-    // The file that it has become. Its result follows.
+    // The file that it has become, or the files, for the user to read. Its result follows.
     virtual void OnDownloadName(int /*index*/, const std::string& /*path*/) {}
     virtual void OnFileTimeDone(std::uint32_t /*start*/, std::uint32_t /*end*/) {}
     // The export knows where it begins and ends: DoDownload lets it write. One that fails before doesn't

@@ -18,7 +18,6 @@ namespace VEXO_MODULE {
 struct RecordPiece {
     std::int64_t begin = 0;
     std::int64_t end = INT64_MAX;  // that of the record, if it ends before
-    std::uint32_t start = 0;       // when its first picture was recorded; 0: nobody knows
     // What players need from here on, and the record told only earlier: it stands before the piece.
     std::vector<std::uint8_t> leadIn{};
     bool hasLeadIn = true;  // all of it could be found

@@ -46,7 +46,7 @@ public:
             const Key &key = keys[i], &next = keys[i + 1];
             const bool isInside = key.second >= start;
             if (key.second > end || (!isInside && next.second <= start)) continue;
-            if (piece.end == 0) piece.begin = key.position, piece.start = key.second;
+            if (piece.end == 0) piece.begin = key.position;
             piece.end = next.position;
             isSure = isSure || isInside;
         }

@@ -4,7 +4,6 @@
 #include <system_error>
 #include <utility>
 
-#include "desktop/base/NamingRuleParser.h"
 #include "desktop/vexomodule/AviFiles.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/UnfinishedFile.h"
@@ -76,18 +75,13 @@ int CRecordExport::Export() {
     if (order_.mayReplace && !CanReplaceTarget()) return DOWNLOAD_NOT_WRITTEN;
     if (!record.Open()) return WhyUnreadable();
     RecordPiece piece;
-    std::string destination = order_.destination;
     if (order_.IsCut()) {
         auto cut = records_->FindCut(order_, stop_.get_token());
         if (!cut) return WhyUnreadable();
         piece = std::move(*cut);
         record.Choose(piece);
-        // AVI has no dates: the time line goes by the name. The cut begins with a key frame, which may have
-        // been recorded seconds before the mark.
-        if (order_.format == EXPORT_AVI && !order_.mayReplace)
-            destination = CNamingRuleParser().WithStart(destination, piece.start);
     }
-    return WaitForWrite() ? Copy(record, piece.leadIn, destination) : DOWNLOAD_SKIPPED;
+    return WaitForWrite() ? Copy(record, piece.leadIn) : DOWNLOAD_SKIPPED;
 }
 
 // Looks for the disk: not after a stop, which may have come because it hangs.
@@ -117,11 +111,10 @@ bool CRecordExport::WaitForWrite() {
     return changed_.wait(lock, stop_.get_token(), [this] { return mayWrite_; });
 }
 
-int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn,
-                        const std::string& destination) {
+int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn) {
     const std::int64_t whole = record.Left();
     std::vector<std::uint8_t> buffer(kReadAtOnce);
-    if (!target_->Create(destination, whole + std::ssize(leadIn))) return DOWNLOAD_NOT_WRITTEN;
+    if (!target_->Create(order_.destination, whole + std::ssize(leadIn))) return DOWNLOAD_NOT_WRITTEN;
     if (!leadIn.empty() && !target_->Write(leadIn)) return DOWNLOAD_NOT_WRITTEN;
     for (int told = -1; record.Left() > 0;) {
         const int percent = static_cast<int>((whole - record.Left()) * 100 / whole);

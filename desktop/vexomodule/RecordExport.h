@@ -61,7 +61,7 @@ private:
     int WhyUnreadable();
     bool CanReplaceTarget() const;
     bool WaitForWrite();
-    int Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn, const std::string& destination);
+    int Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn);
     void Tell(int value);
     void TellName();
 

@@ -24,6 +24,8 @@ public:
     // given up. The second one is to be called as it grows. False when it can't be kept.
     std::string PathForWriting() { return file_.content().descriptorPath(); }
     bool KeepUp() { return SyncUpTo(file_.content().size()); }
+    // He has closed it. The system keeps only so many files open.
+    void Complete() { file_.complete(platform::UnfinishedFile::Wait::forDisk); }
     // For somebody else who finishes it.
     FileToFinish ToFinish() { return {&file_, path_}; }
 

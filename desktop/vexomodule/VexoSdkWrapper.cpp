@@ -37,7 +37,7 @@ public:
 
     int StartAVIConvert(const std::string& path) override {
         lastPicture_.reset();
-        isPictureMissing_ = false;
+        hasBegun_ = isPictureMissing_ = false;
         VEXO_SetDemuxCallBack(port_, OnFrame, reinterpret_cast<std::intptr_t>(this));
         return VEXO_StartAVIConvert(port_, path.c_str(), listener_ ? OnChange : nullptr,
                                     reinterpret_cast<std::intptr_t>(this));
@@ -82,7 +82,11 @@ private:
         const std::uint32_t passed = number - self.lastPicture_.value_or(number);
         if (passed > 1 && passed <= INT32_MAX) self.isPictureMissing_ = true;
         self.lastPicture_ = number;
-        self.lastTime_ = more->time;
+        self.before_ = std::exchange(self.lastTime_, more->time);
+        if (!self.hasBegun_ && isKeySubType(info->subType)) {
+            self.hasBegun_ = true;
+            if (self.listener_) self.listener_->OnFirstFile(FromLibraryTime(more->time));
+        }
     }
     static void OnEnd(int, std::intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; }
     static void OnWatermark(int, const unsigned char* data, VEXO_PACKED_TIME time, int kind, int length, int,
@@ -92,7 +96,9 @@ private:
     }
     static void OnChange(int, int, intptr_t user, int* newFile, char* name) {
         const auto& self = *reinterpret_cast<CLibraryConverter*>(user);
-        const std::string next = self.listener_->OnNextFile(FromLibraryTime(self.lastTime_));
+        const std::uint32_t last = FromLibraryTime(self.before_);
+        const std::string next =
+            self.listener_->OnNextFile(last ? last + 1 : 0, FromLibraryTime(self.lastTime_));
         if (next.empty() || next.size() > kLongestName) return;
         std::copy_n(next.c_str(), next.size() + 1, name);
         *newFile = 1;
@@ -102,7 +108,8 @@ private:
     std::atomic<bool> hasEnded_ = false;
     std::atomic<bool> isPictureMissing_ = false;
     std::optional<std::uint32_t> lastPicture_;  // of the stream's thread
-    VEXO_TIME lastTime_{};                      // of the same
+    VEXO_TIME before_{}, lastTime_{};           // of the same, the last two pictures
+    bool hasBegun_ = false;                     // of the same: files begin with a key frame
     IAVIConvertListener* listener_ = nullptr;
     IWatermarkCheckListener* checkListener_ = nullptr;
 };

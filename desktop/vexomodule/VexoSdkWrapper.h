@@ -20,9 +20,12 @@ enum AVI_RESULT : int {
 class IAVIConvertListener {
 public:
     virtual ~IAVIConvertListener() = default;
-    // The pictures have another size or rate, which the file can't follow. The name of the next one, which
-    // begins at this time, in seconds since 1970; empty: stop here. Comes on a thread of the play library.
-    virtual std::string OnNextFile(std::uint32_t /*start*/) { return {}; }
+    // Both come on a thread of the play library. Times are those of the pictures, in seconds since 1970; 0:
+    // nobody knows. The end is behind the last one.
+    virtual void OnFirstFile(std::uint32_t /*start*/) {}
+    // The pictures have another size or rate, or were recorded behind a long pause, which the file can't
+    // follow. The name of the next one; empty: stop here.
+    virtual std::string OnNextFile(std::uint32_t /*end*/, std::uint32_t /*start*/) { return {}; }
 };
 
 // What a check says of a frame, see VEXO_WATERMARK_… of the play library.

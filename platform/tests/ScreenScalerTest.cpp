@@ -6,6 +6,8 @@
 #include <array>
 #include <cmath>
 #include <random>
+#include <string>
+#include <vector>
 
 #include "platform/tests/Processors.h"
 
@@ -119,6 +121,104 @@ TEST(ScreenScaler, ShowsEachSampleInItsPlace) {
             }
         }
         EXPECT_LT(worst, c.error);
+    }
+}
+
+// A target with bytes around its rows that belong to somebody else.
+struct Target {
+    Target(PixelFormat format, int width, int height, int pixelBytes) {
+        pixels.format = format;
+        pixels.width = width;
+        pixels.height = height;
+        for (int i = 0; i < (format == PixelFormat::YV12 ? 3 : 1); ++i) {
+            used[i] = i ? (width + 1) / 2 : width * pixelBytes;
+            pixels.pitches[i] = used[i] + 2 * kMargin;
+            memory[i].assign(static_cast<std::size_t>(pixels.pitches[i]) * (i ? (height + 1) / 2 : height),
+                             kOld);
+            pixels.planes[i] = &memory[i][kMargin];
+        }
+    }
+    int at(int plane, int column, int row) const {
+        return pixels.planes[plane][row * pixels.pitches[plane] + column];
+    }
+    bool hasMargins() const {
+        for (int i = 0; i < 3; ++i) {
+            for (std::size_t at = 0; at < memory[i].size(); ++at) {
+                const int column = static_cast<int>(at) % pixels.pitches[i] - kMargin;
+                if ((column < 0 || column >= used[i]) && memory[i][at] != kOld) return false;
+            }
+        }
+        return true;
+    }
+
+    static constexpr int kMargin = 3;
+    static constexpr std::uint8_t kOld = 7;
+    std::vector<std::uint8_t> memory[3];
+    int used[3] = {};
+    Pixels pixels;
+};
+
+// What is taken along shows what the window showed.
+TEST(ScreenScaler, GivesAllFormatsTheSameColours) {
+    struct Case {
+        const char* name;
+        int width, height, toWidth, toHeight;
+        bool fullRange, bt709;      // of the source
+        bool toFullRange, toBt709;  // of samples
+    };
+    for (const Case& c : {
+             Case{"for JPEG", 128, 64, 128, 64, false, true, true, false},
+             Case{"another range", 131, 67, 131, 67, false, false, true, false},
+             Case{"another matrix", 70, 65, 70, 65, false, false, false, true},
+             Case{"for video", 192, 108, 129, 73, true, true, false, false},
+             Case{"tiny", 3, 1, 3, 1, true, true, true, false},
+         }) {
+        for (const Processor processor : test::processors()) {
+            SCOPED_TRACE(std::string(c.name) + " processor " + std::to_string(static_cast<int>(processor)));
+            const Picture picture(c.width, c.height, c.fullRange, c.bt709);
+            ScreenScaler scaler(processor);
+            const auto scaled = [&](PixelFormat format, int pixelBytes) {
+                Target target(format, c.toWidth, c.toHeight, pixelBytes);
+                target.pixels.fullRange = c.toFullRange;
+                target.pixels.bt709 = c.toBt709;
+                EXPECT_TRUE(scaler.scale(picture.pixels, target.pixels));
+                EXPECT_TRUE(target.hasMargins());
+                return target;
+            };
+            const Target shown = scaled(PixelFormat::BGRA, 4), bgr = scaled(PixelFormat::BGR24, 3),
+                         rgb = scaled(PixelFormat::RGB24, 3), yuv = scaled(PixelFormat::YV12, 1);
+            const double red = c.toBt709 ? 0.2126 : 0.299, blue = c.toBt709 ? 0.0722 : 0.114;
+            const double lumas = c.toFullRange ? 1 : 219 / 255.0, chromas = c.toFullRange ? 1 : 224 / 255.0;
+            int different = 0;
+            double worst = 0;
+            for (int y = 0; y < c.toHeight; ++y) {
+                for (int x = 0; x < c.toWidth; ++x) {
+                    for (int i = 0; i < 3; ++i) {
+                        const int level = shown.at(0, 4 * x + i, y);
+                        different += bgr.at(0, 3 * x + i, y) != level || rgb.at(0, 3 * x + 2 - i, y) != level;
+                    }
+                    // What this pixel and those that share its chroma have in the mean.
+                    double b = 0, r = 0, luma = 0;
+                    for (const int column : {x / 2 * 2, std::min(x / 2 * 2 + 1, c.toWidth - 1)}) {
+                        for (const int row : {y / 2 * 2, std::min(y / 2 * 2 + 1, c.toHeight - 1)}) {
+                            const double pb = shown.at(0, 4 * column, row),
+                                         pg = shown.at(0, 4 * column + 1, row),
+                                         pr = shown.at(0, 4 * column + 2, row);
+                            const double pixel = red * pr + (1 - red - blue) * pg + blue * pb;
+                            b += pb / 4, r += pr / 4, luma += pixel / 4;
+                            if (column == x && row == y)
+                                worst = std::max(worst, std::abs(yuv.at(0, x, y) - pixel * lumas -
+                                                                 (c.toFullRange ? 0 : 16)));
+                        }
+                    }
+                    const double u = (b - luma) / (2 * (1 - blue)), v = (r - luma) / (2 * (1 - red));
+                    worst = std::max({worst, std::abs(yuv.at(1, x / 2, y / 2) - 128 - u * chromas),
+                                      std::abs(yuv.at(2, x / 2, y / 2) - 128 - v * chromas)});
+                }
+            }
+            EXPECT_EQ(different, 0);
+            EXPECT_LT(worst, 0.52);
+        }
     }
 }
 

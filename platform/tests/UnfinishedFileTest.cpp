@@ -4,6 +4,7 @@
 #include <sys/syscall.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <iterator>
 #include <thread>
@@ -79,6 +80,51 @@ TEST(UnfinishedFile, TellsAFailingDiskFromATakenName) {
         EXPECT_FALSE(file.finishAs(folder / "other", UnfinishedFile::Wait::forDisk));
         EXPECT_EQ(file.error(), EIO);
     }).join();
+}
+
+// The system tells it once.
+TEST(UnfinishedFile, StaysBrokenWhenSomethingWasLost) {
+    const testkit::TempFolder folder;
+    UnfinishedFile file;
+    ASSERT_TRUE(file.create(folder / "file"));
+    std::thread([&] {
+        testkit::failCall(__NR_fsync, EIO);
+        EXPECT_FALSE(file.complete(UnfinishedFile::Wait::forDisk));
+    }).join();
+    EXPECT_FALSE(file.finish(UnfinishedFile::Wait::forDisk));
+    EXPECT_EQ(file.error(), EIO);
+    EXPECT_FALSE(std::filesystem::exists(folder / "file"));
+}
+
+// By whatever way, and while others still write.
+TEST(UnfinishedFile, LeavesNothingWhenTheProgramEnds) {
+    const testkit::TempFolder folder;
+    const auto end = [&](void (*leave)()) {
+        UnfinishedFile finished;
+        finished.create(folder / "finished");
+        finished.finish(UnfinishedFile::Wait::no);
+        for (int i = 0; i < 4; ++i) {
+            std::thread([&] {
+                for (;;) {
+                    UnfinishedFile file;
+                    file.create(folder / "file");
+                    file.content().write("1", 1);
+                }
+            }).detach();
+        }
+        UnfinishedFile growing;
+        growing.create(folder / "growing");
+        leave();
+    };
+    for (void (*leave)() : {+[] { std::exit(0); },
+                            +[] {
+                                UnfinishedFile::discardAll();
+                                std::_Exit(0);
+                            }}) {
+        EXPECT_EXIT(end(leave), testing::ExitedWithCode(0), "");
+        EXPECT_TRUE(std::filesystem::remove(folder / "finished"));
+        EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+    }
 }
 
 TEST(UnfinishedFile, SaysWhyItCantBe) {

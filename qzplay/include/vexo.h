@@ -553,11 +553,14 @@ enum {
 typedef void (*VEXO_StatisticCallBack)(int port, int kind, int value, intptr_t user);
 
 /* Recording. */
-enum { VEXO_CONVERT_FRAME_RATE = 1, VEXO_CONVERT_PICTURE_SIZE = 2 };
+enum { VEXO_CONVERT_FRAME_RATE = 1, VEXO_CONVERT_PICTURE_SIZE = 2, VEXO_CONVERT_TIME = 3 };
 /*
  * The pictures that are recorded have another size or rate from now on. To go on in another file, write its
  * name into name[512] and 1 into *newFile; else nothing more is recorded. Without this function the same file
  * goes on.
+ *
+ * VEXO_CONVERT_TIME: they were recorded at another time than the file can tell, behind a long pause or when
+ * the recorder's clock had been set. Here the same file goes on unless there is another name.
  */
 typedef void (*VEXO_ConvertCallBack)(int port, int change, intptr_t user, int* newFile, char* name);
 typedef void (*VEXO_RecordDataCallBack)(int port, const unsigned char* data, int length, int64_t position,

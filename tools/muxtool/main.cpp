@@ -19,6 +19,7 @@
 #include "infra/Utils/PackedTime.h"
 #include "platform/unfinishedfile.h"
 #include "streampackage/Src/Package.h"
+#include "streamparser/Src/ESParse/DisplayOrder.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "tools/muxtool/Sound.h"
@@ -65,6 +66,7 @@ public:
     explicit Video(const std::string& path) : path_(path) {
         if (!file_.open(path, platform::Access::read, platform::Disposition::openExisting))
             throw runtime_error("cannot read " + path);
+        refuseJpeg();
         handle_ = SP_CreateStreamParser(0);
     }
     ~Video() { SP_Destroy(handle_); }
@@ -82,6 +84,15 @@ public:
     }
 
 private:
+    // Nothing marks one in a row of them: sooner or later their bytes look like another video's.
+    void refuseJpeg() {
+        constexpr std::uint8_t kMark[] = {0xFF, 0xD8, 0xFF};
+        std::uint8_t start[std::size(kMark)] = {};
+        file_.read(start, sizeof start);
+        if (std::ranges::equal(start, kMark)) throw runtime_error(path_ + ": bare JPEG pictures");
+        file_.seek(0);
+    }
+
     void feed() {
         const std::size_t length = file_.read(block_.data(), block_.size());
         if (length == 0 && file_.error() != 0) throw runtime_error("cannot read on in " + path_);
@@ -211,10 +222,11 @@ Rate rateOf(const SP_FRAME_INFO& key) {
     return {format->rate / common, format->per / common};
 }
 
-SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64_t number) {
+// `place`: how many pictures are shown before this one.
+SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64_t place) {
     SGFrameInfo frame{picture};
     frame.number = 0;  // from 1 on, whatever the input counts
-    frame.timeStamp = rate.due(number);
+    frame.timeStamp = rate.due(place);
     frame.frameRate = static_cast<int>((rate.rate + rate.per / 2) / rate.per);
     const bool isExact = rate.per != 1 && std::max(rate.rate, rate.per) <= UINT16_MAX;
     frame.rateNumerator = static_cast<std::uint16_t>(isExact ? rate.rate : 0);
@@ -294,18 +306,20 @@ void run(const Options& options) {
     const Sound sound = options.audio.empty() ? Sound() : readSound(options.audio);
     std::optional<Muxer> muxer;
     Rate rate;
+    Quzon::StreamParser::CDisplayOrder order;
     std::uint64_t pictures = 0;
     auto heard = sound.frames.begin();
     for (SP_FRAME_INFO picture; video.next(picture);) {
         if (!muxer && !isKeyFrame(picture)) continue;  // nothing could decode it
         if (!muxer) rate = rateOf(picture);
-        const SGFrameInfo frame = describe(picture, rate, pictures);
+        const std::int64_t place = order.NumberOf(picture.encodeType, payloadOf(picture));
+        const SGFrameInfo frame = describe(picture, rate, static_cast<std::uint64_t>(place));
         if (!muxer) muxer.emplace(options, headerFor(frame, sound));
-        for (; heard != sound.frames.end() && heard->timeStamp < frame.timeStamp; ++heard) muxer->put(*heard);
+        const std::uint32_t due = rate.due(pictures++);
+        for (; heard != sound.frames.end() && heard->timeStamp < due; ++heard) muxer->put(*heard);
         muxer->put(frame);
         if (isKeyFrame(picture) && !options.watermark.empty())
             muxer->put(describeWatermark(options.watermark, frame));
-        ++pictures;
     }
     if (!muxer) throw runtime_error(options.video + ": no picture in it");
     for (; heard != sound.frames.end(); ++heard) muxer->put(*heard);

@@ -56,7 +56,7 @@ TEST(NamingRuleParser, ReadsWhatItsProgramWrites) {
     }
 }
 
-TEST(NamingRuleParser, MovesTheStart) {
+TEST(NamingRuleParser, GivesOtherTimes) {
     const CNamingRuleParser parser;
     const std::uint32_t start = CKWDateTime{2023, 1, 1, 11, 59, 50}.ToTime();
     for (const auto& [path, moved] :
@@ -64,11 +64,17 @@ TEST(NamingRuleParser, MovesTheStart) {
                     "/a_20230101120000/Cut7_20230101115950_20230101130000[1].avi"},
           {"/tür/door.avi", "/tür/door.avi"},
           {"/ExternDisk_ch1_20230101120000_20000000000000.avi",
-           "/ExternDisk_ch1_20230101120000_20000000000000.avi"}})
-        EXPECT_EQ(parser.WithStart(path, start), moved);
+           "/ExternDisk_ch1_20230101115950_00000000000000.avi"},
+          {"/ExternDisk_ch1_00000000000000_20230101130000.avi",
+           "/ExternDisk_ch1_20230101115950_20230101130000.avi"},
+          {"/Cut7_20230101115950_20230101115950.avi", "/Cut7_20230101115950_20230101115951.avi"},
+          {"/Cut7_20230101115949_20230101115950.avi", "/Cut7_20230101115950_20230101115951.avi"}})
+        EXPECT_EQ(parser.WithTimes(path, start), moved);
     const std::string path = "/Cut7_20230101120000_20230101130000.avi";
-    for (const std::uint32_t unfit : {std::uint32_t{0}, start + 4000})
-        EXPECT_EQ(parser.WithStart(path, unfit), path);
+    EXPECT_EQ(parser.WithTimes(path, 0), path);
+    EXPECT_EQ(parser.WithTimes(path, start, start + 20), "/Cut7_20230101115950_20230101120010.avi");
+    // The clock was set forward within the record.
+    EXPECT_EQ(parser.WithTimes(path, start + 4000), "/Cut7_20230101130630_00000000000000.avi");
 }
 
 TEST(NamingRuleParser, RefusesOtherNames) {

@@ -61,6 +61,7 @@ protected:
         while (!tell(title, commands) && isRunning()) continue;
         while (tell(title, commands)) continue;
     }
+    void terminate() { program_.terminate(); }
     int end() {
         program_.waitForFinished(-1);
         return program_.exitStatus() == QProcess::NormalExit ? program_.exitCode() : -1;
@@ -99,6 +100,17 @@ TEST_F(Program, StartsAndEndsInAnyFolder) {
     close(kMain, kClose);
     EXPECT_EQ(end(), 0);
     EXPECT_TRUE(fs::exists(place / "Index"));
+}
+
+// As the close button does, also with a dialog in front.
+TEST_F(Program, EndsWhenTheSystemAsksForIt) {
+    install("program");
+    start();
+    repeat(kMain, click(374, 30), [] { return ask("^Settings$", {"getwindowname"}).has_value(); });
+    terminate();
+    EXPECT_EQ(end(), 0);
+    EXPECT_TRUE(fs::exists(place / "config.xml"));
+    EXPECT_FALSE(fs::exists(place / "Index"));
 }
 
 TEST_F(Program, RefusesAFolderThatItsStyleSheetCannotName) {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/NamingRuleParser.h"
 #include "desktop/playback/tests/PlaybackWorld.h"
 #include "testkit/Testkit.h"
 
@@ -159,6 +161,10 @@ TEST_F(TakeAlong, CutsWhatLiesBetweenTheMarks) {
                   {at(3, 15, 9), at(3, 15, 11)},
                   {at(3, 15, 10), at(3, 15, 10, 5)},
                   {at(3, 15, 10), at(3, 15, 10, 5)}},
+             {"one second",
+              {at(3, 15, 9), at(3, 15, 11)},
+              {at(3, 15, 10), at(3, 15, 10)},
+              {at(3, 15, 10), at(3, 15, 10)}},
              {"another day",
               {at(3, 15, 9, 58), at(3, 15, 10, 3)},
               {at(3, 14, 10), at(3, 14, 10, 5)},
@@ -205,6 +211,9 @@ TEST_F(TakeAlong, CutsWhatLiesBetweenTheMarks) {
             exports.find(" disk/5 " + std::to_string(c.cut[0]) + " " + std::to_string(c.cut[1]) + " 0 0"),
             exports.npos)
             << exports;
+        const auto name = CNamingRuleParser().Parse(KW_SOFT_BASE::FromUtf8(exports));
+        ASSERT_TRUE(name) << exports;
+        EXPECT_EQ(name->start.ToTime(), c.cut[0]);
         world.controller->GetTakeAlong().StopDownload();
         world.Settle();
         EXPECT_EQ(world.controller->GetTakeAlong().GetCutState(), CTakeAlong::CUT_IDLE);

@@ -318,18 +318,45 @@ TEST_F(FileSystemModule, MakesAviFiles) {
               std::vector(pictures.begin() + 25, pictures.begin() + 75));  // a key frame each second
 }
 
-// Nothing else tells the time line when the first picture was recorded.
-TEST_F(FileSystemModule, NamesACutAviAfterItsKeyFrame) {
+// Nothing else tells the time line when that was recorded.
+TEST_F(FileSystemModule, NamesAnAviAfterItsFirstPicture) {
     const std::string source = folder / "source.zav";
     writeFile(source, DatedRecord({10, 20, 30, 40}).bytes);
-    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 25}.ToTime();
-    const std::string marked = folder / "Cut1_20240315090025_20240315090030.avi";
-    EXPECT_EQ(disks->RecordDownloadStartEx(1, source, marked, start, start + 5, EXPORT_AVI, {}, false), 1);
-    listener.WaitUntilReady();
-    EXPECT_EQ(disks->DoDownload(), 1);
-    EXPECT_EQ(listener.WaitForResult(1), DOWNLOAD_DONE);
-    EXPECT_EQ(disks->RecordDownloadStop(), 1);
-    EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090020_20240315090030.avi"));
+    const std::uint32_t zero = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 0}.ToTime();
+    struct Case {
+        const char* name;
+        std::uint32_t start, end;  // 0 and 0: the whole record
+        const char *asked, *written;
+        bool replaces = false;
+    };
+    int index = 0;
+    for (const Case& c :
+         {Case{"a cut", 25, 30, "Cut1_20240315090025_20240315090030.avi",
+               "Cut1_20240315090020_20240315090030.avi"},
+          Case{"in place of an older file", 25, 30, "Cut1_20240315090025_20240315090030.avi",
+               "Cut1_20240315090020_20240315090030.avi", true},
+          Case{"the same name", 20, 30, "Cut1_20240315090020_20240315090030.avi",
+               "Cut1_20240315090020_20240315090030.avi", true},
+          Case{"one second", 30, 30, "Cut1_20240315090030_20240315090030.avi",
+               "Cut1_20240315090030_20240315090031.avi"},
+          Case{"a record whose times nobody noted", 0, 0, "ExternDisk_ch1_00000000000000_00000000000000.avi",
+               "ExternDisk_ch1_20240315090010_00000000000000.avi"}}) {
+        SCOPED_TRACE(c.name);
+        const std::string asked = folder / c.asked;
+        if (c.replaces) writeFile(asked, Bytes{'o', 'l', 'd'});
+        const std::uint32_t base = c.start ? zero : 0;
+        EXPECT_EQ(disks->RecordDownloadStartEx(++index, source, asked, base + c.start, base + c.end,
+                                               EXPORT_AVI, {}, c.replaces),
+                  1);
+        listener.WaitUntilReady();
+        EXPECT_EQ(disks->DoDownload(), 1);
+        EXPECT_EQ(listener.WaitForResult(index), DOWNLOAD_DONE);
+        EXPECT_EQ(disks->RecordDownloadStop(), 1);
+        EXPECT_EQ(listener.Name(index), folder / c.written);
+        EXPECT_GT(fs::file_size(folder / c.written), 3u);
+        fs::remove(folder / c.written);
+        EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+    }
 }
 
 // Many recorders write the headers of their pictures once. What lies behind them still plays alone, and its

@@ -12,7 +12,9 @@
 #include <tuple>
 
 #include "desktop/vexomodule/tests/ExportListener.h"
+#include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
+#include "infra/Utils/PackedTime.h"
 #include "platform/event.h"
 #include "qzplay/include/FileReader.h"
 #include "testkit/Testkit.h"
@@ -284,7 +286,9 @@ TEST_F(RecordExport, NeverTakesThePlaceOfAnotherFile) {
                           .format = c.format,
                           .mayReplace = c.mayReplace}),
                   c.isDamaged ? DOWNLOAD_INCOMPLETE : DOWNLOAD_DONE);
-        EXPECT_EQ(listener.Name(index), folder / c.written.front().c_str());
+        std::string told = folder / c.written.front().c_str();
+        for (const std::string& other : std::span(c.written).subspan(1)) told += ", " + other;
+        EXPECT_EQ(listener.Name(index), told);
         std::set<std::string> kept = c.older;
         for (const std::string& name : c.written) {
             EXPECT_GT(fs::file_size(folder / name.c_str()), old.size()) << name;
@@ -393,8 +397,52 @@ TEST_F(RecordExport, BeginsAnotherAviForPicturesOfAnotherSize) {
     Put(both);
     const std::string named = folder / "Cut1_20240315090000_20240315091000.avi";
     EXPECT_EQ(Export({.index = 2, .destination = named, .format = EXPORT_AVI}), DOWNLOAD_DONE);
-    EXPECT_TRUE(fs::exists(named));
+    EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090000_20240315090004.avi"));
     EXPECT_TRUE(fs::exists(folder / "Cut1_20240315090130_20240315091000_2.avi"));
+}
+
+// In one file all that follows a pause would seem to have happened earlier.
+TEST_F(RecordExport, BeginsAnotherAviBehindAPause) {
+    Bytes both = readFile(testkit::clip("plain.zav"));
+    const Bytes later = readFile(testkit::clip("october27.zav"));
+    both.insert(both.end(), later.begin(), later.end());
+    Put(both);
+    const std::string named = folder / "ExternDisk_ch1_20240315090000_20241027020002.avi";
+    EXPECT_EQ(Export({.index = 1, .destination = named, .format = EXPORT_AVI}), DOWNLOAD_DONE);
+    const auto sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    EXPECT_EQ(testkit::pictureSums(folder / "ExternDisk_ch1_20240315090000_20240315090004.avi"), sums);
+    EXPECT_EQ(testkit::pictureSums(folder / "ExternDisk_ch1_20241027015958_20241027020002_2.avi"), sums);
+}
+
+// More than the system keeps open at once.
+TEST_F(RecordExport, MakesAnyNumberOfAviFiles) {
+    namespace Qzav = Quzon::Qzav;
+    constexpr int kHours = 23, kAtOnce = 12;
+    Bytes piece, record;  // more than is written at once
+    while (piece.size() < 1 << 20) {
+        const Bytes clip = readFile(testkit::clip("plain.zav"));
+        piece.insert(piece.end(), clip.begin(), clip.end());
+    }
+    for (int hour = 0; hour < kHours; ++hour) {
+        for (std::size_t at = 0; at < piece.size();) {
+            std::uint8_t* const frame = &piece[at];
+            Quzon::Infra::putLe(frame + Qzav::At::DateTime,
+                                Quzon::Infra::packTime({2024, 3, 15, hour, 0, 0, 0}));
+            frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame);
+            at += Quzon::Infra::getLe<std::uint32_t>(frame + Qzav::At::TotalLength);
+        }
+        record.insert(record.end(), piece.begin(), piece.end());
+    }
+    Put(record);
+    rlimit before{};
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    const auto open = std::distance(fs::directory_iterator("/proc/self/fd"), {});
+    const rlimit few{static_cast<rlim_t>(open + kAtOnce), before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &few), 0);
+    EXPECT_EQ(Export({.index = 1, .destination = folder / "record.avi", .format = EXPORT_AVI}),
+              DOWNLOAD_DONE);
+    EXPECT_EQ(::setrlimit(RLIMIT_NOFILE, &before), 0);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), kHours);
 }
 
 TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {

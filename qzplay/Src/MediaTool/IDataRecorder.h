@@ -46,6 +46,8 @@ public:
     // more is recorded. Without an answer the same file goes on.
     virtual std::optional<std::string> OnFrameRateChange() = 0;
     virtual std::optional<std::string> OnPictureSizeChange() = 0;
+    // The recorder's clock jumps here: it paused, or was set. Files that know no dates can't tell that.
+    virtual std::optional<std::string> OnTimeJump() { return std::nullopt; }
 
     virtual void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) = 0;
     // A file is complete and closed.

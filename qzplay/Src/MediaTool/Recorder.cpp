@@ -1,11 +1,13 @@
 #include "qzplay/Src/MediaTool/Recorder.h"
 
 #include <algorithm>
+#include <cmath>
 #include <filesystem>
 #include <iterator>
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/MediaTool/AVIRecorder.h"
 #include "qzplay/Src/MediaTool/LeadIn.h"
@@ -117,6 +119,8 @@ private:
     bool BeginFile(const std::string& path);
     void EndFile();
     bool FollowStream(const SP_FRAME_INFO& key);
+    std::optional<std::string> AskForNext(const SP_FRAME_INFO& key);
+    bool HasTimeJump(const SP_FRAME_INFO& key) const;
     std::string SegmentName();
 
     RecordOrder order_;
@@ -126,6 +130,7 @@ private:
     CRecordFile file_;
     std::unique_ptr<IDataRecorder> recorder_;
     Format format_;
+    SP_FRAME_INFO last_;    // picture, without its bytes
     bool isWhole_ = true;   // every frame could be recorded
     bool isStored_ = true;  // the files took all that they were given
     bool isEmpty_ = true;
@@ -185,18 +190,32 @@ void CRecorder::Recording::EndFile() {
     listener_->OnFileDone(file_.Path(), file_.Size());
 }
 
-// Whether this key frame can be recorded, perhaps in another file.
-bool CRecorder::Recording::FollowStream(const SP_FRAME_INFO& key) {
+// The file to go on in, where the listener wants another one.
+std::optional<std::string> CRecorder::Recording::AskForNext(const SP_FRAME_INFO& key) {
     const Format format{key.width, key.height, key.frameRate};
     const Format before = std::exchange(format_, format);
-    if (Input() == RecordInput::Payloads && before != Format() && before != format) {
-        const auto next = before.frameRate == format.frameRate ? listener_->OnPictureSizeChange()
-                                                               : listener_->OnFrameRateChange();
-        if (next && *next != order_.path) {
-            EndFile();
-            order_.path = *next;
-            return !order_.path.empty() && (BeginFile(order_.path) || (isStored_ = false));
-        }
+    if (Input() != RecordInput::Payloads || before == Format()) return std::nullopt;
+    if (before.frameRate != format.frameRate) return listener_->OnFrameRateChange();
+    if (before != format) return listener_->OnPictureSizeChange();
+    return HasTimeJump(key) ? listener_->OnTimeJump() : std::nullopt;
+}
+
+// Whether files without dates tell another time from here on.
+bool CRecorder::Recording::HasTimeJump(const SP_FRAME_INFO& key) const {
+    constexpr double kMostFilled = 60;  // seconds: shorter pauses take their time in the file
+    constexpr double kCoarse = 10;      // some recorders date key frames alone
+    const auto dated = secondsBetween(last_.time, key.time);
+    if (!dated) return false;
+    const auto passed = static_cast<double>(*dated);
+    return std::abs(passed) > kMostFilled || std::abs(passed - shownAfter(last_, key) / 1000) > kCoarse;
+}
+
+// Whether this key frame can be recorded, perhaps in another file.
+bool CRecorder::Recording::FollowStream(const SP_FRAME_INFO& key) {
+    if (const auto next = AskForNext(key); next && *next != order_.path) {
+        EndFile();
+        order_.path = *next;
+        return !order_.path.empty() && (BeginFile(order_.path) || (isStored_ = false));
     }
     if (segmentSize_ == 0 || file_.Size() <= segmentSize_) return true;
     EndFile();
@@ -225,6 +244,10 @@ int CRecorder::Recording::WriteData(std::span<const std::uint8_t> data) {
 int CRecorder::Recording::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                 const AudioDecodeOutput* sound) {
     if (!recorder_ || (isKeyFrame(frame) && !FollowStream(frame))) return IDataRecorder::Lost;
+    if (frame.type == FrameType::Video) {
+        last_ = frame;
+        forgetInput(last_);
+    }
     const IDataRecorder::Result result = recorder_->Write(frame, picture, sound);
     if (result == IDataRecorder::Lost) isWhole_ = false;
     if (result == IDataRecorder::Written) isEmpty_ = false;

@@ -402,9 +402,11 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
 // that goes up and down. What comes out gets the earliest time that is still due.
 void CFramePath::TakeStamp(Slot& slot) {
     SP_FRAME_INFO& frame = slot.node.frame;
-    for (Slot& other : slots_)
-        if (other.sequence >= 0 && StampDifference(other.node.frame, frame) < 0)
-            std::swap(other.node.frame.timeStamp, frame.timeStamp);
+    for (Slot& other : slots_) {
+        if (other.sequence < 0 || StampDifference(other.node.frame, frame) >= 0) continue;
+        std::swap(other.node.frame.timeStamp, frame.timeStamp);
+        std::swap(other.node.frame.time, frame.time);
+    }
 }
 
 // Pictures of earlier frames are not to be expected any more.

@@ -30,6 +30,10 @@ public:
 
     std::optional<std::string> OnFrameRateChange() override { return AskFor(VEXO_CONVERT_FRAME_RATE); }
     std::optional<std::string> OnPictureSizeChange() override { return AskFor(VEXO_CONVERT_PICTURE_SIZE); }
+    std::optional<std::string> OnTimeJump() override {
+        const auto next = AskFor(VEXO_CONVERT_TIME);
+        return next && !next->empty() ? next : std::nullopt;
+    }
     void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) override {
         if (const auto& set = functions_.data) set.call(port_, data, length, position, set.user);
     }

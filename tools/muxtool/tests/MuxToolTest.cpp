@@ -72,6 +72,36 @@ TEST(MuxTool, KeepsEveryByteAndTellsTheTimes) {
     }
 }
 
+// Each picture has its own time, in whatever order the pictures stand in the file.
+TEST(MuxTool, StampsPicturesAsTheyAreShown) {
+    const testkit::TempFolder folder;
+    const auto video = folder / "nested.h264", record = folder / "nested.zav";
+    testkit::makeWithFfmpeg(
+        "-f lavfi -i testsrc2=size=160x120:rate=25:duration=2 -pix_fmt yuv420p -threads 1"
+        " -c:v libx264 -bf 3 -x264-params b-adapt=0:b-pyramid=normal:scenecut=0",
+        video);
+    const std::string command = testkit::quoted(MUXTOOL) + " --start '2024-03-15 09:00:00' " +
+                                testkit::quoted(video) + " " + testkit::quoted(record);
+    ASSERT_EQ(std::system(command.c_str()), 0);
+    const Read read = readRecord(record.c_str());
+    ASSERT_EQ(read.pictures.size(), 50u);
+    constexpr int kShown[] = {0, 4, 2, 1, 3, 8, 6, 5, 7};
+    for (std::size_t i = 0; i < std::size(kShown); ++i)
+        EXPECT_EQ(read.pictures[i].timeStamp, static_cast<std::uint32_t>(kShown[i]) * 40) << i;
+    for (const SP_FRAME_INFO& picture : read.pictures)
+        EXPECT_EQ(picture.time.second, static_cast<int>(picture.timeStamp / 1000));
+}
+
+TEST(MuxTool, RefusesBareJpegPictures) {
+    const testkit::TempFolder folder;
+    const auto video = folder / "pictures.mjpeg", record = folder / "pictures.zav";
+    testkit::makeWithFfmpeg("-f lavfi -i testsrc=size=640x480:rate=25:duration=8 -pix_fmt yuvj420p", video);
+    const std::string command = testkit::quoted(MUXTOOL) + " " + testkit::quoted(video) + " " +
+                                testkit::quoted(record) + " 2>/dev/null";
+    EXPECT_NE(std::system(command.c_str()), 0);
+    EXPECT_FALSE(std::filesystem::exists(record));
+}
+
 TEST(MuxTool, EncryptsWithTheKeyGiven) {
     const Bytes clip = testkit::readFile(testkit::clip("plain.h264"));
     const Read without = readRecord("encrypted.zav");

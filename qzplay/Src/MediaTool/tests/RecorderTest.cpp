@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/MediaTool/tests/RecordingInput.h"
@@ -33,6 +34,7 @@ protected:
 
     std::optional<std::string> OnFrameRateChange() override { return Ask("rate"); }
     std::optional<std::string> OnPictureSizeChange() override { return Ask("size"); }
+    std::optional<std::string> OnTimeJump() override { return Ask("time"); }
     std::optional<std::string> Ask(const char* change) {
         asked_ += change;
         return answer_;
@@ -137,22 +139,37 @@ TEST_F(RecorderTest, FollowsAStreamThatChanges) {
         int width, rate;
         const char* asked;
         std::size_t files;
-        int written;  // pictures behind the change
+        int written;       // pictures behind the change
+        int pause = 0;     // seconds before it
+        int stamped = -1;  // what time stamps say of that, if anything else
     } cases[] = {
-        {"nobody decides", {}, 128, 25, "size", 1, 4}, {"another file", next, 128, 25, "size", 2, 4},
-        {"another rate", next, 64, 30, "rate", 2, 4},  {"no further", "", 128, 25, "size", 1, 0},
+        {"nobody decides", {}, 128, 25, "size", 1, 4},
+        {"another file", next, 128, 25, "size", 2, 4},
+        {"another rate", next, 64, 30, "rate", 2, 4},
+        {"no further", "", 128, 25, "size", 1, 0},
         {"no change", "", 64, 25, "", 1, 4},
+        {"a pause", next, 64, 25, "time", 2, 4, 70},
+        {"a short pause", next, 64, 25, "", 1, 4, 50},
+        {"a clock set back", next, 64, 25, "time", 2, 4, -30, 0},
+        {"stamps that begin anew", next, 64, 25, "time", 2, 4, 30, 0},
     };
-    for (const auto& [name, answer, width, rate, asked, files, written] : cases) {
+    for (const auto& [name, answer, width, rate, asked, files, written, pause, stamped] : cases) {
         SCOPED_TRACE(name);
         answer_ = answer;
         asked_.clear();
         done_.clear();
         ASSERT_EQ(Open(RecordType::ZAV, Path("first.zav")), 1);
-        for (int number = 4; number < 8; ++number) recorder_.Write(Picture(number, 100));
         int count = 0;
-        for (int number = 8; number < 16; ++number)
-            count += recorder_.Write(Picture(number, 100, width, rate)) == IDataRecorder::Written;
+        for (int number = 4; number < 16; ++number) {
+            const bool isBehind = number >= 8;
+            SP_FRAME_INFO picture = isBehind ? Picture(number, 100, width, rate) : Picture(number, 100);
+            const std::int64_t start = Quzon::Infra::toSeconds({2024, 3, 15, 9, 0, 0, 0});
+            picture.time = Quzon::Infra::toTime(start + (isBehind ? pause : 0)).value();
+            const int moved = stamped < 0 ? pause : stamped;
+            picture.timeStamp = static_cast<std::uint16_t>(number * 40 + (isBehind ? moved * 1000 : 0));
+            const int result = recorder_.Write(picture);
+            count += isBehind && result == IDataRecorder::Written;
+        }
         EXPECT_EQ(recorder_.Close(), 1);
         EXPECT_EQ(asked_, asked) << "once, not at every key frame";
         EXPECT_EQ(done_.size(), files);

@@ -7,6 +7,7 @@
 
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
+#include "infra/Utils/PackedTime.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
@@ -50,20 +51,43 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
     }
 }
 
+// A record of pictures alone, 25 a second, from a recorder that counts their time as they come.
+std::vector<std::uint8_t> stampedAsTheyCome(std::vector<std::uint8_t> record) {
+    namespace Qzav = Quzon::Qzav;
+    using Quzon::Infra::putLe;
+    int number = 0;
+    for (std::size_t at = 0; at < record.size(); ++number) {
+        std::uint8_t* const frame = &record[at];
+        putLe(frame + Qzav::At::DateTime, Quzon::Infra::packTime({2024, 3, 15, 9, 0, number / 25, 0}));
+        putLe(frame + Qzav::At::TimeStamp, static_cast<std::uint16_t>(number * 40));
+        frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame);
+        at += Quzon::Infra::getLe<std::uint32_t>(frame + Qzav::At::TotalLength);
+    }
+    return record;
+}
+
 // By their stamps pictures keep to the sound, wherever B pictures stand in the file.
 TEST(PlayGraph, PicturesComeOutWithTheTimeOfTheirTurn) {
-    static std::vector<int> stamps;
-    stamps.clear();
-    GraphPlayer player;
-    player.set(CallBack::Display, [](int, const unsigned char*, int, int, int, int stamp, int, intptr_t) {
-        stamps.push_back(stamp);
-    });
-    player.open(testkit::clip("bframes.zav"));
-    player.play();
-    ASSERT_TRUE(player.waitForEnd());
-    player.graph.Stop();
-    ASSERT_EQ(stamps.size(), 100u);
-    for (std::size_t i = 0; i < stamps.size(); ++i) EXPECT_EQ(stamps[i], static_cast<int>(i * 40)) << i;
+    static std::vector<std::pair<int, int>> times;  // stamps and seconds
+    const testkit::TempFolder folder;
+    testkit::writeFile(folder / "record.zav",
+                       stampedAsTheyCome(testkit::readFile(testkit::clip("bframes.zav"))));
+    for (const std::filesystem::path& record : {testkit::clip("bframes.zav"), folder / "record.zav"}) {
+        SCOPED_TRACE(record);
+        times.clear();
+        GraphPlayer player;
+        player.set(CallBack::VisibleDecode,
+                   [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME* frame, intptr_t) {
+                       times.emplace_back(frame->timeStamp, frame->time.second);
+                   });
+        player.open(record);
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        player.graph.Stop();
+        ASSERT_EQ(times.size(), 100u);
+        for (int i = 0; i < 100; ++i)
+            EXPECT_EQ(times[static_cast<std::size_t>(i)], (std::pair{i * 40, i / 25})) << i;
+    }
 }
 
 // Groups that need the one before them, and one that memory doesn't hold at once.
