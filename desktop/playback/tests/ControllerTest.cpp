@@ -559,6 +559,13 @@ TEST(PlaybackController, PlaysInStep) {
              return w.Playing() + w.page->notices;
          },
          "Layout config error...|Layout config mismatched..."},
+        {"nothing was recorded at a moment",
+         [](World& w) {
+             w.controller->SetSynPlay(1);
+             w.Play(0, {});
+             return w.Playing() + w.page->notices;
+         },
+         "No record found!"},
         {"turned on, all are closed and nothing follows",
          [](World& w) {
              w.Play(0, {0, 1});
