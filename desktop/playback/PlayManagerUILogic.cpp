@@ -97,6 +97,10 @@ std::vector<ChosenRecord> CPlayManagerUILogic::GetCheckableRecords() const {
 int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<ChosenRecord>& records,
                                              int closeAllInGroup, int streamFilter) {
     if (CheckBusy() != BUSY_NONE) return -1;
+    if (records.empty()) {
+        Refuse(GetLangText(L"No record found!"));
+        return -1;
+    }
     PlayChoice choice;
     if (isInStep_) {
         choice = recordChoice_.ChooseInStep(records, streamFilter);
@@ -108,10 +112,6 @@ int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<
         for (const ChosenRecord& chosen : records) choice.emplace(firstWindow++, chosen);
         if (std::ranges::any_of(records, &std::wstring::empty, &ChosenRecord::path)) {
             Refuse(GetLangText(L"Records mismatch..."));
-            return -1;
-        }
-        if (choice.empty()) {
-            Refuse(GetLangText(L"No record found!"));
             return -1;
         }
     }
@@ -255,6 +255,9 @@ void CPlayManagerUILogic::OnSecond() {
     for (const auto& [id, window] : windows_)
         if (window.state == State::closing && !window.answer.IsDue(second_)) unanswered.push_back(id);
     for (const int id : unanswered) Forget(id);
+    // Where a paused record has nothing of the sought time, nobody tells again where it went.
+    for (auto& [id, window] : windows_)
+        if (window.seek.HasSettled(second_) && window.shown != 0) TimeLine().SetPosition(id, window.shown);
     Continue();
     if (!waitingSince_.IsDue(second_)) waiting_.clear();
     if (!unanswered.empty() || (wasOpening && !IsOpening())) ShowPlayState();

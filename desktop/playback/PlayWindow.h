@@ -44,6 +44,12 @@ struct PlaySeek {
         const auto distance = [time](std::uint32_t from) { return from < time ? time - from : from - time; };
         return done && second - *done <= 1 && distance(position) < distance(target);
     }
+    // True once, when that moment is over.
+    bool HasSettled(int second) {
+        if (!done || second - *done <= 1) return false;
+        done.reset();
+        return true;
+    }
 };
 
 struct PlayWindow {

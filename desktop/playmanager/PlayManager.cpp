@@ -96,9 +96,23 @@ int CPlayManager::GroupPlay_DelFromPlayGroup(PlayHandle group, PlayHandle player
     return found->GroupPlay_DelFromPlayGroup(member->Player());
 }
 
+// A group knows where its slowest member was when it last looked, up to a second of play ago. That member has
+// the picture which is nearest to it now.
+std::uint32_t CPlayManager::GetTime(Group& group) const {
+    const std::uint32_t known = group.GroupPlay_QueryGroupPlayingTime();
+    if (known == 0) return 0;
+    std::uint32_t nearest = 0, least = UINT32_MAX;
+    for (const PlayObject& player : GetPlayers()) {
+        const std::uint32_t time = player->GetTimeIn(group);
+        const std::uint32_t distance = std::max(time, known) - std::min(time, known);
+        if (time != 0 && distance < least) nearest = time, least = distance;
+    }
+    return nearest != 0 ? nearest : known;
+}
+
 void CPlayManager::TellGroupTimes() const {
     for (const NumberedGroup& each : groups_)
-        if (const std::uint32_t time = each.group->GroupPlay_QueryGroupPlayingTime())
+        if (const std::uint32_t time = GetTime(*each.group))
             KW_POST_TASK(LumaplayBase::ML_MAIN, listener_.lock(), &IPlayObjectListener::OnPlayPositionChanged,
                          -1, time, PlayHandle{0});
 }

@@ -163,6 +163,7 @@ private:
     PlayObject FindPlayObject(PlayHandle player) const;
     std::vector<PlayObject> GetPlayers() const;
     void TellGroupTimes() const;
+    std::uint32_t GetTime(Group& group) const;
     std::shared_ptr<Group> FindGroup(PlayHandle group) const;
 
     // No lock is held meanwhile: a player may wait for its own threads, and these ask here.

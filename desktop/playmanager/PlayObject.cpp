@@ -83,6 +83,11 @@ void CPlayObject::MonitorMoment() {
         Tell(&IPlayObjectListener::OnMomentChanged, window_.load(), int{isAtMoment}, handle_);
 }
 
+std::uint32_t CPlayObject::GetTimeIn(const VEXO_MODULE::CVexoPlayGroup& group) const {
+    const std::lock_guard lock(mutex_);
+    return group_.get() == &group && IsAtMoment() ? player_->GetCurrentPlayTime() : 0;
+}
+
 void CPlayObject::MonitorPlayTimeChange() {
     if (const std::uint32_t time = player_->GetCurrentPlayTime())
         Tell(&IPlayObjectListener::OnPlayPositionChanged, window_.load(), time, handle_);

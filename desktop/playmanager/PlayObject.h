@@ -51,6 +51,8 @@ public:
     void SetGroup(std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group);
     // Tells the listener when its picture begins or ceases to be of the group's moment.
     void MonitorMoment();
+    // The time of its picture; 0 when that isn't of this group's moment.
+    std::uint32_t GetTimeIn(const VEXO_MODULE::CVexoPlayGroup& group) const;
 
 private:
     void DDrawRenderFE(const platform::Pixels& picture) override;

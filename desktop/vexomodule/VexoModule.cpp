@@ -143,9 +143,9 @@ public:
     int IsRefFin() override { return state_.indexDone; }
     std::vector<std::uint8_t> GetRefValue() override {
         int size = 0;
-        if (!state_.indexThere || !VEXO_GetRefValue(port_, nullptr, &size)) return {};
+        if (!state_.indexThere || !VEXO_GetShortRefValue(port_, nullptr, &size)) return {};
         std::vector<std::uint8_t> index(static_cast<std::size_t>(size));
-        if (!VEXO_GetRefValue(port_, index.data(), &size)) return {};
+        if (!VEXO_GetShortRefValue(port_, index.data(), &size)) return {};
         return index;
     }
     int SetRefValue(const std::vector<std::uint8_t>& index) override {

@@ -793,9 +793,11 @@ VEXO_API int VEXO_GetNextKeyFramePosByAbsTime(int port, VEXO_TIME* time, VEXO_FR
 
 /*
  * The index of a file, to be kept beside it. With a NULL buffer *size becomes the size needed, else the size
- * written. Given back before VEXO_OpenFile, it spares the search. The second one has the key frames alone.
+ * written. Given back before VEXO_OpenFile, it spares the search. The short one tells the same in a tenth of
+ * the room: the whole one of a day has more than a gigabyte. The last one has the key frames alone.
  */
 VEXO_API int VEXO_GetRefValue(int port, void* buffer, int* size);
+VEXO_API int VEXO_GetShortRefValue(int port, void* buffer, int* size);
 VEXO_API int VEXO_GetIRefValue(int port, void* buffer, int* size);
 VEXO_API int VEXO_SetRefValue(int port, const void* buffer, int size);
 

@@ -405,6 +405,24 @@ TEST(PlaybackController, SteersWhatPlays) {
              return seen;
          },
          "100 100 100 900 102 102 "},
+        {"the time line goes where a seek into a gap has led",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Tell(0, &Answers::OnPlayPositionChanged, 900u);
+             w.Settle();
+             w.controller->Pause(1);
+             w.controller->Seek(0, 500);
+             w.Settle();
+             RENDER_VIDEOINFO picture;
+             picture.time = 800;
+             w.logic->Post(&Answers::OnDDRenderSubWinExFE, w.Player(0), picture, std::shared_ptr<void>(),
+                           RENDER_VIDEOINFO{});
+             w.Tell(0, &Answers::OnPlayPositionChanged, 800u);
+             w.Settle();
+             w.Seconds(2);
+             return std::to_string(w.page->places[0]);
+         },
+         "800"},
         {"backward only with an index, in every window",
          [](World& w) {
              w.Play(0, {0, 1});
@@ -559,6 +577,13 @@ TEST(PlaybackController, PlaysInStep) {
              return w.Playing() + w.page->notices;
          },
          "Layout config error...|Layout config mismatched..."},
+        {"nothing was recorded at a moment",
+         [](World& w) {
+             w.controller->SetSynPlay(1);
+             w.Play(0, {});
+             return w.Playing() + w.page->notices;
+         },
+         "No record found!"},
         {"turned on, all are closed and nothing follows",
          [](World& w) {
              w.Play(0, {0, 1});

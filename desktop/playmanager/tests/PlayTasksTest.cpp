@@ -263,6 +263,28 @@ TEST_F(PlayTasks, AnotherSecondIsToldWithItsFirstPicture) {
     timer.SetInterval(1001);
 }
 
+TEST_F(PlayTasks, TellTheTimeOfThePicturesInStep) {
+    const std::map<int, int> windows{{0, 0}, {1, 0}, {2, 0}};
+    Play(windows, {L"a", L"b", L"c"});
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 1);
+    module->groups.at(0)->time = 50;
+    struct Case {
+        const char* name;
+        std::array<std::uint32_t, 3> times;
+        const char* told;
+    };
+    Told();
+    for (const Case& c : {Case{"where the slowest is now", {51, 51, 90}, "pause 1 1\nposition 51 -1\n"},
+                          Case{"one goes ahead", {51, 50, 90}, "pause 1 1\nposition 50 -1\n"},
+                          Case{"none is there yet", {90, 90, 90}, "pause 1 1\nposition 50 -1\n"}}) {
+        SCOPED_TRACE(c.name);
+        for (int i = 0; i < 3; ++i) Player(i).time = c.times[static_cast<std::size_t>(i)];
+        Ask(&CCommonPlayLogic::Task_GroupPause, 1);
+        const std::string told = Told();
+        EXPECT_EQ(told.substr(0, told.find("moment")), c.told);
+    }
+}
+
 TEST_F(PlayTasks, TellWhoHasNothingOfTheGroupsMoment) {
     const std::map<int, int> windows{{0, 0}, {1, 0}};
     Play(windows, {L"a", L"b"});

@@ -119,7 +119,7 @@ struct CStandInPlayGroup : CVexoPlayGroup {
     std::uint32_t GroupPlay_QueryGroupPlayingTime() override { return time; }
     int GroupPlay_IsAtMoment(CVexoModule& member) override {
         const std::uint32_t shown = member.GetCurrentPlayTime();
-        return time == 0 || shown == 0 || shown == time;
+        return time == 0 || shown == 0 || shown == time || shown == time + 1;
     }
 };
 

@@ -148,6 +148,10 @@ int VEXO_GetRefValue(int port, void* buffer, int* size) {
     return Call(port).enter().forward(of(&CFileIndex::GetRefValue), buffer, size);
 }
 
+int VEXO_GetShortRefValue(int port, void* buffer, int* size) {
+    return Call(port).enter().forward(of(&CFileIndex::GetShortRefValue), buffer, size);
+}
+
 int VEXO_GetIRefValue(int port, void* buffer, int* size) {
     return Call(port).enter().forward(of(&CFileIndex::GetIRefValue), buffer, size);
 }

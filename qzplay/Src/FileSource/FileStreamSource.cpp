@@ -200,16 +200,26 @@ void CFileStreamSource::Fill(const std::vector<FrameIndex>& entries) {
 }
 
 int CFileStreamSource::GetIndexData(void* data, int* length) const {
+    return WriteIndexData(data, length, CIndexWriter::kEntrySize);
+}
+
+// So few that nobody would take them for an index stay as they are.
+int CFileStreamSource::GetShortIndexData(void* data, int* length) const {
+    constexpr std::size_t kFew = CIndexWriter::kEntrySize / CIndexWriter::kShortEntrySize;
+    return WriteIndexData(data, length,
+                          queue_.Count() > kFew ? CIndexWriter::kShortEntrySize : CIndexWriter::kEntrySize);
+}
+
+int CFileStreamSource::WriteIndexData(void* data, int* length, std::size_t entrySize) const {
     if (!length || isOneOf(streamType_, kNotExported)) return failWith(VEXO_ERROR_INDEX_FORMAT);
-    constexpr std::size_t kEntry = CIndexWriter::kEntrySize;
     const bool isWhole = indexReady_;  // asked first: the index may grow until it is counted
     std::size_t count = queue_.Count();
-    if (count > (INT32_MAX - FileHeader::kSize) / kEntry) return failWith(VEXO_ERROR_MEMORY);
+    if (count > (INT32_MAX - FileHeader::kSize) / entrySize) return failWith(VEXO_ERROR_MEMORY);
     if (data) {
         const std::size_t room = *length > 0 ? static_cast<std::size_t>(*length) : 0;
-        if (room < FileHeader::kSize || (room - FileHeader::kSize) % kEntry != 0)
+        if (room < FileHeader::kSize || (room - FileHeader::kSize) % entrySize != 0)
             return failWith(VEXO_ERROR_FAILED);
-        const std::size_t fitting = (room - FileHeader::kSize) / kEntry;
+        const std::size_t fitting = (room - FileHeader::kSize) / entrySize;
         if (isWhole && fitting < count) return failWith(VEXO_ERROR_FAILED);
         count = std::min(count, fitting);
         if (count == 0) return 0;
@@ -219,12 +229,12 @@ int CFileStreamSource::GetIndexData(void* data, int* length) const {
         GetFileTime(&header.startTime, &header.endTime);
         auto* to = static_cast<std::uint8_t*>(data);
         header.Write(to);
-        CIndexWriter writer(streamType_);
+        CIndexWriter writer(streamType_, entrySize);
         FrameIndex entry;
         for (std::size_t i = 0; i < count && queue_.Get(i, entry); ++i)
-            writer.Write(to + FileHeader::kSize + i * kEntry, entry);
+            writer.Write(to + FileHeader::kSize + i * entrySize, entry);
     }
-    *length = static_cast<int>(FileHeader::kSize + count * kEntry);
+    *length = static_cast<int>(FileHeader::kSize + count * entrySize);
     return 1;
 }
 

@@ -54,6 +54,8 @@ public:
     int SetIndexData(const void* data, int length);
     // Without a buffer `length` becomes the size that it takes. 1, or 0 and a last error.
     int GetIndexData(void* data, int* length) const;
+    // The same without the room that entries keep free: a tenth of the size.
+    int GetShortIndexData(void* data, int* length) const;
     // The same for the key frames alone, 40 bytes each: position (8), frame length, number, seconds since
     // 1970 (4 each), zeros. No last error.
     int GetKeyFrameList(void* data, int* length) const;
@@ -134,6 +136,7 @@ private:
     bool CanUseImportedIndex();
     int UseImportedIndex();
     int BuildIndex(std::int64_t resume);
+    int WriteIndexData(void* data, int* length, std::size_t entrySize) const;
     void SetFileTime(std::uint32_t start, std::uint32_t end) { fileTime_ = std::uint64_t{start} << 32 | end; }
     void DetectFrames(const std::stop_token& stop);
 

@@ -7,6 +7,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
+#include "platform/thread.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 
 namespace qzplay {
@@ -21,6 +22,18 @@ constexpr std::int64_t kMostBefore = 4 * 1024 * 1024;
 // So often the index is asked whether it has grown.
 constexpr std::chrono::milliseconds kPause{10};
 }  // namespace
+
+// Frames are decoded on the thread that reads them. More such threads than there are processors would leave
+// nothing to those that show the pictures.
+class CFrameReader::Counted {
+public:
+    Counted() {
+        if (++running_ > platform::processorCount()) platform::giveWay();
+    }
+    ~Counted() { --running_; }
+    Counted(const Counted&) = delete;
+    Counted& operator=(const Counted&) = delete;
+};
 
 bool CFrameReader::Start() {
     try {
@@ -99,6 +112,7 @@ void CFrameReader::PlayPart(const Progress& part, std::int64_t target, int kind)
 }
 
 void CFrameReader::Run(const std::stop_token& stop) {
+    const Counted counted;
     stop_ = stop;
     while (!stop.stop_requested())
         if (!Step()) Pause();

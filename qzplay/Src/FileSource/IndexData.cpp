@@ -14,10 +14,10 @@ namespace {
 
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileStreamSource"};
 
-constexpr std::size_t kPlaceSize = 32;  // of an entry, before its frame record
-constexpr std::uint32_t kRecordSize = 512;
+constexpr std::size_t kPlaceSize = 32;      // of an entry, before its frame record
 constexpr std::uint32_t kLeastRecord = 12;  // what is always read of it
 constexpr std::uint32_t kDatedRecord = 24;
+static_assert(CIndexWriter::kShortEntrySize == kPlaceSize + kDatedRecord);
 
 constexpr std::size_t kGroupSize = 84;
 constexpr std::int64_t kLongestGroup = 0xC800000;
@@ -59,7 +59,7 @@ FileHeader FileHeader::Read(const std::uint8_t* from) {
 }
 
 void CIndexWriter::Write(std::uint8_t* to, const FrameIndex& entry) {
-    std::fill_n(to, kEntrySize, std::uint8_t{0});
+    std::fill_n(to, entrySize_, std::uint8_t{0});
     putLe(to, static_cast<std::uint64_t>(entry.position));
     putLe(to + 8, u32(entry.headerLength));
     putLe(to + 12, u32(entry.length));
@@ -72,7 +72,7 @@ void CIndexWriter::Write(std::uint8_t* to, const FrameIndex& entry) {
     putLe(to + 20, u32(entry.number));
     putLe(to + 24, u32(entry.time));
     std::uint8_t* const record = to + kPlaceSize;
-    putLe(record, kRecordSize);
+    putLe(record, static_cast<std::uint32_t>(entrySize_ - kPlaceSize));
     record[4] = entry.type;
     record[5] = entry.subType;
     putLe(record + 6, u16(streamType_));

@@ -37,17 +37,19 @@ struct FileHeader {
 //
 //    0  position in the file (8), header length, frame length (4 each)
 //   16  seconds since 1970; number; ms after the first picture (4 each); 4 zeros
-//   32  512 (4); type, sub type (1 each); stream type (2); frame length (4)
+//   32  bytes from here on: 512, or 24 in a short entry (4); type, sub type (1 each); stream type (2);
+//       frame length (4)
 //   44  year, month, day, hour, minute, second (2 each); zeros
 class CIndexWriter {
 public:
-    static constexpr std::size_t kEntrySize = 544;
+    static constexpr std::size_t kEntrySize = 544, kShortEntrySize = 56;
 
-    explicit CIndexWriter(int streamType) : streamType_(streamType) {}
+    CIndexWriter(int streamType, std::size_t entrySize) : streamType_(streamType), entrySize_(entrySize) {}
     void Write(std::uint8_t* to, const FrameIndex& entry);
 
 private:
     const int streamType_;
+    const std::size_t entrySize_;
     // One a second is new.
     std::uint32_t time_ = 0, callersTime_ = 0;
     LocalDateTime date_;

@@ -75,6 +75,10 @@ int CFileIndex::GetRefValue(void* data, int* length) const {
     return state_.isFile() ? fileSource_.GetIndexData(data, length) : failWith(VEXO_ERROR_NO_FILE);
 }
 
+int CFileIndex::GetShortRefValue(void* data, int* length) const {
+    return state_.isFile() ? fileSource_.GetShortIndexData(data, length) : failWith(VEXO_ERROR_NO_FILE);
+}
+
 int CFileIndex::GetIRefValue(void* data, int* length) const {
     return state_.isFile() ? fileSource_.GetKeyFrameList(data, length) : failWith(VEXO_ERROR_NO_FILE);
 }

@@ -32,6 +32,7 @@ public:
     int GetNextKeyFramePosByAbsTime(VEXO_TIME* time, VEXO_FRAME_POSITION* position) const;
 
     int GetRefValue(void* data, int* length) const;
+    int GetShortRefValue(void* data, int* length) const;
     int GetIRefValue(void* data, int* length) const;
 
     int StartFileFrameDetect();

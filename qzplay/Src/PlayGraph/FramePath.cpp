@@ -8,6 +8,7 @@
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
 #include "platform/clock.h"
+#include "platform/thread.h"
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/FileSource/FileStreamSource.h"
 #include "qzplay/Src/MediaTool/PreRecord.h"
@@ -248,12 +249,14 @@ void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
 }
 
 int CFramePath::WantedThreads(const SP_FRAME_INFO& frame) const {
-    const int all = std::clamp<int>(static_cast<int>(std::thread::hardware_concurrency()), 1, kMostThreads);
+    const int all = std::min(platform::processorCount(), kMostThreads);
     const int mode = dropping_.Mode();
     const float speed = state_.speed;
     if (state_.openMode != OpenMode::RealTimeStream) {
         if (framesSinceJump_ < kFramesInHurry) return all;
-        if (mode == DecodeMode::Everything && speed > 4.01) return all;
+        // Ports that play side by side share the processors.
+        const int others = ShowsNothing() ? 0 : std::max(CFrameReader::Running() - 1, 0);
+        if (mode == DecodeMode::Everything && speed > 4.01) return std::max(all / (others + 1), 1);
         if (mode == DecodeMode::Adaptive && speed > 2.01) return all;
         if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(all - 1, 1);
     }

@@ -87,6 +87,7 @@ const struct {
     {PORT_CALL(VEXO_GetKeyFramePosByAbsTime), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_GetNextKeyFramePosByAbsTime), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_GetRefValue), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_GetShortRefValue), 0, VEXO_ERROR_NO_FILE},
     {PORT_CALL(VEXO_GetIRefValue), 0, VEXO_ERROR_NO_FILE},
     {PORT_CALL(VEXO_SetRefValue), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_StartFileFrameDetect), 0, VEXO_ERROR_NO_FILE},

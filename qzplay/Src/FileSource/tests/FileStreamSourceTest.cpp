@@ -54,11 +54,12 @@ std::vector<int> range(int from, int to) {
     return all;
 }
 
-Bytes exportIndex(CFileStreamSource& source) {
+Bytes exportIndex(const CFileStreamSource& source,
+                  decltype(&CFileStreamSource::GetIndexData) get = &CFileStreamSource::GetIndexData) {
     int length = 0;
-    EXPECT_EQ(source.GetIndexData(nullptr, &length), 1);
+    EXPECT_EQ((source.*get)(nullptr, &length), 1);
     Bytes data(static_cast<std::size_t>(length));
-    EXPECT_EQ(source.GetIndexData(data.data(), &length), 1);
+    EXPECT_EQ((source.*get)(data.data(), &length), 1);
     return data;
 }
 
@@ -287,6 +288,17 @@ TEST(FileStreamSource, HasTheRecordersDatesFromAnIndexOfAnotherTimeZone) {
         EXPECT_EQ(player.source.GetFrameDate(0), start) << hours;
         EXPECT_EQ(player.source.GetFrameDate(-1), start + 3) << hours;
     }
+}
+
+TEST(FileStreamSource, TellsTheSameInAShortIndex) {
+    Player player, other;
+    ASSERT_TRUE(player.open(kRecord));
+    ASSERT_TRUE(player.waitForIndex());
+    const Bytes index = exportIndex(player.source, &CFileStreamSource::GetShortIndexData);
+    EXPECT_EQ(index.size(), 40u + 200 * 56);
+    ASSERT_EQ(other.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    ASSERT_TRUE(other.open(kRecord));
+    EXPECT_EQ(exportIndex(other.source), exportIndex(player.source));
 }
 
 TEST(FileStreamSource, DropsTheIndexOfAChangedFile) {
