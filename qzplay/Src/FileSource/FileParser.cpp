@@ -74,13 +74,13 @@ bool CFileParser::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size) {
     return keys_.SetKeyRecord(type, record, size, {handle_, true});
 }
 
-bool CFileParser::ReadFrame(FrameNode& entry) {
-    if (SP_GetFrameByIndex(handle_, entry.entry, &entry.frame) != ParserResult::Ok) return false;
+int CFileParser::ReadFrame(FrameNode& entry) {
+    if (const int result = SP_GetFrameByIndex(handle_, entry.entry, &entry.frame)) return result;
     const std::int64_t first = firstStamp_;
     if (first != kAsTold && entry.frame.type == FrameType::Video)
         entry.frame.timeStamp = static_cast<std::uint32_t>(first + entry.time);
     ConvertFrameRecord(entry.frame);
-    return true;
+    return ParserResult::Ok;
 }
 
 void CFileParser::ParseThread() {

@@ -209,7 +209,12 @@ void CFrameReader::EndGroup() {
 }
 
 bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
-    if (!index_.parser.ReadFrame(entry)) {
+    int result = ParserResult::NotYet;
+    while (result == ParserResult::NotYet) {
+        if (IsSeekAsked() || stop_.stop_requested()) return false;
+        result = index_.parser.ReadFrame(entry);
+    }
+    if (result != ParserResult::Ok) {
         TellLost();
         return false;
     }

@@ -93,11 +93,59 @@ TEST_F(HeadersOncePlay, TheHeadersOfTheirPlaceCount) {
     expectPicturesInBothDirections(both, sums);
     expectSeeksFindTheirPicture(both, sums, {170, 60, 130, 30});
     // These containers keep the first headers apart.
-    for (const char* name : {"both.avi", "both.mp4"}) {
+    for (const char* name : {"both.avi", "both.asf", "both.flv", "both.mpg", "both.mp4"}) {
         SCOPED_TRACE(name);
         testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(both) + " -c copy",
                                 folder / name);
         expectPicturesInBothDirections(folder / name, sums);
+        expectSeeksFindTheirPicture(folder / name, sums, {170, 60, 130, 30});
+    }
+    // The first ones stand nowhere else: the only ones among the pictures are the new ones.
+    const auto apart = folder / "both.mp4";
+    Stream movie = testkit::readFile(apart);
+    const auto pictures = Quzon::StreamParser::FindBox(movie, "mdat");
+    for (std::size_t at = static_cast<std::size_t>(pictures.data() - movie.data()); (movie[at + 4] & 31) != 5;
+         at += 4 + Quzon::Infra::getBe<std::uint32_t>(&movie[at])) {
+        const int type = movie[at + 4] & 31;
+        if (type == 7 || type == 8) movie[at + 4] = 12;  // bytes without a meaning
+    }
+    testkit::writeFile(apart, movie);
+    expectSeeksFindTheirPicture(apart, sums, {170, 60, 130, 30});
+}
+
+// Their tables tell where pictures stand, so that nobody has read the one that brought them.
+TEST_F(HeadersOncePlay, HeadersThatAnMp4FileBringsOnceHoldBehindASeek) {
+    struct Case {
+        const char *name, *first, *second;
+        bool (*isHeader)(int code);
+        bool (*isPicture)(int code);
+    };
+    const auto isH265Header = [](int code) { return code >> 1 >= 32 && code >> 1 <= 34; };
+    const auto isVisualHeader = [](int code) { return code < 0x30 || code == 0xB0 || code == 0xB5; };
+    for (const Case& c :
+         {Case{"h265", "-c:v libx265 -x265-params keyint=25:bframes=0:log-level=none",
+               "-vf negate -c:v libx265 -x265-params keyint=25:bframes=0:no-sao=1:ctu=16:log-level=none",
+               isH265Header, [](int code) { return code < 64; }},
+          Case{"m4v", "-c:v mpeg4 -g 1", "-vf negate -c:v mpeg4 -g 1 -mpeg_quant 1", isVisualHeader,
+               [](int code) { return code == 0xB6; }}}) {
+        SCOPED_TRACE(c.name);
+        const auto raw = folder / c.name, both = folder / "both", file = folder / "both.mp4";
+        Stream joined;
+        GraphPlayer::Sums sums;
+        for (const char* options : {c.first, c.second}) {
+            testkit::makeWithFfmpeg(
+                kPicture + std::string(options) + " -f " + (c.name == std::string("h265") ? "hevc" : "m4v"),
+                raw);
+            const GraphPlayer::Sums own = testkit::pictureSums(raw);
+            sums.insert(sums.end(), own.begin(), own.end());
+            thin(raw, c.isHeader, c.isPicture);
+            const Stream part = testkit::readFile(raw);
+            joined.insert(joined.end(), part.begin(), part.end());
+        }
+        testkit::writeFile(both, joined);
+        testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(both) + " -c copy", file);
+        expectSeeksFindTheirPicture(file, sums, {170, 60, 130, 30});
+        expectPicturesInBothDirections(file, sums);
     }
 }
 
