@@ -5,6 +5,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
@@ -100,6 +101,9 @@ void CFileParser::ParseThread() {
     }
     handle_ = handle;
     keys_.GiveTo({handle, true});
+    if (const auto before = FindHeadersBefore(
+            path_.c_str(), [this] { return !stopped_; }, &keys_))
+        before->GiveTo(handle);
     const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent, void* parser) {
         auto& self = *static_cast<CFileParser*>(parser);
         indexing = &self;  // on a thread of the demux library's

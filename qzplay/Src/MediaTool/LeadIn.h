@@ -22,7 +22,8 @@ struct LeadIn {
     bool isWhole = true;
 };
 // All that has to stand before the part of a record that begins with the key frame at this place. Where that
-// lacks something, the record is read up to there, and `goesOn` is asked now and then.
+// lacks something, the record is read up to there, and `goesOn` is asked now and then. On a recorder disk the
+// headers may stand in an earlier record.
 LeadIn FindLeadIn(const char* path, std::int64_t position, const std::function<bool()>& goesOn);
 
 }  // namespace qzplay

@@ -44,6 +44,7 @@ public:
         return index_.GetIndexInfo(filter, max);
     }
 
+    void SetHeaders(int encodeType, Bytes headers) override { headers_.Begin(encodeType, headers); }
     // The stream analyser gets the key before the next piece of the file.
     int SetDecryptKey(int type, const void* key, int length) override;
 

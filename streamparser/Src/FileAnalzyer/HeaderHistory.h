@@ -14,6 +14,8 @@ namespace Quzon::StreamParser {
 // wherever play begins.
 class CHeaderHistory {
 public:
+    // What holds from before the first frame.
+    void Begin(int encodeType, Bytes headers) { known_.Read(encodeType, headers); }
     // Called on the indexing thread for every frame in the order of the stream.
     void Read(const SP_FRAME_INFO& frame);
     // The two others are called on the reading thread. What is added to a frame holds until the next call.

@@ -140,6 +140,13 @@ int CStreamAnalyzer::SetKey(int type, const void* key, int length) {
     return ParserResult::Ok;
 }
 
+int CStreamAnalyzer::SetHeaders(int encodeType, Bytes headers) {
+    const std::lock_guard lock(mutex_);
+    headers_ = {};
+    headers_.Read(encodeType, headers);
+    return ParserResult::Ok;
+}
+
 int CStreamAnalyzer::SetChecks(bool checks) {
     const std::lock_guard lock(mutex_);
     if (std::exchange(checks_, checks) != checks && analyser_) analyser_->SetParam(kChecksFrames, checks);

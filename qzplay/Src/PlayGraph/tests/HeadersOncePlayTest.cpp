@@ -284,3 +284,39 @@ TEST_F(HeadersOncePlay, JoinedTransportStreamsPlayToTheirEnd) {
     testkit::writeFile(both, joined);
     expectPicturesInBothDirections(both, sums);
 }
+
+// The index is at hand, and was not made by reading the file.
+TEST_F(HeadersOncePlay, TheHeadersOfTheirPlaceCountWhereTheIndexComesFromElsewhere) {
+    const auto both = folder / "both.zav";
+    Stream record;
+    GraphPlayer::Sums sums;
+    for (const auto& [clip, video] : {std::pair{"plain.zav", "plain.h264"}, {"camera1.zav", "camera.h264"}}) {
+        append(record, testkit::withHeadersOnce(testkit::readFile(testkit::clip(clip))));
+        const GraphPlayer::Sums more = testkit::pictureSums(testkit::clip(video));
+        sums.insert(sums.end(), more.begin(), more.end());
+    }
+    testkit::writeFile(both, record);
+    expectSeeksFindTheirPicture(both, sums, {170, 60, 130, 30});
+    Stream index;
+    {
+        GraphPlayer player;
+        player.open(both);
+        int length = 0;
+        ASSERT_EQ(player.index.GetRefValue(nullptr, &length), 1);
+        index.resize(static_cast<std::size_t>(length));
+        ASSERT_EQ(player.index.GetRefValue(index.data(), &length), 1);
+    }
+    GraphPlayer player;
+    ASSERT_EQ(
+        player.graph.Get<CFileStreamSource>().SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    player.open(both);
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(1));
+    player.pause();
+    for (const std::size_t target : {170, 60, 130, 30, 400, 99, 100}) {
+        player.take();
+        ASSERT_EQ(player.position.SetCurrentFrameNum(static_cast<int>(target)), 1);
+        ASSERT_TRUE(player.waitForPictures(1)) << target;
+        EXPECT_EQ(player.take(), GraphPlayer::Sums{sums[target]}) << target;
+    }
+}
