@@ -211,6 +211,78 @@ TEST_F(RecorderTest, PutsEncodedSoundBesideItsPictures) {
     EXPECT_EQ(sounds, (kFrames * kInterval + 127) / 128);
 }
 
+// A piece of sound comes when all of it has been recorded, behind pictures that are shown while it is heard.
+TEST_F(RecorderTest, LosesNoSoundBetweenTwoFiles) {
+    constexpr int kPictures = 60, kInterval = 40, kPiece = 128;  // ms
+    constexpr std::size_t kSamples = 8 * kPiece;
+    ASSERT_EQ(recorder_.SetSegmentSize(1), 1);
+    for (const auto& [type, name] : {std::pair{int{RecordType::AVI}, "avi"}, {RecordType::ASF, "asf"}}) {
+        SCOPED_TRACE(name);
+        done_.clear();
+        ASSERT_EQ(Open(type, Path(name)), 1);
+        Bytes all, samples(2 * kSamples);
+        std::uint16_t sample = 0;
+        for (int number = 0, heard = 0; number < kPictures; ++number) {
+            SP_FRAME_INFO frame = Picture(number, 100'000);
+            frame.timeStamp = static_cast<std::uint32_t>(number * kInterval);
+            recorder_.Write(frame);
+            for (; heard + kPiece <= number * kInterval; heard += kPiece) {
+                for (std::size_t i = 0; i < kSamples; ++i) Quzon::Infra::putLe(&samples[2 * i], sample++);
+                all.insert(all.end(), samples.begin(), samples.end());
+                frame.type = FrameType::Audio;
+                frame.encodeType = AudioCodec::G711a;
+                frame.timeStamp = static_cast<std::uint32_t>(heard);
+                AudioDecodeOutput sound = decodedSound(samples);
+                recorder_.Write(frame, nullptr, &sound);
+            }
+        }
+        ASSERT_EQ(recorder_.Close(), 1);
+        ASSERT_GE(done_.size(), 4u);
+        Bytes recorded;
+        for (int i = 1, found = 0; found < std::ssize(done_); ++i) {
+            const std::string file = name + ("_" + std::to_string(i));
+            if (!done_.contains(file)) continue;
+            ++found;
+            const Bytes sound = testkit::outputOf(
+                "ffmpeg -v quiet -i " + testkit::quoted(folder_ / file.c_str()) + " -map 0:a -f s16le -");
+            EXPECT_GT(sound.size(), 0u) << file;
+            recorded.insert(recorded.end(), sound.begin(), sound.end());
+        }
+        EXPECT_TRUE(recorded == all) << recorded.size() << " of " << all.size();
+    }
+}
+
+TEST_F(RecorderTest, LosesNoFrameOfSoundBetweenTwoFiles) {
+    ASSERT_EQ(CKWStreamParser::Startup(), 1);
+    const Bytes stream = testkit::readFile(testkit::clip("h265.zav"));
+    const int parser = SP_CreateStreamParser(0);
+    answer_ = Path("second.mp4");
+    ASSERT_EQ(Open(RecordType::MP4, Path("first.mp4")), 1);
+    SP_InputData(parser, stream.data(), static_cast<int>(stream.size()));
+    SP_FlushBuffer(parser);
+    int keys = 0;
+    Bytes all, recorded;
+    for (SP_FRAME_INFO frame; SP_GetOneFrame(parser, &frame) == ParserResult::Ok; recorder_.Write(frame)) {
+        keys += isKeyFrame(frame);
+        if (keys > 2) frame.width = 1;  // the next file
+        if (frame.type != FrameType::Audio) continue;
+        constexpr std::uint32_t kLate = 200;
+        const bool isHeard = frame.timeStamp >= kLate;  // not before the first picture
+        frame.timeStamp -= kLate;
+        if (isHeard) all.insert(all.end(), frame.payload, frame.payload + frame.payloadLength);
+    }
+    SP_Destroy(parser);
+    ASSERT_EQ(recorder_.Close(), 1);
+    EXPECT_EQ(done_.size(), 2u);
+    for (const char* name : {"first.mp4", "second.mp4"}) {
+        const Bytes sound =
+            testkit::outputOf("ffmpeg -v quiet -ignore_editlist 1 -i " + testkit::quoted(folder_ / name) +
+                              " -map 0:a -c copy -f adts -");
+        recorded.insert(recorded.end(), sound.begin(), sound.end());
+    }
+    EXPECT_TRUE(recorded == all) << recorded.size() << " of " << all.size();
+}
+
 TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {
     const auto lastError = [] { return CKWLastErrorInfo::GetErrorCode(); };
     EXPECT_EQ(Open(1'000, Path("x")), 0);
