@@ -9,6 +9,7 @@
 #include "infra/Utils/ByteReader.h"
 #include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/RecordFrames.h"
+#include "qzplay/Src/MediaTool/PacketLeadIn.h"
 #include "streamparser/Src/ESParse/StreamHeaders.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
@@ -24,13 +25,6 @@ using GoesOn = CRecordFrames::GoesOn;
 
 constexpr std::size_t kMostKeys = 10;    // players remember no more
 constexpr int kFirstWithStreamKeys = 8;  // way of encryption
-
-// What the demux library adds to a payload stands elsewhere.
-bool HasOwnPayload(const SP_FRAME_INFO& frame) {
-    const auto address = [](const std::uint8_t* at) { return reinterpret_cast<std::uintptr_t>(at); };
-    return address(frame.payload) >= address(frame.frame) &&
-           address(frame.payload) < address(frame.frame) + static_cast<std::uintptr_t>(frame.frameLength);
-}
 
 // The payload as it is at hand. The copy is told of as the frame itself is, but it brings no check value:
 // that would say that a recorder had written it.
@@ -73,8 +67,19 @@ bool BeginsAlike(const SP_FRAME_INFO& first, const SP_FRAME_INFO& key) {
 
 }  // namespace
 
-std::vector<std::uint8_t> LeadInOf(const SP_FRAME_INFO& key) {
-    if (!isKeyFrame(key) || !key.frame || !key.payload || HasOwnPayload(key)) return {};
+std::vector<std::uint8_t> LeadInOf(const SP_FRAME_INFO& key, bool isNext) {
+    if (!isKeyFrame(key) || !key.frame || !key.payload) return {};
+    switch (key.streamType) {
+        case StreamType::TS:
+            return TransportLeadIn(key, isNext);
+        case StreamType::PS:
+        case StreamType::QZPS:
+        case StreamType::HikPS:
+            return ProgramLeadIn(key, isNext);
+        default:
+            break;
+    }
+    if (!key.lacksHeaders) return {};
     switch (key.streamType) {
         case StreamType::QZAV:
         case StreamType::QZAVVariant:

@@ -368,7 +368,7 @@ void CRecorder::Miss() {
 }
 
 void CRecorder::NoteKeyFrame(const SP_FRAME_INFO& key) {
-    auto leadIn = LeadInOf(key);
+    auto leadIn = LeadInOf(key, false);
     const Lock lock(*this);
     leadIn_ = std::move(leadIn);
 }

@@ -56,6 +56,7 @@ void CHeaderHistory::Complete(SP_FRAME_INFO& frame) {
     completed_ = known.PutInto({frame.payload, static_cast<std::size_t>(frame.payloadLength)});
     frame.payload = completed_.data();
     frame.payloadLength = static_cast<int>(completed_.size());
+    frame.lacksHeaders = true;
 }
 
 }  // namespace Quzon::StreamParser

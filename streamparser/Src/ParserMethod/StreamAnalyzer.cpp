@@ -102,6 +102,7 @@ int CStreamAnalyzer::OnFrame(SP_FRAME_INFO& frame) {
             completed_.Push(headers_.PutInto({frame.payload, static_cast<std::size_t>(frame.payloadLength)}));
         frame.payload = whole.data();
         frame.payloadLength = static_cast<int>(whole.size());
+        frame.lacksHeaders = true;
     }
     if (!checks_ && frame.isLeadIn) return ParserResult::Ok;  // its headers go on
     queue_.push_back({frame, {}});

@@ -64,6 +64,15 @@ protected:
         return frame;
     }
     std::string Path(const char* name) const { return (folder_ / name).string(); }
+    // As a port takes the frames out of a stream.
+    template <typename OnFrame>
+    static void Play(const Bytes& stream, OnFrame onFrame) {
+        const int parser = SP_CreateStreamParser(0);
+        SP_InputData(parser, stream.data(), static_cast<int>(stream.size()));
+        SP_FlushBuffer(parser);
+        for (SP_FRAME_INFO frame; SP_GetOneFrame(parser, &frame) == ParserResult::Ok;) onFrame(frame);
+        SP_Destroy(parser);
+    }
     int Open(int type, const std::string& path, const std::string& source = {}) {
         return recorder_.Open({type, path, source, {}},
                               std::shared_ptr<IRecordEventListener>(std::shared_ptr<void>(), this));
@@ -128,6 +137,66 @@ TEST_F(RecorderTest, EachFilePlaysWithoutTheOthers) {
         const Bytes part = testkit::readFile(folder_ / name.c_str());
         const std::vector<std::uint8_t> sequence = {0, 0, 1, 0x67};
         EXPECT_LT(std::ranges::search(part, sequence).begin() - part.begin(), 100) << name;
+    }
+}
+
+// Players need what such streams tell of themselves, and then the headers of the pictures: here all of that
+// came once, at the beginning.
+TEST_F(RecorderTest, PartsOfPacketStreamsPlayAlone) {
+    constexpr std::size_t kPacket = 188;
+    ASSERT_EQ(CKWStreamParser::Startup(), 1);
+    const auto pictures = testkit::pictureSums(testkit::clip("plain.h264"));
+    // All but the first one become what nobody reads.
+    const auto keepFirst = [](Bytes& stream, std::uint8_t code, std::uint8_t other) {
+        const Bytes unit = {0, 0, 1, code};
+        auto at = std::search(stream.begin(), stream.end(), unit.begin(), unit.end());
+        while (at != stream.end() &&
+               (at = std::search(at + 1, stream.end(), unit.begin(), unit.end())) != stream.end())
+            at[3] = other;
+    };
+    for (const char* name : {"once.ts", "once.mpg", "map.mpg"}) {
+        const bool hasMap = name == std::string("map.mpg");
+        testkit::makeWithFfmpeg(
+            "-fflags +genpts -r 25 -i " + testkit::quoted(testkit::clip("plain.h264")) + " -c copy",
+            folder_ / (hasMap ? "raw.h264" : name));
+        if (hasMap) {
+            ASSERT_EQ(Open(RecordType::PS, Path(name)), 1);
+            Play(testkit::readFile(folder_ / "raw.h264"),
+                 [&](const SP_FRAME_INFO& frame) { recorder_.Write(frame); });
+            ASSERT_EQ(recorder_.Close(), 1);
+        }
+        Bytes stream = testkit::readFile(folder_ / name);
+        keepFirst(stream, 0x67, 12);
+        keepFirst(stream, 0x68, 12);
+        keepFirst(stream, 0xBC, 0xBF);
+        for (std::size_t at = 10 * kPacket; name == std::string("once.ts") && at < stream.size();
+             at += kPacket)
+            if (stream[at + 1] != 0x41 && stream[at + 1] != 0x01)
+                stream[at + 1] = 0x1F, stream[at + 2] = 0xFF;
+        for (const int type : {RecordType::Stream, RecordType::Frames}) {
+            SCOPED_TRACE(testing::Message() << name << ", type " << type);
+            done_.clear();
+            int keys = 0;
+            std::size_t middle = 0;
+            Play(stream, [&](const SP_FRAME_INFO& frame) {
+                if (isKeyFrame(frame) && ++keys <= 3) recorder_.NoteKeyFrame(frame);
+                if (isKeyFrame(frame) && keys == 3) {
+                    ASSERT_EQ(Open(type, Path("part")), 1);
+                    middle = static_cast<std::size_t>(frame.framePosition) + 1000;
+                }
+                if (keys >= 3 && type == RecordType::Frames) recorder_.Write(frame);
+            });
+            if (type == RecordType::Stream) recorder_.WriteData(std::span(stream).subspan(middle));
+            ASSERT_EQ(recorder_.Close(), 1);
+            ASSERT_EQ(done_.size(), 1u);
+            auto shown = testkit::pictureSums(folder_ / done_.begin()->first.c_str());
+            // Bytes begin anywhere, and play with the next key frame.
+            const std::size_t count = type == RecordType::Frames ? 50 : 25;
+            ASSERT_GE(shown.size(), count);
+            if (type == RecordType::Stream) shown.erase(shown.begin(), shown.end() - 25);
+            EXPECT_EQ(shown,
+                      std::vector(pictures.end() - static_cast<std::ptrdiff_t>(count), pictures.end()));
+        }
     }
 }
 
@@ -255,23 +324,21 @@ TEST_F(RecorderTest, LosesNoSoundBetweenTwoFiles) {
 TEST_F(RecorderTest, LosesNoFrameOfSoundBetweenTwoFiles) {
     ASSERT_EQ(CKWStreamParser::Startup(), 1);
     const Bytes stream = testkit::readFile(testkit::clip("h265.zav"));
-    const int parser = SP_CreateStreamParser(0);
     answer_ = Path("second.mp4");
     ASSERT_EQ(Open(RecordType::MP4, Path("first.mp4")), 1);
-    SP_InputData(parser, stream.data(), static_cast<int>(stream.size()));
-    SP_FlushBuffer(parser);
     int keys = 0;
     Bytes all, recorded;
-    for (SP_FRAME_INFO frame; SP_GetOneFrame(parser, &frame) == ParserResult::Ok; recorder_.Write(frame)) {
+    Play(stream, [&](SP_FRAME_INFO& frame) {
         keys += isKeyFrame(frame);
         if (keys > 2) frame.width = 1;  // the next file
-        if (frame.type != FrameType::Audio) continue;
-        constexpr std::uint32_t kLate = 200;
-        const bool isHeard = frame.timeStamp >= kLate;  // not before the first picture
-        frame.timeStamp -= kLate;
-        if (isHeard) all.insert(all.end(), frame.payload, frame.payload + frame.payloadLength);
-    }
-    SP_Destroy(parser);
+        if (frame.type == FrameType::Audio) {
+            constexpr std::uint32_t kLate = 200;
+            const bool isHeard = frame.timeStamp >= kLate;  // not before the first picture
+            frame.timeStamp -= kLate;
+            if (isHeard) all.insert(all.end(), frame.payload, frame.payload + frame.payloadLength);
+        }
+        recorder_.Write(frame);
+    });
     ASSERT_EQ(recorder_.Close(), 1);
     EXPECT_EQ(done_.size(), 2u);
     for (const char* name : {"first.mp4", "second.mp4"}) {

@@ -63,6 +63,17 @@ TEST_F(HeadersOncePlay, EveryPictureIsShownInBothDirections) {
     testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(raw) + " -c copy -f vob", file);
     expectPicturesInBothDirections(file, sums);
     expectPushedPictures(testkit::readFile(file), sums);
+    const auto part = folder / "part.mpg";
+    {
+        GraphPlayer player;
+        player.open(file);
+        ASSERT_EQ(player.position.SetCurrentFrameNum(50), 1);
+        ASSERT_EQ(player.graph.Get<CPlayRecording>().Start(part.c_str(), RecordType::Stream, {}), 1);
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_EQ(player.graph.Get<CPlayRecording>().Stop(), 1);
+    }
+    EXPECT_EQ(testkit::pictureSums(part), GraphPlayer::Sums(sums.begin() + 50, sums.end()));
 
     const auto h265 = folder / "once.h265";
     testkit::makeWithFfmpeg(
