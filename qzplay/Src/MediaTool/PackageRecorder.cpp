@@ -202,6 +202,9 @@ IDataRecorder::Result CPackageRecorder::Put(const SGFrameInfo& frame) {
 }
 
 IDataRecorder::Result CPackageRecorder::PutEncodedSound(const SGFrameInfo& frame) {
+    // Other formats can't tell that it isn't heard.
+    const bool isMp4 = order_.container == SGContainer::MP4 || order_.container == SGContainer::MP4Split;
+    if (frame.isUnheard && !isMp4) return Written;
     const Result before = PackHeld(
         [&](const SGFrameInfo& held) { return StampDifference(held.timeStamp, frame.timeStamp) <= 0; });
     return Pack(frame) == Written ? before : Lost;

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -348,6 +349,38 @@ TEST_F(RecorderTest, LosesNoFrameOfSoundBetweenTwoFiles) {
         recorded.insert(recorded.end(), sound.begin(), sound.end());
     }
     EXPECT_TRUE(recorded == all) << recorded.size() << " of " << all.size();
+}
+
+// Decoders need the frame before the first one that is heard.
+TEST_F(RecorderTest, EncodedSoundIsNotFadedIn) {
+    ASSERT_EQ(CKWStreamParser::Startup(), 1);
+    answer_ = Path("second.mp4");
+    ASSERT_EQ(Open(RecordType::MP4, Path("first.mp4")), 1);
+    int keys = 0, sample = 0;
+    Play(testkit::readFile(testkit::clip("plain.zav")), [&](SP_FRAME_INFO& frame) {
+        keys += isKeyFrame(frame);
+        if (keys > 2) frame.width = 1;  // the next file
+        Bytes samples(frame.type == FrameType::Audio ? 2 * static_cast<std::size_t>(frame.payloadLength) : 0);
+        for (std::size_t i = 0; i < samples.size(); i += 2)
+            Quzon::Infra::putLe(&samples[i],
+                                static_cast<std::uint16_t>(std::lround(10'000 * std::sin(0.3 * sample++))));
+        AudioDecodeOutput sound = decodedSound(samples);
+        recorder_.Write(frame, nullptr, frame.type == FrameType::Audio ? &sound : nullptr);
+    });
+    ASSERT_EQ(recorder_.Close(), 1);
+    ASSERT_EQ(done_.size(), 2u);
+    for (const char* name : {"first.mp4", "second.mp4"}) {
+        const Bytes sound = testkit::outputOf("ffmpeg -v quiet -i " + testkit::quoted(folder_ / name) +
+                                              " -map 0:a -f s16le -");
+        const auto powerFrom = [&](std::size_t begin) {
+            double sum = 0;
+            for (std::size_t i = begin; i < begin + 256; ++i)
+                sum += std::pow(
+                    static_cast<std::int16_t>(Quzon::Infra::getLe<std::uint16_t>(&sound.at(2 * i))), 2);
+            return sum / 256;
+        };
+        EXPECT_NEAR(powerFrom(0) / powerFrom(8000), 1, 0.1) << name;
+    }
 }
 
 TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {
