@@ -8,6 +8,27 @@
 namespace Quzon::QZFS {
 namespace {
 
+template <std::size_t size>
+void Copy(char (&field)[size], const std::string& text) {
+    std::strncpy(field, text.c_str(), size - 1);  // fills up with zeros
+    field[size - 1] = 0;
+}
+
+void Describe(const CDriverParam& partition, const RecordEntry& record, _FILE_INFO& info) {
+    info.channel = record.channel;
+    info.type = record.type;
+    info.isProtected = record.flags & IndexEntry::kProtected;
+    info.bits = record.flags >> 3 & 3;
+    info.flags = record.flags & IndexEntry::kFlagMask;
+    info.startTime = record.start;
+    info.endTime = record.end;
+    info.kibibytes = record.kibibytes;
+    info.firstCluster = record.firstCluster;
+    info.indexValue = record.indexNumber;
+    Copy(info.devicePath, partition.Device());
+    Copy(info.partitionName, partition.Name());
+}
+
 // Goes through the records of one partition that a condition asks for.
 class Cursor {
 public:
@@ -24,29 +45,9 @@ public:
         ++at_;
         SkipOthers();
     }
-    void Describe(_FILE_INFO& info) const {
-        const RecordEntry& record = records_[at_];
-        info.channel = record.channel;
-        info.type = record.type;
-        info.isProtected = record.flags & IndexEntry::kProtected;
-        info.bits = record.flags >> 3 & 3;
-        info.flags = record.flags & IndexEntry::kFlagMask;
-        info.startTime = record.start;
-        info.endTime = record.end;
-        info.kibibytes = record.kibibytes;
-        info.firstCluster = record.firstCluster;
-        info.indexValue = record.indexNumber;
-        Copy(info.devicePath, partition_->Device());
-        Copy(info.partitionName, partition_->Name());
-    }
+    void Describe(_FILE_INFO& info) const { QZFS::Describe(*partition_, records_[at_], info); }
 
 private:
-    template <std::size_t size>
-    static void Copy(char (&field)[size], const std::string& text) {
-        std::strncpy(field, text.c_str(), size - 1);  // fills up with zeros
-        field[size - 1] = 0;
-    }
-
     bool IsWanted(const RecordEntry& record) const {
         const auto excludes = [&](const QueryCondition::Range& range) {
             return record.type >= range.first && record.type - range.first < range.count;
@@ -85,6 +86,31 @@ int QueryRecords(const QueryCondition& condition, std::uint32_t& count, _FILE_IN
         first->Next();
     }
     return count > 0 ? 0 : 5;
+}
+
+bool FindRecordBefore(const _FILE_INFO& record, _FILE_INFO& before) {
+    const auto own = CQZFSDeviceManager::Instance().MountedPartitions({record.partitionName});
+    if (own.empty()) return false;
+    const std::span<const RecordEntry> others = own[0]->GetIndex().Records();
+    const auto self = std::ranges::find(others, record.firstCluster, &RecordEntry::firstCluster);
+    if (self == others.end()) return false;
+
+    const RecordEntry* last = nullptr;
+    for (const auto& partition : CQZFSDeviceManager::Instance().MountedPartitions()) {
+        if (partition->Device() != own[0]->Device()) continue;
+        std::span<const RecordEntry> earlier = partition->GetIndex().Records();
+        const auto end = partition == own[0]
+                             ? self
+                             : std::ranges::lower_bound(earlier, self->start, {}, &RecordEntry::start);
+        earlier = earlier.first(static_cast<std::size_t>(end - earlier.begin()));
+        const auto found = std::ranges::find_if(earlier.rbegin(), earlier.rend(), [&](const auto& entry) {
+            return entry.channel == self->channel && entry.type != RecordType::Snapshot;
+        });
+        if (found == earlier.rend() || (last && found->start <= last->start)) continue;
+        last = &*found;
+        Describe(*partition, *found, before);
+    }
+    return last != nullptr;
 }
 
 }  // namespace Quzon::QZFS

@@ -28,4 +28,8 @@ struct QueryCondition {
 // as do the last 104 bytes of each record. 0 when there is at least one record, 5 when there is none.
 int QueryRecords(const QueryCondition& condition, std::uint32_t& count, _FILE_INFO* records);
 
+// The record that the same channel began last before this one, on any partition of its disk; no snapshots. Of
+// `record` the two names and the first cluster count. False when there is none.
+bool FindRecordBefore(const _FILE_INFO& record, _FILE_INFO& before);
+
 }  // namespace Quzon::QZFS

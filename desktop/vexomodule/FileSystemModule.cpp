@@ -112,6 +112,9 @@ public:
     std::optional<RecordPiece> FindCut(const ExportOrder& order, const std::stop_token& stop) override {
         return FindRecordCut(order, stop);
     }
+    void FindLeadIn(const std::string& path, const std::stop_token& stop, RecordPiece& piece) override {
+        FindRecordLeadIn(path, stop, piece);
+    }
 };
 
 }  // namespace

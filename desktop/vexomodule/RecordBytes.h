@@ -37,6 +37,7 @@ public:
     // Whether the record is as long as its disk says, and can be read to its last byte. Moves.
     bool HasEnd();
     void Choose(const RecordPiece& piece);
+    std::int64_t Position() const { return position_; }
     std::int64_t Left() const { return end_ - position_; }
 
     // Some of what follows, as much as is read fast at once. 0 at the end of the piece, when the disk is

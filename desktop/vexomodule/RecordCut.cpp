@@ -107,7 +107,9 @@ std::optional<RecordPiece> FindPiece(const ExportOrder& order, const std::stop_t
     return record.WaitForIndex(stop) ? record.FindPictures(order.start, order.end) : std::nullopt;
 }
 
-void FindLeadIn(const std::string& path, const std::stop_token& stop, RecordPiece& piece) {
+}  // namespace
+
+void FindRecordLeadIn(const std::string& path, const std::stop_token& stop, RecordPiece& piece) {
     struct Search {
         const std::stop_token& stop;
         std::vector<std::uint8_t>& found;
@@ -121,11 +123,9 @@ void FindLeadIn(const std::string& path, const std::stop_token& stop, RecordPiec
         VEXO_FindLeadIn(path.c_str(), piece.begin, take, reinterpret_cast<std::intptr_t>(&search)) != 0;
 }
 
-}  // namespace
-
 std::optional<RecordPiece> FindRecordCut(const ExportOrder& order, const std::stop_token& stop) {
     auto piece = FindPiece(order, stop);
-    if (piece) FindLeadIn(order.source, stop, *piece);
+    if (piece) FindRecordLeadIn(order.source, stop, *piece);
     return piece;
 }
 

@@ -80,6 +80,10 @@ int CRecordExport::Export() {
         if (!cut) return WhyUnreadable();
         piece = std::move(*cut);
         record.Choose(piece);
+    } else {
+        piece.begin = record.Position();
+        records_->FindLeadIn(order_.source, stop_.get_token(), piece);
+        record.Choose(piece);
     }
     return WaitForWrite() ? Copy(record, piece.leadIn) : DOWNLOAD_SKIPPED;
 }

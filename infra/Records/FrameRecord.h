@@ -272,6 +272,11 @@ struct SP_FRAME_INFO {
     // What a container keeps for the decoder alone, such as the tables of WMV2.
     const std::uint8_t* codecData = nullptr;
     int codecDataLength = 0;
+    bool lacksHeaders = false;  // its payload got those that the stream told only earlier
+    // By which the container of a key frame tells what it holds, as that came: a part of the stream that
+    // begins with the frame needs them.
+    const std::uint8_t* tables = nullptr;
+    int tablesLength = 0;
 
     int sampleRate = 0;
     int bitsPerSample = 0;
@@ -326,8 +331,8 @@ inline std::span<const std::uint8_t> payloadOf(const SP_FRAME_INFO& frame) {
 
 // For a record that is kept longer than the input it describes.
 inline void forgetInput(SP_FRAME_INFO& frame) {
-    frame.payload = frame.frame = frame.overlay = frame.codecData = nullptr;
-    frame.payloadLength = frame.overlayLength = frame.codecDataLength = 0;
+    frame.payload = frame.frame = frame.overlay = frame.codecData = frame.tables = nullptr;
+    frame.payloadLength = frame.overlayLength = frame.codecDataLength = frame.tablesLength = 0;
     frame.ext.privateData = frame.ext.dataB0 = frame.ext.dataB1 = nullptr;
     frame.ext.privateLength = frame.ext.lengthB0 = frame.ext.lengthB1 = 0;
 }

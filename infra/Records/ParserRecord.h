@@ -21,6 +21,7 @@ enum : int {
     Undetected = 15,
     NoReader = 16,
     OutOfRange = 17,
+    NotYet = 18,  // ask again: it takes long, and something else may be wanted by now
 };
 }
 

@@ -89,6 +89,32 @@ TEST(Records, AreFoundByTimeTypeAndChannel) {
     EXPECT_EQ(QueryRecords({.end = 1000}, count, nullptr), 5);
 }
 
+// On another partition, too. Those of other channels don't count, nor do snapshots.
+TEST(Records, KnowTheOneBeforeThem) {
+    const TestDisk disk({50, 50});
+    const auto first = disk.write(0), second = disk.write(1);
+    const auto add = [](PartitionWriter& partition, int channel, int type, _QZTIME start) {
+        addRecord(partition,
+                  {static_cast<std::uint8_t>(channel), static_cast<std::uint8_t>(type), 0, start, start + 10},
+                  someBytes(100, start));
+    };
+    add(*first, 3, 0, 100);
+    add(*second, 3, 1, 200);
+    add(*second, 4, 0, 300);
+    add(*first, 3, RecordType::Snapshot, 400);
+    add(*first, 3, 0, 500);
+    add(*first, 3, 0, 500);
+    EXPECT_TRUE(first->Close() && second->Close());
+    ide_init();
+    _FILE_INFO record = query().back();
+    std::string starts;
+    while (FindRecordBefore(record, record)) starts += std::to_string(record.startTime) + ' ';
+    EXPECT_EQ(starts, "500 200 100 ");
+    record.firstCluster = 12345;
+    EXPECT_FALSE(FindRecordBefore(record, record));
+    EXPECT_FALSE(FindRecordBefore({}, record));
+}
+
 TEST(Records, DescribeThemselves) {
     const TestDisk disk;
     auto partition = disk.write();

@@ -1365,9 +1365,9 @@ VEXO_API int VEXO_StopPrepareRecord(int port);
  * Whoever copies a part out of a record: many recorders tell only once what a player needs from then on, the
  * headers of the pictures and keys. The function gets the frames that have to stand before the part, which
  * begins with the key frame at `position` (VEXO_FRAME_POSITION). Most parts need none. For the others the
- * record is read up to there, and the function is asked with NULL now and then whether that goes on: 0 ends
- * it. VEXO_ERROR_FAILED: something may still be missing, which stands where the file can't be read, or where
- * only the owner of the key can read it.
+ * record is read up to there, on a recorder disk also the beginnings of those before it, and the function is
+ * asked with NULL now and then whether that goes on: 0 ends it. VEXO_ERROR_FAILED: something may still be
+ * missing, which stands where the file can't be read, or where only the owner of the key can read it.
  */
 VEXO_API int VEXO_FindLeadIn(const char* path, int64_t position, VEXO_LeadInCallBack function, intptr_t user);
 

@@ -401,6 +401,34 @@ TEST_F(FileSystemModule, CutsPlayWithoutTheRecord) {
     }
 }
 
+// Where a new record was begun, the headers stand in the one before it.
+TEST_F(FileSystemModule, RecordsPlayWithoutTheOneBefore) {
+    const Bytes record = testkit::withHeadersOnce(readFile(testkit::clip("plain.zav")));
+    auto second = record.begin();  // key frame
+    do second += Quzon::Infra::getLe<std::uint32_t>(&second[Qzav::At::TotalLength]);
+    while (second[Qzav::At::Kind] != Qzav::Kind::Key);
+    const TestDisk disk;
+    const auto partition = disk.write();
+    addRecord(*partition, {.start = 1000, .end = 2000}, Bytes(record.begin(), second));
+    addRecord(*partition, {.start = 2000, .end = 3000}, Bytes(second, record.end()));
+    ASSERT_TRUE(partition->Close());
+    ASSERT_EQ(Attach(disk.path()).disks.size(), 1u);
+    const std::string source = pathOf(Search(0).at(1));
+    const auto all = testkit::pictureSums(testkit::clip("plain.h264"));
+
+    EXPECT_EQ(Export(1, source, 0, 0, {}, EXPORT_AVI), DOWNLOAD_DONE);
+    EXPECT_EQ(testkit::pictureSums(target), std::vector(all.begin() + 25, all.end()));
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 2}.ToTime();
+    EXPECT_EQ(Export(2, source, start, start, {}, EXPORT_AVI), DOWNLOAD_DONE);
+    EXPECT_EQ(testkit::pictureSums(target), std::vector(all.begin() + 50, all.begin() + 75));
+
+    EXPECT_EQ(Export(3, source), DOWNLOAD_DONE);
+    const Bytes copy = readFile(target);
+    EXPECT_EQ(ResultsOf(copy), std::set{WATERMARK_SOUND});
+    EXPECT_TRUE(std::ranges::equal(std::span(copy).last(static_cast<std::size_t>(record.end() - second)),
+                                   Bytes(second, record.end())));
+}
+
 // A stop leaves threads behind that still read, and the program may end at once.
 TEST_F(FileSystemModule, LetsTheProgramEndAtEveryMoment) {
     const std::string source = testkit::clip("plain.zav");

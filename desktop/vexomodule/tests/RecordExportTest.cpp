@@ -43,6 +43,7 @@ struct Disk : IRecordAccess {
     std::set<std::int64_t> badSectors;
     std::atomic<bool> isGone = false;
     std::optional<RecordPiece> cut;
+    Bytes leadIn;  // of whole records
     std::int64_t size = kSize;
 
     // The read with this number, from 0, waits until the disk is let go.
@@ -59,6 +60,9 @@ struct Disk : IRecordAccess {
     std::optional<RecordPiece> FindCut(const ExportOrder&, const std::stop_token&) override {
         Answer();
         return cut;
+    }
+    void FindLeadIn(const std::string&, const std::stop_token&, RecordPiece& piece) override {
+        piece.leadIn = leadIn;
     }
 };
 
@@ -212,6 +216,11 @@ TEST_F(RecordExport, BeginsWithTheFrames) {
     EXPECT_TRUE(readFile(target) == whole);
     disk->cut->hasLeadIn = false;
     EXPECT_EQ(Export({.index = 4, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
+
+    disk->leadIn = whole = {4, 5};
+    whole.insert(whole.end(), disk->record.begin() + kFrames, disk->record.end());
+    EXPECT_EQ(Export({.index = 5, .mayReplace = true}), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == whole);
 }
 
 TEST_F(RecordExport, TellsWhyItCannotBeDone) {

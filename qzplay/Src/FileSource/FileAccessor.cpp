@@ -18,6 +18,7 @@ int FileKindOf(const char* path) {
 int CFileAccessor::Open(const char* path, int mode, IFileIndexListener* listener) {
     if (file_ || !path) return 0;
     kind_ = FileKindOf(path);
+    path_ = path;
     if (kind_ == FileKind::Storage)
         file_ = std::make_unique<CFileEFS>();
     else if (kind_ == FileKind::DiskRecord)
@@ -34,6 +35,7 @@ void CFileAccessor::Close() {
     file_.reset();
     opened_ = false;
     kind_ = FileKind::None;
+    path_.clear();
 }
 
 }  // namespace qzplay

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "qzplay/include/FileReader.h"
 
@@ -27,6 +28,7 @@ public:
     void Close();
     bool IsOpen() const { return opened_; }
     int Kind() const { return kind_; }
+    const std::string& Path() const { return path_; }
 
     // As IFileImpl; 0 when nothing is open.
     int GetStat(VEXO_FileStat* stat) { return file_ ? file_->GetStat(stat) : 0; }
@@ -37,6 +39,7 @@ private:
     std::unique_ptr<IFileImpl> file_;
     bool opened_ = false;
     int kind_ = FileKind::None;
+    std::string path_;
 };
 
 }  // namespace qzplay

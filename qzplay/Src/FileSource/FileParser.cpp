@@ -5,6 +5,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
@@ -74,13 +75,13 @@ bool CFileParser::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size) {
     return keys_.SetKeyRecord(type, record, size, {handle_, true});
 }
 
-bool CFileParser::ReadFrame(FrameNode& entry) {
-    if (SP_GetFrameByIndex(handle_, entry.entry, &entry.frame) != ParserResult::Ok) return false;
+int CFileParser::ReadFrame(FrameNode& entry) {
+    if (const int result = SP_GetFrameByIndex(handle_, entry.entry, &entry.frame)) return result;
     const std::int64_t first = firstStamp_;
     if (first != kAsTold && entry.frame.type == FrameType::Video)
         entry.frame.timeStamp = static_cast<std::uint32_t>(first + entry.time);
     ConvertFrameRecord(entry.frame);
-    return true;
+    return ParserResult::Ok;
 }
 
 void CFileParser::ParseThread() {
@@ -100,6 +101,9 @@ void CFileParser::ParseThread() {
     }
     handle_ = handle;
     keys_.GiveTo({handle, true});
+    if (const auto before = FindHeadersBefore(
+            path_.c_str(), [this] { return !stopped_; }, &keys_))
+        before->GiveTo(handle);
     const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent, void* parser) {
         auto& self = *static_cast<CFileParser*>(parser);
         indexing = &self;  // on a thread of the demux library's

@@ -55,8 +55,9 @@ public:
     // finished.
     bool HasHoles() const { return hasHoles_; }
 
-    // The frame of an entry of this parser's; its bytes hold until the next call.
-    bool ReadFrame(FrameNode& entry);
+    // The frame of an entry of this parser's; its bytes hold until the next call. A ParserResult: NotYet to
+    // be asked again, unless something else is wanted by now.
+    int ReadFrame(FrameNode& entry);
 
     // Any thread. They hold beyond Stop.
     bool SetDecryptKey(const void* key, int length);

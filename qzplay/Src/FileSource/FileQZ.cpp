@@ -82,6 +82,11 @@ bool SplitRecordPath(const char* path, _FILE_INFO& record) {
     return true;
 }
 
+std::string RecordPath(const _FILE_INFO& record) {
+    return std::string(kMount) + record.devicePath + '/' + record.partitionName + "/-/-/-/-/" +
+           std::to_string(record.kibibytes) + '/' + std::to_string(record.firstCluster) + ".zav";
+}
+
 CFileSystem& CFileSystem::GetInstance() {
     // Never destroyed: ports may still play while the process ends.
     static CFileSystem& system = *new CFileSystem;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "infra/Infra3/FileSystem.h"
 #include "infra/Records/DiskRecord.h"
@@ -12,6 +13,8 @@ namespace qzplay {
 // Fills in what a record is opened by: "/mnt/disk/partition/…", piece 6 the size in KiB, piece 7 the number.
 // Missing pieces leave their field 0. False without a path.
 bool SplitRecordPath(const char* path, _FILE_INFO& record);
+// A path by which that is opened again.
+std::string RecordPath(const _FILE_INFO& record);
 
 // Opens records on recorder disks for the base file layer, and so for the demux library.
 class CFileSystem : public Quzon::Infra::IFileSystem {

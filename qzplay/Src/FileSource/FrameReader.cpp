@@ -9,6 +9,7 @@
 #include "infra/Records/FrameTime.h"
 #include "platform/thread.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
+#include "streamparser/Src/ParserMethod/StreamParser.h"
 
 namespace qzplay {
 
@@ -17,8 +18,6 @@ using namespace Quzon::Infra;
 namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileStreamSource"};
 constexpr std::size_t kBuffer = 1024 * 1024;
-// What is put before a part of a record, a picture and keys, takes less.
-constexpr std::int64_t kMostBefore = 4 * 1024 * 1024;
 // So often the index is asked whether it has grown.
 constexpr std::chrono::milliseconds kPause{10};
 }  // namespace
@@ -58,7 +57,9 @@ void CFrameReader::Stop() {
     direction_ = PlayDirection::Forward;
     startNumber_ = lastTime_ = -1;
     sought_.reset();
-    owesTarget_ = isLost_ = knowsHeaders_ = false;
+    owesTarget_ = isLost_ = knowsKeys_ = false;
+    lastKey_.reset();
+    headers_.Clear();
     index_.frames.Rewind();
     index_.sound.Rewind();
 }
@@ -209,7 +210,12 @@ void CFrameReader::EndGroup() {
 }
 
 bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
-    if (!index_.parser.ReadFrame(entry)) {
+    int result = ParserResult::NotYet;
+    while (result == ParserResult::NotYet) {
+        if (IsSeekAsked() || stop_.stop_requested()) return false;
+        result = index_.parser.ReadFrame(entry);
+    }
+    if (result != ParserResult::Ok) {
         TellLost();
         return false;
     }
@@ -224,11 +230,39 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     entry_ = entry;
     mode_ = mode;
     delivered_ = false;
-    stamp_.reset();
-    passed_ = 0;
     buffer_.resize(kBuffer);
     if (stream_.Open(0, this) != 0) return false;
-    if (!std::exchange(knowsHeaders_, true)) LearnHeaders(entry);
+    if (!std::exchange(knowsKeys_, true)) LearnKeys(entry);
+    if (isKeyFrame(entry.frame)) {
+        isFirstKey_ = !IsNextKey(entry);
+        if (isFirstKey_) SP_SetHeaders(stream_.Handle(), 0, nullptr, 0);  // those of another place
+        lastKey_ = entry;
+    }
+    const bool isRead = Feed(entry);
+    isFirstKey_ = false;
+    return lacking_ ? FindHeaders(entry) && Feed(entry) : isRead;
+}
+
+// Whether the headers that the parser has read last hold for a key frame.
+bool CFrameReader::IsNextKey(const FrameNode& entry) const {
+    FrameNode next;
+    return lastKey_ && (lastKey_->position == entry.position ||
+                        (index_.frames.GetKeyFrame(lastKey_->number, SeekKind::Frame, true, next) &&
+                         next.position == entry.position));
+}
+
+// False when something else is wanted by now.
+bool CFrameReader::FindHeaders(const FrameNode& entry) {
+    const auto goesOn = [this] { return !IsSeekAsked() && !stop_.stop_requested(); };
+    const KeyHeaders key = *std::exchange(lacking_, std::nullopt);
+    if (const KeyHeaders* const found = headers_.Find(entry, key, goesOn)) found->GiveTo(stream_.Handle());
+    return goesOn();
+}
+
+// False when nothing came of it.
+bool CFrameReader::Feed(const FrameNode& entry) {
+    stamp_.reset();
+    passed_ = 0;
     const bool isThere = index_.file.Seek(entry.position, 0) != 0;
     for (int left = entry.length; left > 0;) {
         const int count =
@@ -245,13 +279,12 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     return delivered_;
 }
 
-// Encoders may write what decoders need only once. The stream keeps it for all frames behind the first one.
-// In a part that was cut out of a record it stands before that, where the index knows of nothing.
-void CFrameReader::LearnHeaders(const FrameNode& entry) {
+// Encoders may tell them only once. The stream keeps them for all frames behind the first one. In a part that
+// was cut out of a record they stand before that, where the index knows of nothing.
+void CFrameReader::LearnKeys(const FrameNode& entry) {
     FrameNode first;
     if (!index_.frames.GetKeyFrame(0, SeekKind::Frame, false, first)) return;
-    const bool isCut = index_.file.Kind() != FileKind::DiskRecord && first.position <= kMostBefore;
-    const std::int64_t begin = isCut ? 0 : first.position;
+    const std::int64_t begin = BeginOf(index_.file, first);
     const std::int64_t end = std::min(entry.position, first.position + first.length);
     if (begin >= end || !index_.file.Seek(begin, 0)) return;
     isLearning_ = true;
@@ -270,6 +303,13 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     if (isLearning_) return frame.type == FrameType::Video ? -1 : 0;
     if (frame.status == FrameStatus::NumberGap) return 0;  // numbers jump wherever play does
     if (IsSeekAsked() || stop_.stop_requested()) return -1;
+    if (isKeyFrame(frame) && std::exchange(isFirstKey_, false)) {
+        const KeyHeaders key(frame);
+        if (!key.isWhole) {
+            lacking_ = key;
+            return -1;
+        }
+    }
     int mode = mode_;
     FrameNode node = entry_;
     node.frame = frame;

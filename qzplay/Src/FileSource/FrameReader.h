@@ -11,6 +11,7 @@
 #include "qzplay/Src/FileSource/FileAccessor.h"
 #include "qzplay/Src/FileSource/FileParser.h"
 #include "qzplay/Src/FileSource/FrameQueue.h"
+#include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/IKWDataCallback.h"
 #include "qzplay/Src/FileSource/IKWFileSourceListener.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
@@ -32,7 +33,10 @@ public:
         CFileAccessor& file;  // used by the read thread alone while that runs
     };
     CFrameReader(const Index& index, IKWDataCallback& data, IKWFileSourceListener& listener)
-        : index_(index), data_(data), listener_(listener) {}
+        : index_(index),
+          data_(data),
+          listener_(listener),
+          headers_(index.frames, index.file, stream_.Keys()) {}
 
     bool Start();
     // The next Start begins at the beginning of the file, if no seek comes before.
@@ -85,7 +89,10 @@ private:
     void EndGroup();
     bool ReadThroughParser(FrameNode& entry, int mode);
     bool ReadByPosition(const FrameNode& entry, int mode);
-    void LearnHeaders(const FrameNode& entry);
+    bool Feed(const FrameNode& entry);
+    void LearnKeys(const FrameNode& entry);
+    bool IsNextKey(const FrameNode& entry) const;
+    bool FindHeaders(const FrameNode& entry);
     bool FindPlace(const FrameNode& node, int& mode);
     int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
     int OnRawData(const std::uint8_t* data, int length) override;
@@ -123,8 +130,12 @@ private:
     int lastTime_ = -1;                   // of its pictures, ms in the file
     std::optional<Target> sought_;        // Time or AbsTime: the entry that holds it may begin earlier
     bool delivered_ = false;              // something of the entry
-    bool knowsHeaders_ = false;           // the parser has read those at the beginning of the file
-    bool isLearning_ = false;             // the parser reads headers: no frame is delivered
+    bool knowsKeys_ = false;              // the parser has read those at the beginning of the file
+    bool isLearning_ = false;             // it reads them: no frame is delivered
+    std::optional<FrameNode> lastKey_;    // the entry whose headers it knows
+    bool isFirstKey_ = false;             // the key frame to come was jumped to: is something missing?
+    std::optional<KeyHeaders> lacking_;   // yes
+    CHeaderSearch headers_;
     bool isLost_ = false;      // what was to be read last can't be: a bad place, or the disk is gone
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     CDateReader dates_;

@@ -52,9 +52,12 @@ public:
     int GetParam() override;
     int ClearBuffer() override;
 
+    // Of the demux library, for what is set there; 0 while it isn't open.
+    int Handle() const { return handle_; }
     // As SP_CheckFrames; until Close.
     void SetChecks(bool checks);
 
+    const CKeyRing& Keys() const { return keys_; }
     // As CKeyRing has them; keys hold beyond Close. 1, or 0 for what can't be a key.
     int SetDecryptKey(const void* key, int length);
     int SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size);

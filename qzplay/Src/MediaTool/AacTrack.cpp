@@ -55,7 +55,7 @@ bool CAacTrack::Encode(std::uint8_t* pcm, std::size_t length) {
     for (std::span<const std::uint8_t> rest = frames_, one;
          Quzon::StreamParser::TakeAudioFrame(rest, AudioCodec::AAC, one);
          given_ += AacEncoder::kFrameSamples) {
-        if (given_ < 0) continue;  // the silence before the sound
+        if (given_ < -AacEncoder::kFrameSamples) continue;  // the silence before the sound
         while (pieces_.size() > 1 && pieces_[1].first <= given_) pieces_.pop_front();
         const auto& [first, source, head] = pieces_.front();
         SGFrameInfo frame = source;
@@ -64,6 +64,7 @@ bool CAacTrack::Encode(std::uint8_t* pcm, std::size_t length) {
         frame.payload = one.data();
         frame.payloadLength = static_cast<int>(one.size());
         frame.encodeType = AudioCodec::AAC;
+        frame.isUnheard = given_ < 0;
         frame.number = 0;  // there are more or fewer than in the stream
         frame.audioBitRate = 0;
         frame.sampleRate = sampleRate_;

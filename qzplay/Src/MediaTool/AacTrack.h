@@ -14,7 +14,8 @@
 namespace qzplay {
 
 // The sound of a recording in AAC, whatever the stream has. The encoder gives it back late and in frames of
-// its own: each goes out with the time at which its sound came in.
+// its own: each goes out with the time at which its sound came in. The first one is of the time before, and
+// isn't heard: without it decoders fade in what follows.
 class CAacTrack {
 public:
     // Takes one AAC frame; false when it can't be written.

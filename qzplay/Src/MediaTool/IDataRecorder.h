@@ -70,6 +70,11 @@ public:
     // `sound` is what the frame sounds like, perhaps nothing; null when there is no codec for it.
     virtual Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                          const AudioDecodeOutput* sound) = 0;
+
+    // Where a recording goes on in another file, sound can still come of the time before that begins. The
+    // file before gets it, as long as it may come; null: it's complete.
+    virtual void SetBefore(IDataRecorder* /*before*/) {}
+    virtual bool NeedsBefore() const { return false; }
 };
 
 }  // namespace qzplay

@@ -6,9 +6,10 @@
 #include <utility>
 
 #include "infra/Records/QzavFrame.h"
-#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/ByteReader.h"
-#include "qzplay/Src/FileSource/FileAccessor.h"
+#include "qzplay/Src/FileSource/HeaderSearch.h"
+#include "qzplay/Src/FileSource/RecordFrames.h"
+#include "qzplay/Src/MediaTool/PacketLeadIn.h"
 #include "streamparser/Src/ESParse/StreamHeaders.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
@@ -20,19 +21,10 @@ namespace Qzav = Quzon::Qzav;
 using Quzon::StreamParser::CQZAVStream;
 using Quzon::StreamParser::CStreamHeaders;
 using Frame = std::vector<std::uint8_t>;
-using GoesOn = std::function<bool()>;
+using GoesOn = CRecordFrames::GoesOn;
 
-constexpr std::size_t kPiece = 256 * 1024;
-constexpr std::int64_t kFirstHole = 4096;  // so much is passed over where nothing can be read, then ever more
-constexpr std::size_t kMostKeys = 10;      // players remember no more
-constexpr int kFirstWithStreamKeys = 8;    // way of encryption
-
-// What the demux library adds to a payload stands elsewhere.
-bool HasOwnPayload(const SP_FRAME_INFO& frame) {
-    const auto address = [](const std::uint8_t* at) { return reinterpret_cast<std::uintptr_t>(at); };
-    return address(frame.payload) >= address(frame.frame) &&
-           address(frame.payload) < address(frame.frame) + static_cast<std::uintptr_t>(frame.frameLength);
-}
+constexpr std::size_t kMostKeys = 10;    // players remember no more
+constexpr int kFirstWithStreamKeys = 8;  // way of encryption
 
 // The payload as it is at hand. The copy is told of as the frame itself is, but it brings no check value:
 // that would say that a recorder had written it.
@@ -62,65 +54,6 @@ Frame CopyWithHeaders(const SP_FRAME_INFO& key) {
     return copy;
 }
 
-// The frames of a record from a place on. What can't be read is passed over.
-class CFrames {
-public:
-    CFrames(CFileAccessor& file, std::int64_t begin, const GoesOn& goesOn)
-        : file_(file), begin_(begin), at_(begin), goesOn_(goesOn), handle_(SP_CreateStreamParser(0)) {
-        VEXO_FileStat stat{};
-        if (file_.GetStat(&stat)) end_ = stat.size;
-    }
-    ~CFrames() { SP_Destroy(handle_); }
-    CFrames(const CFrames&) = delete;
-    CFrames& operator=(const CFrames&) = delete;
-
-    // Its position is that in the file; its bytes hold until the next call. False at the end, and after a
-    // stop.
-    bool Next(SP_FRAME_INFO& frame) {
-        while (SP_GetOneFrame(handle_, &frame) != ParserResult::Ok)
-            if (!Feed()) return false;
-        frame.framePosition += begin_;
-        return true;
-    }
-    bool NextKey(SP_FRAME_INFO& frame) {
-        while (Next(frame))
-            if (isKeyFrame(frame)) return true;
-        return false;
-    }
-    bool HasGap() const { return hasGap_; }
-
-private:
-    bool Feed() {
-        if (at_ >= end_ || !goesOn_()) return false;
-        piece_.resize(kPiece);
-        int count = 0;
-        if (at_ >= holeEnd_ && file_.Seek(at_, 0))
-            count = file_.Read(piece_.data(), static_cast<int>(kPiece));
-        if (count > 0) {
-            hole_ = kFirstHole;
-        } else {
-            hasGap_ = true;
-            // Each try can cost seconds.
-            if (at_ >= holeEnd_) holeEnd_ = std::min(at_ + std::exchange(hole_, hole_ * 2), end_);
-            count = static_cast<int>(std::min<std::int64_t>(holeEnd_ - at_, kPiece));
-            std::fill_n(piece_.begin(), count, std::uint8_t{0});
-        }
-        at_ += count;
-        SP_InputData(handle_, piece_.data(), count);
-        if (at_ >= end_) SP_FlushBuffer(handle_);
-        return true;
-    }
-
-    CFileAccessor& file_;
-    const std::int64_t begin_;
-    std::int64_t at_, end_ = 0;
-    const GoesOn& goesOn_;
-    const int handle_;
-    std::vector<std::uint8_t> piece_;
-    std::int64_t hole_ = kFirstHole, holeEnd_ = 0;
-    bool hasGap_ = false;
-};
-
 // Nobody here has the key of the caller's cipher. But that turns the same bytes into the same, and pictures
 // begin with their headers: a key frame that begins as the first one does has what that has.
 bool BeginsAlike(const SP_FRAME_INFO& first, const SP_FRAME_INFO& key) {
@@ -132,17 +65,21 @@ bool BeginsAlike(const SP_FRAME_INFO& first, const SP_FRAME_INFO& key) {
     return std::ranges::equal(begin(first), begin(key));
 }
 
-std::int64_t FirstFrame(CFileAccessor& file) {
-    std::array<std::uint8_t, Quzon::Infra::RecordHeader::kSize> start{};
-    if (file.Seek(0, 0)) file.Read(start.data(), static_cast<int>(start.size()));
-    const auto header = Quzon::Infra::RecordHeader::Parse(start);
-    return header ? std::max(header->DataOffset(), 0) : 0;
-}
-
 }  // namespace
 
-std::vector<std::uint8_t> LeadInOf(const SP_FRAME_INFO& key) {
-    if (!isKeyFrame(key) || !key.frame || !key.payload || HasOwnPayload(key)) return {};
+std::vector<std::uint8_t> LeadInOf(const SP_FRAME_INFO& key, bool isNext) {
+    if (!isKeyFrame(key) || !key.frame || !key.payload) return {};
+    switch (key.streamType) {
+        case StreamType::TS:
+            return TransportLeadIn(key, isNext);
+        case StreamType::PS:
+        case StreamType::QZPS:
+        case StreamType::HikPS:
+            return ProgramLeadIn(key, isNext);
+        default:
+            break;
+    }
+    if (!key.lacksHeaders) return {};
     switch (key.streamType) {
         case StreamType::QZAV:
         case StreamType::QZAVVariant:
@@ -166,14 +103,14 @@ LeadIn FindLeadIn(const char* path, std::int64_t position, const GoesOn& goesOn)
     SP_FRAME_INFO frame;
     bool needsKeys = false, needsHeaders = false;
     {
-        CFrames part(file, position, goesOn);
+        CRecordFrames part(file, position, goesOn);
         if (!part.NextKey(frame)) return {};  // nothing that could be shown
         CStreamHeaders own;
         own.ReadPayload(frame);
         needsHeaders = !own.HasAllKinds();
         needsKeys = frame.encryption.method >= kFirstWithStreamKeys && !frame.encryption.decrypted;
         if (frame.encryption.method != 0 && !needsKeys) {
-            CFrames all(file, FirstFrame(file), goesOn);
+            CRecordFrames all(file, FirstFrameOf(file), goesOn);
             SP_FRAME_INFO first;
             return {{}, !all.NextKey(first) || BeginsAlike(first, frame)};
         }
@@ -181,7 +118,9 @@ LeadIn FindLeadIn(const char* path, std::int64_t position, const GoesOn& goesOn)
     if (!needsKeys && !needsHeaders) return {};
 
     std::deque<Frame> keys;
-    CFrames all(file, FirstFrame(file), goesOn);
+    CRecordFrames all(file, FirstFrameOf(file), goesOn);
+    if (const auto before = needsHeaders ? FindHeadersBefore(path, goesOn) : std::nullopt)
+        before->GiveTo(all.Handle());
     while (all.Next(frame) && (!isKeyFrame(frame) || frame.framePosition < position)) {
         if (frame.type != FrameType::Data || frame.subType != CQZAVStream::kKeyDistribution ||
             frame.framePosition >= position)

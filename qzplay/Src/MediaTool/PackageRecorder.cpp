@@ -106,6 +106,7 @@ IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const 
     if (frame.type == FrameType::Data && order_.container == SGContainer::ZAV) return Put(Describe(frame));
     if (frame.type != FrameType::Video) return LeftOut;
     if (!CanBegin(frame)) return LeftOut;
+    if (StampDifference(frame, start_) > kMostUnheard) before_ = nullptr;
     return picture ? Encode(frame, *picture) : WritePicture(frame, Describe(frame));
 }
 
@@ -157,16 +158,23 @@ bool CPackageRecorder::BeginsWithPicture() const {
            order_.container != SGContainer::PS;
 }
 
-// Sound that follows the first picture in a stream can be of the time before it, which the file doesn't have:
-// all that comes behind would be late.
+// Sound that follows the first picture in a stream can be of the time before it, which this file doesn't
+// have: all that comes behind would be late.
 IDataRecorder::Result CPackageRecorder::BeginSound(SP_FRAME_INFO frame, const AudioDecodeOutput* sound) {
     if (!unheard_) {
         const int early = StampDifference(start_, frame);
         unheard_ = early <= kMostUnheard ? std::max(early, 0) : 0;
     }
-    AudioDecodeOutput samples = sound ? *sound : AudioDecodeOutput();
+    SP_FRAME_INFO early = frame;
+    AudioDecodeOutput samples = sound ? *sound : AudioDecodeOutput(), earlySamples = samples;
     const double taken = Keeps(frame) ? TakeFrames(frame, *unheard_) : TakeSamples(samples, *unheard_);
     unheard_ = std::max(*unheard_ - taken, 0.0);
+    if (before_ && taken > 0) {
+        if (Keeps(frame)) early.payloadLength -= frame.payloadLength;
+        earlySamples.length -= samples.length;
+        before_->Write(early, nullptr, sound ? &earlySamples : nullptr);
+    }
+    if (unheard_ == 0) before_ = nullptr;
     frame.timeStamp += static_cast<std::uint32_t>(std::lround(taken));
     if (frame.payloadLength == 0) return LeftOut;
     return WriteSound(frame, sound ? &samples : nullptr);
@@ -194,6 +202,9 @@ IDataRecorder::Result CPackageRecorder::Put(const SGFrameInfo& frame) {
 }
 
 IDataRecorder::Result CPackageRecorder::PutEncodedSound(const SGFrameInfo& frame) {
+    // Other formats can't tell that it isn't heard.
+    const bool isMp4 = order_.container == SGContainer::MP4 || order_.container == SGContainer::MP4Split;
+    if (frame.isUnheard && !isMp4) return Written;
     const Result before = PackHeld(
         [&](const SGFrameInfo& held) { return StampDifference(held.timeStamp, frame.timeStamp) <= 0; });
     return Pack(frame) == Written ? before : Lost;

@@ -34,6 +34,8 @@ public:
     bool Begin() override;
     bool End() override;
     bool NeedsPicture(const SP_FRAME_INFO& frame) override;
+    void SetBefore(IDataRecorder* before) override { before_ = BeginsWithPicture() ? before : nullptr; }
+    bool NeedsBefore() const override { return before_ != nullptr; }
     Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                  const AudioDecodeOutput* sound) override;
 
@@ -83,6 +85,7 @@ private:
     bool hasKey_ = false;
     SP_FRAME_INFO start_;            // the first picture, without its bytes
     std::optional<double> unheard_;  // ms of the sound that comes next: it is of the time before that
+    IDataRecorder* before_ = nullptr;
     std::optional<int> track_;
     CAacTrack encodedSound_{[this](const SGFrameInfo& frame) { return PutEncodedSound(frame) == Written; }};
     std::deque<Held> held_;                        // behind the sound before them

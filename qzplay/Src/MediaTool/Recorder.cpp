@@ -55,6 +55,32 @@ private:
     bool hasKey_ = false;
 };
 
+// Tells what is written to one file. Where the file before it isn't complete yet, that has to be told first.
+class CFileEvents final : public IRecordEventListener {
+public:
+    CFileEvents(IRecordEventListener& listener, bool waits) : listener_(listener), waits_(waits) {}
+    void GoOn() {
+        waits_ = false;
+        for (const auto& [position, data] : std::exchange(held_, {}))
+            listener_.OnDataWritten(data.data(), static_cast<int>(data.size()), position);
+    }
+
+    std::optional<std::string> OnFrameRateChange() override { return listener_.OnFrameRateChange(); }
+    std::optional<std::string> OnPictureSizeChange() override { return listener_.OnPictureSizeChange(); }
+    void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) override {
+        if (waits_)
+            held_.emplace_back(position, std::vector(data, data + length));
+        else
+            listener_.OnDataWritten(data, length, position);
+    }
+    void OnFileDone(const std::string& path, std::int64_t size) override { listener_.OnFileDone(path, size); }
+
+private:
+    IRecordEventListener& listener_;
+    bool waits_;
+    std::vector<std::pair<std::int64_t, std::vector<std::uint8_t>>> held_;
+};
+
 }  // namespace
 
 class CRecorder::Lock {
@@ -80,8 +106,7 @@ public:
         : order_(order),
           segmentSize_(order.type == RecordType::Frames ? kUsualSegment : segmentSize),
           segment_(segment),
-          listener_(std::move(listener)),
-          file_(listener_.get()) {}
+          listener_(std::move(listener)) {}
 
     bool Begin() { return BeginFile(segmentSize_ > 0 ? SegmentName() : order_.path); }
     // 0 when all that came is recorded, else a VEXO_ERROR_….
@@ -90,21 +115,24 @@ public:
     RecordInput Input() const;
     // Whether it grows in the file of this name.
     bool IsIn(const std::string& path) const {
-        std::error_code missing;
-        return recorder_ && std::filesystem::equivalent(path, file_.Path(), missing);
+        const auto isThis = [&](const std::unique_ptr<File>& file) {
+            std::error_code missing;
+            return file && std::filesystem::equivalent(path, file->out.Path(), missing);
+        };
+        return isThis(file_) || isThis(before_);
     }
 
     // Before the bytes of a stream.
     void WriteLeadIn(std::span<const std::uint8_t> leadIn) {
-        if (Input() == RecordInput::Bytes) file_.Write(leadIn);
+        if (Input() == RecordInput::Bytes) file_->out.Write(leadIn);
     }
     int WriteData(std::span<const std::uint8_t> data);
     int Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture, const AudioDecodeOutput* sound);
     bool NeedsPicture(const SP_FRAME_INFO& frame) const {
-        return recorder_ && recorder_->NeedsPicture(frame);
+        return file_ && file_->recorder->NeedsPicture(frame);
     }
     void Miss() {
-        if (recorder_) isWhole_ = false;
+        if (file_) isWhole_ = false;
     }
 
 private:
@@ -115,9 +143,18 @@ private:
         bool operator==(const Format&) const = default;
     };
 
-    std::unique_ptr<IDataRecorder> CreateRecorder();
+    struct File {
+        File(IRecordEventListener& listener, bool waits) : events(listener, waits) {}
+
+        CFileEvents events;
+        CRecordFile out{&events};
+        std::unique_ptr<IDataRecorder> recorder;
+    };
+
+    std::unique_ptr<IDataRecorder> CreateRecorder(CRecordFile& file) const;
     bool BeginFile(const std::string& path);
-    void EndFile();
+    bool GoOnIn(const std::string& path);
+    void EndFile(std::unique_ptr<File>& file);
     bool FollowStream(const SP_FRAME_INFO& key);
     std::optional<std::string> AskForNext(const SP_FRAME_INFO& key);
     bool HasTimeJump(const SP_FRAME_INFO& key) const;
@@ -127,19 +164,21 @@ private:
     const std::int64_t segmentSize_;  // 0: it isn't cut
     int& segment_;
     const std::shared_ptr<IRecordEventListener> listener_;
-    CRecordFile file_;
-    std::unique_ptr<IDataRecorder> recorder_;
+    std::unique_ptr<File> file_;
+    std::unique_ptr<File> before_;  // waits for the last of its sound
     Format format_;
     SP_FRAME_INFO last_;    // picture, without its bytes
     bool isWhole_ = true;   // every frame could be recorded
     bool isStored_ = true;  // the files took all that they were given
     bool isEmpty_ = true;
+    bool hasSound_ = false;
 };
 
 // ---- One recording ----
 
 int CRecorder::Recording::End() {
-    EndFile();
+    EndFile(before_);
+    EndFile(file_);
     if (!isStored_) return VEXO_ERROR_WRITE;
     if (isEmpty_) return VEXO_ERROR_NO_FRAME;
     return isWhole_ ? 0 : VEXO_ERROR_FAILED;
@@ -152,42 +191,58 @@ RecordInput CRecorder::Recording::Input() const {
     return isRaw ? RecordInput::Frames : RecordInput::Payloads;
 }
 
-std::unique_ptr<IDataRecorder> CRecorder::Recording::CreateRecorder() {
+std::unique_ptr<IDataRecorder> CRecorder::Recording::CreateRecorder(CRecordFile& file) const {
     const int type = order_.type;
     switch (type) {
         case RecordType::Stream:
         case RecordType::Frames:
-            return std::make_unique<CDataRecorder>(file_);
+            return std::make_unique<CDataRecorder>(file);
         case RecordType::AVI:
         case RecordType::AVIEncoded:
-            return std::make_unique<CAVIRecorder>(file_, type == RecordType::AVIEncoded, order_.size);
+            return std::make_unique<CAVIRecorder>(file, type == RecordType::AVIEncoded, order_.size);
         case RecordType::ASF:
-            return std::make_unique<CSamplesRecorder>(PackageOrder{.container = SGContainer::ASF}, file_);
+            return std::make_unique<CSamplesRecorder>(PackageOrder{.container = SGContainer::ASF}, file);
         default:
             break;
     }
     const auto* const package =
         std::ranges::find(kPackages, type, [](const auto& row) { return row.recordType; });
     if (package == std::end(kPackages)) return nullptr;
-    return std::make_unique<CPackageRecorder>(package->order, file_);
+    return std::make_unique<CPackageRecorder>(package->order, file);
 }
 
 bool CRecorder::Recording::BeginFile(const std::string& path) {
     std::error_code missing;
-    const bool isSource = std::filesystem::equivalent(path, order_.source, missing);
-    recorder_ = CreateRecorder();
-    if (recorder_ && !isSource && file_.Open(path, !order_.source.empty()) && recorder_->Begin()) return true;
-    recorder_ = nullptr;
-    file_.Close();
-    return false;
+    if (std::filesystem::equivalent(path, order_.source, missing)) return false;
+    auto next = std::make_unique<File>(*listener_, before_ != nullptr);
+    next->recorder = CreateRecorder(next->out);
+    if (!next->recorder || !next->out.Open(path, !order_.source.empty()) || !next->recorder->Begin())
+        return false;
+    file_ = std::move(next);
+    return true;
 }
 
-void CRecorder::Recording::EndFile() {
-    if (!recorder_) return;
-    const bool hasEnd = recorder_->End();
-    recorder_ = nullptr;
-    if (!file_.Close() || !hasEnd) isStored_ = false;
-    listener_->OnFileDone(file_.Path(), file_.Size());
+// Sound comes later than its pictures. The file before stays open until it has all of its own.
+bool CRecorder::Recording::GoOnIn(const std::string& path) {
+    EndFile(before_);
+    if (!hasSound_ || IsIn(path)) EndFile(file_);
+    before_ = std::move(file_);
+    const bool goesOn = BeginFile(path);
+    if (goesOn && before_) file_->recorder->SetBefore(before_->recorder.get());
+    if (!goesOn || !file_->recorder->NeedsBefore()) EndFile(before_);
+    return goesOn;
+}
+
+void CRecorder::Recording::EndFile(std::unique_ptr<File>& file) {
+    if (!file) return;
+    const bool isBefore = &file == &before_;
+    const bool hasEnd = file->recorder->End();
+    if (!file->out.Close() || !hasEnd) isStored_ = false;
+    listener_->OnFileDone(file->out.Path(), file->out.Size());
+    file = nullptr;
+    if (!isBefore || !file_) return;
+    file_->recorder->SetBefore(nullptr);
+    file_->events.GoOn();
 }
 
 // The file to go on in, where the listener wants another one.
@@ -213,13 +268,14 @@ bool CRecorder::Recording::HasTimeJump(const SP_FRAME_INFO& key) const {
 // Whether this key frame can be recorded, perhaps in another file.
 bool CRecorder::Recording::FollowStream(const SP_FRAME_INFO& key) {
     if (const auto next = AskForNext(key); next && *next != order_.path) {
-        EndFile();
         order_.path = *next;
-        return !order_.path.empty() && (BeginFile(order_.path) || (isStored_ = false));
+        if (!order_.path.empty()) return GoOnIn(order_.path) || (isStored_ = false);
+        EndFile(before_);
+        EndFile(file_);
+        return false;
     }
-    if (segmentSize_ == 0 || file_.Size() <= segmentSize_) return true;
-    EndFile();
-    if (BeginFile(SegmentName())) return true;
+    if (segmentSize_ == 0 || file_->out.Size() <= segmentSize_) return true;
+    if (GoOnIn(SegmentName())) return true;
     QZ_LOG(kLog, LogLevel::Error, "ReOpenByPath error\n");
     return isStored_ = false;
 }
@@ -234,21 +290,23 @@ std::string CRecorder::Recording::SegmentName() {
 }
 
 int CRecorder::Recording::WriteData(std::span<const std::uint8_t> data) {
-    if (!recorder_ || Input() == RecordInput::Payloads) return -1;
+    if (!file_ || Input() == RecordInput::Payloads) return -1;
     isEmpty_ = false;
-    if (file_.Write(data) == data.size()) return static_cast<int>(data.size());
+    if (file_->out.Write(data) == data.size()) return static_cast<int>(data.size());
     isWhole_ = false;
     return -1;
 }
 
 int CRecorder::Recording::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                 const AudioDecodeOutput* sound) {
-    if (!recorder_ || (isKeyFrame(frame) && !FollowStream(frame))) return IDataRecorder::Lost;
+    if (!file_ || (isKeyFrame(frame) && !FollowStream(frame))) return IDataRecorder::Lost;
     if (frame.type == FrameType::Video) {
         last_ = frame;
         forgetInput(last_);
     }
-    const IDataRecorder::Result result = recorder_->Write(frame, picture, sound);
+    hasSound_ = hasSound_ || frame.type == FrameType::Audio;
+    const IDataRecorder::Result result = file_->recorder->Write(frame, picture, sound);
+    if (before_ && !file_->recorder->NeedsBefore()) EndFile(before_);
     if (result == IDataRecorder::Lost) isWhole_ = false;
     if (result == IDataRecorder::Written) isEmpty_ = false;
     return result;
@@ -310,7 +368,7 @@ void CRecorder::Miss() {
 }
 
 void CRecorder::NoteKeyFrame(const SP_FRAME_INFO& key) {
-    auto leadIn = LeadInOf(key);
+    auto leadIn = LeadInOf(key, false);
     const Lock lock(*this);
     leadIn_ = std::move(leadIn);
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "streampackage/Src/mp4packet/Mp4Times.h"
 #include "streampackage/Src/mp4packet/SampleEntry.h"
@@ -177,15 +178,29 @@ int CMp4Packet::PutSound(SGFrameInfo frame) {
     const auto [tracks, number] = frame.bytes96;
     Sound& sound = sounds_[tracks == 2 && number == 2 ? 1 : 0];
     if (!sound.track) BeginSound(sound, frame, format->aacConfig);
+    if (frame.isUnheard)
+        return PutSoundFrames(frame, [&](const SoundFrame& one) {
+            sound.unheard.assign(one.data.begin(), one.data.end());
+            return int{SGResult::Ok};
+        });
     SampleTime time;
     time.decoding = sound.track->Units(TimeOfSound(sound, frame));
     return PutSoundFrames(frame, [&](const SoundFrame& one) {
         time.display = time.decoding;
         time.duration = one.samples * sound.track->TimeScale() / frame.sampleRate;
+        if (const int failed = PutUnheard(sound, time)) return failed;
         const int result = PutSample(*sound.track, one.data, time, true);
         time.decoding += time.duration;
         return result;
     });
+}
+
+int CMp4Packet::PutUnheard(Sound& sound, const SampleTime& next) {
+    const std::vector<std::uint8_t> sample = std::exchange(sound.unheard, {});
+    if (sample.empty() || !sound.track->IsEmpty()) return SGResult::Ok;
+    const std::int64_t time = next.decoding - next.duration;
+    sound.track->SetUnheard(next.duration);
+    return PutSample(*sound.track, sample, {time, time, next.duration}, true);
 }
 
 void CMp4Packet::BeginSound(Sound& sound, const SGFrameInfo& frame, std::uint16_t aacConfig) {

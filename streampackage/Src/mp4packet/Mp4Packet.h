@@ -37,13 +37,15 @@ private:
 
     struct Sound {
         std::optional<CMp4Track> track;
-        double last = 0, end = 0;  // ms of sound before the last frame, and with it
+        double last = 0, end = 0;           // ms of sound before the last frame, and with it
+        std::vector<std::uint8_t> unheard;  // the sample that stands before the next one
     };
 
     int PutPicture(const SGFrameInfo& frame);
     void BeginPictures(const SGFrameInfo& key);
     int PutSound(SGFrameInfo frame);
     void BeginSound(Sound& sound, const SGFrameInfo& frame, std::uint16_t aacConfig);
+    int PutUnheard(Sound& sound, const SampleTime& next);
     std::int64_t TimeOfSound(Sound& sound, const SGFrameInfo& frame);
     int PutSample(CMp4Track& track, Bytes sample, const SampleTime& time, bool isKey);
 

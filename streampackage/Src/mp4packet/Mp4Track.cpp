@@ -24,14 +24,14 @@ void CMp4Track::AddTo(std::vector<Run>& runs, std::int64_t value) {
 void CMp4Track::AddSample(std::int64_t position, std::uint32_t length, const SampleTime& time, bool isKey) {
     if (positions_.empty()) {
         start_ = time.decoding;
-        delay_ = format_.isVideo ? 0 : time.display;
+        delay_ = format_.isVideo ? 0 : time.display + unheard_;
     } else {
         AddTo(durations_, std::clamp<std::int64_t>(time.decoding - last_.decoding, 0, UINT32_MAX));
     }
     positions_.push_back(position);
     lengths_.push_back(length);
     if (isKey) keys_.push_back(static_cast<std::uint32_t>(positions_.size()));
-    AddTo(shifts_, time.display - delay_ - (time.decoding - start_));
+    AddTo(shifts_, time.display - (delay_ - unheard_) - (time.decoding - start_));
     if (format_.isVideo) shownUpTo_ = std::max(shownUpTo_, time.display + time.duration);
     last_ = time;
 }
@@ -40,7 +40,7 @@ std::int64_t CMp4Track::Units(std::int64_t microseconds) const {
     return std::llround(static_cast<double>(microseconds) * format_.timeScale / 1e6);
 }
 
-std::int64_t CMp4Track::Duration() const { return Milliseconds(delay_ + Length()); }
+std::int64_t CMp4Track::Duration() const { return Milliseconds(delay_ + Length() - unheard_); }
 
 void CMp4Track::Write(BeWriter& out, std::int64_t created, bool isWide) const {
     const Box track(out, "trak");
@@ -65,14 +65,16 @@ void CMp4Track::PutHeader(BeWriter& out, std::int64_t created) const {
     out.Put({format_.width, format_.height});
 }
 
-// An edit that shows nothing, and one with all there is.
+// An edit that shows nothing, and one with all that is heard or shown.
 void CMp4Track::PutDelay(BeWriter& out) const {
     const auto delay = static_cast<std::uint32_t>(Milliseconds(delay_));
-    if (delay == 0) return;
+    if (delay == 0 && unheard_ == 0) return;
     const Box edits(out, "edts");
     const Box list(out, "elst", 0);
-    out.Put({2u, delay, UINT32_MAX, kOne});
-    out.Put({static_cast<std::uint32_t>(Milliseconds(Length())), 0u, kOne});
+    out.Put32(delay > 0 ? 2 : 1);
+    if (delay > 0) out.Put({delay, UINT32_MAX, kOne});
+    out.Put({static_cast<std::uint32_t>(Milliseconds(Length() - unheard_)),
+             static_cast<std::uint32_t>(unheard_), kOne});
 }
 
 void CMp4Track::PutMedia(BeWriter& out, std::int64_t created, bool isWide) const {

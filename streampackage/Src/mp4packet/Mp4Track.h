@@ -35,6 +35,8 @@ public:
 
     // The box in "stsd" that describes the format.
     void SetEntry(std::vector<std::uint8_t> entry) { entry_ = std::move(entry); }
+    // The first sample, which is still to come, isn't heard: it lasts so many units.
+    void SetUnheard(std::int64_t units) { unheard_ = units; }
     void AddSample(std::int64_t position, std::uint32_t length, const SampleTime& time, bool isKey);
 
     bool IsEmpty() const { return positions_.empty(); }
@@ -72,8 +74,9 @@ private:
     std::vector<Run> durations_;       // of all samples but the last one
     std::vector<Run> shifts_;          // from decoding to display
     std::int64_t start_ = 0;           // of decoding
-    std::int64_t delay_ = 0;           // of the first sample behind the beginning of the film
-    std::int64_t shownUpTo_ = 0;       // of pictures
+    std::int64_t unheard_ = 0;
+    std::int64_t delay_ = 0;      // of what is heard or shown first behind the beginning of the film
+    std::int64_t shownUpTo_ = 0;  // of pictures
     SampleTime last_;
 };
 

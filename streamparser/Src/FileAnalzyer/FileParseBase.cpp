@@ -158,19 +158,19 @@ void CFileParseBase::Count(const SP_FRAME_INFO& frame) {
 }
 
 int CFileParseBase::ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& bytes, SP_INDEX_INFO& index,
-                              SP_FRAME_INFO& frame) {
+                              SP_FRAME_INFO& frame, int most) {
     if (const int result = index_.GetFrameByIndex(entry, index, frame)) return result;
     if (frame.frameLength <= 0) return ParserResult::BadArgument;
     if (!reader_->IsOpen()) return ParserResult::NoReader;
-    const auto length = static_cast<std::size_t>(frame.frameLength);
-    bytes.resize(length);
-    if (!reader_->Seek(index.frameOffset, 0) || reader_->Read(bytes) != frame.frameLength)
+    const int length = std::min(frame.frameLength, most);
+    bytes.resize(static_cast<std::size_t>(length));
+    if (!reader_->Seek(index.frameOffset, 0) || reader_->Read(bytes) != length)
         return ParserResult::OutOfRange;
-    const auto header = static_cast<std::size_t>(
-        std::clamp<std::int64_t>(index.payloadOffset - index.frameOffset, 0, frame.frameLength));
+    const int header =
+        static_cast<int>(std::clamp<std::int64_t>(index.payloadOffset - index.frameOffset, 0, length));
     frame.frame = bytes.data();
     frame.payload = bytes.data() + header;
-    frame.payloadLength = std::min(frame.payloadLength, static_cast<int>(length - header));
+    frame.payloadLength = std::min(frame.payloadLength, length - header);
     return ParserResult::Ok;
 }
 

@@ -44,6 +44,7 @@ public:
         return index_.GetIndexInfo(filter, max);
     }
 
+    void SetHeaders(int encodeType, Bytes headers) override { headers_.Begin(encodeType, headers); }
     // The stream analyser gets the key before the next piece of the file.
     int SetDecryptKey(int type, const void* key, int length) override;
 
@@ -71,9 +72,15 @@ protected:
                              SP_FRAME_INFO& /*frame*/) {
         return ParserResult::Ok;
     }
-    // What the index knows of an entry, and its bytes in the file.
+    // What the index knows of an entry, and its bytes in the file, or no more than `most` of them.
     int ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& bytes, SP_INDEX_INFO& index,
-                  SP_FRAME_INFO& frame);
+                  SP_FRAME_INFO& frame, int most = INT32_MAX);
+    // The first key frame from one entry on and before another; `end` when there is none.
+    std::int64_t FindKeyFrame(std::int64_t begin, std::int64_t end) const {
+        return index_.FindKeyFrame(begin, end);
+    }
+    // As CHeaderHistory has it.
+    void LearnHeaders(const SP_FRAME_INFO& key) { headers_.Learn(key); }
 
 private:
     int Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener, std::int64_t start,

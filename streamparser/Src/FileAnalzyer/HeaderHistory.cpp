@@ -20,11 +20,26 @@ void CHeaderHistory::Note(std::int64_t position, Headers headers) {
     const Headers* const last = Find(position);
     if ((last && *last == headers) || history_.size + headers.size() > kMostBytes) return;
     history_.size += headers.size();
-    history_.headers.emplace(position, std::move(headers));
+    history_.headers.insert_or_assign(position, std::move(headers));
 }
 
 void CHeaderHistory::Read(const SP_FRAME_INFO& frame) {
-    if (known_.Read(frame)) Note(frame.framePosition, known_.All());
+    if (!known_.Read(frame)) return;
+    // What was learned meanwhile is no news.
+    Headers all = known_.All();
+    if (all == noted_) return;
+    noted_ = all;
+    Note(frame.framePosition, std::move(all));
+}
+
+void CHeaderHistory::Learn(const SP_FRAME_INFO& key) {
+    CStreamHeaders known;
+    {
+        const std::lock_guard lock(history_.mutex);
+        if (const Headers* const headers = Find(key.framePosition)) known.Read(key.encodeType, *headers);
+    }
+    known.ReadPayload(key);
+    Note(key.framePosition, known.All());
 }
 
 void CHeaderHistory::Complete(SP_FRAME_INFO& frame) {
@@ -37,10 +52,11 @@ void CHeaderHistory::Complete(SP_FRAME_INFO& frame) {
     if (!headers) return;
     CStreamHeaders known;
     known.Read(frame.encodeType, *headers);
-    if (!known.ReadPayload(frame)) return Note(frame.framePosition, known.All());
+    if (!known.ReadPayload(frame)) return;
     completed_ = known.PutInto({frame.payload, static_cast<std::size_t>(frame.payloadLength)});
     frame.payload = completed_.data();
     frame.payloadLength = static_cast<int>(completed_.size());
+    frame.lacksHeaders = true;
 }
 
 }  // namespace Quzon::StreamParser

@@ -14,11 +14,15 @@ namespace Quzon::StreamParser {
 // wherever play begins.
 class CHeaderHistory {
 public:
+    // What holds from before the first frame.
+    void Begin(int encodeType, Bytes headers) { known_.Read(encodeType, headers); }
     // Called on the indexing thread for every frame in the order of the stream.
     void Read(const SP_FRAME_INFO& frame);
-    // Called on the reading thread. What is added holds until the next call. Files whose frames aren't read
-    // for the index can bring new headers here.
+    // The two others are called on the reading thread. What is added to a frame holds until the next call.
     void Complete(SP_FRAME_INFO& frame);
+    // For files whose frames aren't read for the index: takes in what a key frame brings. All key frames
+    // before it have to come first.
+    void Learn(const SP_FRAME_INFO& key);
 
 private:
     using Headers = std::vector<std::uint8_t>;
@@ -27,9 +31,11 @@ private:
     void Note(std::int64_t position, Headers headers);
 
     CStreamHeaders known_;  // of the indexing thread
+    Headers noted_;         // the last ones that it has noted
     struct {
         std::mutex mutex;
-        // Headers by the place of the first key frame that lacks them, or brings them. They stay as they are.
+        // Headers by the place of the first key frame that lacks them, or brings them. Only the reading
+        // thread replaces some.
         std::map<std::int64_t, Headers> headers;
         std::size_t size = 0;
     } history_;

@@ -6,6 +6,7 @@
 
 #include "infra/Records/FrameRecord.h"
 #include "infra/Records/ParserRecord.h"
+#include "streamparser/Src/ESParse/BitReader.h"
 
 namespace Quzon::StreamParser {
 
@@ -58,6 +59,9 @@ public:
     virtual std::int64_t GetIndexCount(int filter) const = 0;
     virtual std::vector<IndexedFrame> GetIndexInfo(int filter, std::size_t max) const = 0;
 
+    // The headers that hold before the first frame, as CStreamHeaders::All has them. Before the file is
+    // parsed.
+    virtual void SetHeaders(int /*encodeType*/, Bytes /*headers*/) {}
     // As IStreamAnalzyer::SetDecryptKey.
     virtual int SetDecryptKey(int /*type*/, const void* /*key*/, int /*length*/) { return ParserResult::Ok; }
 };

@@ -94,6 +94,16 @@ int CIndexList::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRA
     return ParserResult::Ok;
 }
 
+std::int64_t CIndexList::FindKeyFrame(std::int64_t begin, std::int64_t end) const {
+    const std::lock_guard lock(mutex_);
+    const auto last = std::min(end, static_cast<std::int64_t>(entries_.size()));
+    for (; begin < last; ++begin) {
+        const Entry& entry = entries_[static_cast<std::size_t>(begin)];
+        if (entry.type == FrameType::Video && isKeySubType(entry.subType)) return begin;
+    }
+    return end;
+}
+
 std::int64_t CIndexList::GetCount(int filter) const {
     const std::lock_guard lock(mutex_);
     if (filter == IndexFilter::All) return static_cast<std::int64_t>(entries_.size());

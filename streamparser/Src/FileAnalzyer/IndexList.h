@@ -22,6 +22,8 @@ public:
     // Empty without any frame, OutOfRange for a number that the index doesn't have. The record tells what it
     // did when it was added, but for pointers and encryption keys.
     int GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) const;
+    // The first key frame from `begin` on and before `end`; `end` when there is none.
+    std::int64_t FindKeyFrame(std::int64_t begin, std::int64_t end) const;
     std::int64_t GetCount(int filter) const;
     std::vector<IndexedFrame> GetIndexInfo(int filter, std::size_t max) const;
 

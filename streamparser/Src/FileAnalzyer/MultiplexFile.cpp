@@ -37,7 +37,23 @@ CMultiplexFile::Waiting CMultiplexFile::Keep(const SP_FRAME_INFO& frame) const {
     return kept;
 }
 
+int CMultiplexFile::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) {
+    const int result = CFileParseBase::GetFrameByIndex(entry, index, frame);
+    if (result != ParserResult::Ok || !isKeyFrame(frame)) return result;
+    const std::lock_guard lock(tables_.mutex);
+    const auto found = tables_.bytes.find(frame.programNumber);
+    if (found == tables_.bytes.end()) return result;
+    frame.tables = found->second.data();
+    frame.tablesLength = static_cast<int>(found->second.size());
+    return result;
+}
+
 int CMultiplexFile::AddFrame(SP_FRAME_INFO& frame) {
+    if (frame.tablesLength > 0) {
+        const std::lock_guard lock(tables_.mutex);
+        auto& bytes = tables_.bytes[frame.programNumber];
+        if (bytes.empty()) bytes.assign(frame.tables, frame.tables + frame.tablesLength);
+    }
     const bool rises = times_ == Times::told && frame.type == FrameType::Video &&
                        frame.subType != VideoSubType::Bidirectional;
     if (!doubted_.empty() && (rises || doubted_.size() >= kMostWaiting)) Settle(rises ? &frame : nullptr);

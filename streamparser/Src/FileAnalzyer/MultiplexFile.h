@@ -4,7 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
@@ -25,6 +27,8 @@ public:
                             std::int64_t slack = 0)
         : CFileParseBase(std::move(analyser)), times_(times), slack_(slack) {}
 
+    int GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) override;
+
 protected:
     int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
     int AddFrame(SP_FRAME_INFO& frame) override;
@@ -43,6 +47,12 @@ private:
     std::uint32_t Mend(std::uint32_t& stamp, std::uint32_t next) const;
     void Sort(Waiting added);
     void PassOn();
+
+    struct {
+        std::mutex mutex;
+        // Of key frames, by the number of their program. What is in there once stays as it is.
+        std::map<int, std::vector<std::uint8_t>> bytes;
+    } tables_;
 
     const Times times_;
     const std::int64_t slack_;

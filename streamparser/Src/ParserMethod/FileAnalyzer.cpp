@@ -38,6 +38,13 @@ int CFileAnalyzer::SetKey(int type, const void* key, int length) {
     return analyser_->SetDecryptKey(type, key, length);
 }
 
+int CFileAnalyzer::SetHeaders(int encodeType, Bytes headers) {
+    const std::lock_guard lock(mutex_);
+    encodeType_ = encodeType;
+    headers_.assign(headers.begin(), headers.end());
+    return ParserResult::Ok;
+}
+
 const Format* CFileAnalyzer::ChooseFormat() {
     if (type_ != StreamType::Unknown) return FindFormat(type_);
     std::vector<std::uint8_t> head(kHead);
@@ -57,6 +64,7 @@ int CFileAnalyzer::Start(SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed,
         if (!format || !format->file) return ParserResult::NoFileAnalyser;
         analyser_ = format->file();
         keys_.GiveTo(*analyser_);
+        analyser_->SetHeaders(encodeType_, headers_);
     }
     onFrame_ = onFrame;
     onIndexed_ = onIndexed;

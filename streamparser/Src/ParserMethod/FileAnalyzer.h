@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "platform/thread.h"
 #include "streamparser/Src/FileAnalzyer/IFileAnalzyer.h"
@@ -24,6 +25,8 @@ public:
     bool Open(int type, const char* path);
     // Keys may come before the indexing begins.
     int SetKey(int type, const void* key, int length);
+    // As SP_SetHeaders; nothing changes once the indexing has begun.
+    int SetHeaders(int encodeType, Bytes headers);
     // Begins to index. The callbacks end with Close.
     int Start(SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user);
     // The frame's bytes hold until the next call.
@@ -52,6 +55,8 @@ private:
     std::mutex mutex_;    // what follows; the analyser stays once it is there
     std::unique_ptr<IFileAnalzyer> analyser_;
     CKeyList keys_;
+    int encodeType_ = 0;  // of the pictures that these are for:
+    std::vector<std::uint8_t> headers_;
     platform::Thread thread_;
 };
 

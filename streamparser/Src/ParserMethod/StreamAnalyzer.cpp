@@ -102,6 +102,7 @@ int CStreamAnalyzer::OnFrame(SP_FRAME_INFO& frame) {
             completed_.Push(headers_.PutInto({frame.payload, static_cast<std::size_t>(frame.payloadLength)}));
         frame.payload = whole.data();
         frame.payloadLength = static_cast<int>(whole.size());
+        frame.lacksHeaders = true;
     }
     if (!checks_ && frame.isLeadIn) return ParserResult::Ok;  // its headers go on
     queue_.push_back({frame, {}});
@@ -137,6 +138,13 @@ int CStreamAnalyzer::SetKey(int type, const void* key, int length) {
     if (!CKeyList::IsKey(type, key, length)) return ParserResult::BadArgument;
     if (analyser_) return analyser_->SetDecryptKey(type, key, length);
     keys_.Add(type, key, length);
+    return ParserResult::Ok;
+}
+
+int CStreamAnalyzer::SetHeaders(int encodeType, Bytes headers) {
+    const std::lock_guard lock(mutex_);
+    headers_ = {};
+    headers_.Read(encodeType, headers);
     return ParserResult::Ok;
 }
 

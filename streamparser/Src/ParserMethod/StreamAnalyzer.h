@@ -37,6 +37,7 @@ public:
     // Keys may come before the first data.
     int SetKey(int type, const void* key, int length);
     int SetRtpParam(const SP_RTP_PARAM& param);
+    int SetHeaders(int encodeType, Bytes headers);
     // As SP_CheckFrames.
     int SetChecks(bool checks);
 

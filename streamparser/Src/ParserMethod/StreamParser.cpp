@@ -114,6 +114,14 @@ int SP_CheckFrames(int handle, bool checks) {
     return With<CStreamAnalyzer>(handle, [=](CStreamAnalyzer& stream) { return stream.SetChecks(checks); });
 }
 
+int SP_SetHeaders(int handle, int encodeType, const void* headers, int length) {
+    if (length < 0 || (length > 0 && !headers)) return ParserResult::BadArgument;
+    const Bytes all(static_cast<const std::uint8_t*>(headers), static_cast<std::size_t>(length));
+    const auto set = [&](auto& object) { return object.SetHeaders(encodeType, all); };
+    const int result = With<CStreamAnalyzer>(handle, set);
+    return result == ParserResult::NoHandle ? With<CFileAnalyzer>(handle, set) : result;
+}
+
 int SP_Destroy(int handle) {
     PARSER_LOG(kSource, LogLevel::Trace, "SP_Destroy handle %ld.\n", static_cast<long>(handle));
     return Handles().Destroy(handle) ? ParserResult::Ok : ParserResult::NoHandle;

@@ -39,6 +39,11 @@ int SP_SetParam(int handle, int type, const void* block, unsigned size);
 // their check values, and what is left of damaged frames comes out, too, each with its FrameStatus.
 int SP_CheckFrames(int handle, bool checks);
 
+// What holds at the beginning of a stream, or of a file that isn't indexed yet, as CStreamHeaders::All has
+// it. Its key frames get what they lack of that. Replaces all headers so far; without any the stream has
+// none.
+int SP_SetHeaders(int handle, int encodeType, const void* headers, int length);
+
 // Ends the handle. Calls that still run with it finish; no callback runs any more when this returns, unless
 // it is called from one.
 int SP_Destroy(int handle);

@@ -10,7 +10,8 @@ std::vector<std::uint8_t> OwnBytes(SP_FRAME_INFO& frame) {
     const Part parts[] = {
         {&frame.payload, frame.payloadLength},     {&frame.overlay, frame.overlayLength},
         {&frame.codecData, frame.codecDataLength}, {&frame.ext.privateData, frame.ext.privateLength},
-        {&frame.ext.dataB0, frame.ext.lengthB0},   {&frame.ext.dataB1, frame.ext.lengthB1}};
+        {&frame.tables, frame.tablesLength},       {&frame.ext.dataB0, frame.ext.lengthB0},
+        {&frame.ext.dataB1, frame.ext.lengthB1}};
     const auto address = [](const std::uint8_t* at) { return reinterpret_cast<std::uintptr_t>(at); };
     const std::uintptr_t begin = address(frame.frame);
     const std::uintptr_t end = frame.frame ? begin + static_cast<std::uintptr_t>(frame.frameLength) : begin;

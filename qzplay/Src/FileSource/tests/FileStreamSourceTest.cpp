@@ -15,6 +15,7 @@
 #include "qzplay/Src/FileSource/tests/RecordDisk.h"
 #include "qzplay/include/vexo.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
+#include "testkit/HeadersOnce.h"
 #include "testkit/Testkit.h"
 
 using namespace qzplay;
@@ -445,8 +446,8 @@ Bytes bytesOf(const Bytes& record, const FrameIndex& entry) {
 struct IndexedRecord {
     static constexpr std::uint32_t kBlock = 76, kItem = 84;
 
-    IndexedRecord() {
-        const Bytes frames = testkit::readFile(kRecord);
+    explicit IndexedRecord(const std::string& path = kRecord) {
+        const Bytes frames = testkit::readFile(path);
         bytes.assign(kBlock + 5 * kItem, 0);  // the last item stays empty
         std::ranges::copy(std::string_view("QZII"), bytes.begin());
         putLe(&bytes[4], static_cast<std::uint32_t>(bytes.size()));
@@ -454,7 +455,7 @@ struct IndexedRecord {
         putLe(&bytes[28], kBlock);
         putLe(&bytes[32], 5 * kItem);
         std::size_t item = kBlock;
-        for (const FrameIndex& entry : entriesOf(kRecord)) {
+        for (const FrameIndex& entry : entriesOf(path)) {
             if (entry.type != FrameType::Video || entry.subType != VideoSubType::Key) continue;
             putLe(&bytes[item], static_cast<std::uint32_t>(entry.position) + kBlock + 5 * kItem);
             putLe(&bytes[item + 8], Quzon::Infra::packTime({2024, 3, 15, 9, 0, entry.time / 1000, 0}));
@@ -519,6 +520,40 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     ASSERT_EQ(player.source.Start(), 1);
     frames = pictures(player.playToEnd());
     EXPECT_EQ(frames.size(), 13u + 50);
+}
+
+// Recorders go on in a new record, and encoders don't know of it. Another channel has other headers.
+TEST(FileStreamSource, FindsHeadersInTheRecordsBefore) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "whole.zav", last = folder / "last.zav";
+    const Bytes whole = testkit::withHeadersOnce(testkit::readFile(kRecord));
+    testkit::writeFile(path, whole);
+    const Frames all = pictures(playWhole(path));
+    std::vector<std::ptrdiff_t> keys;
+    for (const FrameIndex& entry : entriesOf(path))
+        if (entry.type == FrameType::Video && entry.subType == VideoSubType::Key)
+            keys.push_back(entry.position);
+    const auto part = [&](std::size_t from, std::size_t to) {
+        return Bytes(whole.begin() + keys[from], to < keys.size() ? whole.begin() + keys[to] : whole.end());
+    };
+    testkit::writeFile(last, part(2, 4));
+    for (const bool isIndexed : {false, true}) {
+        SCOPED_TRACE(isIndexed);
+        const RecordDisk disk(
+            {part(0, 1), part(1, 2), isIndexed ? IndexedRecord(last).bytes : testkit::readFile(last)});
+        Player player;
+        ASSERT_TRUE(player.open(disk.paths[2]));
+        for (const std::size_t first : {50, 75}) {
+            if (first == 50)
+                ASSERT_EQ(player.source.Start(), 1);
+            else
+                player.source.SeekByTime(1500);
+            const Frames found = pictures(player.playToEnd());
+            ASSERT_EQ(found.size(), all.size() - first);
+            for (std::size_t i = 0; i < found.size(); ++i)
+                EXPECT_EQ(found[i].checksum, all[first + i].checksum) << first + i;
+        }
+    }
 }
 
 TEST(FileStreamSource, KeepsTheLengthOfTheLastGroup) {

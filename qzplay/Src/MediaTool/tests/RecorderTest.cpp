@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -64,6 +65,15 @@ protected:
         return frame;
     }
     std::string Path(const char* name) const { return (folder_ / name).string(); }
+    // As a port takes the frames out of a stream.
+    template <typename OnFrame>
+    static void Play(const Bytes& stream, OnFrame onFrame) {
+        const int parser = SP_CreateStreamParser(0);
+        SP_InputData(parser, stream.data(), static_cast<int>(stream.size()));
+        SP_FlushBuffer(parser);
+        for (SP_FRAME_INFO frame; SP_GetOneFrame(parser, &frame) == ParserResult::Ok;) onFrame(frame);
+        SP_Destroy(parser);
+    }
     int Open(int type, const std::string& path, const std::string& source = {}) {
         return recorder_.Open({type, path, source, {}},
                               std::shared_ptr<IRecordEventListener>(std::shared_ptr<void>(), this));
@@ -128,6 +138,66 @@ TEST_F(RecorderTest, EachFilePlaysWithoutTheOthers) {
         const Bytes part = testkit::readFile(folder_ / name.c_str());
         const std::vector<std::uint8_t> sequence = {0, 0, 1, 0x67};
         EXPECT_LT(std::ranges::search(part, sequence).begin() - part.begin(), 100) << name;
+    }
+}
+
+// Players need what such streams tell of themselves, and then the headers of the pictures: here all of that
+// came once, at the beginning.
+TEST_F(RecorderTest, PartsOfPacketStreamsPlayAlone) {
+    constexpr std::size_t kPacket = 188;
+    ASSERT_EQ(CKWStreamParser::Startup(), 1);
+    const auto pictures = testkit::pictureSums(testkit::clip("plain.h264"));
+    // All but the first one become what nobody reads.
+    const auto keepFirst = [](Bytes& stream, std::uint8_t code, std::uint8_t other) {
+        const Bytes unit = {0, 0, 1, code};
+        auto at = std::search(stream.begin(), stream.end(), unit.begin(), unit.end());
+        while (at != stream.end() &&
+               (at = std::search(at + 1, stream.end(), unit.begin(), unit.end())) != stream.end())
+            at[3] = other;
+    };
+    for (const char* name : {"once.ts", "once.mpg", "map.mpg"}) {
+        const bool hasMap = name == std::string("map.mpg");
+        testkit::makeWithFfmpeg(
+            "-fflags +genpts -r 25 -i " + testkit::quoted(testkit::clip("plain.h264")) + " -c copy",
+            folder_ / (hasMap ? "raw.h264" : name));
+        if (hasMap) {
+            ASSERT_EQ(Open(RecordType::PS, Path(name)), 1);
+            Play(testkit::readFile(folder_ / "raw.h264"),
+                 [&](const SP_FRAME_INFO& frame) { recorder_.Write(frame); });
+            ASSERT_EQ(recorder_.Close(), 1);
+        }
+        Bytes stream = testkit::readFile(folder_ / name);
+        keepFirst(stream, 0x67, 12);
+        keepFirst(stream, 0x68, 12);
+        keepFirst(stream, 0xBC, 0xBF);
+        for (std::size_t at = 10 * kPacket; name == std::string("once.ts") && at < stream.size();
+             at += kPacket)
+            if (stream[at + 1] != 0x41 && stream[at + 1] != 0x01)
+                stream[at + 1] = 0x1F, stream[at + 2] = 0xFF;
+        for (const int type : {RecordType::Stream, RecordType::Frames}) {
+            SCOPED_TRACE(testing::Message() << name << ", type " << type);
+            done_.clear();
+            int keys = 0;
+            std::size_t middle = 0;
+            Play(stream, [&](const SP_FRAME_INFO& frame) {
+                if (isKeyFrame(frame) && ++keys <= 3) recorder_.NoteKeyFrame(frame);
+                if (isKeyFrame(frame) && keys == 3) {
+                    ASSERT_EQ(Open(type, Path("part")), 1);
+                    middle = static_cast<std::size_t>(frame.framePosition) + 1000;
+                }
+                if (keys >= 3 && type == RecordType::Frames) recorder_.Write(frame);
+            });
+            if (type == RecordType::Stream) recorder_.WriteData(std::span(stream).subspan(middle));
+            ASSERT_EQ(recorder_.Close(), 1);
+            ASSERT_EQ(done_.size(), 1u);
+            auto shown = testkit::pictureSums(folder_ / done_.begin()->first.c_str());
+            // Bytes begin anywhere, and play with the next key frame.
+            const std::size_t count = type == RecordType::Frames ? 50 : 25;
+            ASSERT_GE(shown.size(), count);
+            if (type == RecordType::Stream) shown.erase(shown.begin(), shown.end() - 25);
+            EXPECT_EQ(shown,
+                      std::vector(pictures.end() - static_cast<std::ptrdiff_t>(count), pictures.end()));
+        }
     }
 }
 
@@ -209,6 +279,108 @@ TEST_F(RecorderTest, PutsEncodedSoundBesideItsPictures) {
     }
     EXPECT_EQ(pictures, kFrames);
     EXPECT_EQ(sounds, (kFrames * kInterval + 127) / 128);
+}
+
+// A piece of sound comes when all of it has been recorded, behind pictures that are shown while it is heard.
+TEST_F(RecorderTest, LosesNoSoundBetweenTwoFiles) {
+    constexpr int kPictures = 60, kInterval = 40, kPiece = 128;  // ms
+    constexpr std::size_t kSamples = 8 * kPiece;
+    ASSERT_EQ(recorder_.SetSegmentSize(1), 1);
+    for (const auto& [type, name] : {std::pair{int{RecordType::AVI}, "avi"}, {RecordType::ASF, "asf"}}) {
+        SCOPED_TRACE(name);
+        done_.clear();
+        ASSERT_EQ(Open(type, Path(name)), 1);
+        Bytes all, samples(2 * kSamples);
+        std::uint16_t sample = 0;
+        for (int number = 0, heard = 0; number < kPictures; ++number) {
+            SP_FRAME_INFO frame = Picture(number, 100'000);
+            frame.timeStamp = static_cast<std::uint32_t>(number * kInterval);
+            recorder_.Write(frame);
+            for (; heard + kPiece <= number * kInterval; heard += kPiece) {
+                for (std::size_t i = 0; i < kSamples; ++i) Quzon::Infra::putLe(&samples[2 * i], sample++);
+                all.insert(all.end(), samples.begin(), samples.end());
+                frame.type = FrameType::Audio;
+                frame.encodeType = AudioCodec::G711a;
+                frame.timeStamp = static_cast<std::uint32_t>(heard);
+                AudioDecodeOutput sound = decodedSound(samples);
+                recorder_.Write(frame, nullptr, &sound);
+            }
+        }
+        ASSERT_EQ(recorder_.Close(), 1);
+        ASSERT_GE(done_.size(), 4u);
+        Bytes recorded;
+        for (int i = 1, found = 0; found < std::ssize(done_); ++i) {
+            const std::string file = name + ("_" + std::to_string(i));
+            if (!done_.contains(file)) continue;
+            ++found;
+            const Bytes sound = testkit::outputOf(
+                "ffmpeg -v quiet -i " + testkit::quoted(folder_ / file.c_str()) + " -map 0:a -f s16le -");
+            EXPECT_GT(sound.size(), 0u) << file;
+            recorded.insert(recorded.end(), sound.begin(), sound.end());
+        }
+        EXPECT_TRUE(recorded == all) << recorded.size() << " of " << all.size();
+    }
+}
+
+TEST_F(RecorderTest, LosesNoFrameOfSoundBetweenTwoFiles) {
+    ASSERT_EQ(CKWStreamParser::Startup(), 1);
+    const Bytes stream = testkit::readFile(testkit::clip("h265.zav"));
+    answer_ = Path("second.mp4");
+    ASSERT_EQ(Open(RecordType::MP4, Path("first.mp4")), 1);
+    int keys = 0;
+    Bytes all, recorded;
+    Play(stream, [&](SP_FRAME_INFO& frame) {
+        keys += isKeyFrame(frame);
+        if (keys > 2) frame.width = 1;  // the next file
+        if (frame.type == FrameType::Audio) {
+            constexpr std::uint32_t kLate = 200;
+            const bool isHeard = frame.timeStamp >= kLate;  // not before the first picture
+            frame.timeStamp -= kLate;
+            if (isHeard) all.insert(all.end(), frame.payload, frame.payload + frame.payloadLength);
+        }
+        recorder_.Write(frame);
+    });
+    ASSERT_EQ(recorder_.Close(), 1);
+    EXPECT_EQ(done_.size(), 2u);
+    for (const char* name : {"first.mp4", "second.mp4"}) {
+        const Bytes sound =
+            testkit::outputOf("ffmpeg -v quiet -ignore_editlist 1 -i " + testkit::quoted(folder_ / name) +
+                              " -map 0:a -c copy -f adts -");
+        recorded.insert(recorded.end(), sound.begin(), sound.end());
+    }
+    EXPECT_TRUE(recorded == all) << recorded.size() << " of " << all.size();
+}
+
+// Decoders need the frame before the first one that is heard.
+TEST_F(RecorderTest, EncodedSoundIsNotFadedIn) {
+    ASSERT_EQ(CKWStreamParser::Startup(), 1);
+    answer_ = Path("second.mp4");
+    ASSERT_EQ(Open(RecordType::MP4, Path("first.mp4")), 1);
+    int keys = 0, sample = 0;
+    Play(testkit::readFile(testkit::clip("plain.zav")), [&](SP_FRAME_INFO& frame) {
+        keys += isKeyFrame(frame);
+        if (keys > 2) frame.width = 1;  // the next file
+        Bytes samples(frame.type == FrameType::Audio ? 2 * static_cast<std::size_t>(frame.payloadLength) : 0);
+        for (std::size_t i = 0; i < samples.size(); i += 2)
+            Quzon::Infra::putLe(&samples[i],
+                                static_cast<std::uint16_t>(std::lround(10'000 * std::sin(0.3 * sample++))));
+        AudioDecodeOutput sound = decodedSound(samples);
+        recorder_.Write(frame, nullptr, frame.type == FrameType::Audio ? &sound : nullptr);
+    });
+    ASSERT_EQ(recorder_.Close(), 1);
+    ASSERT_EQ(done_.size(), 2u);
+    for (const char* name : {"first.mp4", "second.mp4"}) {
+        const Bytes sound = testkit::outputOf("ffmpeg -v quiet -i " + testkit::quoted(folder_ / name) +
+                                              " -map 0:a -f s16le -");
+        const auto powerFrom = [&](std::size_t begin) {
+            double sum = 0;
+            for (std::size_t i = begin; i < begin + 256; ++i)
+                sum += std::pow(
+                    static_cast<std::int16_t>(Quzon::Infra::getLe<std::uint16_t>(&sound.at(2 * i))), 2);
+            return sum / 256;
+        };
+        EXPECT_NEAR(powerFrom(0) / powerFrom(8000), 1, 0.1) << name;
+    }
 }
 
 TEST_F(RecorderTest, SaysWhenSomethingIsMissing) {

@@ -63,6 +63,17 @@ TEST_F(HeadersOncePlay, EveryPictureIsShownInBothDirections) {
     testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(raw) + " -c copy -f vob", file);
     expectPicturesInBothDirections(file, sums);
     expectPushedPictures(testkit::readFile(file), sums);
+    const auto part = folder / "part.mpg";
+    {
+        GraphPlayer player;
+        player.open(file);
+        ASSERT_EQ(player.position.SetCurrentFrameNum(50), 1);
+        ASSERT_EQ(player.graph.Get<CPlayRecording>().Start(part.c_str(), RecordType::Stream, {}), 1);
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        EXPECT_EQ(player.graph.Get<CPlayRecording>().Stop(), 1);
+    }
+    EXPECT_EQ(testkit::pictureSums(part), GraphPlayer::Sums(sums.begin() + 50, sums.end()));
 
     const auto h265 = folder / "once.h265";
     testkit::makeWithFfmpeg(
@@ -93,11 +104,59 @@ TEST_F(HeadersOncePlay, TheHeadersOfTheirPlaceCount) {
     expectPicturesInBothDirections(both, sums);
     expectSeeksFindTheirPicture(both, sums, {170, 60, 130, 30});
     // These containers keep the first headers apart.
-    for (const char* name : {"both.avi", "both.mp4"}) {
+    for (const char* name : {"both.avi", "both.asf", "both.flv", "both.mpg", "both.mp4"}) {
         SCOPED_TRACE(name);
         testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(both) + " -c copy",
                                 folder / name);
         expectPicturesInBothDirections(folder / name, sums);
+        expectSeeksFindTheirPicture(folder / name, sums, {170, 60, 130, 30});
+    }
+    // The first ones stand nowhere else: the only ones among the pictures are the new ones.
+    const auto apart = folder / "both.mp4";
+    Stream movie = testkit::readFile(apart);
+    const auto pictures = Quzon::StreamParser::FindBox(movie, "mdat");
+    for (std::size_t at = static_cast<std::size_t>(pictures.data() - movie.data()); (movie[at + 4] & 31) != 5;
+         at += 4 + Quzon::Infra::getBe<std::uint32_t>(&movie[at])) {
+        const int type = movie[at + 4] & 31;
+        if (type == 7 || type == 8) movie[at + 4] = 12;  // bytes without a meaning
+    }
+    testkit::writeFile(apart, movie);
+    expectSeeksFindTheirPicture(apart, sums, {170, 60, 130, 30});
+}
+
+// Their tables tell where pictures stand, so that nobody has read the one that brought them.
+TEST_F(HeadersOncePlay, HeadersThatAnMp4FileBringsOnceHoldBehindASeek) {
+    struct Case {
+        const char *name, *first, *second;
+        bool (*isHeader)(int code);
+        bool (*isPicture)(int code);
+    };
+    const auto isH265Header = [](int code) { return code >> 1 >= 32 && code >> 1 <= 34; };
+    const auto isVisualHeader = [](int code) { return code < 0x30 || code == 0xB0 || code == 0xB5; };
+    for (const Case& c :
+         {Case{"h265", "-c:v libx265 -x265-params keyint=25:bframes=0:log-level=none",
+               "-vf negate -c:v libx265 -x265-params keyint=25:bframes=0:no-sao=1:ctu=16:log-level=none",
+               isH265Header, [](int code) { return code < 64; }},
+          Case{"m4v", "-c:v mpeg4 -g 1", "-vf negate -c:v mpeg4 -g 1 -mpeg_quant 1", isVisualHeader,
+               [](int code) { return code == 0xB6; }}}) {
+        SCOPED_TRACE(c.name);
+        const auto raw = folder / c.name, both = folder / "both", file = folder / "both.mp4";
+        Stream joined;
+        GraphPlayer::Sums sums;
+        for (const char* options : {c.first, c.second}) {
+            testkit::makeWithFfmpeg(
+                kPicture + std::string(options) + " -f " + (c.name == std::string("h265") ? "hevc" : "m4v"),
+                raw);
+            const GraphPlayer::Sums own = testkit::pictureSums(raw);
+            sums.insert(sums.end(), own.begin(), own.end());
+            thin(raw, c.isHeader, c.isPicture);
+            const Stream part = testkit::readFile(raw);
+            joined.insert(joined.end(), part.begin(), part.end());
+        }
+        testkit::writeFile(both, joined);
+        testkit::makeWithFfmpeg("-fflags +genpts -r 25 -i " + testkit::quoted(both) + " -c copy", file);
+        expectSeeksFindTheirPicture(file, sums, {170, 60, 130, 30});
+        expectPicturesInBothDirections(file, sums);
     }
 }
 
@@ -235,4 +294,40 @@ TEST_F(HeadersOncePlay, JoinedTransportStreamsPlayToTheirEnd) {
     joined.insert(joined.end(), rest.begin(), rest.end());
     testkit::writeFile(both, joined);
     expectPicturesInBothDirections(both, sums);
+}
+
+// The index is at hand, and was not made by reading the file.
+TEST_F(HeadersOncePlay, TheHeadersOfTheirPlaceCountWhereTheIndexComesFromElsewhere) {
+    const auto both = folder / "both.zav";
+    Stream record;
+    GraphPlayer::Sums sums;
+    for (const auto& [clip, video] : {std::pair{"plain.zav", "plain.h264"}, {"camera1.zav", "camera.h264"}}) {
+        append(record, testkit::withHeadersOnce(testkit::readFile(testkit::clip(clip))));
+        const GraphPlayer::Sums more = testkit::pictureSums(testkit::clip(video));
+        sums.insert(sums.end(), more.begin(), more.end());
+    }
+    testkit::writeFile(both, record);
+    expectSeeksFindTheirPicture(both, sums, {170, 60, 130, 30});
+    Stream index;
+    {
+        GraphPlayer player;
+        player.open(both);
+        int length = 0;
+        ASSERT_EQ(player.index.GetRefValue(nullptr, &length), 1);
+        index.resize(static_cast<std::size_t>(length));
+        ASSERT_EQ(player.index.GetRefValue(index.data(), &length), 1);
+    }
+    GraphPlayer player;
+    ASSERT_EQ(
+        player.graph.Get<CFileStreamSource>().SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+    player.open(both);
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(1));
+    player.pause();
+    for (const std::size_t target : {170, 60, 130, 30, 400, 99, 100}) {
+        player.take();
+        ASSERT_EQ(player.position.SetCurrentFrameNum(static_cast<int>(target)), 1);
+        ASSERT_TRUE(player.waitForPictures(1)) << target;
+        EXPECT_EQ(player.take(), GraphPlayer::Sums{sums[target]}) << target;
+    }
 }

@@ -7,6 +7,9 @@
 #include "infra/Utils/PackedTime.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/H265ESParser.h"
+#include "streamparser/Src/ESParse/StreamHeaders.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Movie.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Walk.h"
@@ -53,6 +56,20 @@ private:
     const std::int64_t start_ = Infra::toSeconds(time_);
     std::uint64_t second_ = 0;
 };
+
+// Where the picture begins in a sample with lengths, or in the start of one; its size when it isn't there.
+std::size_t FindPicture(int encodeType, Bytes start) {
+    constexpr std::size_t kLength = 4;
+    for (std::size_t at = 0; at + kLength < start.size();) {
+        const std::uint8_t header = start[at + kLength];
+        const int type = isH264(encodeType) ? header & 0x1F : H265Unit::TypeOf(header);
+        if (isH264(encodeType) ? type == H264Unit::Slice || type == H264Unit::IdrSlice
+                               : H265Unit::IsSlice(type))
+            return at;
+        at += kLength + Infra::getBe<std::uint32_t>(&start[at]);
+    }
+    return start.size();
+}
 
 // The walk that comes to the next frame; where several do, the first one.
 std::vector<CMp4Walk>::iterator FindNext(std::vector<CMp4Walk>& walks) {
@@ -160,12 +177,44 @@ Bytes CMP4File::Restore(std::span<std::uint8_t> sample, const SP_FRAME_INFO& fra
     return whole.empty() ? Bytes(sample) : Bytes(whole);
 }
 
-int CMP4File::RestoreFrame(const SP_INDEX_INFO& /*index*/, std::span<std::uint8_t> bytes,
-                           SP_FRAME_INFO& frame) {
+int CMP4File::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
     const Bytes payload = Restore(bytes, frame, whole_);
     frame.payload = payload.data();
     frame.payloadLength = static_cast<int>(payload.size());
-    return ParserResult::Ok;
+    if (!isKeyFrame(frame)) return ParserResult::Ok;
+    CStreamHeaders own;
+    own.ReadPayload(frame);
+    return own.HasAllKinds() || LearnHeadersBefore(index.entry) ? ParserResult::Ok : ParserResult::NotYet;
+}
+
+bool CMP4File::LearnHeadersBefore(std::int64_t entry) {
+    constexpr int kAtOnce = 50;
+    for (int i = 0; i < kAtOnce; ++i) {
+        const std::int64_t key = FindKeyFrame(learned_, entry);
+        learned_ = std::max(learned_, std::min(key + 1, entry));
+        if (key >= entry) return true;
+        LearnHeadersOf(key);
+    }
+    return false;
+}
+
+// They stand before the picture, so that the start of the frame is mostly enough.
+void CMP4File::LearnHeadersOf(std::int64_t key) {
+    constexpr int kStart = 4096;
+    SP_INDEX_INFO index;
+    SP_FRAME_INFO frame;
+    if (ReadFrame(key, start_, index, frame, kStart) != ParserResult::Ok) return;
+    const bool hasUnits = IsInMp4Units(frame.encodeType);
+    const std::size_t picture = hasUnits ? FindPicture(frame.encodeType, start_) : start_.size();
+    if (picture < start_.size())
+        start_.resize(picture);
+    else if (frame.frameLength > kStart && ReadFrame(key, start_, index, frame) != ParserResult::Ok)
+        return;
+    if (start_.empty()) return;  // the picture alone
+    if (hasUnits) AvccToAnnexB(start_);
+    frame.payload = start_.data();
+    frame.payloadLength = static_cast<int>(start_.size());
+    LearnHeaders(frame);
 }
 
 // Nobody could play the samples as they stand in the file.

@@ -12,6 +12,10 @@ namespace Quzon::StreamParser {
 // An MP4 or QuickTime file: one track of pictures and up to two of sound. Its own tables tell where frames
 // lie, so that the index needs none of their bytes. Read back, a frame is what a decoder takes: with start
 // codes, and headers where the file keeps them apart.
+//
+// Pictures can bring new headers, and hold them for all that follow. Whoever jumps over such a picture has to
+// look into the key frames in between, which can take seconds on a slow disk: GetFrameByIndex then answers
+// NotYet, and goes on when it is asked again.
 class CMP4File : public CFileParseBase {
 public:
     CMP4File() : CFileParseBase(nullptr) {}
@@ -33,13 +37,19 @@ private:
     std::vector<std::uint8_t> ReadMovieBox(IFileManipulate& file);
     std::vector<std::uint8_t> SearchMovieBox(IFileManipulate& file, std::uint64_t from);
     int OnFrameWithBytes(SP_FRAME_INFO& frame, IFileManipulate& file);
+    // False when more is left than is done at once.
+    bool LearnHeadersBefore(std::int64_t entry);
+    void LearnHeadersOf(std::int64_t key);
     // What a decoder takes of a sample; it lies there or in `whole`.
     Bytes Restore(std::span<std::uint8_t> sample, const SP_FRAME_INFO& frame,
                   std::vector<std::uint8_t>& whole) const;
 
     // By frame type and channel. Complete before the first frame is indexed.
     std::map<std::pair<int, int>, std::vector<std::uint8_t>> codecData_;
-    std::vector<std::uint8_t> whole_;  // of the reading thread
+
+    // Used by the reading thread alone.
+    std::vector<std::uint8_t> whole_, start_;
+    std::int64_t learned_ = 0;  // the headers of all key frames before this entry are known
 };
 
 }  // namespace Quzon::StreamParser

@@ -8,6 +8,7 @@
 
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/StreamHeaders.h"
 #include "streamparser/Src/Tools/ParserLog.h"
 
 namespace Quzon::StreamParser {
@@ -34,6 +35,11 @@ void SetDamaged(const FlvTag& tag, Bytes data, SP_FRAME_INFO& frame) {
     frame.type = tag.type == FlvTagType::Picture ? FrameType::Video : FrameType::Audio;
     frame.payload = data.data();
     frame.payloadLength = static_cast<int>(data.size());
+}
+
+void PutHeader(const std::vector<std::uint8_t>& header, SP_FRAME_INFO& frame) {
+    frame.codecData = header.data();
+    frame.codecDataLength = static_cast<int>(header.size());
 }
 
 }  // namespace
@@ -109,8 +115,19 @@ void CFlvStream::ReadPicture(const FlvTag& tag, Bytes data, SP_FRAME_INFO& frame
     frame.timeStamp = TimeOfDisplay(tag, body.composition);
     FillPayload(body, pictureHeader_, frame);
     if (frame.payloadLength == 0) return;
+    if (body.isKey && body.hasUnits) HoldHeaders(frame);
     Describe(body, frame);
     pace_.Fill(frame, true);
+}
+
+// Pictures bring new ones, too, and those hold as well.
+void CFlvStream::HoldHeaders(SP_FRAME_INFO& key) {
+    CStreamHeaders own;
+    own.Read(encodeType_, payloadOf(key));
+    std::vector<std::uint8_t> all = own.All();
+    if (!own.HasAllKinds() || all == pictureHeader_) return;
+    pictureHeader_ = std::move(all);
+    PutHeader(pictureHeader_, key);
 }
 
 std::uint32_t CFlvStream::TimeOfDisplay(const FlvTag& tag, int composition) {
@@ -171,8 +188,7 @@ void CFlvStream::FillPayload(const FlvBody& body, const std::vector<std::uint8_t
     if (!own.empty()) payload = buffers_.Push(std::move(own));
     frame.payload = payload.data();
     frame.payloadLength = static_cast<int>(payload.size());
-    frame.codecData = header.data();
-    frame.codecDataLength = static_cast<int>(header.size());
+    PutHeader(header, frame);
 }
 
 }  // namespace Quzon::StreamParser

@@ -24,6 +24,7 @@ private:
     void ReadTag(const FlvTag& tag, Bytes data, SP_FRAME_INFO& frame);
     void ReadScript(Bytes data);
     void ReadPicture(const FlvTag& tag, Bytes data, SP_FRAME_INFO& frame);
+    void HoldHeaders(SP_FRAME_INFO& key);
     void ReadSound(Bytes data, SP_FRAME_INFO& frame);
     void FillPayload(const FlvBody& body, const std::vector<std::uint8_t>& header, SP_FRAME_INFO& frame);
     std::uint32_t TimeOfDisplay(const FlvTag& tag, int composition);

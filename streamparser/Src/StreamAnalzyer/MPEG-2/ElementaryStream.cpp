@@ -19,6 +19,12 @@ void TellChannel(const std::vector<StreamTrack>& tracks, const StreamTrack& trac
     TellSoundTrack(sound, track.channel, static_cast<int>(count));
 }
 
+void TellTables(CFrameBuffers& buffers, Bytes tables, SP_FRAME_INFO& key) {
+    const Bytes kept = buffers.Push(tables);
+    key.tables = kept.data();
+    key.tablesLength = static_cast<int>(kept.size());
+}
+
 void CElementaryStream::BeginInput(std::size_t length) {
     payload_.Prepare(length);
     trail_.Reserve(length);

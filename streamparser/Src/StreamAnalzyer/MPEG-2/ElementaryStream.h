@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/PacketTrail.h"
 
@@ -62,6 +63,8 @@ struct StreamTrack {
 };
 // Which of the sounds this frame belongs to, and how many there are.
 void TellChannel(const std::vector<StreamTrack>& tracks, const StreamTrack& track, SP_FRAME_INFO& sound);
+// What the container tells of its streams.
+void TellTables(CFrameBuffers& buffers, Bytes tables, SP_FRAME_INFO& key);
 StreamTrack CreateTrack(int id, bool isVideo, IFrameCallBack& callback, FrameBytes bytes);
 
 }  // namespace Quzon::StreamParser

@@ -42,6 +42,7 @@ int G726Of(int bitRate) {
 int CPSStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
     callback_ = &callback;
     inputSize_ = input.Size();
+    buffers_.Clear();
     for (StreamTrack& track : tracks_) track.stream->BeginInput(inputSize_);
     std::size_t at = 0;
     const PacketInput data(input);
@@ -87,6 +88,7 @@ void CPSStream::Add(const PSPacket& packet, const PacketInput& input) {
 
 void CPSStream::ReadMap(Bytes map) {
     map_ = ReadProgramMap(map);
+    mapBytes_.assign(map.begin(), map.end());
     isMapNew_ = true;
     if (!date_) TakeDate();
     if (map_.flavour != 0) flavour_ = map_.flavour;
@@ -130,6 +132,7 @@ int CPSStream::OnFrame(SP_FRAME_INFO& frame) {
     hasKey_ = hasKey_ || isKeyFrame(frame);
     if (dropsBeforeKey_ && !hasKey_) return ParserResult::Ok;
     frame.streamType = flavour_;
+    if (isKeyFrame(frame)) TellTables(buffers_, mapBytes_, frame);
     // Most pictures are whole only when the next one begins, with a map of its own before it.
     if (frame.encodeType == VideoCodec::H26L) TakeDate();
     frame.time = TimeOf(frame);

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/PSMap.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/PSPackets.h"
@@ -42,6 +43,7 @@ private:
     void DescribeSound(SP_FRAME_INFO& frame) const;
 
     const FrameBytes bytes_;
+    CFrameBuffers buffers_;
     CPSPackets packets_;
     IFrameCallBack* callback_ = nullptr;  // these three hold while ParseData runs
     std::size_t inputSize_ = 0;
@@ -49,6 +51,7 @@ private:
 
     std::vector<StreamTrack> tracks_;
     ProgramMap map_;
+    std::vector<std::uint8_t> mapBytes_;
     HikMedia media_;
     int flavour_ = StreamType::PS;
     bool detectsCodec_ = false, dropsBeforeKey_ = false;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "infra/Records/FrameRecord.h"
@@ -48,12 +49,17 @@ public:
 
     // The packets of the tables hold until Clear.
     void GoWith(StreamPacket& packet) const;
-    void Clear() { kept_.clear(); }
+    void Clear() {
+        if (!kept_.empty()) std::swap(newest_, kept_);
+        kept_.clear();
+    }
+    // The packets that were taken along last.
+    Bytes Newest() const { return newest_; }
 
 private:
     std::vector<TSProgramPlace> programs_;
     bool isWholeList_ = false;
-    std::vector<std::uint8_t> kept_;
+    std::vector<std::uint8_t> kept_, newest_;
     std::int64_t position_ = 0;  // of the first one kept
 };
 

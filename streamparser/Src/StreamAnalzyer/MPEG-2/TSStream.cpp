@@ -53,6 +53,7 @@ int CTSStream::ParseData(CLogicData& input, IFrameCallBack& callback) {
     callback_ = &callback;
     inputSize_ = input.Size() + CTSTables::kMost;
     left_.clear();
+    buffers_.Clear();
     for (StreamTrack& track : tracks_) track.stream->BeginInput(inputSize_);
     std::size_t at = 0;
     const PacketInput data(input);
@@ -159,6 +160,7 @@ int CTSStream::OnFrame(SP_FRAME_INFO& frame) {
     frame.programNumber = program_->number;
     frame.programCount = static_cast<int>(tables_.ProgramCount());
     frame.streamCount = 1;
+    if (isKeyFrame(frame)) TellTables(buffers_, tables_.Newest(), frame);
     if (!isPicture) {
         frame.number = ++sounds_;
         TellChannel(tracks_, *current_, frame);

@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/ElementaryStream.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/TSPackets.h"
 
@@ -30,6 +31,7 @@ private:
     void End(StreamTrack& track);
 
     const FrameBytes bytes_;
+    CFrameBuffers buffers_;
     IFrameCallBack* callback_ = nullptr;  // these three hold while ParseData runs
     std::size_t inputSize_ = 0;
     const StreamTrack* current_ = nullptr;
