@@ -39,8 +39,8 @@ public:
     // Nothing when no picture lies between them or the record can't be searched. With what it needs to be
     // played without the rest.
     virtual std::optional<RecordPiece> FindCut(const ExportOrder& order, const std::stop_token& stop) = 0;
-    // The same needs of a whole record, whose piece begins with its frames: recorders go on in a new one in the
-    // middle of a stream.
+    // The same needs of a whole record, whose piece begins with its frames: recorders go on in a new one in
+    // the middle of a stream.
     virtual void FindLeadIn(const std::string& /*path*/, const std::stop_token& /*stop*/,
                             RecordPiece& /*piece*/) {}
 };
