@@ -16,29 +16,25 @@ namespace codecs::svac {
 // How probable the less probable bin is, learned from bin to bin: from 0 to 1023, where both come as often.
 class BinModel {
 public:
-    int rare() const { return state_ >> 2; }
-    int part() const { return state_ >> 4; }  // of the range: a quarter of that
-    bool likely() const { return likely_ != 0; }
+    int rare() const { return state_ & 1023; }
+    int part() const { return state_ >> 2 & 255; }  // of the range: a quarter of that
+    bool likely() const { return (state_ & kLikely) != 0; }
 
     void learnLikely() { state_ = kAfterLikely[state_]; }
-    void learnRare() {
-        const int next = kAfterRare[state_];
-        state_ = next & (kStates - 1);
-        likely_ ^= static_cast<std::uint16_t>(next / kStates);
-    }
+    void learnRare() { state_ = kAfterRare[state_]; }
 
 private:
-    static constexpr int kStates = 4096;
+    // Above the probability: the more probable bin, and how many rare ones have come, up to 3. The more, the
+    // slower it learns; 0 before the first bin of either kind.
+    static constexpr int kLikely = 1024, kPace = 2048, kStates = 4 * kPace;
     using Table = std::array<std::uint16_t, kStates>;
 
-    // A state has its pace in the lowest two bits: 0 before the first bin, then the higher, the slower it
-    // learns.
     static constexpr Table kAfterLikely = [] {
         Table table{};
         for (int state = 0; state < kStates; ++state) {
-            const int rare = state >> 2, pace = std::max(state & 3, 1);
-            table[static_cast<std::size_t>(state)] =
-                static_cast<std::uint16_t>((rare - (rare >> (pace + 2)) - (rare >> (pace + 4))) << 2 | pace);
+            const int rare = state & 1023, pace = std::max(state / kPace, 1);
+            table[static_cast<std::size_t>(state)] = static_cast<std::uint16_t>(
+                pace * kPace | (state & kLikely) | (rare - (rare >> (pace + 2)) - (rare >> (pace + 4))));
         }
         return table;
     }();
@@ -47,15 +43,16 @@ private:
         constexpr int kSteps[] = {197, 197, 95, 46};
         Table table{};
         for (int state = 0; state < kStates; ++state) {
-            const int rare = (state >> 2) + kSteps[state & 3], pace = std::min((state & 3) + 1, 3);
+            const int pace = state / kPace, rare = (state & 1023) + kSteps[pace];
+            const int likely = state & kLikely;
             table[static_cast<std::size_t>(state)] = static_cast<std::uint16_t>(
-                rare < 1024 ? rare << 2 | pace : kStates | (2047 - rare) << 2 | pace);
+                std::min(pace + 1, 3) * kPace |
+                (rare < 1024 ? likely | rare : (likely ^ kLikely) | (2047 - rare)));
         }
         return table;
     }();
 
-    std::uint16_t state_ = 1023 << 2;
-    std::uint16_t likely_ = 0;
+    std::uint16_t state_ = 1023;
 };
 
 // Reads bins out of the data of one slice. Its range and the value in it are kept as logarithms with 8 bits
@@ -98,6 +95,19 @@ public:
         takeRare(part);
         model.learnRare();
         return !likely;
+    }
+
+    // How many bins are the probable one before the first that isn't.
+    int readLikely(BinModel& model) {
+        int count = 0;
+        for (; isLikely(model.part()); ++count) model.learnLikely();
+        if (isDry()) [[unlikely]] {
+            overrun();
+            return count;
+        }
+        takeRare(model.part());
+        model.learnRare();
+        return count;
     }
 
     // One bin that two models foretell together.
