@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <limits>
 #include <span>
-#include <tuple>
 
 #include "codecs/video/BitWindow.h"
 
@@ -59,11 +58,6 @@ private:
 // behind the point, so that a probable bin takes a subtraction and a comparison. What is asked for behind the
 // data is 0, and isOverrun() holds from then on: loops that wait for a 1 must ask it.
 class ArithmeticDecoder {
-    static auto members(auto& of) {
-        return std::tie(of.data_, of.lastByte_, of.loaded_, of.window_, of.ahead_, of.range_, of.value_,
-                        of.lastValue_, of.isOverrun_);
-    }
-
 public:
     ArithmeticDecoder() = default;
     // At least 2 bytes.
@@ -75,12 +69,6 @@ public:
         // The range ends in front of nine ones: only damaged data begins so.
         window_ = std::min(window_, (std::uint64_t(511) << kAhead) - 1);
         normalise(0);
-    }
-    // One by one, so that a copy can stay in registers while it is used.
-    ArithmeticDecoder(const ArithmeticDecoder& other) { members(*this) = members(other); }
-    ArithmeticDecoder& operator=(const ArithmeticDecoder& other) {
-        members(*this) = members(other);
-        return *this;
     }
 
     bool read(BinModel& model) {
@@ -175,10 +163,8 @@ private:
         if (zeros >= ahead_) [[unlikely]] {
             load();
             zeros = missingHalvings();
-            if (zeros >= ahead_) [[unlikely]] {
-                *this = normalised(*this, shift);  // by value, so that a decoder can stay in registers
-                return;
-            }
+            if (zeros >= ahead_) [[unlikely]]
+                return normalise(shift);
         }
         window_ <<= zeros;
         ahead_ -= zeros;
@@ -196,13 +182,9 @@ private:
         ahead_ = static_cast<int>(loaded_ - first);
     }
 
-    [[gnu::noinline]] static ArithmeticDecoder normalised(ArithmeticDecoder bins, int shift) {
-        bins.normalise(shift);
-        return bins;
-    }
     // Shifts the value so far at least, and on until it is 256 or more: near the end of the data, or where
     // many zeros come.
-    void normalise(int shift) {
+    [[gnu::noinline]] void normalise(int shift) {
         constexpr int kSure = 32;  // as many bits are there behind each load and shift
         constexpr std::uint64_t kTop = std::uint64_t(256) << kAhead;
         load();

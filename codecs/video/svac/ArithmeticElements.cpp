@@ -150,17 +150,16 @@ int ArithmeticElements::readQuantiserDelta() {
 
 Result ArithmeticElements::readLevels(BlockKind kind, int size, Levels& levels) {
     LevelModels& models = kind == BlockKind::Chroma ? chromaLevels_ : lumaLevels_;
-    ArithmeticDecoder bins = bins_;  // nothing else can change it while it is here
     std::size_t state = 0;
     int place = 0;
     levels.count = 0;
     do {
         auto& group = models.groups[state];
-        const int magnitude = 1 + readZeros(bins, group[1], group[2]);
-        const bool isNegative = bins.readEven();
+        const int magnitude = 1 + readZeros(bins_, group[1], group[2]);
+        const bool isNegative = bins_.readEven();
         const bool isOne = magnitude == 1;
-        const int run = readZeros(bins, group[isOne ? 3 : 5], group[isOne ? 4 : 6]);
-        if (bins.isOverrun()) break;
+        const int run = readZeros(bins_, group[isOne ? 3 : 5], group[isOne ? 4 : 6]);
+        if (isOverrun()) break;
         levels.pairs[static_cast<std::size_t>(levels.count++)] = {
             static_cast<std::uint16_t>(run + 1),
             static_cast<std::int16_t>(isNegative ? -magnitude : magnitude)};
@@ -168,8 +167,7 @@ Result ArithmeticElements::readLevels(BlockKind kind, int size, Levels& levels) 
         state = std::max<std::size_t>(state, kReached[static_cast<std::size_t>(std::min(magnitude, 5))]);
         place = std::min(place + run + 1, size - 1);
     } while (levels.count <= size &&
-             !bins.read(models.groups[state][0], models.places[static_cast<std::size_t>(place >> 1)]));
-    bins_ = bins;
+             !bins_.read(models.groups[state][0], models.places[static_cast<std::size_t>(place >> 1)]));
     return isOverrun() ? Result::OutOfData : Result::Done;
 }
 
