@@ -46,9 +46,14 @@ void transpose(Vector* rows) {
     }
 }
 
-// Four or eight bytes at the start of a vector; the others are 0.
+// Four, eight or sixteen bytes at the start of a vector; the others are 0.
 template <typename Vector, int kBytes = 8>
 Vector loadStart(const void* from) {
+    if constexpr (kBytes == 16) {
+        Vector vector;
+        std::memcpy(&vector, from, kBytes);
+        return vector;
+    }
     using Word = std::conditional_t<kBytes == 8, std::uint64_t, std::uint32_t>;
     using Words __attribute__((vector_size(16))) = Word;
     Word word;
@@ -90,7 +95,7 @@ inline Lanes clampLanes(Lanes value, Lanes low, Lanes high) {
     value = value < low ? low : value;
     return value > high ? high : value;
 }
-inline Lanes distance(Lanes a, Lanes b) { return a > b ? a - b : b - a; }
+inline Lanes distance(Lanes a, Lanes b) { return (a > b ? a : b) - (a < b ? a : b); }
 
 // The lowest bit for the first lane of a mask.
 inline unsigned bitsOf(Lanes mask) {
@@ -100,6 +105,8 @@ inline unsigned bitsOf(Lanes mask) {
     std::memcpy(&bits, &bytes, sizeof bits);
     return static_cast<unsigned>(bits * 0x0101010101010101 >> 56);  // the sum of all bytes
 }
+
+inline Lanes mean(Lanes a, Lanes b) { return (a + b + 1) >> 1; }  // rounded up
 
 inline bool isAny(Lanes mask) {
     std::uint64_t halves[2];
@@ -129,6 +136,15 @@ inline Samples added(Samples a, Samples b) {
         _mm_adds_epu8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
 #else
     return a > 255 - b ? Samples{} - 1 : a + b;
+#endif
+}
+// Rounded up.
+inline Samples mean(Samples a, Samples b) {
+#ifdef __SSE2__
+    return reinterpret_cast<Samples>(
+        _mm_avg_epu8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+    return (a | b) - ((a ^ b) >> 1);
 #endif
 }
 inline Changes added(Changes a, Changes b) {

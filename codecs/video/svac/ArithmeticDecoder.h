@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <limits>
 #include <span>
-#include <tuple>
 
 #include "codecs/video/BitWindow.h"
 
@@ -16,29 +15,25 @@ namespace codecs::svac {
 // How probable the less probable bin is, learned from bin to bin: from 0 to 1023, where both come as often.
 class BinModel {
 public:
-    int rare() const { return state_ >> 2; }
-    int part() const { return state_ >> 4; }  // of the range: a quarter of that
-    bool likely() const { return likely_ != 0; }
+    int rare() const { return state_ & 1023; }
+    int part() const { return state_ >> 2 & 255; }  // of the range: a quarter of that
+    bool likely() const { return (state_ & kLikely) != 0; }
 
     void learnLikely() { state_ = kAfterLikely[state_]; }
-    void learnRare() {
-        const int next = kAfterRare[state_];
-        state_ = next & (kStates - 1);
-        likely_ ^= static_cast<std::uint16_t>(next / kStates);
-    }
+    void learnRare() { state_ = kAfterRare[state_]; }
 
 private:
-    static constexpr int kStates = 4096;
+    // Above the probability: the more probable bin, and how many rare ones have come, up to 3. The more, the
+    // slower it learns; 0 before the first bin of either kind.
+    static constexpr int kLikely = 1024, kPace = 2048, kStates = 4 * kPace;
     using Table = std::array<std::uint16_t, kStates>;
 
-    // A state has its pace in the lowest two bits: 0 before the first bin, then the higher, the slower it
-    // learns.
     static constexpr Table kAfterLikely = [] {
         Table table{};
         for (int state = 0; state < kStates; ++state) {
-            const int rare = state >> 2, pace = std::max(state & 3, 1);
-            table[static_cast<std::size_t>(state)] =
-                static_cast<std::uint16_t>((rare - (rare >> (pace + 2)) - (rare >> (pace + 4))) << 2 | pace);
+            const int rare = state & 1023, pace = std::max(state / kPace, 1);
+            table[static_cast<std::size_t>(state)] = static_cast<std::uint16_t>(
+                pace * kPace | (state & kLikely) | (rare - (rare >> (pace + 2)) - (rare >> (pace + 4))));
         }
         return table;
     }();
@@ -47,26 +42,22 @@ private:
         constexpr int kSteps[] = {197, 197, 95, 46};
         Table table{};
         for (int state = 0; state < kStates; ++state) {
-            const int rare = (state >> 2) + kSteps[state & 3], pace = std::min((state & 3) + 1, 3);
+            const int pace = state / kPace, rare = (state & 1023) + kSteps[pace];
+            const int likely = state & kLikely;
             table[static_cast<std::size_t>(state)] = static_cast<std::uint16_t>(
-                rare < 1024 ? rare << 2 | pace : kStates | (2047 - rare) << 2 | pace);
+                std::min(pace + 1, 3) * kPace |
+                (rare < 1024 ? likely | rare : (likely ^ kLikely) | (2047 - rare)));
         }
         return table;
     }();
 
-    std::uint16_t state_ = 1023 << 2;
-    std::uint16_t likely_ = 0;
+    std::uint16_t state_ = 1023;
 };
 
 // Reads bins out of the data of one slice. Its range and the value in it are kept as logarithms with 8 bits
 // behind the point, so that a probable bin takes a subtraction and a comparison. What is asked for behind the
 // data is 0, and isOverrun() holds from then on: loops that wait for a 1 must ask it.
 class ArithmeticDecoder {
-    static auto members(auto& of) {
-        return std::tie(of.data_, of.lastByte_, of.loaded_, of.window_, of.ahead_, of.range_, of.value_,
-                        of.lastValue_, of.isOverrun_);
-    }
-
 public:
     ArithmeticDecoder() = default;
     // At least 2 bytes.
@@ -78,12 +69,6 @@ public:
         // The range ends in front of nine ones: only damaged data begins so.
         window_ = std::min(window_, (std::uint64_t(511) << kAhead) - 1);
         normalise(0);
-    }
-    // One by one, so that a copy can stay in registers while it is used.
-    ArithmeticDecoder(const ArithmeticDecoder& other) { members(*this) = members(other); }
-    ArithmeticDecoder& operator=(const ArithmeticDecoder& other) {
-        members(*this) = members(other);
-        return *this;
     }
 
     bool read(BinModel& model) {
@@ -98,6 +83,19 @@ public:
         takeRare(part);
         model.learnRare();
         return !likely;
+    }
+
+    // How many bins are the probable one before the first that isn't.
+    int readLikely(BinModel& model) {
+        int count = 0;
+        for (; isLikely(model.part()); ++count) model.learnLikely();
+        if (isDry()) [[unlikely]] {
+            overrun();
+            return count;
+        }
+        takeRare(model.part());
+        model.learnRare();
+        return count;
     }
 
     // One bin that two models foretell together.
@@ -165,10 +163,8 @@ private:
         if (zeros >= ahead_) [[unlikely]] {
             load();
             zeros = missingHalvings();
-            if (zeros >= ahead_) [[unlikely]] {
-                *this = normalised(*this, shift);  // by value, so that a decoder can stay in registers
-                return;
-            }
+            if (zeros >= ahead_) [[unlikely]]
+                return normalise(shift);
         }
         window_ <<= zeros;
         ahead_ -= zeros;
@@ -186,13 +182,9 @@ private:
         ahead_ = static_cast<int>(loaded_ - first);
     }
 
-    [[gnu::noinline]] static ArithmeticDecoder normalised(ArithmeticDecoder bins, int shift) {
-        bins.normalise(shift);
-        return bins;
-    }
     // Shifts the value so far at least, and on until it is 256 or more: near the end of the data, or where
     // many zeros come.
-    void normalise(int shift) {
+    [[gnu::noinline]] void normalise(int shift) {
         constexpr int kSure = 32;  // as many bits are there behind each load and shift
         constexpr std::uint64_t kTop = std::uint64_t(256) << kAhead;
         load();

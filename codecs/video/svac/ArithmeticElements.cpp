@@ -12,7 +12,8 @@ namespace {
     if (bins.read(first)) return 0;
     int zeros = 1;
     BinModel model = later;
-    while (!bins.read(model) && !bins.isOverrun()) ++zeros;
+    while (model.likely() && !bins.read(model) && !bins.isOverrun()) ++zeros;
+    if (!model.likely()) zeros += bins.readLikely(model);
     later = model;
     return zeros;
 }
@@ -147,35 +148,27 @@ int ArithmeticElements::readQuantiserDelta() {
     return lastDelta_;
 }
 
-template <int Size>
-Result ArithmeticElements::readLevels(BlockKind kind, Levels& levels) {
+Result ArithmeticElements::readLevels(BlockKind kind, int size, Levels& levels) {
     LevelModels& models = kind == BlockKind::Chroma ? chromaLevels_ : lumaLevels_;
-    ArithmeticDecoder bins = bins_;  // nothing else can change it while it is here
     std::size_t state = 0;
     int place = 0;
     levels.count = 0;
     do {
         auto& group = models.groups[state];
-        const int magnitude = 1 + readZeros(bins, group[1], group[2]);
-        const bool isNegative = bins.readEven();
+        const int magnitude = 1 + readZeros(bins_, group[1], group[2]);
+        const bool isNegative = bins_.readEven();
         const bool isOne = magnitude == 1;
-        const int run = readZeros(bins, group[isOne ? 3 : 5], group[isOne ? 4 : 6]);
-        if (bins.isOverrun()) break;
+        const int run = readZeros(bins_, group[isOne ? 3 : 5], group[isOne ? 4 : 6]);
+        if (isOverrun()) break;
         levels.pairs[static_cast<std::size_t>(levels.count++)] = {
             static_cast<std::uint16_t>(run + 1),
             static_cast<std::int16_t>(isNegative ? -magnitude : magnitude)};
-        const std::size_t reached = magnitude < 3   ? static_cast<std::size_t>(magnitude)
-                                    : magnitude < 5 ? 3
-                                                    : 4;
-        state = std::max(state, reached);
-        place = std::min(place + run + 1, Size - 1);
-    } while (levels.count <= Size &&
-             !bins.read(models.groups[state][0], models.places[static_cast<std::size_t>(place >> 1)]));
-    bins_ = bins;
+        constexpr std::array<std::uint8_t, 6> kReached{0, 1, 2, 3, 3, 4};
+        state = std::max<std::size_t>(state, kReached[static_cast<std::size_t>(std::min(magnitude, 5))]);
+        place = std::min(place + run + 1, size - 1);
+    } while (levels.count <= size &&
+             !bins_.read(models.groups[state][0], models.places[static_cast<std::size_t>(place >> 1)]));
     return isOverrun() ? Result::OutOfData : Result::Done;
 }
-
-template Result ArithmeticElements::readLevels<64>(BlockKind, Levels&);
-template Result ArithmeticElements::readLevels<16>(BlockKind, Levels&);
 
 }  // namespace codecs::svac

@@ -57,42 +57,51 @@ bool smooth(Lanes (&samples)[8], int alpha, int beta, bool isStrong, const Lines
     return true;
 }
 
+// Eight lines.
 template <typename Sample, bool IsLuma, bool IsVertical>
-void deblock(std::uint8_t* at, std::ptrdiff_t stride, int alpha, int beta,
-             const std::array<std::uint8_t, 2>& limits, const std::array<std::uint8_t, 2>& strengths) {
+void deblock(std::uint8_t* at, std::ptrdiff_t stride, int alpha, int beta, bool isStrong,
+             const Lines& lines) {
     const std::ptrdiff_t row = inSamples<Sample>(stride);
-    const bool isStrong = strengths[0] == kStrong;
-    // Of luma each half has eight lines, of chroma four.
-    for (int part = 0; part < (IsLuma ? 2 : 1); ++part) {
-        const auto byHalf = [part](int one, int other) {
-            constexpr Lanes kFirstHalf{-1, -1, -1, -1, 0, 0, 0, 0};
-            if (IsLuma) return allLanes(part == 0 ? one : other);
-            return kFirstHalf ? allLanes(one) : allLanes(other);
-        };
-        const Lines lines{isStrong ? allLanes(-1) : byHalf(strengths[0], strengths[1]) != 0,
-                          byHalf(limits[0], limits[1])};
-        Sample* const first =
-            samplesAt<Sample>(at) + 8 * part * (IsVertical ? row : 1) - 4 * (IsVertical ? 1 : row);
-        Lanes samples[8];
-        for (int i = 0; i < 8; ++i) samples[i] = loadLanes(first + i * row);
-        if constexpr (IsVertical) transpose(samples);
-        if (!smooth<Sample, IsLuma>(samples, alpha, beta, isStrong, lines)) continue;
-        if constexpr (IsVertical) transpose(samples);
-        for (int i = 0; i < 8; ++i) storeLanes(samples[i], first + i * row);
+    Sample* const first = samplesAt<Sample>(at) - 4 * (IsVertical ? 1 : row);
+    Lanes samples[8];
+    for (int i = 0; i < 8; ++i) samples[i] = loadLanes(first + i * row);
+    if constexpr (IsVertical) transpose(samples);
+    if (!smooth<Sample, IsLuma>(samples, alpha, beta, isStrong, lines)) return;
+    if constexpr (IsVertical) transpose(samples);
+    for (int i = 0; i < 8; ++i) storeLanes(samples[i], first + i * row);
+}
+
+template <typename Sample, bool IsVertical>
+void deblockLuma(std::uint8_t* at, std::ptrdiff_t stride, int alpha, int beta,
+                 const std::array<std::uint8_t, 2>& limits, const std::array<std::uint8_t, 2>& strengths) {
+    for (std::size_t half = 0; half < 2; ++half) {
+        if (strengths[half] != 0)
+            deblock<Sample, true, IsVertical>(at, stride, alpha, beta, strengths[half] == kStrong,
+                                              {allLanes(-1), allLanes(limits[half])});
+        at += 8 * (IsVertical ? stride : std::ptrdiff_t{sizeof(Sample)});
     }
+}
+
+template <typename Sample, bool IsVertical>
+void deblockChroma(const std::array<std::uint8_t*, 2>& planes, std::ptrdiff_t stride, int alpha, int beta,
+                   const std::array<std::uint8_t, 2>& limits, const std::array<std::uint8_t, 2>& strengths) {
+    const auto byHalf = [](const std::array<std::uint8_t, 2>& values) {
+        constexpr Lanes kFirstHalf{-1, -1, -1, -1, 0, 0, 0, 0};
+        return kFirstHalf ? allLanes(values[0]) : allLanes(values[1]);
+    };
+    const Lines lines{byHalf(strengths) != 0, byHalf(limits)};
+    for (std::uint8_t* const at : planes)
+        deblock<Sample, false, IsVertical>(at, stride, alpha, beta, strengths[0] == kStrong, lines);
 }
 
 }  // namespace
 
 template <typename Sample>
 void setDeblockingKernels(Kernels& kernels, platform::Processor processor) {
-    kernels.deblock[Kernels::LumaVerticalEdge] = platform::versionFor<deblock<Sample, true, true>>(processor);
-    kernels.deblock[Kernels::LumaHorizontalEdge] =
-        platform::versionFor<deblock<Sample, true, false>>(processor);
-    kernels.deblock[Kernels::ChromaVerticalEdge] =
-        platform::versionFor<deblock<Sample, false, true>>(processor);
-    kernels.deblock[Kernels::ChromaHorizontalEdge] =
-        platform::versionFor<deblock<Sample, false, false>>(processor);
+    kernels.deblockLuma = {platform::versionFor<deblockLuma<Sample, false>>(processor),
+                           platform::versionFor<deblockLuma<Sample, true>>(processor)};
+    kernels.deblockChroma = {platform::versionFor<deblockChroma<Sample, false>>(processor),
+                             platform::versionFor<deblockChroma<Sample, true>>(processor)};
 }
 template void setDeblockingKernels<std::uint8_t>(Kernels&, platform::Processor);
 template void setDeblockingKernels<std::uint16_t>(Kernels&, platform::Processor);

@@ -66,8 +66,8 @@ public:
     int readQuantiserDelta();
     void skipQuantiserDelta() { lastDelta_ = 0; }
 
-    Result read8x8(BlockKind kind, Levels& levels) { return readLevels<64>(kind, levels); }
-    Result read4x4(Levels& levels) { return readLevels<16>(BlockKind::IntraLuma, levels); }
+    Result read8x8(BlockKind kind, Levels& levels) { return readLevels(kind, 64, levels); }
+    Result read4x4(Levels& levels) { return readLevels(BlockKind::IntraLuma, 16, levels); }
 
 private:
     struct LevelModels {
@@ -82,8 +82,7 @@ private:
     int readMagnitude(std::array<BinModel, 4>& models, int around);
     int readPattern(Chroma chroma, const Neighbours& neighbours);
     int readPatternBits(const Neighbours& neighbours, bool is420);
-    template <int Size>
-    Result readLevels(BlockKind kind, Levels& levels);
+    Result readLevels(BlockKind kind, int size, Levels& levels);
 
     ArithmeticDecoder bins_;
     int lastDelta_ = 0;

@@ -34,4 +34,16 @@ Frame::Frame(const FrameFormat& format) : format_(format) {
     motion.resize(static_cast<std::size_t>(format.width / 16) * (format.height / 16) * 4);
 }
 
+MacroblockSamples::MacroblockSamples(const Frame& frame, int column, int row)
+    : isWide_(frame.format().sampleSize() > 1) {
+    const auto part = [&](int which, int columns, int rows) {
+        const Plane& plane = frame.plane(which);
+        const std::ptrdiff_t width = std::ptrdiff_t{columns} << isWide_;
+        return Part{plane.data + column * width + row * rows * plane.stride, plane.stride, width};
+    };
+    parts_.fill(part(0, 16, 16));  // nobody looks at chroma that isn't there
+    const int rows = frame.format().chroma == Chroma::Yuv420 ? 8 : 16;
+    for (int i = 1; i < frame.planeCount(); ++i) parts_[static_cast<std::size_t>(i)] = part(i, 8, rows);
+}
+
 }  // namespace codecs::svac

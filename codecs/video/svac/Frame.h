@@ -62,6 +62,32 @@ private:
     std::unique_ptr<std::uint8_t[], Free> memory_;
 };
 
+// The samples of one macroblock.
+class MacroblockSamples {
+public:
+    MacroblockSamples() = default;
+    MacroblockSamples(const Frame& frame, int column, int row);
+    void moveRight() {
+        for (Part& part : parts_) part.first += part.width;
+    }
+
+    // `x` and `y` count samples of the plane.
+    std::uint8_t* at(int plane, int x, int y) const {
+        const Part& part = parts_[static_cast<std::size_t>(plane)];
+        return part.first + (std::ptrdiff_t{x} << isWide_) + y * part.stride;
+    }
+    std::ptrdiff_t stride(int plane) const { return parts_[static_cast<std::size_t>(plane)].stride; }
+
+private:
+    struct Part {
+        std::uint8_t* first = nullptr;
+        std::ptrdiff_t stride = 0;
+        std::ptrdiff_t width = 0;  // in bytes
+    };
+    std::array<Part, 3> parts_;
+    bool isWide_ = false;
+};
+
 using FramePool = codecs::FramePool<Frame>;
 
 }  // namespace codecs::svac

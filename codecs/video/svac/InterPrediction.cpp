@@ -34,48 +34,69 @@ private:
     alignas(32) std::uint8_t copy_[24 * kStride];
 };
 
+// Of a block in a reference.
+struct Place {
+    int x, y;     // in quarters of a luma sample, which are eighths of a chroma column
+    int chromaY;  // in eighths of a row
+    int side;
+    int chromaRows;
+};
+
+struct Sources {
+    std::array<const std::uint8_t*, 3> at;
+    std::ptrdiff_t lumaStride, chromaStride;
+};
+
+[[gnu::noinline]] Sources copyAround(std::array<Window, 3>& windows, const Kernels& kernels,
+                                     const Frame& from, const Place& place) {
+    const int sampleSize = from.format().sampleSize();
+    const auto reach = [](int way) { return way % 4 != 0 ? Reach{2, 3} : Reach{0, 0}; };
+    const Source luma = windows[0].open(kernels, from.plane(0), sampleSize, place.x >> 2, place.y >> 2,
+                                        place.side, place.side, reach(place.x), reach(place.y));
+    Sources sources{{luma.data}, luma.stride, 0};
+    for (int i = 1; i < from.planeCount(); ++i) {
+        const Source chroma = windows[static_cast<std::size_t>(i)].open(
+            kernels, from.plane(i), sampleSize, place.x >> 3, place.chromaY >> 3, place.side / 2,
+            place.chromaRows, {0, place.x % 8 != 0}, {0, place.chromaY % 8 != 0});
+        sources.at[static_cast<std::size_t>(i)] = chroma.data;
+        sources.chromaStride = chroma.stride;
+    }
+    return sources;
+}
+
 }  // namespace
 
-void predictInter(const Kernels& kernels, const Frame& from, const Frame& to, int x, int y,
-                  Kernels::LumaSize size, Vector vector, Kernels::Operation operation) {
-    const FrameFormat& format = to.format();  // of both: their strides are the same
+void predictInter(const Kernels& kernels, const Frame& from, int x, int y,
+                  const std::array<std::uint8_t*, 3>& to, Kernels::LumaSize size, Vector vector,
+                  Kernels::Operation operation) {
+    const FrameFormat& format = from.format();
     const bool isWide = format.bitDepth > 8, isHalf = format.chroma == Chroma::Yuv420;
-    const int side = size == Kernels::Luma16x16 ? 16 : 8;
+    const int side = size == Kernels::Luma16x16 ? 16 : 8, rows = isHalf ? side / 2 : side;
     const int quarterX = 4 * x + vector.x, quarterY = 4 * y + vector.y;
-    const Plane& luma = from.plane(0);
+    const int eighthY = isHalf ? quarterY : 2 * quarterY;  // of chroma
+    const Plane &luma = from.plane(0), &chroma = from.plane(1);
+    std::array<Window, 3> windows;
+    Sources sources;
     // Mostly all that kernels may read is there. That holds for chroma then, too.
-    const bool isInside = quarterX >= 8 && quarterY >= 8 && (quarterX >> 2) + side + 3 <= luma.width &&
-                          (quarterY >> 2) + side + 3 <= luma.height;
-    const auto offset = [isWide](const Plane& plane, int column, int row) {
-        return row * plane.stride + (std::ptrdiff_t{column} << isWide);
-    };
-    std::array<Window, 2> windows;
-    const auto open = [&](Window& window, const Plane& plane, int column, int row, int columns, int rows,
-                          Reach reachX, Reach reachY) {
-        if (isInside) [[likely]]
-            return Source{plane.data + offset(plane, column, row), plane.stride};
-        return window.open(kernels, plane, format.sampleSize(), column, row, columns, rows, reachX, reachY);
-    };
+    if (quarterX >= 8 && quarterY >= 8 && (quarterX >> 2) + side + 3 <= luma.width &&
+        (quarterY >> 2) + side + 3 <= luma.height) [[likely]] {
+        const auto offset = [isWide](const Plane& plane, int column, int row) {
+            return row * plane.stride + (std::ptrdiff_t{column} << isWide);
+        };
+        const std::ptrdiff_t inChroma = offset(chroma, quarterX >> 3, eighthY >> 3);
+        sources = {{luma.data + offset(luma, quarterX >> 2, quarterY >> 2), chroma.data + inChroma,
+                    from.plane(2).data + inChroma},
+                   luma.stride,
+                   chroma.stride};
+    } else {
+        sources = copyAround(windows, kernels, from, {quarterX, quarterY, eighthY, side, rows});
+    }
 
-    const int fractionX = quarterX & 3, fractionY = quarterY & 3;
-    const auto reach = [](int fraction) { return fraction != 0 ? Reach{2, 3} : Reach{0, 0}; };
-    const Source source =
-        open(windows[0], luma, quarterX >> 2, quarterY >> 2, side, side, reach(fractionX), reach(fractionY));
-    kernels.luma[operation][size][static_cast<std::size_t>(4 * fractionY + fractionX)](
-        to.plane(0).data + offset(luma, x, y), source.data, luma.stride, source.stride);
-
+    kernels.luma[operation][size][static_cast<std::size_t>(4 * (quarterY & 3) + (quarterX & 3))](
+        to[0], sources.at[0], luma.stride, sources.lumaStride);
     if (format.chroma == Chroma::None) return;
-    const int eighthY = isHalf ? quarterY : 2 * quarterY, rows = isHalf ? side / 2 : side;
-    const int chromaX = quarterX & 7, chromaY = eighthY & 7;
-    const auto openChroma = [&](std::size_t which) {
-        return open(windows[which], from.plane(static_cast<int>(which) + 1), quarterX >> 3, eighthY >> 3,
-                    side / 2, rows, {0, chromaX != 0}, {0, chromaY != 0});
-    };
-    const Source one = openChroma(0), other = openChroma(1);
-    const Plane& chroma = to.plane(1);
-    const std::ptrdiff_t at = offset(chroma, x / 2, isHalf ? y / 2 : y);
-    kernels.chroma[operation][size]({chroma.data + at, to.plane(2).data + at}, {one.data, other.data},
-                                    chroma.stride, one.stride, rows, chromaX, chromaY);
+    kernels.chroma[operation][size]({to[1], to[2]}, {sources.at[1], sources.at[2]}, chroma.stride,
+                                    sources.chromaStride, rows, quarterX & 7, eighthY & 7);
 }
 
 void predictFromSmaller(const Kernels& kernels, const Frame& from, const Frame& to, int column, int row) {

@@ -81,13 +81,15 @@ struct Kernels {
                              std::ptrdiff_t fromStride, int rows);
     Enlarge enlargeLuma, enlargeChroma;
 
-    // --- Deblocking of one edge: 16 lines of luma or 8 of chroma. `at` is the first sample behind it (to its
-    // right, or below it). Limits and strengths are those of its two halves; alpha and beta are 1 or more.
-    enum Edge { LumaVerticalEdge, LumaHorizontalEdge, ChromaVerticalEdge, ChromaHorizontalEdge };
-    using Deblock = void (*)(std::uint8_t* at, std::ptrdiff_t stride, int alpha, int beta,
+    // --- Deblocking of one edge: 16 lines of luma, or 8 of each chroma plane. `at` is the first sample
+    // behind it (to its right, or below it). Limits and strengths are those of its two halves; alpha and beta
+    // are 1 or more. The tables begin with edges between rows; then come those between columns.
+    template <typename At>
+    using Deblock = void (*)(At at, std::ptrdiff_t stride, int alpha, int beta,
                              const std::array<std::uint8_t, 2>& limits,
                              const std::array<std::uint8_t, 2>& strengths);
-    std::array<Deblock, 4> deblock;  // [Edge]
+    std::array<Deblock<std::uint8_t*>, 2> deblockLuma;
+    std::array<Deblock<const std::array<std::uint8_t*, 2>&>, 2> deblockChroma;
 };
 
 enum LumaMode : std::uint8_t {

@@ -58,31 +58,25 @@ public:
           kernels_(*picture.kernels),
           format_(picture.frame->format()),
           depth_(format_.bitDepth - 8),
-          sampleSize_(format_.sampleSize()),
-          row_(row),
-          macroblock_(&picture.macroblocks[static_cast<std::size_t>(row) * picture.columns]) {}
+          macroblock_(&picture.macroblocks[static_cast<std::size_t>(row) * picture.columns]),
+          samples_(*picture.frame, 0, row) {}
 
     void run() {
-        for (; column_ < picture_.columns; ++column_, ++macroblock_) {
-            const Macroblock& own = *macroblock_;
-            const PictureState::SliceFilter& slice = picture_.filters[own.slice - picture_.firstSlice];
-            if (slice.isOff) continue;
-            if (slice != picture_.limitsOf) setLimits(slice);
-            const bool isEven = own.isEven();
-            if (own.hasLeft) {
-                const Macroblock& left = macroblock_[-1];
-                filterOuter(true, left, strengthsBetween<Left, Right>(own, left));
-            }
-            if (!isEven) filterInner(true, strengthsBetween<Left, Right>(own, own));
-            if (own.hasTop) {
-                const Macroblock& top = macroblock_[-picture_.columns];
-                filterOuter(false, top, strengthsBetween<Upper, Lower>(own, top));
-            }
-            if (!isEven) filterInner(false, strengthsBetween<Upper, Lower>(own, own));
+        const Macroblock* const end = macroblock_ + picture_.columns;
+        for (; macroblock_ != end; ++macroblock_, samples_.moveRight()) {
+            if (macroblock_->slice != slice_) begin(macroblock_->slice);
+            if (!isOff_) filterMacroblock();
         }
     }
 
 private:
+    void begin(std::uint32_t slice) {
+        slice_ = slice;
+        const PictureState::SliceFilter& filter = picture_.filters[slice - picture_.firstSlice];
+        isOff_ = filter.isOff;
+        if (!isOff_ && filter != picture_.limitsOf) setLimits(filter);
+    }
+
     void setLimits(const PictureState::SliceFilter& slice) {
         picture_.limitsOf = slice;
         for (int quantiser = 0; quantiser < static_cast<int>(picture_.limits.size()); ++quantiser) {
@@ -98,6 +92,21 @@ private:
                 static_cast<std::uint16_t>(look(kBetas, slice.betaOffset + quantiser)),
                 {0, clip(1), clip(2), 0}};
         }
+    }
+
+    void filterMacroblock() const {
+        const Macroblock& own = *macroblock_;
+        const bool isEven = own.isEven();
+        if (own.hasLeft) {
+            const Macroblock& left = macroblock_[-1];
+            filterOuter(true, left, strengthsBetween<Left, Right>(own, left));
+        }
+        if (!isEven) filterInner(true, strengthsBetween<Left, Right>(own, own));
+        if (own.hasTop) {
+            const Macroblock& top = macroblock_[-picture_.columns];
+            filterOuter(false, top, strengthsBetween<Upper, Lower>(own, top));
+        }
+        if (!isEven) filterInner(false, strengthsBetween<Upper, Lower>(own, own));
     }
 
     // The strengths are those between inter macroblocks.
@@ -120,48 +129,41 @@ private:
         const Macroblock& own = *macroblock_;
         if (own.isIntra()) strengths = {2, 2};
         if (areOff(strengths)) return;
-        if (own.type == Intra4x4) filterLuma(isVertical, 4, own.quantiser, strengths);
-        filterLuma(isVertical, 8, own.quantiser, strengths);
-        if (own.type == Intra4x4) filterLuma(isVertical, 12, own.quantiser, strengths);
+        const bool has4x4 = own.type == Intra4x4;
+        for (int at = has4x4 ? 4 : 8; at < (has4x4 ? 16 : 12); at += 4)
+            filterLuma(isVertical, at, own.quantiser, strengths);
         if (!isVertical && format_.chroma == Chroma::Yuv422)
             filterChroma(false, 8, chromaQuantiser(own.quantiser, depth_), strengths);
     }
 
     // `at`: how many samples the edge is behind the left or upper one of the macroblock.
     void filterLuma(bool isVertical, int at, int quantiser, const Strengths& strengths) const {
-        const int x = 16 * column_ + (isVertical ? at : 0), y = 16 * row_ + (isVertical ? 0 : at);
-        filter(isVertical ? Kernels::LumaVerticalEdge : Kernels::LumaHorizontalEdge, 0, 1, x, y, quantiser,
-               strengths);
+        const EdgeLimits& limits = picture_.limits[static_cast<std::size_t>(quantiser)];
+        if (limits.areOff()) return;
+        kernels_.deblockLuma[isVertical](samples_.at(0, isVertical ? at : 0, isVertical ? 0 : at),
+                                         samples_.stride(0), limits.alpha, limits.beta,
+                                         {limits.clips[strengths[0]], limits.clips[strengths[1]]}, strengths);
     }
 
     // `from`: the first row, of the macroblock's chroma samples.
     void filterChroma(bool isVertical, int from, int quantiser, const Strengths& strengths) const {
-        const int y = (format_.chroma == Chroma::Yuv420 ? 8 : 16) * row_ + from;
-        filter(isVertical ? Kernels::ChromaVerticalEdge : Kernels::ChromaHorizontalEdge, 1,
-               picture_.frame->planeCount(), 8 * column_, y, quantiser, strengths);
-    }
-
-    void filter(Kernels::Edge edge, int firstPlane, int endPlane, int x, int y, int quantiser,
-                const Strengths& strengths) const {
         const EdgeLimits& limits = picture_.limits[static_cast<std::size_t>(quantiser)];
-        if (limits.areOff() || areOff(strengths)) return;
-        for (int i = firstPlane; i < endPlane; ++i) {
-            const Plane& plane = picture_.frame->plane(i);
-            kernels_.deblock[edge](plane.at(x * sampleSize_, y), plane.stride, limits.alpha, limits.beta,
-                                   {limits.clips[strengths[0]], limits.clips[strengths[1]]}, strengths);
-        }
+        if (limits.areOff() || format_.chroma == Chroma::None) return;
+        kernels_.deblockChroma[isVertical](
+            {samples_.at(1, 0, from), samples_.at(2, 0, from)}, samples_.stride(1), limits.alpha, limits.beta,
+            {limits.clips[strengths[0]], limits.clips[strengths[1]]}, strengths);
     }
 
     PictureState& picture_;
     const Kernels& kernels_;
     const FrameFormat& format_;
     const int depth_;
-    const int sampleSize_;
-    const int row_;
+    std::uint32_t slice_ = 0;  // whose limits hold; their numbers begin at 1
+    bool isOff_ = true;
 
     // The macroblock in work.
     const Macroblock* macroblock_;
-    int column_ = 0;
+    MacroblockSamples samples_;
 };
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdint>
 #include <cstdlib>
 #include <vector>
@@ -30,6 +31,14 @@ struct alignas(8) BlockMotion {
     static constexpr int kMostDifference = 16;
     std::uint8_t differenceX = 0;
     std::uint8_t differenceY = 0;
+
+    // In one comparison.
+    bool isLike(const BlockMotion& other) const {
+        const auto bits = [](const BlockMotion& of) {
+            return std::bit_cast<std::uint64_t>(of) << 16 * (std::endian::native == std::endian::little);
+        };
+        return bits(*this) == bits(other);
+    }
 
     void setDifference(int x, int y) {
         differenceX = static_cast<std::uint8_t>(std::min(std::abs(x), kMostDifference));
@@ -131,19 +140,29 @@ struct PictureState {
     }
     std::uint32_t slice() const { return firstSlice + static_cast<std::uint32_t>(filters.size()) - 1; }
     void findNeighbours(int column, int row, Neighbours& found) const {
-        const int address = row * columns + column;
-        const std::int32_t region = regionOf(address);
-        const std::uint32_t oldest = region == kBackground ? slice() : firstSlice;
-        const auto at = [&](bool isInside, int other) -> const Macroblock* {
-            if (!isInside) return nullptr;
-            const Macroblock& macroblock = macroblocks[static_cast<std::size_t>(other)];
-            return macroblock.slice >= oldest && regionOf(other) == region ? &macroblock : nullptr;
-        };
         const bool isBelow = row > 0, isBehind = column > 0;
-        found.left = at(isBehind, address - 1);
-        found.top = at(isBelow, address - columns);
-        found.topRight = at(isBelow && column + 1 < columns, address - columns + 1);
-        found.topLeft = at(isBelow && isBehind, address - columns - 1);
+        found.left = neighbour(isBehind, column, row, -1);
+        found.top = neighbour(isBelow, column, row, -columns);
+        found.topRight = neighbour(isBelow && column + 1 < columns, column, row, -columns + 1);
+        found.topLeft = neighbour(isBelow && isBehind, column, row, -columns - 1);
+    }
+    // From those of the macroblock to the left, which came just before in the same slice.
+    void findNextNeighbours(int column, int row, Neighbours& found) const {
+        if (!regions.empty()) return findNeighbours(column, row, found);
+        found.topLeft = found.top;
+        found.top = found.topRight;
+        found.topRight = neighbour(row > 0 && column + 1 < columns, column, row, -columns + 1);
+        found.left = &macroblocks[static_cast<std::size_t>(row * columns + column - 1)];
+    }
+
+private:
+    const Macroblock* neighbour(bool isInside, int column, int row, int offset) const {
+        if (!isInside) return nullptr;
+        const int own = row * columns + column, other = own + offset;
+        const std::int32_t region = regionOf(own);
+        const std::uint32_t oldest = region == kBackground ? slice() : firstSlice;
+        const Macroblock& macroblock = macroblocks[static_cast<std::size_t>(other)];
+        return macroblock.slice >= oldest && regionOf(other) == region ? &macroblock : nullptr;
     }
 };
 

@@ -53,6 +53,25 @@ Lanes quarter(const Value* at, std::ptrdiff_t step) {
                            {-1, -2, 96, 42, -7});
 }
 
+// Most of a scene stands still.
+template <Kernels::Operation Kind, int Width, typename Sample>
+void predictStill(Sample* to, const Sample* from, std::ptrdiff_t toStride, std::ptrdiff_t fromStride,
+                  int rows) {
+    constexpr int kRow = Width * sizeof(Sample), kAtOnce = std::min(kRow, 16);
+    for (; rows > 0; --rows, to += toStride, from += fromStride) {
+        if constexpr (Kind == Kernels::Put) {
+            std::memcpy(to, from, kRow);
+        } else {
+            using Vector = std::conditional_t<sizeof(Sample) == 1, Samples, Lanes>;
+            for (int x = 0; x < Width; x += kAtOnce / int{sizeof(Sample)}) {
+                const Vector both =
+                    mean(loadStart<Vector, kAtOnce>(to + x), loadStart<Vector, kAtOnce>(from + x));
+                std::memcpy(to + x, &both, kAtOnce);
+            }
+        }
+    }
+}
+
 template <typename Sample, Kernels::Operation Kind, int Size, int Position>
 void predictLuma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::ptrdiff_t toStride,
                  std::ptrdiff_t fromStride) {
@@ -66,12 +85,7 @@ void predictLuma(std::uint8_t* toBytes, const std::uint8_t* fromBytes, std::ptrd
             for (int x = 0; x < Size; x += 8) put<Kind>(lanesAt(x, y), to + y * toStride + x);
     };
     if constexpr (Position == 0) {
-        for (int y = 0; y < Size; ++y) {
-            Sample* const row = to + y * toStride;
-            const Sample* const other = from + y * fromStride;
-            for (int x = 0; x < Size; ++x)
-                row[x] = Kind == Kernels::Put ? other[x] : static_cast<Sample>((row[x] + other[x] + 1) >> 1);
-        }
+        predictStill<Kind, Size>(to, from, toStride, fromStride, Size);
     } else if constexpr (kX == 0 || kY == 0) {
         const std::ptrdiff_t step = kX ? 1 : fromStride;
         putAll([&](int x, int y) {
@@ -149,10 +163,6 @@ void predictRows(ChromaRow<Sample, Width> to, ChromaRow<const Sample, Width> fro
         to.store(sums);
         to.step(toStride);
     };
-    if (x == 0 && y == 0) {  // most of a scene stands still
-        for (; rows > 0; --rows, from.step(fromStride)) put(from.load(0));
-        return;
-    }
     // Weights are 64 together: even of 10 bits the sums fit 16.
     const auto times = [](Sums sums, int weight) { return sums * static_cast<std::uint16_t>(weight); };
     const auto across = [&] { return times(from.load(0), 8 - x) + times(from.load(1), x); };
@@ -172,7 +182,10 @@ void predictChroma(const std::array<std::uint8_t*, 2>& to, const std::array<cons
     fromStride = inSamples<Sample>(fromStride);
     const std::array toPlanes{samplesAt<Sample>(to[0]), samplesAt<Sample>(to[1])};
     const std::array fromPlanes{samplesAt<Sample>(from[0]), samplesAt<Sample>(from[1])};
-    if constexpr (Width == 4) {
+    if (x == 0 && y == 0) {
+        for (std::size_t i = 0; i < 2; ++i)
+            predictStill<Kind, Width>(toPlanes[i], fromPlanes[i], toStride, fromStride, rows);
+    } else if constexpr (Width == 4) {
         predictRows<Kind, Sample, Width>({toPlanes}, {fromPlanes}, toStride, fromStride, rows, x, y);
     } else {
         for (std::size_t i = 0; i < 2; ++i)

@@ -18,10 +18,11 @@ void dequantise(std::span<const RunLevel> pairs, Coefficients& block, int quanti
     }();
     const auto& scale = (Size == 4 ? kScale4x4 : kScale8x8)[quantiser % 7];
     const int shift = quantiser / 7;
-    for (std::size_t i = 0; i < kCount; i += 4) {
-        std::memset(&block.values[i], 0, 4 * sizeof block.values[i]);
-        asm volatile(
-            "");  // else GCC makes one instruction of the loop, which takes longer to begin than to do it
+    // One by one: GCC would call for a single instruction that takes longer to begin than to do it.
+    using Eight __attribute__((vector_size(32), may_alias)) = std::int32_t;
+    for (std::size_t i = 0; i < kCount; i += 8) {
+        *reinterpret_cast<Eight*>(&block.values[i]) = Eight{};
+        asm volatile("");
     }
     std::size_t position = kCount - 1;
     for (auto pair = pairs.rbegin(); pair != pairs.rend(); ++pair) {

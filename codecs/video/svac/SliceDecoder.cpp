@@ -48,6 +48,7 @@ bool uses(SubType type, std::size_t list) {
     return type == SubSymmetric || type == (list == kForward ? SubForward : SubBackward);
 }
 
+// Some functions stay functions: copies of them would push each other out of the processor's cache.
 template <class Elements>
 class SliceDecoder {
 public:
@@ -62,12 +63,10 @@ public:
           format_(picture.frame->format()),
           depth_(format_.bitDepth - 8),
           quantiser_(header.quantiser) {
-        const auto fetch = [this](const Frame* frame) {
-            if (frame) fetched_[fetchedCount_++] = frame;
-        };
-        fetch(picture.frame.get());
-        if (header.type != PictureType::I) fetch(picture.references[kNewer]);
-        if (header.type == PictureType::B) fetch(picture.references[kOlder]);
+        const Frame* const newer = header.type != PictureType::I ? picture.references[kNewer] : nullptr;
+        const Frame* const older = header.type == PictureType::B ? picture.references[kOlder] : nullptr;
+        fetched_ = {picture.frame.get(), newer ? newer : picture.frame.get(),
+                    older ? older : picture.frame.get()};
     }
 
     Result run() {
@@ -111,17 +110,21 @@ private:
     Result fail(Result result) const { return elements_.isOverrun() ? Result::OutOfData : result; }
 
     void begin(int address) {
-        if (address == address_ + 1 && column_ + 1 < picture_.columns) {  // saves most divisions
+        // Vectors and luma modes to the left are carried along within the slice.
+        const bool isFirst = address == header_.firstMacroblock;
+        if (!isFirst && address == address_ + 1 && column_ + 1 < picture_.columns) {
             ++column_;
+            ++macroblock_;
+            samples_.moveRight();
+            picture_.findNextNeighbours(column_, row_, neighbours_);
         } else {
             column_ = address % picture_.columns;
             row_ = address / picture_.columns;
+            macroblock_ = &picture_.macroblocks[static_cast<std::size_t>(address)];
+            samples_ = MacroblockSamples(*picture_.frame, column_, row_);
+            picture_.findNeighbours(column_, row_, neighbours_);
         }
         address_ = address;
-        macroblock_ = &picture_.macroblocks[static_cast<std::size_t>(address)];
-        picture_.findNeighbours(column_, row_, neighbours_);
-        // Vectors and luma modes to the left are carried along within the slice.
-        const bool isFirst = address == header_.firstMacroblock;
         followed_.left = isFirst ? nullptr : neighbours_.left;
         followed_.top = neighbours_.top;
         followed_.topRight = neighbours_.topRight;
@@ -137,25 +140,26 @@ private:
     // most of a scene stands still. Vectors and filters reach a little further down; what they need above is
     // there since the last row.
     void fetchAhead() const {
-        const auto fetch = [this](int firstPlane, int endPlane, int width, int rows) {
+        const auto fetch = [this](int which, int width, int rows) {
             // What is loaded at once has a row of several macroblocks. Each asks for its share.
             constexpr int kLine = 64;
             const int share = rows * width / kLine;
+            const Plane& plane = picture_.frame->plane(which);
             const int row = row_ * rows + rows / 4 + (column_ * share & (rows - 1));
-            const std::ptrdiff_t stride = this->stride(firstPlane);
-            const std::ptrdiff_t first = column_ * width + kLine + row * stride;
-            for (const Frame* frame : std::span(fetched_).first(fetchedCount_))
-                for (int plane = firstPlane; plane < endPlane; ++plane)
-                    for (int i = 0; i < share; ++i) {
-                        __builtin_prefetch(frame->plane(plane).data + first + i * stride);
-                        asm volatile("");  // else the compiler sees no use in it
-                    }
+            std::ptrdiff_t at = column_ * width + kLine + row * plane.stride;
+            for (int i = 0; i < share; ++i, at += plane.stride)
+                for (const Frame* frame : fetched_) {
+                    __builtin_prefetch(frame->plane(which).data + at);
+                    asm volatile("");  // else the compiler sees no use in it
+                }
         };
         __builtin_prefetch(macroblock_ + 4);
         if (header_.type == PictureType::B && picture_.references[kNewer])
             __builtin_prefetch(picture_.references[kNewer]->motion.data() + 4 * (address_ + 8));
-        fetch(0, 1, 16 * format_.sampleSize(), 16);
-        if (format_.chroma != Chroma::None) fetch(1, 3, 8 * format_.sampleSize(), 8 * chromaHalves());
+        fetch(0, 16 * format_.sampleSize(), 16);
+        if (format_.chroma == Chroma::None) return;
+        fetch(1, 8 * format_.sampleSize(), 8 * chromaHalves());
+        fetch(2, 8 * format_.sampleSize(), 8 * chromaHalves());
     }
 
     void finish() {
@@ -253,7 +257,7 @@ private:
 
     // --- Intra
 
-    Result decodeIntra(int code) {
+    [[gnu::noinline]] Result decodeIntra(int code) {
         type_ = code == 0 ? Intra4x4 : Intra8x8;
         const bool has4x4 = type_ == Intra4x4;
         int fromSmaller = 0;
@@ -349,32 +353,33 @@ private:
 
     Result decodeIntra8x8(std::size_t block, bool isPredicted) {
         const std::size_t x = block % 2, y = block / 2;
-        std::uint8_t* const at = sampleAt(0, static_cast<int>(8 * x), static_cast<int>(8 * y));
+        std::uint8_t* const at = samples_.at(0, static_cast<int>(8 * x), static_cast<int>(8 * y));
         if (isPredicted) {
             const Sides sides = sidesOf(x, y, 2, x == 0);
-            predictIntra8x8(kernels_.intra8x8[lumaMode(2 * x, 2 * y, sides)], at, stride(0),
+            predictIntra8x8(kernels_.intra8x8[lumaMode(2 * x, 2 * y, sides)], at, samples_.stride(0),
                             format_.sampleSize(), sides);
         }
-        return hasLevels(block) ? add8x8(BlockKind::IntraLuma, at, stride(0), quantiser_) : Result::Done;
+        return hasLevels(block) ? add8x8(BlockKind::IntraLuma, at, samples_.stride(0), quantiser_)
+                                : Result::Done;
     }
 
     // The four in one block of 8x8.
     Result decode4x4Blocks(std::size_t block, int pattern, bool isPredicted) {
         for (std::size_t i = 0; i < 4; ++i) {
             const std::size_t x = block % 2 * 2 + i % 2, y = block / 2 * 2 + i / 2;
-            std::uint8_t* const at = sampleAt(0, static_cast<int>(4 * x), static_cast<int>(4 * y));
+            std::uint8_t* const at = samples_.at(0, static_cast<int>(4 * x), static_cast<int>(4 * y));
             if (isPredicted) {
                 // Inside the macroblock, what stands there comes later for the right blocks of each 8x8 one.
                 // Only the lower left one has the upper right one there.
                 const Sides sides = sidesOf(x, y, 4, i % 2 == 0 || (i == 1 && block == 2));
-                predictIntra4x4(kernels_.intra4x4[lumaMode(x, y, sides)], at, stride(0), format_.sampleSize(),
-                                sides);
+                predictIntra4x4(kernels_.intra4x4[lumaMode(x, y, sides)], at, samples_.stride(0),
+                                format_.sampleSize(), sides);
             }
             if (!((pattern >> i) & 1)) continue;
             const Result result = elements_.read4x4(levels_);
             if (failed(result)) return result;
             kernels_.dequantise4x4(levels_.span(), coefficients_, quantiser_, header_.isField);
-            kernels_.addResidual4x4(at, coefficients_, stride(0));
+            kernels_.addResidual4x4(at, coefficients_, samples_.stride(0));
         }
         return Result::Done;
     }
@@ -504,7 +509,7 @@ private:
     }
 
     // Vectors of a macroblock that has none of its own. False: a reference is missing.
-    bool predictDirect() {
+    [[gnu::noinline]] bool predictDirect() {
         motion_.setAll({});
         if (!picture_.references[kNewer]) return false;
         if (!colocated(0)) {
@@ -560,28 +565,29 @@ private:
 
     // All of the macroblock moves alike. Skipped ones mostly do, though their blocks are told apart.
     bool isOneBlock() const {
-        const auto moveAlike = [&](std::size_t list, std::size_t block) {
+        bool isOne = true;
+        for (const std::size_t list : {kForward, kBackward}) {
             const BlockMotion& first = motion_.at(list, MotionCache::kOwn[0]);
-            const BlockMotion& other = motion_.at(list, MotionCache::kOwn[block]);
-            return first.reference == other.reference && first.vector == other.vector;
-        };
-        for (std::size_t block = 1; block < 4; ++block)
-            if (!moveAlike(kForward, block) || !moveAlike(kBackward, block)) return false;
-        return true;
+            for (std::size_t block = 1; block < 4; ++block)
+                isOne &= motion_.at(list, MotionCache::kOwn[block]).isLike(first);
+        }
+        return isOne;
     }
 
-    Result predictInter() {
+    [[gnu::noinline]] Result predictInter() {
         isOneBlock_ = isOneBlock();
         for (std::size_t block = 0; block < (isOneBlock_ ? 1 : 4); ++block) {
+            const int x = static_cast<int>(block % 2) * 8, y = static_cast<int>(block / 2) * 8;
+            const int chromaY = format_.chroma == Chroma::Yuv420 ? y / 2 : y;
+            const std::array to{samples_.at(0, x, y), samples_.at(1, x / 2, chromaY),
+                                samples_.at(2, x / 2, chromaY)};
             Kernels::Operation operation = Kernels::Put;
             for (const std::size_t list : {kForward, kBackward}) {
                 const BlockMotion& motion = motion_.at(list, MotionCache::kOwn[block]);
                 if (motion.reference < 0) continue;
                 const Frame* const from = picture_.references[static_cast<std::size_t>(motion.reference)];
                 if (!from) return Result::Invalid;
-                const int x = column_ * 16 + static_cast<int>(block % 2) * 8;
-                const int y = row_ * 16 + static_cast<int>(block / 2) * 8;
-                svac::predictInter(kernels_, *from, *picture_.frame, x, y,
+                svac::predictInter(kernels_, *from, column_ * 16 + x, row_ * 16 + y, to,
                                    isOneBlock_ ? Kernels::Luma16x16 : Kernels::Luma8x8, motion.vector,
                                    operation);
                 operation = Kernels::Average;
@@ -590,7 +596,7 @@ private:
         return Result::Done;
     }
 
-    Result completeInter() {
+    [[gnu::noinline]] Result completeInter() {
         if (elements_.isOverrun()) return Result::OutOfData;
         const Result predicted = predictInter();
         if (failed(predicted)) return predicted;
@@ -603,8 +609,8 @@ private:
         for (std::size_t block = 0; block < 4; ++block) {
             if (!hasLevels(block)) continue;
             std::uint8_t* const at =
-                sampleAt(0, static_cast<int>(block % 2) * 8, static_cast<int>(block / 2) * 8);
-            const Result result = add8x8(BlockKind::InterLuma, at, stride(0), quantiser_);
+                samples_.at(0, static_cast<int>(block % 2) * 8, static_cast<int>(block / 2) * 8);
+            const Result result = add8x8(BlockKind::InterLuma, at, samples_.stride(0), quantiser_);
             if (failed(result)) return result;
         }
         return decodeChroma(nullptr);
@@ -614,16 +620,6 @@ private:
 
     bool hasLevels(std::size_t block) const { return ((pattern_ >> block) & 1) != 0; }
     int chromaHalves() const { return format_.chroma == Chroma::Yuv422 ? 2 : 1; }
-    std::ptrdiff_t stride(int plane) const { return picture_.frame->plane(plane).stride; }
-
-    // In the macroblock.
-    std::uint8_t* sampleAt(int plane, int x, int y) const {
-        const int columns = plane == 0 ? 16 : 8;
-        const int rows = plane > 0 && format_.chroma == Chroma::Yuv420 ? 8 : 16;
-        return picture_.frame->plane(plane).at((column_ * columns + x) * format_.sampleSize(),
-                                               row_ * rows + y);
-    }
-
     void readQuantiserDelta() {
         if (pattern_ == 0 || header_.hasFixedQuantiser) {
             elements_.skipQuantiserDelta();
@@ -650,17 +646,17 @@ private:
         const int quantiser = chromaQuantiser(quantiser_, depth_);
         for (int half = 0; half < chromaHalves(); ++half) {
             for (int plane = 1; plane < 3; ++plane) {
-                std::uint8_t* const at = sampleAt(plane, 0, 8 * half);
+                std::uint8_t* const at = samples_.at(plane, 0, 8 * half);
                 if (modes) {
                     Sides sides = sidesOf(0, static_cast<std::size_t>(half), 1, false);
                     sides.topRight = false;
                     const int mode = legalMode(
                         chromaModeWithout((*modes)[static_cast<std::size_t>(half)], sides.left, sides.top));
-                    predictIntra8x8(kernels_.intraChroma[static_cast<std::size_t>(mode)], at, stride(plane),
-                                    format_.sampleSize(), sides);
+                    predictIntra8x8(kernels_.intraChroma[static_cast<std::size_t>(mode)], at,
+                                    samples_.stride(plane), format_.sampleSize(), sides);
                 }
                 if (!hasLevels(static_cast<std::size_t>(3 + 2 * half + plane))) continue;
-                const Result result = add8x8(BlockKind::Chroma, at, stride(plane), quantiser);
+                const Result result = add8x8(BlockKind::Chroma, at, samples_.stride(plane), quantiser);
                 if (failed(result)) return result;
             }
         }
@@ -676,14 +672,14 @@ private:
     const FrameFormat& format_;
     const int depth_;  // bits above 8
     int quantiser_;
-    std::array<const Frame*, 3> fetched_{};  // whose samples are needed
-    std::size_t fetchedCount_ = 0;
+    std::array<const Frame*, 3> fetched_;  // whose samples are needed
 
     // The macroblock in work.
     int address_ = 0;
     int column_ = 0;
     int row_ = 0;
     Macroblock* macroblock_ = nullptr;
+    MacroblockSamples samples_;
     Neighbours neighbours_;
     Neighbours followed_;  // those that vectors and luma modes are predicted from
     MotionCache motion_;

@@ -13,6 +13,20 @@
 namespace codecs::svac {
 namespace {
 
+// One edge of luma, or of chroma in both planes.
+struct DeblockedEdge {
+    bool isLuma, isVertical;
+    int alpha, beta;
+    std::array<std::uint8_t, 2> limits, strengths;
+
+    void smooth(const Kernels& kernels, std::uint8_t* at, std::uint8_t* other, std::ptrdiff_t stride) const {
+        if (isLuma)
+            kernels.deblockLuma[isVertical](at, stride, alpha, beta, limits, strengths);
+        else
+            kernels.deblockChroma[isVertical]({at, other}, stride, alpha, beta, limits, strengths);
+    }
+};
+
 // A plane of 32 x 32 samples of either depth.
 template <typename Sample>
 struct Samples {
@@ -178,12 +192,11 @@ TYPED_TEST(SvacKernels, Deblocking) {
                 for (int k = 0; k < 8; ++k)
                     (isVertical ? plane.at(k, i) : plane.at(i, k)) =
                         static_cast<TypeParam>(c.before[static_cast<std::size_t>(k)]);
-            const auto edge = c.isLuma ? isVertical ? Kernels::LumaVerticalEdge : Kernels::LumaHorizontalEdge
-                              : isVertical ? Kernels::ChromaVerticalEdge
-                                           : Kernels::ChromaHorizontalEdge;
-            this->kernels.deblock[edge](isVertical ? plane.bytes(4, 0) : plane.bytes(0, 4), plane.kStride,
-                                        c.alpha, c.beta, {limit, limit},
-                                        {strength, c.strength == 3 ? strength : std::uint8_t{0}});
+            const DeblockedEdge edge{
+                c.isLuma, isVertical,     c.alpha,
+                c.beta,   {limit, limit}, {strength, c.strength == 3 ? strength : std::uint8_t{0}}};
+            const int x = isVertical ? 4 : 0, y = isVertical ? 0 : 4;
+            edge.smooth(this->kernels, plane.bytes(x, y), this->from.bytes(x, y), plane.kStride);
             for (int i = 0; i < 20; ++i)
                 for (int k = 0; k < 8; ++k) {
                     const bool isChanged = i < (c.strength == 3 ? lines : lines / 2);
@@ -269,29 +282,33 @@ TYPED_TEST(SvacKernelVersions, Move) {
 }
 
 TYPED_TEST(SvacKernelVersions, SmoothEdges) {
-    auto& to = this->to;
+    auto &to = this->to, &other = this->from;
     for (const platform::Processor processor : platform::test::processors()) {
         const Kernels& kernels = kernelsFor(to.kBits, processor);
         for (int round = 0; round < 3000; ++round) {
             this->fill(to);
-            auto want = this->plain(to);
+            this->fill(other);
+            auto want = this->plain(to), wantOther = this->plain(other);
             const bool isLuma = this->draw(2) != 0, isVertical = this->draw(2) != 0;
             const bool isStrong = this->draw(3) == 0;
             const std::array<int, 2> strengths{isStrong ? 3 : this->draw(3), isStrong ? 3 : this->draw(3)};
             const auto limits =
                 svactest::thresholds(16 + this->draw(40) + 7 * (to.kBits - 8), 0, 0, strengths, to.kBits);
-            svactest::smoothEdge(want, 8, 8, isVertical, isLuma ? 16 : 8, isLuma, limits, strengths,
-                                 to.kLargest);
-            const auto edge = isLuma ? isVertical ? Kernels::LumaVerticalEdge : Kernels::LumaHorizontalEdge
-                              : isVertical ? Kernels::ChromaVerticalEdge
-                                           : Kernels::ChromaHorizontalEdge;
+            const auto smooth = [&](svactest::Plane& plane) {
+                svactest::smoothEdge(plane, 8, 8, isVertical, isLuma ? 16 : 8, isLuma, limits, strengths,
+                                     to.kLargest);
+            };
+            smooth(want);
+            if (!isLuma) smooth(wantOther);
             const auto bytes = [](const std::array<int, 2>& two) {
                 return std::array{static_cast<std::uint8_t>(two[0]), static_cast<std::uint8_t>(two[1])};
             };
-            kernels.deblock[edge](to.bytes(8, 8), to.kStride, limits.alpha, limits.beta, bytes(limits.limit),
-                                  bytes(strengths));
-            ASSERT_EQ(this->plain(to), want)
-                << "edge " << edge << ", strengths " << strengths[0] << strengths[1];
+            const DeblockedEdge edge{isLuma,      isVertical,          limits.alpha,
+                                     limits.beta, bytes(limits.limit), bytes(strengths)};
+            edge.smooth(kernels, to.bytes(8, 8), other.bytes(8, 8), to.kStride);
+            ASSERT_EQ(this->plain(to), want) << "luma " << isLuma << ", vertical " << isVertical
+                                             << ", strengths " << strengths[0] << strengths[1];
+            ASSERT_EQ(this->plain(other), wantOther);
         }
     }
 }
