@@ -65,11 +65,14 @@ void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& vide
     Records().SetDiskRecords(videos, snapshots);
     answer_.Clear();
     if (!isRead) return TellDiskGone();
-    if (!videos.empty() || !snapshots.empty()) return;
     const auto disk = static_cast<std::size_t>(searchedDisk_);
-    const bool isEmpty = disk < disks_.size() && disks_[disk].recordsKnown;
-    Refuse(isEmpty ? GetLangText(L"The extern disk has no record...")
-                   : GetLangText(L"The records of the extern disk can't be read..."));
+    const bool isWhole = disk < disks_.size() && disks_[disk].recordsKnown;
+    const bool isEmpty = videos.empty() && snapshots.empty();
+    if (isEmpty)
+        Refuse(isWhole ? GetLangText(L"The extern disk has no record...")
+                       : GetLangText(L"The records of the extern disk can't be read..."));
+    else if (!isWhole)
+        Refuse(GetLangText(L"Some records of the extern disk may be missing..."));
 }
 
 void CRecorderDisks::TellDiskGone() {

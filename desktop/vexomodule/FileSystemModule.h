@@ -17,7 +17,7 @@ struct EXTERN_DISK {
     std::string deviceName;  // as in _FILE_INFO::devicePath
     std::wstring model;
     std::uint64_t size = 0;     // bytes
-    bool recordsKnown = false;  // its record tables could be read: a disk without records is really empty
+    bool recordsKnown = false;  // its record tables are sound: a search finds all that it holds
     std::wstring device = {};   // as the system calls it, or the path of an image
     bool operator==(const EXTERN_DISK&) const = default;
 };
