@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "qzfs/BadPages.h"
 #include "qzfs/FileOperator.h"
 #include "qzfs/Layout.h"
 
@@ -39,6 +40,8 @@ public:
     // The place of the first record that ends at `time` or later. Some that follow may end earlier.
     std::size_t FirstUntil(_QZTIME time) const;
     const std::vector<Damage>& GetDamage() const { return damage_; }
+    // Those that were met. In a table with many of them, others weren't even tried.
+    const BadPages& GetBadPages() const { return badPages_; }
 
     // Where the next record goes.
     std::uint32_t NextIndexNumber() const { return nextIndexNumber_; }
@@ -49,6 +52,7 @@ private:
     std::vector<RecordEntry> records_;
     std::vector<_QZTIME> latestEnds_;  // of all records up to each place
     std::vector<Damage> damage_;
+    BadPages badPages_;
     std::uint32_t nextIndexNumber_ = 1;
     std::uint32_t lastCluster_ = 0;
 };
