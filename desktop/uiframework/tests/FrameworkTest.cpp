@@ -9,6 +9,8 @@
 #include <QTimer>
 #include <QTreeWidget>
 #include <QtTest/QTest>
+#include <cstdlib>
+#include <filesystem>
 #include <thread>
 
 #include "desktop/uiframework/KWControls.h"
