@@ -294,7 +294,7 @@ private:
         _QZTIME latest = 0;
         for (const Found& found : found_) {
             index_.records_.push_back(found.record);
-            index_.latestEnds_.push_back(latest = std::max(latest, found.record.end));
+            index_.latestEnds_.push_back(latest = std::max(latest, found.record.LatestTime()));
             index_.nextIndexNumber_ = std::max(index_.nextIndexNumber_, found.record.indexNumber + 1);
         }
     }

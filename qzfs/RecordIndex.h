@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -24,6 +25,9 @@ struct RecordEntry {
     std::uint32_t kibibytes;
     std::uint32_t indexNumber;
     std::uint8_t channel, type, flags;
+
+    // Where the clock was set back meanwhile, a record ends before it starts. It is found by its start then.
+    _QZTIME LatestTime() const { return std::max(start, end); }
 };
 
 // All records of one partition, read once when it is mounted; queries are answered from memory. Never changes
@@ -37,7 +41,7 @@ public:
 
     // By start time; records that start together stay in the order of the ring.
     std::span<const RecordEntry> Records() const { return records_; }
-    // The place of the first record that ends at `time` or later. Some that follow may end earlier.
+    // The place of the first record that reaches `time`. Some that follow may end earlier.
     std::size_t FirstUntil(_QZTIME time) const;
     const std::vector<Damage>& GetDamage() const { return damage_; }
     // Those that were met. In a table with many of them, others weren't even tried.
