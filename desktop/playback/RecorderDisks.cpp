@@ -33,6 +33,14 @@ CRecorderDisks::CRecorderDisks(std::weak_ptr<IPlaybackSurroundings> surroundings
       windows_(windows),
       isFree_(std::move(isFree)) {}
 
+// The tables of a failing disk can take minutes. Nothing else shows that they are being read.
+void CRecorderDisks::OnSecond() {
+    const bool wasBusy = IsBusy();
+    ++second_;
+    if (wasBusy && !IsBusy())
+        Around().ShowNotification(GetLangText(L"Searching record now, wait please..."), 0);
+}
+
 void CRecorderDisks::GetExternDiskNum(CountTarget target) {
     if (target == COUNT_FOR_FORMAT && !CanFormat()) return;
     countTarget_ = target;

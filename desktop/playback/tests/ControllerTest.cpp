@@ -760,7 +760,7 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              return told(w);
          },
          "browser 1|dialog 1|browser 1|dialog 1|"},
-        {"only the newest count",
+        {"only the newest count, when a slow disk has been told",
          [&](World& w) {
              w.logic->disks.disks.resize(1);
              w.controller->GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_FORMAT);
@@ -769,7 +769,7 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              count(w, CRecorderDisks::COUNT_FOR_BROWSER);
              return told(w);
          },
-         "browser 1|"},
+         "browser 1|Searching record now, wait please... 0"},
         {"no format while a record plays",
          [&](World& w) {
              w.logic->disks.disks.resize(1);
