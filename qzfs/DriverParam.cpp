@@ -1,6 +1,8 @@
 #include "qzfs/DriverParam.h"
 
 #include <algorithm>
+#include <array>
+#include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzfs/Format.h"
@@ -32,10 +34,15 @@ bool IsOfPartition(const Sector& sector, const PartitionDescriptor& partition) {
 }
 
 // Reads cluster entries one after the other. Sixteen neighbours share a sector: the last one stays at hand.
+// Bad pages that the mount has met aren't tried again. Others may be readable the next time.
 class EntryReader {
 public:
-    EntryReader(const PartitionAreas& areas, CSectorCache& cache, IFileOperator& device)
-        : areas_(areas), cache_(cache), device_(device) {}
+    EntryReader(const PartitionAreas& areas, CSectorCache& cache, IFileOperator& device, BadPages badPages)
+        : areas_(areas),
+          cache_(cache),
+          device_(device),
+          badPages_(std::move(badPages)),
+          mostBadPages_(badPages_.Count() + kMostNew) {}
 
     std::optional<ClusterEntry> operator()(std::uint32_t cluster) {
         const std::uint64_t sector = areas_.EntrySectorOf(cluster);
@@ -45,17 +52,34 @@ public:
     }
 
 private:
+    // So many tries are enough: a record whose entries are lost is pieced together without them.
+    static constexpr std::size_t kMostNew = 8;
+
     bool Read(std::uint64_t sector) {
-        const auto* handle = cache_.GetSector(sector);
-        // The cache reads 16 sectors at once; a bad one must not hide its neighbours.
-        if (!handle) return device_.Read(sector, sector_.Bytes());
-        std::copy_n(handle->data, kSectorSize, sector_.data());
-        return cache_.ReleaseSector(sector);
+        constexpr std::uint64_t kBlock = CSectorCachePool::kBlockSectors;
+        if (badPages_.Holds(sector) || badPages_.Count() >= mostBadPages_) return false;
+        const std::uint64_t block = sector / kBlock * kBlock;
+        if (badPages_.CountBefore(block, kBlock) == kBlock) {
+            if (const auto* handle = cache_.GetSector(sector)) {
+                std::copy_n(handle->data, kSectorSize, sector_.data());
+                return cache_.ReleaseSector(sector);
+            }
+            FindBadPages(block, kBlock);  // one of them must not hide its neighbours
+        }
+        return !badPages_.Holds(sector) && device_.Read(sector, sector_.Bytes());
+    }
+
+    void FindBadPages(std::uint64_t first, std::uint64_t sectors) {
+        std::array<std::uint8_t, BadPages::kSectors * kSectorSize> page;
+        for (const std::uint64_t end = first + sectors; first < end; first += BadPages::kSectors)
+            if (!device_.Read(first, page)) badPages_.Add(first);
     }
 
     const PartitionAreas& areas_;
     CSectorCache& cache_;
     IFileOperator& device_;
+    BadPages badPages_;
+    const std::size_t mostBadPages_;
     std::uint64_t current_ = 0;  // no table begins there
     bool isReadable_ = false;
     Sector sector_;
@@ -225,7 +249,7 @@ std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstClust
     std::lock_guard lock(cacheMutex_);
     if (!areas_ || !areas_->HoldsRecords(firstCluster)) return nullptr;
 
-    EntryReader entryOf(*areas_, *cache_, *file_);
+    EntryReader entryOf(*areas_, *cache_, *file_, index_.GetBadPages());
     const auto head = entryOf(firstCluster);
     const bool isSizeKnown = head && head->first == firstCluster;
     std::uint32_t kibibytes = head ? head->kibibytes : 0;

@@ -35,14 +35,18 @@ public:
 
     // What can't be read becomes zeros and is noted as damage.
     void Read(std::uint64_t first, std::span<std::uint8_t> buffer, const char* what) {
-        while (!buffer.empty()) {
+        while (true) {
+            const std::uint64_t untried = badPages_.CountBefore(first, buffer.size() / kSectorSize);
             std::size_t done = 0;
-            if (device_.Read(first, buffer, &done)) return;
+            const bool isRead = device_.Read(first, buffer.first(untried * kSectorSize), &done);
             first += done;
             buffer = buffer.subspan(done * kSectorSize);
+            if (buffer.empty()) return;
+            if (!isRead) badPages_.Add(first);
             const std::size_t left = buffer.size() / kSectorSize;
-            const std::size_t lost =
-                ++badPages_ < kMostBadPages ? std::min(left, kPageSectors - first % kPageSectors) : left;
+            const std::size_t lost = badPages_.Count() < kMostBadPages
+                                         ? std::min(left, BadPages::kSectors - first % BadPages::kSectors)
+                                         : left;
             std::ranges::fill(buffer.first(lost * kSectorSize), std::uint8_t{0});
             Note({first, lost, what});
             first += lost;
@@ -53,10 +57,10 @@ public:
         std::erase_if(damage_, [&](const Damage& damage) { return damage.what == what; });
     }
     std::vector<Damage>& GetDamage() { return damage_; }
+    BadPages& GetBadPages() { return badPages_; }
 
 private:
-    static constexpr std::size_t kPageSectors = 8, kMostNotes = 1000;
-    static constexpr int kMostBadPages = 64;
+    static constexpr std::size_t kMostNotes = 1000, kMostBadPages = 64;
 
     void Note(const Damage& lost) {
         Damage* last = damage_.empty() ? nullptr : &damage_.back();
@@ -67,7 +71,7 @@ private:
     }
 
     IFileOperator& device_;
-    int badPages_ = 0;
+    BadPages badPages_;
     std::vector<Damage> damage_;
 };
 
@@ -282,6 +286,7 @@ private:
 
     void Finish() {
         index_.damage_ = std::move(disk_.GetDamage());
+        index_.badPages_ = std::move(disk_.GetBadPages());
         std::ranges::sort(found_, {}, [](const Found& found) {
             return std::pair(found.record.start, found.record.indexNumber);
         });
@@ -289,7 +294,7 @@ private:
         _QZTIME latest = 0;
         for (const Found& found : found_) {
             index_.records_.push_back(found.record);
-            index_.latestEnds_.push_back(latest = std::max(latest, found.record.end));
+            index_.latestEnds_.push_back(latest = std::max(latest, found.record.LatestTime()));
             index_.nextIndexNumber_ = std::max(index_.nextIndexNumber_, found.record.indexNumber + 1);
         }
     }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "qzfs/BadPages.h"
 #include "qzfs/FileOperator.h"
 #include "qzfs/Layout.h"
 
@@ -23,6 +25,9 @@ struct RecordEntry {
     std::uint32_t kibibytes;
     std::uint32_t indexNumber;
     std::uint8_t channel, type, flags;
+
+    // Where the clock was set back meanwhile, a record ends before it starts. It is found by its start then.
+    _QZTIME LatestTime() const { return std::max(start, end); }
 };
 
 // All records of one partition, read once when it is mounted; queries are answered from memory. Never changes
@@ -36,9 +41,11 @@ public:
 
     // By start time; records that start together stay in the order of the ring.
     std::span<const RecordEntry> Records() const { return records_; }
-    // The place of the first record that ends at `time` or later. Some that follow may end earlier.
+    // The place of the first record that reaches `time`. Some that follow may end earlier.
     std::size_t FirstUntil(_QZTIME time) const;
     const std::vector<Damage>& GetDamage() const { return damage_; }
+    // Those that were met. In a table with many of them, others weren't even tried.
+    const BadPages& GetBadPages() const { return badPages_; }
 
     // Where the next record goes.
     std::uint32_t NextIndexNumber() const { return nextIndexNumber_; }
@@ -49,6 +56,7 @@ private:
     std::vector<RecordEntry> records_;
     std::vector<_QZTIME> latestEnds_;  // of all records up to each place
     std::vector<Damage> damage_;
+    BadPages badPages_;
     std::uint32_t nextIndexNumber_ = 1;
     std::uint32_t lastCluster_ = 0;
 };

@@ -52,7 +52,7 @@ private:
         const auto excludes = [&](const QueryCondition::Range& range) {
             return record.type >= range.first && record.type - range.first < range.count;
         };
-        return record.end >= condition_.start && condition_.channels[record.channel] &&
+        return record.LatestTime() >= condition_.start && condition_.channels[record.channel] &&
                (condition_.recordType == RecordType::All || condition_.recordType == record.type) &&
                std::ranges::none_of(condition_.excludedTypes, excludes);
     }

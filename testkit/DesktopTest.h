@@ -16,7 +16,10 @@ namespace testkit {
 // A test on a desktop of its own: a screen, a window manager, and a mouse and a keyboard as a user has them.
 class DesktopTest : public testing::Test {
 protected:
-    DesktopTest() { application_.styleHints()->setMouseDoubleClickInterval(0); }
+    DesktopTest() {
+        application_.styleHints()->setMouseDoubleClickInterval(0);
+        application_.setQuitOnLastWindowClosed(true);  // another test may have changed it for the process
+    }
     ~DesktopTest() override {
         manager_.process.terminate();
         manager_.process.waitForFinished();

@@ -151,7 +151,12 @@ int pictureIn(const std::filesystem::path& file, std::span<const std::uint8_t> c
 }
 
 TempFolder::TempFolder() {
-    std::string name = (std::filesystem::temp_directory_path() / "vaultine-test-XXXXXX").string();
+    const std::filesystem::path parent = std::filesystem::temp_directory_path();
+    // The program asks its user what to do when there is little room, and tests would wait for the answer.
+    constexpr std::uintmax_t kLeastRoom = 200 << 20;
+    if (std::filesystem::space(parent).available < kLeastRoom)
+        throw std::runtime_error("less than 200 MB are free in " + parent.string());
+    std::string name = (parent / "vaultine-test-XXXXXX").string();
     if (!mkdtemp(name.data())) throw std::runtime_error("cannot make " + name);
     path_ = name;
 }

@@ -82,7 +82,8 @@ bool waitFor(Ready isReady) {
     return false;
 }
 
-// A folder of the test's own, gone with the object: tests run side by side.
+// A folder of the test's own, gone with the object: tests run side by side. Throws when its disk is nearly
+// full.
 class TempFolder {
 public:
     TempFolder();

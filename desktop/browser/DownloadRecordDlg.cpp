@@ -20,6 +20,7 @@ enum : int { kName, kPercent };
 std::wstring Describe(int value) {
     switch (value) {
         case DOWNLOAD_INCOMPLETE:
+        case DOWNLOAD_BROKEN_OFF:
             return GetLangText(L"Incomplete");
         case DOWNLOAD_SKIPPED:
             return GetLangText(L"Skip");
@@ -99,9 +100,10 @@ void CDownloadRecordEventImp::ShowWhole() {
 void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
     if (!dialog_) return;
     const int last = static_cast<int>(std::ssize(names_)) - 1;
-    const bool endsAll = value == DOWNLOAD_DISK_GONE || value == DOWNLOAD_NOT_WRITTEN;
-    for (int each = row; each <= (endsAll ? last : row); ++each)
-        list_->SetItemText(each, kPercent, Describe(value).c_str());
+    const bool endsAll = IsDiskGone(value) || value == DOWNLOAD_NOT_WRITTEN;
+    list_->SetItemText(row, kPercent, Describe(value).c_str());
+    for (int each = row + 1; endsAll && each <= last; ++each)
+        list_->SetItemText(each, kPercent, GetLangText(L"Failed"));
     if (value >= 0 && value < DOWNLOAD_DONE) return;
 
     if (value == DOWNLOAD_DONE)
@@ -114,6 +116,5 @@ void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
         button_->SetWindowTextW(GetLangText(isDone ? L"Done" : L"OK"));
         if (!isDone) list_->ShowRow(firstLost_);
     }
-    if (value == DOWNLOAD_DISK_GONE)
-        ShowNotificationModal(GetLangText(L"Failed to connect to the device..."), 0);
+    if (IsDiskGone(value)) ShowNotificationModal(GetLangText(L"Failed to connect to the device..."), 0);
 }

@@ -57,4 +57,4 @@ bool CExportBatch::OnStopped() {
     return true;
 }
 
-bool CExportBatch::IsDiskGone() const { return result_ == DOWNLOAD_DISK_GONE; }
+bool CExportBatch::IsDiskGone() const { return VEXO_MODULE::IsDiskGone(result_); }

@@ -33,6 +33,14 @@ CRecorderDisks::CRecorderDisks(std::weak_ptr<IPlaybackSurroundings> surroundings
       windows_(windows),
       isFree_(std::move(isFree)) {}
 
+// The tables of a failing disk can take minutes. Nothing else shows that they are being read.
+void CRecorderDisks::OnSecond() {
+    const bool wasBusy = IsBusy();
+    ++second_;
+    if (wasBusy && !IsBusy())
+        Around().ShowNotification(GetLangText(L"Searching record now, wait please..."), 0);
+}
+
 void CRecorderDisks::GetExternDiskNum(CountTarget target) {
     if (target == COUNT_FOR_FORMAT && !CanFormat()) return;
     countTarget_ = target;
@@ -65,11 +73,14 @@ void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& vide
     Records().SetDiskRecords(videos, snapshots);
     answer_.Clear();
     if (!isRead) return TellDiskGone();
-    if (!videos.empty() || !snapshots.empty()) return;
     const auto disk = static_cast<std::size_t>(searchedDisk_);
-    const bool isEmpty = disk < disks_.size() && disks_[disk].recordsKnown;
-    Refuse(isEmpty ? GetLangText(L"The extern disk has no record...")
-                   : GetLangText(L"The records of the extern disk can't be read..."));
+    const bool isWhole = disk < disks_.size() && disks_[disk].recordsKnown;
+    const bool isEmpty = videos.empty() && snapshots.empty();
+    if (isEmpty)
+        Refuse(isWhole ? GetLangText(L"The extern disk has no record...")
+                       : GetLangText(L"The records of the extern disk can't be read..."));
+    else if (!isWhole)
+        Refuse(GetLangText(L"Some records of the extern disk may be missing..."));
 }
 
 void CRecorderDisks::TellDiskGone() {

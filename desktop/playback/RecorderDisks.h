@@ -30,7 +30,7 @@ public:
     // ---- For the controller: time passes, and the play logic answers ----
 
     bool IsBusy() const { return answer_.IsDue(second_); }
-    void OnSecond() { ++second_; }
+    void OnSecond();
     void OnCounted(VEXO_MODULE::EXTERN_DISKS found, int request);
     void OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
                     const std::vector<_FILE_INFO>& snapshots);

@@ -17,7 +17,7 @@ struct EXTERN_DISK {
     std::string deviceName;  // as in _FILE_INFO::devicePath
     std::wstring model;
     std::uint64_t size = 0;     // bytes
-    bool recordsKnown = false;  // its record tables could be read: a disk without records is really empty
+    bool recordsKnown = false;  // its record tables are sound: a search finds all that it holds
     std::wstring device = {};   // as the system calls it, or the path of an image
     bool operator==(const EXTERN_DISK&) const = default;
 };
@@ -35,10 +35,15 @@ struct EXTERN_DISKS {
 enum DOWNLOAD_RESULT : int {
     DOWNLOAD_DONE = 100,        // the file is complete and has its name
     DOWNLOAD_INCOMPLETE = 101,  // the same, but something is missing that the disk couldn't give
-    DOWNLOAD_DISK_GONE = -1,    // ends the batch
+    DOWNLOAD_BROKEN_OFF = 102,  // the file ends where the disk went; ends the batch
+    DOWNLOAD_DISK_GONE = -1,    // before it gave anything of this record; ends the batch
     DOWNLOAD_NOT_WRITTEN = -2,  // the target can't be written; ends the batch
     DOWNLOAD_SKIPPED = -3,      // this record can't be read at all, or has nothing between the marks
 };
+
+constexpr bool IsDiskGone(int result) {
+    return result == DOWNLOAD_BROKEN_OFF || result == DOWNLOAD_DISK_GONE;
+}
 
 // What a record becomes: the recorder's own, byte for byte, or one that other programs play.
 enum EXPORT_FORMAT : int { EXPORT_ZAV = 0, EXPORT_AVI = 1 };

@@ -124,14 +124,17 @@ int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> lead
         const int percent = static_cast<int>((whole - record.Left()) * 100 / whole);
         if (percent != std::exchange(told, percent)) Tell(percent);
         const std::size_t count = record.Read(buffer, stop_.get_token());
-        if (count == 0) return record.IsDiskGone() ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
+        if (count == 0 && !record.IsDiskGone()) return DOWNLOAD_SKIPPED;
+        if (count == 0) break;
         if (!target_->Write(std::span(buffer).first(count))) return DOWNLOAD_NOT_WRITTEN;
     }
-    if (!record.HasData()) return DOWNLOAD_SKIPPED;
+    // What a failing disk gave before it went is kept: nobody knows whether it will come back.
+    if (!record.HasData()) return record.IsDiskGone() ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
     const bool isWhole = !record.IsIncomplete();
     const DOWNLOAD_RESULT result = target_->Finish(order_.mayReplace && isWhole);
     if (result >= DOWNLOAD_DONE) TellName();
-    return result == DOWNLOAD_DONE && !isWhole ? DOWNLOAD_INCOMPLETE : result;
+    if (result < DOWNLOAD_DONE || isWhole) return result;
+    return record.IsDiskGone() ? DOWNLOAD_BROKEN_OFF : DOWNLOAD_INCOMPLETE;
 }
 
 }  // namespace VEXO_MODULE

@@ -126,6 +126,7 @@ TEST_F(PrintLog, AMessageWithoutLineEndIsContinuedAndALongOneIsCut) {
 
 TEST_F(PrintLog, KeepsLinesWholeWhenManyThreadsPrint) {
     filter({"-logmodulestatistics", "on"});
+    const std::uint64_t before = logModuleBytes("VEXOSDK");  // printed when this test ran last
     std::vector<std::thread> threads;
     for (int i = 0; i < 4; ++i)
         threads.emplace_back([] {
@@ -138,7 +139,7 @@ TEST_F(PrintLog, KeepsLinesWholeWhenManyThreadsPrint) {
     int count = 0;
     for (std::string line; std::getline(lines, line); ++count) EXPECT_TRUE(std::regex_match(line, whole));
     EXPECT_EQ(count, 200);
-    EXPECT_EQ(logModuleBytes("VEXOSDK"), text().size());
+    EXPECT_EQ(logModuleBytes("VEXOSDK") - before, text().size());
 }
 
 TEST(LogFile, MovesAwayBySizeAndKeepsTheNewest) {

@@ -98,6 +98,7 @@ TEST(UnfinishedFile, StaysBrokenWhenSomethingWasLost) {
 
 // By whatever way, and while others still write.
 TEST(UnfinishedFile, LeavesNothingWhenTheProgramEnds) {
+    GTEST_FLAG_SET(death_test_style, "fast");  // begun anew, each process would have a folder of its own
     const testkit::TempFolder folder;
     const auto end = [&](void (*leave)()) {
         UnfinishedFile finished;

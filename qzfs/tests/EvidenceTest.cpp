@@ -127,6 +127,16 @@ TEST_F(Evidence, OneBadSectorIsNeverSilent) {
     EXPECT_GE(complete + 8, places.size());
 }
 
+// Each try takes a failing disk seconds.
+TEST_F(Evidence, ABadPageOfATableIsTriedOnce) {
+    const auto disk = copy();
+    const std::uint64_t entries = disk->sectors.at(superblock::kSector).get(superblock::kEntryTable);
+    constexpr std::uint64_t kPages = 20;  // all records of the first partition have their entries there
+    for (std::uint64_t i = 0; i < kPages * BadPages::kSectors; ++i) disk->unreadable.insert(entries + i);
+    EXPECT_EQ(read(disk).records.size(), sources.size());
+    EXPECT_EQ(disk->failures, kPages);
+}
+
 TEST_F(Evidence, ADamagedLinkLosesNothing) {
     const auto disk = copy();
     const Sector block = disk->sectors.at(superblock::kSector);

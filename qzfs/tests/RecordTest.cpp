@@ -59,6 +59,7 @@ TEST(Records, AreFoundByTimeTypeAndChannel) {
     add(*first, 2, 5, 200, 300);
     add(*second, 3, 0, 200, 210);
     add(*first, 255, 16, 50, 400);
+    add(*second, 4, 0, 2000, 10);  // its clock was set back
     first->Close();
     second->Close();
     ide_init();
@@ -80,7 +81,8 @@ TEST(Records, AreFoundByTimeTypeAndChannel) {
           Case{"by channel", {.end = 1000, .channels = channels}, "50 200 "},
           Case{"by partition", {.end = 1000, .partitions = {"PhysicalDrive0-1"}}, "150 200 "},
           Case{"without some types", {.end = 1000, .excludedTypes = {{1, 5}, {16, 1}}}, "100 200 "},
-          Case{"none", {.start = 401, .end = 1000}, ""}})
+          Case{"none", {.start = 401, .end = 1000}, ""},
+          Case{"one that ends before it starts", {.start = 1900, .end = 2100}, "2000 "}})
         EXPECT_EQ(starts(query(c.condition)), c.want) << c.name;
 
     const auto both = query({.start = 200, .end = 201});

@@ -105,6 +105,7 @@ std::size_t MemoryDisk::DoRead(std::uint64_t first, std::span<std::uint8_t> buff
         return std::min(next == state_->unreadable.end() ? state_->size : *next, state_->size);
     }();
     const std::size_t done = first < bad ? std::min<std::uint64_t>(count, bad - first) : 0;
+    if (done < count && state_->unreadable.contains(first + done)) ++state_->failures;
     std::ranges::fill(buffer.first(done * kSectorSize), std::uint8_t{0});
     for (auto at = state_->sectors.lower_bound(first);
          at != state_->sectors.end() && at->first < first + done; ++at)

@@ -50,6 +50,7 @@ public:
         std::map<std::uint64_t, Sector> sectors;  // all others are zero
         std::uint64_t size = 0;
         std::set<std::uint64_t> unreadable;
+        int failures = 0;  // reads that met one of these
         int writes = 0;
         bool isProtected = false;
     };

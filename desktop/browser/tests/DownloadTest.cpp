@@ -33,13 +33,18 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
           {"one lost", {{0, 100}, {1, -3}, {2, 100}}, "a 100%|b Skip|c 100%|", "OK", "2 / 3"},
           {"incomplete at last", {{2, 101}}, "a Wait|b Wait|c Incomplete|", "OK", "0 / 3"},
           {"skipped at last", {{2, -3}}, "a Wait|b Wait|c Skip|", "OK", "0 / 3"},
-          {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "OK", "1 / 3"}}) {
+          {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "OK", "1 / 3"},
+          {"no disk any more", {{0, 100}, {1, 102}}, "a 100%|b Incomplete|c Failed|", "OK", "1 / 3"}}) {
         SCOPED_TRACE(c.name);
         CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
         exports.SetDownloadPercent(0, 1);  // too early
         exports.SetFileNames({L"a", L"b", L"c"});
         WhenAsked([&](QDialog& dialog) {
-            for (const auto& [row, value] : c.values) exports.SetDownloadPercent(row, value);
+            for (const auto& [row, value] : c.values) {
+                if (VEXO_MODULE::IsDiskGone(value))  // a notice comes up
+                    QTimer::singleShot(0, qApp, [] { QApplication::activeModalWidget()->close(); });
+                exports.SetDownloadPercent(row, value);
+            }
             EXPECT_EQ(rowsOf(dialog), c.rows);
             EXPECT_EQ(dialog.findChild<QPushButton*>()->text(), c.button);
             EXPECT_TRUE(dialog.findChildren<QLabel*>().last()->text().endsWith(c.whole));

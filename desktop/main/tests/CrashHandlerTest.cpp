@@ -61,6 +61,7 @@ std::string placesIn(const std::string& dump, const fs::path& program) {
 
 // One test, since they all write the same file.
 TEST(CrashHandler, LeavesTheWayToThePlace) {
+    GTEST_FLAG_SET(death_test_style, "fast");  // begun anew, each would look for what those before it left
     const fs::path program = fs::read_symlink("/proc/self/exe"), path = program.string() + ".dmp";
     struct Case {
         const char* place;

@@ -9,6 +9,7 @@
 #include <deque>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/ConfigPersistent.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWThreadEx.h"
 #include "desktop/main/MainFrame.h"
@@ -35,7 +36,8 @@ protected:
         PrepareWebViews();
         BindKWApplication(qApp);
         SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
-        CAppConfig::GetInstance()->softwareuse = L"0";  // with the button that erases disks
+        CAppConfig::GetInstance()->Load(CConfigXMLPersistImp());  // what another test has set is gone
+        CAppConfig::GetInstance()->softwareuse = L"0";            // with the button that erases disks
         gui_->SetThreadId(platform::threadId());
         CKWMessageLoopManager::GetInstance()->RegisterLoop(gui_, ML_MAIN);
         for (const int id : {ML_PLAY, ML_HELPER}) {

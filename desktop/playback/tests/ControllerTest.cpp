@@ -760,7 +760,7 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              return told(w);
          },
          "browser 1|dialog 1|browser 1|dialog 1|"},
-        {"only the newest count",
+        {"only the newest count, when a slow disk has been told",
          [&](World& w) {
              w.logic->disks.disks.resize(1);
              w.controller->GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_FORMAT);
@@ -769,7 +769,7 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              count(w, CRecorderDisks::COUNT_FOR_BROWSER);
              return told(w);
          },
-         "browser 1|"},
+         "browser 1|Searching record now, wait please... 0"},
         {"no format while a record plays",
          [&](World& w) {
              w.logic->disks.disks.resize(1);
@@ -792,6 +792,8 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
          "0browser 1|FormatSuc"},
         {"busy while a disk is searched, also behind a close",
          [&](World& w) {
+             w.logic->disks.disks = {{"a", L"", 1, true}};
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
              w.Play(0, {0});
              w.logic->videos.resize(3);
              w.logic->snapshots.resize(2);
@@ -804,7 +806,7 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              w.Settle();
              return text(isBusy) + text(w.controller->CheckBusy() == Controller::BUSY_NONE) + told(w);
          },
-         "yesyesrecords 3 2|Searching record now, wait please..."},
+         "yesyesbrowser 1|records 3 2|Searching record now, wait please..."},
         {"only what was read is called empty",
          [&](World& w) {
              w.logic->disks.disks = {{"a", L"", 1, true}, {"b", L"", 1, false}};
@@ -817,6 +819,20 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
          },
          "browser 2|records 0 0|records 0 0|The extern disk has no record...|"
          "The records of the extern disk can't be read..."},
+        {"a list that may be too short isn't passed off as whole",
+         [&](World& w) {
+             w.logic->disks.disks = {{"a", L"", 1, true}, {"b", L"", 1, false}};
+             w.logic->videos.resize(1);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
+             std::string all;
+             for (const int disk : {0, 1}) {
+                 w.controller->GetDisks().SearchDiskRecord(disk);
+                 w.Settle();
+                 all += told(w) + '|';
+             }
+             return all;
+         },
+         "browser 2|records 1 0||records 1 0|Some records of the extern disk may be missing...|"},
     });
 }
 

@@ -93,7 +93,8 @@ TEST_F(TakeAlong, GoesOnUntilNothingMoreCanCome) {
     for (const Case& c : {Case{"all is well", {100, 100, 100}, "Download 3 0:50 0:100 1:50 1:100 2:50 2:100"},
                           {"damaged records", {101, -3, 100}, "Download 3 0:50 0:101 1:50 1:-3 2:50 2:100"},
                           {"a full target", {100, -2, 100}, "Download 3 0:50 0:100 1:50 1:-2"},
-                          {"no disk", {-1, 100, 100}, "Download 3 0:50 0:-1", false}}) {
+                          {"no disk", {-1, 100, 100}, "Download 3 0:50 0:-1", false},
+                          {"the disk goes meanwhile", {102, 100, 100}, "Download 3 0:50 0:102", false}}) {
         SCOPED_TRACE(c.name);
         World world;
         Download(world, 3);

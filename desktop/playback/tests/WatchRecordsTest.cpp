@@ -34,6 +34,9 @@ struct WatchedPage : CPlaybackPage, IPlaybackRecords {
     IPlaybackRecords& GetPlaybackRecords() override { return *this; }
     std::span<const RecordRow> GetRecords() const override { return rows; }
     void ShowNotificationModal(const wchar_t*, int) override {}
+    void ShowMessage(const wchar_t* text) override {
+        ADD_FAILURE() << QString::fromWCharArray(text).toStdString();
+    }
     std::wstring AskForFolder() override { return target; }
     void SetExportPercent(int, int value) override { percent = value; }
 

@@ -5,9 +5,13 @@
 
 QString CKWQTFileDialog::ask(KW_FILE_DIALOG_MODE mode, const QString& startFolder,
                              const QString& proposedName, QWidget* owner) {
-    static QString lastFolder = QCoreApplication::applicationDirPath();
-    const bool knownStart = !startFolder.isEmpty() && QDir(startFolder).exists();
-    CKWQTFileDialog dialog(owner, QString(), knownStart ? startFolder : lastFolder);
+    static QString lastFolder;
+    // Either may be gone with its disk. Qt would take the name for that of a file, and let nobody choose it.
+    const auto isThere = [](const QString& folder) { return !folder.isEmpty() && QDir(folder).exists(); };
+    const QString start = isThere(startFolder)  ? startFolder
+                          : isThere(lastFolder) ? lastFolder
+                                                : QCoreApplication::applicationDirPath();
+    CKWQTFileDialog dialog(owner, QString(), start);
     if (mode == KW_SAVE_FILE) {
         dialog.setAcceptMode(AcceptSave);
         dialog.setFileMode(AnyFile);

@@ -9,6 +9,8 @@
 #include <QTimer>
 #include <QTreeWidget>
 #include <QtTest/QTest>
+#include <cstdlib>
+#include <filesystem>
 #include <thread>
 
 #include "desktop/uiframework/KWControls.h"
@@ -26,9 +28,11 @@ using Framework = testkit::QtTest;
 TEST_F(Framework, BindsTheApplication) {
     const std::wstring folder = QCoreApplication::applicationDirPath().toStdWString();
     tagRECT screen{1, 1, 1, 1};
-    GetScreenRect(&screen);
-    EXPECT_EQ(screen.right, 0);
-    EXPECT_EQ(GetAppPath(), L"");
+    const auto askTooEarly = [&screen] {  // in a process in which no other test has bound one
+        GetScreenRect(&screen);
+        std::_Exit(screen.right == 0 && GetAppPath().empty() ? 0 : 1);
+    };
+    EXPECT_EXIT(askTooEarly(), testing::ExitedWithCode(0), "");
 
     BindKWApplication(qApp);
     EXPECT_EQ(GetAppPath(), folder);
@@ -104,6 +108,7 @@ TEST_F(Framework, AsksForFoldersAndFiles) {
             auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
             ASSERT_NE(dialog, nullptr);
             accept ? QTest::keyClick(dialog, Qt::Key_Return) : QTest::keyClick(dialog, Qt::Key_Escape);
+            if (dialog->isVisible()) dialog->reject();  // it refused
         });
     };
     KWFileDialogResult result{L"before"};
@@ -142,6 +147,11 @@ TEST_F(Framework, AsksForFoldersAndFiles) {
         EXPECT_EQ(result.path, folder + c.chosen);
         EXPECT_EQ(wasAsked, c.isAsked);
     }
+
+    std::filesystem::remove_all(temp.path());  // as when a stick is unplugged
+    answer(true);
+    EXPECT_NE(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, folder.c_str(), nullptr, nullptr), 0);
+    EXPECT_EQ(result.path, QCoreApplication::applicationDirPath().toStdWString());
 }
 
 TEST_F(Framework, ShowsWhereTheKeyboardIs) {

@@ -241,6 +241,35 @@ TEST_F(RecordExport, TellsWhyItCannotBeDone) {
     EXPECT_TRUE(IsFolderEmpty());
 }
 
+TEST_F(RecordExport, KeepsWhatADyingDiskGave) {
+    const Bytes plain = readFile(testkit::clip("plain.zav"));
+    Bytes some;
+    while (some.size() < 2'000'000) some.insert(some.end(), plain.begin(), plain.end());
+    Put(some);
+    int index = 0;
+    for (const EXPORT_FORMAT format : {EXPORT_ZAV, EXPORT_AVI}) {
+        SCOPED_TRACE(format);
+        disk->reads = 0;
+        disk->hangsAt = 3;  // opened, header read, 1 MiB copied
+        const auto started = Start({.index = ++index, .format = format});
+        listener.WaitUntilReady();
+        EXPECT_TRUE(started->Write());
+        disk->hangs.wait();
+        disk->isGone = true;
+        disk->goesOn.set();
+        EXPECT_EQ(listener.WaitForResult(index), DOWNLOAD_BROKEN_OFF);
+        if (format == EXPORT_ZAV)
+            EXPECT_TRUE(readFile(target) == Bytes(some.begin(), some.begin() + (1 << 20)));
+        else
+            EXPECT_GT(testkit::pictureSums(target).size(), 70u);
+        fs::remove(target);
+        EXPECT_TRUE(IsFolderEmpty());
+        disk->isGone = false;
+        disk->hangs.reset();
+        disk->goesOn.reset();
+    }
+}
+
 TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
     const Bytes old = {'o', 'l', 'd'};
     writeFile(target, old);

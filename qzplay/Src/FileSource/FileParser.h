@@ -56,7 +56,7 @@ public:
     bool HasHoles() const { return hasHoles_; }
 
     // The frame of an entry of this parser's; its bytes hold until the next call. A ParserResult: NotYet to
-    // be asked again, unless something else is wanted by now.
+    // be asked again, unless something else is wanted by now; OutOfRange where the file can't be read.
     int ReadFrame(FrameNode& entry);
 
     // Any thread. They hold beyond Stop.

@@ -58,6 +58,7 @@ void CFrameReader::Stop() {
     startNumber_ = lastTime_ = -1;
     sought_.reset();
     owesTarget_ = isLost_ = knowsKeys_ = false;
+    gap_ = {};
     lastKey_.reset();
     headers_.Clear();
     index_.frames.Rewind();
@@ -150,7 +151,8 @@ bool CFrameReader::Step() {
     if (owesTarget_ && isPicture && mode == FrameMode::Play && !isBackward) mode = FrameMode::Target;
     if (isBackward && HoldsGroup(entry)) mode = FrameMode::Play;  // FindPlace tells where it ends
     if (!HoldsGroup(entry)) sought_.reset();                      // the entry itself is the picture
-    const bool isRead = entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode);
+    const bool isRead = !LiesInGap(entry) &&
+                        (entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode));
     if (isBackward) sought_.reset();  // all further ones lie before it
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
     if (!isLost_ && (isPicture || isSound)) TellProgress(entry);  // sound may stand far from them
@@ -180,6 +182,7 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         startNumber_ = std::exchange(shared_.startNumber, -1);
     }
     owesTarget_ = isLost_ = false;
+    gap_ = {};
     sought_.reset();
     lastTime_ = -1;
     const auto inGroup = direction_ == PlayDirection::Forward && !isSound
@@ -216,14 +219,28 @@ bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
         result = index_.parser.ReadFrame(entry);
     }
     if (result != ParserResult::Ok) {
+        if (result == ParserResult::OutOfRange) WidenGap(entry.position);
         TellLost();
         return false;
     }
     isLost_ = false;
+    gap_ = {};
     if (const std::uint32_t date = index_.parser.DateAt(entry.time)) entry.frame.time = TimeAt<SP_TIME>(date);
     data_.OnRawData(entry.frame.frame, entry.frame.frameLength);
     data_.DealFrame(direction_, entry, mode);
     return true;
+}
+
+// Each try takes a failing disk seconds. Of the pictures behind one that it can't read, which lack that one
+// anyway, and of the sound between them ever less is tried. A key frame lacks nothing.
+bool CFrameReader::LiesInGap(const FrameNode& entry) const {
+    return !isKeyFrame(entry.frame) && entry.position >= gap_.begin &&
+           entry.position < gap_.begin + gap_.bytes;
+}
+
+void CFrameReader::WidenGap(std::int64_t position) {
+    constexpr std::int64_t kPage = 4096;  // disks lose whole ones
+    gap_ = {position - position % kPage, std::max(kPage, 2 * gap_.bytes)};
 }
 
 bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
@@ -268,11 +285,13 @@ bool CFrameReader::Feed(const FrameNode& entry) {
         const int count =
             isThere ? index_.file.Read(buffer_.data(), std::min(left, static_cast<int>(kBuffer))) : 0;
         if (count <= 0) {
+            WidenGap(entry.position);
             TellLost();
             break;
         }
         isLost_ = false;
         left -= count;
+        if (left == 0) gap_ = {};
         if (stream_.InputData(0, buffer_.data(), count) < 0) return true;
     }
     stream_.Flush();

@@ -88,6 +88,8 @@ private:
     bool CarryOutSeek(bool isWhole, bool isSound);
     void EndGroup();
     bool ReadThroughParser(FrameNode& entry, int mode);
+    bool LiesInGap(const FrameNode& entry) const;
+    void WidenGap(std::int64_t position);
     bool ReadByPosition(const FrameNode& entry, int mode);
     bool Feed(const FrameNode& entry);
     void LearnKeys(const FrameNode& entry);
@@ -136,7 +138,10 @@ private:
     bool isFirstKey_ = false;             // the key frame to come was jumped to: is something missing?
     std::optional<KeyHeaders> lacking_;   // yes
     CHeaderSearch headers_;
-    bool isLost_ = false;      // what was to be read last can't be: a bad place, or the disk is gone
+    bool isLost_ = false;  // what was to be read last can't be: a bad place, or the disk is gone
+    struct {
+        std::int64_t begin = 0, bytes = 0;
+    } gap_;                    // what isn't tried behind a place that the disk couldn't read
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     CDateReader dates_;
     std::vector<std::uint8_t> buffer_;

@@ -117,7 +117,8 @@ TEST(SharedLibrary, EndsItsGroupsWhenItIsUnloaded) {
     const auto before = countThreads();
     {
         const LoadedLibrary library(folder / "libqzplay.so");
-        static const void* const group = library.openGroup();  // stays its caller's, who never closes it
+        static const void* group;  // stays its caller's, who never closes it
+        group = library.openGroup();
         EXPECT_NE(group, nullptr);
         EXPECT_GT(countThreads(), before);
     }

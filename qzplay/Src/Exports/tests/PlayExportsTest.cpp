@@ -37,6 +37,7 @@ protected:
     static void SetUpTestSuite() { ::setenv("VAULTINE_SOUND", "virtual", 1); }
     void TearDown() override {
         for (int port = 0; port < 512; ++port) VEXO_CloseFile(port);
+        VEXO_StopSound();  // a port stays the one that is heard until then
     }
 };
 

@@ -346,7 +346,6 @@ TEST(PortExports, ProcessMayEndWhilePortsPlay) {
         }
         std::exit(0);
     };
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // other tests have begun threads already
     EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
 }
 

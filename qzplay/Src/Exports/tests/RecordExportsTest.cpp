@@ -495,7 +495,6 @@ TEST_F(RecordExports, PlayAloneFromBeforeTheirStart) {
 }
 
 TEST_F(RecordExports, PlayUpToWhereTheProcessWasKilled) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // other tests have begun threads already
     // Each process that is killed runs this test from its start, with a folder of its own.
     constexpr char kShared[] = "KILLED_RECORDINGS";
     ::setenv(kShared, folder_.path().c_str(), 0);

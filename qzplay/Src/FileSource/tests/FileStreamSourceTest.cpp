@@ -586,32 +586,33 @@ TEST(FileStreamSource, ALostDiskIsNoEnd) {
     }
 }
 
-// A file of this name with a bad sector in its middle.
+// A file of this name that can't be read from its middle on, for a sector or more.
 class BadSector : public Quzon::Infra::IFileSystem {
 public:
-    explicit BadSector(Bytes bytes) : bytes_(std::move(bytes)) {}
+    explicit BadSector(Bytes all) : bytes(std::move(all)) {}
 
     std::unique_ptr<Quzon::Infra::IFile> open(const std::string&, int) override {
         struct File : Quzon::Infra::IFile {
-            explicit File(const Bytes& all) : bytes(all) {}
-            std::int64_t length() override { return std::ssize(bytes); }
+            explicit File(BadSector& from) : disk(from) {}
+            std::int64_t length() override { return std::ssize(disk.bytes); }
             std::size_t readAt(std::int64_t position, std::span<std::uint8_t> out) override {
-                const std::int64_t bad = std::ssize(bytes) / 2;
-                const std::int64_t end = position < bad         ? bad
-                                         : position < bad + 512 ? position
-                                                                : std::ssize(bytes);
+                const std::int64_t bad = length() / 2;
+                const bool isBad = position >= bad && position < bad + disk.badBytes;
+                const std::int64_t end = isBad ? position : position < bad ? bad : length();
                 const auto count = std::min(std::ssize(out), std::max<std::int64_t>(end - position, 0));
-                std::copy_n(bytes.begin() + std::min(position, length()), count, out.begin());
+                std::copy_n(disk.bytes.begin() + std::min(position, length()), count, out.begin());
+                disk.tries += isBad;
                 return static_cast<std::size_t>(count);
             }
             std::size_t writeAt(std::int64_t, std::span<const std::uint8_t>) override { return 0; }
-            const Bytes& bytes;
+            BadSector& disk;
         };
-        return std::make_unique<File>(bytes_);
+        return std::make_unique<File>(*this);
     }
 
-private:
-    const Bytes bytes_;
+    const Bytes bytes;
+    std::atomic<std::int64_t> badBytes = 512;
+    std::atomic<int> tries = 0;  // in vain
 };
 
 // The index leaves them out: play comes to its end as if nothing were missing.
@@ -637,6 +638,25 @@ TEST(FileStreamSource, TellsOfPlacesThatTheIndexLacks) {
         EXPECT_EQ(player.percents.back(), 100);
         index = exportIndex(player.source);
     }
+}
+
+// Each try takes a disk seconds. This one has begun to fail since its record was indexed.
+TEST(FileStreamSource, TriesLittleOfABadStretch) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    std::filesystem::copy_file(kRecord, path);
+    BadSector disk(testkit::readFile(kRecord));
+    disk.badBytes = 0;
+    const auto hook = Quzon::Infra::hookFileSystem(path, disk);
+    Player player;
+    ASSERT_TRUE(player.open(path));
+    ASSERT_TRUE(player.waitForIndex());
+    disk.badBytes = 30'000;
+    ASSERT_EQ(player.source.Start(), 1);
+    const std::vector<int> played = numbers(player.playToEnd());
+    EXPECT_LT(played.size(), 90u);
+    EXPECT_TRUE(std::ranges::includes(played, range(75, 99))) << "from the next key frame on all are there";
+    EXPECT_LT(disk.tries, 8) << "of 32 pictures and pieces of sound";
 }
 
 TEST(FileStreamSource, TimeGoesOnThoughGroupsAreDatedToTheSecond) {

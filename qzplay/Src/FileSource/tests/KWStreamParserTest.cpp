@@ -19,7 +19,8 @@ struct Stream {
     std::deque<SP_FRAME_INFO> frames;
 };
 std::map<int, Stream> streams;
-std::vector<std::string> calls;
+std::vector<std::string> calls;   // of one test
+std::vector<std::string> starts;  // of all: a process starts the library once, whichever test comes first
 bool hasHandles = true;
 const std::uint8_t kInner[] = {'h', 'x', 'y'};
 
@@ -29,7 +30,7 @@ void note(const std::string& call) { calls.push_back(call); }
 
 const char* SP_GetVersion() { return "test"; }
 int SP_Startup(const SP_STARTUP* startup) {
-    note(startup->module ? "start" : "start without module");
+    starts.push_back(startup->module ? "start" : "start without module");
     return 0;
 }
 int SP_CreateStreamParser(int) {
@@ -189,7 +190,7 @@ TEST_F(StreamParser, GivesItsKeysToEveryHandle) {
 TEST_F(StreamParser, StartsTheLibraryOnce) {
     EXPECT_EQ(CKWStreamParser::Startup(), 1);
     EXPECT_EQ(CKWStreamParser::Startup(), 1);
-    EXPECT_EQ(calls, std::vector<std::string>{"start"});
+    EXPECT_EQ(starts, std::vector<std::string>{"start"});
 }
 
 TEST(FrameRecord, IsMadeReadyForTheEngine) {
