@@ -153,9 +153,9 @@ int pictureIn(const std::filesystem::path& file, std::span<const std::uint8_t> c
 TempFolder::TempFolder() {
     const std::filesystem::path parent = std::filesystem::temp_directory_path();
     // The program asks its user what to do when there is little room, and tests would wait for the answer.
-    constexpr std::uintmax_t kLeastRoom = 200 << 20;
+    constexpr std::uintmax_t kLeastRoom = 128 << 20;
     if (std::filesystem::space(parent).available < kLeastRoom)
-        throw std::runtime_error("less than 200 MB are free in " + parent.string());
+        throw std::runtime_error("less than 128 MB are free in " + parent.string());
     std::string name = (parent / "vaultine-test-XXXXXX").string();
     if (!mkdtemp(name.data())) throw std::runtime_error("cannot make " + name);
     path_ = name;
