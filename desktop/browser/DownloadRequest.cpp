@@ -6,13 +6,15 @@
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
 
-// The rows are taken before the question: they may change while the user thinks.
+// The rows are taken before the question: they may change while the user thinks. They also tell where they
+// are: those of a disk stay listed when the user turns to a folder, until that is searched.
 void CFileListEventImp::DownloadChecked() {
     if (IsBusy()) return;
     std::vector<RecordRow> chosen;
     for (const int row : GetCheckedRows()) chosen.push_back(GetRecords()[static_cast<std::size_t>(row)]);
     if (chosen.empty()) return Tell(GetLangText(L"No record selected..."));
-    if (!isDisk_) return Tell(GetLangText(L"Local disk record doesn't need to download..."));
+    if (!chosen.front().IsOnRecorderDisk())
+        return Tell(GetLangText(L"Local disk record doesn't need to download..."));
     const CAppConfig& settings = *CAppConfig::GetInstance();
     const std::wstring folder = settings.UseVideoPath ? settings.VideoPath : page_.AskForFolder();
     controller_.GetTakeAlong().DownloadRecord(folder, chosen);

@@ -196,7 +196,7 @@ void CFileListEventImp::SetDiskRecords(std::span<const _FILE_INFO> videos,
 }
 
 void CFileListEventImp::ClearRecordList() {
-    if (!isDisk_) return;
+    if (!isDisk_ && (all_.empty() || !all_.front().IsOnRecorderDisk())) return;
     disk_->Clear();
     SetRows({});
 }

@@ -16,7 +16,7 @@ std::vector<ChosenRecord> ChooseRecords(std::span<const RecordRow> rows, const s
 
 std::wstring NameRecord(const ChosenRecord& chosen) {
     const RecordRow& record = chosen.record;
-    if (record.diskType < 0) return chosen.path.substr(chosen.path.rfind(L'/') + 1);
+    if (!record.IsOnRecorderDisk()) return chosen.path.substr(chosen.path.rfind(L'/') + 1);
     return GetLangText(L"Channel") + (L' ' + DescribeChannel(record.channel)) + L", " +
            DescribeTime(record.GetNotedStart());
 }

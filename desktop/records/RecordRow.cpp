@@ -8,7 +8,7 @@ using KW_SOFT_BASE::CKWDateTime;
 
 std::wstring RecordRow::GetPath() const {
     if (!location) return {};
-    if (diskType < 0) return *location;
+    if (!IsOnRecorderDisk()) return *location;
     const CKWDateTime begun = GetNotedStart(), ended = GetNotedEnd();
     wchar_t name[160];
     std::swprintf(name, std::size(name), L"/%4d-%02d-%02d/%03d/%02d.%02d.%02d-%02d.%02d.%02d/%d/%u/%u.zav",

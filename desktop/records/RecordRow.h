@@ -29,6 +29,8 @@ struct RecordRow {
     bool isEndKnown = true;
     std::uint64_t kibibytes = 0;
 
+    bool IsOnRecorderDisk() const { return diskType >= 0; }
+
     // All 0 where there is none.
     KW_SOFT_BASE::CKWDateTime GetNotedStart() const {
         return isStartKnown ? start : KW_SOFT_BASE::CKWDateTime{};

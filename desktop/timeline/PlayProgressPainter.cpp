@@ -42,6 +42,7 @@ void PlayProgressPainter::draw(std::optional<QPoint> pointer, const QRect& backw
     for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
         painter_.fillRect(model_.rowArea(slot), track());
     if (pointer) pointerTime_ = timeAbove(pointer->x());
+    placeTimes();
     drawHours();
     for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
         if (const Row* const row = model_.shownRow(slot)) drawRow(*row, slot);
@@ -50,7 +51,27 @@ void PlayProgressPainter::draw(std::optional<QPoint> pointer, const QRect& backw
             if (model_.cutting) drawCutMarks(*row, model_.rowArea(slot));
             drawHandle(*row, model_.rowArea(slot));
         }
+    for (const auto& [box, time] : {handleTime_, markTime_})
+        if (!box.isNull()) drawTime(box, secondOfDay(time));
     if (pointer) drawPointer(*pointer);
+}
+
+// In the row that is in use. The handle's time goes out of the way of the mark that somebody drags.
+void PlayProgressPainter::placeTimes() {
+    for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot) {
+        const Row* const row = model_.shownRow(slot);
+        if (!row || row->channel.channel != model_.highlighted()) continue;
+        const QRect area = model_.rowArea(slot);
+        if (const auto& held = model_.heldMark; held && held->mark >= 0) {
+            const int time = model_.cutMarks[static_cast<std::size_t>(held->mark)];
+            if (const auto x = xOf(*row, time)) markTime_ = {placeTime(*row, area, *x, *x), time};
+        }
+        const int time = model_.handleTime(*row);
+        if (const auto x = xOf(*row, time)) {
+            const auto [from, to] = shortRecordAt(*row, *x);
+            handleTime_ = {placeTime(*row, area, from, to), time};
+        }
+    }
 }
 
 void PlayProgressPainter::drawHours() {
@@ -66,7 +87,9 @@ void PlayProgressPainter::drawHours() {
         if (!tick.labelled) continue;
         painter_.fillRect(x, bottom - 3, 1, end - bottom + 4, theme::kNightFaint);
         const QRect label(x - labelWidth / 2, axis_.top(), labelWidth + 1, bottom - 3 - axis_.top());
-        if (label.intersects(pointerTime_)) continue;
+        if (label.intersects(pointerTime_) || label.intersects(markTime_.box) ||
+            label.intersects(handleTime_.box))
+            continue;
         painter_.setPen(theme::kNightInk);
         painter_.drawText(label, Qt::AlignCenter | Qt::TextDontClip,
                           hourText(tick.seconds > 86'400 ? tick.seconds - 86'400 : tick.seconds));
@@ -127,15 +150,11 @@ std::optional<int> PlayProgressPainter::xOf(const Row& row, int time) const {
 
 void PlayProgressPainter::drawCutMarks(const Row& row, const QRect& area) {
     for (int mark = 0; mark < 2; ++mark) {
-        const int time = model_.cutMarks[static_cast<std::size_t>(mark)];
-        const auto x = xOf(row, time);
+        const auto x = xOf(row, model_.cutMarks[static_cast<std::size_t>(mark)]);
         if (!x) continue;
         const QPixmap& picture = pictures_.cutMarks[mark];
         const int left = mark == 0 ? *x : *x - picture.width() + 1;
         painter_.drawPixmap(left, area.top(), picture, 0, 0, picture.width(), area.height());
-        const auto& held = model_.heldMark;
-        if (held && held->mark == mark && held->channel == row.channel.channel)
-            drawTimeBeside(*x, *x, area, time);
     }
 }
 
@@ -148,11 +167,10 @@ void PlayProgressPainter::drawHandle(const Row& row, const QRect& area) {
     const QPixmap& picture = pictures_.handle;
     painter_.drawPixmap(*x - picture.width() / 2, line.top(), picture, 0, line.top() - handleTop_,
                         picture.width(), line.height());
-    if (row.channel.channel == model_.highlighted()) drawHandleTime(row, area, *x);
 }
 
-// A short record stays whole to the eye.
-void PlayProgressPainter::drawHandleTime(const Row& row, const QRect& area, int x) {
+// It stays whole to the eye: times stand beside it.
+std::pair<int, int> PlayProgressPainter::shortRecordAt(const Row& row, int x) const {
     int from = x;
     int to = x;
     for (const auto& bar : model_.bars(row)) {
@@ -162,7 +180,7 @@ void PlayProgressPainter::drawHandleTime(const Row& row, const QRect& area, int 
         from = std::min(from, left);
         to = std::max(to, right);
     }
-    drawTimeBeside(from, to, area, model_.handleTime(row));
+    return {from, to};
 }
 
 void PlayProgressPainter::drawPointer(QPoint pointer) {
@@ -175,12 +193,22 @@ void PlayProgressPainter::drawPointer(QPoint pointer) {
              row ? secondOfDay(model_.placeAt(*row, x).time) : std::llround(model_.axis().part(x) * 86'400));
 }
 
-void PlayProgressPainter::drawTimeBeside(int from, int to, const QRect& row, int time) {
+QRect PlayProgressPainter::placeTime(const Row& row, const QRect& area, int from, int to) const {
     constexpr int kGap = 7;  // the grip of a handle
     const int width = timeWidth();
-    const bool fits = to + kGap + width <= row.right();
-    drawTime({fits ? to + kGap : from - kGap - width, row.top() + 2, width, row.height() - 4},
-             secondOfDay(time));
+    const auto isFree = [&](const QRect& box) {
+        const auto hides = [&](int time) {
+            const auto x = xOf(row, time);
+            return x && box.contains(*x, box.top());
+        };
+        return box.left() >= area.left() && box.right() < area.right() && !box.intersects(markTime_.box) &&
+               !hides(model_.handleTime(row)) &&
+               !(model_.cutting && std::ranges::any_of(model_.cutMarks, hides));
+    };
+    for (const int left : {to + kGap, from - kGap - width})
+        if (const QRect box(left, area.top() + 2, width, area.height() - 4); isFree(box)) return box;
+    const QRect above = timeAbove((from + to) / 2);
+    return above.intersects(pointerTime_) || above.intersects(markTime_.box) ? QRect() : above;
 }
 
 QRect PlayProgressPainter::timeAbove(int x) const {

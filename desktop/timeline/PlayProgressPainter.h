@@ -35,11 +35,13 @@ private:
     void dimOutsideCut(const Row& row, const QRect& area);
     void drawCutMarks(const Row& row, const QRect& area);
     void drawHandle(const Row& row, const QRect& area);
-    void drawHandleTime(const Row& row, const QRect& area, int x);
     void drawPointer(QPoint pointer);
     std::optional<int> xOf(const Row& row, int time) const;  // where the row shows it
-    // Beside these pixels, on the right where there is room.
-    void drawTimeBeside(int from, int to, const QRect& row, int time);
+    void placeTimes();
+    std::pair<int, int> shortRecordAt(const Row& row, int x) const;  // from and to pixel
+    // Beside these pixels, or above them where it would hide a mark, the handle or another time; null when
+    // that place is taken, too.
+    QRect placeTime(const Row& row, const QRect& area, int from, int to) const;
     QRect timeAbove(int x) const;  // between the hours
     int timeWidth() const;
     void drawTime(const QRect& box, std::int64_t secondOfDay);
@@ -50,4 +52,9 @@ private:
     const QRect axis_;
     int handleTop_ = -1;  // of the one over all rows
     QRect pointerTime_;
+    struct Time {
+        QRect box;
+        int time = 0;
+    };
+    Time markTime_, handleTime_;
 };

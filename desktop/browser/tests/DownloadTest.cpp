@@ -1,8 +1,10 @@
 #include "desktop/browser/DownloadRecordDlg.h"
 
 #include <filesystem>
+#include <fstream>
 
 #include "desktop/browser/tests/BrowserWorld.h"
+#include "testkit/Testkit.h"
 
 namespace {
 
@@ -96,6 +98,33 @@ TEST_F(DownloadDialog, WantsTickedRecordsOfADisk) {
     Requests();
     Click("Download");  // and no folder
     EXPECT_EQ(Requests(), "");
+}
+
+// Nobody may believe that records are safe which are on the recorder disk alone.
+TEST_F(DownloadDialog, SavesRecordsOfADiskThatStayListed) {
+    AddRecords(1, 2);
+    ChooseDisk(0);
+    WhenAsked([](QDialog&) {});  // which folder it is
+    ChooseSource(0);
+    ASSERT_EQ(List().model()->rowCount(), 2);
+    QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
+    Notices();
+    bool isAsked = false;
+    page->whenAsked = [&] { isAsked = true; };
+    Click("Download");
+    EXPECT_TRUE(isAsked);
+    EXPECT_EQ(Notices(), "");
+
+    page->browser->ClearRecordList();  // the disk is gone
+    EXPECT_EQ(List().model()->rowCount(), 0);
+
+    const testkit::TempFolder folder;
+    std::ofstream(folder / "a.zav") << "a";
+    page->browser->OnFileDrop(folder.path().wstring());
+    page->browser->ClearRecordList();
+    QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
+    Click("Download");
+    EXPECT_EQ(Notices(), "Local disk record doesn't need to download...|");
 }
 
 }  // namespace

@@ -69,7 +69,8 @@ protected:
         for (const auto& [name, colour] : {std::pair{"bg_curtime.png", Qt::red},
                                            {"videorecord.png", Qt::blue},
                                            {"VedioCutLeft.png", Qt::green},
-                                           {"VedioCutRight.png", Qt::yellow}}) {
+                                           {"VedioCutRight.png", Qt::yellow},
+                                           {"bg_curtime_text.png", Qt::black}}) {
             QImage image(1, 120, QImage::Format_RGB32);
             image.fill(colour);
             EXPECT_TRUE(image.save(QString::fromStdString(folder_ / name)));
@@ -218,6 +219,39 @@ TEST_F(Panel, MovesEachCutMark) {
     EXPECT_EQ(colourAt(minute(5)), QColor(Qt::green).rgb());
     panel->EnableCut(false);
     EXPECT_EQ(colourAt(minute(5)), QColor(Qt::blue).rgb());
+}
+
+// Whoever cuts looks at all of them.
+TEST_F(Panel, ShowsMarksHandleAndTimesBesideEachOther) {
+    panel->EnableCut(true);
+    const auto drag = [&](int handle, int otherMark) {
+        panel->SetPosition(0, kNoon + handle * kMinute, false);
+        panel->SetCutPosition(0, kNoon - 4 * kMinute);
+        panel->SetCutPosition(1, kNoon + otherMark * kMinute);
+        mouse.move(minute(-4), kRow);
+        mouse.press();
+        mouse.move(minute(0), kRow);
+    };
+    const auto expectAll = [&](int handle, int otherMark) {
+        EXPECT_EQ(colourAt(minute(handle)), QColor(Qt::red).rgb());
+        EXPECT_EQ(colourAt(minute(0)), QColor(Qt::green).rgb());
+        EXPECT_EQ(colourAt(minute(otherMark)), QColor(Qt::yellow).rgb());
+    };
+    const auto timeBesideMark = [&] { return widget()->grab({minute(0) + 9, kRow - 8, 40, 8}).toImage(); };
+    drag(-9, 20);
+    const QImage alone = timeBesideMark();
+    mouse.release();
+    for (const auto& [handle, otherMark] : {std::pair{-9, 20}, {-1, 20}, {-2, 2}, {3, 20}, {2, 4}, {4, 2}}) {
+        SCOPED_TRACE(testing::Message() << handle << ' ' << otherMark);
+        drag(handle, otherMark);
+        expectAll(handle, otherMark);
+        if (handle < 0 && otherMark == 20) {
+            EXPECT_EQ(timeBesideMark(), alone);
+        }
+        mouse.release();
+        mouse.move(minute(0), 130);  // below the axis
+        expectAll(handle, otherMark);
+    }
 }
 
 }  // namespace
