@@ -144,6 +144,7 @@ TEST_F(Framework, AsksForFoldersAndFiles) {
             QTest::keyClick(dialog, Qt::Key_Return);
         });
         EXPECT_NE(ShowKWFileDialog(&result, KW_SAVE_FILE, folder.c_str(), L"cut.zav", nullptr), 0);
+        QCoreApplication::processEvents();  // without a question, the look for it is still to come
         EXPECT_EQ(result.path, folder + c.chosen);
         EXPECT_EQ(wasAsked, c.isAsked);
     }
