@@ -1,5 +1,6 @@
 #include "platform/drivelist.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -7,6 +8,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 #include <string_view>
 
 namespace platform {
@@ -43,15 +45,14 @@ std::string firstLine(const fs::path& path) {
 }
 
 DriveEntry imageEntry(const std::string& path) {
-    struct stat status {};
-    const bool isThere = stat(path.c_str(), &status) == 0;
+    struct statx status {};
+    const bool isThere = ::statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &status) == 0;
+    // A new file often gets the number of one that was deleted: only the time of its birth tells them apart.
+    std::ostringstream identity;
+    identity << status.stx_dev_major << ':' << status.stx_dev_minor << ':' << status.stx_ino << ':'
+             << status.stx_btime.tv_sec << ':' << status.stx_btime.tv_nsec;
     const std::string name = fs::path(path).filename();
-    return {-1,
-            {},
-            path,
-            name.empty() ? path : name,
-            isThere ? std::to_string(status.st_dev) + ":" + std::to_string(status.st_ino) : path,
-            true};
+    return {-1, {}, path, name.empty() ? path : name, isThere ? identity.str() : path, true};
 }
 
 constexpr const char* kOpticalType = "5";  // as SCSI numbers its devices
