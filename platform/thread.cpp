@@ -1,7 +1,6 @@
 #include "platform/thread.h"
 
 #include <sched.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -57,12 +56,6 @@ int processorCount() {
     if (::sched_getaffinity(0, sizeof set, &set) == 0) return std::max(CPU_COUNT(&set), 1);
     // More processors than the set holds.
     return std::max(static_cast<int>(::sysconf(_SC_NPROCESSORS_ONLN)), 1);
-}
-
-// A tenth of the share that others get. Linux counts it by thread, and takes no way back.
-void giveWay() {
-    constexpr int kNicer = 10;
-    ::setpriority(PRIO_PROCESS, 0, ::getpriority(PRIO_PROCESS, 0) + kNicer);
 }
 
 }  // namespace platform

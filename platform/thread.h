@@ -40,7 +40,4 @@ std::uint32_t threadId();
 // Processors that this process may use, at least 1.
 int processorCount();
 
-// From now on the calling thread, and those that it starts, leave the processors to others that want them.
-void giveWay();
-
 }  // namespace platform

@@ -1,11 +1,8 @@
 #include "platform/thread.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <algorithm>
 #include <memory>
-#include <thread>
 
 namespace {
 
@@ -34,20 +31,6 @@ TEST(Thread, CanBeJoinedAgainAfterATimeOut) {
 
     EXPECT_TRUE(thread.start([] {}));
     EXPECT_TRUE(thread.join());
-}
-
-TEST(Thread, GivesWayWithThoseThatItStarts) {
-    const auto niceness = [] { return ::getpriority(PRIO_PROCESS, 0); };
-    const int before = niceness();
-    int own = 0, started = 0;
-    std::thread([&] {
-        platform::giveWay();
-        own = niceness();
-        std::thread([&] { started = niceness(); }).join();
-    }).join();
-    EXPECT_EQ(own, std::min(before + 10, 19));
-    EXPECT_EQ(started, own);
-    EXPECT_EQ(niceness(), before);
 }
 
 TEST(Thread, RunsOnWithoutItsObject) {

@@ -7,7 +7,6 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
-#include "platform/thread.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 
@@ -21,18 +20,6 @@ constexpr std::size_t kBuffer = 1024 * 1024;
 // So often the index is asked whether it has grown.
 constexpr std::chrono::milliseconds kPause{10};
 }  // namespace
-
-// Frames are decoded on the thread that reads them. More such threads than there are processors would leave
-// nothing to those that show the pictures.
-class CFrameReader::Counted {
-public:
-    Counted() {
-        if (++running_ > platform::processorCount()) platform::giveWay();
-    }
-    ~Counted() { --running_; }
-    Counted(const Counted&) = delete;
-    Counted& operator=(const Counted&) = delete;
-};
 
 bool CFrameReader::Start() {
     try {
@@ -114,7 +101,6 @@ void CFrameReader::PlayPart(const Progress& part, std::int64_t target, int kind)
 }
 
 void CFrameReader::Run(const std::stop_token& stop) {
-    const Counted counted;
     stop_ = stop;
     while (!stop.stop_requested())
         if (!Step()) Pause();

@@ -43,8 +43,6 @@ public:
     void Stop();
     bool IsStarted() const { return thread_.joinable(); }
     bool IsThisThread() const { return thread_.get_id() == std::this_thread::get_id(); }
-    // How many of these threads there are in the process.
-    static int Running() { return running_; }
 
     // No more entries come: the end of the index is the end of the file. It lacks what stood at places that
     // couldn't be read when there are holes.
@@ -76,9 +74,6 @@ private:
     };
     // Callers hold the mutex.
     void Ask(const Target& target, int startNumber);
-
-    class Counted;
-    static inline std::atomic<int> running_ = 0;
 
     void Run(const std::stop_token& stop);
     bool Step();

@@ -253,12 +253,14 @@ int CFramePath::WantedThreads(const SP_FRAME_INFO& frame) const {
     const int mode = dropping_.Mode();
     const float speed = state_.speed;
     if (state_.openMode != OpenMode::RealTimeStream) {
-        if (framesSinceJump_ < kFramesInHurry) return all;
-        // Ports that play side by side share the processors.
-        const int others = ShowsNothing() ? 0 : std::max(CFrameReader::Running() - 1, 0);
-        if (mode == DecodeMode::Everything && speed > 4.01) return std::max(all / (others + 1), 1);
-        if (mode == DecodeMode::Adaptive && speed > 2.01) return all;
-        if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(all - 1, 1);
+        // Ports that play side by side share the processors: more threads would leave nothing to those that
+        // show the pictures.
+        const int ports = ShowsNothing() ? 1 : std::max(CPlayMethod::Playing(), 1);
+        const int share = std::max(all / ports, 1);
+        if (framesSinceJump_ < kFramesInHurry) return share;
+        if (mode == DecodeMode::Everything && speed > 4.01) return share;
+        if (mode == DecodeMode::Adaptive && speed > 2.01) return share;
+        if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(share - 1, 1);
     }
     const bool isLarge = std::int64_t{frame.width} * frame.height > kLargePicture;
     return isLarge ? std::min(all, kThreadsForLargePictures) : 1;

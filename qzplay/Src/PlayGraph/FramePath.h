@@ -85,8 +85,8 @@ public:
     void OnSourceLow(int remaining) override { callBacks_.Call(CallBack::SourceBuf, remaining); }
 
 private:
-    // After a jump somebody waits for the picture, so that all processors decode. Threads cost time and
-    // memory: where play just goes on, one is enough again.
+    // After a jump somebody waits for the picture, so that all processors decode, or the port's share of
+    // them. Threads cost time and memory: where play just goes on, one is enough again.
     static constexpr int kFramesInHurry = 250;
 
     // A frame that the decoder has. Its picture comes out under the same pool index.

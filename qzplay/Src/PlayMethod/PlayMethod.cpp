@@ -1,6 +1,7 @@
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 
 #include <cmath>
+#include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "platform/clock.h"
@@ -41,6 +42,7 @@ int CPlayMethod::Start() {
         screen_.lastNumber = 0;
         syncClock_.Reset();
         stopped_ = false;
+        CountPlaying();
     }
     const int id = clock_.Register(this);
     timerId_ = id;
@@ -53,6 +55,7 @@ int CPlayMethod::Start() {
     QZ_LOG(kLog, LogLevel::Error, "m_nTimerID<0\n");
     std::lock_guard lock(mutex_);
     stopped_ = true;
+    CountPlaying();
     return -1;
 }
 
@@ -66,6 +69,7 @@ int CPlayMethod::Stop() {
     {
         std::lock_guard lock(mutex_);
         stopped_ = true;
+        CountPlaying();
     }
     memory_.pool.Wake();
     clock_.Unregister(id);
@@ -82,6 +86,12 @@ int CPlayMethod::Stop() {
     }
     memory_.blocks.Clear();
     return 1;
+}
+
+// The caller holds the mutex.
+void CPlayMethod::CountPlaying() {
+    const bool plays = !stopped_ && !paused_;
+    if (std::exchange(isCounted_, plays) != plays) playing_ += plays ? 1 : -1;
 }
 
 void CPlayMethod::WaitForCalls() const {
@@ -128,6 +138,7 @@ void CPlayMethod::SetPause(int paused) {
         std::lock_guard lock(mutex_);
         if (paused_ && !paused) changed_ = true;
         paused_ = paused != 0;
+        CountPlaying();
         if (paused_ && screen_.isPassed && screen_.last) progress_.frame = screen_.last->node;
     }
     clock_.WakeVideo(timerId_);

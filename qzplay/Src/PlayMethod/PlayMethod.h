@@ -58,6 +58,9 @@ public:
                 BlockBudget& budget = BlockBudget::OfMachine());
     ~CPlayMethod() override;
 
+    // How many ports play at the moment: those that pause don't count.
+    static int Playing() { return playing_; }
+
     // 1, or -1 when the timer takes no more ports.
     int Start();
     // Frees waiting decoders first, drops all frames and forgets the position. -1 when it wasn't started.
@@ -202,6 +205,7 @@ private:
 
     bool IsTalkPort() const { return port_ == 99 || port_ == 100; }
     void Drop(bool withShown);
+    void CountPlaying();
 
     // PlayMethodAdd.cpp
     bool IsFirstOfStream();
@@ -267,6 +271,7 @@ private:
     IPlayClock& clock_;
     PlayMemory memory_;
 
+    static inline std::atomic<int> playing_ = 0;
     std::atomic<int> timerId_{-1};
     std::atomic<std::thread::id> presenter_;  // one thread at a time; a second one is turned away
     std::atomic<std::thread::id> soundPlayer_;
@@ -285,6 +290,7 @@ private:
     bool stopped_ = true;
     bool refuses_ = false;
     bool paused_ = false;
+    bool isCounted_ = false;  // among those that play
     int steps_ = 0;
     int direction_ = PlayDirection::Forward;
     bool keyFrameOnly_ = false;

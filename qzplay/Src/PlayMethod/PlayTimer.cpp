@@ -112,7 +112,9 @@ void TickWorkers::Run(Worker& self, unsigned shift) {
             return member->due <= now && member->caller == std::thread::id();
         });
         if (ready != members_.end()) {
-            Call(lock, self, std::shared_ptr(*ready));
+            const std::shared_ptr<Member> member = *ready;
+            std::rotate(ready, ready + 1, members_.end());  // where time is short, all others come first
+            Call(lock, self, member);
         } else {
             WaitForWork(lock, self, now);
         }

@@ -44,7 +44,8 @@ public:
 };
 
 // Workers that call one kind of tick. One of them sleeps until the earliest time wanted; before it calls a
-// port it lets another one watch the time, so that a port with a long tick holds up nobody else.
+// port it lets another one watch the time, so that a port with a long tick holds up nobody else. Where there
+// is less time than the ports want they take turns.
 class TickWorkers {
 public:
     using Tick = std::int64_t (IPlayTimer::*)();
@@ -91,7 +92,7 @@ private:
     const int workerCount_;
 
     std::mutex mutex_;                              // never held during a tick
-    std::vector<std::shared_ptr<Member>> members_;  // in order of registration
+    std::vector<std::shared_ptr<Member>> members_;  // the last one called comes last
     std::condition_variable watching_;              // the watcher sleeps here
     std::condition_variable idle_;                  // and the others here
     std::condition_variable tickEnded_;

@@ -350,6 +350,28 @@ TEST(PlayMethod, WithoutStartNothingIsTaken) {
     EXPECT_FALSE(method.RefreshSoon());
 }
 
+TEST(PlayMethod, CountsThePortsThatPlay) {
+    const int before = CPlayMethod::Playing();
+    TestClock clock;
+    Screen screen(clock);
+    CPlayMethod method(0, &screen, clock);
+    const auto playing = [&] { return CPlayMethod::Playing() - before; };
+    EXPECT_EQ(playing(), 0);
+    for (int twice = 0; twice < 2; ++twice) {
+        method.Start();
+        EXPECT_EQ(playing(), 1);
+        method.SetPause(1);
+        method.SetPause(1);
+        EXPECT_EQ(playing(), 0);
+        method.SetPause(0);
+        EXPECT_EQ(playing(), 1);
+        method.Stop();
+        EXPECT_EQ(playing(), 0);
+        method.SetPause(0);
+        EXPECT_EQ(playing(), 0);
+    }
+}
+
 // Its source begins anew with another clock, or a part of it never came.
 TEST(PlayMethod, ALivePictureIsNotHeldBackForAHoleBeforeIt) {
     for (const int syncType : {SyncType::Intervals, SyncType::Sound}) {

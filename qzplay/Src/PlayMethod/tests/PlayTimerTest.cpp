@@ -83,6 +83,36 @@ TEST(PlayTimer, ASlowPortHoldsUpNobody) {
     timer.Unregister(quickId);
 }
 
+// Drawing takes longer than there is time: no port gets a second tick before all others had theirs.
+TEST(PlayTimer, PortsTakeTurnsWhereTimeIsShort) {
+    constexpr int kRounds = 3;
+    CPlayTimer timer(1);
+    Event drawing, drawn;
+    Port first;
+    first.tick = [&] {
+        drawing.set();
+        drawn.wait();
+        return kNoTick;
+    };
+    timer.Register(&first);
+    drawing.wait();
+    std::vector<Port> ports(4);
+    std::vector<const Port*> order;
+    for (Port& port : ports) {
+        port.tick = [&]() -> std::int64_t {
+            order.push_back(&port);
+            return port.ticks < kRounds ? 0 : kNoTick;
+        };
+        timer.Register(&port);
+    }
+    drawn.set();
+    for (Port& port : ports)
+        while (port.ticks < kRounds) port.ticked.wait();
+    for (int id = 0; id <= static_cast<int>(ports.size()); ++id) timer.Unregister(id);
+    ASSERT_EQ(order.size(), kRounds * ports.size());
+    for (std::size_t i = 0; i < order.size(); ++i) EXPECT_EQ(order[i], &ports[i % ports.size()]);
+}
+
 TEST(PlayTimer, UnregisterWaitsForTheTickInProgress) {
     CPlayTimer timer(2);
     Event inside;
