@@ -20,7 +20,8 @@ void require(bool isDone, const char* what) {
 
 void makeDisk(const std::string& image, const std::string& record) {
     std::ofstream file(record, std::ios::binary);
-    for (int i = 0; i < 1024; ++i) file << std::string(1 << 20, static_cast<char>(i + 1));
+    const std::vector<std::uint8_t> clip = testkit::readFile(testkit::clip("plain.zav"));
+    while (file.tellp() < 1 << 30) file.write(reinterpret_cast<const char*>(clip.data()), std::ssize(clip));
     file.close();
     const std::string tool = testkit::quoted(QZFS_IMAGE);
     bench::run(tool + " format " + testkit::quoted(image) + " --size 4G");

@@ -17,13 +17,10 @@ std::optional<KeyHeaders> ReadKey(CRecordFrames& frames) {
     return frames.NextKey(key) ? std::optional<KeyHeaders>(key) : std::nullopt;
 }
 
-// Nothing where it takes long until there is one: records can have sound alone.
 std::optional<KeyHeaders> ReadFirstKey(CFileAccessor& record, const GoesOn& goesOn, const CKeyRing* keys) {
-    constexpr int kMostPieces = 64;
-    int pieces = 0;
-    CRecordFrames frames(
-        record, FirstFrameOf(record), [&] { return ++pieces <= kMostPieces && goesOn(); }, keys);
-    return ReadKey(frames);
+    CRecordFrames frames(record, FirstFrameOf(record), goesOn, keys);
+    SP_FRAME_INFO key;
+    return frames.FirstKey(key) ? std::optional<KeyHeaders>(key) : std::nullopt;
 }
 
 // Those that hold at the end of a record, for pictures of this format.

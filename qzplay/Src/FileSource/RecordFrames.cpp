@@ -43,8 +43,21 @@ bool CRecordFrames::NextKey(SP_FRAME_INFO& frame) {
     return false;
 }
 
+bool CRecordFrames::FirstKey(SP_FRAME_INFO& frame) {
+    constexpr std::int64_t kLargestFrame = 4 * 1024 * 1024, kLongestGroup = 16 * 1024 * 1024;
+    const std::int64_t begin = at_;
+    givesUpAt_ = begin + kLargestFrame;
+    bool isThere = false;
+    while (!isThere && Next(frame)) {
+        isThere = isKeyFrame(frame);
+        givesUpAt_ = begin + kLongestGroup;
+    }
+    givesUpAt_ = INT64_MAX;
+    return isThere;
+}
+
 bool CRecordFrames::Feed() {
-    if (at_ >= end_ || !goesOn_()) return false;
+    if (at_ >= end_ || at_ >= givesUpAt_ || !goesOn_()) return false;
     piece_.resize(kPiece);
     int count = 0;
     if (at_ >= holeEnd_ && file_.Seek(at_, 0)) count = file_.Read(piece_.data(), static_cast<int>(kPiece));

@@ -30,6 +30,9 @@ public:
     // stop.
     bool Next(SP_FRAME_INFO& frame);
     bool NextKey(SP_FRAME_INFO& frame);
+    // The same, but gives up where it takes long until there is one: records can have sound alone, or nothing
+    // that can be read.
+    bool FirstKey(SP_FRAME_INFO& frame);
     bool HasGap() const { return hasGap_; }
 
 private:
@@ -37,7 +40,7 @@ private:
 
     CFileAccessor& file_;
     const std::int64_t begin_;
-    std::int64_t at_, end_ = 0;
+    std::int64_t at_, end_ = 0, givesUpAt_ = INT64_MAX;
     const GoesOn goesOn_;
     const int handle_;
     std::vector<std::uint8_t> piece_;

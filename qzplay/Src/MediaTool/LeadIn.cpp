@@ -104,7 +104,7 @@ LeadIn FindLeadIn(const char* path, std::int64_t position, const GoesOn& goesOn)
     bool needsKeys = false, needsHeaders = false;
     {
         CRecordFrames part(file, position, goesOn);
-        if (!part.NextKey(frame)) return {};  // nothing that could be shown
+        if (!part.FirstKey(frame)) return {};  // nothing that could be shown
         CStreamHeaders own;
         own.ReadPayload(frame);
         needsHeaders = !own.HasAllKinds();
@@ -112,7 +112,7 @@ LeadIn FindLeadIn(const char* path, std::int64_t position, const GoesOn& goesOn)
         if (frame.encryption.method != 0 && !needsKeys) {
             CRecordFrames all(file, FirstFrameOf(file), goesOn);
             SP_FRAME_INFO first;
-            return {{}, !all.NextKey(first) || BeginsAlike(first, frame)};
+            return {{}, !all.FirstKey(first) || BeginsAlike(first, frame)};
         }
     }
     if (!needsKeys && !needsHeaders) return {};
