@@ -53,12 +53,13 @@ Vector loadStart(const void* from) {
         Vector vector;
         std::memcpy(&vector, from, kBytes);
         return vector;
+    } else {
+        using Word = std::conditional_t<kBytes == 8, std::uint64_t, std::uint32_t>;
+        using Words __attribute__((vector_size(16))) = Word;
+        Word word;
+        std::memcpy(&word, from, kBytes);
+        return reinterpret_cast<Vector>(Words{word});
     }
-    using Word = std::conditional_t<kBytes == 8, std::uint64_t, std::uint32_t>;
-    using Words __attribute__((vector_size(16))) = Word;
-    Word word;
-    std::memcpy(&word, from, kBytes);
-    return reinterpret_cast<Vector>(Words{word});
 }
 
 // For work in 32 bits on half as many.
@@ -106,8 +107,6 @@ inline unsigned bitsOf(Lanes mask) {
     return static_cast<unsigned>(bits * 0x0101010101010101 >> 56);  // the sum of all bytes
 }
 
-inline Lanes mean(Lanes a, Lanes b) { return (a + b + 1) >> 1; }  // rounded up
-
 inline bool isAny(Lanes mask) {
     std::uint64_t halves[2];
     std::memcpy(halves, &mask, sizeof halves);
@@ -138,15 +137,6 @@ inline Samples added(Samples a, Samples b) {
     return a > 255 - b ? Samples{} - 1 : a + b;
 #endif
 }
-// Rounded up.
-inline Samples mean(Samples a, Samples b) {
-#ifdef __SSE2__
-    return reinterpret_cast<Samples>(
-        _mm_avg_epu8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
-#else
-    return (a | b) - ((a ^ b) >> 1);
-#endif
-}
 inline Changes added(Changes a, Changes b) {
 #ifdef __SSE2__
     return reinterpret_cast<Changes>(
@@ -163,6 +153,17 @@ inline Changes subtracted(Changes a, Changes b) {
 #else
     for (int i = 0; i < 16; ++i) a[i] = static_cast<std::int8_t>(std::clamp(a[i] - b[i], -128, 127));
     return a;
+#endif
+}
+
+// Rounded up.
+inline Lanes mean(Lanes a, Lanes b) { return (a + b + 1) >> 1; }
+inline Samples mean(Samples a, Samples b) {
+#ifdef __SSE2__
+    return reinterpret_cast<Samples>(
+        _mm_avg_epu8(reinterpret_cast<__m128i>(a), reinterpret_cast<__m128i>(b)));
+#else
+    return (a | b) - ((a ^ b) >> 1);
 #endif
 }
 
