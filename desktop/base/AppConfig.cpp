@@ -143,9 +143,11 @@ bool CAppConfig::Save() {
     tinyxml2::XMLPrinter text;
     document.Print(&text);
 
+    // Whether the disk had room is told by flush() alone: commit() would put an empty file in place of the
+    // old one.
     QSaveFile file(kFileName);
-    const bool saved =
-        file.open(QIODevice::WriteOnly) && file.write(text.CStr(), text.CStrSize() - 1) >= 0 && file.commit();
+    const bool saved = file.open(QIODevice::WriteOnly) && file.write(text.CStr(), text.CStrSize() - 1) >= 0 &&
+                       file.flush() && file.commit();
     if (saved)
         kept_ = std::move(kept);
     else

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "desktop/base/ConfigPersistent.h"
+#include "testkit/FileSizeLimit.h"
 #include "testkit/QtTest.h"
 #include "testkit/Testkit.h"
 
@@ -156,6 +157,22 @@ TEST_F(AppConfig, DamagedFileGivesDefaultsAndIsMendedBySaving) {
         load(next);
         EXPECT_EQ(next.VideoFormat, 1);
     }
+}
+
+TEST_F(AppConfig, AFullDiskCostsNoSetting) {
+    CAppConfig config;
+    load(config);
+    config.VideoFormat = 1;
+    ASSERT_TRUE(config.Save());
+    const std::string text = configText();
+    config.SnapFormat = 0;
+    {
+        const testkit::FileSizeLimit limit(10);
+        EXPECT_FALSE(config.Save());
+    }
+    EXPECT_EQ(configText(), text);
+    EXPECT_TRUE(config.Save());
+    EXPECT_EQ(CConfigXMLPersistImp().GetInt(L"UIConfig", L"SnapFormat", -1), 0);
 }
 
 TEST_F(AppConfig, ReadOnlyFileStaysAsItWas) {

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <set>
@@ -17,6 +16,7 @@
 #include "infra/Utils/PackedTime.h"
 #include "platform/event.h"
 #include "qzplay/include/FileReader.h"
+#include "testkit/FileSizeLimit.h"
 #include "testkit/Testkit.h"
 
 // Exports from a disk in memory, which fails and hangs as the test wants.
@@ -106,23 +106,6 @@ std::string pathOf(int kibibytes) {
     return "/mnt/PhysicalDrive0/PhysicalDrive0-0/date/channel/time/type/" + std::to_string(kibibytes) +
            "/1.zav";
 }
-
-// A disk that gets full.
-class FileSizeLimit {
-public:
-    explicit FileSizeLimit(rlim_t bytes) {
-        std::signal(SIGXFSZ, SIG_IGN);
-        EXPECT_EQ(::getrlimit(RLIMIT_FSIZE, &before_), 0);
-        const rlimit little{bytes, before_.rlim_max};
-        EXPECT_EQ(::setrlimit(RLIMIT_FSIZE, &little), 0);
-    }
-    FileSizeLimit(const FileSizeLimit&) = delete;
-    FileSizeLimit& operator=(const FileSizeLimit&) = delete;
-    ~FileSizeLimit() { EXPECT_EQ(::setrlimit(RLIMIT_FSIZE, &before_), 0); }
-
-private:
-    rlimit before_{};
-};
 
 struct RecordExport : testing::Test {
     const testkit::TempFolder folder;
@@ -274,7 +257,7 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
     const Bytes old = {'o', 'l', 'd'};
     writeFile(target, old);
     {
-        const FileSizeLimit limit(1'200'000);
+        const testkit::FileSizeLimit limit(1'200'000);
         EXPECT_EQ(Export({.index = 1, .mayReplace = true}), DOWNLOAD_NOT_WRITTEN);
     }
 
@@ -488,7 +471,7 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {
     const Bytes old = {'o', 'l', 'd'};
     writeFile(target, old);
     {
-        const FileSizeLimit limit(100'000);
+        const testkit::FileSizeLimit limit(100'000);
         EXPECT_EQ(Export({.index = 1, .format = EXPORT_AVI, .mayReplace = true}), DOWNLOAD_NOT_WRITTEN);
     }
     EXPECT_EQ(Export({.index = 2, .destination = folder / "missing/record.avi", .format = EXPORT_AVI}),
