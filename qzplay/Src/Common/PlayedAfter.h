@@ -8,14 +8,17 @@ namespace qzplay {
 
 // How long after `last` play shows this picture, in ms: as shownAfter, but nobody waits for what a recorder
 // left out. Its pauses, and pictures that are missing, pass within the time of 25 pictures, or a second.
-inline double playedAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture) {
+// Those that play itself leaves out have their time: `leftOut` tells how many of them lie between the two.
+inline double playedAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture, int leftOut = 0) {
     const double after = shownAfter(last, picture);
     if (longestHoleIn(picture.streamType) > 0) return after;
     // Without stamps numbers count, which go up and down around B pictures.
     const auto isB = [](const SP_FRAME_INFO& frame) { return frame.subType == VideoSubType::Bidirectional; };
     const bool hasB = isB(last) || isB(picture);
     if (hasB && StampDifference(picture, last) == 0) return 1000 / frameRateOf(picture);
-    return std::min(after, std::max(25'000 / frameRateOf(picture), 1000.0));
+    // Recorders often take fewer pictures than the rate tells.
+    const double ofLeftOut = 2 * 1000 / frameRateOf(picture) * leftOut;
+    return std::min(after, std::max(25'000 / frameRateOf(picture), 1000.0) + ofLeftOut);
 }
 
 }  // namespace qzplay

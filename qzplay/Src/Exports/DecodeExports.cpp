@@ -62,10 +62,10 @@ int VEXO_SetAVSyncType(int port, int type) {
 }
 
 int VEXO_EnableLargePicAdjustment(int port, unsigned mode) {
-    return Call(port).enter(".port:%d, mode:%u", port, mode).check(mode <= 4).forward([=](CPlayGraph& graph) {
-        graph.Get<CFrameDropping>().SetMode(static_cast<int>(mode));
-        return 1;
-    });
+    return Call(port)
+        .enter(".port:%d, mode:%u", port, mode)
+        .check(mode <= 4)
+        .forward(&CPlayGraph::SetDecodeMode, static_cast<int>(mode));
 }
 
 int VEXO_SetPrivacyRecover(int port, int on) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 
@@ -48,10 +49,23 @@ bool CFrameDropping::KeyFramesOnly() const {
     return keyFramesOnly_;
 }
 
+bool CFrameDropping::EndsKeyFramesOnly(float speed) {
+    const std::lock_guard lock(mutex_);
+    const bool were =
+        std::exchange(keyFramesOnly_, keyFramesOnly_ && DecodesKeyFramesOnly(speed * frameRate_));
+    return were && !keyFramesOnly_;
+}
+
+bool CFrameDropping::DecodesKeyFramesOnly(double rate) const {
+    return mode_ == DecodeMode::KeyFrames ||
+           (mode_ == DecodeMode::KeyFramesWhenFast && rate > (pixels_ < 1920 * 1080 ? 485 : 125));
+}
+
 bool CFrameDropping::Skips(const SP_FRAME_INFO& frame, int lastDecoded, const Play& play) {
     const std::lock_guard lock(mutex_);
-    keyFramesOnly_ = mode_ == DecodeMode::KeyFrames ||
-                     (mode_ == DecodeMode::KeyFramesWhenFast && TooFastForAll(frame, play));
+    pixels_ = pixelsOf(frame);
+    frameRate_ = play.frameRate;
+    keyFramesOnly_ = DecodesKeyFramesOnly(play.speed * play.frameRate);
     if (keyFramesOnly_) return SkipsAllButKeys(frame, lastDecoded, play);
     if (mode_ != DecodeMode::Adaptive && mode_ != DecodeMode::AdaptiveToo) return false;
     if (TooFastForAll(frame, play)) return ThrowFrameDetailAdaption(frame, play);
@@ -61,7 +75,6 @@ bool CFrameDropping::Skips(const SP_FRAME_INFO& frame, int lastDecoded, const Pl
 
 bool CFrameDropping::TooFastForAll(const SP_FRAME_INFO& frame, const Play& play) const {
     const double rate = play.speed * play.frameRate;
-    if (mode_ == DecodeMode::KeyFramesWhenFast) return rate > (pixelsOf(frame) < 1920 * 1080 ? 485 : 125);
     if (play.hasHardware) return play.speed > 8.9 && rate > 250 && play.speed < 20 && rate < 600;
     return pixelsOf(frame) < 921'600 ? play.speed > 4.01 && rate > 120 : play.speed > 2.01 && rate > 60;
 }

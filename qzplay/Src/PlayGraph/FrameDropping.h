@@ -42,10 +42,14 @@ public:
     bool Skips(const SP_FRAME_INFO& frame, int lastDecoded, const Play& play);
     // Whether only key frames are decoded at the moment.
     bool KeyFramesOnly() const;
+    // The mode or the speed was changed. True when that ends a time of key frames alone, as far as the next
+    // frames are like the last one.
+    bool EndsKeyFramesOnly(float speed);
     // For a decoded picture: 0 for no opinion, else `thrown` tells whether it may be left out.
     int ThrowDeepAdaption(const SP_FRAME_INFO& frame, std::int64_t now, int& thrown);
 
 private:
+    bool DecodesKeyFramesOnly(double rate) const;
     bool TooFastForAll(const SP_FRAME_INFO& frame, const Play& play) const;
     bool SkipsAllButKeys(const SP_FRAME_INFO& frame, int lastDecoded, const Play& play);
     bool ThrowFrameDetailAdaption(const SP_FRAME_INFO& frame, const Play& play);
@@ -59,6 +63,9 @@ private:
     mutable std::mutex mutex_;  // guards all below
     int mode_ = DecodeMode::Everything;
     bool keyFramesOnly_ = false;
+    // Of the last frame.
+    std::int64_t pixels_ = 0;
+    double frameRate_ = 0;
 
     struct Adaption {
         float speed = 0;         // for which it was measured

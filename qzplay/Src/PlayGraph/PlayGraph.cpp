@@ -172,7 +172,29 @@ int CPlayGraph::SetPlaySpeed(float speed) {
     if (state_.openMode != OpenMode::RealTimeStream && (speed < 0.8F || speed > 1.5F))
         audioRender_.ClearBuffer();
     QZ_LOG(kLog, LogLevel::Debug, "SetPlaySpeed %f\n", static_cast<double>(speed));
+    EndKeyFramesOnly();
     return 1;
+}
+
+int CPlayGraph::SetDecodeMode(int mode) {
+    dropping_.SetMode(mode);
+    EndKeyFramesOnly();
+    return 1;
+}
+
+// While key frames alone were decoded, the queue got some that are far ahead, and each would stay for the
+// time of its group. Now that all pictures are wanted again, play goes on behind the one that is shown.
+void CPlayGraph::EndKeyFramesOnly() {
+    if (!dropping_.EndsKeyFramesOnly(state_.speed)) return;
+    playMethod_.SetKeyFrameOnly(0);
+    const auto shown = playMethod_.GetLastFrame();
+    if (!shown || !frames_.LeavesOut() || state_.paused || frames_.ShowsNothing() || seeks_.IsUnderWay())
+        return;
+    const int number = shown->node.number;
+    if (state_.isFile())
+        seeks_.Jump({idOf(shown->node), false}, [=, this] { return fileSource_.SeekByFrame(number); });
+    else if (netSource_.HoldsFrame(number))
+        seeks_.Jump({idOf(shown->node), false}, [=, this] { return netSource_.SeekByFrame(number); });
 }
 
 int CPlayGraph::ChangeRate(int frameRate) {

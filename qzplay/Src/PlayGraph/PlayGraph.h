@@ -74,6 +74,7 @@ public:
     int Fast() { return SetPlaySpeed(state_.speed * 2); }
     int Slow() { return SetPlaySpeed(state_.speed / 2); }
     int ChangeRate(int frameRate);
+    int SetDecodeMode(int mode);
 
 private:
     // What the file source tells besides frames goes to the caller's functions.
@@ -92,6 +93,7 @@ private:
 
     bool Begin(platform::WindowHandle window);
     bool StartSource();
+    void EndKeyFramesOnly();
 
     PlayState state_;
     CCallBackManager callBacks_;

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <exception>
 #include <system_error>
+#include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
@@ -21,7 +22,8 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayGroup\\PlayGroup"};
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::duration<float> kPeriod{1};  // between two passes, at speed 1
-constexpr std::int64_t kFar = 2;                    // seconds that no member may be ahead
+constexpr std::int64_t kFar = 2;                    // seconds that no member may be ahead, at speed 1
+constexpr double kLate = 0.2, kNear = 0.05;         // s by which threads may be late, and always are
 constexpr double kSlower = 0.8, kFaster = 1.2;
 
 // The graph of an open port. No other thread closes the port as long as its mutex is held.
@@ -104,9 +106,10 @@ int CPlayGroup::SetPlayDirection(int direction) {
 int CPlayGroup::SetPlaySpeed(float speed) {
     if (!PlaySpeed::IsPossible(speed)) return failWith(VEXO_ERROR_SPEED, -1);
     const std::lock_guard lock(mutex_);
-    speed_ = speed;
-    ForEachMember([this](Member& member, CPlayGraph& graph) {
+    const bool isSlower = speed < speed_.exchange(speed);
+    ForEachMember([&](Member& member, CPlayGraph& graph) {
         member.speed = 0;  // whatever others have set
+        member.isLoose |= isSlower;
         SetSpeed(member, graph, member.factor);
     });
     QZ_LOG(kLog, LogLevel::Debug, "m_fSpeed is %f\n", static_cast<double>(speed));
@@ -221,6 +224,12 @@ CPlayGroup::Look CPlayGroup::LookAt(CPlayGraph& graph) const {
               .isPaused = info.isPaused,
               .isAtEnd = info.isAtEnd,
               .isIndexed = graph.Get<CFileStreamSource>().IsIndexReady() != 0};
+    // Where play shows key frames alone each of them stands for seconds.
+    const int passed = graph.Get<CPlayMethod>().GetTimeInPicture() / 1000;
+    if (look.time != 0 && !look.isAtEnd)
+        look.time += static_cast<std::uint32_t>(direction_ == PlayDirection::Forward ? passed : -passed);
+    if (look.isFile && look.first != 0 && look.time != 0)
+        look.time = std::clamp(look.time, look.first, look.last);
     if (!look.isFile) {  // a stream has what is pushed
         look.first = 1;
         look.last = UINT32_MAX;
@@ -236,6 +245,9 @@ std::int64_t CPlayGroup::Lead(std::uint32_t time, std::uint32_t other) const {
     const std::int64_t seconds = std::int64_t{time} - other;
     return direction_ == PlayDirection::Forward ? seconds : -seconds;
 }
+
+// How far apart members may be at this speed, in seconds of their records.
+std::int64_t CPlayGroup::Allowed(double seconds) const { return static_cast<std::int64_t>(seconds * speed_); }
 
 // Who has ended does not, nor does a record that the group has passed.
 bool CPlayGroup::TakesPart(const Member& member) const {
@@ -277,17 +289,19 @@ void CPlayGroup::Follow(Member& member, CPlayGraph& graph) {
 
     const std::uint32_t nearest = std::clamp(base, look.first, look.last);
     const std::int64_t lead = Lead(look.time, nearest);
+    const std::int64_t far = kFar + Allowed(kLate);
     const bool isToCome = Lead(nearest, base) > 0;
-    const bool isElsewhere = nearest != base || std::abs(lead) >= kFar;
-    if ((isToCome && !member.waits) || (isElsewhere && !member.isPlaced && look.isIndexed))
-        return Place(member, graph);
+    const bool isElsewhere = nearest != base || std::abs(lead) >= far;
+    const bool wasLoose = std::exchange(member.isLoose, false) && nearest == base;
+    const bool mayJump = look.isIndexed && (!member.isPlaced || wasLoose);
+    if ((isToCome && !member.waits) || (isElsewhere && mayJump)) return Place(member, graph);
     member.isPlaced |= !isElsewhere;
     if (nearest == base) member.waits = false;
     if (member.waits) return;
 
-    if (nearest != base || lead == 0)  // who was passed plays what is left
+    if (nearest != base || std::abs(lead) <= Allowed(kNear))  // who was passed plays what is left
         Run(member, graph);
-    else if (lead < kFar)
+    else if (lead < far)
         Run(member, graph, lead > 0 ? kSlower : kFaster);
     else if (!look.isPaused)
         graph.Get<CPlayPosition>().Pause(1);

@@ -19,8 +19,9 @@ class CPlayGraph;
 
 // Ports that play in step: the records of several cameras on one time line, each at the second where the
 // others are. About once a second of play the group looks where its members are. Its time is that of the
-// slowest one, or of its base channel, and the others keep to it: who is ahead slows down or waits. A record
-// that begins later waits at its first picture; one that has ended stays at its last.
+// slowest one, or of its base channel, and the others keep to it: who is ahead slows down or waits. How far
+// ahead that is depends on the speed: threads that come late by some milliseconds are seconds apart at 64. A
+// record that begins later waits at its first picture; one that has ended stays at its last.
 //
 // Members belong to whoever opened them. One that is closed leaves the group by itself.
 //
@@ -55,7 +56,8 @@ private:
     // Where a member is. Times are in seconds since 1970.
     struct Look {
         std::uint32_t first = 0, last = 0;  // of its record; 0: that has no dates, or none are known yet
-        std::uint32_t time = 0;             // where it is, or is on its way to; 0: nothing is shown yet
+        // Where it is, which can be long after its picture, or is on its way to. 0: nothing is shown yet.
+        std::uint32_t time = 0;
         bool isFile = false;
         bool isPlaying = false;
         bool isPaused = false;
@@ -68,6 +70,7 @@ private:
         float speed = 0;                  // that the group gave it last: its own, times this factor
         double factor = 1;
         bool isPlaced = false;  // was brought to the group's time once
+        bool isLoose = false;   // kept to it only as well as one does at a higher speed
         bool waits = false;     // has nothing at the group's time, and stands at the nearer end
         Look look;
     };
@@ -87,6 +90,7 @@ private:
     void Run(Member& member, CPlayGraph& graph, double factor = 1);
     void SetSpeed(Member& member, CPlayGraph& graph, double factor) const;
     std::int64_t Lead(std::uint32_t time, std::uint32_t other) const;
+    std::int64_t Allowed(double seconds) const;
 
     // Locked before the mutex of a port, and never the other way round.
     std::mutex mutex_;

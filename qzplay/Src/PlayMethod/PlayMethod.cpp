@@ -1,5 +1,6 @@
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -328,6 +329,13 @@ bool CPlayMethod::IsAheadOfShown() const {
 FrameNode CPlayMethod::GetPlayingFrameRecord() const {
     std::lock_guard lock(mutex_);
     return progress_.frame;
+}
+
+int CPlayMethod::GetTimeInPicture() const {
+    std::lock_guard lock(mutex_);
+    if (!queue_.taken || syncType_ == SyncType::Sound) return 0;
+    const double passed = static_cast<double>(clock_.Now() - pace_.Begun()) * SpeedOf(*queue_.taken);
+    return static_cast<int>(std::clamp(passed, 0.0, static_cast<double>(queue_.taken->interval)) / 1000);
 }
 
 int CPlayMethod::GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const {

@@ -168,6 +168,8 @@ public:
     bool IsAheadOfShown() const;
     // The frame that play has reached.
     FrameNode GetPlayingFrameRecord() const;
+    // How far play is behind the beginning of that picture, in ms of the recording.
+    int GetTimeInPicture() const;
     // 0 when no sound was played yet. The samples are gone.
     int GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const;
 
@@ -195,12 +197,14 @@ private:
         float tempo = 1;  // as AudioDecodeOutput has it
         bool ended = false;
         std::int64_t wait = 0;  // until the next entry is due
+        float speed = 0;        // for which that holds; 0: for any
     };
     struct Played {
         bool any = false;       // something left the queue
         bool shown = false;     // a picture
         bool isNewest = false;  // … with no other behind it
         std::int64_t wait = 0;
+        float speed = 0;
     };
 
     bool IsTalkPort() const { return port_ == 99 || port_ == 100; }

@@ -88,7 +88,10 @@ std::int64_t CPlayMethod::PaceByIntervals() {
             pace_.WaitUntil(now);
             return HasSomethingToPlay() ? now + kTick : Idle(now);
         }
-        pace_.GoOn(played.wait, played.isNewest);
+        // While the picture was drawn another speed may have been chosen.
+        const bool hasSpeed = played.speed > 0 && queue_.taken;
+        const double factor = hasSpeed ? played.speed / SpeedOf(*queue_.taken) : 1;
+        pace_.GoOn(static_cast<std::int64_t>(static_cast<double>(played.wait) * factor), played.isNewest);
         HeedNextPicture(now);  // it may have come while this one was drawn
         if (now < pace_.Due())
             return HasSoundOfPicture() ? now : pace_.Due();  // its sound came while it was drawn
@@ -192,6 +195,7 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     }
     played.wait = pass.wait;
     played.isNewest = pass.isNewest;
+    played.speed = pass.speed;
     if (render.owns_lock()) render.unlock();
     // Decoding may wait for what has just left the queue.
     const bool isAwaited = pass.entries.total().inBlocks > 0 || pass.ledBySound;
@@ -227,6 +231,7 @@ void CPlayMethod::Collect(Pass& pass) {
             screen_.isComing = true;
             pass.entries.Take(entry, queue_.main);
             queue_.taken = *entry;
+            pace_.Begin();
             heard_.ofPicture = 0;
             if (!heard_.isKnown && !heard_.begin) heard_.begin = entry->node.frame.timeStamp;
             pass.isNewest = queue_.main.total().videos == 0;
@@ -289,6 +294,7 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         const std::int64_t stays = DisplayTime(entry);
         const bool catchesUp = openMode_ == OpenMode::RealTimeStream && std::abs(frame.catchUp) > 1e-6F;
         if (syncType_ != SyncType::Sound) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
+        pass.speed = SpeedOf(entry);
         if (stays < kLeastShown && now - screen_.shownAt < kLeastShown) thrown = 1;
         screen_.presentedAt = now;
         progress_.atEnd = false;
@@ -361,10 +367,11 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
     return true;
 }
 
+// Where play goes over from all pictures to key frames alone, or back, those in the queue hold up nothing.
 float CPlayMethod::SpeedOf(const PlayFrameRecord& entry) const {
     const bool current =
         keyFrameOnly_ ? entry.keyFrameOnly || entry.direction != PlayDirection::Forward : !entry.keyFrameOnly;
-    return current ? speed_ : entry.speed;
+    return current ? speed_ : std::max(speed_, entry.speed);
 }
 
 // A live picture isn't held back for one that came long before it.

@@ -1,6 +1,7 @@
 #include "qzplay/Src/PlayMethod/PlayPace.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "qzplay/Src/Common/PlayedAfter.h"
@@ -10,12 +11,22 @@ namespace {
 
 constexpr std::int64_t kLost = 80'000'000;  // who is later than that begins anew
 
+// Numbers in the file count what is there. In some indexes they count groups; those of the stream tell then,
+// which also count what was lost.
+int LeftOutBetween(const PlayFrameRecord& one, const PlayFrameRecord& other) {
+    const int inFile = std::abs(one.node.number - other.node.number);
+    const int inStream = std::abs(one.node.frame.number - other.node.frame.number);
+    const bool areNeighbours = inFile <= 1 && one.keyFrameOnly && other.keyFrameOnly;
+    return std::max(areNeighbours ? inStream : inFile, 1) - 1;
+}
+
 }  // namespace
 
 int stayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next) {
     const bool isBackward = next.direction != PlayDirection::Forward;
     const SP_FRAME_INFO& earlier = (isBackward ? next : picture).node.frame;
-    const double time = playedAfter(earlier, (isBackward ? picture : next).node.frame) * 1000;
+    const SP_FRAME_INFO& later = (isBackward ? picture : next).node.frame;
+    const double time = playedAfter(earlier, later, LeftOutBetween(picture, next)) * 1000;
     return time > 0 ? static_cast<int>(std::min(time, double{kLost})) : picture.interval;
 }
 

@@ -25,6 +25,9 @@ public:
     void Look(std::int64_t now, std::int64_t lead);
     std::int64_t Due() const { return due_; }
 
+    // The picture that is due leaves the queue to be played.
+    void Begin() { begun_ = due_; }
+    std::int64_t Begun() const { return begun_; }
     // What was due is played, and the next frame is due so much later. That is a guess as long as there is no
     // next picture.
     void GoOn(std::int64_t time, bool isGuess = false);

@@ -206,6 +206,46 @@ TEST(PlayGraph, StepsFindWhatWasLeftOut) {
     }
 }
 
+// Each of them stands for the pictures between it and the next. When all are wanted again, play goes on
+// behind the one that is shown.
+TEST(PlayGraph, KeyFramesAlonePassInTime) {
+    constexpr int kGroup = 50;
+    for (const int direction : {PlayDirection::Forward, PlayDirection::Backward}) {
+        SCOPED_TRACE(direction);
+        GraphPlayer player;
+        std::atomic<bool> isFast = false;
+        player.clock.waitAlwaysFor(
+            [&] { return !isFast || player.graph.Get<CPlayMethod>().IsDecodedAhead(); });
+        player.open(testkit::clip("numbers.zav"));
+        player.play();
+        ASSERT_EQ(player.position.SetCurrentFrameNum(100 * kGroup), 1);
+        ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() >= 100 * kGroup; }));
+        if (direction == PlayDirection::Backward) {
+            ASSERT_EQ(player.position.SetPlayDirection(direction), 1);
+        }
+        player.graph.SetDecodeMode(DecodeMode::KeyFrames);
+        player.graph.SetPlaySpeed(64);
+        ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() % kGroup == 0; }));
+        isFast = true;
+        player.take();
+        ASSERT_TRUE(player.waitForPictures(42));
+        isFast = false;
+        const auto times = player.times();
+        EXPECT_NEAR(static_cast<double>(times[41] - times[1]) / 40, 2e6 / 64, 1'000);
+
+        player.hold();
+        player.take();
+        player.pause();
+        const int shown = player.position.GetCurrentFrameNum();
+        player.position.Pause(0);
+        player.graph.SetDecodeMode(DecodeMode::Everything);
+        player.graph.SetPlaySpeed(1);
+        player.release();
+        ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() != shown; }));
+        EXPECT_EQ(std::abs(player.position.GetCurrentFrameNum() - shown), 1);
+    }
+}
+
 // What goes into a file isn't there for the pictures behind it.
 TEST(PlayGraph, ShowsNoBrokenPictureBehindARecording) {
     const Sums sums = testkit::pictureSums(testkit::clip("camera.h264"));

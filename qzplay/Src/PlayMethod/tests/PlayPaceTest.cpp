@@ -50,11 +50,15 @@ TEST(PlayPace, APictureStaysUntilTheNextOneIsDue) {
         int streamType;
         std::uint32_t next;  // ms behind the first one
         int want;            // ms
+        int inFile = 0;      // how many pictures further that is
     };
     for (const Case& c :
          {Case{"a container", StreamType::MP4, 33, 33}, Case{"with a hole", StreamType::MP4, 9'000, 9'000},
           Case{"a recorder that slows down", StreamType::QZAV, 1'000, 1'000},
-          Case{"of which many are missing", StreamType::QZAV, 30'000, 1'000}}) {
+          Case{"of which many are missing", StreamType::QZAV, 30'000, 1'000},
+          Case{"key frames alone", StreamType::QZAV, 8'000, 8'000, 200},
+          Case{"of a recorder that takes half as many", StreamType::QZAV, 8'000, 8'000, 100},
+          Case{"with a pause between them", StreamType::QZAV, 30'000, 4'920, 50}}) {
         for (const int direction : {PlayDirection::Forward, PlayDirection::Backward}) {
             PlayFrameRecord first, second;
             for (PlayFrameRecord* record : {&first, &second}) {
@@ -64,6 +68,7 @@ TEST(PlayPace, APictureStaysUntilTheNextOneIsDue) {
             }
             second.node.frame.timeStamp = c.next;
             second.node.frame.number = static_cast<int>(c.next / 40);
+            second.node.number = first.node.number + c.inFile;
             if (direction == PlayDirection::Backward) std::swap(first, second);
             EXPECT_EQ(stayUntil(first, second), c.want * kMs) << c.name << ' ' << direction;
         }
