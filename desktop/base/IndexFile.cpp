@@ -1,9 +1,10 @@
 #include "desktop/base/IndexFile.h"
 
 #include <QCryptographicHash>
-#include <QSaveFile>
+#include <QString>
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <ctime>
 #include <filesystem>
 #include <optional>
@@ -11,7 +12,9 @@
 #include "desktop/base/FolderPath.h"
 #include "desktop/base/KWFile.h"
 #include "desktop/base/KWStreamConvert.h"
+#include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Path.h"
+#include "platform/unfinishedfile.h"
 
 using KW_SOFT_BASE::CKWFile;
 using KW_SOFT_BASE::ToUtf8;
@@ -32,11 +35,30 @@ std::optional<Header> headerOf(const std::wstring& recordPath) {
     return Header{status.size, status.created, status.modified};
 }
 
-void makeRoom(const std::wstring& folder) {
-    constexpr std::uint64_t kEnough = 100 << 20;
+// The index of a record says at 8 whether it is whole. One that was broken off, or lacks what a failing disk
+// didn't give, has another value there: a sound copy of the record has the same path and more to show.
+constexpr std::size_t kStateAt = 8, kStateEnd = 16;
+bool isWhole(const std::uint8_t* index) { return Quzon::Infra::getLe<std::uint64_t>(index + kStateAt) == 1; }
+
+std::atomic<bool> isOver = false;
+
+bool hasRoom(const std::wstring& folder, std::uint64_t bytes) {
+    constexpr std::uint64_t kEnough = 100 << 20, kShare = 10;
     std::uint64_t free = 0;
-    CKWFile::GetDiskFreeSpace(ToUtf8(folder).c_str(), &free);
-    if (free < kEnough) PurgeOldIndexFiles();
+    const auto look = [&] { return CKWFile::GetDiskFreeSpace(ToUtf8(folder).c_str(), &free) != 0; };
+    if (look() && free < kEnough) PurgeOldIndexFiles();
+    return look() && bytes < free / kShare;
+}
+
+// In pieces that reach the disk one after the other: others who write there wait for no more than one, nor
+// does who ends the program.
+bool writeAll(platform::File& file, const std::uint8_t* data, std::size_t length) {
+    constexpr std::size_t kPiece = 4 << 20;
+    for (std::size_t piece = 0; length > 0; data += piece, length -= piece) {
+        piece = std::min(length, kPiece);
+        if (isOver || file.write(data, piece) != piece || !file.sync()) return false;
+    }
+    return true;
 }
 
 }  // namespace
@@ -62,24 +84,27 @@ bool LoadIndexFile(const std::wstring& recordPath, std::vector<std::uint8_t>* da
                               platform::Disposition::openExisting))
         return false;
     if (file.read(&header, sizeof header) != sizeof header || header != *wanted) return false;
+    std::array<std::uint8_t, kStateEnd> start;
+    if (file.read(start.data(), start.size()) != start.size() || !isWhole(start.data())) return false;
     if (!data) return true;
     data->resize(static_cast<std::size_t>(std::max<std::int64_t>(file.size() - sizeof header, 0)));
-    return file.read(data->data(), data->size()) == data->size();
+    return file.seek(sizeof header) && file.read(data->data(), data->size()) == data->size();
 }
 
 void SaveIndexFile(const void* data, std::size_t length, const std::wstring& recordPath) {
+    const auto* const index = static_cast<const std::uint8_t*>(data);
+    if (!index || length < kStateEnd || !isWhole(index)) return;
     const auto header = headerOf(recordPath);
-    if (!data || length == 0 || !header) return;
     const std::wstring folder = GetIndexFolder();
     MakePathDirectories(folder);
-    makeRoom(folder);
-    // The name appears with commit() alone: nobody ever reads half an index.
-    QSaveFile file(QString::fromStdWString(BuildIndexFilePath(recordPath)));
-    if (!file.open(QIODevice::WriteOnly)) return;
-    file.write(reinterpret_cast<const char*>(header->data()), sizeof *header);
-    file.write(static_cast<const char*>(data), static_cast<qint64>(length));
-    file.commit();  // fails when one of them did
+    platform::UnfinishedFile file;
+    if (header && hasRoom(folder, length) && file.create(ToUtf8(BuildIndexFilePath(recordPath))) &&
+        file.content().write(header->data(), sizeof *header) == sizeof *header &&
+        writeAll(file.content(), index, length))
+        file.finish(platform::UnfinishedFile::Wait::no);
 }
+
+void StopSavingIndexFiles() { isOver = true; }
 
 void PurgeOldIndexFiles() {
     constexpr std::int64_t kWeek = 7 * 24 * 60 * 60;

@@ -16,8 +16,11 @@ std::wstring BuildIndexFilePath(const std::wstring& recordPath);
 
 // True when there is an index that fits the record as it is now. Its data comes along when asked for.
 bool LoadIndexFile(const std::wstring& recordPath, std::vector<std::uint8_t>* data = nullptr);
-// Replaces the index of this record. One that can't be written is left out without a word.
+// Replaces the index of this record, which can take a while. Left out without a word is one that doesn't tell
+// all of the record, that would take a tenth of the free room or more, or that can't be written.
 void SaveIndexFile(const void* data, std::size_t length, const std::wstring& recordPath);
+// The program ends: what is being saved is given up, and nothing more is saved.
+void StopSavingIndexFiles();
 // Removes what was not read for a week.
 void PurgeOldIndexFiles();
 void RemoveIndexFolder();

@@ -49,9 +49,9 @@ CTaskBase::~CTaskBase() {
 }
 
 const char* CTaskBase::GetLoopName() const {
-    static constexpr const char* names[] = {"ML_MAIN",      "ML_HELPER", "ML_PLAY",
-                                            "ML_WATERMARK", "ML_TEST",   "ML_EXPORT"};
-    return loopId_ >= ML_MAIN && loopId_ <= ML_EXPORT ? names[loopId_ - ML_MAIN] : "UNKNOWN";
+    static constexpr const char* names[] = {"ML_MAIN", "ML_HELPER", "ML_PLAY", "ML_WATERMARK",
+                                            "ML_TEST", "ML_EXPORT", "ML_INDEX"};
+    return loopId_ >= ML_MAIN && loopId_ <= ML_INDEX ? names[loopId_ - ML_MAIN] : "UNKNOWN";
 }
 
 void CTaskBase::Complete() {

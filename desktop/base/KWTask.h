@@ -13,8 +13,17 @@
 
 namespace LumaplayBase {
 
-// The loops. The last two are names that tasks may carry; nothing runs there.
-enum : int { ML_MAIN = 1, ML_HELPER = 2, ML_PLAY = 3, ML_WATERMARK = 4, ML_TEST = 5, ML_EXPORT = 6 };
+// The loops. Nothing runs on ML_TEST and ML_EXPORT, which are names that tasks may carry. ML_INDEX writes
+// what nobody waits for.
+enum : int {
+    ML_MAIN = 1,
+    ML_HELPER = 2,
+    ML_PLAY = 3,
+    ML_WATERMARK = 4,
+    ML_TEST = 5,
+    ML_EXPORT = 6,
+    ML_INDEX = 7,
+};
 
 // Where a task comes from, which is known only while tasks are traced, and who waits for its end. Its poster
 // fills it; from then on it belongs to the loop's thread.

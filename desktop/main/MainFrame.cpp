@@ -24,8 +24,8 @@ namespace {
 constexpr int kSettings = 112, kMap = 120, kFormat = 121, kHelp = 122, kAbout = 123, kSnapshots = 127;
 constexpr unsigned kCloseMessage = 16;
 constexpr unsigned kPatience = 1;  // a timer
-// All together, in ms. Not less: a disk may be in the middle of being erased.
-constexpr std::int64_t kLongestStop = 10'000;
+// All together, in ms.
+constexpr std::int64_t kLongestStop = 5'000, kLongestErase = 10'000;
 
 constexpr DialogStyle kFrame = [] {
     DialogStyle style;
@@ -134,7 +134,8 @@ int CMainFrameEventImp::Dlg_Close() {
         return 0;
     }
     closing_ = true;
-    end_ = platform::milliseconds() + kLongestStop;
+    const bool isErasing = mainPage_->GetPlayback().GetController().GetDisks().IsErasing();
+    end_ = platform::milliseconds() + (isErasing ? kLongestErase : kLongestStop);
     EndNotices();
     for (QWidget* window : QApplication::topLevelWidgets()) window->hide();
     for (const auto& activity : activities_)

@@ -67,7 +67,7 @@ void startLoops() {
     const auto loop = CreateMessageLoop(LoopKind::Gui);
     loop->SetThreadId(platform::threadId());
     manager.RegisterLoop(loop, ML_MAIN);
-    for (const int id : {ML_PLAY, ML_HELPER, ML_WATERMARK}) {
+    for (const int id : {ML_PLAY, ML_HELPER, ML_WATERMARK, ML_INDEX}) {
         const auto worker = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
         if (worker->Start() != 0) throw std::runtime_error("the system has no thread to give");
         manager.RegisterLoop(worker->GetLoop(), id);
@@ -127,6 +127,7 @@ int main(int argc, char** argv) {
 
     std::unique_ptr<CMainFrameEventImp> frame;
     const int result = RunGuarded([&frame] { start(frame); });
+    StopSavingIndexFiles();
     CKWMessageLoopManager& loops = *CKWMessageLoopManager::GetInstance();
     const bool ended = frame ? loops.StopAllLoops(frame->GetTimeToStop()) : loops.StopAllLoops();
     // Players save into it up to here.

@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
-#include "desktop/base/IndexFile.h"
 #include "desktop/base/KWStreamConvert.h"
+#include "desktop/playmanager/PlayManager.h"
 #include "desktop/vexomodule/PlayModule.h"
 
 using Answers = ICommonPlayLogicRet;
@@ -52,12 +52,12 @@ void CDiskTasks::Task_FormatDisk(PAGE_INDEX page, int disk) {
 
 // ---- Records taken along ----
 
-// A cut is spared the search by an index that was kept; a whole record needs none.
+// A cut is spared the search by the index of a player; a whole record needs none.
 void CDiskTasks::Task_DownloadRecord(PAGE_INDEX page, const std::wstring& destination,
                                      const std::wstring& source, std::uint32_t start, std::uint32_t end,
                                      int format, int index, bool mayReplace) {
-    std::vector<std::uint8_t> refValue;
-    if ((start != 0 || end != 0) && !LoadIndexFile(source, &refValue)) refValue.clear();
+    const bool isCut = start != 0 || end != 0;
+    const auto refValue = isCut ? CPlayManager::FindIndex(source) : CPlayManager::Bytes();
     if (!disks_->RecordDownloadStartEx(index, ToUtf8(source), ToUtf8(destination), start, end, format,
                                        refValue, mayReplace))
         answers_.Post(page, &Answers::Task_DownloadPercent_Ret, index,

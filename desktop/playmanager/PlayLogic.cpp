@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "desktop/base/IndexFile.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/TimerManager.h"
 
@@ -49,18 +48,22 @@ void CPlayLogic::Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vec
 }
 
 bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::wstring& path) {
-    CloseWindow(on, window);
-    on.info.CreatePlayer(window, answers_.Listener(page));
-    if (std::vector<std::uint8_t> index; LoadIndexFile(path, &index) && !index.empty())
-        on.windows.SetRefValue(window, index);
+    {
+        const auto index = CPlayManager::FindIndex(path);  // the window may play this very record
+        CloseWindow(on, window);
+        on.info.CreatePlayer(window, answers_.Listener(page));
+        if (!index.empty()) on.windows.SetRefValue(window, index);
+    }
     // Both read the disk, which can take its time.
     qDebug("++++  CCommonPlayLogic::Task_Play, Open, WinID:%d", window);
     const bool plays = on.windows.OpenFile(window, ToUtf8(path)) && on.windows.Play(window);
     qDebug("++++  CCommonPlayLogic::Task_Play, Play  Over, WinID:%d", window);
-    if (plays)
+    if (plays) {
+        manager_->KeepPace(on.info.GetHandle(window));
         on.windows.SetSpeed(window, speed_);
-    else
+    } else {
         on.info.DestroyPlayer(window);
+    }
     if (trace_ != 0) on.windows.OpenIVSTrack(window, trace_);
     return plays;
 }
@@ -99,6 +102,7 @@ void CPlayLogic::KeepSpeed(float speed) {
 void CPlayLogic::Task_SetPlaySpeed(PAGE_INDEX page, float speed) {
     const auto on = Find(page);
     if (!on) return;
+    if (speed > 0) manager_->SetPace(speed);
     const int result = speed > 0 && on->windows.SetAllSpeed(speed);
     if (result) KeepSpeed(speed);
     answers_.Post(page, &Answers::Task_SetPlaySpeed_Ret, result, speed);
@@ -167,11 +171,8 @@ void CPlayLogic::Task_SnapPicure(PAGE_INDEX page, int window, std::wstring path,
                       on->windows.SnapPicture(window, ToUtf8(path), type), window);
 }
 
-// The index of a long record has 100 MB and more, and others wait meanwhile.
 void CPlayLogic::Task_SaveRef(PAGE_INDEX page, PlayHandle player, std::wstring path) {
-    if (!Find(page) || LoadIndexFile(path)) return;
-    const std::vector<std::uint8_t> index = manager_->GetRefValue(player);
-    if (!index.empty()) SaveIndexFile(index.data(), index.size(), path);
+    if (Find(page)) manager_->KeepIndex(player, path);
 }
 
 void CPlayLogic::Task_ShowTrace(PAGE_INDEX page, int value) {
@@ -234,6 +235,7 @@ void CPlayLogic::Task_GroupSeek(PAGE_INDEX page, std::map<int, int>, std::uint32
 
 void CPlayLogic::Task_GroupPlaySpeed(PAGE_INDEX page, float speed) {
     if (!Find(page)) return;
+    if (isInStep_) manager_->SetPace(speed);
     const int result = isInStep_ && manager_->GroupPlay_SetPlaySpeed(group_, speed);
     if (result) KeepSpeed(speed);
     answers_.Post(page, &Answers::Task_SetPlaySpeed_Ret, result, speed);

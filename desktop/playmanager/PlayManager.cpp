@@ -2,14 +2,22 @@
 
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <utility>
 
+#include "desktop/base/IndexFile.h"
 #include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/vexomodule/PlayModule.h"
 
 namespace {
 
 constexpr int kUnknownPlayer = 502;  // in place of a port
+
+struct {
+    std::mutex mutex;
+    std::vector<const CPlayManager*> all;
+} managers;
 
 PlayHandle NewHandle() {
     static std::atomic<PlayHandle> last = 0;
@@ -18,9 +26,16 @@ PlayHandle NewHandle() {
 
 }  // namespace
 
-CPlayManager::CPlayManager(std::shared_ptr<VEXO_MODULE::CPlayModule> module) : module_(std::move(module)) {}
+CPlayManager::CPlayManager(std::shared_ptr<VEXO_MODULE::CPlayModule> module) : module_(std::move(module)) {
+    const std::lock_guard lock(managers.mutex);
+    managers.all.push_back(this);
+}
 
 CPlayManager::~CPlayManager() {
+    {
+        const std::lock_guard lock(managers.mutex);
+        std::erase(managers.all, this);
+    }
     for (const NumberedGroup& each : groups_) GroupPlay_Close(each.handle);
     for (const PlayObject& player : players_) player->Close();
 }
@@ -60,6 +75,42 @@ CPlayManager::PlayObject CPlayManager::FindPlayObject(PlayHandle player) const {
 std::vector<CPlayManager::PlayObject> CPlayManager::GetPlayers() const {
     const std::lock_guard lock(mutex_);
     return players_;
+}
+
+void CPlayManager::SetPace(float speed) {
+    if (std::exchange(pace_, speed) == speed) return;
+    slowWindows_.clear();
+    for (const PlayObject& player : GetPlayers()) player->SetPace(speed, false);
+}
+
+void CPlayManager::KeepPace(PlayHandle player) {
+    if (const PlayObject found = FindPlayObject(player))
+        found->SetPace(pace_, slowWindows_.contains(found->GetWindow()));
+}
+
+void CPlayManager::Task_OnTooSlow(PlayHandle player, float speed) {
+    const PlayObject found = FindPlayObject(player);
+    if (!found || speed != pace_) return;
+    slowWindows_.insert(found->GetWindow());
+    found->SetPace(pace_, true);
+}
+
+CPlayManager::Bytes CPlayManager::FindIndex(const std::wstring& path) {
+    std::vector<PlayObject> players;
+    {
+        const std::lock_guard lock(managers.mutex);
+        for (const CPlayManager* const manager : managers.all)
+            std::ranges::copy(manager->GetPlayers(), std::back_inserter(players));
+    }
+    const std::string record = KW_SOFT_BASE::ToUtf8(path);
+    for (const PlayObject& player : players)
+        if (Bytes index = player->GetIndexOf(record); !index.empty()) return index;
+    Bytes kept;
+    return LoadIndexFile(path, &kept) ? kept : Bytes();
+}
+
+void CPlayManager::KeepIndex(PlayHandle player, const std::wstring& path) {
+    KW_POST_TASK(LumaplayBase::ML_INDEX, FindPlayObject(player), &CPlayObject::Task_KeepIndex, path);
 }
 
 PlayHandle CPlayManager::CreateGroup() {

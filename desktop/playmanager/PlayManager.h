@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <type_traits>
 #include <vector>
@@ -121,6 +122,24 @@ public:
         return Ask(player, &Player::SnapPicture, path, type);
     }
 
+    // ---- Speed ----
+
+    // Players show all pictures as long as the computer can keep to the speed so, else key frames alone.
+    // Another speed begins with all pictures again: to be told before players get it.
+    void SetPace(float speed);
+    // For a player that has just begun. Where key frames alone were shown before, it goes on so.
+    void KeepPace(PlayHandle player);
+    // All pictures are too many for this player at this speed.
+    void Task_OnTooSlow(PlayHandle player, float speed);
+
+    // ---- Indexes of records ----
+
+    // That of a player of this record, whoever made it, or else the one that was kept. Empty when there is
+    // none: only then the whole record has to be read for it.
+    static Bytes FindIndex(const std::wstring& path);
+    // Keeps the index of this player's record for the next time, when there is nothing else to do.
+    void KeepIndex(PlayHandle player, const std::wstring& path);
+
     // ---- Groups. They stay until the manager goes ----
 
     using Group = VEXO_MODULE::CVexoPlayGroup;
@@ -189,6 +208,8 @@ private:
     std::vector<PlayObject> players_;
 
     // Used on ML_PLAY alone.
+    float pace_ = 1;
+    std::set<int> slowWindows_;  // those that can't show all pictures at this speed
     std::vector<NumberedGroup> groups_;
     std::weak_ptr<IPlayObjectListener> listener_;
     bool isInStep_ = false;

@@ -4,10 +4,12 @@
 #include <utility>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/IndexFile.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/TimerManager.h"
 #include "desktop/playmanager/PlayManager.h"
 #include "desktop/vexomodule/PlayModule.h"
+#include "platform/clock.h"
 
 using namespace LumaplayBase;
 
@@ -26,6 +28,7 @@ void CPlayObject::Tell(Method method, Arguments... arguments) const {
 int CPlayObject::Open(int window, const std::string& path) {
     window_ = window;
     hasAskedForPassword_ = false;
+    path_ = path;
     return player_->Open(path);
 }
 
@@ -66,6 +69,31 @@ int CPlayObject::SeekByTimeAccurate(std::uint32_t time) {
     return 0;
 }
 
+void CPlayObject::SetPace(float speed, bool keyFramesOnly) {
+    {
+        const std::lock_guard lock(speedMutex_);
+        speedCheck_.Begin(keyFramesOnly ? 0 : speed);
+    }
+    player_->ShowKeyFramesOnly(keyFramesOnly);
+}
+
+void CPlayObject::CheckSpeed(std::uint32_t second) {
+    const std::lock_guard lock(speedMutex_);
+    const float speed = speedCheck_.Speed();
+    if (speedCheck_.IsTooSlow(second, platform::microseconds()))
+        KW_POST_TASK(ML_PLAY, manager_.lock(), &CPlayManager::Task_OnTooSlow, handle_, speed);
+}
+
+std::vector<std::uint8_t> CPlayObject::GetIndexOf(const std::string& path) {
+    return path == path_ ? player_->GetRefValue() : std::vector<std::uint8_t>();
+}
+
+void CPlayObject::Task_KeepIndex(const std::wstring& path) {
+    if (LoadIndexFile(path)) return;
+    const std::vector<std::uint8_t> index = player_->GetRefValue();
+    SaveIndexFile(index.data(), index.size(), path);
+}
+
 void CPlayObject::SetGroup(std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group) {
     {
         const std::lock_guard lock(mutex_);
@@ -101,6 +129,7 @@ void CPlayObject::DDrawRenderFE(const platform::Pixels& picture) {
     const std::uint32_t time = player_->GetCurrentPlayTime();
     pictures_->Send(picture, time);
     TellWhenSought();
+    CheckSpeed(time);
     AskForPositions(time);
 }
 
@@ -109,9 +138,9 @@ void CPlayObject::OnSound() { AskForPositions(player_->GetCurrentPlayTime()); }
 // The time line tells another second as soon as the picture does. Positions of all players are asked for once
 // a second, too: some may have nothing to show just now.
 void CPlayObject::AskForPositions(std::uint32_t second) {
-    if (second_.exchange(second) != second)
+    if (second_.exchange(second) != second && !isPositionAsked_.exchange(true))
         KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnSecond);
-    if (KW_SOFT_BASE::CTimerManager::GetInstance()->TryDoTimer())
+    if (KW_SOFT_BASE::CTimerManager::GetInstance()->TryDoTimer() && !arePositionsAsked_.exchange(true))
         KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnTimer);
 }
 
@@ -155,10 +184,12 @@ void CPlayObject::OnFileEnd() { KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlay
 // ---- On ML_PLAY ----
 
 void CPlayObject::Task_OnTimer() {
+    arePositionsAsked_ = false;
     if (const auto manager = manager_.lock()) manager->Task_OnTimer();
 }
 
 void CPlayObject::Task_OnSecond() {
+    isPositionAsked_ = false;
     if (const auto manager = manager_.lock()) manager->Task_OnSecond(*this);
 }
 

@@ -5,9 +5,11 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "desktop/playmanager/PictureRelay.h"
 #include "desktop/playmanager/PlayObjectListener.h"
+#include "desktop/playmanager/SpeedCheck.h"
 #include "desktop/vexomodule/VexoModule.h"
 
 class CPlayManager;
@@ -34,6 +36,7 @@ public:
 
     int Open(int window, const std::string& path);
     int Play(int window);
+    int GetWindow() const { return window_; }
     int Close();
     // No picture is shown any more. Any thread may call.
     void StopDisplay() { pictures_->Stop(); }
@@ -46,6 +49,14 @@ public:
     int SeekByTimeAccurate(std::uint32_t time);
     // Tells the listener where play is.
     void MonitorPlayTimeChange();
+
+    // The index of its record, once it is whole. For other players of the same record, on ML_PLAY.
+    std::vector<std::uint8_t> GetIndexOf(const std::string& path);
+    // Keeps the index for the next time. A task on ML_INDEX, for it can have 100 MB and more.
+    void Task_KeepIndex(const std::wstring& path);
+
+    // It gets this speed now. With all pictures the manager hears of it when they are too many for that.
+    void SetPace(float speed, bool keyFramesOnly);
 
     // The group that it plays in, or null.
     void SetGroup(std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group);
@@ -73,6 +84,7 @@ private:
     template <typename Method, typename... Arguments>
     void Tell(Method method, Arguments... arguments) const;
     void AskForPositions(std::uint32_t second);
+    void CheckSpeed(std::uint32_t second);
     bool IsAtMoment() const;
     void TellWhenSought();
 
@@ -89,6 +101,13 @@ private:
     std::atomic<bool> hasAskedForPassword_ = false;
     std::atomic<SoughtTime> sought_{};
     std::atomic<std::uint32_t> second_ = 0;  // of the last picture or sound
+    // Whether the question waits for its turn on ML_PLAY. No second one joins it there: at high speeds they
+    // would hold up all that the user asks for.
+    std::atomic<bool> isPositionAsked_ = false, arePositionsAsked_ = false;
+    std::string path_;  // used on ML_PLAY alone
+
+    std::mutex speedMutex_;
+    CSpeedCheck speedCheck_;
 
     mutable std::mutex mutex_;  // of these two, and while they are told about
     std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group_;

@@ -4,7 +4,6 @@
 #include <new>
 #include <utility>
 
-#include "desktop/base/IndexFile.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
@@ -38,7 +37,7 @@ void CSlicePreviewPlayLogic::Task_LoadFile(PlayHandle record, std::wstring path)
     record_ = record;
     path_ = std::move(path);
     WithIndex([&] {
-        if (CPlayManager::Bytes index; LoadIndexFile(path_, &index) && !index.empty())
+        if (const CPlayManager::Bytes index = CPlayManager::FindIndex(path_); !index.empty())
             manager_->SetRefValue(record, index);
         Answer(&Answers::Task_OnLoadFileSuccess, record,
                manager_->Open(record, 0, KW_SOFT_BASE::ToUtf8(path_)));
@@ -50,7 +49,7 @@ void CSlicePreviewPlayLogic::Task_SaveRef(PlayHandle record) {
         index_ = manager_->GetRefValue(record);
         const bool isThere = !index_.empty();
         Answer(&Answers::Task_SaveIndexRet, record, int{isThere});
-        if (isThere && !LoadIndexFile(path_)) SaveIndexFile(index_.data(), index_.size(), path_);
+        manager_->KeepIndex(record, path_);
     });
 }
 

@@ -97,6 +97,10 @@ public:
     int PlayForward() override { return SetDirection(false); }
     int PlayBackward() override { return SetDirection(true); }
     int SetSpeed(float speed) override { return IsOpened() && VEXO_SetPlaySpeed(port_, speed); }
+    int ShowKeyFramesOnly(int on) override {
+        constexpr unsigned kAll = 0, kKeyFrames = 2;
+        return IsOpened() && VEXO_EnableLargePicAdjustment(port_, on ? kKeyFrames : kAll);
+    }
     int StepForward() override { return Step(VEXO_OneByOne); }
     int StepBackward() override { return Step(VEXO_OneByOneBack); }
 
@@ -142,11 +146,13 @@ public:
 
     int IsRefFin() override { return state_.indexDone; }
     std::vector<std::uint8_t> GetRefValue() override {
+        const int port = port_;
         int size = 0;
-        if (!state_.indexThere || !VEXO_GetShortRefValue(port_, nullptr, &size)) return {};
+        if (!state_.indexThere || !VEXO_GetShortRefValue(port, nullptr, &size)) return {};
         std::vector<std::uint8_t> index(static_cast<std::size_t>(size));
-        if (!VEXO_GetShortRefValue(port_, index.data(), &size)) return {};
-        return index;
+        if (!VEXO_GetShortRefValue(port, index.data(), &size)) return {};
+        // Who has closed the record meanwhile may have left the port to another one.
+        return port == port_ ? index : std::vector<std::uint8_t>();
     }
     int SetRefValue(const std::vector<std::uint8_t>& index) override {
         return !IsOpened() && ReservePort() &&

@@ -93,6 +93,8 @@ public:
     virtual int Resume() = 0;
     virtual int PlayForward() = 0;
     virtual int PlayBackward() = 0;
+    // Leaves out all others: who plays fast on a slow computer keeps to the speed so.
+    virtual int ShowKeyFramesOnly(int on) = 0;
     virtual int SetSpeed(float speed) = 0;
     // Pause, and return when the neighbouring picture has been shown.
     virtual int StepForward() = 0;
@@ -125,7 +127,7 @@ public:
 
     // The index of a record. It can have 100 MB. An index that failed counts as finished.
     virtual int IsRefFin() = 0;
-    virtual std::vector<std::uint8_t> GetRefValue() = 0;                  // empty until it is there
+    virtual std::vector<std::uint8_t> GetRefValue() = 0;  // on every thread; empty until it is there
     virtual int SetRefValue(const std::vector<std::uint8_t>& index) = 0;  // before Open
     virtual int GetKeyFramePos(int time, FRAME_POS* position) = 0;        // ms after the first frame
     virtual int GetNextKeyFramePos(int time, FRAME_POS* position) = 0;

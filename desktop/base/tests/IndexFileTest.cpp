@@ -9,6 +9,9 @@
 #include <fstream>
 
 #include "desktop/base/FolderPath.h"
+#include "desktop/base/KWFile.h"
+#include "desktop/base/standin/StandInIndex.h"
+#include "testkit/FileSizeLimit.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -52,7 +55,7 @@ TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     const testkit::TempFolder folder;
     const std::wstring record = (folder / "12.zav").wstring();
     const fs::path index = BuildIndexFilePath(record);
-    const Bytes saved{1, 2, 3}, newer{4, 5};
+    const Bytes saved = StandInIndex(3), newer = StandInIndex(4);
     Bytes data;
 
     SaveIndexFile(saved.data(), saved.size(), record);
@@ -74,7 +77,26 @@ TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     EXPECT_EQ(data, newer);
     SaveIndexFile(nullptr, 3, record);
     SaveIndexFile(saved.data(), 0, record);
-    EXPECT_TRUE(LoadIndexFile(record));
+    for (const std::uint8_t state : {0, 2}) {
+        const Bytes partial = StandInIndex(5, state);
+        SaveIndexFile(partial.data(), partial.size(), record);
+    }
+    std::uint64_t free = 0;
+    ASSERT_TRUE(KW_SOFT_BASE::CKWFile::GetDiskFreeSpace(index.parent_path().c_str(), &free));
+    SaveIndexFile(saved.data(), free / 5, record);  // nobody reads so far
+    {
+        const testkit::FileSizeLimit limit(50);
+        SaveIndexFile(saved.data(), saved.size(), record);
+    }
+    ASSERT_TRUE(LoadIndexFile(record, &data));
+    EXPECT_EQ(data, newer);
+    EXPECT_EQ(std::distance(fs::directory_iterator(index.parent_path()), fs::directory_iterator()), 1);
+    {
+        std::fstream file(index, std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(24 + 8).put(2);  // as programs kept it before
+    }
+    EXPECT_FALSE(LoadIndexFile(record, &data));
+    SaveIndexFile(newer.data(), newer.size(), record);
 
     const std::wstring onDisk = L"/mnt/PhysicalDrive0/part/1/2/3/4/512/7.zav";  // never looked for
     SaveIndexFile(saved.data(), saved.size(), onDisk);

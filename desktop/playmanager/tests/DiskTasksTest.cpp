@@ -6,7 +6,9 @@
 
 #include "desktop/base/IndexFile.h"
 #include "desktop/base/KWStreamConvert.h"
+#include "desktop/base/standin/StandInIndex.h"
 #include "desktop/base/standin/StandInLoops.h"
+#include "desktop/playmanager/PlayManager.h"
 #include "desktop/vexomodule/standin/StandInPlayModule.h"
 
 // Every request about disks gets its answer, whatever becomes of it.
@@ -89,9 +91,9 @@ TEST_F(DiskTasks, TellHowAnExportGoes) {
 }
 
 // It can have 100 MB.
-TEST_F(DiskTasks, LoadTheIndexForCutsAlone) {
+TEST_F(DiskTasks, GiveAnIndexToCutsAlone) {
     const std::wstring record = L"/mnt/PhysicalDrive0/DiskTasksTest/1/2/3/4/512/7.zav";
-    const std::vector<std::uint8_t> index = {1, 2, 3};
+    const std::vector<std::uint8_t> index = StandInIndex(1);
     SaveIndexFile(index.data(), index.size(), record);
     struct Case {
         std::wstring source;
@@ -105,6 +107,18 @@ TEST_F(DiskTasks, LoadTheIndexForCutsAlone) {
         tasks.Task_StopDownload(PAGE_MAIN);
     }
     std::filesystem::remove(BuildIndexFilePath(record));
+
+    // A disk from which an index with holes was read isn't read again, either.
+    const auto players = std::make_shared<CPlayManager>(
+        std::shared_ptr<VEXO_MODULE::CPlayModule>(std::shared_ptr<void>(), &module));
+    const PlayHandle player = players->CreatePlayObject();
+    players->Open(player, 0, KW_SOFT_BASE::ToUtf8(record));
+    module.players.at(0)->index = StandInIndex(2, 2);
+    for (const std::wstring& source : {record, std::wstring(L"/other.zav")}) {
+        tasks.Task_DownloadRecord(PAGE_MAIN, L"/target.zav", source, 5, 6, 0, 1, false);
+        EXPECT_EQ(module.fileSystems.at(0)->refValue.empty(), source != record);
+        tasks.Task_StopDownload(PAGE_MAIN);
+    }
 }
 
 }  // namespace

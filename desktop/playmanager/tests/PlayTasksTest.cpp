@@ -10,6 +10,7 @@
 
 #include "desktop/base/IndexFile.h"
 #include "desktop/base/TimerManager.h"
+#include "desktop/base/standin/StandInIndex.h"
 #include "desktop/base/standin/StandInLoops.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 #include "desktop/playmanager/PlayManager.h"
@@ -112,6 +113,57 @@ TEST_F(PlayTasks, SpeedHoldsForLaterRecords) {
     EXPECT_EQ(Player().speed, 4);
 }
 
+TEST_F(PlayTasks, KeyFramesAloneKeepToTheSpeedOnASlowComputer) {
+    const auto manager = std::make_shared<CPlayManager>(module);
+    const PlayHandle slow = manager->CreatePlayObject(), fast = manager->CreatePlayObject();
+    manager->Open(slow, 1, "slow");
+    manager->Open(fast, 2, "fast");
+    const auto areKeyFrames = [&] { return std::pair(Player(0).keyFramesOnly, Player(1).keyFramesOnly); };
+    manager->SetPace(8);
+    manager->Task_OnTooSlow(slow, 4);
+    EXPECT_EQ(areKeyFrames(), std::pair(false, false)) << "that was at the speed before";
+    manager->Task_OnTooSlow(slow, 8);
+    EXPECT_EQ(areKeyFrames(), std::pair(true, false));
+    manager->DestroyPlayObject(slow);
+    const PlayHandle next = manager->CreatePlayObject();
+    manager->Open(next, 1, "next");
+    manager->KeepPace(next);
+    EXPECT_TRUE(Player(1).keyFramesOnly) << "in the same window";
+    manager->SetPace(8);
+    EXPECT_TRUE(Player(1).keyFramesOnly);
+    manager->SetPace(4);
+    EXPECT_FALSE(Player(1).keyFramesOnly);
+}
+
+TEST(SpeedCheck, TellsThatPicturesAreTooSlow) {
+    struct Case {
+        const char* name;
+        float speed;
+        double seconds;  // of the record that pass in a second
+        int interval;    // ms between pictures
+        int pause;       // ms without pictures, once in a second
+        bool isTooSlow;
+    };
+    for (const Case& c : {Case{"in time", 64, 64, 10, 0, false}, Case{"nearly", 64, 54, 10, 0, false},
+                          Case{"too slow", 64, 48, 10, 0, true}, Case{"just a little", 2, 1.5, 10, 0, true},
+                          Case{"backward", 8, -4, 10, 0, true}, Case{"at normal speed", 1, 0.5, 40, 0, false},
+                          Case{"other windows are awaited", 2, 2, 10, 900, false}}) {
+        SCOPED_TRACE(c.name);
+        CSpeedCheck check;
+        check.Begin(c.speed);
+        int told = 0;
+        double shown = 100'000;
+        std::int64_t now = 1'000'000'000;
+        for (int i = 0; i < 1'000; ++i) {
+            now += c.interval * 1'000;
+            if (i % 100 == 50) now += c.pause * 1'000;
+            shown += c.seconds * c.interval / 1'000;
+            told += check.IsTooSlow(static_cast<std::uint32_t>(shown), now);
+        }
+        EXPECT_EQ(told, c.isTooSlow);
+    }
+}
+
 TEST_F(PlayTasks, TracksHoldForLaterRecords) {
     Play({{0, 0}}, {L"a"});
     Ask(&CCommonPlayLogic::Task_ShowTrace, 5);
@@ -153,7 +205,7 @@ TEST_F(PlayTasks, IndexIsThereTheNextTime) {
     const std::wstring record = (folder / "a.zav").wstring();
     testkit::writeFile(folder / "a.zav", std::array<std::uint8_t, 5>{});
     Play({{0, 0}}, {record});
-    const std::vector<std::uint8_t> index{1, 2, 3};
+    const std::vector<std::uint8_t> index = StandInIndex(7);
     Player().index = index;
     Player().listener.OnFileRefFinished(1);
     loops.RunAll();
@@ -163,6 +215,7 @@ TEST_F(PlayTasks, IndexIsThereTheNextTime) {
         EXPECT_TRUE(call != "Open" || Player().index == index);
         return true;
     };
+    Ask(&CCommonPlayLogic::Task_Stop, 0);
     Play({{0, 0}}, {record});
     std::filesystem::remove(BuildIndexFilePath(record));
 }
@@ -257,6 +310,13 @@ TEST_F(PlayTasks, AnotherSecondIsToldWithItsFirstPicture) {
         return Told();
     };
     EXPECT_EQ(show({20, 20, 21, 21, 20}), "play 1 +0\nposition 20 0\nposition 21 0\nposition 20 0\n");
+    // However many come before the play loop has time for them, it hears of one.
+    for (std::uint32_t time = 30; time < 90; ++time) {
+        Player().time = time;
+        Player().listener.DDrawRenderFE(picture);
+    }
+    loops.RunAll();
+    EXPECT_EQ(Told(), "position 89 0\n");
     Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 1);
     module->groups.at(0)->time = 21;
     EXPECT_EQ(show({21, 21}), "position 21 -1\n");

@@ -57,6 +57,11 @@ int CStandInPlayer::PlayBackward() {
     return 1;
 }
 
+int CStandInPlayer::ShowKeyFramesOnly(int on) {
+    keyFramesOnly = on != 0;
+    return 1;
+}
+
 int CStandInPlayer::SetSpeed(float value) {
     speed = value;
     return 1;

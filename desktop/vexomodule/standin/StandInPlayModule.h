@@ -34,6 +34,7 @@ struct CStandInPlayer : CVexoModule {
     std::uint32_t end = 0;
     std::uint32_t time = 0;  // where play is
     float speed = 1;
+    bool keyFramesOnly = false;
     bool forward = true;
     bool heard = false;
     int volume = 50;
@@ -53,6 +54,7 @@ struct CStandInPlayer : CVexoModule {
     int Resume() override;
     int PlayForward() override;
     int PlayBackward() override;
+    int ShowKeyFramesOnly(int on) override;
     int SetSpeed(float value) override;
     int StepForward() override;
     int StepBackward() override;
