@@ -91,8 +91,11 @@ void CPlayManager::KeepPace(PlayHandle player) {
 void CPlayManager::Task_OnTooSlow(PlayHandle player, float speed) {
     const PlayObject found = FindPlayObject(player);
     if (!found || speed != pace_) return;
-    slowWindows_.insert(found->GetWindow());
-    found->SetPace(pace_, true);
+    // Players in step wait for the slowest one, which lacks the processors that the others use.
+    for (const PlayObject& each : isInStep_ ? GetPlayers() : std::vector{found}) {
+        slowWindows_.insert(each->GetWindow());
+        each->SetPace(pace_, true);
+    }
 }
 
 CPlayManager::Bytes CPlayManager::FindIndex(const std::wstring& path) {

@@ -133,6 +133,9 @@ TEST_F(PlayTasks, KeyFramesAloneKeepToTheSpeedOnASlowComputer) {
     EXPECT_TRUE(Player(1).keyFramesOnly);
     manager->SetPace(4);
     EXPECT_FALSE(Player(1).keyFramesOnly);
+    manager->SetGroupSyn(1);
+    manager->Task_OnTooSlow(next, 4);
+    EXPECT_EQ(areKeyFrames(), std::pair(true, true)) << "who is in step waits for the slow one";
 }
 
 TEST(SpeedCheck, TellsThatPicturesAreTooSlow) {
