@@ -34,6 +34,7 @@ bool CRecordFrames::Next(SP_FRAME_INFO& frame) {
     while (SP_GetOneFrame(handle_, &frame) != ParserResult::Ok)
         if (!Feed()) return false;
     frame.framePosition += begin_;
+    frame.payloadPosition += begin_;
     return true;
 }
 
