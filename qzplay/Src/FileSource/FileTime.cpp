@@ -18,8 +18,8 @@ namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileParser"};
 // The first picture of a recording, mostly.
 constexpr std::int64_t kBegin = 256 * 1024;
-// The last picture is in the first of these windows. Where only a key frame brings the date, the other one has
-// it, too, unless nothing moved for long; nobody waits for more than that.
+// The last picture is in the first of these windows. Where only a key frame brings the date, the other one
+// has it, too, unless nothing moved for long; nobody waits for more than that.
 constexpr std::int64_t kEnds[] = {1024 * 1024, 16 * 1024 * 1024};
 constexpr std::int64_t kFarthest = kEnds[1];
 
@@ -97,12 +97,11 @@ private:
         std::uint32_t found = 0;
         bool hasKey = Type() == StreamType::QZAV || Type() == StreamType::QZAVVariant;
         SP_ClearBuffer(handle_);
-        const bool isWhole =
-            ReadPictures(from, size_ - from, kEnds[0], [&](const SP_FRAME_INFO& frame) {
-                hasKey = hasKey || isKeyFrame(frame);
-                if (const std::uint32_t date = hasKey ? dates_.Read(frame.time) : 0) found = date;
-                return false;
-            });
+        const bool isWhole = ReadPictures(from, size_ - from, kEnds[0], [&](const SP_FRAME_INFO& frame) {
+            hasKey = hasKey || isKeyFrame(frame);
+            if (const std::uint32_t date = hasKey ? dates_.Read(frame.time) : 0) found = date;
+            return false;
+        });
         return isWhole ? found : 0;
     }
 

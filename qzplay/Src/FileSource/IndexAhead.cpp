@@ -51,8 +51,9 @@ bool CIndexAhead::Find(const Ends& ends, std::int64_t target, int kind) {
         constexpr std::int64_t kApart = 2;
         const std::int64_t date =
             kind == SeekKind::AbsTime ? target : ends.first.absoluteTime + target / 1000 - kApart;
-        place = search.FindBefore(static_cast<std::uint32_t>(std::clamp<std::int64_t>(date, 0, ends.lastDate)),
-                                  {begin, ends.first.absoluteTime}, {size_, ends.lastDate});
+        place =
+            search.FindBefore(static_cast<std::uint32_t>(std::clamp<std::int64_t>(date, 0, ends.lastDate)),
+                              {begin, ends.first.absoluteTime}, {size_, ends.lastDate});
     }
     Found found = Found::no;
     for (std::int64_t back = kStepBack; place; back *= 2) {
@@ -104,7 +105,8 @@ CIndexAhead::Found CIndexAhead::ReadTo(std::int64_t target, int kind) {
             key = found_.size();
         }
         found_.push_back(*entry);
-        hasExact = hasExact || (kind == SeekKind::AbsTime && entry->type == FrameType::Video && value == target);
+        hasExact =
+            hasExact || (kind == SeekKind::AbsTime && entry->type == FrameType::Video && value == target);
         if (hasExact || IsSettled(target, kind, *entry)) break;
     }
     if (!goesOn_()) return Found::no;

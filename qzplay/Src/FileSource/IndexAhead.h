@@ -70,7 +70,7 @@ private:
     std::int64_t size_ = 0;
 
     std::unique_ptr<CRecordFrames> frames_;
-    std::vector<FrameIndex> found_;      // not in the queue yet
+    std::vector<FrameIndex> found_;  // not in the queue yet
     std::vector<FrameIndex> keyFrames_;
     CFrameQueue queue_;
     CDateReader dates_;

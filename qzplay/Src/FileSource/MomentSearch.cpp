@@ -34,9 +34,7 @@ std::uint32_t dateOf(const std::uint8_t* header) {
 }  // namespace
 
 std::optional<std::int64_t> CMomentSearch::FindBefore(std::uint32_t date, Place first, Place end) {
-    const auto isFar = [&] {
-        return date > first.date + kNear && end.position > first.position + kLittle;
-    };
+    const auto isFar = [&] { return date > first.date + kNear && end.position > first.position + kLittle; };
     for (int step = 1; isFar(); ++step) {
         // Quiet scenes take fewer bytes: where guesses come nearer too slowly, halving does better.
         const double seconds = std::max(end.date, date) - first.date + 1;

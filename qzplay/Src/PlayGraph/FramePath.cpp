@@ -158,8 +158,7 @@ void CFramePath::TellData(int direction, const FrameNode& node, int mode) {
     if (direction == PlayDirection::Forward || frame.subType != kPosition)
         return callBacks_.OnPrivateData(frame);
     if (mode == FrameMode::Decode) return;  // its picture has been shown, or comes with the next group
-    positions_.push_back(
-        {lastPicture_, frame, {frame.payload, frame.payload + frame.payloadLength}});
+    positions_.push_back({lastPicture_, frame, {frame.payload, frame.payload + frame.payloadLength}});
 }
 
 // Positions that lie before the oldest picture kept of the group come again with the pictures there.

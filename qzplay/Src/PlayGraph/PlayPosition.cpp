@@ -74,9 +74,9 @@ int CPlayPosition::SetPlayPos(float position) {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
     const int whole = fileSource_.GetFileTimeMs();
     // As long as the index grows, seconds are all that is known of the length.
-    const bool isKnown = fileSource_.IsIndexReady() || (whole > 0 && position < 1 && !fileSource_.IsSoundOnly());
-    if (!isKnown)
-        return Seek([=, this] { return fileSource_.SetPlayPos(position); });
+    const bool isKnown =
+        fileSource_.IsIndexReady() || (whole > 0 && position < 1 && !fileSource_.IsSoundOnly());
+    if (!isKnown) return Seek([=, this] { return fileSource_.SetPlayPos(position); });
     if (whole <= 0) return failWith(VEXO_ERROR_POSITION);
     return SetPlayedTimeEx(static_cast<int>(whole * double{position > 0 ? std::min(position, 1.0F) : 0}));
 }

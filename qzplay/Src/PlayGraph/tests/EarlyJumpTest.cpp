@@ -1,5 +1,5 @@
-// Jumps into records whose index is still growing: they lead to the same pictures as later, at once, and so do
-// steps and play from there, while the index catches up and behind that.
+// Jumps into records whose index is still growing: they lead to the same pictures as later, at once, and so
+// do steps and play from there, while the index catches up and behind that.
 
 #include <gtest/gtest.h>
 
@@ -31,48 +31,61 @@ using namespace Quzon;
 using Infra::getLe, Infra::putLe;
 using Bytes = std::vector<std::uint8_t>;
 
-constexpr int kSeconds = 4, kPictures = 100;  // of a clip
-constexpr int kCopies = 60;
-constexpr std::uint32_t kMinute = 60;
-
-// A record of a clip that begins anew every four seconds, as one recording of four minutes.
+// A record of a clip that begins anew whenever it ends, as one recording of four minutes.
 struct LongRecord {
     struct Frame {
         Bytes bytes;
-        int copy;
-        bool isPicture;
-        int at;  // in the clip, for pictures
+        int second;   // of the recording
+        int picture;  // in the clip; -1 for all else
     };
     std::vector<Frame> frames;
 
     explicit LongRecord(const Bytes& clip) {
-        for (int copy = 0; copy < kCopies; ++copy) {
-            int picture = 0;
+        constexpr int kSeconds = 240, kRate = 25;
+        int pictures = 0, ofClip = 0;
+        while (pictures < kSeconds * kRate) {
+            ofClip = 0;
+            const int second = pictures / kRate;
             for (std::size_t at = 0, length = 0; at < clip.size(); at += length) {
                 length = getLe<std::uint32_t>(&clip[at + Qzav::At::TotalLength]);
                 const auto begin = clip.begin() + static_cast<std::ptrdiff_t>(at);
                 const bool isPicture = clip[at + Qzav::At::Kind] >= Qzav::Kind::Picture;
-                frames.push_back({{begin, begin + static_cast<std::ptrdiff_t>(length)}, copy, isPicture,
-                                  isPicture ? picture++ : -1});
-                if (isPicture) Add(frames.back(), copy * kPictures);
-                Move(frames.back(), copy * kSeconds, copy * kSeconds * 1000);
+                frames.push_back({{begin, begin + static_cast<std::ptrdiff_t>(length)}, second, -1});
+                Frame& frame = frames.back();
+                Move(frame, second, second * 1000, isPicture ? pictures : 0);
+                frame.second += isPicture ? ofClip / kRate : 0;
+                if (isPicture) frame.picture = ofClip++;
             }
+            pictures += ofClip;
         }
     }
-    static void Add(Frame& frame, int number) {
-        std::uint8_t* const at = &frame.bytes[Qzav::At::Number];
-        putLe(at, getLe<std::uint32_t>(at) + static_cast<std::uint32_t>(number));
-        Seal(frame);
+    static void Move(Frame& frame, int seconds, int stamp, int number = 0) {
+        std::uint8_t* const header = frame.bytes.data();
+        const auto time =
+            Infra::toSeconds(Infra::unpackTime(getLe<std::uint32_t>(header + Qzav::At::DateTime))) + seconds;
+        const auto add = [header](std::size_t at, auto value) {
+            putLe(header + at, static_cast<decltype(value)>(getLe<decltype(value)>(header + at) + value));
+        };
+        putLe(header + Qzav::At::DateTime, std::uint32_t{Infra::packTime(*Infra::toTime(time))});
+        add(Qzav::At::TimeStamp, static_cast<std::uint16_t>(stamp));
+        add(Qzav::At::Number, static_cast<std::uint32_t>(number));
+        header[Qzav::At::HeaderSum] = Qzav::headerSum(header);
     }
-    static void Move(Frame& frame, int seconds, int stamp) {
-        std::uint8_t* const date = &frame.bytes[Qzav::At::DateTime];
-        const auto time = Infra::toSeconds(Infra::unpackTime(getLe<std::uint32_t>(date))) + seconds;
-        putLe(date, std::uint32_t{Infra::packTime(*Infra::toTime(time))});
-        std::uint8_t* const at = &frame.bytes[Qzav::At::TimeStamp];
-        putLe(at, static_cast<std::uint16_t>(getLe<std::uint16_t>(at) + stamp));
-        Seal(frame);
+
+    // What is recorded from one second on gets another date, as if the recorder had paused, or its clock had
+    // been set.
+    LongRecord& Shift(int from, int seconds, bool isPause) {
+        for (Frame& frame : frames)
+            if (frame.second >= from) Move(frame, seconds, isPause ? seconds * 1000 : 0);
+        return *this;
     }
-    static void Seal(Frame& frame) { frame.bytes[Qzav::At::HeaderSum] = Qzav::headerSum(frame.bytes.data()); }
+    template <typename IsLost>
+    LongRecord& Lose(IsLost isLost) {
+        std::erase_if(frames, isLost);
+        return *this;
+    }
+    // With a key that a frame in front of the others brings; with `often` another one each four seconds.
+    LongRecord& Protect(bool often);
 
     Bytes bytes() const {
         Bytes all;
@@ -80,6 +93,57 @@ struct LongRecord {
         return all;
     }
 };
+
+LongRecord& LongRecord::Protect(bool often) {
+    std::vector<Frame> all;
+    Bytes id, key, check, vector(16, 9);
+    for (Frame& frame : frames) {
+        const std::size_t extension = frame.bytes[Qzav::At::ExtensionLength];
+        if (frame.picture == 0 && (all.empty() || often)) {
+            id.assign(16, static_cast<std::uint8_t>(frame.second + 1));
+            key.assign(32, static_cast<std::uint8_t>(frame.second + 100));
+            Bytes keys{3, 50, 0, 0, 1}, proof{1, ':'};
+            const auto append = [](Bytes& to, const Bytes& more) {
+                to.insert(to.end(), more.begin(), more.end());
+            };
+            append(keys, id);
+            append(keys, key);
+            append(proof, id);
+            proof.push_back(':');
+            append(proof, key);
+            std::array<std::uint8_t, 32> digest{};
+            StreamParser::CSPDecrypt::DeriveKey(proof.data(), static_cast<int>(proof.size()), digest.data(),
+                                                32);
+            check.assign(2, 0);
+            putLe(check.data(), Infra::crc16Arc(digest));
+            const auto date = getLe<std::uint32_t>(&frame.bytes[Qzav::At::DateTime]);
+            all.push_back(
+                {QzavBuilder{.kind = Qzav::Kind::Data, .subKind = 22, .payload = keys, .time = date}.bytes(),
+                 frame.second, -1});
+        }
+        if (frame.picture >= 0) {
+            const auto payload =
+                frame.bytes.begin() + static_cast<std::ptrdiff_t>(Qzav::kHeaderSize + extension);
+            QzavBuilder locked{.kind = frame.bytes[Qzav::At::Kind],
+                               .subKind = frame.bytes[Qzav::At::SubKind],
+                               .number = getLe<std::uint32_t>(&frame.bytes[Qzav::At::Number]),
+                               .extension = {frame.bytes.begin() + Qzav::kHeaderSize, payload},
+                               .payload = {payload, frame.bytes.end() - Qzav::kTrailerSize},
+                               .time = getLe<std::uint32_t>(&frame.bytes[Qzav::At::DateTime]),
+                               .timeStamp = getLe<std::uint16_t>(&frame.bytes[Qzav::At::TimeStamp])};
+            const std::size_t length = std::min<std::size_t>(locked.payload.size(), 100);
+            Security::Aes256Ofb(key.data(), vector.data(), locked.payload.data(), locked.payload.data(),
+                                length);
+            for (const Bytes& part :
+                 {Bytes{0xB5, 43, 1, 0, 0, 0, static_cast<std::uint8_t>(length), 0, 0}, id, check, vector})
+                locked.extension.insert(locked.extension.end(), part.begin(), part.end());
+            frame.bytes = locked.bytes();
+        }
+        all.push_back(std::move(frame));
+    }
+    frames = std::move(all);
+    return *this;
+}
 
 // Lets the index of a record come only so far until it is opened. Play reads all of it.
 class Gate : public Infra::IFileSystem {
@@ -124,11 +188,11 @@ private:
 class Player : public GraphPlayer {
 public:
     explicit Player(const std::string& path) {
-        set(CallBack::VisibleDecode, [](int, const VEXO_DECODE_INFO* info, const VEXO_DECODE_FRAME* frame,
-                                        intptr_t user) {
-            auto& self = *reinterpret_cast<Player*>(user);
-            if (!info->isSound) self.note([&] { self.numbers_.push_back(frame->number); });
-        });
+        set(CallBack::VisibleDecode,
+            [](int, const VEXO_DECODE_INFO* info, const VEXO_DECODE_FRAME* frame, intptr_t user) {
+                auto& self = *reinterpret_cast<Player*>(user);
+                if (!info->isSound) self.note([&] { self.numbers_.push_back(frame->number); });
+            });
         EXPECT_EQ(graph.OpenFile(path.c_str()), 1);
     }
     void waitForIndex() {
@@ -153,17 +217,85 @@ private:
 
 }  // namespace
 
-TEST(EarlyJump, Tries) {
-    const testkit::TempFolder folder;
-    const std::string path = folder / "record.zav";
-    testkit::writeFile(path, LongRecord(testkit::readFile(testkit::clip("bframes.zav"))).bytes());
+namespace {
+
+using Numbers = std::vector<int>;
+constexpr VEXO_TIME at(int minute, int second) { return {2024, 3, 15, 9, minute, second, 0}; }
+
+// When the index is allowed to catch up.
+enum class CatchUp { First, BehindTheJump, BehindSteps, BehindAll };
+
+// Jumps while paused, goes some steps, and plays from there. All that is shown, and in the end where it is.
+Numbers watch(const std::string& path, const VEXO_TIME& time, CatchUp when, std::size_t count) {
     Gate gate(path, 2 << 20);
     Player player(path);
+    Numbers seen;
+    const auto allow = [&](CatchUp now) {
+        if (now != when) return;
+        gate.Open();
+        player.waitForIndex();
+    };
+    allow(CatchUp::First);
     player.play();
-    const VEXO_TIME time{2024, 3, 15, 9, 3, 0, 0};
-    EXPECT_TRUE(player.waitFor([&] { return player.position.SetPlayedAbsTime(&time) == 1; }));
-    for (const int n : player.next(400)) std::printf("%d ", n);
-    gate.Open();
-    player.waitForIndex();
-    for (const int n : player.next(400)) std::printf("%d ", n);
+    player.next(1);
+    player.pause();
+    player.next(0);
+    EXPECT_EQ(player.position.SetPlayedAbsTime(&time), 1);
+    seen = player.next(1);
+    allow(CatchUp::BehindTheJump);
+    const auto step = [&](int (CPlayPosition::*go)(), int times) {
+        for (int i = 0; i < times; ++i) {
+            EXPECT_EQ((player.position.*go)(), 1);
+            seen.push_back(player.shown());
+        }
+    };
+    step(&CPlayPosition::OneByOne, 3);
+    step(&CPlayPosition::OneByOneBack, 6);
+    allow(CatchUp::BehindSteps);
+    step(&CPlayPosition::OneByOneBack, 30);
+    step(&CPlayPosition::OneByOne, 2);
+    player.next(0);
+    player.position.Pause(0);
+    const Numbers played = player.next(count);
+    seen.insert(seen.end(), played.begin(), played.end());
+    allow(CatchUp::BehindAll);
+    return seen;
+}
+
+}  // namespace
+
+TEST(EarlyJump, LeadsToThePicturesOfTheWholeIndex) {
+    const auto record = [](const char* clip) { return LongRecord(testkit::readFile(testkit::clip(clip))); };
+    const auto isGroupsEnd = [](const LongRecord::Frame& frame) {
+        return frame.second % 5 < 2 && frame.picture % 25 > 20;
+    };
+    const struct {
+        const char* name;
+        Bytes bytes;
+        VEXO_TIME time;
+        bool waits = false;  // only the index leads there
+    } cases[] = {
+        {"predicted pictures", record("plain.zav").bytes(), at(3, 1)},
+        {"B pictures", record("bframes.zav").bytes(), at(3, 2)},
+        {"open groups", record("opengroups4.zav").bytes(), at(2, 50)},
+        {"long groups", record("longgroup.zav").bytes(), at(3, 9)},
+        {"missing pictures", record("plain.zav").Lose(isGroupsEnd).bytes(), at(3, 1)},
+        {"behind a pause", record("plain.zav").Shift(120, 600, true).bytes(), at(12, 30)},
+        {"in a pause", record("plain.zav").Shift(120, 600, true).bytes(), at(5, 0)},
+        {"headers once", testkit::withHeadersOnce(record("plain.zav").bytes()), at(3, 0)},
+        {"a key at the beginning", record("plain.zav").Protect(false).bytes(), at(3, 0)},
+        {"many keys", record("plain.zav").Protect(true).bytes(), at(3, 3), true},
+        {"a clock that was set back", record("plain.zav").Shift(120, -60, false).bytes(), at(2, 30), true},
+    };
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        testkit::writeFile(path, c.bytes);
+        const Numbers whole = watch(path, c.time, CatchUp::First, 300);
+        if (c.waits) continue;  // TODO
+        EXPECT_EQ(watch(path, c.time, CatchUp::BehindTheJump, 300), whole);
+        EXPECT_EQ(watch(path, c.time, CatchUp::BehindSteps, 300), whole);
+        EXPECT_EQ(watch(path, c.time, CatchUp::BehindAll, 300), whole);
+    }
 }
