@@ -298,13 +298,16 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     if (!std::exchange(knowsKeys_, true)) LearnKeys(entry);
     if (isKeyFrame(entry.frame)) {
         isFirstKey_ = !IsNextKey(entry);
-        if (isFirstKey_ && ahead_.IsInUse())
-            for (const FrameIndex& key : ahead_.KeyFrames())
-                if (key.position < entry.position) LearnKeys(key.position, key.position + key.length);
+        if (isFirstKey_) LearnKeysAhead(entry);
         if (isFirstKey_) SP_SetHeaders(stream_.Handle(), 0, nullptr, 0);  // those of another place
         lastKey_ = entry;
     }
-    const bool isRead = Feed(entry);
+    bool isRead = Feed(entry);
+    if (std::exchange(isLocked_, false) && ahead_.FindKeyFrames(entry.position)) {
+        LearnKeysAhead(entry);
+        isFirstKey_ = true;
+        isRead = Feed(entry);
+    }
     isFirstKey_ = false;
     if (std::exchange(isLocked_, false)) {
         GiveUpAhead();
@@ -363,6 +366,12 @@ void CFrameReader::LearnKeys(const FrameNode& entry) {
     if (!index_.frames.GetKeyFrame(0, SeekKind::Frame, false, first)) return;
     const std::int64_t begin = BeginOf(index_.file, first);
     LearnKeys(begin, std::min(entry.position, first.position + first.length));
+}
+
+void CFrameReader::LearnKeysAhead(const FrameNode& entry) {
+    if (!ahead_.IsInUse()) return;
+    for (const FrameIndex& key : ahead_.KeyFrames())
+        if (key.position < entry.position) LearnKeys(key.position, key.position + key.length);
 }
 
 void CFrameReader::LearnKeys(std::int64_t begin, std::int64_t end) {

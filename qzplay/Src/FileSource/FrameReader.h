@@ -105,6 +105,7 @@ private:
     bool ReadByPosition(const FrameNode& entry, int mode);
     bool Feed(const FrameNode& entry);
     void LearnKeys(const FrameNode& entry);
+    void LearnKeysAhead(const FrameNode& entry);
     void LearnKeys(std::int64_t begin, std::int64_t end);
     bool IsNextKey(const FrameNode& entry);
     bool FindHeaders(const FrameNode& entry);

@@ -137,13 +137,7 @@ std::optional<FrameIndex> CIndexAhead::Read() {
     while (frames_->Next(frame)) {
         if (!isIndexed(frame.status)) continue;
         const bool isPicture = frame.type == FrameType::Video;
-        FrameIndex entry;
-        entry.position = frame.framePosition;
-        entry.length = entry.frameLength = frame.frameLength;
-        entry.headerLength = static_cast<int>(frame.payloadPosition - frame.framePosition);
-        entry.absoluteTime = dates_.Read(frame.time);
-        entry.type = static_cast<std::uint8_t>(frame.type);
-        entry.subType = static_cast<std::uint8_t>(frame.subType);
+        FrameIndex entry = EntryOf(frame);
         if (BringsKeys(entry)) keyFrames_.push_back(entry);
         if (!picture_ && !isKeyFrame(frame)) continue;
         if (isPicture) {
@@ -158,6 +152,29 @@ std::optional<FrameIndex> CIndexAhead::Read() {
         return entry;
     }
     return std::nullopt;
+}
+
+FrameIndex CIndexAhead::EntryOf(const SP_FRAME_INFO& frame) {
+    FrameIndex entry;
+    entry.position = frame.framePosition;
+    entry.length = entry.frameLength = frame.frameLength;
+    entry.headerLength = static_cast<int>(frame.payloadPosition - frame.framePosition);
+    entry.absoluteTime = dates_.Read(frame.time);
+    entry.type = static_cast<std::uint8_t>(frame.type);
+    entry.subType = static_cast<std::uint8_t>(frame.subType);
+    return entry;
+}
+
+bool CIndexAhead::FindKeyFrames(std::int64_t before) {
+    constexpr std::int64_t kFar = 8 * 1024 * 1024;  // recorders repeat them every few seconds, or never
+    const std::int64_t begin = std::max(before - kFar, ends_.first.position);
+    const auto first = CMomentSearch(record_, goesOn_).ReadNext(begin, before);
+    if (!first) return false;
+    keyFrames_.clear();
+    CRecordFrames frames(record_, first->position, goesOn_, &keys_);
+    for (SP_FRAME_INFO frame; frames.Next(frame) && frame.framePosition < before;)
+        if (const FrameIndex entry = EntryOf(frame); BringsKeys(entry)) keyFrames_.push_back(entry);
+    return !keyFrames_.empty();
 }
 
 void CIndexAhead::BeginTime(const SP_FRAME_INFO& key) {

@@ -72,11 +72,11 @@ struct LongRecord {
         header[Qzav::At::HeaderSum] = Qzav::headerSum(header);
     }
 
-    // What is recorded from one second on gets another date, as if the recorder had paused, or its clock had
-    // been set.
-    LongRecord& Shift(int from, int seconds, bool isPause) {
+    // What is recorded from one second on gets another date and time stamp, as if the recorder had paused,
+    // its clock had been set, or it had been started anew.
+    LongRecord& Shift(int from, int seconds, int stamp) {
         for (Frame& frame : frames)
-            if (frame.second >= from) Move(frame, seconds, isPause ? seconds * 1000 : 0);
+            if (frame.second >= from) Move(frame, seconds, stamp);
         return *this;
     }
     template <typename IsLost>
@@ -220,16 +220,16 @@ private:
 namespace {
 
 using Numbers = std::vector<int>;
-constexpr VEXO_TIME at(int minute, int second) { return {2024, 3, 15, 9, minute, second, 0}; }
+using Jump = std::function<int(CPlayPosition&)>;
 
 // When the index is allowed to catch up.
-enum class CatchUp { First, BehindTheJump, BehindSteps, BehindAll };
+enum class CatchUp { First, WhileItIsAwaited, BehindTheJump, BehindSteps, BehindAll };
 
-// Jumps while paused, goes some steps, and plays from there. All that is shown, and in the end where it is.
-Numbers watch(const std::string& path, const VEXO_TIME& time, CatchUp when, std::size_t count) {
+// Jumps while paused, goes some steps, and plays from there. All that is shown, by its numbers in the stream,
+// and where that is in the end.
+Numbers watch(const std::string& path, const Jump& jump, CatchUp when) {
     Gate gate(path, 2 << 20);
     Player player(path);
-    Numbers seen;
     const auto allow = [&](CatchUp now) {
         if (now != when) return;
         gate.Open();
@@ -240,14 +240,12 @@ Numbers watch(const std::string& path, const VEXO_TIME& time, CatchUp when, std:
     player.next(1);
     player.pause();
     player.next(0);
-    EXPECT_EQ(player.position.SetPlayedAbsTime(&time), 1);
-    seen = player.next(1);
+    EXPECT_EQ(jump(player.position), 1);
+    allow(CatchUp::WhileItIsAwaited);
+    Numbers seen = player.next(1);
     allow(CatchUp::BehindTheJump);
     const auto step = [&](int (CPlayPosition::*go)(), int times) {
-        for (int i = 0; i < times; ++i) {
-            EXPECT_EQ((player.position.*go)(), 1);
-            seen.push_back(player.shown());
-        }
+        for (int i = 0; i < times; ++i) seen.push_back((player.position.*go)() ? player.shown() : -1);
     };
     step(&CPlayPosition::OneByOne, 3);
     step(&CPlayPosition::OneByOneBack, 6);
@@ -255,10 +253,24 @@ Numbers watch(const std::string& path, const VEXO_TIME& time, CatchUp when, std:
     step(&CPlayPosition::OneByOneBack, 30);
     step(&CPlayPosition::OneByOne, 2);
     player.next(0);
+    player.hold();
     player.position.Pause(0);
-    const Numbers played = player.next(count);
+    player.release();
+    const Numbers played = player.next(120);
     seen.insert(seen.end(), played.begin(), played.end());
-    allow(CatchUp::BehindAll);
+    player.pause();
+    gate.Open();
+    player.waitForIndex();
+    const int reached = player.shown();
+    step(&CPlayPosition::OneByOneBack, 1);
+    step(&CPlayPosition::OneByOne, 1);
+    EXPECT_EQ(seen.back(), reached);
+    seen.pop_back();  // play got anywhere
+    seen.pop_back();
+    EXPECT_EQ(player.position.SetCurrentFrameNum(4000), 1);
+    EXPECT_TRUE(player.waitFor([&] { return !player.position.IsSeeking(); }));
+    seen.insert(seen.end(),
+                {player.shown(), player.position.GetCurrentFrameNum(), player.position.GetPlayedTimeEx()});
     return seen;
 }
 
@@ -269,33 +281,46 @@ TEST(EarlyJump, LeadsToThePicturesOfTheWholeIndex) {
     const auto isGroupsEnd = [](const LongRecord::Frame& frame) {
         return frame.second % 5 < 2 && frame.picture % 25 > 20;
     };
+    const auto to = [](int minute, int second) {
+        return [=](CPlayPosition& position) {
+            const VEXO_TIME time{2024, 3, 15, 9, minute, second, 0};
+            return position.SetPlayedAbsTime(&time);
+        };
+    };
+    const Jump byTime = [](CPlayPosition& position) { return position.SetPlayedTimeEx(181'234); };
     const struct {
         const char* name;
         Bytes bytes;
-        VEXO_TIME time;
+        Jump jump;
         bool waits = false;  // only the index leads there
     } cases[] = {
-        {"predicted pictures", record("plain.zav").bytes(), at(3, 1)},
-        {"B pictures", record("bframes.zav").bytes(), at(3, 2)},
-        {"open groups", record("opengroups4.zav").bytes(), at(2, 50)},
-        {"long groups", record("longgroup.zav").bytes(), at(3, 9)},
-        {"missing pictures", record("plain.zav").Lose(isGroupsEnd).bytes(), at(3, 1)},
-        {"behind a pause", record("plain.zav").Shift(120, 600, true).bytes(), at(12, 30)},
-        {"in a pause", record("plain.zav").Shift(120, 600, true).bytes(), at(5, 0)},
-        {"headers once", testkit::withHeadersOnce(record("plain.zav").bytes()), at(3, 0)},
-        {"a key at the beginning", record("plain.zav").Protect(false).bytes(), at(3, 0)},
-        {"many keys", record("plain.zav").Protect(true).bytes(), at(3, 3), true},
-        {"a clock that was set back", record("plain.zav").Shift(120, -60, false).bytes(), at(2, 30), true},
+        {"predicted pictures", record("plain.zav").bytes(), to(3, 1)},
+        {"B pictures", record("bframes.zav").bytes(), to(3, 2)},
+        {"B pictures, by time", record("bframes.zav").bytes(), byTime},
+        {"open groups", record("opengroups4.zav").bytes(), to(2, 50)},
+        {"long groups", record("longgroup.zav").bytes(), to(3, 9)},
+        {"missing pictures", record("plain.zav").Lose(isGroupsEnd).bytes(), to(3, 1)},
+        {"missing pictures, by time", record("plain.zav").Lose(isGroupsEnd).bytes(), byTime},
+        {"behind a pause", record("plain.zav").Shift(120, 600, 600'000).bytes(), to(12, 30)},
+        {"in a pause", record("plain.zav").Shift(120, 600, 600'000).bytes(), to(5, 0)},
+        {"headers once", testkit::withHeadersOnce(record("plain.zav").bytes()), to(3, 0)},
+        {"a key at the beginning", record("plain.zav").Protect(false).bytes(), to(3, 0)},
+        {"many keys", record("plain.zav").Protect(true).bytes(), to(3, 3)},
+        {"a clock that was set back", record("plain.zav").Shift(120, -60, 0).bytes(), to(2, 30), true},
+        {"a clock that was wrong for a while",
+         record("plain.zav").Shift(100, 7200, 0).Shift(110, -7200, 0).bytes(), to(3, 30)},
+        {"stamps that began anew, by time", record("plain.zav").Shift(120, 0, 12'345).bytes(), byTime, true},
     };
     const testkit::TempFolder folder;
     const std::string path = folder / "record.zav";
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         testkit::writeFile(path, c.bytes);
-        const Numbers whole = watch(path, c.time, CatchUp::First, 300);
-        if (c.waits) continue;  // TODO
-        EXPECT_EQ(watch(path, c.time, CatchUp::BehindTheJump, 300), whole);
-        EXPECT_EQ(watch(path, c.time, CatchUp::BehindSteps, 300), whole);
-        EXPECT_EQ(watch(path, c.time, CatchUp::BehindAll, 300), whole);
+        const Numbers whole = watch(path, c.jump, CatchUp::First);
+        EXPECT_EQ(watch(path, c.jump, CatchUp::WhileItIsAwaited), whole);
+        if (c.waits) continue;
+        EXPECT_EQ(watch(path, c.jump, CatchUp::BehindTheJump), whole);
+        EXPECT_EQ(watch(path, c.jump, CatchUp::BehindSteps), whole);
+        EXPECT_EQ(watch(path, c.jump, CatchUp::BehindAll), whole);
     }
 }
