@@ -18,10 +18,10 @@ namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileParser"};
 // The first picture of a recording, mostly.
 constexpr std::int64_t kBegin = 256 * 1024;
-// The last picture is in the first of these windows. Where only a key frame brings the date, the other one
-// has it, too, unless nothing moved for long; nobody waits for more than that.
-constexpr std::int64_t kEnds[] = {1024 * 1024, 16 * 1024 * 1024};
-constexpr std::int64_t kFarthest = kEnds[1];
+// The last picture is in the first of these windows. Where only a key frame brings the date, a larger one has
+// it, too, unless nothing moved for long; nobody waits for more than that.
+constexpr std::int64_t kEnds[] = {96 * 1024, 1024 * 1024, 16 * 1024 * 1024};
+constexpr std::int64_t kFarthest = kEnds[2];
 
 class TimeReader {
 public:
@@ -60,7 +60,7 @@ private:
         SP_FRAME_INFO frame;
         most = std::min(most, size_ - from);
         for (std::int64_t done = 0; done < most && !stopped_;) {
-            const int count = file_.Read(piece_.data(), static_cast<int>(piece));
+            const int count = file_.Read(piece_.data(), static_cast<int>(std::min(piece, most - done)));
             if (count <= 0) return false;
             done += count;
             const int result = SP_InputData(handle_, piece_.data(), count);
@@ -97,7 +97,7 @@ private:
         std::uint32_t found = 0;
         bool hasKey = Type() == StreamType::QZAV || Type() == StreamType::QZAVVariant;
         SP_ClearBuffer(handle_);
-        const bool isWhole = ReadPictures(from, size_ - from, kEnds[0], [&](const SP_FRAME_INFO& frame) {
+        const bool isWhole = ReadPictures(from, size_ - from, kBegin, [&](const SP_FRAME_INFO& frame) {
             hasKey = hasKey || isKeyFrame(frame);
             if (const std::uint32_t date = hasKey ? dates_.Read(frame.time) : 0) found = date;
             return false;

@@ -48,7 +48,7 @@ void CFrameReader::Stop() {
     gap_ = {};
     lastKey_.reset();
     headers_.Clear();
-    ahead_.Clear();
+    ahead_.Close();
     found_.reset();
     canGoOn_ = true;
     index_.frames.Rewind();
@@ -217,8 +217,9 @@ bool CFrameReader::FindAhead(const Target& seek) {
         return false;
     const int type = first.frame.streamType;
     finding_ = seek;
-    const bool isFound = (type == StreamType::QZAV || type == StreamType::QZAVVariant) &&
-                         ahead_.Find({first, lastDate_, index_.frames.IsRising()}, seek.value, seek.kind);
+    const bool isFound =
+        (type == StreamType::QZAV || type == StreamType::QZAVVariant) &&
+        ahead_.Find({index_.file.Path(), first, lastDate_, index_.frames.IsRising()}, seek.value, seek.kind);
     finding_.reset();
     if (isFound) {
         hasBeenAhead_ = true;

@@ -38,7 +38,7 @@ public:
           data_(data),
           listener_(listener),
           headers_(index.frames, index.file, stream_.Keys()),
-          ahead_(index.file, stream_.Keys(), [this] { return !IsOtherWanted(); }) {}
+          ahead_(stream_.Keys(), [this] { return !IsOtherWanted(); }) {}
 
     bool Start();
     // The next Start begins at the beginning of the file, if no seek comes before.

@@ -36,11 +36,13 @@ std::optional<double> passedSince(const SP_FRAME_INFO& first, const SP_FRAME_INF
 }  // namespace
 
 bool CIndexAhead::Find(const Ends& ends, std::int64_t target, int kind) {
-    ends_ = ends;
     first_ = KeyHeaders(ends.first.frame);
-    forgetInput(ends_.first.frame);
+    begin_ = ends.first;
+    forgetInput(begin_.frame);
+    isRising_ = ends.isRising;
     VEXO_FileStat stat{};
-    if (!record_.GetStat(&stat)) return false;
+    if (!record_.IsOpen()) record_.Close();
+    if ((!record_.IsOpen() && !record_.Open(ends.path.c_str(), 1)) || !record_.GetStat(&stat)) return false;
     size_ = stat.size;
 
     const std::int64_t begin = ends.first.position;
@@ -83,6 +85,11 @@ void CIndexAhead::Clear() {
     queue_.Clear();
 }
 
+void CIndexAhead::Close() {
+    Clear();
+    record_.Close();
+}
+
 void CIndexAhead::Begin(std::int64_t position) {
     Clear();
     frames_ = std::make_unique<CRecordFrames>(record_, position, goesOn_, &keys_);
@@ -112,7 +119,7 @@ CIndexAhead::Found CIndexAhead::ReadTo(std::int64_t target, int kind) {
     if (!goesOn_()) return Found::no;
     if (found_.empty()) return Found::tooLate;
     // A clock that was set may show that second later.
-    const bool isSure = kind != SeekKind::AbsTime || hasExact || ends_.isRising;
+    const bool isSure = kind != SeekKind::AbsTime || hasExact || isRising_;
     return isSure ? Found::yes : Found::no;
 }
 
@@ -167,7 +174,7 @@ FrameIndex CIndexAhead::EntryOf(const SP_FRAME_INFO& frame) {
 
 bool CIndexAhead::FindKeyFrames(std::int64_t before) {
     constexpr std::int64_t kFar = 8 * 1024 * 1024;  // recorders repeat them every few seconds, or never
-    const std::int64_t begin = std::max(before - kFar, ends_.first.position);
+    const std::int64_t begin = std::max(before - kFar, begin_.position);
     const auto first = CMomentSearch(record_, goesOn_).ReadNext(begin, before);
     if (!first) return false;
     keyFrames_.clear();
@@ -178,7 +185,7 @@ bool CIndexAhead::FindKeyFrames(std::int64_t before) {
 }
 
 void CIndexAhead::BeginTime(const SP_FRAME_INFO& key) {
-    const SP_FRAME_INFO& first = ends_.first.frame;
+    const SP_FRAME_INFO& first = begin_.frame;
     const auto passed = passedSince(first, key);
     isTimeKnown_ = passed.has_value();
     time_ = passed.value_or(static_cast<double>(secondsBetween(first.time, key.time).value_or(0)) * 1000);

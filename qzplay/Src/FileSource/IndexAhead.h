@@ -23,11 +23,11 @@ namespace qzplay {
 class CIndexAhead {
 public:
     using GoesOn = CRecordFrames::GoesOn;
-    CIndexAhead(CFileAccessor& record, const CKeyRing& keys, GoesOn goesOn)
-        : record_(record), keys_(keys), goesOn_(std::move(goesOn)) {}
+    CIndexAhead(const CKeyRing& keys, GoesOn goesOn) : keys_(keys), goesOn_(std::move(goesOn)) {}
 
     // What must be known of the record: its first key frame, as it was read back, and its last date.
     struct Ends {
+        const std::string& path;
         FrameNode first;
         std::uint32_t lastDate;
         bool isRising;  // no date so far is earlier than one before it
@@ -36,6 +36,7 @@ public:
     // before. False where only the whole index can tell which one that is, and after a stop.
     bool Find(const Ends& ends, std::int64_t target, int kind);
     void Clear();
+    void Close();  // another record follows
     bool IsInUse() const { return frames_ != nullptr; }
 
     CFrameQueue& Frames() { return queue_; }
@@ -64,11 +65,12 @@ private:
     void BeginTime(const SP_FRAME_INFO& key);
     bool IsSettled(std::int64_t target, int kind, const FrameIndex& entry);
 
-    CFileAccessor& record_;
     const CKeyRing& keys_;
     const GoesOn goesOn_;
 
-    Ends ends_{};
+    CFileAccessor record_;  // its own: play reads behind it, each in a row
+    FrameNode begin_;       // of the record
+    bool isRising_ = true;
     KeyHeaders first_;  // of the record
     std::int64_t size_ = 0;
 

@@ -60,12 +60,10 @@ std::optional<CMomentSearch::Place> CMomentSearch::ReadNext(std::int64_t from, s
     const std::string_view magic(reinterpret_cast<const char*>(Qzav::kHeaderMagic.data()),
                                  Qzav::kHeaderMagic.size());
     piece_.resize(kPiece);
-    std::int64_t hole = kLittle;
     for (std::int64_t at = from; at < end && goesOn_();) {
         const int count = record_.Seek(at, 0) ? record_.Read(piece_.data(), static_cast<int>(kPiece)) : 0;
         if (count <= 0) {
-            at += hole;
-            hole *= 2;
+            at = record_.FindReadable(at, end, goesOn_);
             continue;
         }
         const std::string_view bytes(reinterpret_cast<const char*>(piece_.data()),

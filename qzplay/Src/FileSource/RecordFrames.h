@@ -46,7 +46,7 @@ private:
     const GoesOn goesOn_;
     const int handle_;
     std::vector<std::uint8_t> piece_;
-    std::int64_t hole_, holeEnd_ = 0;
+    std::int64_t holeEnd_ = 0;
     bool hasGap_ = false;
 };
 
