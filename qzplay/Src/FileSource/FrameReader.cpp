@@ -296,7 +296,7 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     delivered_ = false;
     buffer_.resize(kBuffer);
     if (stream_.Open(0, this) != 0) return false;
-    if (!std::exchange(knowsKeys_, true)) LearnKeys(entry);
+    if (!ahead_.IsInUse()) LearnFirstKeys(entry);
     if (isKeyFrame(entry.frame)) {
         isFirstKey_ = !IsNextKey(entry);
         if (isFirstKey_) LearnKeysAhead(entry);
@@ -304,7 +304,9 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
         lastKey_ = entry;
     }
     bool isRead = Feed(entry);
-    if (std::exchange(isLocked_, false) && ahead_.FindKeyFrames(entry.position)) {
+    if (std::exchange(isLocked_, false)) {
+        LearnFirstKeys(entry);
+        ahead_.FindKeyFrames(entry.position);
         LearnKeysAhead(entry);
         isFirstKey_ = true;
         isRead = Feed(entry);
@@ -362,9 +364,10 @@ bool CFrameReader::Feed(const FrameNode& entry) {
 
 // Encoders may tell them only once. The stream keeps them for all frames behind the first one. In a part that
 // was cut out of a record they stand before that, where the index knows of nothing.
-void CFrameReader::LearnKeys(const FrameNode& entry) {
+void CFrameReader::LearnFirstKeys(const FrameNode& entry) {
     FrameNode first;
-    if (!index_.frames.GetKeyFrame(0, SeekKind::Frame, false, first)) return;
+    if (std::exchange(knowsKeys_, true) || !index_.frames.GetKeyFrame(0, SeekKind::Frame, false, first))
+        return;
     const std::int64_t begin = BeginOf(index_.file, first);
     LearnKeys(begin, std::min(entry.position, first.position + first.length));
 }

@@ -104,7 +104,7 @@ private:
     void WidenGap(std::int64_t position);
     bool ReadByPosition(const FrameNode& entry, int mode);
     bool Feed(const FrameNode& entry);
-    void LearnKeys(const FrameNode& entry);
+    void LearnFirstKeys(const FrameNode& entry);
     void LearnKeysAhead(const FrameNode& entry);
     void LearnKeys(std::int64_t begin, std::int64_t end);
     bool IsNextKey(const FrameNode& entry);

@@ -172,16 +172,15 @@ FrameIndex CIndexAhead::EntryOf(const SP_FRAME_INFO& frame) {
     return entry;
 }
 
-bool CIndexAhead::FindKeyFrames(std::int64_t before) {
+void CIndexAhead::FindKeyFrames(std::int64_t before) {
     constexpr std::int64_t kFar = 8 * 1024 * 1024;  // recorders repeat them every few seconds, or never
     const std::int64_t begin = std::max(before - kFar, begin_.position);
     const auto first = CMomentSearch(record_, goesOn_).ReadNext(begin, before);
-    if (!first) return false;
+    if (!first) return;
     keyFrames_.clear();
     CRecordFrames frames(record_, first->position, goesOn_, &keys_);
     for (SP_FRAME_INFO frame; frames.Next(frame) && frame.framePosition < before;)
         if (const FrameIndex entry = EntryOf(frame); BringsKeys(entry)) keyFrames_.push_back(entry);
-    return !keyFrames_.empty();
 }
 
 void CIndexAhead::BeginTime(const SP_FRAME_INFO& key) {

@@ -47,8 +47,8 @@ public:
 
     // Frames that bring keys for those behind them. Play may begin behind some.
     const std::vector<FrameIndex>& KeyFrames() const { return keyFrames_; }
-    // Looks for them farther back, for a frame at this place that needs one. False when none is found.
-    bool FindKeyFrames(std::int64_t before);
+    // Looks for them farther back, for a frame at this place that needs one.
+    void FindKeyFrames(std::int64_t before);
     // Headers for a key frame that lacks them; null when only the whole index leads to them.
     const KeyHeaders* FindHeaders(const KeyHeaders& key) const {
         return first_.isWhole && first_.HasFormatOf(key) ? &first_ : nullptr;
