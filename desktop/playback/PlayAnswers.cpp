@@ -190,6 +190,7 @@ void CPlayManagerUILogic::ShowTimes(int id, const PlayWindow& window) {
     if (window.end == 0) return;
     const bool isNew = TimeLine().GetPosition(id) == 0;
     TimeLine().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+    if (isNew && window.chosen.startAt > window.start) TimeLine().SetPosition(id, window.chosen.startAt);
     if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
     takeAlong_.OnTimesChanged();
 }

@@ -31,7 +31,7 @@ void CFrameQueue::PushBack(FrameIndex entry) {
     }
     // B pictures are a little older than what stands before them.
     constexpr std::uint32_t kReordered = 2;
-    isRising_ = isRising_ && entry.absoluteTime + kReordered >= lastAbsTime_;
+    if (isPicture && entry.absoluteTime + kReordered < lastAbsTime_) isRising_ = false;
     lastAbsTime_ = entry.absoluteTime;
     if (!isPicture) return;
     ++frames_;

@@ -132,7 +132,8 @@ bool CFrameReader::Step() {
     int mode = FrameMode::Play;
     if (!(isSound ? index_.sound.Next(entry) : Next(entry, mode))) {
         if (std::exchange(sought_, std::nullopt) && lastTime_ >= 0) SeekLastPicture();
-        if (isWhole || ahead_.HasEnded()) ReportEnd(isWhole ? wholeSize : ahead_.RecordSize());
+        if (ahead_.IsInUse() ? ahead_.HasEnded() : isWhole)
+            ReportEnd(isWhole ? wholeSize : ahead_.RecordSize());
         return false;
     }
     const bool isPicture = entry.frame.type == FrameType::Video;
@@ -492,7 +493,7 @@ void CFrameReader::ReportEnd(std::int64_t fileSize) {
         end.position = fileSize;
     }
     // Play has passed them without noticing.
-    if (!isLost_ && !isPart && hasHoles_) listener_.OnPercent(-1);
+    if (!isLost_ && !isPart && (hasHoles_ || ahead_.HasGap())) listener_.OnPercent(-1);
     if (!isLost_) listener_.OnPercent(100);
     data_.OnFlush(direction_, end, 0);
 }

@@ -44,6 +44,7 @@ public:
     bool Next(FrameNode& entry, int& mode);
     bool HasEnded() const { return IsInUse() && frames_->HasEnded(); }
     std::int64_t RecordSize() const { return size_; }
+    bool HasGap() const { return IsInUse() && frames_->HasGap(); }
 
     // Frames that bring keys for those behind them. Play may begin behind some.
     const std::vector<FrameIndex>& KeyFrames() const { return keyFrames_; }
