@@ -64,6 +64,9 @@ bool CIndexAhead::Find(const Ends& ends, std::int64_t target, int kind) {
         if (next) {
             Begin(next->position);
             found = ReadTo(target, kind);
+            // Without the group before, a picture may lack what it refers to: only its time tells otherwise.
+            if (kind == SeekKind::Position && !hasGroupBefore_ && *place != begin && found == Found::yes)
+                found = Found::tooLate;
         }
         // The group of pictures begins before that.
         if (found != Found::tooLate || *place == begin || back > kFarthest) break;
@@ -100,7 +103,7 @@ void CIndexAhead::Begin(std::int64_t position) {
 // Up to the picture that was sought, and as far as a later one can still be shown before it.
 CIndexAhead::Found CIndexAhead::ReadTo(std::int64_t target, int kind) {
     std::size_t key = 0;  // where the last group begins
-    bool hasExact = false;
+    bool hasExact = hasGroupBefore_ = false;
     while (const auto entry = Read()) {
         const std::int64_t value = ValueOf(*entry, kind);
         const bool isKey = entry->type == FrameType::Video && isKeySubType(entry->subType);
@@ -110,6 +113,7 @@ CIndexAhead::Found CIndexAhead::ReadTo(std::int64_t target, int kind) {
         if (isKey && isBefore) {
             Forget(key);  // but not the group before this one: pictures behind a key frame can need it
             key = found_.size();
+            hasGroupBefore_ = key > 0;
         }
         found_.push_back(*entry);
         hasExact =

@@ -77,6 +77,7 @@ private:
 
     std::unique_ptr<CRecordFrames> frames_;
     std::vector<FrameIndex> found_;  // not in the queue yet
+    bool hasGroupBefore_ = false;    // that with the sought picture
     std::vector<FrameIndex> keyFrames_;
     CFrameQueue queue_;
     CDateReader dates_;

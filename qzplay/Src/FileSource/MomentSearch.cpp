@@ -18,6 +18,8 @@ namespace {
 // Reading on takes no longer than another jump of a disk's head.
 constexpr std::uint32_t kNear = 4;  // seconds
 constexpr std::int64_t kLittle = 1024 * 1024;
+// So much older than the pictures before them are those that are shown between these.
+constexpr std::uint32_t kReordered = 2;
 // Between two headers lies a frame: mostly less, for key frames some more of these.
 constexpr std::size_t kPiece = 64 * 1024;
 
@@ -45,7 +47,7 @@ std::optional<std::int64_t> CMomentSearch::FindBefore(std::uint32_t date, Place 
         if (!goesOn_()) return std::nullopt;
         if (!found) {
             end.position = at;
-        } else if (found->date < first.date || found->date > end.date) {
+        } else if (found->date + kReordered < first.date || found->date > end.date + kReordered) {
             return std::nullopt;
         } else if (found->date < date) {
             first = *found;
