@@ -103,7 +103,8 @@ void CIndexAhead::Begin(std::int64_t position) {
 // Up to the picture that was sought, and as far as a later one can still be shown before it.
 CIndexAhead::Found CIndexAhead::ReadTo(std::int64_t target, int kind) {
     std::size_t key = 0;  // where the last group begins
-    bool hasExact = hasGroupBefore_ = false;
+    bool hasExact = false;
+    hasGroupBefore_ = false;
     while (const auto entry = Read()) {
         const std::int64_t value = ValueOf(*entry, kind);
         const bool isKey = entry->type == FrameType::Video && isKeySubType(entry->subType);

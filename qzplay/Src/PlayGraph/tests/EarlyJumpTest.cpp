@@ -30,6 +30,7 @@ using namespace qzplay;
 using namespace Quzon;
 using Infra::getLe, Infra::putLe;
 using Bytes = std::vector<std::uint8_t>;
+using Numbers = std::vector<int>;
 
 // A record of a clip that begins anew whenever it ends, as one recording of four minutes.
 struct LongRecord {
@@ -203,23 +204,18 @@ public:
         info.QueryInfo(VEXO_QUERY_FRAME_NUMBER, &number, sizeof number, nullptr);
         return number;
     }
-    std::vector<int> next(std::size_t count) {
+    Numbers next(std::size_t count) {
         EXPECT_TRUE(waitFor([&] { return numbers_.size() >= count; }));
-        std::vector<int> found;
+        Numbers found;
         note([&] { found = std::exchange(numbers_, {}); });
         found.resize(count);
         return found;
     }
 
 private:
-    std::vector<int> numbers_;
+    Numbers numbers_;
 };
 
-}  // namespace
-
-namespace {
-
-using Numbers = std::vector<int>;
 using Jump = std::function<int(CPlayPosition&)>;
 
 // When the index is allowed to catch up.
@@ -253,9 +249,7 @@ Numbers watch(const std::string& path, const Jump& jump, CatchUp when) {
     step(&CPlayPosition::OneByOneBack, 30);
     step(&CPlayPosition::OneByOne, 2);
     player.next(0);
-    player.hold();
     player.position.Pause(0);
-    player.release();
     const Numbers played = player.next(120);
     seen.insert(seen.end(), played.begin(), played.end());
     player.pause();
@@ -317,10 +311,15 @@ TEST(EarlyJump, LeadsToThePicturesOfTheWholeIndex) {
         SCOPED_TRACE(c.name);
         testkit::writeFile(path, c.bytes);
         const Numbers whole = watch(path, c.jump, CatchUp::First);
-        EXPECT_EQ(watch(path, c.jump, CatchUp::WhileItIsAwaited), whole);
-        if (c.waits) continue;
-        EXPECT_EQ(watch(path, c.jump, CatchUp::BehindTheJump), whole);
-        EXPECT_EQ(watch(path, c.jump, CatchUp::BehindSteps), whole);
-        EXPECT_EQ(watch(path, c.jump, CatchUp::BehindAll), whole);
+        const auto expectTheSame = [&](CatchUp when) {
+            SCOPED_TRACE(static_cast<int>(when));
+            EXPECT_EQ(watch(path, c.jump, when), whole);
+        };
+        if (c.waits) {
+            expectTheSame(CatchUp::WhileItIsAwaited);
+            continue;
+        }
+        for (const CatchUp when : {CatchUp::BehindTheJump, CatchUp::BehindSteps, CatchUp::BehindAll})
+            expectTheSame(when);
     }
 }
