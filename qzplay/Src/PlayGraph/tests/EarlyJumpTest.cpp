@@ -85,6 +85,8 @@ struct LongRecord {
         std::erase_if(frames, isLost);
         return *this;
     }
+    // From this second on much more is recorded than before.
+    LongRecord& Fill(int from);
     // With a key that a frame in front of the others brings; with `often` another one each four seconds.
     LongRecord& Protect(bool often);
 
@@ -94,6 +96,22 @@ struct LongRecord {
         return all;
     }
 };
+
+LongRecord& LongRecord::Fill(int from) {
+    std::vector<Frame> all;
+    for (Frame& frame : frames) {
+        const bool isFilled = frame.second >= from && frame.picture % 25 == 0;
+        const auto date = getLe<std::uint32_t>(&frame.bytes[Qzav::At::DateTime]);
+        const int second = frame.second;
+        all.push_back(std::move(frame));
+        if (isFilled)
+            all.push_back(
+                {QzavBuilder{.kind = Qzav::Kind::Data, .payload = Bytes(100'000), .time = date}.bytes(),
+                 second, -1});
+    }
+    frames = std::move(all);
+    return *this;
+}
 
 LongRecord& LongRecord::Protect(bool often) {
     std::vector<Frame> all;
@@ -297,6 +315,7 @@ TEST(EarlyJump, LeadsToThePicturesOfTheWholeIndex) {
         {"missing pictures, by time", record("plain.zav").Lose(isGroupsEnd).bytes(), byTime},
         {"behind a pause", record("plain.zav").Shift(120, 600, 600'000).bytes(), to(12, 30)},
         {"in a pause", record("plain.zav").Shift(120, 600, 600'000).bytes(), to(5, 0)},
+        {"a quiet first half", record("plain.zav").Fill(120).bytes(), to(1, 40)},
         {"headers once", testkit::withHeadersOnce(record("plain.zav").bytes()), to(3, 0)},
         {"a key at the beginning", record("plain.zav").Protect(false).bytes(), to(3, 0)},
         {"many keys", record("plain.zav").Protect(true).bytes(), to(3, 3)},
