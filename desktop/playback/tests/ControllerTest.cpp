@@ -653,7 +653,7 @@ TEST(PlaybackController, PlaysInStep) {
              w.Requests();
              w.Tell(1, &Answers::OnFileRefFinished, 0);
              const std::string before = w.Requests();
-             w.Tell(0, &Answers::OnFileRefFinished, 0);
+             w.Times(0, 100, 900);
              return before + ";" + w.Requests();
          },
          ";Task_GroupSeek 500"},
