@@ -223,7 +223,7 @@ CPlayGroup::Look CPlayGroup::LookAt(CPlayGraph& graph) const {
               .isPlaying = info.isPlaying,
               .isPaused = info.isPaused,
               .isAtEnd = info.isAtEnd,
-              .isIndexed = graph.Get<CFileStreamSource>().IsIndexReady() != 0};
+              .isSeekable = info.first != 0 || graph.Get<CFileStreamSource>().IsIndexReady() != 0};
     // Where play shows key frames alone each of them stands for seconds.
     const int passed = graph.Get<CPlayMethod>().GetTimeInPicture() / 1000;
     if (look.time != 0 && !look.isAtEnd)
@@ -293,7 +293,7 @@ void CPlayGroup::Follow(Member& member, CPlayGraph& graph) {
     const bool isToCome = Lead(nearest, base) > 0;
     const bool isElsewhere = nearest != base || std::abs(lead) >= far;
     const bool wasLoose = std::exchange(member.isLoose, false) && nearest == base;
-    const bool mayJump = look.isIndexed && (!member.isPlaced || wasLoose);
+    const bool mayJump = look.isSeekable && (!member.isPlaced || wasLoose);
     if ((isToCome && !member.waits) || (isElsewhere && mayJump)) return Place(member, graph);
     member.isPlaced |= !isElsewhere;
     if (nearest == base) member.waits = false;
@@ -313,7 +313,7 @@ void CPlayGroup::Place(Member& member, CPlayGraph& graph) {
     const Look& look = member.look;
     auto& position = graph.Get<CPlayPosition>();
     const std::uint32_t base = lastBaseTime_;
-    member.isPlaced = look.isIndexed;
+    member.isPlaced = look.isSeekable;
     member.waits = look.first != 0 && (base < look.first || base > look.last);
     if (member.waits) {
         position.SetPlayPos(base < look.first ? 0.0F : 1.0F);
