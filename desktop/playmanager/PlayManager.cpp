@@ -88,7 +88,7 @@ void CPlayManager::KeepPace(PlayHandle player) {
         found->SetPace(pace_, slowWindows_.contains(found->GetWindow()));
 }
 
-void CPlayManager::Task_OnTooSlow(PlayHandle player, float speed) {
+void CPlayManager::OnTooSlow(PlayHandle player, float speed) {
     const PlayObject found = FindPlayObject(player);
     if (!found || speed != pace_) return;
     // Players in step wait for the slowest one, which lacks the processors that the others use.

@@ -130,7 +130,7 @@ public:
     // For a player that has just begun. Where key frames alone were shown before, it goes on so.
     void KeepPace(PlayHandle player);
     // All pictures are too many for this player at this speed, and so they are for those in step with it.
-    void Task_OnTooSlow(PlayHandle player, float speed);
+    void OnTooSlow(PlayHandle player, float speed);
 
     // ---- Indexes of records ----
 

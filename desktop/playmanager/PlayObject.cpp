@@ -81,7 +81,7 @@ void CPlayObject::CheckSpeed(std::uint32_t second) {
     const std::lock_guard lock(speedMutex_);
     const float speed = speedCheck_.Speed();
     if (speedCheck_.IsTooSlow(second, platform::microseconds()))
-        KW_POST_TASK(ML_PLAY, manager_.lock(), &CPlayManager::Task_OnTooSlow, handle_, speed);
+        KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnTooSlow, speed);
 }
 
 std::vector<std::uint8_t> CPlayObject::GetIndexOf(const std::string& path) {
@@ -182,6 +182,10 @@ void CPlayObject::OnFileRefFinished(int indexCreated) {
 void CPlayObject::OnFileEnd() { KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnFileEnd); }
 
 // ---- On ML_PLAY ----
+
+void CPlayObject::Task_OnTooSlow(float speed) {
+    if (const auto manager = manager_.lock()) manager->OnTooSlow(handle_, speed);
+}
 
 void CPlayObject::Task_OnTimer() {
     arePositionsAsked_ = false;

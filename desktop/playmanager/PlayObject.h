@@ -76,6 +76,7 @@ private:
     void OnFishEyeStart() override;
     void OnGetFeRegion(std::vector<FISHEYE_SUBWIN_REGION> regions, int width, int height) override;
 
+    void Task_OnTooSlow(float speed);
     void Task_OnTimer();
     void Task_OnSecond();
     void Task_OnFileRefFinished(int indexCreated);

@@ -133,9 +133,9 @@ TEST_F(PlayTasks, KeyFramesAloneKeepToTheSpeedOnASlowComputer) {
     manager->Open(fast, 2, "fast");
     const auto areKeyFrames = [&] { return std::pair(Player(0).keyFramesOnly, Player(1).keyFramesOnly); };
     manager->SetPace(8);
-    manager->Task_OnTooSlow(slow, 4);
+    manager->OnTooSlow(slow, 4);
     EXPECT_EQ(areKeyFrames(), std::pair(false, false)) << "that was at the speed before";
-    manager->Task_OnTooSlow(slow, 8);
+    manager->OnTooSlow(slow, 8);
     EXPECT_EQ(areKeyFrames(), std::pair(true, false));
     manager->DestroyPlayObject(slow);
     const PlayHandle next = manager->CreatePlayObject();
@@ -147,7 +147,7 @@ TEST_F(PlayTasks, KeyFramesAloneKeepToTheSpeedOnASlowComputer) {
     manager->SetPace(4);
     EXPECT_FALSE(Player(1).keyFramesOnly);
     manager->SetGroupSyn(1);
-    manager->Task_OnTooSlow(next, 4);
+    manager->OnTooSlow(next, 4);
     EXPECT_EQ(areKeyFrames(), std::pair(true, true)) << "who is in step waits for the slow one";
 }
 

@@ -212,10 +212,15 @@ TEST(PlayGraph, KeyFramesAlonePassInTime) {
     constexpr int kGroup = 50;
     for (const int direction : {PlayDirection::Forward, PlayDirection::Backward}) {
         SCOPED_TRACE(direction);
+        std::atomic<bool> isFast = false, endsAtOther = false;
         GraphPlayer player;
-        std::atomic<bool> isFast = false;
-        player.clock.waitAlwaysFor(
-            [&] { return !isFast || player.graph.Get<CPlayMethod>().IsDecodedAhead(); });
+        const auto isAtKey = [&] { return player.position.GetCurrentFrameNum() % kGroup == 0; };
+        // Time stands still until enough is decoded, and in the end at the first picture that is no key
+        // frame.
+        player.clock.waitAlwaysFor([&] {
+            return (!isFast || player.graph.Get<CPlayMethod>().IsDecodedAhead()) &&
+                   (!endsAtOther || isAtKey());
+        });
         player.open(testkit::clip("numbers.zav"));
         player.play();
         ASSERT_EQ(player.position.SetCurrentFrameNum(100 * kGroup), 1);
@@ -225,24 +230,23 @@ TEST(PlayGraph, KeyFramesAlonePassInTime) {
         }
         player.graph.SetDecodeMode(DecodeMode::KeyFrames);
         player.graph.SetPlaySpeed(64);
-        ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() % kGroup == 0; }));
+        ASSERT_TRUE(player.waitFor(isAtKey));
         isFast = true;
         player.take();
-        ASSERT_TRUE(player.waitForPictures(42));
-        isFast = false;
+        ASSERT_TRUE(player.waitForPictures(61));  // the first ones may have been queued before
         const auto times = player.times();
-        EXPECT_NEAR(static_cast<double>(times[41] - times[1]) / 40, 2e6 / 64, 1'000);
+        EXPECT_NEAR(static_cast<double>(times[60] - times[20]) / 40, 2e6 / 64, 1'000);
 
-        player.hold();
-        player.take();
-        player.pause();
         const int shown = player.position.GetCurrentFrameNum();
-        player.position.Pause(0);
+        endsAtOther = true;
+        isFast = false;
         player.graph.SetDecodeMode(DecodeMode::Everything);
         player.graph.SetPlaySpeed(1);
-        player.release();
-        ASSERT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() != shown; }));
-        EXPECT_EQ(std::abs(player.position.GetCurrentFrameNum() - shown), 1);
+        EXPECT_TRUE(player.waitFor([&] { return !isAtKey(); }));
+        const int next = player.position.GetCurrentFrameNum();
+        EXPECT_EQ(next % kGroup, direction == PlayDirection::Forward ? 1 : kGroup - 1);
+        EXPECT_LE(std::abs(next - shown), 2 * kGroup + 1) << "but for a tick that was under way";
+        endsAtOther = false;
     }
 }
 
