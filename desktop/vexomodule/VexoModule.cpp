@@ -39,6 +39,10 @@ struct PlayerState {
     std::atomic<bool> isFisheye = false;
     std::atomic<bool> indexDone = false, indexThere = false;
     std::atomic<std::uint32_t> start = 0, end = 0;
+    // While key frames alone are shown: the second of the last one, and how many lay between it and the one
+    // before.
+    std::atomic<bool> keyFramesOnly = false;
+    std::atomic<std::uint32_t> keyFrame = 0, keyFrameLength = 0;
 };
 
 // As the path tells it on a recorder's disk, elsewhere the name, or else at the last midnight.
@@ -104,6 +108,8 @@ public:
     int SetSpeed(float speed) override { return IsOpened() && VEXO_SetPlaySpeed(port_, speed); }
     int ShowKeyFramesOnly(int on) override {
         constexpr unsigned kAll = 0, kKeyFrames = 2;
+        state_.keyFrame = state_.keyFrameLength = 0;
+        state_.keyFramesOnly = on != 0;
         return IsOpened() && VEXO_EnableLargePicAdjustment(port_, on ? kKeyFrames : kAll);
     }
     int StepForward() override { return Step(VEXO_OneByOne); }
@@ -136,6 +142,9 @@ public:
     }
     std::uint32_t GetFileStartTime() override { return state_.start; }
     std::uint32_t GetFileEndTime() override { return state_.end; }
+    std::uint32_t GetPictureLength() override {
+        return state_.keyFramesOnly ? state_.keyFrameLength.load() : 0;
+    }
     int GetFileLengthOfTime() override { return VEXO_GetFileTime(port_); }
     int GetFilePlayedTime() override { return VEXO_GetPlayedTime(port_); }
     int QueryInfo(FRAME_STATE* state) override {
@@ -262,6 +271,7 @@ private:
         state_.isFisheye = false;
         state_.hasBegun = state_.hasShown = state_.isLost = state_.indexDone = state_.indexThere = false;
         state_.start = state_.end = 0;
+        state_.keyFramesOnly = false;
         VEXO_SetVisibleDecodeCallBack(port_, OnShown, User());
         VEXO_SetFileTimeDoneCallBack(port_, OnFileTimeDone, User());
         VEXO_SetFileRefCallBackEx(port_, OnFileRef, User());
@@ -307,11 +317,19 @@ private:
 
     // ---- On the library's threads ----
 
-    static void OnShown(int, const VEXO_DECODE_INFO* shown, const VEXO_DECODE_FRAME*, std::intptr_t user) {
+    void NoteKeyFrame(const VEXO_TIME& time) {
+        constexpr std::uint32_t kLongest = 60;  // pauses of the recording are longer
+        const std::uint32_t second = FromLibraryTime(time), before = state_.keyFrame.exchange(second);
+        const std::uint32_t length = std::max(second, before) - std::min(second, before);
+        state_.keyFrameLength = length < kLongest ? length : 0;
+    }
+    static void OnShown(int, const VEXO_DECODE_INFO* shown, const VEXO_DECODE_FRAME* frame,
+                        std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
         self.state_.hasBegun = true;
         if (shown->isSound) return self.listener_.OnSound();
         self.state_.hasShown = true;
+        if (self.state_.keyFramesOnly) self.NoteKeyFrame(frame->time);
         if (!shown->planes[0]) return;  // it lies in a graphics card
         platform::Pixels picture{.format = platform::PixelFormat::YV12,
                                  .width = shown->widths[0],

@@ -43,7 +43,7 @@ public:
         return VEXO_QueryGroupPlayingTime(group_, &date) ? FromLibraryTime(date) : 0;
     }
     int GroupPlay_IsAtMoment(CVexoModule& member) override {
-        const std::uint32_t moment = GroupPlay_QueryGroupPlayingTime(), shown = member.GetCurrentPlayTime();
+        const std::uint32_t moment = GroupPlay_QueryGroupPlayingTime(), shown = TimeNear(moment, member);
         if (moment == 0 || shown == 0) return 1;  // nobody knows yet
         const std::uint32_t start = member.GetFileStartTime(), end = member.GetFileEndTime();
         if (start <= end && end != 0 && (moment < start || moment > end)) return 0;
@@ -55,6 +55,12 @@ public:
     }
 
 private:
+    // What the member's picture stands for, as near to the moment as it gets.
+    static std::uint32_t TimeNear(std::uint32_t moment, CVexoModule& member) {
+        const std::uint32_t shown = member.GetCurrentPlayTime(), length = member.GetPictureLength();
+        return shown > length ? std::clamp(moment, shown - length, shown + length) : shown;
+    }
+
     void* group_ = nullptr;
     std::atomic<float> speed_ = 1;
 };

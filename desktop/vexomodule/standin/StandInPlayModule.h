@@ -71,6 +71,7 @@ struct CStandInPlayer : CVexoModule {
     std::uint32_t GetCurrentPlayTime() override { return time; }
     std::uint32_t GetFileStartTime() override { return start; }
     std::uint32_t GetFileEndTime() override { return end; }
+    std::uint32_t GetPictureLength() override { return 0; }
     int GetFileLengthOfTime() override { return static_cast<int>(end - start); }
     int GetFilePlayedTime() override { return static_cast<int>(time - start); }
     int QueryInfo(FRAME_STATE* frame) override;

@@ -75,6 +75,18 @@ TEST_F(VexoModule, TakesBackTheIndexThatItHasBuilt) {
     EXPECT_EQ(player->GetRefValue(), index);
 }
 
+TEST_F(VexoModule, TellsForHowLongAKeyFrameStands) {
+    ASSERT_TRUE(player->Open(testkit::clip("numbers.zav").string()));
+    ASSERT_TRUE(player->Play());
+    ASSERT_TRUE(waitFor([&] { return listener.pictures > 2; }));
+    EXPECT_EQ(player->GetPictureLength(), 0u);
+    ASSERT_TRUE(player->ShowKeyFramesOnly(1));
+    ASSERT_TRUE(player->SetSpeed(16));
+    EXPECT_TRUE(waitFor([&] { return player->GetPictureLength() == 2; }));
+    ASSERT_TRUE(player->ShowKeyFramesOnly(0));
+    EXPECT_EQ(player->GetPictureLength(), 0u);
+}
+
 TEST_F(VexoModule, PlaysWhatIsPushed) {
     const auto stream = testkit::readFile(record);
     ASSERT_TRUE(player->SetStreamOpenMode(1));
