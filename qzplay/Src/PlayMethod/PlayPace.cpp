@@ -12,12 +12,14 @@ namespace {
 constexpr std::int64_t kLost = 80'000'000;  // who is later than that begins anew
 
 // Numbers in the file count what is there. In some indexes they count groups; those of the stream tell then,
-// which also count what was lost.
+// which also count what was lost, and can be anything.
 int LeftOutBetween(const PlayFrameRecord& one, const PlayFrameRecord& other) {
-    const int inFile = std::abs(one.node.number - other.node.number);
-    const int inStream = std::abs(one.node.frame.number - other.node.frame.number);
+    constexpr std::int64_t kLongestGroup = 1'000;
+    const auto inFile = std::abs(std::int64_t{one.node.number} - other.node.number);
+    const auto inStream = std::abs(std::int64_t{one.node.frame.number} - other.node.frame.number);
     const bool areNeighbours = inFile <= 1 && one.keyFrameOnly && other.keyFrameOnly;
-    return std::max(areNeighbours ? inStream : inFile, 1) - 1;
+    return static_cast<int>(std::clamp<std::int64_t>(areNeighbours ? inStream : inFile, 1, kLongestGroup)) -
+           1;
 }
 
 }  // namespace
