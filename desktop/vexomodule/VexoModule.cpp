@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <optional>
+#include <span>
 
 #include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWDateTime.h"
@@ -12,6 +14,9 @@
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
 #include "desktop/vexomodule/RecordExport.h"
+#include "infra/Utils/Path.h"
+#include "infra/Utils/RecordEnd.h"
+#include "qzplay/include/FileReader.h"
 #include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
@@ -40,12 +45,32 @@ struct PlayerState {
     std::atomic<std::uint32_t> start = 0, end = 0;
 };
 
+std::optional<RecordName> ReadName(const std::string& path) {
+    return CNamingRuleParser().Parse(KW_SOFT_BASE::FromUtf8(path.substr(path.rfind('/') + 1)));
+}
+
 // As the name tells it, or else at the last midnight.
 std::uint32_t GuessStart(const std::string& path) {
-    const std::wstring name = KW_SOFT_BASE::FromUtf8(path.substr(path.rfind('/') + 1));
-    const auto told = CNamingRuleParser().Parse(name);
+    const auto told = ReadName(path);
     const std::uint32_t start = told ? told->start.ToTime() : 0;
     return start != 0 ? start : KW_SOFT_BASE::GetTodayStartTime();
+}
+
+// A copy that broke off ends inside a frame, long before the time that its name tells. So do records whose
+// last frame alone is missing, but for the time: recorders that lose their power leave them.
+bool IsBrokenOff(const std::string& path, std::uint32_t lastFrame, qzplay::IFileImpl& reader) {
+    constexpr std::uint32_t kLastFrame = 2;  // seconds
+    const auto told = ReadName(path);
+    const std::uint32_t end = told ? told->end.ToTime() : 0;
+    VEXO_FileStat stat{};
+    if (lastFrame == 0 || end <= lastFrame + kLastFrame || !reader.Open(path.c_str(), 1) ||
+        !reader.GetStat(&stat))
+        return false;
+    const auto read = [&reader](std::int64_t at, std::span<std::uint8_t> bytes) {
+        return reader.Seek(at, 0) &&
+               reader.Read(bytes.data(), static_cast<int>(bytes.size())) == std::ssize(bytes);
+    };
+    return Quzon::Infra::findRecordEnd(stat.size, read).isCutOff;
 }
 
 // One port of the play library.
@@ -221,7 +246,12 @@ public:
         // Where none of its pictures was shown up to the end, the bytes are there, but nobody can decode
         // them.
         const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
-        if (isStream_ || (record.Open() && record.HasEnd() && !isLost && !isDark)) return RECORD_WHOLE;
+        const auto isBrokenOff = [&] {
+            return !Quzon::Infra::isDiskRecord(path_) &&
+                   IsBrokenOff(path_, state_.end, *records->CreateReader(path_));
+        };
+        if (isStream_ || (record.Open() && record.HasEnd() && !isLost && !isDark && !isBrokenOff()))
+            return RECORD_WHOLE;
         return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
     }
 
