@@ -220,10 +220,8 @@ TEST(SlicePreview, PlaysAndGoesOnBehindTheEnd) {
 }
 
 TEST(SlicePreview, SaysOnceWhyItEnds) {
-    const testkit::TempFolder folder;
-    const std::filesystem::path big = folder / "big.zav";
-    testkit::writeFile(big, {});
-    std::filesystem::resize_file(big, std::uintmax_t{1} << 32);
+    RecordRow big;
+    big.kibibytes = std::uint64_t{4} << 20;
     const auto refuse = [](World& world, const char* call, std::size_t players) {
         world.module->permits = [&world, call, players](const std::string& asked, const std::string&) {
             return asked != call || world.module->players.size() < players;
@@ -237,7 +235,7 @@ TEST(SlicePreview, SaysOnceWhyItEnds) {
          [](World& world) { world.preview->DoPreview(); }},
         {L"The file is bigger than 4G.It can not be previewed!",
          [&](World& world) {
-             world.preview->SelectSliceRecord({0, {}, big.wstring()});
+             world.preview->SelectSliceRecord({0, big, L"big.zav"});
          }},
         {L"Open the video file unsuccessfully!",
          [&](World& world) {
