@@ -1,7 +1,7 @@
 #include "desktop/main/MainFrame.h"
 
 #include <QApplication>
-#include <QFileInfo>
+#include <QFile>
 #include <QPointer>
 #include <QScreen>
 #include <QWidget>
@@ -97,14 +97,8 @@ void CMainFrameEventImp::OpenGuide(const wchar_t* name) {
     if (!QFile::exists(path) || !KW_SOFT_BASE::CKWSystem::ShellOpen(path.toUtf8().constData(), tell)) tell();
 }
 
-// A file stands for its folder.
 void CMainFrameEventImp::OnDlgFileDrop(const wchar_t* path) {
-    std::wstring folder = path;
-    if (!QFileInfo(QString::fromStdWString(folder)).isDir())
-        folder.erase(folder.rfind(L'/') + 1);
-    else if (!folder.ends_with(L'/'))
-        folder += L'/';
-    mainPage_->GetPlayback().GetBrowser().OnFileDrop(folder);
+    mainPage_->GetPlayback().GetBrowser().OnFileDrop(path);
 }
 
 void CMainFrameEventImp::OnToolBarCommand(int id) {

@@ -156,7 +156,7 @@ TEST(DiskRecordList, KnowsBothHoursOfTheNightInWhichClocksAreSetBack) {
           "b_ch1_20241027022000_20241027021000.zav"})
         std::ofstream(folder / name) << "x";
     CDiskRecordList list;
-    ASSERT_TRUE(list.ScanLocalFolder(folder.path().wstring()));
+    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring()).error, 0);
     const auto rows = list.BuildRows();
     ASSERT_EQ(rows.size(), 5u);
     EXPECT_EQ(rows[1].end, (CKWDateTime{2024, 10, 27, 3, 0, 0}));
@@ -182,7 +182,7 @@ TEST(DiskRecordList, ListsFoldersWithLongPaths) {
         std::filesystem::create_directories(path);
         std::ofstream(path + "/cam_ch2_20230101120000_20230101130000.zav") << "x";
         CDiskRecordList list;
-        EXPECT_TRUE(list.ScanLocalFolder(std::filesystem::path(path).wstring()));
+        EXPECT_EQ(list.ScanLocalFolder(std::filesystem::path(path).wstring()).error, 0);
         EXPECT_EQ(list.GetRecordCount(), 1u);
     }
 }
@@ -196,7 +196,7 @@ TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
     std::filesystem::create_directory(folder / "folder.zav");
 
     CDiskRecordList list;
-    ASSERT_TRUE(list.ScanLocalFolder(folder.path().wstring() + L"/"));
+    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring() + L"/").error, 0);
     const auto rows = list.BuildRows();
     ASSERT_EQ(rows.size(), 3u);
 
@@ -218,11 +218,12 @@ TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
     EXPECT_EQ(rows[2].GetPath(), (folder / "holiday.avi").wstring());
 
     // What is no folder leaves the list alone; an empty folder empties it.
-    for (const std::wstring& other :
-         {std::wstring(), (folder / "none").wstring(), (folder / "holiday.avi").wstring()})
-        EXPECT_FALSE(list.ScanLocalFolder(other));
+    for (const auto& [other, error] : {std::pair(std::wstring(), ENOENT),
+                                       {(folder / "none").wstring(), ENOENT},
+                                       {(folder / "holiday.avi").wstring(), ENOTDIR}})
+        EXPECT_EQ(list.ScanLocalFolder(other).error, error);
     EXPECT_EQ(list.GetRecordCount(), 3u);
-    EXPECT_TRUE(list.ScanLocalFolder((folder / "folder.zav").wstring()));
+    EXPECT_EQ(list.ScanLocalFolder((folder / "folder.zav").wstring()).error, 0);
     EXPECT_EQ(list.GetRecordCount(), 0u);
 }
 
