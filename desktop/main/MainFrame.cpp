@@ -24,8 +24,10 @@ namespace {
 constexpr int kSettings = 112, kMap = 120, kFormat = 121, kHelp = 122, kAbout = 123, kSnapshots = 127;
 constexpr unsigned kCloseMessage = 16;
 constexpr unsigned kPatience = 1;  // a timer
-// All together, in ms. Not less: a disk may be in the middle of being erased.
-constexpr std::int64_t kLongestStop = 10'000;
+// All together, in ms. A folder or a disk may hang: nobody waits longer for the end of a program whose window
+// is gone.
+constexpr std::int64_t kLongestStop = 4'000;
+constexpr std::int64_t kLongestFinish = 10'000;  // while a disk is being erased
 
 constexpr DialogStyle kFrame = [] {
     DialogStyle style;
@@ -128,7 +130,11 @@ int CMainFrameEventImp::Dlg_Close() {
         return 0;
     }
     closing_ = true;
-    end_ = platform::milliseconds() + kLongestStop;
+    const bool mustFinish = std::ranges::any_of(activities_, [](const std::weak_ptr<IActivity>& activity) {
+        const auto running = activity.lock();
+        return running && running->MustFinish();
+    });
+    end_ = platform::milliseconds() + (mustFinish ? kLongestFinish : kLongestStop);
     EndNotices();
     for (QWidget* window : QApplication::topLevelWidgets()) window->hide();
     for (const auto& activity : activities_)

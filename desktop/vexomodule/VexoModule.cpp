@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <optional>
 #include <span>
+#include <system_error>
 
-#include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/NamingRuleParser.h"
@@ -16,21 +18,49 @@
 #include "desktop/vexomodule/RecordExport.h"
 #include "infra/Utils/Path.h"
 #include "infra/Utils/RecordEnd.h"
+#include "platform/file.h"
 #include "qzplay/include/FileReader.h"
 #include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
 namespace {
 
+namespace fs = std::filesystem;
+
 constexpr std::uintptr_t kNoWindowInTime = ~std::uintptr_t{0};  // the other way to play without one hurries
 constexpr int kByTime = 2;                                      // ms, for the queries of key frames
 
-// The name of a picture of this time, where it has a date; 0: nobody knows when that was.
-std::string WithDate(std::string path, std::uint32_t time) {
-    const std::string date = KW_SOFT_BASE::ToUtf8(KW_SOFT_BASE::CKWDateTime::FromTime(time).ToDigits());
-    const std::size_t name = path.rfind('/') + 1;
-    const bool hasDate = path.find_first_not_of("0123456789", name) == name + date.size();
-    return time != 0 && hasDate ? path.replace(name, date.size(), date) : path;
+// A folder of this program alone for a file that nobody keeps: in memory, where there is such a place.
+class CPassingFolder {
+public:
+    CPassingFolder() {
+        std::error_code error;
+        for (const fs::path& base : {fs::path("/dev/shm"), fs::temp_directory_path(error)}) {
+            path_ = base / "vaultine-XXXXXX";
+            if (::mkdtemp(path_.data())) return;
+        }
+        path_.clear();
+    }
+    ~CPassingFolder() {
+        std::error_code error;
+        if (!path_.empty()) fs::remove_all(path_, error);
+    }
+    CPassingFolder(const CPassingFolder&) = delete;
+    CPassingFolder& operator=(const CPassingFolder&) = delete;
+
+    const std::string& Path() const { return path_; }
+
+private:
+    std::string path_;
+};
+
+std::vector<std::uint8_t> ReadAll(const std::string& path) {
+    platform::File file;
+    std::vector<std::uint8_t> bytes;
+    if (!file.open(path, platform::Access::read, platform::Disposition::openExisting)) return bytes;
+    bytes.resize(static_cast<std::size_t>(std::max<std::int64_t>(file.size(), 0)));
+    bytes.resize(file.read(bytes.data(), bytes.size()));
+    return bytes;
 }
 
 // Written by whoever controls the player, and by the library's threads; read by all.
@@ -255,12 +285,14 @@ public:
         return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
     }
 
-    int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
-        platform::UnfinishedFile file;
-        if (!IsOpened() || !file.create(path)) return 0;
+    // The library writes files alone.
+    SNAPSHOT CatchPicture(PM_IMAGE_TYPE type) override {
+        const CPassingFolder folder;
+        const std::string path = folder.Path() + "/picture";
         VEXO_TIME time{};
-        return VEXO_CatchDatedPic(port_, file.place().c_str(), type, &time) &&
-               !FinishSmallFile(file, WithDate(path, FromLibraryTime(time))).empty();
+        if (!IsOpened() || folder.Path().empty() || !VEXO_CatchDatedPic(port_, path.c_str(), type, &time))
+            return {};
+        return {ReadAll(path), FromLibraryTime(time)};
     }
 
 private:

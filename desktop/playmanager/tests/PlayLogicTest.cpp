@@ -343,9 +343,10 @@ TEST_F(PlayLogic, TellsWhenACopyBrokeOff) {
         copy.resize(c.bytes + c.zeros);
         const std::wstring name = L"shop_ch1_" + CKWDateTime::FromTime(kStart).ToDigits() + L"_" +
                                   CKWDateTime::FromTime(kStart + c.seconds).ToDigits() + L".zav";
-        testkit::writeFile(folder / name, copy);
+        const std::filesystem::path file = folder.path() / name;
+        testkit::writeFile(file, copy);
         const std::size_t before = page->Get().events.size();
-        Play({(folder / name).wstring()});
+        Play({file.wstring()});
         Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 4.0F);
         ASSERT_TRUE(page->WaitFor([before](const Told& told) {
             return told.events.size() > before && told.events.back() == "end";

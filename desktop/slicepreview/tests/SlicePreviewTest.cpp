@@ -159,18 +159,14 @@ TEST(SlicePreview, EachWindowBeginsAtItsSlice) {
 TEST(SlicePreview, SavesWhatAWindowShows) {
     World world;
     world.prepare();
-    std::string saved;
-    world.module->permits = [&](const std::string& call, const std::string& path) {
-        if (call == "SnapPicture") saved = path;
-        return true;
-    };
+    const testkit::TempFolder folder;
     const int window = world.page->GetWindows().back();
     EXPECT_EQ(world.preview->GetPosition(window), world.preview->GetSliceStart(window)->time);
-    world.preview->SnapPicture(window, L"/pictures/1.jpg", VEXO_MODULE::PM_IMAGE_JPEG);
+    world.preview->SnapPicture(window, (folder / "1.jpg").wstring(), VEXO_MODULE::PM_IMAGE_JPEG);
     world.loops.RunAll();
-    EXPECT_EQ(saved, "/pictures/1.jpg");
+    EXPECT_TRUE(std::filesystem::exists(folder / "1.jpg"));
     EXPECT_EQ(world.page->notice, L"");
-    world.preview->SnapPicture(99, L"/pictures/2.jpg", VEXO_MODULE::PM_IMAGE_JPEG);  // shows nothing
+    world.preview->SnapPicture(99, L"/2.jpg", VEXO_MODULE::PM_IMAGE_JPEG);  // shows nothing
     EXPECT_EQ(world.page->notice, L"The snapshot could not be saved.");
 }
 
