@@ -78,6 +78,7 @@ void CMainFrameEventImp::OnDlgSize(unsigned, int& width, int& height) {
     if (!mainPage_) return;
     tagRECT bar{1, 1, width - 2, 58}, page{1, 59, width - 2, height - 3};
     toolBar_->GetView()->MoveWindow(&bar);
+    toolBar_->ShowMaximized(dialog_->IsDlgZoomed() != 0);
     mainPage_->GetView()->MoveWindow(&page);
 }
 

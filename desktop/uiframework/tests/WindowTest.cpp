@@ -384,10 +384,10 @@ TEST_F(Windows, TheMainWindowIsDraggedThroughItsViewsAndFillsTheScreen) {
     const QRect before = sink.widget()->geometry();
     main->MacShowMaximize(true);
     EXPECT_TRUE(main->IsDlgZoomed());
-    EXPECT_EQ(sink.widget()->geometry(), sink.widget()->screen()->availableGeometry());
+    runUntil([&] { return sink.widget()->geometry() == sink.widget()->screen()->availableGeometry(); });
     main->MacShowMaximize(false);
     EXPECT_FALSE(main->IsDlgZoomed());
-    EXPECT_EQ(sink.widget()->geometry(), before);
+    runUntil([&] { return sink.widget()->geometry() == before; });
     DestroyKWMainWnd(main);
     EXPECT_EQ(bar.GetUIWnd(), nullptr);
 }
