@@ -172,7 +172,7 @@ void CDiskRecordList::SetDiskRecords(std::span<const _FILE_INFO> records) {
 }
 
 FolderFinding CDiskRecordList::ScanLocalFolder(const std::wstring& folder) {
-    if (folder.empty()) return {ENOENT};
+    if (folder.empty()) return {};
     CKWFileFind find;
     int found = find.FindAll(folder);
     FolderFinding finding{find.GetError()};

@@ -86,16 +86,20 @@ std::uint32_t GuessStart(const std::string& path) {
     return start != 0 ? start : KW_SOFT_BASE::GetTodayStartTime();
 }
 
-// A copy that broke off ends inside a frame, long before the time that its name tells. So do records whose
-// last frame alone is missing, but for the time: recorders that lose their power leave them.
-bool IsBrokenOff(const std::string& path, std::uint32_t lastFrame, qzplay::IFileImpl& reader) {
-    constexpr std::uint32_t kLastFrame = 2;  // seconds
+// How many seconds a record with frames from `start` to `end` lacks of what its name tells. Names may follow
+// another clock than frames: then only its length counts.
+std::int64_t SecondsMissing(const std::string& path, std::uint32_t start, std::uint32_t end) {
     const auto told = ReadName(path);
-    const std::uint32_t end = told ? told->end.ToTime() : 0;
+    const std::int64_t toldStart = told ? told->start.ToTime() : 0, toldEnd = told ? told->end.ToTime() : 0;
+    const bool isSameClock = toldStart <= start && start <= toldEnd;
+    return toldEnd - (isSameClock ? start : toldStart) - (std::int64_t{end} - start);
+}
+
+// A copy that broke off ends inside a frame. So do records whose last frame alone is missing: recorders that
+// lose their power leave them, and nobody needs to hear of that.
+bool IsBrokenOff(const std::string& path, qzplay::IFileImpl& reader) {
     VEXO_FileStat stat{};
-    if (lastFrame == 0 || end <= lastFrame + kLastFrame || !reader.Open(path.c_str(), 1) ||
-        !reader.GetStat(&stat))
-        return false;
+    if (!reader.Open(path.c_str(), 1) || !reader.GetStat(&stat)) return false;
     const auto read = [&reader](std::int64_t at, std::span<std::uint8_t> bytes) {
         return reader.Seek(at, 0) &&
                reader.Read(bytes.data(), static_cast<int>(bytes.size())) == std::ssize(bytes);
@@ -277,8 +281,10 @@ public:
         // them.
         const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
         const auto isBrokenOff = [&] {
-            return !Quzon::Infra::isDiskRecord(path_) &&
-                   IsBrokenOff(path_, state_.end, *records->CreateReader(path_));
+            constexpr std::int64_t kLastFrame = 2;  // seconds
+            return !Quzon::Infra::isDiskRecord(path_) && state_.end != 0 &&
+                   SecondsMissing(path_, state_.start, state_.end) > kLastFrame &&
+                   IsBrokenOff(path_, *records->CreateReader(path_));
         };
         if (isStream_ || (record.Open() && record.HasEnd() && !isLost && !isDark && !isBrokenOff()))
             return RECORD_WHOLE;

@@ -328,12 +328,14 @@ TEST_F(PlayLogic, TellsWhenACopyBrokeOff) {
     const testkit::TempFolder folder;
     struct Case {
         const char* name;
-        std::uint32_t seconds;  // that the name tells
+        std::uint32_t seconds;  // that the name tells, an hour later where the camera has another clock
         std::size_t bytes, zeros;
         bool isIncomplete;
     };
     for (const Case& c : {Case{"recorded less than the name tells", 10, record.size(), 0, false},
                           {"half", 10, record.size() / 2, 0, true},
+                          {"half, with another clock", 3610, record.size() / 2, 0, true},
+                          {"no last frame, with another clock", 3604, record.size() - 20, 0, false},
                           {"half, and zeros", 10, record.size() / 2, record.size() / 2, true},
                           {"no last frame", 4, record.size() - 20, 0, false},
                           {"zeros in the last frame", 4, record.size() - 20, 5000, false}}) {
@@ -341,7 +343,8 @@ TEST_F(PlayLogic, TellsWhenACopyBrokeOff) {
         std::vector<std::uint8_t> copy = record;
         copy.resize(c.bytes);
         copy.resize(c.bytes + c.zeros);
-        const std::wstring name = L"shop_ch1_" + CKWDateTime::FromTime(kStart).ToDigits() + L"_" +
+        const std::wstring name = L"shop_ch1_" +
+                                  CKWDateTime::FromTime(kStart + c.seconds / 3600 * 3600).ToDigits() + L"_" +
                                   CKWDateTime::FromTime(kStart + c.seconds).ToDigits() + L".zav";
         const std::filesystem::path file = folder.path() / name;
         testkit::writeFile(file, copy);

@@ -218,7 +218,7 @@ TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
     EXPECT_EQ(rows[2].GetPath(), (folder / "holiday.avi").wstring());
 
     // What is no folder leaves the list alone; an empty folder empties it.
-    for (const auto& [other, error] : {std::pair(std::wstring(), ENOENT),
+    for (const auto& [other, error] : {std::pair(std::wstring(), 0),  // nobody has named one
                                        {(folder / "none").wstring(), ENOENT},
                                        {(folder / "holiday.avi").wstring(), ENOTDIR}})
         EXPECT_EQ(list.ScanLocalFolder(other).error, error);
