@@ -126,7 +126,7 @@ void CFileListEventImp::CountDisks() {
 // Whatever disks still have to answer is out of date.
 void CFileListEventImp::ShowSource(bool isDisk) {
     isDisk_ = isDisk;
-    isSearching_ = false;
+    isSearching_ = searchesNext_ = false;
     search_->EnableWindow(1);
     disk_->Clear();
     source_->SetCurSel(isDisk ? kExternDisk : kLocalDisk);
@@ -140,6 +140,7 @@ void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DIS
     for (std::size_t i = 0; i < disks.size(); ++i) disk_->AddString((L"Disk " + std::to_wstring(i)).c_str());
     SetRows({});
     search_->EnableWindow(1);
+    if (std::exchange(searchesNext_, false) && disks.size() == 1) SearchDisk(0);
 }
 
 void CFileListEventImp::BrowseLocalFolder() {
@@ -158,7 +159,9 @@ std::wstring CFileListEventImp::GetFolder() const {
 void CFileListEventImp::OnBtnSearch() {
     if (IsBusy()) return;
     if (!isDisk_) return SearchFolder(GetFolder());
-    disk_->GetCurSel() >= 0 ? SearchDisk(disk_->GetCurSel()) : CountDisks();
+    if (disk_->GetCurSel() >= 0) return SearchDisk(disk_->GetCurSel());
+    searchesNext_ = true;
+    CountDisks();
 }
 
 // A file stands for its folder. What can't be asked is left to the search, which tells why.

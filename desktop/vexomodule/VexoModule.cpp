@@ -280,13 +280,15 @@ public:
         // Where none of its pictures was shown up to the end, the bytes are there, but nobody can decode
         // them.
         const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
+        const bool isUnknown = state_.indexDone && !state_.indexThere;  // nothing to play was found in it
         const auto isBrokenOff = [&] {
             constexpr std::int64_t kLastFrame = 2;  // seconds
             return !Quzon::Infra::isDiskRecord(path_) && state_.end != 0 &&
                    SecondsMissing(path_, state_.start, state_.end) > kLastFrame &&
                    IsBrokenOff(path_, *records->CreateReader(path_));
         };
-        if (isStream_ || (record.Open() && record.HasEnd() && !isLost && !isDark && !isBrokenOff()))
+        if (isStream_ ||
+            (record.Open() && record.HasEnd() && !isLost && !isDark && !isUnknown && !isBrokenOff()))
             return RECORD_WHOLE;
         return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
     }
