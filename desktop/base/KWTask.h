@@ -13,8 +13,7 @@
 
 namespace LumaplayBase {
 
-// The loops. Nothing runs on ML_TEST and ML_EXPORT, which are names that tasks may carry. ML_INDEX writes
-// what nobody waits for.
+// The loops. ML_TEST is a name that tasks may carry; nothing runs there. ML_INDEX writes what nobody waits for.
 enum : int {
     ML_MAIN = 1,
     ML_HELPER = 2,

@@ -10,6 +10,7 @@
 
 #include "desktop/base/FolderPath.h"
 #include "desktop/base/KWFile.h"
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/standin/StandInIndex.h"
 #include "testkit/FileSizeLimit.h"
 #include "testkit/Testkit.h"
@@ -75,6 +76,10 @@ TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     SaveIndexFile(newer.data(), newer.size(), record);
     ASSERT_TRUE(LoadIndexFile(record, &data));
     EXPECT_EQ(data, newer);
+    const std::wstring foreign = KW_SOFT_BASE::FromUtf8(folder / "\xC3\xC5.zav");  // no UTF-8
+    std::ofstream(KW_SOFT_BASE::ToUtf8(foreign)) << "record";
+    SaveIndexFile(saved.data(), saved.size(), foreign);
+    EXPECT_TRUE(LoadIndexFile(foreign));
     SaveIndexFile(nullptr, 3, record);
     SaveIndexFile(saved.data(), 0, record);
     for (const std::uint8_t state : {0, 2}) {
