@@ -95,7 +95,8 @@ TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     }
     ASSERT_TRUE(LoadIndexFile(record, &data));
     EXPECT_EQ(data, newer);
-    EXPECT_EQ(std::distance(fs::directory_iterator(index.parent_path()), fs::directory_iterator()), 1);
+    EXPECT_EQ(std::distance(fs::directory_iterator(index.parent_path()), fs::directory_iterator()), 2)
+        << "no half one";
     {
         std::fstream file(index, std::ios::in | std::ios::out | std::ios::binary);
         file.seekp(24 + 8).put(2);  // as programs kept it before
