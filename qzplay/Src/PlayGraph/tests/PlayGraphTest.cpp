@@ -212,13 +212,14 @@ TEST(PlayGraph, KeyFramesAlonePassInTime) {
     constexpr int kGroup = 50;
     for (const int direction : {PlayDirection::Forward, PlayDirection::Backward}) {
         SCOPED_TRACE(direction);
-        std::atomic<bool> isFast = false, endsAtOther = false;
+        std::atomic<bool> isFast = false, shallRest = false, rests = false, endsAtOther = false;
         GraphPlayer player;
         const auto isAtKey = [&] { return player.position.GetCurrentFrameNum() % kGroup == 0; };
-        // Time stands still until enough is decoded, and in the end at the first picture that is no key
-        // frame.
+        // Time stands still until enough is decoded, while the test looks, and in the end at the first
+        // picture that is no key frame.
         player.clock.waitAlwaysFor([&] {
-            return (!isFast || player.graph.Get<CPlayMethod>().IsDecodedAhead()) &&
+            rests = shallRest.load();
+            return !rests && (!isFast || player.graph.Get<CPlayMethod>().IsDecodedAhead()) &&
                    (!endsAtOther || isAtKey());
         });
         player.open(testkit::clip("numbers.zav"));
@@ -237,15 +238,16 @@ TEST(PlayGraph, KeyFramesAlonePassInTime) {
         const auto times = player.times();
         EXPECT_NEAR(static_cast<double>(times[60] - times[20]) / 40, 2e6 / 64, 1'000);
 
+        shallRest = true;
+        EXPECT_TRUE(player.waitFor([&] { return rests.load(); }));
         const int shown = player.position.GetCurrentFrameNum();
-        endsAtOther = true;
-        isFast = false;
         player.graph.SetDecodeMode(DecodeMode::Everything);
         player.graph.SetPlaySpeed(1);
+        endsAtOther = true;
+        isFast = shallRest = false;
         EXPECT_TRUE(player.waitFor([&] { return !isAtKey(); }));
-        const int next = player.position.GetCurrentFrameNum();
-        EXPECT_EQ(next % kGroup, direction == PlayDirection::Forward ? 1 : kGroup - 1);
-        EXPECT_LE(std::abs(next - shown), 2 * kGroup + 1) << "but for a tick that was under way";
+        const int next = direction == PlayDirection::Forward ? shown + 1 : shown - 1;
+        EXPECT_EQ(player.position.GetCurrentFrameNum(), next);
         endsAtOther = false;
     }
 }
