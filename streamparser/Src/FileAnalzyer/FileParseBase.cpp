@@ -25,7 +25,7 @@ int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IInd
     statistics_.fileSize = file->IsOpen() ? static_cast<std::uint32_t>(file->GetLength()) : 0;
     const int result = Parse(file, listener, 0, INT64_MAX);
     statistics_.playTime /= 1000;
-    statistics_.hasHoles = result == ParserResult::ShortRead;
+    statistics_.hasHoles = result == ParserResult::ShortRead || hasTooMany_;
     if (listener_) listener_->OnIndexFinished(statistics_);
     progress_ = 100;
     return result;
@@ -134,9 +134,14 @@ int CFileParseBase::OnFrame(SP_FRAME_INFO& frame) {
 }
 
 int CFileParseBase::AddFrame(SP_FRAME_INFO& frame) {
+    if (indexed_ >= mostFrames_) {
+        hasTooMany_ = stop_ = true;
+        return ParserResult::BufferFull;
+    }
     SP_INDEX_INFO index{frame.payloadPosition, frame.framePosition, 0};
     Count(frame);
     if (const int refused = index_.AddFrame(index, frame)) return refused;
+    indexed_ = index.entry + 1;
     if (!listener_) return ParserResult::Ok;
     if (frame.encryption.decrypted) frame.encryption.method = 0;
     return listener_->OnIndexFrame(index, frame);
