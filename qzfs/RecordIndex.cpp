@@ -222,10 +222,11 @@ private:
         std::ranges::sort(found_, {}, [](const Found& found) {
             return std::tuple(found.record.firstCluster, !found.isConfirmed, found.record.indexNumber);
         });
-        const auto repeated =
-            std::ranges::unique(found_, {}, [](const Found& found) { return found.record.firstCluster; });
-        const std::size_t count = repeated.size();
-        found_.erase(repeated.begin(), repeated.end());
+        const auto repeated = std::unique(found_.begin(), found_.end(), [](const Found& a, const Found& b) {
+            return a.record.firstCluster == b.record.firstCluster;
+        });
+        const auto count = static_cast<std::size_t>(found_.end() - repeated);
+        found_.erase(repeated, found_.end());
         return count;
     }
 
@@ -233,7 +234,8 @@ private:
     std::size_t LeaveOutSurplus() {
         const std::size_t most = std::max(areas_.ringEntries, 1u) - 1;
         if (found_.size() <= most) return 0;
-        std::ranges::stable_partition(found_, &Found::isConfirmed);
+        std::stable_partition(found_.begin(), found_.end(),
+                              [](const Found& found) { return found.isConfirmed; });
         const std::size_t count = found_.size() - most;
         found_.erase(found_.end() - static_cast<std::ptrdiff_t>(count), found_.end());
         return count;
