@@ -157,6 +157,9 @@ int CFileParseBase::ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& byt
     if (frame.frameLength <= 0) return ParserResult::BadArgument;
     if (!reader_->IsOpen()) return ParserResult::NoReader;
     const int length = std::min(frame.frameLength, most);
+    // What a damaged file claims needs no room.
+    constexpr int kMuch = 1024 * 1024;
+    if (length > kMuch && index.frameOffset > reader_->GetLength() - length) return ParserResult::OutOfRange;
     bytes.resize(static_cast<std::size_t>(length));
     if (!reader_->Seek(index.frameOffset, 0) || reader_->Read(bytes) != length)
         return ParserResult::OutOfRange;
