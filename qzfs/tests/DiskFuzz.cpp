@@ -8,6 +8,7 @@
 #include "infra/Utils/ByteReader.h"
 #include "qzfs/PartitionTable.h"
 #include "qzfs/RecordReader.h"
+#include "qzfs/tests/MadeUpDisk.h"
 #include "qzfs/tests/MemoryDisk.h"
 
 using namespace Quzon::QZFS;
@@ -15,8 +16,15 @@ using namespace Quzon::QZFS;
 namespace {
 
 constexpr std::uint64_t kSectors = 40'000;
-constexpr std::uint32_t kClusters = 200, kClusterSectors = 8, kFirst = 2;
-constexpr std::uint32_t kEntries = 100, kData = 200, kRing = 2000, kAreaTable = 20'000;
+constexpr PartitionAreas kAreas{.start = 0,
+                                .clusterSectors = 8,
+                                .firstCluster = 2,
+                                .clusters = 200,
+                                .entryTable = 100,
+                                .dataArea = 200,
+                                .ring = 2000,
+                                .ringEntries = 1000,
+                                .areaTable = 20'000};
 
 // Three records of ten clusters each, which take turns.
 MemoryDisk::State makeDisk() {
@@ -25,36 +33,25 @@ MemoryDisk::State makeDisk() {
     CPartitionTableWriter("disk", std::make_unique<MemoryDisk>(
                                       std::shared_ptr<MemoryDisk::State>(&disk, [](MemoryDisk::State*) {})))
         .WritePartitionTable({{0, kSectors}});
-    Sector& block = disk.sectors[superblock::kSector];
-    block.set(superblock::kRestoreState, superblock::kRestored);
-    block.set(superblock::kClusterSectors, kClusterSectors);
-    block.set(superblock::kReservedClusters, kFirst);
-    block.set(superblock::kEntryTable, kEntries);
-    block.set(superblock::kDataArea, kData);
-    block.set(superblock::kClusters, kClusters);
-    block.set(superblock::kRing, kRing);
-    block.set(superblock::kRingCount, 1000);
-    block.set(superblock::kRingTail, 4);
-    block.set(superblock::kAreaTable, kAreaTable);
-    block.set(superblock::kMark, kSoundMark);
-    disk.sectors[kAreaTable].set(areas::kMagic, areas::kMagicText);
+    disk.sectors[superblock::kSector] = MakeSuperblock(kAreas);
+    disk.sectors[kAreas.areaTable] = MakeAreaTable();
     constexpr std::uint32_t kRecords = 3, kLength = 10;
     for (std::uint32_t i = 0; i < kRecords * kLength; ++i) {
-        const std::uint32_t cluster = kFirst + i, first = kFirst + i % kRecords;
+        const std::uint32_t cluster = kAreas.firstCluster + i, first = kAreas.firstCluster + i % kRecords;
         const bool isHead = cluster == first;
         const ClusterEntry entry{
             .next = i + kRecords < kRecords * kLength ? cluster + kRecords : ClusterEntry::kLast,
             .first = first,
             .start = i % kRecords,
             .end = 100,
-            .usedBytes = kClusterSectors * kSectorSize,
-            .kibibytes = isHead ? kLength * kClusterSectors / 2 : 0,
+            .usedBytes = kAreas.clusterSectors * kSectorSize,
+            .kibibytes = isHead ? kLength * kAreas.clusterSectors / 2 : 0,
             .indexNumber = isHead ? 1 + i : 0};
-        entry.Write(disk.sectors[kEntries + cluster / ClusterEntry::kPerSector].data() +
+        entry.Write(disk.sectors[kAreas.entryTable + cluster / ClusterEntry::kPerSector].data() +
                     cluster % ClusterEntry::kPerSector * ClusterEntry::kSize);
         if (isHead)
             IndexEntry{.start = i, .end = 100, .firstCluster = cluster, .mark = IndexEntry::kValid}.Write(
-                disk.sectors[kRing].data() + (1 + i) * IndexEntry::kSize);
+                disk.sectors[kAreas.ring].data() + (1 + i) * IndexEntry::kSize);
     }
     return disk;
 }
@@ -87,8 +84,9 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 // Each change is a byte for the sector, two for the place in it, and four for what stands there then.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     static const MemoryDisk::State sound = makeDisk();
-    constexpr std::uint64_t kPlaces[] = {table::kSector, 8,     superblock::kSector, kEntries,
-                                         kEntries + 1,   kRing, superblock::kSector, kAreaTable};
+    constexpr std::uint64_t kPlaces[] = {
+        table::kSector,        8,           superblock::kSector, kAreas.entryTable,
+        kAreas.entryTable + 1, kAreas.ring, superblock::kSector, kAreas.areaTable};
     const auto disk = std::make_shared<MemoryDisk::State>(sound);
     Quzon::Infra::ByteReader reader({data, size});
     while (reader.left() >= 7) {
@@ -98,7 +96,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
         sector.set(Field<std::uint32_t>{at}, reader.le<std::uint32_t>());
     }
     for (const std::uint64_t sealed :
-         {table::kSector, std::uint64_t{8}, superblock::kSector, std::uint64_t{kAreaTable}})
+         {table::kSector, std::uint64_t{8}, superblock::kSector, std::uint64_t{kAreas.areaTable}})
         disk->sectors[sealed].Seal();
     disk->sectors[table::kCopy] = disk->sectors[table::kSector];
     disk->sectors[superblock::kCopy] = disk->sectors[superblock::kSector];
