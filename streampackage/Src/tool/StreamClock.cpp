@@ -41,6 +41,7 @@ std::int64_t CStreamClock::Follow(Track& track, const SGFrameInfo& frame, std::i
             late = 0;
         }
         if (!stands && (!hasBegun || std::abs(late) > limit)) track.moved += late;
+        if (&track == &sound_) track.moved += soundLag_.Next(stamped_, stamped_ - counted - track.moved);
     }
     return counted + track.moved;
 }

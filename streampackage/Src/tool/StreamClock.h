@@ -40,6 +40,7 @@ private:
     bool hasOffset_ = false;
     CMuxClock clock_;
     Track pictures_, sound_;
+    CSoundLag soundLag_;
     double heard_ = 0;  // ms
 
     std::optional<std::uint32_t> stamp_;  // of the last frame of either track
