@@ -251,7 +251,7 @@ std::optional<std::string> CRecorder::Recording::AskForNext(const SP_FRAME_INFO&
     const Format before = std::exchange(format_, format);
     if (Input() != RecordInput::Payloads || before == Format()) return std::nullopt;
     if (before.frameRate != format.frameRate) return listener_->OnFrameRateChange();
-    if (before != format) return listener_->OnPictureSizeChange();
+    if (before != format || !file_->recorder->Holds(key)) return listener_->OnPictureSizeChange();
     return HasTimeJump(key) ? listener_->OnTimeJump() : std::nullopt;
 }
 

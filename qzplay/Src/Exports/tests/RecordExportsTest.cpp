@@ -318,6 +318,27 @@ TEST_F(RecordExports, EncodePicturesOfAnotherSize) {
     }
 }
 
+// Cameras for television have pixels that aren't square.
+TEST_F(RecordExports, EncodedPicturesKeepTheirShape) {
+    const std::string source = (folder_ / "source.mp4").string(), path = (folder_ / "copy").string();
+    testkit::makeWithFfmpeg(
+        "-f lavfi -i testsrc2=size=704x576:rate=25:duration=1,setsar=12/11 -c:v libx264 -preset ultrafast",
+        source);
+    const auto start = [&](int type) { return VEXO_StartDataRecord(kPort, path.c_str(), type); };
+    const std::function<int()> ways[] = {
+        [&] { return start(VEXO_RECORD_AVI_MPEG4); }, [&] { return start(VEXO_RECORD_MP4_MPEG4); },
+        [&] { return start(VEXO_RECORD_MP4_SPLIT_MPEG4); },
+        [&] { return VEXO_StartAVIResizeConvert(kPort, path.c_str(), 352, 288); },
+        [&] { return VEXO_StartAVIResizeConvert(kPort, path.c_str(), 320, 240); }};
+    for (const auto& way : ways) {
+        EXPECT_EQ(record(source, false, way), 1);
+        const Bytes shape = testkit::outputOf(
+            "ffprobe -v error -select_streams v -show_entries stream=display_aspect_ratio -of csv=p=0 " +
+            testkit::quoted(path));
+        EXPECT_EQ(std::string(shape.begin(), shape.end()), "4:3\n");
+    }
+}
+
 // From there on every picture is in the file, and none that had been on its way to the screen.
 TEST_F(RecordExports, BeginWhilePlayIsUnderWay) {
     const std::string path = (folder_ / "rest.avi").string();
