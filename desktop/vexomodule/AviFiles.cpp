@@ -84,13 +84,17 @@ bool CAviFiles::Write(std::span<const std::uint8_t> bytes) {
     return WaitUntil(isAnswered) && taken > 0 && Growing().KeepUp();
 }
 
+DOWNLOAD_RESULT CAviFiles::WhyNotWritten() {
+    return isDiscarded_ ? DOWNLOAD_NOT_WRITTEN : Growing().WhyNotWritten();
+}
+
 DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
     if (!converter_->EndStream() || !WaitUntil([this] { return converter_->HasEnded(); }))
         return DOWNLOAD_NOT_WRITTEN;
     const AVI_RESULT result = converter_->StopAVIConvert();
     converter_ = nullptr;
     if (result == AVI_NO_PICTURE) return DOWNLOAD_SKIPPED;
-    if (result == AVI_NOT_WRITTEN) return DOWNLOAD_NOT_WRITTEN;
+    if (result == AVI_NOT_WRITTEN) return WhyNotWritten();
     std::vector<FileToFinish> files;
     for (Part& part : parts_) {
         files.push_back(part.file.ToFinish());

@@ -26,6 +26,7 @@ public:
 
     bool Create(const std::string& path, std::int64_t bytes) override;
     bool Write(std::span<const std::uint8_t> bytes) override;
+    DOWNLOAD_RESULT WhyNotWritten() override;
     DOWNLOAD_RESULT Finish(bool mayReplace) override;
     const std::string& GetPath() const override { return path_; }
     void GiveUp() override;

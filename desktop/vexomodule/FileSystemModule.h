@@ -39,6 +39,7 @@ enum DOWNLOAD_RESULT : int {
     DOWNLOAD_DISK_GONE = -1,    // before it gave anything of this record; ends the batch
     DOWNLOAD_NOT_WRITTEN = -2,  // the target can't be written; ends the batch
     DOWNLOAD_SKIPPED = -3,      // this record can't be read at all, or has nothing between the marks
+    DOWNLOAD_TOO_LARGE = -4,    // the drive has no files of its size: those of FAT32 end at 4 GiB
 };
 
 constexpr bool IsDiskGone(int result) {
