@@ -220,6 +220,15 @@ TEST_F(RecordExport, BeginsWithTheFrames) {
     disk->cut->hasLeadIn = false;
     EXPECT_EQ(Export({.index = 4, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
 
+    // A cut that begins with the record lacks what can't be read before its first key frame.
+    disk->cut->hasLeadIn = true;
+    disk->badSectors = {11};
+    EXPECT_EQ(Export({.index = 6, .start = 1, .end = 2}), DOWNLOAD_DONE);
+    disk->cut->isBeginning = true;
+    EXPECT_EQ(Export({.index = 7, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
+    disk->badSectors.clear();
+    EXPECT_EQ(Export({.index = 8, .start = 1, .end = 2}), DOWNLOAD_DONE);
+
     disk->leadIn = whole = {4, 5};
     whole.insert(whole.end(), disk->record.begin() + kFrames, disk->record.end());
     EXPECT_EQ(Export({.index = 5, .mayReplace = true}), DOWNLOAD_DONE);

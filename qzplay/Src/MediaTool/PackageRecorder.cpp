@@ -10,6 +10,8 @@
 #include "streampackage/Src/tool/SoundFrames.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/ESParse/StreamHeaders.h"
 
 namespace qzplay {
 
@@ -116,7 +118,18 @@ IDataRecorder::Result CPackageRecorder::WriteInTime(const SP_FRAME_INFO& frame,
     if (!CanBegin(frame)) return LeftOut;
     if (!Holds(frame)) return Lost;
     if (StampDifference(frame, start_) > kMostUnheard) before_ = nullptr;
-    return picture ? Encode(frame, *picture) : WritePicture(frame, Describe(frame));
+    if (picture) return Encode(frame, *picture);
+    const Result result = WritePicture(frame, Describe(frame));
+    return isKeyFrame(frame) && !HasHeaders(frame) ? Lost : result;
+}
+
+// Nobody can decode pictures without them. They can have stood in a part of the stream that is gone.
+bool CPackageRecorder::HasHeaders(const SP_FRAME_INFO& key) {
+    if (hasHeaders_) return true;
+    Quzon::StreamParser::CStreamHeaders headers;
+    headers.ReadPayload(key);
+    auto units = payloadOf(key);
+    return hasHeaders_ = headers.HasAllKinds() || !Quzon::StreamParser::NextUnit(units);
 }
 
 void CPackageRecorder::BeginEncoding(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture) {

@@ -82,6 +82,7 @@ private:
     bool IsEncoding() const { return encoding_.width > 0; }
     void BeginEncoding(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture);
     bool CanBegin(const SP_FRAME_INFO& picture);
+    bool HasHeaders(const SP_FRAME_INFO& key);
     bool IsOtherTrack(const SP_FRAME_INFO& frame);
     static SoundKind KindOf(const SP_FRAME_INFO& sound);
     Result BeginSound(SP_FRAME_INFO frame, const AudioDecodeOutput* sound);
@@ -92,7 +93,7 @@ private:
     CMPEG4Encoder encoder_;
     CMPEG4Encoder::Params encoding_;        // of all pictures, from the first one on
     int pixelWidth_ = 1, pixelHeight_ = 1;  // of those that come: their shape
-    bool hasKey_ = false;
+    bool hasKey_ = false, hasHeaders_ = false;
     SP_FRAME_INFO start_;            // the first picture, without its bytes
     std::optional<double> unheard_;  // ms of the sound that comes next: it is of the time before that
     IDataRecorder* before_ = nullptr;

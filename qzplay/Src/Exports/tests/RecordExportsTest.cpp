@@ -493,6 +493,17 @@ TEST_F(RecordExports, PlayAloneWhereverTheyBegin) {
     EXPECT_EQ(shownOf(copy + "_1", index), rest);
 }
 
+// Nobody can decode pictures whose headers stood in a part that is gone.
+TEST_F(RecordExports, TellWhenHeadersAreMissing) {
+    const Bytes stream = testkit::withHeadersOnce(testkit::readFile(clip("plain.zav")));
+    const std::string source = (folder_ / "source.zav").string(), copy = (folder_ / "copy").string();
+    testkit::writeFile(source, Bytes(beginOfPicture(stream, 50), stream.end()));
+    for (const int type : {VEXO_RECORD_AVI, VEXO_RECORD_MP4, VEXO_RECORD_ZAV}) {
+        EXPECT_EQ(record(source, false, [&] { return VEXO_StartDataRecord(kPort, copy.c_str(), type); }), 0);
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_FAILED);
+    }
+}
+
 // The last seconds before the start belong to it.
 TEST_F(RecordExports, PlayAloneFromBeforeTheirStart) {
     const Bytes stream = testkit::withHeadersOnce(testkit::readFile(clip("camera1.zav")));
