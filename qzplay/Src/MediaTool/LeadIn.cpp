@@ -30,7 +30,9 @@ constexpr int kFirstWithStreamKeys = 8;  // way of encryption
 // The payload as it is at hand. The copy is told of as the frame itself is, but it brings no check value:
 // that would say that a recorder had written it.
 Frame CopyWithHeaders(const SP_FRAME_INFO& key) {
-    constexpr std::array<std::uint8_t, 6> kOfTheirBytes = {0x88, 0x89, 0x95, 0xB3, 0xB5, 0xB6};
+    constexpr std::array<std::uint8_t, 6> kOfTheirBytes = {Qzav::Tag::Check,      Qzav::Tag::WholeEncryption,
+                                                           Qzav::Tag::Encryption, Qzav::Tag::KeyCheck,
+                                                           Qzav::Tag::StreamKey,  Qzav::Tag::RingKey};
     const std::span whole(key.frame, static_cast<std::size_t>(key.frameLength));
     if (whole.size() < Qzav::kHeaderSize + whole[Qzav::At::ExtensionLength]) return {};
     const auto payload = payloadOf(key);
