@@ -106,7 +106,8 @@ void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
     list_->SetItemText(row, kPercent, Describe(value).c_str());
     if (value == DOWNLOAD_TOO_LARGE)
         list_->SetToolTipText(
-            row, kPercent, GetLangText(L"This drive has no files of that size. Those of FAT32 end at 4 GB."));
+            row, kPercent,
+            GetLangText(L"This drive can't hold a file of that size. On FAT32 they end at 4 GB."));
     for (int each = row + 1; endsAll && each <= last; ++each)
         list_->SetItemText(each, kPercent, GetLangText(L"Failed"));
     if (value >= 0 && value < DOWNLOAD_DONE) return;

@@ -16,6 +16,9 @@ ClockSpan FindClockSpan(int port, ClockSpan ends) {
     };
     if (ends.start == 0 || ends.end == 0) return ends;  // no dates
     ClockSpan span = ends;
+    // Where the last picture is earlier than the first one, the end that is told is only reckoned.
+    if (VEXO_TIME last{}; VEXO_GetFrameDate(port, VEXO_GetFileTotalFrames(port) - 1, &last))
+        if (const std::uint32_t end = FromLibraryTime(last); end < ends.start) span.end = end;
     VEXO_FRAME_POSITION key{}, next{};
     for (std::uint32_t before = 0, time = 0; before + 1 < span.start;) {
         time = time == 0 ? span.start - 1 : before + (span.start - before) / 2;

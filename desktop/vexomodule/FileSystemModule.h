@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "desktop/base/ExportFormats.h"
 #include "desktop/vexomodule/VexoModule.h"
 #include "infra/Records/DiskRecord.h"
 
@@ -45,9 +46,6 @@ enum DOWNLOAD_RESULT : int {
 constexpr bool IsDiskGone(int result) {
     return result == DOWNLOAD_BROKEN_OFF || result == DOWNLOAD_DISK_GONE;
 }
-
-// What a record becomes: the recorder's own, byte for byte, or one that other programs play.
-enum EXPORT_FORMAT : int { EXPORT_ZAV = 0, EXPORT_AVI = 1 };
 
 // The calls come on the module's threads.
 class IFileSystemModuleListener {

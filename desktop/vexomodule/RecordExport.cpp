@@ -4,7 +4,7 @@
 #include <system_error>
 #include <utility>
 
-#include "desktop/vexomodule/AviFiles.h"
+#include "desktop/vexomodule/ConvertedFiles.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/UnfinishedFile.h"
 #include "platform/thread.h"
@@ -18,8 +18,9 @@ namespace fs = std::filesystem;
 constexpr std::size_t kReadAtOnce = 1 << 20;
 
 std::unique_ptr<IExportTarget> CreateTarget(EXPORT_FORMAT format) {
-    if (format == EXPORT_AVI) return std::make_unique<CAviFiles>(CreateVexoSdkWrapper());
-    return std::make_unique<CUnfinishedFile>();
+    const int recordType = kExportFormats[format].recordType;
+    if (recordType == kAsRecorded) return std::make_unique<CUnfinishedFile>();
+    return std::make_unique<CConvertedFiles>(CreateVexoSdkWrapper(), recordType);
 }
 
 }  // namespace

@@ -77,6 +77,7 @@ TEST_F(VexoModule, TellsAllThatTheClockShowed) {
     for (const Case& c :
          {Case{{"camera1.zav"}, second(0, 0), second(0, 29)},
           Case{{"camera3.zav", "camera2.zav"}, second(0, 3), second(0, 49)},
+          Case{{"camera1later.zav", "camera1.zav"}, second(0, 0), second(1, 59)},
           Case{{"camera2.zav", "camera1later.zav", "camera1.zav"}, second(0, 0), second(1, 59)}}) {
         std::vector<std::uint8_t> record;
         for (const char* const clip : c.clips) {

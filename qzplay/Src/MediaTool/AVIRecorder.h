@@ -17,8 +17,7 @@ namespace qzplay {
 // rate of the file tells.
 class CAVIRecorder final : public CSamplesRecorder {
 public:
-    CAVIRecorder(CRecordFile& file, bool encodesAll, PictureSize size)
-        : CSamplesRecorder({.container = SGContainer::AVI, .encodesAll = encodesAll, .size = size}, file) {}
+    using CSamplesRecorder::CSamplesRecorder;
 
 private:
     // All times in ms since the first picture.

@@ -27,7 +27,6 @@ enum : int {
     PS = 10,
     ZAVEncoded = 11,
     ZAV = 12,
-    Last = 12,
 };
 }
 
