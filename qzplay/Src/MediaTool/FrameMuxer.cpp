@@ -156,6 +156,12 @@ bool CFrameMuxer::Open() {
             header.bitsPerSample = sound->frame.bitsPerSample;
             header.channels = sound->frame.channels;
         }
+        if (picture != early_.end()) {
+            header.videoEncodeType = picture->frame.encodeType;
+            header.width = picture->frame.width;
+            header.height = picture->frame.height;
+            header.frameRate = picture->frame.frameRate;
+        }
         isWritten = SG_CreateHeader(muxer_.get(), &header) == SGResult::Ok;
         if (sound != early_.end() && picture != early_.end())
             isWritten = PutSilence(picture->frame, sound->frame) && isWritten;

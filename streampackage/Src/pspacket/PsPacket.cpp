@@ -83,6 +83,13 @@ int CPsPacket::WriteHeader(const SGHeaderInfo* header) {
     sound.bitsPerSample = header->bitsPerSample;
     sound.channels = header->channels;
     if (IsFrameSupported(sound)) sound_ = sound;
+    SGFrameInfo picture;
+    picture.type = FrameType::Video;
+    picture.encodeType = header->videoEncodeType;
+    picture.width = header->width;
+    picture.height = header->height;
+    picture.frameRate = header->frameRate;
+    if (IsFrameSupported(picture)) picture_ = picture;
     return SGResult::Ok;
 }
 
