@@ -45,7 +45,9 @@ private:
         constexpr double kSecond = 1000;
         const double step = StampDifference(frame, last);
         const double farthestBack = std::max(kSecond / 2, 8 * kSecond / frameRateOf(frame));
-        return step < -farthestBack || (step > kSecond && step - shownAfter(last, frame) > kSecond);
+        const bool isDated = secondsBetween(last.time, frame.time).has_value();
+        return step < -farthestBack ||
+               (isDated && step > kSecond && step - shownAfter(last, frame) > kSecond);
     }
 
     Track pictures_, sound_;
