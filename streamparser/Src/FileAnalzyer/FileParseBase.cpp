@@ -1,6 +1,7 @@
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 
 #include <algorithm>
+#include <new>
 
 #include "streamparser/Src/Tools/ParserLog.h"
 
@@ -9,6 +10,7 @@ namespace Quzon::StreamParser {
 namespace {
 // Small enough to stay in the processor's cache on its way through the analyser.
 constexpr std::int64_t kPiece = 256 * 1024;
+constexpr std::size_t kReserve = 16 * 1024 * 1024;
 
 constexpr const char* kSource = ".\\Src\\FileAnalzyer\\FileParseBase";
 }  // namespace
@@ -37,7 +39,16 @@ int CFileParseBase::Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCa
     listener_ = listener;
     reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
     if (!file->IsOpen() || !file->Seek(start, 0)) return ParserResult::NotOpen;
-    return FindFrames(*file, start, end);
+    // Where the index of a long record takes all memory, the program needs some to go on with what there is.
+    // As long as nobody writes to it, this takes none.
+    std::unique_ptr<std::uint8_t[]> reserve(new (std::nothrow) std::uint8_t[kReserve]);
+    try {
+        return FindFrames(*file, start, end);
+    } catch (const std::bad_alloc&) {
+        reserve.reset();
+        PARSER_LOG(kSource, Infra::LogLevel::Error, "not enough memory for the rest of the index\n");
+        return ParserResult::ShortRead;
+    }
 }
 
 int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
