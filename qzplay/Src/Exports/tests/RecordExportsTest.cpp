@@ -320,17 +320,28 @@ TEST_F(RecordExports, EncodePicturesOfAnotherSize) {
 
 // Cameras for television have pixels that aren't square.
 TEST_F(RecordExports, EncodedPicturesKeepTheirShape) {
-    const std::string source = (folder_ / "source.mp4").string(), path = (folder_ / "copy").string();
-    testkit::makeWithFfmpeg(
-        "-f lavfi -i testsrc2=size=704x576:rate=25:duration=1,setsar=12/11 -c:v libx264 -preset ultrafast",
-        source);
+    const std::string source = (folder_ / "source").string(), path = (folder_ / "copy").string();
     const auto start = [&](int type) { return VEXO_StartDataRecord(kPort, path.c_str(), type); };
-    const std::function<int()> ways[] = {
-        [&] { return start(VEXO_RECORD_AVI_MPEG4); }, [&] { return start(VEXO_RECORD_MP4_MPEG4); },
-        [&] { return start(VEXO_RECORD_MP4_SPLIT_MPEG4); },
-        [&] { return VEXO_StartAVIResizeConvert(kPort, path.c_str(), 352, 288); },
-        [&] { return VEXO_StartAVIResizeConvert(kPort, path.c_str(), 320, 240); }};
-    for (const auto& way : ways) {
+    const auto resize = [&](int width, int height) {
+        return VEXO_StartAVIResizeConvert(kPort, path.c_str(), width, height);
+    };
+    const struct {
+        const char* codec;
+        std::function<int()> start;
+    } cases[] = {{"libx264 -preset ultrafast -f mp4", [&] { return start(VEXO_RECORD_AVI_MPEG4); }},
+                 {"libx264 -preset ultrafast -f mp4", [&] { return start(VEXO_RECORD_MP4_MPEG4); }},
+                 {"libx264 -preset ultrafast -f mp4", [&] { return resize(352, 288); }},
+                 {"libx264 -preset ultrafast -f mp4", [&] { return resize(320, 240); }},
+                 {"libx265 -preset ultrafast -x265-params log-level=none -f mp4",
+                  [&] { return start(VEXO_RECORD_MP4_SPLIT_MPEG4); }},
+                 {"mpeg2video -f mpegts", [&] { return start(VEXO_RECORD_AVI); }},
+                 {"mpeg4 -f avi", [&] { return start(VEXO_RECORD_AVI_MPEG4); }}};
+    for (const auto& [codec, way] : cases) {
+        SCOPED_TRACE(codec);
+        testkit::makeWithFfmpeg(
+            "-y -f lavfi -i testsrc2=size=704x576:rate=25:duration=1,setsar=12/11 -pix_fmt yuv420p -c:v " +
+                std::string(codec),
+            source);
         EXPECT_EQ(record(source, false, way), 1);
         const Bytes shape = testkit::outputOf(
             "ffprobe -v error -select_streams v -show_entries stream=display_aspect_ratio -of csv=p=0 " +
