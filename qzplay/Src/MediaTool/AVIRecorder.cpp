@@ -101,9 +101,9 @@ IDataRecorder::Result CAVIRecorder::WriteSamples(const SP_FRAME_INFO& frame, con
 }
 
 // Where the clock of the sound is slower than that of the pictures, a little is missing in every second:
-// silence would tick, and nobody hears that sound is one per cent slower for a while.
+// silence would tick, and nobody hears that sound is two per cent slower for a second.
 void CAVIRecorder::Stretch(SGFrameInfo& samples) {
-    constexpr int kSlower = 100;
+    constexpr int kSlower = 50;
     if (!std::exchange(isStretching_, true)) stretcher_.SetFormat(samples.sampleRate, samples.channels);
     const int rate = samples.sampleRate + (stretch_ > 0 ? samples.sampleRate / kSlower : 0);
     const auto stretched = stretcher_.Resample(payloadOf(samples), rate);

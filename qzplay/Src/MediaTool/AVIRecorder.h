@@ -7,7 +7,7 @@
 #include "qzplay/Src/AudioRender/PcmResample.h"
 #include "qzplay/Src/MediaTool/SamplesRecorder.h"
 #include "streampackage/Src/tool/MuxClock.h"
-#include "streampackage/Src/tool/SoundLag.h"
+#include "streampackage/Src/tool/StampLag.h"
 
 namespace qzplay {
 
@@ -49,7 +49,7 @@ private:
     double time_ = 0;
     std::optional<std::uint32_t> stamp_;  // of the last frame
     std::vector<std::uint8_t> silence_;
-    Quzon::StreamPackage::CSoundLag soundLag_;
+    Quzon::StreamPackage::CStampLag soundLag_;
     CPcmResample stretcher_;
     double stretch_ = 0;  // ms by which the next sound has to last longer
     bool isStretching_ = false;

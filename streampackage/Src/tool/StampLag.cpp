@@ -1,4 +1,4 @@
-#include "streampackage/Src/tool/SoundLag.h"
+#include "streampackage/Src/tool/StampLag.h"
 
 #include <algorithm>
 #include <ranges>
@@ -6,7 +6,7 @@
 
 namespace Quzon::StreamPackage {
 
-std::int64_t CSoundLag::Next(std::int64_t now, std::int64_t late) {
+std::int64_t CStampLag::Next(std::int64_t now, std::int64_t late) {
     constexpr std::int64_t kSecond = 1'000'000;
     constexpr std::int64_t kNoticed = kSecond / 50;  // nobody hears less
     constexpr std::int64_t kExact = kSecond / 100;

@@ -1,14 +1,14 @@
-#include "streampackage/Src/tool/SoundLag.h"
+#include "streampackage/Src/tool/StampLag.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <functional>
 
-using Quzon::StreamPackage::CSoundLag;
+using Quzon::StreamPackage::CStampLag;
 
 // Pieces of 40 ms for ten minutes. The stamps tell when each is due; what is added before it makes it later.
-TEST(SoundLag, AddsWhatIsMissingAndNoMore) {
+TEST(StampLag, AddsWhatIsMissingAndNoMore) {
     constexpr int kPiece = 40, kPieces = 15'000;
     struct Case {
         const char* name;
@@ -25,7 +25,7 @@ TEST(SoundLag, AddsWhatIsMissingAndNoMore) {
           Case{"four at once, stamped when they come", [](int n) { return n / 4 * 160.0 + 120; }, 0, 120},
           Case{"jitter", [](int n) { return n * 40.0 + n * 7919 % 41 - 20; }, 0, 40}}) {
         SCOPED_TRACE(c.name);
-        CSoundLag lag;
+        CStampLag lag;
         double added = 0, mostAhead = 0;
         const double first = c.stamp(0);
         int late = 0;
