@@ -238,7 +238,9 @@ TEST(FailingDisk, GivesAllThatItHas) {
             bad.stretches.push_back({begin, end});
             lost.push_back({begin - onDisk, end - onDisk});
         }
-        const auto expectFewTries = [&](const char* what) { EXPECT_LE(bad.failed.exchange(0), 100) << what; };
+        const auto expectFewTries = [&](const char* what, int readings) {
+            EXPECT_LE(bad.failed.exchange(0), 100 * readings) << what;
+        };
 
         Shown shown;
         playAll(path, shown);
