@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/LangText.h"
@@ -51,8 +52,7 @@ std::wstring NameTimes(const CKWDateTime& start, const CKWDateTime& end) {
 }
 
 const wchar_t* GetSuffix(const CAppConfig& settings) {
-    constexpr int kAvi = 1;
-    return settings.VideoFormat == kAvi ? L".avi" : L".zav";
+    return VEXO_MODULE::kExportFormats[settings.VideoFormat].ending;
 }
 
 // ---- Snapshots ----

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/FolderPath.h"
 #include "desktop/base/LangText.h"
 #include "desktop/common/RunBeside.h"
@@ -73,8 +74,7 @@ int CCommonPage::OnCreate() {
     snapshots_->SetWindowTextW(config.SnapPath.c_str());
     videos_->SetWindowTextW(config.VideoPath.c_str());
     useVideoPath_->SetCheck(config.UseVideoPath);
-    format_->AddString(L"ZAV");
-    format_->AddString(L"AVI");
+    for (const auto& format : VEXO_MODULE::kExportFormats) format_->AddString(format.name);
     format_->SetCurSel(config.VideoFormat);
     rules_->SetCheck(config.ShowTrace & kRuleLines);
     alarms_->SetCheck(config.ShowTrace & kAlarmLines);
