@@ -196,7 +196,8 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     NoteFrame(frame);
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
-    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped && IsSkipped(frame)) {
+    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped &&
+        (IsSkipped(frame) || GivesWayToSound(node))) {
         OpenGap();
         leavesOut_ = true;
         return -1;
@@ -281,6 +282,28 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
     const bool skipped = dropping_.Skips(frame, lastDecoded_, play);
     playMethod_.SetKeyFrameOnly(dropping_.KeyFramesOnly());
     return skipped;
+}
+
+// The sound of a file stands behind the pictures of its time, and is heard with them: where these are late
+// the rest of their group is left out. That is for the sound that comes with them, and not for one that
+// breaks off or stands further behind. Where the picture would stand still for too long, sound gathers again
+// instead.
+bool CFramePath::GivesWayToSound(const FrameNode& node) {
+    constexpr int kMostLeftOut = 3'800, kNextToPicture = 250;  // ms
+    const SP_FRAME_INFO& frame = node.frame;
+    if (gap_ != Gap::None || beginsGroup(frame.subType) || !state_.isFile() ||
+        std::abs(StampDifference(frame.timeStamp, soundStamp_)) > kNextToPicture)
+        return false;
+    if (!playMethod_.IsSoundShort()) return false;
+    FrameNode next;
+    const bool isFound = fileSource_->GetNextKeyFramePos(node.number, SeekKind::Frame, &next);
+    const bool isLast = isFound && next.number <= node.number;
+    if (!isFound || (isLast && !fileSource_->IsIndexReady())) return false;
+    if ((isLast ? fileSource_->GetFileTimeMs() : next.time) - node.time > kMostLeftOut) return false;
+    playMethod_.LeadBySound();
+    // What waits for pictures that are in the decoder needs them no longer.
+    ReleaseSound(sequence_ - 1);
+    return true;
 }
 
 // Whether the frame builds on one that was left out, as those do that lead an open group behind that: its
@@ -505,6 +528,7 @@ int CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
 int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     const SP_FRAME_INFO& frame = node.frame;
     AudioDecodeOutput sound;
+    soundStamp_ = frame.timeStamp;
     if (DecodeSound(node.frame, sound) < 0) return -1;
     const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;

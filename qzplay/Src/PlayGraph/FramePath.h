@@ -130,6 +130,7 @@ private:
     void NoteFrame(const SP_FRAME_INFO& frame);
     void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
+    bool GivesWayToSound(const FrameNode& node);
     bool LacksReference(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
@@ -193,10 +194,11 @@ private:
     bool queuedAgain_ = false;
     bool seenPicture_ = false;
     CCheckFrame check_;
-    int lastDecoded_ = -1;  // number in the stream
-    int lastNumber_ = -1;   // the same frame's in the file
-    int lastKey_ = -1;      // that of its key frame
-    PictureId newest_;      // the last picture that came out
+    int lastDecoded_ = -1;          // number in the stream
+    int lastNumber_ = -1;           // the same frame's in the file
+    int lastKey_ = -1;              // that of its key frame
+    std::uint32_t soundStamp_ = 0;  // of the last sound
+    PictureId newest_;              // the last picture that came out
     std::uint32_t lastStamp_ = 0;
     std::deque<HeldFrame> held_;
     std::vector<HeldPosition> positions_;

@@ -264,7 +264,9 @@ TEST(PlaySound, ThatOfThePictureOnTheScreenDoesNotWaitForTheNextOne) {
     EXPECT_EQ(player.screen.heard.size(), 5u);
 
     Player slow;  // the sound comes while the picture is drawn
-    slow.screen.draw = [&] { addSound(slow, 0, 0); };
+    slow.screen.draw = [&] {
+        for (int i = 0; i < 5; ++i) addSound(slow, i, i * 40);
+    };
     slow.decoder.add(0, 0);
     slow.clock.run(1 * kMs);
     EXPECT_EQ(slow.screen.heard.size(), 1u);
