@@ -29,6 +29,7 @@ constexpr float kFastestRemembered = 2;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
 constexpr int kNoCodec = -1, kNoSound = -2;  // of a frame of sound
 constexpr int kLongestGap = 1000;            // ms between pictures that come with sound
+constexpr int kNextToPicture = 250;          // ms from sound to pictures that stand with it in the file
 constexpr int kPosition = 10;                // sub type of data: where the recorder was
 
 void report(const PlayState& state, int kind, std::int64_t value) {
@@ -289,10 +290,11 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
 // breaks off or stands further behind. Where the picture would stand still for too long, sound gathers again
 // instead.
 bool CFramePath::GivesWayToSound(const FrameNode& node) {
-    constexpr int kMostLeftOut = 3'800, kNextToPicture = 250;  // ms
+    constexpr int kMostLeftOut = 3'800, kGap = 1'000;  // ms
     const SP_FRAME_INFO& frame = node.frame;
-    if (gap_ != Gap::None || beginsGroup(frame.subType) || !state_.isFile() ||
-        std::abs(StampDifference(frame.timeStamp, soundStamp_)) > kNextToPicture)
+    if (soundBegan_ && StampDifference(frame.timeStamp, *soundBegan_) >= kGap) soundBegan_.reset();
+    if (gap_ != Gap::None || beginsGroup(frame.subType) || !state_.isFile() || !soundStamp_ || soundBegan_ ||
+        std::abs(StampDifference(frame.timeStamp, *soundStamp_)) > kNextToPicture)
         return false;
     if (!playMethod_.IsSoundShort()) return false;
     FrameNode next;
@@ -528,7 +530,9 @@ int CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
 int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     const SP_FRAME_INFO& frame = node.frame;
     AudioDecodeOutput sound;
-    soundStamp_ = frame.timeStamp;
+    const auto before = std::exchange(soundStamp_, frame.timeStamp);
+    if (before && std::abs(StampDifference(frame.timeStamp, *before)) > kNextToPicture)
+        soundBegan_ = soundStamp_;
     if (DecodeSound(node.frame, sound) < 0) return -1;
     const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;

@@ -194,12 +194,14 @@ private:
     bool queuedAgain_ = false;
     bool seenPicture_ = false;
     CCheckFrame check_;
-    int lastDecoded_ = -1;          // number in the stream
-    int lastNumber_ = -1;           // the same frame's in the file
-    int lastKey_ = -1;              // that of its key frame
-    std::uint32_t soundStamp_ = 0;  // of the last sound
-    PictureId newest_;              // the last picture that came out
+    int lastDecoded_ = -1;  // number in the stream
+    int lastNumber_ = -1;   // the same frame's in the file
+    int lastKey_ = -1;      // that of its key frame
+    PictureId newest_;      // the last picture that came out
     std::uint32_t lastStamp_ = 0;
+    // Of the last sound since play got here, and of the first one behind a gap in it that is less than a
+    // second ago.
+    std::optional<std::uint32_t> soundStamp_, soundBegan_;
     std::deque<HeldFrame> held_;
     std::vector<HeldPosition> positions_;
     bool isConverting_ = false;  // frames go into a file instead

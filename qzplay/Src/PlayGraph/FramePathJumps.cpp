@@ -30,6 +30,8 @@ void CFramePath::BeginJump() {
     isWhole_ = false;
     gap_ = Gap::None;
     leavesOut_ = false;
+    soundStamp_.reset();
+    soundBegan_.reset();
     lastNumber_ = -1;
     framesSinceJump_ = 0;
     sounds_.Begin(sequence_);

@@ -213,6 +213,7 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
         return false;
     }
     const std::optional<int> late = LatenessOf(pass, *entry);
+    heard_.countsWithPictures = heard_.countsWithPictures || late;
     const PlayFrameRecord* const picture = pass.picture   ? pass.picture
                                            : queue_.taken ? &*queue_.taken
                                                           : nullptr;
@@ -257,8 +258,10 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     if (pass.soundQueued < 0 || SoundSpeed() != speed_) return false;
     if (heard_.isKnown && static_cast<int>(stamp) == heard_.lastStamp) return false;
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
-    const std::int64_t ahead = StampDifference(stamp, picture.timeStamp) * kMillisecond;
-    return TimeAt(speed_, ahead) - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;
+    const double ahead = heard_.countsWithPictures ? shownAfter(picture, sound.node.frame)
+                                                   : StampDifference(stamp, picture.timeStamp);
+    if (!heard_.countsWithPictures && ahead >= kStampsUnrelated) return false;
+    return TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - pass.soundQueued > kInStep;
 }
 
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays

@@ -14,6 +14,8 @@ struct PlayedSound {
     int lastStamp = 0;
     std::int64_t endsAt = 0;  // when the output has played all of it
 
+    // Its stamps were near those of pictures once: however far they lie apart now, that is so much time.
+    bool countsWithPictures = false;
     int comesLate = 0;  // ms that pictures have to be ahead of it
     // The stamp of the picture with which play began, as long as no sound of its time has come.
     std::optional<std::uint32_t> begin;
