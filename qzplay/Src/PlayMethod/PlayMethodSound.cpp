@@ -240,7 +240,7 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
         heard_.ofPicture += time;
         return true;
     }
-    if (!screen_.last && !heard_.isAlone) pace_.Excuse(-kSoundLead);
+    if (!screen_.last && !heard_.isAlone && SoundSpeed() == speed_) pace_.Excuse(-kSoundLead);
     heard_.isAlone = pass.ledBySound = true;
     const std::int64_t time = heard_.TimeOf(*entry);
     const std::int64_t backlog = time * queue_.main.total().audios;
