@@ -106,7 +106,8 @@ void CPlayManagerUILogic::MutePlay(int mute) {
 }
 
 void CPlayManagerUILogic::ChangeAudio(int newWindow, int oldWindow) {
-    if (IsWindowPlaying(oldWindow))
+    // Also where nothing plays: what begins there later isn't heard.
+    if (oldWindow >= 0)
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_CloseAudio, PAGE_MAIN, oldWindow);
     if (IsWindowPlaying(newWindow))
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_OpenAudio, PAGE_MAIN, newWindow);
