@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <thread>
 #include <utility>
 
@@ -395,6 +396,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
     if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
+    if (output.error >= 0 && slot.node.frame.encryption.method != 0) keyFits_ = true;
     const bool isShown =
         choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(sequence);
@@ -537,7 +539,7 @@ int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
     if (!sounds_.IsAwaited(sequence_ - 1)) {
-        playMethod_.AddAudioFrame(direction, node, &sound, 0);
+        QueueSound(node, sound);
         return 1;
     }
     sounds_.Add(sequence_ - 1, node, sound);
@@ -552,8 +554,17 @@ int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
 
 void CFramePath::ReleaseSound(std::int64_t sequence) {
     sounds_.Release(sequence, [this](const FrameNode& node, const AudioDecodeOutput& sound) {
-        if (!jumps_.IsExpected()) playMethod_.AddAudioFrame(PlayDirection::Forward, node, &sound, 0);
+        if (!jumps_.IsExpected()) QueueSound(node, sound);
     });
+}
+
+// A wrong key makes loud noise of sound, and the frames needn't tell that it is wrong. Pictures can: sound is
+// silent until one of them was decoded without a fault. Records of sound alone have none.
+void CFramePath::QueueSound(const FrameNode& node, const AudioDecodeOutput& sound) {
+    const bool hasPictures = seenPicture_ || (state_.isFile() && fileSource_->GetFrameCount() > 0);
+    if (node.frame.encryption.method != 0 && hasPictures && !keyFits_)
+        std::memset(sound.pcm, 0, static_cast<std::size_t>(sound.length));
+    playMethod_.AddAudioFrame(PlayDirection::Forward, node, &sound, 0);
 }
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {

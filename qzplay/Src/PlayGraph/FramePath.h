@@ -52,6 +52,8 @@ public:
 
     CVideoDecode& Decoder() { return decoder_; }
     SecurityKey& Key() { return key_; }
+    // Another one was set, here or at the sources.
+    void OnNewKey() { keyFits_ = false; }
 
     // Begins anew, while no source runs.
     void Restart();
@@ -151,6 +153,7 @@ private:
     int DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound);
     int DecodeAudio(int direction, FrameNode& node, int mode);
     void ReleaseSound(std::int64_t sequence);
+    void QueueSound(const FrameNode& node, const AudioDecodeOutput& sound);
 
     // FramePathJumps.cpp
     void BeginJump();
@@ -180,6 +183,7 @@ private:
 
     std::atomic<unsigned> dealt_ = 0;
     std::atomic<bool> leavesOut_ = false;
+    std::atomic<bool> keyFits_ = false;  // a picture has proved it
 
     // Only the source's thread uses what follows.
     std::array<Slot, CRefFramePool::kCapacity> slots_;

@@ -16,6 +16,7 @@ void CFramePath::Rest() { jumps_.Rest(std::exchange(queuedAgain_, false)); }
 void CFramePath::Restart() {
     jumps_.Forget();
     seenPicture_ = reorders_ = knowsOrder_ = false;
+    keyFits_ = false;
     decoder_.BeginStream();
     recorder_.NoteKeyFrame({});  // none of this stream has come
     BeginJump();
