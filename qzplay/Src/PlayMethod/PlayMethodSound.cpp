@@ -1,4 +1,17 @@
-// Sound: with the pictures in one queue, alone, or ahead of them on a tick of its own.
+// Sound, and who waits for whom.
+//
+// A source decodes frames in the order of the file, so that sound comes just behind the pictures of its time.
+// Both wait in one queue. A picture that is due takes the sound behind it along to the output (CollectSound),
+// which has some tenths of a second and its own clock: pictures keep to what is heard (KeepToSound).
+//
+// Late pictures shall not tear it. Sound begins with 0.2 s, and the picture on the screen waits for these
+// (GathersSound). When it runs short the source leaves out the rest of a group of pictures (LeadBySound), and
+// the next one waits until its sound is heard (TimeUntilHeard). The end, too, waits for all sound
+// (CollectEnd).
+//
+// Without pictures sound keeps time itself, and is handed out early. In a live stream nobody waits: sound is
+// shortened or left out until it has caught up with its pictures (KeepToPictures). With SyncType::Sound it
+// has a queue and a tick of its own (PlayStreamSound), and the sync clock tells pictures what is heard.
 
 #include <algorithm>
 #include <cmath>

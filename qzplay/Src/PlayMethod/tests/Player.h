@@ -248,8 +248,9 @@ private:
 
 // All of it on a clock of its own, with a decoder that is as far ahead as it may be.
 struct Player {
-    explicit Player(int openMode = 2, BlockBudget& budget = BlockBudget::OfMachine(), int port = 0)
-        : method(port, &screen, clock, budget), most_(openMode == 0 ? 3 : 6) {
+    explicit Player(int openMode = 2, BlockBudget& budget = BlockBudget::OfMachine(), int port = 0,
+                    int group = 10)
+        : method(port, &screen, clock, budget), decoder(method, screen, group), most_(openMode == 0 ? 3 : 6) {
         method.SetOpenMode(openMode);
         method.SetDisplayBufferCount(12);
         EXPECT_EQ(method.Start(), 1);
@@ -272,7 +273,7 @@ struct Player {
     TestClock clock;
     Screen screen{clock};
     CPlayMethod method;
-    Decoder decoder{method, screen};
+    Decoder decoder;
 
 private:
     const int most_;  // pictures that wait
