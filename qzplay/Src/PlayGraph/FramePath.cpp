@@ -303,7 +303,7 @@ bool CFramePath::GivesWayToSound(const FrameNode& node) {
     const bool isLast = isFound && next.number <= node.number;
     if (!isFound || (isLast && !fileSource_->IsIndexReady())) return false;
     if ((isLast ? fileSource_->GetFileTimeMs() : next.time) - node.time > kMostLeftOut) return false;
-    playMethod_.LeadBySound();
+    if (!playMethod_.LeadBySound()) return false;
     // What waits for pictures that are in the decoder needs them no longer.
     ReleaseSound(sequence_ - 1);
     return true;
@@ -538,6 +538,8 @@ int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     if (DecodeSound(node.frame, sound) < 0) return -1;
     const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
+    // It would break off before the pictures come out that are still in the decoder.
+    if (sounds_.IsAwaited(sequence_ - 1) && playMethod_.IsSoundShort()) ReleaseSound(sequence_ - 1);
     if (!sounds_.IsAwaited(sequence_ - 1)) {
         QueueSound(node, sound);
         return 1;

@@ -83,10 +83,11 @@ public:
     // picture that is being decoded while Clear runs still comes after it.
     int AddVideoFrame(int direction, const VideoDecodeOutput* picture, const FrameNode& node, int interval,
                       int marker);
-    // Before a picture is decoded: whether the sound that is heard would break off meanwhile.
+    // Whether the sound that is heard breaks off soon, for pictures are late.
     bool IsSoundShort() const;
-    // For that the rest of a group is left out: the next picture comes when its sound is heard.
-    void LeadBySound();
+    // For that the rest of a group is left out: the next picture comes when its sound is heard. False as long
+    // as that is so for another one.
+    bool LeadBySound();
     // While the source is on its way to another place nothing is taken: it would be shown or heard first.
     void RefuseFrames(bool refuse);
     // The group of pictures that was added backward is complete, and can be shown. When there was no room for

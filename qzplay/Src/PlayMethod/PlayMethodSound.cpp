@@ -100,7 +100,7 @@ bool CPlayMethod::IsSoundShort() const {
     {
         std::lock_guard lock(mutex_);
         const PlayFrameList::Total& waiting = queue_.main.total();
-        if (!heard_.hasOutput || !heard_.isKnown || heard_.leads || paused_ || stopped_ ||
+        if (!heard_.hasOutput || !heard_.isKnown || paused_ || stopped_ ||
             (waiting.videos > 1 && waiting.videoTime >= kSoundShort) || waiting.soundTime >= kSoundShort ||
             !KeepsSpeedOfPictures())
             return false;
@@ -110,11 +110,13 @@ bool CPlayMethod::IsSoundShort() const {
     return delay >= 0 && delay * kMillisecond < kSoundShort;
 }
 
-void CPlayMethod::LeadBySound() {
+bool CPlayMethod::LeadBySound() {
     std::lock_guard lock(mutex_);
-    heard_.leads = heard_.isKnown;
+    if (heard_.leads || !heard_.isKnown) return false;
+    heard_.leads = true;
     // While it leads there is time to decode for what comes behind.
     memory_.pool.RaiseDisplayBufferCount(kMostPicturesAhead);
+    return true;
 }
 
 // How long until the sound is heard that belongs to the first picture behind some that were left out.

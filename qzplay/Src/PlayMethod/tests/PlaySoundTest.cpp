@@ -356,8 +356,7 @@ private:
             if (next_ % 25 == 0) {
                 isLeftOut_ = false;
             } else if (leavesOut_ && !isLeftOut_ && player_.method.IsSoundShort()) {
-                player_.method.LeadBySound();
-                isLeftOut_ = true;
+                isLeftOut_ = player_.method.LeadBySound();
             }
             isDecoding_ = !isLeftOut_;
             if (isDecoding_) readyAt_ = player_.clock.Now() + perPicture_;
