@@ -34,6 +34,7 @@ void CFramePath::BeginJump() {
     soundStamp_.reset();
     soundBegan_.reset();
     lastNumber_ = -1;
+    lastPicture_ = {};
     framesSinceJump_ = 0;
     sounds_.Begin(sequence_);
     check_.Reset();
