@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <utility>
 
 namespace platform {
@@ -61,10 +62,13 @@ public:
     void EndStanding(std::int64_t now) {
         Begin(At(now), now);
         stands_ = false;
+        distrustedUntil_ = now + kDistrust;
     }
 
 private:
     static constexpr std::int64_t Zero = 0;
+    // Who stood still often stumbles when it begins again: for a while nobody waits for it as long as before.
+    static constexpr std::int64_t kDistrust = 5'000'000;
 
     void Begin(std::int64_t heard, std::int64_t now) {
         heard_ = told_ = given_ = heard;
@@ -79,12 +83,16 @@ private:
     std::int64_t FramesIn(std::int64_t time) const { return time * rate_ / 1'000'000; }
     // What the card has and plays without being looked at.
     std::int64_t Known() const { return plays_ ? std::max(given_ - heard_, Zero) : 0; }
-    std::int64_t Guess(std::int64_t now) const { return FramesIn(now - since_ - patience_) - Known(); }
+    std::int64_t Guess(std::int64_t now) const {
+        const std::int64_t patience = since_ < distrustedUntil_ ? patience_ / 5 : patience_;
+        return FramesIn(now - since_ - patience) - Known();
+    }
 
     const std::int64_t rate_, patience_;
     std::int64_t written_ = 0;
     std::int64_t heard_ = 0, since_ = 0;  // so many until then
     std::int64_t told_ = 0, given_ = 0;   // what the card said, and what it has
+    std::int64_t distrustedUntil_ = std::numeric_limits<std::int64_t>::min();
     bool plays_ = false;
     bool stands_ = false;
     bool isHeld_ = false;

@@ -186,8 +186,8 @@ private:
         }
     }
 
-    // The card stands still, and what passes meanwhile isn't heard. It has silence to play: when it takes
-    // more of that it works again.
+    // The card stands still, and what passes meanwhile isn't heard. As soon as it takes more it works again.
+    // What it has is left to it: where a sound server has no real device, it would begin anew for that.
     void passBy(Lock& lock) {
         while (taken_ < heard_.At(microseconds()) && hasSound()) {
             if (samples_.empty()) takeBlock();
@@ -196,35 +196,15 @@ private:
             samples_.erase(samples_.begin(), samples_.begin() + frames * format_.channels);
             taken_ += frames;
         }
-        const bool isNew = !std::exchange(hasSilence_, true);
-        const int taken = outside(lock, [&] {
-            if (isNew) card_->drop();
-            return fillWithSilence();
-        });
-        handed_.clear();
-        cardHas_ = 0;
-        dry_ = true;
-        if (taken < 0) {
-            lost_ = true;
-        } else if (!isNew && taken > 0) {
-            outside(lock, [this] { card_->drop(); });
-            hasSilence_ = false;
+        const std::int64_t before = taken_;
+        stands_ = true;
+        feed(lock);
+        if (taken_ > before && !isWanted()) {
+            stands_ = false;
             heard_.EndStanding(microseconds());
-        } else {
+        } else if (!lost_) {
             changed_.wait_for(lock, 40ms, [this] { return isWanted(); });
         }
-    }
-
-    // How much it took.
-    int fillWithSilence() {
-        const std::vector<std::int16_t> silence(
-            static_cast<std::size_t>(format_.rate / 100 * format_.channels));
-        int all = 0, taken = 0;
-        do {
-            taken = card_->write(silence.data(), format_.rate / 100);
-            all += std::max(taken, 0);
-        } while (taken > 0 && all < format_.rate);
-        return taken < 0 ? taken : all;
     }
 
     std::vector<std::int16_t>::iterator newest(int frames) {
@@ -233,7 +213,7 @@ private:
 
     void forget(Lock& lock) {
         obeyed_ = resets_;
-        if (!hasSilence_) outside(lock, [this] { card_->drop(); });
+        if (!stands_) outside(lock, [this] { card_->drop(); });
         samples_.clear();
         handed_.clear();
         taken_ = cardHas_ = 0;
@@ -242,7 +222,7 @@ private:
 
     // All that the card has not played yet.
     void takeBack(Lock& lock) {
-        if (hasSilence_) return;
+        if (stands_) return;
         const auto from = newest(outside(lock, [this] { return card_->drop(); }));
         taken_ -= framesOf(static_cast<std::size_t>(handed_.end() - from));
         samples_.insert(samples_.begin(), from, handed_.end());
@@ -311,8 +291,8 @@ private:
     int volume_ = processVolume;
     unsigned obeyed_ = 0;  // resets
     bool isHeld_ = false;
-    bool dry_ = true;          // the card got all there was
-    bool hasSilence_ = false;  // instead of sound
+    bool dry_ = true;      // the card got all there was
+    bool stands_ = false;  // it takes nothing
 };
 
 // How devices are waited for, beyond which they are left alone.

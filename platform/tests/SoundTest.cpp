@@ -235,7 +235,8 @@ TEST(HeardFrames, TimeGoesOnWhereTheCardStandsStill) {
     heard.EndStanding(2000 * kMs);
     EXPECT_EQ(heard.At(2100 * kMs), 200);
     heard.Start(300, 2100 * kMs);
-    EXPECT_EQ(heard.At(2200 * kMs), 300);
+    EXPECT_EQ(heard.At(2300 * kMs), 300);
+    EXPECT_EQ(heard.At(2400 * kMs), 400) << "who stumbles again isn't waited for as long";
 }
 
 }  // namespace
