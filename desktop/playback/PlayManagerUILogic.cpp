@@ -17,6 +17,7 @@ std::shared_ptr<CPlayManagerUILogic> CPlayManagerUILogic::CreateInstance(
         new CPlayManagerUILogic(std::move(surroundings), std::move(playLogic), settings));
     KW_POST_TASK(ML_PLAY, controller->playLogic_, &CCommonPlayLogic::Task_RegisterFeedBackObject, PAGE_MAIN,
                  controller);
+    controller->ChangeAudio(0, -1);  // the first window has the focus
     return controller;
 }
 

@@ -202,9 +202,9 @@ TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
     click({200, 100});
     EXPECT_EQ(requests(), "Task_CloseAudio 2|Task_OpenAudio 0");
     click({800, 400});  // nothing plays there
-    EXPECT_EQ(requests(), "Task_CloseAudio 0");
+    EXPECT_EQ(requests(), "Task_CloseAudio 0|Task_OpenAudio 3");
     click({800, 100});
-    EXPECT_EQ(requests(), "Task_OpenAudio 1");
+    EXPECT_EQ(requests(), "Task_CloseAudio 3|Task_OpenAudio 1");
 
     // The second row of the time line; its record lies around noon.
     const QPoint noon(156 + 400, 560 + 20 + 23 + 12);
@@ -213,7 +213,9 @@ TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
     press("Cut");
     click({800, 400});
     click(noon);  // there are no marks now, until this chooses a window that plays
-    EXPECT_EQ(requests(), "Task_CloseAudio 1|Task_OpenAudio 1|Task_Seek 1 " + std::to_string(kNoon));
+    EXPECT_EQ(requests(),
+              "Task_CloseAudio 1|Task_OpenAudio 3|Task_CloseAudio 3|Task_OpenAudio 1|Task_Seek 1 " +
+                  std::to_string(kNoon));
     EXPECT_EQ(page->GetPlayWinManager().GetFocusWindow(), 1);
     click(noon);
     EXPECT_EQ(requests(), "");
