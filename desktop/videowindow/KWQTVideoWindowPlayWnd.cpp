@@ -4,6 +4,7 @@
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
+#include <iterator>
 
 #include "desktop/uiframework/qt/KWConvert.h"
 #include "desktop/videowindow/VideoWindowSettings.h"
@@ -12,6 +13,15 @@ namespace {
 
 QRect wholeOf(const RENDER_VIDEOINFO& picture) {
     return {0, 0, picture.picture.width, picture.picture.height};
+}
+
+// What the camera saw. Recorders digitise analogue cameras with pixels that aren't square, and often keep
+// only every other line or column: all those pictures are 4:3.
+QSize shapeOf(QSize picture) {
+    constexpr int kWidths[] = {176, 352, 704, 720, 960}, kHeights[] = {120, 144, 240, 288, 480, 576};
+    const bool isAnalogue = std::ranges::find(kWidths, picture.width()) != std::end(kWidths) &&
+                            std::ranges::find(kHeights, picture.height()) != std::end(kHeights);
+    return isAnalogue ? QSize(4, 3) : picture;
 }
 
 constexpr int kSmallestSelection = 10;  // pixels; less is a click with an unsteady hand
@@ -48,8 +58,9 @@ void CKWQTVideoWindowPlayWnd::SetOriginalProportion(bool on) {
 }
 
 void CKWQTVideoWindowPlayWnd::fit() {
-    const QSize proportion =
-        originalProportion_ && video_ && !zoom_.Picture().isEmpty() ? zoom_.Picture() : proportion_;
+    const bool keepsOwn = originalProportion_ && video_ && !zoom_.Picture().isEmpty();
+    // Flat views of a fisheye are made for the whole window.
+    const QSize proportion = !keepsOwn ? proportion_ : fisheye_ ? QSize() : shapeOf(zoom_.Picture());
     QRect place = room_;
     if (!proportion.isEmpty() && !room_.isEmpty()) {
         place.setSize(proportion.scaled(room_.size(), Qt::KeepAspectRatio));
@@ -124,6 +135,7 @@ void CKWQTVideoWindowPlayWnd::ShowWhole() {
 void CKWQTVideoWindowPlayWnd::SetFisheye(bool on) {
     fisheye_ = on;
     ShowWhole();
+    fit();
 }
 
 void CKWQTVideoWindowPlayWnd::SetRegions(const FISHEYE_VIDEO_REGION& regions) {

@@ -201,8 +201,9 @@ public:
     virtual void GetSubWinSize(int /*id*/, int& /*width*/, int& /*height*/) {}  // of the picture's window
     virtual void SetInnerSplitMode(INNER_SPLIT_MODE, unsigned /*id*/) {}
     virtual void GetInnerSplitRect(int /*id*/, CKWRect* /*fiveRects*/) {}
-    virtual void SetOriginalProportion(int /*on*/) {
-    }                                            // 1: pictures keep their own, 0: they fill their window
+    // 1: pictures look as the camera saw them, 0: they fill their window, as flat views of a fisheye always
+    // do.
+    virtual void SetOriginalProportion(int /*on*/) {}
     virtual void SetSubWinZoom(int /*keep*/) {}  // 0 brings back what a double click enlarged
     virtual int IsZooming() { return 1; }        // less than the whole of some picture is shown
 
