@@ -78,22 +78,28 @@ CTakeAlong::CTakeAlong(std::weak_ptr<IPlaybackSurroundings> surroundings,
 
 // ---- The range to cut out ----
 
-// The first window whose record has told its times; null when there is none.
+// The chosen window, or the first one whose record has told its times; null when there is none.
 const PlayWindow* CTakeAlong::FindCutRange() const {
+    const auto chosen = windows_.find(Windows().GetFocusWindow());
+    if (chosen != windows_.end() && chosen->second.HasTimes()) return &chosen->second;
     const auto found =
         std::ranges::find_if(windows_, [](const auto& each) { return each.second.HasTimes(); });
     return found == windows_.end() ? nullptr : &found->second;
 }
 
-bool CTakeAlong::AreMarksHeld() const {
-    return std::ranges::all_of(cutMarks_, [this](std::uint32_t mark) {
+bool CTakeAlong::AreMarksHeld(const PlayWindow& range) const {
+    const bool isBeside =
+        cutMarks_[1] < range.start || cutMarks_[0] > range.end ||
+        (cutMarks_[0] != cutMarks_[1] && (cutMarks_[1] == range.start || cutMarks_[0] == range.end));
+    return !isBeside && std::ranges::all_of(cutMarks_, [this](std::uint32_t mark) {
         return std::ranges::any_of(windows_, [mark](const auto& each) {
             return each.second.HasTimes() && each.second.start <= mark && mark <= each.second.end;
         });
     });
 }
 
-// Marks come back where they were, and stand around the first record when no record holds them any more.
+// Marks come back where they were, and stand around the record anew when they hold nothing of it, or when no
+// record holds them any more.
 void CTakeAlong::SetCutState(CutState state) {
     cutState_ = state;
     if (state == CUT_IDLE) TimeLine().ShowCutMarks(false);
@@ -102,7 +108,7 @@ void CTakeAlong::SetCutState(CutState state) {
     if (!range) return;
     PlayBar().ShowCutMenuButton(true);
     TimeLine().ShowCutMarks(true);
-    if (!AreMarksHeld()) cutMarks_ = {range->start, range->end};
+    if (!AreMarksHeld(*range)) cutMarks_ = {range->start, range->end};
     for (const int which : {0, 1}) TimeLine().SetCutMark(which, cutMarks_[which]);
 }
 
@@ -127,7 +133,9 @@ void CTakeAlong::OnStarted() {
 }
 
 void CTakeAlong::OnTimesChanged() {
-    if (cutState_ == CUT_MARKS && !AreMarksHeld()) SetCutState(CUT_MARKS);
+    if (cutState_ != CUT_MARKS) return;
+    if (const PlayWindow* const range = FindCutRange(); range && !AreMarksHeld(*range))
+        SetCutState(CUT_MARKS);
 }
 
 // ---- Whole records ----

@@ -59,6 +59,7 @@ public:
     void SetInStep(bool on) { isInStep_ = on; }
     void SetAppClosing() { isAppClosing_ = true; }
     void OnStarted();
+    // Records play that didn't before, or no longer, or another window was chosen.
     void OnTimesChanged();
     void OnReady() { exports_.OnReady(); }
     void OnPercent(int index, int value);
@@ -67,7 +68,7 @@ public:
 
 private:
     const PlayWindow* FindCutRange() const;
-    bool AreMarksHeld() const;  // by the records that play
+    bool AreMarksHeld(const PlayWindow& range) const;  // by the records that play, with something of this one
     CExportBatch::File GetCut(const PlayWindow& window) const;
     // These tell the user why not.
     bool ChooseFile(CExportBatch::File& file);
