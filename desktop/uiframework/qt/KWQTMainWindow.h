@@ -20,6 +20,7 @@ public:
     // Fills the screen between the panels of the desktop, and gives the window its old place back.
     void MacShowMaximize(bool on) override;
     void SetTopWindow(bool on) override;
+    void SetMinimumSize(int width, int height) override { setMinimumSize(width, height); }
 
 Q_SIGNALS:
     void sgnClose() override;
