@@ -166,10 +166,14 @@ TEST_F(RecordBrowser, PlaysWhatCoversAMoment) {
     AddRecords(3, 20);
     ChooseDisk(1);
     Click("Position Search");
+    QLineEdit* const date = Shown<QLineEdit>().at(1);  // behind the number of the page
+    EXPECT_EQ(date->text(), "2024-05-01");             // the start of all records
+    Click("Begin Search");
+    EXPECT_EQ(Playing().substr(0, 8), "0:0 1:1 ");
+    date->clear();
     Click("Begin Search");
     EXPECT_EQ(Notices(), "Select date is wrong!|");
 
-    QLineEdit* const date = Shown<QLineEdit>().at(1);  // behind the number of the page
     QTest::mouseClick(date, Qt::LeftButton);
     auto* const calendar = host.findChild<QCalendarWidget*>();
     ASSERT_TRUE(calendar->isVisible());
@@ -191,7 +195,8 @@ TEST_F(RecordBrowser, ListsAFolder) {
     page->browser->OnFileDrop(folder.path().wstring() + L"/");
     ASSERT_EQ(List().model()->rowCount(), 3);
     EXPECT_EQ(Cell(0, 1).data().toString(), "1");
-    for (const int column : {1, 2, 3}) EXPECT_EQ(Cell(2, column).data().toString(), "");  // nobody knows
+    EXPECT_EQ(Cell(2, 2).data().toString(), "holiday.avi");  // all that is known of it
+    for (const int column : {1, 3}) EXPECT_EQ(Cell(2, column).data().toString(), "");
     EXPECT_EQ(Shown<QLineEdit>().front()->text().toStdString(), folder.path().string() + "/");
 
     Shown<QLineEdit>().front()->setText("/nowhere");
