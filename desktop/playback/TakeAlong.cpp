@@ -143,11 +143,14 @@ void CTakeAlong::OnTimesChanged() {
 void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows) {
     if (!CanWriteTo(folder)) return;
     std::vector<CExportBatch::File> files;
-    for (const RecordRow& row : rows)
+    std::vector<std::wstring> names;
+    for (const RecordRow& row : rows) {
+        names.push_back(NameRecord({-1, row, row.GetPath()}));
         files.push_back({row.GetPath(), folder + L"ExternDisk_ch" + std::to_wstring(row.channel) +
                                             NameTimes(row.GetNotedStart(), row.GetNotedEnd()) +
                                             GetSuffix(settings_)});
-    StartExports(std::move(files), GetLangText(L"Download"));
+    }
+    StartExports(std::move(files), names, GetLangText(L"Download"));
 }
 
 // ---- Cuts ----
@@ -164,17 +167,21 @@ void CTakeAlong::CutRecord(int single) {
         return Refuse(GetLangText(L"No record played in focus window..."));
 
     std::vector<CExportBatch::File> files;
-    for (const auto& [id, window] : windows_)
-        if (window.HasTimes() && window.chosen.record.fileKind != VEXO_OBJECT_AVI &&
-            (!single || id == focus->first))
-            files.push_back(GetCut(window));
+    std::vector<std::wstring> names;
+    for (const auto& [id, window] : windows_) {
+        if (!window.HasTimes() || window.chosen.record.fileKind == VEXO_OBJECT_AVI ||
+            (single && id != focus->first))
+            continue;
+        files.push_back(GetCut(window));
+        names.push_back(NameRecord(window.chosen));
+    }
     if (files.empty()) {
         SetCutState(CUT_IDLE);
         return Refuse(GetLangText(L"This format is not supported by the cut!"));
     }
     SetCutState(CUT_RUNNING);
     if (single ? ChooseFile(files.front()) : ChooseFolder(files))
-        return StartExports(std::move(files), GetLangText(L"Cut"));
+        return StartExports(std::move(files), names, GetLangText(L"Cut"));
     SetCutState(CUT_IDLE);
     goOn_();
 }
@@ -233,13 +240,12 @@ bool CTakeAlong::HasRoom(const std::wstring& folder, std::uint64_t bytes, const 
 }
 
 // The program may have been closed while the user chose a target.
-void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const wchar_t* title) {
+void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const std::vector<std::wstring>& records,
+                              const wchar_t* title) {
     if (isAppClosing_) return SetCutState(CUT_IDLE);
-    std::vector<std::wstring> names;
-    for (const auto& file : files) names.push_back(file.source);
     exports_.Start(std::move(files), settings_.VideoFormat);
     goOn_();
-    Around().ShowExports(title, names);
+    Around().ShowExports(title, records);
 }
 
 void CTakeAlong::StopDownload() { exports_.Stop(); }

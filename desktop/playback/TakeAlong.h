@@ -75,7 +75,9 @@ private:
     bool ChooseFolder(std::vector<CExportBatch::File>& files);
     bool CanWriteTo(const std::wstring& path) const;
     bool HasRoom(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal) const;
-    void StartExports(std::vector<CExportBatch::File> files, const wchar_t* title);
+    // The records that the files come from have names for people.
+    void StartExports(std::vector<CExportBatch::File> files, const std::vector<std::wstring>& records,
+                      const wchar_t* title);
 
     const CAppConfig& settings_;
     const PlayWindows& windows_;

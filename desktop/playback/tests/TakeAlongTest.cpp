@@ -139,6 +139,14 @@ TEST_F(TakeAlong, NamesRecordsByTheirChannelsAndTimes) {
         row.end = {2024, 3, 15, 10, 30, 5};
         row.channel = 7;
     }
+    world.page->rows.front().diskType = 0;
+    Download(world, 1);
+    EXPECT_EQ(world.page->firstExport, "Channel 7, 2024-03-15 09:00:00");
+    world.controller->GetTakeAlong().StopDownload();
+    world.Settle();
+    Exports(world);
+    world.page->rows.front().diskType = -1;
+
     Download(world, 2);
     const std::string name = "ExternDisk_ch7_20240315090000_20240315103005";
     EXPECT_EQ(Exports(world), name + ".zav disk/0 0 0 0 0");
