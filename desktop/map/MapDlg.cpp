@@ -80,16 +80,19 @@ void CMapDlgEventImp::Show() {
     Open();
 }
 
+void CMapDlgEventImp::Prepare() {
+    if (view_) return;
+    auto* const window = static_cast<QWidget*>(GetUIWnd());
+    view_ = new QMapHtmlView(window, CAppConfig::GetInstance()->MapType, create_);
+    view_->SetMode(mapMoves_->GetCheck());
+    PlaceView(window->width(), window->height());
+    view_->show();
+}
+
 void CMapDlgEventImp::Open() {
     dialog_->ShowWindow(1);
     dialog_->ActiveWindow();
-    if (!view_) {
-        auto* const window = static_cast<QWidget*>(GetUIWnd());
-        view_ = new QMapHtmlView(window, CAppConfig::GetInstance()->MapType, create_);
-        view_->SetMode(mapMoves_->GetCheck());
-        PlaceView(window->width(), window->height());
-        view_->show();
-    }
+    Prepare();
     ClearTrack();
     ShowHint();
 }
