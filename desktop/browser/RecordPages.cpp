@@ -76,7 +76,7 @@ void CRecordPages::OnSize(unsigned, int width, int height) {
     constexpr int kScrollBar = 12, kShortest = 70;
     const int room = width - 2 - kScrollBar - kBox - kColumns[0].width - kTime;
     rows_->SetColumnWidth(kEndColumn, std::clamp(room, kShortest, kTime));
-    download_->MoveWindow(0, height - 28, 80, 25);
+    download_->MoveWindow(0, height - 26, 80, 25);
 }
 
 void CRecordPages::ShowRows() { rows_->SetItems(browser_.GetRecords().size()); }
