@@ -125,7 +125,7 @@ void CFileListEventImp::CountDisks() {
 // Whatever disks still have to answer is out of date.
 void CFileListEventImp::ShowSource(bool isDisk) {
     isDisk_ = isDisk;
-    isSearching_ = false;
+    isSearching_ = searchesNext_ = false;
     search_->EnableWindow(1);
     disk_->Clear();
     source_->SetCurSel(isDisk ? kExternDisk : kLocalDisk);
@@ -139,6 +139,7 @@ void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DIS
     for (std::size_t i = 0; i < disks.size(); ++i) disk_->AddString((L"Disk " + std::to_wstring(i)).c_str());
     SetRows({});
     search_->EnableWindow(1);
+    if (std::exchange(searchesNext_, false) && disks.size() == 1) SearchDisk(0);
 }
 
 // False when the user has chosen none.
@@ -162,7 +163,9 @@ void CFileListEventImp::OnBtnSearch() {
         if (!GetFolder().empty() || BrowseLocalFolder()) SearchFolder(GetFolder());
         return;
     }
-    disk_->GetCurSel() >= 0 ? SearchDisk(disk_->GetCurSel()) : CountDisks();
+    if (disk_->GetCurSel() >= 0) return SearchDisk(disk_->GetCurSel());
+    searchesNext_ = true;
+    CountDisks();
 }
 
 void CFileListEventImp::OnFileDrop(const std::wstring& folder) {

@@ -163,8 +163,7 @@ void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SaveRef, PAGE_MAIN, player,
                      window.chosen.path);
     }
-    const std::uint32_t time = std::exchange(window.chosen.startAt, 0);
-    if (time != 0 && !isInStep_) window.seek.wanted = time;
+    window.chosen.startAt = 0;
     PostSeeks();
 }
 
@@ -184,12 +183,14 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
     found->second.start = start + day;
     found->second.end = end + day;
     if (found->second.state == State::playing) ShowTimes(found->first, found->second);
+    PostSeeks();
 }
 
 void CPlayManagerUILogic::ShowTimes(int id, const PlayWindow& window) {
     if (window.end == 0) return;
     const bool isNew = TimeLine().GetPosition(id) == 0;
     TimeLine().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+    if (isNew && window.chosen.startAt > window.start) TimeLine().SetPosition(id, window.chosen.startAt);
     if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
     takeAlong_.OnTimesChanged();
 }

@@ -188,6 +188,8 @@ void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
         window.olderPlayers = newestPlayer_;
         window.isUsersChoice = isUsersChoice;
         window.answer.Ask(second_);
+        if (const std::uint32_t time = window.chosen.startAt)
+            KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_PlayFrom, PAGE_MAIN, id, time);
     }
     if (isUsersChoice) recordChoice_.SetSideBySide(windows_.size() > 1);
     qDebug("+++++   KW_POST_TASK -> Task_Play");

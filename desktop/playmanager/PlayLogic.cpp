@@ -48,6 +48,10 @@ void CPlayLogic::Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vec
     answers_.Post(page, &Answers::Task_Play_Ret, int{!playing.empty()}, playing, failed);
 }
 
+void CPlayLogic::Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) {
+    if (const auto on = Find(page)) on->starts[window] = time;
+}
+
 bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::wstring& path) {
     CloseWindow(on, window);
     on.info.CreatePlayer(window, answers_.Listener(page));
@@ -55,7 +59,10 @@ bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::ws
         on.windows.SetRefValue(window, index);
     // Both read the disk, which can take its time.
     qDebug("++++  CCommonPlayLogic::Task_Play, Open, WinID:%d", window);
-    const bool plays = on.windows.OpenFile(window, ToUtf8(path)) && on.windows.Play(window);
+    const auto start = on.starts.extract(window);
+    const bool isOpen = on.windows.OpenFile(window, ToUtf8(path)) != 0;
+    if (isOpen && start) on.windows.SeekByTime(window, start.mapped());
+    const bool plays = isOpen && on.windows.Play(window);
     qDebug("++++  CCommonPlayLogic::Task_Play, Play  Over, WinID:%d", window);
     if (plays)
         on.windows.SetSpeed(window, speed_);

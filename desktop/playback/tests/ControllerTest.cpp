@@ -129,18 +129,17 @@ TEST(PlaybackController, PlaysAndCloses) {
              return w.Playing() + ";" + w.page->notices;
          },
          "0:0 1:1 2:2;No record is playing in this subWindow...|Already the first one..."},
-        {"from a time, once the index is there, and only in its window",
+        {"from a time, at once, and only in its window",
          [](World& w) {
              w.Play(1, {1});
+             w.Requests();
              w.controller->PlayRecordFromTime(0, ChooseRecord(w.page->rows, 0), 500);
              w.Settle();
-             w.Requests();
-             w.Tell(1, &Answers::OnFileRefFinished, 1);
-             const std::string other = w.Requests();
+             const std::string all = w.Requests();
              w.Tell(0, &Answers::OnFileRefFinished, 0);
-             return other + "; " + w.Requests();
+             return all.substr(0, all.find("|Task_OpenAudio")) + "; " + w.Requests();
          },
-         "Task_SaveRef 1 disk/1; Task_Seek 0 500"},
+         "Task_PlayFrom 0 500|Task_Play 0 2|Task_CloseAudio 1; "},
         {"waits for the slice preview, too",
          [](World& w) {
              w.page->hasSlices = true;
@@ -654,7 +653,7 @@ TEST(PlaybackController, PlaysInStep) {
              w.Requests();
              w.Tell(1, &Answers::OnFileRefFinished, 0);
              const std::string before = w.Requests();
-             w.Tell(0, &Answers::OnFileRefFinished, 0);
+             w.Times(0, 100, 900);
              return before + ";" + w.Requests();
          },
          ";Task_GroupSeek 500"},

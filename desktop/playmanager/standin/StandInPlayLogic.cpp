@@ -55,6 +55,10 @@ void CStandInPlayLogic::Task_Play(PAGE_INDEX, std::map<int, int> windows, std::v
     Hold("Task_Play_Ret", &ICommonPlayLogicRet::Task_Play_Ret, result, playing, failed);
 }
 
+void CStandInPlayLogic::Task_PlayFrom(PAGE_INDEX, int window, std::uint32_t time) {
+    Note("Task_PlayFrom", window, time);
+}
+
 void CStandInPlayLogic::Task_Stop(PAGE_INDEX, int window) {
     Note("Task_Stop", window);
     const int result = players.erase(window) ? 1 : 0;

@@ -58,6 +58,7 @@ public:
     void Task_SetPlaySpeed(PAGE_INDEX page, float speed) override;
     void Task_SetPlayDirection(PAGE_INDEX page, int forward) override;
     void Task_OneStepPlay(PAGE_INDEX page, int forward) override;
+    void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_Seek(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_SeekRelativePos(PAGE_INDEX page, int window, float position) override;
     void Task_OpenAudio(PAGE_INDEX page, int window) override;
