@@ -58,14 +58,17 @@ void CKWQTVideoWindowPlayWnd::SetOriginalProportion(bool on) {
 }
 
 void CKWQTVideoWindowPlayWnd::fit() {
-    const bool keepsOwn = originalProportion_ && video_ && !zoom_.Picture().isEmpty();
-    // Flat views of a fisheye are made for the whole window.
-    const QSize proportion = !keepsOwn ? proportion_ : fisheye_ ? QSize() : shapeOf(zoom_.Picture());
+    const QSize picture = zoom_.Picture();
+    const bool keepsOwn = originalProportion_ && video_ && !picture.isEmpty();
+    const QSize proportion = !keepsOwn ? proportion_ : fisheye_ ? picture : shapeOf(picture);
     QRect place = room_;
     if (!proportion.isEmpty() && !room_.isEmpty()) {
         place.setSize(proportion.scaled(room_.size(), Qt::KeepAspectRatio));
         place.moveCenter(room_.center());
     }
+    // Flat views are made for all the room, but for a few pixels.
+    const QSize free = room_.size() - place.size();
+    if (fisheye_ && free.width() * 50 <= room_.width() && free.height() * 50 <= room_.height()) place = room_;
     if (place != place_) {
         place_ = place;
         grip_ = Grip::None;
@@ -91,12 +94,15 @@ void CKWQTVideoWindowPlayWnd::SetVideo(bool on) {
 
 void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) {
     const QSize size(picture.picture.width, picture.picture.height);
-    const bool resized = size != zoom_.Picture();
     const bool hadOverview = static_cast<bool>(overview_.GetPicture());
-    zoom_.SetPicture(size);
+    if (size != zoom_.Picture()) {
+        render_.SetPicture({}, {});  // it would be stretched into the place of this one
+        zoom_.SetPicture(size);
+        fit();
+    }
     render_.SetPicture(picture, shownPart());
     if (overview || hadOverview) overview_.SetPicture(overview, wholeOf(overview));
-    if (resized || hadOverview != static_cast<bool>(overview))
+    if (hadOverview != static_cast<bool>(overview))
         fit();
     else
         UpdateView();  // nobody tells when the program's window is minimized

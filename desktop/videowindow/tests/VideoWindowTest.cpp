@@ -144,7 +144,7 @@ TEST_F(VideoWindow, ShowsPicturesAsTheCameraSawThem) {
         const RENDER_VIDEOINFO picture = quarters({kRed, kRed, kRed, kRed}, width, height);
         window->RenderOffScreenSurface(0, &picture, 0, 0);
         EXPECT_NEAR(shape(), wanted, 0.01);
-        window->SetSubWinFishEyeMode(0, 1);  // flat views, made for the whole window
+        window->SetSubWinFishEyeMode(0, 1);  // flat views are wanted as large as the whole window
         EXPECT_NEAR(shape(), 1, 0.01);
         window->SetSubWinFishEyeMode(0, 0);
         EXPECT_NEAR(shape(), wanted, 0.01);
