@@ -1,4 +1,5 @@
 #include <QCalendarWidget>
+#include <QFileDialog>
 #include <filesystem>
 #include <fstream>
 
@@ -217,6 +218,29 @@ TEST_F(RecordBrowser, ListsAFolder) {
     Shown<QLineEdit>().front()->setText(QString(261, 'x'));
     Click("Search");
     EXPECT_EQ(Notices(), "No record...|The path is too long. Please select again!|");
+}
+
+TEST_F(RecordBrowser, SearchesTheFolderThatIsTypedOrChosen) {
+    const testkit::TempFolder folder;
+    std::ofstream(folder / "a.zav") << "a";
+    QLineEdit& field = *Shown<QLineEdit>().front();
+    field.setText(QString::fromStdString(folder.path().string()));
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(List().model()->rowCount(), 1);
+
+    field.clear();
+    WhenAsked([](QDialog&) {});  // nobody chooses one
+    Click("Search");
+    EXPECT_EQ(Notices(), "");
+    EXPECT_EQ(List().model()->rowCount(), 1);
+
+    std::ofstream(folder / "b.zav") << "b";
+    WhenAsked([&](QDialog& dialog) {
+        dynamic_cast<QFileDialog&>(dialog).setDirectory(QString::fromStdString(folder.path().string()));
+        QTest::keyClick(&dialog, Qt::Key_Return);
+    });
+    Click("Search");
+    EXPECT_EQ(List().model()->rowCount(), 2);
 }
 
 // Whoever turns to a folder when a disk has been silent for long keeps the folder's records.
