@@ -33,6 +33,8 @@ void PlayProgressAxisModel::add(const PlayProgressChannel& channel) {
     const auto [start, end] = timeOf(channel);
     const auto old = rows_.find(channel.channel);
     const bool known = old != rows_.end();
+    const bool isWatched =
+        watched_.erase(channel.channel) || (known && isInView(old->second, handleTime(old->second)));
     const bool goesOn = known && old->second.position && mayPlayAt(channel, old->second.position);
     const int position = goesOn ? old->second.position : end > start ? start : 0;
     const bool sameDay = known && touches(channel, old->second.day);
@@ -41,7 +43,7 @@ void PlayProgressAxisModel::add(const PlayProgressChannel& channel) {
     rows_.insert_or_assign(channel.channel, Row{channel, day, position});
     if (highlighted_ < 0) highlighted_ = channel.channel;
     placeRows();
-    if (watched_.erase(channel.channel) && position) show(channel.channel, position);
+    if (isWatched && position) show(channel.channel, position);
 }
 
 void PlayProgressAxisModel::remove(int channel) {

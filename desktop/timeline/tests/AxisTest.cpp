@@ -238,6 +238,11 @@ TEST_F(TimeLine, KeepsTheHandleInViewForWhoWatchesIt) {
     model.remove(0);  // its next record begins later
     add(0, {{0, at(5, 1, 20), at(5, 1, 21), 2}});
     EXPECT_TRUE(isSeen(0));
+    add(0, {{0, at(5, 1, 22), at(5, 1, 23), 2}});  // in place of it
+    EXPECT_TRUE(isSeen(0));
+    model.scrollTo(at(5, 1, 3));
+    add(0, {{0, at(5, 2, 1), at(5, 2, 2), 2}});
+    EXPECT_FALSE(isSeen(0));  // somebody looks at another hour
     EXPECT_EQ(model.axis().zoom(), 24);
 }
 
