@@ -63,6 +63,7 @@ int CMsgDlgEventImp::CreateControls(const wchar_t* message, MessageButtons butto
     text->MoveWindow(20, kTop, width, height);
 
     constexpr ImageButtonStyle kButton{L"btn_nor.png", L"btn_over.png", L"btn_down.png", L"btn_dis.png"};
+    constexpr ImageButtonStyle kChosen{L"btn_over.png", L"btn_over.png", L"btn_down.png", L"btn_dis.png"};
     const int top = kTop + height + kGap, bottom = top + 25;
     const bool asks = buttons != MessageButtons::ok;
     // The first one may come up under the mouse, and a double click on what led here must do no harm.
@@ -74,7 +75,7 @@ int CMsgDlgEventImp::CreateControls(const wchar_t* message, MessageButtons butto
                                      kButton),
         KWRow<CKWButton>(114, {321, 5, 345, 24}, KW_STYLE_VISIBLE, L"", kCloseButton, {.toolTip = L"Close"}),
         KWRow<&CMsgDlgEventImp::cancel_>(2, {cancel, top, cancel + kButtonWidth, bottom}, KW_STYLE_VISIBLE,
-                                         L"Cancel", kButton)};
+                                         L"Cancel", beginsWithCancel_ ? kChosen : kButton)};
     CreateKWControls(*this, GetUIWnd(), {rows, asks ? 3u : 2u});
     if (beginsWithCancel_) dynamic_cast<QWidget&>(*cancel_).setFocus();
     return bottom + kGap;
