@@ -55,7 +55,7 @@ private:
     void typeColon();
     void moveTypedBack();
     void clearParts();  // all that are chosen
-    void paste();
+    void paste(QClipboard::Mode from = QClipboard::Clipboard);
 
     struct Typing {
         int first = -1;           // the part that it began with
@@ -172,9 +172,9 @@ void CKWQTDateTimeCtrl::clearParts() {
 }
 
 // Also out of a text that tells the day, too. Without seconds they are 0.
-void CKWQTDateTimeCtrl::paste() {
+void CKWQTDateTimeCtrl::paste(QClipboard::Mode from) {
     static const QRegularExpression kTime("(?<!\\d)(\\d{1,2}):(\\d{2})(?::(\\d{2}))?(?!\\d)");
-    const auto found = kTime.match(QGuiApplication::clipboard()->text());
+    const auto found = kTime.match(QGuiApplication::clipboard()->text(from));
     const QTime time(found.captured(1).toInt(), found.captured(2).toInt(), found.captured(3).toInt());
     if (found.hasMatch() && time.isValid()) setTime(time);
     select(0);
@@ -217,13 +217,17 @@ void CKWQTDateTimeCtrl::contextMenuEvent(QContextMenuEvent* event) {
     menu->exec(event->globalPos());
 }
 
-// A click chooses a part; dragging and several clicks may choose more.
+// A click chooses a part; dragging and several clicks may choose more. The middle button pastes.
 bool CKWQTDateTimeCtrl::eventFilter(QObject* watched, QEvent* event) {
-    if (watched == lineEdit() && event->type() == QEvent::MouseButtonRelease) {
-        typing_ = {};
-        if (!lineEdit()->hasSelectedText()) select(part());
+    if (watched != lineEdit() || event->type() != QEvent::MouseButtonRelease)
+        return QDateTimeEdit::eventFilter(watched, event);
+    typing_ = {};
+    if (static_cast<QMouseEvent*>(event)->button() == Qt::MiddleButton) {
+        paste(QClipboard::Selection);
+        return true;
     }
-    return QDateTimeEdit::eventFilter(watched, event);
+    if (!lineEdit()->hasSelectedText()) select(part());
+    return false;
 }
 
 }  // namespace
