@@ -174,9 +174,7 @@ std::int64_t File::size() {
 }
 
 // Reads and writes don't use the position that this moves.
-bool File::canReach(std::int64_t size) {
-    return result(::lseek(file_, size, SEEK_SET) < 0 ? errno : 0);
-}
+bool File::canReach(std::int64_t size) { return result(::lseek(file_, size, SEEK_SET) < 0 ? errno : 0); }
 
 bool readStatus(const std::string& path, FileStatus& status) {
     struct statx found;

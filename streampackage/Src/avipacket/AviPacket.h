@@ -62,7 +62,7 @@ private:
     CAviHdrlList list_;
     Segment segment_;
     std::vector<std::uint8_t> oldIndex_;  // "idx1", which covers the first segment
-    std::int64_t end_ = 0;  // of the file
+    std::int64_t end_ = 0;                // of the file
     bool hasPicture_ = false, hasSound_ = false;
 };
 

@@ -12,8 +12,8 @@ inline void ReadVuiStart(CBitReader& bits, VideoFormat& format) {
     constexpr std::uint32_t kSpelledOut = 255;
     constexpr struct {
         int width, height;
-    } kShapes[] = {{1, 1},   {1, 1},   {12, 11}, {10, 11}, {16, 11}, {40, 33}, {24, 11}, {20, 11}, {32, 11},
-                   {80, 33}, {18, 11}, {15, 11}, {64, 33}, {160, 99}, {4, 3},  {3, 2},   {2, 1}};
+    } kShapes[] = {{1, 1},   {1, 1},   {12, 11}, {10, 11}, {16, 11},  {40, 33}, {24, 11}, {20, 11}, {32, 11},
+                   {80, 33}, {18, 11}, {15, 11}, {64, 33}, {160, 99}, {4, 3},   {3, 2},   {2, 1}};
     const std::uint32_t shape = bits.GetBit() ? bits.GetBits(8) : 0;
     if (shape == kSpelledOut) {
         format.aspectWidth = static_cast<int>(bits.GetBits(16));

@@ -22,7 +22,7 @@ constexpr int kSampleRate = 8'000, kSamples = kSampleRate * kPiece / 1000;
 
 // Where a frame stands in an AVI file, in ms.
 struct Places {
-    int picture = -1;  // the one picture that has a payload of its own length
+    int picture = -1;   // the one picture that has a payload of its own length
     double click = -1;  // the first sound that isn't silence
     int pictures = 0;
     double soundLength = 0;
@@ -133,7 +133,8 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
 TEST(Recorder, KeepsSoundOfASlowClockWithItsPictures) {
     constexpr int kMinutes = 10, kFrames = kMinutes * 60 * 1000 / kInterval;
     constexpr double kSlower = 1.002, kAacFrame = 128;
-    for (const int type : {RecordType::AVI, RecordType::ASF, RecordType::MP4, RecordType::TS, RecordType::PS}) {
+    for (const int type :
+         {RecordType::AVI, RecordType::ASF, RecordType::MP4, RecordType::TS, RecordType::PS}) {
         SCOPED_TRACE(type);
         const testkit::TempFolder folder;
         const std::string path = (folder / "record").string();
