@@ -17,6 +17,9 @@ public:
     CKWView* GetView() const { return view_; }
 
 private:
+    // Which control stands for which setting. One that isn't listed changes none.
+    struct Settings;
+
     int OnCreate() override;
     void edit_FocusOutEvent(unsigned id, wchar_t* text) override;
     void SelectChanged(int id, int index) override;

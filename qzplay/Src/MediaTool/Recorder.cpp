@@ -76,27 +76,24 @@ const RecordFormat* FormatOf(int recordType) {
 }
 
 // Tells what is written to one file. Where the file before it isn't complete yet, that has to be told first.
-class CFileEvents final : public IRecordEventListener {
+class CFileEvents final : public IWrittenData {
 public:
-    CFileEvents(IRecordEventListener& listener, bool waits) : listener_(listener), waits_(waits) {}
+    CFileEvents(IWrittenData& listener, bool waits) : listener_(listener), waits_(waits) {}
     void GoOn() {
         waits_ = false;
         for (const auto& [position, data] : std::exchange(held_, {}))
             listener_.OnDataWritten(data.data(), static_cast<int>(data.size()), position);
     }
 
-    std::optional<std::string> OnFrameRateChange() override { return listener_.OnFrameRateChange(); }
-    std::optional<std::string> OnPictureSizeChange() override { return listener_.OnPictureSizeChange(); }
     void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) override {
         if (waits_)
             held_.emplace_back(position, std::vector(data, data + length));
         else
             listener_.OnDataWritten(data, length, position);
     }
-    void OnFileDone(const std::string& path, std::int64_t size) override { listener_.OnFileDone(path, size); }
 
 private:
-    IRecordEventListener& listener_;
+    IWrittenData& listener_;
     bool waits_;
     std::vector<std::pair<std::int64_t, std::vector<std::uint8_t>>> held_;
 };
@@ -164,7 +161,7 @@ private:
     };
 
     struct File {
-        File(IRecordEventListener& listener, bool waits) : events(listener, waits) {}
+        File(IWrittenData& listener, bool waits) : events(listener, waits) {}
 
         CFileEvents events;
         CRecordFile out{&events};
