@@ -7,6 +7,7 @@
 #include <atomic>
 #include <ctime>
 #include <filesystem>
+#include <functional>
 #include <optional>
 
 #include "desktop/base/FolderPath.h"
@@ -41,6 +42,7 @@ constexpr std::size_t kStateAt = 8, kStateEnd = 16;
 bool isWhole(const std::uint8_t* index) { return Quzon::Infra::getLe<std::uint64_t>(index + kStateAt) == 1; }
 
 std::atomic<bool> isOver = false;
+std::atomic<int> diskSearches = 0;
 
 bool hasRoom(const std::wstring& folder, std::uint64_t bytes) {
     constexpr std::uint64_t kEnough = 100 << 20, kShare = 10;
@@ -59,6 +61,13 @@ bool writeAll(platform::File& file, const std::uint8_t* data, std::size_t length
         if (isOver || file.write(data, piece) != piece || !file.sync()) return false;
     }
     return true;
+}
+
+void removeIf(const std::function<bool(const fs::path&)>& isUseless) {
+    std::error_code error;
+    fs::directory_iterator entry(ToUtf8(GetIndexFolder()), error);
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error))
+        if (isUseless(entry->path())) CKWFile::DeleteFile(entry->path().c_str());
 }
 
 }  // namespace
@@ -94,13 +103,14 @@ bool LoadIndexFile(const std::wstring& recordPath, std::vector<std::uint8_t>* da
 void SaveIndexFile(const void* data, std::size_t length, const std::wstring& recordPath) {
     const auto* const index = static_cast<const std::uint8_t*>(data);
     if (!index || length < kStateEnd || !isWhole(index)) return;
+    const int search = diskSearches;
     const auto header = headerOf(recordPath);
     const std::wstring folder = GetIndexFolder();
     MakePathDirectories(folder);
     platform::UnfinishedFile file;
     if (header && hasRoom(folder, length) && file.create(ToUtf8(BuildIndexFilePath(recordPath))) &&
         file.content().write(header->data(), sizeof *header) == sizeof *header &&
-        writeAll(file.content(), index, length))
+        writeAll(file.content(), index, length) && search == diskSearches)
         file.finish(platform::UnfinishedFile::Wait::no);
 }
 
@@ -108,14 +118,19 @@ void StopSavingIndexFiles() { isOver = true; }
 
 void PurgeOldIndexFiles() {
     constexpr std::int64_t kWeek = 7 * 24 * 60 * 60;
-    std::error_code error;
-    fs::directory_iterator entry(ToUtf8(GetIndexFolder()), error);
-    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+    removeIf([](const fs::path& file) {
         platform::FileStatus status;
-        const std::string path = entry->path();
-        if (CKWFile::Stat(path.c_str(), &status) == 0 && std::time(nullptr) - status.accessed > kWeek)
-            CKWFile::DeleteFile(path.c_str());
-    }
+        return CKWFile::Stat(file.c_str(), &status) == 0 && std::time(nullptr) - status.accessed > kWeek;
+    });
+}
+
+void RemoveDiskIndexFiles() {
+    ++diskSearches;  // what is being written belongs to the disk before
+    removeIf([](const fs::path& file) {
+        std::string record = file.filename();
+        std::ranges::replace(record, '_', '/');
+        return Quzon::Infra::isDiskRecord(record);
+    });
 }
 
 void RemoveIndexFolder() { CKWFile::RemoveDirectoryTree(ToUtf8(GetIndexFolder()).c_str()); }
