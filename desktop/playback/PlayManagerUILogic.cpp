@@ -85,11 +85,10 @@ bool CPlayManagerUILogic::IsWindowPlaying(int window) const {
     return found != windows_.end() && found->second.state == State::playing;
 }
 
-std::vector<ChosenRecord> CPlayManagerUILogic::GetCheckableRecords() const {
+std::vector<ChosenRecord> CPlayManagerUILogic::GetPlayingRecords() const {
     std::vector<ChosenRecord> records;
     for (const auto& [id, window] : windows_)
-        if (window.state == State::playing && window.chosen.record.fileKind != VEXO_OBJECT_AVI)
-            records.push_back(window.chosen);
+        if (window.state == State::playing) records.push_back(window.chosen);
     return records;
 }
 
@@ -239,6 +238,7 @@ void CPlayManagerUILogic::Forget(int id) {
     Around().ClearTrack(id);
     fisheye_.OnClosed(id);
     if (window.goesOn) ended_.emplace_back(id, std::move(window.chosen));
+    takeAlong_.OnTimesChanged();
 }
 
 // While a record opens, its answer will tell.

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/FolderPath.h"
 #include "desktop/base/LangText.h"
 #include "desktop/common/RunBeside.h"
@@ -30,11 +31,10 @@ enum : int { kRuleLines = 1, kAlarmLines = 2, kTrackLines = 4 };
 }  // namespace
 
 CCommonPage::CCommonPage(void* parent) : view_(CreateKWView(this)) {
-    view_->Create(nullptr, L"Common", 0, kPagePlace, parent, 0);
+    view_->Create(nullptr, L"Common", 0, {0, 0, kPageWidth, kHeight}, parent, 0);
 }
 
 int CCommonPage::OnCreate() {
-    constexpr int kWidth = kPageWidth - 10, kHeight = 608;  // more than the page shows
     constexpr unsigned long shown = KW_STYLE_VISIBLE;
     constexpr KWControlLook white{.textColour = 0xFFFFFF};
     constexpr KWControlLook unknown{
@@ -64,17 +64,13 @@ int CCommonPage::OnCreate() {
         SettingsHeader(LangKey(L"        Clean Cache"), 513),
         KWRow<&Self::cleanIndex_>(kCleanIndex, {65, 583, 200, 599}, shown, L"Clean Index Files", kSwitch,
                                   kBesideBox)};
-    CKWScrollArea* const area = CreateKWScrollArea(nullptr);
-    area->Create(shown, {0, 0, kWidth, kPageHeight}, kWidth, kHeight, GetUIWnd(), 0);
-    area->SetRange(0, kPageHeight, 10);
-    CreateKWControls(*this, area->GetUIWnd(), controls);
+    CreateKWControls(*this, GetUIWnd(), controls);
 
     const CAppConfig& config = *CAppConfig::GetInstance();
     snapshots_->SetWindowTextW(config.SnapPath.c_str());
     videos_->SetWindowTextW(config.VideoPath.c_str());
     useVideoPath_->SetCheck(config.UseVideoPath);
-    format_->AddString(L"ZAV");
-    format_->AddString(L"AVI");
+    for (const auto& format : VEXO_MODULE::kExportFormats) format_->AddString(format.name);
     format_->SetCurSel(config.VideoFormat);
     rules_->SetCheck(config.ShowTrace & kRuleLines);
     alarms_->SetCheck(config.ShowTrace & kAlarmLines);
@@ -99,6 +95,8 @@ void CCommonPage::edit_FocusOutEvent(unsigned id, wchar_t* text) {
         refusal = LangKey(L"The path is too long. Please select again!");
     } else if (typed.empty()) {
         refusal = LangKey(L"The path can not be empty!");
+    } else if (typed.starts_with(L'~')) {
+        refusal = LangKey(L"The path is invalid");  // a shell would know whose folder is meant
     } else if (typed != stored) {
         typed = NormalizeFolderPath(typed);
         const auto isFolder = std::make_shared<bool>(false);

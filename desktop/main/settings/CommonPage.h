@@ -10,6 +10,8 @@ class CCommonPage final : public IKWViewEvent,
                           public IKWRadioBoxEvent,
                           public IKWButtonEvent {
 public:
+    static constexpr int kHeight = 608;
+
     explicit CCommonPage(void* parent);
 
     CKWView* GetView() const { return view_; }

@@ -27,7 +27,6 @@ enum : int {
     PS = 10,
     ZAVEncoded = 11,
     ZAV = 12,
-    Last = 12,
 };
 }
 
@@ -42,7 +41,8 @@ class IRecordEventListener {
 public:
     virtual ~IRecordEventListener() = default;
 
-    // The stream has changed from this key frame on. The name of the file to go on in; an empty one: nothing
+    // The stream has changed from this key frame on: the size of its pictures, or their codec where the file
+    // has one for all. The name of the file to go on in; an empty one: nothing
     // more is recorded. Without an answer the same file goes on.
     virtual std::optional<std::string> OnFrameRateChange() = 0;
     virtual std::optional<std::string> OnPictureSizeChange() = 0;
@@ -67,6 +67,8 @@ public:
     virtual bool End() { return true; }
     // Whether this frame is to be decoded: it is written when its picture is there.
     virtual bool NeedsPicture(const SP_FRAME_INFO& /*frame*/) { return false; }
+    // Whether pictures can go on in this file from here, as far as their codec decides.
+    virtual bool Holds(const SP_FRAME_INFO& /*key*/) const { return true; }
     // `sound` is what the frame sounds like, perhaps nothing; null when there is no codec for it.
     virtual Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                          const AudioDecodeOutput* sound) = 0;
