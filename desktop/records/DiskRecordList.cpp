@@ -70,9 +70,14 @@ RecordRow describe(const _FILE_INFO& record, PartitionFolders& folders) {
     return row;
 }
 
-RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, const CKWDateTime& now) {
+// The numbers of recorders, by the names that they have in those of their records.
+using Recorders = std::map<std::wstring, int>;
+
+RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, const CKWDateTime& now,
+                   Recorders& recorders) {
     RecordRow row;
     if (const auto name = parser.Parse(file.GetFileName())) {
+        row.recorder = recorders.try_emplace(name->device, static_cast<int>(recorders.size())).first->second;
         if (name->channel > 0) row.channel = name->channel;
         row.streamKind = name->extraStream ? StreamKind::Extra : StreamKind::Main;
         setTimes(row, name->start, name->end);
@@ -94,10 +99,11 @@ std::int64_t clockSeconds(const CKWDateTime& time) {
 
 // A recorder that lost its power noted no end: the record went on until the next one of its camera at most.
 void limitEnds(std::vector<RecordRow>& rows) {
-    std::map<std::pair<int, StreamKind>, CKWDateTime> next;
+    std::map<std::tuple<int, int, StreamKind>, CKWDateTime> next;
     for (RecordRow& row : rows | std::views::reverse) {
         if (!row.isStartKnown) continue;
-        const auto [behind, isLast] = next.try_emplace({row.channel, row.streamKind}, row.start);
+        const auto [behind, isLast] =
+            next.try_emplace({row.recorder, row.channel, row.streamKind}, row.start);
         if (!row.isEndKnown && !isLast) row.end = behind->second;
         behind->second = row.start;
     }
@@ -132,13 +138,14 @@ bool CDiskRecordList::ScanLocalFolder(const std::wstring& folder) {
 
     Clear();
     const CNamingRuleParser parser;
+    Recorders recorders;
     CKWDateTime now;
     GetLocalDateTime(&now);
     constexpr unsigned int kNoRecord =
         FileAttribute::Hidden | FileAttribute::System | FileAttribute::Folder | FileAttribute::Temporary;
     for (; found; found = find.FindNextFile()) {
         if (!find.MatchesMask(kNoRecord) && parser.IsAcceptedExtension(find.GetFileExt()))
-            records_.push_back(describe(find, parser, now));
+            records_.push_back(describe(find, parser, now, recorders));
     }
     return true;
 }

@@ -18,6 +18,9 @@ struct RecordRow {
     int channel = -1;  // from 1; -1: nobody knows
     ENUM_RECORDTYPES_EX type = RECORDTYPE_NORMAL;
     StreamKind streamKind = StreamKind::Main;
+    // Tells apart whose records lie in one folder: a number of this list alone. A disk is that of one
+    // recorder.
+    int recorder = 0;
     VEXO_OBJECT_TYPE fileKind = VEXO_OBJECT_ZAV;
     // Records that began together, by which they are played together. From 0 in the order of the rows, so the
     // rows of a group are neighbours.
@@ -30,6 +33,10 @@ struct RecordRow {
     std::uint64_t kibibytes = 0;
 
     bool IsOnRecorderDisk() const { return diskType >= 0; }
+    // Recorders number their cameras alike. The streams of one count as two: each has records of its own.
+    bool IsOfCamera(const RecordRow& other) const {
+        return channel == other.channel && recorder == other.recorder && streamKind == other.streamKind;
+    }
 
     // All 0 where there is none.
     KW_SOFT_BASE::CKWDateTime GetNotedStart() const {
@@ -54,5 +61,6 @@ std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
 // The places of a group's rows in the list; none when there is no such group.
 std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group);
 
-// The places of the rows that cover a moment: the first 16, as many as are played at once.
+// The places of the rows that cover a moment: the first 16, as many as are played at once. Where a camera has
+// just changed files, only the new one counts.
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const KW_SOFT_BASE::CKWDateTime& time);
