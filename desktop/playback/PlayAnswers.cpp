@@ -26,7 +26,10 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
     std::erase_if(playing, isOther);
     std::erase_if(failed, isOther);
     if (playing.empty() && failed.empty()) return;
-    for (const auto& [id, request] : failed) Forget(id);
+    for (const auto& [id, request] : failed) {
+        inStep_.LeaveOut(windows_.at(id).chosen);
+        Forget(id);
+    }
     for (const auto& [id, request] : playing) {
         windows_.at(id).state = State::playing;
         windows_.at(id).answer.Clear();
@@ -39,8 +42,9 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
 
 void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
     for (const auto& [id, request] : started) {
-        const PlayWindow& window = windows_.at(id);
-        Windows().SetWindowVideo(id, !window.isElsewhere);
+        PlayWindow& window = windows_.at(id);
+        if (window.view.kind == PlayView::empty && !window.view.isElsewhere)
+            SetView(id, window.view, PlayView::loading);
         Records().SetRecordHighlight(window.chosen, true);
         ShowTimes(id, window);
     }
@@ -130,29 +134,6 @@ std::pair<const int, PlayWindow>* CPlayManagerUILogic::FindPlayer(PlayHandle pla
     return isHere ? &*found : nullptr;
 }
 
-void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,
-                                               std::shared_ptr<void> /*token*/, RENDER_VIDEOINFO overview) {
-    auto* const found = FindPlayer(player);
-    if (!found) return;
-    found->second.shown = picture.time;
-    if (found->second.isElsewhere)
-        found->second.unseen = std::move(picture);
-    else
-        Windows().ShowPicture(found->first, picture, overview);
-}
-
-void CPlayManagerUILogic::OnMomentChanged(int, int isShown, PlayHandle player) {
-    auto* const found = FindPlayer(player);
-    if (!found) return;
-    auto& [id, window] = *found;
-    window.isElsewhere = !isShown;
-    const RENDER_VIDEOINFO picture = std::exchange(window.unseen, {});
-    if (window.state == State::playing) Windows().SetWindowVideo(id, isShown != 0);
-    if (!isShown) return;
-    if (picture) Windows().ShowPicture(id, picture, {});
-    fisheye_.ApplyFisheyeWindowSize(id);
-}
-
 void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle player) {
     qDebug("+++++ OnFileRefFinished , nWinID: %d, bIndexCreated: %d ", id, indexCreated);
     auto* const found = FindPlayer(player);
@@ -163,9 +144,6 @@ void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SaveRef, PAGE_MAIN, player,
                      window.chosen.path);
     }
-    const std::uint32_t time = std::exchange(window.chosen.startAt, 0);
-    if (time != 0 && !isInStep_) window.seek.wanted = time;
-    PostSeeks();
 }
 
 void CPlayManagerUILogic::OnFileEnd(int, PlayHandle player) {
@@ -186,9 +164,9 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
     if (found->second.state == State::playing) ShowTimes(found->first, found->second);
 }
 
-void CPlayManagerUILogic::ShowTimes(int id, const PlayWindow& window) {
+void CPlayManagerUILogic::ShowTimes(int id, PlayWindow& window) {
     if (window.end == 0) return;
-    const bool isNew = TimeLine().GetPosition(id) == 0;
+    const bool isNew = !std::exchange(window.hasRow, true);
     TimeLine().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
     if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
     takeAlong_.OnTimesChanged();
@@ -200,8 +178,10 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     if (time == 0 || (isGroup ? !isInStep_ : !found || found->second.state != State::playing)) return;
     PlaySeek& seek = isInStep_ ? groupSeek_ : found->second.seek;
     if (seek.wanted || seek.answer.IsDue(second_) || seek.IsOutdated(time, second_)) return;
+    if (isGroup && !inStep_.Follow(time, second_)) return;
     seek.position = time;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
+    if (isGroup) Continue();
 }
 
 void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {

@@ -16,7 +16,7 @@ void CPlayManagerUILogic::Pause(int pause) {
     KW_POST_TASK(ML_PLAY, playLogic_,
                  isInStep_ ? &CCommonPlayLogic::Task_GroupPause : &CCommonPlayLogic::Task_Pause, PAGE_MAIN,
                  pause);
-    if (!pause) CloseEnded();
+    if (!pause) Continue();
 }
 
 void CPlayManagerUILogic::OneStepPlay(int forward) {
@@ -62,25 +62,19 @@ void CPlayManagerUILogic::PostDirection(int forward) {
 
 void CPlayManagerUILogic::Seek(int window, std::uint32_t time) {
     if (isInStep_) {
-        for (auto& [id, state] : windows_) state.chosen.startAt = 0;
-        groupSeek_.wanted = time;
-    } else {
-        if (!IsWindowPlaying(window)) return;
-        PlayWindow& state = windows_.at(window);
-        state.chosen.startAt = 0;
-        state.seek.wanted = time;
+        if (!inStep_.GoTo(time)) return;
+        groupSeek_.wanted = inStep_.GetTime();
+        return Continue();
     }
+    if (!IsWindowPlaying(window)) return;
+    windows_.at(window).seek.wanted = time;
     PostSeeks();
 }
 
 // Whoever drags on the time line asks with every move. The play logic gets the next one when it has answered.
 void CPlayManagerUILogic::PostSeeks() {
     if (IsOpening() || IsClosingFiles()) return;
-    // Together they go elsewhere when all can.
-    const bool isReady = std::ranges::none_of(windows_, [](const auto& each) {
-        return each.second.state != State::closing && each.second.chosen.startAt != 0;
-    });
-    if (isInStep_ && isReady && groupSeek_.Begin(second_)) {
+    if (isInStep_ && !windows_.empty() && groupSeek_.Begin(second_)) {
         for (auto& [id, window] : windows_) window.hasEnded = false;
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSeek, PAGE_MAIN, GetPlayingWindows(),
                      groupSeek_.target);

@@ -25,6 +25,9 @@ StepPlan::StepPlan(const std::vector<Record>& records) {
         CountRounds(entries, repeated);
     }
     Divide(std::move(repeated));
+    starts_.resize(records.size());
+    for (const auto& [window, entries] : windows_)
+        for (const Entry& entry : entries) starts_[entry.place] = FindStart(entries, entry);
 }
 
 void StepPlan::CountRounds(Entries& entries, std::vector<Repeated>& repeated) {
@@ -89,13 +92,14 @@ bool StepPlan::IsMeant(const Entries& entries, const Entry& entry, const Moment&
            static_cast<std::size_t>(entry.round) == moment.stretch - repeated->firstStretch;
 }
 
-StepPlan::Places StepPlan::GetRecords(const Moment& moment) const {
+StepPlan::Places StepPlan::GetRecords(const Moment& moment, const std::set<std::size_t>& leftOut) const {
     Places places;
     const std::uint32_t limit = stretches_.at(moment.stretch).end;
     for (const auto& [window, entries] : windows_) {
         auto entry = std::ranges::upper_bound(entries, moment.time, {}, &Entry::start);
         while (entry != entries.begin() && (--entry)->reach >= moment.time) {
-            if (entry->end < moment.time || entry->start >= limit || !IsMeant(entries, *entry, moment))
+            if (entry->end < moment.time || entry->start >= limit || leftOut.contains(entry->place) ||
+                !IsMeant(entries, *entry, moment))
                 continue;
             places.emplace(window, entry->place);
             break;
@@ -104,16 +108,12 @@ StepPlan::Places StepPlan::GetRecords(const Moment& moment) const {
     return places;
 }
 
-StepPlan::Moment StepPlan::GetStart(std::size_t record) const {
-    for (const auto& [window, entries] : windows_) {
-        const auto entry = std::ranges::find(entries, record, &Entry::place);
-        if (entry == entries.end()) continue;
-        for (std::size_t stretch = 0; stretch < stretches_.size(); ++stretch) {
-            const Moment start{stretch, entry->start};
-            if (stretches_[stretch].Has(start.time) && IsMeant(entries, *entry, start)) return start;
-        }
-    }
-    return {};
+StepPlan::Moment StepPlan::FindStart(const Entries& entries, const Entry& entry) const {
+    Moment start{0, entry.start};
+    while (start.stretch + 1 < stretches_.size() &&
+           !(stretches_[start.stretch].Has(start.time) && IsMeant(entries, entry, start)))
+        ++start.stretch;
+    return start;
 }
 
 StepPlan::Moment StepPlan::GetMoment(std::uint32_t time, const Moment& near) const {
@@ -121,6 +121,11 @@ StepPlan::Moment StepPlan::GetMoment(std::uint32_t time, const Moment& near) con
     std::size_t stretch = 0;
     while (stretch + 1 < stretches_.size() && !stretches_[stretch].Has(time)) ++stretch;
     return {stretch, time};
+}
+
+StepPlan::Moment StepPlan::GetMomentAgain(std::uint32_t time, const Moment& before) const {
+    const std::size_t next = std::min(before.stretch + 1, stretches_.size() - 1);
+    return GetMoment(time, {stretches_[next].Has(time) ? next : before.stretch, time});
 }
 
 std::optional<StepPlan::Moment> StepPlan::GetNext(const Moment& moment) const {

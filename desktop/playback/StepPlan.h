@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 // Cameras that play in step follow one clock, that of their recorder. This tells which record each window
@@ -37,11 +38,13 @@ public:
     bool IsEmpty() const { return windows_.empty(); }
 
     // What each window shows, without those that show nothing. Where a camera changes files it is the new
-    // one.
-    Places GetRecords(const Moment& moment) const;
-    Moment GetStart(std::size_t record) const;
+    // one. Some records may have to be left out: they ended before their time.
+    Places GetRecords(const Moment& moment, const std::set<std::size_t>& leftOut = {}) const;
+    const Moment& GetStart(std::size_t record) const { return starts_.at(record); }
     // With this time, in the stretch of `near` where that has it.
     Moment GetMoment(std::uint32_t time, const Moment& near) const;
+    // With this time after the clock was set back, which may have happened inside of records.
+    Moment GetMomentAgain(std::uint32_t time, const Moment& before) const;
     // The first one behind this at which a record begins; none behind the last.
     std::optional<Moment> GetNext(const Moment& moment) const;
     // Whether the clock was set back by then: nothing more of this stretch is to come.
@@ -71,7 +74,10 @@ private:
     const Repeated* FindRepeated(const Moment& moment) const;
     bool IsMeant(const Entries& entries, const Entry& entry, const Moment& moment) const;
 
+    Moment FindStart(const Entries& entries, const Entry& entry) const;
+
     std::map<int, Entries> windows_;
+    std::vector<Moment> starts_;  // of the records, by their places
     std::vector<Repeated> repeated_;
     std::vector<Stretch> stretches_{Stretch{}};
 };

@@ -35,6 +35,10 @@ void CPlayLogic::Task_RegisterFeedBackObject(PAGE_INDEX page, std::shared_ptr<IC
 
 // ---- Records in windows ----
 
+void CPlayLogic::Task_StartAt(PAGE_INDEX page, int window, std::uint32_t time) {
+    if (const auto on = Find(page)) on->starts[window] = time;
+}
+
 void CPlayLogic::Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE>,
                            std::vector<std::wstring> paths) {
     const auto on = Find(page);
@@ -55,7 +59,10 @@ bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::ws
         on.windows.SetRefValue(window, index);
     // Both read the disk, which can take its time.
     qDebug("++++  CCommonPlayLogic::Task_Play, Open, WinID:%d", window);
-    const bool plays = on.windows.OpenFile(window, ToUtf8(path)) && on.windows.Play(window);
+    const bool isOpen = on.windows.OpenFile(window, ToUtf8(path));
+    if (const auto start = on.starts.extract(window); isOpen && start)
+        on.windows.SeekByTime(window, start.mapped());
+    const bool plays = isOpen && on.windows.Play(window);
     qDebug("++++  CCommonPlayLogic::Task_Play, Play  Over, WinID:%d", window);
     if (plays)
         on.windows.SetSpeed(window, speed_);
@@ -282,4 +289,9 @@ void CPlayLogic::StopDisplay(int window) {
 int CPlayLogic::GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) {
     const auto on = Find(page);
     return on ? on->info.GetWindow(player) : -1;
+}
+
+PlayHandle CPlayLogic::GetPlayer(PAGE_INDEX page, int window) {
+    const auto on = Find(page);
+    return on ? on->info.GetHandle(window) : 0;
 }

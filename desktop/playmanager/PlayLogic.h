@@ -20,6 +20,7 @@ public:
 
     void Task_RegisterFeedBackObject(PAGE_INDEX page, std::shared_ptr<ICommonPlayLogicRet> listener) override;
 
+    void Task_StartAt(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE> kinds,
                    std::vector<std::wstring> paths) override;
     void Task_Stop(PAGE_INDEX page, int window) override;
@@ -60,12 +61,14 @@ public:
 
     void StopDisplay(int window) override;
     int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) override;
+    PlayHandle GetPlayer(PAGE_INDEX page, int window) override;
 
 private:
     struct Page {
         explicit Page(std::shared_ptr<CPlayManager> manager) : info(std::move(manager)) {}
         CPlayInfo info;
         CQZFilePlayLogicImpl windows{info};
+        std::map<int, std::uint32_t> starts;  // by windows; used on ML_PLAY alone
     };
 
     std::shared_ptr<Page> Find(PAGE_INDEX page) const;  // null when nobody has registered it

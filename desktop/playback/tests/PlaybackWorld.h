@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <QLoggingCategory>
 #include <functional>
 #include <map>
@@ -152,6 +154,8 @@ struct PlaybackWorld {
             RecordRow row;
             row.channel = i % kCameras + 1;
             row.group = i / kCameras;
+            row.start = KW_SOFT_BASE::CKWDateTime::FromTime(1000 * static_cast<unsigned>(row.group + 1));
+            row.end = KW_SOFT_BASE::CKWDateTime::FromTime(1000 * static_cast<unsigned>(row.group + 2));
             row.location = std::make_shared<std::wstring>(folder + std::to_wstring(i));
             rows.push_back(row);
         }
@@ -182,7 +186,10 @@ struct PlaybackWorld {
         }
     }
     void Seconds(int count) {
-        for (; count > 0; --count) controller->OnSecond();
+        for (; count > 0; --count) {
+            for (int quarter = 0; quarter < 4; ++quarter) controller->OnQuarterSecond();
+            controller->OnSecond();
+        }
     }
     // What a double click does, before anything has moved.
     void Choose(int firstWindow, const std::vector<int>& rows, int closeAllInGroup = 1) {
@@ -217,3 +224,20 @@ struct PlaybackWorld {
     std::shared_ptr<TestPage> page = std::make_shared<TestPage>();
     std::shared_ptr<CPlayManagerUILogic> controller;
 };
+
+// A table of these: what users do, and what they see.
+struct PlaybackCase {
+    const char* name;
+    std::function<std::string(PlaybackWorld&)> act;
+    std::string want;
+};
+
+inline void RunCases(const std::vector<PlaybackCase>& cases) {
+    for (const PlaybackCase& c : cases) {
+        SCOPED_TRACE(c.name);
+        PlaybackWorld world;
+        EXPECT_EQ(c.act(world), c.want);
+    }
+}
+
+inline std::string YesOrNo(bool value) { return value ? "yes" : "no"; }

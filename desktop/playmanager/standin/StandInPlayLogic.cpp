@@ -35,6 +35,11 @@ void CStandInPlayLogic::Task_RegisterFeedBackObject(PAGE_INDEX,
     listener_ = listener;
 }
 
+void CStandInPlayLogic::Task_StartAt(PAGE_INDEX, int window, std::uint32_t time) {
+    Note("Task_StartAt", window, time);
+    starts_[window] = time;
+}
+
 void CStandInPlayLogic::Task_Play(PAGE_INDEX, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE>,
                                   std::vector<std::wstring> paths) {
     std::map<int, int> playing;
@@ -43,10 +48,11 @@ void CStandInPlayLogic::Task_Play(PAGE_INDEX, std::map<int, int> windows, std::v
     for (const auto& [window, value] : windows) {
         Note("Task_Play", window, value);
         players.erase(window);
+        const auto start = starts_.extract(window);
         if (path == paths.end() || fails(*path)) {
             failed.emplace(window, value);
         } else {
-            players[window] = {++lastHandle_, *path};
+            players[window] = {++lastHandle_, *path, start ? start.mapped() : 0};
             playing.emplace(window, value);
         }
         if (path != paths.end()) ++path;
@@ -189,4 +195,9 @@ int CStandInPlayLogic::GetWinIDByHandle(PAGE_INDEX, PlayHandle player) {
         if (each.handle == player) return window;
     }
     return -1;
+}
+
+PlayHandle CStandInPlayLogic::GetPlayer(PAGE_INDEX, int window) {
+    const auto found = players.find(window);
+    return found == players.end() ? 0 : found->second.handle;
 }
