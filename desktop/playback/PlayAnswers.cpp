@@ -43,7 +43,7 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
 void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
     for (const auto& [id, request] : started) {
         PlayWindow& window = windows_.at(id);
-        if (window.view.kind == PlayView::empty && !window.view.isElsewhere)
+        if (window.isUsersChoice && window.view.kind == PlayView::empty && !window.view.isElsewhere)
             SetView(id, window.view, PlayView::loading);
         Records().SetRecordHighlight(window.chosen, true);
         ShowTimes(id, window);

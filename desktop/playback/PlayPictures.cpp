@@ -84,10 +84,12 @@ void CPlayManagerUILogic::OnQuarterSecond() {
     for (auto& [id, window] : windows_) {
         PlayView& view = window.view;
         const int waited = quarter_ - view.since;
-        if (view.kind == PlayView::live || view.kind == PlayView::empty || waited <= kHeld) continue;
+        const bool isEmpty = view.kind == PlayView::empty;
+        if (view.kind == PlayView::live || waited <= kHeld) continue;
         if (IsNothingToCome(window, waited))
             SetView(id, view, PlayView::empty);
-        else if (view.kind == PlayView::held)
+        else if (view.kind == PlayView::held ||
+                 (isEmpty && window.state == PlayWindow::State::playing && !view.newest))
             SetView(id, view, PlayView::loading);
     }
 }

@@ -65,7 +65,7 @@ public:
                                              std::shared_ptr<ICommonPlayLogicRet> listener) = 0;
 
     // The next record in this window is played from this time on. Its pictures before are never shown.
-    virtual void Task_StartAt(PAGE_INDEX page, int window, std::uint32_t time) = 0;
+    virtual void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) = 0;
     // Plays the first path in the first window, and so on. What stands beside the windows comes back as it
     // is. A window that plays already gets its player closed before.
     virtual void Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE> kinds,

@@ -35,7 +35,7 @@ void CPlayLogic::Task_RegisterFeedBackObject(PAGE_INDEX page, std::shared_ptr<IC
 
 // ---- Records in windows ----
 
-void CPlayLogic::Task_StartAt(PAGE_INDEX page, int window, std::uint32_t time) {
+void CPlayLogic::Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) {
     if (const auto on = Find(page)) on->starts[window] = time;
 }
 

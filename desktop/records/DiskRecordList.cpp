@@ -3,6 +3,7 @@
 #include <QDebug>
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <ranges>
 #include <string_view>
 #include <tuple>
@@ -70,15 +71,11 @@ RecordRow describe(const _FILE_INFO& record, PartitionFolders& folders) {
     return row;
 }
 
-// The numbers of recorders, by the names that they have in those of their records.
-using Recorders = std::map<std::wstring, int>;
-
-RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, const CKWDateTime& now,
-                   Recorders& recorders) {
+RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, const CKWDateTime& now) {
     RecordRow row;
     if (const auto name = parser.Parse(file.GetFileName())) {
-        row.recorder = recorders.try_emplace(name->device, static_cast<int>(recorders.size())).first->second;
         if (name->channel > 0) row.channel = name->channel;
+        row.recorder = name->device;
         row.streamKind = name->extraStream ? StreamKind::Extra : StreamKind::Main;
         setTimes(row, name->start, name->end);
     } else {
@@ -97,15 +94,20 @@ std::int64_t clockSeconds(const CKWDateTime& time) {
     return Quzon::Infra::toSeconds({time.year, time.month, time.day, time.hour, time.minute, time.second});
 }
 
-// A recorder that lost its power noted no end: the record went on until the next one of its camera at most.
+// Nobody noted an end where the power went or the clock was set back: the record went on until the next one
+// of its camera at most. When clocks are set back, that one may begin in the same second.
 void limitEnds(std::vector<RecordRow>& rows) {
-    std::map<std::tuple<int, int, StreamKind>, CKWDateTime> next;
+    struct Next {
+        CKWDateTime start;
+        std::optional<CKWDateTime> later;  // the first start behind that one
+    };
+    std::map<std::tuple<std::wstring_view, int, StreamKind>, Next> next;
     for (RecordRow& row : rows | std::views::reverse) {
         if (!row.isStartKnown) continue;
-        const auto [behind, isLast] =
-            next.try_emplace({row.recorder, row.channel, row.streamKind}, row.start);
-        if (!row.isEndKnown && !isLast) row.end = behind->second;
-        behind->second = row.start;
+        Next& behind =
+            next.try_emplace({row.recorder, row.channel, row.streamKind}, Next{row.start, {}}).first->second;
+        if (row.start != behind.start) behind = {row.start, behind.start};
+        if (!row.isEndKnown && behind.later) row.end = *behind.later;
     }
 }
 
@@ -138,14 +140,13 @@ bool CDiskRecordList::ScanLocalFolder(const std::wstring& folder) {
 
     Clear();
     const CNamingRuleParser parser;
-    Recorders recorders;
     CKWDateTime now;
     GetLocalDateTime(&now);
     constexpr unsigned int kNoRecord =
         FileAttribute::Hidden | FileAttribute::System | FileAttribute::Folder | FileAttribute::Temporary;
     for (; found; found = find.FindNextFile()) {
         if (!find.MatchesMask(kNoRecord) && parser.IsAcceptedExtension(find.GetFileExt()))
-            records_.push_back(describe(find, parser, now, recorders));
+            records_.push_back(describe(find, parser, now));
     }
     return true;
 }

@@ -16,11 +16,11 @@ enum class StreamKind { Main = 1, Extra = 2 };
 // thousand of them are copied in a few milliseconds.
 struct RecordRow {
     int channel = -1;  // from 1; -1: nobody knows
+    // Whose channel that is, as names of files tell it: a folder may hold records of several recorders. Empty
+    // on recorder disks, and where nobody knows.
+    std::wstring recorder;
     ENUM_RECORDTYPES_EX type = RECORDTYPE_NORMAL;
     StreamKind streamKind = StreamKind::Main;
-    // Tells apart whose records lie in one folder: a number of this list alone. A disk is that of one
-    // recorder.
-    int recorder = 0;
     VEXO_OBJECT_TYPE fileKind = VEXO_OBJECT_ZAV;
     // Records that began together, by which they are played together. From 0 in the order of the rows, so the
     // rows of a group are neighbours.

@@ -123,7 +123,7 @@ TEST(PlaybackController, PlaysAndCloses) {
              w.Play(0, {0});
              return asked + "; " + std::to_string(w.logic->players.at(0).startAt);
          },
-         "Task_StartAt 0 500|Task_Play 0 2; 0"},
+         "Task_PlayFrom 0 500|Task_Play 0 2; 0"},
         {"waits for the slice preview, too",
          [](World& w) {
              w.page->hasSlices = true;
@@ -178,7 +178,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
          "0:20 0:21 "},
         {"with the camera of the same recorder",
          [](World& w) {
-             for (std::size_t i = 0; i < 8; ++i) w.page->rows[i].recorder = i % 3 != 0;
+             w.page->rows[4].recorder = L"B";
              w.Play(0, {0});
              w.End(0);
              w.Settle();

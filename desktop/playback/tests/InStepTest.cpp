@@ -139,7 +139,7 @@ TEST(InStep, DoesWhatTheUserWants) {
          [](World& w) {
              for (std::size_t i = 0; i < 8; ++i) {
                  w.page->rows[i].start = w.page->rows[0].start;
-                 w.page->rows[i].recorder = i >= 4;
+                 w.page->rows[i].recorder = i >= 4 ? L"B" : L"A";
              }
              w.page->rows.resize(7);
              w.controller->SetSynPlay(1);

@@ -162,6 +162,7 @@ void expectTruth(PlaybackWorld& world) {
         world.Times(window, 100, 200);
     }
     world.loops.RunAll();
+    for (int quarter = 0; quarter < 8; ++quarter) world.controller->OnQuarterSecond();
     for (const auto& [window, times] : world.page->times) rows.insert(window);
     EXPECT_EQ(world.page->videos, playing);
     EXPECT_EQ(rows, playing);
@@ -223,6 +224,7 @@ TEST(PlaybackRandomAnswers, ComesToRestWhateverTheyDo) {
         world.ReplaceRows(L"disk/");
         for (int window = 0; window < 4; ++window) world.Play(window, {window + 8});
         EXPECT_EQ(world.Playing(), "0:8 1:9 2:10 3:11");
+        world.Seconds(1);
         EXPECT_EQ(world.page->videos, (std::set{0, 1, 2, 3}));
 
         world.page->rests = 0;

@@ -35,8 +35,8 @@ void CStandInPlayLogic::Task_RegisterFeedBackObject(PAGE_INDEX,
     listener_ = listener;
 }
 
-void CStandInPlayLogic::Task_StartAt(PAGE_INDEX, int window, std::uint32_t time) {
-    Note("Task_StartAt", window, time);
+void CStandInPlayLogic::Task_PlayFrom(PAGE_INDEX, int window, std::uint32_t time) {
+    Note("Task_PlayFrom", window, time);
     starts_[window] = time;
 }
 

@@ -52,7 +52,7 @@ public:
     // ---- What the play logic is asked ----
 
     void Task_RegisterFeedBackObject(PAGE_INDEX page, std::shared_ptr<ICommonPlayLogicRet> listener) override;
-    void Task_StartAt(PAGE_INDEX page, int window, std::uint32_t time) override;
+    void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE> kinds,
                    std::vector<std::wstring> paths) override;
     void Task_Stop(PAGE_INDEX page, int window) override;
