@@ -150,6 +150,7 @@ void CPlayManagerUILogic::OnFileEnd(int, PlayHandle player) {
     auto* const found = FindPlayer(player);
     if (!found) return;
     found->second.hasEnded = true;
+    found->second.ended = quarter_;
     Continue();
 }
 
@@ -178,7 +179,7 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     if (time == 0 || (isGroup ? !isInStep_ : !found || found->second.state != State::playing)) return;
     PlaySeek& seek = isInStep_ ? groupSeek_ : found->second.seek;
     if (seek.wanted || seek.answer.IsDue(second_) || seek.IsOutdated(time, second_)) return;
-    if (isGroup && !inStep_.Follow(time, second_)) return;
+    if (isGroup && !inStep_.Follow(time, second_, speed_)) return;
     seek.position = time;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
     if (isGroup) Continue();

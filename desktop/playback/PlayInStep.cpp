@@ -10,6 +10,12 @@
 using namespace LumaplayBase;
 using State = PlayWindow::State;
 
+namespace {
+
+constexpr int kQuarters = 4;  // of a second for which the last picture of a record stays
+
+}  // namespace
+
 void CPlayManagerUILogic::SetSynPlay(int on) {
     const bool wasInStep = std::exchange(isInStep_, on != 0);
     takeAlong_.SetInStep(isInStep_);
@@ -72,7 +78,9 @@ void CPlayManagerUILogic::GoOnInStep() {
         const bool stays = isSame || !(isJump || isOver || window.hasEnded);
         if (isOver && isSame) groupSeek_.wanted = inStep_.GetTime();
         if (stays && found != next.end()) next.erase(found);
-        if (!stays && found == next.end()) Close(id, window);
+        // All may go on together in a moment.
+        const bool isShown = !isJump && !isOver && quarter_ - window.ended < kQuarters;
+        if (!stays && !isShown && found == next.end()) Close(id, window);
     }
     if (!next.empty()) Open(std::move(next), false);
 }

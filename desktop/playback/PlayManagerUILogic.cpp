@@ -186,7 +186,8 @@ void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
         kinds.push_back(chosen.record.fileKind);
         paths.push_back(chosen.path);
         if (chosen.startAt != 0)
-            KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_PlayFrom, PAGE_MAIN, id, chosen.startAt);
+            KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_PlayFrom, PAGE_MAIN, id,
+                         chosen.startAt);
         PlayWindow window;
         window.view.since = quarter_;
         if (const auto found = windows_.find(id); found != windows_.end()) {

@@ -2,6 +2,7 @@
 // picture stays, for a second at most, then the window says that it loads. It is empty where there is nothing
 // to come.
 
+#include <algorithm>
 #include <utility>
 
 #include "desktop/playback/PlayManagerUILogic.h"
@@ -92,4 +93,6 @@ void CPlayManagerUILogic::OnQuarterSecond() {
                  (isEmpty && window.state == PlayWindow::State::playing && !view.newest))
             SetView(id, view, PlayView::loading);
     }
+    if (isInStep_ && std::ranges::any_of(windows_, [](const auto& each) { return each.second.hasEnded; }))
+        Continue();
 }

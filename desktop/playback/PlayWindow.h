@@ -76,7 +76,8 @@ struct PlayWindow {
     State state = State::opening;
     PendingAnswer answer;       // to the play or the stop
     bool isUsersChoice = true;  // or it went on by itself
-    bool hasEnded = false;      // and waits for the end of a cut or a pause
+    bool hasEnded = false;      // and waits for the end of a cut or a pause, or for the next record
+    int ended = 0;              // quarters of a second: when it did
     PlayView view;
     bool isIndexed = false;
     bool hasRow = false;      // on the time line; that of the record before stays until then

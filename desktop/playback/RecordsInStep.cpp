@@ -80,6 +80,7 @@ bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
     const StepPlan::Moment start =
         begun ? plan_.GetStart(*begun) : plan_.GetMoment(first.record.start.ToTime(), {});
     Choose(first.startAt != 0 ? plan_.GetMoment(first.startAt, start) : start);
+    if (GetRecords().empty()) GoOn();
     return true;
 }
 
@@ -98,10 +99,12 @@ void CRecordsInStep::Choose(const StepPlan::Moment& moment) {
 
 // After a jump players still tell where they were, until they tell where they are now. From then on a time
 // far back is that of a clock that was set back inside a record.
-bool CRecordsInStep::Follow(std::uint32_t time, int second) {
+bool CRecordsInStep::Follow(std::uint32_t time, int second, float speed) {
+    constexpr int kUnsteady = 2;  // seconds by which that may be early
     if (!IsOn()) return true;
     if (!chosen_) chosen_ = second;
-    const bool isNear = time + kLate >= moment_.time && time <= moment_.time + kLate;
+    const auto passed = static_cast<std::uint32_t>(static_cast<float>(second - *chosen_ + kUnsteady) * speed);
+    const bool isNear = time + kLate >= moment_.time && time <= moment_.time + std::max(passed, 1U);
     isReached_ |= isNear || second - *chosen_ >= kPatience;
     if (!isReached_) return false;
     if (time + kLate < moment_.time)

@@ -30,8 +30,9 @@ public:
     int GetWindowCount() const { return windowCount_; }
 
     std::uint32_t GetTime() const { return moment_.time; }
-    // Players tell this time, now. Answers false for one that can't be: they tell late where they are.
-    bool Follow(std::uint32_t time, int second);
+    // Players tell this time, now and at this speed. Answers false for one that can't be: they tell late
+    // where they are.
+    bool Follow(std::uint32_t time, int second, float speed);
     // The clock was set back by now: time goes on with GoOn, whatever still plays.
     bool IsOver() const { return plan_.IsOver(moment_); }
 
@@ -55,7 +56,7 @@ private:
     std::vector<ChosenRecord> records_;  // those of the plan, without their paths
     StepPlan plan_;
     StepPlan::Moment moment_;
-    std::optional<int> chosen_;  // the second in which players told any time first since then
-    bool isReached_ = false;     // they told one near it
+    std::optional<int> chosen_;      // the second in which players told any time first since then
+    bool isReached_ = false;         // they told one near it
     std::set<std::size_t> leftOut_;  // by their places in the plan
 };

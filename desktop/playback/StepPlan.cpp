@@ -1,6 +1,7 @@
 #include "desktop/playback/StepPlan.h"
 
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 
 namespace {
@@ -8,6 +9,9 @@ namespace {
 // Recorders write the seconds before an event into its record, too, although the record before still holds
 // them. What lies at the same time for longer was recorded by a clock that was set back.
 constexpr std::uint32_t kOverlap = 60;
+// Once it is known that it was, that holds for shorter records, too. This much both files of a change may
+// hold.
+constexpr std::uint32_t kChange = 2;
 // By more than this no clock is set back: the end of such a record is wrong.
 constexpr std::uint32_t kMostSetBack = 86'400;
 
@@ -22,20 +26,24 @@ StepPlan::StepPlan(const std::vector<Record>& records) {
         // Where two begin together, the one that ends first is the one after which the clock was set back.
         std::ranges::sort(entries, {},
                           [](const Entry& each) { return std::tuple(each.start, each.end, each.place); });
-        CountRounds(entries, repeated);
+        std::ranges::copy(CountRounds(entries, kOverlap), std::back_inserter(repeated));
     }
     Divide(std::move(repeated));
     starts_.resize(records.size());
-    for (const auto& [window, entries] : windows_)
+    for (auto& [window, entries] : windows_) {
+        if (!repeated_.empty()) CountRounds(entries, kChange);
         for (const Entry& entry : entries) starts_[entry.place] = FindStart(entries, entry);
+    }
 }
 
-void StepPlan::CountRounds(Entries& entries, std::vector<Repeated>& repeated) {
+// Tells what lies at the same time for longer than `overlap`.
+std::vector<StepPlan::Repeated> StepPlan::CountRounds(Entries& entries, std::uint32_t overlap) {
+    std::vector<Repeated> repeated;
     std::vector<std::uint32_t> ends;  // of the last record of each round
     std::uint32_t reach = 0;
     for (Entry& entry : entries) {
         const auto isBeside = [&](std::uint32_t end) {
-            return std::min(entry.end, end) <= std::uint64_t{entry.start} + kOverlap ||
+            return std::min(entry.end, end) <= std::uint64_t{entry.start} + overlap ||
                    end > std::uint64_t{entry.start} + kMostSetBack;
         };
         if (std::ranges::all_of(ends, isBeside)) ends.clear();
@@ -50,6 +58,7 @@ void StepPlan::CountRounds(Entries& entries, std::vector<Repeated>& repeated) {
             *round = std::max(*round, entry.end);
         entry.reach = reach = std::max(reach, entry.end);
     }
+    return repeated;
 }
 
 void StepPlan::Divide(std::vector<Repeated> repeated) {
@@ -89,7 +98,8 @@ bool StepPlan::IsMeant(const Entries& entries, const Entry& entry, const Moment&
         return each.round > 0 && each.start >= repeated->begin && each.start < repeated->end;
     };
     return std::ranges::none_of(entries, isOfLaterRound) ||
-           static_cast<std::size_t>(entry.round) == moment.stretch - repeated->firstStretch;
+           std::min(entry.round, repeated->rounds - 1) ==
+               static_cast<int>(moment.stretch - repeated->firstStretch);
 }
 
 StepPlan::Places StepPlan::GetRecords(const Moment& moment, const std::set<std::size_t>& leftOut) const {
@@ -98,7 +108,8 @@ StepPlan::Places StepPlan::GetRecords(const Moment& moment, const std::set<std::
     for (const auto& [window, entries] : windows_) {
         auto entry = std::ranges::upper_bound(entries, moment.time, {}, &Entry::start);
         while (entry != entries.begin() && (--entry)->reach >= moment.time) {
-            if (entry->end < moment.time || entry->start >= limit || leftOut.contains(entry->place) ||
+            const bool isPast = entry->end <= moment.time && entry->start < moment.time;
+            if (isPast || entry->start >= limit || leftOut.contains(entry->place) ||
                 !IsMeant(entries, *entry, moment))
                 continue;
             places.emplace(window, entry->place);

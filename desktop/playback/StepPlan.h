@@ -69,11 +69,10 @@ private:
         bool Has(std::uint32_t time) const { return begin <= time && time < end; }
     };
 
-    static void CountRounds(Entries& entries, std::vector<Repeated>& repeated);
+    static std::vector<Repeated> CountRounds(Entries& entries, std::uint32_t overlap);
     void Divide(std::vector<Repeated> repeated);
     const Repeated* FindRepeated(const Moment& moment) const;
     bool IsMeant(const Entries& entries, const Entry& entry, const Moment& moment) const;
-
     Moment FindStart(const Entries& entries, const Entry& entry) const;
 
     std::map<int, Entries> windows_;

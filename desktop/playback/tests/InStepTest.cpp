@@ -336,7 +336,7 @@ TEST(InStep, EveryCameraPlaysWhenItRecorded) {
              Case{"an hour that was recorded twice, beside one who recorded through it",
                   {{1, 3600, 7200}, {2, 3000, 14400}, {1, 7200, 10800}, {1, 7200, 10800}, {1, 10800, 12000}},
                   0,
-                  "0:0 1:1|0:2 1:1|1:1|0:3 1:1|0:4 1:1|1:1|"},
+                  "0:0 1:1|0:2 1:1|0:3 1:1|0:4 1:1|1:1|"},
              Case{"all cameras change files at once",
                   {{1, 1000, 1100}, {2, 1000, 1100}, {1, 1100, 1200}, {2, 1100, 1200}, {3, 1100, 1200}},
                   0,

@@ -155,6 +155,11 @@ void expectTruth(PlaybackWorld& world) {
     world.page->hasSlices = false;
     world.controller->StartPendingPlay();
     world.Settle();
+    // What had ended is gone a second later, and each window shows its player.
+    for (int quarter = 0; quarter < 8; ++quarter) {
+        world.controller->OnQuarterSecond();
+        world.Settle();
+    }
     // Players have always told their times by then.
     std::set<int> playing, rows;
     for (const auto& [window, player] : world.logic->players) {
@@ -162,7 +167,6 @@ void expectTruth(PlaybackWorld& world) {
         world.Times(window, 100, 200);
     }
     world.loops.RunAll();
-    for (int quarter = 0; quarter < 8; ++quarter) world.controller->OnQuarterSecond();
     for (const auto& [window, times] : world.page->times) rows.insert(window);
     EXPECT_EQ(world.page->videos, playing);
     EXPECT_EQ(rows, playing);
