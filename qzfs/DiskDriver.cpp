@@ -26,6 +26,7 @@ struct DiskMapEntry {
     std::shared_ptr<const platform::Drive> handle;
     std::uint64_t start;  // sectors from the start of the drive
     std::uint64_t sectors;
+    std::shared_ptr<CDiskTurns> turns = std::make_shared<CDiskTurns>();
 };
 
 struct Known {
@@ -38,6 +39,9 @@ struct Known {
 };
 // Never destroyed: disks may still be read while the process ends.
 Known& known = *new Known;
+
+// Sectors to read in one turn, and as many as who looks something up seldom needs.
+constexpr std::size_t kMostOfTurn = 4096, kLookUp = 256;
 
 std::mutex scanning;  // held for a whole scan or erase
 
@@ -257,6 +261,7 @@ int DiskDevice::Open() {
     int error = 0;
     if (const auto disk = FindDisk(path_)) {
         drive_ = disk->handle->reopen(error);
+        turns_ = disk->turns;
         start_ = disk->start;
         sectors_ = disk->sectors;
     } else if (const auto drive = platform::driveList().find(path_)) {
@@ -273,6 +278,7 @@ std::unique_ptr<DiskDevice> DiskDevice::Reopen() const {
     if (!drive) return nullptr;
     auto another = std::make_unique<DiskDevice>(path_);
     another->drive_ = std::move(drive);
+    another->turns_ = turns_;
     another->start_ = start_;
     another->sectors_ = sectors_;
     return another;
@@ -283,13 +289,26 @@ int DiskDevice::Close() {
     return 0;
 }
 
-int DiskDevice::Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t& done) {
+int DiskDevice::Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t& done, bool isPatient) {
     done = 0;
     if (!drive_) return -7;
     const std::size_t count = buffer.size() / platform::Drive::kSectorSize;
     // What lies behind the recorder's partition belongs to somebody else.
     const std::size_t within = first < sectors_ ? std::min<std::uint64_t>(count, sectors_ - first) : 0;
-    done = drive_->read(start_ + first, buffer.first(within * platform::Drive::kSectorSize));
+    const auto kind = isPatient          ? CDiskTurns::Reader::ReadsAll
+                      : within > kLookUp ? CDiskTurns::Reader::Plays
+                                         : CDiskTurns::Reader::LooksUp;
+    while (done < within) {
+        const std::size_t piece = std::min(within - done, turns_ ? kMostOfTurn : within);
+        const std::uint64_t at = start_ + first + done;
+        std::optional<CDiskTurns::Turn> turn;
+        if (turns_) turn.emplace(*turns_, at, kind);
+        const std::size_t read = drive_->read(
+            at, buffer.subspan(done * platform::Drive::kSectorSize, piece * platform::Drive::kSectorSize));
+        if (turn) turn->SetEnd(at + read);
+        done += read;
+        if (read < piece) break;
+    }
     return done == count ? 0 : -7;
 }
 

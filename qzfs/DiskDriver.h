@@ -11,6 +11,7 @@
 
 #include "platform/drive.h"
 #include "platform/drivelist.h"
+#include "qzfs/DiskTurns.h"
 
 // The recorder disks among the computer's drives. A disk is named by its device path, "PhysicalDrive3".
 //
@@ -67,8 +68,10 @@ public:
     bool IsOpen() const { return drive_ != nullptr; }
     std::uint64_t Sectors() const { return sectors_; }
 
-    // `done` becomes the number of sectors moved, also after a failure.
-    int Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t& done);
+    // `done` becomes the number of sectors moved, also after a failure. `isPatient`: others may read first.
+    int Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t& done, bool isPatient = false);
+    // As CDiskTurns has it.
+    bool IsSlow() const { return turns_ && turns_->IsSlow(); }
     // The last sector of a disk is never written: a write that reaches it is refused as a whole.
     int Write(std::uint64_t first, std::span<const std::uint8_t> data, std::size_t& done);
     int Clear(std::uint64_t first, std::uint64_t count);
@@ -81,6 +84,7 @@ private:
 
     const std::string path_;
     std::unique_ptr<platform::Drive> drive_;
+    std::shared_ptr<CDiskTurns> turns_;  // of all who read from this disk; null while nobody knows it
     std::uint64_t start_ = 0, sectors_ = 0;
 };
 

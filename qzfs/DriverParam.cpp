@@ -245,10 +245,21 @@ void CDriverParam::LoadTables(const PartitionDescriptor& partition) {
     damage_.insert(damage_.end(), index_.GetDamage().begin(), index_.GetDamage().end());
 }
 
-std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstCluster, RecordMap& map) {
+std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstCluster,
+                                                        std::shared_ptr<const RecordMap>& map) {
     std::lock_guard lock(cacheMutex_);
     if (!areas_ || !areas_->HoldsRecords(firstCluster)) return nullptr;
+    auto& known = maps_[firstCluster];
+    map = known.lock();
+    if (!map) map = FindRecord(firstCluster);
+    // What was missing may be found the next time.
+    if (map && map->isWhole) known = map;
+    std::erase_if(maps_, [](const auto& entry) { return entry.second.expired(); });
+    return map ? file_->Reopen() : nullptr;
+}
 
+// Null when there is no such record.
+std::shared_ptr<const RecordMap> CDriverParam::FindRecord(std::uint32_t firstCluster) {
     EntryReader entryOf(*areas_, *cache_, *file_, index_.GetBadPages());
     const auto head = entryOf(firstCluster);
     const bool isSizeKnown = head && head->first == firstCluster;
@@ -259,13 +270,13 @@ std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstClust
         if (record == index_.Records().end()) return nullptr;
         kibibytes = record->kibibytes;
     }
-    map = MapRecord(*areas_, firstCluster, kibibytes, std::ref(entryOf));
+    RecordMap map = MapRecord(*areas_, firstCluster, kibibytes, std::ref(entryOf));
     map.isWhole = map.isWhole && isSizeKnown;
     if (!map.isWhole)
         QZ_LOG(kSource, LogLevel::Error,
                "dev:%s, part:%s, record %u may not be whole: found %llu of %u KiB\n", device_.c_str(),
                name_.c_str(), firstCluster, static_cast<unsigned long long>(map.length / 1024), kibibytes);
-    return file_->Reopen();
+    return std::make_shared<const RecordMap>(std::move(map));
 }
 
 }  // namespace Quzon::QZFS

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -57,10 +58,12 @@ public:
     const std::vector<Damage>& GetDamage() const { return damage_; }
 
     // Where a record's bytes are, and a handle of the caller's own to read them with; null without a record.
-    std::unique_ptr<IFileOperator> OpenRecord(std::uint32_t firstCluster, RecordMap& map);
+    std::unique_ptr<IFileOperator> OpenRecord(std::uint32_t firstCluster,
+                                              std::shared_ptr<const RecordMap>& map);
     std::unique_ptr<IFileOperator> OpenDevice() const { return file_->Reopen(); }
 
 private:
+    std::shared_ptr<const RecordMap> FindRecord(std::uint32_t firstCluster);
     bool Load(const PartitionDescriptor& partition);
     bool Rebuild(const PartitionDescriptor& partition);
     void Correct();
@@ -80,6 +83,8 @@ private:
 
     std::mutex cacheMutex_;  // held while the clusters of a record are looked up
     std::unique_ptr<CSectorCache> cache_;
+    // By first cluster, as long as somebody reads them: a record that plays is opened several times.
+    std::map<std::uint32_t, std::weak_ptr<const RecordMap>> maps_;
 };
 
 }  // namespace Quzon::QZFS

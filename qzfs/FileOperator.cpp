@@ -51,7 +51,7 @@ private:
     std::uint64_t DoSize() const override { return disk_->Sectors(); }
     std::size_t DoRead(std::uint64_t first, std::span<std::uint8_t> buffer) override {
         std::size_t done = 0;
-        disk_->Read(first, buffer, done);
+        disk_->Read(first, buffer, done, IsPatient());
         return done;
     }
     std::size_t DoWrite(std::uint64_t first, Data data) override {
@@ -63,6 +63,7 @@ private:
         return disk_->Clear(first, count) == 0;
     }
     bool DoSync() override { return disk_->Sync() == 0; }
+    bool DoIsSlow() const override { return disk_->IsSlow(); }
 
     std::unique_ptr<DiskDevice> disk_;
 };

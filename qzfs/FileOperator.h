@@ -25,6 +25,11 @@ public:
     std::unique_ptr<IFileOperator> Reopen() const;
     std::uint64_t Sectors() const { return isOpen_ ? DoSize() : 0; }
 
+    // Whether it takes the device time to get from one place to another.
+    bool IsSlow() const { return isOpen_ && DoIsSlow(); }
+    // Who reads a whole record lets others read first.
+    void SetPatient(bool isPatient) { isPatient_ = isPatient; }
+
     // True when all was moved. `done` always becomes the number of sectors moved, in order from the first.
     bool Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t* done = nullptr);
     bool Write(std::uint64_t first, Data data, std::size_t* done = nullptr);
@@ -37,6 +42,9 @@ public:
 
     int LastCode() const { return code_; }
 
+protected:
+    bool IsPatient() const { return isPatient_; }
+
 private:
     virtual bool DoOpen(const std::string& device) = 0;
     virtual std::unique_ptr<IFileOperator> DoReopen() const = 0;
@@ -46,12 +54,13 @@ private:
     virtual std::size_t DoWrite(std::uint64_t first, Data data) = 0;
     virtual bool DoClear(std::uint64_t first, std::uint64_t count) = 0;
     virtual bool DoSync() = 0;
+    virtual bool DoIsSlow() const { return false; }
 
     bool End(int code) { return (code_ = code) == Done; }
     bool MayWrite();
 
     std::string device_;
-    bool isOpen_ = false, forWriting_ = false;
+    bool isOpen_ = false, forWriting_ = false, isPatient_ = false;
     int code_ = Done;
 };
 

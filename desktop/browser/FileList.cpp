@@ -122,7 +122,7 @@ void CFileListEventImp::CountDisks() {
 // Whatever disks still have to answer is out of date.
 void CFileListEventImp::ShowSource(bool isDisk) {
     isDisk_ = isDisk;
-    isSearching_ = false;
+    isSearching_ = searchesNext_ = false;
     search_->EnableWindow(1);
     disk_->Clear();
     source_->SetCurSel(isDisk ? kExternDisk : kLocalDisk);
@@ -136,6 +136,7 @@ void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DIS
     for (std::size_t i = 0; i < disks.size(); ++i) disk_->AddString((L"Disk " + std::to_wstring(i)).c_str());
     SetRows({});
     search_->EnableWindow(1);
+    if (std::exchange(searchesNext_, false) && disks.size() == 1) SearchDisk(0);
 }
 
 void CFileListEventImp::BrowseLocalFolder() {
@@ -154,7 +155,9 @@ std::wstring CFileListEventImp::GetFolder() const {
 void CFileListEventImp::OnBtnSearch() {
     if (IsBusy()) return;
     if (!isDisk_) return SearchFolder(GetFolder());
-    disk_->GetCurSel() >= 0 ? SearchDisk(disk_->GetCurSel()) : CountDisks();
+    if (disk_->GetCurSel() >= 0) return SearchDisk(disk_->GetCurSel());
+    searchesNext_ = true;
+    CountDisks();
 }
 
 void CFileListEventImp::OnFileDrop(const std::wstring& folder) {

@@ -98,8 +98,9 @@ private:
     std::vector<RecordRow> all_;                      // as the search found them
     std::optional<std::vector<RecordRow>> filtered_;  // those of them that are shown, if not all
     bool isFiltering_ = false;
-    bool isDisk_ = false;       // the source is a recorder disk
-    bool isSearching_ = false;  // one of them
+    bool isDisk_ = false;        // the source is a recorder disk
+    bool isSearching_ = false;   // one of them
+    bool searchesNext_ = false;  // the only one that is found
 
     CKWComboBox* source_ = nullptr;
     CKWComboBox* disk_ = nullptr;

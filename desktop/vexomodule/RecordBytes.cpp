@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "infra/Records/RecordHeader.h"
+#include "infra/Utils/BadPlace.h"
 #include "infra/Utils/Path.h"
 #include "qzplay/include/FileReader.h"
 
@@ -45,7 +46,7 @@ bool CRecordBytes::Open() {
     return size_ > 0;
 }
 
-bool CRecordBytes::HasEnd() { return !isIncomplete_ && CanRead((size_ - 1) / kSector); }
+bool CRecordBytes::HasEnd() { return !isIncomplete_ && CanRead(size_ - 1); }
 
 // The reader begins there by itself, but doesn't say where that is.
 std::int64_t CRecordBytes::FindFrames() {
@@ -88,28 +89,17 @@ std::int64_t CRecordBytes::ReadOn(std::span<std::uint8_t> buffer, const std::sto
     return zeros;
 }
 
-// Each try can cost seconds: it jumps ever farther until something can be read, and then looks how far back
-// that begins.
 void CRecordBytes::FindEndOfGap(const std::stop_token& stop) {
-    const std::int64_t end = (end_ + kSector - 1) / kSector;
-    std::int64_t bad = position_ / kSector, good = bad + 1;
-    for (std::int64_t step = 2; good < end && !stop.stop_requested() && !CanRead(good); step *= 2) {
-        bad = good;
-        good = std::min(bad + step, end);
-    }
+    const auto canRead = [&](std::int64_t at) { return stop.stop_requested() || CanRead(at); };
+    gapEnd_ = Quzon::Infra::findReadable(position_, end_, canRead, kSector);
     // A record whose end is lost can still be opened.
-    if (good == end) isDiskGone_ = !OpenReader();
-    while (good - bad > 1 && !isDiskGone_ && !stop.stop_requested()) {
-        const std::int64_t middle = bad + (good - bad) / 2;
-        (CanRead(middle) ? good : bad) = middle;
-    }
-    gapEnd_ = std::min(good * kSector, end_);
+    if (gapEnd_ == end_) isDiskGone_ = !OpenReader();
     reader_->Seek(gapEnd_, 0);
 }
 
-bool CRecordBytes::CanRead(std::int64_t sector) {
+bool CRecordBytes::CanRead(std::int64_t position) {
     std::uint8_t byte = 0;
-    return reader_->Seek(sector * kSector, 0) && reader_->Read(&byte, 1) == 1;
+    return reader_->Seek(position, 0) && reader_->Read(&byte, 1) == 1;
 }
 
 }  // namespace VEXO_MODULE

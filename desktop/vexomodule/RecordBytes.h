@@ -55,7 +55,7 @@ private:
     std::int64_t FindFrames();
     std::int64_t ReadOn(std::span<std::uint8_t> buffer, const std::stop_token& stop);
     void FindEndOfGap(const std::stop_token& stop);
-    bool CanRead(std::int64_t sector);
+    bool CanRead(std::int64_t position);
 
     const std::string path_;
     const CreateReader createReader_;

@@ -221,7 +221,9 @@ public:
         // Where none of its pictures was shown up to the end, the bytes are there, but nobody can decode
         // them.
         const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
-        if (isStream_ || (record.Open() && record.HasEnd() && !isLost && !isDark)) return RECORD_WHOLE;
+        const bool isUnknown = state_.indexDone && !state_.indexThere;  // nothing to play was found in it
+        if (isStream_ || (record.Open() && record.HasEnd() && !isLost && !isDark && !isUnknown))
+            return RECORD_WHOLE;
         return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
     }
 

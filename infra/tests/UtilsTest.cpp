@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "infra/Utils/BadPlace.h"
 #include "infra/Utils/Checksum.h"
 #include "infra/Utils/PackedTime.h"
 #include "infra/Utils/Path.h"
@@ -137,4 +138,39 @@ TEST(Path, OnlyRecorderDisksHoldRecords) {
     for (const char* path : {"", "/mnt/usb/x.zav", "/mnt/PhysicalDrive/x", "/mnt/PhysicalDrive1",
                              "/mnt/PhysicalDrive1x/y", "/mnt/physicaldrive1/x", "x/mnt/PhysicalDrive1/x"})
         EXPECT_FALSE(isDiskRecord(path)) << path;
+}
+
+TEST(BadPlace, IsLeftBehindWithFewTries) {
+    constexpr std::int64_t k = 1024, m = k * k, g = k * m;
+    struct Case {
+        const char* name;
+        std::int64_t bad, length;              // the place
+        std::int64_t end;                      // of the file
+        std::int64_t again = 0, readable = 0;  // a stretch within the place, from its beginning
+        int mostFailed = 100;
+    };
+    for (const Case& c :
+         {Case{"a page", 12 * k, 4 * k, g, 0, 0, 0}, Case{"three pages", 0, 12 * k, g, 0, 0, 3},
+          Case{"700 KiB", 4 * k, 700 * k, g, 0, 0, 14}, Case{"9 MiB", 0, 9 * m, g, 0, 0, 24},
+          Case{"17 MiB", 64 * k, 17 * m, g, 0, 0, 32},
+          Case{"33 MiB, a MiB within", 0, 33 * m, g, 31 * m + 4 * k, m},
+          Case{"a disk", 4 * k, 20000 * g - 4 * k, 20000 * g}, Case{"all but the last page", 0, g - 4 * k, g},
+          Case{"an end within a page", 0, 5 * k, 5 * k, 0, 0, 1},
+          Case{"the last bytes", 8 * k, 100, 8 * k + 100, 0, 0, 0}}) {
+        SCOPED_TRACE(c.name);
+        int failed = 0;
+        const auto isReadable = [&](std::int64_t at) {
+            const std::int64_t within = at - c.bad;
+            return within >= c.length || (within >= c.again && within < c.again + c.readable);
+        };
+        const std::int64_t found = findReadable(c.bad, c.end, [&](std::int64_t at) {
+            EXPECT_LT(at, c.end);
+            failed += !isReadable(at);
+            return isReadable(at);
+        });
+        const std::int64_t wanted = c.bad + (c.readable > 0 ? c.again : c.length);
+        EXPECT_GE(found, std::min(wanted, c.end));
+        EXPECT_LT(found, wanted + 4 * k);
+        EXPECT_LE(failed, c.mostFailed);
+    }
 }

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdint>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -23,6 +24,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/SnapshotContainer.h"
+#include "infra/Utils/BadPlace.h"
 #include "infra/Utils/PackedTime.h"
 #include "platform/drivelist.h"
 #include "qzfs/DeviceManager.h"
@@ -393,20 +395,33 @@ int cat(const Arguments& arguments) {
                            static_cast<std::uint32_t>(number(name.substr(slash + 1), UINT32_MAX)));
     if (!reader) throw Failure(name + ": there is no such record");
 
-    std::uint64_t lost = 0;
-    std::vector<std::uint8_t> buffer(1 << 20);
-    while (reader->Tell() < reader->Length()) {
+    const auto canRead = [&](std::int64_t at) {
+        std::uint8_t byte = 0;
         std::size_t done = 0;
-        const std::uint64_t at = reader->Tell();
-        if (!reader->Read(buffer, done)) {
-            // What follows keeps its place. Disks lose whole pages.
-            constexpr std::uint64_t kPage = 4096;
-            done = std::min(kPage - at % kPage, reader->Length() - at);
-            std::fill_n(buffer.begin(), done, std::uint8_t{0});
-            reader->Seek(at + done);
-            lost += done;
+        reader->Seek(static_cast<std::uint64_t>(at));
+        return reader->Read({&byte, 1}, done) && done == 1;
+    };
+    const auto length = static_cast<std::int64_t>(reader->Length());
+    std::int64_t lost = 0;
+    std::vector<std::uint8_t> buffer(1 << 20);
+    const auto write = [&](std::size_t bytes) {
+        if (std::fwrite(buffer.data(), 1, bytes, stdout) != bytes)
+            throw Failure("the output can't be written");
+    };
+    for (std::int64_t at = 0; at < length;) {
+        std::size_t done = 0;
+        reader->Seek(static_cast<std::uint64_t>(at));
+        if (reader->Read(buffer, done)) {
+            write(done);
+            at += static_cast<std::int64_t>(done);
+            continue;
         }
-        if (std::fwrite(buffer.data(), 1, done, stdout) != done) throw Failure("the output can't be written");
+        // What follows keeps its place.
+        const std::int64_t end = Quzon::Infra::findReadable(at, length, canRead);
+        std::ranges::fill(buffer, std::uint8_t{0});
+        lost += end - at;
+        for (; at < end; at += std::min(end - at, std::ssize(buffer)))
+            write(static_cast<std::size_t>(std::min(end - at, std::ssize(buffer))));
     }
     if (lost > 0)
         std::fprintf(stderr, "%s: %llu bytes can't be read and are zero\n", name.c_str(),

@@ -44,7 +44,6 @@ private:
     bool readMacroblock(int index);
     bool readIntraOrInter(MacroblockInfo& info);
     bool readIntra(int pattern, bool hasPrediction, bool isDcApart);
-    int readDc(int block);
     bool readBidirectional(MacroblockInfo& info);
     bool hasNoBits(int index) const;
 

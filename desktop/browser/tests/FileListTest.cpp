@@ -49,6 +49,18 @@ TEST_F(RecordBrowser, LooksForDisksWhenThereIsNoneToChoose) {
     Click("Search");
     EXPECT_TRUE(Requests().starts_with("Task_GetExternDiskNum "));
     EXPECT_EQ(Shown<QComboBox>().at(1)->count(), 2);
+
+    // Where there is only one, it is the one to be searched.
+    ChooseDisk(0);
+    DoubleClick(0);
+    Settle();
+    logic->Post(&ICommonPlayLogicRet::OnDeviceError, 2, logic->players.at(2).handle);
+    controller->CloseAllChannel();
+    logic->disks.disks.resize(1);
+    Requests();
+    Click("Search");
+    EXPECT_TRUE(Requests().ends_with("Task_SearchDiskRecord 0|"));
+    EXPECT_GT(List().model()->rowCount(), 0);
 }
 
 TEST_F(RecordBrowser, TurnsPages) {

@@ -1,10 +1,8 @@
 #pragma once
 
-#include <array>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 
 #include "infra/Utils/ByteReader.h"
 
@@ -32,13 +30,6 @@ inline std::size_t WriteBe24(std::uint8_t* at, std::uint32_t value) {
     at[0] = static_cast<std::uint8_t>(value >> 16);
     Infra::putBe(at + 1, static_cast<std::uint16_t>(value));
     return 3;
-}
-
-// As they lie in memory.
-inline std::size_t WriteWords(std::uint8_t* at, const std::array<std::uint32_t, 4>& words) {
-    if (!at) return 0;
-    std::memcpy(at, words.data(), sizeof(words));
-    return sizeof(words);
 }
 
 // The expandable size of an MPEG-4 descriptor (ISO/IEC 14496-1): 7 bits a byte, at most 4 bytes.

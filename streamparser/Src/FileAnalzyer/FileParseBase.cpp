@@ -1,6 +1,7 @@
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 
 #include <algorithm>
+#include <new>
 
 #include "streamparser/Src/Tools/ParserLog.h"
 
@@ -9,15 +10,9 @@ namespace Quzon::StreamParser {
 namespace {
 // Small enough to stay in the processor's cache on its way through the analyser.
 constexpr std::int64_t kPiece = 256 * 1024;
-// As exactly as this the end of a place is found that cannot be read.
-constexpr std::int64_t kHolePart = 4096;
+constexpr std::size_t kReserve = 16 * 1024 * 1024;
 
 constexpr const char* kSource = ".\\Src\\FileAnalzyer\\FileParseBase";
-
-bool CanRead(IFileManipulate& file, std::int64_t at) {
-    std::uint8_t byte = 0;
-    return file.Seek(at, 0) && file.Read({&byte, 1}) == 1;
-}
 }  // namespace
 
 int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener) {
@@ -44,7 +39,16 @@ int CFileParseBase::Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCa
     listener_ = listener;
     reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
     if (!file->IsOpen() || !file->Seek(start, 0)) return ParserResult::NotOpen;
-    return FindFrames(*file, start, end);
+    // Where the index of a long record takes all memory, the program needs some to go on with what there is.
+    // As long as nobody writes to it, this takes none.
+    std::unique_ptr<std::uint8_t[]> reserve(new (std::nothrow) std::uint8_t[kReserve]);
+    try {
+        return FindFrames(*file, start, end);
+    } catch (const std::bad_alloc&) {
+        reserve.reset();
+        PARSER_LOG(kSource, Infra::LogLevel::Error, "not enough memory for the rest of the index\n");
+        return ParserResult::ShortRead;
+    }
 }
 
 int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
@@ -61,7 +65,7 @@ int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::i
             at += read;
         } else {
             // A disk that cannot be read at one place goes on behind it.
-            const std::int64_t skipped = FindEndOfHole(file, at, known) - at;
+            const std::int64_t skipped = FindReadable(file, at, known, [this] { return !stop_; }) - at;
             input_.Skip(skipped);
             analyser_->Reset();
             lost += skipped;
@@ -76,21 +80,6 @@ int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::i
     PARSER_LOG(kSource, Infra::LogLevel::Warn, "%lld bytes of the file could not be read.\n",
                static_cast<long long>(lost));
     return ParserResult::ShortRead;
-}
-
-// Each try can cost seconds: it jumps ever farther until something can be read, and then looks how far back
-// that begins. Behind a large hole there would else be minutes that nobody ever sees.
-std::int64_t CFileParseBase::FindEndOfHole(IFileManipulate& file, std::int64_t bad, std::int64_t end) const {
-    std::int64_t good = std::min(bad + kHolePart, end);
-    for (std::int64_t step = 2 * kHolePart; good < end && !stop_ && !CanRead(file, good); step *= 2) {
-        bad = good;
-        good = std::min(bad + step, end);
-    }
-    while (good - bad > kHolePart && !stop_) {
-        const std::int64_t middle = bad + (good - bad) / 2;
-        (CanRead(file, middle) ? good : bad) = middle;
-    }
-    return good;
 }
 
 void CFileParseBase::SetProgress(std::int64_t done, std::int64_t whole) {

@@ -86,7 +86,6 @@ private:
     int Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener, std::int64_t start,
               std::int64_t end);
     std::int64_t Feed(IFileManipulate& file, std::int64_t length);
-    std::int64_t FindEndOfHole(IFileManipulate& file, std::int64_t bad, std::int64_t end) const;
     void GiveKeys();
     void Count(const SP_FRAME_INFO& frame);
 

@@ -46,49 +46,50 @@ bool Matches(int filter, int type, int subType) {
 int CIndexList::AddFrame(SP_INDEX_INFO& index, const SP_FRAME_INFO& frame) {
     if (!IsPlayable(frame.status)) return ParserResult::BadArgument;
     const std::lock_guard lock(mutex_);
-    index.entry = static_cast<std::int64_t>(entries_.size());
-    entries_.push_back({.frameOffset = index.frameOffset,
-                        .payloadOffset = index.payloadOffset,
-                        .frameLength = frame.frameLength,
-                        .payloadLength = frame.payloadLength,
-                        .number = frame.number,
-                        .timeStamp = frame.timeStamp,
-                        .encryptionOffset = frame.encryption.offset,
-                        .encryptionLength = frame.encryption.length,
-                        .time = Pack(frame.time),
-                        .format = formats_.Add(frame),
-                        .subType = static_cast<std::int16_t>(frame.subType),
-                        .type = static_cast<std::uint8_t>(frame.type),
-                        .status = static_cast<std::uint8_t>(frame.status)});
+    index.entry = static_cast<std::int64_t>(frames_.Count());
+    frames_.Add({.type = static_cast<std::uint8_t>(frame.type),
+                 .status = static_cast<std::uint8_t>(frame.status),
+                 .subType = static_cast<std::int16_t>(frame.subType),
+                 .format = formats_.Add(frame),
+                 .position = index.frameOffset,
+                 .length = frame.frameLength,
+                 .headerLength = static_cast<std::int32_t>(index.payloadOffset - index.frameOffset),
+                 .payloadLength = frame.payloadLength,
+                 .number = frame.number,
+                 .timeStamp = frame.timeStamp,
+                 .time = Pack(frame.time),
+                 .encryptionOffset = frame.encryption.offset,
+                 .encryptionLength = frame.encryption.length});
     return ParserResult::Ok;
 }
 
-IndexedFrame CIndexList::Read(std::size_t number) const {
-    const Entry& entry = entries_[number];
+IndexedFrame CIndexList::Describe(std::size_t entry, const CPackedFrames::Frame& packed) const {
     IndexedFrame result;
-    result.index = {entry.payloadOffset, entry.frameOffset, static_cast<std::int64_t>(number)};
+    const std::int64_t payload = packed.position + packed.headerLength;
+    result.index = {payload, packed.position, static_cast<std::int64_t>(entry)};
     SP_FRAME_INFO& frame = result.frame;
-    formats_.Restore(entry.format, frame);
-    frame.type = entry.type;
-    frame.subType = entry.subType;
-    frame.status = entry.status;
-    frame.frameLength = entry.frameLength;
-    frame.payloadLength = entry.payloadLength;
-    frame.number = entry.number;
-    frame.timeStamp = entry.timeStamp;
-    frame.time = Unpack(entry.time);
-    frame.encryption.offset = entry.encryptionOffset;
-    frame.encryption.length = entry.encryptionLength;
-    frame.framePosition = entry.frameOffset;
-    frame.payloadPosition = entry.payloadOffset;
+    formats_.Restore(packed.format, frame);
+    frame.type = packed.type;
+    frame.subType = packed.subType;
+    frame.status = packed.status;
+    frame.frameLength = packed.length;
+    frame.payloadLength = packed.payloadLength;
+    frame.number = packed.number;
+    frame.timeStamp = packed.timeStamp;
+    frame.time = Unpack(packed.time);
+    frame.encryption.offset = packed.encryptionOffset;
+    frame.encryption.length = packed.encryptionLength;
+    frame.framePosition = packed.position;
+    frame.payloadPosition = payload;
     return result;
 }
 
 int CIndexList::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) const {
     const std::lock_guard lock(mutex_);
-    if (entries_.empty()) return ParserResult::Empty;
-    if (entry < 0 || entry >= static_cast<std::int64_t>(entries_.size())) return ParserResult::OutOfRange;
-    const IndexedFrame found = Read(static_cast<std::size_t>(entry));
+    const auto number = static_cast<std::size_t>(entry);
+    if (frames_.Count() == 0) return ParserResult::Empty;
+    if (entry < 0 || number >= frames_.Count()) return ParserResult::OutOfRange;
+    const IndexedFrame found = Describe(number, frames_.Read(number));
     index = found.index;
     frame = found.frame;
     return ParserResult::Ok;
@@ -96,26 +97,36 @@ int CIndexList::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRA
 
 std::int64_t CIndexList::FindKeyFrame(std::int64_t begin, std::int64_t end) const {
     const std::lock_guard lock(mutex_);
-    const auto last = std::min(end, static_cast<std::int64_t>(entries_.size()));
-    for (; begin < last; ++begin) {
-        const Entry& entry = entries_[static_cast<std::size_t>(begin)];
-        if (entry.type == FrameType::Video && isKeySubType(entry.subType)) return begin;
-    }
-    return end;
+    std::int64_t found = end;
+    frames_.Visit(static_cast<std::size_t>(begin), [&](std::size_t entry, const CPackedFrames::Frame& frame) {
+        const auto number = static_cast<std::int64_t>(entry);
+        if (number >= end) return false;
+        if (frame.type != FrameType::Video || !isKeySubType(frame.subType)) return true;
+        found = number;
+        return false;
+    });
+    return found;
 }
 
 std::int64_t CIndexList::GetCount(int filter) const {
     const std::lock_guard lock(mutex_);
-    if (filter == IndexFilter::All) return static_cast<std::int64_t>(entries_.size());
-    return std::ranges::count_if(entries_,
-                                 [filter](const Entry& e) { return Matches(filter, e.type, e.subType); });
+    if (filter == IndexFilter::All) return static_cast<std::int64_t>(frames_.Count());
+    std::int64_t count = 0;
+    frames_.Visit(0, [&](std::size_t, const CPackedFrames::Frame& frame) {
+        count += Matches(filter, frame.type, frame.subType);
+        return true;
+    });
+    return count;
 }
 
 std::vector<IndexedFrame> CIndexList::GetIndexInfo(int filter, std::size_t max) const {
     const std::lock_guard lock(mutex_);
     std::vector<IndexedFrame> list;
-    for (std::size_t i = 0; i < entries_.size() && list.size() < max; ++i)
-        if (Matches(filter, entries_[i].type, entries_[i].subType)) list.push_back(Read(i));
+    frames_.Visit(0, [&](std::size_t entry, const CPackedFrames::Frame& frame) {
+        if (list.size() < max && Matches(filter, frame.type, frame.subType))
+            list.push_back(Describe(entry, frame));
+        return list.size() < max;
+    });
     return list;
 }
 

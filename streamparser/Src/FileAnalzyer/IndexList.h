@@ -1,17 +1,17 @@
 #pragma once
 
 #include <cstdint>
-#include <deque>
 #include <mutex>
 #include <vector>
 
 #include "streamparser/Src/FileAnalzyer/FormatTable.h"
 #include "streamparser/Src/FileAnalzyer/IFileAnalzyer.h"
+#include "streamparser/Src/FileAnalzyer/PackedFrames.h"
 
 namespace Quzon::StreamParser {
 
 // The frames of a file in the order in which they were found. The indexing thread adds while another one
-// reads. A day of video has millions of frames, so that an entry is small: what frames have in common, such
+// reads. A day of video has millions of frames, so that they are packed, and what they have in common, such
 // as codec and picture size, is kept once.
 class CIndexList {
 public:
@@ -28,23 +28,10 @@ public:
     std::vector<IndexedFrame> GetIndexInfo(int filter, std::size_t max) const;
 
 private:
-    struct Entry {
-        std::int64_t frameOffset, payloadOffset;
-        std::int32_t frameLength, payloadLength;
-        std::int32_t number;
-        std::uint32_t timeStamp;
-        std::uint32_t encryptionOffset, encryptionLength;
-        std::uint64_t time;    // packed
-        std::uint32_t format;  // in formats_
-        std::int16_t subType;
-        std::uint8_t type, status;
-    };
-    static_assert(sizeof(Entry) <= 64);
-
-    IndexedFrame Read(std::size_t entry) const;
+    IndexedFrame Describe(std::size_t entry, const CPackedFrames::Frame& frame) const;
 
     mutable std::mutex mutex_;
-    std::deque<Entry> entries_;
+    CPackedFrames frames_;
     CFormatTable formats_;
 };
 

@@ -9,8 +9,9 @@
 namespace Quzon::StreamParser {
 
 namespace {
-// So much of a file shows its format.
+// So much of a file shows its format, and so much of a damaged one behind what can't be read.
 constexpr std::size_t kHead = 1024 * 1024;
+constexpr std::int64_t kDamagedHead = 16 * kHead;
 }  // namespace
 
 bool CFileAnalyzer::Open(int type, const char* path) {
@@ -48,12 +49,23 @@ int CFileAnalyzer::SetHeaders(int encodeType, Bytes headers) {
 const Format* CFileAnalyzer::ChooseFormat() {
     if (type_ != StreamType::Unknown) return FindFormat(type_);
     std::vector<std::uint8_t> head(kHead);
-    // Where the beginning cannot be read, what comes behind it tells as well.
-    for (std::int64_t at = 0; at < file_->GetLength(); at = 4 * at + 4096) {
+    const std::int64_t end = file_->GetLength();
+    const Format* bare = nullptr;  // what the pictures within a container look like, too
+    for (std::int64_t at = 0, looked = 0; at < end && looked < kDamagedHead && !closed_;) {
         const std::int64_t read = file_->Seek(at, 0) ? file_->Read(head) : 0;
-        if (read > 0) return DetectFormat(Bytes(head).first(static_cast<std::size_t>(read)), true);
+        if (read <= 0) {
+            at = FindReadable(*file_, at, end, [this] { return !closed_; });
+            continue;
+        }
+        const Bytes piece = Bytes(head).first(static_cast<std::size_t>(read));
+        const bool isSound = at == 0 && (piece.size() == head.size() || read == end);
+        if (isSound) return DetectFormat(piece, true);
+        if (const Format* format = DetectFormat(piece, false)) return format;
+        if (!bare) bare = DetectFormat(piece, true);
+        at += read;
+        looked += read;
     }
-    return nullptr;
+    return bare;
 }
 
 int CFileAnalyzer::Start(SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user) {

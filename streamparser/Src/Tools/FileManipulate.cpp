@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "infra/Infra3/FileSystem.h"
+#include "infra/Utils/BadPlace.h"
 #include "streamparser/Src/Tools/EfsFile.h"
 
 namespace Quzon::StreamParser {
@@ -89,6 +90,14 @@ std::vector<std::uint8_t> ReadAt(IFileManipulate& file, std::int64_t position, s
     bytes.resize(static_cast<std::size_t>(length));
     bytes.resize(static_cast<std::size_t>(std::max<std::int64_t>(file.Read(bytes), 0)));
     return bytes;
+}
+
+std::int64_t FindReadable(IFileManipulate& file, std::int64_t bad, std::int64_t end,
+                          const std::function<bool()>& goesOn) {
+    return Infra::findReadable(bad, end, [&](std::int64_t at) {
+        std::uint8_t byte = 0;
+        return !goesOn() || (file.Seek(at, 0) && file.Read({&byte, 1}) == 1);
+    });
 }
 
 }  // namespace Quzon::StreamParser

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -37,5 +38,9 @@ std::shared_ptr<IFileManipulate> OpenFileManipulate(const std::string& path, int
 
 // The bytes at a place of the file; fewer where it ends or can't be read.
 std::vector<std::uint8_t> ReadAt(IFileManipulate& file, std::int64_t position, std::int64_t length);
+
+// As Infra::findReadable. Ends early once `goesOn` says no.
+std::int64_t FindReadable(IFileManipulate& file, std::int64_t bad, std::int64_t end,
+                          const std::function<bool()>& goesOn);
 
 }  // namespace Quzon::StreamParser

@@ -85,9 +85,7 @@ TestPool::TestPool() {
 }
 
 RefFrame* TestPool::GetRefFrame(const void* inUse, int) {
-    for (int tried = 0; tried < kFrames; ++tried) {
-        next_ = (next_ + 1) % kFrames;
-        RefFrame& frame = frames_[next_];
+    for (RefFrame& frame : frames_) {
         if (*frame.state != RefState::Free || frame.borrowed.contains(inUse)) continue;
         frame.borrowed.reset();
         return &frame;

@@ -34,7 +34,6 @@ private:
     static constexpr int kFrames = 85;
     RefFrame frames_[kFrames];
     std::atomic<int> states_[kFrames] = {};
-    int next_ = 0;
 };
 
 }  // namespace qzplay::test

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 #include "streamparser/Src/ESParse/AudioFrame.h"
 
@@ -10,8 +11,6 @@ namespace Quzon::StreamParser {
 namespace {
 
 constexpr std::size_t kPiece = 1024 * 1024;
-// So much is left out where the file can't be read, and twice as much each time that doesn't help.
-constexpr std::int64_t kFirstHole = 4096;
 
 // A part of the file in memory that moves on with the reader.
 class Window {
@@ -29,9 +28,9 @@ public:
     std::int64_t Left() const { return end_ - Position(); }
 
     // Leaves out what can't be read. False when nothing is left.
-    bool SkipHole() {
-        const std::int64_t next = Position() + static_cast<std::int64_t>(held_ - at_) + hole_;
-        hole_ *= 2;
+    bool SkipHole(const std::function<bool()>& goesOn) {
+        const std::int64_t bad = Position() + static_cast<std::int64_t>(held_ - at_);
+        const std::int64_t next = FindReadable(file_, bad, end_, goesOn);
         hasHole_ = true;
         at_ = held_ = 0;
         position_ = next;
@@ -53,7 +52,6 @@ private:
             file_.Read(std::span(bytes_).subspan(held_, static_cast<std::size_t>(room)));
         if (read <= 0) return;
         held_ += static_cast<std::size_t>(read);
-        hole_ = kFirstHole;
     }
 
     IFileManipulate& file_;
@@ -61,7 +59,6 @@ private:
     const std::int64_t end_;
     std::vector<std::uint8_t> bytes_ = std::vector<std::uint8_t>(kPiece);
     std::size_t at_ = 0, held_ = 0;
-    std::int64_t hole_ = kFirstHole;
     bool hasHole_ = false;
 };
 
@@ -108,7 +105,7 @@ int CSoundFile::FindFrames(IFileManipulate& file, std::int64_t start, std::int64
         const Bytes data = window.At(kLongest);
         if (data.size() < kHeader) {
             inStep = false;
-            if (!window.SkipHole()) break;
+            if (!window.SkipHole([this] { return !IsStopped(); })) break;
             continue;
         }
         const Sound sound = ReadHeader(data);

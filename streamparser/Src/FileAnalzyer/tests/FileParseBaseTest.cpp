@@ -244,7 +244,7 @@ TEST(FileParseBase, GoesOnBehindABadSector) {
     };
     for (const Case& c :
          {Case{"none", 0, 0, 0}, Case{"the first sector", 0, 512, 5}, Case{"one sector", 512'000, 512'512, 5},
-          Case{"many", 300'000, 340'000, 41}, Case{"half of it", 200'000, 720'300, 523},
+          Case{"many", 300'000, 340'000, 41}, Case{"half of it, in pages", 200'000, 720'192, 521},
           Case{"the end", 990'500, 1'000'000, 10}}) {
         SCOPED_TRACE(c.name);
         Indexed record(bytes, std::make_unique<CQZAVFile>());
