@@ -26,9 +26,20 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
     std::erase_if(playing, isOther);
     std::erase_if(failed, isOther);
     if (playing.empty() && failed.empty()) return;
+    bool isRefused = false;
     for (const auto& [id, request] : failed) {
-        inStep_.LeaveOut(windows_.at(id).chosen);
-        Forget(id);
+        PlayWindow& window = windows_.at(id);
+        inStep_.LeaveOut(window.chosen);
+        if (window.chosen.record.kibibytes != 0) {
+            isRefused = true;
+            Forget(id);
+            continue;
+        }
+        // An empty record is over at once, and the next one follows.
+        window.state = State::playing;
+        window.answer.Clear();
+        window.hasEnded = true;
+        TellIncomplete(window.chosen);
     }
     for (const auto& [id, request] : playing) {
         windows_.at(id).state = State::playing;
@@ -37,7 +48,7 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
     if (!playing.empty()) ShowStarted(playing);
     ShowPlayState();
     Continue();
-    if (!failed.empty()) Refuse(GetLangText(L"Failed to open the record!Please check the disk..."));
+    if (isRefused) Refuse(GetLangText(L"Failed to open the record!Please check the disk..."));
 }
 
 void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
@@ -197,13 +208,15 @@ void CPlayManagerUILogic::OnDeviceError(int, PlayHandle player) {
     if (FindPlayer(player)) disks_.TellDiskGone();
 }
 
+void CPlayManagerUILogic::OnRecordIncomplete(int, PlayHandle player) {
+    if (const auto* const found = FindPlayer(player)) TellIncomplete(found->second.chosen);
+}
+
 // The window goes on, so that the next one can follow before the user has read of this. All are named, up to
 // what the notice has room for.
-void CPlayManagerUILogic::OnRecordIncomplete(int, PlayHandle player) {
+void CPlayManagerUILogic::TellIncomplete(const ChosenRecord& record) {
     constexpr std::size_t kMostNames = 6;
-    const auto* const found = FindPlayer(player);
-    if (!found) return;
-    const std::wstring ended = NameRecord(found->second.chosen);
+    const std::wstring ended = NameRecord(record);
     std::erase(incomplete_, ended);  // another window may have played it before
     incomplete_.push_back(ended);
     std::wstring text = GetLangText(L"Incomplete records:");

@@ -142,7 +142,7 @@ void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
     if (!recordChoice_.IsListed(playing)) return;
     const ChosenRecord record = recordChoice_.FindAdjacent(playing, step);
     if (!record.path.empty())
-        PlaySelectedRecords(focus, {record}, 1, 0);
+        isGoingBack_ = PlaySelectedRecords(focus, {record}, 1, 0) == 1 && !next;
     else
         Refuse(next ? GetLangText(L"Already the last one...") : GetLangText(L"Already the first one..."));
 }
@@ -156,6 +156,7 @@ void CPlayManagerUILogic::Play(PlayChoice choice, bool closesAll) {
         if (!choice.contains(id) && (closesAll || isChosen)) Close(id, window);
     }
     incomplete_.clear();
+    isGoingBack_ = false;
     waiting_ = std::move(choice);
     waitingSince_.Ask(second_);
     if (isPaused_) Pause(0);
@@ -293,9 +294,14 @@ void CPlayManagerUILogic::Continue() {
 void CPlayManagerUILogic::GoOn() {
     if (takeAlong_.IsCutting() || isPaused_) return;
     CRecordChoice::Ended ended;
-    for (const auto& [id, window] : windows_)
-        if (window.hasEnded && !window.answer.IsDue(second_) && !waiting_.contains(id))
-            ended.emplace_back(id, window.chosen);
+    for (const auto& [id, window] : windows_) {
+        if (!window.hasEnded || window.answer.IsDue(second_) || waiting_.contains(id)) continue;
+        if (isGoingBack_ && window.isUsersChoice && window.HadNothing())
+            if (const ChosenRecord before = recordChoice_.FindAdjacent(window.chosen, -1);
+                !before.path.empty())
+                return Open({{id, before}}, true);
+        ended.emplace_back(id, window.chosen);
+    }
     if (ended.empty()) return;
     const bool mayGoOn = GetOtherWork() == BUSY_NONE && !PlayBar().IsReverseChecked();
     PlayChoice next = mayGoOn ? recordChoice_.FindNext(ended) : PlayChoice();

@@ -181,6 +181,7 @@ private:
 
     void ShowStarted(const std::map<int, int>& started);
     void ShowTimes(int window, PlayWindow& state);
+    void TellIncomplete(const ChosenRecord& record);
     void SetView(int window, PlayView& view, PlayView::Kind kind);
     void Hold(PlayView& view) const;
     PlayView Inherit(PlayView view) const;
@@ -195,6 +196,7 @@ private:
     PlayHandle newestPlayer_ = 0;
     PlayChoice waiting_;  // until its windows are empty and the slice preview has closed
     PendingAnswer waitingSince_;
+    bool isGoingBack_ = false;  // the user has chosen the previous record
     bool wasAtRest_ = true;
     bool isAppClosing_ = false;
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some

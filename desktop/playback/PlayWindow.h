@@ -87,6 +87,8 @@ struct PlayWindow {
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }
+    // Neither pictures nor sound were there.
+    bool HadNothing() const { return hasEnded && shown == 0 && seek.position == 0; }
 };
 
 using PlayWindows = std::map<int, PlayWindow>;  // by their ids, without the empty ones

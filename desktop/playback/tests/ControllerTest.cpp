@@ -97,6 +97,26 @@ TEST(PlaybackController, PlaysAndCloses) {
          },
          "Failed to open the record!Please check the disk...|"
          "Failed to open the record!Please check the disk...;noyes0:0"},
+        {"empty records are told and passed, in the direction that was chosen",
+         [](World& w) {
+             w.logic->fails = [](const std::wstring& path) {
+                 return path == L"disk/8" || path == L"disk/12";
+             };
+             for (const std::size_t row : {8, 12}) w.page->rows[row].kibibytes = 0;
+             w.Play(0, {4});
+             std::string playing;
+             for (const int next : {1, 0}) {
+                 w.controller->PlayAdjacentRecords(0, next);
+                 w.Settle();
+                 playing += w.Playing() + " ";
+             }
+             w.Tell(0, &Answers::OnPlayPositionChanged, 2100u);
+             w.End(0);
+             w.Settle();
+             return playing + w.Playing() + w.page->notices;
+         },
+         "0:16 0:4 0:16Incomplete records:\n8|Incomplete records:\n12\n8|Incomplete records:\n12|"
+         "Incomplete records:\n8\n12|Incomplete records:\n8\n12|Incomplete records:\n12\n8"},
         {"next and previous, without those that play",
          [](World& w) {
              w.page->focus = 1;

@@ -214,6 +214,7 @@ public:
         for (const Record& record : records) {
             RecordRow& row = world_.page->rows.emplace_back();
             row.channel = record.channel;
+            row.kibibytes = 1000;
             row.group = static_cast<int>(world_.page->rows.size());
             row.start = CKWDateTime::FromTime(record.start);
             row.end = CKWDateTime::FromTime(record.end);

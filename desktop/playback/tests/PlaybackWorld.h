@@ -154,6 +154,7 @@ struct PlaybackWorld {
             RecordRow row;
             row.channel = i % kCameras + 1;
             row.group = i / kCameras;
+            row.kibibytes = 1000;
             row.start = KW_SOFT_BASE::CKWDateTime::FromTime(1000 * static_cast<unsigned>(row.group + 1));
             row.end = KW_SOFT_BASE::CKWDateTime::FromTime(1000 * static_cast<unsigned>(row.group + 2));
             row.location = std::make_shared<std::wstring>(folder + std::to_wstring(i));
