@@ -155,6 +155,8 @@ void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SaveRef, PAGE_MAIN, player,
                      window.chosen.path);
     }
+    window.chosen.startAt = 0;
+    PostSeeks();
 }
 
 void CPlayManagerUILogic::OnFileEnd(int, PlayHandle player) {
@@ -174,12 +176,14 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
     found->second.start = start + day;
     found->second.end = end + day;
     if (found->second.state == State::playing) ShowTimes(found->first, found->second);
+    PostSeeks();
 }
 
 void CPlayManagerUILogic::ShowTimes(int id, PlayWindow& window) {
     if (window.end == 0) return;
     const bool isNew = !std::exchange(window.hasRow, true);
     TimeLine().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+    if (isNew && window.chosen.startAt > window.start) TimeLine().SetPosition(id, window.chosen.startAt);
     if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
     takeAlong_.OnTimesChanged();
 }

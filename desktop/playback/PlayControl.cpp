@@ -74,7 +74,12 @@ void CPlayManagerUILogic::Seek(int window, std::uint32_t time) {
 // Whoever drags on the time line asks with every move. The play logic gets the next one when it has answered.
 void CPlayManagerUILogic::PostSeeks() {
     if (IsOpening() || IsClosingFiles()) return;
-    if (isInStep_ && !windows_.empty() && groupSeek_.Begin(second_)) {
+    // Together they go elsewhere when all can: as soon as they know their times.
+    const bool isReady = std::ranges::none_of(windows_, [](const auto& each) {
+        const PlayWindow& window = each.second;
+        return window.state != State::closing && window.chosen.startAt != 0 && window.end == 0;
+    });
+    if (isInStep_ && isReady && !windows_.empty() && groupSeek_.Begin(second_)) {
         for (auto& [id, window] : windows_) window.hasEnded = false;
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSeek, PAGE_MAIN, GetPlayingWindows(),
                      groupSeek_.target);

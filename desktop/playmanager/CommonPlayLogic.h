@@ -64,12 +64,12 @@ public:
     virtual void Task_RegisterFeedBackObject(PAGE_INDEX page,
                                              std::shared_ptr<ICommonPlayLogicRet> listener) = 0;
 
-    // The next record in this window is played from this time on. Its pictures before are never shown.
-    virtual void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) = 0;
     // Plays the first path in the first window, and so on. What stands beside the windows comes back as it
     // is. A window that plays already gets its player closed before.
     virtual void Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE> kinds,
                            std::vector<std::wstring> paths) = 0;
+    // The next record in this window plays from that time on: no other picture of it is shown before.
+    virtual void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) = 0;
     // Answers in every case, also for a window without a player.
     virtual void Task_Stop(PAGE_INDEX page, int window) = 0;
     // 1 pauses all windows, 0 lets them go on.

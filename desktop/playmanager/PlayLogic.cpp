@@ -35,10 +35,6 @@ void CPlayLogic::Task_RegisterFeedBackObject(PAGE_INDEX page, std::shared_ptr<IC
 
 // ---- Records in windows ----
 
-void CPlayLogic::Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) {
-    if (const auto on = Find(page)) on->starts[window] = time;
-}
-
 void CPlayLogic::Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE>,
                            std::vector<std::wstring> paths) {
     const auto on = Find(page);
@@ -52,6 +48,10 @@ void CPlayLogic::Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vec
     answers_.Post(page, &Answers::Task_Play_Ret, int{!playing.empty()}, playing, failed);
 }
 
+void CPlayLogic::Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) {
+    if (const auto on = Find(page)) on->starts[window] = time;
+}
+
 bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::wstring& path) {
     CloseWindow(on, window);
     on.info.CreatePlayer(window, answers_.Listener(page));
@@ -59,9 +59,9 @@ bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::ws
         on.windows.SetRefValue(window, index);
     // Both read the disk, which can take its time.
     qDebug("++++  CCommonPlayLogic::Task_Play, Open, WinID:%d", window);
-    const bool isOpen = on.windows.OpenFile(window, ToUtf8(path));
-    if (const auto start = on.starts.extract(window); isOpen && start)
-        on.windows.SeekByTime(window, start.mapped());
+    const auto start = on.starts.extract(window);
+    const bool isOpen = on.windows.OpenFile(window, ToUtf8(path)) != 0;
+    if (isOpen && start) on.windows.SeekByTime(window, start.mapped());
     const bool plays = isOpen && on.windows.Play(window);
     qDebug("++++  CCommonPlayLogic::Task_Play, Play  Over, WinID:%d", window);
     if (plays)

@@ -20,9 +20,9 @@ public:
 
     void Task_RegisterFeedBackObject(PAGE_INDEX page, std::shared_ptr<ICommonPlayLogicRet> listener) override;
 
-    void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE> kinds,
                    std::vector<std::wstring> paths) override;
+    void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_Stop(PAGE_INDEX page, int window) override;
     void Task_Pause(PAGE_INDEX page, int pause) override;
     void Task_SetPlaySpeed(PAGE_INDEX page, float speed) override;
@@ -68,7 +68,7 @@ private:
         explicit Page(std::shared_ptr<CPlayManager> manager) : info(std::move(manager)) {}
         CPlayInfo info;
         CQZFilePlayLogicImpl windows{info};
-        std::map<int, std::uint32_t> starts;  // by windows; used on ML_PLAY alone
+        std::map<int, std::uint32_t> starts{};  // where the next record in a window plays from
     };
 
     std::shared_ptr<Page> Find(PAGE_INDEX page) const;  // null when nobody has registered it

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdio>
 #include <cstring>
 
 #include "desktop/base/FinishFiles.h"
@@ -40,8 +41,12 @@ struct PlayerState {
     std::atomic<std::uint32_t> start = 0, end = 0;
 };
 
-// As the name tells it, or else at the last midnight.
+// As the path tells it on a recorder's disk, elsewhere the name, or else at the last midnight.
 std::uint32_t GuessStart(const std::string& path) {
+    KW_SOFT_BASE::CKWDateTime date;
+    const int fields = std::sscanf(path.c_str(), "/mnt/%*[^/]/%*[^/]/%4d-%2d-%2d/%*d/%2d.%2d.%2d", &date.year,
+                                   &date.month, &date.day, &date.hour, &date.minute, &date.second);
+    if (const std::uint32_t start = fields == 6 ? date.ToTime() : 0) return start;
     const std::wstring name = KW_SOFT_BASE::FromUtf8(path.substr(path.rfind('/') + 1));
     const auto told = CNamingRuleParser().Parse(name);
     const std::uint32_t start = told ? told->start.ToTime() : 0;

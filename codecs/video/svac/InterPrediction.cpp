@@ -83,11 +83,12 @@ void predictInter(const Kernels& kernels, const Frame& from, int x, int y,
         const auto offset = [isWide](const Plane& plane, int column, int row) {
             return row * plane.stride + (std::ptrdiff_t{column} << isWide);
         };
-        const std::ptrdiff_t inChroma = offset(chroma, quarterX >> 3, eighthY >> 3);
-        sources = {{luma.data + offset(luma, quarterX >> 2, quarterY >> 2), chroma.data + inChroma,
-                    from.plane(2).data + inChroma},
-                   luma.stride,
-                   chroma.stride};
+        sources = {{luma.data + offset(luma, quarterX >> 2, quarterY >> 2)}, luma.stride, chroma.stride};
+        if (format.chroma != Chroma::None) {
+            const std::ptrdiff_t inChroma = offset(chroma, quarterX >> 3, eighthY >> 3);
+            sources.at[1] = chroma.data + inChroma;
+            sources.at[2] = from.plane(2).data + inChroma;
+        }
     } else {
         sources = copyAround(windows, kernels, from, {quarterX, quarterY, eighthY, side, rows});
     }

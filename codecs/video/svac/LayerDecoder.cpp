@@ -58,6 +58,7 @@ struct LayerDecoder::State {
     struct Reference {
         std::shared_ptr<Frame> frame;
         bool isGivenOut = false;
+        bool isStale = false;  // a later one, which was to take its place, lacks some of its macroblocks
     };
 
     platform::Processor processor;
@@ -98,9 +99,10 @@ std::optional<FrameFormat> LayerDecoder::State::formatOf(const SequenceHeader& s
 }
 
 Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format) {
-    picture.frame = nullptr;
     if (slice.header.firstMacroblock != 0 && !slice.sequence.hasRegions) return Result::Invalid;
-    if (newer.frame && newer.frame->format() != format) newer = older = {};
+    // The last picture came without all its slices: what is predicted from it would be wrong.
+    if (picture.frame && picture.missing > 0 && type != PictureType::B) newer.isStale = older.isStale = true;
+    picture.frame = nullptr;
     std::shared_ptr<Frame> frame;
     try {
         frame = pool.take(format);
@@ -124,6 +126,7 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
     }
     picture.missing = picture.columns * picture.rows;
     picture.inOrder = picture.filteredRows = 0;
+    picture.hasRegions = slice.sequence.hasRegions;
     picture.limitsOf = {.isOff = true};
     picture.frame = std::move(frame);
     type = slice.header.type;
@@ -132,7 +135,12 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
 
 void LayerDecoder::State::setReferences(PictureType slice) {
     Frame& frame = *picture.frame;
-    picture.references = {newer.frame.get(), older.frame.get()};
+    const auto usable = [&](const Reference& reference) {
+        const bool isSound =
+            reference.frame && !reference.isStale && reference.frame->format() == frame.format();
+        return isSound ? reference.frame.get() : nullptr;
+    };
+    picture.references = {usable(newer), usable(older)};
     picture.distances = {};
     frame.inverseDistances = {};
     for (std::size_t i = 0; i < 2; ++i) {

@@ -126,6 +126,7 @@ struct PictureState {
     Distances distances;
     std::vector<Macroblock> macroblocks;
     std::vector<std::int32_t> regions;  // of each macroblock; empty: there are none
+    bool hasRegions = false;            // some slices of the picture may
     std::uint32_t firstSlice = 1;       // numbers go on from picture to picture
     std::vector<SliceFilter> filters;   // of its slices
     int missing = 0;                    // macroblocks still to come

@@ -97,8 +97,9 @@ public:
             }
             if (failed(result) || elements_.isOverrun()) return fail(result);
             finish();
-            // While the row is still at hand. The next one is predicted from this one as it is.
-            if (column_ + 1 == picture_.columns && address == picture_.inOrder - 1)
+            // While the row is still at hand. The next one is predicted from this one as it is. Regions are
+            // predicted from all around them, and come in any order.
+            if (!picture_.hasRegions && column_ + 1 == picture_.columns && address == picture_.inOrder - 1)
                 filterRows(picture_, row_);
             if (!isEmpty && elements_.readSliceEnd()) break;
         }
@@ -192,12 +193,15 @@ private:
 
     // The next macroblock of the same region; from the last region, the slice can go on with what lies in
     // none.
-    int next(int address) const {
+    int next(int address) {
         const int end = picture_.columns * picture_.rows;
         if (picture_.regions.empty()) return address + 1 < end ? address + 1 : -1;
         const std::int32_t region = picture_.regionOf(address);
         const auto find = [&](int from, std::int32_t wanted) {
-            const auto at = std::find(picture_.regions.begin() + from, picture_.regions.end(), wanted);
+            constexpr int kAsFast = 64;  // are so many looked at as one is decoded
+            const auto begin = picture_.regions.begin() + from;
+            const auto at = std::find(begin, picture_.regions.end(), wanted);
+            picture_.decoded += (at - begin) / kAsFast;
             return at != picture_.regions.end() ? static_cast<int>(at - picture_.regions.begin()) : -1;
         };
         const int found = find(address + 1, region);

@@ -4,6 +4,15 @@
 
 namespace codecs::svac2 {
 
+namespace {
+// Where an LCU row is one sample high, it has no chroma samples. Its blocks are predicted from the last ones
+// above it, as the filters have left them.
+bool hasChroma(const PictureState& picture, int lcuRow) {
+    const int first = (lcuRow << picture.lcuLog) * 8 >> picture.shiftY(1);
+    return lcuRow >= picture.lcuRows || first < picture.frame->plane(1).height;
+}
+}  // namespace
+
 FilterQueue::FilterQueue(bool hasWorker) {
     if (hasWorker) thread_ = std::jthread([this](std::stop_token stop) { run(stop); });
 }
@@ -19,7 +28,10 @@ void FilterQueue::follow(const PictureState& picture, int lcuRow, int lcuColumn)
     shared_.changed.notify_all();
     // Deblocking reaches the last chroma samples of an LCU when only one column of blocks follows. These are
     // predicted from what it makes of them.
-    if (picture.columns == ((lcuColumn + 1) << picture.lcuLog) + 1) finish();
+    const bool isLastColumn = lcuColumn + 1 == picture.lcuColumns;
+    if (picture.columns == ((lcuColumn + 1) << picture.lcuLog) + 1 ||
+        !hasChroma(picture, lcuRow + isLastColumn))
+        finish();
 }
 
 void FilterQueue::finish() {

@@ -290,6 +290,7 @@ private:
             const std::size_t record = std::stoul(Utf8(player.path.substr(player.path.find(L'/') + 1)));
             now[window] = {player.handle, record, std::max(records_[record].start, player.startAt), false};
             played_.insert(record);
+            world_.Times(window, records_[record].start, records_[record].end);
         }
         playing_ = std::move(now);
     }

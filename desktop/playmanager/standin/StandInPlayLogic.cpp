@@ -35,11 +35,6 @@ void CStandInPlayLogic::Task_RegisterFeedBackObject(PAGE_INDEX,
     listener_ = listener;
 }
 
-void CStandInPlayLogic::Task_PlayFrom(PAGE_INDEX, int window, std::uint32_t time) {
-    Note("Task_PlayFrom", window, time);
-    starts_[window] = time;
-}
-
 void CStandInPlayLogic::Task_Play(PAGE_INDEX, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE>,
                                   std::vector<std::wstring> paths) {
     std::map<int, int> playing;
@@ -59,6 +54,11 @@ void CStandInPlayLogic::Task_Play(PAGE_INDEX, std::map<int, int> windows, std::v
     }
     const int result = playing.empty() ? 0 : 1;
     Hold("Task_Play_Ret", &ICommonPlayLogicRet::Task_Play_Ret, result, playing, failed);
+}
+
+void CStandInPlayLogic::Task_PlayFrom(PAGE_INDEX, int window, std::uint32_t time) {
+    Note("Task_PlayFrom", window, time);
+    starts_[window] = time;
 }
 
 void CStandInPlayLogic::Task_Stop(PAGE_INDEX, int window) {

@@ -52,7 +52,6 @@ public:
     // ---- What the play logic is asked ----
 
     void Task_RegisterFeedBackObject(PAGE_INDEX page, std::shared_ptr<ICommonPlayLogicRet> listener) override;
-    void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vector<VEXO_OBJECT_TYPE> kinds,
                    std::vector<std::wstring> paths) override;
     void Task_Stop(PAGE_INDEX page, int window) override;
@@ -60,6 +59,7 @@ public:
     void Task_SetPlaySpeed(PAGE_INDEX page, float speed) override;
     void Task_SetPlayDirection(PAGE_INDEX page, int forward) override;
     void Task_OneStepPlay(PAGE_INDEX page, int forward) override;
+    void Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_Seek(PAGE_INDEX page, int window, std::uint32_t time) override;
     void Task_SeekRelativePos(PAGE_INDEX page, int window, float position) override;
     void Task_OpenAudio(PAGE_INDEX page, int window) override;

@@ -104,6 +104,19 @@ TEST_F(PlayTasks, KeepPlayersOnlyWhereRecordsPlay) {
     EXPECT_TRUE(module->players.empty());
 }
 
+// Whoever wants one moment sees no other before.
+TEST_F(PlayTasks, RecordsGoWhereTheyBeginBeforeTheyPlay) {
+    std::vector<std::uint32_t> times;
+    module->permits = [&](const std::string& call, const std::string&) {
+        if (call == "Play") times.push_back(Player().time);
+        return true;
+    };
+    Ask(&CCommonPlayLogic::Task_PlayFrom, 0, 500u);
+    Play({{0, 0}}, {L"a"});
+    Play({{0, 0}}, {L"b"});
+    EXPECT_EQ(times, (std::vector<std::uint32_t>{500, 0}));
+}
+
 TEST_F(PlayTasks, SpeedHoldsForLaterRecords) {
     Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 4.0F);
     Ask(&CCommonPlayLogic::Task_SetPlaySpeed, -2.0F);

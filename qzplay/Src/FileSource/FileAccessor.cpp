@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "infra/Utils/BadPlace.h"
 #include "infra/Utils/Path.h"
 #include "qzplay/Src/FileSource/FileEFS.h"
 #include "qzplay/Src/FileSource/FileLocal.h"
@@ -36,6 +37,15 @@ void CFileAccessor::Close() {
     opened_ = false;
     kind_ = FileKind::None;
     path_.clear();
+}
+
+std::int64_t CFileAccessor::FindReadable(std::int64_t bad, std::int64_t end,
+                                         const std::function<bool()>& goesOn) {
+    constexpr std::int64_t kPage = 4096;
+    return Quzon::Infra::findReadable(bad / kPage * kPage, end, [&](std::int64_t at) {
+        std::uint8_t byte = 0;
+        return !goesOn() || (Seek(at, 0) != 0 && Read(&byte, 1) == 1);
+    });
 }
 
 }  // namespace qzplay

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -34,6 +35,9 @@ public:
     int GetStat(VEXO_FileStat* stat) { return file_ ? file_->GetStat(stat) : 0; }
     int Read(void* buffer, int length) { return file_ ? file_->Read(buffer, length) : 0; }
     int Seek(std::int64_t offset, int whence) { return file_ ? file_->Seek(offset, whence) : 0; }
+
+    // See Infra::findReadable. Gives up once `goesOn` is false.
+    std::int64_t FindReadable(std::int64_t bad, std::int64_t end, const std::function<bool()>& goesOn);
 
 private:
     std::unique_ptr<IFileImpl> file_;

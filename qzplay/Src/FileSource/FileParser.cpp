@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
@@ -90,8 +91,8 @@ void CFileParser::ParseThread() {
     time = LookForFileTime(path_.c_str(), keys_, stopped_);
     if (stopped_) return;
     if (time.end < time.start) time.end = 0;  // the clock was set back: only the whole file tells
-    countsFromFirst_ = time.start == 0 && firstDate_ != 0;
-    if (time.end != 0) TellTime(time.start, time.end);
+    countsFromFirst_ = time.start == 0 && time.isFirstSeen && firstDate_ != 0;
+    if (time.end != 0 && time.start != 0) TellTime(time.start, time.end);
 
     const int handle = SP_CreateFileHandle(0, path_.c_str());
     if (handle == 0) {
@@ -195,10 +196,21 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
     if (s.picture)
         s.time += shownAfter(*s.picture, frame);
     else
-        s.firstStamp = frame.timeStamp;
+        BeginTime(frame);
     s.picture = frame;
     forgetInput(*s.picture);
     s.end = std::max(s.end, s.time + 1000 / frameRateOf(frame));
+}
+
+// What couldn't be read, or nobody waited for, when the file was opened: it begins with what is shown first.
+void CFileParser::BeginTime(const SP_FRAME_INFO& first) {
+    state_.firstStamp = first.timeStamp;
+    FileTime& time = state_.fileTime;
+    if (std::exchange(time.isFirstSeen, true)) return;
+    time.start = state_.dates.Read(first.time);
+    countsFromFirst_ = time.start == 0 && firstDate_ != 0;
+    if (time.end < time.start) time.end = 0;
+    if (time.start != 0 && time.end != 0) TellTime(time.start, time.end);
 }
 
 void CFileParser::TellTime(std::uint32_t start, std::uint32_t end) const {

@@ -70,6 +70,7 @@ private:
     void TellEntry(const FrameNode& entry);
     bool HasUnknownCodec(const SP_FRAME_INFO& frame);
     void AddToTime(const SP_FRAME_INFO& frame);
+    void BeginTime(const SP_FRAME_INFO& first);
     void TellTime(std::uint32_t start, std::uint32_t end) const;
     void Finish();
 

@@ -296,6 +296,12 @@ int CFileStreamSource::SeekByFrame(int number) {
     return 1;
 }
 
+int CFileStreamSource::SeekToPicture(const FrameNode& picture, bool before) {
+    // Where numbers can change, the place tells which picture it is.
+    if (reader_.HasBeenAhead()) return SeekByFilePosition(picture.position - before);
+    return SeekByFrame(picture.number - before);
+}
+
 int CFileStreamSource::SeekByTime(int milliseconds) {
     reader_.Seek(milliseconds, SeekKind::Time);
     return 1;
@@ -349,6 +355,19 @@ FilePart CFileStreamSource::PartOf(std::uint32_t from, std::uint32_t to) const {
 }
 
 int CFileStreamSource::GetFrameAt(int milliseconds) const { return queue_.FrameAt(milliseconds); }
+
+FrameNode CFileStreamSource::Counted(FrameNode picture) const {
+    FrameNode entry;
+    if (!reader_.HasBeenAhead()) return picture;
+    if (queue_.GetAt(picture.position, entry)) {
+        picture.number = entry.number;
+        picture.time = entry.time;
+    } else if (picture.position == header_.size && indexReady_) {  // the end
+        picture.number = queue_.FrameCount() - 1;
+        picture.time = queue_.LastTime();
+    }
+    return picture;
+}
 
 bool CFileStreamSource::GetKeyFramePos(int value, int kind, FrameNode* frame) const {
     return queue_.GetKeyFrame(value, kind, false, *frame);
@@ -442,6 +461,7 @@ void CFileStreamSource::OnIndexFailed() {
 
 void CFileStreamSource::OnFileTime(std::uint32_t start, std::uint32_t end) {
     SetFileTime(start, end);
+    reader_.SetLastDate(start != 0 ? end : 0);
     listener_.OnFileTime(start, end);
 }
 

@@ -75,6 +75,8 @@ public:
 
     // The picture that was sought comes as FrameMode::Target.
     int SeekByFrame(int number);
+    // To a picture that was delivered, or with `before` the one in front of it in the file.
+    int SeekToPicture(const FrameNode& picture, bool before = false);
     int SeekByTime(int milliseconds);
     int SeekByAbsTime(const LocalDateTime& time);  // 0, the others 1
     int SeekByFilePosition(std::int64_t position);
@@ -101,6 +103,9 @@ public:
 
     // The number of the picture that is shown at this time; -1 when there is none.
     int GetFrameAt(int milliseconds) const;
+    // The same picture with the number and the time that it has in the index. They can differ from those with
+    // which it was delivered before the index had come so far.
+    FrameNode Counted(FrameNode picture) const;
     // The key frame from which a picture decodes, or the one after it. By Frame or Time; by AbsTime.
     bool GetKeyFramePos(int value, int kind, FrameNode* frame) const;
     bool GetNextKeyFramePos(int value, int kind, FrameNode* frame) const;

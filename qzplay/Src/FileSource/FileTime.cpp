@@ -16,15 +16,17 @@ using namespace Quzon::Infra;
 namespace {
 
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FileParser"};
-constexpr std::int64_t kPiece = 64 * 1024;
-// Groups of pictures of a quiet scene can be long, but nobody waits for more than this.
-constexpr std::int64_t kFarthest = 16 * 1024 * 1024;
-constexpr std::int64_t kFirstHole = 4096;
+// The first picture of a recording, mostly.
+constexpr std::int64_t kBegin = 256 * 1024;
+// The last picture is in the first of these windows. Where only a key frame brings the date, a larger one has
+// it, too, unless nothing moved for long; nobody waits for more than that.
+constexpr std::int64_t kEnds[] = {96 * 1024, 1024 * 1024, 16 * 1024 * 1024};
+constexpr std::int64_t kFarthest = kEnds[2];
 
 class TimeReader {
 public:
     TimeReader(const char* path, const CKeyRing& keys, const std::atomic<bool>& stopped)
-        : stopped_(stopped), handle_(SP_CreateStreamParser(0)), piece_(kPiece) {
+        : stopped_(stopped), handle_(SP_CreateStreamParser(0)) {
         keys.GiveTo({handle_, false});
         VEXO_FileStat stat{};
         if (file_.Open(path, 1) && file_.GetStat(&stat)) size_ = stat.size;
@@ -36,15 +38,12 @@ public:
 
     FileTime Read() {
         FileTime time;
-        time.start = DateOfFirst();
-        unsigned type = 0;
-        SP_GetStreamType(handle_, &type);
-        time.streamType = static_cast<int>(type);
-        if (time.start == 0) return time;
-        // Each step looks at twice as much, so that all steps together read no more than twice the last one.
-        for (std::int64_t window = kPiece; time.end == 0 && !stopped_; window *= 2) {
-            time.end = DateOfLast(std::max<std::int64_t>(size_ - window, 0));
-            if (window >= std::min(size_, kFarthest)) break;
+        time.start = DateOfFirst(time.isFirstSeen);
+        time.streamType = Type();
+        if (time.start == 0 && time.isFirstSeen) return time;
+        for (const std::int64_t window : kEnds) {
+            if (time.end == 0 && !stopped_) time.end = DateOfLast(std::max<std::int64_t>(size_ - window, 0));
+            if (window >= size_) break;
         }
         QZ_LOG(kLog, LogLevel::Debug, "File time %f %f\n", static_cast<double>(time.start),
                static_cast<double>(time.end));
@@ -52,17 +51,21 @@ public:
     }
 
 private:
-    // Feeds the file from where it stands and hands over its whole pictures, until one is enough. False when
-    // it couldn't be read so far.
-    bool ReadPictures(std::int64_t most, const std::function<bool(const SP_FRAME_INFO&)>& isEnough) {
+    // Reads the file from a place on, in such pieces, and hands over its whole pictures until one is enough.
+    // False when it couldn't be read so far.
+    bool ReadPictures(std::int64_t from, std::int64_t most, std::int64_t piece,
+                      const std::function<bool(const SP_FRAME_INFO&)>& isEnough) {
+        piece_.resize(static_cast<std::size_t>(piece));
+        if (!file_.Seek(from, 0)) return false;
         SP_FRAME_INFO frame;
+        most = std::min(most, size_ - from);
         for (std::int64_t done = 0; done < most && !stopped_;) {
-            const int count = file_.Read(piece_.data(), static_cast<int>(piece_.size()));
+            const int count = file_.Read(piece_.data(), static_cast<int>(std::min(piece, most - done)));
             if (count <= 0) return false;
             done += count;
-            position_ += count;
             const int result = SP_InputData(handle_, piece_.data(), count);
-            if (result == ParserResult::NoStreamAnalyser || IsSound()) return true;  // no pictures, no dates
+            isDateless_ = result == ParserResult::NoStreamAnalyser || Type() == StreamType::WAV;
+            if (isDateless_) return true;
             while (SP_GetOneFrame(handle_, &frame) == ParserResult::Ok) {
                 const bool isWhole =
                     frame.status == FrameStatus::Ok || frame.status == FrameStatus::DecryptionFailed;
@@ -72,34 +75,29 @@ private:
         return true;
     }
 
-    bool IsSound() const {
+    int Type() const {
         unsigned type = 0;
         SP_GetStreamType(handle_, &type);
-        return type == StreamType::WAV;
+        return static_cast<int>(type);
     }
 
-    std::uint32_t DateOfFirst() {
+    std::uint32_t DateOfFirst(bool& isSeen) {
         std::uint32_t found = 0;
-        const auto isFirst = [&](const SP_FRAME_INFO& frame) {
-            if (!isKeyFrame(frame)) return false;
-            found = dates_.Read(frame.time);
-            return true;
-        };
-        // A disk that can't be read at one place goes on behind it.
-        for (std::int64_t hole = kFirstHole; !ReadPictures(kFarthest, isFirst); hole *= 2) {
-            position_ += hole;
-            if (position_ >= std::min(size_, kFarthest) || !file_.Seek(position_, 0)) break;
-            SP_ClearBuffer(handle_);
-        }
+        const bool isRead = ReadPictures(0, kFarthest, kBegin, [&](const SP_FRAME_INFO& frame) {
+            isSeen = isKeyFrame(frame);
+            if (isSeen) found = dates_.Read(frame.time);
+            return isSeen;
+        });
+        isSeen = isSeen || isDateless_ || (isRead && size_ <= kFarthest);  // there is none to wait for
         return found;
     }
 
+    // Recorders date each frame, others only key frames.
     std::uint32_t DateOfLast(std::int64_t from) {
         std::uint32_t found = 0;
-        bool hasKey = false;
+        bool hasKey = Type() == StreamType::QZAV || Type() == StreamType::QZAVVariant;
         SP_ClearBuffer(handle_);
-        file_.Seek(from, 0);
-        const bool isWhole = ReadPictures(size_ - from, [&](const SP_FRAME_INFO& frame) {
+        const bool isWhole = ReadPictures(from, size_ - from, kBegin, [&](const SP_FRAME_INFO& frame) {
             hasKey = hasKey || isKeyFrame(frame);
             if (const std::uint32_t date = hasKey ? dates_.Read(frame.time) : 0) found = date;
             return false;
@@ -112,7 +110,7 @@ private:
     std::vector<std::uint8_t> piece_;
     CFileAccessor file_;
     std::int64_t size_ = 0;
-    std::int64_t position_ = 0;  // as far as the first date is looked for
+    bool isDateless_ = false;
     CDateReader dates_;
 };
 

@@ -29,6 +29,9 @@ void CFrameQueue::PushBack(FrameIndex entry) {
                "ERROR:Unable to allocate memory for FileIndex! Video displayed may be error!\n\n");
         return;
     }
+    // B pictures are a little older than what stands before them.
+    constexpr std::uint32_t kReordered = 2;
+    if (isPicture && entry.absoluteTime + kReordered < lastAbsTime_) isRising_ = false;
     lastAbsTime_ = entry.absoluteTime;
     if (!isPicture) return;
     ++frames_;
@@ -57,6 +60,12 @@ void CFrameQueue::Clear() {
     frames_ = lastTime_ = 0;
     newest_ = kNone;
     reorders_ = false;
+    isRising_ = true;
+}
+
+void CFrameQueue::BeginAt(int number) {
+    const std::lock_guard lock(mutex_);
+    frames_ = number;
 }
 
 std::size_t CFrameQueue::Count() const {
@@ -127,7 +136,28 @@ void CFrameQueue::GoOnTo(int number) {
     order_.GoOnTo(Find(number, SeekKind::Frame));
 }
 
-bool CFrameQueue::Reaches(std::int64_t target, int kind) const {
+bool CFrameQueue::IsRising() const {
+    const std::lock_guard lock(mutex_);
+    return isRising_;
+}
+
+bool CFrameQueue::GoOnFrom(std::int64_t position) {
+    const std::lock_guard lock(mutex_);
+    if (Keys().empty() || entries_[Keys().back()].position <= position) return false;
+    const Place key = Keys()[FindGroup(position, SeekKind::Position)];
+    if (entries_[key].position == position) order_.GoOnFrom(key);
+    return entries_[key].position == position;
+}
+
+bool CFrameQueue::GetAt(std::int64_t position, FrameNode& entry) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = std::ranges::lower_bound(entries_, position, {}, &FrameIndex::position);
+    if (found == entries_.end() || found->position != position) return false;
+    CopyIndexToFrameIndex(&entry, &*found);
+    return true;
+}
+
+bool CFrameQueue::Reaches(std::int64_t target, int kind, std::uint32_t lastDate) const {
     const std::lock_guard lock(mutex_);
     if (Keys().empty()) return false;
     switch (kind) {
@@ -135,8 +165,12 @@ bool CFrameQueue::Reaches(std::int64_t target, int kind) const {
             return target < frames_;
         case SeekKind::Time:
             return target <= lastTime_;
-        case SeekKind::AbsTime:
-            return target <= lastAbsTime_;
+        case SeekKind::AbsTime: {
+            if (lastAbsTime_ == 0) return true;  // there are none to come
+            const std::int64_t found = SecondOf(FindSecond(target, kind), kind);
+            // What follows a gap may only be there because the clock was wrong for a while.
+            return found == target || (found > target && isRising_ && found <= lastDate);
+        }
         default:
             return target <= entries_.back().position;
     }

@@ -33,6 +33,8 @@ public:
     // The last entry holds pictures up to that time, in ms.
     void SetLastTime(int time);
     void Clear();
+    // The first picture gets this number; before any entry.
+    void BeginAt(int number);
 
     std::size_t Count() const;
     bool Get(std::size_t place, FrameIndex& entry) const;
@@ -58,7 +60,15 @@ public:
     // picture and those before it are in one entry.
     void ReadGroupAgain(int number, bool isEntry);
     // Whether the entries reach so far already; else more of them may still lead to a better place.
-    bool Reaches(std::int64_t target, int kind) const;
+    // `lastDate`: of the file, 0 as long as nobody knows it.
+    bool Reaches(std::int64_t target, int kind, std::uint32_t lastDate = 0) const;
+    // No date so far is earlier than one before it.
+    bool IsRising() const;
+    // Forward from the group that begins at this position. False where none does, and as long as no other one
+    // follows it: whoever reads ahead of the index would only wait for that here.
+    bool GoOnFrom(std::int64_t position);
+    // The picture that begins at this position; false when there is none, or none yet.
+    bool GetAt(std::int64_t position, FrameNode& entry) const;
     // Forward from the beginning to the end.
     void Rewind();
 
@@ -105,6 +115,7 @@ private:
     CReadingOrder order_;
     std::uint32_t rangeEnd_ = 0;  // the last second of the range
     std::uint32_t lastAbsTime_ = 0;
+    bool isRising_ = true;
     int frames_ = 0;
     int lastTime_ = 0;
     Place newest_ = kNone;  // the last picture that isn't shown before another one in front of it

@@ -48,6 +48,9 @@ void CFrameReader::Stop() {
     gap_ = {};
     lastKey_.reset();
     headers_.Clear();
+    ahead_.Close();
+    found_.reset();
+    canGoOn_ = true;
     index_.frames.Rewind();
     index_.sound.Rewind();
 }
@@ -124,12 +127,13 @@ bool CFrameReader::Step() {
     const bool isSound = index_.sound.IsActive(isWhole);
     if (!CarryOutSeek(isWhole, isSound)) return false;
     if (IsSeekAsked()) return true;  // meanwhile: nothing is wanted from here
-    if (index_.frames.HasReadGroup()) EndGroup();
+    if (Frames().HasReadGroup()) EndGroup();
     FrameNode entry;
     int mode = FrameMode::Play;
-    if (!(isSound ? index_.sound.Next(entry) : index_.frames.Next(entry, mode))) {
+    if (!(isSound ? index_.sound.Next(entry) : Next(entry, mode))) {
         if (std::exchange(sought_, std::nullopt) && lastTime_ >= 0) SeekLastPicture();
-        if (isWhole) ReportEnd(wholeSize);
+        if (ahead_.IsInUse() ? ahead_.HasEnded() : isWhole)
+            ReportEnd(isWhole ? wholeSize : ahead_.RecordSize());
         return false;
     }
     const bool isPicture = entry.frame.type == FrameType::Video;
@@ -150,28 +154,46 @@ bool CFrameReader::IsSeekAsked() {
     return shared_.seek.has_value();
 }
 
+// Whoever looks for the place of a seek asks, too.
+bool CFrameReader::IsOtherWanted() {
+    const std::lock_guard lock(shared_.mutex);
+    return stop_.stop_requested() || (shared_.seek && shared_.seek != finding_);
+}
+
 // The last picture stands in for one that was sought behind it, unless something else is wanted by now.
 void CFrameReader::SeekLastPicture() {
     const std::lock_guard lock(shared_.mutex);
     if (!shared_.seek) Ask({lastTime_, SeekKind::Time}, -1);
 }
 
-// False while the index doesn't reach so far.
+// False while it has to wait.
 bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
     std::optional<Target> seek;
     {
         const std::lock_guard lock(shared_.mutex);
-        if (!shared_.seek) return true;
-        if (!isWhole && !index_.frames.Reaches(shared_.seek->value, shared_.seek->kind)) return false;
-        seek = std::exchange(shared_.seek, std::nullopt);
+        seek = shared_.seek;
+    }
+    if (!seek) return true;
+    const bool isReached = isWhole || index_.frames.Reaches(seek->value, seek->kind, lastDate_);
+    if (!isReached && !FindAhead(*seek)) return false;
+    {
+        const std::lock_guard lock(shared_.mutex);
+        if (shared_.seek != seek) return false;  // a newer one has come meanwhile
+        shared_.seek.reset();
         direction_ = shared_.direction;
         startNumber_ = std::exchange(shared_.startNumber, -1);
     }
+    if (!isReached || ahead_.IsInUse()) lastKey_.reset();  // its number may be that of another one
+    if (isReached)
+        ahead_.Clear();
+    else
+        found_ = seek;
     owesTarget_ = isLost_ = false;
     gap_ = {};
     sought_.reset();
     lastTime_ = -1;
-    const auto inGroup = direction_ == PlayDirection::Forward && !isSound
+    const bool canGoOn = std::exchange(canGoOn_, isReached) && isReached;
+    const auto inGroup = canGoOn && direction_ == PlayDirection::Forward && !isSound
                              ? index_.frames.FindInGroup(seek->value, seek->kind)
                              : std::nullopt;
     if (inGroup && data_.GoOn(*inGroup)) {
@@ -179,12 +201,52 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         return true;
     }
     if (!(isSound ? index_.sound.Seek(seek->value, seek->kind)
-                  : index_.frames.Seek(direction_, seek->value, seek->kind)))
+                  : Frames().Seek(direction_, seek->value, seek->kind)))
         QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");
     else if (seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime)
         sought_ = seek;
     data_.FlushFrame(PlayDirection::Forward, 1);
     return true;
+}
+
+// The frames around a moment that the index doesn't reach yet. False: it has to come so far.
+bool CFrameReader::FindAhead(const Target& seek) {
+    if (seek.waits || seek.kind == SeekKind::Frame || lastDate_ == 0) return false;
+    FrameNode first;
+    if (!index_.frames.GetKeyFrame(0, SeekKind::Frame, false, first) || first.entry < 0 ||
+        index_.parser.ReadFrame(first) != ParserResult::Ok)
+        return false;
+    const int type = first.frame.streamType;
+    finding_ = seek;
+    const bool isFound =
+        (type == StreamType::QZAV || type == StreamType::QZAVVariant) &&
+        ahead_.Find({index_.file.Path(), first, lastDate_, index_.frames.IsRising()}, seek.value, seek.kind);
+    finding_.reset();
+    if (isFound) {
+        hasBeenAhead_ = true;
+        return true;
+    }
+    const std::lock_guard lock(shared_.mutex);
+    if (shared_.seek == seek) shared_.seek->waits = true;
+    return false;
+}
+
+// What is needed there stands earlier in the record, where only the index finds it.
+void CFrameReader::GiveUpAhead() {
+    ahead_.Clear();
+    const std::lock_guard lock(shared_.mutex);
+    if (shared_.seek || !found_) return;
+    Ask({found_->value, found_->kind, true}, -1);
+}
+
+// Goes over to the index as soon as that has come so far, with a group of pictures.
+bool CFrameReader::Next(FrameNode& entry, int& mode) {
+    if (!ahead_.IsInUse()) return index_.frames.Next(entry, mode);
+    if (!ahead_.Next(entry, mode)) return false;
+    if (mode != FrameMode::Play || !isKeyFrame(entry.frame) || !index_.frames.GoOnFrom(entry.position))
+        return true;
+    ahead_.Clear();
+    return index_.frames.Next(entry, mode);
 }
 
 // Backward play has read a group. Pictures that had no room are read again.
@@ -235,22 +297,34 @@ bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {
     delivered_ = false;
     buffer_.resize(kBuffer);
     if (stream_.Open(0, this) != 0) return false;
-    if (!std::exchange(knowsKeys_, true)) LearnKeys(entry);
+    if (!ahead_.IsInUse()) LearnFirstKeys(entry);
     if (isKeyFrame(entry.frame)) {
         isFirstKey_ = !IsNextKey(entry);
+        if (isFirstKey_) LearnKeysAhead(entry);
         if (isFirstKey_) SP_SetHeaders(stream_.Handle(), 0, nullptr, 0);  // those of another place
         lastKey_ = entry;
     }
-    const bool isRead = Feed(entry);
+    bool isRead = Feed(entry);
+    if (std::exchange(isLocked_, false)) {
+        LearnFirstKeys(entry);
+        ahead_.FindKeyFrames(entry.position);
+        LearnKeysAhead(entry);
+        isFirstKey_ = true;
+        isRead = Feed(entry);
+    }
     isFirstKey_ = false;
+    if (std::exchange(isLocked_, false)) {
+        GiveUpAhead();
+        return false;
+    }
     return lacking_ ? FindHeaders(entry) && Feed(entry) : isRead;
 }
 
 // Whether the headers that the parser has read last hold for a key frame.
-bool CFrameReader::IsNextKey(const FrameNode& entry) const {
+bool CFrameReader::IsNextKey(const FrameNode& entry) {
     FrameNode next;
     return lastKey_ && (lastKey_->position == entry.position ||
-                        (index_.frames.GetKeyFrame(lastKey_->number, SeekKind::Frame, true, next) &&
+                        (Frames().GetKeyFrame(lastKey_->number, SeekKind::Frame, true, next) &&
                          next.position == entry.position));
 }
 
@@ -258,6 +332,11 @@ bool CFrameReader::IsNextKey(const FrameNode& entry) const {
 bool CFrameReader::FindHeaders(const FrameNode& entry) {
     const auto goesOn = [this] { return !IsSeekAsked() && !stop_.stop_requested(); };
     const KeyHeaders key = *std::exchange(lacking_, std::nullopt);
+    if (ahead_.IsInUse()) {
+        const KeyHeaders* const found = ahead_.FindHeaders(key);
+        found ? found->GiveTo(stream_.Handle()) : GiveUpAhead();
+        return found && goesOn();
+    }
     if (const KeyHeaders* const found = headers_.Find(entry, key, goesOn)) found->GiveTo(stream_.Handle());
     return goesOn();
 }
@@ -286,11 +365,21 @@ bool CFrameReader::Feed(const FrameNode& entry) {
 
 // Encoders may tell them only once. The stream keeps them for all frames behind the first one. In a part that
 // was cut out of a record they stand before that, where the index knows of nothing.
-void CFrameReader::LearnKeys(const FrameNode& entry) {
+void CFrameReader::LearnFirstKeys(const FrameNode& entry) {
     FrameNode first;
-    if (!index_.frames.GetKeyFrame(0, SeekKind::Frame, false, first)) return;
+    if (std::exchange(knowsKeys_, true) || !index_.frames.GetKeyFrame(0, SeekKind::Frame, false, first))
+        return;
     const std::int64_t begin = BeginOf(index_.file, first);
-    const std::int64_t end = std::min(entry.position, first.position + first.length);
+    LearnKeys(begin, std::min(entry.position, first.position + first.length));
+}
+
+void CFrameReader::LearnKeysAhead(const FrameNode& entry) {
+    if (!ahead_.IsInUse()) return;
+    for (const FrameIndex& key : ahead_.KeyFrames())
+        if (key.position < entry.position) LearnKeys(key.position, key.position + key.length);
+}
+
+void CFrameReader::LearnKeys(std::int64_t begin, std::int64_t end) {
     if (begin >= end || !index_.file.Seek(begin, 0)) return;
     isLearning_ = true;
     for (std::int64_t left = end - begin; left > 0;) {
@@ -309,6 +398,9 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     if (frame.status == FrameStatus::NumberGap) return 0;  // numbers jump wherever play does
     if (IsSeekAsked() || stop_.stop_requested()) return -1;
     if (isKeyFrame(frame) && std::exchange(isFirstKey_, false)) {
+        // Such frames need a key that the record brings.
+        isLocked_ = ahead_.IsInUse() && (frame.encryption.method == 8 || frame.encryption.method == 9);
+        if (isLocked_) return -1;
         const KeyHeaders key(frame);
         if (!key.isWhole) {
             lacking_ = key;
@@ -325,7 +417,8 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     node.time += std::max(passed_, 0);
     if (frame.type == FrameType::Video) {
         // Recorders date their groups to the second: the next one can begin before this one ends.
-        if (direction_ == PlayDirection::Forward) node.time = std::max(node.time, lastTime_);
+        if (direction_ == PlayDirection::Forward && HoldsGroup(entry_))
+            node.time = std::max(node.time, lastTime_);
         lastTime_ = node.time;
     }
     if (HoldsGroup(entry_) && index_.frames.IsBehindRange(node.absoluteTime)) return -1;
@@ -395,12 +488,12 @@ void CFrameReader::ReportEnd(std::int64_t fileSize) {
     }
     // Where nothing was to be had up to the end, play stays at what it has shown.
     if (direction_ == PlayDirection::Forward && !isPart && !isLost_) {
-        end.number = index_.frames.FrameCount() - 1;
-        end.time = std::max(index_.frames.LastTime(), index_.sound.LastTime());
+        end.number = Frames().FrameCount() - 1;
+        end.time = std::max(Frames().LastTime(), index_.sound.LastTime());
         end.position = fileSize;
     }
     // Play has passed them without noticing.
-    if (!isLost_ && !isPart && hasHoles_) listener_.OnPercent(-1);
+    if (!isLost_ && !isPart && (hasHoles_ || ahead_.HasGap())) listener_.OnPercent(-1);
     if (!isLost_) listener_.OnPercent(100);
     data_.OnFlush(direction_, end, 0);
 }

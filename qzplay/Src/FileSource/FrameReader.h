@@ -14,6 +14,7 @@
 #include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/IKWDataCallback.h"
 #include "qzplay/Src/FileSource/IKWFileSourceListener.h"
+#include "qzplay/Src/FileSource/IndexAhead.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/FileSource/RawAudioManager.h"
 
@@ -36,7 +37,8 @@ public:
         : index_(index),
           data_(data),
           listener_(listener),
-          headers_(index.frames, index.file, stream_.Keys()) {}
+          headers_(index.frames, index.file, stream_.Keys()),
+          ahead_(stream_.Keys(), [this] { return !IsOtherWanted(); }) {}
 
     bool Start();
     // The next Start begins at the beginning of the file, if no seek comes before.
@@ -47,8 +49,16 @@ public:
     // No more entries come: the end of the index is the end of the file. It lacks what stood at places that
     // couldn't be read when there are holes.
     void SetIndexWhole(std::int64_t fileSize, bool hasHoles);
-    void SetIndexGrowing() { wholeSize_ = kGrowing; }
+    void SetIndexGrowing() {
+        wholeSize_ = kGrowing;
+        lastDate_ = 0;
+        hasBeenAhead_ = false;
+    }
     bool IsIndexWhole() const { return wholeSize_ != kGrowing; }
+    // Of the file, by which seeks find moments that its growing index doesn't reach.
+    void SetLastDate(std::uint32_t date) { lastDate_ = date; }
+    // Frames have been delivered of which only the place is certain: see CIndexAhead.
+    bool HasBeenAhead() const { return hasBeenAhead_; }
     bool HasHoles() const { return hasHoles_; }
 
     void Seek(std::int64_t target, int kind);
@@ -71,6 +81,8 @@ private:
     struct Target {
         std::int64_t value;
         int kind;
+        bool waits = false;  // only the index leads there
+        bool operator==(const Target&) const = default;
     };
     // Callers hold the mutex.
     void Ask(const Target& target, int startNumber);
@@ -79,16 +91,23 @@ private:
     bool Step();
     void Pause();
     bool IsSeekAsked();
+    bool IsOtherWanted();
     void SeekLastPicture();
     bool CarryOutSeek(bool isWhole, bool isSound);
+    bool FindAhead(const Target& seek);
+    void GiveUpAhead();
+    bool Next(FrameNode& entry, int& mode);
+    CFrameQueue& Frames() { return ahead_.IsInUse() ? ahead_.Frames() : index_.frames; }
     void EndGroup();
     bool ReadThroughParser(FrameNode& entry, int mode);
     bool LiesInGap(const FrameNode& entry) const;
     void WidenGap(std::int64_t position);
     bool ReadByPosition(const FrameNode& entry, int mode);
     bool Feed(const FrameNode& entry);
-    void LearnKeys(const FrameNode& entry);
-    bool IsNextKey(const FrameNode& entry) const;
+    void LearnFirstKeys(const FrameNode& entry);
+    void LearnKeysAhead(const FrameNode& entry);
+    void LearnKeys(std::int64_t begin, std::int64_t end);
+    bool IsNextKey(const FrameNode& entry);
     bool FindHeaders(const FrameNode& entry);
     bool FindPlace(const FrameNode& node, int& mode);
     int OnFrame(std::intptr_t user, SP_FRAME_INFO& frame) override;
@@ -115,6 +134,8 @@ private:
     static constexpr std::int64_t kGrowing = -1;
     std::atomic<std::int64_t> wholeSize_ = kGrowing;
     std::atomic<bool> hasHoles_ = false;  // set before the size
+    std::atomic<std::uint32_t> lastDate_ = 0;
+    std::atomic<bool> hasBeenAhead_ = false;
 
     // Used by the read thread alone.
     std::stop_token stop_;
@@ -132,7 +153,12 @@ private:
     std::optional<FrameNode> lastKey_;    // the entry whose headers it knows
     bool isFirstKey_ = false;             // the key frame to come was jumped to: is something missing?
     std::optional<KeyHeaders> lacking_;   // yes
+    bool isLocked_ = false;               // yes, the key that it is encrypted with
     CHeaderSearch headers_;
+    std::optional<Target> finding_;  // the seek for which a place is looked for
+    std::optional<Target> found_;    // the last one that led there
+    CIndexAhead ahead_;
+    bool canGoOn_ = true;  // the decoder has the numbers that the index tells
     bool isLost_ = false;  // what was to be read last can't be: a bad place, or the disk is gone
     struct {
         std::int64_t begin = 0, bytes = 0;

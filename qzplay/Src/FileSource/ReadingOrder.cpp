@@ -91,9 +91,14 @@ bool CReadingOrder::Seek(int direction, Place place) {
 }
 
 void CReadingOrder::ReadFrom(Place place) {
+    rangeEnd_ = kNone;
+    GoOnFrom(place);
+}
+
+void CReadingOrder::GoOnFrom(Place place) {
     direction_ = PlayDirection::Forward;
     next_ = place;
-    end_ = rangeEnd_ = target_ = jumpTo_ = kNone;
+    end_ = target_ = jumpTo_ = kNone;
     hasReadGroup_ = false;
 }
 

@@ -51,6 +51,8 @@ public:
     bool Seek(int direction, Place place);
     // Reads forward from this place on, frame by frame.
     void ReadFrom(Place place);
+    // The same, as if play had come there by itself: a range that a seek to come will play stays as it is.
+    void GoOnFrom(Place place);
     // Whether a forward seek to this picture would find it in the group that is being read forward. GoOnTo
     // then reads on from here, as Seek would from the key frame.
     bool IsInGroup(Place place) const;

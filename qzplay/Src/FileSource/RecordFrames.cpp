@@ -11,18 +11,12 @@ namespace qzplay {
 namespace {
 
 constexpr std::size_t kPiece = 256 * 1024;
-constexpr std::int64_t kFirstHole = 4096;  // so much is passed over where nothing can be read, then ever more
 
 }  // namespace
 
 CRecordFrames::CRecordFrames(CFileAccessor& file, std::int64_t begin, const GoesOn& goesOn,
                              const CKeyRing* keys)
-    : file_(file),
-      begin_(begin),
-      at_(begin),
-      goesOn_(goesOn),
-      handle_(SP_CreateStreamParser(0)),
-      hole_(kFirstHole) {
+    : file_(file), begin_(begin), at_(begin), goesOn_(goesOn), handle_(SP_CreateStreamParser(0)) {
     VEXO_FileStat stat{};
     if (file_.GetStat(&stat)) end_ = stat.size;
     if (keys) keys->GiveTo({handle_, false});
@@ -34,6 +28,7 @@ bool CRecordFrames::Next(SP_FRAME_INFO& frame) {
     while (SP_GetOneFrame(handle_, &frame) != ParserResult::Ok)
         if (!Feed()) return false;
     frame.framePosition += begin_;
+    frame.payloadPosition += begin_;
     return true;
 }
 
@@ -61,12 +56,9 @@ bool CRecordFrames::Feed() {
     piece_.resize(kPiece);
     int count = 0;
     if (at_ >= holeEnd_ && file_.Seek(at_, 0)) count = file_.Read(piece_.data(), static_cast<int>(kPiece));
-    if (count > 0) {
-        hole_ = kFirstHole;
-    } else {
+    if (count <= 0) {
         hasGap_ = true;
-        // Each try can cost seconds.
-        if (at_ >= holeEnd_) holeEnd_ = std::min(at_ + std::exchange(hole_, hole_ * 2), end_);
+        if (at_ >= holeEnd_) holeEnd_ = file_.FindReadable(at_, end_, goesOn_);
         count = static_cast<int>(std::min<std::int64_t>(holeEnd_ - at_, kPiece));
         std::fill_n(piece_.begin(), count, std::uint8_t{0});
     }

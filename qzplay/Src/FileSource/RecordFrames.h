@@ -26,7 +26,7 @@ public:
     // The stream of the demux library that they come from.
     int Handle() const { return handle_; }
 
-    // Its position is that in the file; its bytes hold until the next call. False at the end, and after a
+    // Its positions are those in the file; its bytes hold until the next call. False at the end, and after a
     // stop.
     bool Next(SP_FRAME_INFO& frame);
     bool NextKey(SP_FRAME_INFO& frame);
@@ -34,6 +34,8 @@ public:
     // that can be read.
     bool FirstKey(SP_FRAME_INFO& frame);
     bool HasGap() const { return hasGap_; }
+    // Once there is no next frame: the record has no more, either.
+    bool HasEnded() const { return at_ >= end_; }
 
 private:
     bool Feed();
@@ -44,7 +46,7 @@ private:
     const GoesOn goesOn_;
     const int handle_;
     std::vector<std::uint8_t> piece_;
-    std::int64_t hole_, holeEnd_ = 0;
+    std::int64_t holeEnd_ = 0;
     bool hasGap_ = false;
 };
 

@@ -158,8 +158,7 @@ void CFramePath::TellData(int direction, const FrameNode& node, int mode) {
     if (direction == PlayDirection::Forward || frame.subType != kPosition)
         return callBacks_.OnPrivateData(frame);
     if (mode == FrameMode::Decode) return;  // its picture has been shown, or comes with the next group
-    positions_.push_back(
-        {{lastNumber_, lastDecoded_}, frame, {frame.payload, frame.payload + frame.payloadLength}});
+    positions_.push_back({lastPicture_, frame, {frame.payload, frame.payload + frame.payloadLength}});
 }
 
 // Positions that lie before the oldest picture kept of the group come again with the pictures there.
@@ -318,6 +317,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
     lastNumber_ = node.number;
+    lastPicture_ = idOf(node);
     if (isKeyFrame(frame)) lastKey_ = node.number;
     isWhole_ = isWhole_ || isKeyFrame(frame);
     choice_.OnDecoding({slot.sequence, idOf(node), frame.subType, direction, mode});

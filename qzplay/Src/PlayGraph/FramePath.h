@@ -193,10 +193,11 @@ private:
     bool queuedAgain_ = false;
     bool seenPicture_ = false;
     CCheckFrame check_;
-    int lastDecoded_ = -1;  // number in the stream
-    int lastNumber_ = -1;   // the same frame's in the file
-    int lastKey_ = -1;      // that of its key frame
-    PictureId newest_;      // the last picture that came out
+    int lastDecoded_ = -1;   // number in the stream
+    int lastNumber_ = -1;    // the same frame's in the file
+    PictureId lastPicture_;  // the same frame
+    int lastKey_ = -1;       // that of its key frame
+    PictureId newest_;       // the last picture that came out
     std::uint32_t lastStamp_ = 0;
     std::deque<HeldFrame> held_;
     std::vector<HeldPosition> positions_;

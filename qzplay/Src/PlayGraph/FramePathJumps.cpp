@@ -31,6 +31,7 @@ void CFramePath::BeginJump() {
     gap_ = Gap::None;
     leavesOut_ = false;
     lastNumber_ = -1;
+    lastPicture_ = {};
     framesSinceJump_ = 0;
     sounds_.Begin(sequence_);
     check_.Reset();

@@ -14,14 +14,21 @@
 
 namespace qzplay {
 
-// Tells the pictures of a file apart. An index that a recorder wrote has one number for a whole group of
-// pictures; then the stream's own numbers do.
+// Tells the pictures of a file apart, in their order there. An index that a recorder wrote has one place for
+// a whole group of pictures; then the stream's own numbers do.
 struct PictureId {
-    int number = -1;        // FrameNode::number
+    std::int64_t place = -1;
     int streamNumber = -1;  // SP_FRAME_INFO::number
     auto operator<=>(const PictureId&) const = default;
 };
-inline PictureId idOf(const FrameNode& node) { return {node.number, node.frame.number}; }
+// In a recorder's record no two frames begin at one place, and their numbers can change while the index
+// grows. Elsewhere several can be in one packet.
+inline PictureId idOf(const FrameNode& node) {
+    const int type = node.frame.streamType;
+    const bool hasOwnPlace =
+        node.position >= 0 && (type == StreamType::QZAV || type == StreamType::QZAVVariant);
+    return {hasOwnPlace ? node.position : node.number, node.frame.number};
+}
 
 // A picture as the decoder made it. Its bytes change no more and stay as long as somebody has it.
 struct DecodedPicture {

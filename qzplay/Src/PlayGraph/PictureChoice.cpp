@@ -12,7 +12,7 @@ void CPictureChoice::Begin(std::optional<PictureId> from) {
 void CPictureChoice::OnDecoding(const Frame& frame) {
     if (frame.mode == FrameMode::Decode) return;
     const bool isBehind = !from_ || frame.id == *from_ ||
-                          (frame.direction == PlayDirection::Forward && frame.id.number > from_->number);
+                          (frame.direction == PlayDirection::Forward && frame.id.place > from_->place);
     if (first_ < 0 && isBehind) first_ = frame.sequence;
     if (group_.first < 0) group_.first = frame.sequence;
 }

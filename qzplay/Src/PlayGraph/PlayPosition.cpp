@@ -72,8 +72,11 @@ int CPlayPosition::Seek(CSeeks::Ask ask) {
 
 int CPlayPosition::SetPlayPos(float position) {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
-    if (!fileSource_.IsIndexReady()) return Seek([=, this] { return fileSource_.SetPlayPos(position); });
     const int whole = fileSource_.GetFileTimeMs();
+    // As long as the index grows, seconds are all that is known of the length.
+    const bool isKnown =
+        fileSource_.IsIndexReady() || (whole > 0 && position < 1 && !fileSource_.IsSoundOnly());
+    if (!isKnown) return Seek([=, this] { return fileSource_.SetPlayPos(position); });
     if (whole <= 0) return failWith(VEXO_ERROR_POSITION);
     return SetPlayedTimeEx(static_cast<int>(whole * double{position > 0 ? std::min(position, 1.0F) : 0}));
 }
@@ -86,14 +89,20 @@ int CPlayPosition::SetPlayedTimeEx(int milliseconds) {
         return Seek([=, this] { return netSource_.SeekByTime(milliseconds); });
     }
     askedTime_ = milliseconds;
-    if (ShowFromCache([&] { return cache_.FindAt(milliseconds); })) return 1;
+    const auto find = [&] {
+        const auto found = cache_.FindAt(milliseconds);
+        return found && fileSource_.Counted(found->node).time == found->node.time ? found : nullptr;
+    };
+    if (ShowFromCache(find)) return 1;
     return Seek([=, this] { return fileSource_.SeekByTime(milliseconds); });
 }
 
 int CPlayPosition::SetCurrentFrameNum(int number) {
     if (!state_.isFile()) return failWith(VEXO_ERROR_NO_FILE);
     if (fileSource_.IsIndexReady() && fileSource_.GetTotalFrames() <= 0) return failWith(VEXO_ERROR_POSITION);
-    const auto isWanted = [=](const DecodedPicture& picture) { return picture.node.number == number; };
+    const auto isWanted = [=, this](const DecodedPicture& picture) {
+        return fileSource_.Counted(picture.node).number == number;
+    };
     if (ShowFromCache([&] { return cache_.Find(isWanted); })) return 1;
     return Seek([=, this] { return fileSource_.SeekByFrame(number); });
 }
@@ -103,16 +112,14 @@ int CPlayPosition::SetPlayedAbsTime(const VEXO_TIME* time) {
     if (!time || time->month < 1 || time->month > 12 || time->day < 1 || time->day > 31)
         return failWith(VEXO_ERROR_ARGUMENT);
     const LocalDateTime wanted{time->year, time->month, time->day, time->hour, time->minute, time->second};
-    if (fileSource_.IsIndexReady()) {
-        return Seek([=, this] {
-            fileSource_.SeekByAbsTime(wanted);
-            return 1;
-        });
-    }
     std::uint32_t first = 0, last = 0;
-    if (!fileSource_.GetFileTime(&first, &last) || first == last) return failWith(VEXO_ERROR_POSITION);
-    const double part = (static_cast<double>(wanted.ToTime()) - first) / (last - first);
-    return SetPlayPos(static_cast<float>(part));
+    const bool hasNoDates =
+        !fileSource_.IsIndexReady() && fileSource_.GetFileTime(&first, &last) && first == 0;
+    if (hasNoDates) return failWith(VEXO_ERROR_POSITION);
+    return Seek([=, this] {
+        fileSource_.SeekByAbsTime(wanted);
+        return 1;
+    });
 }
 
 int CPlayPosition::SetPlayPosByFileOffset(std::int64_t offset) {
@@ -193,10 +200,9 @@ void CPlayPosition::KeepToShown() {
 }
 
 void CPlayPosition::SeekTo(const FrameNode& shown) {
-    const int number = shown.number;
     if (state_.isFile())
-        Seek([=, this] { return fileSource_.SeekByFrame(number); });
-    else if (netSource_.HoldsFrame(number))
+        Seek([=, this] { return fileSource_.SeekToPicture(shown); });
+    else if (const int number = shown.number; netSource_.HoldsFrame(number))
         Seek([=, this] { return netSource_.SeekByFrame(number); });
 }
 
@@ -237,7 +243,8 @@ bool CPlayPosition::PauseToStep() {
 
 int CPlayPosition::ShowNextOfQueue() {
     if (!playMethod_.IsStarted()) return failWith(VEXO_ERROR_NO_FRAME);
-    const PictureId before = idOf(playMethod_.GetPlayingFrameRecord());
+    const auto last = playMethod_.IsAtEnd() ? playMethod_.GetLastFrame() : nullptr;
+    const PictureId before = idOf(last ? last->node : playMethod_.GetPlayingFrameRecord());
     bool isShown = false;
     jumps_.Wake();
     const bool hasMore = state_.isFile() || netSource_.HasMore();
@@ -287,8 +294,7 @@ CPictureCache::Picture CPlayPosition::DecodeBefore(const FrameNode& shown) {
     const bool beginsGroup = isKeyFrame(shown.frame);
     if (beginsGroup && shown.number <= 0) return nullptr;
     reached_.reset();
-    seeks_.Jump({idOf(shown), false},
-                [&] { return fileSource_.SeekByFrame(beginsGroup ? shown.number - 1 : shown.number); });
+    seeks_.Jump({idOf(shown), false}, [&] { return fileSource_.SeekToPicture(shown, beginsGroup); });
     return cache_.WaitForBefore(idOf(shown), kLongestStep);
 }
 
@@ -300,7 +306,7 @@ void CPlayPosition::GoOnFromShown() {
     if (!shown) return;
     const auto next = cache_.After(idOf(shown->node));
     const FrameNode& from = next ? next->node : shown->node;
-    seeks_.Jump({idOf(from), false}, [&] { return fileSource_.SeekByFrame(from.number); });
+    seeks_.Jump({idOf(from), false}, [&] { return fileSource_.SeekToPicture(from); });
 }
 
 int CPlayPosition::SetPlayDirection(int direction) {
@@ -334,7 +340,8 @@ bool CPlayPosition::Turn(int direction, bool showWhilePaused) {
     if (state_.isFile() && showWhilePaused) seeks_.Begin();
     const int result = jumps_.AskFor([&] {
         if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);
-        const int turned = fileSource_.SetDirection(direction, node.number, node.frame.number);
+        const int number = fileSource_.Counted(node).number;
+        const int turned = fileSource_.SetDirection(direction, number, node.frame.number);
         if (turned > 0 && sought) sought();
         return turned;
     });
@@ -347,7 +354,7 @@ bool CPlayPosition::Turn(int direction, bool showWhilePaused) {
 float CPlayPosition::GetPlayPos() const {
     if (!state_.isFile()) return static_cast<float>(failWith(VEXO_ERROR_NO_FILE));
     const int whole = fileSource_.GetFileTimeMs();
-    const int time = playMethod_.GetPlayingFrameRecord().time;
+    const int time = fileSource_.Counted(playMethod_.GetPlayingFrameRecord()).time;
     if (whole <= 0) return static_cast<float>(failWith(VEXO_ERROR_POSITION));
     return std::clamp(static_cast<float>(time) / static_cast<float>(whole), 0.0F, 1.0F);
 }
@@ -356,7 +363,7 @@ int CPlayPosition::GetPlayedTime() const { return roundedSeconds(GetPlayedTimeEx
 
 int CPlayPosition::GetPlayedTimeEx() const {
     if (!state_.isFile()) return static_cast<int>(playMethod_.GetPlayedTime());
-    const FrameNode reached = playMethod_.GetPlayingFrameRecord();
+    const FrameNode reached = fileSource_.Counted(playMethod_.GetPlayingFrameRecord());
     const int time = std::max(reached.time, 0), asked = askedTime_;
     const auto isShownThen = [&] {  // an index without single pictures can't tell
         return asked - time < state_.frameInterval() / 1000 ||
@@ -366,7 +373,7 @@ int CPlayPosition::GetPlayedTimeEx() const {
 }
 
 int CPlayPosition::GetPlayedFrames() const {
-    return (state_.isFile() ? playMethod_.GetPlayingFrameRecord().number
+    return (state_.isFile() ? fileSource_.Counted(playMethod_.GetPlayingFrameRecord()).number
                             : playMethod_.GetPlayedFrameIndex()) +
            1;
 }
@@ -376,7 +383,7 @@ int CPlayPosition::GetCurrentFrameNum() const {
     // The end counts all pictures. Where B pictures are among them the last one of the file isn't the one
     // that stands there.
     const auto last = fileSource_.Reorders() && playMethod_.IsAtEnd() ? playMethod_.GetLastFrame() : nullptr;
-    return last ? last->node.number : playMethod_.GetPlayingFrameRecord().number;
+    return fileSource_.Counted(last ? last->node : playMethod_.GetPlayingFrameRecord()).number;
 }
 
 }  // namespace qzplay

@@ -220,7 +220,7 @@ CPlayGroup::Look CPlayGroup::LookAt(CPlayGraph& graph) const {
               .isPlaying = info.isPlaying,
               .isPaused = info.isPaused,
               .isAtEnd = info.isAtEnd,
-              .isIndexed = graph.Get<CFileStreamSource>().IsIndexReady() != 0};
+              .isSeekable = info.first != 0 || graph.Get<CFileStreamSource>().IsIndexReady() != 0};
     if (!look.isFile) {  // a stream has what is pushed
         look.first = 1;
         look.last = UINT32_MAX;
@@ -279,7 +279,7 @@ void CPlayGroup::Follow(Member& member, CPlayGraph& graph) {
     const std::int64_t lead = Lead(look.time, nearest);
     const bool isToCome = Lead(nearest, base) > 0;
     const bool isElsewhere = nearest != base || std::abs(lead) >= kFar;
-    if ((isToCome && !member.waits) || (isElsewhere && !member.isPlaced && look.isIndexed))
+    if ((isToCome && !member.waits) || (isElsewhere && !member.isPlaced && look.isSeekable))
         return Place(member, graph);
     member.isPlaced |= !isElsewhere;
     if (nearest == base) member.waits = false;
@@ -299,7 +299,7 @@ void CPlayGroup::Place(Member& member, CPlayGraph& graph) {
     const Look& look = member.look;
     auto& position = graph.Get<CPlayPosition>();
     const std::uint32_t base = lastBaseTime_;
-    member.isPlaced = look.isIndexed;
+    member.isPlaced = look.isSeekable;
     member.waits = look.first != 0 && (base < look.first || base > look.last);
     if (member.waits) {
         position.SetPlayPos(base < look.first ? 0.0F : 1.0F);

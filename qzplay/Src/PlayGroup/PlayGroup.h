@@ -60,7 +60,7 @@ private:
         bool isPlaying = false;
         bool isPaused = false;
         bool isAtEnd = false;
-        bool isIndexed = false;  // seeks find the very picture
+        bool isSeekable = false;  // to a date
     };
     struct Member {
         int port = 0;

@@ -173,6 +173,12 @@ void CQZSvacDecode::File(const std::shared_ptr<const Frame>& picture) {
     if (!picture || picture->layer != layer_) return;
     const auto own = std::ranges::find(held_, picture->mark, &Held::mark);
     if (own == held_.end()) return;
+    // Behind a key frame where decoding begins, it was made for other references.
+    if (references_ < 2 && picture->mark == sent_ && decoder_->lastType() == codecs::svac::PictureType::B) {
+        *own->frame->state = RefState::Free;
+        held_.erase(own);
+        return;
+    }
     const auto& format = picture->format();
     const int width = Visible(format.width, params_.width, picture->layer);
     const int height = Displayed(width, Visible(format.height, params_.height, picture->layer));

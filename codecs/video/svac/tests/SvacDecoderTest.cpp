@@ -83,12 +83,14 @@ TEST(SvacDecoder, MakesThePicturesOfTheWriter) {
         {"two layers", {.columns = 3, .rows = 3, .larger = true}},
         {"two layers with regions",
          {.columns = 3, .rows = 3, .chroma = kFull, .regions = true, .larger = true}},
+        {"two layers with regions, without arithmetic coding",
+         {.columns = 3, .rows = 3, .arithmetic = false, .regions = true, .larger = true}},
         {"without arithmetic coding", {.arithmetic = false, .fields = true, .regions = true}},
         {"AES", {.secret = {svactest::Cipher::aes, "0123456789abcdef"}}},
         {"DES", {.secret = {svactest::Cipher::des, "01234567"}}},
     };
     for (const auto& [name, format] : cases)
-        for (const unsigned seed : {1u, 2u, 3u}) {
+        for (const unsigned seed : {1u, 2u, 3u, 5u}) {
             SCOPED_TRACE(name + std::string(", seed ") + std::to_string(seed));
             const TestStream stream = svactest::randomStream(format, seed);
             for (const platform::Processor processor : platform::test::processors()) {
@@ -142,13 +144,17 @@ TEST(SvacDecoder, KeepsTheEndOfEncryptedUnits) {
     EXPECT_EQ(scene.bits, 63 * kUnits);
 }
 
-// Where one ends and the next begins to count anew nothing is lost.
+// Where one ends and the next begins to count anew nothing is lost, also when colours or bits are others.
 TEST(SvacDecoder, ShowsAllOfJoinedRecords) {
-    const StreamFormat format{.seekable = true};
+    constexpr auto kFull = svactest::Chroma::full, kNone = svactest::Chroma::none;
     TestStream joined;
-    for (const unsigned seed : {1u, 2u, 3u}) {
+    unsigned seed = 0;
+    for (const StreamFormat& format : {StreamFormat{.seekable = true}, StreamFormat{.seekable = true},
+                                       StreamFormat{.chroma = kFull, .seekable = true},
+                                       StreamFormat{.chroma = kFull, .depth = 10, .seekable = true},
+                                       StreamFormat{.chroma = kNone, .seekable = true}}) {
         const auto before = static_cast<int>(joined.units.size());
-        TestStream next = svactest::randomStream(format, seed, {.pictures = 7 + static_cast<int>(seed)});
+        TestStream next = svactest::randomStream(format, ++seed, {.pictures = 7 + static_cast<int>(seed)});
         for (svactest::AccessUnit& unit : next.units) {
             unit.number += before;
             joined.units.push_back(std::move(unit));
@@ -160,6 +166,40 @@ TEST(SvacDecoder, ShowsAllOfJoinedRecords) {
     }
     SvacDecoder decoder;
     expectPictures(decode(decoder, joined.units), joined);
+}
+
+// The places of its slices of the smaller layer.
+std::vector<std::size_t> slicesOf(const std::vector<std::uint8_t>& packet) {
+    std::vector<std::size_t> found;
+    for (std::size_t at = 0; at + 3 < packet.size(); ++at)
+        if (packet[at] == 0 && packet[at + 1] == 0 && packet[at + 2] == 1 && (packet[at + 3] >> 2 & 15) <= 2)
+            found.push_back(at);
+    return found;
+}
+
+// What is predicted from a picture that lacks one isn't shown, however sound its own slices are.
+TEST(SvacDecoder, ShowsNothingWrongBehindALostSlice) {
+    int lost = 0, shown = 0;
+    for (unsigned seed = 1; seed <= 12; ++seed) {
+        const TestStream stream = svactest::randomStream({.seekable = true}, seed, {.pictures = 19});
+        auto units = stream.units;
+        for (std::size_t i = seed % 5; i < units.size(); i += 5) {
+            std::vector<std::uint8_t>& packet = units[i].bytes;
+            const auto slices = slicesOf(packet);
+            if (slices.size() < 2) continue;
+            packet.resize(slices.back());
+            ++lost;
+        }
+        SvacDecoder decoder;
+        for (const auto& frame : decode(decoder, units)) {
+            const int number = units[static_cast<std::size_t>(frame->mark)].number;
+            const auto want = std::ranges::find(stream.shown, number, &svactest::Shown::number);
+            EXPECT_TRUE(equals(*frame, want->picture)) << "seed " << seed << ", picture " << number;
+            ++shown;
+        }
+    }
+    EXPECT_GT(lost, 12);
+    EXPECT_GT(shown, 12);
 }
 
 // Else a few bytes could hold it for hours.

@@ -109,6 +109,21 @@ TEST(FileStreamSource, PlaysAFileToItsEnd) {
     EXPECT_EQ(player.playToEnd(), frames);
 }
 
+// Its first picture is farther away than anybody looks for dates when a file is opened.
+TEST(FileStreamSource, BeginsWhenItsFirstPictureWasRecorded) {
+    const Bytes data = QzavBuilder{.kind = Quzon::Qzav::Kind::Data, .payload = Bytes(6 << 20)}.bytes();
+    Bytes record;
+    for (const Bytes& part : {data, data, data, testkit::readFile(kRecord)})
+        record.insert(record.end(), part.begin(), part.end());
+    const testkit::TempFolder folder;
+    testkit::writeFile(folder / "record.zav", record);
+    Player player;
+    ASSERT_TRUE(player.open(folder / "record.zav"));
+    ASSERT_TRUE(player.waitForIndex());
+    const auto start = static_cast<std::uint32_t>(MakeTime(2024, 3, 15, 9, 0, 0));
+    EXPECT_EQ(player.times, (decltype(player.times){{start, start + 3}}));
+}
+
 TEST(FileStreamSource, PlaysTheSameFromEverywhere) {
     const Frames local = playWhole(kRecord);
     const RecordDisk disk(testkit::readFile(kRecord));

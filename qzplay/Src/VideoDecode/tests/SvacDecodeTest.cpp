@@ -124,21 +124,26 @@ TEST(SvacDecode, CutsUsualSizesThatAreToldInMacroblocks) {
 }
 
 TEST(SvacDecode, GoesOnAtEachKeyFrameAsAfterASeek) {
-    const auto stream = svactest::randomStream({.seekable = true}, 3, {.pictures = 19});
-    std::size_t keys = 0;
-    for (std::size_t i = 0; i < stream.units.size(); ++i) {
-        if (stream.units[i].kind != svactest::PictureKind::i) continue;
-        ++keys;
-        SvacPlayer player({});
-        for (std::size_t k = i; k < stream.units.size(); ++k) player.play(stream.units[k]);
-        player.finish();
-        ASSERT_FALSE(player.shown.empty());
-        int next = stream.units[i].number;  // those before it lack a reference
-        for (const auto& [number, picture] : player.shown) EXPECT_EQ(number, next++);
-        EXPECT_EQ(next, 19);
-        EXPECT_EQ(player.pool.held(), 0);
+    // Of tiny pictures some need no more than the key frame behind them.
+    for (unsigned seed = 1; seed <= 8; ++seed) {
+        SCOPED_TRACE(seed);
+        const StreamFormat format{.columns = seed > 1 ? 1 : 6, .rows = seed > 1 ? 1 : 4, .seekable = true};
+        const auto stream = svactest::randomStream(format, seed, {.pictures = 19});
+        std::size_t keys = 0;
+        for (std::size_t i = 0; i < stream.units.size(); ++i) {
+            if (stream.units[i].kind != svactest::PictureKind::i) continue;
+            ++keys;
+            SvacPlayer player(format);
+            for (std::size_t k = i; k < stream.units.size(); ++k) player.play(stream.units[k]);
+            player.finish();
+            ASSERT_FALSE(player.shown.empty());
+            int next = stream.units[i].number;  // those before it lack a reference
+            for (const auto& [number, picture] : player.shown) EXPECT_EQ(number, next++);
+            EXPECT_EQ(next, 19);
+            EXPECT_EQ(player.pool.held(), 0);
+        }
+        EXPECT_GT(keys, 1u);
     }
-    EXPECT_GT(keys, 1u);
 }
 
 // A recorder that keeps the smaller pictures alone still announces both.
