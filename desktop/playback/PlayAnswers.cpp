@@ -194,7 +194,7 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     if (time == 0 || (isGroup ? !isInStep_ : !found || found->second.state != State::playing)) return;
     PlaySeek& seek = isInStep_ ? groupSeek_ : found->second.seek;
     if (seek.wanted || seek.answer.IsDue(second_) || seek.IsOutdated(time, second_)) return;
-    if (isGroup && !inStep_.Follow(time, second_, speed_)) return;
+    if (isGroup && !inStep_.Follow(time, second_, isBackward_ ? -speed_ : speed_)) return;
     seek.position = time;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
     if (isGroup) Continue();

@@ -47,11 +47,15 @@ int CPlayManagerUILogic::SetPlayDirection(int forward) {
         return -1;
     }
     for (auto& [id, window] : windows_) window.hasEnded = false;
+    const bool wasBackward = isBackward_;
     PostDirection(forward);
+    // Backward no other records were opened: their windows come back to the common moment.
+    if (forward && wasBackward && isInStep_) Seek(0, inStep_.GetTime());
     return 0;
 }
 
 void CPlayManagerUILogic::PostDirection(int forward) {
+    isBackward_ = !forward;
     KW_POST_TASK(
         ML_PLAY, playLogic_,
         isInStep_ ? &CCommonPlayLogic::Task_GroupPlayDirection : &CCommonPlayLogic::Task_SetPlayDirection,

@@ -12,7 +12,8 @@ using State = PlayWindow::State;
 
 namespace {
 
-constexpr int kQuarters = 4;  // of a second for which the last picture of a record stays
+// Quarters of a second for which the last picture of a record stays: a second, and less at a higher speed.
+int GetLastTime(float speed) { return 1 + static_cast<int>(3 / std::max(speed, 1.F)); }
 
 }  // namespace
 
@@ -51,7 +52,7 @@ void CPlayManagerUILogic::GoToGroup(int step) {
 }
 
 // Windows show what their cameras recorded at the common moment. A record is played to its end, unless the
-// user goes elsewhere. Backward all end with the last of them, as single windows do.
+// user goes elsewhere. Backward none follows, and all end with the last of them, as single windows do.
 void CPlayManagerUILogic::GoOnInStep() {
     const bool isJump = groupSeek_.wanted.has_value();
     if (!inStep_.IsOn() || IsOpening() || IsClosingFiles() || GetOtherWork() != BUSY_NONE) return;
@@ -79,7 +80,7 @@ void CPlayManagerUILogic::GoOnInStep() {
         if (isOver && isSame) groupSeek_.wanted = inStep_.GetTime();
         if (stays && found != next.end()) next.erase(found);
         // All may go on together in a moment.
-        const bool isShown = !isJump && !isOver && quarter_ - window.ended < kQuarters;
+        const bool isShown = !isJump && !isOver && quarter_ - window.ended < GetLastTime(speed_);
         if (!stays && !isShown && found == next.end()) Close(id, window);
     }
     if (!next.empty()) Open(std::move(next), false);

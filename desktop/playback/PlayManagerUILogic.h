@@ -201,7 +201,7 @@ private:
     bool isAppClosing_ = false;
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
 
-    bool isPaused_ = false;
+    bool isPaused_ = false, isBackward_ = false;
     int trace_ = 0;  // as the play logic was told
     float speed_ = 1;
     PendingAnswer speedAnswer_;

@@ -1,6 +1,7 @@
 #include "desktop/playback/RecordsInStep.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cwchar>
 #include <tuple>
 
@@ -12,12 +13,13 @@ namespace {
 
 // Seconds that players may be behind what they told before. More is a clock that was set back inside a
 // record.
-constexpr std::uint32_t kLate = 60;
+constexpr std::int64_t kLate = 60;
 
 // Seconds after which players have come to another moment.
 constexpr int kPatience = 5;
 
-// What begins so many seconds before is played whole: its camera has just changed files.
+// Where time goes on by itself, what began up to so many seconds ago is played whole: its camera has just
+// changed files.
 constexpr std::uint32_t kWhole = 3;
 
 }  // namespace
@@ -98,20 +100,20 @@ void CRecordsInStep::Choose(const StepPlan::Moment& moment) {
 }
 
 // After a jump players still tell where they were, until they tell where they are now. From then on a time
-// far back is that of a clock that was set back inside a record.
+// against the direction of play is late, or far away that of a clock that was set back inside a record.
 bool CRecordsInStep::Follow(std::uint32_t time, int second, float speed) {
     constexpr int kUnsteady = 2;  // seconds by which that may be early
     if (!IsOn()) return true;
     if (!chosen_) chosen_ = second;
-    const auto passed = static_cast<std::uint32_t>(static_cast<float>(second - *chosen_ + kUnsteady) * speed);
-    const bool isNear = time + kLate >= moment_.time && time <= moment_.time + std::max(passed, 1U);
-    isReached_ |= isNear || second - *chosen_ >= kPatience;
-    if (!isReached_) return false;
-    if (time + kLate < moment_.time)
-        moment_ = plan_.GetMomentAgain(time, moment_);
-    else if (time < moment_.time)
-        return false;
-    moment_.time = time;
+    const bool isBackward = speed < 0;
+    const auto passed = static_cast<std::int64_t>(std::max(std::abs(speed), 1.F) *
+                                                  static_cast<float>(second - *chosen_ + kUnsteady));
+    const std::int64_t distance = std::int64_t{time} - moment_.time, lead = isBackward ? -distance : distance;
+    isReached_ |= (lead >= -kLate && lead <= passed) || second - *chosen_ >= kPatience;
+    if (!isReached_ || (lead < 0 && lead >= -kLate)) return false;
+    moment_ = lead < 0 && !isBackward ? plan_.GetMomentAgain(time, moment_)
+              : isBackward            ? plan_.GetMoment(time, moment_)
+                                      : StepPlan::Moment{moment_.stretch, time};
     return true;
 }
 
@@ -161,7 +163,6 @@ PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
         ChosenRecord chosen = records_[place];
         chosen.path = chosen.record.GetPath();
         if (FindRow(rows, chosen) < 0) continue;  // there is another list now
-        if (chosen.record.start.ToTime() + kWhole < moment_.time) chosen.startAt = moment_.time;
         choice.emplace(window, std::move(chosen));
     }
     return choice;
@@ -170,5 +171,8 @@ PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
 PlayChoice CRecordsInStep::GetRecords(std::uint32_t ahead) const {
     PlayChoice choice = Find(moment_);
     if (ahead != 0) choice.merge(Find({moment_.stretch, moment_.time + ahead}));
+    for (auto& [window, chosen] : choice)
+        if (chosen.record.start.ToTime() + (ahead != 0 ? kWhole : 0) < moment_.time)
+            chosen.startAt = moment_.time;
     return choice;
 }
