@@ -66,9 +66,8 @@ void CPlayManagerUILogic::PostDirection(int forward) {
 
 void CPlayManagerUILogic::Seek(int window, std::uint32_t time) {
     if (isInStep_) {
-        if (!inStep_.GoTo(time)) return;
-        groupSeek_.wanted = inStep_.GetTime();
-        return Continue();
+        if (inStep_.GoTo(time)) JumpInStep();
+        return;
     }
     if (!IsWindowPlaying(window)) return;
     windows_.at(window).seek.wanted = time;

@@ -43,12 +43,18 @@ void CPlayManagerUILogic::GoToGroup(int step) {
     if (!inStep_.GoToGroup(step))
         return Refuse(step > 0 ? GetLangText(L"Already the last one...")
                                : GetLangText(L"Already the first one..."));
-    groupSeek_.wanted = inStep_.GetTime();
     PlayBar().UncheckReverse();
     PostDirection(1);
     if (isPaused_) Pause(0);
-    Continue();
+    JumpInStep();
     ShowPlayState();
+}
+
+// To the common moment, which was chosen anew. Players don't tell of it until they are there.
+void CPlayManagerUILogic::JumpInStep() {
+    groupSeek_.wanted = inStep_.GetTime();
+    TimeLine().SetPosition(-1, inStep_.GetTime());
+    Continue();
 }
 
 // Windows show what their cameras recorded at the common moment. A record is played to its end, unless the

@@ -175,6 +175,7 @@ private:
     void GoOnInStep();
     void EndInStep();
     void GoToGroup(int step);
+    void JumpInStep();
     void PostSeeks();
 
     std::map<int, int> GetPlayingWindows() const;

@@ -86,7 +86,7 @@ void CPlayManagerUILogic::OnQuarterSecond() {
         PlayView& view = window.view;
         const int waited = quarter_ - view.since;
         const bool isEmpty = view.kind == PlayView::empty;
-        if (view.kind == PlayView::live || waited <= kHeld) continue;
+        if (view.kind == PlayView::live || (view.kind != PlayView::loading && waited <= kHeld)) continue;
         if (IsNothingToCome(window, waited))
             SetView(id, view, PlayView::empty);
         else if (view.kind == PlayView::held ||

@@ -195,6 +195,52 @@ TEST(InStep, DoesWhatTheUserWants) {
     });
 }
 
+// ---- What a window shows while there is no new picture ----
+
+TEST(PlaybackPictures, TheLastOneStaysForASecondAtMost) {
+    struct Step {
+        const char* name;
+        std::function<void(World&)> act;
+        std::string look;  // of window 0, at once and after each of the next five quarters of a second
+    };
+    const auto moment = [](int isShown) {
+        return [isShown](World& w) { w.Tell(0, &ICommonPlayLogicRet::OnMomentChanged, isShown); };
+    };
+    const auto picture = [](std::uint32_t time) { return [time](World& w) { w.Picture(0, time); }; };
+    const std::vector<std::vector<Step>> cases{
+        {{"chosen", [](World& w) { w.Play(0, {0}); }, "loading loading loading loading loading loading"},
+         {"plays", picture(1500), "1500 1500 1500 1500 1500 1500"},
+         {"another record", [](World& w) { w.Play(0, {4}); }, "1500 1500 1500 1500 loading loading"},
+         {"plays, too", picture(2000), "2000 2000 2000 2000 2000 2000"},
+         {"goes on with the next one", [](World& w) { w.End(0); }, "2000 2000 2000 2000 loading loading"},
+         {"closed", [](World& w) { w.controller->CloseChannel(0); }, "empty empty empty empty empty empty"}},
+        {{"in step", [](World& w) { playGroup(w); }, "loading loading loading loading loading loading"},
+         {"plays", picture(1500), "1500 1500 1500 1500 1500 1500"},
+         {"jumps", moment(0), "1500 1500 1500 1500 loading loading"},
+         {"with a picture from before that", picture(1501),
+          "loading loading loading loading loading loading"},
+         {"is there", moment(1), "1501 1501 1501 1501 1501 1501"},
+         {"into a gap", moment(0), "1501 1501 1501 1501 loading loading"},
+         {"behind which there is a picture", picture(1800), "loading empty empty empty empty empty"},
+         {"until the others come there", moment(1), "1800 1800 1800 1800 1800 1800"}},
+    };
+    for (const auto& steps : cases) {
+        World world;
+        for (const Step& step : steps) {
+            SCOPED_TRACE(step.name);
+            step.act(world);
+            world.Settle();
+            std::string looks = world.page->GetLook(0);
+            for (int quarter = 0; quarter < 5; ++quarter) {
+                world.controller->OnQuarterSecond();
+                world.Settle();
+                looks += " " + world.page->GetLook(0);
+            }
+            EXPECT_EQ(looks, step.look);
+        }
+    }
+}
+
 // ---- Time passes ----
 
 // Players in step, in the place of those that really play: each second the slowest of them goes on, and the

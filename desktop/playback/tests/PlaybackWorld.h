@@ -28,9 +28,10 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
     int windowCount = 16, focus = 0;
     float sliderSpeed = 1;
 
-    std::set<int> highlights, videos, pictures;
-    std::map<int, std::string> times;     // "100-200" by windows
-    std::map<int, std::uint32_t> places;  // of the handles on the time line
+    std::set<int> highlights, videos;
+    std::map<int, std::uint32_t> pictures;  // the newest of each window, by its time
+    std::map<int, std::string> times;       // "100-200" by windows
+    std::map<int, std::uint32_t> places;    // of the handles on the time line
     bool isPlayShown = false, areMarksShown = false, isCutMenuShown = false;
     std::string notices;
     std::string disks;    // what was told of them
@@ -87,9 +88,18 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
         const int old = std::exchange(focus, window);
         if (const auto each = controller.lock()) each->ChangeAudio(window, old);
     }
-    void SetWindowVideo(int window, bool on) override { Set(videos, window, on); }
-    void ShowPicture(int window, const RENDER_VIDEOINFO&, const RENDER_VIDEOINFO&) override {
-        pictures.insert(window);
+    void SetWindowVideo(int window, bool on) override {
+        Set(videos, window, on);
+        pictures.erase(window);
+    }
+    void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO&) override {
+        pictures[window] = picture.time;
+    }
+    // "700" for the picture of that time, "loading" or "empty".
+    std::string GetLook(int window) const {
+        if (!videos.contains(window)) return "empty";
+        const auto found = pictures.find(window);
+        return found == pictures.end() ? "loading" : std::to_string(found->second);
     }
     void RemoveFisheyeRegion(int window) override { regions += std::to_string(window) + " "; }
     void SelectLayoutForCount(int count, bool force) override {
@@ -204,6 +214,12 @@ struct PlaybackWorld {
     template <typename Method, typename... Arguments>
     void Tell(int window, Method event, Arguments... arguments) {
         logic->Post(event, window, arguments..., Player(window));
+    }
+    void Picture(int window, std::uint32_t time) {
+        RENDER_VIDEOINFO picture{.memory = std::make_shared<std::uint8_t>(), .picture = {}};
+        picture.time = time;
+        logic->Post(&ICommonPlayLogicRet::OnDDRenderSubWinExFE, Player(window), picture,
+                    std::shared_ptr<void>(), RENDER_VIDEOINFO{});
     }
     void End(int window) { Tell(window, &ICommonPlayLogicRet::OnFileEnd); }
     void Times(int window, std::uint32_t start, std::uint32_t end) {
