@@ -76,8 +76,8 @@ void CPlayManagerUILogic::GoOnInStep() {
     PlayChoice next = inStep_.GetRecords(isJump ? 0 : soon);
     const bool isOver = !isJump && ((!plays && next.empty()) || inStep_.IsOver());
     if (isOver) {
-        if (!inStep_.GoOn()) return EndInStep();
-        next = inStep_.GetRecords();
+        if (inStep_.GoOn()) next = inStep_.GetRecords();
+        if (next.empty()) return EndInStep();
     }
     for (auto& [id, window] : windows_) {
         const auto found = next.find(id);
