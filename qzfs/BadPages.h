@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <set>
 
 namespace Quzon::QZFS {
@@ -25,6 +26,25 @@ public:
 
 private:
     std::set<std::uint64_t> pages_;
+};
+
+// Sectors of a record that its disk couldn't read, for all who read it at the same time: any thread may call.
+class BadSectors {
+public:
+    void Add(std::uint64_t sector) {
+        const std::lock_guard lock(mutex_);
+        sectors_.insert(sector);
+    }
+    // As BadPages has it.
+    std::uint64_t CountBefore(std::uint64_t first, std::uint64_t sectors) const {
+        const std::lock_guard lock(mutex_);
+        const auto next = sectors_.lower_bound(first);
+        return next == sectors_.end() ? sectors : std::min(sectors, *next - first);
+    }
+
+private:
+    mutable std::mutex mutex_;
+    std::set<std::uint64_t> sectors_;
 };
 
 }  // namespace Quzon::QZFS

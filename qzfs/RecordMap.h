@@ -2,9 +2,11 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <vector>
 
+#include "qzfs/BadPages.h"
 #include "qzfs/Layout.h"
 
 namespace Quzon::QZFS {
@@ -21,6 +23,8 @@ struct RecordMap {
     bool isWhole = true;  // false: a part of the record may be missing
     // False: nothing tells where in its last KiB the record ends. What follows there isn't its own.
     bool isLengthExact = true;
+    // What the disk has refused to give while somebody reads the record. The next time it may give that.
+    std::shared_ptr<BadSectors> badSectors = std::make_shared<BadSectors>();
 };
 
 // Null for an entry that can't be read.

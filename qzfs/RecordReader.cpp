@@ -25,9 +25,11 @@ std::size_t RecordReader::ReadSectors(std::uint64_t position, std::span<std::uin
         const std::uint64_t left = extent->bytes - skipped;
         const std::uint64_t sectors = std::min<std::uint64_t>((left + kSectorSize - 1) / kSectorSize,
                                                               (buffer.size() - done) / kSectorSize);
+        const std::uint64_t first = extent->sector + skipped / kSectorSize;
+        const std::uint64_t tried = map_->badSectors->CountBefore(first, sectors);
         std::size_t moved = 0;
-        file_->Read(extent->sector + skipped / kSectorSize, buffer.subspan(done, sectors * kSectorSize),
-                    &moved);
+        if (tried > 0) file_->Read(first, buffer.subspan(done, tried * kSectorSize), &moved);
+        if (moved < tried) map_->badSectors->Add(first + moved);
         done += std::min<std::uint64_t>(moved * kSectorSize, left);
         if (moved < sectors) break;
     }
