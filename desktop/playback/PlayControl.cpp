@@ -83,7 +83,11 @@ void CPlayManagerUILogic::PostSeeks() {
         return window.state != State::closing && window.chosen.startAt != 0 && window.end == 0;
     });
     if (isInStep_ && isReady && !windows_.empty() && groupSeek_.Begin(second_)) {
-        for (auto& [id, window] : windows_) window.hasEnded = false;
+        // Behind the end of a record that is shorter than the list says there is nothing to wait for.
+        for (auto& [id, window] : windows_) {
+            window.hasEnded = window.end != 0 && groupSeek_.target > window.end;
+            window.ended = quarter_;
+        }
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSeek, PAGE_MAIN, GetPlayingWindows(),
                      groupSeek_.target);
         // A seek resumes the group.

@@ -53,8 +53,14 @@ CPlayManagerUILogic::Busy CPlayManagerUILogic::GetOtherWork() const {
     return BUSY_NONE;
 }
 
+// What opens by itself is in nobody's way: a record that the user chooses meanwhile follows it.
 CPlayManagerUILogic::Busy CPlayManagerUILogic::CheckBusy(int milliseconds) {
-    const Busy busy = IsClosingFiles() ? BUSY_CLOSING : IsOpening() ? BUSY_OPENING : GetOtherWork();
+    const bool isChosen = !waiting_.empty() || std::ranges::any_of(windows_, [](const auto& each) {
+        return each.second.state == State::opening && each.second.isUsersChoice;
+    });
+    const Busy busy = IsClosingFiles()          ? BUSY_CLOSING
+                      : isChosen && IsOpening() ? BUSY_OPENING
+                                                : GetOtherWork();
     switch (busy) {
         case BUSY_CLOSING:
             Around().ShowNotificationModal(GetLangText(L"Closing file now..."), milliseconds);

@@ -98,6 +98,18 @@ TEST(InStep, DoesWhatTheUserWants) {
          },
          "Task_GroupPause 1|Task_GroupSeek 1700|Task_GroupPause 1; "
          "Can not step play while synchronous playing!"},
+        {"behind the end of records that are shorter than listed time goes on",
+         [](World& w) {
+             playGroup(w);
+             for (int window = 0; window < 4; ++window) w.Times(window, 1000, 1100);
+             w.Settle();
+             w.controller->Seek(2, 1500);
+             w.Settle();
+             w.Seconds(1);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:4 1:5 2:6 3:7"},
         {"from one moment on",
          [](World& w) {
              w.controller->SetSynPlay(1);
