@@ -2,11 +2,16 @@
 
 #include <fcntl.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <list>
 #include <set>
+
+#include "platform/clock.h"
+#include "platform/thread.h"
 
 namespace platform {
 namespace {
@@ -42,10 +47,18 @@ public:
         const std::lock_guard lock(mutex_);
         files_.erase(file);
     }
-    void discardAll() {
+    // One that hangs doesn't keep the others.
+    bool discardAll(std::uint32_t milliseconds) {
         const std::lock_guard lock(mutex_);
         isOver_ = true;
-        for (UnfinishedFile* const file : files_) file->discard();
+        std::list<Thread> threads;
+        for (UnfinishedFile* const file : files_)
+            if (!threads.emplace_back().start([file] { file->discard(); })) file->discard();
+        const std::int64_t end = platform::milliseconds() + milliseconds;
+        return std::ranges::all_of(threads, [end](Thread& thread) {
+            return thread.join(
+                static_cast<std::uint32_t>(std::max<std::int64_t>(end - platform::milliseconds(), 0)));
+        });
     }
 
 private:
@@ -56,7 +69,7 @@ private:
 
 Growing& growing() {
     static Growing* const all = [] {
-        std::atexit(UnfinishedFile::discardAll);
+        std::atexit([] { UnfinishedFile::discardAll(); });
         return new Growing;
     }();
     return *all;
@@ -69,7 +82,7 @@ UnfinishedFile::~UnfinishedFile() {
     growing().remove(this);
 }
 
-void UnfinishedFile::discardAll() { growing().discardAll(); }
+bool UnfinishedFile::discardAll(std::uint32_t milliseconds) { return growing().discardAll(milliseconds); }
 
 bool UnfinishedFile::result(bool isDone, int error) {
     error_ = isDone ? 0 : error;

@@ -3,6 +3,7 @@
 #include <mutex>
 #include <string>
 
+#include "platform/event.h"
 #include "platform/file.h"
 
 namespace platform {
@@ -42,8 +43,9 @@ public:
     void discard();
     // Removes that as well. Only for the writer.
     void takeBack();
-    // Every one that there is, and all that are still to come. For whoever ends the program without exit().
-    static void discardAll();
+    // Every one that there is, and all that are still to come, as exit() does. False when a folder hangs for
+    // so long: the process must then end by _Exit, for its threads use what would be destroyed.
+    static bool discardAll(std::uint32_t milliseconds = kForever);
 
     // Why create or finish failed, an errno value.
     int error() const { return error_; }

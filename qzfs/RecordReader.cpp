@@ -47,7 +47,9 @@ std::size_t RecordReader::SizeOfPiece(std::size_t wanted) const {
 }
 
 std::size_t RecordReader::ReadThroughBuffer(std::span<std::uint8_t> wanted) {
-    if (position_ < bufferStart_ || position_ >= bufferStart_ + buffered_) {
+    // Who reads the whole record begins with a large piece, not with what was looked up before.
+    const bool isTooSmall = wanted.size() >= kLarge && buffered_ < kLarge;
+    if (position_ < bufferStart_ || position_ >= bufferStart_ + buffered_ || isTooSmall) {
         const std::uint64_t start = position_ / kSectorSize * kSectorSize;
         const std::size_t piece = SizeOfPiece(wanted.size() + (position_ - start));
         if (buffer_.size() < piece) buffer_.resize(piece);

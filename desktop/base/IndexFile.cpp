@@ -49,7 +49,9 @@ std::wstring BuildIndexFilePath(const std::wstring& recordPath) {
     const QByteArray bytes = QByteArray::fromStdString(ToUtf8(recordPath));
     std::wstring name = recordPath;
     std::ranges::replace(name, L'/', L'_');
-    if (bytes.size() > kLongest)
+    const bool isText =
+        QString::fromUtf8(bytes).toUtf8() == bytes;  // Qt writes the file, and knows no others
+    if (bytes.size() > kLongest || !isText)
         name = QString(QCryptographicHash::hash(bytes, QCryptographicHash::Sha1).toHex()).toStdWString();
     return GetIndexFolder() + name + L".qzi";
 }

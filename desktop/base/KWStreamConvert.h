@@ -10,7 +10,9 @@ enum : unsigned int { System = 0, Utf8 = 65001 };
 }
 
 // One text in both forms: UTF-8 as Qt, files and the system take it, and wide as the user interface holds it.
-// Bytes that are no UTF-8 become replacement characters.
+// Bytes that are no UTF-8, as in names of files that an older system wrote, become characters without a
+// meaning, one for each, and these become the same bytes again. So every path that was read can be opened,
+// also after Qt has held its wide form.
 //
 // The pointers stay valid until the object is set again, cleared or destroyed. They are null when it holds
 // nothing, as after a null text; an empty text gives empty texts.

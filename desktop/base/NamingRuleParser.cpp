@@ -131,7 +131,7 @@ bool CNamingRuleParser::IsAcceptedExtension(std::wstring_view extension) const {
 std::optional<RecordName> CNamingRuleParser::Parse(std::wstring_view fileName) const {
     auto name = scan(fileName, isInDeviceName);
     // As the recorder's clock showed them: it may stand in another time zone than this computer.
-    if (name && name->end != CKWDateTime{} && name->start >= name->end) name.reset();
+    if (name && name->start >= name->end) name->end = {};
     return name;
 }
 

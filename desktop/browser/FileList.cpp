@@ -1,9 +1,13 @@
 #include "desktop/browser/FileList.h"
 
+#include <cstring>
+#include <filesystem>
 #include <iterator>
+#include <system_error>
 #include <utility>
 
 #include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/LangText.h"
 #include "desktop/browser/FilterPanel.h"
 #include "desktop/browser/RecordPages.h"
@@ -160,23 +164,46 @@ void CFileListEventImp::OnBtnSearch() {
     CountDisks();
 }
 
-void CFileListEventImp::OnFileDrop(const std::wstring& folder) {
+// A file stands for its folder. What can't be asked is left to the search, which tells why.
+void CFileListEventImp::OnFileDrop(const std::wstring& path) {
     if (IsBusy()) return;
+    const auto folder = std::make_shared<std::wstring>(path);
+    const bool isKnown = page_.RunBeside([folder] {
+        std::error_code error;
+        const auto dropped = std::filesystem::status(KW_SOFT_BASE::ToUtf8(*folder), error);
+        if (std::filesystem::exists(dropped) && !std::filesystem::is_directory(dropped))
+            folder->erase(folder->rfind(L'/') + 1);
+        else if (!folder->ends_with(L'/'))
+            *folder += L'/';
+    });
+    if (!isKnown) return;
     ShowSource(false);
-    folder_->SetWindowTextW(folder.c_str());
-    SearchFolder(folder);
+    folder_->SetWindowTextW(folder->c_str());
+    SearchFolder(*folder);
 }
 
 void CFileListEventImp::SearchFolder(const std::wstring& folder) {
     CloseAll();
-    const auto found = std::make_shared<CDiskRecordList>();
-    const bool isTooLong = folder.size() > kLongestFolder;
-    if (!isTooLong && !page_.RunBeside([=] { found->ScanLocalFolder(folder); })) return;
-    SetRows(found->BuildRows());
-    if (isTooLong)
-        Tell(GetLangText(L"The path is too long. Please select again!"));
-    else if (all_.empty())
-        Tell(GetLangText(L"No record..."));
+    if (folder.size() > kLongestFolder) {
+        SetRows({});
+        return Tell(GetLangText(L"The path is too long. Please select again!"));
+    }
+    struct Found {
+        CDiskRecordList records;
+        FolderFinding rest;
+    };
+    const auto found = std::make_shared<Found>();
+    if (!page_.RunBeside([=] { found->rest = found->records.ScanLocalFolder(folder); }))
+        return SetRows({});  // who gives up has another folder's name above the list already
+    SetRows(found->records.BuildRows());
+    if (found->rest.error) {
+        const wchar_t* const told =
+            all_.empty() ? L"This folder can't be read:" : L"The rest of this folder can't be read:";
+        Tell(
+            (GetLangText(told) + (L'\n' + KW_SOFT_BASE::FromUtf8(std::strerror(found->rest.error)))).c_str());
+    } else if (all_.empty()) {
+        Tell(GetLangText(found->rest.hasFolders ? L"No record outside of sub-folders..." : L"No record..."));
+    }
 }
 
 // The answer comes when the windows are closed and the disk is read.

@@ -51,8 +51,8 @@ public:
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override;
 
-    // A folder was dropped onto the window.
-    void OnFileDrop(const std::wstring& folder);
+    // A folder or a file was dropped onto the window.
+    void OnFileDrop(const std::wstring& path);
     // Shows the snapshots of the disk that was searched, above this window, until the user has closed them.
     void ShowPictureList(void* owner);
     // The rows that the user has ticked.

@@ -1,6 +1,7 @@
 #include "desktop/common/MessageNotifier.h"
 
-#include <QCoreApplication>
+#include <QApplication>
+#include <QMainWindow>
 #include <algorithm>
 #include <memory>
 #include <string>
@@ -17,6 +18,13 @@ constexpr unsigned kHideTimer = 100;
 constexpr int kWidth = 350;
 constexpr int kHeight = 200;
 
+// Null before there is one.
+QWidget* GetMainWindow() {
+    for (QWidget* const window : QApplication::topLevelWidgets())
+        if (qobject_cast<QMainWindow*>(window)) return window;
+    return nullptr;
+}
+
 }  // namespace
 
 CMessageNotifier& CMessageNotifier::GetInstance() {
@@ -28,10 +36,11 @@ CMessageNotifier& CMessageNotifier::GetInstance() {
     return *panel;
 }
 
+// Above the main window, wherever that is: the desktop then knows that they belong together.
 void CMessageNotifier::CreateView() {
     constexpr unsigned long kOnTop = 0x40000, kTool = 11;
     constexpr unsigned kCentredLines = 0x2014;
-    dialog_ = CreateKWDialog(this, nullptr, 0);
+    dialog_ = CreateKWDialog(this, GetMainWindow(), 0);
     SetUpDialog(*dialog_, DialogFrame::notice, GetLangText(L"Notification"), kWidth, kHeight);
     dialog_->ModifyDlgStyleEx(kOnTop, kTool, 0);
     const KWControlRow text = KWRow<&CMessageNotifier::text_>(

@@ -22,10 +22,11 @@ private:
     void SetText(const wchar_t* text);
 
     int Dlg_OnInitDialog(bool) override { return 1; }
+    void Dlg_Destroy() override { dialog_ = nullptr; }  // also with the main window
     void OnDlgTimer(unsigned id) override;
     void OnDlgKeyDown(unsigned modifiers, unsigned key) override;
 
     bool ended_ = false;
-    CKWDialog* dialog_ = nullptr;  // made for the first text
+    CKWDialog* dialog_ = nullptr;  // made when there is something to show
     CKWStatic* text_ = nullptr;
 };

@@ -1,5 +1,5 @@
 #pragma once
 
 // Asks the desktop to keep system and display awake for as long as the program runs. Doesn't wait for the
-// answer; without a desktop that can do it nothing happens.
+// answer. Where no desktop does it, the X server at least leaves the display on.
 void KeepSystemAwake();

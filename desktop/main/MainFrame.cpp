@@ -1,7 +1,7 @@
 #include "desktop/main/MainFrame.h"
 
 #include <QApplication>
-#include <QFileInfo>
+#include <QFile>
 #include <QPointer>
 #include <QScreen>
 #include <QWidget>
@@ -24,8 +24,10 @@ namespace {
 constexpr int kSettings = 112, kMap = 120, kFormat = 121, kHelp = 122, kAbout = 123, kSnapshots = 127;
 constexpr unsigned kCloseMessage = 16;
 constexpr unsigned kPatience = 1;  // a timer
-// All together, in ms. Not less: a disk may be in the middle of being erased.
-constexpr std::int64_t kLongestStop = 10'000;
+// All together, in ms. A folder or a disk may hang: nobody waits longer for the end of a program whose window
+// is gone.
+constexpr std::int64_t kLongestStop = 3'500;
+constexpr std::int64_t kLongestFinish = 10'000;  // while a disk is being erased
 
 constexpr DialogStyle kFrame = [] {
     DialogStyle style;
@@ -76,6 +78,7 @@ void CMainFrameEventImp::OnDlgSize(unsigned, int& width, int& height) {
     if (!mainPage_) return;
     tagRECT bar{1, 1, width - 2, 58}, page{1, 59, width - 2, height - 3};
     toolBar_->GetView()->MoveWindow(&bar);
+    toolBar_->ShowMaximized(dialog_->IsDlgZoomed() != 0);
     mainPage_->GetView()->MoveWindow(&page);
 }
 
@@ -97,14 +100,8 @@ void CMainFrameEventImp::OpenGuide(const wchar_t* name) {
     if (!QFile::exists(path) || !KW_SOFT_BASE::CKWSystem::ShellOpen(path.toUtf8().constData(), tell)) tell();
 }
 
-// A file stands for its folder.
 void CMainFrameEventImp::OnDlgFileDrop(const wchar_t* path) {
-    std::wstring folder = path;
-    if (!QFileInfo(QString::fromStdWString(folder)).isDir())
-        folder.erase(folder.rfind(L'/') + 1);
-    else if (!folder.ends_with(L'/'))
-        folder += L'/';
-    mainPage_->GetPlayback().GetBrowser().OnFileDrop(folder);
+    mainPage_->GetPlayback().GetBrowser().OnFileDrop(path);
 }
 
 void CMainFrameEventImp::OnToolBarCommand(int id) {
@@ -134,7 +131,11 @@ int CMainFrameEventImp::Dlg_Close() {
         return 0;
     }
     closing_ = true;
-    end_ = platform::milliseconds() + kLongestStop;
+    const bool mustFinish = std::ranges::any_of(activities_, [](const std::weak_ptr<IActivity>& activity) {
+        const auto running = activity.lock();
+        return running && running->MustFinish();
+    });
+    end_ = platform::milliseconds() + (mustFinish ? kLongestFinish : kLongestStop);
     EndNotices();
     for (QWidget* window : QApplication::topLevelWidgets()) window->hide();
     for (const auto& activity : activities_)

@@ -29,6 +29,8 @@ void CPlayback::Stop() {
 
 bool CPlayback::IsRunning() const { return HasSlicePlayers() || !GetController().IsAtRest(); }
 
+bool CPlayback::MustFinish() const { return GetController().GetDisks().IsErasing(); }
+
 void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) {
     if (!exports_)
         exports_ =

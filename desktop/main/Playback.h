@@ -20,6 +20,7 @@ public:
 
     void Stop() override;
     bool IsRunning() const override;
+    bool MustFinish() const override;
 
 private:
     IPlaybackRecords& GetPlaybackRecords() override { return *browser_; }

@@ -1,5 +1,7 @@
 #include "desktop/main/ToolBar.h"
 
+#include <utility>
+
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
@@ -116,9 +118,12 @@ void CToolBarEventImp::OnCommand(std::intptr_t, int id) {
 
 void CToolBarEventImp::ToggleMaximized() {
     CKWDialog* const window = frame_.GetDialog();
-    const bool maximize = !window->IsDlgZoomed();
-    ImageButtonStyle skin = maximize ? kRestoreButton : kMaxButton;
+    window->MacShowMaximize(!window->IsDlgZoomed());
+}
+
+void CToolBarEventImp::ShowMaximized(bool on) {
+    if (std::exchange(isMaximized_, on) == on) return;
+    ImageButtonStyle skin = on ? kRestoreButton : kMaxButton;
     max_->SetSkin(&skin);
-    max_->SetToolTipText(GetLangText(maximize ? L"Restore" : L"Max"));
-    window->MacShowMaximize(maximize);
+    max_->SetToolTipText(GetLangText(on ? L"Restore" : L"Max"));
 }

@@ -14,6 +14,8 @@ public:
     CKWView* GetView() const { return view_; }
     // Fills the screen with the main window, or gives it back its size.
     void ToggleMaximized();
+    // It does, or no longer: the button offers the other.
+    void ShowMaximized(bool on);
 
 private:
     const KW_MSGMAP* GetKWMessageMap() const override;
@@ -29,4 +31,5 @@ private:
     CKWButton* min_ = nullptr;
     CKWButton* max_ = nullptr;
     CKWButton* close_ = nullptr;
+    bool isMaximized_ = false;
 };

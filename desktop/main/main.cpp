@@ -1,5 +1,4 @@
 // Vaultine: everything is built here in a fixed order, and taken down again.
-#include <unistd.h>
 
 #include <QApplication>
 #include <QGuiApplication>
@@ -67,7 +66,7 @@ void startLoops() {
     const auto loop = CreateMessageLoop(LoopKind::Gui);
     loop->SetThreadId(platform::threadId());
     manager.RegisterLoop(loop, ML_MAIN);
-    for (const int id : {ML_PLAY, ML_HELPER, ML_WATERMARK}) {
+    for (const int id : {ML_PLAY, ML_HELPER, ML_WATERMARK, ML_EXPORT}) {
         const auto worker = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
         if (worker->Start() != 0) throw std::runtime_error("the system has no thread to give");
         manager.RegisterLoop(worker->GetLoop(), id);
@@ -131,10 +130,9 @@ int main(int argc, char** argv) {
     const bool ended = frame ? loops.StopAllLoops(frame->GetTimeToStop()) : loops.StopAllLoops();
     // Players save into it up to here.
     if (frame && CAppConfig::GetInstance()->CleanIndex) RemoveIndexFolder();
-    if (!ended) {    // a thread still uses what would be destroyed now
-        ::alarm(5);  // where a disk hangs, what comes next may hang, too
-        platform::UnfinishedFile::discardAll();
-        std::_Exit(result);
-    }
+    // Where a folder hangs, what was given up stays there.
+    constexpr std::uint32_t kLast = 1000;
+    const bool isClean = platform::UnfinishedFile::discardAll(frame ? frame->GetTimeToStop() + kLast : kLast);
+    if (!ended || !isClean) std::_Exit(result);  // a thread still uses what would be destroyed now
     return result;
 }

@@ -100,11 +100,13 @@ void CRecorderDisks::FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
     const auto found = std::ranges::find(disks_, disk);
     if (found == disks_.end()) return Refuse(GetLangText(L"FormatFai"));
     answer_.Ask(second_);
+    isErasing_ = true;
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_FormatDisk, PAGE_MAIN,
                  static_cast<int>(found - disks_.begin()));
 }
 
 void CRecorderDisks::OnFormatted(bool isErased) {
+    isErasing_ = false;
     Records().ClearRecordList();
     GetExternDiskNum(COUNT_AFTER_FORMAT);
     Refuse(isErased ? GetLangText(L"FormatSuc") : GetLangText(L"FormatFai"));

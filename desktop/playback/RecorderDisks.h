@@ -30,6 +30,7 @@ public:
     // ---- For the controller: time passes, and the play logic answers ----
 
     bool IsBusy() const { return answer_.IsDue(second_); }
+    bool IsErasing() const { return isErasing_; }
     void OnSecond();
     void OnCounted(VEXO_MODULE::EXTERN_DISKS found, int request);
     void OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
@@ -46,5 +47,6 @@ private:
     CountTarget countTarget_ = COUNT_FOR_BROWSER;
     int countRequest_ = 0;  // its answer brings this number
     int searchedDisk_ = 0;
+    bool isErasing_ = false;
     PendingAnswer answer_;
 };

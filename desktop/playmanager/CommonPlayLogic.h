@@ -17,7 +17,7 @@ class CPlayModule;
 enum PAGE_INDEX : int { PAGE_MAIN = 0 };
 
 // Answers to the requests below, beside the events of the players. All are tasks on ML_MAIN, in the order in
-// which the requests were made.
+// which the requests were made, but for snapshots: their folder may be slow.
 class ICommonPlayLogicRet : public IPlayObjectListener {
 public:
     // The windows that really play, with what stood beside them in the request, and those that failed, which

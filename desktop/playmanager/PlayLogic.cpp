@@ -7,6 +7,7 @@
 #include "desktop/base/IndexFile.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/TimerManager.h"
+#include "desktop/playmanager/SnapshotFile.h"
 
 using Answers = ICommonPlayLogicRet;
 using KW_SOFT_BASE::ToUtf8;
@@ -169,9 +170,12 @@ void CPlayLogic::Task_SetPlayVolume(PAGE_INDEX page, int volume, int window) {
 
 void CPlayLogic::Task_SnapPicure(PAGE_INDEX page, int window, std::wstring path,
                                  VEXO_MODULE::PM_IMAGE_TYPE type) {
-    if (const auto on = Find(page))
-        answers_.Post(page, &Answers::Task_SnapPicure_Ret,
-                      on->windows.SnapPicture(window, ToUtf8(path), type), window);
+    const auto on = Find(page);
+    if (!on) return;
+    const std::weak_ptr<Answers> listener = answers_.Listener(page);
+    SaveSnapshot(std::move(path), on->windows.CatchPicture(window, type), [=](int result) {
+        KW_POST_TASK(LumaplayBase::ML_MAIN, listener.lock(), &Answers::Task_SnapPicure_Ret, result, window);
+    });
 }
 
 // The index of a long record has 100 MB and more, and others wait meanwhile.

@@ -117,8 +117,8 @@ public:
     int SetFisheyeEptzParam(PlayHandle player, const FISHEYE_EPTZPARAM& param) {
         return Ask(player, &Player::SetFisheyeEptzParam, param);
     }
-    int SnapPicture(PlayHandle player, const std::string& path, VEXO_MODULE::PM_IMAGE_TYPE type) {
-        return Ask(player, &Player::SnapPicture, path, type);
+    VEXO_MODULE::SNAPSHOT CatchPicture(PlayHandle player, VEXO_MODULE::PM_IMAGE_TYPE type) {
+        return Ask(player, &Player::CatchPicture, type);
     }
 
     // ---- Groups. They stay until the manager goes ----

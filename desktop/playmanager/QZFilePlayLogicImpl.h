@@ -35,8 +35,8 @@ public:
     int AdjustWaveAudio(int window, int volume) {
         return One(window, &CPlayManager::AdjustWaveAudio, volume);
     }
-    int SnapPicture(int window, const std::string& path, VEXO_MODULE::PM_IMAGE_TYPE type) {
-        return One(window, &CPlayManager::SnapPicture, path, type);
+    VEXO_MODULE::SNAPSHOT CatchPicture(int window, VEXO_MODULE::PM_IMAGE_TYPE type) {
+        return One(window, &CPlayManager::CatchPicture, type);
     }
 
     int SetFisheyeEptzParam(int window, const FISHEYE_EPTZPARAM& param) {

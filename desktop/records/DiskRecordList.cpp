@@ -2,10 +2,15 @@
 
 #include <QDebug>
 #include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <ranges>
 #include <string_view>
+#include <system_error>
+#include <thread>
 #include <tuple>
 #include <utility>
 
@@ -82,11 +87,45 @@ RecordRow describe(const CKWFileFind& file, const CNamingRuleParser& parser, con
         setTimes(row, {}, {});
         row.start = now;  // below those that have a date
     }
-    static const CNamingRuleParser avi({L".avi"});
-    if (avi.IsAcceptedExtension(file.GetFileExt())) row.fileKind = VEXO_OBJECT_AVI;
-    row.kibibytes = file.GetLength() / 1024;
+    if (CNamingRuleParser({L".avi"}).IsAcceptedExtension(file.GetFileExt())) row.fileKind = VEXO_OBJECT_AVI;
     row.location = std::make_shared<const std::wstring>(file.GetFilePath());
     return row;
+}
+
+// Why the size of each file can't be told. A slow share takes its time for each answer, but gives many at
+// once.
+std::vector<int> askSizes(std::vector<RecordRow>& files) {
+    constexpr std::size_t kMostAtOnce = 16;
+    std::vector<int> errors(files.size());
+    std::atomic<std::size_t> next = 0;
+    const auto ask = [&] {
+        for (std::size_t i = next++; i < files.size(); i = next++) {
+            std::error_code error;
+            const auto bytes = std::filesystem::file_size(KW_SOFT_BASE::ToUtf8(*files[i].location), error);
+            errors[i] = error.value();
+            if (!error) files[i].kibibytes = bytes / 1024;
+        }
+    };
+    std::vector<std::jthread> others;
+    try {
+        while (others.size() + 1 < std::min(files.size(), kMostAtOnce)) others.emplace_back(ask);
+    } catch (const std::system_error&) {
+        // The system has no more threads to give: those that there are do it.
+    }
+    ask();
+    others.clear();
+    return errors;
+}
+
+// What is called like a record may be a folder, or lead nowhere.
+bool isNoFile(int error) { return error == EISDIR || error == ENOENT || error == ELOOP || error == ENOTSUP; }
+
+bool holdsFolders(const std::wstring& folder) {
+    CKWFileFind find;
+    int found = find.FindAll(folder);
+    while (found && (find.MatchesMask(FileAttribute::Hidden) || !find.MatchesMask(FileAttribute::Folder)))
+        found = find.FindNextFile();
+    return found != 0;
 }
 
 // Also of years that no time value holds.
@@ -132,23 +171,31 @@ void CDiskRecordList::SetDiskRecords(std::span<const _FILE_INFO> records) {
     qInfo("Search Record, SizeOfAll :%llu", kibibytes);
 }
 
-bool CDiskRecordList::ScanLocalFolder(const std::wstring& folder) {
-    if (folder.empty()) return false;
+FolderFinding CDiskRecordList::ScanLocalFolder(const std::wstring& folder) {
+    if (folder.empty()) return {};
     CKWFileFind find;
     int found = find.FindAll(folder);
-    if (!found) return false;
+    FolderFinding finding{find.GetError()};
+    if (!found && finding.error) return finding;
 
-    Clear();
+    std::vector<RecordRow> files;
     const CNamingRuleParser parser;
     CKWDateTime now;
     GetLocalDateTime(&now);
-    constexpr unsigned int kNoRecord =
-        FileAttribute::Hidden | FileAttribute::System | FileAttribute::Folder | FileAttribute::Temporary;
     for (; found; found = find.FindNextFile()) {
-        if (!find.MatchesMask(kNoRecord) && parser.IsAcceptedExtension(find.GetFileExt()))
-            records_.push_back(describe(find, parser, now));
+        if (!find.MatchesMask(FileAttribute::Hidden) && parser.IsAcceptedExtension(find.GetFileExt()))
+            files.push_back(describe(find, parser, now));
     }
-    return true;
+
+    Clear();
+    const std::vector<int> errors = askSizes(files);
+    for (std::size_t i = 0; i < files.size(); ++i) {
+        if (isNoFile(errors[i])) continue;
+        if (errors[i]) finding.error = errors[i];
+        records_.push_back(std::move(files[i]));
+    }
+    finding.hasFolders = records_.empty() && holdsFolders(folder);
+    return finding;
 }
 
 std::vector<RecordRow> CDiskRecordList::BuildRows() const {

@@ -7,6 +7,7 @@
 #include "desktop/base/IndexFile.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWStreamConvert.h"
+#include "desktop/playmanager/SnapshotFile.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 
 using Answers = CSlicePreviewUILogic;
@@ -72,7 +73,9 @@ void CSlicePreviewPlayLogic::Task_Pause(std::vector<PlayHandle> slices, int resu
 
 void CSlicePreviewPlayLogic::Task_SnapPicture(PlayHandle slice, std::wstring path,
                                               VEXO_MODULE::PM_IMAGE_TYPE type) {
-    Answer(&Answers::Task_SnapPictureRet, manager_->SnapPicture(slice, KW_SOFT_BASE::ToUtf8(path), type));
+    SaveSnapshot(std::move(path), manager_->CatchPicture(slice, type), [listener = listener_](int result) {
+        KW_POST_TASK(LumaplayBase::ML_MAIN, listener.lock(), &Answers::Task_SnapPictureRet, result);
+    });
 }
 
 void CSlicePreviewPlayLogic::Task_FileEnd(PlayHandle slice, int count, int number) {

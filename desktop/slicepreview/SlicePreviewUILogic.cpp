@@ -1,27 +1,23 @@
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <ranges>
 #include <utility>
 #include <vector>
 
 #include "desktop/base/KWMessageLoopManager.h"
-#include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/LangText.h"
 #include "desktop/slicepreview/SlicePreviewPlayLogic.h"
 #include "desktop/slicepreview/SlicePreviewSurroundings.h"
-#include "infra/Utils/Path.h"
 
 using namespace LumaplayBase;
 
 namespace {
 
-bool IsTooBig(const std::string& path) {
-    constexpr std::uintmax_t kLimit = std::uintmax_t{1} << 32;
-    std::error_code isMissing;  // which the player will tell
-    const std::uintmax_t size = std::filesystem::file_size(path, isMissing);
-    return !Quzon::Infra::isDiskRecord(path) && !isMissing && size >= kLimit;
+// As it was when the list was made: a folder that has become slow is asked by the player alone.
+bool IsTooBig(const RecordRow& record) {
+    constexpr std::uint64_t kLimit = std::uint64_t{4} << 20;  // KiB
+    return !record.IsOnRecorderDisk() && record.kibibytes >= kLimit;
 }
 
 }  // namespace
@@ -58,7 +54,7 @@ std::pair<const int, CSlicePreviewUILogic::Slice>* CSlicePreviewUILogic::FindSli
 
 void CSlicePreviewUILogic::SelectSliceRecord(ChosenRecord record) {
     StopPreview();
-    if (IsTooBig(KW_SOFT_BASE::ToUtf8(record.path)))
+    if (IsTooBig(record.record))
         return Around().ShowNotificationModal(
             GetLangText(L"The file is bigger than 4G.It can not be previewed!"), 0);
     state_ = State::loading;

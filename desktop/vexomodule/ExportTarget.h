@@ -29,7 +29,7 @@ public:
     // Gives back the room, too.
     virtual void GiveUp() = 0;
 
-    // Any thread; waits for nothing. Does nothing to what was finished.
+    // Any thread; waits for the folder alone. Does nothing to what was finished.
     virtual void Discard() = 0;
 };
 

@@ -50,7 +50,8 @@ void CRecordExport::Stop() {
         const std::lock_guard lock(telling_);
         listener_ = nullptr;
     }
-    target_->Discard();
+    // The thread that writes gives it up by itself, unless it hangs. So may the folder of the target.
+    platform::Thread().start([self = shared_from_this()] { self->target_->Discard(); });
 }
 
 void CRecordExport::Run() {

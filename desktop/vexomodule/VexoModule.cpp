@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <system_error>
 
-#include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/NamingRuleParser.h"
@@ -13,20 +17,51 @@
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
 #include "desktop/vexomodule/RecordExport.h"
+#include "infra/Utils/Path.h"
+#include "infra/Utils/RecordEnd.h"
+#include "platform/file.h"
+#include "qzplay/include/FileReader.h"
 #include "qzplay/include/vexo.h"
 
 namespace VEXO_MODULE {
 namespace {
 
+namespace fs = std::filesystem;
+
 constexpr std::uintptr_t kNoWindowInTime = ~std::uintptr_t{0};  // the other way to play without one hurries
 constexpr int kByTime = 2;                                      // ms, for the queries of key frames
 
-// The name of a picture of this time, where it has a date; 0: nobody knows when that was.
-std::string WithDate(std::string path, std::uint32_t time) {
-    const std::string date = KW_SOFT_BASE::ToUtf8(KW_SOFT_BASE::CKWDateTime::FromTime(time).ToDigits());
-    const std::size_t name = path.rfind('/') + 1;
-    const bool hasDate = path.find_first_not_of("0123456789", name) == name + date.size();
-    return time != 0 && hasDate ? path.replace(name, date.size(), date) : path;
+// A folder of this program alone for a file that nobody keeps: in memory, where there is such a place.
+class CPassingFolder {
+public:
+    CPassingFolder() {
+        std::error_code error;
+        for (const fs::path& base : {fs::path("/dev/shm"), fs::temp_directory_path(error)}) {
+            path_ = base / "vaultine-XXXXXX";
+            if (::mkdtemp(path_.data())) return;
+        }
+        path_.clear();
+    }
+    ~CPassingFolder() {
+        std::error_code error;
+        if (!path_.empty()) fs::remove_all(path_, error);
+    }
+    CPassingFolder(const CPassingFolder&) = delete;
+    CPassingFolder& operator=(const CPassingFolder&) = delete;
+
+    const std::string& Path() const { return path_; }
+
+private:
+    std::string path_;
+};
+
+std::vector<std::uint8_t> ReadAll(const std::string& path) {
+    platform::File file;
+    std::vector<std::uint8_t> bytes;
+    if (!file.open(path, platform::Access::read, platform::Disposition::openExisting)) return bytes;
+    bytes.resize(static_cast<std::size_t>(std::max<std::int64_t>(file.size(), 0)));
+    bytes.resize(file.read(bytes.data(), bytes.size()));
+    return bytes;
 }
 
 // Written by whoever controls the player, and by the library's threads; read by all.
@@ -41,16 +76,40 @@ struct PlayerState {
     std::atomic<std::uint32_t> start = 0, end = 0;
 };
 
+std::optional<RecordName> ReadName(const std::string& path) {
+    return CNamingRuleParser().Parse(KW_SOFT_BASE::FromUtf8(path.substr(path.rfind('/') + 1)));
+}
+
 // As the path tells it on a recorder's disk, elsewhere the name, or else at the last midnight.
 std::uint32_t GuessStart(const std::string& path) {
     KW_SOFT_BASE::CKWDateTime date;
     const int fields = std::sscanf(path.c_str(), "/mnt/%*[^/]/%*[^/]/%4d-%2d-%2d/%*d/%2d.%2d.%2d", &date.year,
                                    &date.month, &date.day, &date.hour, &date.minute, &date.second);
     if (const std::uint32_t start = fields == 6 ? date.ToTime() : 0) return start;
-    const std::wstring name = KW_SOFT_BASE::FromUtf8(path.substr(path.rfind('/') + 1));
-    const auto told = CNamingRuleParser().Parse(name);
+    const auto told = ReadName(path);
     const std::uint32_t start = told ? told->start.ToTime() : 0;
     return start != 0 ? start : KW_SOFT_BASE::GetTodayStartTime();
+}
+
+// How many seconds a record with frames from `start` to `end` lacks of what its name tells. Names may follow
+// another clock than frames: then only its length counts.
+std::int64_t SecondsMissing(const std::string& path, std::uint32_t start, std::uint32_t end) {
+    const auto told = ReadName(path);
+    const std::int64_t toldStart = told ? told->start.ToTime() : 0, toldEnd = told ? told->end.ToTime() : 0;
+    const bool isSameClock = toldStart <= start && start <= toldEnd;
+    return toldEnd - (isSameClock ? start : toldStart) - (std::int64_t{end} - start);
+}
+
+// A copy that broke off ends inside a frame. So do records whose last frame alone is missing: recorders that
+// lose their power leave them, and nobody needs to hear of that.
+bool IsBrokenOff(const std::string& path, qzplay::IFileImpl& reader) {
+    VEXO_FileStat stat{};
+    if (!reader.Open(path.c_str(), 1) || !reader.GetStat(&stat)) return false;
+    const auto read = [&reader](std::int64_t at, std::span<std::uint8_t> bytes) {
+        return reader.Seek(at, 0) &&
+               reader.Read(bytes.data(), static_cast<int>(bytes.size())) == std::ssize(bytes);
+    };
+    return Quzon::Infra::findRecordEnd(stat.size, read).isCutOff;
 }
 
 // One port of the play library.
@@ -227,17 +286,26 @@ public:
         // them.
         const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
         const bool isUnknown = state_.indexDone && !state_.indexThere;  // nothing to play was found in it
-        if (isStream_ || (record.Open() && record.HasEnd() && !isLost && !isDark && !isUnknown))
+        const auto isBrokenOff = [&] {
+            constexpr std::int64_t kLastFrame = 2;  // seconds
+            return !Quzon::Infra::isDiskRecord(path_) && state_.end != 0 &&
+                   SecondsMissing(path_, state_.start, state_.end) > kLastFrame &&
+                   IsBrokenOff(path_, *records->CreateReader(path_));
+        };
+        if (isStream_ ||
+            (record.Open() && record.HasEnd() && !isLost && !isDark && !isUnknown && !isBrokenOff()))
             return RECORD_WHOLE;
         return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
     }
 
-    int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) override {
-        platform::UnfinishedFile file;
-        if (!IsOpened() || !file.create(path)) return 0;
+    // The library writes files alone.
+    SNAPSHOT CatchPicture(PM_IMAGE_TYPE type) override {
+        const CPassingFolder folder;
+        const std::string path = folder.Path() + "/picture";
         VEXO_TIME time{};
-        return VEXO_CatchDatedPic(port_, file.place().c_str(), type, &time) &&
-               !FinishSmallFile(file, WithDate(path, FromLibraryTime(time))).empty();
+        if (!IsOpened() || folder.Path().empty() || !VEXO_CatchDatedPic(port_, path.c_str(), type, &time))
+            return {};
+        return {ReadAll(path), FromLibraryTime(time)};
     }
 
 private:

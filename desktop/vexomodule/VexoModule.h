@@ -48,6 +48,11 @@ enum RECORD_STATE : int {
 
 enum PM_IMAGE_TYPE : int { PM_IMAGE_BMP = 0, PM_IMAGE_JPEG = 1 };
 
+struct SNAPSHOT {
+    std::vector<std::uint8_t> file{};  // what a file of this type holds; empty when there is no picture
+    std::uint32_t time = 0;            // when it was recorded; 0: nobody knows
+};
+
 // Where a fisheye camera hangs, and which of its flat views are shown: 1 is the round picture itself.
 enum FISHEYE_MOUNTMODE : int { FISHEYE_MOUNT_TOP = 1, FISHEYE_MOUNT_SIDE = 2, FISHEYE_MOUNT_FLOOR = 3 };
 enum FISHEYE_CALIBRATMODE : int { FISHEYE_CALIBRAT_ROUND = 1 };
@@ -150,10 +155,8 @@ public:
     // takes a while.
     virtual RECORD_STATE CheckRecord() = 0;
 
-    // Saves the picture that was shown last: under this name, or the next free one, as exports do. A date
-    // with which the name begins ("20240315090000_17.jpg") becomes the picture's own: play has gone on since
-    // the name was chosen, by seconds where it is fast.
-    virtual int SnapPicture(const std::string& path, PM_IMAGE_TYPE type) = 0;
+    // The picture that was shown last.
+    virtual SNAPSHOT CatchPicture(PM_IMAGE_TYPE type) = 0;
 };
 
 // Players that run, pause, seek and turn round together. Take a player out before it closes.

@@ -1,12 +1,14 @@
 #include "desktop/watermark/WatermarkFile.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "desktop/base/KWFile.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "infra/Utils/Path.h"
+#include "infra/Utils/RecordEnd.h"
 #include "qzplay/include/FileReader.h"
 
 namespace {
@@ -21,6 +23,9 @@ public:
         return reader_->GetStat(&stat) ? static_cast<std::uint64_t>(std::max<std::int64_t>(stat.size, 0)) : 0;
     }
     int Read(void* buffer, int length) override { return reader_->Read(buffer, length); }
+    bool Seek(std::uint64_t offset) override {
+        return reader_->Seek(static_cast<std::int64_t>(offset), 0) != 0;
+    }
 
 private:
     const std::shared_ptr<qzplay::IFileImpl> reader_;
@@ -39,12 +44,28 @@ public:
     int Read(void* buffer, int length) override {
         return static_cast<int>(file_.Read(buffer, static_cast<unsigned>(length)));
     }
+    bool Seek(std::uint64_t offset) override { return file_.Seek(static_cast<std::int64_t>(offset), 0) != 0; }
 
 private:
     KW_SOFT_BASE::CKWFile file_;
 };
 
 }  // namespace
+
+std::uint64_t FindWatermarkEnd(IWatermarkFile& file, const std::atomic<bool>& isStopped) {
+    const auto read = [&](std::int64_t at, std::span<std::uint8_t> bytes) {
+        if (isStopped || !file.Seek(static_cast<std::uint64_t>(at))) return false;
+        while (!bytes.empty()) {
+            const int count = file.Read(bytes.data(), static_cast<int>(bytes.size()));
+            if (count <= 0) return false;
+            bytes = bytes.subspan(static_cast<std::size_t>(count));
+        }
+        return true;
+    };
+    const auto size = static_cast<std::int64_t>(file.GetSize());
+    const auto end = Quzon::Infra::findRecordEnd(size, read).position;
+    return file.Seek(0) ? static_cast<std::uint64_t>(end) : 0;
+}
 
 std::unique_ptr<IWatermarkFile> OpenWatermarkFile(const std::wstring& path,
                                                   VEXO_MODULE::CPlayModule& module) {

@@ -35,16 +35,16 @@ CWatermarkLogic::CWatermarkLogic(std::weak_ptr<CWaterMarkUILogic> answers,
 CWatermarkLogic::~CWatermarkLogic() = default;
 
 void CWatermarkLogic::Task_InitWatermark(WatermarkTaskPtr task) {
-    const bool isOpen = !task->isStopped && Open(task->path);
+    const bool isOpen = !task->isStopped && Open(*task);
     if (!isOpen) Close();
     KW_POST_TASK(LumaplayBase::ML_MAIN, answers_.lock(), &CWaterMarkUILogic::Task_InitWatermark_Ret, task,
                  int{isOpen});
 }
 
-bool CWatermarkLogic::Open(const std::wstring& path) {
+bool CWatermarkLogic::Open(const CWatermarkTaskInfo& task) {
     Close();
-    file_ = OpenWatermarkFile(path, *module_);
-    size_ = file_ ? file_->GetSize() : 0;
+    file_ = OpenWatermarkFile(task.path, *module_);
+    size_ = file_ ? FindWatermarkEnd(*file_, task.isStopped) : 0;
     if (size_ == 0) return false;
     buffer_.resize(kChunk);
     player_ = module_->CreateSdkWrapper();

@@ -46,7 +46,7 @@ private:
     void OnWatermarkCheckInfo(const std::uint8_t* data, int length, _QZTIME time, int kind,
                               VEXO_MODULE::WATERMARK_RESULT result) override;
 
-    bool Open(const std::wstring& path);
+    bool Open(const CWatermarkTaskInfo& task);
     void Close();
     // A percentage or WATERMARK_NOT_READ.
     int CheckNext(const CWatermarkTaskInfo& task);

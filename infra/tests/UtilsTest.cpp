@@ -2,16 +2,20 @@
 #include <stdlib.h>
 #include <time.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <random>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "infra/Records/QzavFrame.h"
 #include "infra/Utils/BadPlace.h"
+#include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Checksum.h"
 #include "infra/Utils/PackedTime.h"
 #include "infra/Utils/Path.h"
+#include "infra/Utils/RecordEnd.h"
 
 using namespace Quzon::Infra;
 
@@ -138,6 +142,75 @@ TEST(Path, OnlyRecorderDisksHoldRecords) {
     for (const char* path : {"", "/mnt/usb/x.zav", "/mnt/PhysicalDrive/x", "/mnt/PhysicalDrive1",
                              "/mnt/PhysicalDrive1x/y", "/mnt/physicaldrive1/x", "x/mnt/PhysicalDrive1/x"})
         EXPECT_FALSE(isDiskRecord(path)) << path;
+}
+
+namespace {
+
+using Record = std::vector<std::uint8_t>;
+
+Record frameOf(std::size_t length) {
+    namespace Qzav = Quzon::Qzav;
+    Record frame(length, 7);
+    std::ranges::copy(Qzav::kHeaderMagic, frame.begin());
+    putLe(&frame[Qzav::At::TotalLength], static_cast<std::uint32_t>(length));
+    frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame.data());
+    std::ranges::copy(Qzav::kTrailerMagic, frame.end() - Qzav::kTrailerSize);
+    putLe(&frame[length - 4], static_cast<std::uint32_t>(length));
+    return frame;
+}
+
+RecordEnd endOf(const Record& record) {
+    return findRecordEnd(std::ssize(record), [&](std::int64_t at, std::span<std::uint8_t> bytes) {
+        if (at + std::ssize(bytes) > std::ssize(record)) return false;
+        std::copy_n(record.begin() + at, bytes.size(), bytes.begin());
+        return true;
+    });
+}
+
+}  // namespace
+
+TEST(RecordEnd, IsWhereTheLastFrameWasCutOff) {
+    const Record first = frameOf(300'000), last = frameOf(700);
+    for (const std::size_t zeros : {0, 1, 24, 200'000}) {
+        for (std::size_t cut = 1; cut <= last.size(); ++cut) {
+            SCOPED_TRACE(std::to_string(cut) + " bytes, " + std::to_string(zeros) + " zeros behind");
+            Record record = first;
+            record.insert(record.end(), last.begin(), last.begin() + static_cast<std::ptrdiff_t>(cut));
+            const auto data =
+                std::find_if(record.rbegin(), record.rend(), [](std::uint8_t byte) { return byte != 0; });
+            const std::ptrdiff_t end = record.rend() - data;
+            record.resize(record.size() + zeros);
+            // The length at the end of the frame has two bytes that are 0 anyway. One more was changed.
+            const std::size_t missing = last.size() - cut;
+            const bool isCutOff = missing > zeros || missing > 3;
+            EXPECT_EQ(endOf(record).isCutOff, isCutOff);
+            EXPECT_EQ(endOf(record).position, isCutOff ? end : std::ssize(record));
+        }
+    }
+}
+
+TEST(RecordEnd, IsThatOfTheFileWhereNothingWasCutOff) {
+    Record avi(50'000, 7), other(50'000, 7);
+    for (const std::size_t at : {0, 20'000}) {  // two in a row
+        std::ranges::copy(std::string_view("RIFF"), avi.begin() + static_cast<std::ptrdiff_t>(at));
+        putLe(&avi[at + 4], static_cast<std::uint32_t>(at == 0 ? 20'000 - 8 : 30'000 - 8));
+    }
+    Record padded = avi;
+    padded.resize(padded.size() - 2048);
+    padded.resize(avi.size());
+    for (const Record& record : {avi, padded, other, Record(5000), Record(3), Record()}) {
+        EXPECT_FALSE(endOf(record).isCutOff);
+        EXPECT_EQ(endOf(record).position, std::ssize(record));
+    }
+    for (const std::size_t zeros : {0, 20'000}) {
+        Record record(avi.begin(), avi.begin() + 30'000);
+        record.resize(record.size() + zeros);
+        EXPECT_TRUE(endOf(record).isCutOff);
+        EXPECT_EQ(endOf(record).position, 30'000);
+    }
+    const RecordEnd unread = findRecordEnd(5000, [](std::int64_t, std::span<std::uint8_t>) { return false; });
+    EXPECT_FALSE(unread.isCutOff);
+    EXPECT_EQ(unread.position, 5000);
 }
 
 TEST(BadPlace, IsLeftBehindWithFewTries) {

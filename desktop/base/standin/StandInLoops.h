@@ -42,5 +42,5 @@ private:
                                                                          static_cast<int>(id));
     }
 
-    std::array<std::shared_ptr<LumaplayBase::CKWMessageLoop>, LumaplayBase::ML_WATERMARK + 1> loops_;
+    std::array<std::shared_ptr<LumaplayBase::CKWMessageLoop>, LumaplayBase::ML_EXPORT + 1> loops_;
 };

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "desktop/base/FolderPath.h"
+#include "desktop/base/KWStreamConvert.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -72,6 +73,10 @@ TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     SaveIndexFile(newer.data(), newer.size(), record);
     ASSERT_TRUE(LoadIndexFile(record, &data));
     EXPECT_EQ(data, newer);
+    const std::wstring foreign = KW_SOFT_BASE::FromUtf8(folder / "\xC3\xC5.zav");  // no UTF-8
+    std::ofstream(KW_SOFT_BASE::ToUtf8(foreign)) << "record";
+    SaveIndexFile(saved.data(), saved.size(), foreign);
+    EXPECT_TRUE(LoadIndexFile(foreign));
     SaveIndexFile(nullptr, 3, record);
     SaveIndexFile(saved.data(), 0, record);
     EXPECT_TRUE(LoadIndexFile(record));

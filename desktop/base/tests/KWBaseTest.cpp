@@ -43,8 +43,17 @@ TEST(KWStreamConvert, NothingIsNotAnEmptyText) {
     EXPECT_EQ(text.GetMultiByte(), nullptr);
 }
 
-TEST(KWStreamConvert, WhatIsNoTextBecomesReplacementCharacters) {
-    EXPECT_EQ(CKWStreamConvert("a\xFF\xC3", CodePage::Utf8).ToWString(), L"a\xFFFD\xFFFD");
+TEST(KWStreamConvert, BytesThatAreNoTextComeBackAsTheyWere) {
+    EXPECT_EQ(FromUtf8("a\xFF"), L"a\xEFFF");
+    for (const char* bytes : {"\xC2\xBC\xCF\xF1_ch1.zav",                      // two letters in an older code
+                              "\xE5\xBD", "\xE5\xBD\xE5\xBD\x95",              // cut short
+                              "\xC0\xAF", "\xE0\x80\xAF", "\xF0\x80\x80\xAF",  // '/' with too many bytes
+                              "\xED\xA0\x80", "\xF4\x90\x80\x80", "\xF5\x80\x80\x80",  // no characters
+                              "\xEE\xBE\x80\xEF\xBF\xBD\xEF\x80\x80"}) {  // what stands for others
+        const std::wstring wide = FromUtf8(bytes);
+        EXPECT_EQ(ToUtf8(wide), bytes);
+        EXPECT_EQ(wide.find(L'/'), std::wstring::npos);
+    }
 }
 
 TEST(KWDateTime, ConvertsToSecondsAndBack) {

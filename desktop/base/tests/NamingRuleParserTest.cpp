@@ -44,6 +44,9 @@ TEST(NamingRuleParser, ReadsWhatItsProgramWrites) {
                           Case{L"ExternDisk_ch1_20230101120000_20000000000000.zav", 1, start, none},
                           Case{L"ExternDisk_ch1_00000000000000_20230101130000.avi", 1, none, end},
                           Case{L"ExternDisk_ch1_00000000000000_00000000000000_2.avi", 1, none, none},
+                          // the clock was set back
+                          Case{L"cam1_ch1_20230101130000_20230101120000.zav", 1, end, none},
+                          Case{L"cam1_ch1_20230101120000_20230101120000.zav", 1, start, none},
                           Case{L"Cut7_20230101120000_20230101130000[1].avi", 7, start, end},
                           Case{L"Cut0_20230101120000_20230101130000.avi", 0, start, end},
                           Case{L"Cutter_ch3_20230101120000_20230101130000.avi", 3, start, end}}) {
@@ -91,8 +94,6 @@ TEST(NamingRuleParser, RefusesOtherNames) {
              L"cam1_ch2_extra128_20230101120000_20230101130000.zav",
              L"cam1_ch2_extra_20230101120000_20230101130000.zav",
              L"cam1_ch2_sub_20230101120000_20230101130000.zav",
-             L"cam1_ch2_20230101120000_20230101120000.zav",   // no second long
-             L"cam1_ch2_20230101130000_20230101120000.zav",   // backwards
              L"cam1_ch2_2023101120000_20230101130000.zav",    // 13 digits
              L"cam1_ch2_20230101120000_202301011300001.zav",  // 15 digits
              L"cam1_ch2_20231301120000_20231301130000.zav",   // month 13

@@ -39,6 +39,7 @@ struct BrowserPage : IPlaybackSurroundings, IPlaybackWindows {
     std::wstring folder;                            // that the user chooses; "" cancels
     std::function<void()> whenAsked = [] {};        // meanwhile
     CDownloadRecordEventImp* exports = nullptr;
+    bool givesUp = false;   // on slow folders
     std::string pointedAt;  // records that were chosen from their menu
 
     IPlaybackRecords& GetPlaybackRecords() override { return *browser; }
@@ -49,6 +50,7 @@ struct BrowserPage : IPlaybackSurroundings, IPlaybackWindows {
         return folder;
     }
     std::wstring AskForFile(const wchar_t* name) override { return AskForFolder() + name; }
+    bool RunBeside(const std::function<void()>& work) override { return !givesUp && (work(), true); }
     void SelectSliceRecord(const ChosenRecord& record) override { pointedAt += ToUtf8(record.path) + "|"; }
     void PreviewStart(const ChosenRecord& record) override { pointedAt += ToUtf8(record.path) + "|"; }
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override {

@@ -206,12 +206,50 @@ TEST_F(RecordBrowser, ListsAFolder) {
     for (const int column : {1, 2, 3}) EXPECT_EQ(Cell(2, column).data().toString(), "");  // nobody knows
     EXPECT_EQ(Shown<QLineEdit>().front()->text().toStdString(), folder.path().string() + "/");
 
-    Shown<QLineEdit>().front()->setText("/nowhere");
+    std::filesystem::create_directories(folder / "days/monday");
+    for (const auto& [path, notice] : std::vector<std::pair<QString, const char*>>{
+             {"/nowhere", "This folder can't be read:\nNo such file or directory|"},
+             {QString::fromStdString(folder / "days"), "No record outside of sub-folders...|"},
+             {QString::fromStdString(folder / "days/monday"), "No record...|"},
+             {QString(261, 'x'), "The path is too long. Please select again!|"}}) {
+        page->browser->OnFileDrop(folder.path().wstring());
+        EXPECT_EQ(List().model()->rowCount(), 3);
+        Shown<QLineEdit>().front()->setText(path);
+        Click("Search");
+        EXPECT_EQ(List().model()->rowCount(), 0);
+        EXPECT_EQ(Notices(), notice);
+    }
+}
+
+TEST_F(RecordBrowser, ShowsNoOtherFoldersRecordsWhenTheUserGivesUp) {
+    const testkit::TempFolder folder;
+    std::ofstream(folder / "a.zav") << "a";
+    page->browser->OnFileDrop(folder.path().wstring());
+    ASSERT_EQ(List().model()->rowCount(), 1);
+    page->givesUp = true;
+    Shown<QLineEdit>().front()->setText("/slow");
     Click("Search");
     EXPECT_EQ(List().model()->rowCount(), 0);
-    Shown<QLineEdit>().front()->setText(QString(261, 'x'));
-    Click("Search");
-    EXPECT_EQ(Notices(), "No record...|The path is too long. Please select again!|");
+    EXPECT_EQ(Shown<QLineEdit>().front()->text(), "/slow");
+    EXPECT_EQ(Notices(), "");
+}
+
+// Recorders and older systems write names in other encodings: here two letters that take a byte of UTF-8
+// each.
+TEST_F(RecordBrowser, PlaysRecordsWithForeignNames) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "\xC3\xC5\xBF\xDA",
+                      name = path + "/\xC3\xC5_ch2_20240501120000_20240501130000.zav";
+    std::filesystem::create_directory(path);
+    std::ofstream(name) << "a";
+    page->browser->OnFileDrop(KW_SOFT_BASE::FromUtf8(path));
+    ASSERT_EQ(List().model()->rowCount(), 1);
+    EXPECT_EQ(Cell(0, 1).data().toString(), "2");
+    Click("Search");  // from what the field holds
+    ASSERT_EQ(List().model()->rowCount(), 1);
+    DoubleClick(0);
+    Settle();
+    EXPECT_EQ(ToUtf8(logic->players.at(2).path), name);
 }
 
 // Whoever turns to a folder when a disk has been silent for long keeps the folder's records.

@@ -53,9 +53,11 @@ protected:
         SetKWSkinPath((GetAppPath() + L"/Skin/").c_str());
         gui_->SetThreadId(platform::threadId());
         CKWMessageLoopManager::GetInstance()->RegisterLoop(gui_, ML_MAIN);
-        const auto worker = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
-        EXPECT_EQ(worker->Start(), 0);
-        CKWMessageLoopManager::GetInstance()->RegisterLoop(worker->GetLoop(), ML_PLAY);
+        for (const int id : {ML_PLAY, ML_EXPORT}) {
+            const auto worker = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
+            EXPECT_EQ(worker->Start(), 0);
+            CKWMessageLoopManager::GetInstance()->RegisterLoop(worker->GetLoop(), id);
+        }
 
         host.showFullScreen();
         runUntil([this] { return host.isActiveWindow() && host.size() == QSize(1280, 720); });

@@ -321,6 +321,46 @@ TEST_F(PlayLogic, TellsWhenNothingOfARecordCanBeShown) {
     EXPECT_EQ(page->Get().events, (std::vector<std::string>{"incomplete", "end"}));
 }
 
+// A frame that is missing at the end is no news: recorders that lose their power leave such records.
+TEST_F(PlayLogic, TellsWhenACopyBrokeOff) {
+    using KW_SOFT_BASE::CKWDateTime;
+    const std::vector<std::uint8_t> record = testkit::readFile(testkit::clip("plain.zav"));
+    const testkit::TempFolder folder;
+    struct Case {
+        const char* name;
+        std::uint32_t seconds;  // that the name tells, an hour later where the camera has another clock
+        std::size_t bytes, zeros;
+        bool isIncomplete;
+    };
+    for (const Case& c : {Case{"recorded less than the name tells", 10, record.size(), 0, false},
+                          {"half", 10, record.size() / 2, 0, true},
+                          {"half, with another clock", 3610, record.size() / 2, 0, true},
+                          {"no last frame, with another clock", 3604, record.size() - 20, 0, false},
+                          {"half, and zeros", 10, record.size() / 2, record.size() / 2, true},
+                          {"no last frame", 4, record.size() - 20, 0, false},
+                          {"zeros in the last frame", 4, record.size() - 20, 5000, false}}) {
+        SCOPED_TRACE(c.name);
+        std::vector<std::uint8_t> copy = record;
+        copy.resize(c.bytes);
+        copy.resize(c.bytes + c.zeros);
+        const std::wstring name = L"shop_ch1_" +
+                                  CKWDateTime::FromTime(kStart + c.seconds / 3600 * 3600).ToDigits() + L"_" +
+                                  CKWDateTime::FromTime(kStart + c.seconds).ToDigits() + L".zav";
+        const std::filesystem::path file = folder.path() / name;
+        testkit::writeFile(file, copy);
+        const std::size_t before = page->Get().events.size();
+        Play({file.wstring()});
+        Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 4.0F);
+        ASSERT_TRUE(page->WaitFor([before](const Told& told) {
+            return told.events.size() > before && told.events.back() == "end";
+        }));
+        EXPECT_EQ(page->Get().events.size() - before, c.isIncomplete ? 2u : 1u);
+        const int stopped = page->Get().Count("stop");
+        Ask(&CCommonPlayLogic::Task_Stop, 0);
+        ASSERT_TRUE(page->WaitFor([stopped](const Told& told) { return told.Count("stop") > stopped; }));
+    }
+}
+
 TEST_F(PlayLogic, TellsThatTheDiskIsGoneBeforeTheEnd) {
     const qzplay::RecordDisk disk(testkit::readFile(testkit::clip("longgroup.zav")));
     ::setenv("VAULTINE_DISKS", disk.disk.path().c_str(), 1);

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "desktop/base/IndexFile.h"
+#include "desktop/base/KWDateTime.h"
 #include "desktop/base/TimerManager.h"
 #include "desktop/base/standin/StandInLoops.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
@@ -40,6 +41,7 @@ struct Page : ICommonPlayLogicRet {
     void Task_OneStepPlay_Ret(int result, int forward) override { Answer("step", result, forward); }
     void Task_Seek_Ret(int result, int window) override { Answer("seek", result, window); }
     void Task_Pause_Ret(int result, int pause) override { Answer("pause", result, pause); }
+    void Task_SnapPicure_Ret(int result, int window) override { Answer("snap", result, window); }
     void Task_SetFisheyeParameter_Ret(int result) override { Answer("fisheye", result, 0); }
 
     void OnFileRefFinished(int, int, PlayHandle handle) override { player = handle; }
@@ -149,6 +151,31 @@ TEST_F(PlayTasks, EveryPlayerGetsTheViewOfAFisheye) {
     EXPECT_EQ(ask(), "fisheye 0 0\n");
     EXPECT_EQ(Player(0).fisheye, (std::array<int, 4>{}));
     EXPECT_EQ(Player(1).fisheye, (std::array<int, 4>{3, 10, 640, 480}));
+}
+
+// A folder that hangs holds up the snapshots alone.
+TEST_F(PlayTasks, SnapshotsAreSavedAside) {
+    const testkit::TempFolder folder;
+    Play({{0, 0}}, {L"a"});
+    Player().time = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 2}.ToTime();
+    const auto snap = [&](int window, const char* name) {
+        KW_POST_TASK(ML_PLAY, logic, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window,
+                     (folder / name).wstring(), VEXO_MODULE::PM_IMAGE_JPEG);
+    };
+    for (const char* name : {"20240315090000_17.jpg", "20240315090001_17.jpg", "door.jpg"}) snap(0, name);
+    snap(1, "none.jpg");
+    KW_POST_TASK(ML_PLAY, logic, &CCommonPlayLogic::Task_Pause, PAGE_MAIN, 1);
+    loops.Run(ML_PLAY);
+    loops.Run(ML_MAIN);
+    const std::string told = Told();
+    EXPECT_NE(told.find("pause 1 1"), std::string::npos);
+    EXPECT_EQ(told.find("snap"), std::string::npos);
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+    loops.RunAll();
+    EXPECT_EQ(Told(), "snap 1 0\nsnap 1 0\nsnap 1 0\nsnap 0 1\n");
+    for (const char* name : {"20240315090002_17.jpg", "20240315090002_17[1].jpg", "door.jpg"})
+        EXPECT_EQ(testkit::readFile(folder / name).size(), 3u) << name;
+    EXPECT_FALSE(std::filesystem::exists(folder / "none.jpg"));
 }
 
 TEST_F(PlayTasks, StepsWaitForTheIndexOfEveryRecord) {

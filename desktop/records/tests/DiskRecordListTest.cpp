@@ -164,7 +164,7 @@ TEST(DiskRecordList, TellsRecordersApart) {
           "B_ch1_20230101120000_20230101130000.zav", "B_ch1_20230101130000_20230101140000.zav"})
         std::ofstream(folder / name) << "x";
     CDiskRecordList list;
-    ASSERT_TRUE(list.ScanLocalFolder(folder.path().wstring()));
+    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring()).error, 0);
     const auto rows = list.BuildRows();
     ASSERT_EQ(rows.size(), 4u);
     for (const RecordRow& row : rows) {
@@ -176,6 +176,32 @@ TEST(DiskRecordList, TellsRecordersApart) {
     }
 }
 
+// In the night in which clocks are set back, the hour after 02:00 comes twice.
+TEST(DiskRecordList, KnowsBothHoursOfTheNightInWhichClocksAreSetBack) {
+    const testkit::TempFolder folder;
+    for (const char* name :
+         {"a_ch1_20241027010000_20241027020000.zav", "a_ch1_20241027020000_20241027020000.zav",
+          "a_ch1_20241027020000_20241027030000.zav", "a_ch1_20241027030000_20241027040000.zav",
+          "b_ch1_20241027022000_20241027021000.zav"})
+        std::ofstream(folder / name) << "x";
+    CDiskRecordList list;
+    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring()).error, 0);
+    const auto rows = list.BuildRows();
+    ASSERT_EQ(rows.size(), 5u);
+    EXPECT_EQ(rows[1].end, (CKWDateTime{2024, 10, 27, 3, 0, 0}));
+    EXPECT_EQ(rows[1].GetNotedEnd(), CKWDateTime{});
+    EXPECT_EQ(rows[3].recorder, L"b");
+    EXPECT_EQ(rows[3].channel, 1);
+    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 10, 27, 2, 30, 0}), (std::vector{1, 2, 3}));
+
+    // Recorder disks hold the same.
+    _FILE_INFO first = record(1, 7200);
+    first.endTime = first.startTime;
+    const auto disk = rowsOf({first, record(1, 7200), record(1, 10800)});
+    EXPECT_EQ(GetRecordsAtTime(disk, {2024, 3, 15, 2, 0, 30}), (std::vector{0, 1}));
+    EXPECT_EQ(disk[0].end, (CKWDateTime{2024, 3, 15, 3, 0, 0}));
+}
+
 TEST(DiskRecordList, ListsFoldersWithLongPaths) {
     const testkit::TempFolder folder;
     for (const std::size_t length : {255, 260}) {
@@ -185,7 +211,7 @@ TEST(DiskRecordList, ListsFoldersWithLongPaths) {
         std::filesystem::create_directories(path);
         std::ofstream(path + "/cam_ch2_20230101120000_20230101130000.zav") << "x";
         CDiskRecordList list;
-        EXPECT_TRUE(list.ScanLocalFolder(std::filesystem::path(path).wstring()));
+        EXPECT_EQ(list.ScanLocalFolder(std::filesystem::path(path).wstring()).error, 0);
         EXPECT_EQ(list.GetRecordCount(), 1u);
     }
 }
@@ -199,7 +225,7 @@ TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
     std::filesystem::create_directory(folder / "folder.zav");
 
     CDiskRecordList list;
-    ASSERT_TRUE(list.ScanLocalFolder(folder.path().wstring() + L"/"));
+    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring() + L"/").error, 0);
     const auto rows = list.BuildRows();
     ASSERT_EQ(rows.size(), 3u);
 
@@ -221,11 +247,12 @@ TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
     EXPECT_EQ(rows[2].GetPath(), (folder / "holiday.avi").wstring());
 
     // What is no folder leaves the list alone; an empty folder empties it.
-    for (const std::wstring& other :
-         {std::wstring(), (folder / "none").wstring(), (folder / "holiday.avi").wstring()})
-        EXPECT_FALSE(list.ScanLocalFolder(other));
+    for (const auto& [other, error] : {std::pair(std::wstring(), 0),  // nobody has named one
+                                       {(folder / "none").wstring(), ENOENT},
+                                       {(folder / "holiday.avi").wstring(), ENOTDIR}})
+        EXPECT_EQ(list.ScanLocalFolder(other).error, error);
     EXPECT_EQ(list.GetRecordCount(), 3u);
-    EXPECT_TRUE(list.ScanLocalFolder((folder / "folder.zav").wstring()));
+    EXPECT_EQ(list.ScanLocalFolder((folder / "folder.zav").wstring()).error, 0);
     EXPECT_EQ(list.GetRecordCount(), 0u);
 }
 

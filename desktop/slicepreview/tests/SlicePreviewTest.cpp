@@ -159,18 +159,14 @@ TEST(SlicePreview, EachWindowBeginsAtItsSlice) {
 TEST(SlicePreview, SavesWhatAWindowShows) {
     World world;
     world.prepare();
-    std::string saved;
-    world.module->permits = [&](const std::string& call, const std::string& path) {
-        if (call == "SnapPicture") saved = path;
-        return true;
-    };
+    const testkit::TempFolder folder;
     const int window = world.page->GetWindows().back();
     EXPECT_EQ(world.preview->GetPosition(window), world.preview->GetSliceStart(window)->time);
-    world.preview->SnapPicture(window, L"/pictures/1.jpg", VEXO_MODULE::PM_IMAGE_JPEG);
+    world.preview->SnapPicture(window, (folder / "1.jpg").wstring(), VEXO_MODULE::PM_IMAGE_JPEG);
     world.loops.RunAll();
-    EXPECT_EQ(saved, "/pictures/1.jpg");
+    EXPECT_TRUE(std::filesystem::exists(folder / "1.jpg"));
     EXPECT_EQ(world.page->notice, L"");
-    world.preview->SnapPicture(99, L"/pictures/2.jpg", VEXO_MODULE::PM_IMAGE_JPEG);  // shows nothing
+    world.preview->SnapPicture(99, L"/2.jpg", VEXO_MODULE::PM_IMAGE_JPEG);  // shows nothing
     EXPECT_EQ(world.page->notice, L"The snapshot could not be saved.");
 }
 
@@ -220,10 +216,8 @@ TEST(SlicePreview, PlaysAndGoesOnBehindTheEnd) {
 }
 
 TEST(SlicePreview, SaysOnceWhyItEnds) {
-    const testkit::TempFolder folder;
-    const std::filesystem::path big = folder / "big.zav";
-    testkit::writeFile(big, {});
-    std::filesystem::resize_file(big, std::uintmax_t{1} << 32);
+    RecordRow big;
+    big.kibibytes = std::uint64_t{4} << 20;
     const auto refuse = [](World& world, const char* call, std::size_t players) {
         world.module->permits = [&world, call, players](const std::string& asked, const std::string&) {
             return asked != call || world.module->players.size() < players;
@@ -237,7 +231,7 @@ TEST(SlicePreview, SaysOnceWhyItEnds) {
          [](World& world) { world.preview->DoPreview(); }},
         {L"The file is bigger than 4G.It can not be previewed!",
          [&](World& world) {
-             world.preview->SelectSliceRecord({0, {}, big.wstring()});
+             world.preview->SelectSliceRecord({0, big, L"big.zav"});
          }},
         {L"Open the video file unsuccessfully!",
          [&](World& world) {

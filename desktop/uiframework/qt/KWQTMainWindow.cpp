@@ -5,7 +5,6 @@
 #include <QIcon>
 #include <QKeyEvent>
 #include <QPointer>
-#include <QScreen>
 
 namespace {
 
@@ -58,16 +57,13 @@ void CKWQTMainWindow::SetDlgIcon(const wchar_t* name) {
 }
 
 void CKWQTMainWindow::MacShowMaximize(bool on) {
-    if (on && !zoomed_) {
-        normalPlace_ = geometry();
-        zoomed_ = true;
-        tagRECT all = QRectToRect(screen()->availableGeometry());
-        MoveWindow(&all);
-    } else if (zoomed_) {
-        zoomed_ = false;
-        tagRECT before = QRectToRect(normalPlace_);
-        MoveWindow(&before);
-    }
+    setWindowState(windowState().setFlag(Qt::WindowMaximized, on));
+}
+
+void CKWQTMainWindow::changeEvent(QEvent* event) {
+    KWSkinnedWindow::changeEvent(event);
+    int across = width(), down = height();
+    if (sink && event->type() == QEvent::WindowStateChange) sink->OnDlgSize(0, across, down);
 }
 
 void CKWQTMainWindow::SetTopWindow(bool on) {

@@ -12,12 +12,13 @@ public:
     int DoModalDlg() override { return -1; }
     void MFCOK() override;
     void MFCCancel() override;
-    int IsDlgZoomed() override { return zoomed_; }
+    int IsDlgZoomed() override { return isMaximized(); }
     int ModifyDlgStyleEx(unsigned long, unsigned long, unsigned) override { return 1; }
     void SetWindowTextW(const wchar_t* title) override;
     void SetDlgIcon(unsigned) override {}
     void SetDlgIcon(const wchar_t* name) override;
-    // Fills the screen between the panels of the desktop, and gives the window its old place back.
+    // The desktop does it: it knows its screens and panels, and the window's old place. It may do so by
+    // itself, too. OnDlgSize follows each time.
     void MacShowMaximize(bool on) override;
     void SetTopWindow(bool on) override;
 
@@ -28,13 +29,11 @@ Q_SIGNALS:
     void sgnNormal() override;
 
 protected:
+    void changeEvent(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
     QPoint titlePosition(QSize) const override { return {15, 8}; }
-
-private:
-    bool zoomed_ = false;
-    QRect normalPlace_;
+    bool canBeDragged() const override { return !isMaximized(); }
 };

@@ -7,9 +7,11 @@
 #include <QPainter>
 #include <QPointer>
 #include <QScreen>
+#include <QTimer>
 #include <QUrl>
 #include <algorithm>
 
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/uiframework/qt/KWCustomEvent.h"
 
 namespace {
@@ -18,6 +20,14 @@ namespace {
 QRect availableAt(QPoint cursor) {
     const QScreen* screen = QGuiApplication::screenAt(cursor);
     return (screen ? screen : QGuiApplication::primaryScreen())->availableGeometry();
+}
+
+// Qt's own way loses what is no UTF-8.
+std::wstring pathOf(const QUrl& file) {
+    if (!file.isLocalFile()) return {};
+    const QByteArray path = QByteArray::fromPercentEncoding(file.path(QUrl::FullyEncoded).toLatin1());
+    const std::string host = file.host().toStdString();
+    return KW_SOFT_BASE::FromUtf8((host.empty() ? "" : "//" + host) + path.toStdString());
 }
 
 }  // namespace
@@ -384,8 +394,12 @@ void KWSkinnedWindow<Window>::dragEnterEvent(QDragEnterEvent* event) {
 template <class Window>
 void KWSkinnedWindow<Window>::dropEvent(QDropEvent* event) {
     const QList<QUrl> urls = event->mimeData()->urls();
-    const QString path = urls.isEmpty() ? QString() : urls.first().toLocalFile();
-    if (sink && !path.isEmpty()) sink->OnDlgFileDrop(path.toStdWString().c_str());
+    const std::wstring path = urls.isEmpty() ? std::wstring() : pathOf(urls.first());
+    if (path.empty()) return;
+    // The program that it came from waits for the end of this. What follows may take long, and ask the user.
+    QTimer::singleShot(0, this, [this, path] {
+        if (sink) sink->OnDlgFileDrop(path.c_str());
+    });
 }
 
 template class KWSkinnedWindow<QDialog>;

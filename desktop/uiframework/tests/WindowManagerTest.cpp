@@ -5,6 +5,7 @@
 #include <QImage>
 #include <QProcess>
 #include <QPushButton>
+#include <QScreen>
 #include <QWidget>
 
 #include "desktop/uiframework/KWDialog.h"
@@ -19,10 +20,12 @@ struct Sink : IKWDialogEvent {
     int Dlg_OnInitDialog(bool) override { return 1; }
     void OnDlgKeyDown(unsigned, unsigned pressed) override { key = pressed; }
     void OnDlgNcActivate(int on) override { active = on; }
+    void OnDlgSize(unsigned, int&, int&) override { wasZoomed = widget()->isMaximized(); }
     QWidget* widget() const { return static_cast<QWidget*>(GetUIWnd()); }
 
     unsigned key = 0;
     bool active = false;
+    bool wasZoomed = false;  // when it was told last
 };
 
 template <typename Condition>
@@ -74,6 +77,15 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
         runUntil([&] { return mainSink.active; });
         input("mousemove 150 110 mousedown 1 mousemove 200 130 mousemove 350 160 mouseup 1");
         runUntil([&] { return mainSink.widget()->pos() == QPoint(300, 150); });
+
+        const QRect place = mainSink.widget()->geometry();
+        for (const bool on : {true, false}) {
+            main->MacShowMaximize(on);
+            const QRect wanted = on ? mainSink.widget()->screen()->availableGeometry() : place;
+            runUntil([&] { return mainSink.widget()->geometry() == wanted; });
+            EXPECT_EQ(main->IsDlgZoomed(), on);
+            EXPECT_EQ(mainSink.wasZoomed, on);
+        }
 
         CKWDialog* const dialog = CreateKWDialog(&dialogSink, mainSink.GetUIWnd(), 0);
         dialog->SetSkin(&style);

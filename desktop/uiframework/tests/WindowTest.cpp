@@ -10,6 +10,7 @@
 #include <QtTest/QTest>
 #include <vector>
 
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/uiframework/KWControls.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/uiframework/KWSkin.h"
@@ -276,8 +277,9 @@ TEST_F(Windows, KeepTimersUnderTheIdsOfTheApplication) {
 TEST_F(Windows, ReportTheFirstFileDropped) {
     Sink sink;
     CKWDialog* const window = dialog(sink);
-    for (const QList<QUrl>& urls : {QList<QUrl>{QUrl("file:///a b.zav"), QUrl("file:///c.zav")},
-                                    QList<QUrl>{QUrl("http://d/e")}, QList<QUrl>{}}) {
+    for (const QList<QUrl>& urls :
+         {QList<QUrl>{QUrl("file:///a b.zav"), QUrl("file:///c.zav")}, QList<QUrl>{QUrl("http://d/e")},
+          QList<QUrl>{}, QList<QUrl>{QUrl::fromEncoded("file:///%C3%C5%25.zav")}}) {
         QMimeData data;
         data.setUrls(urls);
         QDragEnterEvent enter({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
@@ -285,7 +287,10 @@ TEST_F(Windows, ReportTheFirstFileDropped) {
         QDropEvent drop({5, 5}, Qt::CopyAction, &data, Qt::LeftButton, {});
         QApplication::sendEvent(sink.widget(), &drop);
     }
-    EXPECT_EQ(sink.dropped, QStringList{"/a b.zav"});
+    EXPECT_TRUE(sink.dropped.isEmpty());  // the program that it comes from waits no longer than that
+    runUntil([&] { return sink.dropped.size() == 2; });
+    EXPECT_EQ(sink.dropped[0], "/a b.zav");
+    EXPECT_EQ(KW_SOFT_BASE::ToUtf8(sink.dropped[1].toStdWString()), "/\xC3\xC5%.zav");  // no UTF-8
     DestroyKWDialog(window);
 }
 
@@ -379,10 +384,10 @@ TEST_F(Windows, TheMainWindowIsDraggedThroughItsViewsAndFillsTheScreen) {
     const QRect before = sink.widget()->geometry();
     main->MacShowMaximize(true);
     EXPECT_TRUE(main->IsDlgZoomed());
-    EXPECT_EQ(sink.widget()->geometry(), sink.widget()->screen()->availableGeometry());
+    runUntil([&] { return sink.widget()->geometry() == sink.widget()->screen()->availableGeometry(); });
     main->MacShowMaximize(false);
     EXPECT_FALSE(main->IsDlgZoomed());
-    EXPECT_EQ(sink.widget()->geometry(), before);
+    runUntil([&] { return sink.widget()->geometry() == before; });
     DestroyKWMainWnd(main);
     EXPECT_EQ(bar.GetUIWnd(), nullptr);
 }

@@ -121,8 +121,9 @@ int CStandInPlayer::SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRA
     return 1;
 }
 
-int CStandInPlayer::SnapPicture(const std::string& file, PM_IMAGE_TYPE) {
-    return state != closed && module.Permits("SnapPicture", file);
+SNAPSHOT CStandInPlayer::CatchPicture(PM_IMAGE_TYPE) {
+    if (state == closed || !module.Permits("CatchPicture", path)) return {};
+    return {{'p', 'i', 'c'}, time};
 }
 
 // ---- Groups ----

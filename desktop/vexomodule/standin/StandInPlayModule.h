@@ -92,7 +92,7 @@ struct CStandInPlayer : CVexoModule {
     int SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIBRATMODE mode, int width,
                             int height) override;
     RECORD_STATE CheckRecord() override { return record; }
-    int SnapPicture(const std::string& file, PM_IMAGE_TYPE type) override;
+    SNAPSHOT CatchPicture(PM_IMAGE_TYPE type) override;
 };
 
 // Members are kept, and told nothing.

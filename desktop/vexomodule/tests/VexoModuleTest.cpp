@@ -91,8 +91,7 @@ TEST_F(VexoModule, SavesThePictureThatStandsThereAfterAStep) {
     const auto file = folder / "picture.jpg";
     const auto clip = testkit::pixelsOf(testkit::clip("plain.h264"));
     const auto shown = [&] {
-        std::filesystem::remove(file);
-        EXPECT_TRUE(player->SnapPicture(file, PM_IMAGE_JPEG));
+        testkit::writeFile(file, player->CatchPicture(PM_IMAGE_JPEG).file);
         return testkit::pictureIn(file, clip);
     };
     ASSERT_TRUE(player->Open(record));
@@ -106,23 +105,7 @@ TEST_F(VexoModule, SavesThePictureThatStandsThereAfterAStep) {
     EXPECT_EQ(shown(), 52);
     ASSERT_TRUE(player->StepBackward());
     EXPECT_EQ(shown(), 51);
-    ASSERT_TRUE(player->StepForward());
-    EXPECT_TRUE(player->SnapPicture(file, PM_IMAGE_JPEG));
-    EXPECT_EQ(testkit::pictureIn(file, clip), 51);
-    EXPECT_EQ(testkit::pictureIn(folder / "picture[1].jpg", clip), 52);
-}
-
-TEST_F(VexoModule, NamesAPictureAfterItsOwnSecond) {
-    const testkit::TempFolder folder;
-    ASSERT_TRUE(player->Open(record));
-    ASSERT_TRUE(waitFor([&] { return player->IsRefFin() && listener.start != 0; }));
-    ASSERT_TRUE(player->Play());
-    ASSERT_TRUE(player->Pause());
-    ASSERT_TRUE(player->Seek(listener.start + 2));
-    ASSERT_TRUE(player->StepForward());
-    const std::wstring name = KW_SOFT_BASE::CKWDateTime::FromTime(listener.start + 2).ToDigits() + L"_17.jpg";
-    EXPECT_TRUE(player->SnapPicture(folder / "20010909014640_17.jpg", PM_IMAGE_JPEG));
-    EXPECT_TRUE(std::filesystem::exists((folder / "").wstring() + name));
+    EXPECT_EQ(player->CatchPicture(PM_IMAGE_JPEG).time, listener.start + 2);
 }
 
 TEST_F(VexoModule, BeginsFilesWithoutDatesWhenTheirNamesSay) {
@@ -140,9 +123,9 @@ TEST_F(VexoModule, AnswersNothingWithoutARecord) {
     FRAME_POS position;
     EXPECT_EQ(player->Play() + player->Pause() + player->Stop() + player->StepForward() + player->Seek(5) +
                   player->SetSpeed(2) + player->OpenAudio() + player->CloseAudio() +
-                  player->QueryInfo(&state) + player->GetKeyFramePos(0, &position) +
-                  player->SnapPicture("/missing.jpg", PM_IMAGE_JPEG) + player->Close(),
+                  player->QueryInfo(&state) + player->GetKeyFramePos(0, &position) + player->Close(),
               0);
+    EXPECT_TRUE(player->CatchPicture(PM_IMAGE_JPEG).file.empty());
     EXPECT_EQ(player->GetCurrentPlayTime(), 0u);
     EXPECT_EQ(player->GetPlayPort(), kNoPort);
 }

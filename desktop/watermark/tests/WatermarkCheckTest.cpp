@@ -136,6 +136,35 @@ TEST_F(WatermarkCheck, TellsWhatHappenedToARecord) {
     EXPECT_TRUE(CheckBytes(encrypted).isFalsified());
 }
 
+// As a power cut or a copy that broke off leaves it.
+TEST_F(WatermarkCheck, FindsNothingInAFrameThatZerosCutOff) {
+    const Bytes genuine = testkit::readFile(testkit::clip("marked.zav"));
+    const Frame last = framesOf(genuine).back();
+    for (const std::size_t cut : {last.begin, last.begin + 7, last.payload, (last.payload + last.trailer) / 2,
+                                  last.trailer, last.trailer + 3}) {
+        for (const std::size_t behind : {4, 1000, 300'000}) {
+            SCOPED_TRACE("cut at " + std::to_string(cut) + ", zeros behind: " + std::to_string(behind));
+            Bytes record(genuine.begin(), genuine.begin() + static_cast<std::ptrdiff_t>(cut));
+            record.resize(genuine.size() + behind);
+            const Seen seen = CheckBytes(record);
+            EXPECT_TRUE(seen.isOriginal());
+            EXPECT_EQ(seen.percent, 100);
+        }
+    }
+    for (const std::size_t behind : {0, 1000}) {
+        for (const std::size_t place : {last.payload + 10, last.trailer, last.trailer - 1}) {
+            SCOPED_TRACE("changed at " + std::to_string(place) + ", zeros behind: " + std::to_string(behind));
+            Bytes changed = genuine;
+            changed.resize(genuine.size() + behind);
+            changed[place] ^= 1;
+            EXPECT_TRUE(CheckBytes(changed).isFalsified());
+        }
+    }
+    Bytes amid = genuine;  // other frames stand behind them
+    std::fill_n(amid.begin() + static_cast<std::ptrdiff_t>(framesOf(genuine)[5].payload), 20, 0);
+    EXPECT_TRUE(CheckBytes(amid).isFalsified());
+}
+
 TEST_F(WatermarkCheck, GoesOnBehindWhatCannotBeChecked) {
     const std::wstring picture = (folder / "picture.zav").wstring(), empty = (folder / "empty.zav").wstring();
     std::filesystem::copy_file(testkit::clip("picture.jpg"), picture);
