@@ -54,7 +54,9 @@ public:
         };
         const std::uint32_t start = member.GetFileStartTime(), end = member.GetFileEndTime();
         const bool hasTimes = start <= end && end != 0;
-        if (hasTimes && !isNear(moment, std::clamp(moment, start, end), 2)) return 0;
+        // A clock that was set back inside the record has shown other times, too.
+        const std::uint32_t nearest = std::clamp(moment, std::min(start, shown), std::max(end, shown));
+        if (hasTimes && !isNear(moment, nearest, 2)) return 0;
         return isNear(moment, shown, 3);
     }
 
