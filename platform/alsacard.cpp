@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/alsapcm.h"
 #include "platform/soundcard.h"
 
 namespace platform {
@@ -58,7 +59,7 @@ std::unique_ptr<SoundCard> openAlsaCard(const std::string& device, int rate, int
     static_cast<void>(quiet);
 
     snd_pcm_t* opened = nullptr;
-    if (snd_pcm_open(&opened, device.c_str(), SND_PCM_STREAM_PLAYBACK, SND_PCM_NONBLOCK) != 0) return nullptr;
+    if (openPcm(&opened, device.c_str(), SND_PCM_STREAM_PLAYBACK) != 0) return nullptr;
     Pcm pcm(opened);
     constexpr int kMayResample = 1;
     if (snd_pcm_set_params(opened, SND_PCM_FORMAT_S16, SND_PCM_ACCESS_RW_INTERLEAVED,

@@ -173,6 +173,9 @@ std::int64_t File::size() {
     return size;
 }
 
+// Reads and writes don't use the position that this moves.
+bool File::canReach(std::int64_t size) { return result(::lseek(file_, size, SEEK_SET) < 0 ? errno : 0); }
+
 bool readStatus(const std::string& path, FileStatus& status) {
     struct statx found;
     if (::statx(AT_FDCWD, path.c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &found) != 0) return false;

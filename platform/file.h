@@ -55,6 +55,8 @@ public:
     std::int64_t position() const { return position_; }
     // -1 when the system doesn't tell.
     std::int64_t size();
+    // False where its drive has no files of this size: those of FAT32 end at 4 GiB.
+    bool canReach(std::int64_t size);
     // Never in place of anything: false with EEXIST when the name is taken, also at this very moment. Another
     // one may be tried then.
     bool giveName(const std::string& path);

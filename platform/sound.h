@@ -30,7 +30,11 @@ struct WaveFormat {
 };
 
 // A device that plays blocks one after the other at its own pace, as if they were one. Any thread may call;
-// nothing waits for the device. What is still queued when the object goes is not heard.
+// nothing waits for the device, but opening and closing for up to a tenth of a second. What is still queued
+// when the object goes is not heard.
+//
+// A device can stand still: nothing is plugged in, or its sound server hangs. After half a second the sound
+// passes by unheard, and comes back in time when the device plays again.
 //
 // A device that has run dry lets the next block wait a moment for company, up to 20 ms: sound that comes just
 // in time would otherwise break off again and again.
@@ -56,7 +60,7 @@ public:
     virtual std::int64_t position() const = 0;
 };
 
-// Null when there is no device or when it does not take the format.
+// Null when there is no device or when it does not take the format. One that answers late is Lost then.
 std::unique_ptr<WaveOut> openWaveOut(const WaveFormat& format);
 
 // A device that records. One thread at a time.

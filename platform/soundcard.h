@@ -7,7 +7,8 @@
 namespace platform {
 
 // What stands behind a WaveOut: takes frames of 16-bit samples and plays them. It holds about a tenth of a
-// second, and no call waits. One thread at a time.
+// second. No call waits until that is played, but any of them can as long as a sound server hangs. One thread
+// at a time.
 class SoundCard {
 public:
     virtual ~SoundCard() = default;

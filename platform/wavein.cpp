@@ -9,6 +9,7 @@
 #include <string>
 #include <thread>
 
+#include "platform/alsapcm.h"
 #include "platform/clock.h"
 #include "platform/sound.h"
 
@@ -49,7 +50,7 @@ std::unique_ptr<WaveIn> openAlsaMicrophone(const std::string& device, const Wave
     constexpr int kMayResample = 1;
     constexpr unsigned kBufferedMicroseconds = 500'000;
     snd_pcm_t* pcm = nullptr;
-    if (snd_pcm_open(&pcm, device.c_str(), SND_PCM_STREAM_CAPTURE, SND_PCM_NONBLOCK) != 0) return nullptr;
+    if (openPcm(&pcm, device.c_str(), SND_PCM_STREAM_CAPTURE) != 0) return nullptr;
     auto microphone = std::make_unique<AlsaMicrophone>(pcm, format.frameBytes());
     const snd_pcm_format_t samples = format.bits == 8 ? SND_PCM_FORMAT_U8 : SND_PCM_FORMAT_S16_LE;
     if (snd_pcm_set_params(pcm, samples, SND_PCM_ACCESS_RW_INTERLEAVED,

@@ -9,6 +9,10 @@
 namespace Quzon::QZFS {
 namespace {
 
+// As many as the partitions hold that a format makes. A disk that was made up could have eight times as many,
+// and fill the memory of all who list them.
+constexpr std::size_t kMostRecords = table::kEntries * superblock::kRingEntries;
+
 CQZFSDeviceManager::DiskState StateOf(int signature, int table) {
     using State = CQZFSDeviceManager::DiskState;
     if (signature == CPartitionTableWriter::Sound)
@@ -138,17 +142,20 @@ std::optional<CQZFSDeviceManager::DiskState> CQZFSDeviceManager::GetDiskState(
 int CQZFSDeviceManager::MountPartition(const std::string& name) {
     const std::string device = name.substr(0, name.rfind('-'));
     std::map<std::string, PartitionDescriptor> partitions;
+    std::size_t records = superblock::kRingEntries;  // with the most that this one can have
     {
         std::lock_guard lock(mutex_);
         const auto disk = disks_.find(device);
         if (disk == disks_.end() || !disk->second.partitions.contains(name)) return Unknown;
         if (mounted_.contains(name)) return Done;
         partitions = disk->second.partitions;
+        for (const auto& [each, other] : mounted_)
+            if (partitions.contains(each)) records += other->GetIndex().Records().size();
     }
     const PartitionDescriptor partition = partitions.at(name);
     auto mounted = std::make_shared<CDriverParam>();
-    const int result =
-        mounted->Mount(device, name, name.substr(device.size() + 1), partition.start, partition.size);
+    const int result = mounted->Mount(device, name, name.substr(device.size() + 1), partition.start,
+                                      partition.size, records <= kMostRecords);
     if (result != 0) return result;
 
     // Mounting may have restored a damaged sector.

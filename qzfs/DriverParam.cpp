@@ -107,7 +107,7 @@ bool CDriverParam::MayBeWritten(std::uint64_t start, std::uint64_t size) {
 }
 
 int CDriverParam::Mount(const std::string& device, const std::string& partition, const std::string& sequence,
-                        std::uint64_t start, std::uint64_t size) {
+                        std::uint64_t start, std::uint64_t size, bool listsRecords) {
     if (file_->IsOpen()) return 7;
     if (!file_->Open(device, MayBeWritten(start, size))) return 1;
     device_ = device;
@@ -126,7 +126,10 @@ int CDriverParam::Mount(const std::string& device, const std::string& partition,
         QZ_LOG(kSource, LogLevel::Info, "The qzfs version is : %s\n",
                IsCurrentLayout(superblock_) ? "qzfs_v3" : "qzfs_v2");
         if (errorFlag_ != Sound && lastError_ == None) CheckMirrors();
-        LoadTables(descriptor);
+        if (listsRecords)
+            LoadTables(descriptor);
+        else
+            damage_.push_back({start, 0, "the disk has too many records: none of these is listed"});
     }
     Log("Mount");
     for (const Damage& damage : damage_)

@@ -38,7 +38,7 @@ public:
     // 0 also when the partition proves damaged: ask GetErrorFlag. 1 when the device can't be opened, 7 when
     // this object has a partition already.
     int Mount(const std::string& device, const std::string& partition, const std::string& sequence,
-              std::uint64_t start, std::uint64_t size);
+              std::uint64_t start, std::uint64_t size, bool listsRecords = true);
 
     // Whether a mount may restore a sector: not where the partition ends beyond 2^33 sectors, unless it
     // begins the disk.

@@ -5,11 +5,11 @@
 namespace Quzon::QZFS {
 namespace {
 
-// Small clusters waste little on short records; a million of them is enough for any disk.
+// Small clusters waste little on short records.
 std::uint32_t ClusterSectorsFor(std::uint64_t sectors) {
     constexpr std::uint32_t kLargest = 1 << 20;
     std::uint32_t clusterSectors = 64;
-    while (sectors / clusterSectors > 1'000'000 && clusterSectors < kLargest) clusterSectors *= 2;
+    while (sectors / clusterSectors > kMostClusters && clusterSectors < kLargest) clusterSectors *= 2;
     return clusterSectors;
 }
 

@@ -109,8 +109,8 @@ bool QzfsComputeLayout(std::uint32_t clusterSectors, std::uint64_t sectors, std:
                        Sector& superblock, std::uint32_t& entrySectors, std::uint32_t& stateSectors) {
     using namespace superblock;
     // Positions are 32 bits wide on the disk; this many clusters keep them far below that.
-    constexpr std::uint64_t kMostClusters = 0x80000000;
-    if (clusterSectors == 0 || sectors / clusterSectors > kMostClusters) return false;
+    constexpr std::uint64_t kMostPossible = 0x80000000;
+    if (clusterSectors == 0 || sectors / clusterSectors > kMostPossible) return false;
     const std::uint64_t clusters = RoundUp(sectors / clusterSectors, 49152);
     entrySectors = static_cast<std::uint32_t>(clusters / ClusterEntry::kPerSector);
     stateSectors = static_cast<std::uint32_t>(clusters / kSectorSize);
@@ -177,7 +177,8 @@ std::optional<PartitionAreas> CheckAreas(const Sector& superblock, const Partiti
     const std::uint64_t entrySectors =
         RoundUp(areas.clusters, ClusterEntry::kPerSector) / ClusterEntry::kPerSector;
     const bool isSound = areas.clusterSectors != 0 && areas.firstCluster != 0 &&
-                         areas.firstCluster < areas.clusters && areas.ringEntries <= kRingEntries &&
+                         areas.firstCluster < areas.clusters && areas.clusters <= kMostClusters &&
+                         areas.ringEntries <= kRingEntries &&
                          fits(areas.dataArea, std::uint64_t{areas.clusters} * areas.clusterSectors) &&
                          fits(areas.entryTable, entrySectors) && fits(areas.ring, reserved::kRingSectors) &&
                          fits(areas.areaTable, reserved::kAreaTableSectors) &&

@@ -232,6 +232,10 @@ constexpr Field<std::uint64_t> kStart{24}, kSectors{32};
 // The unit to which areas of a partition are aligned. False for cluster sizes that give none: then it is 256.
 bool QzfsAlignmentUnit(std::uint32_t clusterSectors, std::uint32_t& unit);
 
+// This program formats partitions into no more clusters: they are enough for any disk. Their table takes 32
+// MB.
+constexpr std::uint32_t kMostClusters = 1'000'000;
+
 // Fills the superblock of an empty partition. `entrySectors` and `stateSectors` become the sizes of the
 // cluster entry table and of a table with one byte a cluster. False when the partition can't hold its tables.
 bool QzfsComputeLayout(std::uint32_t clusterSectors, std::uint64_t sectors, std::uint64_t startLba,
@@ -240,7 +244,8 @@ bool QzfsComputeLayout(std::uint32_t clusterSectors, std::uint64_t sectors, std:
 // Reserves an extra area behind the reserved clusters. 0 done, 10 no room: nothing changed.
 int QzfsAddExtraArea(Sector& superblock, std::uint32_t extraSectors);
 
-// Where a partition's tables and clusters are, once what its superblock claims was compared with its size.
+// Where a partition's tables and clusters are, once what its superblock claims was compared with its size and
+// with what a format makes.
 struct PartitionAreas {
     std::uint64_t start;  // LBA; all functions below give LBAs, too
     std::uint32_t clusterSectors;

@@ -51,13 +51,24 @@ bool IsValidPartitionList(const std::vector<PartitionDescriptor>& partitions) {
     return true;
 }
 
-bool CanBeWritten(const std::vector<PartitionDescriptor>& partitions) {
-    if (partitions.empty() || partitions.size() > table::kEntries || !IsValidPartitionList(partitions))
-        return false;
-    for (const auto& a : partitions)
-        for (const auto& b : partitions)
-            if (&a != &b && a.start + a.size > b.start && b.start + b.size > a.start) return false;
-    return true;
+bool Overlap(const PartitionDescriptor& a, const PartitionDescriptor& b) {
+    return a.start <= b.start ? b.start - a.start < a.size : a.start - b.start < b.size;
+}
+
+// A table that was made up can list the same partition many times, and all its records with it. The earlier
+// one counts; false when others were left out.
+bool LeaveOutOverlapping(std::vector<PartitionDescriptor>& partitions) {
+    std::vector<PartitionDescriptor> apart;
+    for (const PartitionDescriptor& each : partitions)
+        if (std::ranges::none_of(apart, [&](const auto& earlier) { return Overlap(earlier, each); }))
+            apart.push_back(each);
+    std::swap(partitions, apart);
+    return partitions.size() == apart.size();
+}
+
+bool CanBeWritten(std::vector<PartitionDescriptor> partitions) {
+    return !partitions.empty() && partitions.size() <= table::kEntries && IsValidPartitionList(partitions) &&
+           LeaveOutOverlapping(partitions);
 }
 
 Sector MakeTable(const std::vector<PartitionDescriptor>& partitions) {
@@ -158,7 +169,7 @@ bool CPartitionTableWriter::ReadEntries(const Sector& sector, std::vector<Partit
         if (entry.size != 0 && (i == 0 || entry.start != 0)) partitions.push_back(entry);
     }
     const bool isComplete = ReadExtendedList(sector, partitions);
-    if (IsValidPartitionList(partitions)) return isComplete;
+    if (IsValidPartitionList(partitions)) return LeaveOutOverlapping(partitions) && isComplete;
     partitions.clear();
     return false;
 }

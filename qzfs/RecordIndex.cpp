@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -179,6 +180,7 @@ private:
             if (!found.isConfirmed) doubtful_[found.record.firstCluster].found = &found;
         }
         std::vector<RecordEntry> lost;
+        std::size_t tooMany = 0;
         ForEachCluster([&](std::uint32_t cluster, const ClusterEntry& entry) {
             if (entry.first != 0) highestUsed_ = cluster;
             const bool isHead =
@@ -197,16 +199,46 @@ private:
                 return;  // as the ring tells it
             else if (here != doubtful_.end() && !here->second.found->isConfirmed)
                 Settle(*here->second.found, head);  // the number in its first cluster is damaged
-            else if (!isKnown)
+            else if (!isKnown && lost.size() < areas_.ringEntries)
                 lost.push_back(head);
+            else if (!isKnown)
+                ++tooMany;
         });
         EndRun(true);
+        for (const RecordEntry& record : lost) found_.push_back({record, true});
+        const std::size_t repeated = LeaveOutRepeated();
+        tooMany += LeaveOutSurplus();
         for (Found& found : found_)
             if (!found.isConfirmed) EstimateSize(found.record);
-        for (const RecordEntry& record : lost) found_.push_back({record, true});
         Tell(lost.size(), "records are missing in the index and were found by their clusters");
         Tell(settled_, "records are told differently by the index and their clusters");
+        Tell(repeated, "entries of the index name a record that another one names");
+        Tell(tooMany, "records are more than the index can hold: they were left out");
         Tell(std::max(Written(), found_.size()) - found_.size(), "records are lost");
+    }
+
+    // A cluster begins one record, however many entries name it: the one that it confirms, if there is any.
+    std::size_t LeaveOutRepeated() {
+        std::ranges::sort(found_, {}, [](const Found& found) {
+            return std::tuple(found.record.firstCluster, !found.isConfirmed, found.record.indexNumber);
+        });
+        const auto repeated = std::unique(found_.begin(), found_.end(), [](const Found& a, const Found& b) {
+            return a.record.firstCluster == b.record.firstCluster;
+        });
+        const auto count = static_cast<std::size_t>(found_.end() - repeated);
+        found_.erase(repeated, found_.end());
+        return count;
+    }
+
+    // A table that was made up can have a record in every cluster. The ring's entry 0 is never used.
+    std::size_t LeaveOutSurplus() {
+        const std::size_t most = std::max(areas_.ringEntries, 1u) - 1;
+        if (found_.size() <= most) return 0;
+        std::stable_partition(found_.begin(), found_.end(),
+                              [](const Found& found) { return found.isConfirmed; });
+        const std::size_t count = found_.size() - most;
+        found_.erase(found_.end() - static_cast<std::ptrdiff_t>(count), found_.end());
+        return count;
     }
 
     // Counts the clusters of doubtful records. Where the entries of a first cluster and of some behind it are

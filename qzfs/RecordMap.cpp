@@ -1,12 +1,17 @@
 #include "qzfs/RecordMap.h"
 
 #include <algorithm>
+#include <map>
 
 namespace Quzon::QZFS {
 namespace {
 
 // So far apart two clusters of a record may lie to be found without their link: 2 MiB of the table.
 constexpr std::uint32_t kWidestGap = 65536;
+
+// So many other records are looked up to see whether a cluster is theirs. Each lies elsewhere in the table:
+// on a disk that was made for it, there would be hours of seeking.
+constexpr std::size_t kMostLookedUp = 500;
 
 class ChainReader {
 public:
@@ -30,11 +35,15 @@ private:
         return entry && entry->first == first_ ? entry : std::nullopt;
     }
 
-    // Whether a cluster's entry is sound enough to name some record.
-    bool IsNamed(std::uint32_t cluster, const std::optional<ClusterEntry>& entry) const {
+    // Whether a cluster's entry is sound enough to name some record. Behind too many lookups each is
+    // believed.
+    bool IsNamed(std::uint32_t cluster, const std::optional<ClusterEntry>& entry) {
         if (!entry || !areas_.HoldsRecords(entry->first) || entry->first > cluster) return false;
+        const auto known = isHead_.find(entry->first);
+        if (known != isHead_.end()) return known->second;
+        if (entry->first == cluster || isHead_.size() >= kMostLookedUp) return true;
         const auto head = entryOf_(entry->first);
-        return head && head->first == entry->first;
+        return isHead_[entry->first] = head && head->first == entry->first;
     }
 
     // An empty record has a cluster, too.
@@ -123,6 +132,7 @@ private:
     const std::uint64_t bytes_;  // of the record, rounded up to KiB
     const ReadClusterEntry& entryOf_;
     std::vector<std::uint32_t> clusters_;
+    std::map<std::uint32_t, bool> isHead_;  // of another record, as far as that was looked up
     bool isSizeSure_ = true, isLengthExact_ = true;
 };
 

@@ -16,7 +16,7 @@ namespace testkit {
 // A test on a desktop of its own: a screen, a window manager, and a mouse and a keyboard as a user has them.
 class DesktopTest : public testing::Test {
 protected:
-    DesktopTest() {
+    explicit DesktopTest(int width = 1280, int height = 720) : screen(width, height) {
         application_.styleHints()->setMouseDoubleClickInterval(0);
         application_.setQuitOnLastWindowClosed(true);  // another test may have changed it for the process
     }

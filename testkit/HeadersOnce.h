@@ -31,8 +31,9 @@ inline std::vector<std::uint8_t> withHeadersOnce(std::span<const std::uint8_t> r
         bool isH265 = false;
         std::size_t check = 0;
         Qzav::forEachRecord(extension, [&](std::span<const std::uint8_t> told) {
-            if (told[0] == 0x81) isH265 = Qzav::kVideoCodecs[told[2]] == VideoCodec::H265;
-            if (told[0] == 0x88) check = static_cast<std::size_t>(told.data() - thinned.data()) + 1;
+            if (told[0] == Qzav::Tag::Codec) isH265 = Qzav::kVideoCodecs[told[2]] == VideoCodec::H265;
+            if (told[0] == Qzav::Tag::Check)
+                check = static_cast<std::size_t>(told.data() - thinned.data()) + 1;
         });
         thinned.resize(at + head);
         auto rest = record.subspan(head, length - head - Qzav::kTrailerSize);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 namespace codecs {
 
 // How large the pictures of a stream may be. A few bytes can ask for some that take minutes and gigabytes:
@@ -16,7 +18,9 @@ struct PictureLimit {
     }
 
     constexpr bool allows(int wantedWidth, int wantedHeight) const {
-        return wantedWidth <= width && wantedHeight <= height;
+        constexpr std::int64_t kMostPixels = 1 << 26;  // twice the 8K of the largest cameras
+        return wantedWidth <= width && wantedHeight <= height &&
+               std::int64_t{wantedWidth} * wantedHeight <= kMostPixels;
     }
 };
 

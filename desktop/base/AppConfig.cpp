@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "desktop/base/ConfigPersistent.h"
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/KWStreamConvert.h"
 
 using KW_SOFT_BASE::CKWStreamConvert;
@@ -39,7 +40,8 @@ void visitItems(CAppConfig& config, const Visitor& visitor) {
     visitor.flag(L"isForeign", config.isForeign, false);
     visitor.number(L"ShowTrace", config.ShowTrace, 0, {0, 7});
     visitor.flag(L"CleanIndex", config.CleanIndex, true);
-    visitor.number(L"VideoFormat", config.VideoFormat, 0, {0, 1});
+    visitor.number(L"VideoFormat", config.VideoFormat, 0,
+                   {0, static_cast<int>(std::size(VEXO_MODULE::kExportFormats)) - 1});
     visitor.number(L"SnapFormat", config.SnapFormat, 1, {0, 1});
     visitor.text(L"windowNum", config.windowNum, L"1");
     visitor.text(L"softwareuse", config.softwareuse, L"1");

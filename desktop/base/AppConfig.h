@@ -35,7 +35,7 @@ public:
     std::atomic<bool> ShowGPS = false;
     std::atomic<int> ShowTrace = 0;  // lines drawn over the video: 1 rules, 2 alarms, 4 tracks
     bool CleanIndex = false;         // empty the index folder at the end
-    int VideoFormat = 0;             // of records that are taken along: 0 ZAV, 1 AVI
+    int VideoFormat = 0;             // of records that are taken along, see ExportFormats.h
     int SnapFormat = 1;              // of snapshots: 0 BMP, 1 JPEG
 
     // How many windows play together, as a decimal number, and the channel that each shows, window 1 first,

@@ -6,6 +6,7 @@
 #include <array>
 #include <ctime>
 #include <filesystem>
+#include <functional>
 #include <optional>
 
 #include "desktop/base/FolderPath.h"
@@ -37,6 +38,13 @@ void makeRoom(const std::wstring& folder) {
     std::uint64_t free = 0;
     CKWFile::GetDiskFreeSpace(ToUtf8(folder).c_str(), &free);
     if (free < kEnough) PurgeOldIndexFiles();
+}
+
+void removeIf(const std::function<bool(const fs::path&)>& isUseless) {
+    std::error_code error;
+    fs::directory_iterator entry(ToUtf8(GetIndexFolder()), error);
+    for (; !error && entry != fs::directory_iterator(); entry.increment(error))
+        if (isUseless(entry->path())) CKWFile::DeleteFile(entry->path().c_str());
 }
 
 }  // namespace
@@ -85,14 +93,18 @@ void SaveIndexFile(const void* data, std::size_t length, const std::wstring& rec
 
 void PurgeOldIndexFiles() {
     constexpr std::int64_t kWeek = 7 * 24 * 60 * 60;
-    std::error_code error;
-    fs::directory_iterator entry(ToUtf8(GetIndexFolder()), error);
-    for (; !error && entry != fs::directory_iterator(); entry.increment(error)) {
+    removeIf([](const fs::path& file) {
         platform::FileStatus status;
-        const std::string path = entry->path();
-        if (CKWFile::Stat(path.c_str(), &status) == 0 && std::time(nullptr) - status.accessed > kWeek)
-            CKWFile::DeleteFile(path.c_str());
-    }
+        return CKWFile::Stat(file.c_str(), &status) == 0 && std::time(nullptr) - status.accessed > kWeek;
+    });
+}
+
+void RemoveDiskIndexFiles() {
+    removeIf([](const fs::path& file) {
+        std::string record = file.filename();
+        std::ranges::replace(record, '_', '/');
+        return Quzon::Infra::isDiskRecord(record);
+    });
 }
 
 void RemoveIndexFolder() { CKWFile::RemoveDirectoryTree(ToUtf8(GetIndexFolder()).c_str()); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/KWStreamConvert.h"
 
 using KW_SOFT_BASE::CKWDateTime;
@@ -118,6 +119,12 @@ std::optional<RecordName> scan(std::wstring_view fileName, bool (*isInName)(wcha
 }
 
 }  // namespace
+
+std::vector<std::wstring> CNamingRuleParser::OfExports() {
+    std::vector<std::wstring> endings;
+    for (const auto& format : VEXO_MODULE::kExportFormats) endings.push_back(format.ending);
+    return endings;
+}
 
 CNamingRuleParser::CNamingRuleParser(std::vector<std::wstring> extensions)
     : extensions_(std::move(extensions)) {}

@@ -25,7 +25,7 @@ struct RecordName {
 class CNamingRuleParser {
 public:
     // Extensions are written with their dot, in small letters.
-    explicit CNamingRuleParser(std::vector<std::wstring> extensions = {L".zav", L".avi"});
+    explicit CNamingRuleParser(std::vector<std::wstring> extensions = OfExports());
 
     // Whatever the case of its letters.
     bool IsAcceptedExtension(std::wstring_view extension) const;
@@ -42,5 +42,7 @@ public:
     std::optional<KW_SOFT_BASE::CKWDateTime> ParseDate(std::wstring_view text) const;
 
 private:
+    static std::vector<std::wstring> OfExports();
+
     std::vector<std::wstring> extensions_;
 };

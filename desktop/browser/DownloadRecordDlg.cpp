@@ -24,6 +24,8 @@ std::wstring Describe(int value) {
             return GetLangText(L"Incomplete");
         case DOWNLOAD_SKIPPED:
             return GetLangText(L"Skip");
+        case DOWNLOAD_TOO_LARGE:
+            return GetLangText(L"Too large");
         case DOWNLOAD_DISK_GONE:
         case DOWNLOAD_NOT_WRITTEN:
             return GetLangText(L"Failed");
@@ -102,6 +104,10 @@ void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
     const int last = static_cast<int>(std::ssize(names_)) - 1;
     const bool endsAll = IsDiskGone(value) || value == DOWNLOAD_NOT_WRITTEN;
     list_->SetItemText(row, kPercent, Describe(value).c_str());
+    if (value == DOWNLOAD_TOO_LARGE)
+        list_->SetToolTipText(
+            row, kPercent,
+            GetLangText(L"This drive can't hold a file of that size. On FAT32 they end at 4 GB."));
     for (int each = row + 1; endsAll && each <= last; ++each)
         list_->SetItemText(each, kPercent, GetLangText(L"Failed"));
     if (value >= 0 && value < DOWNLOAD_DONE) return;

@@ -1,6 +1,7 @@
 // The ticked rows of a recorder disk become files.
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/FolderPath.h"
 #include "desktop/base/LangText.h"
 #include "desktop/browser/FileList.h"
 #include "desktop/playback/PlayManagerUILogic.h"
@@ -16,6 +17,7 @@ void CFileListEventImp::DownloadChecked() {
     if (!chosen.front().IsOnRecorderDisk())
         return Tell(GetLangText(L"Local disk record doesn't need to download..."));
     const CAppConfig& settings = *CAppConfig::GetInstance();
-    const std::wstring folder = settings.UseVideoPath ? settings.VideoPath : page_.AskForFolder();
+    const bool isKnown = settings.UseVideoPath && !settings.VideoPath.empty();
+    const std::wstring folder = isKnown ? NormalizeFolderPath(settings.VideoPath) : page_.AskForFolder();
     controller_.GetTakeAlong().DownloadRecord(folder, chosen);
 }

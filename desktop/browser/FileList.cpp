@@ -114,7 +114,10 @@ void CFileListEventImp::SelectActivated(int id, int index) {
     source_->SetCurSel(isDisk_ ? kExternDisk : kLocalDisk);  // as long as the controller is busy
     if (IsBusy()) return;
     ShowSource(index == kExternDisk);
-    isDisk_ ? CountDisks() : BrowseLocalFolder();
+    if (isDisk_)
+        CountDisks();
+    else
+        BrowseLocalFolder();
 }
 
 void CFileListEventImp::CountDisks() {
@@ -143,9 +146,11 @@ void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DIS
     if (std::exchange(searchesNext_, false) && disks.size() == 1) SearchDisk(0);
 }
 
-void CFileListEventImp::BrowseLocalFolder() {
+// False when the user has chosen none.
+bool CFileListEventImp::BrowseLocalFolder() {
     const std::wstring chosen = ChooseFolder(*folder_, GetLangText(L"Prompt"), GetUIWnd());
     if (!chosen.empty()) folder_->SetWindowTextW(chosen.c_str());
+    return !chosen.empty();
 }
 
 std::wstring CFileListEventImp::GetFolder() const {
@@ -158,7 +163,10 @@ std::wstring CFileListEventImp::GetFolder() const {
 
 void CFileListEventImp::OnBtnSearch() {
     if (IsBusy()) return;
-    if (!isDisk_) return SearchFolder(GetFolder());
+    if (!isDisk_) {
+        if (!GetFolder().empty() || BrowseLocalFolder()) SearchFolder(GetFolder());
+        return;
+    }
     if (disk_->GetCurSel() >= 0) return SearchDisk(disk_->GetCurSel());
     searchesNext_ = true;
     CountDisks();

@@ -10,6 +10,7 @@
 #include "desktop/records/ChosenRecord.h"
 #include "desktop/records/HelperLogic.h"
 #include "desktop/uiframework/KWComboBox.h"
+#include "desktop/uiframework/KWEditCtrl.h"
 #include "desktop/uiframework/KWView.h"
 #include "desktop/vexomodule/FileSystemModule.h"
 
@@ -18,7 +19,6 @@ class CPlayModule;
 }
 class CFilterPanel;
 class CKWButton;
-class CKWEditCtrl;
 class CPlayManagerUILogic;
 class CRecordPages;
 class CScreenShotDownloadDlg;
@@ -30,6 +30,7 @@ class CScreenShotDownloadDlg;
 // it is when the rows are replaced. GUI thread only.
 class CFileListEventImp final : public IKWViewEvent,
                                 public IKWComboBoxEvent,
+                                public IKWEditCtrlEvent,
                                 public IHelperLogicRet,
                                 public IPlaybackRecords,
                                 public std::enable_shared_from_this<CFileListEventImp> {
@@ -78,13 +79,14 @@ private:
     int OnCreate() override;
     void OnSize(unsigned type, int width, int height) override;
     void SelectActivated(int id, int index) override;
+    void EDIT_OnEnterPressed(unsigned, wchar_t*) override { OnBtnSearch(); }
     void Task_FileListFilter_Ret(std::vector<RecordRow>& rows) override;
 
     bool IsBusy() const;
     void CloseAll();
     void ShowSource(bool isDisk);
     void CountDisks();
-    void BrowseLocalFolder();
+    bool BrowseLocalFolder();
     std::wstring GetFolder() const;
     void OnBtnSearch();
     void SearchFolder(const std::wstring& folder);

@@ -140,6 +140,7 @@ void CFilterPanel::SetChoices(const FilterChoices& choices) {
 
     Show(*beginDate_, *beginTime_, choices.begin);
     Show(*endDate_, *endTime_, choices.end);
+    Show(*momentDate_, *momentTime_, choices.begin);
 }
 
 std::optional<CKWDateTime> CFilterPanel::Read(const CKWEditCtrl& date, const CKWDateTimeCtrl& time,

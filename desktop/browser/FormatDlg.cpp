@@ -87,7 +87,7 @@ void CFormatDlgEventImp::OnBtnOK() {
     const VEXO_MODULE::EXTERN_DISK& disk = disks_.at(number);
     const std::wstring question = GetLangText(L"HardiskFormat") +
                                   (L"\n\n" + NameDisk(number, disk.device) + L": " + DescribeDisk(disk));
-    if (ShowMessageDialog(question.c_str(), GetLangText(L"Prompt"), GetUIWnd(), MessageButtons::okCancel) !=
+    if (ShowMessageDialog(question.c_str(), GetLangText(L"Prompt"), GetUIWnd(), MessageButtons::cancelOk) !=
         1)
         return;
     dialog_->MFCOK();

@@ -16,6 +16,14 @@ constexpr std::size_t kPageRows = 32;
 constexpr int kBox = 22, kTime = 131;  // widths
 constexpr int kEndColumn = 3;
 
+// Files with names of their own tell no time.
+std::wstring DescribeStart(const RecordRow& record) {
+    const std::wstring time = DescribeTime(record.GetNotedStart());
+    if (!time.empty() || record.IsOnRecorderDisk()) return time;
+    const std::wstring path = record.GetPath();
+    return path.substr(path.rfind(L'/') + 1);
+}
+
 // What the list tells of a record: a line for each column.
 constexpr struct {
     const wchar_t* title;
@@ -23,7 +31,7 @@ constexpr struct {
     std::wstring (*text)(const RecordRow& record);
 } kColumns[] = {
     {L"Channel", 52, [](const RecordRow& record) { return DescribeChannel(record.channel); }},
-    {L"Begin Time", kTime, [](const RecordRow& record) { return DescribeTime(record.GetNotedStart()); }},
+    {L"Begin Time", kTime, DescribeStart},
     {L"End Time", kTime, [](const RecordRow& record) { return DescribeTime(record.GetNotedEnd()); }},
     {L"Size", 78, [](const RecordRow& record) { return std::to_wstring(record.kibibytes); }},
     {L"File Path", 131, [](const RecordRow& record) { return record.GetPath(); }},
@@ -68,7 +76,7 @@ void CRecordPages::OnSize(unsigned, int width, int height) {
     constexpr int kScrollBar = 12, kShortest = 70;
     const int room = width - 2 - kScrollBar - kBox - kColumns[0].width - kTime;
     rows_->SetColumnWidth(kEndColumn, std::clamp(room, kShortest, kTime));
-    download_->MoveWindow(0, height - 28, 80, 25);
+    download_->MoveWindow(0, height - 26, 80, 25);
 }
 
 void CRecordPages::ShowRows() { rows_->SetItems(browser_.GetRecords().size()); }

@@ -95,6 +95,9 @@ constexpr DialogStyle flat(const wchar_t* background) {
 constexpr ImageButtonStyle kCloseButton{L"close-normal.png", L"close-hover.png", L"close-pressed.png",
                                         L"close-disabled.png"};
 
+// As high as wanted, or as the screen has room below the window `parent`, which may be null.
+int FitDialogHeight(const void* parent, int wanted);
+
 // The frame, title and size of a dialog that was just created, and a place in the middle of the window above
 // it or of the screen. It stays hidden; its sink builds the controls meanwhile.
 void SetUpDialog(CKWDialog& dialog, DialogStyle style, const wchar_t* title, int width, int height);

@@ -51,14 +51,15 @@ void CMessageNotifier::CreateView() {
 // The text stands in the middle of its place, or goes down from the title when it is long. The panel grows
 // with it, and gets wider before it is higher than screens are.
 void CMessageNotifier::SetText(const wchar_t* text) {
-    constexpr int kLeft = 20, kMiddle = 53, kTop = 40, kHighest = 500;
+    constexpr int kLeft = 20, kMiddle = 53, kTop = 40;
+    const int highest = FitDialogHeight(nullptr, 560) - kTop - kLeft;
     int panel = kWidth, width = 0, height = 0;
     for (;; panel *= 2) {
         width = panel - 2 * kLeft, height = 1;
         text_->MoveWindow(kLeft, 0, width, height);  // it grows as it needs, and never shrinks
         text_->SetStaticText(text);
         text_->GetTextSize(width, height);
-        if (height <= kHighest || panel > kWidth) break;
+        if (height <= highest || panel > kWidth) break;
     }
     text_->MoveWindow(kLeft, std::max(kMiddle - height / 2, kTop), width, height);
     dialog_->MoveWindow(0, 0, panel, std::max(kTop + height + kLeft, kHeight));

@@ -11,7 +11,9 @@
 void ShowNotification(const wchar_t* text, int milliseconds);
 void ShowNotificationModal(const wchar_t* text, int milliseconds);
 
-enum class MessageButtons { ok, okCancel };
+// The first of them stands at the left and is what Return presses: ask with `cancelOk` before what can't be
+// undone.
+enum class MessageButtons { ok, okCancel, cancelOk };
 // A box with a message: 1 after OK, 2 after Cancel or a close. `parent` is a GetUIWnd() or null. A question
 // always waits for its answer, so ask none inside a task.
 int ShowMessageDialog(const wchar_t* text, const wchar_t* caption, void* parent,

@@ -67,14 +67,14 @@ int CPagedList::OnCreate() {
 }
 
 void CPagedList::OnSize(unsigned, int width, int height) {
-    constexpr int kBar = 30, kButton = 40;
+    constexpr int kBar = 30, kButton = 40, kRing = 4;  // that shows where the keyboard is, around the list
     const int top = pageItems_ == 0 ? height : height - kBar;
     list_->MoveWindow(0, 0, width, top);
     if (pageItems_ == 0) return;
-    number_->MoveWindow(width - 183, top + 2, 60, 24);
-    pages_->MoveWindow(width - 118, top + 1, 36, 28);
-    previous_->MoveWindow(width - 1 - 2 * kButton, top + 2, kButton, 25);
-    next_->MoveWindow(width - 1 - kButton, top + 2, kButton, 25);
+    number_->MoveWindow(width - 183, top + kRing, 60, 24);
+    pages_->MoveWindow(width - 118, top + kRing, 36, 24);
+    previous_->MoveWindow(width - 1 - 2 * kButton, top + kRing, kButton, 25);
+    next_->MoveWindow(width - 1 - kButton, top + kRing, kButton, 25);
 }
 
 // ---- Pages ----

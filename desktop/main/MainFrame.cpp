@@ -52,10 +52,11 @@ CMainFrameEventImp::CMainFrameEventImp() : dialog_(CreateKWMainWnd(this, nullptr
     dialog_->SetSkin(&frame);
     dialog_->Create(GetLangText(L"ProductName"), nullptr);
     dialog_->SetDlgIcon(L"Vaultine.png");
-    constexpr int kWidth = 1000, kHeight = 700;
+    constexpr int kWidth = 1000, kHeight = 700, kLeastWidth = 960, kLeastHeight = 540;
     dialog_->MoveWindow(0, 0, kWidth, kHeight);
     dialog_->CenterWindow();
     const QSize screen = static_cast<QWidget*>(GetUIWnd())->screen()->availableSize();
+    dialog_->SetMinimumSize(std::min(kLeastWidth, screen.width()), std::min(kLeastHeight, screen.height()));
     if (screen.width() < kWidth || screen.height() < kHeight) toolBar_->ToggleMaximized();
     dialog_->ShowWindow(1);
     dialog_->ActiveWindow();

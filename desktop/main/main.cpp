@@ -111,6 +111,12 @@ void start(std::unique_ptr<CMainFrameEventImp>& frame) {
     QGuiApplication::setFallbackSessionManagementEnabled(false);
     QObject::connect(qApp, &QGuiApplication::commitDataRequest, [&config] { config.Save(); });
     QTimer::singleShot(0, KeepSystemAwake);
+    // Before anything plays. Most people have no maps, and no use for a web engine.
+    constexpr int kSoon = 1000;
+    if (config.softwareuse == L"0")
+        QTimer::singleShot(kSoon, [&frame] {
+            if (frame->GetDialog()->IsDlgVisible()) frame->GetMap().Prepare();
+        });
     QApplication::exec();
 }
 

@@ -22,7 +22,7 @@ CMapDlgEventImp::CMapDlgEventImp(void* parent, WebViewCreator create)
       dialog_(CreateKWDialog(this, parent, 0)) {
     dialog_->VariableSize(true);
     dialog_->SetMinimumSize(300, 300);
-    SetUpDialog(*dialog_, DialogFrame::tall, GetLangText(L"Map"), 800, 640);
+    SetUpDialog(*dialog_, DialogFrame::tall, GetLangText(L"Map"), 800, FitDialogHeight(parent, 640));
 }
 
 CMapDlgEventImp::~CMapDlgEventImp() {
@@ -80,16 +80,19 @@ void CMapDlgEventImp::Show() {
     Open();
 }
 
+void CMapDlgEventImp::Prepare() {
+    if (view_) return;
+    auto* const window = static_cast<QWidget*>(GetUIWnd());
+    view_ = new QMapHtmlView(window, CAppConfig::GetInstance()->MapType, create_);
+    view_->SetMode(mapMoves_->GetCheck());
+    PlaceView(window->width(), window->height());
+    view_->show();
+}
+
 void CMapDlgEventImp::Open() {
     dialog_->ShowWindow(1);
     dialog_->ActiveWindow();
-    if (!view_) {
-        auto* const window = static_cast<QWidget*>(GetUIWnd());
-        view_ = new QMapHtmlView(window, CAppConfig::GetInstance()->MapType, create_);
-        view_->SetMode(mapMoves_->GetCheck());
-        PlaceView(window->width(), window->height());
-        view_->show();
-    }
+    Prepare();
     ClearTrack();
     ShowHint();
 }
@@ -126,7 +129,7 @@ void CMapDlgEventImp::ClearTrack() {
 
 void CMapDlgEventImp::EndTrack() {
     last_.reset();
-    if (view_ && CAppConfig::GetInstance()->MapType != MAP_SERVICE) view_->Clear();
+    if (view_ && view_->GetMapType() != MAP_SERVICE) view_->Clear();
 }
 
 void CMapDlgEventImp::ShowStartPosition(const VEXO_MODULE::VideoGPS& gps) {
@@ -139,5 +142,5 @@ void CMapDlgEventImp::ShowStartPosition(const VEXO_MODULE::VideoGPS& gps) {
 
 // A map service does that by itself.
 MapPoint CMapDlgEventImp::Correct(const MapPoint& point) const {
-    return CAppConfig::GetInstance()->MapType == MAP_SERVICE ? point : cities_.Correct(point);
+    return view_->GetMapType() == MAP_SERVICE ? point : cities_.Correct(point);
 }

@@ -20,6 +20,9 @@ public:
     explicit CMapDlgEventImp(void* parent, WebViewCreator create = CreateWebView);
     ~CMapDlgEventImp() override;
 
+    // Makes the page, which holds up the GUI thread for a moment. The first opening does it otherwise, while
+    // people watch their records.
+    void Prepare();
     // Brings the window up. It shows the track from now on, until it is closed.
     void Show();
 

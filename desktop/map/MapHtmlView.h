@@ -18,6 +18,8 @@ public:
     QMapHtmlView(QWidget* parent, int mapType, const WebViewCreator& create);
 
     void SetMapType(int type);
+    // The map that is shown: another one where its page is missing.
+    int GetMapType() const { return mapType_; }
     // The folder with the pictures of the offline map.
     void SetMapPath(const std::wstring& folder);
     // 0: the map stays where it is until the newest point leaves it, 1: that point stays in the middle.

@@ -18,12 +18,14 @@ void CFisheyeControl::SetFisheyeParameter(FISHEYE_MOUNTMODE mount, FISHEYE_CALIB
                                           int height) {
     mount_ = mount;
     mode_ = mode;
-    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SetFisheyeParameter, PAGE_MAIN, mount, mode,
-                 width, height);
     for (const auto& [id, window] : windows_) {
         Windows().RemoveFisheyeRegion(id);
         if (fisheyes_.contains(id)) Windows().SetFisheyeMode(id, mode != FISHEYE_CALIBRAT_ROUND);
     }
+    // Flat views have another size than the round picture.
+    if (width == 0 && !fisheyes_.empty()) return ApplyFisheyeWindowSize(-1);
+    KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SetFisheyeParameter, PAGE_MAIN, mount, mode,
+                 width, height);
 }
 
 void CFisheyeControl::SetFisheyeEptzParam(int window, const FISHEYE_EPTZ_INFO& gesture) {
@@ -43,6 +45,7 @@ void CFisheyeControl::ApplyFisheyeWindowSize(int window) {
 
 void CFisheyeControl::OnStarted(int window) {
     fisheyes_.insert(window);
+    Windows().SetFisheyeMode(window, mode_ != FISHEYE_CALIBRAT_ROUND);
     PlayBar().ShowFisheyeButton(true);
     Windows().ApplyFisheyeMode(window);
 }

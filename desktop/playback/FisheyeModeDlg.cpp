@@ -1,5 +1,6 @@
 #include "desktop/playback/FisheyeModeDlg.h"
 
+#include <QCursor>
 #include <algorithm>
 #include <iterator>
 #include <string>
@@ -14,6 +15,7 @@ namespace {
 using namespace VEXO_MODULE;
 
 constexpr int kWidth = 220, kHeight = 145;
+constexpr unsigned kMouseIsOut = 1;  // a timer
 constexpr int kTop = 1202, kSide = 1203, kFloor = 1204;
 
 constexpr struct Mount {
@@ -143,12 +145,27 @@ void CFisheyeModeDlgEventImp::ApplyMode(int mode, int width, int height) {
                                  FISHEYE_CALIBRATMODE{calibration}, width, height);
 }
 
-void CFisheyeModeDlgEventImp::Toggle(int x, int y) {
-    dialog_->MoveWindow(x, y - kHeight, kWidth, kHeight);
-    dialog_->ShowWindow(!dialog_->IsDlgVisible());
+void CFisheyeModeDlgEventImp::Toggle(const tagRECT& button) {
+    if (dialog_->IsDlgVisible()) return Hide();
+    button_ = button;
+    dialog_->MoveWindow(button.left, button.top - kHeight, kWidth, kHeight);
+    dialog_->ShowWindow(1);
+}
+
+// The mouse may be on its way to the button, which closes the box: were that gone already, the click would
+// open it again.
+void CFisheyeModeDlgEventImp::OnDlgMouseLeave() { dialog_->SetDlgTimer(kMouseIsOut, 500); }
+void CFisheyeModeDlgEventImp::OnDlgMouseHover() { dialog_->KillDlgTimer(kMouseIsOut); }
+
+void CFisheyeModeDlgEventImp::OnDlgTimer(unsigned) {
+    const QPoint mouse = QCursor::pos();
+    const bool isOnButton = mouse.x() >= button_.left && mouse.x() <= button_.right &&
+                            mouse.y() >= button_.top && mouse.y() <= button_.bottom;
+    if (!isOnButton) Hide();
 }
 
 void CFisheyeModeDlgEventImp::Hide() {
+    dialog_->KillDlgTimer(kMouseIsOut);
     if (dialog_->IsDlgVisible()) dialog_->ShowWindow(0);
 }
 

@@ -47,6 +47,18 @@ CLayoutBarEventImp::CLayoutBarEventImp(void* parent, CKWVideoWindow& windows)
     view_->Create(nullptr, L"LayoutBar", KW_STYLE_VISIBLE, {0, 0, 50, 440}, parent, 400);
 }
 
+void CLayoutBarEventImp::OnSize(unsigned, int, int height) {
+    constexpr int kTop = 20, kStep = 49, kButton = 48;
+    const auto offered = static_cast<int>(std::ranges::count_if(kLayouts, &Layout::isOffered));
+    const int step = std::min(kStep, height / offered);
+    int top = std::min(kTop, (height - step * offered) / 2);
+    for (std::size_t i = 0; i < buttons_.size(); ++i) {
+        if (!kLayouts[i].isOffered) continue;
+        buttons_[i]->MoveWindow(0, top, 53, std::min(kButton, step));
+        top += step;
+    }
+}
+
 int CLayoutBarEventImp::OnCreate() {
     std::ranges::transform(kLayouts, buttons_.begin(), [this](const Layout& layout) {
         CKWRadioBox* const button = CreateKWRadioBox(this);

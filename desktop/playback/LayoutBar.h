@@ -18,6 +18,7 @@ public:
 
 private:
     int OnCreate() override;
+    void OnSize(unsigned type, int width, int height) override;
     void RADIO_OnClicked(int checked, int id, tagPOINT at) override;
 
     CKWVideoWindow& windows_;

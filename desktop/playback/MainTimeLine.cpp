@@ -63,6 +63,7 @@ void CMainTimeLineEventImp::SetCutMark(int which, std::uint32_t time) {
 void CMainTimeLineEventImp::ShowFocus(int window) {
     panel_->SetDisplayMode(1);
     panel_->SetHighlightChannel(window);
+    controller_.GetTakeAlong().OnTimesChanged();
     panel_->EnableCut(controller_.IsWindowPlaying(window)
                           ? controller_.GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS
                           : window == 0 && slicePreview_.HasSliceRecord());
@@ -80,7 +81,10 @@ void CMainTimeLineEventImp::OnPositionChanged(unsigned, int window, int segment,
     if (segment != -1 || isMoment) controller_.Seek(window, static_cast<std::uint32_t>(time));
 }
 
+// The layout may have become too small for a window that still plays.
 void CMainTimeLineEventImp::OnSetHighlight(unsigned, int window) {
-    page_.GetPlaybackWindows().SetFocusWindow(window);
+    IPlaybackWindows& windows = page_.GetPlaybackWindows();
+    if (window >= windows.GetWindowCount()) windows.SelectLayoutForCount(window + 1, false);
+    windows.SetFocusWindow(window);
     panel_->SetDisplayMode(1);
 }

@@ -258,7 +258,14 @@ void CPlayBarEventImp::Mute(bool on) {
     controller_.MutePlay(on);
 }
 
+// Slices have one speed. What is played on from one of them takes that of the slider.
+void CPlayBarEventImp::KeepSliceSpeed() {
+    speedSlider_->SetPos(kNormalSpeed);
+    ReadSliderSpeed();
+}
+
 void CPlayBarEventImp::KW_OnSliderPos(int id, int position) {
+    if (id == kSpeed && slicePreview_.IsPreviewing()) return KeepSliceSpeed();
     if (id == kSpeed) return controller_.SetPlaySpeed(ReadSliderSpeed());
     const bool isSilent = position == 0;
     if (isSilent != (mute_->GetCheck() != 0)) Mute(isSilent);
@@ -283,11 +290,15 @@ void CPlayBarEventImp::Step(int forward, float limit, const wchar_t* tooFast) {
 
 void CPlayBarEventImp::OnPreviousGroup() { controller_.PlayAdjacentRecords(IsSynPlayChecked(), 0); }
 void CPlayBarEventImp::OnNextGroup() { controller_.PlayAdjacentRecords(IsSynPlayChecked(), 1); }
-void CPlayBarEventImp::OnSlicePreview() { slicePreview_.DoPreview(); }
+void CPlayBarEventImp::OnSlicePreview() {
+    slicePreview_.DoPreview();
+    if (slicePreview_.IsPreviewing()) KeepSliceSpeed();
+}
 
 void CPlayBarEventImp::OnWatermark() {
-    std::vector<ChosenRecord> records = controller_.GetCheckableRecords();
-    if (records.empty())
+    std::vector<ChosenRecord> records = controller_.GetPlayingRecords();
+    const auto isAvi = [](const ChosenRecord& each) { return each.record.fileKind == VEXO_OBJECT_AVI; };
+    if (std::ranges::all_of(records, isAvi))
         return page_.ShowNotificationModal(
             GetLangText(L"No record played or this format is not supported..."), 0);
     watermark_.SetRecordList(std::move(records));
@@ -297,7 +308,7 @@ void CPlayBarEventImp::OnWatermark() {
 void CPlayBarEventImp::OnFisheye() {
     tagRECT button;
     fisheye_->GetBTNWindowRect(&button);
-    fisheyeModes_.Toggle(button.left, button.top);
+    fisheyeModes_.Toggle(button);
 }
 
 void CPlayBarEventImp::OnClose() {

@@ -64,6 +64,7 @@ private:
     void Play(bool on);
     void PlayBackward();
     void Mute(bool on);
+    void KeepSliceSpeed();
     void Step(int forward, float limit, const wchar_t* tooFast);
 
     CPlayManagerUILogic& controller_;

@@ -111,10 +111,11 @@ void CPlayManagerUILogic::MutePlay(int mute) {
                  Windows().GetFocusWindow());
 }
 
+// Also where nothing plays: what begins there later is heard from its first sample, or not at all.
 void CPlayManagerUILogic::ChangeAudio(int newWindow, int oldWindow) {
-    if (IsWindowPlaying(oldWindow))
+    if (oldWindow >= 0)
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_CloseAudio, PAGE_MAIN, oldWindow);
-    if (IsWindowPlaying(newWindow))
+    if (newWindow >= 0)
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_OpenAudio, PAGE_MAIN, newWindow);
 }
 

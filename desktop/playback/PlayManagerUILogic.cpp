@@ -17,6 +17,7 @@ std::shared_ptr<CPlayManagerUILogic> CPlayManagerUILogic::CreateInstance(
         new CPlayManagerUILogic(std::move(surroundings), std::move(playLogic), settings));
     KW_POST_TASK(ML_PLAY, controller->playLogic_, &CCommonPlayLogic::Task_RegisterFeedBackObject, PAGE_MAIN,
                  controller);
+    controller->ChangeAudio(0, -1);  // the first window has the focus
     return controller;
 }
 
@@ -91,11 +92,10 @@ bool CPlayManagerUILogic::IsWindowPlaying(int window) const {
     return found != windows_.end() && found->second.state == State::playing;
 }
 
-std::vector<ChosenRecord> CPlayManagerUILogic::GetCheckableRecords() const {
+std::vector<ChosenRecord> CPlayManagerUILogic::GetPlayingRecords() const {
     std::vector<ChosenRecord> records;
     for (const auto& [id, window] : windows_)
-        if (window.state == State::playing && window.chosen.record.fileKind != VEXO_OBJECT_AVI)
-            records.push_back(window.chosen);
+        if (window.state == State::playing) records.push_back(window.chosen);
     return records;
 }
 
@@ -260,6 +260,7 @@ void CPlayManagerUILogic::Forget(int id) {
     Windows().SetWindowVideo(id, false);
     TimeLine().RemoveChannel(id);
     Leave(id, window);
+    takeAlong_.OnTimesChanged();
 }
 
 // While a record opens, its answer will tell.

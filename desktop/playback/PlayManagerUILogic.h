@@ -65,8 +65,8 @@ public:
     // No window has a player or is about to get one, and no files are written.
     bool IsAtRest() const { return windows_.empty() && waiting_.empty() && !takeAlong_.IsExporting(); }
     bool IsWindowPlaying(int window) const;
-    // In the order of their windows, without AVI files, which hold nothing to check or to cut.
-    std::vector<ChosenRecord> GetCheckableRecords() const;
+    // In the order of their windows.
+    std::vector<ChosenRecord> GetPlayingRecords() const;
 
     // The program is closing. What plays must be closed as well.
     void SetAppClosing() {

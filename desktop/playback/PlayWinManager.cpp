@@ -58,6 +58,7 @@ int CPlayWinManagerEventImp::OnCreate() {
     videoWindow_->EableSubWinExchange(0);
     videoWindow_->SetDefaultLayout(LAYOUT_4, nullptr);
     videoWindow_->SetFrameZoomMode(1);
+    videoWindow_->SetOriginalProportion(1);
     layoutBar_ = std::make_unique<CLayoutBarEventImp>(GetUIWnd(), *videoWindow_);
     fisheyeModes_ = std::make_unique<CFisheyeModeDlgEventImp>(GetUIWnd(), controller_.GetFisheye());
     playBar_ = std::make_unique<CPlayBarEventImp>(GetUIWnd(), controller_, slicePreview_, watermark_,
@@ -70,10 +71,12 @@ int CPlayWinManagerEventImp::GetWidthFor(int height) {
 }
 
 void CPlayWinManagerEventImp::OnSize(unsigned, int width, int height) {
-    tagRECT layouts{0, 0, kLayouts, height - 1}, videos{kLayouts, 2, width - kMargin, height - kBar};
+    const int left = kLayouts + (width - kMargin - kLayouts - kBarWidth) / 2;
+    // In a narrow window the bar needs the place below the layouts, too.
+    tagRECT layouts{0, 0, kLayouts, left < kLayouts ? height - kBar : height - 1},
+        videos{kLayouts, 2, width - kMargin, height - kBar};
     layoutBar_->GetView()->MoveWindow(&layouts);
     videoWindow_->MoveWindow(&videos);
-    const int left = kLayouts + (width - kMargin - kLayouts - kBarWidth) / 2;
     tagRECT bar{left, height - kBar, left + kBarWidth, height - 1};
     playBar_->GetView()->MoveWindow(&bar);
 }

@@ -97,6 +97,7 @@ void CPlaybackPage::ShowPicture(int window, const RENDER_VIDEOINFO& picture,
 
 void CPlaybackPage::ShowSliceRange(std::uint32_t start, std::uint32_t end) {
     timeLine_->SetChannelRecord(0, start, end, 0);
+    timeLine_->ShowTime(0, start);
     timeLine_->ShowCutMarks(true);
     timeLine_->SetCutMark(0, start);
     timeLine_->SetCutMark(1, end);

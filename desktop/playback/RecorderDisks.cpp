@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "desktop/base/IndexFile.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/LangText.h"
@@ -64,6 +65,7 @@ void CRecorderDisks::OnCounted(VEXO_MODULE::EXTERN_DISKS found, int request) {
 
 void CRecorderDisks::SearchDiskRecord(int disk) {
     searchedDisk_ = disk;
+    RemoveDiskIndexFiles();
     answer_.Ask(second_);
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SearchDiskRecord, PAGE_MAIN, disk);
 }

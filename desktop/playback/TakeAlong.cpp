@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/LangText.h"
@@ -51,8 +52,7 @@ std::wstring NameTimes(const CKWDateTime& start, const CKWDateTime& end) {
 }
 
 const wchar_t* GetSuffix(const CAppConfig& settings) {
-    constexpr int kAvi = 1;
-    return settings.VideoFormat == kAvi ? L".avi" : L".zav";
+    return VEXO_MODULE::kExportFormats[settings.VideoFormat].ending;
 }
 
 // ---- Snapshots ----
@@ -78,22 +78,28 @@ CTakeAlong::CTakeAlong(std::weak_ptr<IPlaybackSurroundings> surroundings,
 
 // ---- The range to cut out ----
 
-// The first window whose record has told its times; null when there is none.
+// The chosen window, or the first one whose record has told its times; null when there is none.
 const PlayWindow* CTakeAlong::FindCutRange() const {
+    const auto chosen = windows_.find(Windows().GetFocusWindow());
+    if (chosen != windows_.end() && chosen->second.HasTimes()) return &chosen->second;
     const auto found =
         std::ranges::find_if(windows_, [](const auto& each) { return each.second.HasTimes(); });
     return found == windows_.end() ? nullptr : &found->second;
 }
 
-bool CTakeAlong::AreMarksHeld() const {
-    return std::ranges::all_of(cutMarks_, [this](std::uint32_t mark) {
+bool CTakeAlong::AreMarksHeld(const PlayWindow& range) const {
+    const bool isBeside =
+        cutMarks_[1] < range.start || cutMarks_[0] > range.end ||
+        (cutMarks_[0] != cutMarks_[1] && (cutMarks_[1] == range.start || cutMarks_[0] == range.end));
+    return !isBeside && std::ranges::all_of(cutMarks_, [this](std::uint32_t mark) {
         return std::ranges::any_of(windows_, [mark](const auto& each) {
             return each.second.HasTimes() && each.second.start <= mark && mark <= each.second.end;
         });
     });
 }
 
-// Marks come back where they were, and stand around the first record when no record holds them any more.
+// Marks come back where they were, and stand around the record anew when they hold nothing of it, or when no
+// record holds them any more.
 void CTakeAlong::SetCutState(CutState state) {
     cutState_ = state;
     if (state == CUT_IDLE) TimeLine().ShowCutMarks(false);
@@ -102,7 +108,7 @@ void CTakeAlong::SetCutState(CutState state) {
     if (!range) return;
     PlayBar().ShowCutMenuButton(true);
     TimeLine().ShowCutMarks(true);
-    if (!AreMarksHeld()) cutMarks_ = {range->start, range->end};
+    if (!AreMarksHeld(*range)) cutMarks_ = {range->start, range->end};
     for (const int which : {0, 1}) TimeLine().SetCutMark(which, cutMarks_[which]);
 }
 
@@ -127,7 +133,9 @@ void CTakeAlong::OnStarted() {
 }
 
 void CTakeAlong::OnTimesChanged() {
-    if (cutState_ == CUT_MARKS && !AreMarksHeld()) SetCutState(CUT_MARKS);
+    if (cutState_ != CUT_MARKS) return;
+    if (const PlayWindow* const range = FindCutRange(); range && !AreMarksHeld(*range))
+        SetCutState(CUT_MARKS);
 }
 
 // ---- Whole records ----
@@ -135,11 +143,14 @@ void CTakeAlong::OnTimesChanged() {
 void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows) {
     if (!CanWriteTo(folder)) return;
     std::vector<CExportBatch::File> files;
-    for (const RecordRow& row : rows)
+    std::vector<std::wstring> names;
+    for (const RecordRow& row : rows) {
+        names.push_back(NameRecord({-1, row, row.GetPath()}));
         files.push_back({row.GetPath(), folder + L"ExternDisk_ch" + std::to_wstring(row.channel) +
                                             NameTimes(row.GetNotedStart(), row.GetNotedEnd()) +
                                             GetSuffix(settings_)});
-    StartExports(std::move(files), GetLangText(L"Download"));
+    }
+    StartExports(std::move(files), names, GetLangText(L"Download"));
 }
 
 // ---- Cuts ----
@@ -156,17 +167,21 @@ void CTakeAlong::CutRecord(int single) {
         return Refuse(GetLangText(L"No record played in focus window..."));
 
     std::vector<CExportBatch::File> files;
-    for (const auto& [id, window] : windows_)
-        if (window.HasTimes() && window.chosen.record.fileKind != VEXO_OBJECT_AVI &&
-            (!single || id == focus->first))
-            files.push_back(GetCut(window));
+    std::vector<std::wstring> names;
+    for (const auto& [id, window] : windows_) {
+        if (!window.HasTimes() || window.chosen.record.fileKind == VEXO_OBJECT_AVI ||
+            (single && id != focus->first))
+            continue;
+        files.push_back(GetCut(window));
+        names.push_back(NameRecord(window.chosen));
+    }
     if (files.empty()) {
         SetCutState(CUT_IDLE);
         return Refuse(GetLangText(L"This format is not supported by the cut!"));
     }
     SetCutState(CUT_RUNNING);
     if (single ? ChooseFile(files.front()) : ChooseFolder(files))
-        return StartExports(std::move(files), GetLangText(L"Cut"));
+        return StartExports(std::move(files), names, GetLangText(L"Cut"));
     SetCutState(CUT_IDLE);
     goOn_();
 }
@@ -225,13 +240,12 @@ bool CTakeAlong::HasRoom(const std::wstring& folder, std::uint64_t bytes, const 
 }
 
 // The program may have been closed while the user chose a target.
-void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const wchar_t* title) {
+void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const std::vector<std::wstring>& records,
+                              const wchar_t* title) {
     if (isAppClosing_) return SetCutState(CUT_IDLE);
-    std::vector<std::wstring> names;
-    for (const auto& file : files) names.push_back(file.source);
     exports_.Start(std::move(files), settings_.VideoFormat);
     goOn_();
-    Around().ShowExports(title, names);
+    Around().ShowExports(title, records);
 }
 
 void CTakeAlong::StopDownload() { exports_.Stop(); }

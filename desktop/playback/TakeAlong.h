@@ -59,6 +59,7 @@ public:
     void SetInStep(bool on) { isInStep_ = on; }
     void SetAppClosing() { isAppClosing_ = true; }
     void OnStarted();
+    // Records play that didn't before, or no longer, or another window was chosen.
     void OnTimesChanged();
     void OnReady() { exports_.OnReady(); }
     void OnPercent(int index, int value);
@@ -67,14 +68,16 @@ public:
 
 private:
     const PlayWindow* FindCutRange() const;
-    bool AreMarksHeld() const;  // by the records that play
+    bool AreMarksHeld(const PlayWindow& range) const;  // by the records that play, with something of this one
     CExportBatch::File GetCut(const PlayWindow& window) const;
     // These tell the user why not.
     bool ChooseFile(CExportBatch::File& file);
     bool ChooseFolder(std::vector<CExportBatch::File>& files);
     bool CanWriteTo(const std::wstring& path) const;
     bool HasRoom(const std::wstring& folder, std::uint64_t bytes, const wchar_t* refusal) const;
-    void StartExports(std::vector<CExportBatch::File> files, const wchar_t* title);
+    // The records that the files come from have names for people.
+    void StartExports(std::vector<CExportBatch::File> files, const std::vector<std::wstring>& records,
+                      const wchar_t* title);
 
     const CAppConfig& settings_;
     const PlayWindows& windows_;

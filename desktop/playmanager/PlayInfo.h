@@ -28,6 +28,7 @@ public:
     // Used on ML_PLAY alone.
     int volume = 50;
     bool isMute = false;
+    int heard = -1;  // the window that is to be heard, whatever plays there
 
 private:
     const std::shared_ptr<CPlayManager> manager_;

@@ -63,6 +63,8 @@ bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::ws
     const auto start = on.starts.extract(window);
     const bool isOpen = on.windows.OpenFile(window, ToUtf8(path)) != 0;
     if (isOpen && start) on.windows.SeekByTime(window, start.mapped());
+    // Before it plays, so that its first words aren't lost.
+    if (isOpen && window == on.info.heard && !on.info.isMute) BeHeard(on, window);
     const bool plays = isOpen && on.windows.Play(window);
     qDebug("++++  CCommonPlayLogic::Task_Play, Play  Over, WinID:%d", window);
     if (plays)
@@ -143,11 +145,17 @@ int CPlayLogic::BeHeard(Page& page, int window) {
 }
 
 void CPlayLogic::Task_OpenAudio(PAGE_INDEX page, int window) {
-    if (const auto on = Find(page); on && !on->info.isMute) BeHeard(*on, window);
+    const auto on = Find(page);
+    if (!on) return;
+    on->info.heard = window;
+    if (!on->info.isMute) BeHeard(*on, window);
 }
 
 void CPlayLogic::Task_CloseAudio(PAGE_INDEX page, int window) {
-    if (const auto on = Find(page)) on->windows.CloseAudio(window);
+    const auto on = Find(page);
+    if (!on) return;
+    if (on->info.heard == window) on->info.heard = -1;
+    on->windows.CloseAudio(window);
 }
 
 void CPlayLogic::Task_MutePlay(PAGE_INDEX page, int mute, int window) {

@@ -27,6 +27,7 @@ enum : int {
     kStop = 1104
 };
 constexpr std::size_t kPageRows = 100;
+constexpr int kWidth = 800, kHeight = 640;
 
 }  // namespace
 
@@ -73,8 +74,9 @@ void CScreenShotDownloadDlg::ShowDialog(void* owner) {
     constexpr unsigned long kOnTop = 0x40000, kTool = 11;
     shown_ = list_;
     saved_.clear();
+    height_ = FitDialogHeight(owner, kHeight);
     dialog_ = CreateKWDialog(this, owner, 0);
-    SetUpDialog(*dialog_, DialogFrame::tall, GetLangText(L"ScreenshotDownload"), 800, 640);
+    SetUpDialog(*dialog_, DialogFrame::tall, GetLangText(L"ScreenshotDownload"), kWidth, height_);
     dialog_->ModifyDlgStyleEx(kOnTop, kTool, 0);
     dialog_->DoModalDlg();
     OnBtnStop();
@@ -99,18 +101,23 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
     static constexpr ImageButtonStyle button{L"btn_commonnor.png", L"btn_commonnor.png",
                                              L"btn_commondown.png"};
     using Self = CScreenShotDownloadDlg;
-    static constexpr KWControlRow controls[] = {
+    // On a low screen the list has less room.
+    const int up = kHeight - height_;
+    const auto below = [up](int left, int top, int right, int bottom) {
+        return tagRECT{left, top - up, right, bottom - up};
+    };
+    const KWControlRow controls[] = {
         KWRow<CKWButton>(kClose, {771, 2, 795, 26}, shown, L"", kCloseButton, {.toolTip = L"Close"}),
-        KWRow<CKWStatic>(-1, {30, 480, 380, 505}, shown, L"Path:", {}, black),
-        KWRow<&Self::path_>(kPath, {30, 510, 380, 540}, shown, L"", L"bg_edit.png"),
-        KWRow<CKWButton>(kBrowse, {400, 510, 530, 540}, shown, L"Browse", button, white),
-        KWRow<&Self::count_>(-1, {30, 580, 380, 610}, shown, L"", {}, black),
-        KWRow<CKWButton>(kDownload, {490, 580, 620, 610}, shown, L"Download", button, white),
-        KWRow<CKWButton>(kStop, {640, 580, 770, 610}, shown, L"Stop", button, white)};
+        KWRow<CKWStatic>(-1, below(30, 480, 380, 505), shown, L"Path:", {}, black),
+        KWRow<&Self::path_>(kPath, below(30, 510, 380, 540), shown, L"", L"bg_edit.png"),
+        KWRow<CKWButton>(kBrowse, below(400, 510, 530, 540), shown, L"Browse", button, white),
+        KWRow<&Self::count_>(-1, below(30, 580, 380, 610), shown, L"", {}, black),
+        KWRow<CKWButton>(kDownload, below(490, 580, 620, 610), shown, L"Download", button, white),
+        KWRow<CKWButton>(kStop, below(640, 580, 770, 610), shown, L"Stop", button, white)};
     const auto name = [this](std::size_t picture) { return GetName(picture); };
     const auto status = [this](std::size_t picture) { return GetStatus(picture); };
     pictures_ = std::make_unique<CPagedList>(
-        GetUIWnd(), tagRECT{25, 70, 775, 490},
+        GetUIWnd(), tagRECT{25, 70, 775, 490 - up},
         std::vector<PagedListColumn>{{L"", 30}, {L"File Name", 550, name}, {L"Percent", 150, status}},
         kPageRows, nullptr);
     pictures_->HideGrid();

@@ -74,6 +74,7 @@ private:
     std::shared_ptr<const SnapshotList> shown_;
     std::map<std::size_t, std::string> saved_;  // the files of those that were to be copied; empty: none
     CKWDialog* dialog_ = nullptr;               // while it is shown
+    int height_ = 0;
     std::unique_ptr<CPagedList> pictures_;
     CKWEditCtrl* path_ = nullptr;
     CKWStatic* count_ = nullptr;

@@ -152,6 +152,10 @@ void ReadSnapshotIndex(qzplay::IFileImpl& file, std::uint32_t container, Snapsho
     CPictureCollector pictures(list, container, stat.size);
     std::vector<std::uint8_t> bytes(static_cast<std::size_t>(kPage * size));
     for (std::int64_t at = begin; at + size <= end && !stop.stop_requested();) {
+        if (list.IsFull()) {
+            list.isIncomplete = true;
+            return;
+        }
         const auto wanted = static_cast<int>(std::min<std::int64_t>(std::ssize(bytes), end - at));
         const std::int64_t entries = file.Seek(at, 0) ? file.Read(bytes.data(), wanted) / size : 0;
         for (std::int64_t i = 0; i < entries && at + (i + 1) * size <= end; ++i) {

@@ -25,6 +25,9 @@ struct SnapshotList {
     std::vector<Picture> pictures;
     // Some container can't be read to its end, or is of another kind: there may be more pictures.
     bool isIncomplete = false;
+    // More than any recorder takes. Containers of a disk that was made up can share their pictures.
+    static constexpr std::size_t kMostPictures = 5'000'000;
+    bool IsFull() const { return pictures.size() >= kMostPictures; }
 
     // The path by which the container is opened.
     std::string GetContainerPath(std::size_t container) const;

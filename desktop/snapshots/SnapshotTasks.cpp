@@ -43,7 +43,8 @@ std::shared_ptr<qzplay::IFileImpl> CSnapshotTasks::Open(const SnapshotList& list
 void CSnapshotTasks::Task_ReadSnapshotList(std::shared_ptr<SnapshotList> list, std::size_t container,
                                            std::stop_token stop) {
     if (stop.stop_requested()) return;
-    if (container == list->containers.size()) {
+    if (container == list->containers.size() || list->IsFull()) {
+        list->isIncomplete = list->isIncomplete || container < list->containers.size();
         list->NumberPictures();
         qInfo("%zu snapshots in %zu records", list->pictures.size(), container);
         KW_POST_TASK(ML_MAIN, shared_from_this(), &CSnapshotTasks::AnswerList, std::move(list), stop);

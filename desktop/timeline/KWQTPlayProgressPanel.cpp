@@ -175,7 +175,8 @@ void CKWQTPlayProgressPanel::ShowTime(int channel, int time) {
 }
 
 void CKWQTPlayProgressPanel::SetCutPosition(unsigned index, double time) {
-    if (index > 1 || !model_.cutting || area_.isHeld()) return;
+    const bool isTaken = area_.isHeld() && !(model_.heldMark && model_.heldMark->mark < 0);
+    if (index > 1 || !model_.cutting || isTaken) return;
     model_.cutMarks[index] = static_cast<int>(time);
     area_.update();
 }

@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QMouseEvent>
 #include <QPainter>
+#include <QPointer>
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
@@ -71,12 +72,15 @@ void KWQtPlayProgressPanel::hold(QPoint at) {
     if (!row) return;
     const int channel = row->channel.channel;
     if (model_.cutting)
-        model_.heldMark = {channel, model_.markAt(*row, placeOf(at))};
+        model_.heldMark = {channel, -1};
     else
         model_.heldHandle = {channel, model_.placeAt(*row, placeOf(at)).time, 0};
     model_.markHighlighted(channel);
     update();
+    const QPointer<QWidget> guard(this);
     emit HighlightChannelChanged(channel);
+    // The marks may have come to this row only now.
+    if (guard && model_.heldMark) model_.heldMark->mark = model_.markAt(*model_.row(channel), placeOf(at));
 }
 
 void KWQtPlayProgressPanel::mouseMoveEvent(QMouseEvent* event) {

@@ -33,6 +33,8 @@ void PlayProgressAxisModel::add(const PlayProgressChannel& channel) {
     const auto [start, end] = timeOf(channel);
     const auto old = rows_.find(channel.channel);
     const bool known = old != rows_.end();
+    const bool isWatched =
+        watched_.erase(channel.channel) || (known && isInView(old->second, handleTime(old->second)));
     const bool goesOn = known && old->second.position && mayPlayAt(channel, old->second.position);
     const int position = goesOn ? old->second.position : end > start ? start : 0;
     const bool sameDay = known && touches(channel, old->second.day);
@@ -40,8 +42,8 @@ void PlayProgressAxisModel::add(const PlayProgressChannel& channel) {
         sameDay ? old->second.day : PlayProgressSpan::dayOf(position ? position : start);
     rows_.insert_or_assign(channel.channel, Row{channel, day, position});
     if (highlighted_ < 0) highlighted_ = channel.channel;
-    showRows(firstRow_);
-    if (watched_.erase(channel.channel) && position) show(channel.channel, position);
+    placeRows();
+    if (isWatched && position) show(channel.channel, position);
 }
 
 void PlayProgressAxisModel::remove(int channel) {
@@ -53,7 +55,7 @@ void PlayProgressAxisModel::remove(int channel) {
     if (highlighted_ == channel) highlighted_ = -1;
     if (heldHandle && heldHandle->channel == channel) heldHandle.reset();
     if (heldMark && heldMark->channel == channel) heldMark.reset();
-    showRows(firstRow_);
+    placeRows();
 }
 
 const PlayProgressAxisModel::Row* PlayProgressAxisModel::row(int channel) const {
@@ -69,6 +71,13 @@ const PlayProgressAxisModel::Row* PlayProgressAxisModel::shownRow(int slot) cons
 void PlayProgressAxisModel::scrollRows(int by) { showRows(firstRow_ + by); }
 
 void PlayProgressAxisModel::showRows(int first) {
+    firstRow_ = std::clamp(first, 0, std::max(static_cast<int>(rows_.size()) - kShownRows, 0));
+    if (const Row* const top = shownRow(0)) firstChannel_ = top->channel.channel;
+}
+
+// After a row has come or gone.
+void PlayProgressAxisModel::placeRows() {
+    const auto first = static_cast<int>(std::distance(rows_.begin(), rows_.lower_bound(firstChannel_)));
     firstRow_ = std::clamp(first, 0, std::max(static_cast<int>(rows_.size()) - kShownRows, 0));
 }
 
@@ -263,14 +272,17 @@ PlayProgressAxisModel::Place PlayProgressAxisModel::dragHandle(int x) {
     return place;
 }
 
+int PlayProgressAxisModel::placeOfMark(const Row& row, int mark) const {
+    const double place = axis().pixel(span(row).part(cutMarks[static_cast<std::size_t>(mark)]));
+    return static_cast<int>(std::lround(std::clamp(place, 0.0, axis().width() - 1.0)));
+}
+
 int PlayProgressAxisModel::markAt(const Row& row, int x) const {
-    const PlayProgressSpan shown = span(row);
-    const auto place = [&](int time) { return std::llround(axis().pixel(shown.part(time))); };
-    const long long left = place(cutMarks[0]);
-    const long long right = place(cutMarks[1]);
+    const int left = placeOfMark(row, 0);
+    const int right = placeOfMark(row, 1);
     if (x == left && x == right) return -1;
-    const long long toLeft = std::llabs(x - left);
-    const long long toRight = std::llabs(x - right);
+    const int toLeft = std::abs(x - left);
+    const int toRight = std::abs(x - right);
     return toLeft == toRight ? x > right : toRight < toLeft;
 }
 

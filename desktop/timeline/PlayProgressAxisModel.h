@@ -102,6 +102,8 @@ public:
     std::optional<HeldMark> heldMark;
     // Over a record the channel plays from there; beside them only the handle moves.
     Place dragHandle(int x);
+    // Marks out of sight wait at the edge behind which they are.
+    int placeOfMark(const Row& row, int mark) const;
     // The nearer mark; where both stand at the same place, the one on the pointer's side, or -1 for none yet.
     int markAt(const Row& row, int x) const;
     // The mark stays among the row's records and stops at the other one. Answers whether it moved.
@@ -119,10 +121,12 @@ private:
     void follow(Row& row, int before, int now);
     bool isInView(const Row& row, int time) const;
     void showRows(int first);
+    void placeRows();
 
     std::map<int, Row> rows_;
     std::set<int> watched_;  // channels whose handle was in view when their row went: another may follow
     int firstRow_ = 0;       // its rank
+    int firstChannel_ = 0;   // that shall be there: its row may be gone for a moment
     int highlighted_ = -1;
     int commonTime_ = 0;
 

@@ -150,10 +150,10 @@ std::optional<int> PlayProgressPainter::xOf(const Row& row, int time) const {
 
 void PlayProgressPainter::drawCutMarks(const Row& row, const QRect& area) {
     for (int mark = 0; mark < 2; ++mark) {
-        const auto x = xOf(row, model_.cutMarks[static_cast<std::size_t>(mark)]);
-        if (!x) continue;
+        const int x = axis_.left() + model_.placeOfMark(row, mark);
         const QPixmap& picture = pictures_.cutMarks[mark];
-        const int left = mark == 0 ? *x : *x - picture.width() + 1;
+        const int left = mark == 0 ? std::min(x, axis_.right() + 1 - picture.width())
+                                   : std::max(x + 1 - picture.width(), axis_.left());
         painter_.drawPixmap(left, area.top(), picture, 0, 0, picture.width(), area.height());
     }
 }
@@ -197,13 +197,11 @@ QRect PlayProgressPainter::placeTime(const Row& row, const QRect& area, int from
     constexpr int kGap = 7;  // the grip of a handle
     const int width = timeWidth();
     const auto isFree = [&](const QRect& box) {
-        const auto hides = [&](int time) {
-            const auto x = xOf(row, time);
-            return x && box.contains(*x, box.top());
-        };
+        const auto hides = [&](std::optional<int> x) { return x && box.contains(*x, box.top()); };
+        const auto hidesMark = [&](int mark) { return hides(axis_.left() + model_.placeOfMark(row, mark)); };
         return box.left() >= area.left() && box.right() < area.right() && !box.intersects(markTime_.box) &&
-               !hides(model_.handleTime(row)) &&
-               !(model_.cutting && std::ranges::any_of(model_.cutMarks, hides));
+               !hides(xOf(row, model_.handleTime(row))) &&
+               !(model_.cutting && (hidesMark(0) || hidesMark(1)));
     };
     for (const int left : {to + kGap, from - kGap - width})
         if (const QRect box(left, area.top() + 2, width, area.height() - 4); isFree(box)) return box;

@@ -13,6 +13,7 @@
 #include "desktop/uiframework/qt/KWConvert.h"
 #include "desktop/uiframework/qt/KWDesktopScale.h"
 #include "desktop/uiframework/qt/KWFocusRing.h"
+#include "desktop/uiframework/qt/KWPlainTexts.h"
 #include "desktop/uiframework/qt/KWQTFileDialog.h"
 #include "desktop/uiframework/qt/KWTheme.h"
 
@@ -76,6 +77,7 @@ void InitKWFramework() {
     font.setPixelSize(theme::kFontPixels);
     QApplication::setFont(font);
     new KWFocusRing(qApp);
+    new KWPlainTexts(qApp);
 }
 
 void BindKWApplication(QApplication* application) {

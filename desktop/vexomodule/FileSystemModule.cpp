@@ -161,7 +161,7 @@ public:
     int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,
                               std::uint32_t start, std::uint32_t end, int format,
                               const std::vector<std::uint8_t>& refValue, bool mayReplace) override {
-        if (export_ || (format != EXPORT_ZAV && format != EXPORT_AVI)) return 0;
+        if (export_ || !IsExportFormat(format)) return 0;
         auto started = std::make_shared<CRecordExport>(
             ExportOrder{index, source, destination, start, end, refValue, EXPORT_FORMAT{format}, mayReplace},
             records_, listener_);

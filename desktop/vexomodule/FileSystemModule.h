@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "desktop/base/ExportFormats.h"
 #include "desktop/vexomodule/VexoModule.h"
 #include "infra/Records/DiskRecord.h"
 
@@ -39,14 +40,12 @@ enum DOWNLOAD_RESULT : int {
     DOWNLOAD_DISK_GONE = -1,    // before it gave anything of this record; ends the batch
     DOWNLOAD_NOT_WRITTEN = -2,  // the target can't be written; ends the batch
     DOWNLOAD_SKIPPED = -3,      // this record can't be read at all, or has nothing between the marks
+    DOWNLOAD_TOO_LARGE = -4,    // the drive has no files of its size: those of FAT32 end at 4 GiB
 };
 
 constexpr bool IsDiskGone(int result) {
     return result == DOWNLOAD_BROKEN_OFF || result == DOWNLOAD_DISK_GONE;
 }
-
-// What a record becomes: the recorder's own, byte for byte, or one that other programs play.
-enum EXPORT_FORMAT : int { EXPORT_ZAV = 0, EXPORT_AVI = 1 };
 
 // The calls come on the module's threads.
 class IFileSystemModuleListener {

@@ -20,7 +20,8 @@ struct RecordPiece {
     std::int64_t end = INT64_MAX;  // that of the record, if it ends before
     // What players need from here on, and the record told only earlier: it stands before the piece.
     std::vector<std::uint8_t> leadIn{};
-    bool hasLeadIn = true;  // all of it could be found
+    bool hasLeadIn = true;     // all of it could be found
+    bool isBeginning = false;  // of the record, from its first key frame on
 };
 
 // The bytes of a record as they are taken along. Those that the disk can't give are zeros, so that all others

@@ -12,6 +12,7 @@ namespace VEXO_MODULE {
 namespace {
 
 constexpr int kByNumber = 1;
+constexpr std::int64_t kEnd = INT64_MAX;
 
 // A record on a port that doesn't play, for the sake of its index.
 class CIndexedRecord {
@@ -50,12 +51,11 @@ public:
             piece.end = next.position;
             isSure = isSure || isInside;
         }
+        piece.isBeginning = piece.begin == keys.front().position && start <= keys.front().second;
         return isSure && piece.end > 0 ? std::optional(piece) : std::nullopt;
     }
 
 private:
-    static constexpr std::int64_t kEnd = INT64_MAX;
-
     struct Key {
         std::int64_t position;
         std::uint32_t second;  // when it was recorded
@@ -125,7 +125,9 @@ void FindRecordLeadIn(const std::string& path, const std::stop_token& stop, Reco
 
 std::optional<RecordPiece> FindRecordCut(const ExportOrder& order, const std::stop_token& stop) {
     auto piece = FindPiece(order, stop);
-    if (piece) FindRecordLeadIn(order.source, stop, *piece);
+    if (!piece) return piece;
+    FindRecordLeadIn(order.source, stop, *piece);
+    if (piece->end != kEnd) VEXO_FindGroupEnd(order.source.c_str(), piece->end, &piece->end);
     return piece;
 }
 

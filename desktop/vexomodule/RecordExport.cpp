@@ -4,7 +4,7 @@
 #include <system_error>
 #include <utility>
 
-#include "desktop/vexomodule/AviFiles.h"
+#include "desktop/vexomodule/ConvertedFiles.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/UnfinishedFile.h"
 #include "platform/thread.h"
@@ -18,8 +18,9 @@ namespace fs = std::filesystem;
 constexpr std::size_t kReadAtOnce = 1 << 20;
 
 std::unique_ptr<IExportTarget> CreateTarget(EXPORT_FORMAT format) {
-    if (format == EXPORT_AVI) return std::make_unique<CAviFiles>(CreateVexoSdkWrapper());
-    return std::make_unique<CUnfinishedFile>();
+    const int recordType = kExportFormats[format].recordType;
+    if (recordType == kAsRecorded) return std::make_unique<CUnfinishedFile>();
+    return std::make_unique<CConvertedFiles>(CreateVexoSdkWrapper(), recordType);
 }
 
 }  // namespace
@@ -80,6 +81,8 @@ int CRecordExport::Export() {
         auto cut = records_->FindCut(order_, stop_.get_token());
         if (!cut) return WhyUnreadable();
         piece = std::move(*cut);
+        // What can't be read before the first key frame is missing in it.
+        if (piece.isBeginning && !CanReadUpTo(piece.begin)) piece.hasLeadIn = false;
         record.Choose(piece);
     } else {
         piece.begin = record.Position();
@@ -87,6 +90,16 @@ int CRecordExport::Export() {
         record.Choose(piece);
     }
     return WaitForWrite() ? Copy(record, piece.leadIn) : DOWNLOAD_SKIPPED;
+}
+
+bool CRecordExport::CanReadUpTo(std::int64_t position) {
+    CRecordBytes record(order_.source, [this] { return records_->CreateReader(order_.source); });
+    if (!record.Open()) return false;
+    record.Choose({record.Position(), position});
+    std::vector<std::uint8_t> buffer(record.Left() > 0 ? kReadAtOnce : 0);
+    while (record.Left() > 0 && record.Read(buffer, stop_.get_token()) > 0) {
+    }
+    return !record.IsIncomplete();
 }
 
 // Looks for the disk: not after a stop, which may have come because it hangs.
@@ -119,15 +132,15 @@ bool CRecordExport::WaitForWrite() {
 int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn) {
     const std::int64_t whole = record.Left();
     std::vector<std::uint8_t> buffer(kReadAtOnce);
-    if (!target_->Create(order_.destination, whole + std::ssize(leadIn))) return DOWNLOAD_NOT_WRITTEN;
-    if (!leadIn.empty() && !target_->Write(leadIn)) return DOWNLOAD_NOT_WRITTEN;
+    if (!target_->Create(order_.destination, whole + std::ssize(leadIn))) return target_->WhyNotWritten();
+    if (!leadIn.empty() && !target_->Write(leadIn)) return target_->WhyNotWritten();
     for (int told = -1; record.Left() > 0;) {
         const int percent = static_cast<int>((whole - record.Left()) * 100 / whole);
         if (percent != std::exchange(told, percent)) Tell(percent);
         const std::size_t count = record.Read(buffer, stop_.get_token());
         if (count == 0 && !record.IsDiskGone()) return DOWNLOAD_SKIPPED;
         if (count == 0) break;
-        if (!target_->Write(std::span(buffer).first(count))) return DOWNLOAD_NOT_WRITTEN;
+        if (!target_->Write(std::span(buffer).first(count))) return target_->WhyNotWritten();
     }
     // What a failing disk gave before it went is kept: nobody knows whether it will come back.
     if (!record.HasData()) return record.IsDiskGone() ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;

@@ -63,6 +63,7 @@ private:
     void Run();
     int Export();
     int WhyUnreadable();
+    bool CanReadUpTo(std::int64_t position);
     bool CanReplaceTarget() const;
     bool WaitForWrite();
     int Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <filesystem>
 
 #include "desktop/base/KWFile.h"
@@ -26,7 +27,18 @@ bool HasRoom(const std::string& path, std::int64_t bytes) {
 
 bool CUnfinishedFile::Create(const std::string& path, std::int64_t bytes) {
     path_ = path;
-    return HasRoom(path, bytes) && file_.create(path);
+    if (!file_.create(path)) return false;
+    isTooLarge_ = !file_.content().canReach(bytes);
+    return !isTooLarge_ && HasRoom(path, bytes);
+}
+
+// One byte more shows it: somebody else may have written the others.
+DOWNLOAD_RESULT CUnfinishedFile::WhyNotWritten() {
+    platform::File& file = file_.content();
+    const std::uint8_t byte = 0;
+    if (!isTooLarge_ && file.seek(0, platform::From::end) && file.write(&byte, 1) == 0)
+        isTooLarge_ = file.error() == EFBIG;
+    return isTooLarge_ ? DOWNLOAD_TOO_LARGE : DOWNLOAD_NOT_WRITTEN;
 }
 
 bool CUnfinishedFile::Write(std::span<const std::uint8_t> bytes) {

@@ -15,6 +15,7 @@ class CUnfinishedFile : public IExportTarget {
 public:
     bool Create(const std::string& path, std::int64_t bytes) override;
     bool Write(std::span<const std::uint8_t> bytes) override;
+    DOWNLOAD_RESULT WhyNotWritten() override;
     DOWNLOAD_RESULT Finish(bool mayReplace) override;
     const std::string& GetPath() const override { return path_; }
     void GiveUp() override;
@@ -34,6 +35,7 @@ private:
 
     platform::UnfinishedFile file_;
     std::string path_;
+    bool isTooLarge_ = false;
     std::int64_t syncing_ = 0, synced_ = 0;  // so far
 };
 

@@ -13,6 +13,7 @@
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/NamingRuleParser.h"
+#include "desktop/vexomodule/ClockSpan.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
@@ -391,12 +392,18 @@ private:
         VEXO_TIME first{}, last{};
         VEXO_GetFrameDate(port, 0, &first);
         VEXO_GetFrameDate(port, -1, &last);
-        self.state_.start = FromLibraryTime(first);
-        self.state_.end = FromLibraryTime(last);
-        self.listener_.OnFileTimeDone(self.state_.start, self.state_.end);
+        self.TellTimes({FromLibraryTime(first), FromLibraryTime(last)});
     }
-    static void OnFileRef(int, int result, std::intptr_t user) {
+    void TellTimes(const ClockSpan& span) {
+        state_.start = span.start;
+        state_.end = span.end;
+        listener_.OnFileTimeDone(span.start, span.end);
+    }
+    static void OnFileRef(int port, int result, std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
+        const ClockSpan ends{self.state_.start, self.state_.end};
+        const ClockSpan span = result > 0 ? FindClockSpan(port, ends) : ends;
+        if (span != ends) self.TellTimes(span);
         self.state_.indexThere = result > 0;
         self.state_.indexDone = true;
         self.listener_.OnFileRefFinished(result > 0);

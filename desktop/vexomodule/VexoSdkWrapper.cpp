@@ -36,11 +36,13 @@ public:
     }
 
     int StartAVIConvert(const std::string& path) override {
-        lastPicture_.reset();
-        hasBegun_ = isPictureMissing_ = false;
-        VEXO_SetDemuxCallBack(port_, OnFrame, reinterpret_cast<std::intptr_t>(this));
+        WatchPictures();
         return VEXO_StartAVIConvert(port_, path.c_str(), listener_ ? OnChange : nullptr,
                                     reinterpret_cast<std::intptr_t>(this));
+    }
+    int StartDataRecord(const std::string& path, int recordType) override {
+        WatchPictures();
+        return VEXO_StartDataRecord(port_, path.c_str(), recordType);
     }
     AVI_RESULT StopAVIConvert() override {
         if (VEXO_StopAVIConvert(port_)) return isPictureMissing_ ? AVI_INCOMPLETE : AVI_WRITTEN;
@@ -72,6 +74,11 @@ public:
 private:
     bool ReservePort() { return port_ != kNoPort || VEXO_GetFreePort(&port_); }
 
+    void WatchPictures() {
+        lastPicture_.reset();
+        hasBegun_ = isPictureMissing_ = false;
+        VEXO_SetDemuxCallBack(port_, OnFrame, reinterpret_cast<std::intptr_t>(this));
+    }
     // The numbers of pictures count on by one. Where the stream is damaged some never come; a recorder that
     // was started anew begins with 0.
     static void OnFrame(int, const unsigned char*, int, VEXO_DEMUX_INFO* info, const VEXO_DEMUX_INFO_EX* more,

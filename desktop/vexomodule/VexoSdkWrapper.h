@@ -59,6 +59,8 @@ public:
     virtual int OpenStream(int bufferSize) = 0;
     virtual int Play() = 0;  // as fast as possible, without a window
     virtual int StartAVIConvert(const std::string& path) = 0;
+    // The same for other formats, a VEXO_RECORD_…: what the first file can't follow is missing.
+    virtual int StartDataRecord(const std::string& path, int recordType) = 0;
     virtual AVI_RESULT StopAVIConvert() = 0;
     // From now on all that is pushed is checked for the watermark listener, and not played.
     virtual int EnableWaterMarkCallBackEx() = 0;

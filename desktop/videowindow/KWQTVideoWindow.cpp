@@ -251,7 +251,7 @@ void CKWQTVideoWindow::SetOriginalProportion(int on) {
 
 void CKWQTVideoWindow::GetSubWinSize(int id, int& width, int& height) {
     auto* const window = find(id);
-    const QSize size = window ? window->Play().GetPlace().size() : QSize(0, 0);
+    const QSize size = window ? window->Play().GetWantedSize() : QSize(0, 0);
     width = size.width();
     height = size.height();
 }

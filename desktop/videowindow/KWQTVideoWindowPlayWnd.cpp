@@ -4,6 +4,7 @@
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
+#include <iterator>
 
 #include "desktop/uiframework/qt/KWConvert.h"
 #include "desktop/videowindow/VideoWindowSettings.h"
@@ -12,6 +13,15 @@ namespace {
 
 QRect wholeOf(const RENDER_VIDEOINFO& picture) {
     return {0, 0, picture.picture.width, picture.picture.height};
+}
+
+// What the camera saw. Recorders digitise analogue cameras with pixels that aren't square, and often keep
+// only every other line or column: all those pictures are 4:3.
+QSize shapeOf(QSize picture) {
+    constexpr int kWidths[] = {176, 352, 704, 720, 960}, kHeights[] = {120, 144, 240, 288, 480, 576};
+    const bool isAnalogue = std::ranges::find(kWidths, picture.width()) != std::end(kWidths) &&
+                            std::ranges::find(kHeights, picture.height()) != std::end(kHeights);
+    return isAnalogue ? QSize(4, 3) : picture;
 }
 
 constexpr int kSmallestSelection = 10;  // pixels; less is a click with an unsteady hand
@@ -48,13 +58,17 @@ void CKWQTVideoWindowPlayWnd::SetOriginalProportion(bool on) {
 }
 
 void CKWQTVideoWindowPlayWnd::fit() {
-    const QSize proportion =
-        originalProportion_ && video_ && !zoom_.Picture().isEmpty() ? zoom_.Picture() : proportion_;
+    const QSize picture = zoom_.Picture();
+    const bool keepsOwn = originalProportion_ && video_ && !picture.isEmpty();
+    const QSize proportion = !keepsOwn ? proportion_ : fisheye_ ? picture : shapeOf(picture);
     QRect place = room_;
     if (!proportion.isEmpty() && !room_.isEmpty()) {
         place.setSize(proportion.scaled(room_.size(), Qt::KeepAspectRatio));
         place.moveCenter(room_.center());
     }
+    // Flat views are made for all the room, but for a few pixels.
+    const QSize free = room_.size() - place.size();
+    if (fisheye_ && free.width() * 50 <= room_.width() && free.height() * 50 <= room_.height()) place = room_;
     if (place != place_) {
         place_ = place;
         grip_ = Grip::None;
@@ -80,12 +94,15 @@ void CKWQTVideoWindowPlayWnd::SetVideo(bool on) {
 
 void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) {
     const QSize size(picture.picture.width, picture.picture.height);
-    const bool resized = size != zoom_.Picture();
     const bool hadOverview = static_cast<bool>(overview_.GetPicture());
-    zoom_.SetPicture(size);
+    if (size != zoom_.Picture()) {
+        render_.SetPicture({}, {});  // it would be stretched into the place of this one
+        zoom_.SetPicture(size);
+        fit();
+    }
     render_.SetPicture(picture, shownPart());
     if (overview || hadOverview) overview_.SetPicture(overview, wholeOf(overview));
-    if (resized || hadOverview != static_cast<bool>(overview))
+    if (hadOverview != static_cast<bool>(overview))
         fit();
     else
         UpdateView();  // nobody tells when the program's window is minimized
@@ -124,6 +141,7 @@ void CKWQTVideoWindowPlayWnd::ShowWhole() {
 void CKWQTVideoWindowPlayWnd::SetFisheye(bool on) {
     fisheye_ = on;
     ShowWhole();
+    fit();
 }
 
 void CKWQTVideoWindowPlayWnd::SetRegions(const FISHEYE_VIDEO_REGION& regions) {

@@ -25,6 +25,8 @@ public:
     // The room for it in the widget, of which it takes what its proportion allows.
     void SetRoom(const QRect& room);
     const QRect& GetPlace() const { return place_; }
+    // As large as its pictures are wanted: flat views of a fisheye fill the room.
+    QSize GetWantedSize() const { return fisheye_ ? room_.size() : place_.size(); }
     void SetProportion(QSize proportion);  // empty: it fills the room
     void SetOriginalProportion(bool on);
 

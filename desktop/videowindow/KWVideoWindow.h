@@ -198,11 +198,12 @@ public:
     virtual void RemoveFeRegionLocal(int /*id*/) {}
     virtual void SetSubWinFishEyeMode(int /*id*/, int /*on*/) {}
 
-    virtual void GetSubWinSize(int /*id*/, int& /*width*/, int& /*height*/) {}  // of the picture's window
+    // The size that its pictures shall have.
+    virtual void GetSubWinSize(int /*id*/, int& /*width*/, int& /*height*/) {}
     virtual void SetInnerSplitMode(INNER_SPLIT_MODE, unsigned /*id*/) {}
     virtual void GetInnerSplitRect(int /*id*/, CKWRect* /*fiveRects*/) {}
-    virtual void SetOriginalProportion(int /*on*/) {
-    }                                            // 1: pictures keep their own, 0: they fill their window
+    // 1: pictures look as the camera saw them, 0: they fill their window.
+    virtual void SetOriginalProportion(int /*on*/) {}
     virtual void SetSubWinZoom(int /*keep*/) {}  // 0 brings back what a double click enlarged
     virtual int IsZooming() { return 1; }        // less than the whole of some picture is shown
 

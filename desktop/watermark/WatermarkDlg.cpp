@@ -1,11 +1,13 @@
 #include "desktop/watermark/WatermarkDlg.h"
 
 #include <QWidget>
+#include <algorithm>
 #include <utility>
 
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
 #include "desktop/common/Notice.h"
+#include "desktop/playmanager/PlayObjectListener.h"
 #include "desktop/uiframework/KWControlTable.h"
 #include "desktop/watermark/WatermarkDetailDlg.h"
 
@@ -35,7 +37,14 @@ void CWatermarkDlg::Open(void* parent) {
     dialog_->ModifyDlgStyleEx(kOnTop, kTool, 0);
     rows_.resize(records_.size());
     const auto check = CWaterMarkUILogic::CreateInstance(weak_from_this(), module_);
-    for (int row = 0; const ChosenRecord& record : records_) check->AddTask(record.path, row++);
+    for (int row = 0; const ChosenRecord& record : records_) {
+        RowAt(row).isDone = record.record.fileKind == VEXO_OBJECT_AVI;
+        if (RowAt(row).isDone)
+            SetText(row, kResult, GetLangText(L"AVI files can't be checked."));
+        else
+            check->AddTask(record.path, row);
+        ++row;
+    }
     check->Start();
     dialog_->DoModalDlg();
     check->StopWatermark();  // whoever has closed it
@@ -81,6 +90,7 @@ void CWatermarkDlg::OnDoubleClick(tagNMHDR* header, long*) {
 }
 
 void CWatermarkDlg::OnClose() {
+    if (std::ranges::all_of(rows_, &Row::isDone)) return dialog_->MFCCancel();
     const wchar_t* const question =
         GetLangText(L"Closing the interface will stop the watermark detection, are you sure to close?");
     if (ShowMessageDialog(question, GetLangText(L"Prompt"), GetUIWnd(), MessageButtons::okCancel) == 1)
@@ -104,6 +114,7 @@ void CWatermarkDlg::OnWatermarkResult(int row, int code) {
     };
     if (code == WATERMARK_NOT_OPENED) OnWatermarkProgress(row, 0);
     SetText(row, kResult, text());
+    RowAt(row).isDone = true;
 }
 
 void CWatermarkDlg::OnWatermarkError(int row, const WatermarkFinding& finding) {

@@ -11,7 +11,7 @@
 class CKWListCtrl;
 
 // Tells of each record whether it is still as its recorder wrote it. A double click on one shows what was
-// found.
+// found. AVI files have nothing that could be checked, and are listed with a word about that.
 //
 //   dialog_ = CWatermarkDlg::CreateInstance(VEXO_MODULE::CreatePlayModule());
 //   dialog_->SetRecordList(records);
@@ -36,6 +36,7 @@ private:
         std::wstring text;  // the first one
         bool hasOtherText = false;
         std::vector<WatermarkFinding> findings;
+        bool isDone = false;
     };
 
     const KW_MSGMAP* GetKWMessageMap() const override;

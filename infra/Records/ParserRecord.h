@@ -41,7 +41,7 @@ struct SP_FILE_STATISTICS {
     std::uint32_t audioFrames = 0;
     std::uint32_t keyFrames = 0;
     std::uint32_t largestFrame = 0;
-    bool hasHoles = false;  // places of the file couldn't be read
+    bool hasHoles = false;  // places of the file couldn't be read, or it has too many frames
 };
 
 // Kinds of keys that SP_StreamEncryptKey and SP_FileEncryptKey take.

@@ -71,18 +71,58 @@ struct AttachmentTag {
 constexpr std::array<AttachmentTag, 3> kAttachmentTags = {
     {{4, {'T', 'E', 'X', 'T'}}, {5, {'J', 'P', 'E', 'G'}}, {6, {'B', 'M', 'P', ' '}}}};
 
+// Each extension record begins with its tag, which tells what it holds. Of those that are called after their
+// number nobody here knows more.
+namespace Tag {
+enum : std::uint8_t {
+    SmallSize = 0x80,  // in units of 8
+    Codec = 0x81,      // and rate, of pictures
+    Size = 0x82,
+    Sound = 0x83,
+    Marks85 = 0x85,
+    Check = 0x88,            // of the payload
+    WholeEncryption = 0x89,  // of all of the payload
+    CodedSize = 0x8A,        // where pictures are coded in another one
+    Mark8B = 0x8B,
+    SoundWithRate = 0x8C,  // with its bit rate
+    Fisheye = 0x91,
+    ExactRate = 0x92,
+    Marks93 = 0x93,
+    Group = 0x94,  // of frames that belong together
+    Encryption = 0x95,
+    SoundTrack = 0x96,  // of several
+    Regions = 0x99,     // of the picture, as a table
+    FisheyeLens = 0x9A,
+    Marks9B = 0x9B,
+    PrivateData = 0x9C,
+    MarkA0 = 0xA0,
+    MarkA1 = 0xA1,
+    DataB0 = 0xB0,
+    UserData = 0xB1,
+    Reference = 0xB2,  // the frame that this one is predicted from
+    KeyCheck = 0xB3,   // to try a key
+    TableB4 = 0xB4,
+    StreamKey = 0xB5,  // keys stand in the stream
+    RingKey = 0xB6,
+    LeadIn = 0xF7,
+};
+}
+
+// From this tag on records tell their length themselves.
+constexpr std::uint8_t kFirstWithLength = 0xB0;
+
 // The length of the extension record at the start of these bytes, with its tag. It may be more than there is.
 constexpr std::size_t recordLength(std::span<const std::uint8_t> from) {
-    constexpr std::array<std::uint8_t, 10> kEight = {0x82, 0x88, 0x8A, 0x8C, 0x91,
-                                                     0x92, 0x93, 0x95, 0x9A, 0x9B};
+    constexpr std::array<std::uint8_t, 10> kEight = {
+        Tag::Size,      Tag::Check,   Tag::CodedSize,  Tag::SoundWithRate, Tag::Fisheye,
+        Tag::ExactRate, Tag::Marks93, Tag::Encryption, Tag::FisheyeLens,   Tag::Marks9B};
     const auto byte = [from](std::size_t at) { return at < from.size() ? std::size_t{from[at]} : 0; };
     const std::size_t tag = byte(0), told = byte(1);
-    if (tag == 0x99) return 8 + 16 * byte(2) * byte(3);
-    if (tag == 0x9C) return 8 + (byte(4) | byte(5) << 8);
-    if (tag < 0xB0) return std::ranges::count(kEight, tag) > 0 ? 8 : 4;
-    // From here on records tell it themselves. Of those that are known, one without any content has four
-    // bytes.
-    const bool isEmpty = told == 0 || (told <= 2 && tag <= 0xB6 && tag != 0xB2);
+    if (tag == Tag::Regions) return 8 + 16 * byte(2) * byte(3);
+    if (tag == Tag::PrivateData) return 8 + (byte(4) | byte(5) << 8);
+    if (tag < kFirstWithLength) return std::ranges::count(kEight, tag) > 0 ? 8 : 4;
+    // Of those that are known, one without any content has four bytes.
+    const bool isEmpty = told == 0 || (told <= 2 && tag <= Tag::RingKey && tag != Tag::Reference);
     return isEmpty ? 4 : told;
 }
 
@@ -101,7 +141,7 @@ constexpr void forEachRecord(std::span<const std::uint8_t> extension, Take take)
 // An extension record that no recorder writes: the frame stands before a part that was cut out of a
 // recording. It brings the first picture of that with headers that the recorder told only earlier. Readers
 // that don't know it show that picture twice.
-constexpr std::array<std::uint8_t, 8> kLeadInRecord = {0xF7, 8, 'L', 'E', 'A', 'D', 'I', 'N'};
+constexpr std::array<std::uint8_t, 8> kLeadInRecord = {Tag::LeadIn, 8, 'L', 'E', 'A', 'D', 'I', 'N'};
 
 // Codes of the extension records, each by its position. Code 0 says nothing: a sample rate is then 8000.
 constexpr std::array<std::uint8_t, 16> kVideoCodecs = {0, 1, 2, 1, 0, 3, 0, 0, 4, 9, 10, 11, 12, 35, 129, 13};

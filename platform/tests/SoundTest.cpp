@@ -9,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/heardframes.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -127,16 +128,14 @@ TEST_F(Sound, PauseLosesNothing) {
     const auto all = write(*out, samples);
     while (out->position() < 400) std::this_thread::sleep_for(1ms);
     out->pause(true);
+    std::this_thread::sleep_for(30ms);  // heard as silence
     const auto held = out->position();
-    std::this_thread::sleep_for(30ms);
-    EXPECT_EQ(out->position(), held);
+    EXPECT_LT(held, all);
     out->pause(false);
     waitFor(*out, all);
     out.reset();
     Samples heardNow = heard();
-    const auto gap = heardNow.begin() + held / 2;
-    ASSERT_GE(std::ssize(heardNow), 16'000 + 240);
-    heardNow.erase(gap, gap + (std::ssize(heardNow) - 16'000));
+    std::erase(heardNow, 0);
     EXPECT_EQ(heardNow, samples);
 }
 
@@ -188,14 +187,56 @@ TEST_F(Sound, AlsaDevicesPlay) {
     waitFor(*out, write(*out, ramp(1000)));
 }
 
+// A card that takes its time is there at first.
+bool isRefused(const platform::WaveFormat& format) {
+    const auto out = openWaveOut(format);
+    const std::vector<std::uint8_t> block(16);
+    const auto end = std::chrono::steady_clock::now() + 60s;
+    while (out && std::chrono::steady_clock::now() < end) {
+        if (out->write(block) == WaveOut::Written::Lost) return true;
+        std::this_thread::sleep_for(1ms);
+    }
+    return !out;
+}
+
 TEST_F(Sound, NoDevice) {
     for (const platform::WaveFormat& format :
          {platform::WaveFormat{}, {8000, 0, 16}, {8000, 9, 16}, {8000, 1, 4}, {8000, 1, 24}, {-1, 1, 16}})
         EXPECT_FALSE(openWaveOut(format)) << format.rate << ' ' << format.channels << ' ' << format.bits;
     for (const char* device : {"hw:77", "no such device", "virtual:/no/such/folder/heard.wav"}) {
         choose(device);
-        EXPECT_FALSE(openWaveOut({8000, 1, 16})) << device;
+        EXPECT_TRUE(isRefused({8000, 1, 16})) << device;
     }
+}
+
+// What passes while the card stands still isn't heard, and nobody waits for it.
+TEST(HeardFrames, TimeGoesOnWhereTheCardStandsStill) {
+    constexpr std::int64_t kMs = 1'000;
+    platform::HeardFrames heard(1000, 500 * kMs);  // a frame a millisecond
+    heard.Write(10'000, 0);
+    EXPECT_EQ(heard.At(400 * kMs), 0) << "it may still begin";
+    heard.Start(100, 400 * kMs);
+    EXPECT_EQ(heard.At(450 * kMs), 50);
+    heard.Tell(60, 160, 450 * kMs);
+    EXPECT_EQ(heard.At(1000 * kMs), 160) << "no more than the card has";
+    EXPECT_FALSE(heard.StandsStill(1000 * kMs));
+    EXPECT_EQ(heard.At(1550 * kMs), 660);
+    EXPECT_TRUE(heard.StandsStill(1550 * kMs));
+    EXPECT_EQ(heard.At(1650 * kMs), 760);
+
+    heard.Reset(1700 * kMs);
+    heard.Write(1000, 1700 * kMs);
+    EXPECT_EQ(heard.At(1800 * kMs), 100) << "after a jump nobody waits again";
+    heard.Hold(true, 1800 * kMs);
+    EXPECT_EQ(heard.At(1900 * kMs), 100);
+    heard.Hold(false, 1900 * kMs);
+    EXPECT_EQ(heard.At(2000 * kMs), 200);
+
+    heard.EndStanding(2000 * kMs);
+    EXPECT_EQ(heard.At(2100 * kMs), 200);
+    heard.Start(300, 2100 * kMs);
+    EXPECT_EQ(heard.At(2300 * kMs), 300);
+    EXPECT_EQ(heard.At(2400 * kMs), 400) << "who stumbles again isn't waited for as long";
 }
 
 }  // namespace

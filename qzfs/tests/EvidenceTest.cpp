@@ -184,6 +184,73 @@ TEST_F(Evidence, RecordsWithoutAnyEntryAreToldAsLost) {
     EXPECT_EQ(reading.damage, 2u) << "some were found by their clusters, others not at all";
 }
 
+// Whoever makes up a disk would let it list a few records millions of times.
+TEST_F(Evidence, ListsEachRecordOnce) {
+    const Sector block = sound.sectors.at(superblock::kSector);
+    const std::uint32_t first = block.get(superblock::kReservedClusters);
+    const std::uint64_t entries = block.get(superblock::kEntryTable);
+    const auto list = [](const std::shared_ptr<MemoryDisk::State>& disk) {
+        CDriverParam partition(std::make_unique<MemoryDisk>(disk));
+        partition.Mount("disk", "disk-0", "0", 0, DivideDisk(TestDisk::kSectors, {50, 50})[0].partition.size);
+        EXPECT_FALSE(partition.GetDamage().empty());
+        const auto records = partition.GetIndex().Records();
+        return std::vector(records.begin(), records.end());
+    };
+    {
+        SCOPED_TRACE("every entry of the index names the second record");
+        const auto disk = copy();
+        const std::uint32_t ring = block.get(superblock::kRing);
+        const IndexEntry known = IndexEntry::Read(&disk->sectors[ring].data()[2 * IndexEntry::kSize]);
+        for (std::uint32_t i = 0; i < superblock::kRingEntries; ++i) {
+            const std::size_t at = i * IndexEntry::kSize;
+            known.Write(&disk->sectors[ring + at / kSectorSize].data()[at % kSectorSize]);
+        }
+        const auto records = list(disk);
+        EXPECT_EQ(records.size(), sources.size() / 2);
+        for (std::size_t i = 0; i < records.size(); ++i) EXPECT_EQ(records[i].start, i);
+    }
+    {
+        SCOPED_TRACE("every cluster begins a record");
+        const auto disk = copy();
+        constexpr std::uint32_t kEntries = 64;
+        disk->sectors.erase(block.get(superblock::kRing));
+        for (std::uint32_t cluster = first; cluster < first + 1000; ++cluster)
+            ClusterEntry{.next = ClusterEntry::kLast, .first = cluster, .indexNumber = 1}.Write(
+                &disk->sectors[entries + cluster / ClusterEntry::kPerSector]
+                     .data()[cluster % ClusterEntry::kPerSector * ClusterEntry::kSize]);
+        for (const std::uint64_t sector : {superblock::kSector, superblock::kCopy}) {
+            disk->sectors[sector].set(superblock::kRingCount, kEntries);
+            disk->sectors[sector].Seal();
+        }
+        EXPECT_EQ(list(disk).size(), kEntries - 1);
+    }
+}
+
+// Each reading of the table elsewhere takes a disk some milliseconds.
+TEST(RecordMap, LooksFewOtherRecordsUp) {
+    constexpr std::uint32_t kFirst = 100'000, kOwn = 2000;
+    PartitionAreas areas{};
+    areas.clusterSectors = 64;
+    areas.firstCluster = 1;
+    areas.clusters = kMostClusters;
+    std::uint32_t last = 0;
+    int jumps = 0;
+    // Its links are lost, and each cluster in between names a record somewhere else.
+    const ReadClusterEntry entryOf = [&](std::uint32_t cluster) -> std::optional<ClusterEntry> {
+        jumps += cluster < last || cluster > last + ClusterEntry::kPerSector;
+        last = cluster;
+        const bool isOwn = cluster >= kFirst && (cluster - kFirst) % 100 == 0;
+        const bool isOther = cluster > kFirst && !isOwn;
+        return ClusterEntry{.next = 1, .first = isOwn ? kFirst : isOther ? cluster * 7919 % kFirst : cluster};
+    };
+    const RecordMap all = MapRecord(areas, kFirst, kOwn * 32, entryOf);
+    EXPECT_EQ(all.length, kOwn * areas.ClusterBytes());
+    EXPECT_LT(jumps, 2000);
+    const RecordMap part = MapRecord(areas, kFirst, 0xFFFFFFFF, entryOf);
+    EXPECT_EQ(part.length, (kMostClusters - kFirst) / 100 * areas.ClusterBytes());
+    EXPECT_FALSE(part.isWhole);
+}
+
 TEST_F(Evidence, LostClusterEntriesLoseNoCluster) {
     const Sector block = sound.sectors.at(superblock::kSector);
     const std::uint64_t entries = block.get(superblock::kEntryTable);

@@ -33,7 +33,7 @@ TEST(QzfsLayout, FollowsFromClusterAndPartitionSize) {
         EXPECT_EQ(block.get(superblock::kKinds), c.kindTable);
         EXPECT_EQ(block.get(superblock::kStart), 77u);
         EXPECT_TRUE(IsCurrentLayout(block));
-        EXPECT_TRUE(CheckAreas(block, {77, c.sectors}));
+        EXPECT_EQ(CheckAreas(block, {77, c.sectors}).has_value(), c.clusters <= kMostClusters);
         EXPECT_FALSE(CheckAreas(block, {77, c.sectors / 2}));
         block.set(superblock::kIdentifier, "{no closing brace");
         EXPECT_FALSE(IsCurrentLayout(block));

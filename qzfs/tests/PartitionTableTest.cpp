@@ -161,6 +161,15 @@ TEST(PartitionTable, FollowsTheExtendedList) {
     disk->sectors[30].Seal();
     disk->sectors[62] = disk->sectors[30];
     EXPECT_EQ(readTable(disk), "0: 0+500 1000+200 2000+30");
+    // Made up to have the same records many times.
+    Sector& made = disk->sectors[8];
+    for (std::size_t i = 1; i < extended::kMostEntries; ++i) {
+        made.set(extended::kStart.Entry(i, extended::kEntrySize), i == 5 ? 3000 : 1000 + i);
+        made.set(extended::kSize.Entry(i, extended::kEntrySize), i == 5 ? 10 : ~0ull);
+    }
+    made.set(extended::kCount, extended::kMostEntries);
+    made.Seal();
+    EXPECT_EQ(readTable(disk), "1: 0+500 1000+200 2000+30 3000+10");
     disk->sectors[8].set(extended::kCount, 31);
     disk->sectors[8].Seal();
     EXPECT_EQ(readTable(disk), "1: 0+500 1000+200") << "the others are still there";

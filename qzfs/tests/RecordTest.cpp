@@ -4,9 +4,12 @@
 #include <algorithm>
 #include <csignal>
 #include <cstring>
+#include <filesystem>
 
 #include "platform/drivelist.h"
 #include "qzfs/DeviceManager.h"
+#include "qzfs/PartitionTable.h"
+#include "qzfs/tests/MadeUpDisk.h"
 #include "qzfs/tests/TestDisk.h"
 
 using namespace Quzon::QZFS;
@@ -315,6 +318,68 @@ TEST(DeviceManager, KeepsTheRecordsOfADiskThatRefusesToBeErased) {
     setrlimit(RLIMIT_FSIZE, &before);
     EXPECT_FALSE(isErased);
     EXPECT_EQ(query().size(), 1u);
+}
+
+// Whoever makes up a disk could give it 34 partitions whose index is full.
+TEST(DeviceManager, ListsNoMoreRecordsThanADiskCanHave) {
+    constexpr std::uint32_t kRing = 128, kAreaTable = kRing + reserved::kRingSectors,
+                            kEntries = kAreaTable + reserved::kAreaTableSectors,
+                            kClusters = superblock::kRingEntries + 1;
+    constexpr std::uint64_t kSize = kEntries + 2 * kClusters, kPartitions = 5;
+    Bytes ring(superblock::kRingEntries * IndexEntry::kSize);
+    for (std::uint32_t i = 1; i < superblock::kRingEntries; ++i)
+        IndexEntry{.start = i, .end = i, .firstCluster = i, .mark = IndexEntry::kValid}.Write(
+            &ring[i * IndexEntry::kSize]);
+
+    const testkit::TempFolder folder;
+    testkit::writeFile(folder / "disk", {});
+    std::filesystem::resize_file(folder / "disk", kPartitions * kSize * kSectorSize);
+    const auto disk = CreateFileOperator(OperatorKind::File);
+    ASSERT_TRUE(disk->Open(folder / "disk", true));
+    std::vector<PartitionDescriptor> partitions;
+    for (std::uint64_t start = 0; start < kPartitions * kSize; start += kSize) {
+        const PartitionAreas areas{.start = start,
+                                   .clusterSectors = 1,
+                                   .firstCluster = 1,
+                                   .clusters = kClusters,
+                                   .entryTable = kEntries,
+                                   .dataArea = kEntries + kClusters,
+                                   .ring = kRing,
+                                   .ringEntries = superblock::kRingEntries,
+                                   .areaTable = kAreaTable};
+        partitions.push_back({start, kSize});
+        EXPECT_TRUE(disk->Write(start + superblock::kSector, MakeSuperblock(areas).Bytes()) &&
+                    disk->Write(start + kAreaTable, MakeAreaTable().Bytes()) &&
+                    disk->Write(start + kRing, ring));
+    }
+    Sector last;
+    last.set(extended::kMagic, extended::kMagicValue);
+    last.set(extended::kStart, partitions.back().start);
+    last.set(extended::kSize, kSize);
+    last.set(extended::kCount, 1);
+    last.Seal();
+    partitions.pop_back();
+    CPartitionTableWriter writer(folder / "disk", CreateFileOperator(OperatorKind::File));
+    ASSERT_TRUE(writer.WritePartitionTable(partitions));
+    Sector table;
+    disk->Read(table::kSector, table.Bytes());
+    table.set(table::kExtended, 8);
+    table.Seal();
+    EXPECT_TRUE(disk->Write(8, last.Bytes()) && disk->Write(table::kSector, table.Bytes()) &&
+                disk->Write(table::kCopy, table.Bytes()));
+
+    platform::driveList().setSources({{folder / "disk"}, {}, {}});
+    ide_init();
+    std::size_t records = 0, mounted = 0;
+    for (const auto& partition : CQZFSDeviceManager::Instance().MountedPartitions()) {
+        records += partition->GetIndex().Records().size();
+        ++mounted;
+    }
+    EXPECT_EQ(mounted, kPartitions);
+    EXPECT_EQ(records, 4 * (superblock::kRingEntries - 1));
+    EXPECT_EQ(QzfsGetListedRecords("PhysicalDrive0"), ListedRecords::Some);
+    platform::driveList().setSources({{}, {}, {}});
+    ide_init();
 }
 
 TEST(DeviceManager, ChecksAPartitionListBeforeAnythingElse) {

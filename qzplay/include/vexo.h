@@ -1301,6 +1301,13 @@ enum {
      * AVI and ASF files have the pictures as they came and the sound decoded. A ZAV record has all that the
      * recorder told besides, such as dates, positions and marks of fisheye lenses, and its sound in AAC, if
      * it didn't come as MPEG audio.
+     *
+     * Where the sound changes on the way, it is converted to what the file began with; records keep it as it
+     * is. Pictures of another codec don't fit into AVI, ASF and MP4 files: a function that decides is asked
+     * for another file as for a new size, without one VEXO_StopDataRecord says that they are missing.
+     *
+     * Other players don't know the tags that H.265 has in some of these files: FFmpeg and mpv that in ASF,
+     * GStreamer that in AVI. For them there is MP4.
      */
     VEXO_RECORD_AVI = 1,
     VEXO_RECORD_ASF = 2,
@@ -1308,7 +1315,10 @@ enum {
     /* Such a file plays only when the recording has ended. It has the same sound. */
     VEXO_RECORD_MP4 = 5,
     VEXO_RECORD_MP4_SPLIT = 7, /* each frame in a box of its own */
-    /* Transport and program streams play while they are written. */
+    /*
+     * Transport and program streams play while they are written. Their first table names the sound: where
+     * none comes, the first ten seconds wait for it.
+     */
     VEXO_RECORD_TS = 9,
     VEXO_RECORD_PS = 10,
     /* The same with every picture in MPEG-4, as the others have it where a format can't hold what came. The
@@ -1370,6 +1380,11 @@ VEXO_API int VEXO_StopPrepareRecord(int port);
  * missing, which stands where the file can't be read, or where only the owner of the key can read it.
  */
 VEXO_API int VEXO_FindLeadIn(const char* path, int64_t position, VEXO_LeadInCallBack function, intptr_t user);
+/*
+ * And where a part ends. Up to a key frame it can lack its last pictures: B pictures may stand behind the key
+ * frame at `position`, and need it. *end is behind them, or `position` where there are none.
+ */
+VEXO_API int VEXO_FindGroupEnd(const char* path, int64_t position, int64_t* end);
 
 /* ---- Sound ---- */
 

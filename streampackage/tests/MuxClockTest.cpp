@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 #include <functional>
 #include <vector>
 
@@ -142,5 +143,43 @@ TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
             }
         }
         EXPECT_NEAR(static_cast<double>(last) / 1000, c.time(number - 1), 600);
+    }
+}
+
+// 25 a second are told, and slightly more or fewer come: also where their stamps are of another order, no
+// sound is ahead of them.
+TEST(MuxClock, ShowsBPicturesInStepWithTheirStamps) {
+    constexpr int kRounds = 30;
+    const Bytes clip = testkit::readFile(testkit::clip("bframes.h264"));
+    const auto order = testkit::displayOrder("bframes.h264");
+    const auto pictures = testkit::probe("bframes.h264").frames;
+    const int count = static_cast<int>(pictures.size());
+    for (const double interval : {39.8, 40.2}) {
+        for (const bool isStampedAsItComes : {true, false}) {
+            SCOPED_TRACE(testing::Message() << interval << " ms, by file: " << isStampedAsItComes);
+            CMuxClock clock;
+            CStreamClock stream;
+            stream.Start(90'000);
+            std::int64_t begin = 0;
+            for (int i = 0; i < kRounds * count; ++i) {
+                const testkit::ProbedFrame& probed = pictures[static_cast<std::size_t>(i % count)];
+                const auto place =
+                    static_cast<int>(std::ranges::find(order, probed.position) - order.begin());
+                const int shown = i / count * count + place;
+                SGFrameInfo frame = pictureOf(clip, probed, VideoCodec::H264);
+                if (probed.kind == 'B') frame.subType = VideoSubType::Bidirectional;
+                frame.frameRate = 25;
+                frame.streamType = StreamType::QZAV;
+                frame.isStamped = true;
+                frame.number = i + 1;
+                frame.timeStamp =
+                    static_cast<std::uint16_t>(std::lround((isStampedAsItComes ? i : shown) * interval));
+                const double time = static_cast<double>(clock.NextPicture(frame).display) / 1000;
+                const std::int64_t ticks = stream.NextPicture(frame).display;
+                if (i == 0) begin = ticks;
+                EXPECT_NEAR(time, shown * interval, 40);
+                EXPECT_NEAR(static_cast<double>(ticks - begin) / 90, shown * interval, 40);
+            }
+        }
     }
 }

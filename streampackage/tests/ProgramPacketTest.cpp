@@ -163,6 +163,28 @@ TEST_F(ProgramPacket, TimesRiseHoweverLongARecordIs) {
     EXPECT_NEAR(probed(path, "v", "dts_time").front(), 5, 0.001) << "as the caller wants it";
 }
 
+// A picture that is many times as large as the others takes long to arrive: players follow that clock.
+TEST_F(ProgramPacket, TheClockNeverGoesBack) {
+    std::vector<SeenFrame> frames = recorded(testkit::clip("plain.h264"), testkit::clip("tone.aac"));
+    for (SeenFrame& frame : frames)
+        if (isKeyFrame(frame.info)) frame.payload.resize(1'000'000, 0xFF);
+    Writer writer(SGContainer::PS);
+    writer.write(frames, path);
+    const Bytes& stream = writer.file.bytes;
+    const Bytes pack{0, 0, 1, 0xBA};
+    std::int64_t last = 0;
+    int packs = 0;
+    for (auto at = stream.begin();
+         (at = std::search(at, stream.end(), pack.begin(), pack.end())) != stream.end(); at += 14, ++packs) {
+        // 33 bits in three parts, behind each of which stands a marker.
+        const std::int64_t clock = std::int64_t{at[4] & 0x38} << 27 | (at[4] & 3) << 28 | at[5] << 20 |
+                                   (at[6] & 0xF8) << 12 | (at[6] & 3) << 13 | at[7] << 5 | at[8] >> 3;
+        EXPECT_GE(clock, last);
+        last = clock;
+    }
+    EXPECT_EQ(packs, std::ssize(frames));
+}
+
 // A stream that is read and packed again with its time stamps, which go up and down with B pictures.
 TEST_F(ProgramPacket, AStreamPackedAgainLastsAsLong) {
     const auto source = folder / "source";

@@ -85,6 +85,10 @@ TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     SaveIndexFile(saved.data(), saved.size(), onDisk);
     ASSERT_TRUE(LoadIndexFile(onDisk, &data));
     EXPECT_EQ(data, saved);
+    RemoveDiskIndexFiles();
+    EXPECT_FALSE(LoadIndexFile(onDisk)) << "another disk may be there";
+    EXPECT_TRUE(LoadIndexFile(record));
+    SaveIndexFile(saved.data(), saved.size(), onDisk);
 
     const auto readDaysAgo = [&](int days) {
         const timespec times[] = {{std::time(nullptr) - days * 86'400, 0}, {0, UTIME_OMIT}};

@@ -88,6 +88,30 @@ TEST_F(DownloadDialog, StopsTheFilesWhenItIsClosed) {
     }
 }
 
+// It may have been written into "config.xml" by hand.
+TEST_F(DownloadDialog, SavesIntoTheFolderOfTheSettings) {
+    const testkit::TempFolder folder;
+    CAppConfig& config = *CAppConfig::GetInstance();
+    CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
+    page->exports = &exports;
+    page->whenAsked = [] { ADD_FAILURE() << "asked"; };
+    AddRecords(1, 2);
+    ChooseDisk(0);
+    QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
+    config.UseVideoPath = true;
+    for (const wchar_t* const end : {L"", L"/"}) {
+        config.VideoPath = folder.path().wstring() + end;
+        Requests();
+        WhenAsked([&](QDialog&) {
+            EXPECT_NE(Requests().find(folder.path().string() + "/ExternDisk_ch"), std::string::npos);
+        });
+        Click("Download");
+        Requests();
+    }
+    config.UseVideoPath = false;
+    page->exports = nullptr;
+}
+
 TEST_F(DownloadDialog, WantsTickedRecordsOfADisk) {
     AddRecords(1, 2);
     ChooseDisk(0);

@@ -1,4 +1,5 @@
 #include <QCalendarWidget>
+#include <QFileDialog>
 #include <filesystem>
 #include <fstream>
 
@@ -178,10 +179,14 @@ TEST_F(RecordBrowser, PlaysWhatCoversAMoment) {
     AddRecords(3, 20);
     ChooseDisk(1);
     Click("Position Search");
+    QLineEdit* const date = Shown<QLineEdit>().at(1);  // behind the number of the page
+    EXPECT_EQ(date->text(), "2024-05-01");             // the start of all records
+    Click("Begin Search");
+    EXPECT_EQ(Playing().substr(0, 8), "0:0 1:1 ");
+    date->clear();
     Click("Begin Search");
     EXPECT_EQ(Notices(), "Select date is wrong!|");
 
-    QLineEdit* const date = Shown<QLineEdit>().at(1);  // behind the number of the page
     QTest::mouseClick(date, Qt::LeftButton);
     auto* const calendar = host.findChild<QCalendarWidget*>();
     ASSERT_TRUE(calendar->isVisible());
@@ -203,7 +208,8 @@ TEST_F(RecordBrowser, ListsAFolder) {
     page->browser->OnFileDrop(folder.path().wstring() + L"/");
     ASSERT_EQ(List().model()->rowCount(), 3);
     EXPECT_EQ(Cell(0, 1).data().toString(), "1");
-    for (const int column : {1, 2, 3}) EXPECT_EQ(Cell(2, column).data().toString(), "");  // nobody knows
+    EXPECT_EQ(Cell(2, 2).data().toString(), "holiday.avi");  // all that is known of it
+    for (const int column : {1, 3}) EXPECT_EQ(Cell(2, column).data().toString(), "");
     EXPECT_EQ(Shown<QLineEdit>().front()->text().toStdString(), folder.path().string() + "/");
 
     std::filesystem::create_directories(folder / "days/monday");
@@ -250,6 +256,29 @@ TEST_F(RecordBrowser, PlaysRecordsWithForeignNames) {
     DoubleClick(0);
     Settle();
     EXPECT_EQ(ToUtf8(logic->players.at(2).path), name);
+}
+
+TEST_F(RecordBrowser, SearchesTheFolderThatIsTypedOrChosen) {
+    const testkit::TempFolder folder;
+    std::ofstream(folder / "a.zav") << "a";
+    QLineEdit& field = *Shown<QLineEdit>().front();
+    field.setText(QString::fromStdString(folder.path().string()));
+    QTest::keyClick(&field, Qt::Key_Return);
+    EXPECT_EQ(List().model()->rowCount(), 1);
+
+    field.clear();
+    WhenAsked([](QDialog&) {});  // nobody chooses one
+    Click("Search");
+    EXPECT_EQ(Notices(), "");
+    EXPECT_EQ(List().model()->rowCount(), 1);
+
+    std::ofstream(folder / "b.zav") << "b";
+    WhenAsked([&](QDialog& dialog) {
+        dynamic_cast<QFileDialog&>(dialog).setDirectory(QString::fromStdString(folder.path().string()));
+        QTest::keyClick(&dialog, Qt::Key_Return);
+    });
+    Click("Search");
+    EXPECT_EQ(List().model()->rowCount(), 2);
 }
 
 // Whoever turns to a folder when a disk has been silent for long keeps the folder's records.

@@ -30,6 +30,12 @@ TEST_F(FormatDialog, ErasesWhatItHasNamed) {
     const auto ok = [=](QDialog& dialog) { click(dialog, "OK"); };
     const auto nobody = [](QDialog&) { ADD_FAILURE() << "asked"; };
     for (const Case& c : {Case{"OK", ok, ok, "Task_FormatDisk 1|Task_GetExternDiskNum 2|"},
+                          {"Return without reading", ok,
+                           [](QDialog& question) {
+                               QTest::keyClick(question.focusWidget() ? question.focusWidget() : &question,
+                                               Qt::Key_Return);
+                           },
+                           ""},
                           {"not sure", ok, [=](QDialog& question) { click(question, "Cancel"); }, ""},
                           {"Return", [=](QDialog& dialog) { press(dialog, Qt::Key_Return); }, nobody, ""},
                           {"Enter", [=](QDialog& dialog) { press(dialog, Qt::Key_Enter); }, nobody, ""},

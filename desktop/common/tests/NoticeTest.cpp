@@ -63,12 +63,19 @@ TEST_F(Notices, BoxAnswersHowItWasClosed) {
     static const auto click = [](QWidget* window, int button) {
         QTest::mouseClick(window->findChildren<QPushButton*>().at(button), Qt::LeftButton);
     };
+    // Where the keyboard is.
+    static const auto pressReturn = [](QWidget* window) {
+        QTest::keyClick(window->focusWidget() ? window->focusWidget() : window, Qt::Key_Return);
+    };
     for (const Case& c :
          {Case{"OK", MessageButtons::ok, 1, [](QWidget* box) { click(box, 0); }},
           Case{"title", MessageButtons::ok, 2, [](QWidget* box) { click(box, 1); }},
           Case{"Cancel", MessageButtons::okCancel, 2, [](QWidget* box) { click(box, 2); }},
           Case{"Return", MessageButtons::ok, 1, [](QWidget* box) { QTest::keyClick(box, Qt::Key_Return); }},
-          Case{"Escape", MessageButtons::okCancel, 2, escape}}) {
+          Case{"Escape", MessageButtons::okCancel, 2, escape},
+          Case{"Return on a question", MessageButtons::okCancel, 1, pressReturn},
+          Case{"Return before what can't be undone", MessageButtons::cancelOk, 2, pressReturn},
+          Case{"OK before it", MessageButtons::cancelOk, 1, [](QWidget* box) { click(box, 0); }}}) {
         SCOPED_TRACE(c.name);
         whenShown("Erase?", [&](QWidget* box) {
             EXPECT_EQ(box->size(), QSize(350, 132));

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "desktop/base/AppConfig.h"
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/FolderPath.h"
 #include "desktop/base/LangText.h"
 #include "desktop/common/RunBeside.h"
@@ -29,12 +30,41 @@ enum : int { kRuleLines = 1, kAlarmLines = 2, kTrackLines = 4 };
 
 }  // namespace
 
+struct CCommonPage::Settings {
+    struct Folder {
+        int id, browse;  // the field, and the button beside it
+        CKWEditCtrl* CCommonPage::*field;
+        std::wstring CAppConfig::*value;
+    };
+    template <typename Control, typename Value>
+    struct Row {
+        int id;
+        Control* CCommonPage::*control;
+        Value CAppConfig::*value;
+    };
+    static constexpr Folder kFolders[] = {
+        {kSnapshots, kBrowseSnapshots, &CCommonPage::snapshots_, &CAppConfig::SnapPath},
+        {kVideos, kBrowseVideos, &CCommonPage::videos_, &CAppConfig::VideoPath}};
+    static constexpr Row<CKWComboBox, int> kLists[] = {
+        {kFormat, &CCommonPage::format_, &CAppConfig::VideoFormat}};
+    static constexpr Row<CKWCheckBox, bool> kTicks[] = {
+        {kUseVideoPath, &CCommonPage::useVideoPath_, &CAppConfig::UseVideoPath}};
+    static constexpr Row<CKWRadioBox, bool> kSwitches[] = {
+        {kCleanIndex, &CCommonPage::cleanIndex_, &CAppConfig::CleanIndex}};
+
+    // Takes over what a control says.
+    template <typename Rows, typename Value>
+    static void Set(const Rows& rows, int id, Value value) {
+        for (const auto& row : rows)
+            if (row.id == id) CAppConfig::GetInstance()->*row.value = value;
+    }
+};
+
 CCommonPage::CCommonPage(void* parent) : view_(CreateKWView(this)) {
-    view_->Create(nullptr, L"Common", 0, kPagePlace, parent, 0);
+    view_->Create(nullptr, L"Common", 0, {0, 0, kPageWidth, kHeight}, parent, 0);
 }
 
 int CCommonPage::OnCreate() {
-    constexpr int kWidth = kPageWidth - 10, kHeight = 608;  // more than the page shows
     constexpr unsigned long shown = KW_STYLE_VISIBLE;
     constexpr KWControlLook white{.textColour = 0xFFFFFF};
     constexpr KWControlLook unknown{
@@ -64,23 +94,19 @@ int CCommonPage::OnCreate() {
         SettingsHeader(LangKey(L"        Clean Cache"), 513),
         KWRow<&Self::cleanIndex_>(kCleanIndex, {65, 583, 200, 599}, shown, L"Clean Index Files", kSwitch,
                                   kBesideBox)};
-    CKWScrollArea* const area = CreateKWScrollArea(nullptr);
-    area->Create(shown, {0, 0, kWidth, kPageHeight}, kWidth, kHeight, GetUIWnd(), 0);
-    area->SetRange(0, kPageHeight, 10);
-    CreateKWControls(*this, area->GetUIWnd(), controls);
+    CreateKWControls(*this, GetUIWnd(), controls);
 
     const CAppConfig& config = *CAppConfig::GetInstance();
-    snapshots_->SetWindowTextW(config.SnapPath.c_str());
-    videos_->SetWindowTextW(config.VideoPath.c_str());
-    useVideoPath_->SetCheck(config.UseVideoPath);
-    format_->AddString(L"ZAV");
-    format_->AddString(L"AVI");
-    format_->SetCurSel(config.VideoFormat);
+    for (const auto& format : VEXO_MODULE::kExportFormats) format_->AddString(format.name);
+    for (const auto& row : Settings::kFolders)
+        (this->*row.field)->SetWindowTextW((config.*row.value).c_str());
+    for (const auto& row : Settings::kLists) (this->*row.control)->SetCurSel(config.*row.value);
+    for (const auto& row : Settings::kTicks) (this->*row.control)->SetCheck(config.*row.value);
+    for (const auto& row : Settings::kSwitches) (this->*row.control)->SetCheck(config.*row.value);
     rules_->SetCheck(config.ShowTrace & kRuleLines);
     alarms_->SetCheck(config.ShowTrace & kAlarmLines);
     tracks_->SetCheck(config.ShowTrace & kTrackLines);
     for (CKWRadioBox* const lines : {rules_, alarms_, tracks_}) lines->EnableWindow(0);
-    cleanIndex_->SetCheck(config.CleanIndex);
     return 1;
 }
 
@@ -88,8 +114,9 @@ int CCommonPage::OnCreate() {
 // takes the focus away once more.
 void CCommonPage::edit_FocusOutEvent(unsigned id, wchar_t* text) {
     constexpr std::size_t kTooLong = 200;
-    CAppConfig& config = *CAppConfig::GetInstance();
-    std::wstring& stored = id == kSnapshots ? config.SnapPath : config.VideoPath;
+    const auto row = std::ranges::find(Settings::kFolders, static_cast<int>(id), &Settings::Folder::id);
+    if (row == std::end(Settings::kFolders)) return;
+    std::wstring& stored = CAppConfig::GetInstance()->*row->value;
     std::wstring typed = text;
     std::ranges::replace(typed, L'\\', L'/');
     if (!typed.empty() && !typed.ends_with(L'/')) typed += L'/';
@@ -99,6 +126,8 @@ void CCommonPage::edit_FocusOutEvent(unsigned id, wchar_t* text) {
         refusal = LangKey(L"The path is too long. Please select again!");
     } else if (typed.empty()) {
         refusal = LangKey(L"The path can not be empty!");
+    } else if (typed.starts_with(L'~')) {
+        refusal = LangKey(L"The path is invalid");  // a shell would know whose folder is meant
     } else if (typed != stored) {
         typed = NormalizeFolderPath(typed);
         const auto isFolder = std::make_shared<bool>(false);
@@ -108,26 +137,24 @@ void CCommonPage::edit_FocusOutEvent(unsigned id, wchar_t* text) {
         else if (isKnown)
             refusal = LangKey(L"The path is invalid");
     }
-    (id == kSnapshots ? snapshots_ : videos_)->SetWindowTextW(stored.c_str());
+    (this->*row->field)->SetWindowTextW(stored.c_str());
     if (refusal) TellAboutSetting(refusal, GetUIWnd());
 }
 
 void CCommonPage::BTN_OnClicked(int id) {
-    CAppConfig& config = *CAppConfig::GetInstance();
-    std::wstring& stored = id == kBrowseSnapshots ? config.SnapPath : config.VideoPath;
-    CKWEditCtrl& field = *(id == kBrowseSnapshots ? snapshots_ : videos_);
+    const auto row = std::ranges::find(Settings::kFolders, id, &Settings::Folder::browse);
+    if (row == std::end(Settings::kFolders)) return;
+    CKWEditCtrl& field = *(this->*row->field);
     const std::wstring chosen = BrowseForFolder(field, GetUIWnd());
     if (chosen.empty()) return;
-    stored = chosen;
+    CAppConfig::GetInstance()->*row->value = chosen;
     field.SetWindowTextW(chosen.c_str());
 }
 
-void CCommonPage::SelectChanged(int, int index) { CAppConfig::GetInstance()->VideoFormat = index; }
-
-void CCommonPage::Check_OnCheckStateChanged(int, int checked) {
-    CAppConfig::GetInstance()->UseVideoPath = checked != 0;
+void CCommonPage::SelectChanged(int id, int index) { Settings::Set(Settings::kLists, id, index); }
+void CCommonPage::Check_OnCheckStateChanged(int id, int checked) {
+    Settings::Set(Settings::kTicks, id, checked != 0);
 }
-
 void CCommonPage::RADIO_OnClicked(int checked, int id, tagPOINT) {
-    if (id == kCleanIndex) CAppConfig::GetInstance()->CleanIndex = checked != 0;
+    Settings::Set(Settings::kSwitches, id, checked != 0);
 }

@@ -10,11 +10,16 @@ class CCommonPage final : public IKWViewEvent,
                           public IKWRadioBoxEvent,
                           public IKWButtonEvent {
 public:
+    static constexpr int kHeight = 608;
+
     explicit CCommonPage(void* parent);
 
     CKWView* GetView() const { return view_; }
 
 private:
+    // Which control stands for which setting. One that isn't listed changes none.
+    struct Settings;
+
     int OnCreate() override;
     void edit_FocusOutEvent(unsigned id, wchar_t* text) override;
     void SelectChanged(int id, int index) override;

@@ -19,7 +19,7 @@ constexpr ImageRadioBox kChoice{L"radio_check.png",   L"radio_check.png",   L"ra
 }  // namespace
 
 CMapPage::CMapPage(void* parent, CMapDlgEventImp& map) : map_(map), view_(CreateKWView(this)) {
-    view_->Create(nullptr, L"Map", 0, kPagePlace, parent, 0);
+    view_->Create(nullptr, L"Map", 0, {0, 0, kPageWidth, kHeight}, parent, 0);
 }
 
 int CMapPage::OnCreate() {

@@ -7,6 +7,8 @@ class CMapDlgEventImp;
 // Which map shows where the recorder was, and from where it takes its pictures.
 class CMapPage final : public IKWViewEvent, public IKWRadioBoxEvent, public IKWButtonEvent {
 public:
+    static constexpr int kHeight = 340;
+
     CMapPage(void* parent, CMapDlgEventImp& map);
 
     CKWView* GetView() const { return view_; }

@@ -11,6 +11,7 @@
 namespace {
 
 enum : int { kCommon = 720, kWindow = 721, kMap = 776 };
+constexpr int kWidth = 900, kHeight = 640, kTop = 80;  // of the pages, below the tabs
 
 // Shows the page or hides it. It is made when it is shown for the first time.
 template <class Page, class... Arguments>
@@ -23,14 +24,17 @@ void show(std::unique_ptr<Page>& page, bool shown, Arguments&&... arguments) {
 
 CSetDlgEventImp::CSetDlgEventImp(void* parent, CMapDlgEventImp& map)
     : mapDlg_(map), dialog_(CreateKWDialog(this, parent, 0)) {
-    SetUpDialog(*dialog_, DialogFrame::tallWithClose, GetLangText(L"Config"), 900, 640);
+    SetUpDialog(*dialog_, DialogFrame::tallWithClose, GetLangText(L"Config"), kWidth,
+                FitDialogHeight(parent, kHeight));
 }
 
 CSetDlgEventImp::~CSetDlgEventImp() {
     if (GetUIWnd()) DestroyKWDialog(dialog_);
 }
 
+// The window above may have gone to another screen.
 void CSetDlgEventImp::DoModal() {
+    dialog_->MoveWindow(0, 0, kWidth, FitDialogHeight(GetUIWnd(), kHeight));
     dialog_->CenterWindow();
     dialog_->DoModalDlg();
 }
@@ -46,19 +50,30 @@ int CSetDlgEventImp::Dlg_OnInitDialog(bool created) {
         KWRow<&Self::mapTab_>(kMap, {201, 44, 301, 80}, KW_STYLE_VISIBLE, L"Map", kTab)};
     if (!created) return 1;
     CreateKWControls(*this, GetUIWnd(), tabs);
+    pages_ = CreateKWScrollArea(nullptr);
+    pages_->Create(KW_STYLE_VISIBLE, {1, kTop, kWidth - 1, kHeight - 2}, kPageWidth, 1, GetUIWnd(), 0);
     for (CKWRadioBox* tab : {commonTab_, windowTab_, mapTab_}) tab->SetTextOffset(-100);  // on the picture
     mapTab_->ShowWindow(CAppConfig::GetInstance()->softwareuse == L"0");
     RADIO_OnClicked(1, kCommon, {});
     return 1;
 }
 
+void CSetDlgEventImp::OnDlgSize(unsigned, int& width, int& height) {
+    if (pages_) pages_->MoveWindow(1, kTop, width - 2, height - 2 - kTop);
+}
+
 void CSetDlgEventImp::RADIO_OnClicked(int, int id, tagPOINT) {
     commonTab_->SetCheck(id == kCommon);
     windowTab_->SetCheck(id == kWindow);
     mapTab_->SetCheck(id == kMap);
-    show(common_, id == kCommon, GetUIWnd());
-    show(window_, id == kWindow, GetUIWnd());
-    show(map_, id == kMap, GetUIWnd(), mapDlg_);
+    void* const parent = pages_->GetUIWnd();
+    show(common_, id == kCommon, parent);
+    show(window_, id == kWindow, parent);
+    show(map_, id == kMap, parent, mapDlg_);
+    pages_->ResizeScrollArea(kPageWidth, id == kCommon   ? CCommonPage::kHeight
+                                         : id == kWindow ? CWindowPage::kHeight
+                                                         : CMapPage::kHeight);
+    pages_->SrollToTop(0);
 }
 
 int CSetDlgEventImp::Dlg_Close() {

@@ -8,8 +8,11 @@
 #include "desktop/uiframework/KWDialog.h"
 #include "desktop/uiframework/KWRadioBox.h"
 
-// The settings, on pages that buttons choose. There is no way back: closing keeps what was changed, and
-// writes "config.xml". Pages keep their state while the dialog is closed.
+class CKWScrollArea;
+
+// The settings, on pages that buttons choose, and that scroll where the screen is too low for them. There is
+// no way back: closing keeps what was changed, and writes "config.xml". Pages keep their state while the
+// dialog is closed.
 class CSetDlgEventImp final : public IKWDialogEvent, public IKWRadioBoxEvent {
 public:
     // The map follows what is changed here.
@@ -21,6 +24,7 @@ public:
 private:
     int Dlg_OnInitDialog(bool created) override;
     int Dlg_Close() override;
+    void OnDlgSize(unsigned type, int& width, int& height) override;
     void RADIO_OnClicked(int checked, int id, tagPOINT at) override;
 
     CMapDlgEventImp& mapDlg_;
@@ -28,6 +32,7 @@ private:
     CKWRadioBox* commonTab_ = nullptr;
     CKWRadioBox* windowTab_ = nullptr;
     CKWRadioBox* mapTab_ = nullptr;
+    CKWScrollArea* pages_ = nullptr;
     // Those that were looked at.
     std::unique_ptr<CCommonPage> common_;
     std::unique_ptr<CWindowPage> window_;

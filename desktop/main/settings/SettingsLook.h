@@ -7,8 +7,7 @@
 // What the pages of the settings have in common. A page has its controls in a table and stores each change in
 // CAppConfig at once, where the program reads it.
 
-constexpr int kPageWidth = 898, kPageHeight = 558;
-constexpr tagRECT kPagePlace{1, 80, 1 + kPageWidth, 80 + kPageHeight};  // in the dialog, below the tabs
+constexpr int kPageWidth = 898;  // the dialog scrolls pages that are higher than its room for them
 
 // A bar across the page. The eight blanks before some keys belong to them.
 constexpr KWControlRow SettingsHeader(const wchar_t* key, int top) {

@@ -1,5 +1,6 @@
 #include "desktop/main/settings/WindowPage.h"
 
+#include <QWidget>
 #include <algorithm>
 #include <cwchar>
 #include <iterator>
@@ -84,7 +85,7 @@ int toNumber(const std::wstring& text) {
 }  // namespace
 
 CWindowPage::CWindowPage(void* parent) : view_(CreateKWView(this)) {
-    view_->Create(nullptr, L"Window", 0, kPagePlace, parent, 0);
+    view_->Create(nullptr, L"Window", 0, {0, 0, kPageWidth, kHeight}, parent, 0);
 }
 
 int CWindowPage::OnCreate() {
@@ -107,9 +108,11 @@ int CWindowPage::OnCreate() {
     preview_ = CreateKWVideoWindow(VIDEOWINDOW_PLAY, this, 4, 4);
     preview_->SetSkin(&skin);
     preview_->CancelZoom(1);
-    preview_->Create(L"VideoWindow", {20, 48, kPageWidth - 30, kPageHeight - 30}, GetUIWnd(), kPreview);
+    preview_->Create(L"VideoWindow", {20, 48, kPageWidth - 30, kHeight - 30}, GetUIWnd(), kPreview);
     preview_->EableSubWinExchange(0);
     preview_->SetFrameZoomMode(1);
+    // It only shows where the windows are, and must not keep the wheel from the page.
+    dynamic_cast<QWidget&>(*preview_).setAttribute(Qt::WA_TransparentForMouseEvents);
 
     const int count = toNumber(CAppConfig::GetInstance()->windowNum);
     const auto* const stored = std::ranges::find(kLayouts, count, &Layout::count);

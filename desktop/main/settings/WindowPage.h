@@ -8,6 +8,8 @@
 // How many windows play together, and the channel that each of them shows.
 class CWindowPage final : public IKWViewEvent, public IKWComboBoxEvent, public IKWVideoWindowEvent {
 public:
+    static constexpr int kHeight = 558;
+
     explicit CWindowPage(void* parent);
 
     CKWView* GetView() const { return view_; }

@@ -161,7 +161,7 @@ TEST_F(Settings, TypedFolders) {
           Case{"relative", root + "relative/", L""}, Case{ofLength(199), ofLength(199) + "/", L""},
           Case{ofLength(200), before, L"The path is too long. Please select again!"},
           Case{"", before, L"The path can not be empty!"},
-          Case{root + "file", before, L"The path is invalid"},
+          Case{root + "file", before, L"The path is invalid"}, Case{"~/Pics", before, L"The path is invalid"},
           Case{"/proc/below", before, L"The path is invalid"}}) {
         SCOPED_TRACE(c.typed);
         config.VideoPath = fs::path(before).wstring();
@@ -172,6 +172,7 @@ TEST_F(Settings, TypedFolders) {
         EXPECT_EQ(field->text().toStdString(), c.stored);
         EXPECT_EQ(fs::is_directory(c.stored), c.stored != before);
     }
+    EXPECT_FALSE(fs::exists("~"));
 }
 
 TEST_F(Settings, ChosenFolders) {

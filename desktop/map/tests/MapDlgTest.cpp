@@ -145,16 +145,21 @@ TEST_F(MapDlg, LoadsThePageOfEachTypeOfMap) {
     dialog->EndTrack();
     EXPECT_EQ(page->Calls(), "|SetMapPath(\"file:///other/\")|Clear()");
 
-    // The offline map alone needs the table of cities.
+    // The offline map alone needs the table of cities, and begins anew with each record. It is that map, too,
+    // when another one is set and its page is missing.
     const File table("City.dat", "0,city,110,30,1,2\n");
     MakeDialog();
     dialog->Show();
-    for (const int type : {0, 2}) {
+    const auto draw = [&](int type) {
         load(type);
         dialog->AddTrackPoint(At(110, 30));
-        EXPECT_EQ(page->Calls(),
-                  type == 0 ? "|AddPoint(109.000000, 28.000000)" : "|AddPoint(110.000000, 30.000000)");
-    }
+        dialog->EndTrack();
+        return page->Calls();
+    };
+    EXPECT_EQ(draw(0), "|AddPoint(109.000000, 28.000000)|Clear()");
+    EXPECT_EQ(draw(2), "|AddPoint(109.000000, 28.000000)|Clear()");
+    const File service("Baidu.html", "");
+    EXPECT_EQ(draw(2), "|AddPoint(110.000000, 30.000000)");
 }
 
 TEST_F(MapDlg, LivesWithoutAWebEngine) {

@@ -15,6 +15,7 @@
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlayWinManager.h"
 #include "desktop/playmanager/standin/StandInPlayLogic.h"
+#include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/vexomodule/standin/StandInPlayModule.h"
 #include "testkit/QtTest.h"
@@ -200,9 +201,9 @@ TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
     click({200, 100});
     EXPECT_EQ(requests(), "Task_CloseAudio 2|Task_OpenAudio 0");
     click({800, 400});  // nothing plays there
-    EXPECT_EQ(requests(), "Task_CloseAudio 0");
+    EXPECT_EQ(requests(), "Task_CloseAudio 0|Task_OpenAudio 3");
     click({800, 100});
-    EXPECT_EQ(requests(), "Task_OpenAudio 1");
+    EXPECT_EQ(requests(), "Task_CloseAudio 3|Task_OpenAudio 1");
 
     // The second row of the time line; its record lies around noon.
     const QPoint noon(156 + 400, 560 + 20 + 23 + 12);
@@ -211,12 +212,43 @@ TEST_F(PlaybackPage, SoundAndTimeLineFollowTheChosenWindow) {
     press("Cut");
     click({800, 400});
     click(noon);  // there are no marks now, until this chooses a window that plays
-    EXPECT_EQ(requests(), "Task_CloseAudio 1|Task_OpenAudio 1|Task_Seek 1 " + std::to_string(kNoon));
+    EXPECT_EQ(requests(),
+              "Task_CloseAudio 1|Task_OpenAudio 3|Task_CloseAudio 3|Task_OpenAudio 1|Task_Seek 1 " +
+                  std::to_string(kNoon));
     EXPECT_EQ(page->GetPlayWinManager().GetFocusWindow(), 1);
     click(noon);
     EXPECT_EQ(requests(), "");
     click(noon - QPoint(0, 23));  // also by a mark
     EXPECT_EQ(requests(), "Task_CloseAudio 1|Task_OpenAudio 0");
+}
+
+// A smaller layout hides windows that play on. Their rows stay, and bring them back.
+TEST_F(PlaybackPage, RowsLeadToTheirWindows) {
+    play({0, 1, 2, 3});
+    page->GetPlayWinManager().SelectLayoutForCount(1, true);
+    EXPECT_EQ(page->GetPlayWinManager().GetFocusWindow(), 0);
+    const QPoint third(156 + 100, 560 + 20 + 2 * 23 + 12);  // beside its record
+    click(third);
+    EXPECT_EQ(page->GetPlayWinManager().GetFocusWindow(), 2);
+    EXPECT_EQ(page->GetPlayWinManager().GetWindowCount(), 4);
+
+    QTest::mouseDClick(host.childAt({200, 400}), Qt::LeftButton);  // enlarges it
+    click(third);
+    EXPECT_EQ(host.childAt({800, 100}), host.childAt({200, 400}));
+}
+
+// Slices play at their own speed, and what is played on from one of them begins with it.
+TEST_F(PlaybackPage, SlicesKeepTheSpeedSliderInTheMiddle) {
+    const QPoint fast = onBar(304 + 114, 30);
+    click(fast);
+    EXPECT_TRUE(shows("64X"));
+    page->SelectSliceRecord(ChooseRecord(page->rows, 0));
+    settle();
+    press("SlicePreview");
+    ASSERT_TRUE(page->GetSlicePreview().IsPreviewing());
+    EXPECT_TRUE(shows("1X"));
+    click(fast);
+    EXPECT_TRUE(shows("1X"));
 }
 
 TEST_F(PlaybackPage, CutMarksGoWithTheirMenu) {

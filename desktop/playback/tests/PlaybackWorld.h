@@ -40,6 +40,7 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
     std::wstring folder, file;  // what the user chooses; "" cancels
     std::string slicePicture;   // that was asked for last
     std::string exports;        // the list of records that become files, and what was told of them
+    std::string firstExport;    // what the list calls its first record
     std::function<void()> whenAsked = [] {};  // meanwhile
     std::weak_ptr<CPlayManagerUILogic> controller;
 
@@ -74,6 +75,7 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
     void ShowMessage(const wchar_t* text) override { Note(text, ""); }
     void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override {
         exports = Utf8(title) + " " + std::to_string(records.size());
+        firstExport = records.empty() ? "" : Utf8(records.front());
     }
     void SetExportPercent(int record, int value) override {
         exports += " " + std::to_string(record) + ":" + std::to_string(value);

@@ -139,6 +139,14 @@ TEST_F(TakeAlong, NamesRecordsByTheirChannelsAndTimes) {
         row.end = {2024, 3, 15, 10, 30, 5};
         row.channel = 7;
     }
+    world.page->rows.front().diskType = 0;
+    Download(world, 1);
+    EXPECT_EQ(world.page->firstExport, "Channel 7, 2024-03-15 09:00:00");
+    world.controller->GetTakeAlong().StopDownload();
+    world.Settle();
+    Exports(world);
+    world.page->rows.front().diskType = -1;
+
     Download(world, 2);
     const std::string name = "ExternDisk_ch7_20240315090000_20240315103005";
     EXPECT_EQ(Exports(world), name + ".zav disk/0 0 0 0 0");
@@ -246,6 +254,50 @@ TEST_F(TakeAlong, MarksGoOnWithTheRecords) {
         const std::string wanted = " disk/4 " + std::to_string(cut.first) + " " + std::to_string(cut.second);
         EXPECT_NE(exports.find(wanted), exports.npos) << exports;
     }
+}
+
+TEST_F(TakeAlong, MarksStandAroundTheChosenRecord) {
+    World world;
+    world.page->folder = Folder();
+    world.page->file = Folder();
+    const std::uint32_t nine = at(3, 15, 9), noon = at(3, 15, 12), evening = at(3, 16, 18);
+    world.Play(0, {0, 1, 2});
+    for (const auto& [window, start] : {std::pair{0, nine}, {1, noon}, {2, evening}})
+        world.Times(window, start, start + 3600);
+    world.Settle();
+    CTakeAlong& cuts = world.controller->GetTakeAlong();
+    const auto choose = [&](int window) {
+        world.page->SetFocusWindow(window);
+        cuts.OnTimesChanged();  // as the time line does
+    };
+    const auto cut = [&](std::uint32_t from) {
+        cuts.CutRecord(1);
+        const std::string exports = Exports(world);
+        const std::string wanted = " " + std::to_string(from) + " " + std::to_string(from + 3600) + " ";
+        EXPECT_NE(exports.find(wanted), exports.npos) << exports;
+        cuts.StopDownload();
+        world.Settle();
+    };
+    choose(1);
+    cuts.SelectCutTimeRange();
+    cut(noon);
+    cuts.SelectCutTimeRange();
+    choose(2);
+    cut(evening);
+    cuts.SelectCutTimeRange();
+    world.controller->CloseChannel(2);
+    world.Settle();
+    choose(0);
+    cut(nine);
+
+    // An empty window is chosen: the first record has them. It is closed, and they go on to the next.
+    choose(5);
+    cuts.SelectCutTimeRange();
+    world.controller->CloseChannel(0);
+    world.Settle();
+    cuts.CutRecord(0);
+    EXPECT_NE(Exports(world).find(" " + std::to_string(noon) + " " + std::to_string(noon + 3600) + " "),
+              std::string::npos);
 }
 
 // Windows 0 and 2 play, 0 an AVI file.

@@ -116,6 +116,14 @@ protected:
         ADD_FAILURE() << "no button " << toolTip;
     }
 
+    // Where a window has its picture: those of the clips are 4:3.
+    static QRect pictureIn(const QWidget& window) {
+        constexpr int kFrame = 4;
+        const QRect inside = window.rect().adjusted(kFrame, kFrame, -kFrame, -kFrame);
+        QRect picture({0, 0}, QSize(4, 3).scaled(inside.size(), Qt::KeepAspectRatio));
+        picture.moveCenter(inside.center());
+        return picture;
+    }
     // The number of the picture that the window at this place shows, from 1; 0 for none. It stands in 16
     // squares, which are black or white.
     int number(QPoint inWindow) {
@@ -124,8 +132,10 @@ protected:
             screenshot_ = screen.read(host.winId());
             age_.start();
         }
+        const QRect picture = pictureIn(*window);
         return readNumber([&](double x, double y) {
-            const QPoint at = window->mapTo(&host, {int(x * window->width()), int(y * window->height())});
+            const QPoint at = window->mapTo(
+                &host, picture.topLeft() + QPoint(int(x * picture.width()), int(y * picture.height())));
             return int{screenshot_.at(at.x(), at.y())[1]};
         });
     }
@@ -273,7 +283,7 @@ TEST_F(WatchRecords, TheCameraSavesThePictureOnTheScreen) {
     press("Pause");
     settle();
     const QWidget* const window = host.childAt(kFirst);
-    const QPoint camera = window->mapTo(&host, QPoint(window->width() - 30, 10));
+    const QPoint camera = window->mapTo(&host, pictureIn(*window).topRight() + QPoint(-30, 10));
     const std::filesystem::path pictures = folder / "pictures";
     settings.SnapPath = pictures.wstring();
     for (const QByteArray format : {"bmp", "jpeg"}) {
@@ -356,7 +366,8 @@ TEST_F(WatchRecords, SixteenAtOnce) {
     // The last window is closed by the button in its corner, and its neighbour plays on.
     const QPoint last = middle(15, 4);
     mouse(last, "");
-    mouse(last + QPoint(1227 / 8 - 16, 16 - 523 / 8), "click 1");
+    const QWidget* const window = host.childAt(last);
+    mouse(window->mapTo(&host, pictureIn(*window).topRight() + QPoint(-10, 10)), "click 1");
     runUntil([&] { return !page->GetController().IsWindowPlaying(15); });
     const int before = number(middle(14, 4));
     runUntil([&] { return number(middle(14, 4)) > before + 25; });

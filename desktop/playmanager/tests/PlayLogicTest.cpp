@@ -486,6 +486,29 @@ TEST_F(PlayLogic, OneWindowIsHeardAsLoudAsItIsSet) {
     }
 }
 
+// The window that is heard stays so when the next record follows there.
+TEST_F(PlayLogic, RecordsAreHeardFromTheirFirstToTheirLastSample) {
+    const testkit::TempFolder folder;
+    ::setenv("VAULTINE_SOUND", ("virtual:" + (folder / "heard.wav").string()).c_str(), 1);
+    Ask(&CCommonPlayLogic::Task_OpenAudio, 0);
+    for (const int played : {1, 2}) {
+        Ask(&CCommonPlayLogic::Task_Play, std::map<int, int>{{0, played}}, std::vector<VEXO_OBJECT_TYPE>{},
+            std::vector{clip("plain.zav")});
+        ASSERT_TRUE(page->WaitFor([&](const Told& told) {
+            const auto window = told.windows.find(0);
+            return window != told.windows.end() && window->second.ended == played;
+        }));
+    }
+    Ask(&CCommonPlayLogic::Task_Stop, 0);
+    ASSERT_TRUE(page->WaitFor([](const Told& told) { return told.Count("stop") == 1; }));
+    for (const char* const name : {"heard.wav", "heard-2.wav"}) {
+        const auto file = testkit::readFile(folder / name);
+        std::size_t samples = 0;  // silence isn't from the record
+        for (std::size_t at = 44; at + 1 < file.size(); at += 2) samples += file[at] || file[at + 1];
+        EXPECT_EQ(samples, testkit::readFile(testkit::clip("tone.alaw")).size()) << name;
+    }
+}
+
 // Whatever is asked, in whatever state, while the GUI thread stalls now and then.
 TEST_F(PlayLogic, AnswersEveryRequestOnce) {
     const std::wstring records[] = {clip("plain.zav"), clip("h265.zav"), clip("bframes.zav"),

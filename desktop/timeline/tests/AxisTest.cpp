@@ -238,6 +238,11 @@ TEST_F(TimeLine, KeepsTheHandleInViewForWhoWatchesIt) {
     model.remove(0);  // its next record begins later
     add(0, {{0, at(5, 1, 20), at(5, 1, 21), 2}});
     EXPECT_TRUE(isSeen(0));
+    add(0, {{0, at(5, 1, 22), at(5, 1, 23), 2}});  // in place of it
+    EXPECT_TRUE(isSeen(0));
+    model.scrollTo(at(5, 1, 3));
+    add(0, {{0, at(5, 2, 1), at(5, 2, 2), 2}});
+    EXPECT_FALSE(isSeen(0));  // somebody looks at another hour
     EXPECT_EQ(model.axis().zoom(), 24);
 }
 
@@ -258,6 +263,64 @@ TEST_F(TimeLine, FourRowsAreShown) {
     EXPECT_EQ(model.slotAt(20), -1);
     EXPECT_EQ(model.slotAt(21), 0);
     EXPECT_EQ(model.slotAt(43), -1);
+}
+
+TEST_F(TimeLine, RowsStayWhereTheyAreWhenRecordsFollowEachOther) {
+    const auto shown = [&] {
+        std::vector<int> channels;
+        for (int slot = 0; model.shownRow(slot); ++slot)
+            channels.push_back(model.shownRow(slot)->channel.channel);
+        return channels;
+    };
+    for (int channel = 0; channel < 7; ++channel) add(channel, {});
+    for (int first = 0; first <= 3; ++first) {
+        SCOPED_TRACE(first);
+        const std::vector<int> before = shown();
+        for (int channel = 0; channel < 7; ++channel) {
+            model.remove(channel);
+            add(channel, {});
+            EXPECT_EQ(shown(), before) << channel;
+        }
+        for (int channel = 0; channel < 7; ++channel) model.remove(channel);  // all at the same second
+        for (int channel = 6; channel >= 0; --channel) add(channel, {});
+        EXPECT_EQ(shown(), before);
+        model.scrollRows(1);
+    }
+}
+
+TEST_F(TimeLine, MarksOutOfSightWaitAtTheEdges) {
+    const int nine = at(5, 1, 9), ten = at(5, 1, 10);
+    add(0, {{0, nine, ten, 2}});
+    const PlayProgressAxisModel::Row& row = *model.row(0);
+    zoomTo(60);  // 24 minutes
+    model.centre(at(5, 1, 9, 27));
+    const auto press = [&](int time) {
+        model.heldMark = {0, model.markAt(row, place(0, time))};
+        model.dragMark(place(0, time));
+        model.heldMark.reset();
+    };
+    model.cutMarks = {nine, ten};
+    EXPECT_EQ(model.placeOfMark(row, 0), 0);
+    EXPECT_EQ(model.placeOfMark(row, 1), 799);
+    press(at(5, 1, 9, 20));
+    press(at(5, 1, 9, 34));
+    EXPECT_NEAR(model.cutMarks[0], at(5, 1, 9, 20), 2);
+    EXPECT_NEAR(model.cutMarks[1], at(5, 1, 9, 34), 2);
+
+    struct Case {
+        const char* name;
+        int left, right;
+        int x, taken;
+    };
+    for (const Case& c : {Case{"both before", nine, nine + 60, 1, 1},
+                          {"both before, at the edge", nine, nine + 60, 0, -1},
+                          {"both behind", ten - 60, ten, 798, 0},
+                          {"on days before", nine - 5 * kDay, ten - 5 * kDay, 400, 1},
+                          {"on days behind", nine + 5 * kDay, ten + 5 * kDay, 400, 0}}) {
+        SCOPED_TRACE(c.name);
+        model.cutMarks = {c.left, c.right};
+        EXPECT_EQ(model.markAt(row, c.x), c.taken);
+    }
 }
 
 // What a damaged disk says about times must neither stop nor end the program.

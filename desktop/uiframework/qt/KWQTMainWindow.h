@@ -21,6 +21,7 @@ public:
     // itself, too. OnDlgSize follows each time.
     void MacShowMaximize(bool on) override;
     void SetTopWindow(bool on) override;
+    void SetMinimumSize(int width, int height) override { setMinimumSize(width, height); }
 
 Q_SIGNALS:
     void sgnClose() override;

@@ -1,9 +1,13 @@
 #include <QGroupBox>
+#include <QHelpEvent>
 #include <QLabel>
+#include <QMessageBox>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QTableView>
+#include <QToolTip>
 
 #include "desktop/uiframework/tests/ControlPage.h"
 
@@ -124,6 +128,53 @@ TEST_F(Displays, ScrollAreasMoveTheirPage) {
     runUntil([&] { return bar->value() == 700; });
     area->SrollToTop(0);
     EXPECT_EQ(bar->value(), 0);
+}
+
+// A record's text or a file's name can look like HTML, which would load what it names.
+TEST_F(Displays, ShowEveryTextAsItIs) {
+    constexpr const wchar_t* kText = L"<b>OK</b>";
+    InitKWFramework();
+    const auto labels = [] {
+        QList<QLabel*> found;
+        for (QWidget* widget : QApplication::allWidgets())
+            if (auto* const label = qobject_cast<QLabel*>(widget); label && label->isVisible())
+                found += label;
+        return found;
+    };
+    const auto expectText = [&](const char* what) {
+        int found = 0;
+        for (const QLabel* label : labels()) {
+            if (label->text() != QString::fromWCharArray(kText)) continue;
+            EXPECT_EQ(label->textFormat(), Qt::PlainText) << what;
+            ++found;
+        }
+        EXPECT_EQ(found, 1) << what;
+    };
+    CKWStatic* const text = make<CKWStatic>(-1, {0, 0, 100, 20}, kText);
+    expectText("label");
+    text->SetStaticText(L"");
+
+    const auto pointAt = [](QWidget* widget, QPoint at) {
+        QHelpEvent event(QEvent::ToolTip, at, widget->mapToGlobal(at));
+        QApplication::sendEvent(widget, &event);
+    };
+    make<CKWButton>(1, {0, 20, 100, 40}, L"", {}, {.toolTip = kText});
+    pointAt(last<QPushButton>(), {5, 5});
+    expectText("tool tip of a control");
+    pointAt(window(), {300, 5});
+
+    CKWListCtrl* const list = make<CKWListCtrl>(2, {0, 50, 400, 250});
+    list->InsertColumn(0, L"Path", 0, -1, -1);
+    list->InsertItem(0, L"a", 0);
+    list->SetToolTipText(0, 0, kText);
+    auto* const table = last<QTableView>();
+    pointAt(table->viewport(), table->visualRect(table->model()->index(0, 0)).center());
+    expectText("tool tip in a list");
+    QToolTip::hideText();
+
+    QMessageBox question(QMessageBox::NoIcon, "", QString::fromWCharArray(kText));
+    question.show();
+    expectText("question");
 }
 
 TEST_F(Displays, ScrollAreasFollowTheKeyboardNotTheMouse) {

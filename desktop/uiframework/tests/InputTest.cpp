@@ -1,4 +1,5 @@
 #include <QCalendarWidget>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDateTimeEdit>
 #include <QLineEdit>
@@ -249,6 +250,69 @@ TEST_F(Inputs, TimesWrapAndReport) {
     date->GetDate(&value);
     EXPECT_EQ(value.wDay, 29);
     EXPECT_EQ(value.wHour, 7);
+}
+
+// The field shows 12:34:56; a place is that of a part: 0 hours, 1 minutes, 2 seconds.
+TEST_F(Inputs, TimesBecomeWhatIsTyped) {
+    CKWDateTimeCtrl* const time = make<CKWDateTimeCtrl>(319, {0, 0, 80, 24});
+    auto* const widget = last<QDateTimeEdit>();
+    auto* const line = widget->findChild<QLineEdit*>();
+    const auto click = [=](int part) {
+        const int letter = line->fontMetrics().horizontalAdvance('0');
+        const int left = line->fontMetrics().horizontalAdvance(line->text().left(3 * part));
+        QTest::mouseClick(line, Qt::LeftButton, {}, {left + letter + 2, 10});
+    };
+    const auto key = [=](int key) {
+        QTest::keyClick(widget, static_cast<Qt::Key>(key), Qt::ControlModifier);
+    };
+    const auto type = [=](const char* text) { QTest::keyClicks(widget, text); };
+    const auto paste = [=](const char* text) {
+        QGuiApplication::clipboard()->setText(text);
+        key(Qt::Key_V);
+    };
+    struct Case {
+        const char* name;
+        std::function<void()> act;
+        const char* shown;
+    };
+    for (const Case& c : {
+             Case{"with colons", [&] { click(0), type("09:08:07"); }, "09:08:07"},
+             {"digits alone", [&] { click(0), type("090807"); }, "09:08:07"},
+             {"one digit for each", [&] { click(0), type("9:8:7"); }, "09:08:07"},
+             {"one digit that could have a second", [&] { click(0), type("1:2:3"); }, "01:02:03"},
+             {"over all of it", [&] { click(2), key(Qt::Key_A), type("21:00"); }, "21:00:00"},
+             {"pasted", [&] { click(1), paste("21:43:05"); }, "21:43:05"},
+             {"pasted over all of it", [&] { click(1), key(Qt::Key_A), paste("21:43"); }, "21:43:00"},
+             {"pasted with its day", [&] { paste("2024-03-15 09:08:07"); }, "09:08:07"},
+             {"pasted text without a time", [&] { paste("99:99, 2024-03-15"); }, "12:34:56"},
+             {"a whole time from the minutes on", [&] { click(1), type("21:43:05"); }, "21:43:05"},
+             {"a whole time from the seconds on", [&] { click(2), type("9:43:5"); }, "09:43:05"},
+             {"the seconds twice", [&] { click(2), type("3040"); }, "12:34:40"},
+             {"the minutes alone", [&] { click(1), type("05"); }, "12:05:56"},
+             {"minutes and seconds", [&] { click(1), type("5:7"); }, "12:05:07"},
+             {"colons lead on", [&] { click(0), type("::8"); }, "12:34:08"},
+             {"no such hour", [&] { click(0), type("25"); }, "02:34:56"},
+             {"letters", [&] { click(0), type("a0b1"); }, "01:34:56"},
+             {"corrected",
+              [&] { click(0), type("1"), QTest::keyClick(widget, Qt::Key_Backspace), type("08"); },
+              "08:34:56"},
+             {"deleted", [&] { click(0), key(Qt::Key_A), QTest::keyClick(widget, Qt::Key_Delete); },
+              "00:00:00"},
+             {"back to the left", [&] { click(2), QTest::keyClick(widget, Qt::Key_Left), type("01"); },
+              "12:01:56"},
+         }) {
+        SCOPED_TRACE(c.name);
+        _SYSTEMTIME value{.wHour = 12, .wMinute = 34, .wSecond = 56};
+        elsewhere->setFocus();
+        time->SetTime(&value);
+        widget->setFocus();
+        c.act();
+        EXPECT_EQ(widget->text().toStdString(), c.shown);
+        elsewhere->setFocus();
+        EXPECT_EQ(widget->text().toStdString(), c.shown);
+        time->GetTime(&value);
+        EXPECT_EQ(QTime(value.wHour, value.wMinute, value.wSecond).toString().toStdString(), c.shown);
+    }
 }
 
 TEST_F(Inputs, SpinnersCountInACircle) {

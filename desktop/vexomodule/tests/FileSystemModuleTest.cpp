@@ -401,6 +401,33 @@ TEST_F(FileSystemModule, CutsPlayWithoutTheRecord) {
     }
 }
 
+// The last pictures of a group can stand behind the next key frame, which they need.
+TEST_F(FileSystemModule, CutsHaveTheLastPicturesOfOpenGroups) {
+    const std::string source = testkit::clip("opengroups4.zav");
+    const auto all = testkit::pictureSums(testkit::clip("opengroups.h264"));
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 0}.ToTime();
+    EXPECT_EQ(Export(1, source, start, start + 4, {}, EXPORT_AVI), DOWNLOAD_DONE);
+    const auto cut = testkit::pictureSums(target);
+    EXPECT_EQ(cut, std::vector(all.begin(), all.begin() + 5 * 25 + 1));
+}
+
+// Their recorder told the headers of its pictures in a part that was overwritten since.
+TEST_F(FileSystemModule, TellsWhatNobodyCanDecode) {
+    const DatedRecord whole({10, 11, 12, 13});
+    const Bytes once = testkit::withHeadersOnce(whole.bytes);
+    const std::string source = folder / "source.zav";
+    auto second = once.begin();
+    do second += Quzon::Infra::getLe<std::uint32_t>(&second[Qzav::At::TotalLength]);
+    while (second[Qzav::At::Kind] != Qzav::Kind::Key);
+    writeFile(source, Bytes(second, once.end()));
+    const std::uint32_t start = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 12}.ToTime();
+    int index = 0;
+    for (const int format : {EXPORT_ZAV, EXPORT_AVI}) {
+        EXPECT_EQ(Export(++index, source, 0, 0, {}, format), DOWNLOAD_INCOMPLETE);
+        EXPECT_EQ(Export(++index, source, start, start + 1, {}, format), DOWNLOAD_INCOMPLETE);
+    }
+}
+
 // Where a new record was begun, the headers stand in the one before it.
 TEST_F(FileSystemModule, RecordsPlayWithoutTheOneBefore) {
     const Bytes record = testkit::withHeadersOnce(readFile(testkit::clip("plain.zav")));

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 
 #include <algorithm>
 #include <atomic>
@@ -9,6 +10,7 @@
 #include <cstring>
 #include <filesystem>
 #include <set>
+#include <thread>
 #include <tuple>
 
 #include "desktop/vexomodule/tests/ExportListener.h"
@@ -17,6 +19,7 @@
 #include "infra/Utils/PackedTime.h"
 #include "platform/event.h"
 #include "qzplay/include/FileReader.h"
+#include "testkit/FailCall.h"
 #include "testkit/Testkit.h"
 
 // Exports from a disk in memory, which fails and hangs as the test wants.
@@ -107,7 +110,7 @@ std::string pathOf(int kibibytes) {
            "/1.zav";
 }
 
-// A disk that gets full.
+// A drive whose files end at this size.
 class FileSizeLimit {
 public:
     explicit FileSizeLimit(rlim_t bytes) {
@@ -217,6 +220,15 @@ TEST_F(RecordExport, BeginsWithTheFrames) {
     disk->cut->hasLeadIn = false;
     EXPECT_EQ(Export({.index = 4, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
 
+    // A cut that begins with the record lacks what can't be read before its first key frame.
+    disk->cut->hasLeadIn = true;
+    disk->badSectors = {11};
+    EXPECT_EQ(Export({.index = 6, .start = 1, .end = 2}), DOWNLOAD_DONE);
+    disk->cut->isBeginning = true;
+    EXPECT_EQ(Export({.index = 7, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
+    disk->badSectors.clear();
+    EXPECT_EQ(Export({.index = 8, .start = 1, .end = 2}), DOWNLOAD_DONE);
+
     disk->leadIn = whole = {4, 5};
     whole.insert(whole.end(), disk->record.begin() + kFrames, disk->record.end());
     EXPECT_EQ(Export({.index = 5, .mayReplace = true}), DOWNLOAD_DONE);
@@ -235,9 +247,19 @@ TEST_F(RecordExport, TellsWhyItCannotBeDone) {
     Start({.index = 3, .start = 1, .end = 2});  // nothing was recorded in between
     EXPECT_EQ(listener.WaitForResult(3), DOWNLOAD_SKIPPED);
     const int reads = disk->reads;
-    disk->size = INT64_MAX / 2;  // more than there is room for, which shows at once
+    disk->size = std::int64_t{1} << 43;  // more than there is room for, which shows at once
     EXPECT_EQ(Export({.index = 4}), DOWNLOAD_NOT_WRITTEN);
     EXPECT_EQ(disk->reads, reads + 2);  // opened, header read
+    EXPECT_TRUE(IsFolderEmpty());
+
+    std::thread([&] {
+        constexpr std::uint32_t kGibibyte = 1 << 30;
+        testkit::failCall(SYS_lseek, EINVAL, 1, kGibibyte);
+        disk->size = std::int64_t{5} * kGibibyte;
+        int index = 4;
+        for (const EXPORT_FORMAT format : {EXPORT_ZAV, EXPORT_AVI})
+            EXPECT_EQ(Export({.index = ++index, .format = format}), DOWNLOAD_TOO_LARGE) << "onto FAT32";
+    }).join();
     EXPECT_TRUE(IsFolderEmpty());
 }
 
@@ -275,7 +297,7 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilItIsDone) {
     writeFile(target, old);
     {
         const FileSizeLimit limit(1'200'000);
-        EXPECT_EQ(Export({.index = 1, .mayReplace = true}), DOWNLOAD_NOT_WRITTEN);
+        EXPECT_EQ(Export({.index = 1, .mayReplace = true}), DOWNLOAD_TOO_LARGE);
     }
 
     Start({.index = 2, .source = target, .mayReplace = true});  // the record itself
@@ -489,7 +511,7 @@ TEST_F(RecordExport, LeavesAnOlderFileUntilTheAviIsDone) {
     writeFile(target, old);
     {
         const FileSizeLimit limit(100'000);
-        EXPECT_EQ(Export({.index = 1, .format = EXPORT_AVI, .mayReplace = true}), DOWNLOAD_NOT_WRITTEN);
+        EXPECT_EQ(Export({.index = 1, .format = EXPORT_AVI, .mayReplace = true}), DOWNLOAD_TOO_LARGE);
     }
     EXPECT_EQ(Export({.index = 2, .destination = folder / "missing/record.avi", .format = EXPORT_AVI}),
               DOWNLOAD_NOT_WRITTEN);

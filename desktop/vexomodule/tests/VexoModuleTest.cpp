@@ -18,11 +18,14 @@ namespace {
 
 struct Listener : IVexoModuleListener {
     std::atomic<int> pictures = 0, sounds = 0;
-    std::atomic<std::uint32_t> start = 0;
+    std::atomic<std::uint32_t> start = 0, end = 0;
 
     void DDrawRenderFE(const platform::Pixels&) override { ++pictures; }
     void OnSound() override { ++sounds; }
-    void OnFileTimeDone(std::uint32_t first, std::uint32_t) override { start = first; }
+    void OnFileTimeDone(std::uint32_t first, std::uint32_t last) override {
+        end = last;
+        start = first;
+    }
 };
 
 using testkit::waitFor;
@@ -57,6 +60,36 @@ TEST_F(VexoModule, FindsKeyFrames) {
         EXPECT_EQ(next.number, c.next);
         EXPECT_EQ(keyByClock.position, key.position);
         EXPECT_EQ(nextByClock.position, next.position);
+    }
+}
+
+// A recorder's clock can be set back while it records.
+TEST_F(VexoModule, TellsAllThatTheClockShowed) {
+    const auto second = [](int minute, int seconds) {
+        return KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, minute, seconds}.ToTime();
+    };
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    struct Case {
+        std::vector<const char*> clips;
+        std::uint32_t start, end;
+    };
+    for (const Case& c :
+         {Case{{"camera1.zav"}, second(0, 0), second(0, 29)},
+          Case{{"camera3.zav", "camera2.zav"}, second(0, 3), second(0, 49)},
+          Case{{"camera1later.zav", "camera1.zav"}, second(0, 0), second(1, 59)},
+          Case{{"camera2.zav", "camera1later.zav", "camera1.zav"}, second(0, 0), second(1, 59)}}) {
+        std::vector<std::uint8_t> record;
+        for (const char* const clip : c.clips) {
+            const auto part = testkit::readFile(testkit::clip(clip));
+            record.insert(record.end(), part.begin(), part.end());
+        }
+        testkit::writeFile(path, record);
+        ASSERT_TRUE(player->Open(path));
+        ASSERT_TRUE(waitFor([&] { return player->IsRefFin(); }));
+        EXPECT_EQ(listener.start, c.start);
+        EXPECT_EQ(listener.end, c.end);
+        EXPECT_TRUE(player->Close());
     }
 }
 

@@ -123,6 +123,34 @@ TEST_F(VideoWindow, KeepsTheProportionsItIsTold) {
     EXPECT_EQ(size(), std::pair(all, all / 4));
 }
 
+TEST_F(VideoWindow, ShowsPicturesAsTheCameraSawThem) {
+    window->SetOriginalProportion(1);
+    window->SetSubWinVideoByID(0, 1);
+    const auto shape = [this] {
+        int width = 0, height = 0;
+        window->GetSubWinSize(0, width, height);
+        return 1.0 * width / height;
+    };
+    for (const auto& [width, height, wanted] : {std::tuple{1280, 720, 16 / 9.},
+                                                {704, 576, 4 / 3.},
+                                                {704, 288, 4 / 3.},
+                                                {352, 288, 4 / 3.},
+                                                {720, 480, 4 / 3.},
+                                                {960, 576, 4 / 3.},
+                                                {640, 480, 4 / 3.},
+                                                {960, 540, 16 / 9.},
+                                                {512, 512, 1.}}) {
+        SCOPED_TRACE(testing::Message() << width << " x " << height);
+        const RENDER_VIDEOINFO picture = quarters({kRed, kRed, kRed, kRed}, width, height);
+        window->RenderOffScreenSurface(0, &picture, 0, 0);
+        EXPECT_NEAR(shape(), wanted, 0.01);
+        window->SetSubWinFishEyeMode(0, 1);  // flat views are wanted as large as the whole window
+        EXPECT_NEAR(shape(), 1, 0.01);
+        window->SetSubWinFishEyeMode(0, 0);
+        EXPECT_NEAR(shape(), wanted, 0.01);
+    }
+}
+
 TEST_F(VideoWindow, LetsALayoutBeDesigned) {
     open(VIDEOWINDOW_DESIGN);
     EXPECT_EQ(window->GetVideoWindowMode(), VIDEOWINDOW_DESIGN);

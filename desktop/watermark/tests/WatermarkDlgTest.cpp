@@ -28,10 +28,14 @@ struct WatermarkDialog : testkit::QtTest {
         host.show();
     }
 
+    static constexpr char kAvi[] = "an AVI file";
     // Opens it, and calls this once it is there.
     void Open(const std::vector<const char*>& records, std::function<void()> act) {
         std::vector<ChosenRecord> chosen;
-        for (const char* const record : records) chosen.push_back({.path = testkit::clip(record).wstring()});
+        for (const char* const record : records) {
+            chosen.push_back({.path = record == kAvi ? L"/far/away.avi" : testkit::clip(record).wstring()});
+            if (record == kAvi) chosen.back().record.fileKind = VEXO_OBJECT_AVI;
+        }
         dialog->SetRecordList(chosen);
         QTimer::singleShot(0, [&] { act(); });
         dialog->Open(&host);
@@ -44,16 +48,18 @@ struct WatermarkDialog : testkit::QtTest {
                 text += cell.toString().toStdString() + '|';
         return text;
     }
+    void Close() {
+        for (auto* const each : qApp->activeModalWidget()->findChildren<QAbstractButton*>())
+            if (each->toolTip() == "Close") return QTest::mouseClick(each, Qt::LeftButton);
+    }
     // Answers with this button what a click asks.
     void CloseAndAnswer(const char* answer) {
-        QDialog* const open = qobject_cast<QDialog*>(qApp->activeModalWidget());
         QTimer::singleShot(0, [=] {
             for (auto* const each : qApp->activeModalWidget()->findChildren<QPushButton*>())
                 if (each->text() == answer) return QTest::mouseClick(each, Qt::LeftButton);
             ADD_FAILURE() << "no question";
         });
-        for (auto* const each : open->findChildren<QAbstractButton*>())
-            if (each->toolTip() == "Close") return QTest::mouseClick(each, Qt::LeftButton);
+        Close();
     }
 
     CStandInLoops loops;
@@ -86,7 +92,17 @@ TEST_F(WatermarkDialog, ShowsWhatWasFound) {
             QTest::keyClick(qApp->activeModalWidget(), Qt::Key_Escape);
         });
         emit List()->doubleClicked(List()->model()->index(2, 0));
-        CloseAndAnswer("OK");
+        Close();  // asks nothing: all has been checked
+    });
+    EXPECT_EQ(qApp->activeModalWidget(), nullptr);
+}
+
+TEST_F(WatermarkDialog, SaysWhatCannotBeChecked) {
+    Open({kAvi, "plain.zav"}, [&] {
+        loops.RunAll();
+        EXPECT_EQ(Row(0), "away.avi|AVI files can't be checked.|");
+        EXPECT_EQ(Row(1), "plain.zav|100%|Original|");
+        Close();
     });
     EXPECT_EQ(qApp->activeModalWidget(), nullptr);
 }

@@ -9,7 +9,7 @@
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameRecord.h"
 #include "platform/sound.h"
-#include "qzplay/Src/AudioRender/ScaleSamples.h"
+#include "qzplay/Src/AudioRender/SoundLevel.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 #include "streampackage/Src/StreamPackageAPI.h"
@@ -65,16 +65,14 @@ public:
 
 private:
     void process(double factor) {
-        if (std::abs(factor - 1) > 0.000001) {
-            if (format_.bits == 16) {
-                scaleSamples<std::int16_t>(block_, factor);
-            } else {
-                // Around the middle, which is 128.
-                for (std::uint8_t& byte : block_) byte ^= 0x80;
-                scaleSamples<std::int8_t>(block_, factor);
-                for (std::uint8_t& byte : block_) byte ^= 0x80;
-            }
-        }
+        // Samples of 8 bits lie around 128 here.
+        const auto changeSign = [this] {
+            if (format_.bits != 8) return;
+            for (std::uint8_t& byte : block_) byte ^= 0x80;
+        };
+        changeSign();
+        level_.Apply(block_, format_.bits, format_.channels, format_.rate, factor);
+        changeSign();
         if (mode_ == ALaw || mode_ == MuLaw)
             encode();
         else
@@ -111,6 +109,7 @@ private:
     const int mode_;
     const std::intptr_t user_;
     std::vector<std::uint8_t> block_;
+    CSoundLevel level_;
     std::vector<std::uint8_t> wide_;
     std::vector<std::uint8_t> codes_;
     SGHandle package_ = nullptr;

@@ -6,7 +6,6 @@
 #include <span>
 
 #include "infra/Infra3/PrintLog.h"
-#include "qzplay/Src/AudioRender/ScaleSamples.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 
@@ -88,6 +87,7 @@ int CAudioRender::Close() {
     for (Channel& channel : channels_) {
         const std::lock_guard lock(channel.mutex);
         channel.render.reset();
+        channel.level.Begin();
     }
     paused_ = false;
     for (auto& side : sides_) side = true;
@@ -110,28 +110,24 @@ int CAudioRender::Render(const AudioDecodeOutput& piece) {
         muteSides(changed, sides_[0], sides_[1]);
         const bool enhanced = channel.enhance.Enhance(changed);
         if (enhanced && changed.length == 0) return 0;  // the sound waits there for the next piece
-        const double factor = scaling_;
-        if (std::abs(factor - 1) > 0.000001) {
-            const std::span samples(changed.pcm, static_cast<std::size_t>(std::max(changed.length, 0)));
-            if (changed.bits == 16) scaleSamples<std::int16_t>(samples, factor);
-            if (changed.bits == 8) scaleSamples<std::int8_t>(samples, factor);
-        }
-        // Its device goes on: the time of this channel passes like that of the others.
-        if (!channel.chosen && changed.length > 0)
-            std::memset(changed.pcm, 0, static_cast<std::size_t>(changed.length));
+        const std::span samples(changed.pcm, static_cast<std::size_t>(std::max(changed.length, 0)));
+        // The device goes on where the channel isn't chosen: its time passes like that of the others.
+        const double level = channel.chosen ? scaling_.load() : 0;
+        channel.level.Apply(samples, changed.bits, changed.channels, changed.sampleRate, level);
     }
     return channel.render->Render(changed) == 0 ? 0 : -2;
 }
 
 int CAudioRender::ClearBuffer() {
-    forEachRender([](IKWAudioRender& render) { render.ClearBuffer(); });
+    for (Channel& channel : channels_) {
+        const std::lock_guard lock(channel.mutex);
+        if (channel.render) channel.render->ClearBuffer();
+        channel.level.Begin();
+    }
     return 1;
 }
 
-int CAudioRender::Reset(int flag) {
-    forEachRender([=](IKWAudioRender& render) { render.Reset(flag); });
-    return 1;
-}
+int CAudioRender::Reset(int flag) { return flag == 1 ? ClearBuffer() : 1; }
 
 int CAudioRender::Pause(bool on) {
     paused_ = on;

@@ -8,6 +8,7 @@
 
 #include "infra/Records/Property.h"
 #include "qzplay/Src/AudioRender/IAudioRender.h"
+#include "qzplay/Src/AudioRender/SoundLevel.h"
 #include "qzplay/Src/AudioRender/Speechenhance.h"
 
 namespace qzplay {
@@ -60,6 +61,7 @@ private:
         std::mutex mutex;  // guards the others
         std::unique_ptr<IKWAudioRender> render;
         CSpeechEnhance enhance;
+        CSoundLevel level;
         bool chosen = true;
     };
 

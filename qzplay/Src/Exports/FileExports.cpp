@@ -128,20 +128,21 @@ int VEXO_SetPlayPosByFileOffset(int port, int64_t offset) {
     return Call(port).forward(of(&CPlayPosition::SetPlayPosByFileOffset), offset);
 }
 
+// These may be asked about a file whose index has just been finished, while somebody closes it.
 int VEXO_GetKeyFramePos(int port, int value, int kind, VEXO_FRAME_POSITION* position) {
-    return Call(port).enter().forward(of(&CFileIndex::GetKeyFramePos), value, kind, position);
+    return Call(port).enter().ask(of(&CFileIndex::GetKeyFramePos), value, kind, position);
 }
 
 int VEXO_GetNextKeyFramePos(int port, int value, int kind, VEXO_FRAME_POSITION* position) {
-    return Call(port).enter().forward(of(&CFileIndex::GetNextKeyFramePos), value, kind, position);
+    return Call(port).enter().ask(of(&CFileIndex::GetNextKeyFramePos), value, kind, position);
 }
 
 int VEXO_GetKeyFramePosByAbsTime(int port, VEXO_TIME* time, VEXO_FRAME_POSITION* position) {
-    return Call(port).enter().forward(of(&CFileIndex::GetKeyFramePosByAbsTime), time, position);
+    return Call(port).enter().ask(of(&CFileIndex::GetKeyFramePosByAbsTime), time, position);
 }
 
 int VEXO_GetNextKeyFramePosByAbsTime(int port, VEXO_TIME* time, VEXO_FRAME_POSITION* position) {
-    return Call(port).enter().forward(of(&CFileIndex::GetNextKeyFramePosByAbsTime), time, position);
+    return Call(port).enter().ask(of(&CFileIndex::GetNextKeyFramePosByAbsTime), time, position);
 }
 
 int VEXO_GetRefValue(int port, void* buffer, int* size) {

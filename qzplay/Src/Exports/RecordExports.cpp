@@ -77,3 +77,12 @@ int VEXO_FindLeadIn(const char* path, int64_t position, VEXO_LeadInCallBack func
         return found.isWhole ? 1 : failWith(VEXO_ERROR_FAILED);
     });
 }
+
+int VEXO_FindGroupEnd(const char* path, int64_t position, int64_t* end) {
+    return ExportCall().enter(".file:%s", loggedPath(path).c_str()).run([=] {
+        if (!path || position < 0 || !end) return failWith(VEXO_ERROR_ARGUMENT);
+        if (!CKWStreamParser::Startup()) return failWith(VEXO_ERROR_FAILED);
+        *end = FindGroupEnd(path, position);
+        return 1;
+    });
+}

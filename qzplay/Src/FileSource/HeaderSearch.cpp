@@ -12,6 +12,10 @@ using GoesOn = CRecordFrames::GoesOn;
 
 namespace {
 
+// So many records of a camera last for weeks. A disk that was made up can have a hundred times as many
+// without headers, and each of them would keep who opens it waiting for all others.
+constexpr int kMostBefore = 5000;
+
 std::optional<KeyHeaders> ReadKey(CRecordFrames& frames) {
     SP_FRAME_INFO key;
     return frames.NextKey(key) ? std::optional<KeyHeaders>(key) : std::nullopt;
@@ -60,7 +64,8 @@ std::optional<KeyHeaders> FindHeadersBefore(const char* record, const GoesOn& go
     CFileAccessor file;
     const auto own = file.Open(record, 1) ? ReadFirstKey(file, goesOn, keys) : std::nullopt;
     if (!own || own->isWhole) return std::nullopt;
-    for (; goesOn() && Quzon::QZFS::FindRecordBefore(at, before); at = before) {
+    for (int i = 0; i < kMostBefore && goesOn() && Quzon::QZFS::FindRecordBefore(at, before);
+         ++i, at = before) {
         file.Close();
         const auto key =
             file.Open(RecordPath(before).c_str(), 1) ? ReadFirstKey(file, goesOn, keys) : std::nullopt;

@@ -16,8 +16,9 @@ constexpr double kHole = 500;      // more than stamps jitter
 constexpr double kSmoothing = 16;  // frames
 constexpr double kLeastLag = 100;  // nobody sees less
 constexpr double kSideBySide = 1000;
-constexpr double kJitter = 150;         // of the stamps of pictures
-constexpr double kDrift = 0.02;         // of a recorder's clock, and of rates that it rounds
+constexpr double kJitter = 150;  // of the stamps of pictures
+constexpr double kDrift = 0.02;  // of a recorder's clock, and of rates that it rounds
+constexpr double kMostStretched = 40;
 constexpr double kMostFilled = 60'000;  // at once: stamps can be damaged
 
 }  // namespace
@@ -84,8 +85,32 @@ IDataRecorder::Result CAVIRecorder::FillPictures(SGFrameInfo picture, double tim
 IDataRecorder::Result CAVIRecorder::WriteSamples(const SP_FRAME_INFO& frame, const SGFrameInfo& samples) {
     sound_.Add(TimeOf(frame));
     if (FillSound(samples, MissingOf(sound_, pictures_)) == Lost) return Lost;
-    sound_.length += samples.payloadLength / bytesPerMillisecond(samples);
-    return Put(samples);
+    const double late = sound_.last - sound_.length - stretch_ - pictures_.lag;
+    const auto missing =
+        static_cast<double>(soundLag_.Next(std::llround(sound_.last * 1000), std::llround(late * 1000))) /
+        1000;
+    const bool canStretch = samples.bitsPerSample == 16 && missing <= kMostStretched;
+    if (canStretch)
+        stretch_ += missing;
+    else if (FillSound(samples, missing) == Lost)
+        return Lost;
+    SGFrameInfo heard = samples;
+    if (samples.bitsPerSample == 16) Stretch(heard);
+    sound_.length += heard.payloadLength / bytesPerMillisecond(heard);
+    return Put(heard);
+}
+
+// Where the clock of the sound is slower than that of the pictures, a little is missing in every second:
+// silence would tick, and nobody hears that sound is two per cent slower for a second.
+void CAVIRecorder::Stretch(SGFrameInfo& samples) {
+    constexpr int kSlower = 50;
+    if (!std::exchange(isStretching_, true)) stretcher_.SetFormat(samples.sampleRate, samples.channels);
+    const int rate = samples.sampleRate + (stretch_ > 0 ? samples.sampleRate / kSlower : 0);
+    const auto stretched = stretcher_.Resample(payloadOf(samples), rate);
+    const auto added = static_cast<double>(std::ssize(stretched) - samples.payloadLength);
+    stretch_ = std::max(stretch_ - added / bytesPerMillisecond(samples), 0.0);
+    samples.payload = stretched.data();
+    samples.payloadLength = static_cast<int>(stretched.size());
 }
 
 IDataRecorder::Result CAVIRecorder::FillSound(SGFrameInfo sound, double time) {

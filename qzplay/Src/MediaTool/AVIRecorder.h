@@ -4,8 +4,10 @@
 #include <optional>
 #include <vector>
 
+#include "qzplay/Src/AudioRender/PcmResample.h"
 #include "qzplay/Src/MediaTool/SamplesRecorder.h"
 #include "streampackage/Src/tool/MuxClock.h"
+#include "streampackage/Src/tool/StampLag.h"
 
 namespace qzplay {
 
@@ -15,8 +17,7 @@ namespace qzplay {
 // rate of the file tells.
 class CAVIRecorder final : public CSamplesRecorder {
 public:
-    CAVIRecorder(CRecordFile& file, bool encodesAll, PictureSize size)
-        : CSamplesRecorder({.container = SGContainer::AVI, .encodesAll = encodesAll, .size = size}, file) {}
+    using CSamplesRecorder::CSamplesRecorder;
 
 private:
     // All times in ms since the first picture.
@@ -38,6 +39,7 @@ private:
     double StayOf(const Quzon::StreamPackage::PictureTimes& picture);
     Result FillPictures(SGFrameInfo picture, double time);
     Result FillSound(SGFrameInfo sound, double time);
+    void Stretch(SGFrameInfo& samples);
 
     Track pictures_{.hasBegun = true}, sound_;  // the first picture may still be in its decoder
     double interval_ = 40;                      // of the pictures
@@ -47,6 +49,10 @@ private:
     double time_ = 0;
     std::optional<std::uint32_t> stamp_;  // of the last frame
     std::vector<std::uint8_t> silence_;
+    Quzon::StreamPackage::CStampLag soundLag_;
+    CPcmResample stretcher_;
+    double stretch_ = 0;  // ms by which the next sound has to last longer
+    bool isStretching_ = false;
 };
 
 }  // namespace qzplay

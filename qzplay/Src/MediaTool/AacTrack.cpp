@@ -20,14 +20,18 @@ bool CAacTrack::Begin(const AudioDecodeOutput& sound) {
     sampleRate_ = sound.sampleRate;
     bits_ = sound.bits;
     channels_ = sound.channels;
+    pieces_.clear();
+    taken_ = 0;
+    given_ = -AacEncoder::kDelay;
     // What the frames say of themselves must be true: players refuse the main profile.
     constexpr int kLowComplexity = 1 << 4;
     return encoder_.setConfig({sampleRate_, channels_, 2 * sampleRate_, kLowComplexity}) == 0;
 }
 
 bool CAacTrack::Write(const SGFrameInfo& frame, const AudioDecodeOutput& sound) {
-    if (sampleRate_ == 0 && !Begin(sound)) return false;
-    if (sound.sampleRate != sampleRate_ || sound.bits != bits_ || sound.channels != channels_) return false;
+    const bool isOther =
+        sound.sampleRate != sampleRate_ || sound.bits != bits_ || sound.channels != channels_;
+    if (isOther && (!Finish() || !Begin(sound))) return false;
     pieces_.push_back({taken_, frame, headOf(frame)});
     forgetInput(pieces_.back().frame);
     const auto length = static_cast<std::size_t>(sound.length);
@@ -39,10 +43,12 @@ bool CAacTrack::Write(const SGFrameInfo& frame, const AudioDecodeOutput& sound) 
 
 bool CAacTrack::Finish() {
     constexpr int kFrame = AacEncoder::kFrameSamples;
-    if (taken_ == 0) return true;
+    if (!HasBegun()) return true;
     const std::int64_t whole = (taken_ + kFrame - 1) / kFrame * kFrame + AacEncoder::kDelay;
     samples_.assign(static_cast<std::size_t>((whole - taken_) * 2 * channels_), 0);
-    return Encode(samples_.data(), samples_.size());
+    const bool isWritten = taken_ == 0 || Encode(samples_.data(), samples_.size());
+    sampleRate_ = 0;
+    return isWritten;
 }
 
 bool CAacTrack::Encode(std::uint8_t* pcm, std::size_t length) {

@@ -23,11 +23,11 @@ public:
 
     explicit CAacTrack(Put put) : put_(std::move(put)) {}
 
-    // `frame` tells of the time. False when the sound, or any that came before, can't be written; a track has
-    // one format.
+    // `frame` tells of the time. Where the format changes, frames go on in the new one. False when the sound,
+    // or any that came before, can't be written.
     bool Write(const SGFrameInfo& frame, const AudioDecodeOutput& sound);
     bool HasBegun() const { return sampleRate_ != 0; }
-    // Writes what the encoder still holds.
+    // Writes what the encoder still holds. Another piece begins anew.
     bool Finish();
 
 private:

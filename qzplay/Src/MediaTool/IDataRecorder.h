@@ -27,7 +27,6 @@ enum : int {
     PS = 10,
     ZAVEncoded = 11,
     ZAV = 12,
-    Last = 12,
 };
 }
 
@@ -37,19 +36,24 @@ struct PictureSize {
     int height = 0;
 };
 
-// What a recording tells whoever started it. Calls come under the recorder's lock.
-class IRecordEventListener {
+// Hears of all that is written to a file.
+class IWrittenData {
 public:
-    virtual ~IRecordEventListener() = default;
+    virtual ~IWrittenData() = default;
+    virtual void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) = 0;
+};
 
-    // The stream has changed from this key frame on. The name of the file to go on in; an empty one: nothing
-    // more is recorded. Without an answer the same file goes on.
+// What a recording tells whoever started it. Calls come under the recorder's lock.
+class IRecordEventListener : public IWrittenData {
+public:
+    // The stream has changed from this key frame on: the size of its pictures, or their codec where the file
+    // has one for all. The name of the file to go on in; an empty one: nothing more is recorded. Without an
+    // answer the same file goes on.
     virtual std::optional<std::string> OnFrameRateChange() = 0;
     virtual std::optional<std::string> OnPictureSizeChange() = 0;
     // The recorder's clock jumps here: it paused, or was set. Files that know no dates can't tell that.
     virtual std::optional<std::string> OnTimeJump() { return std::nullopt; }
 
-    virtual void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) = 0;
     // A file is complete and closed.
     virtual void OnFileDone(const std::string& path, std::int64_t size) = 0;
 };
@@ -67,6 +71,8 @@ public:
     virtual bool End() { return true; }
     // Whether this frame is to be decoded: it is written when its picture is there.
     virtual bool NeedsPicture(const SP_FRAME_INFO& /*frame*/) { return false; }
+    // Whether pictures can go on in this file from here, as far as their codec decides.
+    virtual bool Holds(const SP_FRAME_INFO& /*key*/) const { return true; }
     // `sound` is what the frame sounds like, perhaps nothing; null when there is no codec for it.
     virtual Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                          const AudioDecodeOutput* sound) = 0;

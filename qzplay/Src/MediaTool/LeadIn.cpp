@@ -10,6 +10,7 @@
 #include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/RecordFrames.h"
 #include "qzplay/Src/MediaTool/PacketLeadIn.h"
+#include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/StreamHeaders.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
@@ -29,7 +30,9 @@ constexpr int kFirstWithStreamKeys = 8;  // way of encryption
 // The payload as it is at hand. The copy is told of as the frame itself is, but it brings no check value:
 // that would say that a recorder had written it.
 Frame CopyWithHeaders(const SP_FRAME_INFO& key) {
-    constexpr std::array<std::uint8_t, 6> kOfTheirBytes = {0x88, 0x89, 0x95, 0xB3, 0xB5, 0xB6};
+    constexpr std::array<std::uint8_t, 6> kOfTheirBytes = {Qzav::Tag::Check,      Qzav::Tag::WholeEncryption,
+                                                           Qzav::Tag::Encryption, Qzav::Tag::KeyCheck,
+                                                           Qzav::Tag::StreamKey,  Qzav::Tag::RingKey};
     const std::span whole(key.frame, static_cast<std::size_t>(key.frameLength));
     if (whole.size() < Qzav::kHeaderSize + whole[Qzav::At::ExtensionLength]) return {};
     const auto payload = payloadOf(key);
@@ -107,7 +110,7 @@ LeadIn FindLeadIn(const char* path, std::int64_t position, const GoesOn& goesOn)
         if (!part.FirstKey(frame)) return {};  // nothing that could be shown
         CStreamHeaders own;
         own.ReadPayload(frame);
-        needsHeaders = !own.HasAllKinds();
+        needsHeaders = !own.HasAllKinds() && frame.codecDataLength == 0;
         needsKeys = frame.encryption.method >= kFirstWithStreamKeys && !frame.encryption.decrypted;
         if (frame.encryption.method != 0 && !needsKeys) {
             CRecordFrames all(file, FirstFrameOf(file), goesOn);
@@ -129,11 +132,36 @@ LeadIn FindLeadIn(const char* path, std::int64_t position, const GoesOn& goesOn)
         keys.emplace_back(frame.frame, frame.frame + frame.frameLength);
     }
     LeadIn found{LeadInOf(frame)};
-    const bool isMissing = (needsHeaders && found.frames.empty()) || (needsKeys && keys.empty());
-    found.isWhole = !isMissing || !all.HasGap();
+    // Nobody can decode pictures without their headers. Keys can come from elsewhere.
+    const bool lacksHeaders = needsHeaders && found.frames.empty(), lacksKeys = needsKeys && keys.empty();
+    found.isWhole = !lacksHeaders && !(lacksKeys && all.HasGap());
     for (; !keys.empty(); keys.pop_back())
         found.frames.insert(found.frames.begin(), keys.back().begin(), keys.back().end());
     return found;
+}
+
+std::int64_t FindGroupEnd(const char* path, std::int64_t next) {
+    CFileAccessor file;
+    SP_FRAME_INFO frame;
+    if (!file.Open(path, 1)) return next;
+    CRecordFrames frames(file, next, [] { return true; });
+    if (!frames.FirstKey(frame) || frame.framePosition != next) return next;
+    const bool isReadable = frame.encryption.method == 0 || frame.encryption.decrypted;
+    const auto parser = isReadable ? Quzon::StreamParser::CreateESParser(frame.encodeType) : nullptr;
+    const auto placeOf = [&](const SP_FRAME_INFO& picture) {
+        return parser ? parser->GetDisplayPlace(payloadOf(picture)) : std::nullopt;
+    };
+    const auto key = placeOf(frame);
+    std::int64_t end = next;
+    while (frames.Next(frame)) {
+        if (frame.type != FrameType::Video) continue;
+        const auto place = placeOf(frame);
+        const bool isBefore =
+            key && place ? place->IsBefore(*key) : frame.subType == VideoSubType::Bidirectional;
+        if (!isBefore) break;
+        end = frame.framePosition + frame.frameLength;
+    }
+    return end;
 }
 
 }  // namespace qzplay

@@ -27,4 +27,8 @@ struct LeadIn {
 // headers may stand in an earlier record.
 LeadIn FindLeadIn(const char* path, std::int64_t position, const std::function<bool()>& goesOn);
 
+// Where the last pictures end of a group before the key frame at this place: where groups are open, B
+// pictures stand behind the next key frame, which they need. `next` itself for most.
+std::int64_t FindGroupEnd(const char* path, std::int64_t next);
+
 }  // namespace qzplay

@@ -7,10 +7,11 @@
 
 #include "infra/Records/FrameTime.h"
 #include "infra/Utils/PackedTime.h"
-#include "qzplay/Src/MediaTool/RecordFile.h"
-#include "streampackage/Src/Package.h"
 #include "streampackage/Src/tool/SoundFrames.h"
-#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
+#include "streamparser/Src/ESParse/AudioFrame.h"
+#include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/StartCode.h"
+#include "streamparser/Src/ESParse/StreamHeaders.h"
 
 namespace qzplay {
 
@@ -18,9 +19,8 @@ using namespace Quzon::StreamPackage;
 
 namespace {
 
-constexpr std::size_t kMostHeld = 64;     // frames, for sound that doesn't come
-constexpr std::size_t kMostEarly = 1000;  // for a picture that doesn't
-constexpr int kMostUnheard = 2'000;       // ms: streams keep sound and pictures closer together
+constexpr std::size_t kMostHeads = 64;  // decoders hold no more pictures
+constexpr int kMostUnheard = 2'000;     // ms: streams keep sound and pictures closer together
 
 // Both take as much from the beginning as begins within these ms, and tell how long it lasts.
 double TakeFrames(SP_FRAME_INFO& sound, double time) {
@@ -55,22 +55,11 @@ SGFrameInfo CPackageRecorder::Describe(const SP_FRAME_INFO& frame) {
     return info;
 }
 
-bool CPackageRecorder::Begin() {
-    SGCallbacks callbacks;
-    callbacks.user = &file_;
-    callbacks.output = [](SGOutputInfo* output, void* user) {
-        const std::size_t written = static_cast<CRecordFile*>(user)->Write(
-            {output->data, output->length}, output->position, static_cast<platform::From>(output->seekMode));
-        output->length = static_cast<std::uint32_t>(written);
-    };
-    muxer_.reset(SG_CreateHandle(order_.container, &callbacks));
-    return muxer_ && SG_CreateHeader(muxer_.get(), nullptr) == SGResult::Ok;
-}
+bool CPackageRecorder::Begin() { return muxer_.Begin(); }
 
 bool CPackageRecorder::End() {
     const bool hasSound = encodedSound_.Finish();
-    const bool hasRest = PackHeld([](const SGFrameInfo&) { return true; }) == Written;
-    return SG_CreateTailer(muxer_.get()) == SGResult::Ok && hasSound && hasRest;
+    return muxer_.End() && hasSound;
 }
 
 // Other programs don't play pictures of SVAC and H.26L.
@@ -78,13 +67,26 @@ bool CPackageRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
     if (frame.type != FrameType::Video || !CanBegin(frame)) return false;
     constexpr std::array<int, 3> kWithoutPlayers{VideoCodec::SVAC, VideoCodec::SVAC2, VideoCodec::H26L};
     const bool isNeeded = order_.encodesAll || IsEncoding() ||
-                          std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 ||
-                          !muxer_->IsFrameSupported(SGFrameInfo{frame});
-    if (isNeeded && order_.container == SGContainer::ZAV) {
-        if (heads_.size() == kMostHeld) heads_.pop_front();
+                          std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 || !muxer_.Takes(frame);
+    if (isNeeded && isKeyFrame(frame)) {
+        const auto format = Quzon::StreamParser::FindVideoFormat(frame.encodeType, payloadOf(frame));
+        pixelWidth_ = format ? format->pixelWidth : 1;
+        pixelHeight_ = format ? format->pixelHeight : 1;
+    }
+    if (isNeeded && IsRecord()) {
+        if (heads_.size() == kMostHeads) heads_.pop_front();
         heads_.emplace_back(frame.number, headOf(frame));
     }
     return isNeeded;
+}
+
+// Frames of a record tell their codec, and the tables of program and transport streams do.
+bool CPackageRecorder::Holds(const SP_FRAME_INFO& key) const {
+    const auto codecOf = [](const SP_FRAME_INFO& frame) {
+        return isH264(frame.encodeType) ? int{VideoCodec::H264} : frame.encodeType;
+    };
+    return !hasKey_ || !BeginsWithPicture() || order_.encodesAll || IsEncoding() ||
+           codecOf(key) == codecOf(start_);
 }
 
 FrameHead CPackageRecorder::TakeHead(int number) {
@@ -98,24 +100,49 @@ FrameHead CPackageRecorder::TakeHead(int number) {
 IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                               const AudioDecodeOutput* sound) {
     if (!picture && (!frame.payload || frame.payloadLength <= 0)) return LeftOut;
+    if (!IsPacketStream() || frame.type == FrameType::Data) return WriteInTime(frame, picture, sound);
+    SP_FRAME_INFO joined = frame;
+    joined.timeStamp = stamps_.Next(frame);
+    return WriteInTime(joined, picture, sound);
+}
+
+IDataRecorder::Result CPackageRecorder::WriteInTime(const SP_FRAME_INFO& frame,
+                                                    const VideoDecodeOutput* picture,
+                                                    const AudioDecodeOutput* sound) {
     if (frame.type == FrameType::Audio) {
-        if (IsOtherTrack(frame)) return LeftOut;
-        return BeginsWithPicture() && hasKey_ && unheard_ != 0 ? BeginSound(frame, sound)
-                                                               : WriteSound(frame, sound);
+        if (IsOtherTrack(frame) || (BeginsWithPicture() && !hasKey_)) return LeftOut;
+        return BeginsWithPicture() && unheard_ != 0 ? BeginSound(frame, sound) : WriteSound(frame, sound);
     }
-    if (frame.type == FrameType::Data && order_.container == SGContainer::ZAV) return Put(Describe(frame));
+    if (frame.type == FrameType::Data && IsRecord()) return Put(Describe(frame));
     if (frame.type != FrameType::Video) return LeftOut;
     if (!CanBegin(frame)) return LeftOut;
+    if (!Holds(frame)) return Lost;
     if (StampDifference(frame, start_) > kMostUnheard) before_ = nullptr;
-    return picture ? Encode(frame, *picture) : WritePicture(frame, Describe(frame));
+    if (picture) return Encode(frame, *picture);
+    const Result result = WritePicture(frame, Describe(frame));
+    return isKeyFrame(frame) && !HasHeaders(frame) ? Lost : result;
+}
+
+// Nobody can decode pictures without them. They can have stood in a part of the stream that is gone.
+bool CPackageRecorder::HasHeaders(const SP_FRAME_INFO& key) {
+    if (hasHeaders_) return true;
+    Quzon::StreamParser::CStreamHeaders headers;
+    headers.ReadPayload(key);
+    auto units = payloadOf(key);
+    return hasHeaders_ = headers.HasAllKinds() || !Quzon::StreamParser::NextUnit(units);
+}
+
+void CPackageRecorder::BeginEncoding(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture) {
+    encoding_.width = order_.size.width > 0 ? order_.size.width : picture.widths[0];
+    encoding_.height = order_.size.height > 0 ? order_.size.height : picture.heights[0];
+    encoding_.frameRate = std::max(static_cast<int>(std::lround(frameRateOf(frame))), 1);
+    // Whatever their size, the pictures look as they did.
+    encoding_.pixelWidth = std::int64_t{pixelWidth_} * picture.widths[0] * encoding_.height;
+    encoding_.pixelHeight = std::int64_t{pixelHeight_} * picture.heights[0] * encoding_.width;
 }
 
 IDataRecorder::Result CPackageRecorder::Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture) {
-    if (!IsEncoding()) {
-        encoding_.width = order_.size.width > 0 ? order_.size.width : picture.widths[0];
-        encoding_.height = order_.size.height > 0 ? order_.size.height : picture.heights[0];
-        encoding_.frameRate = std::max(static_cast<int>(std::lround(frameRateOf(frame))), 1);
-    }
+    if (!IsEncoding()) BeginEncoding(frame, picture);
     const CMPEG4Encoder::Frame coded = encoder_.Encode(picture, encoding_, isKeyFrame(frame));
     SGFrameInfo info = Describe(frame);
     const FrameHead head = TakeHead(frame.number);
@@ -152,12 +179,6 @@ IDataRecorder::Result CPackageRecorder::WritePicture(const SP_FRAME_INFO&, const
     return Put(picture);
 }
 
-// Records hold what comes, and program and transport streams tell when it was.
-bool CPackageRecorder::BeginsWithPicture() const {
-    return order_.container != SGContainer::ZAV && order_.container != SGContainer::TS &&
-           order_.container != SGContainer::PS;
-}
-
 // Sound that follows the first picture in a stream can be of the time before it, which this file doesn't
 // have: all that comes behind would be late.
 IDataRecorder::Result CPackageRecorder::BeginSound(SP_FRAME_INFO frame, const AudioDecodeOutput* sound) {
@@ -180,67 +201,46 @@ IDataRecorder::Result CPackageRecorder::BeginSound(SP_FRAME_INFO frame, const Au
     return WriteSound(frame, sound ? &samples : nullptr);
 }
 
+CPackageRecorder::SoundKind CPackageRecorder::KindOf(const SP_FRAME_INFO& sound) {
+    SP_FRAME_INFO told = sound;
+    if (sound.encodeType == AudioCodec::AAC) Quzon::StreamParser::ParseAdtsHeader(payloadOf(sound), told);
+    return {sound.encodeType, told.sampleRate, told.channels};
+}
+
 bool CPackageRecorder::Keeps(const SP_FRAME_INFO& sound) const {
-    return order_.keepsSound || sound.encodeType == AudioCodec::AAC || sound.encodeType == AudioCodec::MP2;
+    const bool isMp2 = sound.encodeType == AudioCodec::MP2;
+    if (order_.keepsSound) return true;
+    if (!isMp2 && sound.encodeType != AudioCodec::AAC) return false;
+    if (IsRecord()) return true;
+    if (encodedSound_.HasBegun()) return false;
+    return !kept_ || KindOf(sound) == *kept_ || (isMp2 && kept_->codec == AudioCodec::MP2 && !IsMp4());
 }
 
 IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
                                                    const AudioDecodeOutput* sound) {
-    if (Keeps(frame)) return Put(Describe(frame));
+    if (Keeps(frame)) {
+        if (!kept_) kept_ = KindOf(frame);
+        const bool isFinished = !encodedSound_.HasBegun() || encodedSound_.Finish();  // of a record
+        return isFinished ? Put(Describe(frame)) : Lost;
+    }
     if (!sound) return Lost;
     // All files but records begin with a picture.
-    if (sound->length <= 0 || (!hasKey_ && order_.container != SGContainer::ZAV)) return LeftOut;
-    return encodedSound_.Write(Describe(frame), *sound) ? Written : Lost;
+    if (sound->length <= 0 || (!hasKey_ && !IsRecord())) return LeftOut;
+    if (kept_ && kept_->codec == AudioCodec::AAC && !converter_.HasFormat())
+        converter_.SetFormat(kept_->sampleRate, 16, kept_->channels);
+    if (kept_ && kept_->codec == AudioCodec::MP2 && IsMp4()) return Lost;  // nothing here encodes that
+    muxer_.AwaitEncodedSound();
+    return encodedSound_.Write(Describe(frame), IsRecord() ? *sound : InOneFormat(*sound)) ? Written : Lost;
 }
 
-// The encoder gives sound back late, and players stop for sound that stands far behind its pictures: these
-// wait for it.
 IDataRecorder::Result CPackageRecorder::Put(const SGFrameInfo& frame) {
-    if (!encodedSound_.HasBegun()) return Pack(frame);
-    held_.push_back(Keep(frame));
-    return PackHeld([this](const SGFrameInfo&) { return held_.size() > kMostHeld; });
+    return muxer_.Put(frame) ? Written : Lost;
 }
 
 IDataRecorder::Result CPackageRecorder::PutEncodedSound(const SGFrameInfo& frame) {
     // Other formats can't tell that it isn't heard.
-    const bool isMp4 = order_.container == SGContainer::MP4 || order_.container == SGContainer::MP4Split;
-    if (frame.isUnheard && !isMp4) return Written;
-    const Result before = PackHeld(
-        [&](const SGFrameInfo& held) { return StampDifference(held.timeStamp, frame.timeStamp) <= 0; });
-    return Pack(frame) == Written ? before : Lost;
-}
-
-template <typename IsDue>
-IDataRecorder::Result CPackageRecorder::PackHeld(IsDue isDue) {
-    Result result = Written;
-    for (; !held_.empty() && isDue(held_.front().frame); held_.pop_front())
-        if (Pack(held_.front().frame) == Lost) result = Lost;
-    return result;
-}
-
-CPackageRecorder::Held CPackageRecorder::Keep(const SGFrameInfo& frame) {
-    Held held{frame, {}};
-    held.bytes = Quzon::StreamParser::OwnBytes(held.frame);
-    return held;
-}
-
-// Most files begin with a picture, and the muxers leave out what comes before it. But the decoder gives it
-// late, when its sound has come.
-IDataRecorder::Result CPackageRecorder::Pack(const SGFrameInfo& frame) {
-    if (frame.type == FrameType::Audio && hasKey_ && !hasPicture_ && order_.container != SGContainer::ZAV) {
-        if (early_.size() == kMostEarly) early_.pop_front();
-        early_.push_back(Keep(frame));
-        return Written;
-    }
-    Result result = Input(frame);
-    if (frame.type != FrameType::Video || std::exchange(hasPicture_, true)) return result;
-    for (; !early_.empty(); early_.pop_front())
-        if (Input(early_.front().frame) == Lost) result = Lost;
-    return result;
-}
-
-IDataRecorder::Result CPackageRecorder::Input(const SGFrameInfo& frame) {
-    return SG_InputFrame(muxer_.get(), &frame) == SGResult::Ok && file_.IsWhole() ? Written : Lost;
+    if (frame.isUnheard && (!IsMp4() || kept_)) return Written;
+    return muxer_.PutEncodedSound(frame) ? Written : Lost;
 }
 
 }  // namespace qzplay

@@ -14,8 +14,7 @@ namespace qzplay {
 // and what follows a gap would only look whole.
 class CRecordFile {
 public:
-    // The listener hears of all that is written.
-    explicit CRecordFile(IRecordEventListener* listener = nullptr) : listener_(listener) {}
+    explicit CRecordFile(IWrittenData* listener = nullptr) : listener_(listener) {}
 
     // Empties a file of that name. With `isCopy` the recording could be made again after a crash: what is
     // appended is gathered and written in large pieces, which takes less than half the time.
@@ -37,7 +36,7 @@ private:
     bool Gather(std::span<const std::uint8_t> data);
     bool Flush();
 
-    IRecordEventListener* const listener_;
+    IWrittenData* const listener_;
     platform::File file_;
     std::string path_;
     std::int64_t size_ = 0;

@@ -23,25 +23,10 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\MediaTool"};
 constexpr std::int64_t kMegabyte = 1 << 20;
 constexpr std::int64_t kUsualSegment = 1760 * kMegabyte;
 
-// What the muxers make without further help.
-constexpr struct {
-    int recordType;
-    PackageOrder order;
-} kPackages[] = {
-    {RecordType::MP4, {.container = SGContainer::MP4}},
-    {RecordType::MP4Encoded, {.container = SGContainer::MP4, .encodesAll = true}},
-    {RecordType::MP4Split, {.container = SGContainer::MP4Split}},
-    {RecordType::MP4SplitEncoded, {.container = SGContainer::MP4Split, .encodesAll = true}},
-    {RecordType::TS, {.container = SGContainer::TS}},
-    {RecordType::PS, {.container = SGContainer::PS}},
-    {RecordType::ZAV, {.container = SGContainer::ZAV}},
-    {RecordType::ZAVEncoded, {.container = SGContainer::ZAV, .encodesAll = true, .keepsSound = true}},
-};
-
 // Frames with their headers, one behind the other. Each file plays without those before it.
 class CDataRecorder final : public IDataRecorder {
 public:
-    explicit CDataRecorder(CRecordFile& file) : file_(file) {}
+    CDataRecorder(const PackageOrder&, CRecordFile& file) : file_(file) {}
     Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput*, const AudioDecodeOutput*) override {
         if (!frame.frame || frame.frameLength <= 0) return LeftOut;
         if (isKeyFrame(frame) && !std::exchange(hasKey_, true) && !Put(LeadInOf(frame))) return Lost;
@@ -55,28 +40,60 @@ private:
     bool hasKey_ = false;
 };
 
+template <typename Recorder>
+std::unique_ptr<IDataRecorder> Create(const PackageOrder& order, CRecordFile& file) {
+    return std::make_unique<Recorder>(order, file);
+}
+
+// All formats: a new one is a row here, and a muxer behind it.
+constexpr struct RecordFormat {
+    int recordType;
+    std::unique_ptr<IDataRecorder> (*create)(const PackageOrder& order, CRecordFile& file);
+    PackageOrder order = {};
+} kFormats[] = {
+    {RecordType::Stream, Create<CDataRecorder>},
+    {RecordType::Frames, Create<CDataRecorder>},
+    {RecordType::AVI, Create<CAVIRecorder>, {.container = SGContainer::AVI}},
+    {RecordType::AVIEncoded, Create<CAVIRecorder>, {.container = SGContainer::AVI, .encodesAll = true}},
+    {RecordType::ASF, Create<CSamplesRecorder>, {.container = SGContainer::ASF}},
+    {RecordType::MP4, Create<CPackageRecorder>, {.container = SGContainer::MP4}},
+    {RecordType::MP4Encoded, Create<CPackageRecorder>, {.container = SGContainer::MP4, .encodesAll = true}},
+    {RecordType::MP4Split, Create<CPackageRecorder>, {.container = SGContainer::MP4Split}},
+    {RecordType::MP4SplitEncoded,
+     Create<CPackageRecorder>,
+     {.container = SGContainer::MP4Split, .encodesAll = true}},
+    {RecordType::TS, Create<CPackageRecorder>, {.container = SGContainer::TS}},
+    {RecordType::PS, Create<CPackageRecorder>, {.container = SGContainer::PS}},
+    {RecordType::ZAV, Create<CPackageRecorder>, {.container = SGContainer::ZAV}},
+    {RecordType::ZAVEncoded,
+     Create<CPackageRecorder>,
+     {.container = SGContainer::ZAV, .encodesAll = true, .keepsSound = true}},
+};
+
+const RecordFormat* FormatOf(int recordType) {
+    const auto* const found = std::ranges::find(kFormats, recordType, &RecordFormat::recordType);
+    return found == std::end(kFormats) ? nullptr : found;
+}
+
 // Tells what is written to one file. Where the file before it isn't complete yet, that has to be told first.
-class CFileEvents final : public IRecordEventListener {
+class CFileEvents final : public IWrittenData {
 public:
-    CFileEvents(IRecordEventListener& listener, bool waits) : listener_(listener), waits_(waits) {}
+    CFileEvents(IWrittenData& listener, bool waits) : listener_(listener), waits_(waits) {}
     void GoOn() {
         waits_ = false;
         for (const auto& [position, data] : std::exchange(held_, {}))
             listener_.OnDataWritten(data.data(), static_cast<int>(data.size()), position);
     }
 
-    std::optional<std::string> OnFrameRateChange() override { return listener_.OnFrameRateChange(); }
-    std::optional<std::string> OnPictureSizeChange() override { return listener_.OnPictureSizeChange(); }
     void OnDataWritten(const std::uint8_t* data, int length, std::int64_t position) override {
         if (waits_)
             held_.emplace_back(position, std::vector(data, data + length));
         else
             listener_.OnDataWritten(data, length, position);
     }
-    void OnFileDone(const std::string& path, std::int64_t size) override { listener_.OnFileDone(path, size); }
 
 private:
-    IRecordEventListener& listener_;
+    IWrittenData& listener_;
     bool waits_;
     std::vector<std::pair<std::int64_t, std::vector<std::uint8_t>>> held_;
 };
@@ -144,7 +161,7 @@ private:
     };
 
     struct File {
-        File(IRecordEventListener& listener, bool waits) : events(listener, waits) {}
+        File(IWrittenData& listener, bool waits) : events(listener, waits) {}
 
         CFileEvents events;
         CRecordFile out{&events};
@@ -192,23 +209,11 @@ RecordInput CRecorder::Recording::Input() const {
 }
 
 std::unique_ptr<IDataRecorder> CRecorder::Recording::CreateRecorder(CRecordFile& file) const {
-    const int type = order_.type;
-    switch (type) {
-        case RecordType::Stream:
-        case RecordType::Frames:
-            return std::make_unique<CDataRecorder>(file);
-        case RecordType::AVI:
-        case RecordType::AVIEncoded:
-            return std::make_unique<CAVIRecorder>(file, type == RecordType::AVIEncoded, order_.size);
-        case RecordType::ASF:
-            return std::make_unique<CSamplesRecorder>(PackageOrder{.container = SGContainer::ASF}, file);
-        default:
-            break;
-    }
-    const auto* const package =
-        std::ranges::find(kPackages, type, [](const auto& row) { return row.recordType; });
-    if (package == std::end(kPackages)) return nullptr;
-    return std::make_unique<CPackageRecorder>(package->order, file);
+    const RecordFormat* const format = FormatOf(order_.type);
+    if (!format) return nullptr;
+    PackageOrder order = format->order;
+    order.size = order_.size;
+    return format->create(order, file);
 }
 
 bool CRecorder::Recording::BeginFile(const std::string& path) {
@@ -251,7 +256,7 @@ std::optional<std::string> CRecorder::Recording::AskForNext(const SP_FRAME_INFO&
     const Format before = std::exchange(format_, format);
     if (Input() != RecordInput::Payloads || before == Format()) return std::nullopt;
     if (before.frameRate != format.frameRate) return listener_->OnFrameRateChange();
-    if (before != format) return listener_->OnPictureSizeChange();
+    if (before != format || !file_->recorder->Holds(key)) return listener_->OnPictureSizeChange();
     return HasTimeJump(key) ? listener_->OnTimeJump() : std::nullopt;
 }
 
@@ -313,6 +318,8 @@ int CRecorder::Recording::Write(const SP_FRAME_INFO& frame, const VideoDecodeOut
 }
 
 // ---- All of them ----
+
+bool CRecorder::IsType(int recordType) { return FormatOf(recordType) != nullptr; }
 
 CRecorder::CRecorder() = default;
 CRecorder::~CRecorder() { Close(); }

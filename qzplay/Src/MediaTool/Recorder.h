@@ -40,6 +40,8 @@ public:
     CRecorder(const CRecorder&) = delete;
     CRecorder& operator=(const CRecorder&) = delete;
 
+    static bool IsType(int recordType);
+
     // Divides all recordings that begin from now on; the next file begins with the first key frame beyond it.
     // 0 while something is recorded.
     int SetSegmentSize(unsigned megabytes);

@@ -12,14 +12,13 @@ public:
     using CPackageRecorder::CPackageRecorder;
 
 protected:
-    // Sound in the one format that the file has, that of the first piece.
+    // Sound in the one format that the file has.
     virtual Result WriteSamples(const SP_FRAME_INFO& frame, const SGFrameInfo& samples);
 
 private:
     Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound) final;
     bool Keeps(const SP_FRAME_INFO&) const final { return false; }
 
-    SGFrameInfo format_;
     std::vector<std::uint8_t> samples_;  // those that aren't written as they were decoded
 };
 

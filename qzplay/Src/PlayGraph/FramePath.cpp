@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <thread>
 #include <utility>
 
@@ -29,6 +30,7 @@ constexpr float kFastestRemembered = 2;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
 constexpr int kNoCodec = -1, kNoSound = -2;  // of a frame of sound
 constexpr int kLongestGap = 1000;            // ms between pictures that come with sound
+constexpr int kNextToPicture = 250;          // ms from sound to pictures that stand with it in the file
 constexpr int kPosition = 10;                // sub type of data: where the recorder was
 
 void report(const PlayState& state, int kind, std::int64_t value) {
@@ -195,7 +197,8 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     NoteFrame(frame);
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
-    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped && IsSkipped(frame)) {
+    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped &&
+        (IsSkipped(frame) || GivesWayToSound(node))) {
         OpenGap();
         leavesOut_ = true;
         return -1;
@@ -280,6 +283,29 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
     const bool skipped = dropping_.Skips(frame, lastDecoded_, play);
     playMethod_.SetKeyFrameOnly(dropping_.KeyFramesOnly());
     return skipped;
+}
+
+// The sound of a file stands behind the pictures of its time, and is heard with them: where these are late
+// the rest of their group is left out. That is for the sound that comes with them, and not for one that
+// breaks off or stands further behind. Where the picture would stand still for too long, sound gathers again
+// instead.
+bool CFramePath::GivesWayToSound(const FrameNode& node) {
+    constexpr int kMostLeftOut = 3'800, kGap = 1'000;  // ms
+    const SP_FRAME_INFO& frame = node.frame;
+    if (soundBegan_ && StampDifference(frame.timeStamp, *soundBegan_) >= kGap) soundBegan_.reset();
+    if (gap_ != Gap::None || beginsGroup(frame.subType) || !state_.isFile() || !soundStamp_ || soundBegan_ ||
+        std::abs(StampDifference(frame.timeStamp, *soundStamp_)) > kNextToPicture)
+        return false;
+    if (!playMethod_.IsSoundShort()) return false;
+    FrameNode next;
+    const bool isFound = fileSource_->GetNextKeyFramePos(node.number, SeekKind::Frame, &next);
+    const bool isLast = isFound && next.number <= node.number;
+    if (!isFound || (isLast && !fileSource_->IsIndexReady())) return false;
+    if ((isLast ? fileSource_->GetFileTimeMs() : next.time) - node.time > kMostLeftOut) return false;
+    if (!playMethod_.LeadBySound()) return false;
+    // What waits for pictures that are in the decoder needs them no longer.
+    ReleaseSound(sequence_ - 1);
+    return true;
 }
 
 // Whether the frame builds on one that was left out, as those do that lead an open group behind that: its
@@ -370,6 +396,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
     if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
+    if (output.error >= 0 && slot.node.frame.encryption.method != 0) keyFits_ = true;
     const bool isShown =
         choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(sequence);
@@ -505,11 +532,16 @@ int CFramePath::DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound) {
 int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
     const SP_FRAME_INFO& frame = node.frame;
     AudioDecodeOutput sound;
+    const auto before = std::exchange(soundStamp_, frame.timeStamp);
+    if (before && std::abs(StampDifference(frame.timeStamp, *before)) > kNextToPicture)
+        soundBegan_ = soundStamp_;
     if (DecodeSound(node.frame, sound) < 0) return -1;
     const bool isHeard = mode != FrameMode::Decode && (choice_.HasFirst() || !seenPicture_);
     if (!isHeard || direction != PlayDirection::Forward || jumps_.IsExpected()) return 1;
+    // It would break off before the pictures come out that are still in the decoder.
+    if (sounds_.IsAwaited(sequence_ - 1) && playMethod_.IsSoundShort()) ReleaseSound(sequence_ - 1);
     if (!sounds_.IsAwaited(sequence_ - 1)) {
-        playMethod_.AddAudioFrame(direction, node, &sound, 0);
+        QueueSound(node, sound);
         return 1;
     }
     sounds_.Add(sequence_ - 1, node, sound);
@@ -524,8 +556,17 @@ int CFramePath::DecodeAudio(int direction, FrameNode& node, int mode) {
 
 void CFramePath::ReleaseSound(std::int64_t sequence) {
     sounds_.Release(sequence, [this](const FrameNode& node, const AudioDecodeOutput& sound) {
-        if (!jumps_.IsExpected()) playMethod_.AddAudioFrame(PlayDirection::Forward, node, &sound, 0);
+        if (!jumps_.IsExpected()) QueueSound(node, sound);
     });
+}
+
+// A wrong key makes loud noise of sound, and the frames needn't tell that it is wrong. Pictures can: sound is
+// silent until one of them was decoded without a fault. Records of sound alone have none.
+void CFramePath::QueueSound(const FrameNode& node, const AudioDecodeOutput& sound) {
+    const bool hasPictures = seenPicture_ || (state_.isFile() && fileSource_->GetFrameCount() > 0);
+    if (node.frame.encryption.method != 0 && hasPictures && !keyFits_)
+        std::memset(sound.pcm, 0, static_cast<std::size_t>(sound.length));
+    playMethod_.AddAudioFrame(PlayDirection::Forward, node, &sound, 0);
 }
 
 void CFramePath::OnFlush(int direction, FrameNode& end, int clear) {

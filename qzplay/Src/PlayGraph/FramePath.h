@@ -52,6 +52,8 @@ public:
 
     CVideoDecode& Decoder() { return decoder_; }
     SecurityKey& Key() { return key_; }
+    // Another one was set, here or at the sources.
+    void OnNewKey() { keyFits_ = false; }
 
     // Begins anew, while no source runs.
     void Restart();
@@ -130,6 +132,7 @@ private:
     void NoteFrame(const SP_FRAME_INFO& frame);
     void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
+    bool GivesWayToSound(const FrameNode& node);
     bool LacksReference(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
@@ -150,6 +153,7 @@ private:
     int DecodeSound(SP_FRAME_INFO& frame, AudioDecodeOutput& sound);
     int DecodeAudio(int direction, FrameNode& node, int mode);
     void ReleaseSound(std::int64_t sequence);
+    void QueueSound(const FrameNode& node, const AudioDecodeOutput& sound);
 
     // FramePathJumps.cpp
     void BeginJump();
@@ -179,6 +183,7 @@ private:
 
     std::atomic<unsigned> dealt_ = 0;
     std::atomic<bool> leavesOut_ = false;
+    std::atomic<bool> keyFits_ = false;  // a picture has proved it
 
     // Only the source's thread uses what follows.
     std::array<Slot, CRefFramePool::kCapacity> slots_;
@@ -199,6 +204,9 @@ private:
     int lastKey_ = -1;       // that of its key frame
     PictureId newest_;       // the last picture that came out
     std::uint32_t lastStamp_ = 0;
+    // Of the last sound since play got here, and of the first one behind a gap in it that is less than a
+    // second ago.
+    std::optional<std::uint32_t> soundStamp_, soundBegan_;
     std::deque<HeldFrame> held_;
     std::vector<HeldPosition> positions_;
     bool isConverting_ = false;  // frames go into a file instead

@@ -16,6 +16,7 @@ void CFramePath::Rest() { jumps_.Rest(std::exchange(queuedAgain_, false)); }
 void CFramePath::Restart() {
     jumps_.Forget();
     seenPicture_ = reorders_ = knowsOrder_ = false;
+    keyFits_ = false;
     decoder_.BeginStream();
     recorder_.NoteKeyFrame({});  // none of this stream has come
     BeginJump();
@@ -30,6 +31,8 @@ void CFramePath::BeginJump() {
     isWhole_ = false;
     gap_ = Gap::None;
     leavesOut_ = false;
+    soundStamp_.reset();
+    soundBegan_.reset();
     lastNumber_ = -1;
     lastPicture_ = {};
     framesSinceJump_ = 0;

@@ -111,9 +111,15 @@ CPictureCache::Picture CPictureCache::After(const PictureId& id) const {
 CPictureCache::Picture CPictureCache::WaitForBefore(const PictureId& id,
                                                     std::chrono::milliseconds time) const {
     std::unique_lock lock(mutex_);
+    const auto own = [&] {
+        const Entry* const entry = Get(id);
+        return entry ? entry->picture : nullptr;
+    };
+    const Picture known = own();
     Picture found;
     do {
         found = Neighbour(id, &Entry::before);
+        if (own() != known) break;  // decoded anew: what should come before it can't be
     } while (!found && added_.wait_for(lock, time) == std::cv_status::no_timeout);
     return found;
 }

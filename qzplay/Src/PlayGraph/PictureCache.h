@@ -69,8 +69,8 @@ public:
     // Null when it isn't here.
     Picture Before(const PictureId& id) const;
     Picture After(const PictureId& id) const;
-    // Waits for a picture that is being decoded, until no other one has come for so long: a group can be
-    // long.
+    // Waits for a picture that is being decoded, until the one behind it comes once more or no other one has
+    // come for so long: a group can be long.
     Picture WaitForBefore(const PictureId& id, std::chrono::milliseconds time) const;
     template <typename IsWanted>
     Picture Find(IsWanted isWanted) const;

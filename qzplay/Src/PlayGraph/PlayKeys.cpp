@@ -15,7 +15,9 @@ int CPlayKeys::SetSecurityKey(const void* key, int length) {
     if (!key || length <= 0) return failWith(VEXO_ERROR_ARGUMENT);
     fileSource_.SetDecryptKey(key, length);
     netSource_.SetDecryptKey(key, length);
-    return frames_.Key().Set(key, length) || failWith(VEXO_ERROR_KEY);
+    const bool isSet = frames_.Key().Set(key, length);
+    frames_.OnNewKey();
+    return isSet || failWith(VEXO_ERROR_KEY);
 }
 
 int CPlayKeys::SetSecurityKeyEx(int type, const VEXO_DECRYPT_PARAM* param, int length) {
@@ -24,6 +26,7 @@ int CPlayKeys::SetSecurityKeyEx(int type, const VEXO_DECRYPT_PARAM* param, int l
                            param->publicKey};
     fileSource_.SetKeyRecord(type, &key, length);
     netSource_.SetKeyRecord(type, &key, length);
+    frames_.OnNewKey();
     return 1;
 }
 

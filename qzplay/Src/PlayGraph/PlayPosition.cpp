@@ -145,13 +145,15 @@ int CPlayPosition::PlayPart(const FilePart& part) {
 
 // ---- Single steps ----
 
-// As long as frames of the file come, what is awaited is on its way: a long group takes its time.
+// As long as frames of the file come, what is awaited is on its way: a long group takes its time. That a file
+// has no pictures at all may show only now.
 template <typename Ready>
 bool CPlayPosition::WaitForFrames(std::chrono::milliseconds time, Ready isReady) const {
+    const auto isOver = [&] { return isReady() || (state_.isFile() && fileSource_.IsSoundOnly()); };
     unsigned before = 0;
     do {
         before = frames_.Dealt();
-        if (waitUntil(time, isReady)) return true;
+        if (waitUntil(time, isOver)) return true;
     } while (state_.isFile() && frames_.Dealt() != before);
     return false;
 }

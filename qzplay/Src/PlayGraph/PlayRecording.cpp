@@ -67,7 +67,7 @@ int CPlayRecording::SetSegments(unsigned megabytes, VEXO_SegmentRecordCallBack f
 
 int CPlayRecording::Open(const char* file, int recordType, PictureSize size,
                          const RecordFunctions& functions) {
-    if (recordType < 0 || recordType > RecordType::Last) {
+    if (!CRecorder::IsType(recordType)) {
         QZ_LOG(kLog, LogLevel::Error, "StartDataRecord failed, error data type: %d\n", recordType);
         return failWith(VEXO_ERROR_RECORD_TYPE);
     }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
@@ -152,7 +153,10 @@ int CPlayMethod::SetPlaySpeed(float speed) {
         if (std::abs(speed - speed_) <= 1e-6F) return 1;
         // The picture on the screen stays for the rest of its time at the new speed.
         pace_.Stretch(clock_.Now(), double{speed_} / speed);
+        const bool wasSilent = SoundSpeed() != speed_;
         speed_ = speed;
+        // Sound that plays alone is handed out early again: its output is empty.
+        if (wasSilent && SoundSpeed() == speed_) heard_.isAlone = false;
         changed_ = true;
     }
     clock_.WakeVideo(timerId_);
@@ -327,7 +331,14 @@ bool CPlayMethod::IsAheadOfShown() const {
 
 FrameNode CPlayMethod::GetPlayingFrameRecord() const {
     std::lock_guard lock(mutex_);
-    return progress_.frame;
+    FrameNode playing = progress_.frame;
+    if (!heard_.leads || paused_ || progress_.atEnd) return playing;
+    // The picture stays, but its sound goes on.
+    const int passed = StampDifference(heard_.StampAt(clock_.Now(), speed_), playing.frame.timeStamp);
+    if (passed <= 0 || playing.time < 0) return playing;
+    playing.time += passed;
+    if (playing.absoluteTime != 0) playing.absoluteTime += static_cast<std::uint32_t>(passed) / 1000;
+    return playing;
 }
 
 int CPlayMethod::GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const {

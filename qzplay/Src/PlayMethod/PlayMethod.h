@@ -83,6 +83,11 @@ public:
     // picture that is being decoded while Clear runs still comes after it.
     int AddVideoFrame(int direction, const VideoDecodeOutput* picture, const FrameNode& node, int interval,
                       int marker);
+    // Whether the sound that is heard breaks off soon, for pictures are late.
+    bool IsSoundShort() const;
+    // For that the rest of a group is left out: the next picture comes when its sound is heard. False as long
+    // as that is so for another one.
+    bool LeadBySound();
     // While the source is on its way to another place nothing is taken: it would be shown or heard first.
     void RefuseFrames(bool refuse);
     // The group of pictures that was added backward is complete, and can be shown. When there was no room for
@@ -179,6 +184,7 @@ private:
     struct Pass {
         int thrown = 0;          // the picture is late, or only a step in between
         bool soundOnly = false;  // for the picture on the screen
+        bool begins = false;     // … with all that has been gathered
         bool stepping = false;   // a single step: without sound
         unsigned generation = 0;
         PlayFrameList entries;
@@ -187,6 +193,7 @@ private:
         std::int64_t backlog = 0;           // of a talk, whose queue was dropped for it
         PlayFrameEntry* picture = nullptr;  // among the entries
         bool isBehindGroup = false;         // another group of pictures has begun
+        bool isEarly = false;               // the next picture waits for its sound
         bool isNewest = false;              // no other one could be shown instead, and it may be the last
         bool isLast = false;                // it stays on the screen, however late it is
         std::int64_t soundQueued = -1;      // in the output and in this pass; negative without an output
@@ -200,6 +207,7 @@ private:
         bool any = false;       // something left the queue
         bool shown = false;     // a picture
         bool isNewest = false;  // … with no other behind it
+        bool isEarly = false;   // the next one waits for its sound
         std::int64_t wait = 0;
     };
 
@@ -251,6 +259,11 @@ private:
     static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
     bool SoundWaitsForPicture() const;
     bool HasSoundOfPicture() const;
+    bool KeepsSpeedOfPictures() const;
+    bool IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sound) const;
+    bool MakeRoomForSound();
+    bool GathersSound(std::int64_t now);
+    std::int64_t TimeUntilHeard(const Pass& pass, const PlayFrameEntry& picture) const;
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;
     std::optional<int> LatenessOf(const Pass& pass, const PlayFrameEntry& sound) const;

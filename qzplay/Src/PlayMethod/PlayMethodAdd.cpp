@@ -239,7 +239,8 @@ RefFrame* CPlayMethod::GetRefFrame(const void* inUse, int allocate) {
 }
 
 void CPlayMethod::WakeIfWanted() {
-    const bool isWanted = pace_.AwaitsFrame() || (queue_.main.total().videos == 0 && HasSoundOfPicture());
+    const bool isWanted =
+        pace_.AwaitsFrame() || heard_.leads || (queue_.main.total().videos == 0 && HasSoundOfPicture());
     if (isWanted && HasSomethingToPlay()) clock_.WakeVideo(timerId_);
 }
 

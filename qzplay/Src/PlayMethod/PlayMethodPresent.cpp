@@ -66,8 +66,15 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         std::lock_guard lock(mutex_);
         HeedNextPicture(now);
         pace_.Look(now, heard_.isAlone ? kSoundLead : 0);
+        const bool gathers = heard_.gathersSince.has_value();
+        if (GathersSound(now)) return now + kTick;
+        if (gathers && queue_.taken && !paused_) {
+            // The picture on the screen has its time now, with its sound.
+            pace_.WaitUntil(now + DisplayTime(*queue_.taken));
+            heard_.begins = true;
+        }
         soundOnly = now < pace_.Due() && HasSomethingToPlay();
-        if (soundOnly && !HasSoundOfPicture()) return pace_.Due();
+        if (soundOnly && !heard_.begins && !heard_.leads && !HasSoundOfPicture()) return pace_.Due();
     }
     if (soundOnly) {
         PlayFrames(0, false, true);
@@ -79,7 +86,7 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         now = clock_.Now();
         std::lock_guard lock(mutex_);
         if (!played.any && played.wait <= 0) return Idle(now);
-        if (!played.any) {
+        if (!played.any || played.isEarly) {
             pace_.WaitUntil(now + played.wait);
             return pace_.Due();
         }
@@ -166,11 +173,14 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     pass.thrown = thrown;
     pass.stepping = stepping;
     pass.soundOnly = soundOnly;
+    const std::int64_t asked = clock_.Now();
     pass.soundQueued = SoundInOutput();
     {
         std::lock_guard lock(mutex_);
+        pass.begins = soundOnly && (std::exchange(heard_.begins, false) || heard_.leads);
         pass.generation = queue_.passed = queue_.generation;
         heard_.hasOutput = pass.soundQueued >= 0;
+        if (heard_.isKnown) MakeRoomForSound();
         pass.heardStamp = heard_.StampHeard(pass.soundQueued, SoundSpeed());
         Collect(pass);
         queue_.inPlay = pass.entries.total();
@@ -192,14 +202,17 @@ CPlayMethod::Played CPlayMethod::PlayFrames(int thrown, bool stepping, bool soun
     }
     played.wait = pass.wait;
     played.isNewest = pass.isNewest;
+    played.isEarly = pass.isEarly;
     if (render.owns_lock()) render.unlock();
     // Decoding may wait for what has just left the queue.
     const bool isAwaited = pass.entries.total().inBlocks > 0 || pass.ledBySound;
+    const bool hasSound = pass.entries.total().audios > 0;
     pass.entries = {};  // their memory comes free before they count as played
     {
         std::lock_guard lock(mutex_);
         queue_.inPlay = {};
         screen_.isComing = false;
+        if (hasSound) heard_.endsAt = asked + pass.soundQueued;
     }
     if (isAwaited) memory_.pool.Wake();
     if (pass.ended) listener_->OnPlayEnd();
@@ -214,15 +227,23 @@ void CPlayMethod::Collect(Pass& pass) {
         if (entry->direction != direction_) {
             pass.turned = true;
             pass.leftOut.Take(entry, queue_.main);
-        } else if (pass.soundOnly && !HasSoundOfPicture()) {
+        } else if (pass.soundOnly && !pass.begins && !HasSoundOfPicture()) {
             return;
         } else if (entry->kind == Kind::End) {
             if (entry == queue_.main.begin() && pass.entries.empty()) CollectEnd(pass);
             return;
         } else if (entry->kind == Kind::Audio) {
             if (!CollectSound(pass, entry)) return;
-        } else if (!pass.picture) {
+        } else if (pass.begins && heard_.leads) {
+            return;  // behind it sound waits for the picture
+        } else if (!pass.picture && !pass.begins && !pass.isEarly) {
             if (syncType_ == SyncType::Sound && !IsDueBySound(pass, *entry)) return;
+            if (const std::int64_t early = TimeUntilHeard(pass, *entry)) {
+                pass.isEarly = true;
+                pass.wait = std::min(early, kRefresh);
+                continue;
+            }
+            if (isKeySubType(entry->node.frame.subType)) heard_.leads = false;
             pass.picture = &*entry;
             screen_.isComing = true;
             pass.entries.Take(entry, queue_.main);
@@ -245,8 +266,13 @@ void CPlayMethod::Collect(Pass& pass) {
     }
 }
 
+// What the output still has is heard before that is told. Whoever asks learns it at once.
 void CPlayMethod::CollectEnd(Pass& pass) {
     progress_.ReachEnd(queue_.main.front().node);
+    if (pass.soundQueued > 0 && !pass.stepping && KeepsSpeedOfPictures()) {
+        pass.wait = pass.soundQueued;
+        return;
+    }
     pass.ended = true;
     PlayFrameList reached;
     reached.Take(queue_.main.begin(), queue_.main);

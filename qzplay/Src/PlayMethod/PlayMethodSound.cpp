@@ -1,4 +1,17 @@
-// Sound: with the pictures in one queue, alone, or ahead of them on a tick of its own.
+// Sound, and who waits for whom.
+//
+// A source decodes frames in the order of the file, so that sound comes just behind the pictures of its time.
+// Both wait in one queue. A picture that is due takes the sound behind it along to the output (CollectSound),
+// which has some tenths of a second and its own clock: pictures keep to what is heard (KeepToSound).
+//
+// Late pictures shall not tear it. Sound begins with 0.2 s, and the picture on the screen waits for these
+// (GathersSound). When it runs short the source leaves out the rest of a group of pictures (LeadBySound), and
+// the next one waits until its sound is heard (TimeUntilHeard). The end, too, waits for all sound
+// (CollectEnd).
+//
+// Without pictures sound keeps time itself, and is handed out early. In a live stream nobody waits: sound is
+// shortened or left out until it has caught up with its pictures (KeepToPictures). With SyncType::Sound it
+// has a queue and a tick of its own (PlayStreamSound), and the sync clock tells pictures what is heard.
 
 #include <algorithm>
 #include <cmath>
@@ -21,7 +34,9 @@ constexpr std::int64_t kLongestWaitForPicture = 1'000 * kMillisecond;
 constexpr std::int64_t kMostQueued = 2'000 * kMillisecond;  // the time of a very slow picture
 constexpr std::int64_t kInStep = 40 * kMillisecond;  // nobody notices that much between sound and picture
 constexpr std::int64_t kMostBehind = 400 * kMillisecond;
-constexpr float kHurry = 1'000 * kMillisecond;  // in which sound gets back to its pictures
+constexpr float kHurry = 1'000 * kMillisecond;                // in which sound gets back to its pictures
+constexpr std::int64_t kSoundShort = 150 * kMillisecond;      // then it breaks off soon
+constexpr std::int64_t kLongestStand = 4'000 * kMillisecond;  // of a picture that waits for sound
 constexpr float kSlowest = 0.9F;
 constexpr int kMostPicturesAhead = 12;
 constexpr int kDrift = 15;  // ms between them that pictures make up for
@@ -38,6 +53,79 @@ bool CPlayMethod::SoundWaitsForPicture() const {
     const PlayFrameList::Total& waiting = queue_.main.total();
     return !screen_.last && waiting.videos == 0 && waiting.ends == 0 &&
            waiting.soundTime < kLongestWaitForPicture && memory_.pool.HasFrameSize();
+}
+
+// Whether sound and pictures of a recording are to stay together.
+bool CPlayMethod::KeepsSpeedOfPictures() const {
+    return openMode_ != OpenMode::RealTimeStream && direction_ == PlayDirection::Forward &&
+           SoundSpeed() == speed_;
+}
+
+// The output is empty, and would be so again at once. Where sound breaks off in the file it isn't late, nor
+// where pictures are waiting.
+bool CPlayMethod::IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sound) const {
+    const PlayFrameList::Total& waiting = queue_.main.total();
+    if (pass.soundQueued != 0 || pass.stepping || !KeepsSpeedOfPictures() ||
+        !(pass.picture || screen_.last) || waiting.ends > 0 || waiting.soundTime >= kSoundLead)
+        return false;
+    const int after =
+        StampDifference(sound.node.frame.timeStamp, static_cast<std::uint32_t>(heard_.lastStamp));
+    return !heard_.isKnown || (waiting.videos <= 1 && after * kMillisecond <= 2 * SoundTime(heard_.last));
+}
+
+// Where sound is heard, so many pictures wait that one behind them can take longer to decode now and then.
+// False when they did before.
+bool CPlayMethod::MakeRoomForSound() {
+    if (!heard_.hasOutput || !queue_.taken || !KeepsSpeedOfPictures()) return false;
+    const std::int64_t pictures = kSoundLead / std::max<std::int64_t>(queue_.taken->interval, kMillisecond);
+    return memory_.pool.RaiseDisplayBufferCount(
+        static_cast<int>(std::min<std::int64_t>(pictures + 2, kMostPicturesAhead)));
+}
+
+// Sound begins with enough to outlast a picture that takes long to decode. Until it is there the picture on
+// the screen stays, unless decoding is so far ahead that no more can come.
+bool CPlayMethod::GathersSound(std::int64_t now) {
+    if (!heard_.gathersSince) return false;
+    const PlayFrameList::Total& waiting = queue_.main.total();
+    const bool mayWait = !paused_ && KeepsSpeedOfPictures() && waiting.ends == 0 &&
+                         waiting.soundTime < kSoundLead && waiting.videoTime <= kSoundLead &&
+                         now - *heard_.gathersSince < kLongestStand;
+    if (mayWait && (!memory_.pool.IsAwaited() || MakeRoomForSound())) return true;
+    heard_.gathersSince.reset();
+    return false;
+}
+
+bool CPlayMethod::IsSoundShort() const {
+    AudioDecodeOutput last;
+    {
+        std::lock_guard lock(mutex_);
+        const PlayFrameList::Total& waiting = queue_.main.total();
+        if (!heard_.hasOutput || !heard_.isKnown || paused_ || stopped_ ||
+            (waiting.videos > 1 && waiting.videoTime >= kSoundShort) || waiting.soundTime >= kSoundShort ||
+            !KeepsSpeedOfPictures())
+            return false;
+        last = heard_.last;
+    }
+    const int delay = listener_->GetAudioRenderDelay(&last);
+    return delay >= 0 && delay * kMillisecond < kSoundShort;
+}
+
+bool CPlayMethod::LeadBySound() {
+    std::lock_guard lock(mutex_);
+    if (heard_.leads || !heard_.isKnown) return false;
+    heard_.leads = true;
+    // While it leads there is time to decode for what comes behind.
+    memory_.pool.RaiseDisplayBufferCount(kMostPicturesAhead);
+    return true;
+}
+
+// How long until the sound is heard that belongs to the first picture behind some that were left out.
+std::int64_t CPlayMethod::TimeUntilHeard(const Pass& pass, const PlayFrameEntry& picture) const {
+    if (!heard_.leads || pass.heardStamp < 0 || pass.stepping || !KeepsSpeedOfPictures()) return 0;
+    const int apart =
+        StampDifference(picture.node.frame.timeStamp, static_cast<std::uint32_t>(pass.heardStamp));
+    const std::int64_t ahead = TimeAt(speed_, (apart - heard_.comesLate) * kMillisecond);
+    return ahead > kDrift * kMillisecond && ahead <= 2 * kLongestStand ? ahead : 0;
 }
 
 // Sound can come just after its picture was shown. It isn't late as long as it doesn't wait for the next one.
@@ -108,7 +196,7 @@ void CPlayMethod::NoteArrival(const SP_FRAME_INFO& sound) {
     const int late = StampDifference(newest->node.frame.timeStamp, sound.timeStamp);
     const bool isLate = late * kMillisecond > kInStep && late < kStampsUnrelated;
     heard_.arrivesLate = std::max(isLate ? late * kMillisecond : 0, heard_.arrivesLate - kMillisecond);
-    if (isLate) memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
+    if (isLate) memory_.pool.RaiseDisplayBufferCount(kMostPicturesAhead);
 }
 
 int CPlayMethod::GetWaitForSound() const {
@@ -128,19 +216,30 @@ void CPlayMethod::AllowForLateness(std::uint32_t stamp, int late) {
     if (heard_.begin && StampDifference(stamp, *heard_.begin) >= 0) heard_.begin.reset();
     const bool isLate = !heard_.begin && late > kTolerated;
     heard_.comesLate = std::max(isLate ? late + kTolerated : 0, heard_.comesLate - 1);
-    if (isLate) memory_.pool.SetDisplayBufferCount(kMostPicturesAhead);
+    if (isLate) memory_.pool.RaiseDisplayBufferCount(kMostPicturesAhead);
 }
 
 // False when the pass ends here.
 bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
     if ((pass.picture || pass.soundOnly) && IsEarly(pass, *entry)) return false;
-    const std::optional<int> late = LatenessOf(pass, *entry);
-    if (pass.isBehindGroup && (!late || -*late * kMillisecond > pass.picture->interval + kInStep))
+    if (pass.isEarly && pass.soundQueued > kSoundLead) return false;
+    if (IsTooLittleToBegin(pass, *entry) && !pass.begins) {
+        if (!heard_.gathersSince) heard_.gathersSince = clock_.Now();
         return false;
-    const bool hasPictures = pass.picture || pass.soundOnly || queue_.main.total().videos > 0 ||
+    }
+    const std::optional<int> late = LatenessOf(pass, *entry);
+    heard_.countsWithPictures = heard_.countsWithPictures || late;
+    const PlayFrameRecord* const picture = pass.picture   ? pass.picture
+                                           : queue_.taken ? &*queue_.taken
+                                                          : nullptr;
+    if (pass.isBehindGroup && picture && (!late || -*late * kMillisecond > picture->interval + kInStep))
+        return false;
+    const bool hasPictures = pass.picture || pass.soundOnly || heard_.leads ||
+                             queue_.main.total().videos > 0 ||
                              (screen_.last && openMode_ == OpenMode::RealTimeStream);
     if (const std::int64_t most = MostQueued(pass, *entry); pass.soundQueued > most) {
         pass.wait = pass.soundQueued - most;
+        pass.isEarly = heard_.leads;
         return false;
     }
     if (hasPictures) {
@@ -156,10 +255,12 @@ bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
         heard_.ofPicture += time;
         return true;
     }
-    if (!screen_.last && !heard_.isAlone) pace_.Excuse(-kSoundLead);
+    if (!screen_.last && !heard_.isAlone && SoundSpeed() == speed_) pace_.Excuse(-kSoundLead);
     heard_.isAlone = pass.ledBySound = true;
-    pass.wait = heard_.TimeOf(*entry);
-    const std::int64_t backlog = pass.wait * queue_.main.total().audios;
+    const std::int64_t time = heard_.TimeOf(*entry);
+    const std::int64_t backlog = time * queue_.main.total().audios;
+    pass.tempo = SoundSpeed();
+    pass.wait = TimeAt(speed_, time);
     pass.entries.Take(entry, queue_.main);
     if (backlog > audioClearTime_ * kMillisecond) AutoClearAudioFrame(pass, backlog);
     return false;
@@ -172,8 +273,10 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     if (pass.soundQueued < 0 || SoundSpeed() != speed_) return false;
     if (heard_.isKnown && static_cast<int>(stamp) == heard_.lastStamp) return false;
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
-    const std::int64_t ahead = StampDifference(stamp, picture.timeStamp) * kMillisecond;
-    return TimeAt(speed_, ahead) - pass.soundQueued > kInStep && ahead < kStampsUnrelated * kMillisecond;
+    const double ahead = heard_.countsWithPictures ? shownAfter(picture, sound.node.frame)
+                                                   : StampDifference(stamp, picture.timeStamp);
+    if (!heard_.countsWithPictures && ahead >= kStampsUnrelated) return false;
+    return TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - pass.soundQueued > kInStep;
 }
 
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays
@@ -246,7 +349,8 @@ std::int64_t CPlayMethod::PlayStreamSound() {
             const std::uint32_t stamp = entry.node.frame.timeStamp;
             if (entry.kind == Kind::Audio && IsNormal(speed_))
                 decision = syncClock_.Decide(now, stamp, delay);
-            if (decision == PlaySyncClock::Sound::Hold) return now + kTick;
+            const bool isEnd = entry.kind == Kind::End && delay > 0 && KeepsSpeedOfPictures();
+            if (decision == PlaySyncClock::Sound::Hold || isEnd) return now + kTick;
             taken.Take(queue_.streamSound.begin(), queue_.streamSound);
             if (entry.kind == Kind::Audio && decision == PlaySyncClock::Sound::Render) {
                 syncClock_.Rendered(now, stamp, SoundTime(next), delay);

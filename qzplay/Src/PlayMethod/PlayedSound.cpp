@@ -1,5 +1,7 @@
 #include "qzplay/Src/PlayMethod/PlayedSound.h"
 
+#include <algorithm>
+
 namespace qzplay {
 
 void PlayedSound::Add(const AudioDecodeOutput& sound, int stamp) {
@@ -15,6 +17,11 @@ int PlayedSound::StampHeard(std::int64_t queued, float speed) const {
     const std::int64_t behind =
         static_cast<std::int64_t>(static_cast<double>(queued) * speed) - SoundTime(last);
     return static_cast<std::uint16_t>(lastStamp - behind / 1000);
+}
+
+std::uint32_t PlayedSound::StampAt(std::int64_t now, float speed) const {
+    const double left = static_cast<double>(std::max<std::int64_t>(endsAt - now, 0)) * speed;
+    return static_cast<std::uint16_t>(lastStamp + (SoundTime(last) - static_cast<std::int64_t>(left)) / 1000);
 }
 
 std::int64_t PlayedSound::TimeOf(const PlayFrameEntry& piece) {

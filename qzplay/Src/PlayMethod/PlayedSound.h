@@ -12,10 +12,18 @@ struct PlayedSound {
     bool isKnown = false;    // since play got here
     AudioDecodeOutput last;  // without samples
     int lastStamp = 0;
+    std::int64_t endsAt = 0;  // when the output has played all of it
 
+    // Its stamps were near those of pictures once: however far they lie apart now, that is so much time.
+    bool countsWithPictures = false;
     int comesLate = 0;  // ms that pictures have to be ahead of it
     // The stamp of the picture with which play began, as long as no sound of its time has come.
     std::optional<std::uint32_t> begin;
+
+    // It waits until there is enough to begin with, since then.
+    std::optional<std::int64_t> gathersSince;
+    bool begins = false;  // … and is there
+    bool leads = false;   // pictures were left out for it, and the next one comes with its sound
 
     bool isAlone = false;            // sound sets the pace, and is handed out early
     std::int64_t ofPicture = 0;      // played since the picture on the screen was
@@ -29,12 +37,15 @@ struct PlayedSound {
     void Add(const AudioDecodeOutput& sound, int stamp);
     // Play gets elsewhere.
     void Forget() {
-        isKnown = isAlone = false;
+        isKnown = isAlone = begins = leads = false;
         begin.reset();
+        gathersSince.reset();
     }
     // The stamp of what is heard now at this speed, with so many microseconds still in the output. Negative
     // when the stamps don't tell.
     int StampHeard(std::int64_t queued, float speed) const;
+    // The same at some time, without a question to the output.
+    std::uint32_t StampAt(std::int64_t now, float speed) const;
     // How long the output takes for a piece. Several channels bring one each for the same time.
     std::int64_t TimeOf(const PlayFrameEntry& piece);
 

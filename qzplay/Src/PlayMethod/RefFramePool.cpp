@@ -181,6 +181,14 @@ void CRefFramePool::SetDisplayBufferCount(int count) {
     Changed();
 }
 
+bool CRefFramePool::RaiseDisplayBufferCount(int count) {
+    std::lock_guard lock(mutex_);
+    if (displayBuffers_ >= std::min(count, 12)) return false;
+    displayBuffers_ = std::min(count, 12);
+    Changed();
+    return true;
+}
+
 void CRefFramePool::ReleaseAll() {
     std::lock_guard lock(mutex_);
     for (int i = 0; i < kCapacity; ++i) {

@@ -47,6 +47,8 @@ public:
     void SetSyncFlag(int syncType);
     // How many frames may be held for display before the pool stops growing, 2 to 12.
     void SetDisplayBufferCount(int count);
+    // At least so many from now on. False when that is no change.
+    bool RaiseDisplayBufferCount(int count);
     // Frees all memory. Nobody may use a frame any more.
     void ReleaseAll();
 

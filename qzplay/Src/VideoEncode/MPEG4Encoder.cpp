@@ -36,6 +36,9 @@ bool CMPEG4Encoder::Session::Open() {
     context->bit_rate = params.bitRate;
     context->gop_size = params.keyDistance;
     context->max_b_frames = 0;
+    constexpr int kFinest = 255;  // there are 8 bits for each side
+    AVRational& shape = context->sample_aspect_ratio;
+    av_reduce(&shape.num, &shape.den, params.pixelWidth, params.pixelHeight, kFinest);
     if (avcodec_open2(context.get(), codec, nullptr) < 0) return false;
 
     frame->width = params.width;

@@ -16,7 +16,8 @@ public:
         int height = 0;
         int frameRate = 25;
         int bitRate = 900'000;
-        int keyDistance = 20;  // a key frame comes at the latest after so many
+        int keyDistance = 20;                          // a key frame comes at the latest after so many
+        std::int64_t pixelWidth = 1, pixelHeight = 1;  // the shape of a pixel
         bool operator==(const Params&) const = default;
     };
     struct Frame {

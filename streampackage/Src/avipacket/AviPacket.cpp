@@ -116,10 +116,11 @@ int CAviPacket::PutChunk(int stream, Bytes data, bool isKey) {
     const auto offset = static_cast<std::uint32_t>(position - segment_.movi);
     const auto entry =
         LongsOf({offset + static_cast<std::uint32_t>(kChunkHead), length | (isKey ? 0 : kNoKey)});
-    segment_.indexes[static_cast<std::size_t>(stream)].AppendGrowing(entry.data(), entry.size());
+    std::vector<std::uint8_t>& index = segment_.indexes[static_cast<std::size_t>(stream)];
+    index.insert(index.end(), entry.begin(), entry.end());
     if (segment_.start == 0) {
         const auto old = LongsOf({name, isKey ? kOldKey : 0, offset, length});
-        oldIndex_.AppendGrowing(old.data(), old.size());
+        oldIndex_.insert(oldIndex_.end(), old.begin(), old.end());
     }
     list_.CountChunk(stream, length);
     const bool isFull = end_ - segment_.start - kChunkHead > segmentSize_;
@@ -141,7 +142,7 @@ bool CAviPacket::WriteHeaderList() { return Write(list_.Build(), CAviHdrlList::k
 bool CAviPacket::BeginSegment() {
     const bool isFirst = end_ == 0;
     segment_.start = end_;
-    for (CGrowBuffer& index : segment_.indexes) index.Clear();
+    for (auto& index : segment_.indexes) index.clear();
     segment_.isOpen = true;
     RiffWriter head;
     head.Begin("RIFF");
@@ -173,17 +174,17 @@ bool CAviPacket::EndSegment(bool isLast) {
 }
 
 bool CAviPacket::AppendIndex(int stream) {
-    const CGrowBuffer& index = segment_.indexes[static_cast<std::size_t>(stream)];
-    if (index.Length() == 0) return true;
+    const Bytes index = segment_.indexes[static_cast<std::size_t>(stream)];
+    if (index.empty()) return true;
     constexpr std::size_t kEntry = 8;
     RiffWriter out;
     const std::size_t begin = out.Begin(stream == AviStream::Video ? "ix00" : "ix01");
     out.Put<std::uint16_t>({2, 0x100});  // longs an entry; an index of chunks
-    out.Put({static_cast<std::uint32_t>(index.Length() / kEntry)});
+    out.Put({static_cast<std::uint32_t>(index.size() / kEntry)});
     out.Name(AviStream::kChunks[stream]);
     out.Put({static_cast<std::uint64_t>(segment_.movi)});
     out.Put({0u});
-    out.Add(index.Data());
+    out.Add(index);
     out.End(begin);
     list_.AddIndex(stream, end_, static_cast<std::uint32_t>(out.Length()));
     return Append(out.Bytes());
@@ -192,7 +193,7 @@ bool CAviPacket::AppendIndex(int stream) {
 bool CAviPacket::AppendOldIndex() {
     RiffWriter out;
     const std::size_t begin = out.Begin("idx1");
-    out.Add(oldIndex_.Data());
+    out.Add(oldIndex_);
     out.End(begin);
     oldIndex_ = {};
     return Append(out.Bytes());

@@ -3,10 +3,10 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "streampackage/Src/Package.h"
 #include "streampackage/Src/avipacket/AviHdrlList.h"
-#include "streampackage/Src/tool/GrowBuffer.h"
 
 namespace Quzon::StreamPackage {
 
@@ -39,7 +39,7 @@ private:
     struct Segment {
         std::int64_t start = 0;
         std::int64_t movi = 0;  // the word that begins its chunks; indexes count from there
-        std::array<CGrowBuffer, AviStream::Count> indexes;
+        std::array<std::vector<std::uint8_t>, AviStream::Count> indexes;
         bool isOpen = false;
     };
 
@@ -61,8 +61,8 @@ private:
     const std::int64_t segmentSize_;
     CAviHdrlList list_;
     Segment segment_;
-    CGrowBuffer oldIndex_;  // "idx1", which covers the first segment
-    std::int64_t end_ = 0;  // of the file
+    std::vector<std::uint8_t> oldIndex_;  // "idx1", which covers the first segment
+    std::int64_t end_ = 0;                // of the file
     bool hasPicture_ = false, hasSound_ = false;
 };
 

@@ -74,6 +74,25 @@ bool CPsPacket::IsFrameSupported(const SGFrameInfo& frame) const {
            (flavour_.sampleRate == 0 || frame.sampleRate == flavour_.sampleRate);
 }
 
+int CPsPacket::WriteHeader(const SGHeaderInfo* header) {
+    if (!header) return SGResult::Ok;
+    SGFrameInfo sound;
+    sound.type = FrameType::Audio;
+    sound.encodeType = header->audioEncodeType;
+    sound.sampleRate = header->sampleRate;
+    sound.bitsPerSample = header->bitsPerSample;
+    sound.channels = header->channels;
+    if (IsFrameSupported(sound)) sound_ = sound;
+    SGFrameInfo picture;
+    picture.type = FrameType::Video;
+    picture.encodeType = header->videoEncodeType;
+    picture.width = header->width;
+    picture.height = header->height;
+    picture.frameRate = header->frameRate;
+    if (IsFrameSupported(picture)) picture_ = picture;
+    return SGResult::Ok;
+}
+
 // Decoders get a second before the first frame is due.
 std::int64_t CPsPacket::StartTime(const SGFrameInfo& frame) const {
     return flavour_.isAligned ? 0 : std::int64_t{frame.timeStamp} * 90 + kSecond;
@@ -149,12 +168,13 @@ void CPsPacket::PutPacket(PesHead head, Bytes payload) {
     out_.Add(payload);
 }
 
-// The bytes of the frame arrive before it is due.
+// The bytes of the frame arrive before it is due, and behind those of the frame before.
 void CPsPacket::PutPackHeader(std::int64_t decoding, std::size_t payload) {
     const std::int64_t arrival =
         flavour_.isAligned ? 0 : static_cast<std::int64_t>(payload) * kSecond / kBytesPerSecond;
     out_.Put({0, 0, 1, kPack});
-    PutPackClock(out_, std::max<std::int64_t>(decoding - arrival, 0));
+    clock_ = std::max(clock_, decoding - arrival);
+    PutPackClock(out_, clock_);
     out_.Put({0x00, 0x60, 0x1B});  // kBytesPerSecond
     if (flavour_.isAligned)
         out_.Put({0xFA, 0xFF, 0xFF});

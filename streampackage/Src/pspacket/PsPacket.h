@@ -14,6 +14,7 @@ public:
     // `container`: the SGContainer of a program stream.
     CPsPacket(const SGCallbacks& callbacks, int container);
 
+    int WriteHeader(const SGHeaderInfo* header) override;
     bool IsFrameSupported(const SGFrameInfo& frame) const override;
 
 protected:
@@ -37,6 +38,8 @@ private:
     void NoteDate(const SGFrameInfo& frame, const Times& times);
 
     const PsFlavour& flavour_;
+
+    std::int64_t clock_ = 0;  // in the last pack header
 
     // When the stream began: by its own clock, and in seconds since 1970.
     std::int64_t startTime_ = -1;

@@ -82,7 +82,13 @@ std::int64_t CMuxClock::KeepInStep(Track& track, const Track& other, const SGFra
             track.moved = std::max<std::int64_t>(track.offset - other.offset + other.moved, 0);
     }
     track.last = now;
-    const std::int64_t lag = (track.offset - track.moved) - (other.offset - other.moved);
+    std::int64_t lag = (track.offset - track.moved) - (other.offset - other.moved);
+    // Sound that is ahead is noticed long before pictures that are.
+    if (&track == &sound_ && other.hasBegun) {
+        const std::int64_t missing = soundLag_.Next(now, lag);
+        track.moved += missing;
+        lag -= missing;
+    }
     if (!other.hasBegun || lag <= kOutOfStep) {
         track.lagsSince = -1;
         return track.moved;

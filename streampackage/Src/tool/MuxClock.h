@@ -6,6 +6,7 @@
 
 #include "streampackage/Src/StreamPackageAPI.h"
 #include "streampackage/Src/tool/PaceFollower.h"
+#include "streampackage/Src/tool/StampLag.h"
 #include "streamparser/Src/ESParse/DisplayOrder.h"
 
 namespace Quzon::StreamPackage {
@@ -57,6 +58,7 @@ private:
     CPaceFollower pace_;
     double heard_ = 0;  // ms
     Track pictures_, sound_;
+    CStampLag soundLag_;
     std::optional<std::uint32_t> stamp_;  // the last one, of either track
     std::int64_t stamped_ = 0;            // ms since the first one
 };

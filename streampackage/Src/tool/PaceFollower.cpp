@@ -13,6 +13,7 @@ namespace {
 
 // So far, or so many pictures, the time stamps of B pictures go up and down.
 constexpr std::int64_t kReordered = 500'000, kReorderedPictures = 8;
+constexpr int kDecisive = 32;  // pictures, by which B pictures have come
 
 // How long after `last` a picture is shown in the file, in ms. A recorder's pause of more than a minute takes
 // no time there.
@@ -46,15 +47,20 @@ CPaceFollower::Result CPaceFollower::Follow(const SP_FRAME_INFO& frame, const Pi
     const std::int64_t byOrder = counted.display - first_.display,
                        byFile = counted.decoding - first_.decoding;
     const auto lateOf = [&](std::int64_t time) { return std::llround(shown_) - time - followed_; };
-    const bool isByOrder = hasDisplayStamps_ || std::abs(lateOf(byOrder)) <= std::abs(lateOf(byFile));
+    // The first ones can't tell.
+    const bool isUndecided = pictures_++ < kDecisive;
+    const bool isByOrder =
+        hasDisplayStamps_ || (isUndecided && std::abs(lateOf(byOrder)) <= std::abs(lateOf(byFile)));
     const std::int64_t time = isByOrder ? byOrder : byFile;
     const std::int64_t limit = isReordered_ && !hasDisplayStamps_
                                    ? std::max(kReordered, kReorderedPictures * interval)
                                    : interval / 4;
     if (stands)
         shown_ = static_cast<double>(time + followed_);
-    else if (std::abs(lateOf(time)) > limit)
-        followed_ += lateOf(time);
+    else if (const std::int64_t late = lateOf(time); std::abs(late) > limit)
+        followed_ += late;
+    else
+        followed_ += drift_.Next(std::llround(shown_), late);
 
     const std::int64_t display = counted.display + followed_;
     const std::int64_t decoding = DecodingOf(counted.decoding + followed_, display, ahead);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "infra/Records/FrameRecord.h"
+#include "streampackage/Src/tool/StampLag.h"
 
 namespace Quzon::StreamPackage {
 
@@ -37,6 +38,8 @@ private:
     PictureTimes first_, lastCounted_;   // as they were counted
     double shown_ = 0;                   // µs from the first one to the last, by their own times
     std::int64_t followed_ = 0;          // µs that were added to the count
+    CStampDrift drift_;
+    int pictures_ = 0;
     bool isReordered_ = false;           // pictures come in another order than they are shown …
     bool hasDisplayStamps_ = false;      // … and their time stamps tell when that is
     std::vector<std::int64_t> waiting_;  // times at which pictures are shown, a heap with the earliest on top

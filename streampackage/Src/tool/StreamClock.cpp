@@ -24,25 +24,28 @@ std::int64_t StampStep(std::uint32_t stamp, std::uint32_t from) {
 
 }  // namespace
 
-std::int64_t CStreamClock::Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted,
-                                  std::int64_t limit) {
+void CStreamClock::Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted, std::int64_t limit) {
     const bool hasBegun = std::exchange(track.hasBegun, true);
-    if (frame.HasTimeStamp()) {
-        // What came before the first time stamp had time 0, or none.
-        stamped_ = stamp_ ? stamped_ + StampStep(frame.timeStamp, *stamp_) : counted;
-        stamp_ = frame.timeStamp;
-        const std::int64_t longestBack = std::max(limit, kReorderedLimit);
-        const bool isSetBack = track.stamp && StampStep(frame.timeStamp, *track.stamp) < -longestBack;
-        const bool stands = std::exchange(track.stamp, frame.timeStamp) == frame.timeStamp;
-        std::int64_t late = stamped_ - counted - track.moved;
-        // The recorder's clock was set, or a pause was too long for 16 bits. The stream's own goes on.
-        if (isSetBack && late < -longestBack) {
-            stamped_ -= late;
-            late = 0;
-        }
-        if (!stands && (!hasBegun || std::abs(late) > limit)) track.moved += late;
+    if (!frame.HasTimeStamp()) return;
+    // What came before the first time stamp had time 0, or none.
+    stamped_ = stamp_ ? stamped_ + StampStep(frame.timeStamp, *stamp_) : counted;
+    stamp_ = frame.timeStamp;
+    const std::int64_t longestBack = std::max(limit, kReorderedLimit);
+    const bool isSetBack = track.stamp && StampStep(frame.timeStamp, *track.stamp) < -longestBack;
+    const bool stands = std::exchange(track.stamp, frame.timeStamp) == frame.timeStamp;
+    std::int64_t late = stamped_ - counted - track.moved;
+    // The recorder's clock was set, or a pause was too long for 16 bits. The stream's own goes on.
+    if (isSetBack && late < -longestBack) {
+        stamped_ -= late;
+        late = 0;
     }
-    return counted + track.moved;
+    if (stands) return;
+    track.latest = std::max(track.latest, stamped_);
+    if (!hasBegun || std::abs(late) > limit)
+        track.moved += late;
+    else if (&track == &sound_ ||
+             longestHoleIn(frame.streamType) == 0)  // others were counted by their stamps
+        track.moved += track.drift.Next(track.latest, late);
 }
 
 std::int64_t CStreamClock::TicksOf(std::int64_t microseconds) const {
@@ -65,7 +68,12 @@ CStreamClock::Times CStreamClock::NextPicture(const SGFrameInfo& frame) {
 
     const std::int64_t limit =
         isReordered_ ? std::max(kReorderedLimit, kReorderedPictures * interval) : interval / 4;
-    const std::int64_t display = Follow(pictures_, frame, counted.display, limit);
+    // Most recorders stamp B pictures as they come, others as they are shown.
+    if (!std::exchange(hasAhead_, true)) ahead_ = counted.display - counted.decoding;
+    const std::int64_t back = pictures_.stamp ? StampStep(frame.timeStamp, *pictures_.stamp) : 0;
+    areShown_ = areShown_ || isFromContainer || (isReordered_ && back < 0 && back > -limit);
+    Follow(pictures_, frame, areShown_ ? counted.display : counted.decoding + ahead_, limit);
+    const std::int64_t display = counted.display + pictures_.moved;
     const std::int64_t decoding = display - counted.display + counted.decoding;
     if (!std::exchange(hasOffset_, true)) offset_ = decoding;
     Times times;
@@ -78,7 +86,8 @@ std::int64_t CStreamClock::NextSound(const SGFrameInfo& frame) {
     const std::int64_t counted = std::llround(heard_ * 1000);
     const double duration = GetAudioFrameDuration(frame);
     heard_ += duration;
-    const std::int64_t time = Follow(sound_, frame, counted, duration > 0 ? kSoundLimit : 0);
+    Follow(sound_, frame, counted, duration > 0 ? kSoundLimit : 0);
+    const std::int64_t time = counted + sound_.moved;
     if (!std::exchange(hasOffset_, true)) offset_ = time;
     return TicksOf(time);
 }

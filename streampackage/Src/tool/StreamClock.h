@@ -29,15 +29,19 @@ private:
     struct Track {
         std::optional<std::uint32_t> stamp;  // the last one
         std::int64_t moved = 0;              // µs added to what was counted
+        std::int64_t latest = INT64_MIN;     // µs, of its stamps
+        CStampDrift drift;
         bool hasBegun = false;
     };
     // Lets `counted` µs follow the frame's time stamp where they are further apart than `limit`.
-    std::int64_t Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted, std::int64_t limit);
+    void Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted, std::int64_t limit);
     std::int64_t TicksOf(std::int64_t microseconds) const;
 
     std::optional<std::int64_t> start_;
     std::int64_t offset_ = 0;  // µs, of the start in what is counted
     bool hasOffset_ = false;
+    std::int64_t ahead_ = 0;  // how long before the first picture is shown it is decoded
+    bool hasAhead_ = false;
     CMuxClock clock_;
     Track pictures_, sound_;
     double heard_ = 0;  // ms
@@ -46,7 +50,8 @@ private:
     std::int64_t stamped_ = 0;            // µs since the first one
     int number_ = 0;                      // of the last picture
     std::int64_t lastDecoding_ = -1;
-    bool isReordered_ = false;
+    bool isReordered_ = false;  // pictures come in another order than they are shown …
+    bool areShown_ = false;     // … and their time stamps tell when that is
 };
 
 }  // namespace Quzon::StreamPackage

@@ -114,14 +114,15 @@ std::size_t putPrefix(const SGFrameInfo& frame, std::uint8_t* at) {
 }
 
 // Of the records that came with a frame these are written anew: its format, and how its payload is protected.
-constexpr std::array<u8, 11> kToldAnew = {0x80, 0x81, 0x82, 0x83, 0x88, 0x89, 0x8C, 0x95, 0xB3, 0xB5, 0xB6};
-constexpr u8 kCodedSize = 0x8A, kSoundTrack = 0x96, kReference = 0xB2;
+constexpr std::array<u8, 11> kToldAnew = {
+    Tag::SmallSize,     Tag::Codec,      Tag::Size,     Tag::Sound,     Tag::Check,  Tag::WholeEncryption,
+    Tag::SoundWithRate, Tag::Encryption, Tag::KeyCheck, Tag::StreamKey, Tag::RingKey};
 
 // Whether such a record still holds. Callers clear what isn't so any more.
 bool isStillTrue(u8 tag, const SP_FRAME_INFO& frame) {
-    if (tag == kCodedSize) return frame.codedWidth != 0 || frame.codedHeight != 0;
-    if (tag == kSoundTrack) return frame.bytes96[0] != 0;
-    if (tag == kReference) return frame.ext.referenceNumber != 0;
+    if (tag == Tag::CodedSize) return frame.codedWidth != 0 || frame.codedHeight != 0;
+    if (tag == Tag::SoundTrack) return frame.bytes96[0] != 0;
+    if (tag == Tag::Reference) return frame.ext.referenceNumber != 0;
     return std::ranges::count(kToldAnew, tag) == 0;
 }
 
@@ -170,7 +171,7 @@ int CZavPacket::WriteHeader(const SGHeaderInfo* header) {
     if (!header) return SGResult::Ok;
     stampWithCurrentTime_ = header->stampWithCurrentTime;
     if (header->userRecordLength > 2) {
-        userRecord_ = {0xB1, header->userRecordLength};
+        userRecord_ = {Tag::UserData, header->userRecordLength};
         userRecordLength_ = header->userRecordLength;
     }
     if (header->checksumKind != 0) checksumKind_ = header->checksumKind - 1;
@@ -278,20 +279,21 @@ void CZavPacket::AddVideoFormat(const SGFrameInfo& frame, Extension& extension) 
     if (own || fromKey) {
         const u8 scan = static_cast<u8>(ScanMode::Progressive - key_.interlace);
         if ((key_.width | key_.height) % 8 == 0 && key_.width < 2048 && key_.height < 2048)
-            extension.Add(record(0x80, scan, u8(key_.width / 8), u8(key_.height / 8)));
+            extension.Add(record(Tag::SmallSize, scan, u8(key_.width / 8), u8(key_.height / 8)));
         else
-            extension.Add(record(0x82, scan, u16{0}, u16(key_.width), u16(key_.height)));
+            extension.Add(record(Tag::Size, scan, u16{0}, u16(key_.width), u16(key_.height)));
     }
     const bool ownRate = frame.frameRate != key_.frameRate && (frame.subType == VideoSubType::Predicted ||
                                                                frame.subType == VideoSubType::Bidirectional);
     if (own || fromKey || ownRate) {
         const u8 codec = codeOf(kVideoCodecs, static_cast<u32>(key_.encodeType));
-        extension.Add(record(0x81, u8{0}, codec, u8(std::min(own ? key_.frameRate : frame.frameRate, 255))));
+        extension.Add(
+            record(Tag::Codec, u8{0}, codec, u8(std::min(own ? key_.frameRate : frame.frameRate, 255))));
     }
     const SP_FRAME_INFO_EX& ext = frame.ext;
     if (own && ext.bytes91[2] != 0 && !extensionOf(frame)) {
-        extension.Add(record(0x91, ext.bytes91[0], ext.bytes91[1], ext.bytes91[2], u32{0}));
-        extension.Add(record(0x9A, ext.byte9A, ext.words9A[0], ext.words9A[1], ext.words9A[2]));
+        extension.Add(record(Tag::Fisheye, ext.bytes91[0], ext.bytes91[1], ext.bytes91[2], u32{0}));
+        extension.Add(record(Tag::FisheyeLens, ext.byte9A, ext.words9A[0], ext.words9A[1], ext.words9A[2]));
     }
 }
 
@@ -299,9 +301,9 @@ void CZavPacket::AddAudioFormat(const SGFrameInfo& frame, Extension& extension) 
     if (frame.type != FrameType::Audio) return;
     const u8 codec = u8(frame.encodeType == AudioCodec::G711uOther ? AudioCodec::G711u : frame.encodeType);
     const u8 rate = codeOf(kSampleRates, static_cast<u32>(frame.sampleRate));
-    extension.Add(record(0x83, u8(frame.channels), codec, rate));
+    extension.Add(record(Tag::Sound, u8(frame.channels), codec, rate));
     if (frame.audioBitRate != 0)
-        extension.Add(record(0x8C, u8{8}, u8(frame.channels), codec, rate,
+        extension.Add(record(Tag::SoundWithRate, u8{8}, u8(frame.channels), codec, rate,
                              codeOf(kBitRates, static_cast<u32>(frame.audioBitRate)), u16{0}));
 }
 
@@ -310,10 +312,10 @@ void CZavPacket::AddProtection(Region encrypted, Extension& extension) const {
         const auto payload = frame_.Data().subspan(kHeadRoom);
         const u32 sum =
             Checksum(encrypted.length > 0 ? payload.subspan(encrypted.offset, encrypted.length) : payload);
-        extension.Add(record(0x88, sum, u16{0}, u8(checksumKind_)));
+        extension.Add(record(Tag::Check, sum, u16{0}, u8(checksumKind_)));
     }
     if (encrypted.length > 0)
-        extension.Add(record(0x95, u8{0}, u16(encrypted.offset), u32(encrypted.length)));
+        extension.Add(record(Tag::Encryption, u8{0}, u16(encrypted.offset), u32(encrypted.length)));
 }
 
 // What the frame tells beside its pictures or its sound: all that its recorder said, where that is at hand.
@@ -325,15 +327,16 @@ void CZavPacket::AddMarks(const SGFrameInfo& frame, Extension& extension) const 
         return;
     }
     if (const auto regions = gridTableOf(frame); !regions.empty())
-        extension.Add(
-            record(0x99, u8{0}, frame.ext.gridColumns, frame.ext.gridRows, u16(key_.width), u16(key_.height)),
-            regions);
+        extension.Add(record(Tag::Regions, u8{0}, frame.ext.gridColumns, frame.ext.gridRows, u16(key_.width),
+                             u16(key_.height)),
+                      regions);
     if (frame.byte8B != 0 && frame.subType == VideoSubType::Key)
-        extension.Add(record(0x8B, frame.byte8B, u16{0}));
+        extension.Add(record(Tag::Mark8B, frame.byte8B, u16{0}));
     if (frame.rateNumerator != 0)
-        extension.Add(record(0x92, u8{0}, frame.rateNumerator, frame.rateDenominator, u16{0}));
-    if (frame.bytes96[0] > 1) extension.Add(record(kSoundTrack, frame.bytes96[0], frame.bytes96[1], u8{0}));
-    if (frame.bytes94[0] != 0) extension.Add(record(0x94, frame.bytes94[0], frame.bytes94[1], u8{0}));
+        extension.Add(record(Tag::ExactRate, u8{0}, frame.rateNumerator, frame.rateDenominator, u16{0}));
+    if (frame.bytes96[0] > 1)
+        extension.Add(record(Tag::SoundTrack, frame.bytes96[0], frame.bytes96[1], u8{0}));
+    if (frame.bytes94[0] != 0) extension.Add(record(Tag::Group, frame.bytes94[0], frame.bytes94[1], u8{0}));
 }
 
 void CZavPacket::AddUserData(const SGFrameInfo& frame, Extension& extension) {
@@ -345,7 +348,7 @@ void CZavPacket::AddUserData(const SGFrameInfo& frame, Extension& extension) {
         userRecordLength_ = 0;
         if (length > userRecord_.size() - 2) return;
         userRecordLength_ = length + 2;
-        userRecord_[0] = 0xB1;
+        userRecord_[0] = Tag::UserData;
         userRecord_[1] = static_cast<std::uint8_t>(userRecordLength_);
         std::copy_n(frame.ext.dataB1, length, userRecord_.begin() + 2);
     }

@@ -22,6 +22,8 @@ struct VideoFormat {
     int bitDepth = 8;
     int aspectWidth = 0;  // of one sample, where the header spells it out
     int aspectHeight = 0;
+    int pixelWidth = 1;  // the same, however the header tells it
+    int pixelHeight = 1;
     // So many pictures can stand in the stream before one that is shown earlier; -1 when no header tells.
     int reordered = -1;
 

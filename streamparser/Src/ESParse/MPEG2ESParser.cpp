@@ -18,12 +18,18 @@ std::optional<VideoFormat> ReadSequence(Bytes unit) {
     VideoFormat format;
     format.width = static_cast<int>(bits.GetBits(12));
     format.height = static_cast<int>(bits.GetBits(12));
-    bits.GetBits(4);
+    const std::uint32_t shape = bits.GetBits(4);
     const std::uint32_t rate = bits.GetBits(4);
     if (!bits.Ok() || format.width == 0 || format.height == 0) return std::nullopt;
     if (rate < std::size(kRates)) {
         format.rate = kRates[rate].rate;
         format.per = kRates[rate].per;
+    }
+    // It tells the shape of the whole picture.
+    constexpr std::uint32_t kTelevision = 2, kWide = 3;
+    if (shape == kTelevision || shape == kWide) {
+        format.pixelWidth = format.height * (shape == kWide ? 16 : 4);
+        format.pixelHeight = format.width * (shape == kWide ? 9 : 3);
     }
     return format;
 }

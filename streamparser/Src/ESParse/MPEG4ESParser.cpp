@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <iterator>
 
 #include "streamparser/Src/ESParse/StartCode.h"
 
@@ -45,9 +46,20 @@ bool ReadTiming(CBitReader& bits, Mpeg4Layer& layer) {
 
 void ReadSampleShape(CBitReader& bits, VideoFormat& format) {
     constexpr std::uint32_t kSpelledOut = 15;
-    if (bits.GetBits(4) != kSpelledOut) return;
+    constexpr struct {
+        int width, height;
+    } kShapes[] = {{1, 1}, {1, 1}, {12, 11}, {10, 11}, {16, 11}, {40, 33}};
+    const std::uint32_t shape = bits.GetBits(4);
+    if (shape < std::size(kShapes)) {
+        format.pixelWidth = kShapes[shape].width;
+        format.pixelHeight = kShapes[shape].height;
+    }
+    if (shape != kSpelledOut) return;
     format.aspectWidth = static_cast<int>(bits.GetBits(8));
     format.aspectHeight = static_cast<int>(bits.GetBits(8));
+    if (format.aspectWidth == 0 || format.aspectHeight == 0) return;
+    format.pixelWidth = format.aspectWidth;
+    format.pixelHeight = format.aspectHeight;
 }
 
 // Studio streams have a header of their own, from the type of the object on.

@@ -20,7 +20,7 @@ int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IInd
     statistics_.fileSize = file->IsOpen() ? static_cast<std::uint32_t>(file->GetLength()) : 0;
     const int result = Parse(file, listener, 0, INT64_MAX);
     statistics_.playTime /= 1000;
-    statistics_.hasHoles = result == ParserResult::ShortRead;
+    statistics_.hasHoles = result == ParserResult::ShortRead || hasTooMany_;
     if (listener_) listener_->OnIndexFinished(statistics_);
     progress_ = 100;
     return result;
@@ -123,9 +123,14 @@ int CFileParseBase::OnFrame(SP_FRAME_INFO& frame) {
 }
 
 int CFileParseBase::AddFrame(SP_FRAME_INFO& frame) {
+    if (indexed_ >= mostFrames_) {
+        hasTooMany_ = stop_ = true;
+        return ParserResult::BufferFull;
+    }
     SP_INDEX_INFO index{frame.payloadPosition, frame.framePosition, 0};
     Count(frame);
     if (const int refused = index_.AddFrame(index, frame)) return refused;
+    indexed_ = index.entry + 1;
     if (!listener_) return ParserResult::Ok;
     if (frame.encryption.decrypted) frame.encryption.method = 0;
     return listener_->OnIndexFrame(index, frame);
@@ -152,6 +157,9 @@ int CFileParseBase::ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& byt
     if (frame.frameLength <= 0) return ParserResult::BadArgument;
     if (!reader_->IsOpen()) return ParserResult::NoReader;
     const int length = std::min(frame.frameLength, most);
+    // What a damaged file claims needs no room.
+    constexpr int kMuch = 1024 * 1024;
+    if (length > kMuch && index.frameOffset > reader_->GetLength() - length) return ParserResult::OutOfRange;
     bytes.resize(static_cast<std::size_t>(length));
     if (!reader_->Seek(index.frameOffset, 0) || reader_->Read(bytes) != length)
         return ParserResult::OutOfRange;

@@ -79,6 +79,9 @@ protected:
     std::int64_t FindKeyFrame(std::int64_t begin, std::int64_t end) const {
         return index_.FindKeyFrame(begin, end);
     }
+    // A day has fewer frames, with 60 pictures a second and their sound. A hostile file can be made of frames
+    // of a few bytes, and would fill the memory: behind so many the index ends, and tells that it has holes.
+    std::int64_t mostFrames_ = 10'000'000;
     // As CHeaderHistory has it.
     void LearnHeaders(const SP_FRAME_INFO& key) { headers_.Learn(key); }
 
@@ -95,6 +98,8 @@ private:
     IIndexCallBack* listener_ = nullptr;
     SP_FILE_STATISTICS statistics_;
     int frameRate_ = 0;  // of the last key frame
+    std::int64_t indexed_ = 0;
+    bool hasTooMany_ = false;
 
     std::atomic<bool> stop_ = false;
     std::atomic<int> progress_ = 0;

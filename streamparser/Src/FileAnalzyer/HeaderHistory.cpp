@@ -8,6 +8,7 @@ namespace Quzon::StreamParser {
 namespace {
 // A hostile file can change its headers with every frame. Behind so many bytes of them the last ones hold.
 constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
+constexpr std::size_t kEntry = 100;  // what each place takes beside them
 }  // namespace
 
 const CHeaderHistory::Headers* CHeaderHistory::Find(std::int64_t position) const {
@@ -19,7 +20,7 @@ void CHeaderHistory::Note(std::int64_t position, Headers headers) {
     const std::lock_guard lock(history_.mutex);
     const Headers* const last = Find(position);
     if ((last && *last == headers) || history_.size + headers.size() > kMostBytes) return;
-    history_.size += headers.size();
+    history_.size += headers.size() + kEntry;
     history_.headers.insert_or_assign(position, std::move(headers));
 }
 
@@ -44,14 +45,13 @@ void CHeaderHistory::Learn(const SP_FRAME_INFO& key) {
 
 void CHeaderHistory::Complete(SP_FRAME_INFO& frame) {
     if (!isKeyFrame(frame) || !frame.payload) return;
-    const Headers* headers = nullptr;
+    CStreamHeaders known;
     {
         const std::lock_guard lock(history_.mutex);
-        headers = Find(frame.framePosition);
+        const Headers* const headers = Find(frame.framePosition);
+        if (!headers) return;
+        known.Read(frame.encodeType, *headers);
     }
-    if (!headers) return;
-    CStreamHeaders known;
-    known.Read(frame.encodeType, *headers);
     if (!known.ReadPayload(frame)) return;
     completed_ = known.PutInto({frame.payload, static_cast<std::size_t>(frame.payloadLength)});
     frame.payload = completed_.data();

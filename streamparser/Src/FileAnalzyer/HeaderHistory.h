@@ -26,7 +26,7 @@ public:
 
 private:
     using Headers = std::vector<std::uint8_t>;
-    // The headers that hold at a place; null before the first ones.
+    // The headers that hold at a place, as long as the history is locked; null before the first ones.
     const Headers* Find(std::int64_t position) const;
     void Note(std::int64_t position, Headers headers);
 
@@ -34,8 +34,8 @@ private:
     Headers noted_;         // the last ones that it has noted
     struct {
         std::mutex mutex;
-        // Headers by the place of the first key frame that lacks them, or brings them. Only the reading
-        // thread replaces some.
+        // Headers by the place of the first key frame that lacks them, or brings them. Both threads replace
+        // some: a file may have two key frames at one place.
         std::map<std::int64_t, Headers> headers;
         std::size_t size = 0;
     } history_;

@@ -82,6 +82,7 @@ TEST_F(AudioRender, SidesOfStereoSound) {
 TEST_F(AudioRender, ScalesAndCuts) {
     const Samples samples{20'000, -20'000, 101, -101};
     const auto scaled = [&](double factor) {
+        render_.ClearBuffer();
         EXPECT_EQ(render_.SetDouble(PropertyId::AudioScaling, factor), 1);
         return played(samples);
     };
@@ -94,12 +95,34 @@ TEST_F(AudioRender, ScalesAndCuts) {
     EXPECT_EQ(render_.SetDouble(PropertyId::AudioScaling, NAN), 0);
     EXPECT_EQ(render_.SetDouble(PropertyId::RenderType, 1), 0);
 
+    render_.ClearBuffer();
     render_.SetDouble(PropertyId::AudioScaling, 2);
     Samples bytes{static_cast<std::int16_t>(0x8070)};  // two samples, 112 and -128
     AudioDecodeOutput piece = pieceOf(bytes);
     piece.bits = 8;
     EXPECT_EQ(render_.Render(piece), 0);
     EXPECT_EQ(lastPlayed, Samples{static_cast<std::int16_t>(0x807F)});
+}
+
+// A jump from one sample to the next clicks. What begins has its level at once.
+TEST_F(AudioRender, LoudnessGlides) {
+    const Samples loud(2000, 10'000);
+    const auto largestStep = [](const Samples& heard) {
+        int largest = 0;
+        for (std::size_t i = 1; i < heard.size(); ++i)
+            largest = std::max(largest, std::abs(heard[i] - heard[i - 1]));
+        return largest;
+    };
+    render_.SetDouble(PropertyId::AudioScaling, 0.5);
+    EXPECT_EQ(played(loud), Samples(2000, 5'000));
+    for (const bool chosen : {true, false, true}) {
+        render_.ChooseAudio(0, chosen);
+        render_.SetDouble(PropertyId::AudioScaling, 2);
+        const Samples heard = played(loud);
+        EXPECT_NE(heard.front(), heard.back());
+        EXPECT_EQ(heard.back(), chosen ? 20'000 : 0);
+        EXPECT_LE(largestStep(heard), 130);
+    }
 }
 
 TEST_F(AudioRender, AnUnchosenChannelPlaysSilence) {

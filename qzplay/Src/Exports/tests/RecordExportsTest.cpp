@@ -318,6 +318,38 @@ TEST_F(RecordExports, EncodePicturesOfAnotherSize) {
     }
 }
 
+// Cameras for television have pixels that aren't square.
+TEST_F(RecordExports, EncodedPicturesKeepTheirShape) {
+    const std::string source = (folder_ / "source").string(), path = (folder_ / "copy").string();
+    const auto start = [&](int type) { return VEXO_StartDataRecord(kPort, path.c_str(), type); };
+    const auto resize = [&](int width, int height) {
+        return VEXO_StartAVIResizeConvert(kPort, path.c_str(), width, height);
+    };
+    const struct {
+        const char* codec;
+        std::function<int()> start;
+    } cases[] = {{"libx264 -preset ultrafast -f mp4", [&] { return start(VEXO_RECORD_AVI_MPEG4); }},
+                 {"libx264 -preset ultrafast -f mp4", [&] { return start(VEXO_RECORD_MP4_MPEG4); }},
+                 {"libx264 -preset ultrafast -f mp4", [&] { return resize(352, 288); }},
+                 {"libx264 -preset ultrafast -f mp4", [&] { return resize(320, 240); }},
+                 {"libx265 -preset ultrafast -x265-params log-level=none -f mp4",
+                  [&] { return start(VEXO_RECORD_MP4_SPLIT_MPEG4); }},
+                 {"mpeg2video -f mpegts", [&] { return start(VEXO_RECORD_AVI); }},
+                 {"mpeg4 -f avi", [&] { return start(VEXO_RECORD_AVI_MPEG4); }}};
+    for (const auto& [codec, way] : cases) {
+        SCOPED_TRACE(codec);
+        testkit::makeWithFfmpeg(
+            "-y -f lavfi -i testsrc2=size=704x576:rate=25:duration=1,setsar=12/11 -pix_fmt yuv420p -c:v " +
+                std::string(codec),
+            source);
+        EXPECT_EQ(record(source, false, way), 1);
+        const Bytes shape = testkit::outputOf(
+            "ffprobe -v error -select_streams v -show_entries stream=display_aspect_ratio -of csv=p=0 " +
+            testkit::quoted(path));
+        EXPECT_EQ(std::string(shape.begin(), shape.end()), "4:3\n");
+    }
+}
+
 // From there on every picture is in the file, and none that had been on its way to the screen.
 TEST_F(RecordExports, BeginWhilePlayIsUnderWay) {
     const std::string path = (folder_ / "rest.avi").string();
@@ -470,6 +502,17 @@ TEST_F(RecordExports, PlayAloneWhereverTheyBegin) {
     const Bytes index = openIndexed(copy + "_1");
     VEXO_CloseFile(kPort);
     EXPECT_EQ(shownOf(copy + "_1", index), rest);
+}
+
+// Nobody can decode pictures whose headers stood in a part that is gone.
+TEST_F(RecordExports, TellWhenHeadersAreMissing) {
+    const Bytes stream = testkit::withHeadersOnce(testkit::readFile(clip("plain.zav")));
+    const std::string source = (folder_ / "source.zav").string(), copy = (folder_ / "copy").string();
+    testkit::writeFile(source, Bytes(beginOfPicture(stream, 50), stream.end()));
+    for (const int type : {VEXO_RECORD_AVI, VEXO_RECORD_MP4, VEXO_RECORD_ZAV}) {
+        EXPECT_EQ(record(source, false, [&] { return VEXO_StartDataRecord(kPort, copy.c_str(), type); }), 0);
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_FAILED);
+    }
 }
 
 // The last seconds before the start belong to it.

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <functional>
+#include <sstream>
 #include <string>
 #include <vector>
 
@@ -21,10 +22,10 @@ constexpr int kSampleRate = 8'000, kSamples = kSampleRate * kPiece / 1000;
 
 // Where a frame stands in an AVI file, in ms.
 struct Places {
-    int picture = -1;  // the one picture that has a payload of its own length
-    int click = -1;    // the first sound that isn't silence
+    int picture = -1;   // the one picture that has a payload of its own length
+    double click = -1;  // the first sound that isn't silence
     int pictures = 0;
-    int soundLength = 0;
+    double soundLength = 0;
 };
 
 Places readPlaces(const std::filesystem::path& path) {
@@ -46,7 +47,7 @@ Places readPlaces(const std::filesystem::path& path) {
             ++places.pictures;
         } else {
             if (places.click < 0 && bytes[at + 8] != 0) places.click = places.soundLength;
-            places.soundLength += static_cast<int>(size) / (kSampleRate / 500);
+            places.soundLength += static_cast<double>(size) * 500 / kSampleRate;
         }
         at += 8 + size + size % 2;
     }
@@ -125,6 +126,60 @@ TEST(AVIRecorder, KeepsSoundAndPictureTogether) {
         if (!c.addsNothing) continue;
         EXPECT_EQ(places.pictures, pictures);
         EXPECT_EQ(places.soundLength, sounds * kPiece);
+    }
+}
+
+// Sound of 7984 samples a second that says it has 8000. Of each packet ffprobe tells when it is heard.
+TEST(Recorder, KeepsSoundOfASlowClockWithItsPictures) {
+    constexpr int kMinutes = 10, kFrames = kMinutes * 60 * 1000 / kInterval;
+    constexpr double kSlower = 1.002, kAacFrame = 128;
+    for (const int type :
+         {RecordType::AVI, RecordType::ASF, RecordType::MP4, RecordType::TS, RecordType::PS}) {
+        SCOPED_TRACE(type);
+        const testkit::TempFolder folder;
+        const std::string path = (folder / "record").string();
+        CRecorder recorder;
+        ASSERT_EQ(recorder.Open({type, path, {}, {}}, std::make_shared<NoEvents>()), 1);
+        const auto picture = testkit::readFile(testkit::clip("plain.h264"));
+        std::vector<std::uint8_t> samples(kSamples * 2);
+        for (int i = 0; i < kFrames; ++i) {
+            SP_FRAME_INFO frame;
+            frame.type = FrameType::Video;
+            frame.encodeType = VideoCodec::H264;
+            frame.subType = VideoSubType::Key;
+            frame.frameRate = 1000 / kInterval;
+            frame.width = frame.height = 64;
+            frame.payload = picture.data();
+            frame.payloadLength = 200;
+            frame.timeStamp = static_cast<std::uint16_t>(i * kInterval);
+            ASSERT_EQ(recorder.Write(frame), IDataRecorder::Written);
+            const double heard = i * kPiece * kSlower;
+            frame.type = FrameType::Audio;
+            frame.encodeType = AudioCodec::G711a;
+            frame.timeStamp = static_cast<std::uint16_t>(std::lround(heard));
+            AudioDecodeOutput decoded = decodedSound(samples);
+            ASSERT_EQ(recorder.Write(frame, nullptr, &decoded), IDataRecorder::Written);
+        }
+        ASSERT_EQ(recorder.Close(), 1);
+        const auto told = testkit::outputOf(
+            "ffprobe -v fatal -select_streams a -show_entries packet=pts_time,size -of csv=p=0 " +
+            testkit::quoted(path));
+        std::istringstream lines(std::string(told.begin(), told.end()));
+        double first = 0, sent = 0, earliest = 0, latest = 0;
+        const bool isAac = type != RecordType::AVI && type != RecordType::ASF;
+        int packets = 0;
+        for (std::string line; std::getline(lines, line);) {
+            if (line.find(',') == std::string::npos) continue;
+            const double time = std::stod(line) * 1000;
+            if (packets++ == 0) first = time;
+            const double early = sent * kSlower - (time - first);
+            earliest = std::max(earliest, early);
+            latest = std::min(latest, early);
+            sent += isAac ? kAacFrame : kPiece;
+        }
+        EXPECT_GT(packets, 1000);
+        EXPECT_LE(earliest, 40);
+        EXPECT_GE(latest, -40);
     }
 }
 

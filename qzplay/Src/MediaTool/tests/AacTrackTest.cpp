@@ -50,11 +50,12 @@ TEST(AacTrack, SoundKeepsItsTime) {
         std::uint32_t time = 100'000;
         std::vector<double> clicks;
         for (int i = 0; i < 100; ++i, time += kPiece) {
-            if (i == 60) time += 3000;  // a hole
+            const int heard = i < 80 ? channels : 3 - channels;  // the camera's settings change
+            if (i == 60) time += 3000;                           // a hole
             const bool isLoud = i == 20 || i == 58 || i == 61 || i == 99;
             if (isLoud) clicks.push_back(time);
             std::vector<std::uint8_t> samples(
-                static_cast<std::size_t>(rate * kPiece / 1000 * channels * bits / 8));
+                static_cast<std::size_t>(rate * kPiece / 1000 * heard * bits / 8));
             for (std::size_t at = 0; isLoud && at < samples.size(); ++at)
                 samples[at] = at / 8 % 2 ? 0x38 : 0xC8;
             SGFrameInfo frame;
@@ -64,10 +65,8 @@ TEST(AacTrack, SoundKeepsItsTime) {
             sound.length = static_cast<int>(samples.size());
             sound.sampleRate = rate;
             sound.bits = bits;
-            sound.channels = channels;
+            sound.channels = heard;
             EXPECT_TRUE(track.Write(frame, sound));
-            sound.channels = 3 - channels;
-            EXPECT_FALSE(track.Write(frame, sound));
         }
         EXPECT_TRUE(track.Finish());
         ASSERT_EQ(listener.times.size(), clicks.size());

@@ -20,6 +20,7 @@
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/MediaTool/tests/RecordingInput.h"
 #include "qzplay/include/vexo.h"
+#include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "testkit/HeadersOnce.h"
 #include "testkit/Testkit.h"
@@ -349,6 +350,45 @@ TEST_F(RecorderTest, LosesNoFrameOfSoundBetweenTwoFiles) {
         recorded.insert(recorded.end(), sound.begin(), sound.end());
     }
     EXPECT_TRUE(recorded == all) << recorded.size() << " of " << all.size();
+}
+
+// Players go by the first table of a stream, also when its sound begins seconds later.
+TEST_F(RecorderTest, StreamsNameTheirSoundAtOnce) {
+    const Bytes sound = testkit::readFile(testkit::clip("tone.aac")),
+                video = testkit::readFile(testkit::clip("plain.h264"));
+    const auto pictures = testkit::probe("plain.h264").frames;
+    for (const auto& [type, map] :
+         {std::pair{int{RecordType::TS}, Bytes{2, 0xB0}}, {RecordType::PS, {0, 0, 1, 0xBC}}}) {
+        for (const int silence : {0, 7, INT32_MAX}) {  // seconds
+            SCOPED_TRACE(testing::Message() << "type " << type << ", sound after " << silence);
+            ASSERT_EQ(Open(type, Path("stream")), 1);
+            std::span<const std::uint8_t> rest = sound, one;
+            for (int number = 0; number < 300; ++number) {
+                const auto& picture = pictures[static_cast<std::size_t>(number) % pictures.size()];
+                SP_FRAME_INFO frame = Picture(number, 1);
+                frame.subType = picture.kind == 'I' ? VideoSubType::Key : VideoSubType::Predicted;
+                frame.payload = &video[picture.position];
+                frame.payloadLength = static_cast<int>(picture.size);
+                frame.timeStamp = static_cast<std::uint32_t>(number * 40);
+                EXPECT_EQ(recorder_.Write(frame), IDataRecorder::Written);
+                if (number / 25 < silence || !Quzon::StreamParser::TakeAudioFrame(rest, AudioCodec::AAC, one))
+                    continue;
+                frame.type = FrameType::Audio;
+                frame.encodeType = AudioCodec::AAC;
+                frame.payload = one.data();
+                frame.payloadLength = static_cast<int>(one.size());
+                EXPECT_EQ(recorder_.Write(frame), IDataRecorder::Written);
+            }
+            ASSERT_EQ(recorder_.Close(), 1);
+            const Bytes stream = testkit::readFile(folder_ / "stream");
+            const auto table = std::search(stream.begin(), stream.end(), map.begin(), map.end());
+            constexpr int kPicture = 0x1B, kAac = 0x0F, kEntries = 12;
+            ASSERT_GT(stream.end() - table, 100);
+            EXPECT_EQ(table[kEntries], kPicture);
+            const int next = type == RecordType::TS ? 5 : 4;
+            EXPECT_EQ(table[kEntries + next] == kAac, silence < 10);
+        }
+    }
 }
 
 // Decoders need the frame before the first one that is heard.

@@ -897,6 +897,32 @@ TEST(PlayGraph, AKeyThatComesLaterHelpsAtOnce) {
     EXPECT_TRUE(std::equal(shown.rbegin(), shown.rbegin() + 25, sums.rbegin()));
 }
 
+// Its frames hold nothing to test a key with, and a wrong one would make noise of the sound.
+TEST(PlayGraph, SoundIsSilentWithAWrongKey) {
+    const auto key = testkit::readFile(testkit::clip("record.key"));
+    const std::vector<std::uint8_t> wrongKey(key.size(), 'x');
+    struct Heard {
+        std::atomic<std::size_t> loud = 0, silent = 0;
+    };
+    static Heard heard;
+    for (const bool isRight : {true, false}) {
+        SCOPED_TRACE(isRight);
+        heard.loud = heard.silent = 0;
+        GraphPlayer player;
+        player.set(CallBack::Audio, [](int, const unsigned char* pcm, int size, int, int, intptr_t) {
+            for (int i = 0; i + 1 < size; i += 2) ++(pcm[i] || pcm[i + 1] ? heard.loud : heard.silent);
+        });
+        const auto& used = isRight ? key : wrongKey;
+        player.graph.Get<CPlayKeys>().SetSecurityKey(used.data(), static_cast<int>(used.size()));
+        player.open(testkit::clip("encrypted.zav"));
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        const std::size_t all = testkit::readFile(testkit::clip("tone.alaw")).size();
+        EXPECT_EQ(heard.loud, isRight ? all : 0);
+        EXPECT_EQ(heard.silent, isRight ? 0 : all);
+    }
+}
+
 // A record of a car that counts its positions, one before each picture.
 std::vector<std::uint8_t> recordOfACar(const char* clip) {
     std::vector<std::uint8_t> record;

@@ -108,6 +108,20 @@ public:
         return flashes_;
     }
 
+    // Each picture takes so long to decode, however fast the machine is.
+    void decodeSlowly(std::int64_t time) {
+        decodeTime_ = time;
+        player.clock.callAt(player.clock.Now(), [this] { return player.clock.Now() + 2'000; });
+        player.graph.Properties().SetCallBack(
+            CallBack::Dec.number,
+            reinterpret_cast<AnyFunction>(static_cast<VEXO_DecCallBack>(
+                [](int, const unsigned char*, int, const VEXO_FRAME_INFO* info, intptr_t user, int) {
+                    auto& self = *reinterpret_cast<SyncPlayer*>(user);
+                    if (info->type == VEXO_DATA_I420) self.decode();
+                })),
+            reinterpret_cast<std::intptr_t>(this));
+    }
+
     std::atomic<bool> isPlaying = true;
     GraphPlayer player{[this](int) { return speaker.createRender(); }};
     Speaker speaker{player.clock};
@@ -115,10 +129,16 @@ public:
 private:
     // Whether all is decoded that has come, or has room.
     bool isDecoded() {
+        if (player.clock.Now() < decodedAt_) return true;
         const bool isStream = player.stream.GetOpenMode() >= 0;
         const auto& source = player.graph.Get<CNetStreamSource>();
         if (isStream && source.IsParsing()) return false;
         return (isStream && !source.HasMore()) || player.graph.Get<CPlayMethod>().IsDecodedAhead();
+    }
+    void decode() {
+        decodedAt_ = player.clock.Now() + decodeTime_;
+        while (isPlaying && player.clock.Now() < decodedAt_)
+            std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
     void see(bool isBright) {
         // The picture before has made room, and the speed of a stream depends on how much waits.
@@ -128,6 +148,8 @@ private:
         wasBright_ = isBright;
     }
 
+    std::int64_t decodeTime_ = 0;
+    std::atomic<std::int64_t> decodedAt_ = 0;
     std::mutex mutex_;
     Times flashes_;
     bool wasBright_ = false;
@@ -286,6 +308,25 @@ TEST(SoundSync, HoldsAtOtherSpeeds) {
         sync.player.graph.SetPlaySpeed(speed);
         ASSERT_TRUE(sync.player.waitForEnd());
         expectInStep(sync.flashes(), sync.speaker.beeps(), 6);
+    }
+}
+
+// One picture takes as long as one and a half are shown. The rest of a group is left out for the sound.
+TEST(SoundSync, HoldsWherePicturesAreLate) {
+    const testkit::TempFolder folder;
+    for (const int between : {0, 2}) {
+        SCOPED_TRACE(between);
+        makeClip({"mp4", "aac", between}, 10, folder / "clip");
+        SyncPlayer sync;
+        sync.decodeSlowly(60'000);
+        sync.player.open(folder / "clip");
+        sync.player.play();
+        ASSERT_TRUE(sync.player.waitFor([&] { return sync.speaker.beeps().size() == 10; }));
+        const Times beeps = sync.speaker.beeps();
+        expectInStep(sync.flashes(), beeps, 2);
+        for (std::size_t i = 1; i < beeps.size(); ++i)
+            EXPECT_NEAR(static_cast<double>(beeps[i] - beeps[i - 1]), 1'000'000, 5'000)
+                << "torn at beep " << i;
     }
 }
 

@@ -264,7 +264,9 @@ TEST(PlaySound, ThatOfThePictureOnTheScreenDoesNotWaitForTheNextOne) {
     EXPECT_EQ(player.screen.heard.size(), 5u);
 
     Player slow;  // the sound comes while the picture is drawn
-    slow.screen.draw = [&] { addSound(slow, 0, 0); };
+    slow.screen.draw = [&] {
+        for (int i = 0; i < 5; ++i) addSound(slow, i, i * 40);
+    };
     slow.decoder.add(0, 0);
     slow.clock.run(1 * kMs);
     EXPECT_EQ(slow.screen.heard.size(), 1u);
@@ -284,6 +286,127 @@ TEST(PlaySound, AloneItKeepsItsPaceAndTheOutputBusy) {
     for (const auto& [time, number] : player.screen.heard) EXPECT_GE(time, start + (number - 6) * kPiece);
     EXPECT_EQ(player.screen.ended.size(), 1u);
     EXPECT_EQ(player.method.GetPlayedTime(), 4000);
+}
+
+// Also where nobody hears it, at speeds at which it can't be understood.
+TEST(PlaySound, AloneItKeepsTheSpeedThatIsShown) {
+    for (const float speed : {0.5F, 0.8F, 1.5F, 4.0F}) {
+        SCOPED_TRACE(speed);
+        Player player;
+        player.method.SetPlaySpeed(speed);
+        const std::int64_t start = player.clock.Now();
+        player.clock.run(20'000 * kMs, [&, next = 0]() mutable {
+            for (; next < 100 && player.method.GetQueuedAudioCount() < 20; ++next)
+                addSound(player, next, next * 40);
+            if (next == 100) addSound(player, next++, 4000, 1);
+        });
+        ASSERT_EQ(player.screen.ended.size(), 1u);
+        const auto time = static_cast<double>(player.screen.ended[0] - start);
+        EXPECT_NEAR(time, 4'000 * kMs / speed, 100 * kMs);
+    }
+}
+
+TEST(PlaySound, EndsWhenAllWasHeard) {
+    for (const bool isPaused : {false, true}) {
+        SCOPED_TRACE(isPaused);
+        Player player;
+        player.clock.run(1'500 * kMs, [&, next = 0]() mutable {
+            for (; next < 50 && player.method.GetQueuedAudioCount() < 20; ++next) {
+                if (next < 10) player.decoder.add(0, next);
+                addSound(player, next, next * 40);
+            }
+            if (next == 50) addSound(player, next++, 2000, 1);
+        });
+        EXPECT_TRUE(player.method.IsAtEnd()) << "others in step don't wait for the sound";
+        EXPECT_TRUE(player.screen.ended.empty());
+        if (isPaused) {
+            player.method.SetPause(1);
+            player.method.SetStepCount(1);
+            player.clock.run(0);
+            EXPECT_EQ(player.screen.ended.size(), 1u) << "a step reaches it";
+        } else {
+            player.clock.run(1'000 * kMs);
+            EXPECT_EQ(player.screen.ended, std::vector{player.screen.soundEnd});
+        }
+        EXPECT_EQ(player.screen.heard.size(), 50u);
+    }
+}
+
+// A source that needs longer for a picture than that is shown, with groups of 25 pictures. It works while
+// time goes on, in the order of the file: pictures, each with its sound behind it.
+class SlowSource {
+public:
+    SlowSource(Player& player, std::int64_t perPicture, bool leavesOut)
+        : player_(player), perPicture_(perPicture), leavesOut_(leavesOut) {}
+
+    void play(std::int64_t time) {
+        constexpr std::int64_t kSlice = 2 * kMs;
+        for (const std::int64_t end = player_.clock.Now() + time; player_.clock.Now() < end;)
+            player_.clock.run(kSlice, [this] { work(); });
+    }
+
+private:
+    void work() {
+        while (player_.hasRoom() && player_.clock.Now() >= readyAt_) {
+            if (isDecoding_) player_.decoder.add(0, next_);
+            if (isDecoding_ || isLeftOut_) {
+                addSound(player_, next_, next_ * 40);
+                ++next_;
+            }
+            if (next_ % 25 == 0) {
+                isLeftOut_ = false;
+            } else if (leavesOut_ && !isLeftOut_ && player_.method.IsSoundShort()) {
+                isLeftOut_ = player_.method.LeadBySound();
+            }
+            isDecoding_ = !isLeftOut_;
+            if (isDecoding_) readyAt_ = player_.clock.Now() + perPicture_;
+        }
+    }
+
+    Player& player_;
+    const std::int64_t perPicture_;
+    const bool leavesOut_;
+    int next_ = 0;
+    std::int64_t readyAt_ = 0;
+    bool isDecoding_ = false, isLeftOut_ = false;
+};
+
+TEST(PlaySound, IsWholeWherePicturesAreLate) {
+    struct Case {
+        const char* name;
+        std::int64_t perPicture;
+        bool leavesOut;
+        std::size_t pieces, pictures;
+    };
+    for (const Case& c : {Case{"a little late", 45 * kMs, true, 1, 250}, Case{"late", 70 * kMs, true, 1, 150},
+                          Case{"in groups that are too long", 70 * kMs, false, 60, 250}}) {
+        SCOPED_TRACE(c.name);
+        Player player(2, BlockBudget::OfMachine(), 0, 25);
+        std::size_t pieces = 0;
+        std::int64_t apart = 0, longest = 0;
+        SlowSource source(player, c.perPicture, c.leavesOut);
+        std::int64_t end = 0;
+        std::size_t heard = 0, shown = 0;
+        for (int i = 0; i < 10'000; ++i) {
+            source.play(2 * kMs);
+            if (player.screen.heard.size() > heard) {
+                heard = player.screen.heard.size();
+                if (end < player.clock.Now() - 2 * kMs) ++pieces;
+                end = player.screen.soundEnd;
+            }
+            if (player.screen.shown.size() > shown) {
+                shown = player.screen.shown.size();
+                if (heard > 0) apart = std::max(apart, std::abs(soundBehindPicture(player)));
+                if (shown > 1)
+                    longest = std::max(
+                        longest, player.screen.shown[shown - 1].time - player.screen.shown[shown - 2].time);
+            }
+        }
+        EXPECT_LE(pieces, c.pieces);
+        EXPECT_GE(shown, c.pictures);
+        EXPECT_LE(apart, 60 * kMs);
+        EXPECT_LE(longest, 1'100 * kMs);
+    }
 }
 
 // A decoder that is held up brings pictures while the output is being filled with what comes next.

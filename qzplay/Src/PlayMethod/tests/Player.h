@@ -248,9 +248,11 @@ private:
 
 // All of it on a clock of its own, with a decoder that is as far ahead as it may be.
 struct Player {
-    explicit Player(int openMode = 2, BlockBudget& budget = BlockBudget::OfMachine(), int port = 0)
-        : method(port, &screen, clock, budget) {
+    explicit Player(int openMode = 2, BlockBudget& budget = BlockBudget::OfMachine(), int port = 0,
+                    int group = 10)
+        : method(port, &screen, clock, budget), decoder(method, screen, group), most_(openMode == 0 ? 3 : 6) {
         method.SetOpenMode(openMode);
+        method.SetDisplayBufferCount(12);
         EXPECT_EQ(method.Start(), 1);
     }
     ~Player() {
@@ -265,13 +267,16 @@ struct Player {
         });
     }
     bool hasRoom() {
-        return method.GetDirection() == 0 ? method.GetQueuedVideoCount() < 3 : screen.groupsWaiting <= 2;
+        return method.GetDirection() == 0 ? method.GetQueuedVideoCount() < most_ : screen.groupsWaiting <= 2;
     }
 
     TestClock clock;
     Screen screen{clock};
     CPlayMethod method;
-    Decoder decoder{method, screen};
+    Decoder decoder;
+
+private:
+    const int most_;  // pictures that wait
 };
 
 }  // namespace qzplay

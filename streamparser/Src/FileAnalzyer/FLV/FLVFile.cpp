@@ -7,6 +7,12 @@
 
 namespace Quzon::StreamParser {
 
+namespace {
+// A hostile file can change its headers with every frame. Behind so many bytes of them the last ones hold.
+constexpr std::size_t kMostBytes = 16 * 1024 * 1024;
+constexpr std::size_t kEntry = 100;  // what each place takes beside them
+}  // namespace
+
 CFLVFile::CFLVFile() : CFileParseBase(std::make_unique<CFlvStream>()) {}
 
 int CFLVFile::AddFrame(SP_FRAME_INFO& frame) {
@@ -14,8 +20,11 @@ int CFLVFile::AddFrame(SP_FRAME_INFO& frame) {
     {
         const std::lock_guard lock(headers_.mutex);
         auto& known = headers_.data[frame.type];
-        if (known.empty() || !std::ranges::equal(known.rbegin()->second, header))
+        const bool isNew = known.empty() || !std::ranges::equal(known.rbegin()->second, header);
+        if (isNew && headers_.size + header.size() <= kMostBytes) {
             known.emplace(frame.framePosition, Header(header.begin(), header.end()));
+            headers_.size += header.size() + kEntry;
+        }
     }
     return CFileParseBase::AddFrame(frame);
 }

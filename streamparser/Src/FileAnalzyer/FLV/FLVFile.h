@@ -26,6 +26,7 @@ private:
         // Headers by frame type, and by the place of the first frame that they hold for. They stay as they
         // are.
         std::map<int, std::map<std::int64_t, Header>> data;
+        std::size_t size = 0;
     } headers_;
     std::vector<std::uint8_t> restored_;  // of the reading thread
 };

@@ -166,7 +166,7 @@ CSoundFile::Sound CMP3File::ReadHeader(Bytes data) const {
 std::int64_t CMP3File::SkipTags(IFileManipulate& file) const {
     std::int64_t at = 0;
     std::array<std::uint8_t, 10> head;
-    while (file.Seek(at, 0) && file.Read(head) == static_cast<std::int64_t>(head.size()) &&
+    while (!IsStopped() && file.Seek(at, 0) && file.Read(head) == static_cast<std::int64_t>(head.size()) &&
            std::equal(head.begin(), head.begin() + 3, "ID3")) {
         std::int64_t length = 0;
         for (std::size_t i = 6; i < head.size(); ++i) length = length << 7 | (head[i] & 0x7F);

@@ -205,6 +205,22 @@ TEST(FileParseBase, ReadsFilesThatHaveAnIndex) {
     EXPECT_EQ(payloads, "xyz ab ");
 }
 
+TEST(FileParseBase, EndsBehindTooManyFramesAndSaysSo) {
+    class ShortIndex : public CQZAVFile {
+    public:
+        explicit ShortIndex(std::int64_t most) { mostFrames_ = most; }
+    };
+    for (const std::int64_t most : {2, 3, 4}) {
+        Indexed record(
+            join({picture(Kind::Key, 1), picture(Kind::Predicted, 2), picture(Kind::Predicted, 3)}),
+            std::make_unique<ShortIndex>(most));
+        record.analyser->ParseFile(record.file, &record.listener);
+        EXPECT_EQ(record.listener.frames.frames.size(), std::min<std::size_t>(most, 3)) << most;
+        EXPECT_EQ(record.listener.statistics->hasHoles, most < 3) << most;
+        record.expectSameReadBack();
+    }
+}
+
 // Reads that touch one stretch of the file end before it.
 class FileWithHole : public IFileManipulate {
 public:

@@ -115,111 +115,111 @@ void ReadRingKey(const Record& r, SP_FRAME_INFO& frame) {
     r.copy(64, frame.encryption.key);
 }
 
-struct Tag {
+struct TagReader {
     std::uint8_t tag;
     void (*read)(const Record&, SP_FRAME_INFO&);
 };
 
 // clang-format off
-// Where each byte goes. Tags that aren't here are stepped over; 0x84 says nothing to a reader, 0x88 only to one
-// that checks.
-constexpr Tag kTags[] = {
-    {0x80, [](const Record& r, SP_FRAME_INFO& f) {
+// Where each byte goes. Tags that aren't here are stepped over; 0x84 says nothing to a reader, and the check value
+// only to one that checks.
+constexpr TagReader kTags[] = {
+    {Qzav::Tag::SmallSize, [](const Record& r, SP_FRAME_INFO& f) {
         f.interlace = ScanModeOf(r.u8(1));
         f.width = r.u8(2) * 8;
         f.height = r.u8(3) * 8;
     }},
-    {0x81, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Codec, [](const Record& r, SP_FRAME_INFO& f) {
         f.encodeType = VideoCodecOf(r.u8(2));
         f.frameRate = r.u8(3);
     }},
-    {0x82, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Size, [](const Record& r, SP_FRAME_INFO& f) {
         f.interlace = ScanModeOf(r.u8(1));
         f.width = r.u16(4);
         f.height = r.u16(6);
     }},
-    {0x83, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Sound, [](const Record& r, SP_FRAME_INFO& f) {
         ReadSound(r.u8(1), r.u8(2), r.u8(3), f);
         f.audioBitRate = BitRateOf(r.u8(2));
     }},
-    {0x85, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes85); }},
-    {0x89, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Marks85, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes85); }},
+    {Qzav::Tag::WholeEncryption, [](const Record& r, SP_FRAME_INFO& f) {
         SetEncryption(r, r.u8(1) <= 2 ? r.u8(1) + 1 : 0, 0, static_cast<std::uint32_t>(f.payloadLength), f);
     }},
-    {0x8A, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::CodedSize, [](const Record& r, SP_FRAME_INFO& f) {
         f.encodeType = VideoCodecOf(r.u8(2));
         f.codedWidth = r.u16(4);
         f.codedHeight = r.u16(6);
     }},
-    {0x8B, [](const Record& r, SP_FRAME_INFO& f) { f.byte8B = r.u8(1); }},
-    {0x8C, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Mark8B, [](const Record& r, SP_FRAME_INFO& f) { f.byte8B = r.u8(1); }},
+    {Qzav::Tag::SoundWithRate, [](const Record& r, SP_FRAME_INFO& f) {
         ReadSound(r.u8(2), r.u8(3), r.u8(4), f);
         f.audioBitRate = r.u8(5) < Qzav::kBitRates.size() ? static_cast<int>(Qzav::kBitRates[r.u8(5)]) : 0;
     }},
-    {0x91, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Fisheye, [](const Record& r, SP_FRAME_INFO& f) {
         r.copy(1, f.ext.bytes91);
         std::ranges::copy(f.ext.bytes91, f.fisheye.begin());
     }},
-    {0x92, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::ExactRate, [](const Record& r, SP_FRAME_INFO& f) {
         f.rateNumerator = r.u16(2);
         f.rateDenominator = r.u16(4);
     }},
-    {0x93, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Marks93, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.has93 = 1;
         f.ext.values93 = {r.u8(1), r.u8(2), r.u8(3), r.u8(4)};
     }},
-    {0x94, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Group, [](const Record& r, SP_FRAME_INFO& f) {
         f.streamType = StreamType::QZAVVariant;
         r.copy(1, f.bytes94);
     }},
-    {0x95, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Encryption, [](const Record& r, SP_FRAME_INFO& f) {
         SetEncryption(r, r.u8(1) <= 6 ? r.u8(1) + 1 : 0, r.u16(2), r.u32(4), f);
     }},
-    {0x96, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.bytes96); }},
-    {0x99, ReadGrid},
-    {0x9A, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::SoundTrack, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.bytes96); }},
+    {Qzav::Tag::Regions, ReadGrid},
+    {Qzav::Tag::FisheyeLens, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.byte9A = r.u8(1);
         f.ext.words9A = {r.u16(2), r.u16(4), r.u16(6)};
         f.fisheye[3] = f.ext.byte9A;
         std::ranges::copy(f.ext.words9A, f.fisheye.begin() + 4);
     }},
-    {0x9B, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes9B); }},
-    {0x9C, ReadPrivateData},
-    {0xA0, [](const Record& r, SP_FRAME_INFO& f) { f.wordA0 = r.u16(2); }},
-    {0xA1, [](const Record& r, SP_FRAME_INFO& f) { f.byteA1 = r.u8(1) & 0x80; }},
-    {0xB0, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Marks9B, [](const Record& r, SP_FRAME_INFO& f) { r.copy(1, f.ext.bytes9B); }},
+    {Qzav::Tag::PrivateData, ReadPrivateData},
+    {Qzav::Tag::MarkA0, [](const Record& r, SP_FRAME_INFO& f) { f.wordA0 = r.u16(2); }},
+    {Qzav::Tag::MarkA1, [](const Record& r, SP_FRAME_INFO& f) { f.byteA1 = r.u8(1) & 0x80; }},
+    {Qzav::Tag::DataB0, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.dataB0 = r.data(8, r.u8(7));
         f.ext.lengthB0 = f.ext.dataB0 ? r.u8(7) : std::uint8_t{0};
         f.ext.wordB0 = r.u16(2);
     }},
-    {0xB1, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::UserData, [](const Record& r, SP_FRAME_INFO& f) {
         f.ext.dataB1 = r.data(2, r.bytes.size() - 2);
         f.ext.lengthB1 = static_cast<std::uint8_t>(r.bytes.size() - 2);
     }},
-    {0xB2, [](const Record& r, SP_FRAME_INFO& f) { f.ext.referenceNumber = f.number - r.u16(2); }},
-    {0xB3, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::Reference, [](const Record& r, SP_FRAME_INFO& f) { f.ext.referenceNumber = f.number - r.u16(2); }},
+    {Qzav::Tag::KeyCheck, [](const Record& r, SP_FRAME_INFO& f) {
         f.encryption.hasKeyCheck = true;
         f.encryption.keyCheck = r.u16(2) | std::uint32_t{r.u16(6)} << 16;
         r.copy(4, f.encryption.keySalt);
     }},
-    {0xB4, ReadTableB4},
-    {0xB5, [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::TableB4, ReadTableB4},
+    {Qzav::Tag::StreamKey, [](const Record& r, SP_FRAME_INFO& f) {
         const int method = r.u8(2) == 1 ? 8 : r.u8(2) == 2 ? 13 : 0;
         SetEncryption(r, method, r.u16(3), r.u24(6), f);
         r.copy(9, std::span(f.encryption.keyId).first(16));
         f.encryption.checkValue = r.u16(25);
         r.copy(27, f.encryption.vector);
     }},
-    {0xB6, ReadRingKey},
-    {Qzav::kLeadInRecord[0], [](const Record& r, SP_FRAME_INFO& f) {
+    {Qzav::Tag::RingKey, ReadRingKey},
+    {Qzav::Tag::LeadIn, [](const Record& r, SP_FRAME_INFO& f) {
         f.isLeadIn = std::ranges::equal(r.bytes, Qzav::kLeadInRecord);
     }},
 };
 // clang-format on
 
-const Tag* Find(std::uint8_t tag) {
-    const Tag* found =
-        std::find_if(std::begin(kTags), std::end(kTags), [tag](const Tag& t) { return t.tag == tag; });
+const TagReader* Find(std::uint8_t tag) {
+    const TagReader* found =
+        std::find_if(std::begin(kTags), std::end(kTags), [tag](const TagReader& t) { return t.tag == tag; });
     return found == std::end(kTags) ? nullptr : found;
 }
 
@@ -230,8 +230,9 @@ void ReadQZAVExtension(Bytes extension, SP_FRAME_INFO& frame) {
         const auto offset = static_cast<std::size_t>(bytes.data() - extension.data());
         const Record record{bytes, Qzav::kHeaderSize + offset};
         const std::uint8_t tag = record.u8(0);
-        const bool isEmpty = tag >= 0xB0 && tag != 0xB2 && record.u8(1) <= 2;
-        const Tag* known = isEmpty ? nullptr : Find(tag);
+        const bool isEmpty =
+            tag >= Qzav::kFirstWithLength && tag != Qzav::Tag::Reference && record.u8(1) <= 2;
+        const TagReader* known = isEmpty ? nullptr : Find(tag);
         if (known) known->read(record, frame);
     });
     if (frame.encodeType == VideoCodec::MPEG4 || frame.encodeType == VideoCodec::H264)
@@ -242,7 +243,7 @@ std::optional<QZAVPayloadCheck> FindQZAVPayloadCheck(Bytes extension) {
     std::optional<QZAVPayloadCheck> found;
     Qzav::forEachRecord(extension, [&found](Bytes bytes) {
         const Record record{bytes, 0};
-        if (record.u8(0) == 0x88) found = QZAVPayloadCheck{record.u8(7), record.u32(1)};
+        if (record.u8(0) == Qzav::Tag::Check) found = QZAVPayloadCheck{record.u8(7), record.u32(1)};
     });
     return found;
 }

@@ -174,7 +174,9 @@ std::size_t CHeaderStream::Detect(const HeaderFormat& format, Bytes data) {
         }
         if (next + kMarker > data.size()) continue;
         if (!format.MayFollow(Infra::getBe<std::uint32_t>(&data[next]))) continue;
-        if (!certain || next + kMarker < certain) certain = next + kMarker;
+        // A header isn't read before so many bytes are there.
+        const std::size_t proof = std::max(next + kMarker, at + format.longestHeader);
+        if (!certain || proof < certain) certain = proof;
     }
     return certain;
 }

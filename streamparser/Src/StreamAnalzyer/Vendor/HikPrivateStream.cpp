@@ -152,7 +152,7 @@ bool CHikPrivateStream::ReadGroup(const CHeaderFields& h) {
     constexpr std::uint32_t kOneB = 0x1004, kTwoB = 0x1005;
     group_ = {};
     group_.blocks = static_cast<int>(h.le32(16)) - kBase;
-    group_.frameRate = std::clamp(static_cast<int>(h.le32(28)) - kBase, 0, 1000);
+    group_.frameRate = static_cast<int>(std::clamp<std::int64_t>(std::int64_t{h.le32(28)} - kBase, 0, 1000));
     group_.bPictures = h.le32(24) == kTwoB ? 2 : h.le32(24) == kOneB ? 1 : 0;
     group_.time = Infra::unpackTime(h.le32(44));
     // Nothing but these words can hold the size.

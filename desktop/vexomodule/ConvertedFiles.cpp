@@ -1,4 +1,4 @@
-#include "desktop/vexomodule/AviFiles.h"
+#include "desktop/vexomodule/ConvertedFiles.h"
 
 #include <algorithm>
 #include <chrono>
@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/NamingRuleParser.h"
 
 namespace VEXO_MODULE {
@@ -20,21 +21,26 @@ constexpr std::chrono::milliseconds kPause(2);  // a small part of what the buff
 
 }  // namespace
 
-bool CAviFiles::Create(const std::string& path, std::int64_t bytes) {
+bool CConvertedFiles::Create(const std::string& path, std::int64_t bytes) {
     path_ = path;
     const std::string first = BeginFile(bytes, 0);
     if (first.empty()) return false;
     converter_->SetAVIConvertListener(this);
     return converter_->SetStreamOpenMode(kFileStream) && converter_->OpenStream(kBufferSize) &&
-           converter_->StartAVIConvert(first) && converter_->Play();
+           StartConvert(first) && converter_->Play();
 }
 
-void CAviFiles::OnFirstFile(std::uint32_t start) {
+int CConvertedFiles::StartConvert(const std::string& path) {
+    return recordType_ == VEXO_RECORD_AVI ? converter_->StartAVIConvert(path)
+                                          : converter_->StartDataRecord(path, recordType_);
+}
+
+void CConvertedFiles::OnFirstFile(std::uint32_t start) {
     const std::lock_guard lock(mutex_);
     parts_.front().start = start;
 }
 
-std::string CAviFiles::OnNextFile(std::uint32_t end, std::uint32_t start) {
+std::string CConvertedFiles::OnNextFile(std::uint32_t end, std::uint32_t start) {
     {
         const std::lock_guard lock(mutex_);
         parts_.back().end = end;
@@ -43,7 +49,7 @@ std::string CAviFiles::OnNextFile(std::uint32_t end, std::uint32_t start) {
 }
 
 // Where the converter finds it; empty when there is none.
-std::string CAviFiles::BeginFile(std::int64_t bytes, std::uint32_t start) {
+std::string CConvertedFiles::BeginFile(std::int64_t bytes, std::uint32_t start) {
     const std::lock_guard lock(mutex_);
     if (isDiscarded_) return {};
     Part& part = parts_.emplace_back();
@@ -51,13 +57,13 @@ std::string CAviFiles::BeginFile(std::int64_t bytes, std::uint32_t start) {
     return part.file.Create(path_, bytes) ? part.file.PathForWriting() : std::string();
 }
 
-CUnfinishedFile& CAviFiles::Growing() {
+CUnfinishedFile& CConvertedFiles::Growing() {
     const std::lock_guard lock(mutex_);
     return parts_.back().file;
 }
 
 // The converter may be about to close the last but one.
-void CAviFiles::CompleteOlder() {
+void CConvertedFiles::CompleteOlder() {
     for (;; ++complete_) {
         CUnfinishedFile* file = nullptr;
         {
@@ -69,12 +75,12 @@ void CAviFiles::CompleteOlder() {
     }
 }
 
-bool CAviFiles::WaitUntil(const std::function<bool()>& isSo) const {
+bool CConvertedFiles::WaitUntil(const std::function<bool()>& isSo) const {
     while (!isDiscarded_ && !isSo()) std::this_thread::sleep_for(kPause);
     return !isDiscarded_;
 }
 
-bool CAviFiles::Write(std::span<const std::uint8_t> bytes) {
+bool CConvertedFiles::Write(std::span<const std::uint8_t> bytes) {
     int taken = 0;
     const auto isAnswered = [&] {
         taken = converter_->InputData(bytes.data(), static_cast<int>(bytes.size()));
@@ -84,13 +90,17 @@ bool CAviFiles::Write(std::span<const std::uint8_t> bytes) {
     return WaitUntil(isAnswered) && taken > 0 && Growing().KeepUp();
 }
 
-DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
+DOWNLOAD_RESULT CConvertedFiles::WhyNotWritten() {
+    return isDiscarded_ ? DOWNLOAD_NOT_WRITTEN : Growing().WhyNotWritten();
+}
+
+DOWNLOAD_RESULT CConvertedFiles::Finish(bool mayReplace) {
     if (!converter_->EndStream() || !WaitUntil([this] { return converter_->HasEnded(); }))
         return DOWNLOAD_NOT_WRITTEN;
     const AVI_RESULT result = converter_->StopAVIConvert();
     converter_ = nullptr;
     if (result == AVI_NO_PICTURE) return DOWNLOAD_SKIPPED;
-    if (result == AVI_NOT_WRITTEN) return DOWNLOAD_NOT_WRITTEN;
+    if (result == AVI_NOT_WRITTEN) return WhyNotWritten();
     std::vector<FileToFinish> files;
     for (Part& part : parts_) {
         files.push_back(part.file.ToFinish());
@@ -107,12 +117,12 @@ DOWNLOAD_RESULT CAviFiles::Finish(bool mayReplace) {
     return isWhole ? DOWNLOAD_DONE : DOWNLOAD_INCOMPLETE;
 }
 
-void CAviFiles::GiveUp() {
+void CConvertedFiles::GiveUp() {
     converter_ = nullptr;
     for (Part& part : parts_) part.file.GiveUp();
 }
 
-void CAviFiles::Discard() {
+void CConvertedFiles::Discard() {
     isDiscarded_ = true;
     const std::lock_guard lock(mutex_);
     for (Part& part : parts_) part.file.Discard();
