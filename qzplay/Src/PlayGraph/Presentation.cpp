@@ -120,7 +120,9 @@ bool CPresentation::IsHeard(const AudioDecodeOutput& sound) {
     if (state_.openMode == OpenMode::RealTimeStream) return true;
     const float speed = state_.speed;
     if (speed == 1) return true;
-    return speed >= 0.8F && speed <= 1.5F && audioRender_.GetBufferedTime(sound) < kMostBehind;
+    const bool mayFallBehind = sound.bits == 8;
+    return speed >= 0.8F && speed <= 1.5F &&
+           (!mayFallBehind || audioRender_.GetBufferedTime(sound) < kMostBehind);
 }
 
 void CPresentation::OnPlayEnd() {

@@ -282,7 +282,7 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays
 // until the sound before the next one is nearly played.
 std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sound) const {
-    if (openMode_ == OpenMode::RealTimeStream || !IsNormal(speed_))
+    if (openMode_ == OpenMode::RealTimeStream || (!IsNormal(speed_) && !heard_.leads))
         return std::numeric_limits<std::int64_t>::max();
     const bool isInGap =
         !pass.picture && !pass.soundOnly && screen_.last &&

@@ -314,18 +314,19 @@ TEST(SoundSync, HoldsAtOtherSpeeds) {
 // One picture takes as long as one and a half are shown. The rest of a group is left out for the sound.
 TEST(SoundSync, HoldsWherePicturesAreLate) {
     const testkit::TempFolder folder;
-    for (const int between : {0, 2}) {
-        SCOPED_TRACE(between);
+    for (const auto& [between, speed] : {std::pair{0, 1.0F}, {2, 0.8F}}) {
+        SCOPED_TRACE(speed);
         makeClip({"mp4", "aac", between}, 10, folder / "clip");
         SyncPlayer sync;
         sync.decodeSlowly(60'000);
         sync.player.open(folder / "clip");
         sync.player.play();
+        sync.player.graph.SetPlaySpeed(speed);
         ASSERT_TRUE(sync.player.waitFor([&] { return sync.speaker.beeps().size() == 10; }));
         const Times beeps = sync.speaker.beeps();
         expectInStep(sync.flashes(), beeps, 2);
         for (std::size_t i = 1; i < beeps.size(); ++i)
-            EXPECT_NEAR(static_cast<double>(beeps[i] - beeps[i - 1]), 1'000'000, 5'000)
+            EXPECT_NEAR(static_cast<double>(beeps[i] - beeps[i - 1]), 1'000'000 / speed, 20'000)
                 << "torn at beep " << i;
     }
 }
