@@ -302,13 +302,11 @@ void CFileListEventImp::ResetFilter() {
 void CFileListEventImp::PlayRow(int row) {
     const auto rows = GetRecords();
     if (row < 0 || row >= std::ssize(rows)) return;
-    const RecordRow& record = rows[static_cast<std::size_t>(row)];
+    const ChosenRecord chosen = ChooseRecord(rows, row);
     const int plays =
         controller_.IsInStep()
-            ? controller_.PlaySelectedRecords(0, ChooseRecords(rows, GetGroupRows(rows, record.group)), 1,
-                                              static_cast<int>(record.streamKind))
-            : controller_.PlaySelectedRecords(page_.GetPlaybackWindows().GetFocusWindow(),
-                                              {ChooseRecord(rows, row)}, 0, 0);
+            ? controller_.PlaySelectedRecords(0, {chosen}, 1, static_cast<int>(chosen.record.streamKind))
+            : controller_.PlaySelectedRecords(page_.GetPlaybackWindows().GetFocusWindow(), {chosen}, 0, 0);
     if (plays == 1) page_.BeginTrack();
 }
 

@@ -76,7 +76,9 @@ void CMainTimeLineEventImp::OnPositionChanged(unsigned, int window, int segment,
         controller_.GetTakeAlong().SetCutMark(static_cast<std::uint32_t>(time), cut);
         slicePreview_.SetSliceBound(static_cast<std::uint32_t>(time), cut);
     }
-    if (segment != -1) controller_.Seek(window, static_cast<std::uint32_t>(time));
+    // In step it is the moment of all windows, whatever this one has then.
+    const bool isMoment = controller_.IsInStep() && cut == VIDEOCUT_NONE;
+    if (segment != -1 || isMoment) controller_.Seek(window, static_cast<std::uint32_t>(time));
 }
 
 // The layout may have become too small for a window that still plays.

@@ -26,7 +26,21 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
     std::erase_if(playing, isOther);
     std::erase_if(failed, isOther);
     if (playing.empty() && failed.empty()) return;
-    for (const auto& [id, request] : failed) Forget(id);
+    bool isRefused = false;
+    for (const auto& [id, request] : failed) {
+        PlayWindow& window = windows_.at(id);
+        inStep_.LeaveOut(window.chosen);
+        if (window.chosen.record.kibibytes != 0) {
+            isRefused = true;
+            Forget(id);
+            continue;
+        }
+        // An empty record is over at once, and the next one follows.
+        window.state = State::playing;
+        window.answer.Clear();
+        window.hasEnded = true;
+        TellIncomplete(window.chosen);
+    }
     for (const auto& [id, request] : playing) {
         windows_.at(id).state = State::playing;
         windows_.at(id).answer.Clear();
@@ -34,13 +48,14 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
     if (!playing.empty()) ShowStarted(playing);
     ShowPlayState();
     Continue();
-    if (!failed.empty()) Refuse(GetLangText(L"Failed to open the record!Please check the disk..."));
+    if (isRefused) Refuse(GetLangText(L"Failed to open the record!Please check the disk..."));
 }
 
 void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
     for (const auto& [id, request] : started) {
-        const PlayWindow& window = windows_.at(id);
-        Windows().SetWindowVideo(id, !window.isElsewhere);
+        PlayWindow& window = windows_.at(id);
+        if (window.isUsersChoice && window.view.kind == PlayView::empty && !window.view.isElsewhere)
+            SetView(id, window.view, PlayView::loading);
         Records().SetRecordHighlight(window.chosen, true);
         ShowTimes(id, window);
     }
@@ -130,29 +145,6 @@ std::pair<const int, PlayWindow>* CPlayManagerUILogic::FindPlayer(PlayHandle pla
     return isHere ? &*found : nullptr;
 }
 
-void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,
-                                               std::shared_ptr<void> /*token*/, RENDER_VIDEOINFO overview) {
-    auto* const found = FindPlayer(player);
-    if (!found) return;
-    found->second.shown = picture.time;
-    if (found->second.isElsewhere)
-        found->second.unseen = std::move(picture);
-    else
-        Windows().ShowPicture(found->first, picture, overview);
-}
-
-void CPlayManagerUILogic::OnMomentChanged(int, int isShown, PlayHandle player) {
-    auto* const found = FindPlayer(player);
-    if (!found) return;
-    auto& [id, window] = *found;
-    window.isElsewhere = !isShown;
-    const RENDER_VIDEOINFO picture = std::exchange(window.unseen, {});
-    if (window.state == State::playing) Windows().SetWindowVideo(id, isShown != 0);
-    if (!isShown) return;
-    if (picture) Windows().ShowPicture(id, picture, {});
-    fisheye_.ApplyFisheyeWindowSize(id);
-}
-
 void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle player) {
     qDebug("+++++ OnFileRefFinished , nWinID: %d, bIndexCreated: %d ", id, indexCreated);
     auto* const found = FindPlayer(player);
@@ -171,6 +163,7 @@ void CPlayManagerUILogic::OnFileEnd(int, PlayHandle player) {
     auto* const found = FindPlayer(player);
     if (!found) return;
     found->second.hasEnded = true;
+    found->second.ended = quarter_;
     Continue();
 }
 
@@ -186,9 +179,9 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
     PostSeeks();
 }
 
-void CPlayManagerUILogic::ShowTimes(int id, const PlayWindow& window) {
+void CPlayManagerUILogic::ShowTimes(int id, PlayWindow& window) {
     if (window.end == 0) return;
-    const bool isNew = TimeLine().GetPosition(id) == 0;
+    const bool isNew = !std::exchange(window.hasRow, true);
     TimeLine().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
     if (isNew && window.chosen.startAt > window.start) TimeLine().SetPosition(id, window.chosen.startAt);
     if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
@@ -201,8 +194,10 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     if (time == 0 || (isGroup ? !isInStep_ : !found || found->second.state != State::playing)) return;
     PlaySeek& seek = isInStep_ ? groupSeek_ : found->second.seek;
     if (seek.wanted || seek.answer.IsDue(second_) || seek.IsOutdated(time, second_)) return;
+    if (isGroup && !inStep_.Follow(time, second_, isBackward_ ? -speed_ : speed_)) return;
     seek.position = time;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
+    if (isGroup) Continue();
 }
 
 void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {
@@ -217,13 +212,15 @@ void CPlayManagerUILogic::OnDeviceError(int, PlayHandle player) {
     if (FindPlayer(player)) disks_.TellDiskGone();
 }
 
+void CPlayManagerUILogic::OnRecordIncomplete(int, PlayHandle player) {
+    if (const auto* const found = FindPlayer(player)) TellIncomplete(found->second.chosen);
+}
+
 // The window goes on, so that the next one can follow before the user has read of this. All are named, up to
 // what the notice has room for.
-void CPlayManagerUILogic::OnRecordIncomplete(int, PlayHandle player) {
+void CPlayManagerUILogic::TellIncomplete(const ChosenRecord& record) {
     constexpr std::size_t kMostNames = 6;
-    const auto* const found = FindPlayer(player);
-    if (!found) return;
-    const std::wstring ended = NameRecord(found->second.chosen);
+    const std::wstring ended = NameRecord(record);
     std::erase(incomplete_, ended);  // another window may have played it before
     incomplete_.push_back(ended);
     std::wstring text = GetLangText(L"Incomplete records:");

@@ -16,7 +16,7 @@ void CPlayManagerUILogic::Pause(int pause) {
     KW_POST_TASK(ML_PLAY, playLogic_,
                  isInStep_ ? &CCommonPlayLogic::Task_GroupPause : &CCommonPlayLogic::Task_Pause, PAGE_MAIN,
                  pause);
-    if (!pause) CloseEnded();
+    if (!pause) Continue();
 }
 
 void CPlayManagerUILogic::OneStepPlay(int forward) {
@@ -47,11 +47,15 @@ int CPlayManagerUILogic::SetPlayDirection(int forward) {
         return -1;
     }
     for (auto& [id, window] : windows_) window.hasEnded = false;
+    const bool wasBackward = isBackward_;
     PostDirection(forward);
+    // Backward no other records were opened: their windows come back to the common moment.
+    if (forward && wasBackward && isInStep_) Seek(0, inStep_.GetTime());
     return 0;
 }
 
 void CPlayManagerUILogic::PostDirection(int forward) {
+    isBackward_ = !forward;
     KW_POST_TASK(
         ML_PLAY, playLogic_,
         isInStep_ ? &CCommonPlayLogic::Task_GroupPlayDirection : &CCommonPlayLogic::Task_SetPlayDirection,
@@ -62,14 +66,11 @@ void CPlayManagerUILogic::PostDirection(int forward) {
 
 void CPlayManagerUILogic::Seek(int window, std::uint32_t time) {
     if (isInStep_) {
-        for (auto& [id, state] : windows_) state.chosen.startAt = 0;
-        groupSeek_.wanted = time;
-    } else {
-        if (!IsWindowPlaying(window)) return;
-        PlayWindow& state = windows_.at(window);
-        state.chosen.startAt = 0;
-        state.seek.wanted = time;
+        if (inStep_.GoTo(time)) JumpInStep();
+        return;
     }
+    if (!IsWindowPlaying(window)) return;
+    windows_.at(window).seek.wanted = time;
     PostSeeks();
 }
 
@@ -81,8 +82,12 @@ void CPlayManagerUILogic::PostSeeks() {
         const PlayWindow& window = each.second;
         return window.state != State::closing && window.chosen.startAt != 0 && window.end == 0;
     });
-    if (isInStep_ && isReady && groupSeek_.Begin(second_)) {
-        for (auto& [id, window] : windows_) window.hasEnded = false;
+    if (isInStep_ && isReady && !windows_.empty() && groupSeek_.Begin(second_)) {
+        // Behind the end of a record that is shorter than the list says there is nothing to wait for.
+        for (auto& [id, window] : windows_) {
+            window.hasEnded = window.end != 0 && groupSeek_.target > window.end;
+            window.ended = quarter_;
+        }
         KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSeek, PAGE_MAIN, GetPlayingWindows(),
                      groupSeek_.target);
         // A seek resumes the group.

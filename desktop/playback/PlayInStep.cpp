@@ -1,26 +1,34 @@
-// Several channels in lock step, each in the window that the settings give it.
+// Several cameras in lock step, each in the window that the settings give it.
 
 #include <algorithm>
 
 #include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/LangText.h"
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
 
 using namespace LumaplayBase;
 using State = PlayWindow::State;
 
+namespace {
+
+// Quarters of a second for which the last picture of a record stays: a second, and less at a higher speed.
+int GetLastTime(float speed) { return 1 + static_cast<int>(3 / std::max(speed, 1.F)); }
+
+}  // namespace
+
 void CPlayManagerUILogic::SetSynPlay(int on) {
     const bool wasInStep = std::exchange(isInStep_, on != 0);
     takeAlong_.SetInStep(isInStep_);
     groupSeek_ = {};
+    inStep_.End();
     TimeLine().ShowCommonPosition(isInStep_);
     if (on) {
         if (!wasInStep) CloseAllChannel();
         return;
     }
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_GroupSyn, PAGE_MAIN, GetPlayingWindows(), 0);
-    for (auto& [id, window] : windows_)
-        if (window.hasEnded) Close(id, window, true);  // nobody is left whom it could wait for
+    Continue();  // nobody is left whom records that have ended could wait for
 }
 
 std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {
@@ -30,28 +38,61 @@ std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {
     return playing;
 }
 
-// What ends while a range is cut out stays until that is over; what ends by a step, until play goes on: its
-// last picture is one that people look at.
-void CPlayManagerUILogic::CloseEnded() {
-    if (takeAlong_.IsCutting()) return;
-    if (isInStep_) return CloseEndedGroup();
-    if (isPaused_) return;
-    for (auto& [id, window] : windows_)
-        if (window.hasEnded && window.state != State::closing) Close(id, window, true);
+void CPlayManagerUILogic::GoToGroup(int step) {
+    if (!inStep_.IsOn()) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
+    if (!inStep_.GoToGroup(step))
+        return Refuse(step > 0 ? GetLangText(L"Already the last one...")
+                               : GetLangText(L"Already the first one..."));
+    PlayBar().UncheckReverse();
+    PostDirection(1);
+    if (isPaused_) Pause(0);
+    JumpInStep();
+    ShowPlayState();
 }
 
-// The group has reached its end with the record that ends last, or backward with the one that begins first.
-void CPlayManagerUILogic::CloseEndedGroup() {
-    if (IsClosingFiles() || IsOpening()) return;
-    const bool isBackward = PlayBar().IsReverseChecked();
-    const auto reach = [&](const auto& each) {
-        const PlayWindow& window = each.second;
-        return isBackward && window.end != 0 ? ~window.start : window.end;
-    };
-    std::uint32_t farthest = 0;
-    for (const auto& each : windows_) farthest = std::max(farthest, reach(each));
-    const bool hasEnded = std::ranges::any_of(
-        windows_, [&](const auto& each) { return each.second.hasEnded && reach(each) == farthest; });
-    if (!hasEnded) return;
-    for (auto& [id, window] : windows_) Close(id, window, true);
+// To the common moment, which was chosen anew. Players don't tell of it until they are there.
+void CPlayManagerUILogic::JumpInStep() {
+    groupSeek_.wanted = inStep_.GetTime();
+    TimeLine().SetPosition(-1, inStep_.GetTime());
+    Continue();
+}
+
+// Windows show what their cameras recorded at the common moment. A record is played to its end, unless the
+// user goes elsewhere. Backward none follows, and all end with the last of them, as single windows do.
+void CPlayManagerUILogic::GoOnInStep() {
+    const bool isJump = groupSeek_.wanted.has_value();
+    if (!inStep_.IsOn() || IsOpening() || IsClosingFiles() || GetOtherWork() != BUSY_NONE) return;
+    if (isPaused_ && !isJump) return;
+    for (const auto& [id, window] : windows_)
+        if (window.hasEnded && !isJump) inStep_.LeaveOut(window.chosen);
+    const bool plays = std::ranges::any_of(windows_, [](const auto& each) { return !each.second.hasEnded; });
+    if (PlayBar().IsReverseChecked() && !isJump) {
+        if (!plays) EndInStep();
+        return;
+    }
+
+    // Opened a little before its time, a record waits for that at its first picture.
+    const auto soon = static_cast<std::uint32_t>(std::max(speed_, 1.F));
+    PlayChoice next = inStep_.GetRecords(isJump ? 0 : soon);
+    const bool isOver = !isJump && ((!plays && next.empty()) || inStep_.IsOver());
+    if (isOver) {
+        if (inStep_.GoOn()) next = inStep_.GetRecords();
+        if (next.empty()) return EndInStep();
+    }
+    for (auto& [id, window] : windows_) {
+        const auto found = next.find(id);
+        const bool isSame = found != next.end() && found->second.path == window.chosen.path;
+        const bool stays = isSame || !(isJump || isOver || window.hasEnded);
+        if (isOver && isSame) groupSeek_.wanted = inStep_.GetTime();
+        if (stays && found != next.end()) next.erase(found);
+        // All may go on together in a moment.
+        const bool isShown = !isJump && !isOver && quarter_ - window.ended < GetLastTime(speed_);
+        if (!stays && !isShown && found == next.end()) Close(id, window);
+    }
+    if (!next.empty()) Open(std::move(next), false);
+}
+
+void CPlayManagerUILogic::EndInStep() {
+    inStep_.End();
+    for (auto& [id, window] : windows_) Close(id, window);
 }

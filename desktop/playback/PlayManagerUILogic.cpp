@@ -25,7 +25,8 @@ CPlayManagerUILogic::CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> su
                                          std::shared_ptr<CCommonPlayLogic> playLogic,
                                          const CAppConfig& settings)
     : CPlaybackPart(surroundings, playLogic),
-      recordChoice_(surroundings, settings, windows_),
+      inStep_(surroundings, settings),
+      recordChoice_(surroundings, windows_),
       disks_(surroundings, playLogic, windows_, [this] { return CheckBusy() == BUSY_NONE; }),
       fisheye_(surroundings, playLogic, windows_),
       takeAlong_(
@@ -53,8 +54,14 @@ CPlayManagerUILogic::Busy CPlayManagerUILogic::GetOtherWork() const {
     return BUSY_NONE;
 }
 
+// What opens by itself is in nobody's way: a record that the user chooses meanwhile follows it.
 CPlayManagerUILogic::Busy CPlayManagerUILogic::CheckBusy(int milliseconds) {
-    const Busy busy = IsClosingFiles() ? BUSY_CLOSING : IsOpening() ? BUSY_OPENING : GetOtherWork();
+    const bool isChosen = !waiting_.empty() || std::ranges::any_of(windows_, [](const auto& each) {
+        return each.second.state == State::opening && each.second.isUsersChoice;
+    });
+    const Busy busy = IsClosingFiles()          ? BUSY_CLOSING
+                      : isChosen && IsOpening() ? BUSY_OPENING
+                                                : GetOtherWork();
     switch (busy) {
         case BUSY_CLOSING:
             Around().ShowNotificationModal(GetLangText(L"Closing file now..."), milliseconds);
@@ -101,22 +108,20 @@ int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<
         Refuse(GetLangText(L"No record found!"));
         return -1;
     }
+    if (std::ranges::any_of(records, &std::wstring::empty, &ChosenRecord::path)) {
+        Refuse(GetLangText(L"Records mismatch..."));
+        return -1;
+    }
     PlayChoice choice;
     if (isInStep_) {
-        choice = recordChoice_.ChooseInStep(records, streamFilter);
-        if (choice.empty()) {
-            Refuse(GetLangText(L"Layout config mismatched..."));
-            return -2;
-        }
+        if (!inStep_.Begin(records.front(), streamFilter)) return -2;
+        choice = inStep_.GetRecords();
+        groupSeek_ = {};
+        if (std::ranges::any_of(choice, [](const auto& each) { return each.second.startAt != 0; }))
+            groupSeek_.wanted = inStep_.GetTime();
     } else {
         for (const ChosenRecord& chosen : records) choice.emplace(firstWindow++, chosen);
-        if (std::ranges::any_of(records, &std::wstring::empty, &ChosenRecord::path)) {
-            Refuse(GetLangText(L"Records mismatch..."));
-            return -1;
-        }
     }
-    groupSeek_ = {};
-    if (const std::uint32_t time = choice.begin()->second.startAt) groupSeek_.wanted = time;
     Play(std::move(choice), isInStep_ && closeAllInGroup);
     return 1;
 }
@@ -128,34 +133,36 @@ int CPlayManagerUILogic::PlayRecordFromTime(int window, ChosenRecord record, std
         return -1;
     }
     record.startAt = time;
+    if (isInStep_) return PlaySelectedRecords(0, {std::move(record)}, 1, 0);
     Play({{window, std::move(record)}}, false);
     return 1;
 }
 
 void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
+    if (CheckBusy() != BUSY_NONE) return;
+    const int step = next ? 1 : -1;
+    if (group && isInStep_) return GoToGroup(step);
     const int focus = Windows().GetFocusWindow();
-    const auto reference = std::ranges::find_if(windows_, [&](const auto& each) {
-        return each.second.state == State::playing && (group || each.first == focus);
-    });
-    if (reference == windows_.end()) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
-    const ChosenRecord& playing = reference->second.chosen;
+    if (!IsWindowPlaying(focus)) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
+    const ChosenRecord& playing = windows_.at(focus).chosen;
     if (!recordChoice_.IsListed(playing)) return;
-    const std::vector<ChosenRecord> records = recordChoice_.FindAdjacent(playing, group, next ? 1 : -1);
-    if (!records.empty())
-        PlaySelectedRecords(group ? 0 : focus, records, 1, 0);
+    const ChosenRecord record = recordChoice_.FindAdjacent(playing, step);
+    if (!record.path.empty())
+        isGoingBack_ = PlaySelectedRecords(focus, {record}, 1, 0) == 1 && !next;
     else
         Refuse(next ? GetLangText(L"Already the last one...") : GetLangText(L"Already the first one..."));
 }
 
+// The play logic closes the player that a window has before it opens the next record there.
 void CPlayManagerUILogic::Play(PlayChoice choice, bool closesAll) {
     takeAlong_.HideCutMarks();
     for (auto& [id, window] : windows_) {
-        const bool isChosen = std::ranges::any_of(choice, [&id = id, &window = window](const auto& each) {
-            return each.first == id || each.second.path == window.chosen.path;
-        });
-        if (closesAll || isChosen) Close(id, window, false);
+        const bool isChosen = std::ranges::any_of(
+            choice, [&window = window](const auto& each) { return each.second.path == window.chosen.path; });
+        if (!choice.contains(id) && (closesAll || isChosen)) Close(id, window);
     }
     incomplete_.clear();
+    isGoingBack_ = false;
     waiting_ = std::move(choice);
     waitingSince_.Ask(second_);
     if (isPaused_) Pause(0);
@@ -164,13 +171,15 @@ void CPlayManagerUILogic::Play(PlayChoice choice, bool closesAll) {
 }
 
 void CPlayManagerUILogic::OpenWaiting() {
-    const bool isInTheWay =
-        std::ranges::any_of(waiting_, [this](const auto& each) { return windows_.contains(each.first); });
+    const bool isInTheWay = std::ranges::any_of(waiting_, [this](const auto& each) {
+        const auto found = windows_.find(each.first);
+        return found != windows_.end() && found->second.answer.IsDue(second_);
+    });
     if (waiting_.empty() || isInTheWay || Around().HasSlicePlayers()) return;
     const PlayChoice choice = std::exchange(waiting_, {});
     Windows().LeaveDragMode();
-    Windows().SelectLayoutForCount(
-        isInStep_ ? recordChoice_.GetSynWindowCount() : static_cast<int>(choice.size()), isInStep_);
+    Windows().SelectLayoutForCount(isInStep_ ? inStep_.GetWindowCount() : static_cast<int>(choice.size()),
+                                   isInStep_);
     Open(choice, true);
 }
 
@@ -183,14 +192,21 @@ void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
         requests.emplace(id, lastRequest_);
         kinds.push_back(chosen.record.fileKind);
         paths.push_back(chosen.path);
-        PlayWindow& window = windows_[id];
+        if (chosen.startAt != 0)
+            KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_PlayFrom, PAGE_MAIN, id,
+                         chosen.startAt);
+        PlayWindow window;
+        window.view.since = quarter_;
+        if (const auto found = windows_.find(id); found != windows_.end()) {
+            Leave(id, found->second);
+            window.view = Inherit(found->second.view);
+        }
         window.chosen = std::move(chosen);
         window.request = lastRequest_;
-        window.olderPlayers = newestPlayer_;
+        window.olderPlayers = std::max(newestPlayer_, playLogic_->GetPlayer(PAGE_MAIN, id));
         window.isUsersChoice = isUsersChoice;
         window.answer.Ask(second_);
-        if (const std::uint32_t time = window.chosen.startAt)
-            KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_PlayFrom, PAGE_MAIN, id, time);
+        windows_.insert_or_assign(id, std::move(window));
     }
     if (isUsersChoice) recordChoice_.SetSideBySide(windows_.size() > 1);
     qDebug("+++++   KW_POST_TASK -> Task_Play");
@@ -200,8 +216,10 @@ void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
 // ---- Close ----
 
 void CPlayManagerUILogic::CloseChannel(int window) {
-    if (const auto found = windows_.find(window); found != windows_.end())
-        Close(window, found->second, false);
+    const auto found = windows_.find(window);
+    if (found == windows_.end()) return;
+    inStep_.LeaveOut(found->second.chosen);
+    Close(window, found->second);
 }
 
 void CPlayManagerUILogic::CloseAllChannel() {
@@ -209,8 +227,8 @@ void CPlayManagerUILogic::CloseAllChannel() {
     const bool hasOthers =
         std::ranges::any_of(windows_, [](const auto& each) { return each.second.state != State::closing; });
     waiting_.clear();
-    ended_.clear();
-    for (auto& [id, window] : windows_) Close(id, window, false);
+    inStep_.End();
+    for (auto& [id, window] : windows_) Close(id, window);
     if (hasOthers) {
         takeAlong_.HideCutMarks();
     } else if (wasClosing) {
@@ -220,8 +238,7 @@ void CPlayManagerUILogic::CloseAllChannel() {
     }
 }
 
-void CPlayManagerUILogic::Close(int id, PlayWindow& window, bool goesOn) {
-    window.goesOn = goesOn;
+void CPlayManagerUILogic::Close(int id, PlayWindow& window) {
     if (window.state == State::closing) return;
     Records().SetRecordHighlight(window.chosen, false);
     window.state = State::closing;
@@ -231,13 +248,18 @@ void CPlayManagerUILogic::Close(int id, PlayWindow& window, bool goesOn) {
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Stop, PAGE_MAIN, id);
 }
 
-void CPlayManagerUILogic::Forget(int id) {
-    PlayWindow window = std::move(windows_.extract(id).mapped());
-    Windows().SetWindowVideo(id, false);
-    TimeLine().RemoveChannel(id);
+// Its record is over for this window, whatever follows.
+void CPlayManagerUILogic::Leave(int id, const PlayWindow& window) {
+    if (window.state != State::closing) Records().SetRecordHighlight(window.chosen, false);
     Around().ClearTrack(id);
     fisheye_.OnClosed(id);
-    if (window.goesOn) ended_.emplace_back(id, std::move(window.chosen));
+}
+
+void CPlayManagerUILogic::Forget(int id) {
+    const PlayWindow window = std::move(windows_.extract(id).mapped());
+    Windows().SetWindowVideo(id, false);
+    TimeLine().RemoveChannel(id);
+    Leave(id, window);
     takeAlong_.OnTimesChanged();
 }
 
@@ -268,21 +290,31 @@ void CPlayManagerUILogic::OnSecond() {
 
 void CPlayManagerUILogic::Continue() {
     OpenWaiting();
-    if (!IsClosingFiles()) GoOn();
-    CloseEnded();
+    isInStep_ ? GoOnInStep() : GoOn();
     PostSeeks();
     const bool wasAtRest = std::exchange(wasAtRest_, IsAtRest());
     if (wasAtRest_ && !wasAtRest) Around().ContinueClose();
 }
 
+// What ends while a range is cut out stays until that is over; what ends by a step, until play goes on: its
+// last picture is one that people look at.
 void CPlayManagerUILogic::GoOn() {
-    auto ended = std::exchange(ended_, {});
-    if (ended.empty() || GetOtherWork() != BUSY_NONE || PlayBar().IsReverseChecked()) return;
-    PlayChoice choice = recordChoice_.FindNext(std::move(ended), isInStep_);
-    std::erase_if(choice, [this](const auto& each) {
-        return windows_.contains(each.first) || waiting_.contains(each.first);
-    });
-    if (choice.empty()) return;
+    if (takeAlong_.IsCutting() || isPaused_) return;
+    CRecordChoice::Ended ended;
+    for (const auto& [id, window] : windows_) {
+        if (!window.hasEnded || window.answer.IsDue(second_) || waiting_.contains(id)) continue;
+        if (isGoingBack_ && window.isUsersChoice && window.HadNothing())
+            if (const ChosenRecord before = recordChoice_.FindAdjacent(window.chosen, -1);
+                !before.path.empty())
+                return Open({{id, before}}, true);
+        ended.emplace_back(id, window.chosen);
+    }
+    if (ended.empty()) return;
+    const bool mayGoOn = GetOtherWork() == BUSY_NONE && !PlayBar().IsReverseChecked();
+    PlayChoice next = mayGoOn ? recordChoice_.FindNext(ended) : PlayChoice();
+    for (const auto& [id, chosen] : ended)
+        if (!next.contains(id)) Close(id, windows_.at(id));
+    if (next.empty()) return;
     qInfo("Auto Play Next Record!");
-    Open(std::move(choice), false);
+    Open(std::move(next), false);
 }

@@ -12,6 +12,7 @@
 #include "desktop/playback/PlaybackPart.h"
 #include "desktop/playback/RecordChoice.h"
 #include "desktop/playback/RecorderDisks.h"
+#include "desktop/playback/RecordsInStep.h"
 #include "desktop/playback/TakeAlong.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 
@@ -22,7 +23,7 @@ class IPlaybackSurroundings;
 // requests to the play logic, and shows the answers. What can't be done now it refuses, and says why.
 //
 //   controller_ = CPlayManagerUILogic::CreateInstance(weak_from_this(), playLogic, settings);
-//   controller_->OnSecond();  // once a second from then on
+//   controller_->OnQuarterSecond();  // and OnSecond, as often as they say, from then on
 //
 // Windows and rows are those of PlaybackSurroundings.h, times are seconds since 1970. It belongs to the GUI
 // thread. Answers may come late, twice, in another order or never.
@@ -41,6 +42,8 @@ public:
 
     // Time passes. Without this call, requests that nobody answers are waited for for ever.
     void OnSecond();
+    // Nor do windows stop showing what is over.
+    void OnQuarterSecond();
 
     // ---- What it does now ----
 
@@ -74,9 +77,10 @@ public:
 
     // ---- Play and close ----
 
-    // Plays records in windows from this one on. In step each has the window of its channel,
-    // `closeAllInGroup` closes all others, and a stream filter other than 0 takes only records of that
-    // StreamKind. 1 when they will play, -1 when busy or there is nothing to play, -2 when none has a window.
+    // Plays records in windows from this one on. In step all cameras that have a window play from the
+    // beginning of the first record on, `closeAllInGroup` closes windows without one, and a stream filter
+    // other than 0 takes only records of that StreamKind. 1 when they will play, -1 when busy or there is
+    // nothing to play, -2 when none has a window.
     int PlaySelectedRecords(int firstWindow, const std::vector<ChosenRecord>& records, int closeAllInGroup,
                             int streamFilter);
     // From this time on; 0 is the record's beginning.
@@ -86,7 +90,7 @@ public:
     }
     // The slice preview has closed its players: what waited for that begins.
     void StartPendingPlay() { Continue(); }
-    // The records after or before those that play now: in the chosen window, or in all that play in step.
+    // The record after or before that of the chosen window; in step, where a group of the list begins.
     void PlayAdjacentRecords(int group, int next);
 
     // Also while it opens. The window stays empty, and so do all after CloseAllChannel.
@@ -159,7 +163,8 @@ private:
     // Closes what is in the way. The new records begin when that is done.
     void Play(PlayChoice choice, bool closesAll);
     void Open(PlayChoice choice, bool isUsersChoice);
-    void Close(int window, PlayWindow& state, bool goesOn);
+    void Close(int window, PlayWindow& state);
+    void Leave(int window, const PlayWindow& state);
     void Forget(int window);  // it has no player any more
     void ShowPlayState();
 
@@ -167,37 +172,44 @@ private:
     void Continue();
     void OpenWaiting();
     void GoOn();
-    void CloseEnded();
-    void CloseEndedGroup();
+    void GoOnInStep();
+    void EndInStep();
+    void GoToGroup(int step);
+    void JumpInStep();
     void PostSeeks();
 
     std::map<int, int> GetPlayingWindows() const;
 
     void ShowStarted(const std::map<int, int>& started);
-    void ShowTimes(int window, const PlayWindow& state);
+    void ShowTimes(int window, PlayWindow& state);
+    void TellIncomplete(const ChosenRecord& record);
+    void SetView(int window, PlayView& view, PlayView::Kind kind);
+    void Hold(PlayView& view) const;
+    PlayView Inherit(PlayView view) const;
     // The window whose player this is now, or null: events of older players come late.
     std::pair<const int, PlayWindow>* FindPlayer(PlayHandle player);
     void PostSpeed();
     void PostDirection(int forward);
 
-    int second_ = 0;
+    int second_ = 0, quarter_ = 0;
     PlayWindows windows_;
     int lastRequest_ = 0;
     PlayHandle newestPlayer_ = 0;
     PlayChoice waiting_;  // until its windows are empty and the slice preview has closed
     PendingAnswer waitingSince_;
-    CRecordChoice::Ended ended_;  // the next records come into their windows
+    bool isGoingBack_ = false;  // the user has chosen the previous record
     bool wasAtRest_ = true;
     bool isAppClosing_ = false;
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
 
-    bool isPaused_ = false;
+    bool isPaused_ = false, isBackward_ = false;
     int trace_ = 0;  // as the play logic was told
     float speed_ = 1;
     PendingAnswer speedAnswer_;
 
     bool isInStep_ = false;
     PlaySeek groupSeek_;
+    CRecordsInStep inStep_;
 
     CRecordChoice recordChoice_;
     CRecorderDisks disks_;

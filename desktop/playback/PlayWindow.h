@@ -52,6 +52,20 @@ struct PlaySeek {
     }
 };
 
+// What a window shows of its player. While another picture is awaited the last one stays for a second at
+// most, be it that of the record before.
+struct PlayView {
+    enum Kind { empty, loading, held, live };
+
+    Kind kind = empty;
+    int since = 0;             // quarters of a second: when it became that
+    std::uint32_t before = 0;  // the time of the picture that is held
+    bool isOthers = false;     // that one is of the record before
+    RENDER_VIDEOINFO newest;   // of this player, seen or not
+    bool isElsewhere = false;  // that isn't of the moment of all that play in step
+    bool hasMoved = false;     // there was another one since then
+};
+
 struct PlayWindow {
     enum class State { opening, playing, closing };
 
@@ -62,17 +76,19 @@ struct PlayWindow {
     State state = State::opening;
     PendingAnswer answer;       // to the play or the stop
     bool isUsersChoice = true;  // or it went on by itself
-    bool goesOn = false;        // with the next record, when it is closed
-    bool hasEnded = false;      // and waits for the end of a cut or a pause, or for others that play in step
-    bool isElsewhere = false;   // its record has no picture of their moment: the window is empty
-    RENDER_VIDEOINFO unseen;    // of its player meanwhile
+    bool hasEnded = false;      // and waits for the end of a cut or a pause, or for the next record
+    int ended = 0;              // quarters of a second: when it did
+    PlayView view;
     bool isIndexed = false;
+    bool hasRow = false;      // on the time line; that of the record before stays until then
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
     std::uint32_t shown = 0;  // the time of the newest picture
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }
+    // Neither pictures nor sound were there.
+    bool HadNothing() const { return hasEnded && shown == 0 && seek.position == 0; }
 };
 
 using PlayWindows = std::map<int, PlayWindow>;  // by their ids, without the empty ones

@@ -25,11 +25,16 @@ void CPlaybackPage::Create(void* parent, const std::shared_ptr<VEXO_MODULE::CPla
     windows_ = std::make_unique<CPlayWinManagerEventImp>(parent, *controller_, *slicePreview_, *watermark_,
                                                          *timeLine_, *this, settings);
     windows_->ShowTrace();
-    const auto tick = [](int, void* page) {
-        static_cast<CPlaybackPage*>(page)->controller_->OnSecond();
-        static_cast<CPlaybackPage*>(page)->startPreview_->OnSecond();
-    };
-    seconds_.Start(1000, tick, this);
+    seconds_.Start(
+        1000,
+        [](int, void* page) {
+            static_cast<CPlaybackPage*>(page)->controller_->OnSecond();
+            static_cast<CPlaybackPage*>(page)->startPreview_->OnSecond();
+        },
+        this);
+    quarters_.Start(
+        250, [](int, void* page) { static_cast<CPlaybackPage*>(page)->controller_->OnQuarterSecond(); },
+        this);
 }
 
 // ---- Records taken along as files ----

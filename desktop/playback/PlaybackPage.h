@@ -81,5 +81,5 @@ private:
     std::shared_ptr<CStartPreviewLogic> startPreview_;
     std::unique_ptr<CMainTimeLineEventImp> timeLine_;
     std::unique_ptr<CPlayWinManagerEventImp> windows_;
-    CKWTimer seconds_;
+    CKWTimer seconds_, quarters_;
 };

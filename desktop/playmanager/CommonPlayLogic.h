@@ -119,12 +119,14 @@ public:
     virtual void Task_DoDownload(PAGE_INDEX page) = 0;
     virtual void Task_StopDownload(PAGE_INDEX page) = 0;
 
-    // These two are called by the GUI thread directly and wait for nothing.
+    // These are called by the GUI thread directly and wait for nothing.
 
     // Nothing of this window is drawn any more, whatever else is still to be done.
     virtual void StopDisplay(int window) = 0;
     // -1 when the player is gone.
     virtual int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) = 0;
+    // The one that the window has now; 0 for none.
+    virtual PlayHandle GetPlayer(PAGE_INDEX page, int window) = 0;
 };
 
 // The one that plays, with the players and disks of this module.

@@ -304,3 +304,8 @@ int CPlayLogic::GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) {
     const auto on = Find(page);
     return on ? on->info.GetWindow(player) : -1;
 }
+
+PlayHandle CPlayLogic::GetPlayer(PAGE_INDEX page, int window) {
+    const auto on = Find(page);
+    return on ? on->info.GetHandle(window) : 0;
+}

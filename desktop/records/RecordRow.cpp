@@ -37,10 +37,21 @@ std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group) {
 
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const CKWDateTime& time) {
     constexpr std::size_t kMostWindows = 16;
+    constexpr std::uint32_t kOverlap = 2;  // seconds that both files of a change may hold
     std::vector<int> places;
-    for (std::size_t i = 0; i < rows.size() && places.size() < kMostWindows; ++i) {
+    for (std::size_t i = 0; i < rows.size(); ++i)
         if (rows[i].isStartKnown && rows[i].start <= time && time <= rows[i].end)
             places.push_back(static_cast<int>(i));
-    }
-    return places;
+    const auto isFollowed = [&](int place) {
+        const RecordRow& ending = rows[static_cast<std::size_t>(place)];
+        return std::ranges::any_of(places, [&](int other) {
+            const RecordRow& row = rows[static_cast<std::size_t>(other)];
+            return row.IsOfCamera(ending) && row.start > ending.start &&
+                   ending.end.ToTime() <= row.start.ToTime() + kOverlap;
+        });
+    };
+    std::vector<int> found;
+    for (auto place = places.begin(); place != places.end() && found.size() < kMostWindows; ++place)
+        if (!isFollowed(*place)) found.push_back(*place);
+    return found;
 }

@@ -33,6 +33,10 @@ struct RecordRow {
     std::uint64_t kibibytes = 0;
 
     bool IsOnRecorderDisk() const { return diskType >= 0; }
+    // Recorders number their cameras alike. The streams of one count as two: each has records of its own.
+    bool IsOfCamera(const RecordRow& other) const {
+        return channel == other.channel && recorder == other.recorder && streamKind == other.streamKind;
+    }
 
     // All 0 where there is none.
     KW_SOFT_BASE::CKWDateTime GetNotedStart() const {
@@ -57,5 +61,6 @@ std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
 // The places of a group's rows in the list; none when there is no such group.
 std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group);
 
-// The places of the rows that cover a moment: the first 16, as many as are played at once.
+// The places of the rows that cover a moment: the first 16, as many as are played at once. Where a camera has
+// just changed files, only the new one counts.
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const KW_SOFT_BASE::CKWDateTime& time);

@@ -45,13 +45,19 @@ public:
     int GroupPlay_IsAtMoment(CVexoModule& member) override {
         const std::uint32_t moment = GroupPlay_QueryGroupPlayingTime(), shown = TimeNear(moment, member);
         if (moment == 0 || shown == 0) return 1;  // nobody knows yet
+        // The group knows its members as they were up to a second of play before, and these may be a second
+        // apart. The rest is for threads that come late.
+        const auto isNear = [this](std::uint32_t time, std::uint32_t other, float seconds) {
+            constexpr float kLate = 0.25F;
+            const std::uint32_t distance = std::max(time, other) - std::min(time, other);
+            return static_cast<float>(distance) <= seconds + kLate * speed_;
+        };
         const std::uint32_t start = member.GetFileStartTime(), end = member.GetFileEndTime();
-        if (start <= end && end != 0 && (moment < start || moment > end)) return 0;
-        // Members may be a second apart, and the group knows them as they were a second of play before. The
-        // rest is for threads that come late.
-        constexpr float kInStep = 3, kLate = 0.25F;
-        const std::uint32_t distance = std::max(moment, shown) - std::min(moment, shown);
-        return static_cast<float>(distance) <= kInStep + kLate * speed_;
+        const bool hasTimes = start <= end && end != 0;
+        // A clock that was set back inside the record has shown other times, too.
+        const std::uint32_t nearest = std::clamp(moment, std::min(start, shown), std::max(end, shown));
+        if (hasTimes && !isNear(moment, nearest, 2)) return 0;
+        return isNear(moment, shown, 3);
     }
 
 private:

@@ -14,24 +14,8 @@ namespace {
 using World = PlaybackWorld;
 using Answers = ICommonPlayLogicRet;
 
-struct Case {
-    const char* name;
-    std::function<std::string(World&)> act;
-    std::string want;
-};
-
-void run(const std::vector<Case>& cases) {
-    for (const Case& c : cases) {
-        SCOPED_TRACE(c.name);
-        World world;
-        EXPECT_EQ(c.act(world), c.want);
-    }
-}
-
-std::string text(bool value) { return value ? "yes" : "no"; }
-
 TEST(PlaybackController, PlaysAndCloses) {
-    run({
+    RunCases({
         {"nothing chosen",
          [](World& w) {
              w.Play(0, {});
@@ -44,7 +28,7 @@ TEST(PlaybackController, PlaysAndCloses) {
              return w.page->notices + "; " + w.Requests();
          },
          "Records mismatch...; "},
-        {"waits for a close",
+        {"over another record",
          [](World& w) {
              w.Play(0, {0});
              w.Requests();
@@ -53,7 +37,7 @@ TEST(PlaybackController, PlaysAndCloses) {
              w.Settle();
              return before + "; " + w.Playing();
          },
-         "StopDisplay 0|Task_Stop 0; 0:5"},
+         "Task_Play 0 2; 0:5"},
         {"leaves other windows, but not the chosen record in another one",
          [](World& w) {
              w.Play(0, {0, 1, 2, 3});
@@ -66,15 +50,15 @@ TEST(PlaybackController, PlaysAndCloses) {
              w.Play(0, {0});
              w.Requests();
              w.Play(0, {0});
-             return w.Requests().substr(0, 39);
+             return w.Requests().substr(0, 13);
          },
-         "StopDisplay 0|Task_Stop 0|Task_Play 0 2"},
+         "Task_Play 0 2"},
         {"closes a window that still opens",
          [](World& w) {
              w.Choose(0, {0});
              w.controller->CloseChannel(0);
              w.Settle();
-             return w.Playing() + text(w.controller->IsAtRest());
+             return w.Playing() + YesOrNo(w.controller->IsAtRest());
          },
          "yes"},
         {"closes all others while one is closing",
@@ -109,10 +93,30 @@ TEST(PlaybackController, PlaysAndCloses) {
              w.Play(0, {1});
              const bool alone = w.page->isPlayShown;
              w.Play(0, {0, 1});
-             return w.page->notices + ";" + text(alone) + text(w.page->isPlayShown) + w.Playing();
+             return w.page->notices + ";" + YesOrNo(alone) + YesOrNo(w.page->isPlayShown) + w.Playing();
          },
          "Failed to open the record!Please check the disk...|"
          "Failed to open the record!Please check the disk...;noyes0:0"},
+        {"empty records are told and passed, in the direction that was chosen",
+         [](World& w) {
+             w.logic->fails = [](const std::wstring& path) {
+                 return path == L"disk/8" || path == L"disk/12";
+             };
+             for (const std::size_t row : {8, 12}) w.page->rows[row].kibibytes = 0;
+             w.Play(0, {4});
+             std::string playing;
+             for (const int next : {1, 0}) {
+                 w.controller->PlayAdjacentRecords(0, next);
+                 w.Settle();
+                 playing += w.Playing() + " ";
+             }
+             w.Tell(0, &Answers::OnPlayPositionChanged, 2100u);
+             w.End(0);
+             w.Settle();
+             return playing + w.Playing() + w.page->notices;
+         },
+         "0:16 0:4 0:16Incomplete records:\n8|Incomplete records:\n12\n8|Incomplete records:\n12|"
+         "Incomplete records:\n8\n12|Incomplete records:\n8\n12|Incomplete records:\n12\n8"},
         {"next and previous, without those that play",
          [](World& w) {
              w.page->focus = 1;
@@ -129,17 +133,17 @@ TEST(PlaybackController, PlaysAndCloses) {
              return w.Playing() + ";" + w.page->notices;
          },
          "0:0 1:1 2:2;No record is playing in this subWindow...|Already the first one..."},
-        {"from a time, at once, and only in its window",
+        {"from a time, and only in its window",
          [](World& w) {
              w.Play(1, {1});
              w.Requests();
              w.controller->PlayRecordFromTime(0, ChooseRecord(w.page->rows, 0), 500);
+             const std::string asked = w.Requests();
              w.Settle();
-             const std::string all = w.Requests();
-             w.Tell(0, &Answers::OnFileRefFinished, 0);
-             return all.substr(0, all.find("|Task_OpenAudio")) + "; " + w.Requests();
+             w.Play(0, {0});
+             return asked + "; " + std::to_string(w.logic->players.at(0).startAt);
          },
-         "Task_PlayFrom 0 500|Task_Play 0 2|Task_CloseAudio 1; "},
+         "Task_PlayFrom 0 500|Task_Play 0 2; 0"},
         {"waits for the slice preview, too",
          [](World& w) {
              w.page->hasSlices = true;
@@ -150,7 +154,7 @@ TEST(PlaybackController, PlaysAndCloses) {
              w.page->hasSlices = false;
              w.controller->StartPendingPlay();
              w.Settle();
-             return text(busy) + before + ";" + w.Playing();
+             return YesOrNo(busy) + before + ";" + w.Playing();
          },
          "yes;0:0"},
         {"which a close calls off",
@@ -161,14 +165,14 @@ TEST(PlaybackController, PlaysAndCloses) {
              w.page->hasSlices = false;
              w.controller->StartPendingPlay();
              w.Settle();
-             return w.Playing() + text(w.controller->IsAtRest());
+             return w.Playing() + YesOrNo(w.controller->IsAtRest());
          },
          "yes"},
     });
 }
 
 TEST(PlaybackController, GoesOnWithTheNextRecord) {
-    run({
+    RunCases({
         {"in each window whose record ended, not in a closed one",
          [](World& w) {
              w.Play(0, {0, 1, 2, 3});
@@ -180,15 +184,28 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              return w.Playing();
          },
          "0:4 1:1 2:6"},
-        {"alone through the list",
+        {"alone with its camera, and behind the last of that through the list",
          [](World& w) {
+             w.Play(0, {16});
+             std::string playing;
+             for (int i = 0; i < 2; ++i) {
+                 w.End(0);
+                 w.Settle();
+                 playing += w.Playing() + " ";
+             }
+             return playing;
+         },
+         "0:20 0:21 "},
+        {"with the camera of the same recorder",
+         [](World& w) {
+             w.page->rows[4].recorder = L"B";
              w.Play(0, {0});
              w.End(0);
              w.Settle();
              return w.Playing();
          },
-         "0:1"},
-        {"side by side through the list, too, when each camera has one record",
+         "0:8"},
+        {"side by side not with other cameras",
          [](World& w) {
              for (std::size_t i = 0; i < w.page->rows.size(); ++i)
                  w.page->rows[i].channel = static_cast<int>(i) + 1;
@@ -197,7 +214,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.Settle();
              return w.Playing();
          },
-         "0:3 1:4 2:5"},
+         ""},
         {"not behind the last one of a camera",
          [](World& w) {
              w.Play(0, {20, 21, 22, 23});
@@ -216,7 +233,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.Settle();
              return w.Playing();
          },
-         "0:1"},
+         "0:4"},
         {"not when it was just closed by the user",
          [](World& w) {
              w.Play(0, {0});
@@ -282,7 +299,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.page->isReverse = true;
              w.End(0);
              w.Settle();
-             return w.Playing() + text(w.page->isPlayShown);
+             return w.Playing() + YesOrNo(w.page->isPlayShown);
          },
          "no"},
         {"not beside other work, and says nothing",
@@ -321,7 +338,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.Settle();
              return std::to_string(w.page->focus) + ";" + w.Requests();
          },
-         "0;StopDisplay 1|Task_Stop 1|Task_Play 1 2"},
+         "0;Task_Play 1 2"},
         {"but the chosen window is heard again",
          [](World& w) {
              w.Play(0, {0, 1});
@@ -330,7 +347,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.Settle();
              return w.Requests();
          },
-         "StopDisplay 1|Task_Stop 1|Task_Play 1 2|Task_OpenAudio 1"},
+         "Task_Play 1 2|Task_OpenAudio 1"},
         {"what begins after a pause stands, too",
          [](World& w) {
              w.Play(0, {0, 1});
@@ -340,9 +357,9 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              w.controller->Pause(1);
              w.Requests();
              w.Settle();
-             return w.Requests() + text(w.page->isPlayShown);
+             return w.Requests() + YesOrNo(w.page->isPlayShown);
          },
-         "Task_Play 1 2|Task_Pause 1no"},
+         "Task_Pause 1no"},
     });
 
     // Four cameras change files in the same second: one after the other, or at once with their stops answered
@@ -372,7 +389,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
 }
 
 TEST(PlaybackController, SteersWhatPlays) {
-    run({
+    RunCases({
         {"the newest seek follows the answer",
          [](World& w) {
              w.Play(0, {0});
@@ -442,7 +459,7 @@ TEST(PlaybackController, SteersWhatPlays) {
              w.Settle();
              w.Requests();
              w.controller->Pause(0);
-             return text(changing) + text(w.controller->IsSpeedChanging()) + w.Requests();
+             return YesOrNo(changing) + YesOrNo(w.controller->IsSpeedChanging()) + w.Requests();
          },
          "yesnoTask_SetPlaySpeed 4|Task_Pause 0"},
         {"wrong times change nothing",
@@ -464,7 +481,7 @@ TEST(PlaybackController, SteersWhatPlays) {
                  w.Times(0, 0, 60);
                  w.Settle();
              } while (today != KW_SOFT_BASE::GetTodayStartTime());
-             return text(w.page->times[0] == std::to_string(today) + "-" + std::to_string(today + 60));
+             return YesOrNo(w.page->times[0] == std::to_string(today) + "-" + std::to_string(today + 60));
          },
          "yes"},
         {"a lost disk empties the browser, and the record ends",
@@ -491,13 +508,13 @@ TEST(PlaybackController, SteersWhatPlays) {
                  row.start = {2024, 3, 15, 9, 0, 0};
                  row.isEndKnown = false;
              }
-             w.Play(0, {4});
+             w.Play(0, {20});
              for (int i = 0; i < 2; ++i) {
                  w.Tell(0, &Answers::OnRecordIncomplete);
                  w.End(0);
                  w.Settle();
              }
-             return std::to_string(w.controller->GetRecordChoice().IsRecordPlaying(6)) + w.page->notices;
+             return std::to_string(w.controller->GetRecordChoice().IsRecordPlaying(22)) + w.page->notices;
          },
          "1Incomplete records:\nChannel 1, 2024-03-15 09:00:00|"
          "Incomplete records:\nChannel 2, 2024-03-15 09:00:00\nChannel 1, 2024-03-15 09:00:00"},
@@ -506,8 +523,8 @@ TEST(PlaybackController, SteersWhatPlays) {
              std::string seen;
              const auto press = [&] {
                  w.controller->GetTakeAlong().SelectCutTimeRange();
-                 seen +=
-                     std::to_string(w.controller->GetTakeAlong().GetCutState()) + text(w.page->areMarksShown);
+                 seen += std::to_string(w.controller->GetTakeAlong().GetCutState()) +
+                         YesOrNo(w.page->areMarksShown);
              };
              press();
              w.Play(0, {0});
@@ -537,8 +554,8 @@ TEST(PlaybackController, SteersWhatPlays) {
         {"there is nothing to cut",
          [](World& w) {
              w.controller->GetTakeAlong().CutRecord(1);
-             return std::to_string(w.controller->GetTakeAlong().GetCutState()) + text(w.page->areMarksShown) +
-                    w.page->notices;
+             return std::to_string(w.controller->GetTakeAlong().GetCutState()) +
+                    YesOrNo(w.page->areMarksShown) + w.page->notices;
          },
          "1noNo record played..."},
         {"a cut runs",
@@ -552,181 +569,6 @@ TEST(PlaybackController, SteersWhatPlays) {
     });
 }
 
-TEST(PlaybackController, PlaysInStep) {
-    const auto playGroup = [](World& w) {
-        w.controller->SetSynPlay(1);
-        w.Play(0, {0, 1, 2, 3});
-        w.Requests();
-    };
-    run({
-        {"each channel in its window",
-         [](World& w) {
-             w.settings.windowChannels[4] = {L"4", L"9", L"2", L"1"};
-             w.controller->SetSynPlay(1);
-             w.Play(0, {0, 1, 2, 3});
-             return w.Playing() + " of " + std::to_string(w.page->windowCount);
-         },
-         "0:3 2:1 3:0 of 4"},
-        {"too few channels in the settings",
-         [](World& w) {
-             w.settings.windowNum = L"9";
-             w.settings.windowChannels[9].assign(8, L"1");
-             w.controller->SetSynPlay(1);
-             w.Play(0, {0});
-             return w.Playing() + w.page->notices;
-         },
-         "Layout config error...|Layout config mismatched..."},
-        {"nothing was recorded at a moment",
-         [](World& w) {
-             w.controller->SetSynPlay(1);
-             w.Play(0, {});
-             return w.Playing() + w.page->notices;
-         },
-         "No record found!"},
-        {"turned on, all are closed and nothing follows",
-         [](World& w) {
-             w.Play(0, {0, 1});
-             w.End(0);
-             w.loops.RunAll();
-             w.controller->SetSynPlay(1);
-             w.Settle();
-             return w.Playing();
-         },
-         ""},
-        {"turned off without players",
-         [](World& w) {
-             w.controller->SetSynPlay(0);
-             return w.Requests();
-         },
-         "Task_GroupSyn 0 0"},
-        {"the group is there before its direction and speed",
-         [](World& w) {
-             w.controller->SetSynPlay(1);
-             w.Choose(0, {0, 1});
-             w.loops.RunAll();
-             w.Requests();
-             w.Settle();
-             return w.Requests();
-         },
-         "Task_CloseAudio 0|Task_OpenAudio 1|Task_GroupSyn 2 1|Task_GroupPlayDirection 1|Task_GroupPlaySpeed "
-         "1"},
-        {"a seek leaves it paused",
-         [&](World& w) {
-             playGroup(w);
-             w.controller->Pause(1);
-             w.controller->Seek(2, 700);
-             w.controller->OneStepPlay(1);
-             return w.Requests() + "; " + w.page->notices;
-         },
-         "Task_GroupPause 1|Task_GroupSeek 700|Task_GroupPause 1; "
-         "Can not step play while synchronous playing!"},
-        {"one common position",
-         [&](World& w) {
-             playGroup(w);
-             w.logic->Post(&Answers::OnPlayPositionChanged, -1, 250u, PlayHandle{0});
-             w.Settle();
-             return std::to_string(w.page->places[-1]);
-         },
-         "250"},
-        {"a record without a picture of the moment leaves its window empty",
-         [&](World& w) {
-             playGroup(w);
-             w.page->pictures.clear();
-             std::string seen;
-             for (const int isShown : {0, 1}) {
-                 w.Tell(2, &Answers::OnMomentChanged, isShown);
-                 w.logic->Post(&Answers::OnDDRenderSubWinExFE, w.Player(2), RENDER_VIDEOINFO{},
-                               std::shared_ptr<void>(), RENDER_VIDEOINFO{});
-                 w.Settle();
-                 seen += text(w.page->videos.contains(2)) + text(w.page->pictures.contains(2)) + " ";
-             }
-             return seen + std::to_string(w.page->videos.size());
-         },
-         "nono yesyes 4"},
-        {"from one moment on, once all can go there",
-         [&](World& w) {
-             w.controller->SetSynPlay(1);
-             auto records = ChooseRecords(w.page->rows, {0, 1});
-             for (ChosenRecord& record : records) record.startAt = 500;
-             w.controller->PlaySelectedRecords(0, records, 1, 0);
-             w.Settle();
-             w.Requests();
-             w.Tell(1, &Answers::OnFileRefFinished, 0);
-             const std::string before = w.Requests();
-             w.Times(0, 100, 900);
-             return before + ";" + w.Requests();
-         },
-         ";Task_GroupSeek 500"},
-        {"turned off, windows whose record had ended go on",
-         [&](World& w) {
-             playGroup(w);
-             for (int i = 0; i < 4; ++i) w.Times(i, 100, i == 1 ? 300 : 200);
-             w.End(0);
-             w.Settle();
-             w.controller->SetSynPlay(0);
-             w.Settle();
-             return w.Playing();
-         },
-         "0:4 1:1 2:2 3:3"},
-        {"the next group follows the record that ends last, also behind a close",
-         [&](World& w) {
-             playGroup(w);
-             for (int i = 0; i < 4; ++i) w.Times(i, 100, i == 1 ? 300 : 200);
-             w.End(0);
-             w.Settle();
-             const std::string before = w.Playing();
-             w.controller->CloseChannel(2);
-             w.End(1);
-             w.Settle();
-             return before + "; " + w.Playing();
-         },
-         "0:0 1:1 2:2 3:3; 0:4 1:5 2:6 3:7"},
-        {"backward it ends with the record that begins first",
-         [&](World& w) {
-             playGroup(w);
-             for (int i = 0; i < 3; ++i) w.Times(i, i == 1 ? 100 : 150, 300);
-             w.page->isReverse = true;
-             w.End(0);
-             w.Settle();
-             const std::string before = w.Playing();
-             w.End(1);
-             w.Settle();
-             return before + "; " + w.Playing();
-         },
-         "0:0 1:1 2:2 3:3; "},
-        {"the same kind of stream goes on",
-         [](World& w) {
-             for (std::size_t i = 0; i < w.page->rows.size(); ++i) {
-                 w.page->rows[i].channel = static_cast<int>(i) % 2 + 1;
-                 w.page->rows[i].streamKind = i % 4 < 2 ? StreamKind::Main : StreamKind::Extra;
-             }
-             w.controller->SetSynPlay(1);
-             w.Play(0, {0, 1, 2, 3});
-             std::string playing = w.Playing();
-             for (int i = 0; i < 2; ++i) w.Times(i, 100, 200 + i);
-             w.End(1);
-             w.Settle();
-             playing += "; " + w.Playing();
-             w.controller->PlayAdjacentRecords(1, 1);
-             w.Settle();
-             return playing + "; " + w.Playing();
-         },
-         "0:0 1:1; 0:4 1:5; 0:8 1:9"},
-        {"groups back and forth",
-         [&](World& w) {
-             playGroup(w);
-             w.controller->PlayAdjacentRecords(1, 1);
-             w.Settle();
-             const std::string next = w.Playing();
-             w.controller->PlayAdjacentRecords(1, 0);
-             w.Settle();
-             w.controller->PlayAdjacentRecords(1, 0);
-             return next + ";" + w.Playing() + ";" + w.page->notices;
-         },
-         "0:4 1:5 2:6 3:7;0:0 1:1 2:2 3:3;Already the first one..."},
-    });
-}
-
 TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
     using Controller = CPlayManagerUILogic;
     const auto count = [](World& w, CRecorderDisks::CountTarget target) {
@@ -734,7 +576,7 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
         w.Settle();
     };
     const auto told = [](World& w) { return std::exchange(w.page->disks, "") + w.page->notices; };
-    run({
+    RunCases({
         {"for the browser",
          [&](World& w) {
              w.logic->disks.disks.resize(2);
@@ -803,7 +645,7 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              w.loops.RunAll();
              const bool isBusy = w.controller->CheckBusy() == Controller::BUSY_SEARCHING;
              w.Settle();
-             return text(isBusy) + text(w.controller->CheckBusy() == Controller::BUSY_NONE) + told(w);
+             return YesOrNo(isBusy) + YesOrNo(w.controller->CheckBusy() == Controller::BUSY_NONE) + told(w);
          },
          "yesyesbrowser 1|records 3 2|Searching record now, wait please..."},
         {"only what was read is called empty",

@@ -130,9 +130,7 @@ TEST_F(PlaybackPage, PlayBarSteersWhatPlays) {
         {"Play", "Task_SetPlaySpeed 1|Task_Pause 0|Task_SetPlayDirection 1"},
         {"Mute", "Task_MutePlay 1 1"},
         {"Unmute", "Task_MutePlay 0 1"},
-        {"Next Group",
-         "StopDisplay 1|Task_Stop 1|Task_Play 1 2|Task_OpenAudio 1|Task_SetPlayDirection "
-         "1|Task_SetPlaySpeed 1"},
+        {"Next Group", "Task_Play 1 2|Task_OpenAudio 1|Task_SetPlayDirection 1|Task_SetPlaySpeed 1"},
         {"Close", "StopDisplay 0|StopDisplay 1|Task_Stop 0|Task_Stop 1"},
     };
     for (const auto& [name, wanted] : presses) EXPECT_EQ(press(name), wanted) << name;

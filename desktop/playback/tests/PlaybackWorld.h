@@ -1,5 +1,7 @@
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <QLoggingCategory>
 #include <functional>
 #include <map>
@@ -26,9 +28,10 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
     int windowCount = 16, focus = 0;
     float sliderSpeed = 1;
 
-    std::set<int> highlights, videos, pictures;
-    std::map<int, std::string> times;     // "100-200" by windows
-    std::map<int, std::uint32_t> places;  // of the handles on the time line
+    std::set<int> highlights, videos;
+    std::map<int, std::uint32_t> pictures;  // the newest of each window, by its time
+    std::map<int, std::string> times;       // "100-200" by windows
+    std::map<int, std::uint32_t> places;    // of the handles on the time line
     bool isPlayShown = false, areMarksShown = false, isCutMenuShown = false;
     std::string notices;
     std::string disks;    // what was told of them
@@ -87,9 +90,18 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
         const int old = std::exchange(focus, window);
         if (const auto each = controller.lock()) each->ChangeAudio(window, old);
     }
-    void SetWindowVideo(int window, bool on) override { Set(videos, window, on); }
-    void ShowPicture(int window, const RENDER_VIDEOINFO&, const RENDER_VIDEOINFO&) override {
-        pictures.insert(window);
+    void SetWindowVideo(int window, bool on) override {
+        Set(videos, window, on);
+        pictures.erase(window);
+    }
+    void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO&) override {
+        pictures[window] = picture.time;
+    }
+    // "700" for the picture of that time, "loading" or "empty".
+    std::string GetLook(int window) const {
+        if (!videos.contains(window)) return "empty";
+        const auto found = pictures.find(window);
+        return found == pictures.end() ? "loading" : std::to_string(found->second);
     }
     void RemoveFisheyeRegion(int window) override { regions += std::to_string(window) + " "; }
     void SelectLayoutForCount(int count, bool force) override {
@@ -154,6 +166,9 @@ struct PlaybackWorld {
             RecordRow row;
             row.channel = i % kCameras + 1;
             row.group = i / kCameras;
+            row.kibibytes = 1000;
+            row.start = KW_SOFT_BASE::CKWDateTime::FromTime(1000 * static_cast<unsigned>(row.group + 1));
+            row.end = KW_SOFT_BASE::CKWDateTime::FromTime(1000 * static_cast<unsigned>(row.group + 2));
             row.location = std::make_shared<std::wstring>(folder + std::to_wstring(i));
             rows.push_back(row);
         }
@@ -184,7 +199,10 @@ struct PlaybackWorld {
         }
     }
     void Seconds(int count) {
-        for (; count > 0; --count) controller->OnSecond();
+        for (; count > 0; --count) {
+            for (int quarter = 0; quarter < 4; ++quarter) controller->OnQuarterSecond();
+            controller->OnSecond();
+        }
     }
     // What a double click does, before anything has moved.
     void Choose(int firstWindow, const std::vector<int>& rows, int closeAllInGroup = 1) {
@@ -198,6 +216,12 @@ struct PlaybackWorld {
     template <typename Method, typename... Arguments>
     void Tell(int window, Method event, Arguments... arguments) {
         logic->Post(event, window, arguments..., Player(window));
+    }
+    void Picture(int window, std::uint32_t time) {
+        RENDER_VIDEOINFO picture{.memory = std::make_shared<std::uint8_t>(), .picture = {}};
+        picture.time = time;
+        logic->Post(&ICommonPlayLogicRet::OnDDRenderSubWinExFE, Player(window), picture,
+                    std::shared_ptr<void>(), RENDER_VIDEOINFO{});
     }
     void End(int window) { Tell(window, &ICommonPlayLogicRet::OnFileEnd); }
     void Times(int window, std::uint32_t start, std::uint32_t end) {
@@ -219,3 +243,20 @@ struct PlaybackWorld {
     std::shared_ptr<TestPage> page = std::make_shared<TestPage>();
     std::shared_ptr<CPlayManagerUILogic> controller;
 };
+
+// A table of these: what users do, and what they see.
+struct PlaybackCase {
+    const char* name;
+    std::function<std::string(PlaybackWorld&)> act;
+    std::string want;
+};
+
+inline void RunCases(const std::vector<PlaybackCase>& cases) {
+    for (const PlaybackCase& c : cases) {
+        SCOPED_TRACE(c.name);
+        PlaybackWorld world;
+        EXPECT_EQ(c.act(world), c.want);
+    }
+}
+
+inline std::string YesOrNo(bool value) { return value ? "yes" : "no"; }

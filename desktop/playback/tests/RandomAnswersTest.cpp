@@ -155,6 +155,11 @@ void expectTruth(PlaybackWorld& world) {
     world.page->hasSlices = false;
     world.controller->StartPendingPlay();
     world.Settle();
+    // What had ended is gone a second later, and each window shows its player.
+    for (int quarter = 0; quarter < 8; ++quarter) {
+        world.controller->OnQuarterSecond();
+        world.Settle();
+    }
     // Players have always told their times by then.
     std::set<int> playing, rows;
     for (const auto& [window, player] : world.logic->players) {
@@ -223,6 +228,7 @@ TEST(PlaybackRandomAnswers, ComesToRestWhateverTheyDo) {
         world.ReplaceRows(L"disk/");
         for (int window = 0; window < 4; ++window) world.Play(window, {window + 8});
         EXPECT_EQ(world.Playing(), "0:8 1:9 2:10 3:11");
+        world.Seconds(1);
         EXPECT_EQ(world.page->videos, (std::set{0, 1, 2, 3}));
 
         world.page->rests = 0;

@@ -251,7 +251,7 @@ TEST_F(TakeAlong, MarksGoOnWithTheRecords) {
         world.Settle();
         world.controller->GetTakeAlong().CutRecord(0);
         const std::string exports = Exports(world);
-        const std::string wanted = " disk/1 " + std::to_string(cut.first) + " " + std::to_string(cut.second);
+        const std::string wanted = " disk/4 " + std::to_string(cut.first) + " " + std::to_string(cut.second);
         EXPECT_NE(exports.find(wanted), exports.npos) << exports;
     }
 }

@@ -269,8 +269,10 @@ TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
     const std::filesystem::path cut = std::filesystem::directory_iterator(folder / "cuts")->path();
     page->rows.emplace_back().location = std::make_shared<std::wstring>(cut.wstring());
     play({1});
-    runUntil(
-        [this] { return page->GetController().GetRecordChoice().IsRecordPlaying(1) && number(kFirst) > 0; });
+    // The last picture of the whole record stays until the cut shows its first one.
+    runUntil([this] {
+        return page->GetController().GetRecordChoice().IsRecordPlaying(1) && number(kFirst) > 25 * kFrom / 2;
+    });
     EXPECT_NEAR(number(kFirst), 25 * (kFrom + kTo) / 2, 25 * (kTo - kFrom + 4) / 2);
 }
 

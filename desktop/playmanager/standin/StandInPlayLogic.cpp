@@ -43,10 +43,11 @@ void CStandInPlayLogic::Task_Play(PAGE_INDEX, std::map<int, int> windows, std::v
     for (const auto& [window, value] : windows) {
         Note("Task_Play", window, value);
         players.erase(window);
+        const auto start = starts_.extract(window);
         if (path == paths.end() || fails(*path)) {
             failed.emplace(window, value);
         } else {
-            players[window] = {++lastHandle_, *path};
+            players[window] = {++lastHandle_, *path, start ? start.mapped() : 0};
             playing.emplace(window, value);
         }
         if (path != paths.end()) ++path;
@@ -57,6 +58,7 @@ void CStandInPlayLogic::Task_Play(PAGE_INDEX, std::map<int, int> windows, std::v
 
 void CStandInPlayLogic::Task_PlayFrom(PAGE_INDEX, int window, std::uint32_t time) {
     Note("Task_PlayFrom", window, time);
+    starts_[window] = time;
 }
 
 void CStandInPlayLogic::Task_Stop(PAGE_INDEX, int window) {
@@ -193,4 +195,9 @@ int CStandInPlayLogic::GetWinIDByHandle(PAGE_INDEX, PlayHandle player) {
         if (each.handle == player) return window;
     }
     return -1;
+}
+
+PlayHandle CStandInPlayLogic::GetPlayer(PAGE_INDEX, int window) {
+    const auto found = players.find(window);
+    return found == players.end() ? 0 : found->second.handle;
 }

@@ -17,6 +17,7 @@ public:
     struct Player {
         PlayHandle handle;
         std::wstring path;
+        std::uint32_t startAt;  // 0: at its beginning
     };
     struct Answer {
         std::string name;  // "Task_Stop_Ret"
@@ -87,6 +88,7 @@ public:
     void Task_StopDownload(PAGE_INDEX page) override;
     void StopDisplay(int window) override;
     int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) override;
+    PlayHandle GetPlayer(PAGE_INDEX page, int window) override;
 
 private:
     template <typename... Values>
@@ -96,4 +98,5 @@ private:
 
     std::weak_ptr<ICommonPlayLogicRet> listener_;
     PlayHandle lastHandle_ = 0;
+    std::map<int, std::uint32_t> starts_;  // of the next players, by their windows
 };

@@ -112,11 +112,11 @@ TEST(DiskRecordList, FindsTheRowsOfAGroupAndOfAMoment) {
     EXPECT_TRUE(GetGroupRows(rows, 2).empty());
     EXPECT_TRUE(GetGroupRows(rows, -1).empty());
 
-    const auto covering =
-        GetRecordsAtTime(rows, {2024, 3, 15, 0, 1, 0});  // the last second of 20, the first of one
+    // The last second of 20, the first of one: that camera has just changed files.
+    const auto covering = GetRecordsAtTime(rows, {2024, 3, 15, 0, 1, 0});
     ASSERT_EQ(covering.size(), 16u);
-    EXPECT_EQ(covering.front(), 0);
-    EXPECT_EQ(covering.back(), 15);
+    EXPECT_EQ(covering.front(), 1);
+    EXPECT_EQ(covering.back(), 16);
     EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 1, 1}), std::vector{20});
     EXPECT_TRUE(GetRecordsAtTime(rows, {2024, 3, 14, 23, 59, 59}).empty());
 }
@@ -145,6 +145,35 @@ TEST(DiskRecordList, KeepsRecordsWithoutTheirTimes) {
     EXPECT_EQ(kept.size(), 4u);
     FilterRecords(kept, {.begin = {2024, 3, 15, 1, 30, 0}, .end = {2024, 3, 15, 1, 40, 0}});
     EXPECT_EQ(order(kept), "2@0/0 1@3600/1 ");
+}
+
+// Both hours of a night in which the clock was set back, and no record that is just over.
+TEST(DiskRecordList, FindsAllThatACameraRecordedAtAMoment) {
+    std::vector<_FILE_INFO> records{record(1, 0), record(1, 58), record(2, 10), record(2, 10), record(2, 40)};
+    records[3].firstCluster = 18;
+    const auto rows = rowsOf(records);
+    EXPECT_EQ(order(rows), "1@0/0 2@10/1 2@10/1 2@40/2 1@58/3 ");
+    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 0, 57}), (std::vector{0, 1, 2, 3}));
+    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 0, 59}), (std::vector{1, 2, 3, 4}));
+}
+
+TEST(DiskRecordList, TellsRecordersApart) {
+    const testkit::TempFolder folder;
+    for (const char* name :
+         {"A_ch1_20230101120000_00000000000000.zav", "A_ch1_20230101150000_20230101160000.zav",
+          "B_ch1_20230101120000_20230101130000.zav", "B_ch1_20230101130000_20230101140000.zav"})
+        std::ofstream(folder / name) << "x";
+    CDiskRecordList list;
+    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring()).error, 0);
+    const auto rows = list.BuildRows();
+    ASSERT_EQ(rows.size(), 4u);
+    for (const RecordRow& row : rows) {
+        const bool isOfA = row.GetPath().find(L"/A_") != std::wstring::npos;
+        EXPECT_EQ(row.IsOfCamera(rows.back()), isOfA);
+        if (!row.isEndKnown) {
+            EXPECT_EQ(row.end, rows.back().start) << "the next one of its own camera";
+        }
+    }
 }
 
 // In the night in which clocks are set back, the hour after 02:00 comes twice.

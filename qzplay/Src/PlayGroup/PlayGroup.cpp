@@ -25,6 +25,7 @@ constexpr std::chrono::duration<float> kPeriod{1};  // between two passes, at sp
 constexpr std::int64_t kFar = 2;                    // seconds that no member may be ahead, at speed 1
 constexpr double kLate = 0.2, kNear = 0.05;         // s by which threads may be late, and always are
 constexpr double kSlower = 0.8, kFaster = 1.2;
+constexpr std::int64_t kSetBack = 60;  // seconds: more than that only clocks go back
 
 // The graph of an open port. No other thread closes the port as long as its mutex is held.
 std::shared_ptr<IPlayGraph> GraphOf(int port) {
@@ -75,7 +76,7 @@ int CPlayGroup::DelPlayGraph(int port) {
     const std::lock_guard lock(mutex_);
     ForEachMember([this, port](Member& member, CPlayGraph& graph) {
         if (member.port != port || isPaused_) return;
-        member.look = LookAt(graph);
+        member.look = LookAt(member, graph);
         Run(member, graph);
     });
     const auto member = Find(port);
@@ -133,7 +134,7 @@ int CPlayGroup::Step() {
     std::uint32_t slowest = UINT32_MAX;
     ForEachMember([&](Member& member, CPlayGraph& graph) {
         graph.Get<CPlayPosition>().Pause(1);
-        member.look = LookAt(graph);
+        member.look = LookAt(member, graph);
         if (!member.waits && TakesPart(member)) slowest = std::min(slowest, member.look.time);
     });
     ForEachMember([&](const Member& member, CPlayGraph& graph) {
@@ -147,7 +148,7 @@ int CPlayGroup::Seek(const VEXO_TIME* time) {
     const std::uint32_t base = time ? SecondsOf(*time) : 0;
     if (base == 0) return failWith(VEXO_ERROR_ARGUMENT, -1);
     const std::lock_guard lock(mutex_);
-    ForEachMember([this](Member& member, CPlayGraph& graph) { member.look = LookAt(graph); });
+    ForEachMember([this](Member& member, CPlayGraph& graph) { member.look = LookAt(member, graph); });
     const auto canFollow = [](const Member& member) { return !member.look.isFile || member.look.first != 0; };
     if (std::ranges::none_of(members_, canFollow)) return failWith(VEXO_ERROR_POSITION, -1);
     isPaused_ = false;
@@ -205,14 +206,22 @@ void CPlayGroup::SyncLoop(const std::stop_token& stop) {
 
 // In a paused group only those are moved that aren't where the group is.
 void CPlayGroup::Sync() {
-    ForEachMember([this](Member& member, CPlayGraph& graph) { member.look = LookAt(graph); });
+    ForEachMember([this](Member& member, CPlayGraph& graph) { member.look = LookAt(member, graph); });
+    const std::uint32_t before = lastBaseTime_;
     if (const std::uint32_t base = ChooseBaseTime()) lastBaseTime_ = base;
-    ForEachMember([this](Member& member, CPlayGraph& graph) {
-        if (!isPaused_ || !member.isPlaced) Follow(member, graph);
+    // A recorder sets its clock back in the middle of all its records. Those that haven't come there yet must
+    // not wait until the others have seen that hour once more.
+    const bool isSetBack = before != 0 && Lead(lastBaseTime_, before) < -kSetBack;
+    ForEachMember([&](Member& member, CPlayGraph& graph) {
+        const bool isNearIt = isSetBack && std::abs(Lead(member.look.time, before)) <= kFar;
+        if (isNearIt && !isPaused_ && member.isPlaced)
+            Run(member, graph);
+        else if (!isPaused_ || !member.isPlaced)
+            Follow(member, graph);
     });
 }
 
-CPlayGroup::Look CPlayGroup::LookAt(CPlayGraph& graph) const {
+CPlayGroup::Look CPlayGroup::LookAt(const Member& member, CPlayGraph& graph) const {
     const bool isSeeking = graph.Get<CPlayPosition>().IsSeeking();  // first: it may be shown meanwhile
     CPlayInfo::TimeInfo info;
     graph.Get<CPlayInfo>().GetTimeInfo(&info);
@@ -224,6 +233,13 @@ CPlayGroup::Look CPlayGroup::LookAt(CPlayGraph& graph) const {
               .isPaused = info.isPaused,
               .isAtEnd = info.isAtEnd,
               .isSeekable = info.first != 0 || graph.Get<CFileStreamSource>().IsIndexReady() != 0};
+    // Where the clock was set back inside a record, it has shown times that don't lie between those of its
+    // ends.
+    if (look.first != 0 && look.time != 0) {
+        const Look& before = member.look;
+        look.first = std::min({look.first, look.time, before.first != 0 ? before.first : look.first});
+        look.last = std::max({look.last, look.time, before.last});
+    }
     // Where play shows key frames alone each of them stands for seconds.
     const int passed = graph.Get<CPlayMethod>().GetTimeInPicture() / 1000;
     if (look.time != 0 && !look.isAtEnd)

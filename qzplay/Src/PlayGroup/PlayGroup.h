@@ -82,7 +82,7 @@ private:
 
     void SyncLoop(const std::stop_token& stop);
     void Sync();
-    Look LookAt(CPlayGraph& graph) const;
+    Look LookAt(const Member& member, CPlayGraph& graph) const;
     std::uint32_t ChooseBaseTime() const;
     bool TakesPart(const Member& member) const;
     void Follow(Member& member, CPlayGraph& graph);

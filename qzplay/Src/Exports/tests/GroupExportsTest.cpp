@@ -169,6 +169,29 @@ TEST_F(PlayGroup, ShowsWhatWasSoughtAlsoWhenItIsPausedAtOnce) {
     }
 }
 
+// Ten minutes; then the recorder's clock was set back to their beginning, and half a minute follows.
+TEST_F(PlayGroup, GoesBackWithAClockThatWasSetBack) {
+    const testkit::TempFolder folder;
+    auto record = testkit::readFile(testkit::clip("numbers.zav"));
+    const auto again = testkit::readFile(testkit::clip("camera1.zav"));
+    record.insert(record.end(), again.begin(), again.end());
+    const std::string path = folder / "back.zav";
+    testkit::writeFile(path, record);
+    for (const int port : {1, 2}) {
+        play(port, path.c_str());
+        EXPECT_TRUE(showAfter([port] { EXPECT_EQ(VEXO_SetPlayedTimeEx(port, 597'000), 1); },
+                              [port](Seconds& shown) { return shown[port] == 597; }));
+    }
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 2), 1);
+    const auto join = [this] {
+        for (const int port : {1, 2}) EXPECT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    };
+    EXPECT_TRUE(showAfter(join, [](Seconds& shown) {
+        return shown[1] >= 4 && shown[1] < 30 && areInStep({shown[1], shown[2]});
+    }));
+    EXPECT_TRUE(waitFor([this] { return groupSecond() < 30; }));
+}
+
 // Ten minutes without dates.
 std::string makeAvi(const testkit::TempFolder& folder) {
     const std::string path = folder / "numbers.avi";

@@ -1,0 +1,178 @@
+#include "desktop/playback/RecordsInStep.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cwchar>
+#include <tuple>
+
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/LangText.h"
+#include "desktop/playback/PlaybackSurroundings.h"
+
+namespace {
+
+// Seconds that players may be behind what they told before. More is a clock that was set back inside a
+// record.
+constexpr std::int64_t kLate = 60;
+
+// Seconds after which players have come to another moment.
+constexpr int kPatience = 5;
+
+// Where time goes on by itself, what began up to so many seconds ago is played whole: its camera has just
+// changed files.
+constexpr std::uint32_t kWhole = 3;
+
+}  // namespace
+
+CRecordsInStep::CRecordsInStep(std::weak_ptr<IPlaybackSurroundings> surroundings, const CAppConfig& settings)
+    : CPlaybackPart(std::move(surroundings), nullptr), settings_(settings) {}
+
+// Windows by channels.
+std::map<int, int> CRecordsInStep::LoadSynLayout() {
+    const auto number = [](const std::wstring& text) {
+        return static_cast<int>(std::wcstol(text.c_str(), nullptr, 10));
+    };
+    std::map<int, int> windows;
+    windowCount_ = number(settings_.windowNum);
+    const auto found = settings_.windowChannels.find(windowCount_);
+    if (found == settings_.windowChannels.end())
+        Refuse(GetLangText(L"Layout config didn't found..."));
+    else if (std::ssize(found->second) < windowCount_)
+        Refuse(GetLangText(L"Layout config error..."));
+    else
+        for (int i = 0; i < windowCount_; ++i)
+            windows[number(found->second[static_cast<std::size_t>(i)])] = i;
+    return windows;
+}
+
+// Where several recorders have a camera of this channel, it is that of the recorder that was chosen; where a
+// camera has two streams, the one that was chosen.
+bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
+    End();
+    const std::map<int, int> windows = LoadSynLayout();
+    const auto rows = Records().GetRecords();
+    const auto isMeant = [&](const RecordRow& row) {
+        return windows.contains(row.channel) && (row.isStartKnown || &row - rows.data() == first.row) &&
+               (streamFilter == 0 || streamFilter == static_cast<int>(row.streamKind));
+    };
+    const auto distance = [&](const RecordRow& row) {
+        return std::tuple(row.recorder != first.record.recorder, row.streamKind != first.record.streamKind,
+                          row.recorder, row.streamKind);
+    };
+    std::map<int, const RecordRow*> cameras;
+    for (const RecordRow& row : rows) {
+        if (!isMeant(row)) continue;
+        const RecordRow*& camera = cameras.try_emplace(row.channel, &row).first->second;
+        if (distance(row) < distance(*camera)) camera = &row;
+    }
+    std::vector<StepPlan::Record> plan;
+    std::optional<std::size_t> begun;
+    for (int i = 0; i < std::ssize(rows); ++i) {
+        const RecordRow& row = rows[static_cast<std::size_t>(i)];
+        if (!isMeant(row) || !row.IsOfCamera(*cameras.at(row.channel))) continue;
+        if (i == first.row) begun = plan.size();
+        plan.push_back({windows.at(row.channel), row.start.ToTime(), row.end.ToTime()});
+        records_.push_back({.row = i, .record = row, .path = {}});
+    }
+    if (plan.empty()) {
+        Refuse(GetLangText(L"Layout config mismatched..."));
+        return false;
+    }
+    plan_ = StepPlan(plan);
+    const StepPlan::Moment start =
+        begun ? plan_.GetStart(*begun) : plan_.GetMoment(first.record.start.ToTime(), {});
+    Choose(first.startAt != 0 ? plan_.GetMoment(first.startAt, start) : start);
+    if (GetRecords().empty()) GoOn();
+    return true;
+}
+
+void CRecordsInStep::End() {
+    records_.clear();
+    plan_ = {};
+    Choose({});
+}
+
+void CRecordsInStep::Choose(const StepPlan::Moment& moment) {
+    moment_ = moment;
+    chosen_.reset();
+    isReached_ = false;
+    leftOut_.clear();
+}
+
+// After a jump players still tell where they were, until they tell where they are now. From then on a time
+// against the direction of play is late, or far away that of a clock that was set back inside a record.
+bool CRecordsInStep::Follow(std::uint32_t time, int second, float speed) {
+    constexpr int kUnsteady = 2;  // seconds by which that may be early
+    if (!IsOn()) return true;
+    if (!chosen_) chosen_ = second;
+    const bool isBackward = speed < 0;
+    const auto passed = static_cast<std::int64_t>(std::max(std::abs(speed), 1.F) *
+                                                  static_cast<float>(second - *chosen_ + kUnsteady));
+    const std::int64_t distance = std::int64_t{time} - moment_.time, lead = isBackward ? -distance : distance;
+    isReached_ |= (lead >= -kLate && lead <= passed) || second - *chosen_ >= kPatience;
+    if (!isReached_ || (lead < 0 && lead >= -kLate)) return false;
+    moment_ = lead < 0 && !isBackward ? plan_.GetMomentAgain(time, moment_)
+              : isBackward            ? plan_.GetMoment(time, moment_)
+                                      : StepPlan::Moment{moment_.stretch, time};
+    return true;
+}
+
+bool CRecordsInStep::GoTo(std::uint32_t time) {
+    const StepPlan::Moment moment = plan_.GetMoment(time, moment_);
+    if (!plan_.GetRecords(moment).empty()) return Choose(moment), true;
+    const auto next = plan_.GetNext(moment);
+    if (next) Choose(*next);
+    return next.has_value();
+}
+
+bool CRecordsInStep::GoOn() {
+    const auto next = plan_.GetNext(moment_);
+    if (next) Choose(*next);
+    return next.has_value();
+}
+
+bool CRecordsInStep::GoToGroup(int step) {
+    std::map<int, StepPlan::Moment> groups;
+    for (std::size_t i = 0; i < records_.size(); ++i) {
+        const StepPlan::Moment start = plan_.GetStart(i);
+        StepPlan::Moment& first = groups.try_emplace(records_[i].record.group, start).first->second;
+        first = std::min(first, start);
+    }
+    std::set<StepPlan::Moment> starts;
+    for (const auto& [group, start] : groups) starts.insert(start);
+    auto found = starts.upper_bound(moment_);  // behind the group that plays now
+    if (step < 0) {
+        if (std::distance(starts.begin(), found) < 2) return false;
+        std::advance(found, -2);
+    }
+    if (found == starts.end()) return false;
+    Choose(*found);
+    return true;
+}
+
+void CRecordsInStep::LeaveOut(const ChosenRecord& record) {
+    const auto found = std::ranges::lower_bound(records_, record.row, {}, &ChosenRecord::row);
+    if (found != records_.end() && found->row == record.row)
+        leftOut_.insert(static_cast<std::size_t>(found - records_.begin()));
+}
+
+PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
+    const auto rows = Records().GetRecords();
+    PlayChoice choice;
+    for (const auto& [window, place] : plan_.GetRecords(moment, leftOut_)) {
+        ChosenRecord chosen = records_[place];
+        chosen.path = chosen.record.GetPath();
+        if (FindRow(rows, chosen) < 0) continue;  // there is another list now
+        choice.emplace(window, std::move(chosen));
+    }
+    return choice;
+}
+
+PlayChoice CRecordsInStep::GetRecords(std::uint32_t ahead) const {
+    PlayChoice choice = Find(moment_);
+    if (ahead != 0) choice.merge(Find({moment_.stretch, moment_.time + ahead}));
+    for (auto& [window, chosen] : choice)
+        if (chosen.record.start.ToTime() + (ahead != 0 ? kWhole : 0) < moment_.time)
+            chosen.startAt = moment_.time;
+    return choice;
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "desktop/playback/PlaybackPart.h"
+#include "desktop/playback/RecordChoice.h"
+#include "desktop/playback/StepPlan.h"
+
+class CAppConfig;
+
+// The records that play in step: those of all cameras to which the settings give a window, at the moment that
+// they have in common. A StepPlan tells when which of them has its turn; this finds them in the list, and
+// keeps the moment.
+class CRecordsInStep final : private CPlaybackPart {
+public:
+    // The play logic isn't asked for anything.
+    CRecordsInStep(std::weak_ptr<IPlaybackSurroundings> surroundings, const CAppConfig& settings);
+
+    // From the beginning of this record on, or from its startAt. A stream filter other than 0 takes only
+    // records of that StreamKind. Says why when no camera has a window, and answers false.
+    bool Begin(const ChosenRecord& first, int streamFilter);
+    // Nothing follows any more.
+    void End();
+    bool IsOn() const { return !plan_.IsEmpty(); }
+    // Of the settings as they were at the beginning.
+    int GetWindowCount() const { return windowCount_; }
+
+    std::uint32_t GetTime() const { return moment_.time; }
+    // Players tell this time, now and at this speed. Answers false for one that can't be: they tell late
+    // where they are.
+    bool Follow(std::uint32_t time, int second, float speed);
+    // The clock was set back by now: time goes on with GoOn, whatever still plays.
+    bool IsOver() const { return plan_.IsOver(moment_); }
+
+    // These choose another moment. They answer false, and stay, where nothing more was recorded.
+    bool GoTo(std::uint32_t time);  // or to what was recorded next
+    bool GoOn();                    // to what comes next
+    bool GoToGroup(int step);       // where the next group of the list begins (1), or the one before (-1)
+
+    // What windows show now or within so many seconds, without records that were left out.
+    PlayChoice GetRecords(std::uint32_t ahead = 0) const;
+    // It has ended, or can't be played: until another moment is chosen.
+    void LeaveOut(const ChosenRecord& record);
+
+private:
+    std::map<int, int> LoadSynLayout();
+    void Choose(const StepPlan::Moment& moment);
+    PlayChoice Find(const StepPlan::Moment& moment) const;
+
+    const CAppConfig& settings_;
+    int windowCount_ = 0;
+    std::vector<ChosenRecord> records_;  // those of the plan, without their paths
+    StepPlan plan_;
+    StepPlan::Moment moment_;
+    std::optional<int> chosen_;      // the second in which players told any time first since then
+    bool isReached_ = false;         // they told one near it
+    std::set<std::size_t> leftOut_;  // by their places in the plan
+};

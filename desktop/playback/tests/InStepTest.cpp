@@ -1,0 +1,451 @@
+// What users see of windows that play in step.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "desktop/base/KWDateTime.h"
+#include "desktop/playback/tests/PlaybackWorld.h"
+
+namespace {
+
+using World = PlaybackWorld;
+using Answers = ICommonPlayLogicRet;
+using KW_SOFT_BASE::CKWDateTime;
+
+// The common time, as the players tell it.
+void tell(World& w, std::uint32_t time) {
+    w.logic->Post(&Answers::OnPlayPositionChanged, -1, time, PlayHandle{0});
+    w.Settle();
+}
+
+void playGroup(World& w) {
+    w.controller->SetSynPlay(1);
+    w.Play(0, {1});
+    w.Requests();
+}
+
+TEST(InStep, DoesWhatTheUserWants) {
+    RunCases({
+        {"each channel in its window",
+         [](World& w) {
+             w.settings.windowChannels[4] = {L"4", L"9", L"2", L"1"};
+             w.controller->SetSynPlay(1);
+             w.Play(0, {2});
+             return w.Playing() + " of " + std::to_string(w.page->windowCount);
+         },
+         "0:3 2:1 3:0 of 4"},
+        {"too few channels in the settings",
+         [](World& w) {
+             w.settings.windowNum = L"9";
+             w.settings.windowChannels[9].assign(8, L"1");
+             w.controller->SetSynPlay(1);
+             w.Play(0, {0});
+             return w.Playing() + w.page->notices;
+         },
+         "Layout config error...|Layout config mismatched..."},
+        {"nothing was recorded at a moment",
+         [](World& w) {
+             w.controller->SetSynPlay(1);
+             w.Play(0, {});
+             return w.Playing() + w.page->notices;
+         },
+         "No record found!"},
+        {"turned on, all are closed and nothing follows",
+         [](World& w) {
+             w.Play(0, {0, 1});
+             w.End(0);
+             w.loops.RunAll();
+             w.controller->SetSynPlay(1);
+             w.Settle();
+             return w.Playing();
+         },
+         ""},
+        {"turned off without players",
+         [](World& w) {
+             w.controller->SetSynPlay(0);
+             return w.Requests();
+         },
+         "Task_GroupSyn 0 0"},
+        {"turned off, each goes on by itself",
+         [](World& w) {
+             playGroup(w);
+             w.controller->SetSynPlay(0);
+             w.End(2);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:0 1:1 2:6 3:3"},
+        {"the group is there before its direction and speed",
+         [](World& w) {
+             w.controller->SetSynPlay(1);
+             w.Choose(0, {0});
+             w.loops.RunAll();
+             w.Requests();
+             w.Settle();
+             return w.Requests();
+         },
+         "Task_CloseAudio 0|Task_OpenAudio 3|Task_GroupSyn 4 1|Task_GroupPlayDirection 1|Task_GroupPlaySpeed "
+         "1"},
+        {"a seek leaves it paused",
+         [](World& w) {
+             playGroup(w);
+             w.controller->Pause(1);
+             w.controller->Seek(2, 1700);
+             w.controller->OneStepPlay(1);
+             return w.Requests() + "; " + w.page->notices;
+         },
+         "Task_GroupPause 1|Task_GroupSeek 1700|Task_GroupPause 1; "
+         "Can not step play while synchronous playing!"},
+        {"behind the end of records that are shorter than listed time goes on",
+         [](World& w) {
+             playGroup(w);
+             for (int window = 0; window < 4; ++window) w.Times(window, 1000, 1100);
+             w.Settle();
+             w.controller->Seek(2, 1500);
+             w.Settle();
+             w.Seconds(1);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:4 1:5 2:6 3:7"},
+        {"from one moment on",
+         [](World& w) {
+             w.controller->SetSynPlay(1);
+             auto records = ChooseRecords(w.page->rows, {4, 5});
+             for (ChosenRecord& record : records) record.startAt = 2500;
+             w.controller->PlaySelectedRecords(0, records, 1, 0);
+             w.Settle();
+             return w.Playing() + " at " + std::to_string(w.logic->players.at(3).startAt);
+         },
+         "0:4 1:5 2:6 3:7 at 2500"},
+        {"groups back and forth",
+         [](World& w) {
+             playGroup(w);
+             std::string playing;
+             for (const int next : {1, 1, 0, 0, 0}) {
+                 w.controller->PlayAdjacentRecords(1, next);
+                 w.Settle();
+                 playing += w.Playing() + "|";
+             }
+             return playing + w.page->notices;
+         },
+         "0:4 1:5 2:6 3:7|0:8 1:9 2:10 3:11|0:4 1:5 2:6 3:7|0:0 1:1 2:2 3:3|0:0 1:1 2:2 3:3|"
+         "Already the first one..."},
+        {"the same kind of stream",
+         [](World& w) {
+             for (std::size_t i = 0; i < w.page->rows.size(); ++i) {
+                 w.page->rows[i].channel = static_cast<int>(i) % 2 + 1;
+                 w.page->rows[i].streamKind = i % 4 < 2 ? StreamKind::Main : StreamKind::Extra;
+             }
+             w.controller->SetSynPlay(1);
+             w.Play(0, {3});
+             const std::string playing = w.Playing();
+             w.controller->PlayAdjacentRecords(1, 1);
+             w.Settle();
+             return playing + "; " + w.Playing();
+         },
+         "0:2 1:3; 0:6 1:7"},
+        {"the recorder that was chosen, and another one only for cameras that it lacks",
+         [](World& w) {
+             for (std::size_t i = 0; i < 8; ++i) {
+                 w.page->rows[i].start = w.page->rows[0].start;
+                 w.page->rows[i].recorder = i >= 4 ? L"B" : L"A";
+             }
+             w.page->rows.resize(7);
+             w.controller->SetSynPlay(1);
+             w.Play(0, {4});
+             const std::string second = w.Playing();
+             w.Play(0, {0});
+             return second + "; " + w.Playing();
+         },
+         "0:4 1:5 2:6 3:3; 0:0 1:1 2:2 3:3"},
+        {"a closed window stays empty until the next record of its camera",
+         [](World& w) {
+             playGroup(w);
+             w.controller->CloseChannel(2);
+             w.Settle();
+             tell(w, 1001);
+             const std::string before = w.Playing();
+             tell(w, 1999);
+             return before + "; " + w.Playing();
+         },
+         "0:0 1:1 3:3; 0:0 1:1 2:6 3:3"},
+        {"backward all end with the last of them",
+         [](World& w) {
+             playGroup(w);
+             w.page->isReverse = true;
+             for (const int window : {0, 1, 3}) w.End(window);
+             w.Settle();
+             const std::string before = w.Playing();
+             w.End(2);
+             w.Settle();
+             return before + "; " + w.Playing();
+         },
+         "0:0 1:1 2:2 3:3; "},
+        {"nothing follows in another list",
+         [](World& w) {
+             playGroup(w);
+             w.page->rows = World::MakeRows(6, L"other/");
+             for (int window = 0; window < 4; ++window) w.End(window);
+             w.Settle();
+             return w.Playing() + YesOrNo(w.controller->IsAtRest());
+         },
+         "yes"},
+        {"a record that can't be opened is left out, and the others play",
+         [](World& w) {
+             w.logic->fails = [](const std::wstring& path) { return path == L"disk/1"; };
+             playGroup(w);
+             tell(w, 1001);
+             w.logic->fails = [](const std::wstring&) { return false; };
+             const std::string before = w.Playing();
+             tell(w, 1999);
+             return before + "; " + w.Playing() + "; " + w.page->notices;
+         },
+         "0:0 2:2 3:3; 0:0 1:5 2:2 3:3; Failed to open the record!Please check the disk..."},
+    });
+}
+
+// ---- What a window shows while there is no new picture ----
+
+TEST(PlaybackPictures, TheLastOneStaysForASecondAtMost) {
+    struct Step {
+        const char* name;
+        std::function<void(World&)> act;
+        std::string look;  // of window 0, at once and after each of the next five quarters of a second
+    };
+    const auto moment = [](int isShown) {
+        return [isShown](World& w) { w.Tell(0, &ICommonPlayLogicRet::OnMomentChanged, isShown); };
+    };
+    const auto picture = [](std::uint32_t time) { return [time](World& w) { w.Picture(0, time); }; };
+    const std::vector<std::vector<Step>> cases{
+        {{"chosen", [](World& w) { w.Play(0, {0}); }, "loading loading loading loading loading loading"},
+         {"plays", picture(1500), "1500 1500 1500 1500 1500 1500"},
+         {"another record", [](World& w) { w.Play(0, {4}); }, "1500 1500 1500 1500 loading loading"},
+         {"plays, too", picture(2000), "2000 2000 2000 2000 2000 2000"},
+         {"goes on with the next one", [](World& w) { w.End(0); }, "2000 2000 2000 2000 loading loading"},
+         {"closed", [](World& w) { w.controller->CloseChannel(0); }, "empty empty empty empty empty empty"}},
+        {{"in step", [](World& w) { playGroup(w); }, "loading loading loading loading loading loading"},
+         {"plays", picture(1500), "1500 1500 1500 1500 1500 1500"},
+         {"jumps", moment(0), "1500 1500 1500 1500 loading loading"},
+         {"with a picture from before that", picture(1501),
+          "loading loading loading loading loading loading"},
+         {"is there", moment(1), "1501 1501 1501 1501 1501 1501"},
+         {"into a gap", moment(0), "1501 1501 1501 1501 loading loading"},
+         {"behind which there is a picture", picture(1800), "loading empty empty empty empty empty"},
+         {"until the others come there", moment(1), "1800 1800 1800 1800 1800 1800"}},
+    };
+    for (const auto& steps : cases) {
+        World world;
+        for (const Step& step : steps) {
+            SCOPED_TRACE(step.name);
+            step.act(world);
+            world.Settle();
+            std::string looks = world.page->GetLook(0);
+            for (int quarter = 0; quarter < 5; ++quarter) {
+                world.controller->OnQuarterSecond();
+                world.Settle();
+                looks += " " + world.page->GetLook(0);
+            }
+            EXPECT_EQ(looks, step.look);
+        }
+    }
+}
+
+// ---- Time passes ----
+
+// Players in step, in the place of those that really play: each second the slowest of them goes on, and the
+// others keep to it.
+class Players {
+public:
+    explicit Players(World& world) : world_(world) {}
+
+    struct Record {
+        int channel;
+        std::uint32_t start, end;
+        std::uint32_t realEnd = 0;  // 0: as the list says
+    };
+    void List(const std::vector<Record>& records) {
+        records_ = records;
+        world_.page->rows.clear();
+        for (const Record& record : records) {
+            RecordRow& row = world_.page->rows.emplace_back();
+            row.channel = record.channel;
+            row.kibibytes = 1000;
+            row.group = static_cast<int>(world_.page->rows.size());
+            row.start = CKWDateTime::FromTime(record.start);
+            row.end = CKWDateTime::FromTime(record.end);
+            row.location = std::make_shared<std::wstring>(L"disk/" + std::to_wstring(row.group - 1));
+        }
+    }
+
+    // False when nothing plays any more.
+    bool Second() {
+        world_.Settle();
+        Look();
+        if (playing_.empty()) return false;
+        std::uint32_t slowest = UINT32_MAX;
+        for (auto& [window, player] : playing_)
+            if (!player.hasEnded) slowest = std::min(slowest, player.time);
+        for (auto& [window, player] : playing_) {
+            if (player.hasEnded || player.time > slowest) continue;
+            const Record& record = Get(window);
+            if (++player.time < (record.realEnd ? record.realEnd : record.end)) continue;
+            player.hasEnded = true;
+            world_.End(window);
+        }
+        if (slowest != UINT32_MAX) tell(world_, slowest);
+        world_.Seconds(1);
+        return true;
+    }
+
+    // "0:3@1700 …": windows with their records and where those are.
+    std::string Describe() {
+        Look();
+        std::string text;
+        for (const auto& [window, player] : playing_)
+            text += (text.empty() ? "" : " ") + std::to_string(window) + ":" + std::to_string(player.record);
+        return text;
+    }
+    // The earliest and the latest of those that play.
+    std::pair<std::uint32_t, std::uint32_t> GetTimes() const {
+        std::pair<std::uint32_t, std::uint32_t> times{UINT32_MAX, 0};
+        for (const auto& [window, player] : playing_) {
+            if (player.hasEnded) continue;
+            times = {std::min(times.first, player.time), std::max(times.second, player.time)};
+        }
+        return times;
+    }
+    const std::set<std::size_t>& Played() const { return played_; }
+
+private:
+    struct Player {
+        PlayHandle handle = 0;
+        std::size_t record = 0;
+        std::uint32_t time = 0;
+        bool hasEnded = false;
+    };
+
+    const Record& Get(int window) const { return records_[playing_.at(window).record]; }
+
+    void Look() {
+        for (const std::string& request : std::exchange(world_.logic->requests, {})) {
+            if (!request.starts_with("Task_GroupSeek ")) continue;
+            const auto time = static_cast<std::uint32_t>(std::stoul(request.substr(request.find(' '))));
+            for (auto& [window, player] : playing_) {
+                player.time = std::clamp(time, Get(window).start, Get(window).end);
+                player.hasEnded = false;
+            }
+        }
+        std::map<int, Player> now;
+        for (const auto& [window, player] : world_.logic->players) {
+            const auto known = playing_.find(window);
+            if (known != playing_.end() && known->second.handle == player.handle) {
+                now.insert(*known);
+                continue;
+            }
+            const std::size_t record = std::stoul(Utf8(player.path.substr(player.path.find(L'/') + 1)));
+            now[window] = {player.handle, record, std::max(records_[record].start, player.startAt), false};
+            played_.insert(record);
+            world_.Times(window, records_[record].start, records_[record].end);
+        }
+        playing_ = std::move(now);
+    }
+
+    World& world_;
+    std::vector<Record> records_;
+    std::map<int, Player> playing_;
+    std::set<std::size_t> played_;
+};
+
+// All that changes until nothing plays any more, "|" between.
+std::string watch(World& world, Players& players) {
+    std::string seen, last;
+    for (int seconds = 0; players.Second() && seconds < 20'000; ++seconds)
+        if (const std::string now = players.Describe(); now != last)
+            seen += (seen.empty() ? "" : "|") + std::exchange(last, now);
+    return seen + "|" + last + (world.controller->IsAtRest() ? "" : " and goes on");
+}
+
+TEST(InStep, EveryCameraPlaysWhenItRecorded) {
+    struct Case {
+        const char* name;
+        std::vector<Players::Record> records;
+        int chosen;
+        std::string want;
+    };
+    for (const Case& c : {
+             Case{"each hour, each half hour, now and then",
+                  {{2, 900, 1100},
+                   {1, 1000, 1400},
+                   {2, 1100, 1300},
+                   {3, 1150, 1170},
+                   {2, 1300, 1500},
+                   {1, 1400, 1800}},
+                  1,
+                  "0:1 1:0|0:1 1:2|0:1 1:2 2:3|0:1 1:2|0:1 1:4|0:5 1:4|0:5|"},
+             Case{"one that ends early leaves its window empty, and nobody waits for it",
+                  {{1, 1000, 1400, 1100}, {2, 1000, 1400}, {1, 1400, 1500}, {2, 1400, 1500}},
+                  1,
+                  "0:0 1:1|1:1|0:2 1:3|"},
+             Case{"over a time without records",
+                  {{1, 1000, 1100}, {2, 1020, 1090}, {2, 9000, 9100}, {1, 9050, 9100}},
+                  0,
+                  "0:0|0:0 1:1|0:0|1:2|0:3 1:2|"},
+             Case{"an hour that was recorded twice, beside one who recorded through it",
+                  {{1, 3600, 7200}, {2, 3000, 14400}, {1, 7200, 10800}, {1, 7200, 10800}, {1, 10800, 12000}},
+                  0,
+                  "0:0 1:1|0:2 1:1|0:3 1:1|0:4 1:1|1:1|"},
+             Case{"all cameras change files at once",
+                  {{1, 1000, 1100}, {2, 1000, 1100}, {1, 1100, 1200}, {2, 1100, 1200}, {3, 1100, 1200}},
+                  0,
+                  "0:0 1:1|0:2 1:3 2:4|"},
+         }) {
+        SCOPED_TRACE(c.name);
+        World world;
+        Players players(world);
+        players.List(c.records);
+        world.controller->SetSynPlay(1);
+        world.Play(0, {c.chosen});
+        EXPECT_EQ(watch(world, players), c.want);
+    }
+}
+
+// Whatever cameras recorded: time never goes back, all pictures are of the same moment, and none is left out.
+TEST(InStep, NothingIsLeftOutAndTimeRunsForward) {
+    std::mt19937 random(7);
+    const auto below = [&](std::uint32_t count) { return std::uint32_t(random() % count); };
+    for (int i = 0; i < 200 && !testing::Test::HasFailure(); ++i) {
+        SCOPED_TRACE(i);
+        std::vector<Players::Record> records;
+        for (int channel = 1; channel <= 4; ++channel) {
+            std::uint32_t time = 1000 + below(200);
+            for (std::uint32_t count = below(6); count > 0; --count) {
+                const std::uint32_t length = 2 + below(200);
+                records.push_back({channel, time, time + length, below(4) ? 0 : time + 1 + below(length)});
+                time += length + (below(2) ? below(300) : 0);
+            }
+        }
+        if (records.empty()) continue;
+        std::ranges::sort(records, {}, &Players::Record::start);
+        World world;
+        Players players(world);
+        players.List(records);
+        world.controller->SetSynPlay(1);
+        world.Play(0, {0});
+        std::uint32_t before = 0;
+        for (int seconds = 0; players.Second(); ++seconds) {
+            ASSERT_LT(seconds, 5000);
+            const auto [first, last] = players.GetTimes();
+            if (last == 0) continue;  // all have just ended
+            EXPECT_GE(first, before);
+            EXPECT_LE(last, first + 2);
+            before = first;
+        }
+        EXPECT_TRUE(world.controller->IsAtRest());
+        EXPECT_EQ(players.Played().size(), records.size());
+    }
+}
+
+}  // namespace
