@@ -432,10 +432,15 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
 
 // Frames may count their time in the order in which they stand in the file: where B pictures are among them,
 // that goes up and down. What comes out gets the earliest time that is still due.
+// One far earlier is of another clock: the recorder's was set back in between.
 void CFramePath::TakeStamp(Slot& slot) {
+    constexpr int kMostReordered = 16;
     SP_FRAME_INFO& frame = slot.node.frame;
+    const double farthest = std::max(kMostReordered * 1000 / frameRateOf(frame), 500.0);
     for (Slot& other : slots_) {
-        if (other.sequence < 0 || StampDifference(other.node.frame, frame) >= 0) continue;
+        if (other.sequence < 0) continue;
+        const int later = StampDifference(other.node.frame, frame);
+        if (later >= 0 || later < -farthest) continue;
         std::swap(other.node.frame.timeStamp, frame.timeStamp);
         std::swap(other.node.frame.time, frame.time);
     }
