@@ -67,7 +67,8 @@ void CRecordBytes::Choose(const RecordPiece& piece) {
 bool CRecordBytes::IsWhole(const std::stop_token& stop) {
     std::vector<std::uint8_t> buffer(static_cast<std::size_t>(std::min<std::int64_t>(Left(), 1 << 20)));
     while (!isIncomplete_ && Left() > 0 && !stop.stop_requested()) {
-        const int count = reader_->Read(buffer.data(), static_cast<int>(std::min(std::ssize(buffer), Left())));
+        const int count =
+            reader_->Read(buffer.data(), static_cast<int>(std::min(std::ssize(buffer), Left())));
         isIncomplete_ = count <= 0;
         position_ += std::max(count, 0);
     }

@@ -431,8 +431,8 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
 }
 
 // Frames may count their time in the order in which they stand in the file: where B pictures are among them,
-// that goes up and down. What comes out gets the earliest time that is still due.
-// One far earlier is of another clock: the recorder's was set back in between.
+// that goes up and down. What comes out gets the earliest time that is still due. One far earlier is of
+// another clock: the recorder's was set back in between.
 void CFramePath::TakeStamp(Slot& slot) {
     constexpr int kMostReordered = 16;
     SP_FRAME_INFO& frame = slot.node.frame;
