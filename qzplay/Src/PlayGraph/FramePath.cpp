@@ -422,6 +422,10 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
                             luma + std::ptrdiff_t{picture.picture.strides[0]} * picture.picture.heights[0]);
     }
     callBacks_.OnVideoDecoded(picture.picture, picture.node.frame);
+    // Live sound that waited for pictures which never came isn't late: it belongs before the next one.
+    const int apart =
+        StampDifference(picture.node.frame.timeStamp, std::exchange(outStamp_, picture.node.frame.timeStamp));
+    if (state_.openMode == OpenMode::RealTimeStream && apart > kNextToPicture) ReleaseSound(sequence - 1);
     if (isConverting_) {
         recorder_.Write(picture.node.frame, &picture.picture);
         decoder_.ReleaseBuffer(picture.picture, false);
