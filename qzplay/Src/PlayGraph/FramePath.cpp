@@ -391,8 +391,12 @@ CFramePath::Slot& CFramePath::SlotOf(const VideoDecodeOutput& output) {
 
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     Slot& slot = SlotOf(output);
+    // Behind a lost key frame of a live stream some come later than ever: the next time sound won't wait for
+    // them.
+    const int delay = static_cast<int>(sequence_ - 1 - slot.sequence);
+    if (state_.openMode != OpenMode::RealTimeStream || delay <= LongestDelay())
+        longestDelay_ = std::max(longestDelay_, delay);
     ++delays_;
-    longestDelay_ = std::max(longestDelay_, static_cast<int>(sequence_ - 1 - slot.sequence));
     // What was decoded before it and isn't out won't come: its time has passed.
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
     if (reorders_) TakeStamp(slot);
