@@ -313,7 +313,8 @@ void CPlayMethod::NoteLateness(const PlayFrameEntry& next) {
     const int apart = StampDifference(next.node.frame.timeStamp, queue_.taken->node.frame.timeStamp);
     screen_.lastStay = apart * kMillisecond;
     const std::int64_t late = clock_.Now() - screen_.shownAt - screen_.lastStay;
-    if (apart > 0 && screen_.lastStay < kLongestLive && late > screen_.lastStay) screen_.late = late;
+    // What comes later than that comes behind a pause of the stream.
+    if (apart > 0 && late > screen_.lastStay && late < kLongestLive) screen_.late = late;
 }
 
 bool CPlayMethod::IsPresentingOld() const {
