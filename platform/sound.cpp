@@ -332,7 +332,6 @@ std::unique_ptr<WaveOut> openWaveOut(const WaveFormat& format) {
     if (!isVirtual && CardQueue::hangs()) return nullptr;
     const Patience& patience = isVirtual ? kOfVirtual : kOfCards;
     const auto queue = std::make_shared<CardQueue>(format, patience.play);
-    auto out = std::make_unique<CardWaveOut>(queue, patience);
     std::thread([=] {
         queue->run([&] {
             if (!isVirtual) return openAlsaCard(device, format.rate, format.channels);
@@ -340,6 +339,7 @@ std::unique_ptr<WaveOut> openWaveOut(const WaveFormat& format) {
             return openVirtualCard(file, format.rate, format.channels);
         });
     }).detach();
+    auto out = std::make_unique<CardWaveOut>(queue, patience);  // waits for that thread when it goes
     return queue->awaitCard(patience.call) ? std::move(out) : nullptr;
 }
 

@@ -405,7 +405,8 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
     if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
-    if (output.error >= 0 && slot.node.frame.encryption.method != 0) keyFits_ = true;
+    if (output.error >= 0 && (slot.node.frame.encryption.method != 0 || isKeyFrame(slot.node.frame)))
+        keyFits_ = true;
     const bool isShown =
         choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
@@ -581,7 +582,8 @@ void CFramePath::ReleaseSound(std::int64_t sequence) {
 }
 
 // A wrong key makes loud noise of sound, and the frames needn't tell that it is wrong. Pictures can: sound is
-// silent until one of them was decoded without a fault. Records of sound alone have none.
+// silent until one of them was decoded without a fault. Records of sound alone have none, and where key
+// frames aren't encrypted pictures tell nothing.
 void CFramePath::QueueSound(const FrameNode& node, const AudioDecodeOutput& sound) {
     const bool hasPictures = seenPicture_ || (state_.isFile() && fileSource_->GetFrameCount() > 0);
     if (node.frame.encryption.method != 0 && hasPictures && !keyFits_)
