@@ -391,8 +391,12 @@ CFramePath::Slot& CFramePath::SlotOf(const VideoDecodeOutput& output) {
 
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     Slot& slot = SlotOf(output);
+    // Behind a lost key frame of a live stream some come later than ever: the next time sound won't wait for
+    // them.
+    const int delay = static_cast<int>(sequence_ - 1 - slot.sequence);
+    if (state_.openMode != OpenMode::RealTimeStream || delay <= LongestDelay())
+        longestDelay_ = std::max(longestDelay_, delay);
     ++delays_;
-    longestDelay_ = std::max(longestDelay_, static_cast<int>(sequence_ - 1 - slot.sequence));
     // What was decoded before it and isn't out won't come: its time has passed.
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
     if (reorders_) TakeStamp(slot);
@@ -423,6 +427,10 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
                             luma + std::ptrdiff_t{picture.picture.strides[0]} * picture.picture.heights[0]);
     }
     callBacks_.OnVideoDecoded(picture.picture, picture.node.frame);
+    // Live sound that waited for pictures which never came isn't late: it belongs before the next one.
+    const int apart =
+        StampDifference(picture.node.frame.timeStamp, std::exchange(outStamp_, picture.node.frame.timeStamp));
+    if (state_.openMode == OpenMode::RealTimeStream && apart > kNextToPicture) ReleaseSound(sequence - 1);
     if (isConverting_) {
         recorder_.Write(picture.node.frame, &picture.picture);
         decoder_.ReleaseBuffer(picture.picture, false);

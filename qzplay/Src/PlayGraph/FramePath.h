@@ -206,6 +206,7 @@ private:
     int lastKey_ = -1;       // that of its key frame
     PictureId newest_;       // the last picture that came out
     std::uint32_t lastStamp_ = 0;
+    std::uint32_t outStamp_ = 0;  // of the last picture that came out
     // Of the last sound since play got here, and of the first one behind a gap in it that is less than a
     // second ago.
     std::optional<std::uint32_t> soundStamp_, soundBegan_;

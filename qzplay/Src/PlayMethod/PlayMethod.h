@@ -258,6 +258,7 @@ private:
     std::int64_t LongestStay() const;  // of a picture, in microseconds
     std::int64_t DisplayTime(const PlayFrameRecord& entry) const;
     void HeedNextPicture(std::int64_t now);
+    void NoteLateness(const PlayFrameEntry& next);
 
     // PlayMethodSound.cpp
     static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 
 namespace qzplay {
@@ -248,6 +249,7 @@ void CPlayMethod::Collect(Pass& pass) {
                 continue;
             }
             if (isKeySubType(entry->node.frame.subType)) heard_.leads = false;
+            NoteLateness(*entry);
             pass.picture = &*entry;
             screen_.isComing = true;
             pass.entries.Take(entry, queue_.main);
@@ -301,6 +303,18 @@ void CPlayMethod::HeedNextPicture(std::int64_t now) {
     progress_.Correct(*queue_.taken, stays);
     queue_.taken->interval = stays;
     pace_.GoOnInstead(DisplayTime(*queue_.taken), now);
+}
+
+// Where pictures of a live stream are missing, the last one before them can come late: the decoder has waited
+// for them, too.
+void CPlayMethod::NoteLateness(const PlayFrameEntry& next) {
+    screen_.late = 0;
+    if (openMode_ != OpenMode::RealTimeStream || !screen_.last || !queue_.taken) return;
+    const int apart = StampDifference(next.node.frame.timeStamp, queue_.taken->node.frame.timeStamp);
+    screen_.lastStay = apart * kMillisecond;
+    const std::int64_t late = clock_.Now() - screen_.shownAt - screen_.lastStay;
+    // What comes later than that comes behind a pause of the stream.
+    if (apart > 0 && late > screen_.lastStay && late < kLongestLive) screen_.late = late;
 }
 
 bool CPlayMethod::IsPresentingOld() const {
@@ -406,8 +420,11 @@ std::int64_t CPlayMethod::LongestStay() const {
 }
 
 std::int64_t CPlayMethod::DisplayTime(const PlayFrameRecord& entry) const {
-    return std::min(static_cast<std::int64_t>(static_cast<double>(entry.interval) / SpeedOf(entry)),
-                    LongestStay());
+    const std::int64_t time = std::min(
+        static_cast<std::int64_t>(static_cast<double>(entry.interval) / SpeedOf(entry)), LongestStay());
+    if (screen_.late == 0) return time;
+    // A gap behind it makes up for that: else play would stay as much behind.
+    return std::clamp(entry.interval - screen_.late, std::min(screen_.lastStay, time), time);
 }
 
 int CPlayMethod::PlayOneFrame() {

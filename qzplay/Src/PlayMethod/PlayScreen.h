@@ -26,6 +26,9 @@ struct PlayScreen {
     bool isOutdated = false;        // it would look different now
     std::int64_t shownAt = 0;
     std::int64_t presentedAt = 0;  // it, or one that was left out, or it once more
+    // Of a live stream: how much too late it came, where that is more than a picture, and how long the one
+    // before it was to stay.
+    std::int64_t late = 0, lastStay = 0;
 
     // Gives out the one that was there before: with it can go much memory.
     void Put(std::shared_ptr<const ShownPicture>& picture) {

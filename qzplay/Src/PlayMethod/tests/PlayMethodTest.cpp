@@ -387,5 +387,24 @@ TEST(PlayMethod, ALivePictureIsNotHeldBackForAHoleBeforeIt) {
     }
 }
 
+// A decoder waits for lost pictures before it gives out the last one before them.
+TEST(PlayMethod, ALiveStreamIsLevelAgainBehindAHole) {
+    Player player(OpenMode::RealTimeStream);
+    player.decoder.streamType = StreamType::TS;
+    const std::int64_t begin = player.clock.Now();
+    const auto comes = [&](int number, std::int64_t time) {
+        player.clock.run(begin + time * kMs - player.clock.Now());
+        player.decoder.add(0, number);
+    };
+    for (int number = 0; number < 10; ++number) comes(number, number * 40);
+    comes(10, 760);
+    for (int number = 25; number < 30; ++number) comes(number, number * 40);
+    player.clock.run(1'000 * kMs);
+    ASSERT_EQ(player.screen.shown.size(), 16u);
+    for (const Screen::Event& event : player.screen.shown)
+        EXPECT_LE(event.time - begin, (event.number == 10 ? 760 : event.number * 40 + 40) * kMs)
+            << event.number;
+}
+
 }  // namespace
 }  // namespace qzplay
