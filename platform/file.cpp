@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <utility>
 
@@ -190,6 +191,31 @@ bool readStatus(const std::string& path, FileStatus& status) {
 bool isAccessible(const std::string& path, int mode) { return ::access(path.c_str(), mode) == 0; }
 
 bool createFolder(const std::string& path) { return ::mkdir(path.c_str(), 0777) == 0; }
+
+bool writeInto(const std::string& path, const void* buffer, std::size_t bytes) {
+    const int file = ::open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
+    if (file < 0) return false;
+    struct stat status;
+    int error = ::fstat(file, &status) != 0 ? errno : 0;
+    if (error == 0 && !S_ISFIFO(status.st_mode) && !S_ISCHR(status.st_mode)) error = EPERM;
+    if (error == 0) {
+        ::fcntl(file, F_SETFL, ::fcntl(file, F_GETFL) & ~O_NONBLOCK);
+        // Whoever reads may go. That is an error here, and no reason to end the program.
+        sigset_t pipe, before;
+        ::sigemptyset(&pipe);
+        ::sigaddset(&pipe, SIGPIPE);
+        ::pthread_sigmask(SIG_BLOCK, &pipe, &before);
+        moveAll(bytes, error, [&](std::size_t at) {
+            return ::write(file, static_cast<const char*>(buffer) + at, bytes - at);
+        });
+        constexpr timespec kNow{};
+        if (error == EPIPE) ::sigtimedwait(&pipe, nullptr, &kNow);
+        ::pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    }
+    ::close(file);
+    errno = error;
+    return error == 0;
+}
 
 bool syncFolder(const std::string& path) {
     const int folder = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);

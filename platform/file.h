@@ -90,6 +90,8 @@ bool readStatus(const std::string& path, FileStatus& status);
 // With 0 the path exists, 2 it may be written, 4 read, 6 both.
 bool isAccessible(const std::string& path, int mode);
 bool createFolder(const std::string& path);
+// Writes into what is there and is no file: a pipe that somebody reads, or a device. Disks are refused.
+bool writeInto(const std::string& path, const void* buffer, std::size_t bytes);
 // Returns when the names in a folder have reached the disk.
 bool syncFolder(const std::string& path);
 

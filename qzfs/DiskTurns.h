@@ -16,9 +16,8 @@ namespace Quzon::QZFS {
 // A hard disk has one head, which needs some 10 ms to get elsewhere. Where many read at once, each a little,
 // it does nothing else. So they take turns, and each reads a piece in its turn.
 //
-// - Who plays or looks something up comes before those who read whole records. These get a share all the
-// same,
-//   since play follows what they find.
+// - Who plays or looks something up comes before those who read whole records. These get a share, too, since
+//   play follows what they find.
 // - Among equals, the one comes next whose place is next on the head's way over the disk. Recorders write all
 //   cameras at once: what is read of them at the same time then comes in a row.
 //

@@ -232,8 +232,7 @@ constexpr Field<std::uint64_t> kStart{24}, kSectors{32};
 // The unit to which areas of a partition are aligned. False for cluster sizes that give none: then it is 256.
 bool QzfsAlignmentUnit(std::uint32_t clusterSectors, std::uint32_t& unit);
 
-// This program formats partitions into no more clusters: they are enough for any disk. Their table takes 32
-// MB.
+// This program formats partitions into no more clusters, whose table takes 32 MB: enough for any disk.
 constexpr std::uint32_t kMostClusters = 1'000'000;
 
 // Fills the superblock of an empty partition. `entrySectors` and `stateSectors` become the sizes of the

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <utility>
 
@@ -21,31 +22,35 @@ constexpr std::size_t kLongestName = 511;
 // One port of the play library.
 class CLibraryConverter : public CVexoSdkWrapper {
 public:
-    ~CLibraryConverter() override { CloseStream(); }
+    ~CLibraryConverter() override {
+        if (port_ == kNoPort || CloseStream()) return;
+        // The process ends, and the library closes its ports by itself: until then callbacks may still come.
+        heard_->listener = nullptr;
+        static_cast<void>(heard_.release());
+    }
 
-    void SetAVIConvertListener(IAVIConvertListener* listener) override { listener_ = listener; }
+    void SetAVIConvertListener(IAVIConvertListener* listener) override { heard_->listener = listener; }
     void SetWatermarkListener(IWatermarkCheckListener* listener) override { checkListener_ = listener; }
     int SetStreamOpenMode(int mode) override { return ReservePort() && VEXO_SetStreamOpenMode(port_, mode); }
     int OpenStream(int bufferSize) override {
         return ReservePort() && VEXO_OpenStream(port_, nullptr, 0, bufferSize);
     }
     int Play() override {
-        hasEnded_ = false;
-        VEXO_SetFileEndCallBack(port_, OnEnd, reinterpret_cast<std::intptr_t>(&hasEnded_));
+        heard_->hasEnded = false;
+        VEXO_SetFileEndCallBack(port_, OnEnd, User());
         return VEXO_Play(port_, 0);
     }
 
     int StartAVIConvert(const std::string& path) override {
         WatchPictures();
-        return VEXO_StartAVIConvert(port_, path.c_str(), listener_ ? OnChange : nullptr,
-                                    reinterpret_cast<std::intptr_t>(this));
+        return VEXO_StartAVIConvert(port_, path.c_str(), heard_->listener ? OnChange : nullptr, User());
     }
     int StartDataRecord(const std::string& path, int recordType) override {
         WatchPictures();
         return VEXO_StartDataRecord(port_, path.c_str(), recordType);
     }
     AVI_RESULT StopAVIConvert() override {
-        if (VEXO_StopAVIConvert(port_)) return isPictureMissing_ ? AVI_INCOMPLETE : AVI_WRITTEN;
+        if (VEXO_StopAVIConvert(port_)) return heard_->isPictureMissing ? AVI_INCOMPLETE : AVI_WRITTEN;
         const int error = VEXO_GetLastErrorEx();
         if (error == VEXO_ERROR_FAILED) return AVI_INCOMPLETE;
         return error == VEXO_ERROR_NO_FRAME ? AVI_NO_PICTURE : AVI_NOT_WRITTEN;
@@ -61,7 +66,7 @@ public:
         return VEXO_GetLastErrorEx() == VEXO_ERROR_BUFFER_FULL ? 0 : -1;
     }
     int EndStream() override { return VEXO_SetInt32(port_, kStreamEnd, 0); }
-    bool HasEnded() const override { return hasEnded_; }
+    bool HasEnded() const override { return heard_->hasEnded; }
     int GetSourceBufferRemain() override { return VEXO_GetSourceBufferRemain(port_); }
     int GetBufferValue(int kind) override { return VEXO_GetBufferValue(port_, kind); }
     int Stop() override { return VEXO_Stop(port_); }
@@ -72,52 +77,59 @@ public:
     }
 
 private:
+    // What callbacks write.
+    struct Heard {
+        std::atomic<IAVIConvertListener*> listener = nullptr;
+        std::atomic<bool> hasEnded = false, isPictureMissing = false;
+        std::optional<std::uint32_t> lastPicture;  // of the stream's thread
+        VEXO_TIME before{}, lastTime{};            // of the same, the last two pictures
+        bool hasBegun = false;                     // of the same: files begin with a key frame
+    };
+    std::intptr_t User() const { return reinterpret_cast<std::intptr_t>(heard_.get()); }
+
     bool ReservePort() { return port_ != kNoPort || VEXO_GetFreePort(&port_); }
 
     void WatchPictures() {
-        lastPicture_.reset();
-        hasBegun_ = isPictureMissing_ = false;
-        VEXO_SetDemuxCallBack(port_, OnFrame, reinterpret_cast<std::intptr_t>(this));
+        heard_->lastPicture.reset();
+        heard_->hasBegun = heard_->isPictureMissing = false;
+        VEXO_SetDemuxCallBack(port_, OnFrame, User());
     }
     // The numbers of pictures count on by one. Where the stream is damaged some never come; a recorder that
     // was started anew begins with 0.
     static void OnFrame(int, const unsigned char*, int, VEXO_DEMUX_INFO* info, const VEXO_DEMUX_INFO_EX* more,
                         std::intptr_t user) {
         if (info->type != FrameType::Video) return;
-        auto& self = *reinterpret_cast<CLibraryConverter*>(user);
+        auto& heard = *reinterpret_cast<Heard*>(user);
         const auto number = static_cast<std::uint32_t>(info->number);
-        const std::uint32_t passed = number - self.lastPicture_.value_or(number);
-        if (passed > 1 && passed <= INT32_MAX) self.isPictureMissing_ = true;
-        self.lastPicture_ = number;
-        self.before_ = std::exchange(self.lastTime_, more->time);
-        if (!self.hasBegun_ && isKeySubType(info->subType)) {
-            self.hasBegun_ = true;
-            if (self.listener_) self.listener_->OnFirstFile(FromLibraryTime(more->time));
+        const std::uint32_t passed = number - heard.lastPicture.value_or(number);
+        if (passed > 1 && passed <= INT32_MAX) heard.isPictureMissing = true;
+        heard.lastPicture = number;
+        heard.before = std::exchange(heard.lastTime, more->time);
+        if (!heard.hasBegun && isKeySubType(info->subType)) {
+            heard.hasBegun = true;
+            if (auto* const listener = heard.listener.load())
+                listener->OnFirstFile(FromLibraryTime(more->time));
         }
     }
-    static void OnEnd(int, std::intptr_t user) { *reinterpret_cast<std::atomic<bool>*>(user) = true; }
+    static void OnEnd(int, std::intptr_t user) { reinterpret_cast<Heard*>(user)->hasEnded = true; }
     static void OnWatermark(int, const unsigned char* data, VEXO_PACKED_TIME time, int kind, int length, int,
                             int type, intptr_t user) {
         reinterpret_cast<IWatermarkCheckListener*>(user)->OnWatermarkCheckInfo(
             data, length, time, kind, static_cast<WATERMARK_RESULT>(type));
     }
     static void OnChange(int, int, intptr_t user, int* newFile, char* name) {
-        const auto& self = *reinterpret_cast<CLibraryConverter*>(user);
-        const std::uint32_t last = FromLibraryTime(self.before_);
-        const std::string next =
-            self.listener_->OnNextFile(last ? last + 1 : 0, FromLibraryTime(self.lastTime_));
+        const auto& heard = *reinterpret_cast<Heard*>(user);
+        const std::uint32_t last = FromLibraryTime(heard.before);
+        auto* const listener = heard.listener.load();
+        if (!listener) return;
+        const std::string next = listener->OnNextFile(last ? last + 1 : 0, FromLibraryTime(heard.lastTime));
         if (next.empty() || next.size() > kLongestName) return;
         std::copy_n(next.c_str(), next.size() + 1, name);
         *newFile = 1;
     }
 
     int port_ = kNoPort;
-    std::atomic<bool> hasEnded_ = false;
-    std::atomic<bool> isPictureMissing_ = false;
-    std::optional<std::uint32_t> lastPicture_;  // of the stream's thread
-    VEXO_TIME before_{}, lastTime_{};           // of the same, the last two pictures
-    bool hasBegun_ = false;                     // of the same: files begin with a key frame
-    IAVIConvertListener* listener_ = nullptr;
+    std::unique_ptr<Heard> heard_ = std::make_unique<Heard>();
     IWatermarkCheckListener* checkListener_ = nullptr;
 };
 

@@ -4,7 +4,9 @@
 #include <cmath>
 #include <cstdint>
 #include <optional>
+#include <utility>
 
+#include "infra/Records/BurstTime.h"
 #include "infra/Records/FrameRecord.h"
 #include "infra/Utils/PackedTime.h"
 
@@ -80,4 +82,39 @@ inline double shownAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture
     if (dated && isExact && exact > 0) return exact;
     const double counted = interval * std::max(static_cast<double>(picture.number) - last.number, 1.0);
     return dated ? std::max(std::min(counted, byDate + kSecond), interval) : counted;
+}
+
+inline double CBurstTime::Stand(double interval, bool isContainer) {
+    constexpr double kLongest = 10'000;
+    stands_ += interval;
+    if (stands_ > kLongest) {
+        ahead_ = 0;
+        return interval;
+    }
+    ++pictures_;
+    if (hasMoved_ && isContainer && burst_ == Burst::together) return 0;
+    if (hasMoved_ && isContainer)
+        interval = std::min(interval, pace_);  // the rate may have been measured wrongly
+    ahead_ += interval;                        // before the first stamp that moves there may be none at all
+    return interval;
+}
+
+inline double CBurstTime::After(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture, double after) {
+    // Program streams don't stamp each picture. What was guessed for the others can lie behind the next
+    // stamp.
+    constexpr int kGuessed = 1000;
+    const bool isContainer = longestHoleIn(picture.streamType) > 0;
+    const int passed = StampDifference(picture, last);
+    if (passed == 0) return Stand(after, isContainer);
+    if (passed > 0 && after == passed) pace_ = after / (1 + std::exchange(pictures_, 0));
+    stands_ = 0;
+    if (isContainer && passed < 0 && after > 0 && passed >= -kGuessed) {
+        ahead_ -= passed;
+        return 0;
+    }
+    if (passed < 0 || after != passed) return after;  // a B picture, or the stamps jump
+    hasMoved_ = true;
+    const double known = std::min(ahead_, after);
+    ahead_ -= known;
+    return after - known;
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <vector>
+
 namespace {
 
 struct Shown {
@@ -61,4 +63,56 @@ TEST(FrameTime, TellsHowLongAfterTheLastOneAPictureIsShown) {
         };
         EXPECT_DOUBLE_EQ(shownAfter(frameOf(c.last), frameOf(c.next)), c.want) << c.name;
     }
+}
+
+TEST(FrameTime, PicturesOfABurstTakeTheTimeOfTheirStamps) {
+    using Times = std::vector<double>;
+    constexpr auto together = CBurstTime::Burst::together, spread = CBurstTime::Burst::spread;
+    const std::vector<std::uint32_t> bursts = {0, 40, 40, 40, 160, 160, 160, 280}, none(5),
+                                     guessed = {0, 40, 80, 120, 60, 100, 200};
+    const struct {
+        const char* name;
+        CBurstTime::Burst burst;
+        int streamType;
+        std::vector<std::uint32_t> stamps;
+        Times want;
+    } cases[] = {
+        {"at once", together, StreamType::TS, bursts, {0, 40, 40, 40, 160, 160, 160, 280}},
+        {"one after the other", spread, StreamType::TS, bursts, {0, 40, 80, 120, 160, 200, 240, 280}},
+        {"the first ones", together, StreamType::FLV, {9, 9, 9, 209, 209}, {0, 40, 80, 200, 200}},
+        {"no stamps", together, StreamType::MP4, none, {0, 40, 80, 120, 160}},
+        {"guessed too late", together, StreamType::PS, guessed, {0, 40, 80, 120, 120, 120, 200}},
+        {"a recorder's", together, StreamType::QZAV, none, {0, 40, 80, 120, 160}},
+        {"kept in a record", together, StreamType::QZAV, bursts, {0, 40, 80, 120, 160, 200, 240, 280}},
+    };
+    for (const auto& c : cases) {
+        CBurstTime time(c.burst);
+        SP_FRAME_INFO last;
+        Times times;
+        for (const std::uint32_t stamp : c.stamps) {
+            SP_FRAME_INFO frame;
+            frame.type = FrameType::Video;
+            frame.streamType = c.streamType;
+            frame.frameRate = 25;
+            frame.timeStamp = stamp;
+            frame.number = last.number + 1;
+            times.push_back(times.empty() ? 0
+                                          : times.back() + time.After(last, frame, shownAfter(last, frame)));
+            last = frame;
+        }
+        EXPECT_EQ(times, c.want) << c.name;
+    }
+}
+
+// A stream without stamps can follow, or one begin in the middle.
+TEST(FrameTime, StampsThatStandForGoodLeaveItToTheRate) {
+    SP_FRAME_INFO last, frame;
+    last.type = frame.type = FrameType::Video;
+    last.streamType = frame.streamType = StreamType::TS;
+    frame.frameRate = 25;
+    frame.timeStamp = 40;
+    CBurstTime time;
+    double passed = time.After(last, frame, shownAfter(last, frame));
+    for (int i = 0; i < 25 * 60; ++i) passed += time.After(frame, frame, shownAfter(frame, frame));
+    EXPECT_NEAR(passed, 50'000, 100);
 }

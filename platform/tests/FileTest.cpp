@@ -1,7 +1,9 @@
 #include "platform/file.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <ctime>
@@ -155,6 +157,22 @@ TEST(Ini, FindsTheKeyOfItsSection) {
             << c.section << " " << c.key;
     }
     EXPECT_EQ(platform::iniText(folder / "missing.ini", "DEBUG", "loglevel"), "");
+}
+
+TEST(File, WritesIntoWhatIsNoFile) {
+    const testkit::TempFolder folder;
+    const std::string pipe = folder / "pipe", text = "text";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_FALSE(platform::writeInto(pipe, text.data(), text.size())) << "nobody reads";
+    const int reader = ::open(pipe.c_str(), O_RDONLY | O_NONBLOCK);
+    EXPECT_TRUE(platform::writeInto(pipe, text.data(), text.size()));
+    std::string read(text.size(), ' ');
+    EXPECT_EQ(::read(reader, read.data(), read.size()), static_cast<ssize_t>(text.size()));
+    EXPECT_EQ(read, text);
+    ::close(reader);
+    EXPECT_TRUE(platform::writeInto("/dev/null", text.data(), text.size()));
+    testkit::writeFile(folder / "file", {});
+    EXPECT_FALSE(platform::writeInto(folder / "file", text.data(), text.size()));
 }
 
 }  // namespace

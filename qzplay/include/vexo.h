@@ -807,7 +807,11 @@ VEXO_API int VEXO_StopFileFrameDetect(int port);
 
 /* ---- Playing pushed streams ---- */
 
-/* `bufferSize`: how many bytes may wait to be played. The header is not needed and can be NULL. */
+/*
+ * `bufferSize`: how many bytes may wait to be played. The header is not needed and can be NULL. The first
+ * data show which container or codec the stream has, which holds until it is closed, also behind VEXO_Flush:
+ * where another one follows, nothing of that plays before the stream is closed and opened again.
+ */
 VEXO_API int VEXO_OpenStream(int port, const void* header, int headerSize, int bufferSize);
 VEXO_API int VEXO_OpenStreamEx(int port, const void* header, int headerSize, int bufferSize);
 VEXO_API int VEXO_CreateStream(int bufferSize); /* returns a port, or 0 */
@@ -951,10 +955,13 @@ VEXO_API int VEXO_SetAVSyncType(int port, int type);
 VEXO_API int VEXO_EnableLargePicAdjustment(int port, unsigned mode);
 VEXO_API int VEXO_SetPrivacyRecover(int port, int on); /* not supported */
 /*
- * Settings by their number. For 1154 to 1156, 1159, 2177 and 8359 there are functions of their own; the
- * others: 258  0: a picture no longer stays for those that are missing before it, too. Until play stops 641
- * 0: a pushed stream ends here for now. Without that its last pictures never come, for more could follow. 1:
- * drops all that was pushed, as VEXO_Flush does
+ * Settings by their number. For 1154 to 1156, 1159, 2177 and 8359 there are functions of their own. The
+ * others:
+ *
+ * - 258, 0: a picture no longer stays for those that are missing before it, too. Until play stops.
+ * - 641, 0: a pushed stream ends here for now. Without that its last pictures never come, for more could
+ * follow.
+ * - 641, 1: drops all that was pushed, as VEXO_Flush does.
  */
 VEXO_API int VEXO_SetInt32(int port, int id, int value);
 VEXO_API int VEXO_GetInt32(int port, int id, int* value);
@@ -1234,7 +1241,8 @@ VEXO_API int VEXO_OutsideRender(int port, int x, int y, int width, int height, u
  * while it pauses, after a step, and when it plays without a window. After a seek it is the one before until
  * the new one is shown.
  *
- * Paths are absolute; folders that are missing are made. A file appears whole or not at all.
+ * Paths are absolute; folders that are missing are made. A file appears whole or not at all. Links are
+ * followed; a pipe or a device that stands there gets the picture, a disk never does.
  */
 enum {
     VEXO_PICTURE_BMP = 0,  /* 32 bits a pixel; so is every kind that isn't here */

@@ -161,10 +161,23 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
 }
 
 void CFileParser::AddEntry(const FrameNode& entry) {
+    const int type = entry.frame.streamType;
+    if (state_.bursts.IsFirst() && longestHoleIn(type) > 0 && !tellsDecoding(type)) {
+        forgetInput(state_.firstBurst.emplace_back(entry).frame);
+        return;
+    }
+    EndFirstBurst();
     if (tellsDecoding(entry.frame.streamType))
         state_.display.Add(entry, [this](const FrameNode& next) { TellEntry(next); });
     else
         TellEntry(entry);
+}
+
+void CFileParser::EndFirstBurst() {
+    for (FrameNode& entry : std::exchange(state_.firstBurst, {})) {
+        if (state_.bursts.HasMoved()) entry.time = 0;
+        TellEntry(entry);
+    }
 }
 
 void CFileParser::TellEntry(const FrameNode& entry) {
@@ -194,7 +207,7 @@ void CFileParser::AddToTime(const SP_FRAME_INFO& frame) {
     }
     if (frame.type != FrameType::Video || (!s.picture && !isKeyFrame(frame))) return;
     if (s.picture)
-        s.time += shownAfter(*s.picture, frame);
+        s.time += s.bursts.After(*s.picture, frame, shownAfter(*s.picture, frame));
     else
         BeginTime(frame);
     s.picture = frame;
@@ -219,6 +232,7 @@ void CFileParser::TellTime(std::uint32_t start, std::uint32_t end) const {
 }
 
 void CFileParser::Finish() {
+    EndFirstBurst();
     state_.display.End([this](const FrameNode& entry) { TellEntry(entry); });
     const FileTime& time = state_.fileTime;
     if (time.end == 0 && !tellsDuration(time.streamType)) {

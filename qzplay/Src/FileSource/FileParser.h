@@ -6,7 +6,9 @@
 #include <optional>
 #include <string>
 #include <thread>
+#include <vector>
 
+#include "infra/Records/BurstTime.h"
 #include "infra/Records/FrameNode.h"
 #include "infra/Records/ParserRecord.h"
 #include "qzplay/Src/FileSource/DisplayTimes.h"
@@ -67,6 +69,7 @@ private:
     void ParseThread();
     int OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent);
     void AddEntry(const FrameNode& entry);
+    void EndFirstBurst();
     void TellEntry(const FrameNode& entry);
     bool HasUnknownCodec(const SP_FRAME_INFO& frame);
     void AddToTime(const SP_FRAME_INFO& frame);
@@ -93,6 +96,8 @@ private:
         CDateReader dates;
         CDisplayTimes display;
         std::uint32_t lastDate = 0;
+        CBurstTime bursts;
+        std::vector<FrameNode> firstBurst;     // as long as nobody knows whether stamps tell anything
         double time = 0;                       // at which the frame is shown, in ms after the first one
         double end = 0;                        // when all so far have been shown
         double duration = 0;                   // of the last sound

@@ -1,7 +1,9 @@
 #include "qzplay/Src/FileSource/FrameQueue.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <new>
+#include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 
@@ -242,8 +244,38 @@ bool CFrameQueue::HasPictures(const FilePart& part) const {
 
 bool CFrameQueue::Covers(std::uint32_t absoluteTime) const {
     const std::lock_guard lock(mutex_);
-    return lastAbsTime_ != 0 && FindPart({1, absoluteTime, SeekKind::AbsTime}) != kNone &&
-           FindPart({absoluteTime, UINT32_MAX, SeekKind::AbsTime}) != kNone;
+    if (lastAbsTime_ == 0 || FindPart({1, absoluteTime, SeekKind::AbsTime}) == kNone) return false;
+    const Place found = FindPart({absoluteTime, UINT32_MAX, SeekKind::AbsTime});
+    return found != kNone && (entries_[found].absoluteTime <= absoluteTime || !IsBehindPause(found));
+}
+
+// Whether the recording paused before this picture: the time since the last one is far longer than between
+// those around them. Cameras may take one every few seconds.
+bool CFrameQueue::IsBehindPause(Place picture) const {
+    constexpr std::int64_t kLeast = 2;  // s
+    constexpr int kAround = 3;          // pictures on each side
+    if (HoldsGroup(entries_[picture])) return false;
+    const auto next = [this](Place place, int step) {
+        do place += static_cast<Place>(step);
+        while (place < entries_.size() && !order_.IsPicture(place));
+        return place;  // one behind the last, or before the first, is no place
+    };
+    const auto passed = [this](Place from, Place to) {
+        return std::abs(std::int64_t{entries_[to].absoluteTime} - entries_[from].absoluteTime);
+    };
+    const Place before = next(picture, -1);
+    if (before >= entries_.size()) return false;
+    std::optional<std::int64_t> usual;
+    for (const auto& [begin, step] : {std::pair(before, -1), std::pair(picture, 1)}) {
+        Place from = begin;
+        for (int i = 0; i < kAround; ++i) {
+            const Place to = next(from, step);
+            if (to >= entries_.size()) break;
+            usual = std::max(usual.value_or(0), passed(from, to));
+            from = to;
+        }
+    }
+    return usual && passed(before, picture) > std::max(kLeast, 3 * *usual);
 }
 
 std::optional<CFrameQueue::Range> CFrameQueue::SetRange(const FilePart& part) {

@@ -83,7 +83,7 @@ public:
     bool IsBehindRange(std::uint32_t absoluteTime) const;
     // Whether SetRange would give something.
     bool HasPictures(const FilePart& part) const;
-    // Whether that AbsTime lies between the first picture and the last one.
+    // Whether that AbsTime lies between the first picture and the last one, and in no pause of the recording.
     bool Covers(std::uint32_t absoluteTime) const;
 
     // The number of the picture that is shown at this time, in ms; -1 when there is none.
@@ -108,6 +108,7 @@ private:
     Place Find(std::int64_t target, int kind) const;
     Place FindSecond(std::int64_t second, int kind) const;
     Place FindPart(const FilePart& part) const;
+    bool IsBehindPause(Place picture) const;
     bool CopyKey(std::size_t group, bool next, FrameNode& entry) const;
 
     mutable std::mutex mutex_;

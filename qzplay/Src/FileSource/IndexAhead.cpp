@@ -97,6 +97,7 @@ void CIndexAhead::Begin(std::int64_t position) {
     Clear();
     frames_ = std::make_unique<CRecordFrames>(record_, position, goesOn_, &keys_);
     picture_.reset();
+    bursts_ = {};
     passed_ = 0;
 }
 
@@ -154,7 +155,7 @@ std::optional<FrameIndex> CIndexAhead::Read() {
         if (!picture_ && !isKeyFrame(frame)) continue;
         if (isPicture) {
             if (picture_)
-                time_ += shownAfter(*picture_, frame);
+                time_ += bursts_.After(*picture_, frame, shownAfter(*picture_, frame));
             else
                 BeginTime(frame);
             picture_ = frame;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "infra/Records/BurstTime.h"
 #include "infra/Records/FrameNode.h"
 #include "qzplay/Src/FileSource/FileTime.h"
 #include "qzplay/Src/FileSource/FrameQueue.h"
@@ -82,6 +83,7 @@ private:
     CFrameQueue queue_;
     CDateReader dates_;
     std::optional<SP_FRAME_INFO> picture_;  // the last one, without its bytes
+    CBurstTime bursts_;
     double time_ = 0;                       // at which that is shown
     bool isTimeKnown_ = false;              // and so the index has it, too
     int number_ = 0;                        // of the first picture

@@ -126,7 +126,11 @@ std::optional<ImportedIndex> ReadIndexData(std::span<const std::uint8_t> data) {
         entry.subType = record[5];
         entry.frameLength = at(kPlaceSize + 8);
         index.streamType = getLe<std::uint16_t>(record + 6);
-        const FrameIndex* before = index.entries.empty() ? nullptr : &index.entries.back();
+        // Only records are read by it. Elsewhere frames can share a place, and sound stand before its
+        // pictures.
+        const bool isRecord =
+            index.streamType == StreamType::QZAV || index.streamType == StreamType::QZAVVariant;
+        const FrameIndex* before = index.entries.empty() || !isRecord ? nullptr : &index.entries.back();
         if (!isPossible(entry, before, index.header.size)) return std::nullopt;
         index.entries.push_back(entry);
     }

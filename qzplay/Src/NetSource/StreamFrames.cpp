@@ -42,7 +42,8 @@ void CStreamFrames::AddToTime(const SP_FRAME_INFO& frame) {
     const bool tells =
         frame.type == FrameType::Video || (frame.type == FrameType::Audio && clock_.type != FrameType::Video);
     if (!tells) return;
-    if (clock_.type == frame.type) time_ += std::llround(playedAfter(clock_, frame) * 1000);
+    if (clock_.type == frame.type)
+        time_ += std::llround(bursts_.After(clock_, frame, playedAfter(clock_, frame)) * 1000);
     clock_ = frame;
     forgetInput(clock_);
     newest_.time = std::max(newest_.time, time_);

@@ -6,6 +6,7 @@
 #include <memory>
 #include <vector>
 
+#include "infra/Records/BurstTime.h"
 #include "infra/Records/FrameNode.h"
 #include "qzplay/Src/FileSource/FileTime.h"
 #include "qzplay/Src/FileSource/ReadingOrder.h"
@@ -86,6 +87,7 @@ private:
     StreamFrame newest_;  // what the next frame has before it
     bool needsKey_ = true;
     int pictures_ = 0;
+    CBurstTime bursts_;
     SP_FRAME_INFO clock_;    // the last frame that told the time, without its bytes
     std::int64_t time_ = 0;  // of the same
     CDateReader dates_;

@@ -28,6 +28,7 @@ constexpr int kThreadsForLargePictures = 4;  // one thread alone may be too slow
 constexpr std::int64_t kLargePicture = 1920 * 1088;
 constexpr float kFastestRemembered = 2;
 constexpr int kLongestDelay = 64;  // in frames: sound waits no longer for a picture that never comes
+constexpr int kDelaysKnown = 25;   // pictures show how long the decoder keeps one back
 constexpr int kNoCodec = -1, kNoSound = -2;  // of a frame of sound
 constexpr int kLongestGap = 1000;            // ms between pictures that come with sound
 constexpr int kNextToPicture = 250;          // ms from sound to pictures that stand with it in the file
@@ -363,7 +364,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     }
     HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
-    ReleaseSound(result < 0 ? sequence_ - 1 : sequence_ - 1 - kLongestDelay);
+    ReleaseSound(result < 0 ? sequence_ - 1 : sequence_ - 1 - LongestDelay());
     return result;
 }
 
@@ -390,16 +391,20 @@ CFramePath::Slot& CFramePath::SlotOf(const VideoDecodeOutput& output) {
 
 void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     Slot& slot = SlotOf(output);
+    ++delays_;
+    longestDelay_ = std::max(longestDelay_, static_cast<int>(sequence_ - 1 - slot.sequence));
+    // What was decoded before it and isn't out won't come: its time has passed.
+    if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
     if (reorders_) TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
     newest_ = idOf(slot.node);
     if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
-    if (output.error >= 0 && slot.node.frame.encryption.method != 0) keyFits_ = true;
+    if (output.error >= 0 && (slot.node.frame.encryption.method != 0 || isKeyFrame(slot.node.frame)))
+        keyFits_ = true;
     const bool isShown =
         choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
-    if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(sequence);
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
     if (slot.isBehindGap) cache_.Break();
     if (!neverShown) Remember(picture, slot.direction);
@@ -431,14 +436,22 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
 }
 
 // Frames may count their time in the order in which they stand in the file: where B pictures are among them,
-// that goes up and down. What comes out gets the earliest time that is still due.
+// that goes up and down. What comes out gets the earliest time that is still due. Those further apart are no
+// neighbours: a camera that connects again begins anew.
 void CFramePath::TakeStamp(Slot& slot) {
     SP_FRAME_INFO& frame = slot.node.frame;
+    const double farthest = std::max<double>(kLongestGap, 16'000 / frameRateOf(frame));
     for (Slot& other : slots_) {
-        if (other.sequence < 0 || StampDifference(other.node.frame, frame) >= 0) continue;
+        const int later = other.sequence < 0 ? 0 : StampDifference(other.node.frame, frame);
+        if (later >= 0 || later < -farthest) continue;
         std::swap(other.node.frame.timeStamp, frame.timeStamp);
         std::swap(other.node.frame.time, frame.time);
     }
+}
+
+// In frames: pictures that the decoder keeps back for longer than all before them won't come.
+int CFramePath::LongestDelay() const {
+    return delays_ < kDelaysKnown ? kLongestDelay : std::min(longestDelay_ + 2, kLongestDelay);
 }
 
 // Pictures of earlier frames are not to be expected any more.
@@ -561,7 +574,8 @@ void CFramePath::ReleaseSound(std::int64_t sequence) {
 }
 
 // A wrong key makes loud noise of sound, and the frames needn't tell that it is wrong. Pictures can: sound is
-// silent until one of them was decoded without a fault. Records of sound alone have none.
+// silent until one of them was decoded without a fault. Records of sound alone have none, and where key
+// frames aren't encrypted pictures tell nothing.
 void CFramePath::QueueSound(const FrameNode& node, const AudioDecodeOutput& sound) {
     const bool hasPictures = seenPicture_ || (state_.isFile() && fileSource_->GetFrameCount() > 0);
     if (node.frame.encryption.method != 0 && hasPictures && !keyFits_)

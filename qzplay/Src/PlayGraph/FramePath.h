@@ -142,6 +142,7 @@ private:
     Slot& FailedSlot(const VideoDecodeOutput& output);
     void OnPicture(const VideoDecodeOutput& output);
     void TakeStamp(Slot& slot);
+    int LongestDelay() const;
     void ForgetBefore(std::int64_t sequence);
     void Remember(const DecodedPicture& picture, int direction);
     int IntervalOf(const Slot& slot);
@@ -191,6 +192,7 @@ private:
     bool reorders_ = false;      // pictures come out in another order than they went in
     bool knowsOrder_ = false;    // a frame has come behind a key frame
     int framesSinceJump_ = 0;
+    int delays_ = 0, longestDelay_ = 0;  // of pictures that came out since then, in frames
     int threads_ = 0;  // of the decoder
     int direction_ = PlayDirection::Forward;
     CPictureChoice choice_;

@@ -35,7 +35,7 @@ void CFramePath::BeginJump() {
     soundBegan_.reset();
     lastNumber_ = -1;
     lastPicture_ = {};
-    framesSinceJump_ = 0;
+    framesSinceJump_ = delays_ = longestDelay_ = 0;
     sounds_.Begin(sequence_);
     check_.Reset();
     cache_.Break();

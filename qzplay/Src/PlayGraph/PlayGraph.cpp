@@ -190,11 +190,11 @@ void CPlayGraph::EndKeyFramesOnly() {
     const auto shown = playMethod_.GetLastFrame();
     if (!shown || !frames_.LeavesOut() || state_.paused || frames_.ShowsNothing() || seeks_.IsUnderWay())
         return;
-    const int number = shown->node.number;
+    const FrameNode& node = shown->node;
     if (state_.isFile())
-        seeks_.Jump({idOf(shown->node), false}, [=, this] { return fileSource_.SeekByFrame(number); });
-    else if (netSource_.HoldsFrame(number))
-        seeks_.Jump({idOf(shown->node), false}, [=, this] { return netSource_.SeekByFrame(number); });
+        seeks_.Jump({idOf(node), false}, [&] { return fileSource_.SeekToPicture(node); });
+    else if (netSource_.HoldsFrame(node.number))
+        seeks_.Jump({idOf(node), false}, [&] { return netSource_.SeekByFrame(node.number); });
 }
 
 int CPlayGraph::ChangeRate(int frameRate) {

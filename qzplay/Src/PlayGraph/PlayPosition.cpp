@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kLongestStep = 5s;   // a step is given up when nothing has come for so long
-constexpr auto kStreamStep = 50ms;  // more of a stream may never come
+constexpr auto kStreamStep = 50ms;  // or so long, where a stream has no more
 constexpr auto kLookAgain = 1ms;
 
 template <typename Ready>
@@ -113,9 +113,7 @@ int CPlayPosition::SetPlayedAbsTime(const VEXO_TIME* time) {
         return failWith(VEXO_ERROR_ARGUMENT);
     const LocalDateTime wanted{time->year, time->month, time->day, time->hour, time->minute, time->second};
     std::uint32_t first = 0, last = 0;
-    const bool hasNoDates =
-        !fileSource_.IsIndexReady() && fileSource_.GetFileTime(&first, &last) && first == 0;
-    if (hasNoDates) return failWith(VEXO_ERROR_POSITION);
+    if (fileSource_.GetFileTime(&first, &last) && first == 0) return failWith(VEXO_ERROR_POSITION);
     return Seek([=, this] {
         fileSource_.SeekByAbsTime(wanted);
         return 1;
@@ -146,15 +144,20 @@ int CPlayPosition::PlayPart(const FilePart& part) {
 // ---- Single steps ----
 
 // As long as frames of the file come, what is awaited is on its way: a long group takes its time. That a file
-// has no pictures at all may show only now.
+// has no pictures at all may show only now. Of a stream nothing may ever come again.
 template <typename Ready>
-bool CPlayPosition::WaitForFrames(std::chrono::milliseconds time, Ready isReady) const {
+bool CPlayPosition::WaitForFrames(Ready isReady) const {
+    const auto end = std::chrono::steady_clock::now() + kLongestStep;
     const auto isOver = [&] { return isReady() || (state_.isFile() && fileSource_.IsSoundOnly()); };
+    const auto goesOn = [&](unsigned before) {
+        return state_.isFile() ? frames_.Dealt() != before
+                               : netSource_.HasMore() && std::chrono::steady_clock::now() < end;
+    };
     unsigned before = 0;
     do {
         before = frames_.Dealt();
-        if (waitUntil(time, isOver)) return true;
-    } while (state_.isFile() && frames_.Dealt() != before);
+        if (waitUntil(state_.isFile() ? kLongestStep : kStreamStep, isOver)) return true;
+    } while (goesOn(before));
     return false;
 }
 
@@ -239,7 +242,7 @@ bool CPlayPosition::PauseToStep() {
     // The picture that was sought may be just the one that is being shown.
     waitUntil(kLongestStep, [this] { return !playMethod_.IsPresenting(); });
     if (!wasPaused) KeepToShown();
-    return WaitForFrames(kLongestStep, [this] { return !seeks_.IsUnderWay(); }) || !state_.isFile() ||
+    return WaitForFrames([this] { return !seeks_.IsUnderWay(); }) || !state_.isFile() ||
            failWith(VEXO_ERROR_NO_FRAME) != 0;
 }
 
@@ -249,8 +252,7 @@ int CPlayPosition::ShowNextOfQueue() {
     const PictureId before = idOf(last ? last->node : playMethod_.GetPlayingFrameRecord());
     bool isShown = false;
     jumps_.Wake();
-    const bool hasMore = state_.isFile() || netSource_.HasMore();
-    WaitForFrames(hasMore ? kLongestStep : kStreamStep, [&] {
+    WaitForFrames([&] {
         // After a jump the queue can begin with the picture that is shown already.
         isShown = playMethod_.PlayOneFrame() && idOf(playMethod_.GetPlayingFrameRecord()) != before;
         return isShown || (jumps_.HasEnded() && playMethod_.GetQueuedVideoCount() == 0);

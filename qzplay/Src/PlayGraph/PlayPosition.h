@@ -67,7 +67,7 @@ private:
     bool PauseToStep();
     int ShowNextOfQueue();
     template <typename Ready>
-    bool WaitForFrames(std::chrono::milliseconds time, Ready isReady) const;
+    bool WaitForFrames(Ready isReady) const;
     CPictureCache::Picture DecodeBefore(const FrameNode& shown);
     int StepTo(const CPictureCache::Picture& picture);
     template <typename Find>

@@ -344,7 +344,8 @@ FrameNode CPlayMethod::GetPlayingFrameRecord() const {
 
 int CPlayMethod::GetTimeInPicture() const {
     std::lock_guard lock(mutex_);
-    if (!queue_.taken || syncType_ == SyncType::Sound) return 0;
+    // Where sound leads, GetPlayingFrameRecord has told it.
+    if (!queue_.taken || syncType_ == SyncType::Sound || heard_.leads) return 0;
     const double passed = static_cast<double>(clock_.Now() - pace_.Begun()) * SpeedOf(*queue_.taken);
     return static_cast<int>(std::clamp(passed, 0.0, static_cast<double>(queue_.taken->interval)) / 1000);
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "infra/Records/FrameTime.h"
+#include "qzplay/Src/Common/PlayedAfter.h"
 #include "qzplay/Src/PlayMethod/PlayPace.h"
 
 namespace qzplay {
@@ -19,9 +21,25 @@ void PlayQueue::Add(PlayFrameList& added) {
     main.Append(added);
     for (; next != main.end(); ++next) {
         if (!IsVideo(*next)) continue;
-        if (last != main.end()) main.SetInterval(last, stayUntil(*last, *next));
+        if (last != main.end()) main.SetInterval(last, StayUntil(*last, *next));
         last = next;
     }
+}
+
+int PlayQueue::StayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next) {
+    constexpr double kReordered = 2000;  // ms
+    const bool isBackward = next.direction != PlayDirection::Forward;
+    const SP_FRAME_INFO &earlier = (isBackward ? next : picture).node.frame,
+                        &later = (isBackward ? picture : next).node.frame;
+    // Frames that nothing decodes come in the order of the file: B pictures behind what is shown after them.
+    if (const double after = playedAfter(earlier, later); after < 0 && after >= -kReordered) {
+        ahead_ -= after;
+        return 0;
+    }
+    const double stay = bursts_.After(earlier, later, stayUntil(picture, next) / 1000.0);
+    const double known = std::min(ahead_, stay);
+    ahead_ -= known;
+    return static_cast<int>((stay - known) * 1000);
 }
 
 PlayFrameList::Iterator PlayQueue::LastPicture() {
@@ -48,6 +66,8 @@ PlayFrameList PlayQueue::Drop() {
     ++generation;
     gaveWay_ = false;
     taken.reset();
+    bursts_ = CBurstTime(CBurstTime::Burst::spread);
+    ahead_ = 0;
     reverse.Reverse();
     dropped.Append(main);
     dropped.Append(reverse);

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "infra/Records/BurstTime.h"
 #include "qzplay/Src/PlayMethod/PlayFrameList.h"
 
 namespace qzplay {
@@ -21,6 +22,8 @@ struct PlayQueue {
 
     // Puts entries behind all others in the order of play.
     void Add(PlayFrameList& added);
+    // How long a picture stays at speed 1. To be asked once of each two neighbours.
+    int StayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next);
     // The first picture; main.end() when there is none.
     PlayFrameList::Iterator NextPicture();
     // The last picture that was added, also where it has left the queue; null when there is none.
@@ -47,6 +50,8 @@ private:
     PlayFrameList::Iterator LastPicture();
 
     bool gaveWay_ = false;
+    CBurstTime bursts_{CBurstTime::Burst::spread};
+    double ahead_ = 0;  // ms that have passed already of the time of the next pictures
 };
 
 }  // namespace qzplay

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 
 extern "C" {
@@ -169,6 +170,9 @@ int FFmpegDecoder::Close() {
     av_packet_free(&packet_);
     av_frame_free(&received_);
     sws_freeContext(std::exchange(converter_, nullptr));
+    hasBPictures_ = false;
+    groups_ = heldBack_ = 0;
+    grewIn_ = -1;
     return 1;
 }
 
@@ -189,8 +193,10 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     }
     if (!context_ || !avcodec_is_open(context_)) return DecodeError::Failed;
 
+    if (isKeyFrame(frame) && ++groups_ == 2) heldBack_ = context_->has_b_frames;
     const int sent = Send(input);
     const bool isWhole = Collect() && sent >= 0;
+    KeepDelay();
     GiveUp(kLongestDelay + static_cast<std::size_t>(threads_));
     if (sent < 0) {
         QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, encodeType:%d, nRet:%d\n", frame.number,
@@ -205,10 +211,23 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     return sent >= 0 || sent == AVERROR_INVALIDDATA ? 0 : DecodeError::Failed;
 }
 
+// Where the headers of H.264 don't tell how many pictures are to be held back, libavcodec learns it, and
+// takes those behind a lost key frame for far earlier ones. It would hold back half a second of them for
+// ever. What the first group has taught holds, unless two in a row say otherwise.
+void FFmpegDecoder::KeepDelay() {
+    if (context_->codec_id != AV_CODEC_ID_H264 || groups_ < 2 || context_->has_b_frames <= heldBack_) return;
+    if (std::exchange(grewIn_, groups_) == groups_ - 1)
+        heldBack_ = context_->has_b_frames;
+    else
+        context_->has_b_frames = heldBack_;
+}
+
 int FFmpegDecoder::Send(const VideoDecodeInput& input) {
     const std::int64_t number = sent_++;
     const std::span frame(input.payload, static_cast<std::size_t>(input.payloadLength));
     if (HasUnits(context_->codec_id) && HasTooManyUnits(frame)) return AVERROR_INVALIDDATA;
+    const bool isMpeg4 = context_->codec_id == AV_CODEC_ID_MPEG4;
+    hasBPictures_ = hasBPictures_ || (isMpeg4 && Quzon::StreamParser::HasMpeg4BPicture(frame));
     const int made = av_new_packet(packet_, input.payloadLength);  // a copy: libavcodec reads past the end
     if (made < 0) return made;
     std::ranges::copy(frame, packet_->data);
@@ -325,7 +344,7 @@ int FFmpegDecoder::GetFrame(VideoDecodeOutput& output) {
 // lose it.
 int FFmpegDecoder::GetFrameEarly(VideoDecodeOutput& output) {
     output = {};
-    if (ready_.empty() && !held_.empty() && context_ && context_->has_b_frames == 0) {
+    if (ready_.empty() && !held_.empty() && context_ && context_->has_b_frames == 0 && !hasBPictures_) {
         if (av_packet_new_side_data(packet_, AV_PKT_DATA_CPB_PROPERTIES, 1))
             avcodec_send_packet(context_, packet_);
         av_packet_unref(packet_);

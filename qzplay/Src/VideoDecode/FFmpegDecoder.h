@@ -41,6 +41,7 @@ private:
 
     int OpenCodec(int pixelFormat);
     int Send(const VideoDecodeInput& input);
+    void KeepDelay();
     bool Collect();
     void File(AVFrame* picture);
     AVFrame* ToYuv420(AVFrame* picture);
@@ -57,6 +58,10 @@ private:
     SwsContext* converter_ = nullptr;
     std::int64_t sent_ = 0;
     std::int64_t begin_ = 0;       // the key frame with which decoding began
+    int groups_ = 0;               // of pictures, that have begun
+    int heldBack_ = 0;             // so many pictures, as the first one has told
+    int grewIn_ = -1;              // the group that said otherwise last
+    bool hasBPictures_ = false;    // of MPEG-4, which can hide them
     bool isIntact_ = false;        // its picture has come out: those after it have all that they need
     std::deque<Held> held_;        // coded frames inside the decoder, oldest first
     std::deque<RefFrame*> ready_;  // pictures that came out together with another one

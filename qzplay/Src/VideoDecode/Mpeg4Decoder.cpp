@@ -4,6 +4,7 @@
 
 #include "codecs/video/mpeg4/Mpeg4Decoder.h"
 #include "infra/Infra3/PrintLog.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
 
 namespace qzplay {
 namespace {
@@ -40,6 +41,7 @@ int Mpeg4Decoder::Close() {
     held_.Drop();
     decoder_.reset();
     other_.reset();
+    hasBPictures_ = false;
     return 1;
 }
 
@@ -67,6 +69,7 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
         return DecodeError::Failed;
     if (other_) return other_->Decode(frame, input, output);
 
+    hasBPictures_ = hasBPictures_ || Quzon::StreamParser::HasMpeg4BPicture(data);
     const codecs::Mpeg4Decoder::Result result = decoder_->decode(data);
     int hasPicture = 0;
     if (result.picture) {
@@ -95,7 +98,7 @@ int Mpeg4Decoder::GetFrame(VideoDecodeOutput& output) {
 int Mpeg4Decoder::GetFrameEarly(VideoDecodeOutput& output) {
     if (other_) return other_->GetFrameEarly(output);
     output = {};
-    return held_.HandOut(output);
+    return hasBPictures_ ? 0 : held_.HandOut(output);
 }
 
 void Mpeg4Decoder::ThrowFrames() {

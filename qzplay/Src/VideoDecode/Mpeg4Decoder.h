@@ -41,6 +41,7 @@ private:
     std::unique_ptr<codecs::Mpeg4Decoder> decoder_;
     std::unique_ptr<FFmpegDecoder> other_;  // decodes where it exists
     LentPicture held_;
+    bool hasBPictures_ = false;  // so far; then pictures change their order
 };
 
 }  // namespace qzplay

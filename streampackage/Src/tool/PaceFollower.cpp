@@ -17,11 +17,11 @@ constexpr int kDecisive = 32;  // pictures, by which B pictures have come
 
 // How long after `last` a picture is shown in the file, in ms. A recorder's pause of more than a minute takes
 // no time there.
-double PassedInFile(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture) {
+double PassedInFile(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture, CBurstTime& bursts) {
     constexpr int kJitter = 200, kLongest = 60'000;
     const int step = StampDifference(picture.timeStamp, last.timeStamp);
     if (step < 0 && step > -kJitter) return step;
-    const double passed = shownAfter(last, picture);
+    const double passed = bursts.After(last, picture, shownAfter(last, picture));
     const bool isPause = passed > kLongest && longestHoleIn(picture.streamType) == 0;
     return isPause ? 1000 / frameRateOf(picture) : passed;
 }
@@ -36,8 +36,9 @@ CPaceFollower::Result CPaceFollower::Follow(const SP_FRAME_INFO& frame, const Pi
     // Not every recorder says so.
     if (counted.display < std::exchange(lastCounted_, counted).display)
         picture.subType = VideoSubType::Bidirectional;
-    const double passed = last_ ? PassedInFile(*last_, picture) * 1000 : 0;
-    const bool stands = last_ && last_->timeStamp == picture.timeStamp;  // or there are none
+    const double passed = last_ ? PassedInFile(*last_, picture, bursts_) * 1000 : 0;
+    // Or there are none. Pictures of a burst are shown together.
+    const bool stands = last_ && last_->timeStamp == picture.timeStamp && passed > 0;
     last_ = picture;
     isReordered_ = isReordered_ || counted.display != counted.decoding;
     hasDisplayStamps_ = hasDisplayStamps_ || (passed < 0 && picture.subType == VideoSubType::Bidirectional);

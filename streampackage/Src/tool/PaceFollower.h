@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "infra/Records/BurstTime.h"
 #include "infra/Records/FrameRecord.h"
 #include "streampackage/Src/tool/StampLag.h"
 
@@ -36,6 +37,7 @@ private:
 
     std::optional<SP_FRAME_INFO> last_;  // without its bytes
     PictureTimes first_, lastCounted_;   // as they were counted
+    CBurstTime bursts_;
     double shown_ = 0;                   // µs from the first one to the last, by their own times
     std::int64_t followed_ = 0;          // µs that were added to the count
     CStampDrift drift_;

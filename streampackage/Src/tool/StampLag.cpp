@@ -1,7 +1,6 @@
 #include "streampackage/Src/tool/StampLag.h"
 
 #include <algorithm>
-#include <ranges>
 #include <utility>
 
 namespace Quzon::StreamPackage {
@@ -18,8 +17,9 @@ std::int64_t CStampLag::Next(std::int64_t now, std::int64_t late) {
     if (late <= kNoticed || now - seen_.front().time < kSecond) return 0;
 
     const auto range = [](auto first, auto last) {
-        const auto [least, most] = std::ranges::minmax(std::ranges::subrange(first, last), {}, &Seen::late);
-        return std::pair(least.late, most.late);
+        const auto isLess = [](const Seen& a, const Seen& b) { return a.late < b.late; };
+        const auto [least, most] = std::minmax_element(first, last, isLess);
+        return std::pair(least->late, most->late);
     };
     std::int64_t missing = range(seen_.begin(), seen_.end()).first;
     if (std::ssize(seen_) > 2 * kInARow) {

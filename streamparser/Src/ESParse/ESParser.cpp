@@ -188,4 +188,22 @@ int DetectVideoCodec(Bytes payload, std::size_t* certain) {
     return DetectedCodec::None;
 }
 
+Bytes BehindSlices(Bytes payload) {
+    const auto isMpeg = [](int code) { return code == Mpeg2Code::Picture || code > Mpeg2Code::LastSlice; };
+    for (Bytes unit = payload; NextUnit(unit);) {
+        Bytes next = unit;
+        if (!NextUnit(next)) break;
+        const int code = unit[0], second = next[0];
+        if (code <= Mpeg2Code::LastSlice && isMpeg(second)) continue;
+        if (code <= Mpeg2Code::LastSlice && second == code + 1) {
+            const bool isSets = (code & 0x9F) == H264Unit::Sps;  // and those of pictures follow
+            if (!isSets) continue;
+            if (!NextUnit(next)) break;
+            if (next[0] == second + 1 || isMpeg(next[0])) continue;
+        }
+        return payload.last(unit.size() + 3);
+    }
+    return {};
+}
+
 }  // namespace Quzon::StreamParser

@@ -96,5 +96,8 @@ namespace DetectedCodec {
 enum : int { None = -1, MPEG4 = 0, H264 = 1, H265 = 2, MPEG2 = 3 };
 }
 int DetectVideoCodec(Bytes payload, std::size_t* certain = nullptr);
+// A stream may begin within a picture. The slices of MPEG-2 have the numbers of H.264 units, but they count
+// up to the headers of the next picture. Returns what is behind them; nothing as long as that can't be told.
+Bytes BehindSlices(Bytes payload);
 
 }  // namespace Quzon::StreamParser

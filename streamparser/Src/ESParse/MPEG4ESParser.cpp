@@ -12,7 +12,7 @@ namespace {
 
 bool IsLayer(Bytes unit) { return unit[0] >= Mpeg4Code::FirstLayer && unit[0] <= Mpeg4Code::LastLayer; }
 
-int SubTypeOf(std::uint8_t picture) {
+int KindOf(std::uint8_t picture) {
     switch (picture >> 6) {
         case 0:
             return VideoSubType::Key;
@@ -25,6 +25,23 @@ int SubTypeOf(std::uint8_t picture) {
 
 // How long the fields are that count ticks within a second.
 int TickBits(std::uint32_t ticks) { return std::max(1, static_cast<int>(std::bit_width(ticks - 1))); }
+
+// Where B pictures are packed into the frame before them, a picture without content fills their place.
+bool IsPlaceholder(Bytes picture, const std::optional<Mpeg4Layer>& layer) {
+    if (!layer || layer->ticks == 0) return false;
+    CBitReader bits(picture.subspan(1));
+    bits.GetBits(2);
+    while (bits.GetBit() && bits.Ok()) {
+    }
+    bits.SkipBits(1 + TickBits(layer->ticks) + 1);
+    const bool isCoded = bits.GetBit();
+    return bits.Ok() && !isCoded;
+}
+
+int SubTypeOf(Bytes picture, const std::optional<Mpeg4Layer>& layer) {
+    const int kind = KindOf(picture[1]);
+    return kind == VideoSubType::Key && IsPlaceholder(picture, layer) ? int{VideoSubType::Predicted} : kind;
+}
 
 bool ReadTiming(CBitReader& bits, Mpeg4Layer& layer) {
     VideoFormat& format = layer.format;
@@ -122,12 +139,20 @@ std::optional<VideoFormat> FindMpeg4Format(Bytes data) {
     return std::nullopt;
 }
 
+bool HasMpeg4BPicture(Bytes data) {
+    while (NextUnit(data))
+        if (data[0] == Mpeg4Code::Picture && data.size() > 1 &&
+            KindOf(data[1]) == VideoSubType::Bidirectional)
+            return true;
+    return false;
+}
+
 int CMPEG4ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
     while (NextUnit(data)) {
         if (IsLayer(data))
             if (const auto layer = ReadMpeg4Layer(data)) layer_ = layer;
         if (data[0] != Mpeg4Code::Picture || data.size() < 2) continue;
-        frame.subType = SubTypeOf(data[1]);
+        frame.subType = SubTypeOf(data, layer_);
         frame.fieldFlags = 0;
         if (layer_) FillFormat(layer_->format, frame);
         return 0;
@@ -137,7 +162,7 @@ int CMPEG4ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
 
 int CMPEG4ESParser::GetFrameType(Bytes data) const {
     while (NextUnit(data))
-        if (data[0] == Mpeg4Code::Picture && data.size() > 1) return SubTypeOf(data[1]);
+        if (data[0] == Mpeg4Code::Picture && data.size() > 1) return SubTypeOf(data, layer_);
     return -1;
 }
 

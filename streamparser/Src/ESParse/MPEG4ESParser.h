@@ -24,6 +24,8 @@ struct Mpeg4Layer {
 // A video object layer header, from its code on; nothing unless it describes rectangular pictures.
 std::optional<Mpeg4Layer> ReadMpeg4Layer(Bytes unit);
 std::optional<VideoFormat> FindMpeg4Format(Bytes data);
+// Also one that is packed into the frame of the picture before it.
+bool HasMpeg4BPicture(Bytes data);
 
 class CMPEG4ESParser : public CESParser {
 public:

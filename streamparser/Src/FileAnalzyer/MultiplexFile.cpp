@@ -99,7 +99,7 @@ void CMultiplexFile::Sort(Waiting added) {
     // Pictures keep their order, which isn't that of their times. At the same time sound comes last.
     const auto isBefore = [&](const Waiting& other) {
         return IsSound(other.info) == IsSound(frame) ||
-               Passed(other.info.timeStamp, frame.timeStamp) + slack_ >= (IsSound(other.info) ? 1 : 0);
+               Passed(other.info.timeStamp, frame.timeStamp) >= (IsSound(other.info) ? 1 : 0);
     };
     const bool isPicture = !IsSound(frame);
     ownBytes_ += added.own.size();

@@ -21,11 +21,9 @@ class CMultiplexFile : public CFileParseBase {
 public:
     // Whether frames bring the time at which they are shown, which may be damaged, or are counted.
     enum class Times { told, counted };
-    // The analyser hands out payloads, and the stretches of the file where they stand. What is no more than
-    // so many ms from its place stays where it is.
-    explicit CMultiplexFile(std::unique_ptr<IStreamAnalzyer> analyser, Times times = Times::told,
-                            std::int64_t slack = 0)
-        : CFileParseBase(std::move(analyser)), times_(times), slack_(slack) {}
+    // The analyser hands out payloads, and the stretches of the file where they stand.
+    explicit CMultiplexFile(std::unique_ptr<IStreamAnalzyer> analyser, Times times = Times::told)
+        : CFileParseBase(std::move(analyser)), times_(times) {}
 
     int GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) override;
 
@@ -55,7 +53,6 @@ private:
     } tables_;
 
     const Times times_;
-    const std::int64_t slack_;
     // Pictures that no other behind them is shown before: their times only rise. One whose time jumps is
     // doubted until the next one confirms it, and all that comes behind it waits.
     struct {

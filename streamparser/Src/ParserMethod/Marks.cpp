@@ -26,8 +26,11 @@ std::size_t DetectRiff(Bytes data, std::string_view kind) {
 }
 
 std::size_t DetectBare(Bytes data, int codec) {
+    const Bytes rest = BehindSlices(data);
     std::size_t certain = 0;
-    return DetectVideoCodec(data, &certain) == codec ? certain : 0;
+    if (DetectVideoCodec(rest.empty() ? data : rest, &certain) != codec) return 0;
+    // What can still be slices of MPEG-2 holds if nothing more comes.
+    return rest.empty() ? data.size() + 1 : data.size() - rest.size() + certain;
 }
 
 }  // namespace
@@ -40,13 +43,21 @@ std::size_t DetectProgramStream(Bytes data) {
     return 0;
 }
 
+// Three packets in a row show it at the start. Behind a damaged one it takes another: other data has such
+// bytes by chance.
 std::size_t DetectTransportStream(Bytes data) {
-    for (const std::size_t packet : kTransportPackets)
-        for (std::size_t at = 0; at < packet && at + 2 * packet < data.size(); ++at)
-            if (data[at] == kTransportSync && data[at + packet] == kTransportSync &&
-                data[at + 2 * packet] == kTransportSync)
-                return at + 2 * packet + 1;
-    return 0;
+    std::size_t first = 0;
+    for (const std::size_t packet : kTransportPackets) {
+        const auto isSync = [&](std::size_t at) { return at < data.size() && data[at] == kTransportSync; };
+        for (std::size_t at = 0; at + 2 * packet < data.size(); ++at) {
+            if (!isSync(at) || !isSync(at + packet) || !isSync(at + 2 * packet)) continue;
+            const std::size_t last = at + (at < packet ? 2 : 3) * packet;
+            if (!isSync(last)) continue;
+            if (first == 0 || last < first) first = last + 1;
+            break;
+        }
+    }
+    return first;
 }
 
 std::size_t DetectAvi(Bytes data) { return DetectRiff(data, "AVI "); }

@@ -19,7 +19,7 @@ private:
     void Measure();
     void Restart(std::int64_t stamp);
 
-    std::set<std::int64_t> stamps_;  // not counted yet
+    std::multiset<std::int64_t> stamps_;  // not counted yet; pictures of a burst share one
     std::int64_t lastNumber_ = -1;
     std::int64_t lastStamp_ = -1;
     // The second being measured.

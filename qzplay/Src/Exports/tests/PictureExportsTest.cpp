@@ -164,6 +164,20 @@ TEST_F(PictureExports, TakeThePictureOfATime) {
     VEXO_CloseFile(port);
 }
 
+TEST_F(PictureExports, FollowLinksAndReplaceNoDevice) {
+    showPicture(60);
+    const auto link = folder / "link.jpg", null = folder / "null";
+    std::filesystem::create_symlink("target.jpg", link);  // which isn't there yet
+    std::filesystem::create_symlink("/dev/null", null);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(VEXO_CatchPicEx(kPort, link.c_str(), VEXO_PICTURE_JPEG), 1);
+        EXPECT_EQ(shownIn(folder / "target.jpg"), 60);
+    }
+    EXPECT_TRUE(std::filesystem::is_symlink(link));
+    EXPECT_EQ(VEXO_CatchPic(kPort, null.c_str()), 1);
+    EXPECT_TRUE(std::filesystem::is_symlink(null));
+}
+
 TEST_F(PictureExports, LeaveNoHalfFile) {
     showPicture(0);
     const auto old = folder / "old.bmp";

@@ -343,6 +343,48 @@ TEST(FileStreamSource, DropsAnIndexWhosePlacesAreWrong) {
     EXPECT_EQ(player.playToEnd(), playWhole(kRecord));
 }
 
+// What came over a network in bursts, stamped when it came.
+TEST(FileStreamSource, ShowsPicturesOfABurstAtTheTimeOfTheirStamps) {
+    const testkit::TempFolder folder;
+    const struct {
+        const char* name;
+        int ticks;  // a second
+    } cases[] = {{"clip.ts", 90'000}, {"clip.flv", 1000}, {"clip.mp4", 12'800}, {"clip.asf", 1000}};
+    testkit::makeWithFfmpeg(testkit::inputClip("plain.h264") + "-c copy -video_track_timescale 12800",
+                            folder / "even.mp4");
+    for (const auto& [name, ticks] : cases) {
+        for (const int burst : {2, 10}) {
+            SCOPED_TRACE(name + std::to_string(burst));
+            const std::string count = std::to_string(burst);
+            testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "even.mp4") +
+                                        " -c copy -bsf:v setts=ts='floor(N/" + count + ")*" + count + "/25*" +
+                                        std::to_string(ticks) + "'",
+                                    folder / name);
+            const Frames frames = pictures(playWhole(folder / name));
+            ASSERT_EQ(frames.size(), 100u);
+            for (int i = 0; i < 100; ++i)
+                EXPECT_NEAR(frames[static_cast<std::size_t>(i)].time, i / burst * burst * 40, 40) << i;
+        }
+    }
+}
+
+// Frames can share a packet, and so their place.
+TEST(FileStreamSource, TakesTheIndexBackThatItGave) {
+    const testkit::TempFolder folder;
+    for (const auto& [name, options] : {std::pair("clip.asf", ""), {"clip.avi", " -audio_preload 500000"}}) {
+        SCOPED_TRACE(name);
+        testkit::makeWithFfmpeg(testkit::inputClip("plain.h264") + testkit::inputClip("pcm_s16le.wav") +
+                                    "-c:v copy -c:a copy" + options,
+                                folder / name);
+        const Bytes index = indexOf(folder / name);
+        Player player;
+        EXPECT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+        ASSERT_TRUE(player.open(folder / name));
+        ASSERT_EQ(player.source.Start(), 1);
+        EXPECT_EQ(player.playToEnd(), playWhole(folder / name));
+    }
+}
+
 TEST(FileStreamSource, RefusesIndexDataThatCannotBeRight) {
     const Bytes good = indexOf(kRecord);
     constexpr std::size_t kFirst = 40, kSecond = 40 + 544;

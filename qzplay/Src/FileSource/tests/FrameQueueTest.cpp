@@ -264,3 +264,13 @@ TEST(RawAudioManager, TakesFilesWithoutPictures) {
     EXPECT_FALSE(sound.IsActive(true));
     EXPECT_FALSE(sound.Next(node));
 }
+
+TEST(FrameQueue, KnowsPausesOfTheRecording) {
+    CFrameQueue paused;
+    fill(paused, "KPPPPPPP.KPPPPPPP");  // from 1000 to 1003, then from 1064 on
+    for (const std::uint32_t second : {1003, 1064, 1067}) EXPECT_TRUE(paused.Covers(second)) << second;
+    for (const std::uint32_t second : {1004, 1030, 1063}) EXPECT_FALSE(paused.Covers(second)) << second;
+    CFrameQueue slow;
+    fill(slow, "K.K.K.K.K");  // a picture a minute
+    EXPECT_TRUE(slow.Covers(1090));
+}

@@ -121,3 +121,31 @@ INSTANTIATE_TEST_SUITE_P(Ffmpeg, ContainerPlay, ::testing::ValuesIn(files()),
                          [](const auto& file) { return file.param.test; });
 
 }  // namespace
+
+// Its stamps begin anew. Pictures that are still in the decoder keep theirs, and so do all behind them.
+TEST(PushedContainer, ACameraThatConnectsAgainKeepsItsStamps) {
+    const testkit::TempFolder folder;
+    testkit::makeWithFfmpeg(
+        "-f lavfi -i testsrc2=size=160x120:rate=25:duration=3 -threads 1 -c:v libx264 -bf 2 -g 25",
+        folder / "clip.ts");
+    const auto stream = testkit::readFile(folder / "clip.ts");
+    static std::vector<int> stamps;
+    stamps.clear();
+    GraphPlayer player;
+    player.set(CallBack::VisibleDec,
+               [](int, const unsigned char*, int, const VEXO_FRAME_INFO* info, intptr_t user, int) {
+                   if (info->type == VEXO_DATA_I420)
+                       reinterpret_cast<GraphPlayer*>(user)->note([&] { stamps.push_back(info->timeStamp); });
+               });
+    ASSERT_EQ(player.stream.SetOpenMode(OpenMode::FileStream), 1);
+    ASSERT_EQ(player.graph.OpenStream(4'000'000), 1);
+    player.play();
+    for (int i = 0; i < 2; ++i)
+        ASSERT_EQ(player.stream.InputData(stream.data(), static_cast<int>(stream.size())), 1);
+    player.graph.Properties().SetInt32(PropertyId::Flush, 0);
+    ASSERT_TRUE(player.waitForEnd());
+    player.graph.Stop();
+    // But for the one that the joint may cost.
+    ASSERT_GE(stamps.size(), 148U);
+    for (std::size_t i = 1; i <= 70; ++i) EXPECT_EQ(stamps[stamps.size() - i], stamps[75 - i]) << i;
+}

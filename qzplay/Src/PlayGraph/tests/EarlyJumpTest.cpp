@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <atomic>
+#include <climits>
 #include <condition_variable>
 #include <cstdint>
 #include <functional>
@@ -341,4 +343,33 @@ TEST(EarlyJump, LeadsToThePicturesOfTheWholeIndex) {
         for (const CatchUp when : {CatchUp::BehindTheJump, CatchUp::BehindSteps, CatchUp::BehindAll})
             expectTheSame(when);
     }
+}
+
+// Back from key frames alone, play goes on behind the one that is shown, and doesn't wait for the index.
+TEST(EarlyJump, IsWherePlayGoesOnBehindKeyFramesAlone) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    testkit::writeFile(path, LongRecord(testkit::readFile(testkit::clip("plain.zav"))).bytes());
+    Gate gate(path, 2 << 20);
+    std::atomic<int> last = 3100;  // time stands still there
+    Player player(path);
+    player.clock.waitAlwaysFor([&] { return player.shown() < last; });
+    const auto playTo = [&](int number) {
+        last = number;
+        EXPECT_TRUE(player.waitFor([&] { return player.shown() >= number; }));
+        player.clock.waitForTick();
+    };
+    player.play();
+    const VEXO_TIME time{2024, 3, 15, 9, 2, 0, 0};
+    EXPECT_EQ(player.position.SetPlayedAbsTime(&time), 1);
+    playTo(3100);
+    player.graph.SetDecodeMode(DecodeMode::KeyFrames);
+    playTo(3500);
+    const int shown = player.shown();
+    player.next(0);
+    player.graph.SetDecodeMode(DecodeMode::Everything);
+    playTo(shown + 4);
+    EXPECT_EQ(player.next(5), (Numbers{shown, shown + 1, shown + 2, shown + 3, shown + 4}));
+    last = INT_MAX;
+    gate.Open();
 }

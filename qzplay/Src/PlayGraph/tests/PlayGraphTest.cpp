@@ -943,16 +943,34 @@ TEST(PlayGraph, AKeyThatComesLaterHelpsAtOnce) {
     EXPECT_TRUE(std::equal(shown.rbegin(), shown.rbegin() + 25, sums.rbegin()));
 }
 
-// Its frames hold nothing to test a key with, and a wrong one would make noise of the sound.
+// Its frames hold nothing to test a key with, and a wrong one would make noise of the sound. Only pictures
+// that are encrypted, too, can tell.
 TEST(PlayGraph, SoundIsSilentWithAWrongKey) {
+    const testkit::TempFolder folder;
+    const auto plain = testkit::readFile(testkit::clip("plain.zav")),
+               encrypted = testkit::readFile(testkit::clip("encrypted.zav"));
+    const auto pictures = framesOf(plain), sounds = framesOf(encrypted);
+    ASSERT_EQ(pictures.size(), sounds.size());
+    std::vector<std::uint8_t> mixed;
+    for (std::size_t i = 0; i < sounds.size(); ++i) {
+        const auto& frame = isSound(sounds[i]) ? sounds[i] : pictures[i];
+        mixed.insert(mixed.end(), frame.begin(), frame.end());
+    }
+    testkit::writeFile(folder / "mixed.zav", mixed);
     const auto key = testkit::readFile(testkit::clip("record.key"));
     const std::vector<std::uint8_t> wrongKey(key.size(), 'x');
     struct Heard {
         std::atomic<std::size_t> loud = 0, silent = 0;
     };
     static Heard heard;
-    for (const bool isRight : {true, false}) {
-        SCOPED_TRACE(isRight);
+    const struct {
+        std::filesystem::path record;
+        bool isRight;
+    } cases[] = {{testkit::clip("encrypted.zav"), true},
+                 {testkit::clip("encrypted.zav"), false},
+                 {folder / "mixed.zav", true}};
+    for (const auto& [record, isRight] : cases) {
+        SCOPED_TRACE(record.string() + (isRight ? ", the right key" : ", a wrong key"));
         heard.loud = heard.silent = 0;
         GraphPlayer player;
         player.set(CallBack::Audio, [](int, const unsigned char* pcm, int size, int, int, intptr_t) {
@@ -960,7 +978,7 @@ TEST(PlayGraph, SoundIsSilentWithAWrongKey) {
         });
         const auto& used = isRight ? key : wrongKey;
         player.graph.Get<CPlayKeys>().SetSecurityKey(used.data(), static_cast<int>(used.size()));
-        player.open(testkit::clip("encrypted.zav"));
+        player.open(record);
         player.play();
         ASSERT_TRUE(player.waitForEnd());
         const std::size_t all = testkit::readFile(testkit::clip("tone.alaw")).size();

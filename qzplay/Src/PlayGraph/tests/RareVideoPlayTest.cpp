@@ -32,7 +32,7 @@ struct Video {
     bool isSvac2 = false;  // written as SVAC: the muxer doesn't take it
 };
 
-void writeRecord(const Video& video, const std::filesystem::path& path) {
+void writeRecord(const Video& video, const std::filesystem::path& path, int container = SGContainer::ZAV) {
     Bytes file;
     SGCallbacks callbacks;
     callbacks.user = &file;
@@ -40,7 +40,7 @@ void writeRecord(const Video& video, const std::filesystem::path& path) {
         auto& bytes = *static_cast<Bytes*>(user);
         bytes.insert(bytes.end(), output->data, output->data + output->length);
     };
-    const SGHandle muxer = SG_CreateHandle(SGContainer::ZAV, &callbacks);
+    const SGHandle muxer = SG_CreateHandle(container, &callbacks);
     SG_CreateHeader(muxer, nullptr);
     for (std::size_t i = 0; i < video.frames.size(); ++i) {
         SGFrameInfo frame;
@@ -154,6 +154,17 @@ TEST(RareVideoPlay, ShowsEveryPictureInBothDirections) {
         std::ranges::reverse(backward);
         EXPECT_EQ(backward, video.sums);
     }
+}
+
+TEST(RareVideoPlay, ShowsSvacOfProgramStreams) {
+    const testkit::TempFolder folder;
+    const Video video = svac();
+    writeRecord(video, folder / "record.mpg", SGContainer::PS);
+    GraphPlayer player;
+    player.open(folder / "record.mpg");
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    EXPECT_EQ(player.take(), video.sums);
 }
 
 // Nothing else needs the pictures between two others.

@@ -3,6 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <functional>
+#include <utility>
+
+#include "qzplay/Src/PlayMethod/PlayQueue.h"
 
 namespace qzplay {
 namespace {
@@ -73,6 +76,32 @@ TEST(PlayPace, APictureStaysUntilTheNextOneIsDue) {
             EXPECT_EQ(stayUntil(first, second), c.want * kMs) << c.name << ' ' << direction;
         }
     }
+}
+
+// A record without its key: nothing brings its pictures into their order.
+TEST(PlayQueue, PicturesInTheOrderOfTheFileTakeNoLonger) {
+    const auto pictureAt = [](std::uint32_t stamp, int subType) {
+        PlayFrameRecord picture;
+        picture.node.frame.type = FrameType::Video;
+        picture.node.frame.streamType = StreamType::QZAV;
+        picture.node.frame.subType = subType;
+        picture.node.frame.frameRate = 25;
+        picture.node.frame.timeStamp = stamp;
+        picture.interval = 40'000;
+        return picture;
+    };
+    PlayQueue queue;
+    std::int64_t time = 0;
+    PlayFrameRecord last = pictureAt(0, VideoSubType::Key);
+    for (std::uint32_t group = 0; group < 10; ++group)
+        for (const auto& [stamp, subType] : {std::pair(120U, int{VideoSubType::Predicted}),
+                                             {40U, int{VideoSubType::Bidirectional}},
+                                             {80U, int{VideoSubType::Bidirectional}}}) {
+            const PlayFrameRecord next = pictureAt(120 * group + stamp, subType);
+            time += queue.StayUntil(last, next);
+            last = next;
+        }
+    EXPECT_NEAR(static_cast<double>(time), 1'200'000, 80'000);
 }
 
 }  // namespace

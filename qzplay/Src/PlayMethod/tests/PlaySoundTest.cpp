@@ -383,7 +383,7 @@ TEST(PlaySound, IsWholeWherePicturesAreLate) {
         SCOPED_TRACE(c.name);
         Player player(2, BlockBudget::OfMachine(), 0, 25);
         std::size_t pieces = 0;
-        std::int64_t apart = 0, longest = 0;
+        std::int64_t apart = 0, longest = 0, farthest = 0;
         SlowSource source(player, c.perPicture, c.leavesOut);
         std::int64_t end = 0;
         std::size_t heard = 0, shown = 0;
@@ -393,6 +393,13 @@ TEST(PlaySound, IsWholeWherePicturesAreLate) {
                 heard = player.screen.heard.size();
                 if (end < player.clock.Now() - 2 * kMs) ++pieces;
                 end = player.screen.soundEnd;
+            }
+            if (heard > 0 && player.clock.Now() <= end) {
+                const std::int64_t left = end - player.clock.Now();
+                const std::int64_t isHeard = (player.screen.heard.back().number + 1) * kInterval - left;
+                const int reached =
+                    player.method.GetPlayingFrameRecord().time + player.method.GetTimeInPicture();
+                farthest = std::max(farthest, reached * kMs - isHeard);
             }
             if (player.screen.shown.size() > shown) {
                 shown = player.screen.shown.size();
@@ -405,6 +412,7 @@ TEST(PlaySound, IsWholeWherePicturesAreLate) {
         EXPECT_LE(pieces, c.pieces);
         EXPECT_GE(shown, c.pictures);
         EXPECT_LE(apart, 60 * kMs);
+        EXPECT_LE(farthest, 100 * kMs) << "others in step would wait";
         EXPECT_LE(longest, 1'100 * kMs);
     }
 }

@@ -167,6 +167,19 @@ TEST(VideoDecode, PicturesCanComeEarly) {
     }
 }
 
+// They would come too late, or lack what they need.
+TEST(VideoDecode, NothingComesEarlyBesideBPicturesOfMpeg4) {
+    Player player;
+    for (const CodedFrame& frame : read(kMpeg4)) {
+        player.play(frame.info);
+        if (player.shown.size() > 1) player.hurry();
+    }
+    player.finish();
+    std::vector<std::string> shown;
+    for (const Shown& picture : player.shown) shown.push_back(picture.checksum);
+    EXPECT_EQ(shown, testkit::pictureSums(testkit::clip(kMpeg4.name)));
+}
+
 // Decoding begins at the key frame of an open group and ends soon: pictures before it lack what they need.
 TEST(VideoDecode, NoPictureIsBrokenBehindAnOpenKeyFrame) {
     for (const Clip& clip : {Clip{"opengroups.h264", VideoCodec::H264, 160, 120}, kMpeg4}) {

@@ -2,11 +2,15 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <bit>
 #include <random>
 #include <string>
 
 #include "infra/Infra3/PrintLog.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
+#include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/ESParse/tests/ReadAllHeaders.h"
 #include "streamparser/Src/ESParse/tests/UnitWriter.h"
 #include "testkit/Testkit.h"
@@ -221,4 +225,34 @@ TEST(H264ESParser, JoinsTheFieldsOfAFrame) {
     EXPECT_EQ(frame.subType, VideoSubType::Predicted);
     EXPECT_TRUE(parser.IsFrameStart(second));
     EXPECT_FALSE(parser.IsFrameStart(startCode(slice(1, 60, 5, 0, PictureStructure::BottomField))));
+}
+
+// Where a B picture is packed into the frame before it, an empty one keeps its place.
+TEST(MPEG4ESParser, APictureWithoutContentIsNoKeyFrame) {
+    CMPEG4ESParser parser;
+    SP_FRAME_INFO frame;
+    const Data clip = testkit::readFile(testkit::clip("plain.m4v"));
+    ASSERT_EQ(parser.ParseFrameInfo(clip, frame), 0);
+    const auto layer = [&] {
+        for (Bytes unit = clip; NextUnit(unit);)
+            if (unit[0] >= Mpeg4Code::FirstLayer && unit[0] <= Mpeg4Code::LastLayer)
+                return ReadMpeg4Layer(unit);
+        return std::optional<Mpeg4Layer>();
+    }();
+    ASSERT_TRUE(layer);
+    const int ticks = std::max(1, static_cast<int>(std::bit_width(layer->ticks - 1)));
+    const auto picture = [&](std::uint32_t kind, std::uint32_t isCoded) {
+        UnitWriter writer;
+        writer.bits(8, Mpeg4Code::Picture)
+            .bits(2, kind)
+            .bits(2, 1)
+            .bits(ticks, 0)
+            .bits(1, 1)
+            .bits(1, isCoded);
+        return startCode(writer.bits(16, 0x7FFF).plain());
+    };
+    EXPECT_EQ(parser.GetFrameType(picture(0, 1)), int{VideoSubType::Key});
+    EXPECT_EQ(parser.GetFrameType(picture(0, 0)), int{VideoSubType::Predicted});
+    EXPECT_FALSE(HasMpeg4BPicture(picture(1, 1) + picture(1, 0)));
+    EXPECT_TRUE(HasMpeg4BPicture(picture(1, 1) + picture(2, 1)));
 }

@@ -6,12 +6,7 @@
 
 namespace Quzon::StreamParser {
 
-namespace {
-// Writers put sound into the file half a second before its pictures, or right beside them.
-constexpr std::int64_t kBeside = 100;  // ms
-}  // namespace
-
-CAVIFile::CAVIFile() : CMultiplexFile(std::make_unique<CAVIStream>(), Times::counted, kBeside) {}
+CAVIFile::CAVIFile() : CMultiplexFile(std::make_unique<CAVIStream>(), Times::counted) {}
 
 int CAVIFile::AddFrame(SP_FRAME_INFO& frame) {
     if (frame.codecDataLength > 0) {

@@ -24,7 +24,7 @@ constexpr std::size_t kLongestHead = 16;
 
 struct BoxHead {
     std::int64_t length;
-    bool isMovie;
+    bool isMovie, isFragment;
 };
 // Nothing where no box can begin; `left`: of the file.
 std::optional<BoxHead> ReadBoxHead(Bytes data, std::uint64_t left) {
@@ -37,7 +37,8 @@ std::optional<BoxHead> ReadBoxHead(Bytes data, std::uint64_t left) {
     const bool isMovie = std::ranges::equal(name, std::string_view("moov"));
     if (!reader.ok() || length < kShortHead || length > (isMovie ? std::min(left, kLargestMovie) : left))
         return std::nullopt;
-    return BoxHead{static_cast<std::int64_t>(length), isMovie};
+    return BoxHead{static_cast<std::int64_t>(length), isMovie,
+                   std::ranges::equal(name, std::string_view("moof"))};
 }
 
 // The dates of frames one behind the other, on a clock that nobody sets meanwhile: one a second is new.
@@ -86,17 +87,24 @@ std::vector<std::uint8_t> CMP4File::ReadMovieBox(IFileManipulate& file) {
     const auto end = static_cast<std::uint64_t>(file.GetLength());
     std::vector<std::uint8_t> piece;
     std::uint64_t pieceAt = 0;
+    std::vector<std::uint8_t> movie;
     for (std::uint64_t at = 0; at < end && !IsStopped();) {
         if (at + kLongestHead > pieceAt + piece.size()) {
             piece = ReadAt(file, static_cast<std::int64_t>(at), kPiece);
             pieceAt = at;
         }
         const auto box = ReadBoxHead(Bytes(piece).subspan(static_cast<std::size_t>(at - pieceAt)), end - at);
-        if (!box) return SearchMovieBox(file, at + 1);
-        if (box->isMovie) return ReadAt(file, static_cast<std::int64_t>(at), box->length);
+        if (!box) return movie.empty() ? SearchMovieBox(file, at + 1) : movie;
+        if (movie.empty() && box->isMovie) {
+            movie = ReadAt(file, static_cast<std::int64_t>(at), box->length);
+            if (FindBox(FindBox(movie, "moov"), "mvex").empty()) break;  // all that is played stands in it
+        } else if (!movie.empty() && box->isFragment) {
+            hasFragments_ = true;
+            break;
+        }
         at += static_cast<std::uint64_t>(box->length);
     }
-    return {};
+    return movie;
 }
 
 std::vector<std::uint8_t> CMP4File::SearchMovieBox(IFileManipulate& file, std::uint64_t from) {
@@ -152,7 +160,7 @@ int CMP4File::FindFrames(IFileManipulate& file, std::int64_t /*start*/, std::int
     const std::uint64_t duration = movie.duration > 0 ? movie.duration : last;
     if (done > 0)
         SetPlayTime(static_cast<std::uint32_t>(std::clamp<std::uint64_t>(duration, 1000, UINT32_MAX)));
-    return ParserResult::Ok;
+    return hasFragments_ ? ParserResult::ShortRead : ParserResult::Ok;
 }
 
 int CMP4File::OnFrameWithBytes(SP_FRAME_INFO& frame, IFileManipulate& file) {

@@ -33,7 +33,7 @@ protected:
                      SP_FRAME_INFO& frame) override;
 
 private:
-    // The whole "moov" box; nothing when there is none.
+    // The whole "moov" box, and whether fragments follow; nothing when there is none.
     std::vector<std::uint8_t> ReadMovieBox(IFileManipulate& file);
     std::vector<std::uint8_t> SearchMovieBox(IFileManipulate& file, std::uint64_t from);
     int OnFrameWithBytes(SP_FRAME_INFO& frame, IFileManipulate& file);
@@ -46,6 +46,7 @@ private:
 
     // By frame type and channel. Complete before the first frame is indexed.
     std::map<std::pair<int, int>, std::vector<std::uint8_t>> codecData_;
+    bool hasFragments_ = false;  // behind the "moov" box; their frames aren't indexed
 
     // Used by the reading thread alone.
     std::vector<std::uint8_t> whole_, start_;

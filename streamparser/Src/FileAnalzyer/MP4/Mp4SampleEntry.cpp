@@ -23,8 +23,10 @@ constexpr CodecNames kVideo[] = {
     {VideoCodec::MJPEG, "jpeg mjpa dmb1 mjpb"},
     {VideoCodec::MPEG4, "mp4v DIVX XVID 3IV2"},
     {VideoCodec::H263, "h263 s263 H263"},
-    {VideoCodec::H265, "hev1 hvc1"},
-    {VideoCodec::H264High, "avc1 ai5p ai5q ai52 ai53 ai55 ai56 ai1p ai1q ai12 ai13 ai15 ai16 AVin aivx rv64"},
+    {VideoCodec::H265, "hev1 hvc1 dvhe dvh1"},
+    {VideoCodec::H264High,
+     "avc1 avc2 avc3 avc4 dva1 dvav ai5p ai5q ai52 ai53 ai55 ai56 ai1p ai1q ai12 ai13 ai15 ai16 AVin aivx "
+     "rv64"},
     {VideoCodec::MPEG2,
      "m2v1 hdv1 hdv2 hdv3 hdv4 hdv5 hdv6 hdv7 hdv8 hdv9 hdva mx5n mx5p mx4n mx4p mx3n mx3p xd51 xd54 xd55 "
      "xd59 xd5a xd5b xd5c xd5d xd5e xd5f xdv1 xdv2 xdv3 xdv4 xdv5 xdv6 xdv7 xdv8 xdv9 xdva xdvb xdvc xdvd "

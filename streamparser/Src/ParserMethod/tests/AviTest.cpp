@@ -25,6 +25,12 @@ Data makeAvi(const std::string& arguments, const std::filesystem::path& path) {
     return testkit::readFile(path);
 }
 
+// The index has sound behind the pictures that are shown before it, wherever it stands.
+std::vector<SeenFrame> picturesFirst(std::vector<SeenFrame> frames) {
+    std::ranges::stable_sort(frames, {}, [](const SeenFrame& frame) { return frame.info.type; });
+    return frames;
+}
+
 std::vector<SeenFrame> framesOf(const Data& file, std::size_t piece = 0) {
     CAVIStream stream;
     return parseInPieces(stream, file, piece);
@@ -71,7 +77,7 @@ TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
         const auto frames = framesOf(file);
         for (const std::size_t piece : {1, 7, 4096})
             EXPECT_TRUE(framesOf(file, piece) == frames) << "in pieces of " << piece;
-        EXPECT_TRUE(indexedFrames(path) == frames);
+        EXPECT_TRUE(picturesFirst(indexedFrames(path)) == picturesFirst(frames));
         for (const SeenFrame& frame : frames)
             EXPECT_EQ(frame.info.encodeType, frame.info.type == FrameType::Video ? c.video : c.audio);
         Packets ours = packetsOf(frames), theirs = packetsOf(path);
@@ -121,7 +127,9 @@ TEST_F(Avi, SoundThatIsStoredAheadIsIndexedBesideItsPictures) {
         return farthest;
     };
     EXPECT_GT(farthest(framesOf(file)), 400);
-    EXPECT_LE(farthest(indexedFrames(path)), 150);
+    const auto indexed = indexedFrames(path);
+    EXPECT_LE(farthest(indexed), 40);
+    EXPECT_EQ(indexed.front().info.type, int{FrameType::Video}) << "nothing is heard before it";
 }
 
 TEST_F(Avi, SeveralSoundsStayApart) {

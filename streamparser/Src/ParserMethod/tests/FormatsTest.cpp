@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include <algorithm>
 #include <string>
 
@@ -62,6 +64,10 @@ TEST(Formats, AreKnownByTheirMarks) {
     const Stream h264 = head("plain.h264"), qzav = QzavBuilder{.payload = h264}.bytes();
     Stream packets(188 * 4);
     for (std::size_t at = 0; at < packets.size(); at += 188) packets[at] = 0x47;
+    Stream damaged = join(join(packets, packets), h264);
+    damaged[0] = 0x46;
+    const Stream mpeg2 = testkit::readFile(testkit::clip("plain.m2v"));
+    const auto slice = std::ranges::search(mpeg2, std::array<std::uint8_t, 4>{0, 0, 1, 1}).begin();
     struct Case {
         const char* name;
         Stream data;
@@ -88,6 +94,7 @@ TEST(Formats, AreKnownByTheirMarks) {
                   join(Stream(50, 'x'), join(h264, text("\0\0\1\xBA\x44"sv))), StreamType::PS},
              Case{"transport stream", packets, StreamType::TS},
              Case{"transport stream from the middle", {packets.begin() + 100, packets.end()}, StreamType::TS},
+             Case{"transport stream with a wrong byte", damaged, StreamType::TS},
              Case{"AVI", text("RIFF....AVI LIST"), StreamType::AVI},
              Case{"WAVE", text("RIFF....WAVEfmt "), StreamType::WAV},
              Case{"FLV", text("FLV\1\5\0\0\0\x9"sv), StreamType::FLV},
@@ -103,6 +110,7 @@ TEST(Formats, AreKnownByTheirMarks) {
              Case{"MPEG-4 from its second object on", withoutSequence(1), StreamType::MPEG4},
              Case{"sound of a talk", talk(300, 3), StreamType::MPEG4},
              Case{"MPEG-2", head("plain.m2v"), StreamType::MPEG2},
+             Case{"MPEG-2 from its first slice on", {slice, mpeg2.end()}, StreamType::MPEG2},
              Case{"AAC", head("tone.aac"), StreamType::AAC},
              Case{"MP3", head("tone44100.mp3"), StreamType::MP3},
              Case{"text", text("To whom it may concern"), 0},

@@ -71,6 +71,7 @@ TEST_F(Mp4, EveryFrameHasItsBytesAndItsTime) {
                VideoCodec::H264High, AudioCodec::AAC},
           Case{pictures + inputClip("tone.aac") + "-c:v libx264 -bf 0 -c:a copy", VideoCodec::H264High,
                AudioCodec::AAC},
+          Case{pictures + "-c:v libx264 -tag:v avc3 -f mp4", VideoCodec::H264High, 0},
           Case{pictures + "-c:v libx265 -x265-params log-level=none -f mp4", VideoCodec::H265, 0},
           Case{pictures + inputClip("tone44100.mp3") + "-c:v mpeg4 -bf 2 -c:a copy -f mp4", VideoCodec::MPEG4,
                AudioCodec::MP3},
@@ -90,6 +91,36 @@ TEST_F(Mp4, EveryFrameHasItsBytesAndItsTime) {
             ASSERT_EQ(frame.info.rateDenominator, 1001);
         }
         expectSamples(frames, path);
+    }
+}
+
+// Only the first of them is read.
+TEST_F(Mp4, FragmentsThatAreMissingAreTold) {
+    for (const auto& [flags, isWhole] : {std::pair("frag_keyframe", false), {"faststart", true}}) {
+        SCOPED_TRACE(flags);
+        testkit::makeWithFfmpeg(std::string(kPicture) + "-c:v libx264 -g 12 -f mp4 -movflags " + flags, path);
+        struct Indexed {
+            std::atomic<bool> ended = false;
+            bool hasHoles = false;
+            int frames = 0;
+        } indexed;
+        const int handle = SP_CreateFileHandle(0, path.c_str());
+        const auto onFrame = [](SP_FRAME_INFO* frame, const SP_INDEX_INFO*, int, void* user) {
+            auto& self = *static_cast<Indexed*>(user);
+            if (frame) return ++self.frames, 0;
+            self.ended = true;
+            self.ended.notify_all();
+            return 0;
+        };
+        const auto onIndexed = [](const SP_FILE_STATISTICS* statistics, void* user) {
+            static_cast<Indexed*>(user)->hasHoles = statistics->hasHoles;
+            return 1;
+        };
+        ASSERT_EQ(SP_FileParser(handle, onFrame, onIndexed, &indexed), int{ParserResult::Ok});
+        indexed.ended.wait(false);
+        SP_Destroy(handle);
+        EXPECT_EQ(indexed.hasHoles, !isWhole);
+        EXPECT_EQ(indexed.frames, isWhole ? 60 : 12);
     }
 }
 

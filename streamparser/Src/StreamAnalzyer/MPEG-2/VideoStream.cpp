@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "infra/Records/ParserRecord.h"
-#include "streamparser/Src/ESParse/MPEG2ESParser.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH264Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawH265Stream.h"
 #include "streamparser/Src/StreamAnalzyer/Raw/RawMPEGStream.h"
+#include "streamparser/Src/StreamAnalzyer/Raw/RawSvacStream.h"
 
 namespace Quzon::StreamParser {
 
@@ -58,6 +58,8 @@ std::unique_ptr<IStreamAnalzyer> AnalyserOf(int encodeType) {
             return std::make_unique<CRawMPEG2Stream>();
         case VideoCodec::MPEG4:
             return std::make_unique<CRawMPEG4Stream>();
+        case VideoCodec::SVAC:
+            return std::make_unique<CRawSvacStream>();
         default:
             return nullptr;
     }
@@ -76,26 +78,6 @@ int CodecOf(int detected) {
         default:
             return 0;
     }
-}
-
-// A stream may begin within a picture. The slices of MPEG-2 have the numbers of H.264 units, but they count
-// up to the headers of the next picture. Returns what is behind them; nothing as long as that can't be told.
-Bytes WithoutSlices(Bytes payload) {
-    const auto isMpeg = [](int code) { return code == Mpeg2Code::Picture || code > Mpeg2Code::LastSlice; };
-    for (Bytes unit = payload; NextUnit(unit);) {
-        Bytes next = unit;
-        if (!NextUnit(next)) break;
-        const int code = unit[0], second = next[0];
-        if (code <= Mpeg2Code::LastSlice && isMpeg(second)) continue;
-        if (code <= Mpeg2Code::LastSlice && second == code + 1) {
-            const bool isSets = (code & 0x9F) == H264Unit::Sps;  // and those of pictures follow
-            if (!isSets) continue;
-            if (!NextUnit(next)) break;
-            if (next[0] == second + 1 || isMpeg(next[0])) continue;
-        }
-        return payload.last(unit.size() + 3);
-    }
-    return {};
 }
 
 }  // namespace
@@ -123,7 +105,7 @@ void CVideoStream::Add(const StreamPacket& packet) {
 }
 
 void CVideoStream::FindCodec() {
-    if (const int found = CodecOf(DetectVideoCodec(WithoutSlices(payload_.All())))) return SetCodec(found);
+    if (const int found = CodecOf(DetectVideoCodec(BehindSlices(payload_.All())))) return SetCodec(found);
     if (payload_.Size() > kPatience) Reset();
 }
 
