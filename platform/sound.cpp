@@ -345,7 +345,7 @@ std::unique_ptr<WaveOut> openWaveOut(const WaveFormat& format) {
     } catch (const std::system_error&) {
         return nullptr;  // the system has no thread to give
     }
-    auto out = std::make_unique<CardWaveOut>(queue, patience);
+    auto out = std::make_unique<CardWaveOut>(queue, patience);  // waits for that thread when it goes
     return queue->awaitCard(patience.call) ? std::move(out) : nullptr;
 }
 

@@ -13,8 +13,8 @@
 
 namespace LumaplayBase {
 
-// The loops. ML_TEST is a name that tasks may carry; nothing runs there. ML_INDEX writes what nobody waits
-// for.
+// The loops. ML_TEST is a name that tasks may carry; nothing runs there. ML_EXPORT saves pictures into
+// folders that may hang, ML_INDEX what nobody waits for.
 enum : int {
     ML_MAIN = 1,
     ML_HELPER = 2,

@@ -116,10 +116,11 @@ void CPlayWinManagerEventImp::SetFisheyeMode(int window, bool flat) {
     videoWindow_->SetSubWinFishEyeMode(window, flat);
 }
 
+// Without room there is nothing to be seen; a change of the layout comes here again.
 void CPlayWinManagerEventImp::ApplyFisheyeMode(int window) {
     int width = 0, height = 0;
     videoWindow_->GetSubWinSize(window, width, height);
-    fisheyeModes_->ApplyMode(0, width, height);
+    if (width > 0 && height > 0) fisheyeModes_->ApplyMode(0, width, height);
 }
 
 void CPlayWinManagerEventImp::LeaveDragMode() {

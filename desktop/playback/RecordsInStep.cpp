@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cwchar>
 #include <tuple>
+#include <utility>
 
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/LangText.h"
@@ -48,7 +49,6 @@ std::map<int, int> CRecordsInStep::LoadSynLayout() {
 // Where several recorders have a camera of this channel, it is that of the recorder that was chosen; where a
 // camera has two streams, the one that was chosen.
 bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
-    End();
     const std::map<int, int> windows = LoadSynLayout();
     const auto rows = Records().GetRecords();
     const auto isMeant = [&](const RecordRow& row) {
@@ -66,19 +66,21 @@ bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
         if (distance(row) < distance(*camera)) camera = &row;
     }
     std::vector<StepPlan::Record> plan;
+    std::vector<ChosenRecord> records;
     std::optional<std::size_t> begun;
     for (int i = 0; i < std::ssize(rows); ++i) {
         const RecordRow& row = rows[static_cast<std::size_t>(i)];
         if (!isMeant(row) || !row.IsOfCamera(*cameras.at(row.channel))) continue;
         if (i == first.row) begun = plan.size();
         plan.push_back({windows.at(row.channel), row.start.ToTime(), row.end.ToTime()});
-        records_.push_back({.row = i, .record = row, .path = {}});
+        records.push_back({.row = i, .record = row, .path = {}});
     }
     if (plan.empty()) {
         Refuse(GetLangText(L"Layout config mismatched..."));
         return false;
     }
     plan_ = StepPlan(plan);
+    records_ = std::move(records);
     const StepPlan::Moment start =
         begun ? plan_.GetStart(*begun) : plan_.GetMoment(first.record.start.ToTime(), {});
     Choose(first.startAt != 0 ? plan_.GetMoment(first.startAt, start) : start);

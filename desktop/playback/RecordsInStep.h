@@ -21,7 +21,8 @@ public:
     CRecordsInStep(std::weak_ptr<IPlaybackSurroundings> surroundings, const CAppConfig& settings);
 
     // From the beginning of this record on, or from its startAt. A stream filter other than 0 takes only
-    // records of that StreamKind. Says why when no camera has a window, and answers false.
+    // records of that StreamKind. When no camera has a window it says so, answers false, and leaves alone
+    // what plays.
     bool Begin(const ChosenRecord& first, int streamFilter);
     // Nothing follows any more.
     void End();

@@ -14,6 +14,9 @@ constexpr std::uint32_t kOverlap = 60;
 constexpr std::uint32_t kChange = 2;
 // By more than this no clock is set back: the end of such a record is wrong.
 constexpr std::uint32_t kMostSetBack = 86'400;
+// Nor does it show a time so often. The lists of damaged and of made-up disks can say so of all their
+// records.
+constexpr std::size_t kMostRounds = 1000;
 
 }  // namespace
 
@@ -47,7 +50,8 @@ std::vector<StepPlan::Repeated> StepPlan::CountRounds(Entries& entries, std::uin
                    end > std::uint64_t{entry.start} + kMostSetBack;
         };
         if (std::ranges::all_of(ends, isBeside)) ends.clear();
-        const auto round = std::ranges::find_if(ends, isBeside);
+        auto round = std::ranges::find_if(ends, isBeside);
+        if (round == ends.end() && ends.size() == kMostRounds) --round;
         entry.round = static_cast<int>(round - ends.begin());
         if (entry.round > 0)
             repeated.push_back(

@@ -17,7 +17,7 @@ struct FolderFinding {
 };
 
 // Makes the rows of the record browser out of what a search found: the records of a recorder disk, or the
-// files of a folder. Belongs to the GUI thread.
+// files of a folder. One thread at a time uses it: folders are listed beside the GUI thread.
 class CDiskRecordList {
 public:
     // These replace what was held before.

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cwchar>
-#include <numeric>
 
 using KW_SOFT_BASE::CKWDateTime;
 
@@ -26,13 +25,6 @@ std::wstring DescribeTime(const CKWDateTime& time) {
     std::swprintf(text, std::size(text), L"%4d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day,
                   time.hour, time.minute, time.second);
     return text;
-}
-
-std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group) {
-    const auto found = std::ranges::equal_range(rows, group, {}, &RecordRow::group);
-    std::vector<int> places(found.size());
-    std::iota(places.begin(), places.end(), static_cast<int>(found.begin() - rows.begin()));
-    return places;
 }
 
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const CKWDateTime& time) {

@@ -22,8 +22,8 @@ struct RecordRow {
     ENUM_RECORDTYPES_EX type = RECORDTYPE_NORMAL;
     StreamKind streamKind = StreamKind::Main;
     VEXO_OBJECT_TYPE fileKind = VEXO_OBJECT_ZAV;
-    // Records that began together, by which they are played together. From 0 in the order of the rows, so the
-    // rows of a group are neighbours.
+    // Records that began together have one colour in the list, and in step the user goes from group to group.
+    // From 0 in the order of the rows, so the rows of a group are neighbours.
     int group = -1;
     KW_SOFT_BASE::CKWDateTime start;
     KW_SOFT_BASE::CKWDateTime end;
@@ -57,9 +57,6 @@ struct RecordRow {
 // A row's columns as the user reads them; empty when nobody knows.
 std::wstring DescribeChannel(int channel);
 std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
-
-// The places of a group's rows in the list; none when there is no such group.
-std::vector<int> GetGroupRows(std::span<const RecordRow> rows, int group);
 
 // The places of the rows that cover a moment: the first 16, as many as are played at once. Where a camera has
 // just changed files, only the new one counts.

@@ -64,6 +64,17 @@ void CRecordBytes::Choose(const RecordPiece& piece) {
     reader_->Seek(position_, 0);
 }
 
+bool CRecordBytes::IsWhole(const std::stop_token& stop) {
+    std::vector<std::uint8_t> buffer(static_cast<std::size_t>(std::min<std::int64_t>(Left(), 1 << 20)));
+    while (!isIncomplete_ && Left() > 0 && !stop.stop_requested()) {
+        const int count =
+            reader_->Read(buffer.data(), static_cast<int>(std::min(std::ssize(buffer), Left())));
+        isIncomplete_ = count <= 0;
+        position_ += std::max(count, 0);
+    }
+    return !isIncomplete_;
+}
+
 std::size_t CRecordBytes::Read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
     // From the beginning of a sector on, large pieces come straight from the disk.
     const std::int64_t most = std::min<std::int64_t>(buffer.size(), INT_MAX) - position_ % kSector;

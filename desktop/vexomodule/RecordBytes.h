@@ -38,6 +38,9 @@ public:
     // Whether the record is as long as its disk says, and can be read to its last byte. Moves.
     bool HasEnd();
     void Choose(const RecordPiece& piece);
+    // Whether the disk gives all of the piece that was chosen, and of a record as long as the disk says. One
+    // failed read tells. Moves.
+    bool IsWhole(const std::stop_token& stop);
     std::int64_t Position() const { return position_; }
     std::int64_t Left() const { return end_ - position_; }
 

@@ -96,10 +96,7 @@ bool CRecordExport::CanReadUpTo(std::int64_t position) {
     CRecordBytes record(order_.source, [this] { return records_->CreateReader(order_.source); });
     if (!record.Open()) return false;
     record.Choose({record.Position(), position});
-    std::vector<std::uint8_t> buffer(record.Left() > 0 ? kReadAtOnce : 0);
-    while (record.Left() > 0 && record.Read(buffer, stop_.get_token()) > 0) {
-    }
-    return !record.IsIncomplete();
+    return record.IsWhole(stop_.get_token());
 }
 
 // Looks for the disk: not after a stop, which may have come because it hangs.

@@ -45,6 +45,16 @@ TEST(InStep, DoesWhatTheUserWants) {
              return w.Playing() + w.page->notices;
          },
          "Layout config error...|Layout config mismatched..."},
+        {"a choice that is refused leaves alone what plays",
+         [](World& w) {
+             playGroup(w);
+             w.settings.windowNum = L"9";  // without channels
+             w.Play(0, {8});
+             for (int window = 0; window < 4; ++window) w.End(window);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:4 1:5 2:6 3:7"},
         {"nothing was recorded at a moment",
          [](World& w) {
              w.controller->SetSynPlay(1);

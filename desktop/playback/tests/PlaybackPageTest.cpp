@@ -237,6 +237,17 @@ TEST_F(PlaybackPage, RowsLeadToTheirWindows) {
     EXPECT_EQ(host.childAt({800, 100}), host.childAt({200, 400}));
 }
 
+// One that was never shown has no size for the views of a fisheye, until it is.
+TEST_F(PlaybackPage, FisheyesWaitForRoom) {
+    page->GetController().PlaySelectedRecords(5, {ChooseRecord(page->rows, 0)}, 0, 0);
+    settle();
+    requests();
+    logic->Post(&ICommonPlayLogicRet::OnFishEyeStart, 5, logic->players.at(5).handle);
+    EXPECT_EQ(requests(), "");
+    page->GetPlayWinManager().SelectLayoutForCount(9, true);
+    EXPECT_EQ(requests().substr(0, 24), "Task_SetFisheyeParameter");
+}
+
 // Slices play at their own speed, and what is played on from one of them begins with it.
 TEST_F(PlaybackPage, SlicesKeepTheSpeedSliderInTheMiddle) {
     const QPoint fast = onBar(304 + 114, 30);

@@ -169,4 +169,11 @@ TEST(StepPlan, LeavesNothingOutAndComesToAnEnd) {
     }
 }
 
+// Or the user would wait for minutes, after a double click.
+TEST(StepPlan, BelievesNoClockThatWasSetBackThousandsOfTimes) {
+    const StepPlan plan(std::vector<StepPlan::Record>(20'000, {0, at(1), at(2)}));
+    std::optional<Moment> moment{Moment{}};
+    for (int steps = 0; moment; moment = plan.GetNext(*moment)) ASSERT_LT(++steps, 2000);
+}
+
 }  // namespace

@@ -368,7 +368,7 @@ TEST_F(WatchRecords, SixteenAtOnce) {
     mouse(last, "");
     const QWidget* const window = host.childAt(last);
     mouse(window->mapTo(&host, pictureIn(*window).topRight() + QPoint(-10, 10)), "click 1");
-    runUntil([&] { return !page->GetController().IsWindowPlaying(15); });
+    runUntil([&] { return !page->GetController().IsWindowPlaying(15) && number(last) == 0; });
     const int before = number(middle(14, 4));
     runUntil([&] { return number(middle(14, 4)) > before + 25; });
     EXPECT_EQ(number(last), 0);

@@ -13,11 +13,13 @@
 #include <map>
 #include <mutex>
 #include <random>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include "desktop/base/IndexFile.h"
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWThreadEx.h"
@@ -171,7 +173,7 @@ class PlayLogic : public testing::Test {
 protected:
     PlayLogic() {
         ::setenv("VAULTINE_SOUND", "virtual", 1);  // nobody shall hear the tests
-        for (const int id : {ML_MAIN, ML_PLAY}) {
+        for (const int id : {ML_MAIN, ML_PLAY, ML_EXPORT, ML_INDEX}) {
             const auto thread = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
             EXPECT_EQ(thread->Start(), 0);
             CKWMessageLoopManager::GetInstance()->RegisterLoop(thread->GetLoop(), id);
@@ -509,6 +511,32 @@ TEST_F(PlayLogic, RecordsAreHeardFromTheirFirstToTheirLastSample) {
     }
 }
 
+// An index is kept on a loop of its own, while its player closes and another one takes the port.
+TEST_F(PlayLogic, KeepsNoIndexOfAnotherRecord) {
+    const std::wstring records[] = {clip("plain.zav"), clip("numbers.zav")};
+    const auto pathOf = [](int i) { return L"/mnt/PhysicalDrive0/PlayLogicTest/" + std::to_wstring(i); };
+    constexpr int kRounds = 12;
+    for (int i = 0; i < kRounds; ++i) {
+        Play({records[i % 2]});
+        ASSERT_TRUE(page->WaitFor([i](const Told& told) {
+            const auto window = told.windows.find(0);
+            return window != told.windows.end() && window->second.indexed > i;
+        }));
+        Ask(&CCommonPlayLogic::Task_SaveRef, logic->GetPlayer(PAGE_MAIN, 0), pathOf(i));
+    }
+    Ask(&CCommonPlayLogic::Task_Stop, 0);
+    ASSERT_TRUE(page->WaitFor([](const Told& told) { return told.Count("stop") == 1; }));
+    ASSERT_TRUE(CKWMessageLoopManager::GetInstance()->StopAllLoops(200'000));
+    std::set<std::size_t> sizes[2];
+    for (int i = 0; i < kRounds; ++i) {
+        std::vector<std::uint8_t> index;
+        if (LoadIndexFile(pathOf(i), &index)) sizes[i % 2].insert(index.size());
+        std::filesystem::remove(BuildIndexFilePath(pathOf(i)));
+    }
+    EXPECT_LE(sizes[0].size(), 1u);
+    EXPECT_LE(sizes[1].size(), 1u);
+}
+
 // Whatever is asked, in whatever state, while the GUI thread stalls now and then.
 TEST_F(PlayLogic, AnswersEveryRequestOnce) {
     const std::wstring records[] = {clip("plain.zav"), clip("h265.zav"), clip("bframes.zav"),
@@ -516,11 +544,12 @@ TEST_F(PlayLogic, AnswersEveryRequestOnce) {
     std::mt19937 random(7);
     const auto upTo = [&](int most) { return static_cast<int>(random() % static_cast<unsigned>(most + 1)); };
     std::map<std::string, int> asked;
+    const testkit::TempFolder folder;
     for (int i = 0; i < 200; ++i) {
         const int window = upTo(3);
         std::map<int, int> windows;
         for (int each = 0; each <= upTo(3); ++each) windows[upTo(3)] = each;
-        switch (upTo(15)) {
+        switch (upTo(16)) {
             case 0:
             case 1: {
                 std::vector<std::wstring> paths;
@@ -580,6 +609,11 @@ TEST_F(PlayLogic, AnswersEveryRequestOnce) {
                 std::this_thread::sleep_for(30ms);
                 break;
             }
+            case 14:
+                Ask(&CCommonPlayLogic::Task_SnapPicure, window, (folder / "picture.jpg").wstring(),
+                    VEXO_MODULE::PM_IMAGE_JPEG);
+                ++asked["snap"];
+                break;
             default:
                 std::this_thread::sleep_for(std::chrono::milliseconds(upTo(20)));
                 break;

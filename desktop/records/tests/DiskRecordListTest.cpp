@@ -102,15 +102,11 @@ TEST(DiskRecordList, NamesTheTypeOfARecord) {
         EXPECT_STREQ(GetRecordTypeName(rowsOf({record(1, 0, c.written)}).at(0).type), c.name) << c.written;
 }
 
-TEST(DiskRecordList, FindsTheRowsOfAGroupAndOfAMoment) {
+TEST(DiskRecordList, FindsTheRowsOfAMoment) {
     std::vector<_FILE_INFO> records;
     for (int channel = 1; channel <= 20; ++channel) records.push_back(record(channel, 0));
     records.push_back(record(1, 60));
     const auto rows = rowsOf(records);
-    EXPECT_EQ(GetGroupRows(rows, 0).size(), 20u);
-    EXPECT_EQ(GetGroupRows(rows, 1), std::vector{20});
-    EXPECT_TRUE(GetGroupRows(rows, 2).empty());
-    EXPECT_TRUE(GetGroupRows(rows, -1).empty());
 
     // The last second of 20, the first of one: that camera has just changed files.
     const auto covering = GetRecordsAtTime(rows, {2024, 3, 15, 0, 1, 0});

@@ -182,14 +182,16 @@ void CKWQTDateTimeCtrl::paste(QClipboard::Mode from) {
 }
 
 void CKWQTDateTimeCtrl::keyPressEvent(QKeyEvent* event) {
-    if (!timeOnly_) return QDateTimeEdit::keyPressEvent(event);
+    const int key = event->key();
+    const bool isModifier = (Qt::Key_Shift <= key && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr;
+    if (!timeOnly_ || isModifier) return QDateTimeEdit::keyPressEvent(event);
     if (event->matches(QKeySequence::SelectAll)) return lineEdit()->selectAll();
     if (event->matches(QKeySequence::Paste)) return paste();
     const QChar typed = event->text().isEmpty() ? QChar() : event->text().at(0);
     if (typed.isDigit()) return typeDigit(typed.digitValue());
     if (typed.isPunct() || typed == ' ') return typeColon();
     typing_ = {};
-    switch (event->key()) {
+    switch (key) {
         case Qt::Key_Backspace:
         case Qt::Key_Delete:
             return clearParts();

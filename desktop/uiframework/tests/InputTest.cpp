@@ -265,7 +265,14 @@ TEST_F(Inputs, TimesBecomeWhatIsTyped) {
     const auto key = [=](int key) {
         QTest::keyClick(widget, static_cast<Qt::Key>(key), Qt::ControlModifier);
     };
-    const auto type = [=](const char* text) { QTest::keyClicks(widget, text); };
+    // Colons need "Shift" on most keyboards, digits on some.
+    const auto type = [=](const char* text) {
+        for (; *text; ++text) {
+            QTest::keyPress(widget, Qt::Key_Shift);
+            QTest::keyClick(widget, *text, Qt::ShiftModifier);
+            QTest::keyRelease(widget, Qt::Key_Shift);
+        }
+    };
     const auto paste = [=](const char* text) {
         QGuiApplication::clipboard()->setText(text);
         key(Qt::Key_V);

@@ -44,6 +44,7 @@ Bytes someRecord() {
 struct Disk : IRecordAccess {
     Bytes record = someRecord();
     std::set<std::int64_t> badSectors;
+    std::atomic<int> failed = 0;  // reads that began there
     std::atomic<bool> isGone = false;
     std::optional<RecordPiece> cut;
     Bytes leadIn;  // of whole records
@@ -87,6 +88,7 @@ struct Reader : qzplay::IFileImpl {
         const std::int64_t end =
             bad == disk.badSectors.end() ? disk.size : std::min(*bad * kSector, disk.size);
         const std::int64_t count = std::clamp<std::int64_t>(end - position, 0, length);
+        disk.failed += count == 0 && position < disk.size;
         std::memcpy(buffer, disk.record.data() + position, static_cast<std::size_t>(count));
         position += count;
         return static_cast<int>(count);
@@ -211,6 +213,13 @@ TEST_F(RecordExport, BeginsWithTheFrames) {
     EXPECT_EQ(Export({.index = 7, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
     disk->badSectors.clear();
     EXPECT_EQ(Export({.index = 8, .start = 1, .end = 2}), DOWNLOAD_DONE);
+    // Each failed read can cost a dying disk seconds, and one tells enough.
+    for (int sector = 11; sector < 1500; ++sector) disk->badSectors.insert(sector);
+    disk->cut->begin = 1500 * kSector;
+    disk->failed = 0;
+    EXPECT_EQ(Export({.index = 9, .start = 1, .end = 2}), DOWNLOAD_INCOMPLETE);
+    EXPECT_EQ(disk->failed, 1);
+    disk->badSectors.clear();
 
     disk->leadIn = whole = {4, 5};
     whole.insert(whole.end(), disk->record.begin() + kFrames, disk->record.end());

@@ -84,10 +84,10 @@ private:
     CDateReader dates_;
     std::optional<SP_FRAME_INFO> picture_;  // the last one, without its bytes
     CBurstTime bursts_;
-    double time_ = 0;                       // at which that is shown
-    bool isTimeKnown_ = false;              // and so the index has it, too
-    int number_ = 0;                        // of the first picture
-    int passed_ = 0;                        // see IsSettled
+    double time_ = 0;           // at which that is shown
+    bool isTimeKnown_ = false;  // and so the index has it, too
+    int number_ = 0;            // of the first picture
+    int passed_ = 0;            // see IsSettled
 };
 
 }  // namespace qzplay

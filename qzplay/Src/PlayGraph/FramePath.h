@@ -193,7 +193,7 @@ private:
     bool knowsOrder_ = false;    // a frame has come behind a key frame
     int framesSinceJump_ = 0;
     int delays_ = 0, longestDelay_ = 0;  // of pictures that came out since then, in frames
-    int threads_ = 0;  // of the decoder
+    int threads_ = 0;                    // of the decoder
     int direction_ = PlayDirection::Forward;
     CPictureChoice choice_;
     CWaitingSound sounds_;

@@ -69,6 +69,15 @@ int CPlayGroup::AddPlayGraph(int port) {
         syncEvent_.set();
     }
     members_.push_back({.port = port, .graph = graph, .look = {}});
+    // A record that begins later waits from now on, not from the next pass on: its first words would be heard
+    // twice.
+    Member& added = members_.back();
+    auto& its = static_cast<CPlayGraph&>(*graph);
+    added.look = LookAt(added, its);
+    const std::uint32_t base = lastBaseTime_;
+    const Look& look = added.look;
+    if (base == 0 || look.first == 0 || !look.isPlaying) return 0;
+    if (Lead(std::clamp(base, look.first, look.last), base) > 0) Place(added, its);
     return 0;
 }
 

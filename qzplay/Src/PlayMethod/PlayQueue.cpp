@@ -27,10 +27,10 @@ void PlayQueue::Add(PlayFrameList& added) {
 }
 
 int PlayQueue::StayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next) {
+    // Backward no stamp that is still to come tells how long a burst took.
+    if (next.direction != PlayDirection::Forward) return stayUntil(picture, next);
     constexpr double kReordered = 2000;  // ms
-    const bool isBackward = next.direction != PlayDirection::Forward;
-    const SP_FRAME_INFO &earlier = (isBackward ? next : picture).node.frame,
-                        &later = (isBackward ? picture : next).node.frame;
+    const SP_FRAME_INFO &earlier = picture.node.frame, &later = next.node.frame;
     // Frames that nothing decodes come in the order of the file: B pictures behind what is shown after them.
     if (const double after = playedAfter(earlier, later); after < 0 && after >= -kReordered) {
         ahead_ -= after;

@@ -38,8 +38,8 @@ private:
     std::optional<SP_FRAME_INFO> last_;  // without its bytes
     PictureTimes first_, lastCounted_;   // as they were counted
     CBurstTime bursts_;
-    double shown_ = 0;                   // µs from the first one to the last, by their own times
-    std::int64_t followed_ = 0;          // µs that were added to the count
+    double shown_ = 0;           // µs from the first one to the last, by their own times
+    std::int64_t followed_ = 0;  // µs that were added to the count
     CStampDrift drift_;
     int pictures_ = 0;
     bool isReordered_ = false;           // pictures come in another order than they are shown …

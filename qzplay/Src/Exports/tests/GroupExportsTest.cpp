@@ -338,6 +338,24 @@ TEST_F(PlayGroup, BringsLaterMembersToItsTime) {
                           }));
 }
 
+// Also before the group looks at it for the first time: its first words would be heard twice.
+TEST_F(PlayGroup, KeepsLaterRecordsFromBeginningEarly) {
+    play(1, "camera1.zav");
+    ASSERT_EQ(VEXO_AddToPlayGroup(group, 1), 1);
+    ASSERT_TRUE(waitFor([this] { return groupSecond() >= 0; }));
+    play(3, "camera3.zav");
+    bool isEarly = false;
+    const auto join = [this] {
+        EXPECT_EQ(VEXO_AddToPlayGroup(group, 3), 1);
+        EXPECT_EQ(VEXO_SetPlaySpeed(3, 64), 1);  // as far as it gets
+    };
+    EXPECT_TRUE(showAfter(join, [&](Seconds& shown) {
+        isEarly |= shown[3] > 20;
+        return shown[1] >= 2;
+    }));
+    EXPECT_FALSE(isEarly);
+}
+
 TEST_F(PlayGroup, BeginsAnewWithOtherRecords) {
     static std::atomic<int> ended;
     ended = 0;

@@ -64,7 +64,9 @@ protected:
                 const testkit::ProbedFrame& picture = probe.frames[static_cast<std::size_t>(i)];
                 SGFrameInfo frame;
                 frame.type = FrameType::Video;
-                frame.subType = picture.kind == 'I' ? VideoSubType::Key : VideoSubType::Predicted;
+                frame.subType = picture.kind == 'I'   ? VideoSubType::Key
+                                : picture.kind == 'B' ? VideoSubType::Bidirectional
+                                                      : VideoSubType::Predicted;
                 frame.encodeType = part.codec;
                 frame.width = picture.width;
                 frame.height = picture.height;
@@ -231,6 +233,19 @@ TEST_F(RecordChanges, AreSavedWholeOrTold) {
             EXPECT_GE(found.sound, sound - 0.1);
         }
     }
+}
+
+// The decoder still holds pictures of the old clock when the first ones of the new clock come.
+TEST_F(RecordChanges, LastAsLongWhereTheClockIsSetBackAmongBPictures) {
+    const std::string source = (folder_ / "record.zav").string(), path = (folder_ / "copy.mp4").string();
+    const Part first = with(kPlain, VideoCodec::H264, "opengroups.h264");
+    Part second = first;
+    second.clockSet = -20;
+    Write({first, second}, source);
+    EXPECT_EQ(Save(source, path, VEXO_RECORD_MP4_MPEG4), 1);
+    const Bytes seconds = testkit::outputOf("ffprobe -v error -show_entries format=duration -of csv=p=0 " +
+                                            testkit::quoted(path));
+    EXPECT_NEAR(std::stod(std::string(seconds.begin(), seconds.end())), 4, 0.2);
 }
 
 // The caller of a conversion gets another file for the pictures of the other codec.
