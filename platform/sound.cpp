@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -332,13 +333,18 @@ std::unique_ptr<WaveOut> openWaveOut(const WaveFormat& format) {
     if (!isVirtual && CardQueue::hangs()) return nullptr;
     const Patience& patience = isVirtual ? kOfVirtual : kOfCards;
     const auto queue = std::make_shared<CardQueue>(format, patience.play);
-    std::thread([=] {
+    const auto play = [=] {
         queue->run([&] {
             if (!isVirtual) return openAlsaCard(device, format.rate, format.channels);
             const std::string file = device.substr(std::min(virtualDevice.size() + 1, device.size()));
             return openVirtualCard(file, format.rate, format.channels);
         });
-    }).detach();
+    };
+    try {
+        std::thread(play).detach();
+    } catch (const std::system_error&) {
+        return nullptr;  // the system has no thread to give
+    }
     auto out = std::make_unique<CardWaveOut>(queue, patience);  // waits for that thread when it goes
     return queue->awaitCard(patience.call) ? std::move(out) : nullptr;
 }

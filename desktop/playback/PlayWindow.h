@@ -28,12 +28,14 @@ struct PlaySeek {
     PendingAnswer answer;
     std::uint32_t target = 0;
     std::uint32_t position = 0;  // as the player told it last
+    std::uint32_t before = 0;    // the position that was left for the target
     std::optional<int> done;     // the second of the answer
 
     // False while there is nothing to ask for, or an answer is still to come.
     bool Begin(int second) {
         if (!wanted || answer.IsDue(second)) return false;
         target = *wanted;
+        before = position;
         wanted.reset();
         answer.Ask(second);
         return true;
@@ -42,7 +44,7 @@ struct PlaySeek {
     // For a moment after a seek players still tell the time before it.
     bool IsOutdated(std::uint32_t time, int second) const {
         const auto distance = [time](std::uint32_t from) { return from < time ? time - from : from - time; };
-        return done && second - *done <= 1 && distance(position) < distance(target);
+        return done && second - *done <= 1 && distance(before) < distance(target);
     }
     // True once, when that moment is over.
     bool HasSettled(int second) {

@@ -415,12 +415,14 @@ TEST(PlaybackController, SteersWhatPlays) {
              w.Settle();
              tell(101);
              tell(900);
+             tell(964);  // fast play is far away soon
+             tell(1028);
              w.Seconds(2);
              tell(102);  // it really is there
              tell(0);
              return seen;
          },
-         "100 100 100 900 102 102 "},
+         "100 100 100 900 964 1028 102 102 "},
         {"the time line goes where a seek into a gap has led",
          [](World& w) {
              w.Play(0, {0});

@@ -10,7 +10,18 @@ namespace Quzon::StreamParser {
 namespace {
 // Small enough to stay in the processor's cache on its way through the analyser.
 constexpr std::int64_t kPiece = 256 * 1024;
-constexpr std::size_t kReserve = 16 * 1024 * 1024;
+
+// What the index of a long record leaves to the rest of the program, and after how many bytes of the file it
+// looks whether that is still there.
+constexpr std::size_t kReserve = 256 * 1024 * 1024;
+constexpr std::int64_t kStretch = 16 * 1024 * 1024;
+
+// As nobody writes to it, this takes no memory. A new expression might be left out by the compiler.
+bool hasReserve() {
+    void* const reserve = ::operator new(kReserve, std::nothrow);
+    ::operator delete(reserve);
+    return reserve != nullptr;
+}
 
 constexpr const char* kSource = ".\\Src\\FileAnalzyer\\FileParseBase";
 }  // namespace
@@ -39,13 +50,9 @@ int CFileParseBase::Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCa
     listener_ = listener;
     reader_ = OpenFileManipulate(file->GetFileName(), FileMode::Read);
     if (!file->IsOpen() || !file->Seek(start, 0)) return ParserResult::NotOpen;
-    // Where the index of a long record takes all memory, the program needs some to go on with what there is.
-    // As long as nobody writes to it, this takes none.
-    std::unique_ptr<std::uint8_t[]> reserve(new (std::nothrow) std::uint8_t[kReserve]);
     try {
         return FindFrames(*file, start, end);
     } catch (const std::bad_alloc&) {
-        reserve.reset();
         PARSER_LOG(kSource, Infra::LogLevel::Error, "not enough memory for the rest of the index\n");
         return ParserResult::ShortRead;
     }
@@ -54,10 +61,14 @@ int CFileParseBase::Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCa
 int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
     int result = ParserResult::Ok;
     std::int64_t lost = 0;
-    std::int64_t at = start, known = 0;
+    std::int64_t at = start, known = 0, checked = start;
     input_.Skip(start);  // its offsets are places in the file
     // A recorder may still be writing: at what was the end there can be more by now.
     while (!stop_ && (at < known || at < (known = std::min(end, file.GetLength())))) {
+        if (at - checked >= kStretch) {
+            checked = at;
+            if (!hasReserve()) throw std::bad_alloc();
+        }
         GiveKeys();
         const std::int64_t read = Feed(file, std::min(known - at, kPiece));
         if (read > 0) {
