@@ -112,7 +112,17 @@ bool CRecordsInStep::Follow(std::uint32_t time, int second, float speed) {
                                                   static_cast<float>(second - *chosen_ + kUnsteady));
     const std::int64_t distance = std::int64_t{time} - moment_.time, lead = isBackward ? -distance : distance;
     isReached_ |= (lead >= -kLate && lead <= passed) || second - *chosen_ >= kPatience;
-    if (!isReached_ || (lead < 0 && lead >= -kLate)) return false;
+    if (std::exchange(speed_, speed) != speed) speedSince_ = second;
+    if (!isReached_) return false;
+    if (lead < 0 && lead >= -kLate) {
+        // At high speed the moment runs ahead by a key frame or two. At another one it comes back to what is
+        // shown, but to no record that has ended.
+        const StepPlan::Moment shown{moment_.stretch, time};
+        if (second - speedSince_ > kUnsteady || plan_.GetRecords(shown) != plan_.GetRecords(moment_))
+            return false;
+        moment_ = shown;
+        return true;
+    }
     moment_ = lead < 0 && !isBackward ? plan_.GetMomentAgain(time, moment_)
               : isBackward            ? plan_.GetMoment(time, moment_)
                                       : StepPlan::Moment{moment_.stretch, time};

@@ -57,7 +57,9 @@ private:
     std::vector<ChosenRecord> records_;  // those of the plan, without their paths
     StepPlan plan_;
     StepPlan::Moment moment_;
-    std::optional<int> chosen_;      // the second in which players told any time first since then
-    bool isReached_ = false;         // they told one near it
+    std::optional<int> chosen_;  // the second in which players told any time first since then
+    bool isReached_ = false;     // they told one near it
+    float speed_ = 1;            // of play, and since which second
+    int speedSince_ = 0;
     std::set<std::size_t> leftOut_;  // by their places in the plan
 };

@@ -120,6 +120,25 @@ TEST(InStep, DoesWhatTheUserWants) {
              return w.Playing();
          },
          "0:4 1:5 2:6 3:7"},
+        {"at another speed time comes back to what is shown, and from then on goes forward",
+         [](World& w) {
+             std::string times;
+             playGroup(w);
+             const auto follow = [&](int seconds, float speed, std::uint32_t time) {
+                 w.Seconds(seconds);
+                 w.controller->SetPlaySpeed(speed);
+                 w.Settle();
+                 tell(w, time);
+                 times += std::to_string(w.page->places[-1]) + ' ';
+             };
+             follow(1, 1, 1001);
+             follow(1, 64, 1060);
+             follow(1, 1, 1056);
+             follow(5, 1, 1054);
+             follow(1, 1, 1062);
+             return times;
+         },
+         "1001 1060 1056 1056 1062 "},
         {"from one moment on",
          [](World& w) {
              w.controller->SetSynPlay(1);
