@@ -42,6 +42,7 @@ std::filesystem::path clip(const char* name) {
 }
 
 std::filesystem::path referenceSound(const char* name) { return std::filesystem::path(TESTKIT_SOUND) / name; }
+std::filesystem::path footage(const char* name) { return std::filesystem::path(TESTKIT_FOOTAGE) / name; }
 
 std::vector<std::uint8_t> readFile(const std::filesystem::path& path) {
     std::ifstream in(path, std::ios::binary);

@@ -26,6 +26,8 @@ inline constexpr Night kNights[] = {
 // Streams for sound codecs with the samples that their standards' own programs make of them, read in place.
 // Tests skip themselves where `exists` says that the folder is missing: it is no part of the sources.
 std::filesystem::path referenceSound(const char* name);
+// Clips that phones, cameras and other people's encoders wrote, by the same rule.
+std::filesystem::path footage(const char* name);
 
 std::vector<std::uint8_t> readFile(const std::filesystem::path& path);
 void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> bytes);
