@@ -36,7 +36,7 @@ const KW_MSGMAP* CDownloadRecordEventImp::GetKWMessageMap() const {
 int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
     if (!created) return 1;
     constexpr unsigned long shown = KW_STYLE_VISIBLE;
-    constexpr int kNameWidth = 555, kPercentWidth = 80;
+    constexpr int kNameWidth = 510, kPercentWidth = 125;
     static constexpr ImageButtonStyle button{L"btn_commonnor.png", L"btn_common_over.png",
                                              L"btn_commondown.png"};
     using Self = CDownloadRecordEventImp;
