@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <utility>
 
 #include "desktop/playback/PlaybackSurroundings.h"
@@ -62,9 +63,9 @@ CCutMarks::Records CCutMarks::FindRecords() const {
         const CutSpan times{window.start, window.end};
         const auto marked = records.find(id), none = records.end();
         const auto between = FindBetween(marks_, times);
-        const bool isFollower = marked != none && marked->second.chosen.path != window.chosen.path &&
-                                (!between || Holds(marked->second.times, *between));
-        if (!isFollower) records.insert_or_assign(id, Record{window.chosen, times});
+        const bool addsNothing = marked != none && marked->second.chosen.path != window.chosen.path &&
+                                 (!between || Holds(marked->second.times, *between));
+        if (!addsNothing) records.insert_or_assign(id, Record{window.chosen, times});
     }
     return records;
 }
@@ -114,19 +115,31 @@ std::vector<CCutMarks::Cut> CCutMarks::GetCuts() const {
 
 std::vector<ChosenRecord> FindUncut(std::span<const RecordRow> rows, std::span<const CCutMarks::Cut> cuts) {
     constexpr std::uint32_t kOverlap = 3;  // seconds by which records of a camera overlap at most
+    const auto timesOf = [](const RecordRow& row) { return CutSpan{row.start.ToTime(), row.end.ToTime()}; };
+    // Names of files may follow another clock than their pictures, by which the marks go.
+    const auto canTell = [&](const CCutMarks::Cut& cut) {
+        return cut.record.record.channel >= 0 &&
+               (cut.piece.end == 0 || Touch(timesOf(cut.record.record), cut.piece));
+    };
     std::vector<ChosenRecord> uncut;
+    const auto isNamed = [&uncut](const RecordRow& row) {
+        return std::ranges::any_of(
+            uncut, [&row](const ChosenRecord& other) { return row.IsOfCamera(other.record); });
+    };
+    std::vector<CCutMarks::Cut> known;
+    std::ranges::copy_if(cuts, std::back_inserter(known), canTell);
     for (const RecordRow& row : rows) {
-        const CutSpan times{row.start.ToTime(), (row.isEndKnown ? row.end : row.start).ToTime()};
+        if (!row.isStartKnown) continue;
+        CutSpan times = timesOf(row);
+        if (!row.isEndKnown) times.end = times.start;
         bool isWanted = false, isCut = false;
-        for (const CCutMarks::Cut& cut : cuts) {
-            if (row.channel < 0 || !row.isStartKnown || !row.IsOfCamera(cut.record.record)) continue;
+        for (const CCutMarks::Cut& cut : known) {
             const auto between = FindBetween(cut.marks, times);
-            isWanted = isWanted || between;
-            isCut = isCut || (between && Holds(cut.piece, *between, kOverlap));
+            if (!between || !row.IsOfCamera(cut.record.record)) continue;
+            isWanted = true;
+            isCut = isCut || Holds(cut.piece, *between, kOverlap);
         }
-        if (isWanted && !isCut && std::ranges::none_of(uncut, [&row](const ChosenRecord& other) {
-                return row.IsOfCamera(other.record);
-            }))
+        if (isWanted && !isCut && !isNamed(row))
             uncut.push_back(ChooseRecord(rows, static_cast<int>(&row - rows.data())));
     }
     return uncut;

@@ -462,6 +462,13 @@ TEST_F(TakeAlong, NamesWhatItLeavesOut) {
           {"an AVI file", false, 0, 1900,
            [](std::vector<RecordRow>& rows) { rows[0].fileKind = VEXO_OBJECT_AVI; }, "Cut 2 1:-7"},
           {"by seconds", false, 0, 2002, asTheyAre, "Cut 2"},
+          {"names of files follow another clock", false, 0, 2500,
+           [](std::vector<RecordRow>& rows) {
+               for (RecordRow& row : rows)
+                   for (CKWDateTime* const time : {&row.start, &row.end})
+                       *time = CKWDateTime::FromTime(time->ToTime() - 1000);
+           },
+           "Cut 2"},
           {"nobody knows which camera", false, 0, 2500,
            [](std::vector<RecordRow>& rows) {
                for (RecordRow& row : rows) row.channel = -1;
