@@ -139,13 +139,15 @@ void TakeExtension(const SP_FRAME_INFO_EX& key, SP_FRAME_INFO& frame) {
     frame.ext.privateLength = own.privateLength;
 }
 
-// Whether a frame's payload is the one that its check value was reckoned from, as far as it has one. That of
-// an encrypted frame covers what is encrypted, which are whole blocks, and nothing else. Strictly, there is
-// no value without a way to reckon it.
-bool HasSoundPayload(Bytes bytes, bool isStrict) {
+enum class PayloadCheck { Sound, Changed, Unknown };
+
+// Whether a frame's payload is the one that its check value was reckoned from. That of an encrypted frame
+// covers what is encrypted, which are whole blocks, and nothing else. Strictly, no value but 0 is sound without
+// a way to reckon it.
+PayloadCheck CheckPayload(Bytes bytes, bool isStrict) {
     const Bytes extension = bytes.subspan(Qzav::kHeaderSize, bytes[Qzav::At::ExtensionLength]);
     const auto check = FindQZAVPayloadCheck(extension);
-    if (!check) return true;
+    if (!check) return PayloadCheck::Unknown;
     SP_FRAME_INFO frame;
     frame.payload = bytes.data() + Qzav::kHeaderSize + extension.size();
     frame.payloadLength = static_cast<int>(bytes.size() - kEnvelope - extension.size());
@@ -156,15 +158,18 @@ bool HasSoundPayload(Bytes bytes, bool isStrict) {
         covered = covered.subspan(std::min<std::size_t>(frame.encryption.offset, covered.size()));
         covered = covered.first(std::min<std::size_t>(frame.encryption.length, covered.size()) / 16 * 16);
     }
+    const auto is = [&check](std::uint32_t value) {
+        return value == check->value ? PayloadCheck::Sound : PayloadCheck::Changed;
+    };
     switch (check->kind) {
         case 0:
-            return Infra::sumWords32(covered) == check->value;
+            return is(Infra::sumWords32(covered));
         case 1:
-            return Infra::xorWords32(covered) == check->value;
+            return is(Infra::xorWords32(covered));
         case 2:
-            return Infra::crc32(covered) == check->value;
+            return is(Infra::crc32(covered));
         default:
-            return check->value == 0 || !isStrict;
+            return isStrict && check->value != 0 ? PayloadCheck::Changed : PayloadCheck::Unknown;
     }
 }
 
@@ -294,15 +299,17 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
         return stepOver(FrameStatus::Damaged);
 
     // The payload is checked before it is decrypted.
-    const bool isGenuine = (!checks_ && !make_->keepsFaulty) || HasSoundPayload(bytes, make_->keepsFaulty);
+    const PayloadCheck check =
+        checks_ || make_->keepsFaulty ? CheckPayload(bytes, !checks_) : PayloadCheck::Unknown;
     Describe(bytes, frame);
     MeasurePicture(frame);
     Inherit(frame);
     FindReordered(frame);
     RefuseSecuredUnits(frame);
     CheckNumber(frame);
-    if (!isGenuine && frame.status != FrameStatus::AttachmentDamaged)
+    if (check == PayloadCheck::Changed && frame.status != FrameStatus::AttachmentDamaged)
         frame.status = FrameStatus::PayloadChecksum;
+    frame.lacksCheck = checks_ && check == PayloadCheck::Unknown;
     if (!isSameLength) frame.status = FrameStatus::Incomplete;
     return true;
 }
