@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
+#include "infra/Records/FrameHole.h"
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Checksum.h"
@@ -243,6 +245,7 @@ void CQZAVStream::Reset() {
     CStreamParseBase::Reset();
     lastNumber_.reset();
     hasDamage_ = false;
+    between_ = {};
     keyFrames_.clear();
     orders_.clear();
     lastKey_ = nullptr;
@@ -262,6 +265,8 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     const auto stepOver = [&](int status) {
         // Where the input just ends in the middle of a frame, none is damaged.
         hasDamage_ = hasDamage_ || (status == FrameStatus::Damaged && !input.Ended());
+        between_.zeros = 0;
+        between_.hasCut = true;
         frame.status = status;
         frame.frame = input.All().data() + start;
         frame.frameLength = 4;
@@ -290,11 +295,16 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     if (bytes.empty()) return CheckEnd(input, start, length - Qzav::kTrailerSize, frame);
     const std::uint8_t* trailer = &bytes[length - Qzav::kTrailerSize];
     const bool isSameLength = getLe<std::uint32_t>(trailer + 4) == length;
-    if (getBe<std::uint32_t>(trailer) != make_->trailer || (!isSameLength && !make_->keepsFaulty))
+    if (getBe<std::uint32_t>(trailer) != make_->trailer || (!isSameLength && !make_->keepsFaulty)) {
+        SP_FRAME_INFO cut;
+        SetKind(header[Qzav::At::Kind], header[Qzav::At::SubKind], cut);
+        between_.hasCutPicture = between_.hasCutPicture || cut.type == FrameType::Video;
         return stepOver(FrameStatus::Damaged);
+    }
 
     // The payload is checked before it is decrypted.
     const bool isGenuine = (!checks_ && !make_->keepsFaulty) || HasSoundPayload(bytes, make_->keepsFaulty);
+    between_.zeros = 0;
     Describe(bytes, frame);
     MeasurePicture(frame);
     Inherit(frame);
@@ -338,6 +348,12 @@ int CQZAVStream::ParseRecord(std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame
     return ParserResult::Ok;
 }
 
+// Frames behind a key frame needn't tell it.
+int CQZAVStream::CodecOf(const SP_FRAME_INFO& frame) const {
+    const auto key = keyFrames_.find(frame.bytes94[1]);
+    return frame.encodeType != 0 || key == keyFrames_.end() ? frame.encodeType : key->second.encodeType;
+}
+
 // Everything that the frame's own bytes tell.
 void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
     const std::uint8_t subKind = bytes[Qzav::At::SubKind];
@@ -355,6 +371,7 @@ void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
     frame.payloadLength = static_cast<int>(
         std::min(length > kEnvelope + extension ? length - kEnvelope - extension : 0, payload.size()));
     ReadQZAVExtension(bytes.subspan(Qzav::kHeaderSize, extension), frame);
+    frame.hasHole = hasHole(frame.type, CodecOf(frame), payloadOf(frame));
     Decrypt(frame);
     if (frame.type != FrameType::Data) return;
     TakePrefix(frame);
@@ -461,35 +478,54 @@ void CQZAVStream::FindReordered(SP_FRAME_INFO& frame) {
     if (isKeyFrame(frame) && (!order.parser || order.parser->GetEncodeType() != frame.encodeType))
         order = {CreateESParser(frame.encodeType), {}};
     const auto place = order.parser ? order.parser->GetDisplayPlace(payloadOf(frame)) : std::nullopt;
-    if (!place) return;
+    if (!place) {
+        order.isLost = order.isLost || frame.hasHole;
+        return;
+    }
     // Counts that begin anew, or went on unseen, are no reason to take all that follows for B pictures.
-    const bool isFirst =
-        isKeyFrame(frame) || (lastNumber_ && static_cast<std::uint32_t>(frame.number) - *lastNumber_ > 1);
+    const bool isFirst = std::exchange(order.isLost, false) || isKeyFrame(frame) ||
+                         (lastNumber_ && static_cast<std::uint32_t>(frame.number) - *lastNumber_ > 1);
     if (isFirst || order.latest.IsBefore(*place))
         order.latest = *place;
     else if (frame.subType == VideoSubType::Predicted && place->IsBefore(order.latest))
         frame.subType = VideoSubType::Bidirectional;
 }
 
+void CQZAVStream::PassOver(Bytes bytes) {
+    constexpr std::size_t kSector = 512;
+    for (auto byte = bytes.begin(); byte != bytes.end() && !between_.hasSector; ++byte) {
+        between_.zeros = *byte == 0 ? between_.zeros + 1 : 0;
+        between_.hasSector = between_.zeros == kSector;
+    }
+}
+
 // Numbers count on by one, or repeat; anything else tells that frames are missing.
 void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
-    if (frame.type != FrameType::Video || frame.bytes96[0] != 0) return;
+    if (frame.type != FrameType::Video) return;
+    const Between before = std::exchange(between_, {});
+    const bool hasCut = before.hasSector && before.hasCut && !checks_;
+    if (frame.bytes96[0] != 0) {
+        if (hasCut) TellGap(frame, true, before.hasCutPicture);
+        return;
+    }
     const auto number = static_cast<std::uint32_t>(frame.number);
     const std::uint32_t passed = lastNumber_ ? number - *lastNumber_ : 0;
     // A recorder that was started anew counts from the beginning: no frame is missing then.
     const bool isAnew = checks_ && passed > INT32_MAX;
-    if (passed > 1 && !isAnew) TellGap(frame);
+    const bool isGap = passed > 1 && !isAnew;
+    if (isGap || hasCut) TellGap(frame, before.hasSector, isGap || before.hasCutPicture);
     hasDamage_ = false;
     lastNumber_ = number;
 }
 
-void CQZAVStream::TellGap(const SP_FRAME_INFO& next) {
+void CQZAVStream::TellGap(const SP_FRAME_INFO& next, bool hasHole, bool lacksPictures) {
     SP_FRAME_INFO notice;
-    notice.type = FrameType::Video;
+    notice.type = lacksPictures ? FrameType::Video : FrameType::Audio;
     notice.number = next.number - 1;
     notice.timeStamp = next.timeStamp;
     notice.time = next.time;
     notice.status = FrameStatus::NumberGap;
+    notice.hasHole = hasHole;
     DeliverFrame(notice);
 }
 
@@ -499,7 +535,7 @@ int CQZAVStream::FlushRemainder(CLogicData& input, IFrameCallBack& callback) {
     if (!checks_ && lastNumber_ && std::exchange(hasDamage_, false)) {
         SP_FRAME_INFO next;
         next.number = static_cast<int>(*lastNumber_ + 2);
-        TellGap(next);
+        TellGap(next, between_.hasSector);
     }
     return result;
 }
