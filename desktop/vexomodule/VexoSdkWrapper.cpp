@@ -115,6 +115,7 @@ private:
     static void OnWatermark(int, const unsigned char* data, VEXO_PACKED_TIME time, int kind, int length, int,
                             int type, intptr_t user) {
         auto result = static_cast<WATERMARK_RESULT>(type);
+        if (kind == VEXO_WATERMARK_HOLE) result = WATERMARK_UNREADABLE;
         if (type == VEXO_WATERMARK_SOUND || type == VEXO_WATERMARK_ENCRYPTED) {
             if (kind == VEXO_WATERMARK_NO_VALUE) result = WATERMARK_NO_VALUE;
             if (kind == VEXO_WATERMARK_BESIDE) result = WATERMARK_BESIDE;

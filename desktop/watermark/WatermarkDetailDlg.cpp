@@ -17,7 +17,7 @@ const wchar_t* textOf(VEXO_MODULE::WATERMARK_RESULT result) {
     switch (result) {
         case VEXO_MODULE::WATERMARK_NO_VALUE:
             return GetLangText(L"No check value");
-        case WATERMARK_UNREADABLE:
+        case VEXO_MODULE::WATERMARK_UNREADABLE:
             return GetLangText(L"Read the video file unsuccessfully!");
         case VEXO_MODULE::WATERMARK_MARK_CHANGED:
             return GetLangText(L"Watermark verification error.");

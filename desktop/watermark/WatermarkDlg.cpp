@@ -26,7 +26,7 @@ const wchar_t* ResultOf(int code, const std::vector<WatermarkFinding>& findings)
         has(VEXO_MODULE::WATERMARK_HEAD_LOST))
         return GetLangText(L"Falsified");
     if (has(VEXO_MODULE::WATERMARK_FRAMES_LOST)) return GetLangText(L"Frame loss error.");
-    if (code == WATERMARK_NOT_READ || has(WATERMARK_UNREADABLE))
+    if (code == WATERMARK_NOT_READ || has(VEXO_MODULE::WATERMARK_UNREADABLE))
         return GetLangText(L"Read the video file unsuccessfully!");
     if (code == WATERMARK_NO_VALUES) return GetLangText(L"Can't be checked");
     return has(VEXO_MODULE::WATERMARK_NO_VALUE) ? GetLangText(L"Partly checked") : GetLangText(L"Original");

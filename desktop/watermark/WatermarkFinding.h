@@ -4,9 +4,6 @@
 
 #include "desktop/vexomodule/VexoSdkWrapper.h"
 
-// Beside what the play library says of frames: from this time on the disk can't be read for a while.
-inline constexpr auto WATERMARK_UNREADABLE = static_cast<VEXO_MODULE::WATERMARK_RESULT>(-3);
-
 // What isn't as the recorder wrote it, or can't be checked, in one second of a record. Pictures and sound
 // without check values that follow each other are one finding, of the second in which they begin.
 struct WatermarkFinding {

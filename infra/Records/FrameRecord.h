@@ -246,6 +246,9 @@ struct SP_FRAME_INFO {
     int encodeType = 0;  // VideoCodec or AudioCodec
     int streamType = 0;  // StreamType
     int status = 0;      // FrameStatus
+    // Some of it is missing: the disk couldn't read it, or FrameHole.h tells so. With status NumberGap, whole
+    // frames are, which stood before the next one.
+    bool hasHole = false;
 
     const std::uint8_t* payload = nullptr;
     int payloadLength = 0;

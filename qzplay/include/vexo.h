@@ -537,6 +537,8 @@ enum {
     VEXO_WATERMARK_FRAME = -1,
     VEXO_WATERMARK_NO_VALUE = -2, /* picture or sound without a check value, or with one of an unknown kind */
     VEXO_WATERMARK_BESIDE = -3,   /* has none, either, and needs none */
+    VEXO_WATERMARK_HOLE = -4 /* zeros stand in its place, or before it, as rescue tools leave them where a
+                                disk couldn't be read: whatever the type, nobody needs to have changed it */
 };
 typedef void (*VEXO_WaterMarkCallBack)(const unsigned char* data, int result, int length, int lengthToo,
                                        int type, intptr_t user);

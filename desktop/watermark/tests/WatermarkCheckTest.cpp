@@ -283,10 +283,38 @@ TEST_F(WatermarkCheck, ReadsOnBehindWhatTheDiskCannotRead) {
         for (const std::size_t place : c.changed) disk->record[place] ^= 1;
         disk->badBegin = c.badBegin;
         disk->badEnd = c.badEnd;
-        const Seen seen = Check({L"/mnt/PhysicalDrive0/PhysicalDrive0-0/d/c/t/v/1/1.zav"}, disk)[0];
-        std::vector<WATERMARK_RESULT> results;
-        for (const WatermarkFinding& finding : seen.findings) results.push_back(finding.result);
-        EXPECT_EQ(results, c.results);
+        const auto resultsOf = [](const Seen& seen) {
+            std::vector<WATERMARK_RESULT> results;
+            for (const WatermarkFinding& finding : seen.findings)
+                if (results.empty() || results.back() != finding.result) results.push_back(finding.result);
+            return results;
+        };
+        EXPECT_EQ(resultsOf(Check({L"/mnt/PhysicalDrive0/PhysicalDrive0-0/d/c/t/v/1/1.zav"}, disk)[0]),
+                  c.results);
+        if (c.badBegin == 0 || c.badEnd == size) continue;
+        // A rescue tool leaves zeros there.
+        Bytes copy = disk->record;
+        std::fill(copy.begin() + std::ptrdiff_t(c.badBegin), copy.begin() + std::ptrdiff_t(c.badEnd), 0);
+        EXPECT_EQ(resultsOf(CheckBytes(copy)), c.results) << "in a copy";
+    }
+}
+
+// Wherever a page of zeros begins, nobody is accused of it, and it doesn't pass for sound.
+TEST_F(WatermarkCheck, TakesNoHoleForAChange) {
+    const Bytes genuine = testkit::readFile(testkit::clip("plain.zav"));
+    const std::vector<Frame> frames = framesOf(genuine);
+    std::mt19937 random(1);
+    for (int i = 0; i < 60; ++i) {
+        const Frame& frame = frames[10 + random() % (frames.size() - 20)];
+        const std::size_t edges[] = {frame.begin, frame.payload, frame.trailer, frame.end};
+        const std::size_t place = edges[i % 4] - random() % 30;
+        SCOPED_TRACE("from " + std::to_string(place));
+        Bytes copy = genuine;
+        std::fill_n(copy.begin() + static_cast<std::ptrdiff_t>(place), i % 2 ? 4096 : 512, 0);
+        const Seen seen = CheckBytes(copy);
+        EXPECT_EQ(seen.code, WATERMARK_DONE);
+        EXPECT_FALSE(seen.findings.empty());
+        for (const WatermarkFinding& finding : seen.findings) EXPECT_EQ(finding.result, WATERMARK_UNREADABLE);
     }
 }
 

@@ -112,6 +112,7 @@ int verifyResult(const SP_FRAME_INFO& frame) {
         if (frame.subType == 4) return VEXO_WATERMARK_TEXT;
         if (frame.subType == 5 || frame.subType == 6) return VEXO_WATERMARK_PICTURE;
     }
+    if (frame.hasHole) return VEXO_WATERMARK_HOLE;
     if (!frame.lacksCheck) return VEXO_WATERMARK_FRAME;
     const bool isMedia = frame.type == FrameType::Video || frame.type == FrameType::Audio;
     return isMedia && !frame.isLeadIn ? VEXO_WATERMARK_NO_VALUE : VEXO_WATERMARK_BESIDE;
