@@ -284,7 +284,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     if (checks_ && lastTime_) frame.time = *lastTime_;
     if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == make_->trailer) {
         // Who cuts a recording out of a running stream begins in the middle of a frame.
-        frame.hasHole = between_.hasSector;
+        frame.hasHole = checks_ && between_.hasSector;
         return stepOver(checks_ && !lastTime_ ? FrameStatus::Incomplete : FrameStatus::StrayTrailer);
     }
     // Nothing is shorter than an empty frame, and only the last one has nothing behind it.
