@@ -404,7 +404,9 @@ private:
                                  .width = shown->widths[0],
                                  .height = shown->heights[0],
                                  .fullRange = shown->fullRange != 0,
-                                 .bt709 = shown->bt709 != 0};
+                                 .bt709 = shown->bt709 != 0,
+                                 .shapeWidth = shown->shapeWidth,
+                                 .shapeHeight = shown->shapeHeight};
         for (int i = 0; i < 3; ++i) {
             picture.planes[i] = const_cast<std::uint8_t*>(shown->planes[i]);
             picture.pitches[i] = shown->strides[i];

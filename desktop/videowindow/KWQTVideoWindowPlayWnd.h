@@ -98,6 +98,7 @@ private:
     CDDrawRender render_;
     CDDrawRender overview_;
     PictureZoom zoom_;
+    QSize shape_;  // of the picture, in whatever measure
 
     bool fisheye_ = false;
     FisheyeRegions regions_;

@@ -131,17 +131,34 @@ TEST_F(VideoWindow, ShowsPicturesAsTheCameraSawThem) {
         window->GetSubWinSize(0, width, height);
         return 1.0 * width / height;
     };
-    for (const auto& [width, height, wanted] : {std::tuple{1280, 720, 16 / 9.},
-                                                {704, 576, 4 / 3.},
-                                                {704, 288, 4 / 3.},
-                                                {352, 288, 4 / 3.},
-                                                {720, 480, 4 / 3.},
-                                                {960, 576, 4 / 3.},
-                                                {640, 480, 4 / 3.},
-                                                {960, 540, 16 / 9.},
-                                                {512, 512, 1.}}) {
-        SCOPED_TRACE(testing::Message() << width << " x " << height);
-        const RENDER_VIDEOINFO picture = quarters({kRed, kRed, kRed, kRed}, width, height);
+    const struct {
+        int width, height;
+        QSize told;  // by the stream
+        double wanted;
+    } cases[] = {{1280, 720, {}, 16 / 9.},
+                 {704, 576, {}, 4 / 3.},
+                 {704, 576, {16, 9}, 16 / 9.},
+                 {704, 576, {4, 3}, 4 / 3.},
+                 {704, 288, {}, 4 / 3.},
+                 {352, 288, {}, 4 / 3.},
+                 {720, 480, {}, 4 / 3.},
+                 {960, 576, {}, 4 / 3.},
+                 {640, 480, {}, 4 / 3.},
+                 {960, 540, {}, 16 / 9.},
+                 {512, 512, {}, 1.},
+                 {512, 512, {1000, 1}, 1.},  // damaged
+                 // Every other column of widescreen cameras.
+                 {960, 1080, {}, 16 / 9.},
+                 {640, 720, {}, 16 / 9.},
+                 // Turned.
+                 {576, 704, {}, 3 / 4.},
+                 {576, 704, {9, 16}, 9 / 16.},
+                 {1080, 960, {}, 9 / 16.}};
+    for (const auto& [width, height, told, wanted] : cases) {
+        SCOPED_TRACE(testing::Message() << width << " x " << height << ", told " << told.width());
+        RENDER_VIDEOINFO picture = quarters({kRed, kRed, kRed, kRed}, width, height);
+        picture.picture.shapeWidth = std::max(told.width(), 0);
+        picture.picture.shapeHeight = std::max(told.height(), 0);
         window->RenderOffScreenSurface(0, &picture, 0, 0);
         EXPECT_NEAR(shape(), wanted, 0.01);
         window->SetSubWinFishEyeMode(0, 1);  // flat views are wanted as large as the whole window
