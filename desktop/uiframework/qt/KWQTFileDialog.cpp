@@ -11,6 +11,9 @@ QString CKWQTFileDialog::ask(KW_FILE_DIALOG_MODE mode, const QString& startFolde
     const QString start = isThere(startFolder)  ? startFolder
                           : isThere(lastFolder) ? lastFolder
                                                 : QCoreApplication::applicationDirPath();
+    // Desktops bring dialogs of their own, without the field that accept() needs. Said later, theirs would be
+    // made first.
+    QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
     CKWQTFileDialog dialog(owner, QString(), start);
     if (mode == KW_SAVE_FILE) {
         dialog.setAcceptMode(AcceptSave);

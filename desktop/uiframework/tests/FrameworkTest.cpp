@@ -20,6 +20,7 @@
 #include "desktop/uiframework/qt/KWTheme.h"
 #include "testkit/QtTest.h"
 #include "testkit/Testkit.h"
+#include "testkit/VirtualScreen.h"
 
 namespace {
 
@@ -100,7 +101,7 @@ TEST_F(Framework, RunsOneTimerAtATime) {
     EXPECT_EQ(timer.Stop(), 0);
 }
 
-TEST_F(Framework, AsksForFoldersAndFiles) {
+void askForFoldersAndFiles() {
     const testkit::TempFolder temp;
     const std::wstring folder = temp.path().wstring();
     const auto answer = [](bool accept) {
@@ -153,6 +154,26 @@ TEST_F(Framework, AsksForFoldersAndFiles) {
     answer(true);
     EXPECT_NE(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, folder.c_str(), nullptr, nullptr), 0);
     EXPECT_EQ(result.path, QCoreApplication::applicationDirPath().toStdWString());
+}
+
+TEST_F(Framework, AsksForFoldersAndFiles) { askForFoldersAndFiles(); }
+
+// With the theme that Qt has for GNOME and its relatives. GTK ends its process when the screen goes.
+TEST(DesktopTheme, LeavesFileDialogsAsTheyAre) {
+    struct Themed : testkit::QtTest {
+        void TestBody() override {
+            EXPECT_EQ(QFileDialog().findChild<QLineEdit*>(), nullptr) << "the theme is not installed";
+            askForFoldersAndFiles();
+        }
+    };
+    const auto ask = [] {
+        const testkit::VirtualScreen screen;
+        ::setenv("QT_QPA_PLATFORMTHEME", "gtk3", 1);
+        Themed().TestBody();
+        std::_Exit(testing::Test::HasFailure());
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(ask(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Framework, ShowsWhereTheKeyboardIs) {
