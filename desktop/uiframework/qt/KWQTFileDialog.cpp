@@ -3,6 +3,8 @@
 #include <QCoreApplication>
 #include <QLineEdit>
 
+#include "desktop/uiframework/qt/KWDisksInSideBar.h"
+
 QString CKWQTFileDialog::ask(KW_FILE_DIALOG_MODE mode, const QString& startFolder,
                              const QString& proposedName, QWidget* owner) {
     static QString lastFolder;
@@ -24,6 +26,7 @@ QString CKWQTFileDialog::ask(KW_FILE_DIALOG_MODE mode, const QString& startFolde
         dialog.setFileMode(Directory);
         dialog.setOptions(ShowDirsOnly | DontResolveSymlinks);
     }
+    const KWDisksInSideBar disks(dialog);
     if (dialog.exec() != Accepted || dialog.selectedFiles().isEmpty()) return {};
     const QString chosen = dialog.selectedFiles().first();
     lastFolder = mode == KW_SAVE_FILE ? QFileInfo(chosen).path() : chosen;

@@ -1,8 +1,13 @@
+#include <sched.h>
+#include <sys/mount.h>
+
 #include <QDir>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QListView>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QSettings>
 #include <QTimer>
 #include <QtTest/QTest>
 #include <cstdlib>
@@ -88,6 +93,53 @@ TEST(FileDialogOnGnome, AsksForFoldersAndFiles) {
         ::setenv("QT_QPA_PLATFORMTHEME", "gtk3", 1);
         Themed().TestBody();
     });
+}
+
+TEST_F(FileDialog, HasSticksInItsSideBar) {
+    // Where nobody else sees them.
+    if (::unshare(CLONE_NEWNS) != 0 || ::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0 ||
+        ::mount("none", "/media", "tmpfs", 0, nullptr) != 0)
+        GTEST_SKIP() << "nothing can be mounted here";
+    const auto mount = [](const char* name) {
+        const std::string folder = std::string("/media/anna/") + name;
+        std::filesystem::create_directories(folder);
+        EXPECT_EQ(::mount("/dev/stick", folder.c_str(), "tmpfs", 0, nullptr), 0);
+    };
+    const testkit::TempFolder settings;
+    QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, settings.path().c_str());
+    QSettings kept("QtProject");
+    const QStringList own{"file:", "file:///usr"};
+    kept.setValue("FileDialog/shortcuts", own);
+    kept.setValue("FileDialog/sidebarWidth", 80);
+    kept.sync();
+
+    mount("CASE 17");
+    QTimer::singleShot(0, [&] {
+        auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        const auto* const bar = dialog->findChild<QListView*>("sidebar");
+        const auto names = [bar] {
+            QStringList names;
+            for (int row = 1; row < bar->model()->rowCount(); ++row)  // below the computer
+                names += bar->model()->index(row, 0).data().toString();
+            return names;
+        };
+        EXPECT_EQ(dialog->directory().path(), "/usr");
+        EXPECT_EQ(names(), QStringList({"usr", "CASE 17"}));
+        runUntil([&] { return bar->width() > 80; });
+        mount("CASE 18");
+        runUntil([&] { return names() == QStringList({"usr", "CASE 17", "CASE 18"}); });
+        QTest::mouseClick(bar->viewport(), Qt::LeftButton, {},
+                          bar->visualRect(bar->model()->index(2, 0)).center());
+        EXPECT_EQ(::umount("/media/anna/CASE 18"), 0);
+        runUntil([&] { return names() == QStringList({"usr", "CASE 17"}); });
+        QTest::keyClick(dialog, Qt::Key_Return);
+    });
+    KWFileDialogResult result;
+    EXPECT_NE(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, L"/usr", nullptr, nullptr), 0);
+    EXPECT_EQ(result.path, L"/media/anna/CASE 17");
+    kept.sync();
+    EXPECT_EQ(kept.value("FileDialog/shortcuts").toStringList(), own);
+    EXPECT_EQ(kept.value("FileDialog/sidebarWidth").toInt(), 80);
 }
 
 }  // namespace
