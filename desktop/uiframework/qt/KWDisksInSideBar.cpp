@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFileDialog>
+#include <QItemSelectionModel>
 #include <QListView>
 #include <QSplitter>
 #include <QTimer>
@@ -37,6 +38,7 @@ KWDisksInSideBar::KWDisksInSideBar(QFileDialog& dialog)
 KWDisksInSideBar::~KWDisksInSideBar() {
     const bool isWidened = bar_.width() == bar_.minimumWidth();
     show({});
+    bar_.setMinimumWidth(0);
     if (isWidened) parts_.setSizes({usualWidth_, parts_.width() - parts_.handleWidth() - usualWidth_});
 }
 
@@ -48,12 +50,14 @@ void KWDisksInSideBar::show(const QList<QUrl>& mounted) {
     if (disks == disks_) return;
     disks_ = disks;
     dialog_.setSidebarUrls(places + disks);
+    const int here = dialog_.sidebarUrls().indexOf(QUrl::fromLocalFile(dialog_.directory().path()));
+    bar_.selectionModel()->select(bar_.model()->index(here, 0), QItemSelectionModel::Select);
     if (usualWidth_ > 0) makeRoom();
 }
 
-// For the names of the disks.
+// For the names in it. Qt looks at the first alone.
 void KWDisksInSideBar::makeRoom() {
     constexpr int kMost = 240;
     const int wanted = bar_.sizeHintForColumn(0) + 2 * bar_.frameWidth();
-    bar_.setMinimumWidth(disks_.isEmpty() ? 0 : std::min(wanted, kMost));
+    bar_.setMinimumWidth(std::min(wanted, kMost));
 }

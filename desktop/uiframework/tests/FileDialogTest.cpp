@@ -9,6 +9,7 @@
 #include <QPushButton>
 #include <QSettings>
 #include <QTimer>
+#include <QTreeView>
 #include <QtTest/QTest>
 #include <cstdlib>
 #include <filesystem>
@@ -107,6 +108,8 @@ TEST_F(FileDialog, HasSticksInItsSideBar) {
     };
     const testkit::TempFolder settings;
     QSettings::setPath(QSettings::NativeFormat, QSettings::UserScope, settings.path().c_str());
+    const auto nameWidth = [] { return QFileDialog().findChild<QTreeView*>()->columnWidth(0); };
+    const int usualWidth = nameWidth();
     QSettings kept("QtProject");
     const QStringList own{"file:", "file:///usr"};
     kept.setValue("FileDialog/shortcuts", own);
@@ -132,6 +135,7 @@ TEST_F(FileDialog, HasSticksInItsSideBar) {
                           bar->visualRect(bar->model()->index(2, 0)).center());
         EXPECT_EQ(::umount("/media/anna/CASE 18"), 0);
         runUntil([&] { return names() == QStringList({"usr", "CASE 17"}); });
+        EXPECT_TRUE(bar->selectionModel()->isRowSelected(2, {}));
         QTest::keyClick(dialog, Qt::Key_Return);
     });
     KWFileDialogResult result;
@@ -140,6 +144,7 @@ TEST_F(FileDialog, HasSticksInItsSideBar) {
     kept.sync();
     EXPECT_EQ(kept.value("FileDialog/shortcuts").toStringList(), own);
     EXPECT_EQ(kept.value("FileDialog/sidebarWidth").toInt(), 80);
+    EXPECT_EQ(nameWidth(), usualWidth);
 }
 
 }  // namespace
