@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <iostream>
+#include <string>
 
 namespace testkit {
 
@@ -15,7 +17,14 @@ void inOwnProcess(Part part) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto run = [&part] {
         part();
-        std::_Exit(testing::Test::HasFailure());
+        // Googletest shows what such a process writes to its standard error, and no failures.
+        const testing::TestResult& result = *testing::UnitTest::GetInstance()->current_test_info()->result();
+        for (int i = 0; i < result.total_part_count(); ++i) {
+            const testing::TestPartResult& each = result.GetTestPartResult(i);
+            if (each.failed())
+                std::cerr << each.file_name() << ':' << each.line_number() << ": " << each.message() << '\n';
+        }
+        std::_Exit(result.Failed());
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
     GTEST_FLAG_SET(death_test_style, style);
