@@ -31,6 +31,7 @@ struct RecordRow {
     bool isStartKnown = true;
     bool isEndKnown = true;
     std::uint64_t kibibytes = 0;
+    std::uint64_t bytes = 0;  // of a local file
 
     bool IsOnRecorderDisk() const { return diskType >= 0; }
     // Recorders number their cameras alike. The streams of one count as two: each has records of its own.
@@ -58,6 +59,6 @@ struct RecordRow {
 std::wstring DescribeChannel(int channel);
 std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
 
-// The places of the rows that cover a moment: the first 16, as many as are played at once. Where a camera has
-// just changed files, only the new one counts.
+// The places of the rows that cover a moment: the first 16, as many as are played at once. A record counts
+// once, and where a camera has just changed files, only the new one does.
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const KW_SOFT_BASE::CKWDateTime& time);
