@@ -182,7 +182,8 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
 void CPlayManagerUILogic::ShowTimes(int id, PlayWindow& window) {
     if (window.end == 0) return;
     const bool isNew = !std::exchange(window.hasRow, true);
-    TimeLine().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+    const RecordRow& record = window.chosen.record;
+    TimeLine().SetChannelRecord(id, record.channel, window.start, window.end, GetRecordTypeFlag(record.type));
     if (isNew && window.chosen.startAt > window.start) TimeLine().SetPosition(id, window.chosen.startAt);
     if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
     takeAlong_.OnTimesChanged();

@@ -81,5 +81,6 @@ private:
     std::shared_ptr<CStartPreviewLogic> startPreview_;
     std::unique_ptr<CMainTimeLineEventImp> timeLine_;
     std::unique_ptr<CPlayWinManagerEventImp> windows_;
+    int sliceChannel_ = -1;  // of the record that the slice preview shows
     CKWTimer seconds_, quarters_;
 };

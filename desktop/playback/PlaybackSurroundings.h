@@ -72,9 +72,10 @@ class IPlaybackTimeLine {
 public:
     virtual ~IPlaybackTimeLine() = default;
 
-    // Adds the row or changes its times. The flag is that of GetRecordTypeFlag.
-    virtual void SetChannelRecord(int /*window*/, std::uint32_t /*start*/, std::uint32_t /*end*/,
-                                  int /*typeFlag*/) {}
+    // Adds the row or changes it. The channel is that of the record, as the list has it; the flag is that of
+    // GetRecordTypeFlag.
+    virtual void SetChannelRecord(int /*window*/, int /*channel*/, std::uint32_t /*start*/,
+                                  std::uint32_t /*end*/, int /*typeFlag*/) {}
     virtual void RemoveChannel(int /*window*/) {}
     // The user wants to see this time of a window: scrolls to it.
     virtual void ShowTime(int /*window*/, std::uint32_t /*time*/) {}
