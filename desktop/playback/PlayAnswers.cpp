@@ -48,6 +48,7 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
     if (!playing.empty()) ShowStarted(playing);
     ShowPlayState();
     Continue();
+    TellDoubtful();
     if (isRefused) Refuse(GetLangText(L"Failed to open the record!Please check the disk..."));
 }
 
@@ -71,8 +72,8 @@ void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
                      1);
     // Nobody else is disturbed by a record that follows another.
     if (isUsersChoice || started.size() == windows_.size()) {
-        PlayBar().UncheckReverse();
-        PostDirection(1);
+        if (isUsersChoice) PlayBar().UncheckReverse();
+        PostDirection(isUsersChoice || !isBackward_);
         SetPlaySpeed(PlayBar().ReadSliderSpeed());
     }
     if (isPaused_) Pause(1);
@@ -198,7 +199,9 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     if (isGroup && !inStep_.Follow(time, second_, isBackward_ ? -speed_ : speed_)) return;
     seek.position = time;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
-    if (isGroup) Continue();
+    if (!isGroup) return;
+    Continue();
+    TellDoubtful();
 }
 
 void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {
@@ -229,6 +232,12 @@ void CPlayManagerUILogic::TellIncomplete(const ChosenRecord& record) {
     for (const std::wstring& name : incomplete_ | std::views::reverse | std::views::take(kMostNames))
         text += L'\n' + name;
     Refuse(text.c_str());
+}
+
+// Once is enough: a folder with records of two recorders can be like that all day.
+void CPlayManagerUILogic::TellDoubtful() {
+    if (isInStep_ && inStep_.IsDoubtful() && !std::exchange(isDoubtTold_, true))
+        Refuse(GetLangText(L"Windows may show different hours."));
 }
 
 void CPlayManagerUILogic::OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) {

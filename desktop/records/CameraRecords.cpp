@@ -18,7 +18,7 @@ std::tuple<std::wstring_view, int, StreamKind> CameraOf(const RecordRow& row) {
 
 // Files of one format and size are copies. Where there are two records with the same times, as in the night
 // in which clocks are set back, each may be there in both formats: the larger one is so in both.
-std::vector<int> FindOriginals(std::span<const RecordRow> rows) {
+std::vector<int> FindOriginals(std::span<const RecordRow> rows, int chosen) {
     std::vector<int> originals(rows.size()), files;
     std::iota(originals.begin(), originals.end(), 0);
     const auto rowOf = [&](int file) -> const RecordRow& { return rows[static_cast<std::size_t>(file)]; };
@@ -46,6 +46,8 @@ std::vector<int> FindOriginals(std::span<const RecordRow> rows) {
         }
         first = last;
     }
+    if (chosen >= 0)
+        std::ranges::replace(originals, int{originals[static_cast<std::size_t>(chosen)]}, chosen);
     return originals;
 }
 
