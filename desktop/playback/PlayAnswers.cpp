@@ -162,7 +162,7 @@ void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle
 
 void CPlayManagerUILogic::OnFileEnd(int, PlayHandle player) {
     auto* const found = FindPlayer(player);
-    if (!found) return;
+    if (!found || (isInStep_ && isBackward_ && found->second.IsNearerToEnd())) return;
     found->second.hasEnded = true;
     found->second.ended = quarter_;
     Continue();

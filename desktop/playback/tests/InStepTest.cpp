@@ -218,6 +218,24 @@ TEST(InStep, DoesWhatTheUserWants) {
                     YesOrNo(w.page->isReverse);
          },
          "0:4 1:5 2:2 3:7 at 2000yes"},
+        {"backward a record that comes to its end before it can turn round isn't over",
+         [](World& w) {
+             playGroup(w);
+             for (int window = 0; window < 4; ++window) {
+                 w.Times(window, 1000, 2000);
+                 w.Tell(window, &Answers::OnFileRefFinished, 1);
+             }
+             w.Settle();
+             w.page->isReverse = w.controller->SetPlayDirection(0) == 0;
+             w.Picture(1, 1990);
+             w.Picture(2, 1002);
+             for (const int window : {1, 2}) w.End(window);
+             w.Settle();
+             w.Seconds(2);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:0 1:1 3:3"},
         {"backward all end with the last of them",
          [](World& w) {
              playGroup(w);
