@@ -155,8 +155,7 @@ public:
                                     int height) = 0;
     virtual int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM& param) = 0;
 
-    // For when a record has been played to its end. Reads that, and where it fails looks for the disk: that
-    // takes a while.
+    // What could be had of a record that has been played to its end, by the last OnFileEnd.
     virtual RECORD_STATE CheckRecord() = 0;
 
     // The picture that was shown last.
