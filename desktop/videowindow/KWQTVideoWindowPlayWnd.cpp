@@ -45,7 +45,7 @@ QPointF share(QPointF at, QSize size) { return {at.x() / size.width(), at.y() / 
 }  // namespace
 
 CKWQTVideoWindowPlayWnd::CKWQTVideoWindowPlayWnd(QWidget& widget, const VideoWindowSettings& settings,
-                                                 QThreadPool& threads, IKWVideoWindowEvent& events, int id)
+                                                 DrawThreads& threads, IKWVideoWindowEvent& events, int id)
     : widget_(widget),
       settings_(settings),
       events_(events),

@@ -1,3 +1,5 @@
+#include <pthread.h>
+
 #include <QMetaObject>
 #include <QMouseEvent>
 #include <QPointer>
@@ -6,6 +8,7 @@
 #include <QWindow>
 #include <atomic>
 #include <cmath>
+#include <system_error>
 #include <thread>
 
 #include "desktop/uiframework/KWSkin.h"
@@ -166,6 +169,24 @@ TEST_F(VideoWindow, ShowsPicturesAsTheCameraSawThem) {
         window->SetSubWinFishEyeMode(0, 0);
         EXPECT_NEAR(shape(), wanted, 0.01);
     }
+}
+
+// Programs run out of address space before they run out of memory: each thread takes much of it.
+TEST_F(VideoWindow, ShowsPicturesWhereNoThreadCanBegin) {
+    constexpr std::size_t kTooMuch = std::size_t{1} << 48;
+    pthread_attr_t usual, none;
+    ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+    pthread_attr_init(&none);
+    ASSERT_EQ(pthread_attr_setstacksize(&none, kTooMuch), 0);
+    ASSERT_EQ(pthread_setattr_default_np(&none), 0);
+    EXPECT_THROW(std::jthread([] {}), std::system_error);
+    window->SetSubWinVideoByID(0, 1);
+    for (const int level : {50, 100}) {
+        const RENDER_VIDEOINFO picture = grey(level);
+        window->RenderOffScreenSurface(0, &picture, 0, 0);
+        runUntil([&] { return pixel({400, 400}) == qRgb(level, level, level); });
+    }
+    EXPECT_EQ(pthread_setattr_default_np(&usual), 0);
 }
 
 TEST_F(VideoWindow, LetsALayoutBeDesigned) {
