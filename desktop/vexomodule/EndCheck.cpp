@@ -1,10 +1,32 @@
 #include "desktop/vexomodule/EndCheck.h"
 
+#include <list>
 #include <utility>
 
 #include "platform/thread.h"
 
 namespace VEXO_MODULE {
+namespace {
+
+// All that look. The process ends only when they have, but for one that hangs.
+class Threads {
+public:
+    ~Threads() {
+        constexpr int kPatience = 1000;  // ms
+        for (platform::Thread& thread : threads_) thread.join(kPatience);
+    }
+    bool Start(std::function<void()> body) {
+        const std::lock_guard lock(mutex_);
+        threads_.remove_if([](platform::Thread& thread) { return thread.join(0); });
+        return threads_.emplace_back().start(std::move(body));
+    }
+
+private:
+    std::mutex mutex_;
+    std::list<platform::Thread> threads_;
+};
+
+}  // namespace
 
 struct CEndCheck::Check {
     std::atomic<bool> isStopped = false;
@@ -26,8 +48,8 @@ void CEndCheck::Begin(Look look, Tell tell) {
         const std::lock_guard lock(check->mutex);
         if (check->tell) check->tell(state);
     };
-    platform::Thread thread;  // runs on without this object
-    if (!thread.start(run)) run();
+    static Threads threads;
+    if (!threads.Start(run)) run();
 }
 
 std::shared_ptr<CEndCheck::Check> CEndCheck::Current() const {
