@@ -108,7 +108,7 @@ void CKWQTVideoWindowPlayWnd::SetVideo(bool on) {
 void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) {
     const QSize size(picture.picture.width, picture.picture.height), shape = shapeOf(picture.picture);
     const bool hadOverview = static_cast<bool>(overview_.GetPicture());
-    if (size != zoom_.Picture() || shape != shape_) {
+    if (picture && (size != zoom_.Picture() || shape != shape_)) {
         render_.SetPicture({}, {});  // it would be stretched into the place of this one
         shape_ = shape;
         zoom_.SetPicture(size);
