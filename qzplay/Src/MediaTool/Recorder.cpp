@@ -279,7 +279,7 @@ bool CRecorder::Recording::FollowStream(const SP_FRAME_INFO& key) {
         EndFile(file_);
         return false;
     }
-    if (segmentSize_ == 0 || file_->out.Size() <= segmentSize_) return true;
+    if (segmentSize_ == 0 || file_->out.Size() + file_->recorder->WaitingBytes() <= segmentSize_) return true;
     if (GoOnIn(SegmentName())) return true;
     QZ_LOG(kLog, LogLevel::Error, "ReOpenByPath error\n");
     return isStored_ = false;

@@ -1,0 +1,176 @@
+#include "qzplay/Src/MediaTool/SteadyStamps.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <numeric>
+#include <utility>
+#include <vector>
+
+#include "infra/Records/FrameTime.h"
+
+namespace qzplay {
+
+namespace {
+
+constexpr double kNoticed = 20;  // ms: nobody sees or hears less
+constexpr double kJitter = 150;  // stamps of frames that come without a stall
+constexpr double kCalm = 1000;   // so long nothing makes up for a stall any more
+constexpr double kLongest = 10'000;
+constexpr std::size_t kMostWaiting = 2000;
+
+// How long each picture lasts. Recorders tell a rate, and some cameras keep another one: they need longer in
+// the dark. In bursts pictures come faster, but not for long.
+double PaceOf(const std::deque<double>& steps, double told) {
+    constexpr std::ptrdiff_t kEnough = 4, kNewest = 64;
+    constexpr double kLongerThanBursts = 3000;
+    if (std::ssize(steps) < kEnough) return told;
+    const auto meanOf = [](auto first, auto last) {
+        return std::accumulate(first, last, 0.0) / static_cast<double>(last - first);
+    };
+    const double all = meanOf(steps.begin(), steps.end());
+    if (all < 0.8 * told && all * static_cast<double>(steps.size()) > kLongerThanBursts) return all;
+    std::vector<double> newest(steps.end() - std::min(std::ssize(steps), kNewest), steps.end());
+    const double mean = meanOf(newest.begin(), newest.end());
+    if (mean < told) return told;
+    const auto middle = newest.begin() + std::ssize(newest) / 2;
+    std::ranges::nth_element(newest, middle);
+    if (*middle < 1.25 * told || mean < 0.8 * *middle) return told;
+    return mean < 1.25 * *middle ? mean : *middle;
+}
+
+// Calls visit(how much later it comes than it is due) for each.
+template <typename Frames, typename Visit>
+void ForLate(const Frames& waiting, double due, Visit visit) {
+    for (const auto& frame : waiting) {
+        visit(frame, frame.time - due);
+        due += frame.duration;
+    }
+}
+
+}  // namespace
+
+// The stamps of both tracks are of one clock. Where that jumps, what the frames tell besides decides.
+double CSteadyStamps::TimeOf(const Track& track, const SP_FRAME_INFO& frame) const {
+    constexpr double kSideBySide = 2000, kLongestPause = 60'000;
+    if (!last_) return 0;
+    const double step = StampDifference(frame, *last_);
+    if (std::abs(step) <= kSideBySide) return time_ + step;
+    if (!track.last) return time_;
+    const double passed = shownAfter(*track.last, frame);
+    const bool isPause = passed > kLongestPause && longestHoleIn(frame.streamType) == 0;
+    return std::max(track.time + (isPause ? 1000 / frameRateOf(frame) : passed), time_);
+}
+
+void CSteadyStamps::Add(const SP_FRAME_INFO& frame, double duration) {
+    constexpr std::size_t kSteps = 256;
+    const bool isPicture = frame.type == FrameType::Video;
+    Track& track = isPicture ? pictures_ : sound_;
+    const double time = TimeOf(track, frame);
+    const double step = last_ ? std::min(std::abs(time - time_), kLongest) : 0;
+    grain_ = std::gcd(grain_, static_cast<int>(step));
+    flow_ += std::min(step, std::max<double>(grain_, kJitter));
+    if (isPicture && !track.last) startStamp_ = frame.timeStamp;
+    if (track.last) track.steps.push_back(time - track.time);
+    if (track.steps.size() > kSteps) track.steps.pop_front();
+    track.time = time_ = time;
+    track.last = frame;
+    forgetInput(*track.last);
+    last_ = track.last;
+    isJudged_ = false;
+
+    // Containers tell when each picture is shown.
+    if (isPicture && longestHoleIn(frame.streamType) > 0) {
+        track.made.push_back(time);
+        return;
+    }
+    track.waiting.push_back({time, std::max(duration, 0.0), flow_});
+    if (isPicture) {
+        const double pace = PaceOf(track.steps, duration);
+        for (Waiting& picture : track.waiting) picture.duration = pace;
+    }
+    Settle(pictures_);
+    Settle(sound_);
+}
+
+void CSteadyStamps::Judge() {
+    isJudged_ = true;
+    Settle(pictures_);
+    Settle(sound_);
+}
+
+void CSteadyStamps::Settle(Track& track) {
+    while (!track.waiting.empty()) {
+        double lowest = HUGE_VAL;
+        ForLate(track.waiting, track.counted,
+                [&](const Waiting&, double late) { lowest = std::min(lowest, late); });
+        // Of all that have the same stamp the last one tells, up to one frame. At the end that may be
+        // missing.
+        const double duration = track.waiting.front().duration;
+        const double coarse = grain_ <= duration ? 0 : isJudged_ ? grain_ : duration;
+        const bool isLate = !track.level || lowest > *track.level + track.jitter + kNoticed + coarse;
+        if (isLate && !FindLevel(track, lowest)) return;
+
+        const Waiting frame = track.waiting.front();
+        const double made = track.counted + *track.level + track.jitter;
+        track.made.push_back(made);
+        track.latest = std::max(track.latest, frame.time);
+        track.waiting.pop_front();
+        track.counted += frame.duration;
+        // The clock of the track is faster than it says.
+        *track.level -= static_cast<double>(track.early.Next(std::llround(track.latest * 1000),
+                                                             std::llround((made - frame.time) * 1000))) /
+                        1000;
+    }
+}
+
+// False as long as more can come that makes up for the stall.
+bool CSteadyStamps::FindLevel(Track& track, double lowest) const {
+    const bool isCoarse = grain_ > track.waiting.front().duration;
+    double since = HUGE_VAL, all = 0, sum = 0;
+    int count = 0;
+    ForLate(track.waiting, track.counted, [&](const Waiting& frame, double late) {
+        if (late <= lowest + kNoticed) since = std::min(since, frame.flow);
+        all += frame.duration;
+        if (late > lowest + kJitter) return;
+        sum += late - lowest;
+        ++count;
+    });
+    const bool isCalm = flow_ - since >= kCalm + (isCoarse ? grain_ : 0);
+    const bool isLong = all > kLongest || track.waiting.size() > kMostWaiting;
+    if (!isCalm && !isLong && !isJudged_) return false;
+    // Stamps that stand still tell nothing.
+    const Waiting& first = track.waiting.front();
+    const double late = first.time - track.counted;
+    if (isLong && first.time == track.waiting.back().time) lowest = late;
+    if (isCoarse) {
+        lowest -= first.duration / 2;
+        // The hole is behind this one.
+        if (track.level && late <= *track.level + grain_ - first.duration / 2) return true;
+    } else if (!track.level) {
+        track.jitter = sum / count;
+    }
+    track.level = lowest;
+    return true;
+}
+
+std::optional<CSteadyStamps::Steady> CSteadyStamps::Next() {
+    const auto isReady = [this](const Track& track, const Track& other) {
+        if (track.made.empty()) return false;
+        if (!other.made.empty()) return track.made.front() <= other.made.front();
+        return other.waiting.empty() || isJudged_;
+    };
+    // Files begin with a picture.
+    const bool isPicture = start_ ? isReady(pictures_, sound_) : !pictures_.made.empty();
+    const bool isSound = !isPicture && (start_ || isJudged_) && isReady(sound_, pictures_);
+    if (!isPicture && !isSound) return std::nullopt;
+    std::deque<double>& made = isPicture ? pictures_.made : sound_.made;
+    const double time = made.front();
+    made.pop_front();
+    if (!start_) start_ = time;
+    const double passed = isPicture ? time - *start_ : std::max(time - *start_, 0.0);
+    return Steady{isPicture ? FrameType::Video : FrameType::Audio,
+                  startStamp_ + static_cast<std::uint32_t>(std::llround(passed))};
+}
+
+}  // namespace qzplay
