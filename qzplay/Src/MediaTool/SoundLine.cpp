@@ -11,6 +11,7 @@ namespace {
 constexpr double kNoticed = 20;         // ms: nobody hears less
 constexpr double kHole = 30;            // more than clocks are put right by at a time
 constexpr double kMostStretched = 120;  // what would take longer than some seconds
+constexpr double kBeginning = 500;
 constexpr double kMostSilence = 3'600'000;
 
 }  // namespace
@@ -19,7 +20,9 @@ std::span<const std::uint8_t> CSoundLine::Add(const SGFrameInfo& samples, double
     const int block = blockOf(samples);
     if (block <= 0 || samples.sampleRate <= 0) return payloadOf(samples);
     const double late = due + moved - length_;
-    const bool isSilent = due - end_ > kHole || (isFollowed_ && late > kMostStretched);
+    // The first pictures tell how much later players show them.
+    const double most = length_ < kBeginning ? kNoticed : kMostStretched;
+    const bool isSilent = due - end_ > kHole || (isFollowed_ && late > most);
     const double missing = isSilent ? std::clamp(late, 0.0, kMostSilence) : 0;
     const auto silence = static_cast<std::size_t>(std::llround(missing * samples.sampleRate / 1000)) *
                          static_cast<std::size_t>(block);
