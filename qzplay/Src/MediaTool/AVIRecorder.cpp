@@ -32,8 +32,11 @@ int CAVIRecorder::MissingBefore(const SGFrameInfo& picture) {
     // A little more than half of one: that can come from a clock that isn't true. Without sound nobody
     // notices more.
     const double least = hasSound_ ? 0.15 : 0.45;
-    const auto missing =
-        static_cast<int>(std::lround(std::max(std::min(late, kLongest) / interval_ - least, 0.0)));
+    auto missing = static_cast<int>(std::lround(std::max(std::min(late, kLongest) / interval_ - least, 0.0)));
+    // Until then one that is shown later can seem to come later.
+    constexpr int kReordered = 2, kInARow = 3;
+    late_ = missing > 0 ? late_ + 1 : 0;
+    if (decoded_ < kFirst && !picture.isSteady && missing <= kReordered && late_ < kInARow) missing = 0;
     if (missing == 0 && !hasSound_ && decoded_ > kFirst)
         begin_ += std::clamp(late, -kDrift * interval_, kDrift * interval_);
     // Players show pictures as much later than they stand there as they are decoded earlier.

@@ -11,6 +11,7 @@
 
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/FrameJoiner.h"
+#include "streamparser/Src/StreamAnalzyer/PicturePace.h"
 
 namespace Quzon::StreamParser {
 
@@ -28,6 +29,10 @@ public:
     int GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) override;
 
 protected:
+    // Feeds the beginning to another analyser of the kind, and tells the rate of the pictures: packets don't
+    // always say that, and a second would pass until it is measured.
+    PictureRate LookAhead(IFileManipulate& file, std::int64_t start, std::int64_t end,
+                          IStreamAnalzyer& analyser) const;
     int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
     int AddFrame(SP_FRAME_INFO& frame) override;
 

@@ -21,18 +21,24 @@ void CPicturePace::Reset() {
 
 // The headers are exact. But some encoders write any rate there, or none.
 void CPicturePace::Fill(SP_FRAME_INFO& picture, bool hasTime) {
-    constexpr double kAsTold = 1.5;  // the first second is measured up to a picture too fast
-    picture.number = ++pictures_;    // where one has no time of its own the estimator begins anew
+    constexpr double kAsTold = 1.5;   // the first second is measured up to a picture too fast
+    constexpr double kMissing = 0.8;  // a part of the usual pictures
+    picture.number = ++pictures_;     // where one has no time of its own the estimator begins anew
     if (hasTime) measured_ = estimator_.InputFrame(picture);
+    const double usual = usual_.second > 0 ? static_cast<double>(usual_.first) / usual_.second : 0;
+    const bool isUsual =
+        usual > 0 && (measured_ < 1 || (measured_ > kMissing * usual && measured_ < usual + kAsTold));
+    const double rate = isUsual ? usual : measured_;
     const double told = told_.FrameRate() > 0 ? static_cast<double>(told_.rate) / told_.per : 0;
-    if (told > 0 && (measured_ < 1 || std::abs(measured_ - told) < kAsTold)) {
+    if (told > 0 && (rate < 1 || std::abs(rate - told) < kAsTold)) {
         picture.frameRate = told_.FrameRate();
         std::tie(picture.rateNumerator, picture.rateDenominator) = FitFraction(told_.rate, told_.per);
-    } else {
-        picture.frameRate = measured_ < 1 ? 25 : static_cast<int>(std::lround(measured_));
-        const auto exact = static_cast<std::uint32_t>(std::lround(measured_ * 100));
-        if (exact >= 100) std::tie(picture.rateNumerator, picture.rateDenominator) = FitFraction(exact, 100);
+        return;
     }
+    picture.frameRate = rate < 1 ? 25 : static_cast<int>(std::lround(rate));
+    const auto exact = static_cast<std::uint32_t>(std::lround(rate * 100));
+    if (exact >= 100)
+        std::tie(picture.rateNumerator, picture.rateDenominator) = isUsual ? usual_ : FitFraction(exact, 100);
 }
 
 }  // namespace Quzon::StreamParser

@@ -9,6 +9,7 @@
 #include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/PacketTrail.h"
+#include "streamparser/Src/StreamAnalzyer/PicturePace.h"
 
 namespace Quzon::StreamParser {
 
@@ -30,6 +31,8 @@ public:
     virtual void End() = 0;
     // The input goes on somewhere else.
     virtual void Reset();
+    // Of pictures.
+    virtual void SetUsualRate(const PictureRate& /*rate*/) {}
 
 protected:
     CElementaryStream(IFrameCallBack& callback, FrameBytes bytes) : callback_(callback), trail_(bytes) {}

@@ -18,6 +18,7 @@ public:
     void Add(const StreamPacket& packet) override;
     void End() override;
     void Reset() override;
+    void SetUsualRate(const PictureRate& rate) override { pace_.SetUsual(rate); }
 
 private:
     // How frames are cut.
