@@ -196,7 +196,7 @@ IDataRecorder::Result CPackageRecorder::PutInLine(const SGFrameInfo& frame, cons
         if (sound->length <= 0) return LeftOut;
     }
     SGFrameInfo own = frame;
-    if (!BeginsWithPicture()) return isSound ? WriteSound(own, sound) : WritePicture(own);
+    if (IsRecord()) return isSound ? WriteSound(own, sound) : WritePicture(own);
     steady_.Add(frame, isSound ? DurationOf(frame, sound) : 1000 / frameRateOf(frame));
     if (waitingBytes_ > kMostBytes) steady_.Judge();
     std::deque<Waiting>& line = isSound ? sounds_ : pictures_;
@@ -232,9 +232,8 @@ IDataRecorder::Result CPackageRecorder::WriteSteady(SGFrameInfo& frame, const Au
                                                     std::uint32_t timeStamp) {
     frame.timeStamp = timeStamp;
     frame.isSteady = frame.type == FrameType::Audio || longestHoleIn(frame.streamType) == 0;
-    if (frame.type == FrameType::Audio) return WriteSound(frame, sound);
     if (!std::exchange(hasFirst_, true)) firstStamp_ = timeStamp;
-    return WritePicture(frame);
+    return frame.type == FrameType::Audio ? WriteSound(frame, sound) : WritePicture(frame);
 }
 
 // Sound that follows the first picture in a stream can be of the time before it, which this file doesn't

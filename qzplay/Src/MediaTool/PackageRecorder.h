@@ -29,15 +29,15 @@ struct PackageOrder {
 // MPEG audio. Of a stream with two sound tracks it takes the one that comes first. A record gets all that the
 // frames tell besides, and the data between them.
 //
-// Formats that begin with a picture get frames with the time at which they were made, whatever the recorder's
-// stamps say. For that frames can wait here.
+// All but records get frames with the time at which they were made, whatever the recorder's stamps say. For
+// that frames can wait here.
 //
 // Where the sound changes, all that follows is converted to what the file began with. Frames of a record tell
 // their own format, and keep it.
 class CPackageRecorder : public IDataRecorder {
 public:
     CPackageRecorder(const PackageOrder& order, CRecordFile& file)
-        : order_(order), muxer_(order.container, file) {}
+        : order_(order), muxer_(order.container, file), steady_(!BeginsWithPicture()) {}
 
     bool Begin() override;
     bool End() override;

@@ -70,7 +70,7 @@ void CSteadyStamps::Add(const SP_FRAME_INFO& frame, double duration) {
     const double step = last_ ? std::min(std::abs(time - time_), kLongest) : 0;
     grain_ = std::gcd(grain_, static_cast<int>(step));
     flow_ += std::min(step, std::max<double>(grain_, kJitter));
-    if (isPicture && !track.last) startStamp_ = frame.timeStamp;
+    if (!track.last) track.firstStamp = frame.timeStamp;
     if (track.last) track.steps.push_back(time - track.time);
     if (track.steps.size() > kSteps) track.steps.pop_front();
     track.time = time_ = time;
@@ -160,15 +160,18 @@ std::optional<CSteadyStamps::Steady> CSteadyStamps::Next() {
         if (!other.made.empty()) return track.made.front() <= other.made.front();
         return other.waiting.empty() || isJudged_;
     };
-    // Files begin with a picture.
-    const bool isPicture = start_ ? isReady(pictures_, sound_) : !pictures_.made.empty();
-    const bool isSound = !isPicture && (start_ || isJudged_) && isReady(sound_, pictures_);
-    if (!isPicture && !isSound) return std::nullopt;
-    std::deque<double>& made = isPicture ? pictures_.made : sound_.made;
-    const double time = made.front();
-    made.pop_front();
-    if (!start_) start_ = time;
-    const double passed = isPicture ? time - *start_ : std::max(time - *start_, 0.0);
+    const bool mayBegin = start_ || isJudged_ || mayBeginWithSound_;
+    const bool isPicture =
+        start_ || mayBeginWithSound_ ? isReady(pictures_, sound_) : !pictures_.made.empty();
+    if (!isPicture && (!mayBegin || !isReady(sound_, pictures_))) return std::nullopt;
+    Track& track = isPicture ? pictures_ : sound_;
+    const double time = track.made.front();
+    track.made.pop_front();
+    if (!start_) {
+        start_ = time;
+        startStamp_ = track.firstStamp;
+    }
+    const double passed = isPicture || mayBeginWithSound_ ? time - *start_ : std::max(time - *start_, 0.0);
     return Steady{isPicture ? FrameType::Video : FrameType::Audio,
                   startStamp_ + static_cast<std::uint32_t>(std::llround(passed))};
 }

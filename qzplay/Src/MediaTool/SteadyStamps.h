@@ -19,12 +19,15 @@ namespace qzplay {
 // them; at the beginning all wait for a second. Whoever asks keeps their bytes.
 class CSteadyStamps {
 public:
+    // Whether sound may come before the first picture: most files begin with that.
+    explicit CSteadyStamps(bool mayBeginWithSound) : mayBeginWithSound_(mayBeginWithSound) {}
+
     // Each frame of pictures and sound in the order in which it comes. `duration`: ms, as far as the frame
     // tells.
     void Add(const SP_FRAME_INFO& frame, double duration);
 
     // The next frame whose time is known. Those of a type keep their order. Time stamps begin with that of
-    // the first picture and go on in 32 bits.
+    // the first one and go on in 32 bits.
     struct Steady {
         int type = 0;  // FrameType
         std::uint32_t timeStamp = 0;
@@ -42,8 +45,9 @@ private:
     };
     struct Track {
         std::optional<SP_FRAME_INFO> last;  // without its bytes
-        double time = 0;                    // of that one
-        std::deque<double> steps;           // between the last stamps
+        std::uint32_t firstStamp = 0;
+        double time = 0;           // of that one
+        std::deque<double> steps;  // between the last stamps
         std::deque<Waiting> waiting;
         double counted = 0;           // when the first of them is due by those before it
         std::optional<double> level;  // so much later frames come that nothing keeps
@@ -57,14 +61,15 @@ private:
     void Settle(Track& track);
     bool FindLevel(Track& track, double lowest) const;
 
+    const bool mayBeginWithSound_;
     Track pictures_, sound_;
     std::optional<SP_FRAME_INFO> last_;  // of both
     double time_ = 0;
     double flow_ = 0;  // ms in which frames came
-    int grain_ = 0;    // ms: all stamps are multiples of it, but for the first
-    bool isJudged_ = false;
-    std::optional<double> start_;  // when the first picture was made
     std::uint32_t startStamp_ = 0;
+    int grain_ = 0;  // ms: all stamps are multiples of it, but for the first
+    bool isJudged_ = false;
+    std::optional<double> start_;  // when the first frame was made
 };
 
 }  // namespace qzplay
