@@ -201,8 +201,9 @@ public:
         for (const Stall& stall : stalls_) {
             if (frame.timeStamp < stall.from || frame.timeStamp >= stall.to) continue;
             if (frame.timeStamp < stall.lostUntil) return;
-            frame.timeStamp = stall.to;
+            arrived_ = stall.to;
         }
+        frame.timeStamp = std::max(frame.timeStamp, arrived_);
         if (hasWholeSeconds_) frame.timeStamp -= frame.timeStamp % 1000;
         frame.wallClock = start_ + frame.timeStamp / 1000;
         frame.isStamped = true;
@@ -235,6 +236,7 @@ private:
     std::int64_t start_;
     const std::vector<Stall> stalls_;
     const bool hasWholeSeconds_;
+    std::uint32_t arrived_ = 0;  // nothing comes before what stalled
     bool encrypt_ = false;
 };
 

@@ -16,9 +16,9 @@ IDataRecorder::Result CAVIRecorder::WritePicture(const SGFrameInfo& picture) {
 }
 
 int CAVIRecorder::MissingBefore(const SGFrameInfo& picture) {
-    constexpr double kLongest = 3'600'000;  // stamps can be damaged
-    constexpr double kDrift = 0.02;         // of a recorder's clock, and of rates that it rounds
-    constexpr int kFirst = 16;              // pictures, by which B pictures have come
+    constexpr double kLongest = 60'000;  // before a picture: stamps can be damaged
+    constexpr double kDrift = 0.02;      // of a recorder's clock, and of rates that it rounds
+    constexpr int kFirst = 16;           // pictures, by which B pictures have come
     const double due = static_cast<double>(clock_.NextPicture(picture).decoding) / 1000;
     if (pictures_ == 0) {
         const auto [rate, per] = clock_.Rate();

@@ -12,7 +12,7 @@ constexpr double kNoticed = 20;         // ms: nobody hears less
 constexpr double kHole = 30;            // more than clocks are put right by at a time
 constexpr double kMostStretched = 120;  // what would take longer than some seconds
 constexpr double kBeginning = 500;
-constexpr double kMostSilence = 3'600'000;
+constexpr double kMostSilence = 60'000;  // before a piece: stamps can be damaged
 
 }  // namespace
 
@@ -22,8 +22,10 @@ std::span<const std::uint8_t> CSoundLine::Add(const SGFrameInfo& samples, double
     const double late = due + moved - length_;
     // The first pictures tell how much later players show them.
     const double most = length_ < kBeginning ? kNoticed : kMostStretched;
-    const bool isSilent = due - end_ > kHole || (isFollowed_ && late > most);
-    const double missing = isSilent ? std::clamp(late, 0.0, kMostSilence) : 0;
+    if (due - end_ > kHole || (isFollowed_ && late > most)) missing_ = std::max(late, 0.0);
+    const double missing = std::min(missing_, kMostSilence);
+    const bool isSilent = missing > 0;
+    missing_ -= missing;
     const auto silence = static_cast<std::size_t>(std::llround(missing * samples.sampleRate / 1000)) *
                          static_cast<std::size_t>(block);
     const auto heard = isFollowed_ && samples.bitsPerSample == 16 ? Stretch(samples, isSilent ? 0 : late)

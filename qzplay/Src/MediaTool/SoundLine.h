@@ -33,8 +33,9 @@ private:
     std::span<const std::uint8_t> Stretch(const SGFrameInfo& samples, double late);
 
     const bool isFollowed_;
-    double length_ = 0;  // ms, of all that was given out
-    double end_ = 0;     // when the last piece ended, by its own time
+    double length_ = 0;   // ms, of all that was given out
+    double end_ = 0;      // when the last piece ended, by its own time
+    double missing_ = 0;  // silence that is still to come
     CPcmResample stretcher_;
     bool hasStretcher_ = false, isOff_ = false;
     std::vector<std::uint8_t> out_;

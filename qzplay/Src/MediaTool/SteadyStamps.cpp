@@ -1,11 +1,11 @@
 #include "qzplay/Src/MediaTool/SteadyStamps.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <numeric>
 #include <utility>
-#include <vector>
 
 #include "infra/Records/FrameTime.h"
 
@@ -16,27 +16,28 @@ namespace {
 constexpr double kNoticed = 20;  // ms: nobody sees or hears less
 constexpr double kJitter = 150;  // stamps of frames that come without a stall
 constexpr double kCalm = 1000;   // so long nothing makes up for a stall any more
-constexpr double kLongest = 10'000;
-constexpr std::size_t kMostWaiting = 2000;
+constexpr double kLongest = 30'000;
+constexpr std::size_t kMostWaiting = 4000;
 
 // How long each picture lasts. Recorders tell a rate, and some cameras keep another one: they need longer in
-// the dark. In bursts pictures come faster, but not for long.
+// the dark. In bursts pictures come faster, but not most of the time.
 double PaceOf(const std::deque<double>& steps, double told) {
-    constexpr std::ptrdiff_t kEnough = 4, kNewest = 64;
-    constexpr double kLongerThanBursts = 3000;
+    constexpr std::ptrdiff_t kEnough = 4;
+    constexpr double kLongerThanBursts = 3000, kAlike = 1.25;
     if (std::ssize(steps) < kEnough) return told;
     const auto meanOf = [](auto first, auto last) {
         return std::accumulate(first, last, 0.0) / static_cast<double>(last - first);
     };
-    const double all = meanOf(steps.begin(), steps.end());
-    if (all < 0.8 * told && all * static_cast<double>(steps.size()) > kLongerThanBursts) return all;
-    std::vector<double> newest(steps.end() - std::min(std::ssize(steps), kNewest), steps.end());
-    const double mean = meanOf(newest.begin(), newest.end());
-    if (mean < told) return told;
-    const auto middle = newest.begin() + std::ssize(newest) / 2;
-    std::ranges::nth_element(newest, middle);
-    if (*middle < 1.25 * told || mean < 0.8 * *middle) return told;
-    return mean < 1.25 * *middle ? mean : *middle;
+    std::array<double, 64> newest;
+    const auto count = std::min(std::ssize(steps), std::ssize(newest));
+    const auto end = std::copy(steps.end() - count, steps.end(), newest.begin());
+    const double mean = meanOf(newest.begin(), end), all = meanOf(steps.begin(), steps.end());
+    const auto middle = newest.begin() + count / 2;
+    std::nth_element(newest.begin(), middle, end);
+    const double usual = *middle;
+    if (usual > kAlike * told && mean * kAlike > usual) return mean < kAlike * usual ? mean : usual;
+    const bool isFaster = usual * kAlike < told && usual < kAlike * all && all < kAlike * usual;
+    return isFaster && all * static_cast<double>(steps.size()) > kLongerThanBursts ? all : told;
 }
 
 // Calls visit(how much later it comes than it is due) for each.
@@ -54,7 +55,7 @@ void ForLate(const Frames& waiting, double due, Visit visit) {
 double CSteadyStamps::TimeOf(const Track& track, const SP_FRAME_INFO& frame) const {
     constexpr double kSideBySide = 2000, kLongestPause = 60'000;
     if (!last_) return 0;
-    const double step = StampDifference(frame, *last_);
+    const double step = StampDifference(frame, *last_->last);
     if (std::abs(step) <= kSideBySide) return time_ + step;
     if (!track.last) return time_;
     const double passed = shownAfter(*track.last, frame);
@@ -71,12 +72,12 @@ void CSteadyStamps::Add(const SP_FRAME_INFO& frame, double duration) {
     grain_ = std::gcd(grain_, static_cast<int>(step));
     flow_ += std::min(step, std::max<double>(grain_, kJitter));
     if (!track.last) track.firstStamp = frame.timeStamp;
-    if (track.last) track.steps.push_back(time - track.time);
+    if (track.last && isPicture) track.steps.push_back(time - track.time);
     if (track.steps.size() > kSteps) track.steps.pop_front();
     track.time = time_ = time;
     track.last = frame;
     forgetInput(*track.last);
-    last_ = track.last;
+    last_ = &track;
     isJudged_ = false;
 
     // Containers tell when each picture is shown.

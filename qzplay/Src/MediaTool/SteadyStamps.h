@@ -21,6 +21,8 @@ class CSteadyStamps {
 public:
     // Whether sound may come before the first picture: most files begin with that.
     explicit CSteadyStamps(bool mayBeginWithSound) : mayBeginWithSound_(mayBeginWithSound) {}
+    CSteadyStamps(const CSteadyStamps&) = delete;
+    CSteadyStamps& operator=(const CSteadyStamps&) = delete;
 
     // Each frame of pictures and sound in the order in which it comes. `duration`: ms, as far as the frame
     // tells.
@@ -63,9 +65,9 @@ private:
 
     const bool mayBeginWithSound_;
     Track pictures_, sound_;
-    std::optional<SP_FRAME_INFO> last_;  // of both
-    double time_ = 0;
-    double flow_ = 0;  // ms in which frames came
+    const Track* last_ = nullptr;  // that of the last frame
+    double time_ = 0;              // of that one
+    double flow_ = 0;              // ms in which frames came
     std::uint32_t startStamp_ = 0;
     int grain_ = 0;  // ms: all stamps are multiples of it, but for the first
     bool isJudged_ = false;
