@@ -68,6 +68,7 @@ bool CPackageRecorder::Begin() { return muxer_.Begin(); }
 
 bool CPackageRecorder::End() {
     steady_.Judge();
+    awaitsRate_ = false;
     bool isWritten = true;
     while (const auto next = steady_.Next()) isWritten = WriteWaiting(*next) != Lost && isWritten;
     const bool hasSound = encodedSound_.Finish();
@@ -198,11 +199,15 @@ IDataRecorder::Result CPackageRecorder::PutInLine(const SGFrameInfo& frame, cons
     SGFrameInfo own = frame;
     if (IsRecord()) return isSound ? WriteSound(own, sound) : WritePicture(own);
     steady_.Add(frame, isSound ? DurationOf(frame, sound) : 1000 / frameRateOf(frame));
-    if (waitingBytes_ > kMostBytes) steady_.Judge();
+    if (!isSound) AwaitRate(frame);
+    if (waitingBytes_ > kMostBytes) {
+        steady_.Judge();
+        awaitsRate_ = false;
+    }
     std::deque<Waiting>& line = isSound ? sounds_ : pictures_;
     bool isDone = false;
     Result result = Written;
-    while (const auto next = steady_.Next()) {
+    while (const auto next = awaitsRate_ ? std::nullopt : steady_.Next()) {
         const bool isThis = next->type == frame.type && line.empty();
         const Result one = isThis ? WriteSteady(own, sound, next->timeStamp) : WriteWaiting(*next);
         isDone = isDone || isThis;
@@ -218,6 +223,20 @@ IDataRecorder::Result CPackageRecorder::PutInLine(const SGFrameInfo& frame, cons
     }
     waitingBytes_ += std::ssize(waiting.bytes) + std::ssize(waiting.samples);
     return result;
+}
+
+// Files tell one rate for all pictures.
+void CPackageRecorder::AwaitRate(const SGFrameInfo& picture) {
+    constexpr std::size_t kMostPictures = 500;  // some never tell
+    if (!hasFirst_ && picture.isRateNew && pictures_.size() < kMostPictures) {
+        awaitsRate_ = true;
+    } else if (std::exchange(awaitsRate_, false) && !picture.isRateNew) {
+        for (Waiting& waiting : pictures_) {
+            waiting.frame.frameRate = picture.frameRate;
+            waiting.frame.rateNumerator = picture.rateNumerator;
+            waiting.frame.rateDenominator = picture.rateDenominator;
+        }
+    }
 }
 
 IDataRecorder::Result CPackageRecorder::WriteWaiting(const CSteadyStamps::Steady& next) {

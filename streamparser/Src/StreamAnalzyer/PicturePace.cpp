@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "streamparser/Src/Tools/ParseTools.h"
+#include "streamparser/Src/Tools/UsualPace.h"
 
 namespace Quzon::StreamParser {
 
@@ -17,6 +18,7 @@ std::int64_t PassedSince(std::int64_t time, std::int64_t since) {
 void CPicturePace::Reset() {
     estimator_ = {};
     measured_ = 0;
+    times_.clear();
 }
 
 // The headers are exact. But some encoders write any rate there, or none.
@@ -28,6 +30,8 @@ void CPicturePace::Fill(SP_FRAME_INFO& picture, bool hasTime) {
     const double usual = usual_.second > 0 ? static_cast<double>(usual_.first) / usual_.second : 0;
     const bool isUsual =
         usual > 0 && (measured_ < 1 || (measured_ > kMissing * usual && measured_ < usual + kAsTold));
+    if (hasTime) Learn(picture.timeStamp, isUsual);
+    picture.isRateNew = usual == 0;
     const double rate = isUsual ? usual : measured_;
     const double told = told_.FrameRate() > 0 ? static_cast<double>(told_.rate) / told_.per : 0;
     if (told > 0 && (rate < 1 || std::abs(rate - told) < kAsTold)) {
@@ -39,6 +43,16 @@ void CPicturePace::Fill(SP_FRAME_INFO& picture, bool hasTime) {
     const auto exact = static_cast<std::uint32_t>(std::lround(rate * 100));
     if (exact >= 100)
         std::tie(picture.rateNumerator, picture.rateDenominator) = isUsual ? usual_ : FitFraction(exact, 100);
+}
+
+// A single second tells too little: its rate would change all the time.
+void CPicturePace::Learn(std::int64_t time, bool isUsual) {
+    constexpr std::int64_t kLongEnough = 2000;
+    if (!times_.empty() && std::abs(time - times_.front()) > 2 * kLongEnough) times_.clear();
+    times_.push_back(time);
+    if (time - times_.front() < kLongEnough) return;
+    const PictureRate rate = UsualRate(std::exchange(times_, {}));
+    if (!isUsual && rate.second > 0) usual_ = rate;
 }
 
 }  // namespace Quzon::StreamParser

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <utility>
+#include <vector>
 
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/Tools/FrameRateEstimator.h"
@@ -28,8 +29,11 @@ public:
     void Reset();
 
 private:
+    void Learn(std::int64_t time, bool isUsual);
+
     VideoFormat told_;
     PictureRate usual_;
+    std::vector<std::int64_t> times_;  // of the last pictures, in ms
     CFrameRateEstimator estimator_;
     double measured_ = 0;
     int pictures_ = 0;

@@ -248,6 +248,25 @@ TEST_F(RecorderTest, FollowsAStreamThatChanges) {
     }
 }
 
+// Streams can't tell the rate of their first pictures, and it is one for the whole file.
+TEST_F(RecorderTest, AwaitsTheRateOfTheFirstPictures) {
+    constexpr int kUnknown = 60, kPictures = 200;
+    ASSERT_EQ(Open(RecordType::AVI, Path("film.avi")), 1);
+    for (int number = 0; number < kPictures; ++number) {
+        SP_FRAME_INFO frame = Picture(number, 100, 64, number < kUnknown ? 25 : 50);
+        frame.streamType = StreamType::TS;
+        frame.timeStamp = static_cast<std::uint32_t>(number * 20);
+        frame.isRateNew = number < kUnknown;
+        EXPECT_EQ(recorder_.Write(frame), IDataRecorder::Written);
+    }
+    ASSERT_EQ(recorder_.Close(), 1);
+    EXPECT_EQ(asked_, "");
+    const Bytes film = testkit::readFile(folder_ / "film.avi");
+    constexpr std::size_t kInterval = 32, kCount = 48;  // in the header of the file
+    EXPECT_EQ(Quzon::Infra::getLe<std::uint32_t>(&film[kInterval]), 20'000u);
+    EXPECT_EQ(Quzon::Infra::getLe<std::uint32_t>(&film[kCount]), std::uint32_t{kPictures});
+}
+
 // In a record each frame begins with "QZAV", its type, and 16 bytes further on its time stamp.
 TEST_F(RecorderTest, PutsEncodedSoundBesideItsPictures) {
     constexpr int kInterval = 40, kFrames = 100;
