@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
-#include "streamparser/Src/Tools/UsualPace.h"
 
 namespace Quzon::StreamParser {
 
@@ -20,24 +20,26 @@ std::int64_t Passed(std::uint32_t from, std::uint32_t to) { return static_cast<s
 
 bool IsSound(const SP_FRAME_INFO& frame) { return frame.type == FrameType::Audio; }
 
-// When the first pictures are shown.
 class FirstPictures final : public IFrameCallBack {
 public:
     int OnFrame(SP_FRAME_INFO& frame) override {
-        if (frame.type == FrameType::Video) times.push_back(frame.timeStamp);
+        if (frame.type != FrameType::Video) return ParserResult::Ok;
+        if (!first_) first_ = frame.timeStamp;
+        areEnough_ = areEnough_ || Passed(*first_, frame.timeStamp) >= kLongEnough;
         return ParserResult::Ok;
     }
-    bool AreEnough() const {
-        constexpr std::int64_t kLongEnough = 4000;
-        return !times.empty() && times.back() - times.front() >= kLongEnough;
-    }
-    std::vector<std::int64_t> times;
+    bool AreEnough() const { return areEnough_; }
+
+private:
+    static constexpr std::int64_t kLongEnough = 4000;  // ms
+    std::optional<std::uint32_t> first_;
+    bool areEnough_ = false;
 };
 
 }  // namespace
 
-PictureRate CMultiplexFile::LookAhead(IFileManipulate& file, std::int64_t start, std::int64_t end,
-                                      IStreamAnalzyer& analyser) const {
+void CMultiplexFile::LookAhead(IFileManipulate& file, std::int64_t start, std::int64_t end,
+                               IStreamAnalzyer& analyser) const {
     constexpr std::int64_t kPiece = 256 * 1024, kFarthest = 16 * 1024 * 1024;
     FirstPictures pictures;
     CLogicData input;
@@ -52,7 +54,6 @@ PictureRate CMultiplexFile::LookAhead(IFileManipulate& file, std::int64_t start,
         at += read;
     }
     file.Seek(start, 0);
-    return UsualRate(std::move(pictures.times));
 }
 
 int CMultiplexFile::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {

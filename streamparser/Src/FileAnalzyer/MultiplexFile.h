@@ -11,7 +11,6 @@
 
 #include "streamparser/Src/FileAnalzyer/FileParseBase.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/FrameJoiner.h"
-#include "streamparser/Src/StreamAnalzyer/PicturePace.h"
 
 namespace Quzon::StreamParser {
 
@@ -29,10 +28,10 @@ public:
     int GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) override;
 
 protected:
-    // Feeds the beginning to another analyser of the kind, and tells the rate of the pictures: packets don't
-    // always say that, and a second would pass until it is measured.
-    PictureRate LookAhead(IFileManipulate& file, std::int64_t start, std::int64_t end,
-                          IStreamAnalzyer& analyser) const;
+    // Lets another analyser of the kind see the beginning: packets tell some of what the first pictures need
+    // only behind them, and their rate has to be measured.
+    void LookAhead(IFileManipulate& file, std::int64_t start, std::int64_t end,
+                   IStreamAnalzyer& analyser) const;
     int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
     int AddFrame(SP_FRAME_INFO& frame) override;
 

@@ -27,12 +27,18 @@ void CPicturePace::Fill(SP_FRAME_INFO& picture, bool hasTime) {
     constexpr double kMissing = 0.8;  // a part of the usual pictures
     picture.number = ++pictures_;     // where one has no time of its own the estimator begins anew
     if (hasTime) measured_ = estimator_.InputFrame(picture);
-    const double usual = usual_.second > 0 ? static_cast<double>(usual_.first) / usual_.second : 0;
-    const bool isUsual =
-        usual > 0 && (measured_ < 1 || (measured_ > kMissing * usual && measured_ < usual + kAsTold));
-    if (hasTime) Learn(picture.timeStamp, isUsual);
-    picture.isRateNew = usual == 0;
-    const double rate = isUsual ? usual : measured_;
+    const auto usual = [this] { return usual_.second > 0 ? double(usual_.first) / usual_.second : 0; };
+    const auto keepsUsual = [&] {
+        return usual() > 0 &&
+               (measured_ < 1 || (measured_ > kMissing * usual() && measured_ < usual() + kAsTold));
+    };
+    if (hasTime)
+        Learn(picture.timeStamp, keepsUsual());
+    else
+        times_.clear();
+    picture.isRateNew = usual() == 0 && !times_.empty();
+    const bool isUsual = keepsUsual();
+    const double rate = isUsual ? usual() : measured_;
     const double told = told_.FrameRate() > 0 ? static_cast<double>(told_.rate) / told_.per : 0;
     if (told > 0 && (rate < 1 || std::abs(rate - told) < kAsTold)) {
         picture.frameRate = told_.FrameRate();
@@ -47,7 +53,7 @@ void CPicturePace::Fill(SP_FRAME_INFO& picture, bool hasTime) {
 
 // A single second tells too little: its rate would change all the time.
 void CPicturePace::Learn(std::int64_t time, bool isUsual) {
-    constexpr std::int64_t kLongEnough = 2000;
+    constexpr std::int64_t kLongEnough = 3000;
     if (!times_.empty() && std::abs(time - times_.front()) > 2 * kLongEnough) times_.clear();
     times_.push_back(time);
     if (time - times_.front() < kLongEnough) return;

@@ -23,6 +23,8 @@ public:
     void SetTold(const VideoFormat& told) { told_ = told; }
     // Whoever has looked ahead knows it before the first picture.
     void SetUsual(const PictureRate& usual) { usual_ = usual; }
+    // Known after three seconds in which each picture had its time.
+    const PictureRate& Usual() const { return usual_; }
     // Wants every picture with its time stamp. `hasTime`: that isn't a guess.
     void Fill(SP_FRAME_INFO& picture, bool hasTime);
     // The input goes on somewhere else.

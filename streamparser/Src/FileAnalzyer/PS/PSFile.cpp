@@ -9,7 +9,8 @@ CPSFile::CPSFile() : CMultiplexFile(std::make_unique<CPSStream>(FrameBytes::Stre
 int CPSFile::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
     CPSStream ahead;
     auto& stream = static_cast<CPSStream&>(Analyser());
-    stream.SetUsualRate(LookAhead(file, start, end, ahead));
+    LookAhead(file, start, end, ahead);
+    stream.SetUsualRate(ahead.LearnedRate());
     return CMultiplexFile::FindFrames(file, start, end);
 }
 

@@ -9,7 +9,8 @@ CTSFile::CTSFile() : CMultiplexFile(std::make_unique<CTSStream>(FrameBytes::Stre
 int CTSFile::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
     CTSStream ahead;
     auto& stream = static_cast<CTSStream&>(Analyser());
-    stream.SetUsualRate(LookAhead(file, start, end, ahead));
+    LookAhead(file, start, end, ahead);
+    stream.SetUsualRate(ahead.LearnedRate());
     stream.BeginAs(ahead);
     return CMultiplexFile::FindFrames(file, start, end);
 }

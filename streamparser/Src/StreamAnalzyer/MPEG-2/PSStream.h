@@ -30,6 +30,7 @@ public:
     void SetMedia(const HikMedia& media) { media_ = media; }
     // Before the first input.
     void SetUsualRate(const PictureRate& rate) { usualRate_ = rate; }
+    PictureRate LearnedRate() const { return LearnedRateOf(tracks_); }
 
 private:
     int OnFrame(SP_FRAME_INFO& frame) override;

@@ -24,6 +24,7 @@ public:
     // Before the first input: what another one found there. So frames play that come before the first tables.
     void BeginAs(const CTSStream& ahead);
     void SetUsualRate(const PictureRate& rate) { usualRate_ = rate; }
+    PictureRate LearnedRate() const { return LearnedRateOf(tracks_); }
 
 private:
     int OnFrame(SP_FRAME_INFO& frame) override;

@@ -19,6 +19,7 @@ public:
     void End() override;
     void Reset() override;
     void SetUsualRate(const PictureRate& rate) override { pace_.SetUsual(rate); }
+    PictureRate LearnedRate() const override { return pace_.Usual(); }
 
 private:
     // How frames are cut.

@@ -13,7 +13,7 @@ TEST(PicturePace, KeepsTheRateThatTheFirstSecondsTell) {
         picture.type = FrameType::Video;
         picture.timeStamp = static_cast<std::uint32_t>(i * 1001 / 30);
         pace.Fill(picture, true);
-        EXPECT_EQ(picture.isRateNew, i <= 60) << i;
+        EXPECT_EQ(picture.isRateNew, i < 90) << i;
         if (picture.isRateNew) continue;
         EXPECT_EQ(picture.frameRate, 30) << i;
         EXPECT_EQ(picture.rateNumerator, 30000) << i;
