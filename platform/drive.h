@@ -59,7 +59,8 @@ struct DrivePartition {
 
 // The partitions of an MBR (logical ones included) or GPT disk, in the order of the table. Empty when there
 // is no such table. Entries that reach beyond the disk are left out, and so are partitions that a system
-// keeps reserved.
-std::vector<DrivePartition> readPcPartitions(const Drive& drive);
+// keeps reserved. Tables count in sectors of the disk that they were written for, which nobody can see: some
+// adapters show a disk's 512 bytes as 4096.
+std::vector<DrivePartition> readPcPartitions(const Drive& drive, std::size_t sectorSize = Drive::kSectorSize);
 
 }  // namespace platform

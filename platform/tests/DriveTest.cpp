@@ -55,10 +55,10 @@ void putGpt(Bytes& disk, std::size_t header, std::uint64_t table) {
     }
 }
 
-std::string partitions(const fs::path& image) {
+std::string partitions(const fs::path& image, std::size_t sectorSize = Drive::kSectorSize) {
     int error = 0;
     std::string text;
-    for (const auto& part : readPcPartitions(*Drive::open(image, error)))
+    for (const auto& part : readPcPartitions(*Drive::open(image, error), sectorSize))
         text += std::to_string(part.start) + "+" + std::to_string(part.sectors) + " ";
     return text;
 }
@@ -154,4 +154,32 @@ TEST(PcPartitions, ReadsBothKindsOfTables) {
     EXPECT_EQ(save(gpt), "100+50 200+50 ");
     put(gpt, 512 + 72, ~0ull, 8);
     EXPECT_EQ(save(gpt), "100+50 200+50 ") << "table out of reach";
+}
+
+TEST(PcPartitions, CountInTheSectorsOfTheirDisk) {
+    const testkit::TempFolder folder;
+    const auto save = [&](const Bytes& disk) { testkit::writeFile(folder / "disk", disk); };
+    // As written in sectors of 512 bytes, and moved to where they stand in those of 4096.
+    constexpr std::size_t kSectors = 260;
+    const auto enlarge = [](const Bytes& small) {
+        Bytes large(8 * small.size());
+        for (std::size_t at = 0; at < small.size(); at += 512) std::copy_n(&small[at], 512, &large[8 * at]);
+        return large;
+    };
+    Bytes mbr(kSectors * 512);
+    putMbr(mbr, 0, 0, 7, 10, 40);
+    putMbr(mbr, 0, 1, 0x0F, 100, 100);
+    putMbr(mbr, 100, 0, 7, 2, 30);
+    save(enlarge(mbr));
+    EXPECT_EQ(partitions(folder / "disk", 4096), "80+320 816+240 ");
+
+    for (const std::size_t header : {std::size_t{1}, kSectors - 1}) {
+        Bytes gpt(8 * kSectors * 512);
+        putMbr(gpt, 0, 0, 0xEE, 1, kSectors - 1);
+        putGpt(gpt, 8 * header, 8 * 6);
+        put(gpt, 8 * header * 512 + 72, 6, 8);
+        save(gpt);
+        EXPECT_EQ(partitions(folder / "disk"), "") << header;
+        EXPECT_EQ(partitions(folder / "disk", 4096), "800+400 1600+400 ") << header;
+    }
 }
