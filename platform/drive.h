@@ -33,6 +33,10 @@ public:
     std::size_t read(std::uint64_t first, std::span<std::uint8_t> buffer) const;
     std::size_t write(std::uint64_t first, std::span<const std::uint8_t> data);
 
+    // What is read of these sectors next comes from the disk itself. The system answers from memory, also
+    // when somebody has put another disk into a dock: it doesn't notice that.
+    void forget(std::uint64_t first, std::uint64_t count) const;
+
     // Fills sectors with zeros. An image gives back the room they took.
     bool clear(std::uint64_t first, std::uint64_t count);
     // Returns when everything written has reached the disk.
