@@ -209,8 +209,11 @@ bool IsUnchanged(const platform::DriveEntry& drive) {
     const auto disk = FindDisk(drive.name);
     if (!disk) return false;
     CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
-    if (HasSameSize(*disk) && manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done) return true;
-    const bool isGone = !disk->shared->watch.IsSameDiskNow(*disk->handle);
+    CDiskWatch& watch = disk->shared->watch;
+    if (!watch.IsOtherDisk() && HasSameSize(*disk) &&
+        manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done)
+        return true;
+    const bool isGone = !watch.IsSameDiskNow(*disk->handle);
     if (manager.DeleteDisk(drive.name, isGone) == CQZFSDeviceManager::Busy) return true;
     Forget(drive.name);
     return false;

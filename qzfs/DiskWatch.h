@@ -34,6 +34,8 @@ public:
 
     // Behind each read, before anybody gets to see what it gave. False for ever once it is another disk.
     bool IsSameDisk(const platform::Drive& drive);
+    // What the last look has found.
+    bool IsOtherDisk() const { return isOther_; }
     // Before something that can't be undone: looks in any case.
     bool IsSameDiskNow(const platform::Drive& drive);
     // The program itself writes there.

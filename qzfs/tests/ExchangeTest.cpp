@@ -99,8 +99,6 @@ TEST(Exchange, NeverGivesOneDiskForTheOther) {
     EXPECT_TRUE(readRecord(listed[0]).empty());
     EXPECT_EQ(QzfsSeekRecord(playing, 2'000'000), QzfsCode::Ok);  // not what it has at hand
     EXPECT_EQ(QzfsReadRecord(playing, 100'000, piece.data(), read), QzfsCode::Failed);
-    EXPECT_FALSE(FormatDiskByIndex(0));
-    EXPECT_EQ(dock.Read(0), green.at(0));
 
     const auto now = search(dock.path());
     ASSERT_EQ(now.size(), 1u);
@@ -121,7 +119,21 @@ TEST(Exchange, NeverGivesOneDiskForTheOther) {
     EXPECT_FALSE(FindIndexOfDisk("PhysicalDrive12345"));
     QzfsCloseRecord(playing);
     QzfsCloseRecord(saving);
+}
+
+TEST(Exchange, ErasesNoOtherDisk) {
+    const auto red = makeDisk(1), green = makeDisk(2);
+    const Dock dock;
+    dock.Insert(red);
+    ASSERT_EQ(search(dock.path()).size(), 1u);
+    dock.Insert(green);
+    EXPECT_FALSE(FormatDiskByIndex(0));
+    EXPECT_EQ(dock.Read(0), green.at(0));
+    const auto found = search(dock.path());
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(readRecord(found[0]), someBytes(kLength, 2));
     EXPECT_TRUE(FormatDiskByIndex(0));
+    EXPECT_NE(dock.Read(0), green.at(0));
 }
 
 // Each has a device of its own, and the system may call the one as it has called the other.
