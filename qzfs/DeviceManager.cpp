@@ -44,6 +44,19 @@ std::vector<Sector> FingerprintOf(IFileOperator& device,
     return sectors;
 }
 
+// The next one comes from the disk itself.
+void ForgetFingerprint(const IFileOperator& device,
+                       const std::map<std::string, PartitionDescriptor>& partitions,
+                       const std::vector<Sector>& fingerprint) {
+    device.Forget(0, table::kCopy + 1);
+    std::size_t place = kFirstSuperblock;
+    for (const auto& [name, partition] : partitions) {
+        device.Forget(partition.start + superblock::kSector, 1);
+        device.Forget(partition.start + fingerprint.at(place).get(superblock::kAreaTable), 1);
+        place += kSectorsOfPartition;
+    }
+}
+
 }  // namespace
 
 std::vector<PartitionShare> DivideDisk(std::uint64_t sectors, const std::vector<std::uint32_t>& percents) {
@@ -112,7 +125,7 @@ DiskMarks CQZFSDeviceManager::GetMarks(const std::string& device) const {
     return marks;
 }
 
-int CQZFSDeviceManager::CheckDisk(const std::string& device) {
+int CQZFSDeviceManager::CheckDisk(const std::string& device, bool isAnew) {
     std::map<std::string, PartitionDescriptor> partitions;
     std::vector<Sector> fingerprint;
     {
@@ -124,13 +137,7 @@ int CQZFSDeviceManager::CheckDisk(const std::string& device) {
     }
     const auto file = CreateFileOperator(OperatorKind::Disk);
     if (!file->Open(device, false)) return NotOpened;
-    file->Forget(0, signature::kBlockSectors + superblock::kCopy);
-    std::size_t place = kFirstSuperblock;
-    for (const auto& [name, partition] : partitions) {
-        file->Forget(partition.start + superblock::kSector, 1);
-        file->Forget(partition.start + fingerprint.at(place).get(superblock::kAreaTable), 1);
-        place += kSectorsOfPartition;
-    }
+    if (isAnew) ForgetFingerprint(*file, partitions, fingerprint);
     return FingerprintOf(*file, partitions) == fingerprint ? Done : Changed;
 }
 
@@ -209,8 +216,8 @@ int CQZFSDeviceManager::EraseForWindows(const std::string& device) {
         if (result != Done) return result;
     }
     if (CPartitionTableWriter(device).WriteWindowsCleanMarker()) return Done;
-    ReadAgain(device);  // a disk that refuses to be written has lost nothing
-    return WriteFailed;
+    // A disk that refuses to be written is as it was.
+    return ReadAgain(device) == Done && GetDiskState(device) == DiskState::Sound ? WriteFailed : BrokenOff;
 }
 
 int CQZFSDeviceManager::ReadAgain(const std::string& device) {

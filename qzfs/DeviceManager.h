@@ -42,6 +42,7 @@ public:
         Unknown = 5,
         BadPartitions = 8,
         Busy = 11,
+        BrokenOff = 12,  // between the first write and the last
     };
     enum class DiskState { Sound = 0, Other = 1, TableDamaged = 2, Foreign = 3, Unreadable = 4 };
 
@@ -51,9 +52,9 @@ public:
     int AddDisk(const std::string& device);
     // Unmounts its partitions. One that is being read from stays, unless it is gone for good.
     int DeleteDisk(const std::string& device, bool isGone = false);
-    // Changed when signature, table or a superblock are no longer those that were read. Looks at the disk
-    // itself.
-    int CheckDisk(const std::string& device);
+    // Changed when signature, table or a superblock are no longer those that were read. `isAnew`: looks at
+    // the disk itself, whatever the system remembers of it.
+    int CheckDisk(const std::string& device, bool isAnew = false);
     // By which the disk is known again.
     DiskMarks GetMarks(const std::string& device) const;
     int GetPartitionNames(const std::string& device, std::set<std::string>& names) const;
@@ -62,6 +63,7 @@ public:
     std::optional<DiskState> GetDiskState(const std::string& device) const;
 
     // Both destroy everything on the disk.
+    // With all results of the second but Done and BrokenOff nothing was lost.
     int EraseForWindows(const std::string& device);
     int FormatDisk(const std::string& device, const std::vector<PartitionShare>& partitions);
     // Whether a disk can be formatted so: 1 to 4 partitions as DivideDisk makes them.

@@ -211,7 +211,7 @@ bool IsUnchanged(const platform::DriveEntry& drive) {
     CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     CDiskWatch& watch = disk->shared->watch;
     if (!watch.IsOtherDisk() && HasSameSize(*disk) &&
-        manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done)
+        manager.CheckDisk(drive.name, true) == CQZFSDeviceManager::Done)
         return true;
     const bool isGone = !watch.IsSameDiskNow(*disk->handle);
     if (manager.DeleteDisk(drive.name, isGone) == CQZFSDeviceManager::Busy) return true;
@@ -309,11 +309,15 @@ bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size) {
     return true;
 }
 
-bool FormatDiskByIndex(std::int64_t index) {
+EraseResult FormatDiskByIndex(std::int64_t index) {
     std::lock_guard scan(scanning);
     char path[32];
-    return GetDevicePathByIndex(index, path, sizeof path) &&
-           CQZFSDeviceManager::Instance().EraseForWindows(path) == CQZFSDeviceManager::Done;
+    if (!GetDevicePathByIndex(index, path, sizeof path)) return EraseResult::Refused;
+    const auto disk = FindDisk(path);
+    if (!disk || !disk->shared->watch.IsSameDiskNow(*disk->handle)) return EraseResult::Refused;
+    const int result = CQZFSDeviceManager::Instance().EraseForWindows(path);
+    if (result == CQZFSDeviceManager::BrokenOff) return EraseResult::BrokenOff;
+    return result == CQZFSDeviceManager::Done ? EraseResult::Done : EraseResult::Refused;
 }
 
 int DiskDevice::Open() {
@@ -378,12 +382,15 @@ void DiskDevice::Forget(std::uint64_t first, std::uint64_t count) const {
 }
 
 // What is written can't be taken back.
-bool DiskDevice::PrepareWrite(std::uint64_t first, std::uint64_t count) {
+bool DiskDevice::MayWriteNow() {
     if (!shared_) return true;
-    CDiskWatch& watch = shared_->watch;
-    if (!(isWritten_ ? watch.IsSameDisk(*drive_) : watch.IsSameDiskNow(*drive_))) return false;
-    watch.ForgetMarks(start_ + first, count);
-    return isWritten_ = true;
+    if (isWritten_) return shared_->watch.IsSameDisk(*drive_);
+    isWritten_ = shared_->watch.IsSameDiskNow(*drive_);
+    return isWritten_;
+}
+
+void DiskDevice::OnWritten(std::uint64_t first, std::uint64_t count) {
+    if (shared_) shared_->watch.ForgetMarks(start_ + first, count);
 }
 
 int DiskDevice::Write(std::uint64_t first, std::span<const std::uint8_t> data, std::size_t& done) {
@@ -391,16 +398,19 @@ int DiskDevice::Write(std::uint64_t first, std::span<const std::uint8_t> data, s
     if (!drive_) return -7;
     const std::size_t count = data.size() / platform::Drive::kSectorSize;
     if (!MayWrite(first, count)) return -1;
-    if (!PrepareWrite(first, count)) return -7;
+    if (!MayWriteNow()) return -7;
     done = drive_->write(start_ + first, data);
+    OnWritten(first, done);
     return done == count ? 0 : -7;
 }
 
 int DiskDevice::Clear(std::uint64_t first, std::uint64_t count) {
     if (!drive_) return -7;
     if (!MayWrite(first, count)) return -1;
-    if (!PrepareWrite(first, count)) return -7;
-    return drive_->clear(start_ + first, count) ? 0 : -7;
+    if (!MayWriteNow()) return -7;
+    const bool isCleared = drive_->clear(start_ + first, count);
+    OnWritten(first, count);
+    return isCleared ? 0 : -7;
 }
 
 int DiskDevice::Sync() { return drive_ && drive_->sync() ? 0 : -7; }

@@ -38,7 +38,7 @@ public:
     bool IsOtherDisk() const { return isOther_; }
     // Before something that can't be undone: looks in any case.
     bool IsSameDiskNow(const platform::Drive& drive);
-    // The program itself writes there.
+    // The program itself has written there.
     void ForgetMarks(std::uint64_t first, std::uint64_t count);
 
     // How long nobody can exchange a disk. Tests do it faster.

@@ -121,7 +121,7 @@ void CPlayManagerUILogic::Task_DiskFound_Ret(int disk, VEXO_MODULE::EXTERN_DISK 
     disks_.OnFound(disk, std::move(now));
 }
 
-void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) { disks_.OnFormatted(result != 0); }
+void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) { disks_.OnFormatted(result); }
 
 void CPlayManagerUILogic::Task_SetFisheyeParameter_Ret(int result) {
     if (!result) Refuse(GetLangText(L"Lack of memory,please decrease playing video!"));

@@ -36,7 +36,7 @@ public:
     void OnFound(int disk, VEXO_MODULE::EXTERN_DISK now);
     void OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
                     const std::vector<_FILE_INFO>& snapshots);
-    void OnFormatted(bool isErased);
+    void OnFormatted(int result);  // a DISK_ERASURE
 
 private:
     bool CanFormat();

@@ -157,13 +157,15 @@ public:
     }
 
     int FormatDisk(int disk) override {
-        if (!IsCounted(disk)) return 0;
+        if (!IsCounted(disk)) return DISK_NOT_ERASED;
         const std::lock_guard lock(numbering);
         const auto now = ListDisks();
         const auto found = std::ranges::find_if(now, [&](const VEXO_DISK_INFO& other) {
             return std::strcmp(other.devicePath, disks_[static_cast<std::size_t>(disk)].devicePath) == 0;
         });
-        return found != now.end() && VEXO_FormatDisk(static_cast<int>(found - now.begin()), 1);
+        if (found == now.end()) return DISK_NOT_ERASED;
+        if (VEXO_FormatDisk(static_cast<int>(found - now.begin()), 1)) return DISK_ERASED;
+        return VEXO_GetLastErrorEx() == VEXO_ERROR_WRITE ? DISK_HALF_ERASED : DISK_NOT_ERASED;
     }
 
     int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,

@@ -127,12 +127,12 @@ TEST(Exchange, ErasesNoOtherDisk) {
     dock.Insert(red);
     ASSERT_EQ(search(dock.path()).size(), 1u);
     dock.Insert(green);
-    EXPECT_FALSE(FormatDiskByIndex(0));
+    EXPECT_EQ(FormatDiskByIndex(0), EraseResult::Refused);
     EXPECT_EQ(dock.Read(0), green.at(0));
     const auto found = search(dock.path());
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(readRecord(found[0]), someBytes(kLength, 2));
-    EXPECT_TRUE(FormatDiskByIndex(0));
+    EXPECT_EQ(FormatDiskByIndex(0), EraseResult::Done);
     EXPECT_NE(dock.Read(0), green.at(0));
 }
 
