@@ -7,6 +7,7 @@
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/TimerManager.h"
 #include "desktop/playmanager/SnapshotFile.h"
+#include "infra/Utils/Path.h"
 
 using Answers = ICommonPlayLogicRet;
 using KW_SOFT_BASE::ToUtf8;
@@ -70,7 +71,8 @@ bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::ws
     // Before it plays, so that its first words aren't lost.
     if (isOpen && window == on.info.heard && !on.info.isMute) BeHeard(on, window);
     const bool plays = isOpen && on.windows.Play(window);
-    if (!isOpen && !isDiskGone) isDiskGone = on.windows.IsDiskGone(window);
+    if (!isOpen && !isDiskGone && Quzon::Infra::isDiskRecord(ToUtf8(path)))
+        isDiskGone = on.windows.IsDiskGone(window);
     qDebug("++++  CCommonPlayLogic::Task_Play, Play  Over, WinID:%d", window);
     if (plays) {
         manager_->KeepPace(on.info.GetHandle(window));
