@@ -248,6 +248,7 @@ void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
         (choice_.IsPlaying() || isWhole_) && (reorders_ || direction_ == PlayDirection::Backward);
     threads_ = std::max(WantedThreads(frame), keepsThreads ? threads_ : 0);
     decoder_.SetLeastThreads(threads_);
+    decoder_.SetLive(state_.openMode == OpenMode::RealTimeStream);
     decoder_.CheckSwitchSW(frame);
 }
 
@@ -356,11 +357,13 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     report(state_, StatisticKind::DecodeTime, elapsed);
     QZ_LOG(kLog, LogLevel::Debug, "[VexoSDK statistic] Decode video, port: %d, frame id: %d, time: %d\n",
            state_.port, frame.number, static_cast<int>(elapsed / 1000));
-    if (result > 0) {
-        OnPicture(picture);
-    } else if (const int error = result < 0 ? result : picture.error) {
-        report(state_, StatisticKind::DecodeError, error);
-        QueueLost(direction, result < 0 ? slot : FailedSlot(picture));
+    for (int next = result; next != 0 || picture.error != 0; next = decoder_.GetFrameBeside(picture)) {
+        if (next > 0) {
+            OnPicture(picture);
+            continue;
+        }
+        report(state_, StatisticKind::DecodeError, next < 0 ? next : picture.error);
+        QueueLost(direction, next < 0 ? slot : FailedSlot(picture));
     }
     HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
