@@ -234,7 +234,9 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     state_.encodeType = frame.encodeType;
     seenPicture_ = true;
     knowsOrder_ = knowsOrder_ || isWhole_;
-    reorders_ = reorders_ || frame.subType == VideoSubType::Bidirectional;
+    const bool isBidirectional = frame.subType == VideoSubType::Bidirectional;
+    reorders_ = reorders_ || isBidirectional;
+    tellsDisplay_ = tellsDisplay_ || (isBidirectional && interval < 0 && interval > -kLongestGap);
     if (!jumps_.IsExpected())
         ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
 }
@@ -402,7 +404,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     ++delays_;
     // What was decoded before it and isn't out won't come: its time has passed.
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
-    if (reorders_) TakeStamp(slot);
+    if (reorders_ && !tellsDisplay_) TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
@@ -532,7 +534,7 @@ CFramePath::Slot& CFramePath::FailedSlot(const VideoDecodeOutput& output) {
 
 void CFramePath::QueueLost(int direction, Slot& lost) {
     if (lost.sequence < 0) return;
-    if (reorders_) TakeStamp(lost);
+    if (reorders_ && !tellsDisplay_) TakeStamp(lost);
     lost.sequence = -1;
     QueueNothing(direction, lost.node, lost.mode);
 }
