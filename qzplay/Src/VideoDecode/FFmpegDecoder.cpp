@@ -244,8 +244,10 @@ bool FFmpegDecoder::Queue(const VideoDecodeInput& input) {
     const std::int64_t number = sent_++;
     const std::span frame(input.payload, static_cast<std::size_t>(input.payloadLength));
     if (HasUnits(context_->codec_id) && HasTooManyUnits(frame)) return false;
-    const bool isMpeg4 = context_->codec_id == AV_CODEC_ID_MPEG4;
-    hasBPictures_ = hasBPictures_ || (isMpeg4 && Quzon::StreamParser::HasMpeg4BPicture(frame));
+    if (context_->codec_id == AV_CODEC_ID_MPEG4 && !hasBPictures_) {
+        const auto format = Quzon::StreamParser::FindMpeg4Format(frame);
+        hasBPictures_ = (format && format->reordered > 0) || Quzon::StreamParser::HasMpeg4BPicture(frame);
+    }
     Packet packet(av_packet_alloc());
     // A copy: libavcodec reads past the end.
     if (!packet || av_new_packet(packet.get(), input.payloadLength) < 0) return false;
@@ -384,8 +386,8 @@ int FFmpegDecoder::GetFrameBeside(VideoDecodeOutput& output) {
 }
 
 // Each thread hands out its picture when it gets the next frame. A packet without one, but with something
-// else in it, is no end of the stream and serves as well. Streams whose pictures change their order would
-// lose it.
+// else in it, is no end of the stream and serves as well. Streams whose pictures can change their order would
+// lose it, and those of MPEG-4 the picture that the next ones build on.
 int FFmpegDecoder::GetFrameEarly(VideoDecodeOutput& output) {
     output = {};
     if (!ready_.empty()) return Take(output);

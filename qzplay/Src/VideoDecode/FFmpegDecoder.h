@@ -74,7 +74,7 @@ private:
     int groups_ = 0;               // of pictures, that have begun
     int heldBack_ = 0;             // so many pictures, as the first one has told
     int grewIn_ = -1;              // the group that said otherwise last
-    bool hasBPictures_ = false;    // of MPEG-4, which can hide them
+    bool hasBPictures_ = false;    // of MPEG-4, which can hide them, or may have: its headers allow it
     bool isIntact_ = false;        // its picture has come out: those after it have all that they need
     std::deque<Packet> waiting_;   // coded frames that libavcodec hasn't got yet
     std::deque<Held> held_;        // coded frames inside the decoder, oldest first

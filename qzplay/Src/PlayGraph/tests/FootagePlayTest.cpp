@@ -19,7 +19,8 @@ using Path = std::filesystem::path;
 using Sums = GraphPlayer::Sums;
 
 TEST(FootagePlay, ShowsThePicturesOfFfmpeg) {
-    for (const char* name : {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts"}) {
+    for (const char* name :
+         {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts", "opens-grey.avi"}) {
         const Path path = testkit::footage(name);
         if (!std::filesystem::exists(path)) GTEST_SKIP() << path;
         SCOPED_TRACE(name);
