@@ -158,6 +158,9 @@ int FFmpegDecoder::OpenCodec(int pixelFormat) {
     if (codec->id == AV_CODEC_ID_H264) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     if (HasUnits(codec->id)) context_->max_pixels = kMostSamples;  // they can grow later
     context_->log_level_offset = AV_LOG_MAX_OFFSET;  // damage is ours to report, not for the console
+    // Where a frame holds two fields, capture cards put the lower one first. Files of QuickTime don't.
+    if (codec->id == AV_CODEC_ID_MJPEG && params_.streamType != StreamType::MP4)
+        context_->codec_tag = MKTAG('M', 'J', 'P', 'G');
     if (codec->id == AV_CODEC_ID_RAWVIDEO) {
         context_->pix_fmt = static_cast<AVPixelFormat>(pixelFormat);
         const bool lastRowFirst = pixelFormat == AV_PIX_FMT_BGR24 || pixelFormat == AV_PIX_FMT_BGRA;

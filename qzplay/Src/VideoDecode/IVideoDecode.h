@@ -49,6 +49,7 @@ struct VideoDecodeParams {
     int frameRate = 0;
     int layout = 0;  // how the frame record says that the picture is laid out in the stream
     std::vector<std::uint8_t> codecData = {};  // SP_FRAME_INFO::codecData
+    int streamType = StreamType::Unknown;
     // What is known of the stream, for all its decoders. The first one may wait for a few frames until the
     // delay is certain. Null where nobody shall wait, or no decoder needs it.
     std::shared_ptr<Quzon::StreamParser::CPictureDelay> delay = {};

@@ -179,10 +179,14 @@ int CVideoDecode::CreateDecoder(const SP_FRAME_INFO& frame) {
     if (IsHardware(type_)) {
         if (auto* device = Companion<ISetLockCloseHW>(*made)) device->SetLockCloseHW(!lockCloseHW_);
     }
-    const VideoDecodeParams params{
-        frame.width,     frame.height,   frame.encodeType,
-        frame.frameRate, frame.bitDepth, {frame.codecData, frame.codecData + frame.codecDataLength},
-        DelayOf(frame)};
+    const VideoDecodeParams params{.width = frame.width,
+                                   .height = frame.height,
+                                   .encodeType = frame.encodeType,
+                                   .frameRate = frame.frameRate,
+                                   .layout = frame.bitDepth,
+                                   .codecData = {frame.codecData, frame.codecData + frame.codecDataLength},
+                                   .streamType = frame.streamType,
+                                   .delay = DelayOf(frame)};
     const int result = made->Open(params);
     if (result < 0) return result;
 

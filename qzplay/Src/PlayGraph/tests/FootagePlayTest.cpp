@@ -28,6 +28,28 @@ TEST(FootagePlay, ShowsThePicturesOfFfmpeg) {
     }
 }
 
+// In another order text is unreadable. Colours aren't compared: they are converted.
+TEST(FootagePlay, PutsFieldsIntoTheirPlaces) {
+    const Path path = testkit::footage("fields.avi");
+    if (!std::filesystem::exists(path)) GTEST_SKIP() << path;
+    const auto luma = testkit::outputOf("ffmpeg -v error -i " + testkit::quoted(path) +
+                                        " -vsync 0 -vf extractplanes=y -f rawvideo -");
+    static std::vector<std::uint8_t> shown;
+    shown.clear();
+    GraphPlayer player;
+    player.set(CallBack::VisibleDec,
+               [](int, const unsigned char* data, int, const VEXO_FRAME_INFO* info, intptr_t, int) {
+                   if (info->type == VEXO_DATA_I420)
+                       shown.insert(shown.end(), data, data + std::ptrdiff_t{info->width} * info->height);
+               });
+    player.open(path);
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    player.graph.Stop();
+    EXPECT_EQ(shown.size(), luma.size());
+    EXPECT_TRUE(shown == luma);
+}
+
 // ffmpeg leaves out the second one, which lacks a reference.
 TEST(FootagePlay, ShowsAllBehindADamagedPicture) {
     const Path path = testkit::footage("with-sound.mp4");
