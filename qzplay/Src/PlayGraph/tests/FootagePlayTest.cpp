@@ -4,7 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <span>
 #include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
 
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
@@ -20,7 +24,7 @@ using Sums = GraphPlayer::Sums;
 
 TEST(FootagePlay, ShowsThePicturesOfFfmpeg) {
     for (const char* name :
-         {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts", "opens-grey.avi"}) {
+         {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts", "opens-grey.avi", "packed.avi"}) {
         const Path path = testkit::footage(name);
         if (!std::filesystem::exists(path)) GTEST_SKIP() << path;
         SCOPED_TRACE(name);
@@ -64,6 +68,61 @@ TEST(FootagePlay, ShowsAllBehindADamagedPicture) {
     for (const std::string& sum : shown)
         if (next != sums.end() && sum == *next) ++next;
     EXPECT_EQ(next, sums.end()) << next - sums.begin();
+}
+
+// An AVI file of MPEG-4 with a B picture behind each other one, as DivX and Xvid pack them: into the frame
+// before their own, where a few bytes stand for them.
+std::vector<std::uint8_t> pack(std::span<const std::uint8_t> file) {
+    using Quzon::Infra::getLe, Quzon::Infra::putLe;
+    constexpr std::uint8_t kPicture[]{0, 0, 1, 0xB6}, kStandIn[]{0, 0, 1, 0xB6, 0x51, 0x4F};
+    constexpr std::string_view kMark(
+        "\0\0\1\xB2"
+        "DivX503b1393p",
+        17);
+    const auto begin = std::ranges::search(file, std::string_view("movi")).end();
+    std::vector<std::uint8_t> packed(file.begin(), begin);
+    const auto put = [&](std::vector<std::uint8_t> frame) {
+        constexpr std::string_view kName("00dc");
+        packed.insert(packed.end(), kName.begin(), kName.end());
+        packed.resize(packed.size() + 4);
+        putLe(&packed[packed.size() - 4], static_cast<std::uint32_t>(frame.size()));
+        frame.resize(frame.size() + frame.size() % 2);
+        packed.insert(packed.end(), frame.begin(), frame.end());
+    };
+    std::vector<std::uint8_t> waiting;  // for the B picture behind it
+    for (auto rest = file.subspan(static_cast<std::size_t>(begin - file.begin())); rest[0] == '0';) {
+        const std::size_t length = getLe<std::uint32_t>(&rest[4]);
+        std::vector<std::uint8_t> frame(&rest[8], &rest[8 + length]);
+        rest = rest.subspan(8 + length + length % 2);
+        const auto picture = std::ranges::search(frame, kPicture);
+        const int kind = picture.end()[0] >> 6;
+        if (kind == 2) {
+            waiting.insert(waiting.end(), frame.begin(), frame.end());
+            put(std::exchange(waiting, {}));
+            put({std::begin(kStandIn), std::end(kStandIn)});
+            continue;
+        }
+        if (!waiting.empty()) put(waiting);
+        if (kind == 0) frame.insert(picture.begin(), kMark.begin(), kMark.end());
+        waiting = std::move(frame);
+    }
+    if (!waiting.empty()) put(waiting);
+    return packed;
+}
+
+TEST(PackedPictures, ComeOneByOne) {
+    const testkit::TempFolder folder;
+    testkit::makeWithFfmpeg(testkit::inputClip("plain.h264") + "-c:v mpeg4 -bf 1 -g 24 -q:v 4 -threads 1",
+                            folder / "clip.avi");
+    const Sums sums = testkit::pictureSums(folder / "clip.avi");
+    testkit::writeFile(folder / "packed.avi", pack(testkit::readFile(folder / "clip.avi")));
+    testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "packed.avi") + " -c copy",
+                            folder / "packed.mp4");
+    for (const char* name : {"packed.avi", "packed.mp4"}) {
+        SCOPED_TRACE(name);
+        expectPicturesInBothDirections(folder / name, sums);
+        expectSeeksFindTheirPicture(folder / name, sums);
+    }
 }
 
 // H.264 with B pictures that only themselves tell how many are to be held back.
