@@ -11,8 +11,8 @@
 namespace testkit {
 
 // H.264 of x264 that doesn't tell any more how many pictures are to be held back, as many cameras write it. A
-// stream, or a record of one.
-inline std::vector<std::uint8_t> withoutDelay(std::vector<std::uint8_t> file) {
+// stream, or a record of one. Some cameras don't tell either where the picture ends in its last blocks.
+inline std::vector<std::uint8_t> withoutDelay(std::vector<std::uint8_t> file, bool tellsEnd = true) {
     namespace Parser = Quzon::StreamParser;
     for (Parser::Bytes rest = file; Parser::NextUnit(rest);) {
         if (rest[0] != 0x67) continue;
@@ -25,7 +25,7 @@ inline std::vector<std::uint8_t> withoutDelay(std::vector<std::uint8_t> file) {
         out.ue(static_cast<std::uint32_t>(set.orderBits) - 4).ue(4).bits(1, 0);
         const auto height = static_cast<std::uint32_t>(set.format.height), rows = (height + 15) / 16;
         out.ue(static_cast<std::uint32_t>(set.format.width) / 16 - 1).ue(rows - 1).bits(3, 0b111);
-        out.ue(0).ue(0).ue(0).ue((rows * 16 - height) / 2).bits(1, 0);
+        out.ue(0).ue(0).ue(0).ue(tellsEnd ? (rows * 16 - height) / 2 : 0).bits(1, 0);
         auto shorter = out.unit();
         shorter.resize(Parser::FindStartCode(rest));  // zeros may stand behind a unit
         std::ranges::copy(shorter, file.begin() + (rest.data() - file.data()));

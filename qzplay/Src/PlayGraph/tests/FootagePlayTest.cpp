@@ -171,4 +171,20 @@ TEST_F(UntoldDelay, KeepsNoLivePictureBack) {
     EXPECT_TRUE(testkit::waitFor([] { return pictures > 0; }));
 }
 
+// H.264 codes whole blocks. What its headers don't tell the container does.
+TEST(UncroppedPictures, EndWhereTheContainerSays) {
+    const testkit::TempFolder folder;
+    for (const char* name : {"clip.mp4", "clip.avi", "clip.asf"}) {
+        SCOPED_TRACE(name);
+        testkit::makeWithFfmpeg(
+            testkit::inputClip("camera.h264") + "-frames:v 100 -c copy -bsf:v h264_metadata=crop_bottom=0",
+            folder / name);
+        expectPicturesInBothDirections(folder / name, testkit::pictureSums(folder / name));
+    }
+    const auto record = testkit::readFile(testkit::clip("opengroups4.zav"));
+    testkit::writeFile(folder / "record.zav", testkit::withoutDelay(record, false));
+    expectPicturesInBothDirections(folder / "record.zav",
+                                   testkit::pictureSums(testkit::clip("opengroups.h264")));
+}
+
 }  // namespace

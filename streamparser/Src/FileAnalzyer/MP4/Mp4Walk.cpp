@@ -96,6 +96,7 @@ void CMp4Walk::DescribeTrack() {
         format = FindVideoFormat(track_.encodeType, first);
     }
     if (format) FillFormat(*format, frame_);
+    EndInLastBlocks(track_.width, track_.height, frame_);
     // The tables know better.
     frame_.frameRate = pace.FrameRate();
     std::tie(frame_.rateNumerator, frame_.rateDenominator) = FitFraction(pace.rate, pace.per);
@@ -108,6 +109,7 @@ void CMp4Walk::DescribeTrack() {
         if (auto told = FindVideoFormat(other.encodeType, other.codecData)) {
             told->rate = 0;
             FillFormat(*told, frame);
+            EndInLastBlocks(other.width, other.height, frame);
         }
     }
 }

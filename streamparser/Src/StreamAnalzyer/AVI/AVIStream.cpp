@@ -180,6 +180,7 @@ void CAVIStream::DescribePicture(Track& track, SP_FRAME_INFO& frame) {
         frame.subType = FindPictureKind(frame.encodeType, picture);
     else if (track.parser->ParseFrameInfo(picture, frame) != 0)
         frame.subType = VideoSubType::Predicted;  // nothing to begin with
+    EndInLastBlocks(track.width, track.height, frame);
     const VideoFormat format{.rate = track.rate, .per = track.scale};
     frame.frameRate = format.FrameRate();
     frame.rateNumerator = track.fittedRate.first;
