@@ -85,3 +85,11 @@ ListedHours FindListedHours(std::span<const RecordRow> rows, const std::vector<i
     listed.hours = FindRecordHours(listed.records);
     return listed;
 }
+
+void CountClockChanges(std::vector<RecordRow>& rows) {
+    if (rows.empty() || !rows.front().IsOnRecorderDisk()) return;
+    const ListedHours listed = FindListedHours(rows, FindOriginals(rows));
+    if (listed.hours.isGuess) return;
+    for (const RecordHours::Span& span : listed.hours.spans)
+        rows[static_cast<std::size_t>(listed.rows[span.record])].clockChanges = span.from.stretch;
+}

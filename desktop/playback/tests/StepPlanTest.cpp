@@ -179,9 +179,18 @@ TEST(StepPlan, LeavesNothingOutAndComesToAnEnd) {
 
 // Or the user would wait for minutes, after a double click.
 TEST(StepPlan, BelievesNoClockThatWasSetBackThousandsOfTimes) {
-    const StepPlan plan(std::vector<StepPlan::Record>(20'000, {0, at(1), at(2)}));
-    std::optional<Moment> moment{Moment{}};
-    for (int steps = 0; moment; moment = plan.GetNext(*moment)) ASSERT_LT(++steps, 2000);
+    std::vector<StepPlan::Record> records(200'000, {0, at(1), at(2)});
+    for (const std::uint32_t length : {3600u, 1u, 0u}) {
+        for (StepPlan::Record& record : records) record.end = at(1) + length;
+        records.resize(200'000);
+        records.insert(records.end(), 2, {1, at(1), at(2)});  // another camera saw the hour twice
+        const StepPlan plan(records);
+        std::optional<Moment> moment{Moment{}};
+        for (int steps = 0; moment; moment = plan.GetNext(*moment)) {
+            ASSERT_LT(++steps, 100);
+            EXPECT_LE(plan.GetRecords(*moment).size(), 2u);
+        }
+    }
 }
 
 }  // namespace
