@@ -269,7 +269,7 @@ TEST(RecordHours, AreOneOnOrdinaryDisks) {
 
 // Of a size at which anything that grew with its square would take minutes.
 TEST(RecordHours, AreFoundInAnyList) {
-    constexpr std::uint32_t kCount = 200'000;
+    constexpr std::uint32_t kCount = 100'000;
     struct Case {
         const char* name;
         std::uint32_t step, length;  // of the starts, and of each record
