@@ -28,13 +28,14 @@ void CMainTimeLineEventImp::OnSize(unsigned, int width, int height) {
 }
 
 // Windows have no numbers that anybody could see: a row is named like its record in the list.
-void CMainTimeLineEventImp::SetChannelRecord(int window, int channel, std::uint32_t start, std::uint32_t end,
-                                             int) {
+void CMainTimeLineEventImp::SetChannelRecord(int window, const RecordRow& record, std::uint32_t start,
+                                             std::uint32_t end) {
     constexpr int kNormalRecord = 2;  // all look the same here
     const PlayProgressChannel row{window,
-                                  DescribeChannel(channel),
+                                  DescribeChannel(record.channel),
                                   {{0, static_cast<int>(start), static_cast<int>(end), kNormalRecord}},
-                                  {}};
+                                  {},
+                                  !IsUndated(record, start)};
     panel_->AddChannel(&row);
     if (window == page_.GetPlaybackWindows().GetFocusWindow()) panel_->SetHighlightChannel(window);
 }

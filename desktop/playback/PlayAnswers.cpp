@@ -183,8 +183,7 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
 void CPlayManagerUILogic::ShowTimes(int id, PlayWindow& window) {
     if (window.end == 0) return;
     const bool isNew = !std::exchange(window.hasRow, true);
-    const RecordRow& record = window.chosen.record;
-    TimeLine().SetChannelRecord(id, record.channel, window.start, window.end, GetRecordTypeFlag(record.type));
+    TimeLine().SetChannelRecord(id, window.chosen.record, window.start, window.end);
     if (isNew && window.chosen.startAt > window.start) TimeLine().SetPosition(id, window.chosen.startAt);
     if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
     takeAlong_.OnTimesChanged();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cwchar>
+#include <filesystem>
 #include <map>
 #include <set>
 
@@ -19,6 +20,17 @@ std::wstring RecordRow::GetPath() const {
                   ended.hour, ended.minute, ended.second, diskType, static_cast<std::uint32_t>(kibibytes),
                   firstCluster);
     return *location + name;
+}
+
+bool IsUndated(const RecordRow& record, std::uint32_t start) {
+    constexpr std::uint32_t kDay = 86'400;
+    const std::uint32_t today = KW_SOFT_BASE::GetTodayStartTime();
+    return !record.isStartKnown && !record.IsOnRecorderDisk() && (start == today || start == today - kDay);
+}
+
+std::wstring NameMoment(const RecordRow& record, std::uint32_t start, std::uint32_t time) {
+    if (IsUndated(record, start)) return std::filesystem::path(record.GetPath()).stem().wstring();
+    return CKWDateTime::FromTime(time).ToDigits();
 }
 
 std::wstring DescribeChannel(int channel) { return channel > 0 ? std::to_wstring(channel) : std::wstring(); }

@@ -59,6 +59,13 @@ struct RecordRow {
     std::uint32_t firstCluster = 0;
 };
 
+// Whether nobody knows when it was recorded, given the time with which it plays. Such a file begins with the
+// day on which it is played: of its times only those in the file mean something.
+bool IsUndated(const RecordRow& record, std::uint32_t start);
+// With what names of files begin that are made of one of its moments: "20240315090000", or the name of a file
+// that is undated.
+std::wstring NameMoment(const RecordRow& record, std::uint32_t start, std::uint32_t time);
+
 // A row's columns as the user reads them; empty when nobody knows.
 std::wstring DescribeChannel(int channel);
 std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
