@@ -7,8 +7,6 @@
 #include <ranges>
 #include <utility>
 
-#include "desktop/records/RecordHours.h"
-
 namespace {
 
 // No clock shows a time so often. The lists of damaged and of made-up disks can say so of all their records.

@@ -5,15 +5,12 @@
 #include <span>
 #include <vector>
 
+#include "desktop/records/RecordHours.h"
+
 // Finds out how often a recorder's clock showed a time. For FindRecordHours alone.
 
-// Seconds that both files of a change may hold. Once it is known that the clock was set back, what lies at
-// the same time for longer is of another hour.
-constexpr std::uint32_t kChange = 2;
-// By more than this no clock is set back: the end of such a record is wrong.
+// Seconds. By more than this no clock is set back: the end of such a record is wrong.
 constexpr std::uint32_t kMostSetBack = 86'400;
-
-inline bool IsNear(std::uint32_t a, std::uint32_t b) { return (a < b ? b - a : a - b) <= kChange; }
 
 // A record among the others.
 struct TimedEntry {

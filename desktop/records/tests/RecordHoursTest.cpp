@@ -310,7 +310,9 @@ TEST(RecordHours, CountFilesOfOneRecordOnce) {
                              File{1, 4, VEXO_OBJECT_AVI, 80}, File{1, 4, VEXO_OBJECT_AVI, 90}}) {
         RecordRow& row = rows.emplace_back();
         row.channel = file.channel;
-        row.start = KW_SOFT_BASE::CKWDateTime::FromTime(at(file.hour));
+        const std::uint32_t firstPicture =
+            file.kind == VEXO_OBJECT_AVI ? 1 : 0;  // by which AVI files are named
+        row.start = KW_SOFT_BASE::CKWDateTime::FromTime(at(file.hour) + firstPicture);
         row.end = KW_SOFT_BASE::CKWDateTime::FromTime(at(file.hour + 1));
         row.fileKind = file.kind;
         row.bytes = file.bytes;
