@@ -316,7 +316,11 @@ public:
         return VEXO_FisheyeEptzUpdate(port_, &move, 0);
     }
 
-    RECORD_STATE CheckRecord() override { return left_; }
+    RECORD_STATE CheckRecord() override {
+        const int left = left_;
+        return left == kNotChecked ? LookAtEnd(path_, Times(), LacksPictures(), false)
+                                   : static_cast<RECORD_STATE>(left);
+    }
 
     // The library writes files alone.
     SNAPSHOT CatchPicture(PM_IMAGE_TYPE type) override {
@@ -342,6 +346,7 @@ private:
     bool Prepare() {
         if (IsOpened() || !ReservePort()) return false;
         state_.isFisheye = false;
+        left_ = kNotChecked;
         state_.hasBegun = state_.hasShown = state_.isLost = state_.indexDone = state_.indexThere = false;
         state_.start = state_.end = 0;
         state_.keyFramesOnly = false;
@@ -378,6 +383,15 @@ private:
         if (!IsStarted()) return 0;
         state_.phase = PlayerState::paused;
         return step(port_);
+    }
+
+    ClockSpan Times() const { return {state_.start, state_.end}; }
+    // Whether some weren't shown up to its end.
+    bool LacksPictures() const {
+        // Where none was, the bytes are there, but nobody can decode them.
+        const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
+        const bool isUnknown = state_.indexDone && !state_.indexThere;  // nothing to play was found in it
+        return state_.isLost || isDark || isUnknown;
     }
 
     // Who has left the end of the record needn't hear of it. Play can be at the next one before this returns.
@@ -450,20 +464,12 @@ private:
     static void OnPercent(int, int percent, std::intptr_t user) {
         if (percent < 0) Of(user).state_.isLost = true;
     }
-    static void OnFileEnd(int port, std::intptr_t user) {
+    static void OnFileEnd(int, std::intptr_t user) {
         CLibraryPlayer& self = Of(user);
         if (self.isStream_) return self.listener_.OnFileEnd();
-        PlayerState& state = self.state_;
-        // Where none of its pictures was shown up to the end, the bytes are there, but nobody can decode
-        // them.
-        const bool isDark = !state.hasShown && VEXO_GetFileTotalFrames(port) > 0;
-        const bool isUnknown = state.indexDone && !state.indexThere;  // nothing to play was found in it
-        const bool isMissing = state.isLost || isDark || isUnknown;
-        const ClockSpan times{state.start, state.end};
         self.endCheck_.Begin(
-            [=, path = self.path_](const std::atomic<bool>& isStopped) {
-                return LookAtEnd(path, times, isMissing, isStopped);
-            },
+            [path = self.path_, times = self.Times(), isMissing = self.LacksPictures()](
+                const std::atomic<bool>& isStopped) { return LookAtEnd(path, times, isMissing, isStopped); },
             [&self](RECORD_STATE left) {
                 self.state_.isLost = false;
                 self.left_ = left;
@@ -491,7 +497,8 @@ private:
     bool isStream_ = false;
     std::string path_;
     int fisheyeMode_ = FISHEYE_CALIBRAT_ROUND;
-    std::atomic<RECORD_STATE> left_ = RECORD_WHOLE;  // at its end
+    static constexpr int kNotChecked = -1;
+    std::atomic<int> left_ = kNotChecked;  // RECORD_STATE, at its end
     CEndCheck endCheck_;
 };
 

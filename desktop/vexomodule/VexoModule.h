@@ -155,7 +155,8 @@ public:
                                     int height) = 0;
     virtual int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM& param) = 0;
 
-    // What could be had of a record that has been played to its end, by the last OnFileEnd.
+    // What can be had of the record. OnFileEnd comes when that is known; before, this looks, and takes a
+    // while.
     virtual RECORD_STATE CheckRecord() = 0;
 
     // The picture that was shown last.
