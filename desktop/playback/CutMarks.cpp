@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/CameraRecords.h"
 
 namespace {
 
@@ -128,8 +129,10 @@ std::vector<ChosenRecord> FindUncut(std::span<const RecordRow> rows, std::span<c
     };
     std::vector<CCutMarks::Cut> known;
     std::ranges::copy_if(cuts, std::back_inserter(known), canTell);
-    for (const RecordRow& row : rows) {
-        if (!row.isStartKnown) continue;
+    const std::vector<int> originals = FindOriginals(rows);  // a copy has nothing more
+    for (int i = 0; i < std::ssize(rows); ++i) {
+        const RecordRow& row = rows[static_cast<std::size_t>(i)];
+        if (!row.isStartKnown || originals[static_cast<std::size_t>(i)] != i) continue;
         CutSpan times = timesOf(row);
         if (!row.isEndKnown) times.end = times.start;
         bool isWanted = false, isCut = false;
@@ -139,8 +142,7 @@ std::vector<ChosenRecord> FindUncut(std::span<const RecordRow> rows, std::span<c
             isWanted = true;
             isCut = isCut || Holds(cut.piece, *between, kOverlap);
         }
-        if (isWanted && !isCut && !isNamed(row))
-            uncut.push_back(ChooseRecord(rows, static_cast<int>(&row - rows.data())));
+        if (isWanted && !isCut && !isNamed(row)) uncut.push_back(ChooseRecord(rows, i));
     }
     return uncut;
 }

@@ -492,6 +492,23 @@ TEST_F(TakeAlong, NamesWhatItLeavesOut) {
     }
 }
 
+// Out of the ZAV file it can be cut, though its AVI file stands before it in the list.
+TEST_F(TakeAlong, NamesTheZavFileOfWhatItLeavesOut) {
+    World world;
+    std::vector<RecordRow> rows(world.page->rows.begin(), world.page->rows.begin() + 3);
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        rows[i].channel = 1;
+        rows[i].start = CKWDateTime::FromTime(i == 0 ? 1000 : 2000);
+        rows[i].end = CKWDateTime::FromTime(i == 0 ? 2000 : 3000);
+        rows[i].bytes = 500 + i;
+    }
+    rows[1].fileKind = VEXO_OBJECT_AVI;
+    const CCutMarks::Cut cut{0, ChooseRecord(rows, 0), {1500, 2500}, {1500, 2000}};
+    const std::vector<ChosenRecord> uncut = FindUncut(rows, {&cut, 1});
+    ASSERT_EQ(uncut.size(), 1U);
+    EXPECT_EQ(uncut.front().row, 2);
+}
+
 TEST_F(TakeAlong, BeginsNothingWhenTheProgramHasClosedMeanwhile) {
     World world;
     world.page->folder = Folder();
