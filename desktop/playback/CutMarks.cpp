@@ -55,8 +55,9 @@ const PlayWindow* CCutMarks::FindPlaying() const {
 }
 
 // Records of a camera may overlap by seconds, and those of an hour that its clock showed twice lie at the
-// same time: one that follows counts only where it has something of its own.
-CCutMarks::Records CCutMarks::FindRecords() const {
+// same time: one that follows counts only where it has something of its own. Of two hours the one counts that
+// the user sees while he drags a mark.
+CCutMarks::Records CCutMarks::FindRecords(bool isDragging) const {
     Records records = marked_;
     std::erase_if(records, [this](const auto& each) { return !FindBetween(marks_, each.second.times); });
     for (const auto& [id, window] : windows_) {
@@ -64,8 +65,11 @@ CCutMarks::Records CCutMarks::FindRecords() const {
         const CutSpan times{window.start, window.end};
         const auto marked = records.find(id), none = records.end();
         const auto between = FindBetween(marks_, times);
-        const bool addsNothing = marked != none && marked->second.chosen.path != window.chosen.path &&
-                                 (!between || Holds(marked->second.times, *between));
+        const bool isOtherHour =
+            marked != none && marked->second.chosen.record.clockChanges != window.chosen.record.clockChanges;
+        const bool addsNothing =
+            marked != none && marked->second.chosen.path != window.chosen.path &&
+            (!between || (isOtherHour ? !isDragging : Holds(marked->second.times, *between)));
         if (!addsNothing) records.insert_or_assign(id, Record{window.chosen, times});
     }
     return records;
@@ -74,7 +78,7 @@ CCutMarks::Records CCutMarks::FindRecords() const {
 // A press that moves nothing doesn't count.
 void CCutMarks::Drag(std::uint32_t time, int which) {
     if (std::exchange(which ? marks_.end : marks_.start, time) == time) return;
-    marked_ = FindRecords();
+    marked_ = FindRecords(true);
     markedIn_ = Windows().GetFocusWindow();
 }
 
