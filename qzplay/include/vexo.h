@@ -957,7 +957,7 @@ VEXO_API int VEXO_SetIVSCallBack(int port, VEXO_IVSCallBack function, intptr_t u
 VEXO_API int VEXO_SetWaterMarkCallBack(int port, VEXO_WaterMarkCallBack function, intptr_t user);
 VEXO_API int VEXO_SetWaterMarkCallBackEx(int port, VEXO_WaterMarkCallBackEx function, intptr_t user);
 
-/* One function a port, for as long as the process runs. */
+/* One function a port. It goes with the port, as all others do. */
 VEXO_API int VEXO_SetStatisticCallBack(int port, VEXO_StatisticCallBack function, intptr_t user);
 
 /*

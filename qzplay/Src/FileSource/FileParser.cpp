@@ -6,6 +6,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
@@ -61,7 +62,7 @@ bool CFileParser::Start(const char* path, std::int64_t resume) {
 
 void CFileParser::Stop() {
     stopped_ = true;
-    if (thread_.joinable()) thread_.join();
+    EndThread(thread_);
     // Waits for the demux library's own thread, which calls OnFrame.
     if (const int handle = handle_.exchange(0)) SP_Destroy(handle);
 }

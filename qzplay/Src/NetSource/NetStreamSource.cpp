@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 #include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
@@ -57,8 +58,8 @@ int CNetStreamSource::Start() {
 
 int CNetStreamSource::Stop() {
     parsing_.request_stop();
-    delivering_ = {};
-    parsing_ = {};
+    EndThread(delivering_);
+    EndThread(parsing_);
     parser_.Close();
     const std::lock_guard lock(shared_.mutex);
     Drop();
