@@ -387,12 +387,13 @@ TEST(PortExports, FunctionsOfTheCallerMayEndTheProcess) {
         SCOPED_TRACE(each.name);
         const auto end = [&] {
             ::setenv("VAULTINE_SOUND", "virtual", 1);
-            // The times of a file are told as soon as it is open.
-            const bool isSet = each.set() != 0;
-            const int opened =
-                each.isLive ? VEXO_OpenStream(1, nullptr, 0, 0) : VEXO_OpenFile(1, record.c_str());
-            if (!isSet || !opened || !VEXO_Play(1, 0) || (each.isLive && !push())) std::_Exit(1);
-            for (;;) std::this_thread::sleep_for(std::chrono::seconds(1));
+            each.set();
+            // From here on the process may end at any moment, and calls fail then.
+            each.isLive ? VEXO_OpenStream(1, nullptr, 0, 0) : VEXO_OpenFile(1, record.c_str());
+            VEXO_Play(1, 0);
+            if (each.isLive) push();
+            testkit::waitFor([] { return false; });
+            std::_Exit(1);
         };
         EXPECT_EXIT(end(), testing::ExitedWithCode(7), "");
     }
