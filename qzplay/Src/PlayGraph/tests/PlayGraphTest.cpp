@@ -12,6 +12,7 @@
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
 #include "streampackage/Src/StreamPackageAPI.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -53,15 +54,10 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
 
 // A record of pictures alone, 25 a second, from a recorder that counts their time as they come.
 std::vector<std::uint8_t> stampedAsTheyCome(std::vector<std::uint8_t> record) {
-    namespace Qzav = Quzon::Qzav;
-    using Quzon::Infra::putLe;
     int number = 0;
-    for (std::size_t at = 0; at < record.size(); ++number) {
-        std::uint8_t* const frame = &record[at];
-        putLe(frame + Qzav::At::DateTime, Quzon::Infra::packTime({2024, 3, 15, 9, 0, number / 25, 0}));
-        putLe(frame + Qzav::At::TimeStamp, static_cast<std::uint16_t>(number * 40));
-        frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame);
-        at += Quzon::Infra::getLe<std::uint32_t>(frame + Qzav::At::TotalLength);
+    for (const auto frame : testkit::framesOf(record)) {
+        Quzon::Infra::putLe(&frame[Quzon::Qzav::At::TimeStamp], static_cast<std::uint16_t>(number * 40));
+        testkit::setDate(frame, {2024, 3, 15, 9, 0, number++ / 25, 0});
     }
     return record;
 }
