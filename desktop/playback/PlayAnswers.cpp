@@ -103,7 +103,6 @@ void CPlayManagerUILogic::Task_Seek_Ret(int result, int window) {
     if (!isWindows && !isInStep_) return;
     PlaySeek& seek = isWindows ? found->second.seek : groupSeek_;
     seek.answer.Clear();
-    seek.done = second_;
     Continue();
 }
 
@@ -192,10 +191,9 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     const bool isGroup = player == 0;
     auto* const found = isGroup ? nullptr : FindPlayer(player);
     if (time == 0 || (isGroup ? !isInStep_ : !found || found->second.state != State::playing)) return;
-    PlaySeek& seek = isInStep_ ? groupSeek_ : found->second.seek;
-    if (seek.wanted || seek.answer.IsDue(second_) || seek.IsOutdated(time, second_)) return;
+    if ((isInStep_ ? groupSeek_ : found->second.seek).IsAsked(second_)) return;
     if (isGroup && !inStep_.Follow(time, second_, isBackward_ ? -speed_ : speed_)) return;
-    seek.position = time;
+    if (found) found->second.hasPlayed = true;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
     if (isGroup) Continue();
 }

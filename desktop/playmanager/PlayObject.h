@@ -47,7 +47,7 @@ public:
     int StepBackward();
     // OnSeekSuccess follows when the picture is shown.
     int SeekByTimeAccurate(std::uint32_t time);
-    // Tells the listener where play is.
+    // Tells the listener where play is, unless it is on its way.
     void MonitorPlayTimeChange();
 
     // The index of its record, once it is whole. For other players of the same record, on ML_PLAY.
@@ -84,24 +84,18 @@ private:
 
     template <typename Method, typename... Arguments>
     void Tell(Method method, Arguments... arguments) const;
-    void AskForPositions(std::uint32_t second);
+    void AskForPositions();
     void CheckSpeed(std::uint32_t second);
     bool IsAtMoment() const;
     void TellWhenSought();
-
-    // Seconds; nothing is sought while `wanted` is 0.
-    struct SoughtTime {
-        std::uint32_t wanted = 0;
-        std::uint32_t before = 0;  // where play was
-    };
 
     const PlayHandle handle_;
     const std::weak_ptr<CPlayManager> manager_;
     const std::shared_ptr<CPictureRelay> pictures_;
     std::atomic<int> window_ = -1;
     std::atomic<bool> hasAskedForPassword_ = false;
-    std::atomic<SoughtTime> sought_{};
-    std::atomic<std::uint32_t> second_ = 0;  // of the last picture or sound
+    std::atomic<bool> isSought_ = false;     // somebody wants to hear when it is there
+    std::atomic<std::uint32_t> second_ = 0;  // of the last picture or sound; 0 after a seek
     // Whether the question waits for its turn on ML_PLAY. No second one joins it there: at high speeds they
     // would hold up all that the user asks for.
     std::atomic<bool> isPositionAsked_ = false, arePositionsAsked_ = false;

@@ -194,6 +194,7 @@ public:
                VEXO_SetSecurityKey(port_, password.data(), static_cast<int>(password.size()));
     }
 
+    int IsSeeking() override { return VEXO_IsSeeking(port_); }
     std::uint32_t GetCurrentPlayTime() override {
         if (!state_.hasBegun) return 0;
         VEXO_TIME_STATE shown{};

@@ -119,6 +119,8 @@ public:
     virtual int SetPassword(const std::string& password) = 0;
 
     // These can be asked on every thread. Times are 0 where there is none yet.
+    // Whether what was sought last is still to come. The listener gets it when that is over.
+    virtual int IsSeeking() = 0;
     virtual std::uint32_t GetCurrentPlayTime() = 0;
     virtual std::uint32_t GetFileStartTime() = 0;
     virtual std::uint32_t GetFileEndTime() = 0;

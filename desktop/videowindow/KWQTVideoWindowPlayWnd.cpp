@@ -95,7 +95,7 @@ void CKWQTVideoWindowPlayWnd::SetVideo(bool on) {
 void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) {
     const QSize size(picture.picture.width, picture.picture.height);
     const bool hadOverview = static_cast<bool>(overview_.GetPicture());
-    if (size != zoom_.Picture()) {
+    if (picture && size != zoom_.Picture()) {
         render_.SetPicture({}, {});  // it would be stretched into the place of this one
         zoom_.SetPicture(size);
         fit();
@@ -106,6 +106,7 @@ void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const REND
         fit();
     else
         UpdateView();  // nobody tells when the program's window is minimized
+    if (!picture) update();
 }
 
 QSize CKWQTVideoWindowPlayWnd::pixelsOf(const QRect& place) const {

@@ -762,6 +762,11 @@ VEXO_API int VEXO_SetCurrentFrameNum(int port, int number);
 VEXO_API int VEXO_SetPlayedAbsTime(int port, const VEXO_TIME* time);
 VEXO_API int VEXO_SetPlayPosByFileOffset(int port, int64_t offset);
 VEXO_API float VEXO_GetPlayPos(int port);
+/*
+ * Whether what was sought last is still to come. It isn't any more in the callback that gets its picture, or
+ * its sound where a file has no pictures.
+ */
+VEXO_API int VEXO_IsSeeking(int port);
 VEXO_API int VEXO_GetPlayedTime(int port);   /* seconds */
 VEXO_API int VEXO_GetPlayedTimeEx(int port); /* ms */
 VEXO_API int VEXO_GetFileTime(int port);     /* seconds */

@@ -302,7 +302,8 @@ TEST_F(PlayTasks, WindowsLeaveTheirGroupBeforeTheyClose) {
     Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 60u);
     Ask(&CCommonPlayLogic::Task_GroupPause, 1);
     Ask(&CCommonPlayLogic::Task_GroupPlaySpeed, 2.0F);
-    EXPECT_EQ(Told(), "play 1 +0 +1 -2\nseek 0 0\nseek 1 0\npause 1 1\nposition 60 -1\nspeed 1 2\n");
+    EXPECT_EQ(Told(),
+              "play 1 +0 +1 -2\nseek 0 0\nseek 1 0\nposition 60 -1\npause 1 1\nposition 60 -1\nspeed 1 2\n");
     const auto& group = *module->groups.at(0);
     EXPECT_EQ(group.members.size(), 2u);
     EXPECT_EQ(group.time, 60u);
@@ -366,6 +367,41 @@ TEST_F(PlayTasks, AnotherSecondIsToldWithItsFirstPicture) {
     timer.SetInterval(1001);
 }
 
+TEST_F(PlayTasks, TellNoPositionOnTheWay) {
+    auto& timer = *KW_SOFT_BASE::CTimerManager::GetInstance();
+    timer.SetInterval(~0u);  // never
+    const std::map<int, int> windows{{0, 0}, {1, 0}};
+    Play({{0, 0}}, {L"a"});
+    Player().time = 20;
+    const auto play = [&](bool isSeeking) {
+        Player().isSeeking = isSeeking;
+        Player().listener.OnSound();
+        loops.RunAll();
+        return Told();
+    };
+    EXPECT_EQ(play(false), "play 1 +0\nposition 20 0\n");
+    Ask(&CCommonPlayLogic::Task_Seek, 0, 20u);
+    EXPECT_TRUE(logic->IsSeeking(0));
+    EXPECT_EQ(play(true), "seek 1 0\n");
+    Ask(&CCommonPlayLogic::Task_Pause, 1);
+    EXPECT_EQ(Told(), "pause 1 1\n");
+    EXPECT_EQ(play(false), "position 20 0\n") << "the second of before";
+    EXPECT_EQ(play(false), "");
+    module->permits = [](const std::string& call, const std::string&) { return call != "Seek"; };
+    Ask(&CCommonPlayLogic::Task_Seek, 0, 30u);
+    EXPECT_EQ(Told(), "seek 0 0\nposition 20 0\n") << "it stays";
+
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 1);
+    module->groups.at(0)->time = 21;
+    Player().isSeeking = true;
+    Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 60u);
+    EXPECT_EQ(Told(), "seek 1 0\nposition 60 -1\n") << "whether that is its moment shows when it is there";
+    Player().isSeeking = false;
+    Ask(&CCommonPlayLogic::Task_GroupPause, 1);
+    EXPECT_EQ(Told(), "pause 1 1\nposition 60 -1\nmoment 0 0\n");
+    timer.SetInterval(1001);
+}
+
 TEST_F(PlayTasks, TellTheTimeOfThePicturesInStep) {
     const std::map<int, int> windows{{0, 0}, {1, 0}, {2, 0}};
     Play(windows, {L"a", L"b", L"c"});
@@ -396,7 +432,7 @@ TEST_F(PlayTasks, TellWhoHasNothingOfTheGroupsMoment) {
     Player(1).time = 90;
     Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 50u);
     Ask(&CCommonPlayLogic::Task_GroupPause, 1);
-    EXPECT_EQ(Told(), "play 1 +0 +1\nseek 1 0\npause 1 1\nposition 50 -1\nmoment 0 1\n");
+    EXPECT_EQ(Told(), "play 1 +0 +1\nseek 1 0\nposition 50 -1\nmoment 0 1\npause 1 1\nposition 50 -1\n");
     module->groups.at(0)->time = 90;
     Ask(&CCommonPlayLogic::Task_GroupPause, 1);
     EXPECT_EQ(Told(), "pause 1 1\nposition 90 -1\nmoment 0 0\nmoment 1 1\n");

@@ -306,6 +306,10 @@ void CPlayMethod::PlayAudio(PlayFrameEntry& entry, const Pass& pass) {
     {
         std::lock_guard lock(mutex_);
         silent = silent || pass.generation != queue_.generation;
+        if (!silent && pass.ledBySound && !screen_.last) {
+            progress_.Reach(entry.node);
+            progress_.time += SoundTime(entry.sound.get());
+        }
     }
     const AudioDecodeOutput& held = entry.sound.get();
     AudioDecodeOutput sound = held;
@@ -314,9 +318,6 @@ void CPlayMethod::PlayAudio(PlayFrameEntry& entry, const Pass& pass) {
     std::lock_guard lock(mutex_);
     if (silent || pass.generation != queue_.generation) return;  // play is elsewhere by now
     heard_.Add(held, static_cast<int>(entry.node.frame.timeStamp));
-    if (!pass.ledBySound || screen_.last) return;
-    progress_.Reach(entry.node);
-    progress_.time += SoundTime(held);
 }
 
 std::int64_t CPlayMethod::OnAudioTick() {

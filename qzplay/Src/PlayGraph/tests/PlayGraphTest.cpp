@@ -496,6 +496,45 @@ TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
     }
 }
 
+// Whoever gets the picture needs no later call to know. Nor does who gets sound of a record that has none.
+TEST(PlayGraph, ASeekIsOverWithThePictureThatItLedTo) {
+    struct Player : GraphPlayer {
+        std::vector<std::pair<int, bool>> told;  // where play was, and whether it was on its way
+    };
+    const auto whole = testkit::readFile(testkit::clip("plain.zav"));
+    std::vector<std::uint8_t> sound;
+    for (const auto frame : testkit::framesOf(whole))
+        if (!testkit::isPicture(frame)) sound.insert(sound.end(), frame.begin(), frame.end());
+    const testkit::TempFolder folder;
+    testkit::writeFile(folder / "sound.zav", sound);
+    for (const auto& path : {testkit::clip("plain.zav"), folder / "sound.zav"}) {
+        SCOPED_TRACE(path);
+        Player player;
+        player.set(CallBack::VisibleDecode,
+                   [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t user) {
+                       auto& self = static_cast<Player&>(*reinterpret_cast<GraphPlayer*>(user));
+                       VEXO_TIME_STATE now{};
+                       self.info.QueryInfo(VEXO_QUERY_TIME_EX, &now, sizeof now, nullptr);
+                       self.note([&] { self.told.emplace_back(now.time.second, self.position.IsSeeking()); });
+                   });
+        player.open(path);
+        player.play();
+        ASSERT_TRUE(player.waitFor([&] { return !player.told.empty(); }));
+        player.hold();
+        player.pause();
+        player.note([&] { player.told.clear(); });
+        for (const int second : {1, 3}) {
+            const VEXO_TIME time{2024, 3, 15, 9, 0, second, 0};
+            EXPECT_EQ(player.position.SetPlayedAbsTime(&time), 1);
+            EXPECT_TRUE(player.position.IsSeeking());
+        }
+        player.position.Pause(0);
+        player.release();
+        ASSERT_TRUE(player.waitFor([&] { return !player.told.empty() && !player.told.back().second; }));
+        for (const auto& [second, isSeeking] : player.told) EXPECT_EQ(isSeeking, second != 3);
+    }
+}
+
 // The seek comes while a picture from before is being shown, the pause before the sought one is decoded.
 TEST(PlayGraph, APictureFromBeforeEndsNoSeek) {
     struct Stage {
