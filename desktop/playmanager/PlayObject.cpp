@@ -9,7 +9,6 @@
 #include "desktop/base/TimerManager.h"
 #include "desktop/playmanager/PlayManager.h"
 #include "desktop/vexomodule/PlayModule.h"
-#include "platform/clock.h"
 
 using namespace LumaplayBase;
 
@@ -68,21 +67,6 @@ int CPlayObject::SeekByTimeAccurate(std::uint32_t time) {
     return 1;
 }
 
-void CPlayObject::SetPace(float speed, bool keyFramesOnly) {
-    {
-        const std::lock_guard lock(speedMutex_);
-        speedCheck_.Begin(keyFramesOnly ? 0 : speed);
-    }
-    player_->ShowKeyFramesOnly(keyFramesOnly);
-}
-
-void CPlayObject::CheckSpeed(std::uint32_t second) {
-    const std::lock_guard lock(speedMutex_);
-    const float speed = speedCheck_.Speed();
-    if (speedCheck_.IsTooSlow(second, platform::microseconds()))
-        KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnTooSlow, speed);
-}
-
 std::vector<std::uint8_t> CPlayObject::GetIndexOf(const std::string& path) {
     return path == path_ ? player_->GetRefValue() : std::vector<std::uint8_t>();
 }
@@ -130,10 +114,8 @@ void CPlayObject::MonitorPlayTimeChange() {
 // The listener learns of another moment before it gets a picture of that.
 void CPlayObject::DDrawRenderFE(const platform::Pixels& picture) {
     MonitorMoment();
-    const std::uint32_t time = player_->GetCurrentPlayTime();
-    pictures_->Send(picture, time);
+    pictures_->Send(picture, player_->GetCurrentPlayTime());
     TellWhenSought();
-    CheckSpeed(time);
     AskForPositions();
 }
 
@@ -181,10 +163,6 @@ void CPlayObject::OnFileRefFinished(int indexCreated) {
 void CPlayObject::OnFileEnd() { KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnFileEnd); }
 
 // ---- On ML_PLAY ----
-
-void CPlayObject::Task_OnTooSlow(float speed) {
-    if (const auto manager = manager_.lock()) manager->OnTooSlow(handle_, speed);
-}
 
 void CPlayObject::Task_OnTimer() {
     arePositionsAsked_ = false;

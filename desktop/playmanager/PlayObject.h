@@ -9,7 +9,6 @@
 
 #include "desktop/playmanager/PictureRelay.h"
 #include "desktop/playmanager/PlayObjectListener.h"
-#include "desktop/playmanager/SpeedCheck.h"
 #include "desktop/vexomodule/VexoModule.h"
 
 class CPlayManager;
@@ -55,9 +54,6 @@ public:
     // Keeps the index for the next time. A task on ML_INDEX, for it can have 100 MB and more.
     void Task_KeepIndex(const std::wstring& path);
 
-    // It gets this speed now. With all pictures the manager hears of it when they are too many for that.
-    void SetPace(float speed, bool keyFramesOnly);
-
     // The group that it plays in, or null.
     void SetGroup(std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group);
     // Tells the listener when its picture begins or ceases to be of the group's moment.
@@ -76,7 +72,6 @@ private:
     void OnFishEyeStart() override;
     void OnGetFeRegion(std::vector<FISHEYE_SUBWIN_REGION> regions, int width, int height) override;
 
-    void Task_OnTooSlow(float speed);
     void Task_OnTimer();
     void Task_OnSecond();
     void Task_OnFileRefFinished(int indexCreated);
@@ -85,7 +80,6 @@ private:
     template <typename Method, typename... Arguments>
     void Tell(Method method, Arguments... arguments) const;
     void AskForPositions();
-    void CheckSpeed(std::uint32_t second);
     bool IsAtMoment() const;
     void TellWhenSought();
 
@@ -100,9 +94,6 @@ private:
     // would hold up all that the user asks for.
     std::atomic<bool> isPositionAsked_ = false, arePositionsAsked_ = false;
     std::string path_;  // used on ML_PLAY alone
-
-    std::mutex speedMutex_;
-    CSpeedCheck speedCheck_;
 
     mutable std::mutex mutex_;  // of these two, and while they are told about
     std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group_;

@@ -203,6 +203,7 @@ public:
     }
     std::uint32_t GetFileStartTime() override { return state_.start; }
     std::uint32_t GetFileEndTime() override { return state_.end; }
+    float GetPossibleSpeed() override { return VEXO_GetPossibleSpeed(port_); }
     std::uint32_t GetPictureLength() override {
         return state_.keyFramesOnly ? state_.keyFrameLength.load() : 0;
     }

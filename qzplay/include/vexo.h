@@ -958,6 +958,12 @@ VEXO_API int VEXO_SetAVSyncType(int port, int type);
  * all but key frames, 3 and 4 as many pictures as it takes.
  */
 VEXO_API int VEXO_EnableLargePicAdjustment(int port, unsigned mode);
+/*
+ * How fast the port could play with all pictures, by what reading and decoding them has taken lately; 0 while
+ * nobody knows. Whoever holds it back changes nothing. While key frames alone are shown it is found out anew
+ * every few seconds.
+ */
+VEXO_API float VEXO_GetPossibleSpeed(int port);
 VEXO_API int VEXO_SetPrivacyRecover(int port, int on); /* not supported */
 /*
  * Settings by their number. For 1154 to 1156, 1159, 2177 and 8359 there are functions of their own. The

@@ -20,6 +20,7 @@ void CFramePath::Restart() {
     decoder_.BeginStream();
     recorder_.NoteKeyFrame({});  // none of this stream has come
     BeginJump();
+    possibleSpeed_.Forget();
     framesSinceJump_ = kFramesInHurry;
 }
 
@@ -39,6 +40,8 @@ void CFramePath::BeginJump() {
     sounds_.Begin(sequence_);
     check_.Reset();
     cache_.Break();
+    isTrying_ = false;
+    possibleSpeed_.Break();
     const int direction = playMethod_.GetDirection();
     if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
     StartAfterJump();

@@ -152,6 +152,8 @@ public:
 
     // Whether decoding waits until more is played, or has come to the end and play has not.
     bool IsDecodedAhead() const;
+    // How long it has waited for that so far, in µs.
+    std::int64_t GetWaited() const { return memory_.pool.Waited(); }
 
     void SetPlayedTime(std::int64_t milliseconds);
     std::int64_t GetPlayedTime() const;

@@ -163,6 +163,7 @@ const struct {
     {PORT_CALL(VEXO_ChooseFrame), 1},
     {PORT_CALL(VEXO_SetAVSyncType), 1},
     {PORT_CALL(VEXO_EnableLargePicAdjustment), 1},
+    {PORT_CALL(VEXO_GetPossibleSpeed), 0},
     {PORT_CALL(VEXO_SetPrivacyRecover), 0, VEXO_ERROR_NOT_SUPPORTED},
     {PORT_CALL(VEXO_SetInt32), 0},
     {PORT_CALL(VEXO_GetInt32), 0},

@@ -248,6 +248,26 @@ TEST(PlayGraph, KeyFramesAlonePassInTime) {
     }
 }
 
+// Others are decoded, too, to see whether there is time for them, but not shown.
+TEST(PlayGraph, KeyFramesAloneLeaveTimeToTryTheOthers) {
+    GraphPlayer player;
+    static std::atomic<int> others;
+    others = 0;
+    player.set(CallBack::VisibleDecode,
+               [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t user) {
+                   if (reinterpret_cast<GraphPlayer*>(user)->position.GetCurrentFrameNum() % 50 != 0)
+                       ++others;
+               });
+    player.open(testkit::clip("numbers.zav"));
+    player.graph.SetDecodeMode(DecodeMode::KeyFrames);
+    player.graph.SetPlaySpeed(4);
+    player.play();
+    const CFramePath& frames = player.graph.Get<CFramePath>();
+    EXPECT_TRUE(player.waitFor([&] { return frames.PossibleSpeed() != 0; }));
+    EXPECT_TRUE(player.waitForPictures(5));
+    EXPECT_EQ(others, 0);
+}
+
 // What goes into a file isn't there for the pictures behind it.
 TEST(PlayGraph, ShowsNoBrokenPictureBehindARecording) {
     const Sums sums = testkit::pictureSums(testkit::clip("camera.h264"));
