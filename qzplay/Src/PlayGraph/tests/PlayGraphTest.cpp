@@ -104,8 +104,14 @@ TEST(PlayGraph, PlaysEveryPictureBackward) {
     }
 }
 
-TEST(PlayGraph, StepsShowTheNeighbours) {
+// Also where other ports leave no room for a group of pictures, or for hardly more than one picture.
+class PlayGraphSteps : public testing::TestWithParam<std::size_t> {};
+INSTANTIATE_TEST_SUITE_P(Besides, PlayGraphSteps, testing::Values(0, 300, 5'000));
+
+TEST_P(PlayGraphSteps, ShowTheNeighbours) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    std::vector<CPictureCache> others(GetParam());
+    for (CPictureCache& other : others) other.Add(std::make_shared<DecodedPicture>());
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
