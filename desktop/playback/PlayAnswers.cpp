@@ -92,8 +92,16 @@ void CPlayManagerUILogic::Task_SetPlaySpeed_Ret(int result, float speed) {
     if (!result && speed < 0) PlayBar().ShowNormalSpeed();
 }
 
-void CPlayManagerUILogic::Task_OneStepPlay_Ret(int result, int) {
-    if (!result) qDebug("++++  Task_OneStepPlay_Ret : Failed to play single frame...");
+// Some records can't go back before they have been read.
+void CPlayManagerUILogic::Task_OneStepPlay_Ret(int result, int forward) {
+    if (result) return;
+    qDebug("++++  Task_OneStepPlay_Ret : Failed to play single frame...");
+    const auto lacksIndex = [](const auto& each) {
+        const PlayWindow& window = each.second;
+        return !window.isIndexed && window.view.newest.time > window.start;
+    };
+    if (!forward && std::ranges::any_of(windows_, lacksIndex))
+        Refuse(GetLangText(L"Exist records have not create reference,wait please..."));
 }
 
 void CPlayManagerUILogic::Task_Seek_Ret(int result, int window) {

@@ -125,9 +125,7 @@ void CPlayLogic::Task_SetPlayDirection(PAGE_INDEX page, int forward) {
 void CPlayLogic::Task_OneStepPlay(PAGE_INDEX page, int forward) {
     const auto on = Find(page);
     if (!on) return;
-    CQZFilePlayLogicImpl& windows = on->windows;
-    const int result =
-        windows.IsAllRefFin() && (forward ? windows.StepAllForward() : windows.StepAllBackward());
+    const int result = forward ? on->windows.StepAllForward() : on->windows.StepAllBackward();
     answers_.Post(page, &Answers::Task_OneStepPlay_Ret, result, forward);
 }
 

@@ -451,6 +451,22 @@ TEST(PlaybackController, SteersWhatPlays) {
              return std::to_string(refused) + std::to_string(done) + w.Requests() + "; " + w.page->notices;
          },
          "-10Task_SetPlayDirection 0; Exist records have not create reference,wait please..."},
+        {"a step back that only an index makes possible",
+         [](World& w) {
+             w.Play(0, {0});
+             w.Times(0, 200, 300);
+             const auto fail = [&](std::uint32_t shown, int forward) {
+                 w.Picture(0, shown);
+                 w.logic->Post(&Answers::Task_OneStepPlay_Ret, 0, forward);
+                 w.Settle();
+                 return std::exchange(w.page->notices, {}) + "; ";
+             };
+             const std::string before = fail(200, 0) + fail(250, 1) + fail(250, 0);
+             w.Tell(0, &Answers::OnFileRefFinished, 1);
+             w.Settle();
+             return before + fail(250, 0);
+         },
+         "; ; Exist records have not create reference,wait please...; ; "},
         {"goes on at the last speed",
          [](World& w) {
              w.controller->SetPlaySpeed(4);

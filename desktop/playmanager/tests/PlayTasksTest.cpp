@@ -216,14 +216,14 @@ TEST_F(PlayTasks, SnapshotsAreSavedAside) {
     EXPECT_FALSE(std::filesystem::exists(folder / "none.jpg"));
 }
 
-TEST_F(PlayTasks, StepsWaitForTheIndexOfEveryRecord) {
+TEST_F(PlayTasks, StepsWaitForNoIndex) {
     Play({{0, 0}, {1, 0}}, {L"a", L"b"});
     Player(1).indexFinished = 0;
     Ask(&CCommonPlayLogic::Task_OneStepPlay, 1);
     Player(1).indexFinished = 1;
     Ask(&CCommonPlayLogic::Task_OneStepPlay, 0);
-    EXPECT_EQ(Told(), "play 1 +0 +1\nstep 0 1\nstep 1 0\n");
-    EXPECT_EQ(Player(0).steps, -1);
+    EXPECT_EQ(Told(), "play 1 +0 +1\nstep 1 1\nstep 1 0\n");
+    EXPECT_EQ(Player(0).steps, 0);
 }
 
 TEST_F(PlayTasks, IndexIsThereTheNextTime) {

@@ -196,13 +196,14 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
     QZ_LOG(kLog, LogLevel::Trace, "DecodeVideo port:%d, [IN]nFrameID:%d\n", state_.port, frame.number);
     if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
     NoteFrame(frame);
+    isTried_ = false;
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
     if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped) {
         const bool isSkipped = IsSkipped(frame);
         TryAll(frame);
         if (isSkipped && isTrying_) {
-            leavesOut_ = true;
+            isTried_ = leavesOut_ = true;
         } else if (isSkipped || GivesWayToSound(node)) {
             possibleSpeed_.Break();
             OpenGap();
@@ -359,8 +360,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
-    const bool isTried = isTrying_ && !beginsGroup(frame.subType);
-    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_ == Gap::Closing, isTried};
+    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_ == Gap::Closing, isTried_};
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
@@ -421,6 +421,8 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     // What was decoded before it and isn't out won't come: its time has passed.
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
     if (slot.isTried) {
+        newest_ = idOf(slot.node);
+        cache_.Break();
         decoder_.ReleaseBuffer(output, false);
         return ReleaseSound(std::exchange(slot.sequence, -1));
     }

@@ -222,6 +222,7 @@ private:
     bool lacksFrames_ = false;   // before the next one
     CPossibleSpeed possibleSpeed_;
     bool isTrying_ = false;  // all pictures of the group, where only its key frame is shown
+    bool isTried_ = false;   // the frame that is being decoded is one of them, and no key frame
     bool isWhole_ = false;   // the decoder has had every frame of the group so far
     Gap gap_ = Gap::None;
 };

@@ -266,6 +266,8 @@ private:
     static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
     bool SoundWaitsForPicture() const;
     bool HasSoundOfPicture() const;
+    bool HasUnheardPicture() const;
+    int HeardWithoutPicture() const;
     bool KeepsSpeedOfPictures() const;
     bool IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sound) const;
     bool MakeRoomForSound();
