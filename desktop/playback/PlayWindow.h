@@ -73,6 +73,11 @@ struct PlayWindow {
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }
+    // Who is to go back may come to the end of the record before it can turn round.
+    bool IsNearerToEnd() const {
+        const std::uint32_t shown = view.newest.time;
+        return shown > start && shown <= end && shown - start > end - shown;
+    }
 };
 
 using PlayWindows = std::map<int, PlayWindow>;  // by their ids, without the empty ones

@@ -38,6 +38,7 @@ std::shared_ptr<qzplay::IFileImpl> CRecordBytes::OpenReader() const {
 
 bool CRecordBytes::Open() {
     VEXO_FileStat stat{};
+    isIncomplete_ = true;
     reader_ = OpenReader();
     if (!reader_ || !reader_->GetStat(&stat)) return false;
     size_ = stat.size;

@@ -44,9 +44,13 @@ int CStreamParseBase::ParseData(CLogicData& input, IFrameCallBack& callback) {
     };
     // What is held was cut already.
     std::size_t at = heldFrom_ ? static_cast<std::size_t>(cutTo_ - input.Offset(0)) : 0;
+    const auto moveTo = [&](std::size_t next) {
+        if (next > at) PassOver(input.GetData(at, next - at));
+        at = next;
+    };
     bool waits = false;
     while (const auto start = findStart(at)) {
-        at = *start;
+        moveTo(*start);
         SP_FRAME_INFO frame;
         if (!CutFrame(input, at, frame)) {
             // What exceeds every frame, or gets no more input, is damage and hides the frames behind it.
@@ -61,7 +65,7 @@ int CStreamParseBase::ParseData(CLogicData& input, IFrameCallBack& callback) {
     if (!waits) {
         // The last bytes may begin a start code.
         const std::size_t kept = input.Ended() ? 0 : std::min(input.Size(), kWindow - 1);
-        at = std::max(at, input.Size() - kept);
+        moveTo(std::max(at, input.Size() - kept));
     }
     EndParse(input);
     cutTo_ = input.Offset(at);

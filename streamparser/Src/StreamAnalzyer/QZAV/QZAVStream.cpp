@@ -1,8 +1,11 @@
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
+#include <utility>
 
+#include "infra/Records/FrameHole.h"
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Checksum.h"
@@ -22,6 +25,7 @@ using Infra::getLe;
 
 constexpr std::uint8_t kStreamKeyRecord = 0xB5;
 constexpr std::uint8_t kRingRecord = 0xB6;
+constexpr std::size_t kSector = 512;
 constexpr std::size_t kEnvelope = Qzav::kHeaderSize + Qzav::kTrailerSize;
 static_assert(Qzav::kMaxFrameLength <= kLargestFrame);
 constexpr CQZAVStream::Make kQzav{.header = getBe<std::uint32_t>(Qzav::kHeaderMagic.data()),
@@ -139,13 +143,15 @@ void TakeExtension(const SP_FRAME_INFO_EX& key, SP_FRAME_INFO& frame) {
     frame.ext.privateLength = own.privateLength;
 }
 
-// Whether a frame's payload is the one that its check value was reckoned from, as far as it has one. That of
-// an encrypted frame covers what is encrypted, which are whole blocks, and nothing else. Strictly, there is
-// no value without a way to reckon it.
-bool HasSoundPayload(Bytes bytes, bool isStrict) {
+enum class PayloadCheck { Sound, Changed, Unknown };
+
+// Whether a frame's payload is the one that its check value was reckoned from. That of an encrypted frame
+// covers what is encrypted, which are whole blocks, and nothing else. Strictly, no value but 0 is sound
+// without a way to reckon it.
+PayloadCheck CheckPayload(Bytes bytes, bool isStrict) {
     const Bytes extension = bytes.subspan(Qzav::kHeaderSize, bytes[Qzav::At::ExtensionLength]);
     const auto check = FindQZAVPayloadCheck(extension);
-    if (!check) return true;
+    if (!check) return PayloadCheck::Unknown;
     SP_FRAME_INFO frame;
     frame.payload = bytes.data() + Qzav::kHeaderSize + extension.size();
     frame.payloadLength = static_cast<int>(bytes.size() - kEnvelope - extension.size());
@@ -156,15 +162,18 @@ bool HasSoundPayload(Bytes bytes, bool isStrict) {
         covered = covered.subspan(std::min<std::size_t>(frame.encryption.offset, covered.size()));
         covered = covered.first(std::min<std::size_t>(frame.encryption.length, covered.size()) / 16 * 16);
     }
+    const auto is = [&check](std::uint32_t value) {
+        return value == check->value ? PayloadCheck::Sound : PayloadCheck::Changed;
+    };
     switch (check->kind) {
         case 0:
-            return Infra::sumWords32(covered) == check->value;
+            return is(Infra::sumWords32(covered));
         case 1:
-            return Infra::xorWords32(covered) == check->value;
+            return is(Infra::xorWords32(covered));
         case 2:
-            return Infra::crc32(covered) == check->value;
+            return is(Infra::crc32(covered));
         default:
-            return check->value == 0 || !isStrict;
+            return isStrict && check->value != 0 ? PayloadCheck::Changed : PayloadCheck::Unknown;
     }
 }
 
@@ -243,6 +252,7 @@ void CQZAVStream::Reset() {
     CStreamParseBase::Reset();
     lastNumber_.reset();
     hasDamage_ = false;
+    between_ = {};
     keyFrames_.clear();
     orders_.clear();
     lastKey_ = nullptr;
@@ -262,6 +272,9 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     const auto stepOver = [&](int status) {
         // Where the input just ends in the middle of a frame, none is damaged.
         hasDamage_ = hasDamage_ || (status == FrameStatus::Damaged && !input.Ended());
+        between_.zeros = 0;
+        between_.hasSector = between_.hasSector || frame.hasHole;
+        between_.hasCut = true;
         frame.status = status;
         frame.frame = input.All().data() + start;
         frame.frameLength = 4;
@@ -271,6 +284,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     if (checks_ && lastTime_) frame.time = *lastTime_;
     if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == make_->trailer) {
         // Who cuts a recording out of a running stream begins in the middle of a frame.
+        frame.hasHole = checks_ && between_.hasSector;
         return stepOver(checks_ && !lastTime_ ? FrameStatus::Incomplete : FrameStatus::StrayTrailer);
     }
     // Nothing is shorter than an empty frame, and only the last one has nothing behind it.
@@ -283,28 +297,51 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     if (isSound && checks_) lastTime_ = frame.time;
     frame.timeStamp = getLe<std::uint16_t>(header + Qzav::At::TimeStamp);
     const std::uint32_t length = getLe<std::uint32_t>(header + Qzav::At::TotalLength);
-    if (!isSound || length < kEnvelope + header[Qzav::At::ExtensionLength] || length > Qzav::kMaxFrameLength)
+    if (!isSound || length < kEnvelope + header[Qzav::At::ExtensionLength] ||
+        length > Qzav::kMaxFrameLength) {
+        if (checks_ && !FindHole(input, start, Qzav::kHeaderSize, frame)) return false;
         return stepOver(FrameStatus::Damaged);
+    }
 
     const Bytes bytes = input.GetData(start, length);
     if (bytes.empty()) return CheckEnd(input, start, length - Qzav::kTrailerSize, frame);
     const std::uint8_t* trailer = &bytes[length - Qzav::kTrailerSize];
     const bool isSameLength = getLe<std::uint32_t>(trailer + 4) == length;
-    if (getBe<std::uint32_t>(trailer) != make_->trailer || (!isSameLength && !make_->keepsFaulty))
+    if (getBe<std::uint32_t>(trailer) != make_->trailer || (!isSameLength && !make_->keepsFaulty)) {
+        SP_FRAME_INFO cut;
+        SetKind(header[Qzav::At::Kind], header[Qzav::At::SubKind], cut);
+        between_.hasCutPicture = between_.hasCutPicture || cut.type == FrameType::Video;
+        if (checks_ && !FindHole(input, start, length, frame)) return false;
         return stepOver(FrameStatus::Damaged);
+    }
 
     // The payload is checked before it is decrypted.
-    const bool isGenuine = (!checks_ && !make_->keepsFaulty) || HasSoundPayload(bytes, make_->keepsFaulty);
+    const PayloadCheck check =
+        checks_ || make_->keepsFaulty ? CheckPayload(bytes, !checks_) : PayloadCheck::Unknown;
     Describe(bytes, frame);
     MeasurePicture(frame);
     Inherit(frame);
     FindReordered(frame);
     RefuseSecuredUnits(frame);
     CheckNumber(frame);
-    if (!isGenuine && frame.status != FrameStatus::AttachmentDamaged)
+    // Its length, with which it ends, may end with the first zeros of a hole.
+    between_.zeros = static_cast<std::size_t>(std::countl_zero(length)) / 8;
+    if (check == PayloadCheck::Changed && frame.status != FrameStatus::AttachmentDamaged)
         frame.status = FrameStatus::PayloadChecksum;
+    // The check value knows better than any rule which zeros are meant.
+    if (checks_ && check != PayloadCheck::Unknown)
+        frame.hasHole = check == PayloadCheck::Changed && hasZeroSector(bytes);
+    frame.lacksCheck = checks_ && check == PayloadCheck::Unknown;
     if (!isSameLength) frame.status = FrameStatus::Incomplete;
     return true;
+}
+
+// Zeros that damaged these bytes may go on behind them. False while that isn't in the input.
+bool CQZAVStream::FindHole(const CLogicData& input, std::size_t start, std::size_t length,
+                           SP_FRAME_INFO& frame) {
+    const std::size_t left = input.Size() - start, needed = length + kSector;
+    frame.hasHole = hasZeroSector(input.GetData(start, std::min(left, needed)));
+    return left >= needed || input.Ended();
 }
 
 // Tells who checks a recording whether it just ends in the middle of this frame: then nothing begins before
@@ -315,6 +352,7 @@ bool CQZAVStream::CheckEnd(const CLogicData& input, std::size_t start, std::size
     const std::size_t next = FindNextStartCode(input, start + 4).value_or(start);
     const bool isLast = next >= std::min(start + body, input.Size());
     frame.status = isLast ? FrameStatus::Incomplete : FrameStatus::Damaged;
+    frame.hasHole = !isLast && hasZeroSector(input.GetData(start, input.Size() - start));
     frame.frame = input.All().data() + start;
     frame.frameLength = isLast ? static_cast<int>(input.Size() - start) : 4;
     return true;
@@ -338,6 +376,12 @@ int CQZAVStream::ParseRecord(std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame
     return ParserResult::Ok;
 }
 
+// Frames behind a key frame needn't tell it.
+int CQZAVStream::CodecOf(const SP_FRAME_INFO& frame) const {
+    const auto key = keyFrames_.find(frame.bytes94[1]);
+    return frame.encodeType != 0 || key == keyFrames_.end() ? frame.encodeType : key->second.encodeType;
+}
+
 // Everything that the frame's own bytes tell.
 void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
     const std::uint8_t subKind = bytes[Qzav::At::SubKind];
@@ -355,6 +399,7 @@ void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
     frame.payloadLength = static_cast<int>(
         std::min(length > kEnvelope + extension ? length - kEnvelope - extension : 0, payload.size()));
     ReadQZAVExtension(bytes.subspan(Qzav::kHeaderSize, extension), frame);
+    frame.hasHole = hasHole(frame.type, CodecOf(frame), payloadOf(frame));
     Decrypt(frame);
     if (frame.type != FrameType::Data) return;
     TakePrefix(frame);
@@ -461,35 +506,54 @@ void CQZAVStream::FindReordered(SP_FRAME_INFO& frame) {
     if (isKeyFrame(frame) && (!order.parser || order.parser->GetEncodeType() != frame.encodeType))
         order = {CreateESParser(frame.encodeType), {}};
     const auto place = order.parser ? order.parser->GetDisplayPlace(payloadOf(frame)) : std::nullopt;
-    if (!place) return;
+    if (!place) {
+        order.isLost = order.isLost || frame.hasHole;
+        return;
+    }
     // Counts that begin anew, or went on unseen, are no reason to take all that follows for B pictures.
-    const bool isFirst =
-        isKeyFrame(frame) || (lastNumber_ && static_cast<std::uint32_t>(frame.number) - *lastNumber_ > 1);
+    const bool isFirst = std::exchange(order.isLost, false) || isKeyFrame(frame) ||
+                         (lastNumber_ && static_cast<std::uint32_t>(frame.number) - *lastNumber_ > 1);
     if (isFirst || order.latest.IsBefore(*place))
         order.latest = *place;
     else if (frame.subType == VideoSubType::Predicted && place->IsBefore(order.latest))
         frame.subType = VideoSubType::Bidirectional;
 }
 
+void CQZAVStream::PassOver(Bytes bytes) {
+    constexpr std::size_t kSector = 512;
+    for (auto byte = bytes.begin(); byte != bytes.end() && !between_.hasSector; ++byte) {
+        between_.zeros = *byte == 0 ? between_.zeros + 1 : 0;
+        between_.hasSector = between_.zeros == kSector;
+    }
+}
+
 // Numbers count on by one, or repeat; anything else tells that frames are missing.
 void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
-    if (frame.type != FrameType::Video || frame.bytes96[0] != 0) return;
+    if (frame.type != FrameType::Video) return;
+    const Between before = std::exchange(between_, {});
+    const bool hasCut = before.hasSector && before.hasCut && !checks_;
+    if (frame.bytes96[0] != 0) {
+        if (hasCut) TellGap(frame, true, before.hasCutPicture);
+        return;
+    }
     const auto number = static_cast<std::uint32_t>(frame.number);
     const std::uint32_t passed = lastNumber_ ? number - *lastNumber_ : 0;
     // A recorder that was started anew counts from the beginning: no frame is missing then.
     const bool isAnew = checks_ && passed > INT32_MAX;
-    if (passed > 1 && !isAnew) TellGap(frame);
+    const bool isGap = passed > 1 && !isAnew;
+    if (isGap || hasCut) TellGap(frame, before.hasSector, isGap || before.hasCutPicture);
     hasDamage_ = false;
     lastNumber_ = number;
 }
 
-void CQZAVStream::TellGap(const SP_FRAME_INFO& next) {
+void CQZAVStream::TellGap(const SP_FRAME_INFO& next, bool hasHole, bool lacksPictures) {
     SP_FRAME_INFO notice;
-    notice.type = FrameType::Video;
+    notice.type = lacksPictures ? FrameType::Video : FrameType::Audio;
     notice.number = next.number - 1;
     notice.timeStamp = next.timeStamp;
     notice.time = next.time;
     notice.status = FrameStatus::NumberGap;
+    notice.hasHole = hasHole;
     DeliverFrame(notice);
 }
 
@@ -499,7 +563,7 @@ int CQZAVStream::FlushRemainder(CLogicData& input, IFrameCallBack& callback) {
     if (!checks_ && lastNumber_ && std::exchange(hasDamage_, false)) {
         SP_FRAME_INFO next;
         next.number = static_cast<int>(*lastNumber_ + 2);
-        TellGap(next);
+        TellGap(next, between_.hasSector);
     }
     return result;
 }

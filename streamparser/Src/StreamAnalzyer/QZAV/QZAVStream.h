@@ -51,9 +51,13 @@ protected:
     bool BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) override;
     // A damaged frame is four bytes long: what it hides is found behind them.
     bool FindFrameEnd(const CLogicData&, std::size_t, SP_FRAME_INFO&) override { return true; }
+    void PassOver(Bytes bytes) override;
 
 private:
     bool HasSoundHeader(const std::uint8_t* header) const;
+    int CodecOf(const SP_FRAME_INFO& frame) const;
+    static bool FindHole(const CLogicData& input, std::size_t start, std::size_t length,
+                         SP_FRAME_INFO& frame);
     bool CheckEnd(const CLogicData& input, std::size_t start, std::size_t body, SP_FRAME_INFO& frame);
     void Describe(Bytes bytes, SP_FRAME_INFO& frame);
     void Decrypt(SP_FRAME_INFO& frame);
@@ -61,7 +65,7 @@ private:
     void LearnKeys(Bytes payload);
     void Inherit(SP_FRAME_INFO& frame);
     void CheckNumber(const SP_FRAME_INFO& frame);
-    void TellGap(const SP_FRAME_INFO& next);
+    void TellGap(const SP_FRAME_INFO& next, bool hasHole, bool lacksPictures = true);
     void FindReordered(SP_FRAME_INFO& frame);
 
     const Make* make_;
@@ -73,8 +77,15 @@ private:
     bool checks_ = false;              // kChecksFrames
     std::optional<SP_TIME> lastTime_;  // of the last sound header that was checked, for damage behind it
 
-    std::optional<std::uint32_t> lastNumber_;          // of a video frame
-    bool hasDamage_ = false;                           // behind that
+    std::optional<std::uint32_t> lastNumber_;  // of a video frame
+    bool hasDamage_ = false;                   // behind that
+    // Between frames, since the last picture. Zeros there may fill up: they are a hole where they cut a frame
+    // off, or where pictures are missing.
+    struct Between {
+        std::size_t zeros = 0;  // in a row
+        bool hasSector = false;
+        bool hasCut = false, hasCutPicture = false;
+    } between_;
     std::map<std::uint8_t, SP_FRAME_INFO> keyFrames_;  // the last one of each group of frames
     const SP_FRAME_INFO* lastKey_ = nullptr;           // in keyFrames_
 
@@ -82,6 +93,7 @@ private:
     struct Order {
         std::unique_ptr<CESParser> parser;
         DisplayPlace latest;
+        bool isLost = false;  // in a hole of the last picture
     };
     std::map<std::uint8_t, Order> orders_;
 };

@@ -523,3 +523,59 @@ TEST(QZAVStream, TellsDamageFromWhereARecordingWasCut) {
         }
     }
 }
+
+TEST(QZAVStream, TellsWhatZerosHaveTaken) {
+    const Stream h264 = {0x81, 0, 2, 25}, jpeg = {0x81, 0, 5, 25};
+    const auto picture = [](std::uint32_t number, std::uint8_t kind, const Stream& codec) {
+        return QzavBuilder{.kind = kind, .number = number, .extension = codec, .payload = Stream(3000, 7)}
+            .bytes();
+    };
+    const Stream key = picture(1, Kind::Key, h264);
+    const Stream sound = QzavBuilder{.kind = Kind::Audio, .payload = Stream(320, 9)}.bytes();
+    const Stream second = picture(2, Kind::Predicted, {});
+    const Stream whole = key + second + sound + picture(3, Kind::Predicted, {});
+    const std::size_t behind = key.size() + second.size();
+    const auto with = [](Stream stream, std::size_t from, std::size_t zeros) {
+        std::fill_n(stream.begin() + static_cast<std::ptrdiff_t>(from), zeros, std::uint8_t{0});
+        return stream;
+    };
+    // Numbers of the frames with a hole. Notices are said of the frame before the next one.
+    const struct {
+        const char* name;
+        Stream stream;
+        std::vector<int> pictures, pictureNotices = {}, otherNotices = {};
+    } cases[] = {
+        {"nothing", whole, {}},
+        {"in a key frame", with(whole, 1000, 600), {1}},
+        {"in one that doesn't tell its codec", with(whole, key.size() + 1000, 600), {2}},
+        {"in a JPEG picture", with(picture(1, Kind::Picture, jpeg), 1000, 600), {}},
+        {"a picture cut off at its end", with(whole, key.size() + 2500, 600), {}, {2}},
+        {"a picture cut off at its start", with(whole, key.size() - 10, 600), {}, {2}},
+        {"sound cut off", with(whole, behind + sound.size() - 20, 20), {}},
+        {"sound lost with its headers",
+         key + second + with(sound + Stream(512), 100, sound.size() + 412) + picture(3, Kind::Predicted, {}),
+         {},
+         {},
+         {2}},
+        {"padding between frames", key + Stream(5000) + second, {}},
+        {"whole frames", key + Stream(5000) + picture(3, Kind::Predicted, {}), {}, {2}},
+        {"a pause", key + picture(90, Kind::Key, h264), {}},
+    };
+    for (const auto& c : cases) {
+        for (const std::size_t piece : {0, 1, 700}) {
+            std::vector<int> pictures, pictureNotices, otherNotices;
+            for (const SeenFrame& frame : parse(c.stream, piece)) {
+                const bool isNotice = frame.info.status == FrameStatus::NumberGap;
+                const bool isPicture = frame.info.type == FrameType::Video;
+                if (frame.info.hasHole)
+                    (!isNotice   ? pictures
+                     : isPicture ? pictureNotices
+                                 : otherNotices)
+                        .push_back(frame.info.number);
+            }
+            EXPECT_EQ(pictures, c.pictures) << c.name << ", in pieces of " << piece;
+            EXPECT_EQ(pictureNotices, c.pictureNotices) << c.name << ", in pieces of " << piece;
+            EXPECT_EQ(otherNotices, c.otherNotices) << c.name << ", in pieces of " << piece;
+        }
+    }
+}
