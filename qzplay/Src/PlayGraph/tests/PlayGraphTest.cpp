@@ -525,6 +525,7 @@ TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
 // Whoever gets the picture needs no later call to know. Nor does who gets sound of a record that has none.
 TEST(PlayGraph, ASeekIsOverWithThePictureThatItLedTo) {
     struct Player : GraphPlayer {
+        ~Player() { graph.Stop(); }
         std::vector<std::pair<int, bool>> told;  // where play was, and whether it was on its way
     };
     const auto whole = testkit::readFile(testkit::clip("plain.zav"));
@@ -539,9 +540,8 @@ TEST(PlayGraph, ASeekIsOverWithThePictureThatItLedTo) {
         player.set(CallBack::VisibleDecode,
                    [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t user) {
                        auto& self = static_cast<Player&>(*reinterpret_cast<GraphPlayer*>(user));
-                       VEXO_TIME_STATE now{};
-                       self.info.QueryInfo(VEXO_QUERY_TIME_EX, &now, sizeof now, nullptr);
-                       self.note([&] { self.told.emplace_back(now.time.second, self.position.IsSeeking()); });
+                       const int time = self.graph.Get<CPlayMethod>().GetPlayingFrameRecord().time;
+                       self.note([&] { self.told.emplace_back(time / 1000, self.position.IsSeeking()); });
                    });
         player.open(path);
         player.play();
@@ -551,12 +551,16 @@ TEST(PlayGraph, ASeekIsOverWithThePictureThatItLedTo) {
         player.note([&] { player.told.clear(); });
         for (const int second : {1, 3}) {
             const VEXO_TIME time{2024, 3, 15, 9, 0, second, 0};
-            EXPECT_EQ(player.position.SetPlayedAbsTime(&time), 1);
+            const bool hasPictures = path == testkit::clip("plain.zav");  // without them there are no dates
+            EXPECT_EQ(hasPictures ? player.position.SetPlayedAbsTime(&time)
+                                  : player.position.SetPlayedTimeEx(second * 1000),
+                      1);
             EXPECT_TRUE(player.position.IsSeeking());
         }
         player.position.Pause(0);
         player.release();
         ASSERT_TRUE(player.waitFor([&] { return !player.told.empty() && !player.told.back().second; }));
+        player.graph.Stop();
         for (const auto& [second, isSeeking] : player.told) EXPECT_EQ(isSeeking, second != 3);
     }
 }
