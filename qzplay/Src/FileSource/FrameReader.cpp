@@ -203,7 +203,8 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
     if (!(isSound ? index_.sound.Seek(seek->value, seek->kind)
                   : Frames().Seek(direction_, seek->value, seek->kind)))
         QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");
-    else if (seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime)
+    else if ((seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime) &&
+             (isSound || !Frames().HasSoundAlone(seek->value, seek->kind)))
         sought_ = seek;
     data_.FlushFrame(PlayDirection::Forward, 1);
     return true;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameTime.h"
 #include "infra/Utils/PackedTime.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/LastError.h"
@@ -339,11 +340,12 @@ FrameNode CPlayMethod::GetPlayingFrameRecord() const {
     const int passed = HeardWithoutPicture();
     if (passed <= 0) return playing;
     if (playing.time >= 0) playing.time += passed;
-    if (playing.absoluteTime != 0) playing.absoluteTime += static_cast<std::uint32_t>(passed) / 1000;
+    // Dates are whole seconds: the picture may have come at the end of its own.
     SP_TIME& date = playing.frame.time;
-    if (const auto later = Quzon::Infra::toTime(Quzon::Infra::toSeconds(date) + passed / 1000);
-        date.month != 0 && later)
-        date = *later;
+    const auto dated = secondsBetween(date, heard_.frame.time);
+    const int seconds = passed / 1000, later = dated && *dated > seconds ? seconds + 1 : seconds;
+    if (playing.absoluteTime != 0) playing.absoluteTime += static_cast<std::uint32_t>(later);
+    if (dated) date = *Quzon::Infra::toTime(Quzon::Infra::toSeconds(date) + later);
     return playing;
 }
 

@@ -294,7 +294,9 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
     const double ahead = heard_.countsWithPictures ? heardAfter(picture, sound.node.frame)
                                                    : StampDifference(stamp, picture.timeStamp);
-    if (!heard_.countsWithPictures && ahead >= kStampsUnrelated) return false;
+    // Play may also have got to a time without pictures.
+    const bool isFirst = !heard_.isKnown && &sound == &queue_.main.front();
+    if ((isFirst || !heard_.countsWithPictures) && ahead >= kStampsUnrelated) return false;
     return TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - pass.soundQueued > kInStep;
 }
 

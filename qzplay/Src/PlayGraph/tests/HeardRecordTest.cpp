@@ -125,6 +125,39 @@ TEST(HeardRecord, GoesOnWithoutPictures) {
     }
 }
 
+TEST(HeardRecord, IsHeardFromAMomentWithoutPictures) {
+    const testkit::TempFolder folder;
+    for (const int end : {14, 20}) {  // of the time without pictures
+        std::set<int> dark;
+        for (int second = 8; second < end; ++second) dark.insert(second);
+        testkit::writeFile(folder / "record.zav", testkit::recordWithSound(25, 20, dark));
+        for (const int target : {9, 12}) {
+            SCOPED_TRACE("to " + std::to_string(target) + ", dark up to " + std::to_string(end));
+            SyncPlayer sync;
+            GraphPlayer& player = sync.player;
+            player.open(folder / "record.zav");
+            const std::int64_t start = player.clock.Now();
+            int told = 0;
+            player.clock.callAt(start + 3'500'000, [&, hasJumped = false]() mutable {
+                if (std::exchange(hasJumped, true)) {
+                    CPlayInfo::TimeInfo info;
+                    player.info.GetTimeInfo(&info);
+                    told = static_cast<int>(info.current % 60);
+                    return kNoTick;
+                }
+                const VEXO_TIME time{2024, 3, 15, 9, 0, target, 0};
+                EXPECT_EQ(player.position.SetPlayedAbsTime(&time), 1);
+                return start + 4'000'000;
+            });
+            player.play();
+            ASSERT_TRUE(player.waitForEnd());
+            EXPECT_EQ(tell(sync.speaker.heard(), start),
+                      "0-3500 at 0, " + std::to_string(target) + "000-20000 at 3500");
+            EXPECT_EQ(told, target);
+        }
+    }
+}
+
 TEST(HeardRecord, GoesOnWhereAJumpLeads) {
     const testkit::TempFolder folder;
     for (const int rate : {1, 5, 12, 25}) {
