@@ -105,12 +105,15 @@ void CFrameReader::PlayPart(const Progress& part, std::int64_t target, int kind)
 
 void CFrameReader::Run(const std::stop_token& stop) {
     stop_ = stop;
+    hasBegun_ = false;
     while (!stop.stop_requested())
         if (!Step()) Pause();
+    hurry_.Set(false);
     data_.FlushDecoders();
 }
 
 void CFrameReader::Pause() {
+    hurry_.Set(false);  // only the index leads on
     std::unique_lock lock(shared_.mutex);
     const auto hasNews = [this] { return shared_.hasNews; };
     if (shared_.endReported)
@@ -141,10 +144,12 @@ bool CFrameReader::Step() {
     if (owesTarget_ && isPicture && mode == FrameMode::Play && !isBackward) mode = FrameMode::Target;
     if (isBackward && HoldsGroup(entry)) mode = FrameMode::Play;  // FindPlace tells where it ends
     if (!HoldsGroup(entry)) sought_.reset();                      // the entry itself is the picture
+    hurry_.Set(!hasBegun_);
     const bool isRead = !LiesInGap(entry) &&
                         (entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode));
     if (isBackward) sought_.reset();  // all further ones lie before it
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
+    hasBegun_ = hasBegun_ || (isRead && (isPicture || isSound) && mode != FrameMode::Decode);
     if (!isLost_ && (isPicture || isSound)) TellProgress(entry);  // sound may stand far from them
     return true;
 }
@@ -174,6 +179,8 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         seek = shared_.seek;
     }
     if (!seek) return true;
+    hasBegun_ = false;
+    hurry_.Set(true);
     const bool isReached = isWhole || index_.frames.Reaches(seek->value, seek->kind, lastDate_);
     if (!isReached && !FindAhead(*seek)) return false;
     {
