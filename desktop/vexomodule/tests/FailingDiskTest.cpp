@@ -195,7 +195,7 @@ TEST(FailingDisk, GivesAllThatItHas) {
                              "/-/-/-/-/" + std::to_string(found.kibibytes) + '/' +
                              std::to_string(found.firstCluster) + ".zav";
     // It lies there in a row.
-    const auto use = Quzon::QZFS::CQZFSDeviceManager::Instance().UsePartition(found.partitionName);
+    const auto use = Quzon::QZFS::CQZFSDeviceManager::Instance().UsePartition(disk.partition(0));
     const auto onDisk =
         static_cast<std::int64_t>(use.partition->GetAreas()->SectorOf(found.firstCluster)) * 512;
     struct stat status {};
