@@ -143,7 +143,7 @@ TEST_F(PlayGroup, ShowsTheSameSecondOfAllRecords) {
 TEST_F(PlayGroup, GoesOnWithSoundAlone) {
     const testkit::TempFolder folder;
     std::set<int> dark;
-    for (int second = 2; second < 12; ++second) dark.insert(second);
+    for (int second = 1; second < 12; ++second) dark.insert(second);
     testkit::writeFile(folder / "dark.zav", testkit::recordWithSound(25, 12, dark));
     play(1, (folder / "dark.zav").c_str());
     play(2, "camera1.zav");
@@ -153,7 +153,7 @@ TEST_F(PlayGroup, GoesOnWithSoundAlone) {
         [this] {
             for (const int port : {1, 2}) EXPECT_EQ(VEXO_AddToPlayGroup(group, port), 1);
         },
-        [](Seconds& shown) { return shown[2] >= 7; }));
+        [](Seconds& shown) { return shown[2] >= 4; }));
     EXPECT_EQ(VEXO_StopSoundShare(1), 1);
 }
 

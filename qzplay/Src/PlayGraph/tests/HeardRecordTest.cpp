@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include <map>
 #include <set>
+#include <unordered_map>
 
 #include "qzplay/Src/PlayGraph/tests/SyncPlayer.h"
 #include "testkit/RecordWithSound.h"
@@ -19,21 +19,24 @@ constexpr int kRate = testkit::kSoundRate;
 // "1000-3000 at 0": ms of the record, and when they were heard.
 std::string tell(std::vector<Speaker::Stretch> heard, std::int64_t start) {
     constexpr std::size_t kKnown = 8;
-    static const auto places = [] {
-        std::map<std::vector<std::int16_t>, std::int64_t> found;
-        for (std::int64_t i = 0; i < 60 * kRate; ++i) {
-            std::vector<std::int16_t> samples;
-            for (std::size_t k = 0; k < kKnown; ++k)
-                samples.push_back(testkit::sampleAt(i + static_cast<std::int64_t>(k)));
-            found.emplace(samples, i);
-        }
+    const auto signOf = [](const std::int16_t* samples) {
+        std::uint64_t sign = 0;
+        for (std::size_t i = 0; i < kKnown; ++i)
+            sign = sign * 0x9E3779B97F4A7C15 + static_cast<std::uint16_t>(samples[i]);
+        return sign;
+    };
+    static const auto places = [&] {
+        std::vector<std::int16_t> samples;
+        for (std::int64_t i = 0; i < std::int64_t{60} * kRate; ++i) samples.push_back(testkit::sampleAt(i));
+        std::unordered_map<std::uint64_t, std::int64_t> found;
+        for (std::size_t i = 0; i + kKnown <= samples.size(); ++i)
+            found.emplace(signOf(&samples[i]), static_cast<std::int64_t>(i));
         return found;
     }();
     std::string told;
     for (const auto& [begin, samples] : heard) {
         for (std::size_t at = 0; at + kKnown <= samples.size();) {
-            const auto from = samples.begin() + static_cast<std::ptrdiff_t>(at);
-            const auto place = places.find({from, from + kKnown});
+            const auto place = places.find(signOf(&samples[at]));
             if (place == places.end()) {
                 ++at;
                 continue;

@@ -70,8 +70,8 @@ private:
             std::erase_if(speaker_.beeps_, [=](std::int64_t beep) { return beep > now; });
             speaker_.lastLoud_ = std::min(speaker_.lastLoud_, now);
             if (end_ > now)
-                speaker_.heard_.back().samples.resize(
-                    static_cast<std::size_t>((now - speaker_.heard_.back().begin) * format_.rate / 1'000'000));
+                speaker_.heard_.back().samples.resize(static_cast<std::size_t>(
+                    (now - speaker_.heard_.back().begin) * format_.rate / 1'000'000));
             end_ = written_ = 0;
         }
         void pause(bool) override {}
@@ -103,8 +103,8 @@ private:
     std::int64_t lastLoud_ = 0;
 };
 
-// Plays with sound. No picture is late for want of a fast machine, and time stands still while decoding could go
-// on.
+// Plays with sound. No picture is late for want of a fast machine, and time stands still while decoding could
+// go on.
 class SyncPlayer {
 public:
     SyncPlayer() {
