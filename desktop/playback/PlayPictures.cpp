@@ -42,6 +42,7 @@ void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOIN
     auto* const found = FindPlayer(player);
     if (!found) return;
     found->second.hasPlayed = true;
+    found->second.moved = quarter_;
     PlayView& view = found->second.view;
     view.newest = picture;
     if (view.isElsewhere) return;

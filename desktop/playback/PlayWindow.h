@@ -70,6 +70,7 @@ struct PlayWindow {
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
     bool hasPlayed = false;  // something of it was seen or heard
+    int moved = 0;           // quarters of a second: when its newest picture came, or it was opened
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }
