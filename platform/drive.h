@@ -20,8 +20,8 @@ public:
     // Null when it can't be opened; `error` then tells why, as errno does.
     static std::unique_ptr<Drive> open(const std::string& path, int& error);
     // Another handle on the same disk, for a reader of its own, with the size that it has now. Null when the
-    // path leads elsewhere by now.
-    std::unique_ptr<Drive> reopen(int& error) const;
+    // path leads elsewhere by now. `sharesFailures`: see read.
+    std::unique_ptr<Drive> reopen(int& error, bool sharesFailures = false) const;
     Drive(const Drive&) = delete;
     Drive& operator=(const Drive&) = delete;
     ~Drive();
@@ -30,8 +30,14 @@ public:
 
     // Both return how many whole sectors were moved, in order from the first. Fewer than asked for means that
     // the next one is beyond the end or can't be read or written.
+    //
+    // Each try takes a failing disk seconds, and it loses whole pages: those that it couldn't read aren't
+    // asked for again, by this handle and those that share its failures.
     std::size_t read(std::uint64_t first, std::span<std::uint8_t> buffer) const;
     std::size_t write(std::uint64_t first, std::span<const std::uint8_t> data);
+
+    // From now on they are, or with `keeps` once more.
+    void forgetFailures(bool keeps) const;
 
     // Fills sectors with zeros. An image gives back the room they took.
     bool clear(std::uint64_t first, std::uint64_t count);
@@ -47,6 +53,8 @@ private:
     const std::string path_;
     const int readFile_;
     const std::uint64_t sectors_;
+    struct Failures;
+    std::shared_ptr<Failures> failures_;
     std::mutex openMutex_;
     int writeFile_ = -1;
 };

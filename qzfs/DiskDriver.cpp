@@ -189,6 +189,12 @@ void ForgetMissing(const std::vector<platform::DriveEntry>& drives) {
     }
 }
 
+// A search asks once for each page that can't be read. The next one asks again, and so do all others.
+void ForgetFailures(bool keeps) {
+    std::lock_guard lock(known.mutex);
+    for (const auto& [path, disk] : known.disks) disk.handle->forgetFailures(keeps);
+}
+
 void NumberDisks(const std::vector<platform::DriveEntry>& drives) {
     std::lock_guard lock(known.mutex);
     known.info = {};
@@ -210,6 +216,7 @@ int ide_init() {
     std::lock_guard scan(scanning);
     const auto drives = platform::driveList().scan();
     ForgetMissing(drives);
+    ForgetFailures(true);
     std::vector<OtherDrive> others;
     for (const platform::DriveEntry& drive : drives) {
         const auto error = IsUnchanged(drive) ? std::nullopt : Examine(drive);
@@ -217,6 +224,7 @@ int ide_init() {
         if (error && *error != ENOMEDIUM) others.push_back(Describe(drive, *error));
     }
     NumberDisks(drives);
+    ForgetFailures(false);
     std::lock_guard lock(known.mutex);
     known.others = std::move(others);
     return 1;
@@ -260,7 +268,7 @@ int DiskDevice::Open() {
     if (drive_) return -7;
     int error = 0;
     if (const auto disk = FindDisk(path_)) {
-        drive_ = disk->handle->reopen(error);
+        drive_ = disk->handle->reopen(error, true);
         turns_ = disk->turns;
         start_ = disk->start;
         sectors_ = disk->sectors;

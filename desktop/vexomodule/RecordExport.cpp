@@ -4,11 +4,14 @@
 #include <system_error>
 #include <utility>
 
+#include "desktop/vexomodule/BrokenOff.h"
 #include "desktop/vexomodule/ConvertedFiles.h"
 #include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/LibraryTime.h"
 #include "desktop/vexomodule/UnfinishedFile.h"
 #include "platform/thread.h"
 #include "qzplay/include/FileReader.h"
+#include "qzplay/include/RecordCheck.h"
 
 namespace VEXO_MODULE {
 namespace {
@@ -129,6 +132,7 @@ bool CRecordExport::WaitForWrite() {
 int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn) {
     const std::int64_t whole = record.Left();
     std::vector<std::uint8_t> buffer(kReadAtOnce);
+    const auto check = CreateRecordCheck();
     if (!target_->Create(order_.destination, whole + std::ssize(leadIn))) return target_->WhyNotWritten();
     if (!leadIn.empty() && !target_->Write(leadIn)) return target_->WhyNotWritten();
     for (int told = -1; record.Left() > 0;) {
@@ -138,14 +142,26 @@ int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> lead
         if (count == 0 && !record.IsDiskGone()) return DOWNLOAD_SKIPPED;
         if (count == 0) break;
         if (!target_->Write(std::span(buffer).first(count))) return target_->WhyNotWritten();
+        check->Add(buffer.data(), static_cast<int>(count));
     }
     // What a failing disk gave before it went is kept: nobody knows whether it will come back.
     if (!record.HasData()) return record.IsDiskGone() ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
-    const bool isWhole = !record.IsIncomplete();
+    const bool isWhole = !record.IsIncomplete() && !HasHole(*check);
     const DOWNLOAD_RESULT result = target_->Finish(order_.mayReplace && isWhole);
     if (result >= DOWNLOAD_DONE) TellName();
     if (result < DOWNLOAD_DONE || isWhole) return result;
     return record.IsDiskGone() ? DOWNLOAD_BROKEN_OFF : DOWNLOAD_INCOMPLETE;
+}
+
+// Whether the record has zeros in place of what its disk couldn't give: they were copied like the rest.
+bool CRecordExport::HasHole(const qzplay::IRecordCheck& check) const {
+    constexpr std::uint32_t kLastFrame = 2;  // seconds
+    VEXO_RecordState state{};
+    check.GetState(&state);
+    const ClockSpan pictures{FromLibraryTime(state.first), FromLibraryTime(state.last)};
+    const bool reachesEnd = !order_.IsCut() || order_.end > pictures.end + kLastFrame;
+    return state.hasHole ||
+           (reachesEnd && IsBrokenOff(order_.source, *records_->CreateReader(order_.source), pictures));
 }
 
 }  // namespace VEXO_MODULE

@@ -14,6 +14,10 @@
 #include "desktop/vexomodule/FileSystemModule.h"
 #include "desktop/vexomodule/RecordBytes.h"
 
+namespace qzplay {
+class IRecordCheck;
+}
+
 namespace VEXO_MODULE {
 
 // What CFileSystemModule::RecordDownloadStartEx is asked for.
@@ -67,6 +71,7 @@ private:
     bool CanReplaceTarget() const;
     bool WaitForWrite();
     int Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn);
+    bool HasHole(const qzplay::IRecordCheck& check) const;
     void Tell(int value);
     void TellName();
 
