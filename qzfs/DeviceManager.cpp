@@ -179,8 +179,8 @@ int CQZFSDeviceManager::EraseForWindows(const std::string& device) {
         if (result != Done) return result;
     }
     if (CPartitionTableWriter(device).WriteWindowsCleanMarker()) return Done;
-    ReadAgain(device);  // a disk that refuses to be written has lost nothing
-    return WriteFailed;
+    // A disk that refuses to be written is as it was.
+    return ReadAgain(device) == Done && GetDiskState(device) == DiskState::Sound ? WriteFailed : BrokenOff;
 }
 
 int CQZFSDeviceManager::ReadAgain(const std::string& device) {

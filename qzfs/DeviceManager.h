@@ -41,6 +41,7 @@ public:
         Unknown = 5,
         BadPartitions = 8,
         Busy = 11,
+        BrokenOff = 12,  // between the first write and the last
     };
     enum class DiskState { Sound = 0, Other = 1, TableDamaged = 2, Foreign = 3, Unreadable = 4 };
 
@@ -58,6 +59,7 @@ public:
     std::optional<DiskState> GetDiskState(const std::string& device) const;
 
     // Both destroy everything on the disk.
+    // With all results of the second but Done and BrokenOff nothing was lost.
     int EraseForWindows(const std::string& device);
     int FormatDisk(const std::string& device, const std::vector<PartitionShare>& partitions);
     // Whether a disk can be formatted so: 1 to 4 partitions as DivideDisk makes them.

@@ -257,11 +257,13 @@ bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size) {
     return true;
 }
 
-bool FormatDiskByIndex(std::int64_t index) {
+EraseResult FormatDiskByIndex(std::int64_t index) {
     std::lock_guard scan(scanning);
     char path[32];
-    return GetDevicePathByIndex(index, path, sizeof path) &&
-           CQZFSDeviceManager::Instance().EraseForWindows(path) == CQZFSDeviceManager::Done;
+    if (!GetDevicePathByIndex(index, path, sizeof path)) return EraseResult::Refused;
+    const int result = CQZFSDeviceManager::Instance().EraseForWindows(path);
+    if (result == CQZFSDeviceManager::BrokenOff) return EraseResult::BrokenOff;
+    return result == CQZFSDeviceManager::Done ? EraseResult::Done : EraseResult::Refused;
 }
 
 int DiskDevice::Open() {

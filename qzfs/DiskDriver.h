@@ -50,8 +50,10 @@ std::vector<OtherDrive> GetOtherDrives();
 
 // False when there is no such disk or the buffer has less than 32 bytes.
 bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size);
-// Gives the disk back to the PC: everything on it is lost. False when it wasn't done.
-bool FormatDiskByIndex(std::int64_t index);
+// Gives the disk back to the PC: it counts as empty then, though its records stay until something is written
+// over them. BrokenOff: some of its lists may be lost.
+enum class EraseResult { Done, Refused, BrokenOff };
+EraseResult FormatDiskByIndex(std::int64_t index);
 
 // Sectors of one recorder disk, counted from where the recorder's own area begins: on a disk with a PC
 // partition table that is a partition. A drive that isn't known as a recorder disk is taken whole.

@@ -116,7 +116,7 @@ void CPlayManagerUILogic::Task_SearchDiskRecord_Ret(int result, std::vector<_FIL
     disks_.OnSearched(result != 0, videos, snapshots);
 }
 
-void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) { disks_.OnFormatted(result != 0); }
+void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) { disks_.OnFormatted(result); }
 
 void CPlayManagerUILogic::Task_SetFisheyeParameter_Ret(int result) {
     if (!result) Refuse(GetLangText(L"Lack of memory,please decrease playing video!"));

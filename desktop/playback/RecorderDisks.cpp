@@ -107,9 +107,11 @@ void CRecorderDisks::FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
                  static_cast<int>(found - disks_.begin()));
 }
 
-void CRecorderDisks::OnFormatted(bool isErased) {
+void CRecorderDisks::OnFormatted(int result) {
     isErasing_ = false;
     Records().ClearRecordList();
     GetExternDiskNum(COUNT_AFTER_FORMAT);
-    Refuse(isErased ? GetLangText(L"FormatSuc") : GetLangText(L"FormatFai"));
+    Refuse(result == VEXO_MODULE::DISK_ERASED        ? GetLangText(L"FormatSuc")
+           : result == VEXO_MODULE::DISK_HALF_ERASED ? GetLangText(L"FormatBrokenOff")
+                                                     : GetLangText(L"FormatFai"));
 }

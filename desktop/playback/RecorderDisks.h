@@ -35,7 +35,7 @@ public:
     void OnCounted(VEXO_MODULE::EXTERN_DISKS found, int request);
     void OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
                     const std::vector<_FILE_INFO>& snapshots);
-    void OnFormatted(bool isErased);
+    void OnFormatted(int result);  // a DISK_ERASURE
 
 private:
     bool CanFormat();

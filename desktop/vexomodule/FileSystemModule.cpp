@@ -155,7 +155,9 @@ public:
     int FormatDisk(int disk) override {
         const std::lock_guard lock(numbering);
         const int number = FindDisk(disk, ListDisks());
-        return number >= 0 && VEXO_FormatDisk(number, 1);
+        if (number < 0) return DISK_NOT_ERASED;
+        if (VEXO_FormatDisk(number, 1)) return DISK_ERASED;
+        return VEXO_GetLastErrorEx() == VEXO_ERROR_WRITE ? DISK_HALF_ERASED : DISK_NOT_ERASED;
     }
 
     int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,

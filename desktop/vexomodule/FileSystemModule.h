@@ -31,6 +31,12 @@ struct EXTERN_DISKS {
     std::vector<UNREADABLE_DRIVE> unreadable;
 };
 
+enum DISK_ERASURE : int {
+    DISK_ERASED = 1,
+    DISK_NOT_ERASED = 0,    // it is as it was
+    DISK_HALF_ERASED = -1,  // it broke off, and records may be lost
+};
+
 // What OnDownloadPercent tells besides 0 to 99. A batch of several records goes on after those that concern
 // one record alone.
 enum DOWNLOAD_RESULT : int {
@@ -74,7 +80,8 @@ public:
     // All records of the disk that had this number in the last InitDisk, by start time. False when it is
     // gone.
     virtual bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) = 0;
-    // Erases the disk that had this number in the last InitDisk, and no other. Refused while it is read.
+    // Erases the disk that had this number in the last InitDisk, and no other. Refused while it is read. A
+    // DISK_ERASURE.
     virtual int FormatDisk(int disk) = 0;
 
     // One export at a time: the record at `source`, on a recorder disk or a file, becomes the file

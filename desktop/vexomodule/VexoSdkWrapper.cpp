@@ -114,8 +114,14 @@ private:
     static void OnEnd(int, std::intptr_t user) { reinterpret_cast<Heard*>(user)->hasEnded = true; }
     static void OnWatermark(int, const unsigned char* data, VEXO_PACKED_TIME time, int kind, int length, int,
                             int type, intptr_t user) {
-        reinterpret_cast<IWatermarkCheckListener*>(user)->OnWatermarkCheckInfo(
-            data, length, time, kind, static_cast<WATERMARK_RESULT>(type));
+        auto result = static_cast<WATERMARK_RESULT>(type);
+        if (kind == VEXO_WATERMARK_HOLE) result = WATERMARK_UNREADABLE;
+        if (type == VEXO_WATERMARK_SOUND || type == VEXO_WATERMARK_ENCRYPTED) {
+            if (kind == VEXO_WATERMARK_NO_VALUE) result = WATERMARK_NO_VALUE;
+            if (kind == VEXO_WATERMARK_BESIDE) result = WATERMARK_BESIDE;
+        }
+        reinterpret_cast<IWatermarkCheckListener*>(user)->OnWatermarkCheckInfo(data, length, time, kind,
+                                                                               result);
     }
     static void OnChange(int, int, intptr_t user, int* newFile, char* name) {
         const auto& heard = *reinterpret_cast<Heard*>(user);

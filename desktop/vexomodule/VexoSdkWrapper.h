@@ -30,7 +30,10 @@ public:
 
 // What a check says of a frame, see VEXO_WATERMARK_… of the play library.
 enum WATERMARK_RESULT : int {
-    WATERMARK_UNKNOWN = 0,  // can't be checked, or is cut off where the record begins or ends
+    WATERMARK_UNREADABLE = -3,  // it stood where a disk couldn't be read
+    WATERMARK_NO_VALUE = -2,    // nobody can say: it has no check value
+    WATERMARK_BESIDE = -1,      // neither picture nor sound, and without a check value
+    WATERMARK_UNKNOWN = 0,      // can't be checked, or is cut off where the record begins or ends
     WATERMARK_SOUND = 1,
     WATERMARK_MARK_CHANGED = 2,
     WATERMARK_DATA_CHANGED = 3,

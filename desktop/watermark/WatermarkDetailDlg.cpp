@@ -15,6 +15,10 @@ enum : int { kError, kTime };
 
 const wchar_t* textOf(VEXO_MODULE::WATERMARK_RESULT result) {
     switch (result) {
+        case VEXO_MODULE::WATERMARK_NO_VALUE:
+            return GetLangText(L"No check value");
+        case VEXO_MODULE::WATERMARK_UNREADABLE:
+            return GetLangText(L"Read the video file unsuccessfully!");
         case VEXO_MODULE::WATERMARK_MARK_CHANGED:
             return GetLangText(L"Watermark verification error.");
         case VEXO_MODULE::WATERMARK_DATA_CHANGED:
@@ -26,7 +30,9 @@ const wchar_t* textOf(VEXO_MODULE::WATERMARK_RESULT result) {
     }
 }
 
+// Nothing where nobody knows it: no frame could be read.
 std::wstring textOf(_QZTIME packed) {
+    if (packed == 0) return {};
     const SP_TIME time = Quzon::Infra::unpackTime(packed);
     wchar_t text[32];
     std::swprintf(text, std::size(text), L"%d-%02d-%02d %02d:%02d:%02d", time.year, time.month, time.day,

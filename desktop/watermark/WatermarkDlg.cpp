@@ -16,6 +16,22 @@ namespace {
 enum : int { kList = 803, kClose = 1300 };
 enum : int { kName, kPercent, kResult, kText };
 
+// What weighs most is the result; the details have the rest.
+const wchar_t* ResultOf(int code, const std::vector<WatermarkFinding>& findings) {
+    if (code == WATERMARK_NOT_OPENED) return GetLangText(L"Open the video file unsuccessfully!");
+    const auto has = [&findings](int result) {
+        return std::ranges::find(findings, result, &WatermarkFinding::result) != findings.end();
+    };
+    if (has(VEXO_MODULE::WATERMARK_MARK_CHANGED) || has(VEXO_MODULE::WATERMARK_DATA_CHANGED) ||
+        has(VEXO_MODULE::WATERMARK_HEAD_LOST))
+        return GetLangText(L"Falsified");
+    if (has(VEXO_MODULE::WATERMARK_FRAMES_LOST)) return GetLangText(L"Frame loss error.");
+    if (code == WATERMARK_NOT_READ || has(VEXO_MODULE::WATERMARK_UNREADABLE))
+        return GetLangText(L"Read the video file unsuccessfully!");
+    if (code == WATERMARK_NO_VALUES) return GetLangText(L"Can't be checked");
+    return has(VEXO_MODULE::WATERMARK_NO_VALUE) ? GetLangText(L"Partly checked") : GetLangText(L"Original");
+}
+
 }  // namespace
 
 std::shared_ptr<CWatermarkDlg> CWatermarkDlg::CreateInstance(
@@ -40,7 +56,7 @@ void CWatermarkDlg::Open(void* parent) {
     for (int row = 0; const ChosenRecord& record : records_) {
         RowAt(row).isDone = record.record.fileKind == VEXO_OBJECT_AVI;
         if (RowAt(row).isDone)
-            SetText(row, kResult, GetLangText(L"AVI files can't be checked."));
+            SetText(row, kResult, GetLangText(L"Can't be checked"));
         else
             check->AddTask(record.path, row);
         ++row;
@@ -107,13 +123,9 @@ void CWatermarkDlg::OnWatermarkProgress(int row, int percent) {
 }
 
 void CWatermarkDlg::OnWatermarkResult(int row, int code) {
-    const auto text = [&] {
-        if (code == WATERMARK_NOT_OPENED) return GetLangText(L"Open the video file unsuccessfully!");
-        if (code == WATERMARK_NOT_READ) return GetLangText(L"Read the video file unsuccessfully!");
-        return RowAt(row).findings.empty() ? GetLangText(L"Original") : GetLangText(L"Falsified");
-    };
     if (code == WATERMARK_NOT_OPENED) OnWatermarkProgress(row, 0);
-    SetText(row, kResult, text());
+    if (code == WATERMARK_NO_VALUES) list_->SetItemText(row, kPercent, L"");  // as for AVI files
+    SetText(row, kResult, ResultOf(code, RowAt(row).findings));
     RowAt(row).isDone = true;
 }
 

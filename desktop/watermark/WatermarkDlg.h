@@ -10,7 +10,7 @@
 
 class CKWListCtrl;
 
-// Tells of each record whether it is still as its recorder wrote it. A double click on one shows what was
+// Tells of each record whether it is still as its recorder wrote it. A double click on one shows all that was
 // found. AVI files have nothing that could be checked, and are listed with a word about that.
 //
 //   dialog_ = CWatermarkDlg::CreateInstance(VEXO_MODULE::CreatePlayModule());

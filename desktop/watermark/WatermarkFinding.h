@@ -4,7 +4,8 @@
 
 #include "desktop/vexomodule/VexoSdkWrapper.h"
 
-// What isn't as the recorder wrote it, in one second of a record.
+// What isn't as the recorder wrote it, or can't be checked, in one second of a record. Pictures and sound
+// without check values that follow each other are one finding, of the second in which they begin.
 struct WatermarkFinding {
     VEXO_MODULE::WATERMARK_RESULT result;
     _QZTIME time;

@@ -9,6 +9,8 @@
 #include "desktop/vexomodule/PlayModule.h"
 #include "desktop/watermark/WatermarkFile.h"
 #include "desktop/watermark/WatermarkUILogic.h"
+#include "infra/Utils/BadPlace.h"
+#include "infra/Utils/PackedTime.h"
 
 using namespace VEXO_MODULE;
 
@@ -23,7 +25,15 @@ constexpr std::size_t kChunk = 0x20000;
 constexpr int kLongestText = 4096;
 
 bool isFinding(WATERMARK_RESULT result) {
-    return result != WATERMARK_SOUND && result != WATERMARK_ENCRYPTED && result != WATERMARK_UNKNOWN;
+    return result != WATERMARK_SOUND && result != WATERMARK_ENCRYPTED && result != WATERMARK_UNKNOWN &&
+           result != WATERMARK_BESIDE;
+}
+
+bool followsAtOnce(_QZTIME later, _QZTIME earlier) {
+    const auto secondOf = [](_QZTIME time) {
+        return Quzon::Infra::toSeconds(Quzon::Infra::unpackTime(time));
+    };
+    return later == earlier || secondOf(later) - secondOf(earlier) == 1;
 }
 
 }  // namespace
@@ -47,6 +57,11 @@ bool CWatermarkLogic::Open(const CWatermarkTaskInfo& task) {
     size_ = file_ ? FindWatermarkEnd(*file_, task.isStopped) : 0;
     if (size_ == 0) return false;
     buffer_.resize(kChunk);
+    return OpenPlayer();
+}
+
+bool CWatermarkLogic::OpenPlayer() {
+    player_ = nullptr;  // its port is free for the next one
     player_ = module_->CreateSdkWrapper();
     player_->SetWatermarkListener(this);
     return player_->SetStreamOpenMode(kFileStream) && player_->OpenStream(kStreamBuffer) && player_->Play() &&
@@ -61,7 +76,9 @@ void CWatermarkLogic::Close() {
     found_.findings.clear();
     found_.texts.clear();
     found_.lastText.clear();
-    found_.hasFrames = false;
+    found_.hasValues = found_.owesUnreadable = false;
+    found_.time.reset();
+    found_.withoutValue = {};
 }
 
 void CWatermarkLogic::Task_Watermark(WatermarkTaskPtr task) {
@@ -80,22 +97,47 @@ int CWatermarkLogic::CheckNext(const CWatermarkTaskInfo& task) {
     if (!file_) return WATERMARK_NOT_READ;
     const int wanted = static_cast<int>(std::min<std::uint64_t>(buffer_.size(), size_ - read_));
     const int length = file_->Read(buffer_.data(), wanted);
+    if (const int code = length > 0 ? Push(task, length) : PassBadPlace(task); code != WATERMARK_DONE)
+        return code;
+    if (read_ < size_) return static_cast<int>(read_ * 100 / size_);
+    if (!CheckRest(task)) return WATERMARK_NOT_READ;
+    if (found_.owesUnreadable) NoteUnreadable(0);
+    return found_.hasValues ? 100 : WATERMARK_NO_VALUES;
+}
+
+int CWatermarkLogic::Push(const CWatermarkTaskInfo& task, int length) {
     int taken = 0;
     const auto isAnswered = [&] {
         taken = player_->InputData(buffer_.data(), length);
         return taken != 0;
     };
-    if (length <= 0 || !WaitUntil(task, isAnswered) || taken < 0) return WATERMARK_NOT_READ;
     read_ += static_cast<std::uint64_t>(length);
-    if (read_ == size_ && !CheckRest(task)) return WATERMARK_NOT_READ;
-    return static_cast<int>(read_ * 100 / size_);
+    if (!WaitUntil(task, isAnswered)) return WATERMARK_NOT_READ;
+    return taken > 0 ? WATERMARK_DONE : WATERMARK_NO_VALUES;
 }
 
-// What the player still holds. False also for a file in which there was nothing to check.
+// What stands on its two sides doesn't belong together: no frame goes on there, and no number.
+int CWatermarkLogic::PassBadPlace(const CWatermarkTaskInfo& task) {
+    if (!CheckRest(task)) return WATERMARK_NOT_READ;
+    NoteUnreadable(found_.time);
+    const auto canRead = [&](std::int64_t at) {
+        std::uint8_t byte = 0;
+        return task.isStopped || (file_->Seek(static_cast<std::uint64_t>(at)) && file_->Read(&byte, 1) == 1);
+    };
+    read_ = static_cast<std::uint64_t>(Quzon::Infra::findReadable(static_cast<std::int64_t>(read_),
+                                                                  static_cast<std::int64_t>(size_), canRead));
+    return file_->Seek(read_) && OpenPlayer() ? WATERMARK_DONE : WATERMARK_NOT_READ;
+}
+
+// What the player still holds. Nothing is found any more when it returns.
 bool CWatermarkLogic::CheckRest(const CWatermarkTaskInfo& task) {
-    if (!player_->EndStream() || !WaitUntil(task, [this] { return player_->HasEnded(); })) return false;
+    return player_->EndStream() && WaitUntil(task, [this] { return player_->HasEnded(); });
+}
+
+void CWatermarkLogic::NoteUnreadable(std::optional<_QZTIME> time) {
     const std::lock_guard lock(found_.mutex);
-    return found_.hasFrames;
+    found_.owesUnreadable = !time;
+    if (time) AddFinding(found_.findings, {WATERMARK_UNREADABLE, *time});
 }
 
 // False after a stop, and when the player doesn't go on.
@@ -115,10 +157,21 @@ bool CWatermarkLogic::WaitUntil(const CWatermarkTaskInfo& task, Condition isSo) 
 
 void CWatermarkLogic::OnWatermarkCheckInfo(const std::uint8_t* data, int length, _QZTIME time, int kind,
                                            WATERMARK_RESULT result) {
+    constexpr int kText = 0, kFrame = -1;
     const std::lock_guard lock(found_.mutex);
-    found_.hasFrames = found_.hasFrames || result != WATERMARK_UNKNOWN;
-    if (isFinding(result)) AddFinding(found_.findings, {result, time});
-    if (kind != 0 || !data) return;
+    found_.time = time;
+    if (std::exchange(found_.owesUnreadable, false))
+        AddFinding(found_.findings, {WATERMARK_UNREADABLE, time});
+    if (kind == kFrame && (result == WATERMARK_SOUND || result == WATERMARK_ENCRYPTED))
+        found_.hasValues = true;
+    if (result == WATERMARK_NO_VALUE) {
+        auto& [begin, end] = found_.withoutValue;
+        if (!followsAtOnce(time, std::exchange(end, time))) begin = time;
+        AddFinding(found_.findings, {result, begin});
+    } else if (isFinding(result)) {
+        AddFinding(found_.findings, {result, time});
+    }
+    if (kind != kText || !data) return;
     // Recorders repeat it all the time.
     std::string text(data, data + std::min(length, kLongestText));
     if (text != std::exchange(found_.lastText, text)) found_.texts.push_back(std::move(text));

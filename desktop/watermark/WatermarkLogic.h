@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -26,11 +27,16 @@ struct CWatermarkTaskInfo {
 using WatermarkTaskPtr = std::shared_ptr<CWatermarkTaskInfo>;
 
 // How a check has ended, where it isn't a percentage.
-enum WATERMARK_END : int { WATERMARK_DONE = 1, WATERMARK_NOT_OPENED = -1, WATERMARK_NOT_READ = -2 };
+enum WATERMARK_END : int {
+    WATERMARK_DONE = 1,
+    WATERMARK_NOT_OPENED = -1,
+    WATERMARK_NOT_READ = -2,
+    WATERMARK_NO_VALUES = -3,  // it has no check values, or another format
+};
 
-// Pushes a record through the play library, which says of each frame whether it was changed. One record at a
-// time; the tasks run on ML_WATERMARK, and all that was found comes to ML_MAIN before the answer that follows
-// it.
+// Pushes a record through the play library, which says of each frame whether it was changed. Behind a place
+// that can't be read it begins as at the beginning of a record. One record at a time; the tasks run on
+// ML_WATERMARK, and all that was found comes to ML_MAIN before the answer that follows it.
 class CWatermarkLogic final : public VEXO_MODULE::IWatermarkCheckListener {
 public:
     CWatermarkLogic(std::weak_ptr<CWaterMarkUILogic> answers,
@@ -47,9 +53,14 @@ private:
                               VEXO_MODULE::WATERMARK_RESULT result) override;
 
     bool Open(const CWatermarkTaskInfo& task);
+    bool OpenPlayer();
     void Close();
-    // A percentage or WATERMARK_NOT_READ.
+    // A percentage, or how the check has ended.
     int CheckNext(const CWatermarkTaskInfo& task);
+    // WATERMARK_DONE, or why the check ends here.
+    int Push(const CWatermarkTaskInfo& task, int length);
+    int PassBadPlace(const CWatermarkTaskInfo& task);
+    void NoteUnreadable(std::optional<_QZTIME> time);
     bool CheckRest(const CWatermarkTaskInfo& task);
     template <typename Condition>
     bool WaitUntil(const CWatermarkTaskInfo& task, Condition isSo);
@@ -68,8 +79,13 @@ private:
         std::vector<WatermarkFinding> findings;
         std::vector<std::string> texts;
         std::string lastText;
-        bool hasFrames = false;  // that can be checked
-    } found_;                    // and not told yet
+        bool hasValues = false;       // some picture or sound had one
+        std::optional<_QZTIME> time;  // of the last frame
+        bool owesUnreadable = false;  // until a frame tells the time
+        struct {
+            _QZTIME begin = 0, end = 0;
+        } withoutValue;  // where the last frames without one stand
+    } found_;            // and not told yet
 
     std::unique_ptr<VEXO_MODULE::CVexoSdkWrapper> player_;  // last: it calls until it goes
 };

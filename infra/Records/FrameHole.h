@@ -28,6 +28,8 @@ inline std::optional<ZeroRow> findZeroRow(std::span<const std::uint8_t> bytes, s
     }
     return std::nullopt;
 }
+// Whether there is one. That is a hole only where something else tells that it isn't meant.
+inline bool hasZeroSector(std::span<const std::uint8_t> bytes) { return findZeroRow(bytes).has_value(); }
 
 // Whether a sector or more of a picture is missing: zeros stand there. Wants the payload as it stands in the
 // record, before it is decrypted. Sound and data have no holes, for nobody can tell theirs from silence. Nor

@@ -294,8 +294,8 @@ TEST(DeviceManager, ErasesNoDiskThatIsRead) {
     EXPECT_EQ(manager.EraseForWindows("PhysicalDrive1"), CQZFSDeviceManager::Unknown);
     EXPECT_EQ(manager.DeleteDisk("PhysicalDrive1"), CQZFSDeviceManager::Done);
     QzfsCloseRecord(reader);
-    EXPECT_TRUE(FormatDiskByIndex(0));
-    EXPECT_FALSE(FormatDiskByIndex(1));
+    EXPECT_EQ(FormatDiskByIndex(0), EraseResult::Done);
+    EXPECT_EQ(FormatDiskByIndex(1), EraseResult::Refused);
     EXPECT_TRUE(query().empty());
     IdeInfo64 info;
     ide_init();
@@ -305,19 +305,29 @@ TEST(DeviceManager, ErasesNoDiskThatIsRead) {
     EXPECT_GE(std::next(left.begin())->first, 4096u);
 }
 
-TEST(DeviceManager, KeepsTheRecordsOfADiskThatRefusesToBeErased) {
-    const TestDisk disk;
-    addRecord(*disk.write(), {.end = 1}, someBytes(1000, 1));
-    ide_init();
-    std::signal(SIGXFSZ, SIG_IGN);
-    rlimit before{};
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit none{0, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &none);  // stands for write protection, which root doesn't feel
-    const bool isErased = FormatDiskByIndex(0);
-    setrlimit(RLIMIT_FSIZE, &before);
-    EXPECT_FALSE(isErased);
-    EXPECT_EQ(query().size(), 1u);
+TEST(DeviceManager, TellsWhetherADiskThatWasNotErasedHasLostSomething) {
+    struct Case {
+        const char* name;
+        rlim_t written;
+        EraseResult result;
+        std::size_t records;
+    };
+    for (const Case& c : {Case{"write protected", 0, EraseResult::Refused, 1},
+                          Case{"breaks off", 64 * 1024, EraseResult::BrokenOff, 0}}) {
+        SCOPED_TRACE(c.name);
+        const TestDisk disk;
+        addRecord(*disk.write(), {.end = 1}, someBytes(1000, 1));
+        ide_init();
+        std::signal(SIGXFSZ, SIG_IGN);
+        rlimit before{};
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit few{c.written, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &few);  // root doesn't feel write protection
+        const EraseResult result = FormatDiskByIndex(0);
+        setrlimit(RLIMIT_FSIZE, &before);
+        EXPECT_EQ(result, c.result);
+        EXPECT_EQ(query().size(), c.records);
+    }
 }
 
 // Whoever makes up a disk could give it 34 partitions whose index is full.

@@ -434,8 +434,8 @@ typedef struct VEXO_TIME_STATE {
  * whose date, channel, time and type are for people alone: any text will do.
  */
 typedef struct VEXO_FILE_INFO {
-    int32_t channel;
-    uint8_t type; /* 5: a snapshot */
+    int32_t channel; /* from 0 on */
+    uint8_t type;    /* 5: a snapshot */
     uint8_t isProtected;
     uint8_t bits;
     uint8_t flags;
@@ -516,8 +516,7 @@ typedef void (*VEXO_GPSCallBack)(const unsigned char* data, int length, intptr_t
 /*
  * Tell whether a record is as its recorder wrote it. While one of these is set, frames go to it and nowhere
  * else, each with a `type` that says what was found. Those of a pushed stream are held against their check
- * values, and damaged ones come, too. `result` is 0 for a text and 1 for a picture that was put beside the
- * record to mark it, else -1. The length comes twice.
+ * values, and damaged ones come, too. The length comes twice.
  */
 enum {
     VEXO_WATERMARK_UNKNOWN = 0, /* cut off where the record begins or ends; or its format can't be checked */
@@ -527,6 +526,19 @@ enum {
     VEXO_WATERMARK_LOSS = 4,      /* pictures before this one are missing */
     VEXO_WATERMARK_TRAILER = 6,   /* the frame that ends here has lost its beginning */
     VEXO_WATERMARK_ENCRYPTED = 7, /* sound, but it can't be decrypted */
+};
+/*
+ * Their `result`. Nobody can tell whether a picture or sound without a check value was changed: its type is
+ * that of a sound one. A record is as its recorder wrote it only if none of them has VEXO_WATERMARK_NO_VALUE.
+ */
+enum {
+    VEXO_WATERMARK_TEXT = 0,    /* was put beside the record to mark it */
+    VEXO_WATERMARK_PICTURE = 1, /* so was this */
+    VEXO_WATERMARK_FRAME = -1,
+    VEXO_WATERMARK_NO_VALUE = -2, /* picture or sound without a check value, or with one of an unknown kind */
+    VEXO_WATERMARK_BESIDE = -3,   /* has none, either, and needs none */
+    VEXO_WATERMARK_HOLE = -4 /* zeros stand in its place, or before it, as rescue tools leave them where a
+                                disk couldn't be read: whatever the type, nobody needs to have changed it */
 };
 typedef void (*VEXO_WaterMarkCallBack)(const unsigned char* data, int result, int length, int lengthToo,
                                        int type, intptr_t user);
@@ -602,8 +614,8 @@ VEXO_API int VEXO_GetLastErrorEx(void);
 VEXO_API int VEXO_GetLastError(int port);
 
 /*
- * Reserves the lowest free port from 101 up. It stays reserved until it is closed: VEXO_ReleasePort does not
- * give it back.
+ * Reserves the lowest free port from 101 up. It stays reserved until it is closed, or a VEXO_OpenFile or
+ * VEXO_OpenStream for it fails: VEXO_ReleasePort does not give it back.
  */
 VEXO_API int VEXO_GetFreePort(int* port);
 /* Does nothing and returns 1. */
@@ -626,8 +638,13 @@ VEXO_API int VEXO_GetCaps(void);
 /* ---- Recorder disks ---- */
 
 /*
- * These have no port and store no error. Disks are numbered from 0, in the order of the computer's drives.
- * Call VEXO_InitDisk first, and again when a disk was plugged in or out; records that are open stay open.
+ * These have no port and, but for VEXO_FormatDisk, store no error. Disks are numbered from 0, in the order of
+ * the computer's drives. Call VEXO_InitDisk first, and again when a disk was plugged in or out; records that
+ * are open stay open.
+ *
+ * VEXO_InitDisk can write to a disk: where its partition table or a superblock is damaged, the sound copy
+ * that the disk has of it is put in its place. A write-protected disk or image is read just as well, and
+ * stays as it was.
  */
 
 /* Looks for recorder disks; returns how many there are. */
@@ -661,7 +678,11 @@ typedef struct VEXO_DRIVE_INFO {
 /* Writes at most `capacity` of them, and returns how many there are: up to 32. */
 VEXO_API int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity);
 
-/* Gives a disk back to the computer: everything on it is lost. Nothing happens unless confirm is 1. */
+/*
+ * Gives a disk back to the computer: it counts as empty then, and no search finds it. Its recordings stay on
+ * it, and may be recovered, until something is written over them. Nothing happens unless confirm is 1.
+ * VEXO_ERROR_WRITE: it broke off, and records may be lost. With other errors the disk is as it was.
+ */
 VEXO_API int VEXO_FormatDisk(int disk, int confirm);
 
 /*
@@ -717,6 +738,9 @@ VEXO_API void VEXO_Release(void* object);
  * index is built from now on, while it plays already: VEXO_SetFileRefCallBackEx tells when it is complete.
  * Callbacks for the file are set before it is opened, or they may miss that. What was set on the port stays
  * until it is closed. A file that still grows ends where it ended when it was opened. Pipes are refused.
+ *
+ * Where it fails, the port is free again, as if it had been closed: its callbacks and settings are gone, and
+ * others may get its number. Reserve a port anew for the next file, and set all anew.
  */
 VEXO_API int VEXO_OpenFile(int port, const char* path);
 /*
@@ -786,7 +810,8 @@ VEXO_API int VEXO_QueryInfo(int port, int type, void* buffer, int size, int* ret
 
 /*
  * The key frame from which a picture decodes, and the one after it. `kind` 1: value is a picture's number, 2:
- * milliseconds.
+ * milliseconds. Behind the last key frame there is none, and the second function gives the last one again:
+ * who goes from one to the next ends where the position stays the same.
  */
 VEXO_API int VEXO_GetKeyFramePos(int port, int value, int kind, VEXO_FRAME_POSITION* position);
 VEXO_API int VEXO_GetNextKeyFramePos(int port, int value, int kind, VEXO_FRAME_POSITION* position);
@@ -813,7 +838,8 @@ VEXO_API int VEXO_StopFileFrameDetect(int port);
 /*
  * `bufferSize`: how many bytes may wait to be played. The header is not needed and can be NULL. The first
  * data show which container or codec the stream has, which holds until it is closed, also behind VEXO_Flush:
- * where another one follows, nothing of that plays before the stream is closed and opened again.
+ * where another one follows, nothing of that plays before the stream is closed and opened again. Where it
+ * fails, the port is free again, as with VEXO_OpenFile.
  */
 VEXO_API int VEXO_OpenStream(int port, const void* header, int headerSize, int bufferSize);
 VEXO_API int VEXO_OpenStreamEx(int port, const void* header, int headerSize, int bufferSize);

@@ -459,7 +459,7 @@ int info(const Arguments& arguments) {
 int clean(const Arguments& arguments) {
     lockImage(arguments.plain(1));
     openImage(arguments.plain(1));
-    if (!FormatDiskByIndex(0)) throw Failure(arguments.plain(1) + ": can't be written");
+    if (FormatDiskByIndex(0) != EraseResult::Done) throw Failure(arguments.plain(1) + ": can't be written");
     return 0;
 }
 

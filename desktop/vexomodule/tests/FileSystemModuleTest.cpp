@@ -381,7 +381,8 @@ TEST_F(FileSystemModule, CutsPlayWithoutTheRecord) {
         const auto added = Quzon::Infra::getLe<std::uint32_t>(&cut[Qzav::At::TotalLength]);
         const Bytes recorded(cut.begin() + added, cut.end());
         EXPECT_FALSE(std::ranges::search(record, recorded).empty());
-        EXPECT_EQ(ResultsOf(cut), std::set{WATERMARK_SOUND});
+        EXPECT_EQ(ResultsOf(cut),
+                  (std::set{WATERMARK_BESIDE, WATERMARK_SOUND}));  // what was added needs no value
 
         const std::string copy = folder / "copy.avi";
         const int port = 3;
@@ -451,7 +452,7 @@ TEST_F(FileSystemModule, RecordsPlayWithoutTheOneBefore) {
 
     EXPECT_EQ(Export(3, source), DOWNLOAD_DONE);
     const Bytes copy = readFile(target);
-    EXPECT_EQ(ResultsOf(copy), std::set{WATERMARK_SOUND});
+    EXPECT_EQ(ResultsOf(copy), (std::set{WATERMARK_BESIDE, WATERMARK_SOUND}));
     EXPECT_TRUE(std::ranges::equal(std::span(copy).last(static_cast<std::size_t>(record.end() - second)),
                                    Bytes(second, record.end())));
 }

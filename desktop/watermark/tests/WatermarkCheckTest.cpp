@@ -15,6 +15,7 @@
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/PackedTime.h"
 #include "qzfs/tests/TestDisk.h"
+#include "qzplay/include/FileReader.h"
 #include "testkit/Testkit.h"
 
 // Records that are checked by the play library, from the path to the result.
@@ -51,10 +52,54 @@ struct Listener : IWatermarkListener {
     void OnWatermarkText(int row, const std::wstring& text) override { rows[row].text += text; }
 };
 
+// A record on a recorder disk that can't read some of it.
+struct FailingDisk : CPlayModule {
+    struct Reader : qzplay::IFileImpl {
+        explicit Reader(const FailingDisk& disk_) : disk(disk_) {}
+        int Open(const char*, int) override { return 1; }
+        int Close() override { return 1; }
+        int GetStat(VEXO_FileStat* stat) override {
+            stat->size = std::ssize(disk.record);
+            return 1;
+        }
+        int Read(void* buffer, int length) override {
+            const bool isBefore = position < disk.badBegin;
+            if (!isBefore && position < disk.badEnd) return 0;
+            const auto end = isBefore ? disk.badBegin : disk.record.size();
+            const auto count = std::min(static_cast<std::size_t>(length), end - std::min(position, end));
+            std::copy_n(disk.record.begin() + static_cast<std::ptrdiff_t>(position), count,
+                        static_cast<std::uint8_t*>(buffer));
+            position += count;
+            return static_cast<int>(count);
+        }
+        int Write(const void*, int) override { return 0; }
+        int Seek(std::int64_t offset, int) override {
+            position = static_cast<std::size_t>(offset);
+            return 1;
+        }
+        const FailingDisk& disk;
+        std::size_t position = 0;
+    };
+
+    std::unique_ptr<CVexoModule> CreatePlayer(IVexoModuleListener&) override { return nullptr; }
+    std::unique_ptr<CVexoPlayGroup> CreateGroup() override { return nullptr; }
+    std::unique_ptr<CFileSystemModule> CreateFileSystem(IFileSystemModuleListener&) override {
+        return nullptr;
+    }
+    std::unique_ptr<CVexoSdkWrapper> CreateSdkWrapper() override {
+        return CreatePlayModule()->CreateSdkWrapper();
+    }
+    std::shared_ptr<qzplay::IFileImpl> CreateFileReader() override { return std::make_shared<Reader>(*this); }
+
+    Bytes record;
+    std::size_t badBegin = 0, badEnd = 0;
+};
+
 struct WatermarkCheck : testing::Test {
-    std::map<int, Seen> Check(const std::vector<std::wstring>& paths) {
+    std::map<int, Seen> Check(const std::vector<std::wstring>& paths,
+                              std::shared_ptr<CPlayModule> module = CreatePlayModule()) {
         const auto listener = std::make_shared<Listener>();
-        const auto check = CWaterMarkUILogic::CreateInstance(listener, CreatePlayModule());
+        const auto check = CWaterMarkUILogic::CreateInstance(listener, std::move(module));
         for (const std::wstring& path : paths) check->AddTask(path, static_cast<int>(&path - paths.data()));
         check->Start();
         loops.RunAll();
@@ -173,9 +218,104 @@ TEST_F(WatermarkCheck, GoesOnBehindWhatCannotBeChecked) {
                        testkit::clip("plain.h264").wstring(), testkit::clip("plain.zav").wstring()});
     EXPECT_EQ(rows[0].code, WATERMARK_NOT_OPENED);
     EXPECT_EQ(rows[1].code, WATERMARK_NOT_OPENED);
-    EXPECT_EQ(rows[2].code, WATERMARK_NOT_READ);
-    EXPECT_EQ(rows[3].code, WATERMARK_NOT_READ);
+    EXPECT_EQ(rows[2].code, WATERMARK_NO_VALUES);
+    EXPECT_EQ(rows[3].code, WATERMARK_NO_VALUES);
     EXPECT_TRUE(rows[4].isOriginal());
+}
+
+// Nobody can tell whether these were changed.
+TEST_F(WatermarkCheck, TellsWhatHasNoCheckValue) {
+    const Bytes genuine = testkit::readFile(testkit::clip("plain.zav"));
+    const std::vector<Frame> frames = framesOf(genuine);
+    // Has those of some frames left out, or replaced by such as nobody knows to reckon.
+    const auto without = [&](std::size_t first, std::size_t count, bool isUnknown) {
+        Bytes record = genuine;
+        for (std::size_t i = first; i < first + count; ++i) {
+            const std::span extension(&record[frames[i].begin + Qzav::kHeaderSize],
+                                      frames[i].payload - frames[i].begin - Qzav::kHeaderSize);
+            Qzav::forEachRecord(extension, [&](std::span<const std::uint8_t> bytes) {
+                if (bytes[0] != Qzav::Tag::Check) return;
+                auto& tag = extension[static_cast<std::size_t>(bytes.data() - extension.data())];
+                isUnknown ? (&tag)[7] = 99 : tag = Qzav::Tag::LeadIn;
+            });
+        }
+        return CheckBytes(record);
+    };
+    for (const bool isUnknown : {false, true}) {
+        EXPECT_EQ(without(0, frames.size(), isUnknown).code, WATERMARK_NO_VALUES);
+        const Seen some = without(30, 10, isUnknown);
+        EXPECT_EQ(some.code, WATERMARK_DONE);
+        ASSERT_EQ(some.findings.size(), 1u);
+        EXPECT_EQ(some.findings[0].result, WATERMARK_NO_VALUE);
+        EXPECT_EQ(some.findings[0].time,
+                  Quzon::Infra::getLe<std::uint32_t>(&genuine[frames[30].begin + Qzav::At::DateTime]));
+    }
+}
+
+TEST_F(WatermarkCheck, ReadsOnBehindWhatTheDiskCannotRead) {
+    const auto disk = std::make_shared<FailingDisk>();
+    const Bytes genuine = testkit::readFile(testkit::clip("plain.zav"));
+    const std::vector<Frame> frames = framesOf(genuine);
+    const std::size_t middle = frames[frames.size() / 2].payload / 4096 * 4096, size = genuine.size();
+    using Places = std::vector<std::size_t>;
+    struct Case {
+        const char* name;
+        std::size_t badBegin, badEnd;
+        Places changed;
+        std::vector<WATERMARK_RESULT> results;
+    };
+    for (const Case& c : {Case{"a page", middle, middle + 4096, {}, {WATERMARK_UNREADABLE}},
+                          Case{"the beginning", 0, 8192, {}, {WATERMARK_UNREADABLE}},
+                          Case{"the end", size - 10'000, size, {}, {WATERMARK_UNREADABLE}},
+                          Case{"all", 0, size, {}, {WATERMARK_UNREADABLE}},
+                          Case{"changed before it",
+                               middle,
+                               middle + 4096,
+                               {frames[5].payload + 9},
+                               {WATERMARK_DATA_CHANGED, WATERMARK_UNREADABLE}},
+                          Case{"changed behind it",
+                               middle,
+                               middle + 4096,
+                               {frames[frames.size() - 5].payload + 9},
+                               {WATERMARK_UNREADABLE, WATERMARK_DATA_CHANGED}}}) {
+        SCOPED_TRACE(c.name);
+        disk->record = genuine;
+        for (const std::size_t place : c.changed) disk->record[place] ^= 1;
+        disk->badBegin = c.badBegin;
+        disk->badEnd = c.badEnd;
+        const auto resultsOf = [](const Seen& seen) {
+            std::vector<WATERMARK_RESULT> results;
+            for (const WatermarkFinding& finding : seen.findings)
+                if (results.empty() || results.back() != finding.result) results.push_back(finding.result);
+            return results;
+        };
+        EXPECT_EQ(resultsOf(Check({L"/mnt/PhysicalDrive0/PhysicalDrive0-0/d/c/t/v/1/1.zav"}, disk)[0]),
+                  c.results);
+        if (c.badBegin == 0 || c.badEnd == size) continue;
+        // A rescue tool leaves zeros there.
+        Bytes copy = disk->record;
+        std::fill(copy.begin() + std::ptrdiff_t(c.badBegin), copy.begin() + std::ptrdiff_t(c.badEnd), 0);
+        EXPECT_EQ(resultsOf(CheckBytes(copy)), c.results) << "in a copy";
+    }
+}
+
+// Wherever a page of zeros begins, nobody is accused of it, and it doesn't pass for sound.
+TEST_F(WatermarkCheck, TakesNoHoleForAChange) {
+    const Bytes genuine = testkit::readFile(testkit::clip("plain.zav"));
+    const std::vector<Frame> frames = framesOf(genuine);
+    std::mt19937 random(1);
+    for (int i = 0; i < 60; ++i) {
+        const Frame& frame = frames[10 + random() % (frames.size() - 20)];
+        const std::size_t edges[] = {frame.begin, frame.payload, frame.trailer, frame.end};
+        const std::size_t place = edges[i % 4] - random() % 30;
+        SCOPED_TRACE("from " + std::to_string(place));
+        Bytes copy = genuine;
+        std::fill_n(copy.begin() + static_cast<std::ptrdiff_t>(place), i % 2 ? 4096 : 512, 0);
+        const Seen seen = CheckBytes(copy);
+        EXPECT_EQ(seen.code, WATERMARK_DONE);
+        EXPECT_FALSE(seen.findings.empty());
+        for (const WatermarkFinding& finding : seen.findings) EXPECT_EQ(finding.result, WATERMARK_UNREADABLE);
+    }
 }
 
 TEST_F(WatermarkCheck, ReadsRecordsOnADisk) {

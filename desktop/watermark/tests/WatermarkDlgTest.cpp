@@ -72,7 +72,7 @@ TEST_F(WatermarkDialog, ShowsWhatWasFound) {
     Open({"marked.zav", "plain.h264", "plain.zav"}, [&] {
         loops.RunAll();
         EXPECT_EQ(Row(0), "marked.zav|100%|Original|Camera 7, Main Street|");
-        EXPECT_EQ(Row(1), "plain.h264|Read the video file unsuccessfully!|");
+        EXPECT_EQ(Row(1), "plain.h264||Can't be checked|");
         EXPECT_EQ(Row(2), "plain.zav|100%|Original|");
 
         // As if it had come while the last one was checked.
@@ -97,10 +97,39 @@ TEST_F(WatermarkDialog, ShowsWhatWasFound) {
     EXPECT_EQ(qApp->activeModalWidget(), nullptr);
 }
 
+// What weighs most, whatever else there is.
+TEST_F(WatermarkDialog, TellsOneResult) {
+    struct Case {
+        std::vector<WATERMARK_RESULT> findings;
+        int code;
+        const char* result;
+    };
+    const std::vector<WATERMARK_RESULT> all = {WATERMARK_NO_VALUE, WATERMARK_UNREADABLE,
+                                               WATERMARK_FRAMES_LOST, WATERMARK_DATA_CHANGED};
+    const auto first = [&all](std::size_t count) {
+        return std::vector(all.begin(), all.begin() + std::ptrdiff_t(count));
+    };
+    for (const Case& c :
+         {Case{first(4), WATERMARK_NO_VALUES, "Falsified"},
+          Case{{WATERMARK_HEAD_LOST}, WATERMARK_DONE, "Falsified"},
+          Case{{WATERMARK_MARK_CHANGED}, WATERMARK_DONE, "Falsified"},
+          Case{first(3), WATERMARK_DONE, "Frame loss error."},
+          Case{first(2), WATERMARK_DONE, "Read the video file unsuccessfully!"},
+          Case{first(1), WATERMARK_NO_VALUES, "Can't be checked"},
+          Case{first(1), WATERMARK_DONE, "Partly checked"}, Case{{}, WATERMARK_DONE, "Original"}}) {
+        Open({"plain.zav"}, [&] {
+            for (const WATERMARK_RESULT result : c.findings) dialog->OnWatermarkError(0, {result, 1});
+            dialog->OnWatermarkResult(0, c.code);
+            EXPECT_NE(Row(0).find(c.result), std::string::npos) << Row(0);
+            Close();
+        });
+    }
+}
+
 TEST_F(WatermarkDialog, SaysWhatCannotBeChecked) {
     Open({kAvi, "plain.zav"}, [&] {
         loops.RunAll();
-        EXPECT_EQ(Row(0), "away.avi|AVI files can't be checked.|");
+        EXPECT_EQ(Row(0), "away.avi|Can't be checked|");
         EXPECT_EQ(Row(1), "plain.zav|100%|Original|");
         Close();
     });

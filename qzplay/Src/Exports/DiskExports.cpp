@@ -12,6 +12,7 @@
 #include "infra/Records/RecordHeader.h"
 #include "infra/Utils/ByteReader.h"
 #include "qzfs/Qzfs.h"
+#include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/Exports/ExportCall.h"
 #include "qzplay/Src/FileSource/FileQZ.h"
 #include "qzplay/include/vexo.h"
@@ -106,7 +107,12 @@ int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity) {
 }
 
 int VEXO_FormatDisk(int disk, int confirm) {
-    return ExportCall().enter().run([=] { return confirm == 1 && FormatDiskByIndex(disk) ? 1 : 0; });
+    return ExportCall().enter().run([=] {
+        const auto result = confirm == 1 ? FormatDiskByIndex(disk) : EraseResult::Refused;
+        if (result == EraseResult::Done) return 1;
+        CKWLastErrorInfo::SetErrorCode(result == EraseResult::BrokenOff ? VEXO_ERROR_WRITE : VEXO_ERROR_FAILED);
+        return 0;
+    });
 }
 
 int VEXO_QueryFileList(int type, VEXO_PACKED_TIME start, VEXO_PACKED_TIME end, uint32_t* count,

@@ -317,7 +317,7 @@ bool CFrameReader::HasHole(std::int64_t begin, std::int64_t end) {
     while (begin < end) {
         const int most = static_cast<int>(std::min<std::int64_t>(end - begin, std::ssize(piece)));
         const int count = index_.file.Seek(begin, 0) ? index_.file.Read(piece.data(), most) : 0;
-        if (count <= 0 || findZeroRow(std::span(piece).first(static_cast<std::size_t>(count)))) return true;
+        if (count <= 0 || hasZeroSector(std::span(piece).first(static_cast<std::size_t>(count)))) return true;
         begin += count;
     }
     return false;

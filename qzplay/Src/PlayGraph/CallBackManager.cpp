@@ -108,9 +108,14 @@ int waterMarkType(const SP_FRAME_INFO& frame) {
 }
 
 int verifyResult(const SP_FRAME_INFO& frame) {
-    if (frame.type != FrameType::Data || frame.dataKind != 0) return -1;
-    if (frame.subType == 4) return 0;
-    return frame.subType == 5 || frame.subType == 6 ? 1 : -1;
+    if (frame.type == FrameType::Data && frame.dataKind == 0) {
+        if (frame.subType == 4) return VEXO_WATERMARK_TEXT;
+        if (frame.subType == 5 || frame.subType == 6) return VEXO_WATERMARK_PICTURE;
+    }
+    if (frame.hasHole) return VEXO_WATERMARK_HOLE;
+    if (!frame.lacksCheck) return VEXO_WATERMARK_FRAME;
+    const bool isMedia = frame.type == FrameType::Video || frame.type == FrameType::Audio;
+    return isMedia && !frame.isLeadIn ? VEXO_WATERMARK_NO_VALUE : VEXO_WATERMARK_BESIDE;
 }
 
 // Elements that the parser finds in analysis data, and the kinds that callers know them by.

@@ -1,6 +1,7 @@
 #include "streamparser/Src/StreamAnalzyer/QZAV/QZAVStream.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -24,6 +25,7 @@ using Infra::getLe;
 
 constexpr std::uint8_t kStreamKeyRecord = 0xB5;
 constexpr std::uint8_t kRingRecord = 0xB6;
+constexpr std::size_t kSector = 512;
 constexpr std::size_t kEnvelope = Qzav::kHeaderSize + Qzav::kTrailerSize;
 static_assert(Qzav::kMaxFrameLength <= kLargestFrame);
 constexpr CQZAVStream::Make kQzav{.header = getBe<std::uint32_t>(Qzav::kHeaderMagic.data()),
@@ -141,13 +143,15 @@ void TakeExtension(const SP_FRAME_INFO_EX& key, SP_FRAME_INFO& frame) {
     frame.ext.privateLength = own.privateLength;
 }
 
-// Whether a frame's payload is the one that its check value was reckoned from, as far as it has one. That of
-// an encrypted frame covers what is encrypted, which are whole blocks, and nothing else. Strictly, there is
-// no value without a way to reckon it.
-bool HasSoundPayload(Bytes bytes, bool isStrict) {
+enum class PayloadCheck { Sound, Changed, Unknown };
+
+// Whether a frame's payload is the one that its check value was reckoned from. That of an encrypted frame
+// covers what is encrypted, which are whole blocks, and nothing else. Strictly, no value but 0 is sound
+// without a way to reckon it.
+PayloadCheck CheckPayload(Bytes bytes, bool isStrict) {
     const Bytes extension = bytes.subspan(Qzav::kHeaderSize, bytes[Qzav::At::ExtensionLength]);
     const auto check = FindQZAVPayloadCheck(extension);
-    if (!check) return true;
+    if (!check) return PayloadCheck::Unknown;
     SP_FRAME_INFO frame;
     frame.payload = bytes.data() + Qzav::kHeaderSize + extension.size();
     frame.payloadLength = static_cast<int>(bytes.size() - kEnvelope - extension.size());
@@ -158,15 +162,18 @@ bool HasSoundPayload(Bytes bytes, bool isStrict) {
         covered = covered.subspan(std::min<std::size_t>(frame.encryption.offset, covered.size()));
         covered = covered.first(std::min<std::size_t>(frame.encryption.length, covered.size()) / 16 * 16);
     }
+    const auto is = [&check](std::uint32_t value) {
+        return value == check->value ? PayloadCheck::Sound : PayloadCheck::Changed;
+    };
     switch (check->kind) {
         case 0:
-            return Infra::sumWords32(covered) == check->value;
+            return is(Infra::sumWords32(covered));
         case 1:
-            return Infra::xorWords32(covered) == check->value;
+            return is(Infra::xorWords32(covered));
         case 2:
-            return Infra::crc32(covered) == check->value;
+            return is(Infra::crc32(covered));
         default:
-            return check->value == 0 || !isStrict;
+            return isStrict && check->value != 0 ? PayloadCheck::Changed : PayloadCheck::Unknown;
     }
 }
 
@@ -266,6 +273,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
         // Where the input just ends in the middle of a frame, none is damaged.
         hasDamage_ = hasDamage_ || (status == FrameStatus::Damaged && !input.Ended());
         between_.zeros = 0;
+        between_.hasSector = between_.hasSector || frame.hasHole;
         between_.hasCut = true;
         frame.status = status;
         frame.frame = input.All().data() + start;
@@ -276,6 +284,7 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     if (checks_ && lastTime_) frame.time = *lastTime_;
     if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == make_->trailer) {
         // Who cuts a recording out of a running stream begins in the middle of a frame.
+        frame.hasHole = checks_ && between_.hasSector;
         return stepOver(checks_ && !lastTime_ ? FrameStatus::Incomplete : FrameStatus::StrayTrailer);
     }
     // Nothing is shorter than an empty frame, and only the last one has nothing behind it.
@@ -288,8 +297,11 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     if (isSound && checks_) lastTime_ = frame.time;
     frame.timeStamp = getLe<std::uint16_t>(header + Qzav::At::TimeStamp);
     const std::uint32_t length = getLe<std::uint32_t>(header + Qzav::At::TotalLength);
-    if (!isSound || length < kEnvelope + header[Qzav::At::ExtensionLength] || length > Qzav::kMaxFrameLength)
+    if (!isSound || length < kEnvelope + header[Qzav::At::ExtensionLength] ||
+        length > Qzav::kMaxFrameLength) {
+        if (checks_ && !FindHole(input, start, Qzav::kHeaderSize, frame)) return false;
         return stepOver(FrameStatus::Damaged);
+    }
 
     const Bytes bytes = input.GetData(start, length);
     if (bytes.empty()) return CheckEnd(input, start, length - Qzav::kTrailerSize, frame);
@@ -299,22 +311,37 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
         SP_FRAME_INFO cut;
         SetKind(header[Qzav::At::Kind], header[Qzav::At::SubKind], cut);
         between_.hasCutPicture = between_.hasCutPicture || cut.type == FrameType::Video;
+        if (checks_ && !FindHole(input, start, length, frame)) return false;
         return stepOver(FrameStatus::Damaged);
     }
 
     // The payload is checked before it is decrypted.
-    const bool isGenuine = (!checks_ && !make_->keepsFaulty) || HasSoundPayload(bytes, make_->keepsFaulty);
-    between_.zeros = 0;
+    const PayloadCheck check =
+        checks_ || make_->keepsFaulty ? CheckPayload(bytes, !checks_) : PayloadCheck::Unknown;
     Describe(bytes, frame);
     MeasurePicture(frame);
     Inherit(frame);
     FindReordered(frame);
     RefuseSecuredUnits(frame);
     CheckNumber(frame);
-    if (!isGenuine && frame.status != FrameStatus::AttachmentDamaged)
+    // Its length, with which it ends, may end with the first zeros of a hole.
+    between_.zeros = static_cast<std::size_t>(std::countl_zero(length)) / 8;
+    if (check == PayloadCheck::Changed && frame.status != FrameStatus::AttachmentDamaged)
         frame.status = FrameStatus::PayloadChecksum;
+    // The check value knows better than any rule which zeros are meant.
+    if (checks_ && check != PayloadCheck::Unknown)
+        frame.hasHole = check == PayloadCheck::Changed && hasZeroSector(bytes);
+    frame.lacksCheck = checks_ && check == PayloadCheck::Unknown;
     if (!isSameLength) frame.status = FrameStatus::Incomplete;
     return true;
+}
+
+// Zeros that damaged these bytes may go on behind them. False while that isn't in the input.
+bool CQZAVStream::FindHole(const CLogicData& input, std::size_t start, std::size_t length,
+                           SP_FRAME_INFO& frame) {
+    const std::size_t left = input.Size() - start, needed = length + kSector;
+    frame.hasHole = hasZeroSector(input.GetData(start, std::min(left, needed)));
+    return left >= needed || input.Ended();
 }
 
 // Tells who checks a recording whether it just ends in the middle of this frame: then nothing begins before
@@ -325,6 +352,7 @@ bool CQZAVStream::CheckEnd(const CLogicData& input, std::size_t start, std::size
     const std::size_t next = FindNextStartCode(input, start + 4).value_or(start);
     const bool isLast = next >= std::min(start + body, input.Size());
     frame.status = isLast ? FrameStatus::Incomplete : FrameStatus::Damaged;
+    frame.hasHole = !isLast && hasZeroSector(input.GetData(start, input.Size() - start));
     frame.frame = input.All().data() + start;
     frame.frameLength = isLast ? static_cast<int>(input.Size() - start) : 4;
     return true;

@@ -56,6 +56,8 @@ protected:
 private:
     bool HasSoundHeader(const std::uint8_t* header) const;
     int CodecOf(const SP_FRAME_INFO& frame) const;
+    static bool FindHole(const CLogicData& input, std::size_t start, std::size_t length,
+                         SP_FRAME_INFO& frame);
     bool CheckEnd(const CLogicData& input, std::size_t start, std::size_t body, SP_FRAME_INFO& frame);
     void Describe(Bytes bytes, SP_FRAME_INFO& frame);
     void Decrypt(SP_FRAME_INFO& frame);
