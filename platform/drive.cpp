@@ -119,6 +119,8 @@ void Drive::forgetFailures(bool keeps) const {
     failures_->hasSome = false;
 }
 
+void Drive::askAnew() { failures_ = std::make_shared<Failures>(); }
+
 std::size_t Drive::write(std::uint64_t first, std::span<const std::uint8_t> data) {
     const int file = writable();
     if (file < 0 || first >= sectors_) return 0;
@@ -167,9 +169,9 @@ int Drive::openAgain(int flags) const {
     return -1;
 }
 
-std::unique_ptr<Drive> Drive::reopen(int& error, bool sharesFailures) const {
+std::unique_ptr<Drive> Drive::reopen(int& error) const {
     auto another = take(path_, openAgain(O_RDONLY), error);
-    if (another && sharesFailures) another->failures_ = failures_;
+    if (another) another->failures_ = failures_;
     return another;
 }
 

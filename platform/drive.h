@@ -20,8 +20,8 @@ public:
     // Null when it can't be opened; `error` then tells why, as errno does.
     static std::unique_ptr<Drive> open(const std::string& path, int& error);
     // Another handle on the same disk, for a reader of its own, with the size that it has now. Null when the
-    // path leads elsewhere by now. `sharesFailures`: see read.
-    std::unique_ptr<Drive> reopen(int& error, bool sharesFailures = false) const;
+    // path leads elsewhere by now.
+    std::unique_ptr<Drive> reopen(int& error) const;
     Drive(const Drive&) = delete;
     Drive& operator=(const Drive&) = delete;
     ~Drive();
@@ -32,12 +32,14 @@ public:
     // the next one is beyond the end or can't be read or written.
     //
     // Each try takes a failing disk seconds, and it loses whole pages: those that it couldn't read aren't
-    // asked for again, by this handle and those that share its failures.
+    // asked for again, by this handle and those that were made of it.
     std::size_t read(std::uint64_t first, std::span<std::uint8_t> buffer) const;
     std::size_t write(std::uint64_t first, std::span<const std::uint8_t> data);
 
     // From now on they are, or with `keeps` once more.
     void forgetFailures(bool keeps) const;
+    // The same for this handle alone and those to be made of it. Before anybody uses it.
+    void askAnew();
 
     // Fills sectors with zeros. An image gives back the room they took.
     bool clear(std::uint64_t first, std::uint64_t count);

@@ -132,9 +132,11 @@ bool HasLostItsBeginning(const platform::Drive& drive) {
 }
 
 // Nothing when it is a recorder disk, else the error that hides what it is, or 0.
-std::optional<int> Examine(const platform::DriveEntry& drive) {
+// `before`: a handle that it had.
+std::optional<int> Examine(const platform::DriveEntry& drive, const platform::Drive* before) {
     int error = 0;
-    std::shared_ptr<const platform::Drive> handle = platform::Drive::open(drive.device, error);
+    std::shared_ptr<const platform::Drive> handle = before ? before->reopen(error) : nullptr;
+    if (!handle) handle = platform::Drive::open(drive.device, error);
     if (!handle) return error;
     const auto found = [](bool isRegistered) { return isRegistered ? std::nullopt : std::optional(EIO); };
     const DiskMapEntry whole{drive, handle, 0, handle->sectors()};
@@ -219,7 +221,10 @@ int ide_init() {
     ForgetFailures(true);
     std::vector<OtherDrive> others;
     for (const platform::DriveEntry& drive : drives) {
-        const auto error = IsUnchanged(drive) ? std::nullopt : Examine(drive);
+        const auto before = FindDisk(drive.name);
+        const bool isSame = before && before->drive.identity == drive.identity;
+        const auto error =
+            IsUnchanged(drive) ? std::nullopt : Examine(drive, isSame ? before->handle.get() : nullptr);
         // A card reader without a card is no drive.
         if (error && *error != ENOMEDIUM) others.push_back(Describe(drive, *error));
     }
@@ -270,7 +275,7 @@ int DiskDevice::Open() {
     if (drive_) return -7;
     int error = 0;
     if (const auto disk = FindDisk(path_)) {
-        drive_ = disk->handle->reopen(error, true);
+        drive_ = disk->handle->reopen(error);
         turns_ = disk->turns;
         start_ = disk->start;
         sectors_ = disk->sectors;

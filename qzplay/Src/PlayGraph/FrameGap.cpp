@@ -32,16 +32,17 @@ void CFrameGap::LoseFrames() {
 }
 
 CFrameGap::Use CFrameGap::UseOf(const SP_FRAME_INFO& frame, bool isCopied) {
-    hasJustEnded_ = false;
+    leftOutBefore_ = false;
     if (frame.hasHole) return Lose(frame, isCopied);
     if (state_ == State::Closed) return Use::Show;
     const bool isFirst = state_ != State::Closing;
     if (isFirst && IsOver(frame, isCopied)) {
-        if (state_ == State::Layer)
+        if (state_ == State::Layer) {
             Close();
-        else
+        } else {
             state_ = State::Closing;
-        hasJustEnded_ = true;
+            leftOutBefore_ = !isDamage_;
+        }
         return Use::Show;
     }
     if (!isFirst && frame.subType != VideoSubType::Bidirectional) {

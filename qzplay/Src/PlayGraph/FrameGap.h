@@ -31,8 +31,8 @@ public:
     // `isCopied`: frames go into a file as they are. There no picture can be decoded without being seen.
     Use UseOf(const SP_FRAME_INFO& frame, bool isCopied = false);
     bool IsOpen() const { return state_ != State::Closed; }
-    // The frame that was asked about last is the first one behind it.
-    bool HasJustEnded() const { return hasJustEnded_; }
+    // Pictures between the frame that was asked about last and the one shown before it can still be had.
+    bool LeftOutBefore() const { return leftOutBefore_; }
     // Frames weren't whole.
     bool IsDamage() const { return isDamage_; }
 
@@ -51,7 +51,7 @@ private:
 
     State state_ = State::Closed;
     bool isDamage_ = false;
-    bool hasJustEnded_ = false;
+    bool leftOutBefore_ = false;
     bool lacksKey_ = false;              // that of the group, too
     int layer_ = 0;                      // of the lost frame
     int left_ = 0;                       // reference pictures up to a whole one

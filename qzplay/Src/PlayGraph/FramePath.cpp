@@ -76,7 +76,7 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
         return 0;
     }
     // Live streams show what comes: whoever watches knows that some of it can be missing.
-    if (state_.openMode == OpenMode::RealTimeStream) node.frame.hasHole = false;
+    if (state_.openMode == OpenMode::RealTimeStream) node.frame.hasHole = node.frame.isDamaged = false;
     if (preRecord_.IsActive()) preRecord_.Write(node.frame);
     if (!state_.isFile() && isKeyFrame(node.frame)) recorder_.NoteKeyFrame(node.frame);
     const RecordInput input = recorder_.Input();
@@ -125,7 +125,7 @@ CFrameGap::Use CFramePath::UseOf(SP_FRAME_INFO& frame, bool isCopied) {
 int CFramePath::Convert(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
     lacksFrames_ = frame.status == FrameStatus::NumberGap;
-    if (frame.hasHole || node.isBehindHole) recorder_.Miss();
+    if (frame.hasHole || frame.isDamaged || node.isBehindHole) recorder_.Miss();
     HeedHole(node);
     if (lacksFrames_) return 0;
     if (callBacks_.OnDemux(frame)) return 0;
@@ -354,7 +354,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
-    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.HasJustEnded()};
+    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.LeftOutBefore()};
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;

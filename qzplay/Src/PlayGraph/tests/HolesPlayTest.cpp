@@ -109,3 +109,29 @@ TEST(HolesPlay, ShowsWhatIsWhole) {
         EXPECT_EQ(rowsOf(player.take(), whole, true), c.want) << "backward";
     }
 }
+
+TEST(HolesPlay, StepsAndSeeksOverWhatIsMissing) {
+    const testkit::TempFolder folder;
+    const Sums whole = testkit::pictureSums(testkit::clip("plain.h264"));
+    testkit::writeFile(folder / "record.zav",
+                       withHoles(testkit::readFile(testkit::clip("plain.zav")), {{30, 30}}));
+    GraphPlayer player;
+    player.open(folder / "record.zav");
+    player.play();
+    ASSERT_TRUE(player.waitForPictures(1));
+    player.pause();
+    for (const int sought : {35, 30, 49}) {
+        ASSERT_EQ(player.position.SetCurrentFrameNum(10), 1);
+        ASSERT_TRUE(player.waitForLast(whole[10]));
+        ASSERT_EQ(player.position.SetCurrentFrameNum(sought), 1);
+        EXPECT_TRUE(player.waitForLast(whole[50])) << sought;
+    }
+    for (const std::size_t next : {29, 28}) {
+        EXPECT_EQ(player.position.OneByOneBack(), 1);
+        EXPECT_TRUE(player.waitForLast(whole[next])) << next;
+    }
+    for (const std::size_t next : {29, 50, 51}) {
+        EXPECT_EQ(player.position.OneByOne(), 1);
+        EXPECT_TRUE(player.waitForLast(whole[next])) << next;
+    }
+}
