@@ -116,7 +116,8 @@ void CFramePath::HeedHole(const FrameNode& node) {
 // before.
 CFrameGap::Use CFramePath::UseOf(SP_FRAME_INFO& frame, bool isCopied) {
     const auto use = gap_.UseOf(frame, isCopied);
-    frame.hasHole = frame.hasHole || (use != CFrameGap::Use::Show && gap_.IsDamage());
+    frame.hasHole = frame.hasHole || use == CFrameGap::Use::Decode ||
+                    (use == CFrameGap::Use::LeaveOut && gap_.IsDamage());
     isWhole_ = isWhole_ && !gap_.IsDamage();
     return use;
 }

@@ -10,6 +10,7 @@
 
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
+#include "qzplay/Src/PlayGraph/PlayKeys.h"
 #include "qzplay/Src/PlayGraph/tests/ContainerPlay.h"
 #include "testkit/Testkit.h"
 
@@ -91,14 +92,20 @@ TEST(HolesPlay, ShowsWhatIsWhole) {
         {"where pictures are renewed bit by bit", "refresh", {{60, 60}}, "0-59 118-199"},
         {"… over several", "refresh", {{20, 30}}, "0-19 68-199"},
         {"… in the only key frame", "refresh", {{0, 0}}, "68-199"},
+        {"H.265", "h265", {{30, 30}}, "0-29 50-99"},
+        {"before it is decrypted", "encrypted", {{30, 30}}, "0-29 50-99"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         const std::string clip = c.clip;
-        const Sums whole = testkit::pictureSums(testkit::clip((clip + ".h264").c_str()));
+        const std::string video = clip == "h265"        ? "plain.h265"
+                                  : clip == "encrypted" ? "plain.h264"
+                                                        : clip + ".h264";
+        const Sums whole = testkit::pictureSums(testkit::clip(video.c_str()));
         const Bytes record = withHoles(testkit::readFile(testkit::clip((clip + ".zav").c_str())), c.holes);
         testkit::writeFile(folder / "record.zav", record);
         GraphPlayer player;
+        player.graph.Get<CPlayKeys>().SetSecurityKey("0123456789abcdef0123456789abcdef", 32);
         player.open(folder / "record.zav");
         player.play();
         ASSERT_TRUE(player.waitForEnd());
@@ -133,5 +140,26 @@ TEST(HolesPlay, StepsAndSeeksOverWhatIsMissing) {
     for (const std::size_t next : {29, 50, 51}) {
         EXPECT_EQ(player.position.OneByOne(), 1);
         EXPECT_TRUE(player.waitForLast(whole[next])) << next;
+    }
+}
+
+// The sound goes on meanwhile.
+TEST(HolesPlay, TakesTheTimeOfWhatIsMissing) {
+    const testkit::TempFolder folder;
+    const struct {
+        Hole hole;
+        std::size_t before, next;  // pictures
+    } cases[] = {{{30, 30}, 29, 50}, {{30, 33}, 29, 50}, {{40, 60}, 39, 75}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.hole.last);
+        testkit::writeFile(folder / "record.zav",
+                           withHoles(testkit::readFile(testkit::clip("plain.zav")), {c.hole}));
+        GraphPlayer player;
+        player.open(folder / "record.zav");
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        const auto times = player.times();
+        EXPECT_GE(times.at(c.before + 1) - times.at(c.before),
+                  static_cast<std::int64_t>(c.next - c.before) * 40'000);
     }
 }
