@@ -65,6 +65,21 @@ std::size_t moveAll(std::size_t bytes, int& error, Move move) {
     return done;
 }
 
+constexpr int kFolder = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+
+// The folder in which this one lies. -1 at the top of the drive, and where this user may not read it: then he
+// has made nothing there, either.
+int openAbove(int folder) {
+    const int above = ::openat(folder, "..", kFolder);
+    if (above < 0) return -1;
+    struct stat here, there;
+    if (::fstat(folder, &here) == 0 && ::fstat(above, &there) == 0 && here.st_dev == there.st_dev &&
+        here.st_ino != there.st_ino)
+        return above;
+    ::close(above);
+    return -1;
+}
+
 }  // namespace
 
 bool File::result(int error) {
@@ -94,7 +109,7 @@ bool File::openUnnamed(const std::string& folder) {
 }
 
 bool File::openToBeNamed(const std::string& folder) {
-    const int file = ::open(folder.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, 0666);
+    const int file = ::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
     return file < 0 ? result(errno) : take(file);
 }
 
@@ -218,11 +233,23 @@ bool writeInto(const std::string& path, const void* buffer, std::size_t bytes) {
 }
 
 bool syncFolder(const std::string& path) {
-    const int folder = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (folder < 0) return false;
     // Some file systems keep names without being asked, and don't know the question.
-    const int error = ::fsync(folder) == 0 || errno == EINVAL ? 0 : errno;
+    const auto sync = [](int folder) { return ::fsync(folder) == 0 || errno == EINVAL ? 0 : errno; };
+    int folder = ::open(path.c_str(), kFolder);
+    if (folder < 0) return false;
+    int error = sync(folder);
+    for (int above; error == 0 && (above = openAbove(folder)) >= 0; error = sync(folder))
+        ::close(std::exchange(folder, above));
     ::close(folder);
+    errno = error;
+    return error == 0;
+}
+
+bool syncDrive(const std::string& folder) {
+    const int opened = ::open(folder.c_str(), kFolder);
+    if (opened < 0) return false;
+    const int error = ::syncfs(opened) == 0 ? 0 : errno;
+    ::close(opened);
     errno = error;
     return error == 0;
 }

@@ -31,8 +31,8 @@ public:
     // The same with a new file, for reading and writing, that has no name and is gone when it is closed. The
     // folder has to exist.
     bool openUnnamed(const std::string& folder);
-    // A new file that gets its name in the folder only when it is complete, from giveName. Not every file
-    // system can do that.
+    // A new file, for reading and writing, that gets its name in the folder only when it is complete, from
+    // giveName. Not every file system can do that.
     bool openToBeNamed(const std::string& folder);
     bool isOpen() const { return file_ >= 0; }
     // False when nothing was open, or when the system could not keep what was written.
@@ -92,7 +92,10 @@ bool isAccessible(const std::string& path, int mode);
 bool createFolder(const std::string& path);
 // Writes into what is there and is no file: a pipe that somebody reads, or a device. Disks are refused.
 bool writeInto(const std::string& path, const void* buffer, std::size_t bytes);
-// Returns when the names in a folder have reached the disk.
+// Returns when the names in a folder have reached the disk, and so has its own: it may be as new as they are.
 bool syncFolder(const std::string& path);
+// Returns when all has reached the drive of this folder that anybody wrote to it: that takes as long for a
+// hundred small files as for one. False when some of it can't; File::sync tells whether a file is concerned.
+bool syncDrive(const std::string& folder);
 
 }  // namespace platform

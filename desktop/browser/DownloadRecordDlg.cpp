@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "desktop/base/ExportResult.h"
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
 #include "desktop/common/Notice.h"
 #include "desktop/playback/TakeAlong.h"
 #include "desktop/uiframework/KWControlTable.h"
-#include "desktop/vexomodule/FileSystemModule.h"
 
 using namespace VEXO_MODULE;
 
@@ -16,23 +16,6 @@ namespace {
 
 enum : int { kButton = 308, kList = 801 };
 enum : int { kName, kPercent };
-
-std::wstring Describe(int value) {
-    switch (value) {
-        case DOWNLOAD_INCOMPLETE:
-        case DOWNLOAD_BROKEN_OFF:
-            return GetLangText(L"Incomplete");
-        case DOWNLOAD_SKIPPED:
-            return GetLangText(L"Skip");
-        case DOWNLOAD_TOO_LARGE:
-            return GetLangText(L"Too large");
-        case DOWNLOAD_DISK_GONE:
-        case DOWNLOAD_NOT_WRITTEN:
-            return GetLangText(L"Failed");
-        default:
-            return std::to_wstring(value) + L"%";
-    }
-}
 
 }  // namespace
 
@@ -53,7 +36,7 @@ const KW_MSGMAP* CDownloadRecordEventImp::GetKWMessageMap() const {
 int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
     if (!created) return 1;
     constexpr unsigned long shown = KW_STYLE_VISIBLE;
-    constexpr int kNameWidth = 555, kPercentWidth = 80;
+    constexpr int kNameWidth = 510, kPercentWidth = 125;
     static constexpr ImageButtonStyle button{L"btn_commonnor.png", L"btn_common_over.png",
                                              L"btn_commondown.png"};
     using Self = CDownloadRecordEventImp;
@@ -74,6 +57,7 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
     }
     whole_ = 0;
     firstLost_ = static_cast<int>(std::ssize(names_));
+    last_ = firstLost_ - 1;
     ShowWhole();
     return 1;
 }
@@ -101,15 +85,12 @@ void CDownloadRecordEventImp::ShowWhole() {
 // After a disk that is gone, or a target that can't be written, nothing comes of the records behind it.
 void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
     if (!dialog_) return;
-    const int last = static_cast<int>(std::ssize(names_)) - 1;
-    const bool endsAll = IsDiskGone(value) || value == DOWNLOAD_NOT_WRITTEN;
-    list_->SetItemText(row, kPercent, Describe(value).c_str());
-    if (value == DOWNLOAD_TOO_LARGE)
-        list_->SetToolTipText(
-            row, kPercent,
-            GetLangText(L"This drive can't hold a file of that size. On FAT32 they end at 4 GB."));
-    for (int each = row + 1; endsAll && each <= last; ++each)
-        list_->SetItemText(each, kPercent, GetLangText(L"Failed"));
+    const bool endsAll = EndsBatch(value);
+    list_->SetItemText(row, kPercent, NameResult(value).c_str());
+    list_->SetToolTipText(row, kPercent, ExplainResult(value).c_str());
+    if (IsLeftOut(value)) last_ = std::min(last_, row - 1);
+    for (int each = row + 1; endsAll && each <= last_; ++each)
+        list_->SetItemText(each, kPercent, NameResult(DOWNLOAD_NOT_WRITTEN).c_str());
     if (value >= 0 && value < DOWNLOAD_DONE) return;
 
     if (value == DOWNLOAD_DONE)
@@ -117,8 +98,8 @@ void CDownloadRecordEventImp::SetDownloadPercent(int row, int value) {
     else
         firstLost_ = std::min(firstLost_, row);
     ShowWhole();
-    if (endsAll || row == last) {
-        const bool isDone = firstLost_ > last;
+    if (endsAll || row == last_) {
+        const bool isDone = firstLost_ == std::ssize(names_);
         button_->SetWindowTextW(GetLangText(isDone ? L"Done" : L"OK"));
         if (!isDone) list_->ShowRow(firstLost_);
     }

@@ -37,6 +37,7 @@ private:
     std::vector<std::wstring> names_;
     int whole_ = 0;                // files so far
     int firstLost_ = 0;            // the first row without one; the number of rows where none is lost
+    int last_ = 0;                 // row that becomes a file; behind it stand those that are left out
     CKWDialog* dialog_ = nullptr;  // while it is shown
     CKWListCtrl* list_ = nullptr;
     CKWStatic* count_ = nullptr;

@@ -47,7 +47,7 @@ void CExportBatch::OnPercent(int value) {
 
 bool CExportBatch::OnStopped() {
     if (!std::exchange(isStopping_, false)) return false;
-    const bool goesOn = !isCancelled_ && !IsDiskGone() && result_ != DOWNLOAD_NOT_WRITTEN;
+    const bool goesOn = !isCancelled_ && !EndsBatch(result_);
     if (goesOn && index_ + 1 < std::ssize(files_)) {
         ++index_;
         Export();

@@ -43,6 +43,7 @@ void CPlayManagerUILogic::GoToGroup(int step) {
     if (!inStep_.GoToGroup(step))
         return Refuse(step > 0 ? GetLangText(L"Already the last one...")
                                : GetLangText(L"Already the first one..."));
+    takeAlong_.OnRecordsChosen();
     PlayBar().UncheckReverse();
     PostDirection(1);
     if (isPaused_) Pause(0);

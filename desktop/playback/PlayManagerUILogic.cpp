@@ -30,7 +30,7 @@ CPlayManagerUILogic::CPlayManagerUILogic(std::weak_ptr<IPlaybackSurroundings> su
       disks_(surroundings, playLogic, windows_, [this] { return CheckBusy() == BUSY_NONE; }),
       fisheye_(surroundings, playLogic, windows_),
       takeAlong_(
-          surroundings, playLogic, settings, windows_, [this] { return CheckBusy() == BUSY_NONE; },
+          surroundings, playLogic, settings, windows_, inStep_, [this] { return CheckBusy() == BUSY_NONE; },
           [this] { Continue(); }) {}
 
 // ---- What it does now ----
@@ -156,6 +156,7 @@ void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
 // The play logic closes the player that a window has before it opens the next record there.
 void CPlayManagerUILogic::Play(PlayChoice choice, bool closesAll) {
     takeAlong_.HideCutMarks();
+    takeAlong_.OnRecordsChosen();
     for (auto& [id, window] : windows_) {
         const bool isChosen = std::ranges::any_of(
             choice, [&window = window](const auto& each) { return each.second.path == window.chosen.path; });
@@ -219,6 +220,7 @@ void CPlayManagerUILogic::CloseChannel(int window) {
     const auto found = windows_.find(window);
     if (found == windows_.end()) return;
     inStep_.LeaveOut(found->second.chosen);
+    takeAlong_.OnWindowClosed(window);
     Close(window, found->second);
 }
 
@@ -229,6 +231,7 @@ void CPlayManagerUILogic::CloseAllChannel() {
     waiting_.clear();
     inStep_.End();
     for (auto& [id, window] : windows_) Close(id, window);
+    takeAlong_.OnRecordsChosen();
     if (hasOthers) {
         takeAlong_.HideCutMarks();
     } else if (wasClosing) {

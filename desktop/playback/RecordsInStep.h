@@ -30,6 +30,9 @@ public:
     // Of the settings as they were at the beginning.
     int GetWindowCount() const { return windowCount_; }
 
+    // All records of the cameras that have a window, without their paths.
+    const std::vector<ChosenRecord>& GetAll() const { return records_; }
+
     std::uint32_t GetTime() const { return moment_.time; }
     // Players tell this time, now and at this speed. Answers false for one that can't be: they tell late
     // where they are.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <system_error>
 #include <utility>
@@ -15,34 +16,14 @@
 #include "desktop/base/LangText.h"
 #include "desktop/base/TargetFolder.h"
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/playback/RecordsInStep.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 
 using namespace LumaplayBase;
+using namespace VEXO_MODULE;
 using KW_SOFT_BASE::CKWDateTime;
 
 namespace {
-
-// ---- The seconds to cut out ----
-
-struct Seconds {
-    std::uint32_t start, end;
-
-    bool Touches(const Seconds& other) const { return start <= other.end && end >= other.start; }
-};
-
-// Marks beside a record mean the same time of its own day: the first on which there is something to cut.
-// Where no day has any they stay as they are, and the export finds nothing between them.
-Seconds FitMarks(const Seconds& marks, const Seconds& record) {
-    constexpr std::uint32_t kDay = 86'400;
-    Seconds moved = marks;
-    const std::uint32_t first = record.start / kDay - marks.end / kDay;  // going back wraps around
-    for (const std::uint32_t days : {first, first + 1}) {
-        if (moved.Touches(record)) break;
-        moved = {marks.start + days * kDay, marks.end + days * kDay};
-    }
-    if (!moved.Touches(record)) return marks;
-    return {std::max(moved.start, record.start), std::min(moved.end, record.end)};
-}
 
 // ---- Names ----
 
@@ -68,53 +49,32 @@ int GetClockNumber() {
 
 CTakeAlong::CTakeAlong(std::weak_ptr<IPlaybackSurroundings> surroundings,
                        std::shared_ptr<CCommonPlayLogic> playLogic, const CAppConfig& settings,
-                       const PlayWindows& windows, std::function<bool()> isFree, std::function<void()> goOn)
-    : CPlaybackPart(std::move(surroundings), std::move(playLogic)),
+                       const PlayWindows& windows, const CRecordsInStep& inStep, std::function<bool()> isFree,
+                       std::function<void()> goOn)
+    : CPlaybackPart(surroundings, std::move(playLogic)),
       settings_(settings),
       windows_(windows),
+      inStep_(inStep),
       isFree_(std::move(isFree)),
       goOn_(std::move(goOn)),
+      marks_(std::move(surroundings), windows),
       exports_(playLogic_) {}
 
 // ---- The range to cut out ----
 
-// The chosen window, or the first one whose record has told its times; null when there is none.
-const PlayWindow* CTakeAlong::FindCutRange() const {
-    const auto chosen = windows_.find(Windows().GetFocusWindow());
-    if (chosen != windows_.end() && chosen->second.HasTimes()) return &chosen->second;
-    const auto found =
-        std::ranges::find_if(windows_, [](const auto& each) { return each.second.HasTimes(); });
-    return found == windows_.end() ? nullptr : &found->second;
-}
-
-bool CTakeAlong::AreMarksHeld(const PlayWindow& range) const {
-    const bool isBeside =
-        cutMarks_[1] < range.start || cutMarks_[0] > range.end ||
-        (cutMarks_[0] != cutMarks_[1] && (cutMarks_[1] == range.start || cutMarks_[0] == range.end));
-    return !isBeside && std::ranges::all_of(cutMarks_, [this](std::uint32_t mark) {
-        return std::ranges::any_of(windows_, [mark](const auto& each) {
-            return each.second.HasTimes() && each.second.start <= mark && mark <= each.second.end;
-        });
-    });
-}
-
-// Marks come back where they were, and stand around the record anew when they hold nothing of it, or when no
-// record holds them any more.
 void CTakeAlong::SetCutState(CutState state) {
     cutState_ = state;
     if (state == CUT_IDLE) TimeLine().ShowCutMarks(false);
     if (state != CUT_MARKS) return PlayBar().ShowCutMenuButton(false);
-    const PlayWindow* const range = FindCutRange();
-    if (!range) return;
+    if (!marks_.HasRecord()) return;
     PlayBar().ShowCutMenuButton(true);
     TimeLine().ShowCutMarks(true);
-    if (!AreMarksHeld(*range)) cutMarks_ = {range->start, range->end};
-    for (const int which : {0, 1}) TimeLine().SetCutMark(which, cutMarks_[which]);
+    marks_.Place();
 }
 
 void CTakeAlong::SelectCutTimeRange() {
     if (IsCutting()) return Refuse(GetLangText(L"Cutting record now, wait please..."));
-    if (FindCutRange()) return SetCutState(cutState_ == CUT_IDLE ? CUT_MARKS : CUT_IDLE);
+    if (marks_.HasRecord()) return SetCutState(cutState_ == CUT_IDLE ? CUT_MARKS : CUT_IDLE);
     // The slice preview has marks of its own.
     if (!Around().HasSlicePlayers()) SetCutState(CUT_IDLE);
     Refuse(GetLangText(L"No record played..."));
@@ -124,8 +84,6 @@ void CTakeAlong::HideCutMarks() {
     if (cutState_ == CUT_MARKS) SetCutState(CUT_IDLE);
 }
 
-void CTakeAlong::SetCutMark(std::uint32_t time, int which) { cutMarks_[which ? 1 : 0] = time; }
-
 void CTakeAlong::OnStarted() {
     if (cutState_ != CUT_MARKS) return;
     PlayBar().ShowCutMenuButton(true);
@@ -133,15 +91,14 @@ void CTakeAlong::OnStarted() {
 }
 
 void CTakeAlong::OnTimesChanged() {
-    if (cutState_ != CUT_MARKS) return;
-    if (const PlayWindow* const range = FindCutRange(); range && !AreMarksHeld(*range))
-        SetCutState(CUT_MARKS);
+    if (cutState_ == CUT_MARKS) marks_.Place();
 }
 
 // ---- Whole records ----
 
 void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows) {
     if (!CanWriteTo(folder)) return;
+    leftOut_.clear();
     std::vector<CExportBatch::File> files;
     std::vector<std::wstring> names;
     for (const RecordRow& row : rows) {
@@ -157,27 +114,39 @@ void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<Re
 
 void CTakeAlong::CutRecord(int single) {
     if (!isFree_()) return;
-    if (!FindCutRange()) {
+    std::vector<CCutMarks::Cut> cuts = marks_.GetCuts();
+    if (cuts.empty()) {
         SetCutState(CUT_MARKS);
         return Refuse(GetLangText(L"No record played..."));
     }
     if (cutState_ != CUT_MARKS) return SetCutState(CUT_IDLE);
-    const auto focus = windows_.find(Windows().GetFocusWindow());
-    if (single && (focus == windows_.end() || !focus->second.HasTimes()))
-        return Refuse(GetLangText(L"No record played in focus window..."));
+    if (single)
+        std::erase_if(cuts, [focus = Windows().GetFocusWindow()](const CCutMarks::Cut& cut) {
+            return cut.window != focus;
+        });
+    if (cuts.empty()) return Refuse(GetLangText(L"No record played in focus window..."));
 
     std::vector<CExportBatch::File> files;
     std::vector<std::wstring> names;
-    for (const auto& [id, window] : windows_) {
-        if (!window.HasTimes() || window.chosen.record.fileKind == VEXO_OBJECT_AVI ||
-            (single && id != focus->first))
-            continue;
-        files.push_back(GetCut(window));
-        names.push_back(NameRecord(window.chosen));
+    const auto isAvi = [](const CCutMarks::Cut& cut) {
+        return cut.record.record.fileKind == VEXO_OBJECT_AVI;
+    };
+    std::ranges::stable_partition(cuts, std::not_fn(isAvi));
+    leftOut_.clear();
+    for (const CCutMarks::Cut& cut : cuts) {
+        if (isAvi(cut))
+            leftOut_.emplace(std::ssize(names), DOWNLOAD_UNCUT_AVI);
+        else
+            files.push_back(GetFile(cut));
+        names.push_back(NameRecord(cut.record));
     }
     if (files.empty()) {
         SetCutState(CUT_IDLE);
         return Refuse(GetLangText(L"This format is not supported by the cut!"));
+    }
+    for (const ChosenRecord& record : FindUncutRecords(std::move(cuts), !single)) {
+        leftOut_.emplace(std::ssize(names), DOWNLOAD_UNCUT);
+        names.push_back(NameRecord(record));
     }
     SetCutState(CUT_RUNNING);
     if (single ? ChooseFile(files.front()) : ChooseFolder(files))
@@ -186,16 +155,28 @@ void CTakeAlong::CutRecord(int single) {
     goOn_();
 }
 
+// In step the user watches all cameras that have a window, also those that record nothing at this moment.
+std::vector<ChosenRecord> CTakeAlong::FindUncutRecords(std::vector<CCutMarks::Cut> cuts, bool ofAll) const {
+    const CutSpan marks = cuts.front().marks;
+    for (const ChosenRecord& other : inStep_.GetAll()) {
+        const auto isOfCamera = [&other](const CCutMarks::Cut& cut) {
+            return cut.record.record.IsOfCamera(other.record);
+        };
+        if (ofAll && std::ranges::none_of(cuts, isOfCamera))
+            cuts.push_back({.record = other, .marks = marks, .piece = {}});
+    }
+    return FindUncut(Records().GetRecords(), cuts);
+}
+
 // Its target is only a name yet, without a folder. The second of the last mark belongs to the cut: where both
 // stand in it the name tells the next one, else nobody could read its times.
-CExportBatch::File CTakeAlong::GetCut(const PlayWindow& window) const {
-    const Seconds cut = FitMarks({cutMarks_[0], cutMarks_[1]}, {window.start, window.end});
-    const std::uint32_t end = std::max(cut.end, cut.start + 1);
-    return {window.chosen.path,
-            L"Cut" + std::to_wstring(std::max(window.chosen.record.channel, 0)) +
-                NameTimes(CKWDateTime::FromTime(cut.start), CKWDateTime::FromTime(end)) +
+CExportBatch::File CTakeAlong::GetFile(const CCutMarks::Cut& cut) const {
+    const auto [start, end] = cut.piece;
+    return {cut.record.path,
+            L"Cut" + std::to_wstring(std::max(cut.record.record.channel, 0)) +
+                NameTimes(CKWDateTime::FromTime(start), CKWDateTime::FromTime(std::max(end, start + 1))) +
                 GetSuffix(settings_),
-            cut.start, cut.end};
+            start, end};
 }
 
 bool CTakeAlong::ChooseFile(CExportBatch::File& file) {
@@ -243,6 +224,7 @@ bool CTakeAlong::HasRoom(const std::wstring& folder, std::uint64_t bytes, const 
 void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const std::vector<std::wstring>& records,
                               const wchar_t* title) {
     if (isAppClosing_) return SetCutState(CUT_IDLE);
+    unsaved_ = files.size();
     exports_.Start(std::move(files), settings_.VideoFormat);
     goOn_();
     Around().ShowExports(title, records);
@@ -250,9 +232,21 @@ void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const std::
 
 void CTakeAlong::StopDownload() { exports_.Stop(); }
 
+// The list is there when the first answer comes.
+void CTakeAlong::TellLeftOut() {
+    for (const auto& [row, why] : std::exchange(leftOut_, {})) Around().SetExportPercent(row, why);
+}
+
+void CTakeAlong::OnReady() {
+    TellLeftOut();
+    exports_.OnReady();
+}
+
 void CTakeAlong::OnPercent(int index, int value) {
     if (!exports_.IsExporting(index)) return;
+    TellLeftOut();
     exports_.OnPercent(value);
+    if (value >= DOWNLOAD_DONE) --unsaved_;
     Around().SetExportPercent(index, value);
 }
 
@@ -260,9 +254,11 @@ void CTakeAlong::OnNamed(int index, const std::wstring& path) {
     if (exports_.IsExporting(index)) Around().SetExportName(index, path);
 }
 
+// What was marked is needed again only where some of it wasn't saved.
 void CTakeAlong::OnStopped() {
     if (!exports_.OnStopped()) return;
     qInfo("++++++  All  StopDownload");
+    if (IsCutting() && unsaved_ == 0) marks_.Release();
     SetCutState(CUT_IDLE);
     if (exports_.IsDiskGone()) Records().ClearRecordList();
     goOn_();

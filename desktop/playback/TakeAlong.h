@@ -1,27 +1,29 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 #include <vector>
 
+#include "desktop/playback/CutMarks.h"
 #include "desktop/playback/ExportBatch.h"
 #include "desktop/playback/PlayWindow.h"
 #include "desktop/playback/PlaybackPart.h"
 
 class CAppConfig;
+class CRecordsInStep;
 
 // What the user takes along as files: snapshots, whole records, or what lies between two marks on the time
 // line. Times are seconds since 1970.
 class CTakeAlong final : private CPlaybackPart {
 public:
-    // What plays is the controller's. `isFree` is false, and has told the user why, while any work goes on;
-    // `goOn` is called whenever something that others wait for has ended.
+    // What plays, alone and in step, is the controller's. `isFree` is false, and has told the user why, while
+    // any work goes on; `goOn` is called whenever something that others wait for has ended.
     CTakeAlong(std::weak_ptr<IPlaybackSurroundings> surroundings, std::shared_ptr<CCommonPlayLogic> playLogic,
-               const CAppConfig& settings, const PlayWindows& windows, std::function<bool()> isFree,
-               std::function<void()> goOn);
+               const CAppConfig& settings, const PlayWindows& windows, const CRecordsInStep& inStep,
+               std::function<bool()> isFree, std::function<void()> goOn);
 
     // ---- The range to cut out ----
 
@@ -34,8 +36,9 @@ public:
     // The next press of the cut button shows them where they were.
     void HideCutMarks();
     // The user has moved the left (0) or the right mark (1).
-    void SetCutMark(std::uint32_t time, int which);
-    // Out of the chosen window or out of all, into files that the user names.
+    void SetCutMark(std::uint32_t time, int which) { marks_.Drag(time, which); }
+    // Out of the chosen window or out of all, into files that the user names. Their list also names what lies
+    // between the marks and isn't cut out.
     void CutRecord(int single);
 
     // ---- Whole records ----
@@ -59,17 +62,20 @@ public:
     void SetInStep(bool on) { isInStep_ = on; }
     void SetAppClosing() { isAppClosing_ = true; }
     void OnStarted();
+    // The user has chosen other records, or closed this window: marks don't stay for what played there.
+    void OnRecordsChosen() { marks_.Release(); }
+    void OnWindowClosed(int window) { marks_.Release(window); }
     // Records play that didn't before, or no longer, or another window was chosen.
     void OnTimesChanged();
-    void OnReady() { exports_.OnReady(); }
+    void OnReady();
     void OnPercent(int index, int value);
     void OnNamed(int index, const std::wstring& path);
     void OnStopped();
 
 private:
-    const PlayWindow* FindCutRange() const;
-    bool AreMarksHeld(const PlayWindow& range) const;  // by the records that play, with something of this one
-    CExportBatch::File GetCut(const PlayWindow& window) const;
+    CExportBatch::File GetFile(const CCutMarks::Cut& cut) const;
+    std::vector<ChosenRecord> FindUncutRecords(std::vector<CCutMarks::Cut> cuts, bool ofAll) const;
+    void TellLeftOut();
     // These tell the user why not.
     bool ChooseFile(CExportBatch::File& file);
     bool ChooseFolder(std::vector<CExportBatch::File>& files);
@@ -81,12 +87,15 @@ private:
 
     const CAppConfig& settings_;
     const PlayWindows& windows_;
+    const CRecordsInStep& inStep_;
     const std::function<bool()> isFree_;
     const std::function<void()> goOn_;
     bool isInStep_ = false;
     bool isAppClosing_ = false;
     CutState cutState_ = CUT_IDLE;
-    std::array<std::uint32_t, 2> cutMarks_{};
+    CCutMarks marks_;
     CExportBatch exports_;
+    std::size_t unsaved_ = 0;           // files of the batch that aren't there yet
+    std::map<int, int> leftOut_;        // rows of its list that are none, and why
     std::set<std::wstring> snapshots_;  // all that were asked for: the file may come later
 };

@@ -1,7 +1,9 @@
 #include "desktop/playmanager/SnapshotFile.h"
 
 #include <memory>
+#include <mutex>
 #include <utility>
+#include <vector>
 
 #include "desktop/base/FinishFiles.h"
 #include "desktop/base/KWDateTime.h"
@@ -18,20 +20,49 @@ std::string WithDate(std::string path, std::uint32_t time) {
     return time != 0 && hasDate ? path.replace(name, date.size(), date) : path;
 }
 
-struct SnapshotFile {
-    std::string path;
-    VEXO_MODULE::SNAPSHOT picture;
-    std::function<void(int result)> answer;
+// Those that wait for a slow disk wait together: the first task saves all that are there. They live as long
+// as their tasks.
+class CSnapshotFiles {
+public:
+    struct File {
+        std::string path;
+        VEXO_MODULE::SNAPSHOT picture;
+        std::function<void(int result)> answer;
+    };
+    static std::shared_ptr<CSnapshotFiles> Add(File file) {
+        static std::mutex mutex;
+        static std::weak_ptr<CSnapshotFiles> newest;
+        const std::lock_guard lock(mutex);
+        auto files = newest.lock();
+        if (!files) newest = files = std::make_shared<CSnapshotFiles>();
+        const std::lock_guard adding(files->mutex_);
+        files->waiting_.push_back(std::move(file));
+        return files;
+    }
 
     void Task_Save() {
-        answer(!picture.file.empty() && !SaveSmallFile(WithDate(path, picture.time), picture.file).empty());
+        std::vector<File> files;
+        {
+            const std::lock_guard lock(mutex_);
+            files.swap(waiting_);
+        }
+        CSmallFiles group;
+        for (const File& file : files)
+            if (!file.picture.file.empty())
+                group.Add(WithDate(file.path, file.picture.time), file.picture.file);
+        const auto saved = group.Finish();
+        auto next = saved.begin();
+        for (const File& file : files) file.answer(!file.picture.file.empty() && next++->error == 0);
     }
+
+private:
+    std::mutex mutex_;
+    std::vector<File> waiting_;
 };
 
 }  // namespace
 
 void SaveSnapshot(std::wstring path, VEXO_MODULE::SNAPSHOT picture, std::function<void(int result)> answer) {
-    const auto file = std::make_shared<SnapshotFile>(
-        SnapshotFile{KW_SOFT_BASE::ToUtf8(path), std::move(picture), std::move(answer)});
-    KW_POST_TASK(LumaplayBase::ML_EXPORT, file, &SnapshotFile::Task_Save);
+    auto files = CSnapshotFiles::Add({KW_SOFT_BASE::ToUtf8(path), std::move(picture), std::move(answer)});
+    KW_POST_TASK(LumaplayBase::ML_EXPORT, files, &CSnapshotFiles::Task_Save);
 }

@@ -9,5 +9,6 @@
 // one, as exports do. A date with which the name begins ("20240315090000_17.jpg") becomes the picture's own:
 // play has gone on since the name was chosen, by seconds where it is fast.
 //
-// `answer` is called on that loop, with 1 when the file is there. It comes, too, when there is no picture.
+// `answer` is called on that loop, with 1 when the file has reached its disk. It comes, too, when there is no
+// picture.
 void SaveSnapshot(std::wstring path, VEXO_MODULE::SNAPSHOT picture, std::function<void(int result)> answer);

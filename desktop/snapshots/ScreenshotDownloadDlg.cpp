@@ -130,14 +130,13 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
 // Of the picture on the disk, or of the file that it has become.
 std::wstring CScreenShotDownloadDlg::GetName(std::size_t picture) const {
     const auto saved = saved_.find(picture);
-    const bool isFile = saved != saved_.end() && !saved->second.empty();
-    return isFile ? KW_SOFT_BASE::FromUtf8(saved->second) : shown_->GetPicturePath(picture);
+    const bool isFile = saved != saved_.end() && !saved->second.file.empty();
+    return isFile ? KW_SOFT_BASE::FromUtf8(saved->second.file) : shown_->GetPicturePath(picture);
 }
 
 std::wstring CScreenShotDownloadDlg::GetStatus(std::size_t picture) const {
     const auto saved = saved_.find(picture);
-    if (saved == saved_.end()) return {};
-    return saved->second.empty() ? GetLangText(L"Failed") : L"100%";
+    return saved == saved_.end() ? std::wstring() : VEXO_MODULE::NameResult(saved->second.result);
 }
 
 // ---- The folder ----
@@ -214,10 +213,10 @@ void CScreenShotDownloadDlg::OnBtnStop() {
 void CScreenShotDownloadDlg::Task_DownloadScreenshotFiles_Ret(const SnapshotProgress& progress) {
     if (progress.isLast) --downloads_;
     if (!dialog_ || progress.list != shown_) return;
-    for (const auto& [picture, name] : progress.saved) {
-        saved_[picture] = name;
-        if (!name.empty()) ++whole_;
-        pictures_->RefreshItem(picture);
+    for (const SnapshotProgress::Picture& picture : progress.pictures) {
+        saved_.insert_or_assign(picture.place, picture);
+        if (picture.result == VEXO_MODULE::DOWNLOAD_DONE) ++whole_;
+        pictures_->RefreshItem(picture.place);
     }
     ShowWhole();
 }

@@ -72,8 +72,8 @@ private:
 
     // What the window shows. It keeps that when the disk goes meanwhile.
     std::shared_ptr<const SnapshotList> shown_;
-    std::map<std::size_t, std::string> saved_;  // the files of those that were to be copied; empty: none
-    CKWDialog* dialog_ = nullptr;               // while it is shown
+    std::map<std::size_t, SnapshotProgress::Picture> saved_;  // what became of them, by their places
+    CKWDialog* dialog_ = nullptr;                             // while it is shown
     int height_ = 0;
     std::unique_ptr<CPagedList> pictures_;
     CKWEditCtrl* path_ = nullptr;

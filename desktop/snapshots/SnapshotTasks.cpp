@@ -10,6 +10,7 @@
 #include "qzplay/include/FileReader.h"
 
 using namespace LumaplayBase;
+using namespace VEXO_MODULE;
 
 namespace {
 
@@ -68,28 +69,45 @@ void CSnapshotTasks::AnswerList(std::shared_ptr<const SnapshotList> list, std::s
 void CSnapshotTasks::Task_DownloadScreenshotFiles(std::shared_ptr<const SnapshotList> list,
                                                   const std::vector<SnapshotFile>& files,
                                                   std::stop_token stop) {
-    constexpr std::int64_t kInterval = 100;  // ms between two answers
+    // They wait for the disk together, this long or this many.
+    constexpr std::int64_t kMilliseconds = 250;
+    constexpr std::size_t kFiles = 100, kBytes = 64 << 20;
     SnapshotProgress progress{list};
-    std::int64_t answered = platform::milliseconds();
+    CSmallFiles group;
+    std::vector<std::size_t> grouped;  // their places
+    std::size_t bytesOfGroup = 0;
+    std::int64_t begun = platform::milliseconds();
     const auto answer = [&] {
+        const auto saved = group.Finish();
+        for (std::size_t i = 0; i < saved.size(); ++i)
+            progress.pictures.push_back({grouped[i],
+                                         saved[i].error == 0 ? DOWNLOAD_DONE : WhyNotWritten(saved[i].error),
+                                         saved[i].path});
         KW_POST_TASK(ML_MAIN, shared_from_this(), &CSnapshotTasks::AnswerProgress, progress);
-        progress.saved.clear();
-        answered = platform::milliseconds();
+        progress.pictures.clear();
+        grouped.clear();
+        bytesOfGroup = 0;
+        begun = platform::milliseconds();
     };
 
     std::shared_ptr<qzplay::IFileImpl> reader;
     std::size_t opened = std::numeric_limits<std::size_t>::max();
     Bytes bytes;
-    for (const auto& [number, target] : files) {
-        const SnapshotList::Picture& picture = list->pictures[number];
-        std::string name;
-        if (!stop.stop_requested()) {
-            // The last one stays open until then: a disk can't be erased while it has open records.
-            if (picture.container != opened) reader = Open(*list, opened = picture.container);
-            if (reader && Read(*reader, picture.entry, bytes)) name = SaveSmallFile(target, bytes);
+    for (const auto& [place, target] : files) {
+        if (stop.stop_requested()) break;
+        const SnapshotList::Picture& picture = list->pictures[place];
+        // The last one stays open until then: a disk can't be erased while it has open records.
+        if (picture.container != opened) reader = Open(*list, opened = picture.container);
+        if (reader && Read(*reader, picture.entry, bytes)) {
+            group.Add(target, bytes);
+            grouped.push_back(place);
+            bytesOfGroup += bytes.size();
+        } else {
+            progress.pictures.push_back({place, DOWNLOAD_UNREADABLE, {}});
         }
-        progress.saved.emplace_back(number, name);
-        if (platform::milliseconds() - answered >= kInterval) answer();
+        if (grouped.size() == kFiles || bytesOfGroup >= kBytes ||
+            platform::milliseconds() - begun >= kMilliseconds)
+            answer();
     }
     progress.isLast = true;
     answer();

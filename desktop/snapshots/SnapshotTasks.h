@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "desktop/base/ExportResult.h"
 #include "desktop/snapshots/SnapshotList.h"
 
 namespace VEXO_MODULE {
@@ -18,10 +19,15 @@ struct SnapshotFile {
     std::string target;
 };
 
-// What became of some pictures of a download: their places in the list, and their files; empty: none.
+// What became of some pictures of a download.
 struct SnapshotProgress {
+    struct Picture {
+        std::size_t place;  // in the list
+        VEXO_MODULE::DOWNLOAD_RESULT result;
+        std::string file;  // that it is now, where there is one
+    };
     std::shared_ptr<const SnapshotList> list;
-    std::vector<std::pair<std::size_t, std::string>> saved{};
+    std::vector<Picture> pictures{};
     bool isLast = false;  // nothing more comes of this download
 };
 
@@ -45,9 +51,9 @@ public:
     // Fills the list from this container on. Each has a task of its own, so that others come in between.
     void Task_ReadSnapshotList(std::shared_ptr<SnapshotList> list, std::size_t container,
                                std::stop_token stop);
-    // Each file appears when it is complete, beside an older one of its name. A stop leaves out those that
-    // remain.
-    // The disk can't be erased meanwhile.
+    // Files appear when they are complete, beside older ones of their names. They are told of when they have
+    // reached their disk, many at once. A stop leaves out those that remain. The disk can't be erased
+    // meanwhile.
     void Task_DownloadScreenshotFiles(std::shared_ptr<const SnapshotList> list,
                                       const std::vector<SnapshotFile>& files, std::stop_token stop);
 

@@ -109,7 +109,7 @@ DOWNLOAD_RESULT CConvertedFiles::Finish(bool mayReplace) {
     const std::string asked = path_, dated = files.front().path;
     const bool isWhole = result == AVI_WRITTEN, replaces = mayReplace && isWhole;
     path_ = FinishFiles(files, replaces && dated == asked, platform::UnfinishedFile::Wait::forDisk);
-    if (path_.empty()) return DOWNLOAD_NOT_WRITTEN;
+    if (path_.empty()) return WhyNotFinished(files);
     if (replaces && dated != asked) std::remove(asked.c_str());  // the older file, which was given up
     for (const FileToFinish& other : std::span(files).subspan(1, std::min(files.size() - 1, kMostListed)))
         path_ += ", " + std::filesystem::path(other.file->place()).filename().string();

@@ -20,7 +20,7 @@ public:
     // bytes, and after a Discard.
     virtual bool Create(const std::string& path, std::int64_t bytes) = 0;
     virtual bool Write(std::span<const std::uint8_t> bytes) = 0;
-    // After one of these was false: DOWNLOAD_NOT_WRITTEN or DOWNLOAD_TOO_LARGE.
+    // After one of these was false: DOWNLOAD_NOT_WRITTEN, DOWNLOAD_NO_ROOM or DOWNLOAD_TOO_LARGE.
     virtual DOWNLOAD_RESULT WhyNotWritten() = 0;
     // DOWNLOAD_DONE when all has reached its disk and has its name; DOWNLOAD_INCOMPLETE when some of the
     // record was of no use. Only what is whole may replace an older file, and only when that is allowed.

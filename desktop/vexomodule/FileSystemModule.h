@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "desktop/base/ExportFormats.h"
+#include "desktop/base/ExportResult.h"
 #include "desktop/vexomodule/VexoModule.h"
 #include "infra/Records/DiskRecord.h"
 
@@ -37,28 +38,12 @@ enum DISK_ERASURE : int {
     DISK_HALF_ERASED = -1,  // it broke off, and records may be lost
 };
 
-// What OnDownloadPercent tells besides 0 to 99. A batch of several records goes on after those that concern
-// one record alone.
-enum DOWNLOAD_RESULT : int {
-    DOWNLOAD_DONE = 100,        // the file is complete and has its name
-    DOWNLOAD_INCOMPLETE = 101,  // the same, but something is missing that the disk couldn't give
-    DOWNLOAD_BROKEN_OFF = 102,  // the file ends where the disk went; ends the batch
-    DOWNLOAD_DISK_GONE = -1,    // before it gave anything of this record; ends the batch
-    DOWNLOAD_NOT_WRITTEN = -2,  // the target can't be written; ends the batch
-    DOWNLOAD_SKIPPED = -3,      // this record can't be read at all, or has nothing between the marks
-    DOWNLOAD_TOO_LARGE = -4,    // the drive has no files of its size: those of FAT32 end at 4 GiB
-};
-
-constexpr bool IsDiskGone(int result) {
-    return result == DOWNLOAD_BROKEN_OFF || result == DOWNLOAD_DISK_GONE;
-}
-
 // The calls come on the module's threads.
 class IFileSystemModuleListener {
 public:
     virtual ~IFileSystemModuleListener() = default;
 
-    // How far the export with this index is, each value once.
+    // How far the export with this index is, each value once: 0 to 99, and then a DOWNLOAD_RESULT.
     virtual void OnDownloadPercent(int /*index*/, int /*value*/) {}
     // The file that it has become, or the files, for the user to read. Its result follows.
     virtual void OnDownloadName(int /*index*/, const std::string& /*path*/) {}

@@ -38,6 +38,7 @@ std::shared_ptr<qzplay::IFileImpl> CRecordBytes::OpenReader() const {
 
 bool CRecordBytes::Open() {
     VEXO_FileStat stat{};
+    isIncomplete_ = true;
     reader_ = OpenReader();
     if (!reader_ || !reader_->GetStat(&stat)) return false;
     size_ = stat.size;
@@ -88,7 +89,8 @@ std::int64_t CRecordBytes::ReadOn(std::span<std::uint8_t> buffer, const std::sto
     if (position_ >= gapEnd_) {
         const int count = reader_->Read(buffer.data(), static_cast<int>(buffer.size()));
         if (count > 0) {
-            hasData_ = true;
+            const auto read = buffer.first(static_cast<std::size_t>(count));
+            hasData_ = hasData_ || std::ranges::any_of(read, [](std::uint8_t byte) { return byte != 0; });
             return count;
         }
         isIncomplete_ = true;

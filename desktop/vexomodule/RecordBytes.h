@@ -22,6 +22,7 @@ struct RecordPiece {
     std::vector<std::uint8_t> leadIn{};
     bool hasLeadIn = true;     // all of it could be found
     bool isBeginning = false;  // of the record, from its first key frame on
+    bool hasPictures = true;   // else it is where those would lie that weren't found
 };
 
 // The bytes of a record as they are taken along. Those that the disk can't give are zeros, so that all others
@@ -33,7 +34,8 @@ public:
 
     CRecordBytes(std::string path, CreateReader createReader);
 
-    // False when the record can't be read at all. It then stands where the frames begin.
+    // False when the record can't be read at all, or has no bytes: that one isn't incomplete. It then stands
+    // where the frames begin.
     bool Open();
     // Whether the record is as long as its disk says, and can be read to its last byte. Moves.
     bool HasEnd();

@@ -39,7 +39,7 @@ public:
 
     // Around all pictures between the two. Where the recorder's clock was set back there are seconds that
     // come twice, and nobody knows which of them was meant: what lies between them comes along.
-    std::optional<RecordPiece> FindPictures(std::uint32_t start, std::uint32_t end) const {
+    RecordPiece FindPictures(std::uint32_t start, std::uint32_t end) const {
         const std::vector<Key> keys = FindKeyFrames();
         RecordPiece piece{kEnd, 0};
         bool isSure = HasPictures(start, end);
@@ -52,7 +52,7 @@ public:
             isSure = isSure || isInside;
         }
         piece.isBeginning = piece.begin == keys.front().position && start <= keys.front().second;
-        return isSure && piece.end > 0 ? std::optional(piece) : std::nullopt;
+        return isSure && piece.end > 0 ? piece : FindGap(keys, start, end);
     }
 
 private:
@@ -60,6 +60,15 @@ private:
         std::int64_t position;
         std::uint32_t second;  // when it was recorded
     };
+    // Where they were recorded, if they were.
+    static RecordPiece FindGap(const std::vector<Key>& keys, std::uint32_t start, std::uint32_t end) {
+        RecordPiece gap{.hasPictures = false};
+        for (const Key& key : keys) {
+            if (key.second < start && key.position != kEnd) gap.begin = key.position;
+            if (key.second > end) gap.end = std::min(gap.end, key.position);
+        }
+        return gap;
+    }
     // The last one stands for the end of the record.
     std::vector<Key> FindKeyFrames() const {
         std::vector<Key> keys;
@@ -104,7 +113,8 @@ private:
 
 std::optional<RecordPiece> FindPiece(const ExportOrder& order, const std::stop_token& stop) {
     CIndexedRecord record(order);
-    return record.WaitForIndex(stop) ? record.FindPictures(order.start, order.end) : std::nullopt;
+    return record.WaitForIndex(stop) ? std::optional(record.FindPictures(order.start, order.end))
+                                     : std::nullopt;
 }
 
 }  // namespace
@@ -125,7 +135,7 @@ void FindRecordLeadIn(const std::string& path, const std::stop_token& stop, Reco
 
 std::optional<RecordPiece> FindRecordCut(const ExportOrder& order, const std::stop_token& stop) {
     auto piece = FindPiece(order, stop);
-    if (!piece) return piece;
+    if (!piece || !piece->hasPictures) return piece;
     FindRecordLeadIn(order.source, stop, *piece);
     if (piece->end != kEnd) VEXO_FindGroupEnd(order.source.c_str(), piece->end, &piece->end);
     return piece;

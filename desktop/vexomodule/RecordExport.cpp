@@ -78,12 +78,15 @@ void CRecordExport::TellName() {
 int CRecordExport::Export() {
     CRecordBytes record(order_.source, [this] { return records_->CreateReader(order_.source); });
     if (order_.mayReplace && !CanReplaceTarget()) return DOWNLOAD_NOT_WRITTEN;
-    if (!record.Open()) return WhyUnreadable();
+    if (!record.Open()) return WhyNothing(record.IsIncomplete());
     RecordPiece piece;
     if (order_.IsCut()) {
         auto cut = records_->FindCut(order_, stop_.get_token());
-        if (!cut) return WhyUnreadable();
-        piece = std::move(*cut);
+        if (cut) piece = std::move(*cut);
+        if (!cut || !piece.hasPictures) {
+            record.Choose(piece);
+            return WhyNothing(!record.IsWhole(stop_.get_token()));
+        }
         // What can't be read before the first key frame is missing in it.
         if (piece.isBeginning && !CanReadUpTo(piece.begin)) piece.hasLeadIn = false;
         record.Choose(piece);
@@ -103,9 +106,10 @@ bool CRecordExport::CanReadUpTo(std::int64_t position) {
 }
 
 // Looks for the disk: not after a stop, which may have come because it hangs.
-int CRecordExport::WhyUnreadable() {
+int CRecordExport::WhyNothing(bool isIncomplete) {
     if (stop_.stop_requested()) return DOWNLOAD_SKIPPED;
-    return records_->IsDiskGone(order_.source) ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
+    if (records_->IsDiskGone(order_.source)) return DOWNLOAD_DISK_GONE;
+    return isIncomplete ? DOWNLOAD_UNREADABLE : DOWNLOAD_SKIPPED;
 }
 
 // The record itself may be a file, and the one that was chosen as the target.
@@ -145,9 +149,14 @@ int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> lead
         check->Add(buffer.data(), static_cast<int>(count));
     }
     // What a failing disk gave before it went is kept: nobody knows whether it will come back.
-    if (!record.HasData()) return record.IsDiskGone() ? DOWNLOAD_DISK_GONE : DOWNLOAD_SKIPPED;
-    const bool isWhole = !record.IsIncomplete() && !HasHole(*check);
+    const bool hasAny = record.HasData() || whole == 0;
+    const bool isWhole = hasAny && !record.IsIncomplete() && !HasHole(*check);
+    const DOWNLOAD_RESULT nothing = record.IsDiskGone() ? DOWNLOAD_DISK_GONE
+                                    : isWhole           ? DOWNLOAD_SKIPPED
+                                                        : DOWNLOAD_UNREADABLE;
+    if (!record.HasData()) return nothing;
     const DOWNLOAD_RESULT result = target_->Finish(order_.mayReplace && isWhole);
+    if (result == DOWNLOAD_SKIPPED) return nothing;  // the pictures may be what can't be read
     if (result >= DOWNLOAD_DONE) TellName();
     if (result < DOWNLOAD_DONE || isWhole) return result;
     return record.IsDiskGone() ? DOWNLOAD_BROKEN_OFF : DOWNLOAD_INCOMPLETE;

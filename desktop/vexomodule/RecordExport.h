@@ -40,8 +40,7 @@ public:
     // Whether this record can't be read because its disk isn't there any more.
     virtual bool IsDiskGone(const std::string& path) = 0;
     // The piece from the last key frame at or before the start to the first one after the second of the end.
-    // Nothing when no picture lies between them or the record can't be searched. With what it needs to be
-    // played without the rest.
+    // Nothing when the record can't be searched. With what it needs to be played without the rest.
     virtual std::optional<RecordPiece> FindCut(const ExportOrder& order, const std::stop_token& stop) = 0;
     // The same needs of a whole record, whose piece begins with its frames: recorders go on in a new one in
     // the middle of a stream.
@@ -66,7 +65,7 @@ public:
 private:
     void Run();
     int Export();
-    int WhyUnreadable();
+    int WhyNothing(bool isIncomplete);
     bool CanReadUpTo(std::int64_t position);
     bool CanReplaceTarget() const;
     bool WaitForWrite();

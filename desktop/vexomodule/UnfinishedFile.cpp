@@ -27,23 +27,28 @@ bool HasRoom(const std::string& path, std::int64_t bytes) {
 
 bool CUnfinishedFile::Create(const std::string& path, std::int64_t bytes) {
     path_ = path;
-    if (!file_.create(path)) return false;
-    isTooLarge_ = !file_.content().canReach(bytes);
-    return !isTooLarge_ && HasRoom(path, bytes);
+    if (!file_.create(path)) return Fail(file_.error());
+    if (!file_.content().canReach(bytes)) return Fail(EFBIG);
+    return HasRoom(path, bytes) || Fail(ENOSPC);
 }
 
-// One byte more shows it: somebody else may have written the others.
+bool CUnfinishedFile::Fail(int error) {
+    error_ = error;
+    return false;
+}
+
+// Where somebody else has written, more bytes show it. One alone may still fit.
 DOWNLOAD_RESULT CUnfinishedFile::WhyNotWritten() {
+    static constexpr std::array<std::uint8_t, 64 << 10> kMore{};
     platform::File& file = file_.content();
-    const std::uint8_t byte = 0;
-    if (!isTooLarge_ && file.seek(0, platform::From::end) && file.write(&byte, 1) == 0)
-        isTooLarge_ = file.error() == EFBIG;
-    return isTooLarge_ ? DOWNLOAD_TOO_LARGE : DOWNLOAD_NOT_WRITTEN;
+    if (error_ == 0 && !(file.seek(0, platform::From::end) && Write(kMore))) error_ = file.error();
+    return VEXO_MODULE::WhyNotWritten(error_);
 }
 
 bool CUnfinishedFile::Write(std::span<const std::uint8_t> bytes) {
     platform::File& file = file_.content();
-    return file.write(bytes.data(), bytes.size()) == bytes.size() && SyncUpTo(file.position());
+    if (file.write(bytes.data(), bytes.size()) != bytes.size()) return Fail(file.error());
+    return SyncUpTo(file.position());
 }
 
 bool CUnfinishedFile::SyncUpTo(std::int64_t written) {
@@ -51,20 +56,27 @@ bool CUnfinishedFile::SyncUpTo(std::int64_t written) {
     const std::int64_t due = std::max(synced_, written - kMostAhead);
     platform::File& file = file_.content();
     if (!file.beginSync(syncing_, written - syncing_) || !file.awaitSync(synced_, due - synced_))
-        return false;
+        return Fail(file.error());
     syncing_ = written;
     synced_ = due;
     return true;
 }
 
 DOWNLOAD_RESULT CUnfinishedFile::Finish(bool mayReplace) {
-    path_ = FinishFiles(std::array{ToFinish()}, mayReplace, platform::UnfinishedFile::Wait::forDisk);
-    return path_.empty() ? DOWNLOAD_NOT_WRITTEN : DOWNLOAD_DONE;
+    const std::array file{ToFinish()};
+    path_ = FinishFiles(file, mayReplace, platform::UnfinishedFile::Wait::forDisk);
+    return path_.empty() ? WhyNotFinished(file) : DOWNLOAD_DONE;
 }
 
 void CUnfinishedFile::GiveUp() {
     file_.content().close();
     Discard();
+}
+
+DOWNLOAD_RESULT WhyNotFinished(std::span<const FileToFinish> files) {
+    const auto failed =
+        std::ranges::find_if(files, [](const FileToFinish& each) { return each.file->error() != 0; });
+    return WhyNotWritten(failed == files.end() ? EIO : failed->file->error());
 }
 
 }  // namespace VEXO_MODULE

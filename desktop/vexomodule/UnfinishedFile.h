@@ -31,12 +31,16 @@ public:
     FileToFinish ToFinish() { return {&file_, path_}; }
 
 private:
+    bool Fail(int error);
     bool SyncUpTo(std::int64_t written);
 
     platform::UnfinishedFile file_;
     std::string path_;
-    bool isTooLarge_ = false;
+    int error_ = 0;                          // why it can't be written, an errno value
     std::int64_t syncing_ = 0, synced_ = 0;  // so far
 };
+
+// After FinishFiles couldn't give them their names.
+DOWNLOAD_RESULT WhyNotFinished(std::span<const FileToFinish> files);
 
 }  // namespace VEXO_MODULE

@@ -77,16 +77,19 @@ RecordEnd findEndOfFrames(std::int64_t size, std::int64_t data, const ReadRecord
     return isHeader ? cutOff : whole;
 }
 
-// Large ones are several files of this kind in a row. Zeros at their end may be meant: they fill a sector or
-// two.
+// Large ones are several files of this kind in a row. Each has its length from the moment on when it is
+// complete. Zeros at their end may be meant: they fill a sector or two.
 RecordEnd findEndOfAvi(std::int64_t size, std::int64_t data, const ReadRecord& read) {
     constexpr std::int64_t kMostPadding = 4096;
     std::int64_t end = 0;
+    std::uint32_t length = 1;
     std::array<std::uint8_t, 8> head;
-    while (end + std::ssize(head) <= size && read(end, head) &&
-           getBe<std::uint32_t>(head.data()) == 0x52494646)
-        end += std::ssize(head) + getLe<std::uint32_t>(&head[4]);
-    return end > size || end - data > kMostPadding ? RecordEnd{data, true} : RecordEnd{size};
+    while (length != 0 && end + std::ssize(head) <= size && read(end, head) &&
+           getBe<std::uint32_t>(head.data()) == 0x52494646) {
+        length = getLe<std::uint32_t>(&head[4]);
+        end += std::ssize(head) + length;
+    }
+    return length == 0 || end > size || end - data > kMostPadding ? RecordEnd{data, true} : RecordEnd{size};
 }
 
 }  // namespace

@@ -208,6 +208,12 @@ TEST(RecordEnd, IsThatOfTheFileWhereNothingWasCutOff) {
         EXPECT_TRUE(endOf(record).isCutOff);
         EXPECT_EQ(endOf(record).position, 30'000);
     }
+    for (const std::size_t at : {0, 20'000}) {  // nobody came to note its length
+        Record growing = avi;
+        putLe(&growing[at + 4], std::uint32_t{0});
+        EXPECT_TRUE(endOf(growing).isCutOff);
+        EXPECT_EQ(endOf(growing).position, std::ssize(growing));
+    }
     const RecordEnd unread = findRecordEnd(5000, [](std::int64_t, std::span<std::uint8_t>) { return false; });
     EXPECT_FALSE(unread.isCutOff);
     EXPECT_EQ(unread.position, 5000);

@@ -35,7 +35,18 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
           {"one lost", {{0, 100}, {1, -3}, {2, 100}}, "a 100%|b Skip|c 100%|", "OK", "2 / 3"},
           {"incomplete at last", {{2, 101}}, "a Wait|b Wait|c Incomplete|", "OK", "0 / 3"},
           {"skipped at last", {{2, -3}}, "a Wait|b Wait|c Skip|", "OK", "0 / 3"},
-          {"a full target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "OK", "1 / 3"},
+          {"no target", {{0, 100}, {1, -2}}, "a 100%|b Failed|c Failed|", "OK", "1 / 3"},
+          {"a full one", {{0, -5}, {1, -6}}, "a No room|b Unreadable|c Wait|", "Cancel", "0 / 3"},
+          {"left out from the beginning on",
+           {{1, -7}, {2, -8}, {0, 42}},
+           "a 42%|b AVI files can't be cut.|c Not cut out|",
+           "Cancel",
+           "0 / 3"},
+          {"left out, and done",
+           {{2, -8}, {0, 100}, {1, 100}},
+           "a 100%|b 100%|c Not cut out|",
+           "OK",
+           "2 / 3"},
           {"no disk any more", {{0, 100}, {1, 102}}, "a 100%|b Incomplete|c Failed|", "OK", "1 / 3"}}) {
         SCOPED_TRACE(c.name);
         CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());

@@ -92,7 +92,10 @@ TEST_F(TakeAlong, GoesOnUntilNothingMoreCanCome) {
     };
     for (const Case& c : {Case{"all is well", {100, 100, 100}, "Download 3 0:50 0:100 1:50 1:100 2:50 2:100"},
                           {"damaged records", {101, -3, 100}, "Download 3 0:50 0:101 1:50 1:-3 2:50 2:100"},
-                          {"a full target", {100, -2, 100}, "Download 3 0:50 0:100 1:50 1:-2"},
+                          {"no room for one, and one that can't be read",
+                           {-5, -6, 100},
+                           "Download 3 0:50 0:-5 1:50 1:-6 2:50 2:100"},
+                          {"no target", {100, -2, 100}, "Download 3 0:50 0:100 1:50 1:-2"},
                           {"no disk", {-1, 100, 100}, "Download 3 0:50 0:-1", false},
                           {"the disk goes meanwhile", {102, 100, 100}, "Download 3 0:50 0:102", false}}) {
         SCOPED_TRACE(c.name);
@@ -230,29 +233,122 @@ TEST_F(TakeAlong, CutsWhatLiesBetweenTheMarks) {
     }
 }
 
-// The marks stay between records that follow each other, and are placed anew where no record holds them.
-TEST_F(TakeAlong, MarksGoOnWithTheRecords) {
+// Marks that the user has dragged: what was marked is cut out, however far play has gone on. Others stand
+// around each record anew.
+TEST_F(TakeAlong, MarksStayWhilePlayGoesOn) {
     const std::uint32_t nine = at(3, 15, 9), ten = at(3, 15, 10), eleven = at(3, 15, 11);
-    for (const auto& [before, marks, cut] :
-         {std::tuple{nine, std::pair{nine, ten}, std::pair{ten, eleven}},
-          {nine, std::pair{nine + 60, nine + 120}, std::pair{ten, eleven}},
-          {ten, std::pair{ten + 60, ten + 120}, std::pair{ten + 60, ten + 120}}}) {
+    using Span = std::pair<std::uint32_t, std::uint32_t>;
+    struct Case {
+        const char* name;
+        Span before, marks, after, cut;
+        int record;
+    };
+    const Span hour{nine, ten}, next{ten, eleven};
+    for (const Case& c :
+         {Case{"where they were", hour, hour, next, next, 8},
+          {"dragged", hour, {nine + 60, nine + 120}, next, {nine + 60, nine + 120}, 0},
+          {"one of them", hour, {nine + 60, ten}, next, {nine + 60, ten}, 0},
+          {"records overlap", hour, {nine + 60, ten}, {ten - 5, eleven}, {nine + 60, ten}, 0},
+          {"into the next record", hour, {ten - 60, ten + 60}, next, {ten, ten + 60}, 8},
+          {"the clock was set back", hour, {nine + 60, nine + 120}, hour, {nine + 60, nine + 120}, 0}}) {
+        SCOPED_TRACE(c.name);
         World world;
         world.page->folder = Folder();
         world.Play(0, {0});
-        world.Times(0, before, before + 3600);
+        world.Times(0, c.before.first, c.before.second);
         world.Settle();
-        world.controller->GetTakeAlong().SelectCutTimeRange();
-        world.controller->GetTakeAlong().SetCutMark(marks.first, 0);
-        world.controller->GetTakeAlong().SetCutMark(marks.second, 1);
-        world.End(0);
-        world.Settle();
-        world.Times(0, ten, eleven);
-        world.Settle();
-        world.controller->GetTakeAlong().CutRecord(0);
+        CTakeAlong& cuts = world.controller->GetTakeAlong();
+        cuts.SelectCutTimeRange();
+        cuts.SetCutMark(c.marks.first, 0);
+        cuts.SetCutMark(c.marks.second, 1);
+        for (int records = 0; records < 2; ++records) {
+            world.End(0);
+            world.Settle();
+            world.Times(0, c.after.first, c.after.second);
+            world.Settle();
+        }
+        EXPECT_EQ(world.Playing(), "0:8");
+        cuts.CutRecord(0);
         const std::string exports = Exports(world);
-        const std::string wanted = " disk/4 " + std::to_string(cut.first) + " " + std::to_string(cut.second);
+        const std::string wanted = " disk/" + std::to_string(c.record) + " " + std::to_string(c.cut.first) +
+                                   " " + std::to_string(c.cut.second) + " ";
         EXPECT_NE(exports.find(wanted), exports.npos) << exports;
+    }
+}
+
+// From the windows of cameras that record now and then, too. The user lets the marks go where he chooses
+// other records.
+TEST_F(TakeAlong, MarksStayInAllWindows) {
+    const std::uint32_t nine = at(3, 15, 9);
+    const std::string minute = " " + std::to_string(nine + 60) + " " + std::to_string(nine + 120) + " ";
+    const auto mark = [&](World& world) {
+        world.page->folder = world.page->file = Folder();
+        world.Play(0, {20, 1});
+        for (const int window : {0, 1}) world.Times(window, nine, nine + 3600);
+        world.Settle();
+        world.page->SetFocusWindow(0);
+        world.controller->GetTakeAlong().SelectCutTimeRange();
+        world.controller->GetTakeAlong().SetCutMark(nine + 60, 0);
+        world.controller->GetTakeAlong().SetCutMark(nine + 120, 1);
+        for (const int window : {0, 1}) world.End(window);  // nothing follows in the first
+        world.Settle();
+        world.Times(1, nine + 3600, nine + 7200);
+        world.Settle();
+        EXPECT_EQ(world.Playing(), "1:5");
+    };
+    struct Case {
+        const char* name;
+        std::function<void(World&)> act;
+        int single;
+        std::vector<std::string> cut;
+    };
+    const auto choose = [](World& world, int window) {
+        world.page->SetFocusWindow(window);
+        world.controller->GetTakeAlong().OnTimesChanged();  // as the time line does
+    };
+    for (const Case& c : {
+             Case{"all", [](World&) {}, 0, {"disk/20" + minute, "disk/1" + minute}},
+             {"the empty one", [](World&) {}, 1, {"disk/20" + minute}},
+             {"another one", [&](World& world) { choose(world, 1); }, 1, {"disk/1" + minute}},
+             {"put away and shown again",
+              [](World& world) {
+                  world.controller->GetTakeAlong().HideCutMarks();
+                  world.controller->GetTakeAlong().SelectCutTimeRange();
+              },
+              0,
+              {"disk/20" + minute, "disk/1" + minute}},
+             {"one was closed",
+              [](World& world) {
+                  world.controller->CloseChannel(1);
+                  world.Settle();
+              },
+              0,
+              {"disk/20" + minute}},
+             {"all were closed, and others chosen",
+              [&](World& world) {
+                  world.Play(0, {2});
+                  world.Times(0, nine + 7200, nine + 10800);
+                  world.Settle();
+                  world.controller->GetTakeAlong().SelectCutTimeRange();
+              },
+              1,
+              {"disk/2 " + std::to_string(nine + 7200) + " " + std::to_string(nine + 10800) + " "}},
+         }) {
+        SCOPED_TRACE(c.name);
+        World world;
+        mark(world);
+        c.act(world);
+        world.controller->GetTakeAlong().CutRecord(c.single);
+        for (const std::string& wanted : c.cut) {
+            const std::string exports = Exports(world);
+            EXPECT_NE(exports.find(wanted), exports.npos) << exports;
+            world.logic->DeliverAll();
+            world.logic->Post(&Answers::Task_DownloadPercent_Ret, static_cast<int>(&wanted - c.cut.data()),
+                              100);
+            world.Settle();
+        }
+        EXPECT_EQ(Exports(world), "");
+        EXPECT_FALSE(world.controller->GetTakeAlong().IsCutting());
     }
 }
 
@@ -340,6 +436,59 @@ TEST_F(TakeAlong, AsksWhereCutsShallGo) {
         EXPECT_EQ(Exports(world), c.exports);
         EXPECT_EQ(world.page->notices, c.notices);
         EXPECT_EQ(world.controller->GetTakeAlong().GetCutState(), c.state);
+    }
+}
+
+// The rows behind the files tell what lies between the marks and isn't cut out: -7 an AVI file, -8 more of a
+// camera. Each camera has a record from 1000 to 2000, and one from then on.
+TEST_F(TakeAlong, NamesWhatItLeavesOut) {
+    struct Case {
+        const char* name;
+        bool isInStep;
+        int single;
+        std::uint32_t end;  // the marks begin at 1100
+        std::function<void(std::vector<RecordRow>&)> change;
+        std::string told;
+    };
+    const auto asTheyAre = [](std::vector<RecordRow>&) {};
+    const auto laterLast = [](std::vector<RecordRow>& rows) { rows[3].start = CKWDateTime::FromTime(1500); };
+    for (const Case& c :
+         {Case{"nothing", true, 0, 1900, asTheyAre, "Cut 4"},
+          {"files change there", true, 0, 2500, asTheyAre, "Cut 8 4:-8 5:-8 6:-8 7:-8"},
+          {"one camera's does", true, 1, 2500, asTheyAre, "Cut 2 1:-8"},
+          {"a camera that records nothing now", true, 0, 1900, laterLast, "Cut 4 3:-8"},
+          {"it isn't asked for", true, 1, 1900, laterLast, "Cut 1"},
+          {"it isn't watched", false, 0, 1900, laterLast, "Cut 2"},
+          {"an AVI file", false, 0, 1900,
+           [](std::vector<RecordRow>& rows) { rows[0].fileKind = VEXO_OBJECT_AVI; }, "Cut 2 1:-7"},
+          {"by seconds", false, 0, 2002, asTheyAre, "Cut 2"},
+          {"names of files follow another clock", false, 0, 2500,
+           [](std::vector<RecordRow>& rows) {
+               for (RecordRow& row : rows)
+                   for (CKWDateTime* const time : {&row.start, &row.end})
+                       *time = CKWDateTime::FromTime(time->ToTime() - 1000);
+           },
+           "Cut 2"},
+          {"nobody knows which camera", false, 0, 2500,
+           [](std::vector<RecordRow>& rows) {
+               for (RecordRow& row : rows) row.channel = -1;
+           },
+           "Cut 2"}}) {
+        SCOPED_TRACE(c.name);
+        World world;
+        world.page->folder = world.page->file = Folder();
+        c.change(world.page->rows);
+        if (c.isInStep) world.controller->SetSynPlay(1);
+        world.Play(0, c.isInStep ? std::vector{0} : std::vector{0, 1});
+        for (const auto& [window, player] : world.logic->players) world.Times(window, 1000, 2000);
+        world.Settle();
+        CTakeAlong& cuts = world.controller->GetTakeAlong();
+        cuts.SelectCutTimeRange();
+        cuts.SetCutMark(1100, 0);
+        cuts.SetCutMark(c.end, 1);
+        cuts.CutRecord(c.single);
+        world.Settle();
+        EXPECT_EQ(world.page->exports, c.told);
     }
 }
 

@@ -326,6 +326,22 @@ TEST(FailingDisk, GivesAllThatItHas) {
         EXPECT_TRUE(testkit::readFile(disk.Save(VEXO_MODULE::EXPORT_ZAV, result)) == left);
         EXPECT_EQ(result, lost.empty() ? VEXO_MODULE::DOWNLOAD_DONE : VEXO_MODULE::DOWNLOAD_INCOMPLETE);
         expectFewTries("save", 2);  // it looks into the record before
+
+        // Of a second of which nothing is left it is said that it can't be read.
+        const auto isGone = [&](std::uint32_t second) {
+            return std::ranges::all_of(record.pictures, [&](const Picture& picture) {
+                return picture.second != second || isLost(picture.place, lost);
+            });
+        };
+        const auto gone = std::ranges::find_if(record.pictures, isGone, &Picture::second);
+        if (gone == record.pictures.end()) continue;
+        const auto second =
+            static_cast<std::uint32_t>(Quzon::Infra::toSeconds(Quzon::Infra::unpackTime(gone->second)));
+        disks->RecordDownloadStartEx(++index, path, folder / "gone.zav", second, second,
+                                     VEXO_MODULE::EXPORT_ZAV, {}, true);
+        EXPECT_EQ(listener.WaitForResult(index), VEXO_MODULE::DOWNLOAD_UNREADABLE);
+        EXPECT_EQ(disks->RecordDownloadStop(), 1);
+        expectFewTries("cut", 3);
     }
 }
 

@@ -158,7 +158,7 @@ TEST_F(RecordExport, GivesAllThatTheDiskCan) {
           Case{"the end", {{kLast - 2, kLast}}, 0, DOWNLOAD_INCOMPLETE},
           Case{"all but one sector", {{0, 62}, {64, kLast}}, 0, DOWNLOAD_INCOMPLETE},
           Case{"shorter than the list says", {}, 1271, DOWNLOAD_INCOMPLETE},
-          Case{"everything", {{0, kLast}}, 0, DOWNLOAD_SKIPPED}}) {
+          Case{"everything", {{0, kLast}}, 0, DOWNLOAD_UNREADABLE}}) {
         SCOPED_TRACE(c.name);
         Bytes expected = disk->record;
         disk->badSectors.clear();
@@ -240,7 +240,7 @@ TEST_F(RecordExport, TellsWhyItCannotBeDone) {
     EXPECT_EQ(listener.WaitForResult(3), DOWNLOAD_SKIPPED);
     const int reads = disk->reads;
     disk->size = std::int64_t{1} << 43;  // more than there is room for, which shows at once
-    EXPECT_EQ(Export({.index = 4}), DOWNLOAD_NOT_WRITTEN);
+    EXPECT_EQ(Export({.index = 4}), DOWNLOAD_NO_ROOM);
     EXPECT_EQ(disk->reads, reads + 2);  // opened, header read
     EXPECT_TRUE(IsFolderEmpty());
 
@@ -251,6 +251,46 @@ TEST_F(RecordExport, TellsWhyItCannotBeDone) {
         int index = 4;
         for (const EXPORT_FORMAT format : {EXPORT_ZAV, EXPORT_AVI})
             EXPECT_EQ(Export({.index = ++index, .format = format}), DOWNLOAD_TOO_LARGE) << "onto FAT32";
+    }).join();
+    EXPECT_TRUE(IsFolderEmpty());
+}
+
+TEST_F(RecordExport, TellsWhetherThereWasNothingOrItCannotBeRead) {
+    constexpr std::int64_t kBegin = 100 * kSector, kEnd = 200 * kSector;
+    struct Case {
+        const char* name;
+        std::optional<RecordPiece> cut;  // none: it can't be searched
+        std::int64_t bad, size;
+        int result;
+    };
+    const RecordPiece pause{.begin = kBegin, .end = kEnd, .hasPictures = false};
+    int index = 0;
+    for (const Case& c :
+         {Case{"a pause", pause, 300, kSize, DOWNLOAD_SKIPPED},
+          {"a bad place", pause, 150, kSize, DOWNLOAD_UNREADABLE},
+          {"pictures in it", RecordPiece{kBegin, kBegin + kSector}, 100, kSize, DOWNLOAD_UNREADABLE},
+          {"no index", {}, 5000, kSize, DOWNLOAD_SKIPPED},
+          {"no index of a bad record", {}, 150, kSize, DOWNLOAD_UNREADABLE},
+          {"no bytes", pause, 5000, 0, DOWNLOAD_SKIPPED}}) {
+        SCOPED_TRACE(c.name);
+        disk->cut = c.cut;
+        disk->badSectors = {c.bad};
+        disk->size = c.size;
+        const auto started = Start({.index = ++index, .source = pathOf(0), .start = 1, .end = 2});
+        while (listener.Values(index).empty() && !started->Write()) std::this_thread::yield();
+        EXPECT_EQ(listener.WaitForResult(index), c.result);
+        EXPECT_TRUE(IsFolderEmpty());
+    }
+}
+
+// The room that there was has gone since then.
+TEST_F(RecordExport, TellsThatTheTargetIsFull) {
+    Put(readFile(testkit::clip("plain.zav")));
+    std::thread([&] {
+        testkit::failCall(SYS_pwrite64, ENOSPC);
+        int index = 0;
+        for (const EXPORT_FORMAT format : {EXPORT_ZAV, EXPORT_AVI})
+            EXPECT_EQ(Export({.index = ++index, .format = format}), DOWNLOAD_NO_ROOM);
     }).join();
     EXPECT_TRUE(IsFolderEmpty());
 }
