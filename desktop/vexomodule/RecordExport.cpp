@@ -7,11 +7,9 @@
 #include "desktop/vexomodule/BrokenOff.h"
 #include "desktop/vexomodule/ConvertedFiles.h"
 #include "desktop/vexomodule/Creators.h"
-#include "desktop/vexomodule/LibraryTime.h"
 #include "desktop/vexomodule/UnfinishedFile.h"
 #include "platform/thread.h"
 #include "qzplay/include/FileReader.h"
-#include "qzplay/include/RecordCheck.h"
 
 namespace VEXO_MODULE {
 namespace {
@@ -136,7 +134,6 @@ bool CRecordExport::WaitForWrite() {
 int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn) {
     const std::int64_t whole = record.Left();
     std::vector<std::uint8_t> buffer(kReadAtOnce);
-    const auto check = CreateRecordCheck();
     if (!target_->Create(order_.destination, whole + std::ssize(leadIn))) return target_->WhyNotWritten();
     if (!leadIn.empty() && !target_->Write(leadIn)) return target_->WhyNotWritten();
     for (int told = -1; record.Left() > 0;) {
@@ -146,11 +143,10 @@ int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> lead
         if (count == 0 && !record.IsDiskGone()) return DOWNLOAD_SKIPPED;
         if (count == 0) break;
         if (!target_->Write(std::span(buffer).first(count))) return target_->WhyNotWritten();
-        check->Add(buffer.data(), static_cast<int>(count));
     }
     // What a failing disk gave before it went is kept: nobody knows whether it will come back.
     const bool hasAny = record.HasData() || whole == 0;
-    const bool isWhole = hasAny && !record.IsIncomplete() && !HasHole(*check);
+    const bool isWhole = hasAny && !record.IsIncomplete() && !LacksEnd(record.GetSpan());
     const DOWNLOAD_RESULT nothing = record.IsDiskGone() ? DOWNLOAD_DISK_GONE
                                     : isWhole           ? DOWNLOAD_SKIPPED
                                                         : DOWNLOAD_UNREADABLE;
@@ -162,15 +158,11 @@ int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> lead
     return record.IsDiskGone() ? DOWNLOAD_BROKEN_OFF : DOWNLOAD_INCOMPLETE;
 }
 
-// Whether the record has zeros in place of what its disk couldn't give: they were copied like the rest.
-bool CRecordExport::HasHole(const qzplay::IRecordCheck& check) const {
+// Whether the record breaks off before the end of what is saved.
+bool CRecordExport::LacksEnd(const ClockSpan& pictures) const {
     constexpr std::uint32_t kLastFrame = 2;  // seconds
-    VEXO_RecordState state{};
-    check.GetState(&state);
-    const ClockSpan pictures{FromLibraryTime(state.first), FromLibraryTime(state.last)};
     const bool reachesEnd = !order_.IsCut() || order_.end > pictures.end + kLastFrame;
-    return state.hasHole ||
-           (reachesEnd && IsBrokenOff(order_.source, *records_->CreateReader(order_.source), pictures));
+    return reachesEnd && IsBrokenOff(order_.source, *records_->CreateReader(order_.source), pictures);
 }
 
 }  // namespace VEXO_MODULE

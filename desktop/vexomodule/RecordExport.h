@@ -14,10 +14,6 @@
 #include "desktop/vexomodule/FileSystemModule.h"
 #include "desktop/vexomodule/RecordBytes.h"
 
-namespace qzplay {
-class IRecordCheck;
-}
-
 namespace VEXO_MODULE {
 
 // What CFileSystemModule::RecordDownloadStartEx is asked for.
@@ -70,7 +66,7 @@ private:
     bool CanReplaceTarget() const;
     bool WaitForWrite();
     int Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn);
-    bool HasHole(const qzplay::IRecordCheck& check) const;
+    bool LacksEnd(const ClockSpan& pictures) const;
     void Tell(int value);
     void TellName();
 

@@ -261,6 +261,15 @@ public:
         return listener_.Name(exports_).empty() ? target : listener_.Name(exports_);
     }
 
+    // What becomes of one second of which nothing is left.
+    int Cut(std::uint32_t second) {
+        disks_->RecordDownloadStartEx(++exports_, path_, folder_ / "gone.zav", second, second,
+                                      VEXO_MODULE::EXPORT_ZAV, {}, true);
+        const int result = listener_.WaitForResult(exports_);
+        EXPECT_EQ(disks_->RecordDownloadStop(), 1);
+        return result;
+    }
+
 private:
     const Record& record_;
     const Quzon::QZFS::TestDisk disk_;
@@ -337,11 +346,12 @@ TEST(FailingDisk, GivesAllThatItHas) {
         if (gone == record.pictures.end()) continue;
         const auto second =
             static_cast<std::uint32_t>(Quzon::Infra::toSeconds(Quzon::Infra::unpackTime(gone->second)));
-        disks->RecordDownloadStartEx(++index, path, folder / "gone.zav", second, second,
-                                     VEXO_MODULE::EXPORT_ZAV, {}, true);
-        EXPECT_EQ(listener.WaitForResult(index), VEXO_MODULE::DOWNLOAD_UNREADABLE);
-        EXPECT_EQ(disks->RecordDownloadStop(), 1);
+        EXPECT_EQ(disk.Cut(second), VEXO_MODULE::DOWNLOAD_UNREADABLE);
         expectFewTries("cut", 3);
+        disk.Rescue(true);
+        EXPECT_EQ(disk.Cut(second), VEXO_MODULE::DOWNLOAD_UNREADABLE) << "image";
+        disk.Lose(c.lost);
+        disk.Rescue(false);
     }
 }
 
@@ -515,6 +525,10 @@ TEST(FailingDisk, IsAskedAsLittleAsCanBe) {
     disk.Save(VEXO_MODULE::EXPORT_ZAV, result);
     EXPECT_EQ(result, VEXO_MODULE::DOWNLOAD_INCOMPLETE);
     EXPECT_EQ(bad.failed.exchange(0), kTwice) << "saved";
+    disk.Lose({{0, 1}});
+    Shown shown;
+    playAll(disk.Path(), shown);
+    EXPECT_EQ(bad.failed.exchange(0), kTwice) << "played from its first page on";
     for (const std::int64_t pages : {1, 2, 3, 4, 5}) {
         bad.stretches = {{0, pages * kPage}};
         disk.Search();

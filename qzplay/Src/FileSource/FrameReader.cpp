@@ -314,7 +314,7 @@ bool CFrameReader::HasHole(std::int64_t begin, std::int64_t end) {
     constexpr std::int64_t kMost = 32 * 1024 * 1024;  // no frame is longer
     end = std::min(end, begin + kMost);
     std::vector<std::uint8_t> piece(kBuffer);
-    while (begin < end) {
+    while (begin < end && !stop_.stop_requested()) {
         const int most = static_cast<int>(std::min<std::int64_t>(end - begin, std::ssize(piece)));
         const int count = index_.file.Seek(begin, 0) ? index_.file.Read(piece.data(), most) : 0;
         if (count <= 0 || hasZeroSector(std::span(piece).first(static_cast<std::size_t>(count)))) return true;

@@ -927,7 +927,7 @@ TEST(FileStreamSource, StopsBehindThePlaceThatIsBeingRead) {
     const auto hook = Quzon::Infra::hookFileSystem(path, disk);
     Player player;
     ASSERT_TRUE(player.open(path));
-    ASSERT_TRUE(player.waitFor([&] { return disk.tries > 0; }));
+    ASSERT_TRUE(testkit::waitFor([&] { return disk.tries > 0; }));
     std::atomic<bool> isClosed = false;
     const std::jthread closing([&] {
         player.source.Close();
