@@ -62,6 +62,13 @@ VirtualScreen::~VirtualScreen() {
     displayBefore_.empty() ? unsetenv("DISPLAY") : setenv("DISPLAY", displayBefore_.c_str(), 1);
 }
 
+void VirtualScreen::setResources(const std::string& resources) {
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection_)).data->root;
+    xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, root, XCB_ATOM_RESOURCE_MANAGER, XCB_ATOM_STRING,
+                        8, static_cast<std::uint32_t>(resources.size()), resources.data());
+    owned(xcb_get_input_focus_reply(connection_, xcb_get_input_focus(connection_), nullptr));
+}
+
 std::uintptr_t VirtualScreen::open(int x, int y, int width, int height) {
     const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(connection_)).data;
     const xcb_window_t window = xcb_generate_id(connection_);

@@ -19,6 +19,9 @@ public:
     VirtualScreen(const VirtualScreen&) = delete;
     VirtualScreen& operator=(const VirtualScreen&) = delete;
 
+    // What a desktop tells the programs on it, such as "Xft.dpi: 192" for twice the usual size.
+    void setResources(const std::string& resources);
+
     // A mapped window in this place; its id is a window handle.
     std::uintptr_t open(int x, int y, int width, int height);
     void resize(std::uintptr_t window, int width, int height);

@@ -1,8 +1,7 @@
 #include "desktop/playback/MainTimeLine.h"
 
-#include <string>
-
 #include "desktop/playback/PlayManagerUILogic.h"
+#include "desktop/records/RecordRow.h"
 #include "desktop/slicepreview/SlicePreviewUILogic.h"
 #include "desktop/timeline/TimeLinePanelSkin.h"
 
@@ -28,12 +27,15 @@ void CMainTimeLineEventImp::OnSize(unsigned, int width, int height) {
     UpdateTimeLinePanelSkin(panel_, width, height);
 }
 
-void CMainTimeLineEventImp::SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int) {
+// Windows have no numbers that anybody could see: a row is named like its record in the list.
+void CMainTimeLineEventImp::SetChannelRecord(int window, const RecordRow& record, std::uint32_t start,
+                                             std::uint32_t end) {
     constexpr int kNormalRecord = 2;  // all look the same here
     const PlayProgressChannel row{window,
-                                  std::to_wstring(window + 1),
+                                  DescribeChannel(record.channel),
                                   {{0, static_cast<int>(start), static_cast<int>(end), kNormalRecord}},
-                                  {}};
+                                  {},
+                                  !IsUndated(record, start)};
     panel_->AddChannel(&row);
     if (window == page_.GetPlaybackWindows().GetFocusWindow()) panel_->SetHighlightChannel(window);
 }

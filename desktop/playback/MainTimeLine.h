@@ -22,7 +22,8 @@ public:
     // Another window was chosen.
     void ShowFocus(int window);
 
-    void SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int typeFlag) override;
+    void SetChannelRecord(int window, const RecordRow& record, std::uint32_t start,
+                          std::uint32_t end) override;
     void RemoveChannel(int window) override;
     void ShowTime(int window, std::uint32_t time) override;
     void SetPosition(int window, std::uint32_t time) override;

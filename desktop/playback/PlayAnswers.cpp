@@ -48,6 +48,7 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
     if (!playing.empty()) ShowStarted(playing);
     ShowPlayState();
     Continue();
+    TellDoubtful();
     if (isRefused) Refuse(GetLangText(L"Failed to open the record!Please check the disk..."));
 }
 
@@ -71,8 +72,8 @@ void CPlayManagerUILogic::ShowStarted(const std::map<int, int>& started) {
                      1);
     // Nobody else is disturbed by a record that follows another.
     if (isUsersChoice || started.size() == windows_.size()) {
-        PlayBar().UncheckReverse();
-        PostDirection(1);
+        if (isUsersChoice) PlayBar().UncheckReverse();
+        PostDirection(isUsersChoice || !isBackward_);
         SetPlaySpeed(PlayBar().ReadSliderSpeed());
     }
     if (isPaused_) Pause(1);
@@ -161,7 +162,7 @@ void CPlayManagerUILogic::OnFileRefFinished(int id, int indexCreated, PlayHandle
 
 void CPlayManagerUILogic::OnFileEnd(int, PlayHandle player) {
     auto* const found = FindPlayer(player);
-    if (!found) return;
+    if (!found || (isInStep_ && isBackward_ && found->second.IsNearerToEnd())) return;
     found->second.hasEnded = true;
     found->second.ended = quarter_;
     Continue();
@@ -182,7 +183,7 @@ void CPlayManagerUILogic::OnPlayTimeInfoChanged(int, std::uint32_t start, std::u
 void CPlayManagerUILogic::ShowTimes(int id, PlayWindow& window) {
     if (window.end == 0) return;
     const bool isNew = !std::exchange(window.hasRow, true);
-    TimeLine().SetChannelRecord(id, window.start, window.end, GetRecordTypeFlag(window.chosen.record.type));
+    TimeLine().SetChannelRecord(id, window.chosen.record, window.start, window.end);
     if (isNew && window.chosen.startAt > window.start) TimeLine().SetPosition(id, window.chosen.startAt);
     if (isNew && window.isUsersChoice) TimeLine().ShowTime(id, std::max(window.start, window.chosen.startAt));
     takeAlong_.OnTimesChanged();
@@ -197,7 +198,9 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     if (isGroup && !inStep_.Follow(time, second_, isBackward_ ? -speed_ : speed_)) return;
     seek.position = time;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
-    if (isGroup) Continue();
+    if (!isGroup) return;
+    Continue();
+    TellDoubtful();
 }
 
 void CPlayManagerUILogic::OnShowPasswordBox(PlayHandle player) {
@@ -228,6 +231,12 @@ void CPlayManagerUILogic::TellIncomplete(const ChosenRecord& record) {
     for (const std::wstring& name : incomplete_ | std::views::reverse | std::views::take(kMostNames))
         text += L'\n' + name;
     Refuse(text.c_str());
+}
+
+// Once is enough: a folder with records of two recorders can be like that all day.
+void CPlayManagerUILogic::TellDoubtful() {
+    if (isInStep_ && inStep_.IsDoubtful() && !std::exchange(isDoubtTold_, true))
+        Refuse(GetLangText(L"Windows may show different hours."));
 }
 
 void CPlayManagerUILogic::OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) {

@@ -47,9 +47,10 @@ int CPlayManagerUILogic::SetPlayDirection(int forward) {
         return -1;
     }
     for (auto& [id, window] : windows_) window.hasEnded = false;
+    inStep_.Turn();
     const bool wasBackward = isBackward_;
     PostDirection(forward);
-    // Backward no other records were opened: their windows come back to the common moment.
+    // Some may have waited for their index: their windows come back to the common moment.
     if (forward && wasBackward && isInStep_) Seek(0, inStep_.GetTime());
     return 0;
 }

@@ -58,26 +58,22 @@ void CPlayManagerUILogic::JumpInStep() {
     Continue();
 }
 
-// Windows show what their cameras recorded at the common moment. A record is played to its end, unless the
-// user goes elsewhere. Backward none follows, and all end with the last of them, as single windows do.
+// Windows show what their cameras recorded at the common moment. A record is played to its end, or backward
+// to its beginning, unless the user goes elsewhere.
 void CPlayManagerUILogic::GoOnInStep() {
-    const bool isJump = groupSeek_.wanted.has_value();
-    if (!inStep_.IsOn() || IsOpening() || IsClosingFiles() || GetOtherWork() != BUSY_NONE) return;
+    const bool isJump = groupSeek_.wanted.has_value(), isBackward = PlayBar().IsReverseChecked();
+    if (!inStep_.IsOn() || IsOpening() || IsClosingFiles() || !MayGoOn()) return;
     if (isPaused_ && !isJump) return;
     for (const auto& [id, window] : windows_)
-        if (window.hasEnded && !isJump) inStep_.LeaveOut(window.chosen);
+        if (window.hasEnded && !isJump) inStep_.LeaveEnded(window.chosen);
     const bool plays = std::ranges::any_of(windows_, [](const auto& each) { return !each.second.hasEnded; });
-    if (PlayBar().IsReverseChecked() && !isJump) {
-        if (!plays) EndInStep();
-        return;
-    }
 
     // Opened a little before its time, a record waits for that at its first picture.
-    const auto soon = static_cast<std::uint32_t>(std::max(speed_, 1.F));
-    PlayChoice next = inStep_.GetRecords(isJump ? 0 : soon);
-    const bool isOver = !isJump && ((!plays && next.empty()) || inStep_.IsOver());
+    const int soon = static_cast<int>(std::max(speed_, 1.F));
+    PlayChoice next = inStep_.GetRecords(isJump ? 0 : isBackward ? -soon : soon);
+    const bool isOver = !isJump && ((!plays && next.empty()) || inStep_.IsOver(isBackward));
     if (isOver) {
-        if (inStep_.GoOn()) next = inStep_.GetRecords();
+        if (inStep_.GoOn(isBackward)) next = inStep_.GetRecords();
         if (next.empty()) return EndInStep();
     }
     for (auto& [id, window] : windows_) {

@@ -163,6 +163,7 @@ void CPlayManagerUILogic::Play(PlayChoice choice, bool closesAll) {
         if (!choice.contains(id) && (closesAll || isChosen)) Close(id, window);
     }
     incomplete_.clear();
+    isDoubtTold_ = false;
     isGoingBack_ = false;
     waiting_ = std::move(choice);
     waitingSince_.Ask(second_);
@@ -313,8 +314,8 @@ void CPlayManagerUILogic::GoOn() {
         ended.emplace_back(id, window.chosen);
     }
     if (ended.empty()) return;
-    const bool mayGoOn = GetOtherWork() == BUSY_NONE && !PlayBar().IsReverseChecked();
-    PlayChoice next = mayGoOn ? recordChoice_.FindNext(ended) : PlayChoice();
+    const bool goesOn = MayGoOn() && !PlayBar().IsReverseChecked();
+    PlayChoice next = goesOn ? recordChoice_.FindNext(ended) : PlayChoice();
     for (const auto& [id, chosen] : ended)
         if (!next.contains(id)) Close(id, windows_.at(id));
     if (next.empty()) return;

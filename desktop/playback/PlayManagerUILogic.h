@@ -159,6 +159,8 @@ private:
 
     // Other work than opening and closing, which nothing may begin to play beside.
     Busy GetOtherWork() const;
+    // What plays goes on to its next record while files are written, too.
+    bool MayGoOn() const { return GetOtherWork() == BUSY_NONE || GetOtherWork() == BUSY_DOWNLOADING; }
 
     // Closes what is in the way. The new records begin when that is done.
     void Play(PlayChoice choice, bool closesAll);
@@ -183,6 +185,7 @@ private:
     void ShowStarted(const std::map<int, int>& started);
     void ShowTimes(int window, PlayWindow& state);
     void TellIncomplete(const ChosenRecord& record);
+    void TellDoubtful();
     void SetView(int window, PlayView& view, PlayView::Kind kind);
     void Hold(PlayView& view) const;
     PlayView Inherit(PlayView view) const;
@@ -201,6 +204,7 @@ private:
     bool wasAtRest_ = true;
     bool isAppClosing_ = false;
     std::vector<std::wstring> incomplete_;  // records that ended early since the user has chosen some
+    bool isDoubtTold_ = false;              // the same
 
     bool isPaused_ = false, isBackward_ = false;
     int trace_ = 0;  // as the play logic was told

@@ -89,6 +89,8 @@ struct PlayWindow {
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }
+    // Who is to go back may come to the end of the record before it can turn round.
+    bool IsNearerToEnd() const { return shown > start && shown <= end && shown - start > end - shown; }
     // Neither pictures nor sound were there.
     bool HadNothing() const { return hasEnded && shown == 0 && seek.position == 0; }
 };

@@ -78,6 +78,7 @@ void CPlaybackPage::SelectSliceRecord(const ChosenRecord& record) {
     windows_->GetVideoWindow().SetSubWinZoom(0);
     if (!controller_->IsAtRest()) controller_->CloseAllChannel();
     windows_->SetFocusWindow(0);
+    sliceRecord_ = record.record;
     slicePreview_->SelectSliceRecord(record);
 }
 
@@ -96,7 +97,8 @@ void CPlaybackPage::ShowPicture(int window, const RENDER_VIDEOINFO& picture,
 }
 
 void CPlaybackPage::ShowSliceRange(std::uint32_t start, std::uint32_t end) {
-    timeLine_->SetChannelRecord(0, start, end, 0);
+    sliceStart_ = start;
+    timeLine_->SetChannelRecord(0, sliceRecord_, start, end);
     timeLine_->ShowTime(0, start);
     timeLine_->ShowCutMarks(true);
     timeLine_->SetCutMark(0, start);

@@ -55,6 +55,9 @@ public:
 
     bool HasSlicePlayers() const override;
     void StopSlicePreview() override;
+    std::wstring NameSliceMoment(std::uint32_t time) const override {
+        return NameMoment(sliceRecord_, sliceStart_, time);
+    }
     void SnapSlice(int window, const std::wstring& path, VEXO_MODULE::PM_IMAGE_TYPE type) override;
     void SelectSliceRecord(const ChosenRecord& record) override;
     void PreviewStart(const ChosenRecord& record) override;
@@ -81,5 +84,7 @@ private:
     std::shared_ptr<CStartPreviewLogic> startPreview_;
     std::unique_ptr<CMainTimeLineEventImp> timeLine_;
     std::unique_ptr<CPlayWinManagerEventImp> windows_;
+    RecordRow sliceRecord_;  // that the slice preview shows
+    std::uint32_t sliceStart_ = 0;
     CKWTimer seconds_, quarters_;
 };

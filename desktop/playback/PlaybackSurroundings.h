@@ -72,9 +72,9 @@ class IPlaybackTimeLine {
 public:
     virtual ~IPlaybackTimeLine() = default;
 
-    // Adds the row or changes its times. The flag is that of GetRecordTypeFlag.
-    virtual void SetChannelRecord(int /*window*/, std::uint32_t /*start*/, std::uint32_t /*end*/,
-                                  int /*typeFlag*/) {}
+    // Adds the row or changes it. The times are those with which the record plays.
+    virtual void SetChannelRecord(int /*window*/, const RecordRow& /*record*/, std::uint32_t /*start*/,
+                                  std::uint32_t /*end*/) {}
     virtual void RemoveChannel(int /*window*/) {}
     // The user wants to see this time of a window: scrolls to it.
     virtual void ShowTime(int /*window*/, std::uint32_t /*time*/) {}
@@ -143,6 +143,8 @@ public:
 
     virtual bool HasSlicePlayers() const { return false; }
     virtual void StopSlicePreview() {}  // if there is one
+    // As NameMoment in desktop/records has it, of its record.
+    virtual std::wstring NameSliceMoment(std::uint32_t time) const { return NameMoment({}, 0, time); }
     // What this window shows of it becomes a file. Its position is that of the time line.
     virtual void SnapSlice(int /*window*/, const std::wstring& /*path*/,
                            VEXO_MODULE::PM_IMAGE_TYPE /*type*/) {}

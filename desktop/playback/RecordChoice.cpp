@@ -1,21 +1,12 @@
 #include "desktop/playback/RecordChoice.h"
 
 #include <algorithm>
+#include <span>
 
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/CameraRecords.h"
 
 using State = PlayWindow::State;
-
-namespace {
-
-template <typename Condition>
-int FindRowFrom(std::span<const RecordRow> rows, int from, int step, Condition isWanted) {
-    for (int row = from + step; row >= 0 && row < std::ssize(rows); row += step)
-        if (isWanted(row, rows[static_cast<std::size_t>(row)])) return row;
-    return -1;
-}
-
-}  // namespace
 
 CRecordChoice::CRecordChoice(std::weak_ptr<IPlaybackSurroundings> surroundings, const PlayWindows& windows)
     : CPlaybackPart(std::move(surroundings), nullptr), windows_(windows) {}
@@ -30,45 +21,69 @@ int CRecordChoice::GetRow(const ChosenRecord& chosen) const {
     return FindRow(Records().GetRecords(), chosen);
 }
 
-std::set<int> CRecordChoice::GetPlayedRows() const {
-    std::set<int> rows;
-    for (const auto& [id, window] : windows_)
-        if (window.state != State::closing) rows.insert(GetRow(window.chosen));
-    rows.erase(-1);
-    return rows;
+CRecordChoice::Order CRecordChoice::GetOrder() const {
+    Order order{Records().GetRecords(), {}, {}, {}};
+    order.originals = FindOriginals(order.rows);
+    order.stretches.resize(order.rows.size());
+    const ListedHours listed = FindListedHours(order.rows, order.originals);
+    if (!listed.hours.isGuess)
+        for (const RecordHours::Span& span : listed.hours.spans)
+            order.stretches[static_cast<std::size_t>(listed.rows[span.record])] = span.from.stretch;
+    for (const auto& [id, window] : windows_) {
+        const int row = GetRow(window.chosen);
+        if (window.state != State::closing && row >= 0)
+            order.played.insert(order.originals[static_cast<std::size_t>(row)]);
+    }
+    return order;
 }
 
-int CRecordChoice::FindOfCamera(const ChosenRecord& from, int step, const std::set<int>& played) const {
-    return FindRowFrom(Records().GetRecords(), from.row, step, [&](int row, const RecordRow& record) {
-        return record.IsOfCamera(from.record) && !played.contains(row);
-    });
+int CRecordChoice::FindOfCamera(const Order& order, const ChosenRecord& from, int step) {
+    const auto keyOf = [&](int row) {
+        return std::pair(order.stretches[static_cast<std::size_t>(row)], row);
+    };
+    int found = -1;
+    for (int row = 0; row < std::ssize(order.rows); ++row) {
+        const auto place = static_cast<std::size_t>(row);
+        if (order.originals[place] != row || order.played.contains(row) ||
+            !order.rows[place].IsOfCamera(from.record))
+            continue;
+        const bool isBehind = step > 0 ? keyOf(row) > keyOf(from.row) : keyOf(row) < keyOf(from.row);
+        const bool isNearer = found < 0 || (step > 0 ? keyOf(row) < keyOf(found) : keyOf(row) > keyOf(found));
+        if (isBehind && isNearer) found = row;
+    }
+    return found;
 }
 
-int CRecordChoice::FindInList(const ChosenRecord& from, int step, const std::set<int>& played) const {
-    return FindRowFrom(Records().GetRecords(), from.row, step, [&](int row, const RecordRow& record) {
-        return record.streamKind == from.record.streamKind && !played.contains(row);
-    });
+int CRecordChoice::FindInList(const Order& order, const ChosenRecord& from, int step) {
+    for (int row = from.row + step; row >= 0 && row < std::ssize(order.rows); row += step) {
+        const auto place = static_cast<std::size_t>(row);
+        if (order.originals[place] == row && !order.played.contains(row) &&
+            order.rows[place].streamKind == from.record.streamKind)
+            return row;
+    }
+    return -1;
 }
 
 ChosenRecord CRecordChoice::FindAdjacent(const ChosenRecord& playing, int step) const {
-    const std::set<int> played = GetPlayedRows();
-    const int ofCamera = FindOfCamera(playing, step, played);
-    return ChooseRecord(Records().GetRecords(), ofCamera >= 0 ? ofCamera : FindInList(playing, step, played));
+    if (!IsListed(playing)) return {};
+    const Order order = GetOrder();
+    const int ofCamera = FindOfCamera(order, playing, step);
+    return ChooseRecord(order.rows, ofCamera >= 0 ? ofCamera : FindInList(order, playing, step));
 }
 
 // Several windows can go on together: the lowest row first, so that none takes what another has just played.
 PlayChoice CRecordChoice::FindNext(Ended ended) const {
-    const auto records = Records().GetRecords();
     std::erase_if(ended, [this](const auto& each) { return !IsListed(each.second); });
+    if (ended.empty()) return {};
     std::ranges::sort(ended, {}, [](const auto& each) { return each.second.row; });
     PlayChoice choice;
-    std::set<int> played = GetPlayedRows();
+    Order order = GetOrder();
     for (const auto& [id, chosen] : ended) {
-        int row = FindOfCamera(chosen, 1, played);
-        if (row < 0 && !isSideBySide_) row = FindInList(chosen, 1, played);
+        int row = FindOfCamera(order, chosen, 1);
+        if (row < 0 && !isSideBySide_) row = FindInList(order, chosen, 1);
         if (row < 0) continue;
-        played.insert(row);
-        choice.emplace(id, ChooseRecord(records, row));
+        order.played.insert(row);
+        choice.emplace(id, ChooseRecord(order.rows, row));
     }
     return choice;
 }

@@ -11,7 +11,8 @@
 using PlayChoice = std::map<int, ChosenRecord>;  // by their windows
 
 // Which records are meant, and which come next in windows that play by themselves. Each stays with its camera
-// as long as the list has more of it. What plays in step is chosen by CRecordsInStep.
+// as long as the list has more of it. Where a recorder's clock was set back and showed an hour twice, all of
+// the first one comes before the second. What plays in step is chosen by CRecordsInStep.
 class CRecordChoice final : private CPlaybackPart {
 public:
     // What plays is the controller's. The play logic isn't asked for anything.
@@ -32,11 +33,19 @@ public:
     void SetSideBySide(bool on) { isSideBySide_ = on; }
 
 private:
+    // The list as cameras recorded it.
+    struct Order {
+        std::span<const RecordRow> rows;
+        std::vector<int> originals;          // see FindOriginals
+        std::vector<std::size_t> stretches;  // of the recorder's clock, where its disk tells
+        std::set<int> played;                // originals that play now
+    };
+    Order GetOrder() const;
+
     int GetRow(const ChosenRecord& chosen) const;
-    std::set<int> GetPlayedRows() const;
     // In this direction, without those that play; -1 behind the last one.
-    int FindOfCamera(const ChosenRecord& from, int step, const std::set<int>& played) const;
-    int FindInList(const ChosenRecord& from, int step, const std::set<int>& played) const;
+    static int FindOfCamera(const Order& order, const ChosenRecord& from, int step);
+    static int FindInList(const Order& order, const ChosenRecord& from, int step);
 
     const PlayWindows& windows_;
     bool isSideBySide_ = false;

@@ -9,6 +9,7 @@
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/LangText.h"
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/CameraRecords.h"
 
 namespace {
 
@@ -47,7 +48,8 @@ std::map<int, int> CRecordsInStep::LoadSynLayout() {
 }
 
 // Where several recorders have a camera of this channel, it is that of the recorder that was chosen; where a
-// camera has two streams, the one that was chosen.
+// camera has two streams, the one that was chosen; and where a record lies in several files, that file. What
+// else lies on the disk helps to tell when the clock was set back.
 bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
     const std::map<int, int> windows = LoadSynLayout();
     const auto rows = Records().GetRecords();
@@ -65,26 +67,37 @@ bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
         const RecordRow*& camera = cameras.try_emplace(row.channel, &row).first->second;
         if (distance(row) < distance(*camera)) camera = &row;
     }
-    std::vector<StepPlan::Record> plan;
+    const int chosen = FindRow(rows, first);
+    const std::vector<int> originals = FindOriginals(rows, chosen);
+    const std::vector<TimedRecord> times = GetTimedRecords(rows);
+    std::vector<StepPlan::Record> plan, others;
     std::vector<ChosenRecord> records;
-    std::optional<std::size_t> begun;
+    first_ = StepPlan::kNone;
     for (int i = 0; i < std::ssize(rows); ++i) {
         const RecordRow& row = rows[static_cast<std::size_t>(i)];
-        if (!isMeant(row) || !row.IsOfCamera(*cameras.at(row.channel))) continue;
-        if (i == first.row) begun = plan.size();
-        plan.push_back({windows.at(row.channel), row.start.ToTime(), row.end.ToTime()});
-        records.push_back({.row = i, .record = row, .path = {}});
+        StepPlan::Record record = times[static_cast<std::size_t>(i)];
+        if (originals[static_cast<std::size_t>(i)] != i) continue;
+        if (isMeant(row) && row.IsOfCamera(*cameras.at(row.channel))) {
+            if (i == chosen) first_ = plan.size();
+            record.camera = windows.at(row.channel);
+            plan.push_back(record);
+            records.push_back({.row = i, .record = row, .path = {}});
+        } else if (row.IsOnRecorderDisk() && row.isStartKnown) {
+            record.camera = -1 - record.camera;
+            others.push_back(record);
+        }
     }
     if (plan.empty()) {
         Refuse(GetLangText(L"Layout config mismatched..."));
         return false;
     }
+    plan.insert(plan.end(), others.begin(), others.end());
     plan_ = StepPlan(plan);
     records_ = std::move(records);
     const StepPlan::Moment start =
-        begun ? plan_.GetStart(*begun) : plan_.GetMoment(first.record.start.ToTime(), {});
+        first_ != StepPlan::kNone ? plan_.GetStart(first_) : plan_.GetMoment(first.record.start.ToTime(), {});
     Choose(first.startAt != 0 ? plan_.GetMoment(first.startAt, start) : start);
-    if (GetRecords().empty()) GoOn();
+    if (GetRecords().empty()) GoOn(false);
     return true;
 }
 
@@ -99,6 +112,7 @@ void CRecordsInStep::Choose(const StepPlan::Moment& moment) {
     chosen_.reset();
     isReached_ = false;
     leftOut_.clear();
+    ended_.clear();
 }
 
 // After a jump players still tell where they were, until they tell where they are now. From then on a time
@@ -123,9 +137,9 @@ bool CRecordsInStep::Follow(std::uint32_t time, int second, float speed) {
         moment_ = shown;
         return true;
     }
-    moment_ = lead < 0 && !isBackward ? plan_.GetMomentAgain(time, moment_)
-              : isBackward            ? plan_.GetMoment(time, moment_)
-                                      : StepPlan::Moment{moment_.stretch, time};
+    moment_ = lead >= 0    ? StepPlan::Moment{moment_.stretch, time}
+              : isBackward ? plan_.GetMomentBefore(time, moment_)
+                           : plan_.GetMomentAgain(time, moment_);
     return true;
 }
 
@@ -137,17 +151,19 @@ bool CRecordsInStep::GoTo(std::uint32_t time) {
     return next.has_value();
 }
 
-bool CRecordsInStep::GoOn() {
-    const auto next = plan_.GetNext(moment_);
+bool CRecordsInStep::GoOn(bool isBackward) {
+    const auto next = isBackward ? plan_.GetPrevious(moment_) : plan_.GetNext(moment_);
     if (next) Choose(*next);
     return next.has_value();
 }
 
 bool CRecordsInStep::GoToGroup(int step) {
-    std::map<int, StepPlan::Moment> groups;
+    std::map<std::pair<int, std::size_t>, StepPlan::Moment>
+        groups;  // where the clock was set back, of each hour
     for (std::size_t i = 0; i < records_.size(); ++i) {
         const StepPlan::Moment start = plan_.GetStart(i);
-        StepPlan::Moment& first = groups.try_emplace(records_[i].record.group, start).first->second;
+        StepPlan::Moment& first =
+            groups.try_emplace({records_[i].record.group, start.stretch}, start).first->second;
         first = std::min(first, start);
     }
     std::set<StepPlan::Moment> starts;
@@ -162,16 +178,18 @@ bool CRecordsInStep::GoToGroup(int step) {
     return true;
 }
 
-void CRecordsInStep::LeaveOut(const ChosenRecord& record) {
+void CRecordsInStep::Leave(const ChosenRecord& record, std::set<std::size_t>& places) {
     const auto found = std::ranges::lower_bound(records_, record.row, {}, &ChosenRecord::row);
     if (found != records_.end() && found->row == record.row)
-        leftOut_.insert(static_cast<std::size_t>(found - records_.begin()));
+        places.insert(static_cast<std::size_t>(found - records_.begin()));
 }
 
 PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
     const auto rows = Records().GetRecords();
     PlayChoice choice;
-    for (const auto& [window, place] : plan_.GetRecords(moment, leftOut_)) {
+    std::set<std::size_t> leftOut = leftOut_;
+    leftOut.insert(ended_.begin(), ended_.end());
+    for (const auto& [window, place] : plan_.GetRecords(moment, leftOut, first_)) {
         ChosenRecord chosen = records_[place];
         chosen.path = chosen.record.GetPath();
         if (FindRow(rows, chosen) < 0) continue;  // there is another list now
@@ -180,11 +198,11 @@ PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
     return choice;
 }
 
-PlayChoice CRecordsInStep::GetRecords(std::uint32_t ahead) const {
+PlayChoice CRecordsInStep::GetRecords(int ahead) const {
     PlayChoice choice = Find(moment_);
-    if (ahead != 0) choice.merge(Find({moment_.stretch, moment_.time + ahead}));
+    if (ahead != 0) choice.merge(Find({moment_.stretch, moment_.time + static_cast<std::uint32_t>(ahead)}));
     for (auto& [window, chosen] : choice)
-        if (chosen.record.start.ToTime() + (ahead != 0 ? kWhole : 0) < moment_.time)
+        if (chosen.record.start.ToTime() + (ahead > 0 ? kWhole : 0) < moment_.time)
             chosen.startAt = moment_.time;
     return choice;
 }

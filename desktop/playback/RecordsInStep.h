@@ -37,32 +37,40 @@ public:
     // Players tell this time, now and at this speed. Answers false for one that can't be: they tell late
     // where they are.
     bool Follow(std::uint32_t time, int second, float speed);
-    // The clock was set back by now: time goes on with GoOn, whatever still plays.
-    bool IsOver() const { return plan_.IsOver(moment_); }
+    // The clock was set back by now, or hadn't been before: time goes on with GoOn, whatever still plays.
+    bool IsOver(bool isBackward) const { return isBackward ? plan_.IsBegun(moment_) : plan_.IsOver(moment_); }
+    // Nothing tells which hour the windows show.
+    bool IsDoubtful() const { return IsOn() && plan_.IsDoubtful(moment_); }
 
     // These choose another moment. They answer false, and stay, where nothing more was recorded.
     bool GoTo(std::uint32_t time);  // or to what was recorded next
-    bool GoOn();                    // to what comes next
+    bool GoOn(bool isBackward);     // to what comes next, or was before
     bool GoToGroup(int step);       // where the next group of the list begins (1), or the one before (-1)
 
-    // What windows show now or within so many seconds, without records that were left out.
-    PlayChoice GetRecords(std::uint32_t ahead = 0) const;
-    // It has ended, or can't be played: until another moment is chosen.
-    void LeaveOut(const ChosenRecord& record);
+    // What windows show now or within so many seconds, without records that were left out. Backward these are
+    // less than 0.
+    PlayChoice GetRecords(int ahead = 0) const;
+    // It was closed, or can't be played: until another moment is chosen.
+    void LeaveOut(const ChosenRecord& record) { Leave(record, leftOut_); }
+    // The same until play turns round.
+    void LeaveEnded(const ChosenRecord& record) { Leave(record, ended_); }
+    void Turn() { ended_.clear(); }
 
 private:
     std::map<int, int> LoadSynLayout();
     void Choose(const StepPlan::Moment& moment);
+    void Leave(const ChosenRecord& record, std::set<std::size_t>& places);
     PlayChoice Find(const StepPlan::Moment& moment) const;
 
     const CAppConfig& settings_;
     int windowCount_ = 0;
-    std::vector<ChosenRecord> records_;  // those of the plan, without their paths
+    std::vector<ChosenRecord> records_;    // those of the plan that have a window, without their paths
+    std::size_t first_ = StepPlan::kNone;  // the one that the user chose: it is shown wherever it can be
     StepPlan plan_;
     StepPlan::Moment moment_;
     std::optional<int> chosen_;  // the second in which players told any time first since then
     bool isReached_ = false;     // they told one near it
     float speed_ = 1;            // of play, and since which second
     int speedSince_ = 0;
-    std::set<std::size_t> leftOut_;  // by their places in the plan
+    std::set<std::size_t> leftOut_, ended_;  // by their places in the plan
 };

@@ -284,9 +284,12 @@ void CTakeAlong::SnapPicture(int window) {
         time = now.ToTime();
     }
 
+    const std::wstring name = found == windows_.end()
+                                  ? Around().NameSliceMoment(time)
+                                  : NameMoment(found->second.chosen.record, found->second.start, time);
     const auto type = settings_.SnapFormat == VEXO_MODULE::PM_IMAGE_JPEG ? VEXO_MODULE::PM_IMAGE_JPEG
                                                                          : VEXO_MODULE::PM_IMAGE_BMP;
-    const std::wstring start = folder + CKWDateTime::FromTime(time).ToDigits() + L'_',
+    const std::wstring start = folder + name + L'_',
                        suffix = type == VEXO_MODULE::PM_IMAGE_JPEG ? L".jpg" : L".bmp";
     const auto path = std::make_shared<std::wstring>();
     const bool isFound = Around().RunBeside([=, taken = snapshots_] {

@@ -103,7 +103,9 @@ std::vector<int> askSizes(std::vector<RecordRow>& files) {
             std::error_code error;
             const auto bytes = std::filesystem::file_size(KW_SOFT_BASE::ToUtf8(*files[i].location), error);
             errors[i] = error.value();
-            if (!error) files[i].kibibytes = bytes / 1024;
+            if (error) continue;
+            files[i].bytes = bytes;
+            files[i].kibibytes = bytes / 1024;
         }
     };
     std::vector<std::jthread> others;

@@ -2,6 +2,11 @@
 
 #include <algorithm>
 #include <cwchar>
+#include <filesystem>
+#include <map>
+#include <set>
+
+#include "desktop/records/CameraRecords.h"
 
 using KW_SOFT_BASE::CKWDateTime;
 
@@ -17,6 +22,17 @@ std::wstring RecordRow::GetPath() const {
     return *location + name;
 }
 
+bool IsUndated(const RecordRow& record, std::uint32_t start) {
+    constexpr std::uint32_t kDay = 86'400;
+    const std::uint32_t today = KW_SOFT_BASE::GetTodayStartTime();
+    return !record.isStartKnown && !record.IsOnRecorderDisk() && (start == today || start == today - kDay);
+}
+
+std::wstring NameMoment(const RecordRow& record, std::uint32_t start, std::uint32_t time) {
+    if (IsUndated(record, start)) return std::filesystem::path(record.GetPath()).stem().wstring();
+    return CKWDateTime::FromTime(time).ToDigits();
+}
+
 std::wstring DescribeChannel(int channel) { return channel > 0 ? std::to_wstring(channel) : std::wstring(); }
 
 std::wstring DescribeTime(const CKWDateTime& time) {
@@ -27,23 +43,32 @@ std::wstring DescribeTime(const CKWDateTime& time) {
     return text;
 }
 
+// Of each hour that had this time, where the clock was set back.
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const CKWDateTime& time) {
     constexpr std::size_t kMostWindows = 16;
-    constexpr std::uint32_t kOverlap = 2;  // seconds that both files of a change may hold
-    std::vector<int> places;
-    for (std::size_t i = 0; i < rows.size(); ++i)
-        if (rows[i].isStartKnown && rows[i].start <= time && time <= rows[i].end)
-            places.push_back(static_cast<int>(i));
-    const auto isFollowed = [&](int place) {
-        const RecordRow& ending = rows[static_cast<std::size_t>(place)];
-        return std::ranges::any_of(places, [&](int other) {
-            const RecordRow& row = rows[static_cast<std::size_t>(other)];
-            return row.IsOfCamera(ending) && row.start > ending.start &&
-                   ending.end.ToTime() <= row.start.ToTime() + kOverlap;
-        });
-    };
-    std::vector<int> found;
-    for (auto place = places.begin(); place != places.end() && found.size() < kMostWindows; ++place)
-        if (!isFollowed(*place)) found.push_back(*place);
-    return found;
+    const ListedHours listed = FindListedHours(rows, FindOriginals(rows));
+    const auto& stretches = listed.hours.stretches;
+    std::set<int> found;
+    for (std::size_t i = 0; i < stretches.size(); ++i) {
+        const ClockMoment moment{i, time.ToTime()};
+        if (!stretches[i].Has(moment.time)) continue;
+        std::vector<const RecordHours::Span*> spans;
+        std::map<int, ClockMoment> newest;  // beginnings, by cameras
+        for (const RecordHours::Span& span : listed.hours.spans) {
+            if (moment < span.from || moment > span.to) continue;
+            spans.push_back(&span);
+            ClockMoment& from =
+                newest.try_emplace(listed.records[span.record].camera, span.from).first->second;
+            from = std::max(from, span.from);
+        }
+        for (const RecordHours::Span* const span : spans) {
+            const ClockMoment& next = newest.at(listed.records[span->record].camera);
+            const bool isEnding =
+                span->from < next && span->to <= ClockMoment{next.stretch, next.time + kMostOverlap};
+            if (!isEnding) found.insert(listed.rows[span->record]);
+        }
+    }
+    std::vector<int> places(found.begin(), found.end());
+    places.resize(std::min(places.size(), kMostWindows));
+    return places;
 }

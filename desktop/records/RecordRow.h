@@ -31,6 +31,7 @@ struct RecordRow {
     bool isStartKnown = true;
     bool isEndKnown = true;
     std::uint64_t kibibytes = 0;
+    std::uint64_t bytes = 0;  // of a local file
 
     bool IsOnRecorderDisk() const { return diskType >= 0; }
     // Recorders number their cameras alike. The streams of one count as two: each has records of its own.
@@ -54,10 +55,17 @@ struct RecordRow {
     std::uint32_t firstCluster = 0;
 };
 
+// Whether nobody knows when it was recorded, given the time with which it plays. Such a file begins with the
+// day on which it is played: of its times only those in the file mean something.
+bool IsUndated(const RecordRow& record, std::uint32_t start);
+// With what names of files begin that are made of one of its moments: "20240315090000", or the name of a file
+// that is undated.
+std::wstring NameMoment(const RecordRow& record, std::uint32_t start, std::uint32_t time);
+
 // A row's columns as the user reads them; empty when nobody knows.
 std::wstring DescribeChannel(int channel);
 std::wstring DescribeTime(const KW_SOFT_BASE::CKWDateTime& time);
 
-// The places of the rows that cover a moment: the first 16, as many as are played at once. Where a camera has
-// just changed files, only the new one counts.
+// The places of the rows that cover a moment: the first 16, as many as are played at once. A record counts
+// once, and where a camera has just changed files, only the new one does.
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const KW_SOFT_BASE::CKWDateTime& time);

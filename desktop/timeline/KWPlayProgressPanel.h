@@ -26,6 +26,7 @@ struct PlayProgressChannel {
     std::wstring name;
     std::vector<PlayProgressSegment> segments;
     std::vector<int> marks;  // kept for the caller
+    bool hasDate = true;     // false: its times are right, but their day means nothing
 };
 
 // What a reported time is.

@@ -118,7 +118,7 @@ void PlayProgressPainter::drawName(const Row& row, const QRect& area) {
     if (row.channel.channel == model_.highlighted()) painter_.drawPixmap(area, pictures_.highlightedChannel);
     constexpr int kMargin = 6;
     const QRect inside = area.adjusted(kMargin, 0, -kMargin, 0);
-    const QString date = dateText(row.day);
+    const QString date = row.channel.hasDate ? dateText(row.day) : QString();
     const int dateWidth = painter_.fontMetrics().horizontalAdvance(date);
     painter_.setPen(theme::kNightInk);
     painter_.drawText(inside, Qt::AlignRight | Qt::AlignVCenter, date);

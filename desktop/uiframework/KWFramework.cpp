@@ -5,7 +5,6 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QFont>
-#include <QPalette>
 #include <QScreen>
 #include <cstring>
 #include <utility>
@@ -13,16 +12,13 @@
 #include "desktop/uiframework/qt/KWConvert.h"
 #include "desktop/uiframework/qt/KWDesktopScale.h"
 #include "desktop/uiframework/qt/KWFocusRing.h"
+#include "desktop/uiframework/qt/KWLook.h"
 #include "desktop/uiframework/qt/KWPlainTexts.h"
 #include "desktop/uiframework/qt/KWQTFileDialog.h"
-#include "desktop/uiframework/qt/KWTheme.h"
 
 namespace {
 
-constexpr const char* kScale = "QT_SCALE_FACTOR";
-
 struct {
-    bool setScale = false;
     QApplication* application = nullptr;
     std::wstring appPath;
     std::wstring skinPath;
@@ -30,52 +26,29 @@ struct {
     const wchar_t* (*textOfKey)(const wchar_t* key) = nullptr;
 } framework;
 
-// The pictures of the skin are made for dark text on light ground, whatever the user's desktop looks like.
-QPalette palette() {
-    QPalette colours(theme::kGround, theme::kGround);
-    colours.setColor(QPalette::Base, theme::kPaper);
-    colours.setColor(QPalette::AlternateBase, theme::kGround);
-    colours.setColor(QPalette::ToolTipBase, theme::kNight);
-    colours.setColor(QPalette::ToolTipText, theme::kNightInk);
-    colours.setColor(QPalette::Highlight, theme::kDeep);
-    colours.setColor(QPalette::HighlightedText, theme::kPaper);
-    colours.setColor(QPalette::Link, theme::kDeep);
-    for (const auto role : {QPalette::WindowText, QPalette::Text, QPalette::ButtonText}) {
-        colours.setColor(role, theme::kText);
-        colours.setColor(QPalette::Disabled, role, theme::kFaintText);
-    }
-    return colours;
-}
+}  // namespace
 
-// Some desktops tell Qt the scale themselves.
-bool isScaledByEnvironment() {
+void ChooseKWPlatform() {
+    // Whoever scales this program scales all of it. Qt's styles would scale their parts once more, by the
+    // size that the desktop has for texts.
+    QCoreApplication::setAttribute(Qt::AA_Use96Dpi);
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
+        qputenv("QT_QPA_PLATFORM", "xcb");
     const auto isSet = [](const char* name) {
         const QByteArray value = qgetenv(name);
         return !value.isEmpty() && value != "0";
     };
-    return isSet(kScale) || isSet("QT_SCREEN_SCALE_FACTORS") || isSet("QT_AUTO_SCREEN_SCALE_FACTOR") ||
-           isSet("QT_ENABLE_HIGHDPI_SCALING");
-}
-
-}  // namespace
-
-void ChooseKWPlatform() {
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && qEnvironmentVariableIsSet("DISPLAY"))
-        qputenv("QT_QPA_PLATFORM", "xcb");
-    if (qgetenv("QT_QPA_PLATFORM") != "xcb" || isScaledByEnvironment()) return;
-    // Qt's own way to follow the desktop either blurs everything or knows whole numbers only.
+    // Some desktops tell Qt the scale themselves.
+    if (qgetenv("QT_QPA_PLATFORM") != "xcb" || isSet("QT_SCALE_FACTOR") || isSet("QT_SCREEN_SCALE_FACTORS"))
+        return;
     const double scale = KWDesktopScale();
-    framework.setScale = scale != 1 && qputenv(kScale, QByteArray::number(scale));
+    if (scale == 1) return;
+    qputenv("QT_SCALE_FACTOR", QByteArray::number(scale));
+    qputenv("QT_AUTO_SCREEN_SCALE_FACTOR", "0");  // it would come on top, and knows whole numbers only
 }
 
 void InitKWFramework() {
-    // The scale was set for this program alone, not for those that it starts.
-    if (std::exchange(framework.setScale, false)) qunsetenv(kScale);
-    QApplication::setStyle("Fusion");
-    QApplication::setPalette(palette());
-    QFont font(theme::kFont);
-    font.setPixelSize(theme::kFontPixels);
-    QApplication::setFont(font);
+    new KWLook(qApp);
     new KWFocusRing(qApp);
     new KWPlainTexts(qApp);
 }
@@ -94,8 +67,10 @@ void LoadKWStyleSheet(std::wstring path) {
     framework.styleSheetPath = std::move(path);
     if (!framework.application) return;
     QFile file(QString::fromStdWString(framework.styleSheetPath));
-    if (file.open(QIODevice::ReadOnly | QIODevice::Text))
-        framework.application->setStyleSheet(QString::fromUtf8(file.readAll()));
+    if (!file.open(QIODevice::ReadOnly | QIODevice::Text)) return;
+    framework.application->setStyleSheet(QString::fromUtf8(file.readAll()));
+    // With the first one, Qt takes the desktop's fonts again for labels, lists and buttons.
+    QApplication::setFont(QApplication::font());
 }
 
 void SetKWLanguage(const wchar_t* (*textOfKey)(const wchar_t* key)) { framework.textOfKey = textOfKey; }

@@ -18,8 +18,9 @@ class QApplication;
 // platform chosen by the user in QT_QPA_PLATFORM stays. Everything gets as large as on the rest of the
 // desktop, in steps of a quarter, unless Qt's environment says how large.
 void ChooseKWPlatform();
-// Gives standard widgets the program's look: style, colours, font and the ring around the focus. From then on
-// labels, tool tips and message boxes show all texts as they are, HTML too.
+// Gives standard widgets the program's look, whatever that of the desktop is and becomes: style, colours,
+// font and the ring around the focus. From then on labels, tool tips and message boxes show all texts as they
+// are, HTML too.
 void InitKWFramework();
 // Makes the program's folder the current one, because style sheets name their pictures relative to it.
 // Relative paths of the command line have to be made absolute before.

@@ -20,10 +20,12 @@ TEST_F(KWSystem, OpensAPathOrTellsThatItCannot) {
     const testkit::TempFolder folder;
     const std::string program = folder / "xdg-open";
     std::ofstream(program)
-        << "#!/bin/sh\nfor word; do echo \"$word\"; done >\"$0.tmp\"\nmv \"$0.tmp\" \"$0.words\"\n";
+        << "#!/bin/sh\nfor word in \"$@\" $FOR_THIS_PROGRAM; do echo \"$word\"; done >\"$0.tmp\"\n"
+           "mv \"$0.tmp\" \"$0.words\"\n";
     fs::permissions(program, fs::perms::owner_all);
     const std::string pathBefore = std::getenv("PATH");
     ::setenv("PATH", (folder.path().string() + ":" + pathBefore).c_str(), 1);
+    ::setenv("FOR_THIS_PROGRAM", "alone", 1);  // as it does with some of Qt's variables
 
     EXPECT_EQ(CKWSystem::ShellOpen("/records/Operation Manual\"; touch $(id) & .pdf"), 1);
     std::string words;

@@ -205,6 +205,54 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              return w.Playing();
          },
          "0:8"},
+        {"on a disk whose clock was set back with all of the first hour before the second",
+         [](World& w) {
+             constexpr unsigned kStarts[] = {3600, 4500, 5400, 6300, 3600, 4800, 6000, 7200};  // as they lie
+             const auto disk = std::make_shared<std::wstring>(L"disk");
+             w.page->rows.clear();
+             for (std::uint32_t i = 0; i < 8; ++i) {
+                 RecordRow& row = w.page->rows.emplace_back();
+                 row.channel = 1;
+                 row.kibibytes = 1000;
+                 row.start = KW_SOFT_BASE::CKWDateTime::FromTime(kStarts[i]);
+                 row.end = KW_SOFT_BASE::CKWDateTime::FromTime(kStarts[i] + (i < 4 ? 900 : 1200));
+                 row.location = disk;
+                 row.diskType = 0;
+                 row.firstCluster = i;
+             }
+             std::ranges::stable_sort(w.page->rows, {}, &RecordRow::start);
+             w.Play(0, {0});
+             std::string playing;
+             for (int i = 0; i < 8; ++i) {
+                 const std::wstring& path = w.logic->players.at(0).path;
+                 playing += Utf8(path.substr(path.rfind(L'/') + 1, 1));
+                 w.End(0);
+                 w.Settle();
+             }
+             return playing + w.Playing();
+         },
+         "01234567"},
+        {"not with another file of the same record",
+         [](World& w) {
+             for (std::size_t i = 0; i < 8; ++i) {
+                 w.page->rows[i].channel = 1;
+                 w.page->rows[i].bytes = 1000;
+             }
+             w.Play(0, {2});
+             w.End(0);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:4"},
+        {"while others are saved",
+         [](World& w) {
+             w.Play(0, {0});
+             w.controller->GetTakeAlong().DownloadRecord(L"/tmp/", {w.page->rows[20]});
+             w.End(0);
+             w.loops.RunAll();
+             return w.Playing() + YesOrNo(w.controller->GetTakeAlong().IsExporting());
+         },
+         "0:4yes"},
         {"side by side not with other cameras",
          [](World& w) {
              for (std::size_t i = 0; i < w.page->rows.size(); ++i)

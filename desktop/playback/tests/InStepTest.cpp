@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <optional>
 #include <random>
 
 #include "desktop/base/KWDateTime.h"
@@ -201,6 +202,40 @@ TEST(InStep, DoesWhatTheUserWants) {
              return before + "; " + w.Playing();
          },
          "0:0 1:1 3:3; 0:0 1:1 2:6 3:3"},
+        {"backward a window goes on with the record before, and others stay as they are",
+         [](World& w) {
+             w.controller->SetSynPlay(1);
+             w.Play(0, {5});
+             for (int window = 0; window < 4; ++window) {
+                 w.Times(window, 2000, 3000);
+                 w.Tell(window, &Answers::OnFileRefFinished, 1);
+             }
+             w.Settle();
+             w.page->isReverse = w.controller->SetPlayDirection(0) == 0;
+             w.End(2);
+             tell(w, 2000);
+             return w.Playing() + " at " + std::to_string(w.logic->players.at(2).startAt) +
+                    YesOrNo(w.page->isReverse);
+         },
+         "0:4 1:5 2:2 3:7 at 2000yes"},
+        {"backward a record that comes to its end before it can turn round isn't over",
+         [](World& w) {
+             playGroup(w);
+             for (int window = 0; window < 4; ++window) {
+                 w.Times(window, 1000, 2000);
+                 w.Tell(window, &Answers::OnFileRefFinished, 1);
+             }
+             w.Settle();
+             w.page->isReverse = w.controller->SetPlayDirection(0) == 0;
+             w.Picture(1, 1990);
+             w.Picture(2, 1002);
+             for (const int window : {1, 2}) w.End(window);
+             w.Settle();
+             w.Seconds(2);
+             w.Settle();
+             return w.Playing();
+         },
+         "0:0 1:1 3:3"},
         {"backward all end with the last of them",
          [](World& w) {
              playGroup(w);
@@ -213,6 +248,52 @@ TEST(InStep, DoesWhatTheUserWants) {
              return before + "; " + w.Playing();
          },
          "0:0 1:1 2:2 3:3; "},
+        {"while records are saved, the next ones follow",
+         [](World& w) {
+             playGroup(w);
+             w.page->folder = L"/tmp/";
+             w.controller->GetTakeAlong().DownloadRecord(L"/tmp/", {w.page->rows[20]});
+             const bool isSaving = w.controller->GetTakeAlong().IsExporting();
+             for (int window = 0; window < 4; ++window) w.End(window);
+             w.loops.RunAll();
+             w.controller->OnSecond();
+             w.loops.RunAll();
+             return YesOrNo(isSaving) + " " + w.Playing();
+         },
+         "yes 0:4 1:5 2:6 3:7"},
+        {"a record that lies in several files plays once, from the chosen one",
+         [](World& w) {
+             for (std::size_t i = 0; i < w.page->rows.size(); ++i) {
+                 RecordRow& row = w.page->rows[i];  // each twice
+                 row.channel = static_cast<int>(i) % 4 / 2 + 1;
+                 row.bytes = 1000;
+             }
+             w.controller->SetSynPlay(1);
+             w.Play(0, {3});
+             const std::string first = w.Playing();
+             for (int window = 0; window < 2; ++window) w.End(window);
+             w.Settle();
+             return first + "; " + w.Playing() + w.page->notices;
+         },
+         "0:0 1:3; 0:4 1:6"},
+        {"where records of two recorders have the same names, the chosen one plays, and a notice tells of it",
+         [](World& w) {
+             for (std::size_t i = 0; i < 2; ++i) {
+                 RecordRow& row = w.page->rows[i];
+                 row.channel = 1;
+                 row.end = CKWDateTime::FromTime(1020);
+                 row.bytes = 1000 + i;
+             }
+             w.page->rows.resize(4);
+             w.controller->SetSynPlay(1);
+             w.Play(0, {0});
+             std::string playing = w.Playing();
+             w.Play(0, {1});
+             playing += "; " + w.Playing();
+             tell(w, 1001);
+             return playing + "; " + w.page->notices;
+         },
+         "0:0 2:2 3:3; 0:1 2:2 3:3; Windows may show different hours.|Windows may show different hours."},
         {"nothing follows in another list",
          [](World& w) {
              playGroup(w);
@@ -311,18 +392,29 @@ public:
         std::uint32_t start, end;
         std::uint32_t realEnd = 0;  // 0: as the list says
     };
-    void List(const std::vector<Record>& records) {
+    // On a disk they lie in this order.
+    void List(const std::vector<Record>& records, bool isOnDisk = false) {
         records_ = records;
         world_.page->rows.clear();
+        const auto disk = std::make_shared<std::wstring>(L"disk");
         for (const Record& record : records) {
             RecordRow& row = world_.page->rows.emplace_back();
             row.channel = record.channel;
             row.kibibytes = 1000;
-            row.group = static_cast<int>(world_.page->rows.size());
             row.start = CKWDateTime::FromTime(record.start);
             row.end = CKWDateTime::FromTime(record.end);
-            row.location = std::make_shared<std::wstring>(L"disk/" + std::to_wstring(row.group - 1));
+            row.firstCluster = static_cast<std::uint32_t>(world_.page->rows.size() - 1);
+            row.diskType = isOnDisk ? 0 : -1;
+            row.location = isOnDisk
+                               ? disk
+                               : std::make_shared<std::wstring>(L"disk/" + std::to_wstring(row.firstCluster));
         }
+        std::ranges::stable_sort(world_.page->rows, {}, &RecordRow::start);
+        for (int group = 0; RecordRow & row : world_.page->rows) row.group = group++;
+    }
+    int FindRow(std::size_t record) const {
+        const auto found = std::ranges::find(world_.page->rows, record, &RecordRow::firstCluster);
+        return static_cast<int>(found - world_.page->rows.begin());
     }
 
     // False when nothing plays any more.
@@ -330,22 +422,28 @@ public:
         world_.Settle();
         Look();
         if (playing_.empty()) return false;
-        std::uint32_t slowest = UINT32_MAX;
+        const auto isBehind = [this](std::uint32_t a, std::uint32_t b) {
+            return isBackward_ ? a > b : a < b;
+        };
+        std::optional<std::uint32_t> slowest;
         for (auto& [window, player] : playing_)
-            if (!player.hasEnded) slowest = std::min(slowest, player.time);
+            if (!player.hasEnded && (!slowest || isBehind(player.time, *slowest))) slowest = player.time;
         for (auto& [window, player] : playing_) {
-            if (player.hasEnded || player.time > slowest) continue;
+            if (player.hasEnded || isBehind(*slowest, player.time)) continue;
             const Record& record = Get(window);
-            if (++player.time < (record.realEnd ? record.realEnd : record.end)) continue;
+            player.time += isBackward_ ? -1 : 1;
+            if (isBackward_ ? player.time > record.start
+                            : player.time < (record.realEnd ? record.realEnd : record.end))
+                continue;
             player.hasEnded = true;
             world_.End(window);
         }
-        if (slowest != UINT32_MAX) tell(world_, slowest);
+        if (slowest) tell(world_, *slowest);
         world_.Seconds(1);
         return true;
     }
 
-    // "0:3@1700 …": windows with their records and where those are.
+    // "0:3 …": windows with their records.
     std::string Describe() {
         Look();
         std::string text;
@@ -362,6 +460,13 @@ public:
         }
         return times;
     }
+    // Of those that play.
+    std::set<std::size_t> GetRecords() const {
+        std::set<std::size_t> records;
+        for (const auto& [window, player] : playing_)
+            if (!player.hasEnded) records.insert(player.record);
+        return records;
+    }
     const std::set<std::size_t>& Played() const { return played_; }
 
 private:
@@ -376,6 +481,7 @@ private:
 
     void Look() {
         for (const std::string& request : std::exchange(world_.logic->requests, {})) {
+            if (request.starts_with("Task_GroupPlayDirection ")) isBackward_ = request.back() == '0';
             if (!request.starts_with("Task_GroupSeek ")) continue;
             const auto time = static_cast<std::uint32_t>(std::stoul(request.substr(request.find(' '))));
             for (auto& [window, player] : playing_) {
@@ -390,10 +496,11 @@ private:
                 now.insert(*known);
                 continue;
             }
-            const std::size_t record = std::stoul(Utf8(player.path.substr(player.path.find(L'/') + 1)));
+            const std::size_t record = std::stoul(Utf8(player.path.substr(player.path.rfind(L'/') + 1)));
             now[window] = {player.handle, record, std::max(records_[record].start, player.startAt), false};
             played_.insert(record);
             world_.Times(window, records_[record].start, records_[record].end);
+            world_.Tell(window, &Answers::OnFileRefFinished, 1);
         }
         playing_ = std::move(now);
     }
@@ -402,6 +509,7 @@ private:
     std::vector<Record> records_;
     std::map<int, Player> playing_;
     std::set<std::size_t> played_;
+    bool isBackward_ = false;
 };
 
 // All that changes until nothing plays any more, "|" between.
@@ -417,7 +525,7 @@ TEST(InStep, EveryCameraPlaysWhenItRecorded) {
     struct Case {
         const char* name;
         std::vector<Players::Record> records;
-        int chosen;
+        std::size_t chosen;
         std::string want;
     };
     for (const Case& c : {
@@ -452,7 +560,7 @@ TEST(InStep, EveryCameraPlaysWhenItRecorded) {
         Players players(world);
         players.List(c.records);
         world.controller->SetSynPlay(1);
-        world.Play(0, {c.chosen});
+        world.Play(0, {players.FindRow(c.chosen)});
         EXPECT_EQ(watch(world, players), c.want);
     }
 }
@@ -490,6 +598,54 @@ TEST(InStep, NothingIsLeftOutAndTimeRunsForward) {
         }
         EXPECT_TRUE(world.controller->IsAtRest());
         EXPECT_EQ(players.Played().size(), records.size());
+    }
+}
+
+// The clock was set back at 03:00, by an hour or by ten minutes. One camera records all the time, one now and
+// then, and one began late.
+TEST(InStep, NoTwoWindowsShowDifferentHours) {
+    for (const std::uint32_t by : {3600u, 600u}) {
+        SCOPED_TRACE(by);
+        constexpr std::uint32_t kChange = 3 * 3600;
+        const std::uint32_t again = kChange - by;
+        const std::vector<Players::Record> records{
+            {1, kChange - 4000, kChange - 2000},
+            {2, kChange - 3900, kChange - 3500},
+            {1, kChange - 2000, kChange},
+            {2, kChange - 1000, kChange - 900},
+            {3, kChange - 500, kChange},
+            {2, kChange - 300, kChange - 200},
+            {1, again, again + 2000},  // from here on the clock shows this time again
+            {3, again, again + 2500},
+            {2, again + 50, again + 250},
+            {2, again + 420, again + 490},
+            {1, again + 2000, again + 4000},
+            {2, again + 3700, again + 3750},
+        };
+        constexpr std::size_t kFirstAgain = 6;
+        World world;
+        world.controller->SetSynPlay(1);
+        std::mt19937 random(by);
+        const auto play = [&](std::size_t from, int forward, bool jumps) {
+            Players players(world);
+            players.List(records, true);
+            world.Play(0, {players.FindRow(from)});
+            players.Second();
+            if (!forward) world.page->isReverse = world.controller->SetPlayDirection(0) == 0;
+            for (int seconds = 1; players.Second() && seconds < 15'000; ++seconds) {
+                const std::set<std::size_t> shown = players.GetRecords();
+                EXPECT_TRUE(shown.empty() ||
+                            (*shown.begin() < kFirstAgain) == (*shown.rbegin() < kFirstAgain))
+                    << players.Describe();
+                if (jumps && seconds % 50 == 0)
+                    world.controller->Seek(0, kChange - 4000 + static_cast<std::uint32_t>(random() % 5000));
+            }
+            return players.Played().size();
+        };
+        EXPECT_EQ(play(0, 1, false), records.size());
+        EXPECT_EQ(play(records.size() - 1, 0, false), records.size());
+        EXPECT_GT(play(0, 1, true), kFirstAgain);
+        EXPECT_EQ(world.page->notices, "");
     }
 }
 

@@ -137,6 +137,14 @@ TEST_F(PlaybackPage, PlayBarSteersWhatPlays) {
     EXPECT_FALSE(isOn("Play"));
 }
 
+TEST_F(PlaybackPage, RowsOfTheTimeLineAreNamedByTheirChannels) {
+    page->rows[1].channel = -1;  // nobody knows
+    play({4, 1});
+    CKWPlayProgressPanel& timeLine = page->GetTimeLine().GetPlayProgressPanel();
+    EXPECT_EQ(timeLine.GetChannel(0)->name, L"5");
+    EXPECT_EQ(timeLine.GetChannel(1)->name, L"");
+}
+
 TEST_F(PlaybackPage, PlaysBackwardOnceRecordsAreIndexed) {
     play({0});
     EXPECT_EQ(press("Play Back"), "");

@@ -107,7 +107,7 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
     void SelectLayoutForCount(int count, bool force) override {
         if (force) windowCount = count;
     }
-    void SetChannelRecord(int window, std::uint32_t start, std::uint32_t end, int) override {
+    void SetChannelRecord(int window, const RecordRow&, std::uint32_t start, std::uint32_t end) override {
         times[window] = std::to_string(start) + "-" + std::to_string(end);
     }
     void RemoveChannel(int window) override { times.erase(window); }

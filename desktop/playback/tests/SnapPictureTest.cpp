@@ -53,6 +53,19 @@ TEST_F(SnapPicture, IsNamedAfterTheMomentThatItShows) {
     matches(snap(1), R"(Task_SnapPicure 1 20200304050708_\d{1,5}\.bmp 0)");
 }
 
+// As an AVI file that somebody has renamed: it lies at today's hours, but nobody recorded it then.
+TEST_F(SnapPicture, IsNamedAfterAFileWithoutDate) {
+    const std::uint32_t today = KW_SOFT_BASE::GetTodayStartTime();
+    const auto play = [&](bool isStartKnown) {
+        RecordRow row;
+        row.isStartKnown = isStartKnown;
+        row.location = std::make_shared<const std::wstring>(L"/films/at the gate.avi");
+        return NameMoment(row, today, today + 5);
+    };
+    EXPECT_EQ(play(false), L"at the gate");
+    EXPECT_EQ(play(true).size(), 14u);
+}
+
 TEST_F(SnapPicture, IsThatOfASlice) {
     world.page->hasSlices = true;
     world.page->places = {{1, KW_SOFT_BASE::CKWDateTime::MakeTime(2020, 3, 4, 5, 6, 7)}};

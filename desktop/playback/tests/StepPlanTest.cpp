@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 #include <set>
 #include <string>
@@ -134,7 +135,8 @@ TEST(StepPlan, FindsTheHourThatIsMeant) {
     EXPECT_FALSE(plan.IsOver({1, at(3)}));
 }
 
-// Whatever was recorded: every record has its turn, and time goes back only over what the clock showed again.
+// Whatever was recorded: every record has its turn, but for those that lie inside a longer one, and time goes
+// back only over what the clock showed again.
 TEST(StepPlan, LeavesNothingOutAndComesToAnEnd) {
     std::mt19937 random(5);
     const auto below = [&](std::uint32_t count) { return std::uint32_t(random() % count); };
@@ -152,7 +154,7 @@ TEST(StepPlan, LeavesNothingOutAndComesToAnEnd) {
             ASSERT_LT(++steps, 1000);
             for (const auto& [window, place] : plan.GetRecords(*moment)) {
                 seen.insert(place);
-                EXPECT_EQ(records[place].window, window);
+                EXPECT_EQ(records[place].camera, window);
                 EXPECT_LE(records[place].start, moment->time);
                 EXPECT_GE(records[place].end, moment->time);
             }
@@ -161,8 +163,14 @@ TEST(StepPlan, LeavesNothingOutAndComesToAnEnd) {
                 EXPECT_GT(*next, *moment);
             }
         }
+        const auto isBeside = [&](const StepPlan::Record& record) {
+            return std::ranges::any_of(records, [&](const StepPlan::Record& other) {
+                return other.camera == record.camera && other.start <= record.start &&
+                       other.end >= record.end && other.end - other.start > record.end - record.start;
+            });
+        };
         for (std::size_t place = 0; place < records.size(); ++place) {
-            if (records[place].end > records[place].start + 60) {
+            if (records[place].end > records[place].start + 60 && !isBeside(records[place])) {
                 EXPECT_TRUE(seen.contains(place)) << place;
             }
         }

@@ -143,14 +143,23 @@ TEST(DiskRecordList, KeepsRecordsWithoutTheirTimes) {
     EXPECT_EQ(order(kept), "2@0/0 1@3600/1 ");
 }
 
-// Both hours of a night in which the clock was set back, and no record that is just over.
+// Both hours of a night in which the clock was set back, an event beside the record that goes on, and no
+// record that is just over.
 TEST(DiskRecordList, FindsAllThatACameraRecordedAtAMoment) {
-    std::vector<_FILE_INFO> records{record(1, 0), record(1, 58), record(2, 10), record(2, 10), record(2, 40)};
-    records[3].firstCluster = 18;
+    struct Lasting {
+        int channel, start, end;
+    };
+    std::vector<_FILE_INFO> records;
+    for (const Lasting& each : {Lasting{1, 0, 1000}, Lasting{3, 0, 1500}, Lasting{2, 100, 1500},
+                                Lasting{3, 900, 960}, Lasting{1, 940, 2000}, Lasting{2, 100, 1500}}) {
+        records.push_back(record(each.channel, each.start));
+        records.back().endTime = record(1, each.end).startTime;
+        records.back().firstCluster += static_cast<std::uint32_t>(records.size());
+    }
     const auto rows = rowsOf(records);
-    EXPECT_EQ(order(rows), "1@0/0 2@10/1 2@10/1 2@40/2 1@58/3 ");
-    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 0, 57}), (std::vector{0, 1, 2, 3}));
-    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 0, 59}), (std::vector{1, 2, 3, 4}));
+    EXPECT_EQ(order(rows), "1@0/0 3@0/0 2@100/1 2@100/1 3@900/2 1@940/3 ");
+    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 15, 30}), (std::vector{0, 1, 2, 3, 4}));
+    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 15, 50}), (std::vector{1, 2, 3, 4, 5}));
 }
 
 TEST(DiskRecordList, TellsRecordersApart) {

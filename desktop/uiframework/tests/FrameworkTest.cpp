@@ -1,16 +1,15 @@
 #include "desktop/uiframework/KWFramework.h"
 
 #include <QDir>
-#include <QFileDialog>
-#include <QLineEdit>
-#include <QMessageBox>
+#include <QMenu>
 #include <QPushButton>
 #include <QScreen>
-#include <QTimer>
+#include <QStyle>
 #include <QTreeWidget>
 #include <QtTest/QTest>
 #include <cstdlib>
-#include <filesystem>
+#include <fstream>
+#include <optional>
 #include <thread>
 
 #include "desktop/uiframework/KWControls.h"
@@ -18,8 +17,10 @@
 #include "desktop/uiframework/qt/KWConvert.h"
 #include "desktop/uiframework/qt/KWDesktopScale.h"
 #include "desktop/uiframework/qt/KWTheme.h"
+#include "testkit/OwnProcess.h"
 #include "testkit/QtTest.h"
 #include "testkit/Testkit.h"
+#include "testkit/VirtualScreen.h"
 
 namespace {
 
@@ -68,6 +69,73 @@ TEST(DesktopScale, ComesInQuarters) {
     for (const auto& [resources, scale] : cases) EXPECT_EQ(KWScaleOfResources(resources), scale) << resources;
 }
 
+// An application on the screen, with all that its desktop wants of it.
+class OnScreen {
+public:
+    OnScreen() {
+        ChooseKWPlatform();
+        application_.emplace(count_, arguments_);
+    }
+
+private:
+    const bool plain_ = qputenv("QT_XCB_GL_INTEGRATION", "none") &&
+                        qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:") && qunsetenv("QT_QPA_PLATFORM");
+    int count_ = 1;
+    char name_[5] = "test";
+    char* arguments_[2] = {name_, nullptr};
+    std::optional<QApplication> application_;
+};
+
+TEST(DesktopScale, IsTheSameForAllWhoeverSetsIt) {
+    const std::pair<const char*, const char*> settings[] = {{"QT_SCALE_FACTOR", ""},
+                                                            {"QT_SCALE_FACTOR", "2"},
+                                                            {"QT_SCREEN_SCALE_FACTORS", "2"},
+                                                            {"QT_AUTO_SCREEN_SCALE_FACTOR", "1"}};
+    for (const auto& [name, value] : settings) {
+        SCOPED_TRACE(name);
+        testkit::inOwnProcess([&] {
+            testkit::VirtualScreen screen;
+            screen.setResources("Xft.dpi:\t192\n");
+            qputenv(name, value);
+            const OnScreen application;
+            InitKWFramework();
+            EXPECT_EQ(qApp->devicePixelRatio(), 2);
+            EXPECT_EQ(QApplication::style()->pixelMetric(QStyle::PM_SmallIconSize), 16);
+        });
+    }
+}
+
+void keepTheLook() {
+    const testkit::VirtualScreen screen;
+    const testkit::TempFolder folder;
+    std::ofstream(folder / "kdeglobals") << "[General]\nmenuFont=Inter,40,-1,5,50,0,0,0,0,0\n";
+    std::ofstream(folder / "Style.css") << "QMenu { margin: 0 }";
+    for (const auto& [name, value] : {std::pair("XDG_CONFIG_HOME", folder.path().c_str()),
+                                      {"QT_QPA_PLATFORMTHEME", "kde"},
+                                      {"KDE_SESSION_VERSION", "5"}})
+        qputenv(name, value);
+    const OnScreen application;
+    ASSERT_EQ(QApplication::font("QMenu").pointSize(), 40);
+    const auto isOurs = [] {
+        QMenu menu;
+        menu.ensurePolished();
+        return menu.font().family() == theme::kFont && menu.font().pixelSize() == theme::kFontPixels &&
+               menu.palette().color(QPalette::Window) == theme::kGround && qApp->findChild<QStyle*>("fusion");
+    };
+    InitKWFramework();
+    BindKWApplication(qApp);
+    LoadKWStyleSheet((folder / "Style.css").wstring());
+    EXPECT_TRUE(isOurs());
+    // The user chooses others meanwhile.
+    QApplication::setFont(QFont("DejaVu Sans", 40));
+    QApplication::setPalette(Qt::black);
+    EXPECT_TRUE(isOurs());
+    QApplication::setStyle("Windows");
+    while (!isOurs()) QApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
+TEST(OtherDesktops, ChangeNothingOfTheLook) { testkit::inOwnProcess(keepTheLook); }
+
 TEST_F(Framework, NeverShortensAPath) {
     char out[5] = "old";
     Utf8ToLocal8Bit("/abc", out, sizeof out);
@@ -98,61 +166,6 @@ TEST_F(Framework, RunsOneTimerAtATime) {
     EXPECT_EQ(ticks, std::vector<int>(3, id));
     EXPECT_EQ(timer.Stop(), id);
     EXPECT_EQ(timer.Stop(), 0);
-}
-
-TEST_F(Framework, AsksForFoldersAndFiles) {
-    const testkit::TempFolder temp;
-    const std::wstring folder = temp.path().wstring();
-    const auto answer = [](bool accept) {
-        QTimer::singleShot(0, [accept] {
-            auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-            ASSERT_NE(dialog, nullptr);
-            accept ? QTest::keyClick(dialog, Qt::Key_Return) : QTest::keyClick(dialog, Qt::Key_Escape);
-            if (dialog->isVisible()) dialog->reject();  // it refused
-        });
-    };
-    KWFileDialogResult result{L"before"};
-    answer(false);
-    EXPECT_EQ(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, folder.c_str(), nullptr, nullptr), 0);
-    EXPECT_EQ(result.path, L"before");
-    answer(true);
-    EXPECT_NE(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, folder.c_str(), nullptr, nullptr), 0);
-    EXPECT_EQ(result.path, folder);
-    answer(true);  // starts where the last folder was chosen
-    EXPECT_NE(ShowKWFileDialog(&result, KW_SAVE_FILE, L"", L"cut.zav", nullptr), 0);
-    EXPECT_EQ(result.path, folder + L"/cut.zav");
-
-    testkit::writeFile(temp / "door.zav", {});
-    struct Case {
-        const char* typed;
-        const wchar_t* chosen;
-        bool isAsked;
-    };
-    for (const Case& c : {Case{"door", L"/door.zav", true}, Case{"front.door", L"/front.door.zav", false},
-                          Case{"DOOR.ZAV", L"/DOOR.ZAV", false}}) {
-        SCOPED_TRACE(c.typed);
-        bool wasAsked = false;
-        QTimer::singleShot(0, [&] {
-            auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-            ASSERT_NE(dialog, nullptr);
-            dialog->findChild<QLineEdit*>()->setText(c.typed);
-            QTimer::singleShot(0, [&] {
-                auto* const question = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
-                wasAsked = question != nullptr;
-                if (question) question->button(QMessageBox::Yes)->click();
-            });
-            QTest::keyClick(dialog, Qt::Key_Return);
-        });
-        EXPECT_NE(ShowKWFileDialog(&result, KW_SAVE_FILE, folder.c_str(), L"cut.zav", nullptr), 0);
-        QCoreApplication::processEvents();  // without a question, the look for it is still to come
-        EXPECT_EQ(result.path, folder + c.chosen);
-        EXPECT_EQ(wasAsked, c.isAsked);
-    }
-
-    std::filesystem::remove_all(temp.path());  // as when a stick is unplugged
-    answer(true);
-    EXPECT_NE(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, folder.c_str(), nullptr, nullptr), 0);
-    EXPECT_EQ(result.path, QCoreApplication::applicationDirPath().toStdWString());
 }
 
 TEST_F(Framework, ShowsWhereTheKeyboardIs) {

@@ -354,11 +354,13 @@ void CPlayGroup::Place(Member& member, CPlayGraph& graph) {
     Run(member, graph);
 }
 
-// At the group's speed or near it. Who can't turn round yet waits until he can.
+// At the group's speed or near it. Who can't turn round yet waits until he can, and nobody waits for him: he
+// is brought to the others then.
 void CPlayGroup::Run(Member& member, CPlayGraph& graph, double factor) {
     auto& position = graph.Get<CPlayPosition>();
     const bool isTurned =
         graph.Get<CPlayMethod>().GetDirection() == direction_ || position.SetPlayDirection(direction_) != 0;
+    member.isPlaced &= isTurned;
     SetSpeed(member, graph, factor);
     const bool paused = isPaused_ || !isTurned;
     if (member.look.isPaused != paused) position.Pause(paused);

@@ -338,6 +338,23 @@ TEST_F(PlayGroup, BringsLaterMembersToItsTime) {
                           }));
 }
 
+// A record can't before its index is there, and a stream never.
+TEST_F(PlayGroup, WaitsForNobodyWhoCannotGoBack) {
+    play(1, "camera1.zav");
+    const auto later = testkit::readFile(testkit::clip("camera1later.zav"));
+    ASSERT_EQ(VEXO_OpenStream(2, nullptr, 0, 4 << 20), 1);
+    ASSERT_EQ(VEXO_Play(2, kNoWindowInTime), 1);
+    ASSERT_EQ(VEXO_InputData(2, later.data(), static_cast<int>(later.size())), 1);
+    ASSERT_TRUE(waitFor([] { return VEXO_GetCurrentFrameNum(2) > 0; }));
+    ASSERT_EQ(VEXO_SetPlayedTimeEx(1, 25'000), 1);
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 8), 1);
+    ASSERT_EQ(VEXO_SetPlayGroupDirection(group, 1), 1);
+    const auto join = [this] {
+        for (const int port : {1, 2}) EXPECT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    };
+    EXPECT_TRUE(showAfter(join, [](Seconds& shown) { return shown[1] > 0 && shown[1] < 20; }));
+}
+
 // Also before the group looks at it for the first time: its first words would be heard twice.
 TEST_F(PlayGroup, KeepsLaterRecordsFromBeginningEarly) {
     play(1, "camera1.zav");
