@@ -603,6 +603,59 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     EXPECT_EQ(frames.size(), 13u + 50);
 }
 
+// However the source found them.
+TEST(FileStreamSource, TellsWhichPicturesLackSomething) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    std::vector<FrameIndex> places;
+    for (const FrameIndex& entry : entriesOf(kRecord))
+        if (entry.type == FrameType::Video) places.push_back(entry);
+    const auto middle = [&](std::size_t picture) {
+        return places[picture].position + places[picture].length / 2;
+    };
+    const struct {
+        const char* name;
+        std::int64_t begin, end;
+        std::string want;  // pictures, and a mark at those that stand behind lost ones
+    } cases[] = {{"a part of one", middle(30) - 300, middle(30) + 300, "30 "},
+                 {"several", middle(30), middle(33), "<34 "}};
+    for (const auto& c : cases) {
+        Bytes record = testkit::readFile(kRecord);
+        std::fill(record.begin() + c.begin, record.begin() + c.end, std::uint8_t{0});
+        testkit::writeFile(path, record);
+        IndexedRecord indexed;
+        std::ranges::copy(record, indexed.bytes.end() - std::ssize(record));
+        const RecordDisk disk(indexed.bytes);
+        const Bytes index = indexOf(path);
+        enum How { byParser, byKeptIndex, byIndexInRecord };
+        for (const How how : {byParser, byKeptIndex, byIndexInRecord}) {
+            SCOPED_TRACE(std::string(c.name) + ", " + std::to_string(how));
+            Player player;
+            if (how == byIndexInRecord) {
+                ASSERT_TRUE(player.open(disk.path));
+            } else {
+                if (how == byKeptIndex)
+                    ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+                ASSERT_TRUE(player.open(path));
+            }
+            std::string found;
+            int first = -1;
+            player.onFrame = [&](const FrameNode& node) {
+                if (node.frame.type != FrameType::Video) return;
+                if (first < 0) first = node.frame.number;
+                if (node.isBehindHole) found += "<";
+                if (node.isBehindHole || node.frame.hasHole)
+                    found += std::to_string(node.frame.number - first) + " ";
+            };
+            ASSERT_TRUE(player.waitForIndex());
+            ASSERT_EQ(player.source.Start(), 1);
+            player.playToEnd();
+            EXPECT_EQ(found, c.want);
+            EXPECT_TRUE(std::ranges::count(player.percents, -1) > 0) << "told";
+        }
+    }
+}
+
 // Recorders go on in a new record, and encoders don't know of it. Another channel has other headers.
 TEST(FileStreamSource, FindsHeadersInTheRecordsBefore) {
     const testkit::TempFolder folder;
