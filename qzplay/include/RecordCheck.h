@@ -2,9 +2,9 @@
 #define QZPLAY_RECORD_CHECK_H
 
 /*
- * Tells whoever copies the bytes of a record whether something is missing in it. Where a failing disk was saved
- * by a rescue tool there are zeros that look like any other bytes. VEXO_CreateInstance makes such an object for
- * VEXO_RECORD_CHECK_ID, VEXO_Release ends it; between them one thread at a time uses it.
+ * Tells whoever copies the bytes of a record whether something is missing in it. Where a failing disk was
+ * saved by a rescue tool there are zeros that look like any other bytes. VEXO_CreateInstance makes such an
+ * object for VEXO_RECORD_CHECK_ID, VEXO_Release ends it; between them one thread at a time uses it.
  */
 
 #include "vexo.h"

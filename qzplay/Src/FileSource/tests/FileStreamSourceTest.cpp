@@ -634,8 +634,9 @@ TEST(FileStreamSource, TellsWhichPicturesLackSomething) {
             if (how == byIndexInRecord) {
                 ASSERT_TRUE(player.open(disk.path));
             } else {
-                if (how == byKeptIndex)
+                if (how == byKeptIndex) {
                     ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+                }
                 ASSERT_TRUE(player.open(path));
             }
             std::string found;
