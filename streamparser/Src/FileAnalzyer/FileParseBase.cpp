@@ -124,6 +124,7 @@ void CFileParseBase::PassHole(std::int64_t length) {
         input_.Commit(room.size());
         analyser_->ParseData(input_, *this);
     }
+    if (length == 0) return;
     input_.Skip(length);
     if (!KnowsHoles()) analyser_->Reset();
 }
