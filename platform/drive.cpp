@@ -132,6 +132,17 @@ std::size_t Drive::write(std::uint64_t first, std::span<const std::uint8_t> data
     });
 }
 
+void Drive::forget(std::uint64_t first, std::uint64_t count) const {
+    // A piece of the system's memory goes only as a whole, and none is larger.
+    constexpr std::uint64_t kPiece = (2 << 20) / kSectorSize;
+    struct stat status {};
+    if (first >= sectors_ || fstat(readFile_, &status) != 0 || !S_ISBLK(status.st_mode)) return;
+    const std::uint64_t begin = first / kPiece * kPiece,
+                        end = first + std::min(count, sectors_ - first) + kPiece;
+    posix_fadvise(readFile_, static_cast<off_t>(begin * kSectorSize),
+                  static_cast<off_t>((end / kPiece * kPiece - begin) * kSectorSize), POSIX_FADV_DONTNEED);
+}
+
 bool Drive::clear(std::uint64_t first, std::uint64_t count) {
     const int file = writable();
     if (file < 0 || first > sectors_ || count > sectors_ - first) return false;

@@ -41,6 +41,10 @@ public:
     // The same for this handle alone and those to be made of it. Before anybody uses it.
     void askAnew();
 
+    // What is read of these sectors next comes from the disk itself. The system answers from memory, also
+    // when somebody has put another disk into a dock: it doesn't notice that.
+    void forget(std::uint64_t first, std::uint64_t count) const;
+
     // Fills sectors with zeros. An image gives back the room they took.
     bool clear(std::uint64_t first, std::uint64_t count);
     // Returns when everything written has reached the disk.
@@ -69,7 +73,8 @@ struct DrivePartition {
 
 // The partitions of an MBR (logical ones included) or GPT disk, in the order of the table. Empty when there
 // is no such table. Entries that reach beyond the disk are left out, and so are partitions that a system
-// keeps reserved.
-std::vector<DrivePartition> readPcPartitions(const Drive& drive);
+// keeps reserved. Tables count in sectors of the disk that they were written for, which nobody can see: some
+// adapters show a disk's 512 bytes as 4096.
+std::vector<DrivePartition> readPcPartitions(const Drive& drive, std::size_t sectorSize = Drive::kSectorSize);
 
 }  // namespace platform

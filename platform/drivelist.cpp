@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -44,6 +43,12 @@ std::string firstLine(const fs::path& path) {
     return line;
 }
 
+// Counts what the system has found behind a device, be it a whole disk or a partition.
+std::string sequenceOf(std::uint32_t major, std::uint32_t minor) {
+    const fs::path device = "/sys/dev/block/" + std::to_string(major) + ':' + std::to_string(minor);
+    return firstLine(device / "diskseq") + firstLine(device / ".." / "diskseq");
+}
+
 DriveEntry imageEntry(const std::string& path) {
     struct statx status {};
     const bool isThere = ::statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &status) == 0;
@@ -51,6 +56,7 @@ DriveEntry imageEntry(const std::string& path) {
     std::ostringstream identity;
     identity << status.stx_dev_major << ':' << status.stx_dev_minor << ':' << status.stx_ino << ':'
              << status.stx_btime.tv_sec << ':' << status.stx_btime.tv_nsec;
+    if (S_ISBLK(status.stx_mode)) identity << ':' << sequenceOf(status.stx_rdev_major, status.stx_rdev_minor);
     const std::string name = fs::path(path).filename();
     return {-1, {}, path, name.empty() ? path : name, isThere ? identity.str() : path, true};
 }
@@ -80,6 +86,13 @@ std::vector<DriveEntry> disksOf(const DriveSources& sources) {
     return disks;
 }
 
+// Where links lead. What isn't there stays as it is.
+std::string withoutLinks(const std::string& path) {
+    std::error_code error;
+    const fs::path found = fs::canonical(path, error);
+    return error ? path : found.string();
+}
+
 std::vector<DriveEntry> candidates(const DriveSources& sources) {
     std::vector<DriveEntry> all;
     const auto add = [&](DriveEntry entry) {
@@ -88,13 +101,19 @@ std::vector<DriveEntry> candidates(const DriveSources& sources) {
     };
     auto disks = sources.blockFolder.empty() ? std::vector<DriveEntry>{} : disksOf(sources);
     for (const auto& image : sources.images) {
-        // The name of a disk may stand among the images. It is still the same disk.
-        const auto disk = std::ranges::find(disks, image, &DriveEntry::device);
+        // The name of a disk may stand among the images, and it has several. It is still the same disk.
+        const auto disk = std::ranges::find(disks, withoutLinks(image),
+                                            [](const DriveEntry& each) { return withoutLinks(each.device); });
         if (disk != disks.end()) disk->isNamed = true;
         add(disk != disks.end() ? *disk : imageEntry(image));
     }
     for (auto& disk : disks) add(std::move(disk));
     return all;
+}
+
+void setNumber(DriveEntry& drive, int number) {
+    drive.number = number;
+    drive.name = "PhysicalDrive" + std::to_string(number);
 }
 
 }  // namespace
@@ -107,25 +126,30 @@ void DriveList::setSources(DriveSources sources) {
 std::vector<DriveEntry> DriveList::scan() {
     std::lock_guard lock(mutex_);
     std::vector<DriveEntry> found = candidates(sources_ ? *sources_ : sourcesOfTheSystem());
-    std::array<bool, kMostDrives> taken{};
+    std::size_t room = kMostDrives;
     for (auto& drive : found) {
         const auto known = std::ranges::find(drives_, drive.identity, &DriveEntry::identity);
         if (known == drives_.end()) continue;
-        drive.number = known->number;
-        taken[static_cast<std::size_t>(drive.number)] = true;
+        setNumber(drive, known->number);
+        --room;
     }
     for (auto& drive : found) {
-        if (drive.number < 0) {
-            const auto free = std::ranges::find(taken, false);
-            if (free == taken.end()) continue;
-            *free = true;
-            drive.number = static_cast<int>(free - taken.begin());
-        }
-        drive.name = "PhysicalDrive" + std::to_string(drive.number);
+        if (drive.number >= 0 || room == 0) continue;
+        setNumber(drive, next_++);
+        --room;
     }
     std::erase_if(found, [](const DriveEntry& drive) { return drive.number < 0; });
     std::ranges::sort(found, {}, &DriveEntry::number);
     return drives_ = std::move(found);
+}
+
+std::optional<DriveEntry> DriveList::renumber(const std::string& name) {
+    std::lock_guard lock(mutex_);
+    const auto drive = std::ranges::find(drives_, name, &DriveEntry::name);
+    if (drive == drives_.end()) return std::nullopt;
+    setNumber(*drive, next_++);
+    std::rotate(drive, drive + 1, drives_.end());
+    return drives_.back();
 }
 
 std::optional<DriveEntry> DriveList::find(const std::string& name) const {

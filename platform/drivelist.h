@@ -9,7 +9,7 @@ namespace platform {
 
 // A disk of this computer or a disk image.
 struct DriveEntry {
-    int number;            // 0 to 31, the same as long as the drive is there
+    int number;            // of this drive alone: no other one gets it while the program runs
     std::string name;      // "PhysicalDrive" and the number
     std::string device;    // what to open
     std::string model;     // never empty
@@ -24,18 +24,23 @@ struct DriveSources {
     std::string deviceFolder = "/dev";
 };
 
-// Numbers the computer's drives and keeps the numbers over all scans. Any thread may call.
+// Numbers the computer's drives and keeps the numbers over all scans. What was found on a drive is named by
+// its number: so one that was pulled out leaves its number to nobody, nor does it get that back. Any thread
+// may call.
 class DriveList {
 public:
-    static constexpr int kMostDrives = 32;
+    static constexpr std::size_t kMostDrives = 32;  // at once
 
     // From now on these are searched. Until then it is the system's disks and before them the image files
     // that the environment variable VAULTINE_DISKS lists, separated by ':'. A colon in a name is "\:" there.
     void setSources(DriveSources sources);
 
-    // Images come first, then disks, each in a stable order; a new drive takes the lowest free number. Opens
-    // nothing. An image that is listed counts as a drive even if it can't be opened.
+    // By number. New drives get theirs in a stable order, images before disks. Opens nothing. An image that
+    // is listed counts as a drive even if it can't be opened.
     std::vector<DriveEntry> scan();
+    // Another disk stands in the same drive, as docks allow it: it gets a number of its own. Nothing when
+    // there is no such drive.
+    std::optional<DriveEntry> renumber(const std::string& name);
     // By name, as the last scan had it.
     std::optional<DriveEntry> find(const std::string& name) const;
 
@@ -43,6 +48,7 @@ private:
     mutable std::mutex mutex_;
     std::optional<DriveSources> sources_;
     std::vector<DriveEntry> drives_;  // by number
+    int next_ = 0;
 };
 
 // The one list of the process.

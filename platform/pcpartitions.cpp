@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <span>
 
 #include "platform/drive.h"
 
@@ -34,7 +35,7 @@ MbrEntry mbrEntry(const Sector& sector, int index) {
 
 class TableReader {
 public:
-    explicit TableReader(const Drive& drive) : drive_(drive) {}
+    TableReader(const Drive& drive, std::uint64_t unit) : drive_(drive), unit_(unit) {}
 
     std::vector<DrivePartition> read() {
         Sector sector;
@@ -44,7 +45,7 @@ public:
             if (entry.type == 0xEE) {
                 found_.clear();
                 // The table has a twin at the end of the disk.
-                if (!readGpt(1)) readGpt(drive_.sectors() - 1);
+                if (!readGpt(1)) readGpt(drive_.sectors() / unit_ - 1);
                 return found_;
             }
             if (entry.isExtended())
@@ -56,17 +57,21 @@ public:
     }
 
 private:
+    // Places and lengths are the table's own, up to the drive's.
+    std::size_t readAt(std::uint64_t at, std::span<std::uint8_t> buffer) const {
+        return at < drive_.sectors() / unit_ ? drive_.read(at * unit_, buffer) : 0;
+    }
     bool readMbr(std::uint64_t at, Sector& sector) const {
-        return drive_.read(at, sector) == 1 && sector[510] == 0x55 && sector[511] == 0xAA;
+        return readAt(at, sector) == 1 && sector[510] == 0x55 && sector[511] == 0xAA;
     }
 
     bool isKnown(std::uint64_t start) const {
-        return std::ranges::find(found_, start, &DrivePartition::start) != found_.end();
+        return std::ranges::find(found_, start * unit_, &DrivePartition::start) != found_.end();
     }
     void add(std::uint64_t start, std::uint64_t sectors) {
-        if (start == 0 || sectors == 0 || start >= drive_.sectors() || sectors > drive_.sectors() - start)
-            return;
-        if (found_.size() < kMostPartitions) found_.push_back({start, sectors});
+        const std::uint64_t size = drive_.sectors() / unit_;
+        if (start == 0 || sectors == 0 || start >= size || sectors > size - start) return;
+        if (found_.size() < kMostPartitions) found_.push_back({start * unit_, sectors * unit_});
     }
 
     // Each logical partition has a table of its own that names the next one, maybe in a circle.
@@ -84,12 +89,12 @@ private:
 
     bool readGpt(std::uint64_t header) {
         Sector sector;
-        if (drive_.read(header, sector) != 1 || std::memcmp(sector.data(), "EFI PART", 8) != 0) return false;
+        if (readAt(header, sector) != 1 || std::memcmp(sector.data(), "EFI PART", 8) != 0) return false;
         const std::uint64_t table = littleEndian(&sector[72], 8);
         const std::uint64_t count = std::min<std::uint64_t>(littleEndian(&sector[80], 4), kMostPartitions);
         if (littleEndian(&sector[84], 4) != 128) return false;
         std::vector<std::uint8_t> entries((count * 128 + sector.size() - 1) / sector.size() * sector.size());
-        if (drive_.read(table, entries) * sector.size() != entries.size()) return false;
+        if (readAt(table, entries) * sector.size() != entries.size()) return false;
         for (std::uint64_t i = 0; i < count; ++i) {
             const std::uint8_t* entry = &entries[i * 128];
             const bool isUsed = std::any_of(entry, entry + 16, [](std::uint8_t byte) { return byte != 0; });
@@ -101,11 +106,14 @@ private:
     }
 
     const Drive& drive_;
+    const std::uint64_t unit_;  // sectors of the drive in one of the table
     std::vector<DrivePartition> found_;
 };
 
 }  // namespace
 
-std::vector<DrivePartition> readPcPartitions(const Drive& drive) { return TableReader(drive).read(); }
+std::vector<DrivePartition> readPcPartitions(const Drive& drive, std::size_t sectorSize) {
+    return TableReader(drive, sectorSize / Drive::kSectorSize).read();
+}
 
 }  // namespace platform

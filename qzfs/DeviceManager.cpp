@@ -24,6 +24,9 @@ CQZFSDeviceManager::DiskState StateOf(int signature, int table) {
     return State::Other;
 }
 
+// Where the superblocks stand among the sectors below.
+constexpr std::size_t kFirstSuperblock = 3, kSectorsOfPartition = 2;
+
 // The sectors that change when somebody else formats a disk or adds something to it; zeros if unreadable.
 std::vector<Sector> FingerprintOf(IFileOperator& device,
                                   const std::map<std::string, PartitionDescriptor>& partitions) {
@@ -39,6 +42,19 @@ std::vector<Sector> FingerprintOf(IFileOperator& device,
         add(partition.start + sectors.back().get(superblock::kAreaTable));
     }
     return sectors;
+}
+
+// The next one comes from the disk itself.
+void ForgetFingerprint(const IFileOperator& device,
+                       const std::map<std::string, PartitionDescriptor>& partitions,
+                       const std::vector<Sector>& fingerprint) {
+    device.Forget(0, table::kCopy + 1);
+    std::size_t place = kFirstSuperblock;
+    for (const auto& [name, partition] : partitions) {
+        device.Forget(partition.start + superblock::kSector, 1);
+        device.Forget(partition.start + fingerprint.at(place).get(superblock::kAreaTable), 1);
+        place += kSectorsOfPartition;
+    }
 }
 
 }  // namespace
@@ -89,7 +105,27 @@ int CQZFSDeviceManager::AddDisk(const std::string& device) {
     return Done;
 }
 
-int CQZFSDeviceManager::CheckDisk(const std::string& device) {
+DiskMarks CQZFSDeviceManager::GetMarks(const std::string& device) const {
+    std::lock_guard lock(mutex_);
+    const auto disk = disks_.find(device);
+    if (disk == disks_.end()) return {};
+    DiskMarks marks;
+    const auto add = [&](std::uint64_t at, const Sector& sector) {
+        if (sector != Sector{}) marks.push_back({at, sector});
+    };
+    std::size_t place = kFirstSuperblock;
+    for (const auto& [name, partition] : disk->second.partitions) {
+        const Sector& sector = disk->second.fingerprint.at(place);
+        add(partition.start + superblock::kSector, sector);
+        // Its copy tells the same where one begins to fail.
+        if (IsCurrentLayout(sector)) add(partition.start + superblock::kCopy, sector);
+        place += kSectorsOfPartition;
+    }
+    add(0, disk->second.fingerprint.at(0));
+    return marks;
+}
+
+int CQZFSDeviceManager::CheckDisk(const std::string& device, bool isAnew) {
     std::map<std::string, PartitionDescriptor> partitions;
     std::vector<Sector> fingerprint;
     {
@@ -101,6 +137,7 @@ int CQZFSDeviceManager::CheckDisk(const std::string& device) {
     }
     const auto file = CreateFileOperator(OperatorKind::Disk);
     if (!file->Open(device, false)) return NotOpened;
+    if (isAnew) ForgetFingerprint(*file, partitions, fingerprint);
     return FingerprintOf(*file, partitions) == fingerprint ? Done : Changed;
 }
 

@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "qzfs/DiskWatch.h"
 #include "qzfs/DriverParam.h"
 #include "qzfs/Layout.h"
 
@@ -51,8 +52,11 @@ public:
     int AddDisk(const std::string& device);
     // Unmounts its partitions. One that is being read from stays, unless it is gone for good.
     int DeleteDisk(const std::string& device, bool isGone = false);
-    // Changed when signature, table or a superblock are no longer those that were read.
-    int CheckDisk(const std::string& device);
+    // Changed when signature, table or a superblock are no longer those that were read. `isAnew`: looks at
+    // the disk itself, whatever the system remembers of it.
+    int CheckDisk(const std::string& device, bool isAnew = false);
+    // By which the disk is known again.
+    DiskMarks GetMarks(const std::string& device) const;
     int GetPartitionNames(const std::string& device, std::set<std::string>& names) const;
     int MountPartition(const std::string& name);
     // Nothing for an unknown disk.

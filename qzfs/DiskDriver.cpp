@@ -26,12 +26,13 @@ struct DiskMapEntry {
     std::shared_ptr<const platform::Drive> handle;
     std::uint64_t start;  // sectors from the start of the drive
     std::uint64_t sectors;
-    std::shared_ptr<CDiskTurns> turns = std::make_shared<CDiskTurns>();
+    std::shared_ptr<DiskDevice::Shared> shared = std::make_shared<DiskDevice::Shared>();
 };
 
 struct Known {
     std::mutex mutex;
     std::map<std::string, DiskMapEntry> disks;  // by device path
+    std::map<std::string, DiskMarks> owners;    // of all names that were ever given
     IdeInfo64 info;
     std::vector<std::string> byIndex;
     std::vector<OtherDrive> others;
@@ -71,15 +72,38 @@ OtherDrive Describe(const platform::DriveEntry& drive, int error) {
     const bool isForbidden = error == EACCES || error == EPERM;
     const OtherDrive other{drive, error, isForbidden ? ReadersOf(drive.device) : ""};
     // Programs scan again and again.
-    if (error != 0 && known.logged.insert(drive.identity).second)
+    if (error == 0 || !known.logged.insert(drive.identity).second) return other;
+    if (error == kPartitionedByPc)
+        QZ_LOG(kSource, LogLevel::Warn, "%s was a recorder's, and a PC has made partitions over it\n",
+               drive.device.c_str());
+    else
         QZ_LOG(kSource, LogLevel::Error, "%s can't be read: %s%s%s\n", drive.device.c_str(),
                std::strerror(error), other.group.empty() ? "" : "; it is for the group ",
                other.group.c_str());
     return other;
 }
 
-bool RegisterDisk(const DiskMapEntry& disk) {
-    const std::string& path = disk.drive.name;
+// Whether this name stands for that disk, or for none yet.
+bool CanHaveName(const std::string& path, const DiskMarks& marks) {
+    std::lock_guard lock(known.mutex);
+    const auto owner = known.owners.find(path);
+    return owner == known.owners.end() || AreOfOneDisk(owner->second, marks);
+}
+
+// By which the disk is known again from now on: for its name, and while it is read.
+void SetMarks(const DiskMapEntry& disk, DiskMarks marks) {
+    {
+        std::lock_guard lock(known.mutex);
+        known.owners.insert_or_assign(disk.drive.name, marks);
+    }
+    for (DiskMark& mark : marks) mark.at += disk.start;
+    disk.shared->watch.SetMarks(std::move(marks));
+}
+
+// The disk gets another name when its own belongs to one that was in the same drive before.
+bool RegisterDisk(DiskMapEntry& disk) {
+    const std::string path = disk.drive.name;
+    disk.handle->forget(0, disk.handle->sectors());
     {
         std::lock_guard lock(known.mutex);
         known.disks.insert_or_assign(path, disk);
@@ -93,6 +117,14 @@ bool RegisterDisk(const DiskMapEntry& disk) {
     };
     if (manager.DeleteDisk(path) != CQZFSDeviceManager::Done) return failed("delete disk");
     if (manager.AddDisk(path) != CQZFSDeviceManager::Done) return failed("add disk");
+    if (!CanHaveName(path, manager.GetMarks(path))) {
+        manager.DeleteDisk(path);
+        Forget(path);
+        const auto renamed = platform::driveList().renumber(path);
+        if (!renamed) return false;
+        disk.drive = *renamed;
+        return RegisterDisk(disk);
+    }
     // A failing disk may read differently a moment later. That is no reason to leave it out.
     const int check = manager.CheckDisk(path);
     if (check != CQZFSDeviceManager::Done && check != CQZFSDeviceManager::Changed)
@@ -101,6 +133,7 @@ bool RegisterDisk(const DiskMapEntry& disk) {
     if (manager.GetPartitionNames(path, names) != CQZFSDeviceManager::Done)
         return failed("get partition info");
     for (const std::string& name : names) manager.MountPartition(name);
+    SetMarks(disk, manager.GetMarks(path));
     return true;
 }
 
@@ -111,7 +144,7 @@ Sector ReadSector(const platform::Drive& drive, std::uint64_t at) {
 }
 
 // A recorder disk may share its drive with a PC: then it is the first partition with the signature.
-bool SearchPartitionFromDiskEx(DiskMapEntry disk, const std::vector<platform::DrivePartition>& partitions) {
+bool SearchPartitionFromDiskEx(DiskMapEntry& disk, const std::vector<platform::DrivePartition>& partitions) {
     for (const platform::DrivePartition& partition : partitions) {
         if (!HasSignature(ReadSector(*disk.handle, partition.start))) continue;
         disk.start = partition.start;
@@ -131,28 +164,39 @@ bool HasLostItsBeginning(const platform::Drive& drive) {
     return isSuperblock(superblock::kCopy) && !isSuperblock(superblock::kSector);
 }
 
-// Nothing when it is a recorder disk, else the error that hides what it is, or 0.
-// `before`: a handle that it had.
-std::optional<int> Examine(const platform::DriveEntry& drive, const platform::Drive* before) {
+// Nothing when it is a recorder disk, else what OtherDrive tells of it.
+// `before`: a handle that this disk had.
+std::optional<int> Examine(platform::DriveEntry& drive, const platform::Drive* before) {
     int error = 0;
     std::shared_ptr<const platform::Drive> handle = before ? before->reopen(error) : nullptr;
     if (!handle) handle = platform::Drive::open(drive.device, error);
     if (!handle) return error;
-    const auto found = [](bool isRegistered) { return isRegistered ? std::nullopt : std::optional(EIO); };
-    const DiskMapEntry whole{drive, handle, 0, handle->sectors()};
+    DiskMapEntry disk{drive, handle, 0, handle->sectors()};
+    const auto found = [&](bool isRegistered) {
+        drive = disk.drive;
+        return isRegistered ? std::nullopt : std::optional(EIO);
+    };
+    handle->forget(0, signature::kBlockSectors);
     Sector first;
     const bool isRead = handle->read(0, first.Bytes()) == 1;
-    if (HasSignature(first)) return found(RegisterDisk(whole));
-    if (const auto partitions = platform::readPcPartitions(*handle); !partitions.empty())
-        return SearchPartitionFromDiskEx(whole, partitions) ? std::nullopt : std::optional(0);
+    if (HasSignature(first)) return found(RegisterDisk(disk));
+    bool isPartitioned = false;
+    for (const std::size_t sectorSize : {std::size_t{512}, std::size_t{4096}}) {
+        const auto partitions = platform::readPcPartitions(*handle, sectorSize);
+        isPartitioned = isPartitioned || !partitions.empty();
+        if (SearchPartitionFromDiskEx(disk, partitions)) return found(true);
+    }
+    const bool isRecorders = IsSoundTable(ReadSector(*handle, table::kSector)) ||
+                             IsSoundTable(ReadSector(*handle, table::kCopy)) || HasLostItsBeginning(*handle);
+    // The PC may have its own files there by now: such a disk must not be offered for erasing.
+    if (isPartitioned) return isRecorders ? kPartitionedByPc : 0;
     // A PC that was asked to "initialize" the disk has overwritten its first sector, but nothing that counts.
-    if (IsSoundTable(ReadSector(*handle, table::kSector)) ||
-        IsSoundTable(ReadSector(*handle, table::kCopy)) || HasLostItsBeginning(*handle)) {
+    if (isRecorders) {
         QZ_LOG(kSource, LogLevel::Warn, "%s: its first sector is damaged, what follows is a recorder's\n",
                drive.device.c_str());
-        return found(RegisterDisk(whole));
+        return found(RegisterDisk(disk));
     }
-    return isRead || whole.sectors == 0 ? 0 : EIO;
+    return isRead || disk.sectors == 0 ? 0 : EIO;
 }
 
 // An image that was still being copied has grown since.
@@ -167,12 +211,12 @@ bool IsUnchanged(const platform::DriveEntry& drive) {
     const auto disk = FindDisk(drive.name);
     if (!disk) return false;
     CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
-    if (disk->drive.identity == drive.identity) {
-        if (HasSameSize(*disk) && manager.CheckDisk(drive.name) == CQZFSDeviceManager::Done) return true;
-        if (manager.DeleteDisk(drive.name) == CQZFSDeviceManager::Busy) return true;
-    } else {
-        manager.DeleteDisk(drive.name, true);
-    }
+    CDiskWatch& watch = disk->shared->watch;
+    if (!watch.IsOtherDisk() && HasSameSize(*disk) &&
+        manager.CheckDisk(drive.name, true) == CQZFSDeviceManager::Done)
+        return true;
+    const bool isGone = !watch.IsSameDiskNow(*disk->handle);
+    if (manager.DeleteDisk(drive.name, isGone) == CQZFSDeviceManager::Busy) return true;
     Forget(drive.name);
     return false;
 }
@@ -216,18 +260,21 @@ void NumberDisks(const std::vector<platform::DriveEntry>& drives) {
 
 int ide_init() {
     std::lock_guard scan(scanning);
-    const auto drives = platform::driveList().scan();
+    auto drives = platform::driveList().scan();
     ForgetMissing(drives);
     ForgetFailures(true);
     std::vector<OtherDrive> others;
-    for (const platform::DriveEntry& drive : drives) {
+    for (platform::DriveEntry& drive : drives) {
         const auto before = FindDisk(drive.name);
-        const bool isSame = before && before->drive.identity == drive.identity;
+        const bool isUnchanged = IsUnchanged(drive);
+        const bool isSame =
+            before && before->drive.identity == drive.identity && !before->shared->watch.IsOtherDisk();
         const auto error =
-            IsUnchanged(drive) ? std::nullopt : Examine(drive, isSame ? before->handle.get() : nullptr);
+            isUnchanged ? std::nullopt : Examine(drive, isSame ? before->handle.get() : nullptr);
         // A card reader without a card is no drive.
         if (error && *error != ENOMEDIUM) others.push_back(Describe(drive, *error));
     }
+    std::ranges::sort(drives, {}, &platform::DriveEntry::number);
     NumberDisks(drives);
     ForgetFailures(false);
     std::lock_guard lock(known.mutex);
@@ -249,6 +296,21 @@ std::optional<DiskDrive> GetDriveByIndex(std::int64_t index) {
     return DiskDrive{disk->second.drive, disk->second.handle->sectors()};
 }
 
+std::optional<int> FindIndexOfDisk(const std::string& path) {
+    std::lock_guard lock(known.mutex);
+    std::optional<int> again;
+    const auto owner = known.owners.find(path);
+    for (std::size_t i = 0; i < known.byIndex.size(); ++i) {
+        const std::string& name = known.byIndex[i];
+        const auto index = static_cast<int>(i);
+        if (name == path) return index;
+        if (owner == known.owners.end() || !AreOfOneDisk(owner->second, known.owners.at(name))) continue;
+        if (again) return std::nullopt;  // a disk and its copy: nobody knows which of them it was
+        again = index;
+    }
+    return again;
+}
+
 std::vector<OtherDrive> GetOtherDrives() {
     std::lock_guard lock(known.mutex);
     return known.others;
@@ -258,7 +320,7 @@ bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size) {
     const auto drive = GetDriveByIndex(index);
     if (!drive || !buffer || size < 32) return false;
     const std::string& path = drive->entry.name;
-    std::memcpy(buffer, path.c_str(), path.size() + 1);  // never longer than "PhysicalDrive31"
+    std::memcpy(buffer, path.c_str(), path.size() + 1);  // has room for any number
     return true;
 }
 
@@ -266,6 +328,8 @@ EraseResult FormatDiskByIndex(std::int64_t index) {
     std::lock_guard scan(scanning);
     char path[32];
     if (!GetDevicePathByIndex(index, path, sizeof path)) return EraseResult::Refused;
+    const auto disk = FindDisk(path);
+    if (!disk || !disk->shared->watch.IsSameDiskNow(*disk->handle)) return EraseResult::Refused;
     const int result = CQZFSDeviceManager::Instance().EraseForWindows(path);
     if (result == CQZFSDeviceManager::BrokenOff) return EraseResult::BrokenOff;
     return result == CQZFSDeviceManager::Done ? EraseResult::Done : EraseResult::Refused;
@@ -276,7 +340,7 @@ int DiskDevice::Open() {
     int error = 0;
     if (const auto disk = FindDisk(path_)) {
         drive_ = disk->handle->reopen(error);
-        turns_ = disk->turns;
+        shared_ = disk->shared;
         start_ = disk->start;
         sectors_ = disk->sectors;
     } else if (const auto drive = platform::driveList().find(path_)) {
@@ -290,10 +354,10 @@ int DiskDevice::Open() {
 std::unique_ptr<DiskDevice> DiskDevice::Reopen() const {
     int error = 0;
     auto drive = drive_ ? drive_->reopen(error) : nullptr;
-    if (!drive) return nullptr;
+    if (!drive || (shared_ && !shared_->watch.IsSameDisk(*drive))) return nullptr;
     auto another = std::make_unique<DiskDevice>(path_);
     another->drive_ = std::move(drive);
-    another->turns_ = turns_;
+    another->shared_ = shared_;
     another->start_ = start_;
     another->sectors_ = sectors_;
     return another;
@@ -314,17 +378,34 @@ int DiskDevice::Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::s
                       : within > kLookUp ? CDiskTurns::Reader::Plays
                                          : CDiskTurns::Reader::LooksUp;
     while (done < within) {
-        const std::size_t piece = std::min(within - done, turns_ ? kMostOfTurn : within);
+        const std::size_t piece = std::min(within - done, shared_ ? kMostOfTurn : within);
         const std::uint64_t at = start_ + first + done;
         std::optional<CDiskTurns::Turn> turn;
-        if (turns_) turn.emplace(*turns_, at, kind);
+        if (shared_) turn.emplace(shared_->turns, at, kind);
         const std::size_t read = drive_->read(
             at, buffer.subspan(done * platform::Drive::kSectorSize, piece * platform::Drive::kSectorSize));
         if (turn) turn->SetEnd(at + read);
+        if (read > 0 && shared_ && !shared_->watch.IsSameDisk(*drive_)) return -7;
         done += read;
         if (read < piece) break;
     }
     return done == count ? 0 : -7;
+}
+
+void DiskDevice::Forget(std::uint64_t first, std::uint64_t count) const {
+    if (drive_ && first < sectors_) drive_->forget(start_ + first, std::min(count, sectors_ - first));
+}
+
+// What is written can't be taken back.
+bool DiskDevice::MayWriteNow() {
+    if (!shared_) return true;
+    if (isWritten_) return shared_->watch.IsSameDisk(*drive_);
+    isWritten_ = shared_->watch.IsSameDiskNow(*drive_);
+    return isWritten_;
+}
+
+void DiskDevice::OnWritten(std::uint64_t first, std::uint64_t count) {
+    if (shared_) shared_->watch.ForgetMarks(start_ + first, count);
 }
 
 int DiskDevice::Write(std::uint64_t first, std::span<const std::uint8_t> data, std::size_t& done) {
@@ -332,14 +413,19 @@ int DiskDevice::Write(std::uint64_t first, std::span<const std::uint8_t> data, s
     if (!drive_) return -7;
     const std::size_t count = data.size() / platform::Drive::kSectorSize;
     if (!MayWrite(first, count)) return -1;
+    if (!MayWriteNow()) return -7;
     done = drive_->write(start_ + first, data);
+    OnWritten(first, done);
     return done == count ? 0 : -7;
 }
 
 int DiskDevice::Clear(std::uint64_t first, std::uint64_t count) {
     if (!drive_) return -7;
     if (!MayWrite(first, count)) return -1;
-    return drive_->clear(start_ + first, count) ? 0 : -7;
+    if (!MayWriteNow()) return -7;
+    const bool isCleared = drive_->clear(start_ + first, count);
+    OnWritten(first, count);
+    return isCleared ? 0 : -7;
 }
 
 int DiskDevice::Sync() { return drive_ && drive_->sync() ? 0 : -7; }

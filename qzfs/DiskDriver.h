@@ -12,8 +12,11 @@
 #include "platform/drive.h"
 #include "platform/drivelist.h"
 #include "qzfs/DiskTurns.h"
+#include "qzfs/DiskWatch.h"
 
-// The recorder disks among the computer's drives. A disk is named by its device path, "PhysicalDrive3".
+// The recorder disks among the computer's drives. A disk is named by its device path, "PhysicalDrive3". A
+// name stands for one disk as long as the program runs: what goes by it never reaches another, whatever is
+// plugged in and out. A disk that comes back has another name.
 //
 // Any thread may call. A scan changes nothing for disks that are still there: who reads from one reads on.
 namespace Quzon::QZFS {
@@ -40,10 +43,15 @@ struct DiskDrive {
 };
 std::optional<DiskDrive> GetDriveByIndex(std::int64_t index);
 
+// The index of the disk that has this name, or had it before it was unplugged and came back. Nothing when it
+// isn't there.
+std::optional<int> FindIndexOfDisk(const std::string& path);
+
 // A drive on which the last scan found no recorder disk.
+constexpr int kPartitionedByPc = -1;  // a recorder's disk once: a PC has made partitions over it
 struct OtherDrive {
     platform::DriveEntry entry;
-    int error;          // why it couldn't be looked into, as errno tells it; 0 when it could
+    int error;          // why it couldn't be looked into, as errno tells it; 0 when it could; or the above
     std::string group;  // whose members may read it, when it is the right that is missing
 };
 std::vector<OtherDrive> GetOtherDrives();
@@ -58,9 +66,16 @@ EraseResult FormatDiskByIndex(std::int64_t index);
 // Sectors of one recorder disk, counted from where the recorder's own area begins: on a disk with a PC
 // partition table that is a partition. A drive that isn't known as a recorder disk is taken whole.
 //
-// Results: 0 done, -1 refused, -7 not open or failed. One thread at a time uses the object.
+// Results: 0 done, -1 refused, -7 not open or failed, or another disk has taken its place. One thread at a
+// time uses the object.
 class DiskDevice {
 public:
+    // What belongs to all who use one disk.
+    struct Shared {
+        CDiskTurns turns;
+        CDiskWatch watch;
+    };
+
     explicit DiskDevice(std::string path) : path_(std::move(path)) {}
 
     int Open();
@@ -75,7 +90,8 @@ public:
     // `done` becomes the number of sectors moved, also after a failure. `isPatient`: others may read first.
     int Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t& done, bool isPatient = false);
     // As CDiskTurns has it.
-    bool IsSlow() const { return turns_ && turns_->IsSlow(); }
+    bool IsSlow() const { return shared_ && shared_->turns.IsSlow(); }
+    void Forget(std::uint64_t first, std::uint64_t count) const;
     // The last sector of a disk is never written: a write that reaches it is refused as a whole.
     int Write(std::uint64_t first, std::span<const std::uint8_t> data, std::size_t& done);
     int Clear(std::uint64_t first, std::uint64_t count);
@@ -85,11 +101,14 @@ private:
     bool MayWrite(std::uint64_t first, std::uint64_t count) const {
         return first < sectors_ && count < sectors_ - first;
     }
+    bool MayWriteNow();
+    void OnWritten(std::uint64_t first, std::uint64_t count);
 
     const std::string path_;
     std::unique_ptr<platform::Drive> drive_;
-    std::shared_ptr<CDiskTurns> turns_;  // of all who read from this disk; null while nobody knows it
+    std::shared_ptr<Shared> shared_;  // null while nobody knows the disk
     std::uint64_t start_ = 0, sectors_ = 0;
+    bool isWritten_ = false;
 };
 
 }  // namespace Quzon::QZFS

@@ -118,7 +118,8 @@ int CDriverParam::Mount(const std::string& device, const std::string& partition,
 
     const std::uint64_t sectors = file_->Sectors();
     if (start > sectors || size > sectors - start)
-        damage_.push_back({sectors, start + size - sectors, "missing: the disk or its copy ends before"});
+        damage_.push_back(
+            {sectors, start + size - sectors, "missing: the disk or its copy ends before", true});
 
     const PartitionDescriptor descriptor{start, size};
     if (Load(descriptor)) {

@@ -66,6 +66,7 @@ private:
     bool DoSync() override { return disk_->Sync() == 0; }
     bool DoIsSlow() const override { return disk_->IsSlow(); }
     void DoAskAnew() override { disk_->AskAnew(); }
+    void DoForget(std::uint64_t first, std::uint64_t count) const override { disk_->Forget(first, count); }
 
     std::unique_ptr<DiskDevice> disk_;
 };

@@ -34,6 +34,11 @@ public:
     // Who reads a whole record lets others read first.
     void SetPatient(bool isPatient) { isPatient_ = isPatient; }
 
+    // What is read there next comes from the device itself, not from what the system remembers of it.
+    void Forget(std::uint64_t first, std::uint64_t count) const {
+        if (isOpen_) DoForget(first, count);
+    }
+
     // True when all was moved. `done` always becomes the number of sectors moved, in order from the first.
     bool Read(std::uint64_t first, std::span<std::uint8_t> buffer, std::size_t* done = nullptr);
     bool Write(std::uint64_t first, Data data, std::size_t* done = nullptr);
@@ -60,6 +65,7 @@ private:
     virtual bool DoSync() = 0;
     virtual bool DoIsSlow() const { return false; }
     virtual void DoAskAnew() {}
+    virtual void DoForget(std::uint64_t /*first*/, std::uint64_t /*count*/) const {}
 
     bool End(int code) { return (code_ = code) == Done; }
     bool MayWrite();

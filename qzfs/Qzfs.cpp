@@ -64,15 +64,19 @@ ListedRecords QzfsGetListedRecords(const std::string& device) {
     std::set<std::string> names;
     manager.GetPartitionNames(device, names);
     std::size_t listed = 0, sound = 0;
+    bool hasEnd = true;
     for (const std::string& name : names) {
         const PartitionUse use = manager.UsePartition(name);
         if (!use.partition || !use.partition->GetAreas()) continue;
         ++listed;
-        sound += use.partition->GetDamage().empty();
+        const auto& damage = use.partition->GetDamage();
+        sound += std::ranges::all_of(damage, &Damage::isBeyondEnd);
+        hasEnd = hasEnd && damage.empty();
     }
     if (listed == 0) return ListedRecords::None;
     const bool isTableSound = manager.GetDiskState(device) == CQZFSDeviceManager::DiskState::Sound;
-    return sound == names.size() && isTableSound ? ListedRecords::All : ListedRecords::Some;
+    if (sound != names.size() || !isTableSound) return ListedRecords::Some;
+    return hasEnd ? ListedRecords::All : ListedRecords::AllWithoutEnd;
 }
 
 int QzfsOpenRecord(const _FILE_INFO& record, RecordReader*& reader) {

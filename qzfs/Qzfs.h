@@ -52,6 +52,7 @@ enum class ListedRecords {
     None = 0,  // lists of unknown make, or none that can be read
     Some = 1,  // something isn't sound: there may be more
     All = 2,
+    AllWithoutEnd = 3,  // but what the last ones hold may lie behind the end of what the disk gives
 };
 ListedRecords QzfsGetListedRecords(const std::string& device);
 

@@ -17,6 +17,7 @@ struct Damage {
     std::uint64_t sector;  // LBA
     std::uint64_t sectors;
     std::string what;
+    bool isBeyondEnd = false;  // of what the disk gives: no list stands there, but records may
 };
 
 struct RecordEntry {

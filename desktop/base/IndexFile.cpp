@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <random>
 
 #include "desktop/base/FolderPath.h"
 #include "desktop/base/KWFile.h"
@@ -27,10 +28,19 @@ namespace {
 using Header = std::array<std::int64_t, 3>;
 static_assert(sizeof(Header) == 24);
 
+// Another one each time the program runs.
+std::int64_t numberOfRun() {
+    static const std::int64_t number = [] {
+        std::random_device random;
+        return std::int64_t{random()} << 32 | random();
+    }();
+    return number;
+}
+
 // Nothing when there is no such record. The path of one on a recorder disk already tells all of it.
 std::optional<Header> headerOf(const std::wstring& recordPath) {
     const std::string path = ToUtf8(recordPath);
-    if (Quzon::Infra::isDiskRecord(path)) return Header{};
+    if (Quzon::Infra::isDiskRecord(path)) return Header{0, numberOfRun(), 0};
     platform::FileStatus status;
     if (CKWFile::Stat(path.c_str(), &status) != 0) return std::nullopt;
     return Header{status.size, status.created, status.modified};

@@ -7,8 +7,8 @@
 
 // A player builds an index of each record that it opens. Kept in the folder "Index" beside the program, it
 // spares the next player that work. A file there begins with the record's size and times, so that an index
-// whose record has changed is not used. Records on recorder disks never change, as long as it is the same
-// disk.
+// whose record has changed is not used. Records on recorder disks never change, but only as long as a program
+// runs do their paths lead to the same disk: no other program uses these.
 //
 // Any thread may call; several programs may share the folder, and it may vanish at any time.
 
@@ -24,7 +24,7 @@ void SaveIndexFile(const void* data, std::size_t length, const std::wstring& rec
 void StopSavingIndexFiles();
 // Removes what was not read for a week.
 void PurgeOldIndexFiles();
-// Removes those of records on recorder disks. For whoever searches a disk: another one may have come in its
-// place, with records that have the same paths.
+// Removes those of records on recorder disks. For whoever searches a disk: what earlier programs and searches
+// have left is of no use any more.
 void RemoveDiskIndexFiles();
 void RemoveIndexFolder();

@@ -9,6 +9,7 @@
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/LangText.h"
+#include "desktop/browser/DiskNames.h"
 #include "desktop/browser/FilterPanel.h"
 #include "desktop/browser/RecordPages.h"
 #include "desktop/common/ChooseFolder.h"
@@ -139,8 +140,9 @@ void CFileListEventImp::ShowSource(bool isDisk) {
 
 void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) {
     if (!isDisk_) return;
-    disk_->Clear();
-    for (std::size_t i = 0; i < disks.size(); ++i) disk_->AddString((L"Disk " + std::to_wstring(i)).c_str());
+    const int searched = isSearching_ ? disk_->GetCurSel() : 0;
+    ListDisks(*disk_, disks);
+    disk_->SetCurSel(searched);
     SetRows({});
     search_->EnableWindow(1);
     if (std::exchange(searchesNext_, false) && disks.size() == 1) SearchDisk(0);

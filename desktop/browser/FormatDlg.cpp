@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "desktop/base/LangText.h"
+#include "desktop/browser/DiskNames.h"
 #include "desktop/common/DialogFrame.h"
 #include "desktop/common/Notice.h"
 #include "desktop/playback/RecorderDisks.h"
@@ -15,18 +16,6 @@
 namespace {
 
 constexpr int kDisk = 322, kOk = 500;
-
-// A disk's name: its number in the browser, and what the system calls it: "Disk 1, /dev/sdb". Numbers change
-// when a disk goes, and two disks can be equal otherwise.
-std::wstring NameDisk(std::size_t number, const std::wstring& device) {
-    return L"Disk " + std::to_wstring(number) + (device.empty() ? L"" : L", ") + device;
-}
-
-// A device's path as the box has room for it. What tells the paths of images apart stands at their end.
-std::wstring Shorten(const std::wstring& device) {
-    constexpr std::size_t kMost = 22;
-    return device.size() <= kMost ? device : L"…" + device.substr(device.size() - kMost + 1);
-}
 
 // A disk as its label tells it: "WDC WD10PURX, 1000.2 GB".
 std::wstring DescribeDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
@@ -72,8 +61,7 @@ int CFormatDlgEventImp::Dlg_OnInitDialog(bool created) {
     CreateKWControls(*this, GetUIWnd(), controls);
     // Else Return presses OK when it has the focus, and then the question's own button.
     dynamic_cast<QPushButton&>(*ok_).setAutoDefault(false);
-    for (std::size_t i = 0; i < disks_.size(); ++i)
-        disk_->AddString(NameDisk(i, Shorten(disks_[i].device)).c_str());
+    ListDisks(*disk_, disks_);
     return 1;
 }
 

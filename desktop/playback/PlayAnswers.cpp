@@ -49,6 +49,7 @@ void CPlayManagerUILogic::Task_Play_Ret(int result, std::map<int, int> playing, 
     ShowPlayState();
     Continue();
     TellDoubtful();
+    if (isRefused && result < 0) return disks_.TellDiskGone();
     if (isRefused) Refuse(GetLangText(L"Failed to open the record!Please check the disk..."));
 }
 
@@ -115,6 +116,10 @@ void CPlayManagerUILogic::Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS fo
 void CPlayManagerUILogic::Task_SearchDiskRecord_Ret(int result, std::vector<_FILE_INFO> videos,
                                                     std::vector<_FILE_INFO> snapshots) {
     disks_.OnSearched(result != 0, videos, snapshots);
+}
+
+void CPlayManagerUILogic::Task_DiskFound_Ret(int disk, VEXO_MODULE::EXTERN_DISK now) {
+    disks_.OnFound(disk, std::move(now));
 }
 
 void CPlayManagerUILogic::Task_FormatDisk_Ret(int result) { disks_.OnFormatted(result); }

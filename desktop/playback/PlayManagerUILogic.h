@@ -132,6 +132,7 @@ public:
     void Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS found, int request) override;
     void Task_SearchDiskRecord_Ret(int result, std::vector<_FILE_INFO> videos,
                                    std::vector<_FILE_INFO> snapshots) override;
+    void Task_DiskFound_Ret(int disk, VEXO_MODULE::EXTERN_DISK now) override;
     void Task_FormatDisk_Ret(int result) override;
     void DownloadFile_RefDone_Ret() override;
     void Task_DownloadPercent_Ret(int index, int value) override;

@@ -33,7 +33,8 @@ public:
     // Their disk is gone or erased.
     virtual void ClearRecordList() {}
 
-    // Other disks than before, or those that the user asked for: what was listed of them doesn't count.
+    // Other disks than before, or those that the user asked for: what was listed of them doesn't count. While
+    // one is searched it is still the same, though the system may call it otherwise.
     virtual void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
     // The search has ended.
     virtual void SetDiskRecords(std::span<const _FILE_INFO> /*videos*/,

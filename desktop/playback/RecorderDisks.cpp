@@ -70,6 +70,15 @@ void CRecorderDisks::SearchDiskRecord(int disk) {
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SearchDiskRecord, PAGE_MAIN, disk);
 }
 
+// One whose cable was loose for a moment comes back under another name.
+void CRecorderDisks::OnFound(int disk, VEXO_MODULE::EXTERN_DISK now) {
+    if (disk != searchedDisk_ || disk < 0 || disk >= std::ssize(disks_)) return;
+    VEXO_MODULE::EXTERN_DISK& known = disks_[static_cast<std::size_t>(disk)];
+    const bool hasMoved = known.device != now.device;
+    known = std::move(now);
+    if (hasMoved) Records().SetExternDisks(disks_);
+}
+
 void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
                                 const std::vector<_FILE_INFO>& snapshots) {
     Records().SetDiskRecords(videos, snapshots);
@@ -77,12 +86,15 @@ void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& vide
     if (!isRead) return TellDiskGone();
     const auto disk = static_cast<std::size_t>(searchedDisk_);
     const bool isWhole = disk < disks_.size() && disks_[disk].recordsKnown;
+    const bool hasEnd = disk < disks_.size() && disks_[disk].hasEnd;
     const bool isEmpty = videos.empty() && snapshots.empty();
     if (isEmpty)
         Refuse(isWhole ? GetLangText(L"The extern disk has no record...")
                        : GetLangText(L"The records of the extern disk can't be read..."));
     else if (!isWhole)
         Refuse(GetLangText(L"Some records of the extern disk may be missing..."));
+    else if (!hasEnd)
+        Refuse(GetLangText(L"The end of the extern disk can't be reached..."));
 }
 
 void CRecorderDisks::TellDiskGone() {

@@ -33,6 +33,7 @@ public:
     bool IsErasing() const { return isErasing_; }
     void OnSecond();
     void OnCounted(VEXO_MODULE::EXTERN_DISKS found, int request);
+    void OnFound(int disk, VEXO_MODULE::EXTERN_DISK now);
     void OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
                     const std::vector<_FILE_INFO>& snapshots);
     void OnFormatted(int result);  // a DISK_ERASURE

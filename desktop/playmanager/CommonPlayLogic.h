@@ -21,7 +21,7 @@ enum PAGE_INDEX : int { PAGE_MAIN = 0 };
 class ICommonPlayLogicRet : public IPlayObjectListener {
 public:
     // The windows that really play, with what stood beside them in the request, and those that failed, which
-    // keep no player. The result is 1 when any plays.
+    // keep no player. The result is 1 when any plays, and -1 when the disk of one that failed is gone.
     virtual void Task_Play_Ret(int /*result*/, std::map<int, int> /*playing*/,
                                std::map<int, int> /*failed*/) {}
     virtual void Task_Stop_Ret(int /*result*/, int /*window*/) {}
@@ -37,6 +37,8 @@ public:
     // The target is that of the request.
     virtual void Task_GetExternDiskNum_Ret(VEXO_MODULE::EXTERN_DISKS /*disks*/, int /*target*/) {}
     virtual void Task_FormatDisk_Ret(int /*result*/) {}
+    // The disk that is searched, as it is by now. What was found on it follows.
+    virtual void Task_DiskFound_Ret(int /*disk*/, VEXO_MODULE::EXTERN_DISK /*now*/) {}
     // The result is 0 when the disk is gone.
     virtual void Task_SearchDiskRecord_Ret(int /*result*/, std::vector<_FILE_INFO> /*videos*/,
                                            std::vector<_FILE_INFO> /*snapshots*/) {}

@@ -33,8 +33,11 @@ void CDiskTasks::Task_GetExternDiskNum(PAGE_INDEX page, int target) {
 
 void CDiskTasks::Task_SearchDiskRecord(PAGE_INDEX page, int disk) {
     std::vector<_FILE_INFO> videos, snapshots;
-    const bool isThere = disks_->FileListSearch(disk, &videos);
-    if (!isThere) qCritical("###Selected Disk Index is out of Disk num ###");
+    const auto now = disks_->FileListSearch(disk, &videos);
+    if (now)
+        answers_.Post(page, &Answers::Task_DiskFound_Ret, disk, *now);
+    else
+        qCritical("###Selected Disk Index is out of Disk num ###");
     qInfo("###Read file number from disk: %zu ###", videos.size());
     std::erase_if(videos, [&](const _FILE_INFO& record) {
         if (record.type == RecordType::Snapshot) snapshots.push_back(record);
@@ -42,7 +45,7 @@ void CDiskTasks::Task_SearchDiskRecord(PAGE_INDEX page, int disk) {
     });
     qInfo("###Filter video number from disk: %zu ###", videos.size());
     qInfo("###Filter screenshot number from disk: %zu ###", snapshots.size());
-    answers_.Post(page, &Answers::Task_SearchDiskRecord_Ret, int{isThere}, std::move(videos),
+    answers_.Post(page, &Answers::Task_SearchDiskRecord_Ret, int{now.has_value()}, std::move(videos),
                   std::move(snapshots));
 }
 

@@ -7,6 +7,7 @@
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/TimerManager.h"
 #include "desktop/playmanager/SnapshotFile.h"
+#include "infra/Utils/Path.h"
 
 using Answers = ICommonPlayLogicRet;
 using KW_SOFT_BASE::ToUtf8;
@@ -40,19 +41,22 @@ void CPlayLogic::Task_Play(PAGE_INDEX page, std::map<int, int> windows, std::vec
     const auto on = Find(page);
     if (!on) return;
     std::map<int, int> playing, failed;
+    std::optional<bool> isDiskGone;
     auto path = paths.begin();
     for (const auto& [window, value] : windows) {
-        const bool plays = path != paths.end() && PlayRecord(page, *on, window, *path++);
+        const bool plays = path != paths.end() && PlayRecord(page, *on, window, *path++, isDiskGone);
         (plays ? playing : failed).emplace(window, value);
     }
-    answers_.Post(page, &Answers::Task_Play_Ret, int{!playing.empty()}, playing, failed);
+    answers_.Post(page, &Answers::Task_Play_Ret, isDiskGone.value_or(false) ? -1 : int{!playing.empty()},
+                  playing, failed);
 }
 
 void CPlayLogic::Task_PlayFrom(PAGE_INDEX page, int window, std::uint32_t time) {
     if (const auto on = Find(page)) on->starts[window] = time;
 }
 
-bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::wstring& path) {
+bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::wstring& path,
+                            std::optional<bool>& isDiskGone) {
     {
         const auto index = CPlayManager::FindIndex(path);  // the window may play this very record
         CloseWindow(on, window);
@@ -67,6 +71,8 @@ bool CPlayLogic::PlayRecord(PAGE_INDEX page, Page& on, int window, const std::ws
     // Before it plays, so that its first words aren't lost.
     if (isOpen && window == on.info.heard && !on.info.isMute) BeHeard(on, window);
     const bool plays = isOpen && on.windows.Play(window);
+    if (!isOpen && !isDiskGone && Quzon::Infra::isDiskRecord(ToUtf8(path)))
+        isDiskGone = on.windows.IsDiskGone(window);
     qDebug("++++  CCommonPlayLogic::Task_Play, Play  Over, WinID:%d", window);
     if (plays) {
         manager_->KeepPace(on.info.GetHandle(window));

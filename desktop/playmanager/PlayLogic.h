@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -72,7 +73,9 @@ private:
     };
 
     std::shared_ptr<Page> Find(PAGE_INDEX page) const;  // null when nobody has registered it
-    bool PlayRecord(PAGE_INDEX page, Page& on, int window, const std::wstring& path);
+    // Looks for the disk of the first one that can't be opened, which takes a while.
+    bool PlayRecord(PAGE_INDEX page, Page& on, int window, const std::wstring& path,
+                    std::optional<bool>& isDiskGone);
     int CloseWindow(Page& page, int window);
     int BeHeard(Page& page, int window);
 

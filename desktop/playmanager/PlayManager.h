@@ -118,6 +118,7 @@ public:
     int SetFisheyeEptzParam(PlayHandle player, const FISHEYE_EPTZPARAM& param) {
         return Ask(player, &Player::SetFisheyeEptzParam, param);
     }
+    VEXO_MODULE::RECORD_STATE CheckRecord(PlayHandle player) { return Ask(player, &Player::CheckRecord); }
     VEXO_MODULE::SNAPSHOT CatchPicture(PlayHandle player, VEXO_MODULE::PM_IMAGE_TYPE type) {
         return Ask(player, &Player::CatchPicture, type);
     }

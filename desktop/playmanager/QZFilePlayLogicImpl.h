@@ -20,6 +20,9 @@ public:
     int Stop(int window) { return One(window, &CPlayManager::Stop); }
     int Close(int window) { return One(window, &CPlayManager::Close); }
     void StopDisplay(int window) { One(window, &CPlayManager::StopDisplay); }
+    bool IsDiskGone(int window) {
+        return One(window, &CPlayManager::CheckRecord) == VEXO_MODULE::RECORD_GONE;
+    }
 
     int SetSpeed(int window, float speed) { return One(window, &CPlayManager::SetSpeed, speed); }
     int SeekByTime(int window, std::uint32_t time) { return One(window, &CPlayManager::SeekByTime, time); }

@@ -37,15 +37,17 @@ std::vector<VEXO_DISK_INFO> LookForDisks() {
     return ListDisks();
 }
 
-// A name alone isn't enough: it passes on to the next disk that is plugged in. The size of an image may grow.
-bool IsSameDisk(const VEXO_DISK_INFO& a, const VEXO_DISK_INFO& b) {
-    return std::strcmp(a.devicePath, b.devicePath) == 0 && std::strcmp(a.device, b.device) == 0 &&
-           std::strcmp(a.model, b.model) == 0;
+EXTERN_DISK Describe(const VEXO_DISK_INFO& disk) {
+    const bool isKnown = disk.records == VEXO_RECORDS_ALL || disk.records == VEXO_RECORDS_ALL_WITHOUT_END;
+    return {disk.devicePath, FromUtf8(disk.model),  static_cast<std::uint64_t>(disk.size),
+            isKnown,         FromUtf8(disk.device), disk.records != VEXO_RECORDS_ALL_WITHOUT_END};
 }
 
 // ---- Drives that hold no disk for this user ----
 
 std::wstring ReasonOf(const VEXO_DRIVE_INFO& drive) {
+    if (drive.error == VEXO_DRIVE_PARTITIONED)
+        return GetLangText(L"A recorder's disk on which a PC has made partitions");
     if (drive.group[0] == 0) return FromUtf8(std::strerror(drive.error));
     return GetLangText(L"Only members of this group may read it:") + (L' ' + FromUtf8(drive.group));
 }
@@ -132,31 +134,37 @@ public:
         const std::lock_guard lock(numbering);
         EXTERN_DISKS found;
         disks_ = LookForDisks();
-        for (const VEXO_DISK_INFO& disk : disks_)
-            found.disks.push_back({disk.devicePath, FromUtf8(disk.model),
-                                   static_cast<std::uint64_t>(disk.size), disk.records == VEXO_RECORDS_ALL,
-                                   FromUtf8(disk.device)});
+        for (const VEXO_DISK_INFO& disk : disks_) found.disks.push_back(Describe(disk));
         found.unreadable = ListUnreadableDrives();
         return found;
     }
 
-    bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) override {
+    std::optional<EXTERN_DISK> FileListSearch(int disk, std::vector<_FILE_INFO>* records) override {
+        if (!IsCounted(disk)) return std::nullopt;
+        VEXO_DISK_INFO& known = disks_[static_cast<std::size_t>(disk)];
         {
             const std::lock_guard lock(numbering);
-            if (FindDisk(disk, LookForDisks()) < 0) return false;
+            const auto now = LookForDisks();
+            const int number = VEXO_FindDisk(known.devicePath);
+            if (number < 0) return std::nullopt;
+            known = now.at(static_cast<std::size_t>(number));
         }
         *records = ListRecords();
-        const char* const name = disks_[static_cast<std::size_t>(disk)].devicePath;
-        std::erase_if(*records,
-                      [=](const _FILE_INFO& record) { return std::strcmp(record.devicePath, name) != 0; });
-        return true;
+        std::erase_if(*records, [&](const _FILE_INFO& record) {
+            return std::strcmp(record.devicePath, known.devicePath) != 0;
+        });
+        return Describe(known);
     }
 
     int FormatDisk(int disk) override {
+        if (!IsCounted(disk)) return DISK_NOT_ERASED;
         const std::lock_guard lock(numbering);
-        const int number = FindDisk(disk, ListDisks());
-        if (number < 0) return DISK_NOT_ERASED;
-        if (VEXO_FormatDisk(number, 1)) return DISK_ERASED;
+        const auto now = ListDisks();
+        const auto found = std::ranges::find_if(now, [&](const VEXO_DISK_INFO& other) {
+            return std::strcmp(other.devicePath, disks_[static_cast<std::size_t>(disk)].devicePath) == 0;
+        });
+        if (found == now.end()) return DISK_NOT_ERASED;
+        if (VEXO_FormatDisk(static_cast<int>(found - now.begin()), 1)) return DISK_ERASED;
         return VEXO_GetLastErrorEx() == VEXO_ERROR_WRITE ? DISK_HALF_ERASED : DISK_NOT_ERASED;
     }
 
@@ -182,14 +190,7 @@ public:
     int SetTimeOver() override { return startSearch_.End(); }
 
 private:
-    // The number that a disk of the last count has in this list; -1 when it isn't there any more.
-    int FindDisk(int disk, const std::vector<VEXO_DISK_INFO>& now) const {
-        if (disk < 0 || static_cast<std::size_t>(disk) >= disks_.size()) return -1;
-        const auto found = std::ranges::find_if(now, [&](const VEXO_DISK_INFO& other) {
-            return IsSameDisk(other, disks_[static_cast<std::size_t>(disk)]);
-        });
-        return found == now.end() ? -1 : static_cast<int>(found - now.begin());
-    }
+    bool IsCounted(int disk) const { return disk >= 0 && disk < std::ssize(disks_); }
 
     IFileSystemModuleListener& listener_;
     const std::shared_ptr<IRecordAccess> records_ = CreateRecordAccess();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -16,11 +17,12 @@ namespace VEXO_MODULE {
 // The recorder disks of the last count. A disk's number is its place in the list, for the count, the search
 // and the erasing alike.
 struct EXTERN_DISK {
-    std::string deviceName;  // as in _FILE_INFO::devicePath
+    std::string deviceName;  // as in _FILE_INFO::devicePath; no other disk ever has it
     std::wstring model;
     std::uint64_t size = 0;     // bytes
     bool recordsKnown = false;  // its record tables are sound: a search finds all that it holds
     std::wstring device = {};   // as the system calls it, or the path of an image
+    bool hasEnd = true;         // else what lies there can't be read
     bool operator==(const EXTERN_DISK&) const = default;
 };
 struct UNREADABLE_DRIVE {
@@ -62,9 +64,10 @@ public:
 
     // Looks for recorder disks.
     virtual EXTERN_DISKS InitDisk() = 0;
-    // All records of the disk that had this number in the last InitDisk, by start time. False when it is
-    // gone.
-    virtual bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) = 0;
+    // All records of the disk that had this number in the last InitDisk, by start time. Gives the disk as it
+    // is by now: one that was unplugged for a moment has come back elsewhere. Nothing when it is gone, also
+    // when another one has taken its place.
+    virtual std::optional<EXTERN_DISK> FileListSearch(int disk, std::vector<_FILE_INFO>* records) = 0;
     // Erases the disk that had this number in the last InitDisk, and no other. Refused while it is read. A
     // DISK_ERASURE.
     virtual int FormatDisk(int disk) = 0;

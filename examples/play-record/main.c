@@ -74,6 +74,8 @@ static void explainDisks(int disks, const Records* records) {
             printf("%s: a recorder's disk, but its list of records can't be read yet\n", disk.device);
         else if (disk.records == VEXO_RECORDS_SOME)
             printf("%s: damaged, there may be more records on it\n", disk.device);
+        else if (disk.records == VEXO_RECORDS_ALL_WITHOUT_END)
+            printf("%s: its end can't be reached, nor what is recorded there\n", disk.device);
         else if (!holdsRecords(&disk, records))
             printf("%s: a recorder's disk without any record\n", disk.device);
     }
@@ -89,6 +91,8 @@ static void explainOtherDrives(const Records* records) {
         if (!drive->named && (records->count > 0 || drive->error == 0)) continue;
         if (drive->error == 0)
             printf("%s: not a recorder's disk\n", drive->device);
+        else if (drive->error == VEXO_DRIVE_PARTITIONED)
+            printf("%s: was a recorder's disk, and a PC has written on it\n", drive->device);
         else if (drive->error == ENOTBLK)
             printf("%s: neither a disk nor the image of one\n", drive->device);
         else if (drive->group[0])

@@ -55,10 +55,10 @@ void putGpt(Bytes& disk, std::size_t header, std::uint64_t table) {
     }
 }
 
-std::string partitions(const fs::path& image) {
+std::string partitions(const fs::path& image, std::size_t sectorSize = Drive::kSectorSize) {
     int error = 0;
     std::string text;
-    for (const auto& part : readPcPartitions(*Drive::open(image, error)))
+    for (const auto& part : readPcPartitions(*Drive::open(image, error), sectorSize))
         text += std::to_string(part.start) + "+" + std::to_string(part.sectors) + " ";
     return text;
 }
@@ -94,7 +94,8 @@ TEST(Drive, TellsWhyItCannotBeOpened) {
     EXPECT_EQ(error, ENOTBLK);
 }
 
-TEST(DriveList, KeepsNumbersWhileDrivesComeAndGo) {
+// Paths and lists of records go by them: a disk must not be taken for the one before.
+TEST(DriveList, GivesEachDriveANumberOfItsOwn) {
     const testkit::TempFolder folder;
     const fs::path blocks = folder / "block";
     const auto attach = [&](const std::string& name, const std::string& type) {
@@ -117,15 +118,40 @@ TEST(DriveList, KeepsNumbersWhileDrivesComeAndGo) {
 
     fs::remove_all(blocks / "sda");
     EXPECT_EQ(numbers(list.scan()), "0=image 1=missing 3=sdb 4=sdaa ");
+    attach("sda", "0");
+    EXPECT_EQ(numbers(list.scan()), "0=image 1=missing 3=sdb 4=sdaa 5=sda ");
     attach("sdc", "0");
     writeText(blocks / "sdb" / "size", "2000\n");  // another disk behind the same name
-    const auto last = list.scan();
-    EXPECT_EQ(numbers(last), "0=image 1=missing 2=sdb 3=sdc 4=sdaa ");
+    EXPECT_EQ(numbers(list.scan()), "0=image 1=missing 4=sdaa 5=sda 6=sdb 7=sdc ");
     EXPECT_EQ(list.find("PhysicalDrive4")->device, "/dev/sdaa");
-    EXPECT_FALSE(list.find("PhysicalDrive5"));
+    EXPECT_FALSE(list.find("PhysicalDrive3"));
+    EXPECT_EQ(list.renumber("PhysicalDrive5")->name, "PhysicalDrive8");
+    EXPECT_FALSE(list.renumber("PhysicalDrive5"));
+    EXPECT_EQ(numbers(list.scan()), "0=image 1=missing 4=sdaa 6=sdb 7=sdc 8=sda ");
 
-    list.setSources({{"/dev/sdc"}, blocks, "/dev"});
-    EXPECT_EQ(numbers(list.scan()), "2=sdb 3=sdc 4=sdaa ") << "a disk that is named, too, is still one";
+    for (int i = 0; i < 50; ++i) attach("sd" + std::string(1, static_cast<char>('d' + i % 20)) + "x", "0");
+    EXPECT_EQ(list.scan().size(), 26u);
+    for (int i = 0; i < 20; ++i) attach("sd" + std::string(1, static_cast<char>('d' + i)) + "y", "0");
+    EXPECT_EQ(list.scan().size(), platform::DriveList::kMostDrives);
+}
+
+TEST(DriveList, TakesADiskWithSeveralNamesForOne) {
+    const testkit::TempFolder folder;
+    const fs::path blocks = folder / "block", devices = folder / "dev";
+    for (const char* name : {"sda", "sdb"}) {
+        writeText(blocks / name / "device" / "type", "0\n");
+        writeText(devices / name, "");
+    }
+    fs::create_directories(devices / "disk" / "by-id");
+    const fs::path link = devices / "disk" / "by-id" / "ata-MODEL_SERIAL";
+    fs::create_symlink("../../sdb", link);
+    platform::DriveList list;
+    for (const std::string& name : {std::string(devices / "sdb"), link.string()}) {
+        list.setSources({{name}, blocks, devices});
+        const auto drives = list.scan();
+        EXPECT_EQ(numbers(drives), "0=sdb 1=sda ") << name;
+        EXPECT_TRUE(drives[0].isNamed && !drives[1].isNamed);
+    }
 }
 
 TEST(PcPartitions, ReadsBothKindsOfTables) {
@@ -154,4 +180,32 @@ TEST(PcPartitions, ReadsBothKindsOfTables) {
     EXPECT_EQ(save(gpt), "100+50 200+50 ");
     put(gpt, 512 + 72, ~0ull, 8);
     EXPECT_EQ(save(gpt), "100+50 200+50 ") << "table out of reach";
+}
+
+TEST(PcPartitions, CountInTheSectorsOfTheirDisk) {
+    const testkit::TempFolder folder;
+    const auto save = [&](const Bytes& disk) { testkit::writeFile(folder / "disk", disk); };
+    // As written in sectors of 512 bytes, and moved to where they stand in those of 4096.
+    constexpr std::size_t kSectors = 260;
+    const auto enlarge = [](const Bytes& small) {
+        Bytes large(8 * small.size());
+        for (std::size_t at = 0; at < small.size(); at += 512) std::copy_n(&small[at], 512, &large[8 * at]);
+        return large;
+    };
+    Bytes mbr(kSectors * 512);
+    putMbr(mbr, 0, 0, 7, 10, 40);
+    putMbr(mbr, 0, 1, 0x0F, 100, 100);
+    putMbr(mbr, 100, 0, 7, 2, 30);
+    save(enlarge(mbr));
+    EXPECT_EQ(partitions(folder / "disk", 4096), "80+320 816+240 ");
+
+    for (const std::size_t header : {std::size_t{1}, kSectors - 1}) {
+        Bytes gpt(8 * kSectors * 512);
+        putMbr(gpt, 0, 0, 0xEE, 1, kSectors - 1);
+        putGpt(gpt, 8 * header, 8 * 6);
+        put(gpt, 8 * header * 512 + 72, 6, 8);
+        save(gpt);
+        EXPECT_EQ(partitions(folder / "disk"), "") << header;
+        EXPECT_EQ(partitions(folder / "disk", 4096), "800+400 1600+400 ") << header;
+    }
 }

@@ -4,7 +4,7 @@
 #include <thread>
 
 #include "qzfs/SectorCache.h"
-#include "qzfs/tests/TestDisk.h"
+#include "qzfs/tests/Dock.h"
 
 using namespace Quzon::QZFS;
 
@@ -33,6 +33,29 @@ TEST(DiskScan, DisturbsNobody) {
     isDone = true;
     for (auto& reader : readers) reader.join();
     EXPECT_EQ(disk.contents(), before);
+}
+
+TEST(Exchange, IsSeenByAllWhoRead) {
+    const auto red = makeDisk(1), green = makeDisk(2);
+    const Bytes ofRed = someBytes(kLength, 1);
+    const Dock dock;
+    dock.Insert(red);
+    const _FILE_INFO record = search(dock.path()).at(0);
+    std::atomic<int> readings = 0;
+    std::atomic<bool> isDone = false;
+    std::vector<std::thread> readers;
+    for (int i = 0; i < 3; ++i)
+        readers.emplace_back([&] {
+            for (; !isDone; ++readings) {
+                const Bytes bytes = readRecord(record);
+                EXPECT_TRUE(std::equal(bytes.begin(), bytes.end(), ofRed.begin()));
+            }
+        });
+    while (readings < 6) std::this_thread::yield();
+    dock.Insert(green);
+    isDone = true;
+    for (auto& reader : readers) reader.join();
+    EXPECT_TRUE(readRecord(record).empty());
 }
 
 // A program may end while ports play: their threads read on to the very end.

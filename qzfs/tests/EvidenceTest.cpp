@@ -447,7 +447,7 @@ TEST(ForeignDisk, IsMountedButNeverWrittenTo) {
     ide_init();
     EXPECT_TRUE(query().empty());
     std::vector<Damage> damage;
-    EXPECT_EQ(QzfsGetDamage("PhysicalDrive0-0", damage), QzfsCode::Ok);
+    EXPECT_EQ(QzfsGetDamage(disk.partition(0), damage), QzfsCode::Ok);
     EXPECT_EQ(damage.size(), 1u);
     EXPECT_FALSE(disk.write()) << "nobody adds records to it";
     EXPECT_EQ(disk.contents(), before);

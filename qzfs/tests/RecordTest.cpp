@@ -82,7 +82,7 @@ TEST(Records, AreFoundByTimeTypeAndChannel) {
           Case{"by type", {.recordType = RecordType::Snapshot, .end = 1000}, "200 "},
           Case{"type 0 is a type", {.recordType = 0, .end = 1000}, "100 200 "},
           Case{"by channel", {.end = 1000, .channels = channels}, "50 200 "},
-          Case{"by partition", {.end = 1000, .partitions = {"PhysicalDrive0-1"}}, "150 200 "},
+          Case{"by partition", {.end = 1000, .partitions = {disk.partition(1)}}, "150 200 "},
           Case{"without some types", {.end = 1000, .excludedTypes = {{1, 5}, {16, 1}}}, "100 200 "},
           Case{"none", {.start = 401, .end = 1000}, ""},
           Case{"one that ends before it starts", {.start = 1900, .end = 2100}, "2000 "}})
@@ -138,8 +138,8 @@ TEST(Records, DescribeThemselves) {
     EXPECT_EQ(record.isProtected, 1);
     EXPECT_EQ(record.flags, 0x81);
     EXPECT_EQ(record.kibibytes, 2u);
-    EXPECT_STREQ(record.devicePath, "PhysicalDrive0");
-    EXPECT_STREQ(record.partitionName, "PhysicalDrive0-0");
+    EXPECT_EQ(record.devicePath, disk.name());
+    EXPECT_EQ(record.partitionName, disk.partition(0));
     EXPECT_EQ(record.unused[0], 0xEE);
     EXPECT_EQ(records[1].type, 0xEE);
 }
@@ -251,11 +251,11 @@ TEST(DiskScan, FindsDisksWhereverTheyBegin) {
     EXPECT_EQ(info.sectors[2], 100u);
     char path[32];
     EXPECT_TRUE(GetDevicePathByIndex(1, path, sizeof path));
-    EXPECT_STREQ(path, "PhysicalDrive2");
+    EXPECT_EQ(path, platform::driveList().scan().at(2).name);
     EXPECT_FALSE(GetDevicePathByIndex(4, path, sizeof path));
     EXPECT_FALSE(GetDevicePathByIndex(1, path, 31));
 
-    DiskDevice device("PhysicalDrive2");
+    DiskDevice device(path);
     ASSERT_EQ(device.Open(), 0);
     Bytes sectors(2 * kSectorSize);
     std::size_t done = 0;
@@ -289,10 +289,10 @@ TEST(DeviceManager, ErasesNoDiskThatIsRead) {
     CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
     RecordReader* reader = nullptr;
     ASSERT_EQ(QzfsOpenRecord(query().at(0), reader), 0);
-    EXPECT_EQ(manager.EraseForWindows("PhysicalDrive0"), CQZFSDeviceManager::Busy);
-    EXPECT_EQ(manager.DeleteDisk("PhysicalDrive0"), CQZFSDeviceManager::Busy);
-    EXPECT_EQ(manager.EraseForWindows("PhysicalDrive1"), CQZFSDeviceManager::Unknown);
-    EXPECT_EQ(manager.DeleteDisk("PhysicalDrive1"), CQZFSDeviceManager::Done);
+    EXPECT_EQ(manager.EraseForWindows(disk.name()), CQZFSDeviceManager::Busy);
+    EXPECT_EQ(manager.DeleteDisk(disk.name()), CQZFSDeviceManager::Busy);
+    EXPECT_EQ(manager.EraseForWindows("none"), CQZFSDeviceManager::Unknown);
+    EXPECT_EQ(manager.DeleteDisk("none"), CQZFSDeviceManager::Done);
     QzfsCloseRecord(reader);
     EXPECT_EQ(FormatDiskByIndex(0), EraseResult::Done);
     EXPECT_EQ(FormatDiskByIndex(1), EraseResult::Refused);
@@ -387,7 +387,9 @@ TEST(DeviceManager, ListsNoMoreRecordsThanADiskCanHave) {
     }
     EXPECT_EQ(mounted, kPartitions);
     EXPECT_EQ(records, 4 * (superblock::kRingEntries - 1));
-    EXPECT_EQ(QzfsGetListedRecords("PhysicalDrive0"), ListedRecords::Some);
+    char path[32];
+    EXPECT_TRUE(GetDevicePathByIndex(0, path, sizeof path));
+    EXPECT_EQ(QzfsGetListedRecords(path), ListedRecords::Some);
     platform::driveList().setSources({{}, {}, {}});
     ide_init();
 }
@@ -400,16 +402,16 @@ TEST(DeviceManager, ChecksAPartitionListBeforeAnythingElse) {
         const char* name;
         std::vector<std::uint32_t> percents;
         std::uint64_t sectors;
-        const char* device;
+        std::string device;
         int want;
     };
     for (const Case& c :
-         {Case{"fits", {40, 60}, sectors, "PhysicalDrive0", CQZFSDeviceManager::Done},
+         {Case{"fits", {40, 60}, sectors, disk.name(), CQZFSDeviceManager::Done},
           Case{"five", {20, 20, 20, 20, 20}, sectors, "none", CQZFSDeviceManager::BadPartitions},
           Case{"99", {50, 49}, sectors, "none", CQZFSDeviceManager::BadPartitions},
           Case{"an empty one", {100, 0}, sectors, "none", CQZFSDeviceManager::BadPartitions},
           Case{"unknown disk", {100}, sectors, "none", CQZFSDeviceManager::Unknown},
-          Case{"another size", {100}, sectors - 1, "PhysicalDrive0", CQZFSDeviceManager::BadPartitions}})
+          Case{"another size", {100}, sectors - 1, disk.name(), CQZFSDeviceManager::BadPartitions}})
         EXPECT_EQ(manager.SetPartitionList(c.device, DivideDisk(c.sectors, c.percents)), c.want) << c.name;
     const auto parts = DivideDisk(sectors, {40, 60});
     EXPECT_EQ(parts[1].partition.start, parts[0].partition.size);
@@ -428,11 +430,11 @@ TEST(RevAreas, AreListedAndReadWithinTheirBounds) {
     }
     ide_init();
     std::vector<NamedArea> areas;
-    EXPECT_EQ(QzfsListRevAreas("PhysicalDrive0-0", areas), QzfsCode::Ok);
+    EXPECT_EQ(QzfsListRevAreas(disk.partition(0), areas), QzfsCode::Ok);
     ASSERT_EQ(areas.size(), 2u);
     RevArea* area = nullptr;
-    EXPECT_EQ(QzfsOpenRevArea("PhysicalDrive0-0", "none", area), QzfsCode::NotFound);
-    ASSERT_EQ(QzfsOpenRevArea("PhysicalDrive0-0", "chinfo", area), QzfsCode::Ok);
+    EXPECT_EQ(QzfsOpenRevArea(disk.partition(0), "none", area), QzfsCode::NotFound);
+    ASSERT_EQ(QzfsOpenRevArea(disk.partition(0), "chinfo", area), QzfsCode::Ok);
     Bytes buffer(channels.size());
     EXPECT_EQ(QzfsReadRevArea(area, areas[0].start, areas[0].sectors, buffer), QzfsCode::Ok);
     EXPECT_EQ(buffer, channels);

@@ -32,10 +32,10 @@ TestDisk::TestDisk(const std::vector<std::uint32_t>& percents) : path_(folder_ /
     std::ofstream(path_).close();
     std::filesystem::resize_file(path_, kSectors * kSectorSize);
     platform::driveList().setSources({{path_}, {}, {}});
-    ide_init();
+    name_ = platform::driveList().scan().at(0).name;
     CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
-    EXPECT_EQ(manager.AddDisk("PhysicalDrive0"), 0);
-    EXPECT_EQ(manager.FormatDisk("PhysicalDrive0", DivideDisk(kSectors, percents)), 0);
+    EXPECT_EQ(manager.AddDisk(name_), 0);
+    EXPECT_EQ(manager.FormatDisk(name_, DivideDisk(kSectors, percents)), 0);
     ide_init();
 }
 
@@ -45,8 +45,7 @@ TestDisk::~TestDisk() {
 }
 
 std::unique_ptr<PartitionWriter> TestDisk::write(int partition) const {
-    const PartitionUse use =
-        CQZFSDeviceManager::Instance().UsePartition("PhysicalDrive0-" + std::to_string(partition));
+    const PartitionUse use = CQZFSDeviceManager::Instance().UsePartition(this->partition(partition));
     return use.partition ? PartitionWriter::Open(*use.partition) : nullptr;
 }
 

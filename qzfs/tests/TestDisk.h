@@ -28,6 +28,9 @@ public:
     ~TestDisk();
 
     const std::string& path() const { return path_; }
+    // "PhysicalDrive" and the number that it has got.
+    const std::string& name() const { return name_; }
+    std::string partition(int number) const { return name_ + '-' + std::to_string(number); }
     std::unique_ptr<PartitionWriter> write(int partition = 0) const;
     // Everything that isn't zero, by sector.
     std::map<std::uint64_t, Sector> contents() const;
@@ -35,6 +38,7 @@ public:
 private:
     testkit::TempFolder folder_;
     const std::string path_;
+    std::string name_;
 };
 
 std::uint32_t addRecord(PartitionWriter& partition, const PartitionWriter::About& about, const Bytes& data);

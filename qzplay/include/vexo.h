@@ -645,6 +645,9 @@ VEXO_API int VEXO_GetCaps(void);
  * VEXO_InitDisk can write to a disk: where its partition table or a superblock is damaged, the sound copy
  * that the disk has of it is put in its place. A write-protected disk or image is read just as well, and
  * stays as it was.
+ *
+ * VEXO_InitDisk numbers the disks anew. A disk's devicePath stays, and no other disk ever gets it while the
+ * program runs: a record's path leads to the disk that was listed, or nowhere.
  */
 
 /* Looks for recorder disks; returns how many there are. */
@@ -662,10 +665,16 @@ typedef struct VEXO_DISK_INFO {
 enum {
     VEXO_RECORDS_NONE = 0, /* the lists on the disk are of unknown make, or none can be read */
     VEXO_RECORDS_SOME = 1, /* something on the disk is damaged: there may be more */
-    VEXO_RECORDS_ALL = 2
+    VEXO_RECORDS_ALL = 2,
+    VEXO_RECORDS_ALL_WITHOUT_END = 3 /* all, but the end of the disk can't be reached, nor what lies there */
 };
 /* 0 when there is no such disk. */
 VEXO_API int VEXO_GetDiskInfo(int disk, VEXO_DISK_INFO* info);
+/*
+ * The number of the disk that has this devicePath, or had it until it was unplugged: what comes back gets a
+ * new one. -1 when it isn't there.
+ */
+VEXO_API int VEXO_FindDisk(const char* devicePath);
 
 /* A drive on which VEXO_InitDisk found no recorder disk. */
 typedef struct VEXO_DRIVE_INFO {
@@ -675,6 +684,9 @@ typedef struct VEXO_DRIVE_INFO {
     char group[64]; /* with EACCES: whose members may read it; empty when nobody else may */
     int named;      /* 1 when VAULTINE_DISKS names it, 0 for the computer's own */
 } VEXO_DRIVE_INFO;
+/* As `error`: it was a recorder's disk, and a PC has made partitions over it. The records may still be there.
+ */
+#define VEXO_DRIVE_PARTITIONED (-1)
 /* Writes at most `capacity` of them, and returns how many there are: up to 32. */
 VEXO_API int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity);
 

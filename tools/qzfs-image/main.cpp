@@ -243,7 +243,7 @@ int format(const Arguments& arguments) {
     useImage(image);
     // Nobody wants a video, or a real disk, to become an empty image because of a slip.
     if (fs::exists(image) && !fs::is_regular_file(image)) throw Failure(image + ": is no ordinary file");
-    const bool isDisk = isRecorderDisk();
+    const bool isDisk = fs::exists(image) && isRecorderDisk();
     if (isDisk && holdsRecords())
         throw Failure(image + ": holds records; \"qzfs-image clean\" gives them up first");
     if (!isDisk && fs::exists(image) && fs::file_size(image) > 0 && !isCleaned(image))

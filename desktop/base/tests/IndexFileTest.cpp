@@ -112,6 +112,13 @@ TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     EXPECT_FALSE(LoadIndexFile(onDisk)) << "another disk may be there";
     EXPECT_TRUE(LoadIndexFile(record));
     SaveIndexFile(saved.data(), saved.size(), onDisk);
+    {
+        std::fstream file(KW_SOFT_BASE::ToUtf8(BuildIndexFilePath(onDisk)),
+                          std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(8).write("\0\0\0\0\0\0\0\0", 8);
+    }
+    EXPECT_FALSE(LoadIndexFile(onDisk)) << "another program's: it may have had another disk there";
+    SaveIndexFile(saved.data(), saved.size(), onDisk);
 
     const auto readDaysAgo = [&](int days) {
         const timespec times[] = {{std::time(nullptr) - days * 86'400, 0}, {0, UTIME_OMIT}};

@@ -301,6 +301,20 @@ TEST_F(RecordBrowser, ForgetsDisksThatAnswerTooLate) {
     }
 }
 
+// Two disks have the same number, one after the other.
+TEST_F(RecordBrowser, TellsWhichDiskIsChosen) {
+    AddRecords(2, 1);
+    logic->disks.disks[1].device = L"/dev/sdb";
+    ChooseDisk(1);
+    const QComboBox& disk = *Shown<QComboBox>().at(1);
+    EXPECT_EQ(disk.currentText(), "Disk 1, /dev/sdb");
+    logic->disks.disks[1].device = L"/dev/sdc";  // its cable was loose for a moment
+    Click("Search");
+    Settle();
+    EXPECT_EQ(disk.currentText(), "Disk 1, /dev/sdc");
+    EXPECT_EQ(List().model()->rowCount(), 2);
+}
+
 TEST_F(RecordBrowser, KeepsItsSourceWhileBusy) {
     AddRecords(2, 1);
     ChooseDisk(1);

@@ -97,6 +97,14 @@ TEST(PlaybackController, PlaysAndCloses) {
          },
          "Failed to open the record!Please check the disk...|"
          "Failed to open the record!Please check the disk...;noyes0:0"},
+        {"a record whose disk is gone",
+         [](World& w) {
+             w.logic->fails = [](const std::wstring& path) { return path == L"disk/1"; };
+             w.logic->isDiskGone = true;
+             w.Play(0, {0, 1});
+             return w.page->notices + ";" + std::to_string(w.page->rows.size());
+         },
+         "Failed to connect to the device...;0"},
         {"empty records are told and passed, in the direction that was chosen",
          [](World& w) {
              w.logic->fails = [](const std::wstring& path) {
@@ -724,6 +732,28 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
              return all;
          },
          "browser 2|records 1 0||records 1 0|Some records of the extern disk may be missing...|"},
+        {"records whose rest can't be reached",
+         [&](World& w) {
+             w.logic->disks.disks = {{"a", L"", 1, true, L"/dev/sdb", false}};
+             w.logic->videos.resize(1);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
+             w.controller->GetDisks().SearchDiskRecord(0);
+             w.Settle();
+             return told(w);
+         },
+         "browser 1|records 1 0|The end of the extern disk can't be reached..."},
+        {"a disk that has come back elsewhere",
+         [&](World& w) {
+             w.logic->disks.disks = {{"a", L"", 1, true, L"/dev/sdb"}};
+             w.logic->videos.resize(1);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
+             w.logic->disks.disks = {{"b", L"", 1, true, L"/dev/sdc"}};
+             w.controller->GetDisks().SearchDiskRecord(0);
+             w.Settle();
+             count(w, CRecorderDisks::COUNT_FOR_FORMAT);  // knows it by now
+             return told(w);
+         },
+         "browser 1|browser 1|records 1 0|dialog 1|"},
     });
 }
 

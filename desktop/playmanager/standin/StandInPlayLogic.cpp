@@ -52,7 +52,7 @@ void CStandInPlayLogic::Task_Play(PAGE_INDEX, std::map<int, int> windows, std::v
         }
         if (path != paths.end()) ++path;
     }
-    const int result = playing.empty() ? 0 : 1;
+    const int result = !failed.empty() && isDiskGone ? -1 : !playing.empty();
     Hold("Task_Play_Ret", &ICommonPlayLogicRet::Task_Play_Ret, result, playing, failed);
 }
 
@@ -165,6 +165,9 @@ void CStandInPlayLogic::Task_GetExternDiskNum(PAGE_INDEX, int target) {
 
 void CStandInPlayLogic::Task_SearchDiskRecord(PAGE_INDEX, int disk) {
     Note("Task_SearchDiskRecord", disk);
+    if (disk < std::ssize(disks.disks))
+        Hold("Task_DiskFound_Ret", &ICommonPlayLogicRet::Task_DiskFound_Ret, disk,
+             disks.disks[static_cast<std::size_t>(disk)]);
     Hold("Task_SearchDiskRecord_Ret", &ICommonPlayLogicRet::Task_SearchDiskRecord_Ret, 1, videos, snapshots);
 }
 

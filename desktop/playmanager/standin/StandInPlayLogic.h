@@ -34,6 +34,7 @@ public:
     std::map<int, Player> players;
     // Records that can't be opened.
     std::function<bool(const std::wstring& path)> fails = [](const std::wstring&) { return false; };
+    bool isDiskGone = false;  // that is why
     // What the disks hold.
     VEXO_MODULE::EXTERN_DISKS disks;
     std::vector<_FILE_INFO> videos;

@@ -367,7 +367,12 @@ TEST_F(PlayLogic, TellsThatTheDiskIsGoneBeforeTheEnd) {
     const qzplay::RecordDisk disk(testkit::readFile(testkit::clip("longgroup.zav")));
     ::setenv("VAULTINE_DISKS", disk.disk.path().c_str(), 1);
     ASSERT_EQ(VEXO_InitDisk(), 1);
-    Play({std::filesystem::path(disk.path).wstring()});
+    _FILE_INFO record{};
+    std::uint32_t count = 1;
+    ASSERT_EQ(
+        VEXO_QueryFileList(-1, 0, UINT32_MAX, &count, reinterpret_cast<VEXO_FILE_INFO*>(&record), 0, 0, 0),
+        0);
+    Play({std::filesystem::path(qzplay::pathOf(record)).wstring()});
     ASSERT_TRUE(page->WaitFor([](const Told& told) {
         return told.windows.count(0) && told.windows.at(0).indexed && told.windows.at(0).pictures;
     }));

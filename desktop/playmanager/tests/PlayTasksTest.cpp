@@ -107,6 +107,18 @@ TEST_F(PlayTasks, KeepPlayersOnlyWhereRecordsPlay) {
     EXPECT_TRUE(module->players.empty());
 }
 
+TEST_F(PlayTasks, TellThatADiskIsGone) {
+    module->permits = [&](const std::string& call, const std::string& path) {
+        if (call == "Open" && path.starts_with("/mnt"))
+            module->players.back()->record = VEXO_MODULE::RECORD_GONE;
+        return !path.ends_with("gone");
+    };
+    Play({{0, 7}, {1, 7}}, {L"/home/gone", L"first"});
+    Play({{0, 7}, {1, 7}, {2, 7}},
+         {L"/mnt/PhysicalDrive0/first", L"/mnt/PhysicalDrive0/gone", L"/mnt/PhysicalDrive0/gone"});
+    EXPECT_EQ(Told(), "play 1 +1 -0\nplay -1 +0 -1 -2\n");
+}
+
 // Whoever wants one moment sees no other before.
 TEST_F(PlayTasks, RecordsGoWhereTheyBeginBeforeTheyPlay) {
     std::vector<std::uint32_t> times;

@@ -180,10 +180,10 @@ EXTERN_DISKS CStandInFileSystem::InitDisk() {
     return module.Permits("InitDisk") ? module.disks : EXTERN_DISKS();
 }
 
-bool CStandInFileSystem::FileListSearch(int disk, std::vector<_FILE_INFO>* found) {
-    if (!module.Permits("FileListSearch") || !module.records.count(disk)) return false;
+std::optional<EXTERN_DISK> CStandInFileSystem::FileListSearch(int disk, std::vector<_FILE_INFO>* found) {
+    if (!module.Permits("FileListSearch") || !module.records.count(disk)) return std::nullopt;
     *found = module.records[disk];
-    return true;
+    return module.disks.disks.at(static_cast<std::size_t>(disk));
 }
 
 int CStandInFileSystem::FormatDisk(int disk) {

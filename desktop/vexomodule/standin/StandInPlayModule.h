@@ -141,7 +141,7 @@ struct CStandInFileSystem : CFileSystemModule {
     std::vector<std::uint8_t> refValue;
 
     EXTERN_DISKS InitDisk() override;
-    bool FileListSearch(int disk, std::vector<_FILE_INFO>* records) override;
+    std::optional<EXTERN_DISK> FileListSearch(int disk, std::vector<_FILE_INFO>* records) override;
     int FormatDisk(int disk) override;
     int RecordDownloadStartEx(int index, const std::string& from, const std::string& to, std::uint32_t first,
                               std::uint32_t last, int format, const std::vector<std::uint8_t>& ref,

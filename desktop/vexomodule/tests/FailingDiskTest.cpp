@@ -208,7 +208,7 @@ public:
                 "/2024-03-15/001/09.00.00-09.00.12/video/" + std::to_string(found.kibibytes) + '/' +
                 std::to_string(found.firstCluster) + ".zav";
         // It lies there in a row.
-        const auto use = Quzon::QZFS::CQZFSDeviceManager::Instance().UsePartition(found.partitionName);
+        const auto use = Quzon::QZFS::CQZFSDeviceManager::Instance().UsePartition(disk_.partition(0));
         onDisk_ = static_cast<std::int64_t>(use.partition->GetAreas()->SectorOf(found.firstCluster)) * 512;
         struct stat status {};
         EXPECT_EQ(::stat(disk_.path().c_str(), &status), 0);

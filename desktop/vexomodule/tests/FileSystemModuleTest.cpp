@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <mutex>
 #include <set>
 #include <sstream>
@@ -120,6 +121,32 @@ TEST_F(FileSystemModule, TellsWhatCannotBeRead) {
     EXPECT_FALSE(drive->reason.empty());
 }
 
+TEST_F(FileSystemModule, TellsWhatOthersHaveDoneToADisk) {
+    const TestDisk disk;
+    addOne(disk, someBytes(1000, 1));
+    fs::resize_file(disk.path(), TestDisk::kSectors * 512 - (1 << 20));  // as some docks show it
+    const EXTERN_DISKS found = Attach(disk.path());
+    ASSERT_EQ(found.disks.size(), 1u);
+    EXPECT_TRUE(found.disks[0].recordsKnown && !found.disks[0].hasEnd);
+    EXPECT_EQ(Search(0).size(), 1u);
+
+    // A PC makes a partition over it.
+    const TestDisk taken;
+    addOne(taken, someBytes(1000, 1));
+    Bytes sector(512);
+    sector[450] = 7;
+    sector[455] = 8;  // from 2048 on
+    sector[460] = 8;
+    sector[510] = 0x55, sector[511] = 0xAA;
+    std::fstream(taken.path(), std::ios::in | std::ios::out | std::ios::binary)
+        .write(reinterpret_cast<const char*>(sector.data()), std::ssize(sector));
+    const EXTERN_DISKS none = Attach(taken.path());
+    EXPECT_TRUE(none.disks.empty());
+    const auto drive = std::ranges::find(none.unreadable, taken.path(), &UNREADABLE_DRIVE::deviceName);
+    ASSERT_NE(drive, none.unreadable.end());
+    EXPECT_EQ(drive->reason, L"A recorder's disk on which a PC has made partitions");
+}
+
 TEST_F(FileSystemModule, ErasesOneDiskAndNoOther) {
     const TestDisk first, second;
     addOne(second, testkit::readFile(testkit::clip("plain.zav")));
@@ -183,6 +210,55 @@ TEST_F(FileSystemModule, EndsWhenTheDiskIsGone) {
         EXPECT_EQ(disks->RecordDownloadStop(), 1);
     }
     EXPECT_TRUE(fs::is_empty(folder.path()));
+}
+
+// One adapter for a pile of disks: the system calls each of them as it has called the one before.
+TEST_F(FileSystemModule, NeverTakesOneDiskForAnother) {
+    const Bytes red = readFile(testkit::clip("plain.zav")), green = readFile(testkit::clip("numbers.zav"));
+    const TestDisk first;
+    addOne(first, red);
+    const TestDisk second;
+    addOne(second, green);
+    const std::string port = folder / "sdb", otherPort = folder / "sdc";
+    fs::rename(first.path(), port);
+    ASSERT_EQ(Attach(port).disks.size(), 1u);
+    const std::string record = pathOf(Search(0).at(0));
+    EXPECT_EQ(Export(1, record), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == red);
+    fs::remove(target);
+
+    fs::rename(port, folder / "pulled");
+    fs::rename(second.path(), port);
+    const auto readStart = [&] {  // all that erasing changes
+        Bytes start(2 << 20);
+        std::ifstream(port, std::ios::binary).read(reinterpret_cast<char*>(start.data()), std::ssize(start));
+        return start;
+    };
+    const Bytes before = readStart();
+    struct : IVexoModuleListener {
+    } nobody;
+    const auto player = module->CreatePlayer(nobody);
+    EXPECT_EQ(player->Open(record), 0);
+    EXPECT_EQ(player->CheckRecord(), RECORD_GONE);
+    EXPECT_EQ(disks->RecordDownloadStartEx(2, record, target, 0, 0, EXPORT_ZAV, {}, false), 1);
+    EXPECT_EQ(listener.WaitForResult(2), DOWNLOAD_DISK_GONE);
+    EXPECT_EQ(disks->RecordDownloadStop(), 1);
+    EXPECT_FALSE(fs::exists(target));
+    std::vector<_FILE_INFO> none;
+    EXPECT_FALSE(disks->FileListSearch(0, &none));
+    EXPECT_EQ(disks->FormatDisk(0), 0);
+    EXPECT_TRUE(readStart() == before);
+
+    // The first one comes back elsewhere: whoever has its list finds it there.
+    fs::rename(folder / "pulled", otherPort);
+    ::setenv("VAULTINE_DISKS", (port + ':' + otherPort).c_str(), 1);
+    std::vector<_FILE_INFO> records;
+    const auto found = disks->FileListSearch(0, &records);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->device, fs::path(otherPort).wstring());
+    ASSERT_EQ(records.size(), 1u);
+    EXPECT_EQ(Export(3, pathOf(records[0])), DOWNLOAD_DONE);
+    EXPECT_TRUE(readFile(target) == red);
 }
 
 TEST_F(FileSystemModule, TellsThePositionsOfOneRecordAtATime) {

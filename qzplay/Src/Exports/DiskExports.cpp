@@ -91,6 +91,15 @@ int VEXO_GetDiskInfo(int disk, VEXO_DISK_INFO* info) {
     });
 }
 
+int VEXO_FindDisk(const char* devicePath) {
+    int number = -1;
+    ExportCall().enter().run([&] {
+        if (devicePath) number = FindIndexOfDisk(devicePath).value_or(-1);
+        return 1;
+    });
+    return number;
+}
+
 int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity) {
     return ExportCall().enter().run([=] {
         const auto others = GetOtherDrives();

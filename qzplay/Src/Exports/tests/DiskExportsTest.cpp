@@ -30,6 +30,16 @@ int initDisk(const std::string& image) {
     return VEXO_InitDisk();
 }
 
+// The path by which the library opens it.
+std::string firstRecord() {
+    _FILE_INFO record{};
+    std::uint32_t count = 1;
+    EXPECT_EQ(
+        VEXO_QueryFileList(-1, 0, 0xFFFFFFFF, &count, reinterpret_cast<VEXO_FILE_INFO*>(&record), 0, 0, 0),
+        0);
+    return qzplay::pathOf(record);
+}
+
 void addArea(const TestDisk& disk, int partition, const std::string& name, const Bytes& data) {
     const auto writer = disk.write(partition);
     ASSERT_TRUE(writer->AddArea(name, data));
@@ -129,7 +139,7 @@ TEST(DiskExports, ReadTheEventsOfARecord) {
         const qzplay::RecordDisk disk(record);
         ASSERT_EQ(initDisk(disk.disk.path()), 1);
         Bytes events(VEXO_EVENT_RECORD_LENGTH + 1);
-        EXPECT_EQ(VEXO_QueryEventRecord(disk.path.c_str(), events.data()), 1);
+        EXPECT_EQ(VEXO_QueryEventRecord(firstRecord().c_str(), events.data()), 1);
         EXPECT_EQ(static_cast<std::size_t>(std::ranges::count(events, 7)), c.written);
     }
     EXPECT_EQ(VEXO_QueryEventRecord("/mnt/PhysicalDrive0/none", nullptr), 1);
@@ -162,12 +172,14 @@ TEST(DiskExports, TellHowMuchOfADiskIsListed) {
         ASSERT_EQ(VEXO_GetDiskInfo(0, &info), 1);
         EXPECT_EQ(info.device, disk.path());
         EXPECT_STREQ(info.model, "disk");
-        EXPECT_STREQ(info.devicePath, "PhysicalDrive0");
+        EXPECT_EQ(VEXO_FindDisk(info.devicePath), 0);
         EXPECT_EQ(info.size, static_cast<std::int64_t>(TestDisk::kSectors * kSectorSize));
         EXPECT_EQ(info.records, c.records);
         EXPECT_EQ(VEXO_GetDiskInfo(1, &info), 0);
         EXPECT_EQ(VEXO_GetDiskInfo(-1, &info), 0);
         EXPECT_EQ(VEXO_GetDiskInfo(0, nullptr), 0);
+        EXPECT_EQ(VEXO_FindDisk("PhysicalDrive"), -1);
+        EXPECT_EQ(VEXO_FindDisk(nullptr), -1);
     }
 }
 

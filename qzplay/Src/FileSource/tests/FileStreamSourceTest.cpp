@@ -706,15 +706,17 @@ TEST(FileStreamSource, KeepsTheLengthOfTheLastGroup) {
 // Frames are read one by one, or by the groups of the record's own index.
 TEST(FileStreamSource, ALostDiskIsNoEnd) {
     for (Bytes record : {testkit::readFile(kRecord), IndexedRecord().bytes}) {
-        const Bytes more = testkit::readFile(kRecord);  // than what is read ahead
-        for (int i = 0; i < 4; ++i) record.insert(record.end(), more.begin(), more.end());
+        // More than what is read ahead, which is a MiB where the machine is so busy that the disk seems slow.
+        constexpr int kTimes = 20;
+        const Bytes more = testkit::readFile(kRecord);
+        for (int i = 1; i < kTimes; ++i) record.insert(record.end(), more.begin(), more.end());
         const RecordDisk disk(record);
         Player player;
         player.onFrame = [&](const FrameNode&) { std::filesystem::resize_file(disk.disk.path(), 0); };
         ASSERT_TRUE(player.open(disk.path));
         ASSERT_TRUE(player.waitForIndex());
         ASSERT_EQ(player.source.Start(), 1);
-        EXPECT_LT(player.playToEnd().size(), 1000u);
+        EXPECT_LT(player.playToEnd().size(), kTimes * 200u);
         EXPECT_EQ(player.percents, std::vector{-1});
         EXPECT_EQ(player.end.number, -1) << "play stays where it is";
         EXPECT_EQ(player.end.time, -1);

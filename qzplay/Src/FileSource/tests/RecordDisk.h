@@ -8,7 +8,14 @@
 
 namespace qzplay {
 
-// A recorder disk with one record or several, and the paths by which they are opened.
+inline std::string pathOf(const _FILE_INFO& info) {
+    return std::string("/mnt/") + info.devicePath + "/" + info.partitionName +
+           "/2024-03-15/001/09.00.00-09.10.00/video/" + std::to_string(info.kibibytes) + "/" +
+           std::to_string(info.firstCluster) + ".zav";
+}
+
+// A recorder disk with one record or several, and the paths by which they are opened. The shared library
+// counts disks by itself: it has to be asked for its own.
 class RecordDisk {
 public:
     using Bytes = std::vector<std::uint8_t>;
@@ -21,10 +28,7 @@ public:
             Quzon::QZFS::addRecord(*partition, {.start = start++, .end = 2000}, record);
         partition->Close();
         Quzon::QZFS::ide_init();
-        for (const _FILE_INFO& info : Quzon::QZFS::query())
-            paths.push_back(std::string("/mnt/") + info.devicePath + "/" + info.partitionName +
-                            "/2024-03-15/001/09.00.00-09.10.00/video/" + std::to_string(info.kibibytes) +
-                            "/" + std::to_string(info.firstCluster) + ".zav");
+        for (const _FILE_INFO& info : Quzon::QZFS::query()) paths.push_back(pathOf(info));
         path = paths.at(0);
     }
 
