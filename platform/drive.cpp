@@ -119,6 +119,10 @@ void Drive::forgetFailures(bool keeps) const {
     failures_->hasSome = false;
 }
 
+void Drive::forgetFailures(std::uint64_t first, std::uint64_t count) const {
+    failures_->remove(first, count);
+}
+
 void Drive::askAnew() { failures_ = std::make_shared<Failures>(); }
 
 std::size_t Drive::write(std::uint64_t first, std::span<const std::uint8_t> data) {

@@ -38,6 +38,8 @@ public:
 
     // From now on they are, or with `keeps` once more.
     void forgetFailures(bool keeps) const;
+    // These sectors are, once more.
+    void forgetFailures(std::uint64_t first, std::uint64_t count) const;
     // The same for this handle alone and those to be made of it. Before anybody uses it.
     void askAnew();
 

@@ -536,4 +536,23 @@ TEST(FailingDisk, IsAskedAsLittleAsCanBe) {
     }
 }
 
+// Without a disk in it, a dock fails at each read.
+TEST(FailingDisk, IsKnownAgainOnceItIsBack) {
+    const Quzon::QZFS::TestDisk disk;
+    int error = 0;
+    const auto drive = platform::Drive::open(disk.path(), error);
+    ASSERT_TRUE(drive);
+    Quzon::QZFS::Sector first;
+    ASSERT_EQ(drive->read(0, first.Bytes()), 1u);
+    Quzon::QZFS::CDiskWatch watch;
+    watch.SetMarks({{0, first}});
+    struct stat status {};
+    ASSERT_EQ(::stat(disk.path().c_str(), &status), 0);
+    bad.image = status.st_ino;
+    bad.stretches = {{0, kPage}};
+    EXPECT_FALSE(watch.IsSameDiskNow(*drive));
+    bad.stretches.clear();
+    EXPECT_TRUE(watch.IsSameDiskNow(*drive));
+}
+
 }  // namespace
