@@ -264,6 +264,7 @@ struct SP_FRAME_INFO {
     int frameRate = 0;
     std::uint16_t rateNumerator = 0;
     std::uint16_t rateDenominator = 0;
+    bool isRateNew = false;  // too few pictures have come to hold it against their times
     int width = 0;
     int height = 0;
     std::uint16_t codedWidth = 0;

@@ -1401,7 +1401,7 @@ VEXO_API int VEXO_WriteData(int port, const void* data, int size);
  * before that with VEXO_SetInt32(port, 641, 0): the last ones are in the decoder still. VEXO_ERROR_WRITE: the
  * file couldn't take all; what was written before plays. VEXO_ERROR_NO_FRAME: there was nothing that can be
  * recorded. VEXO_ERROR_FAILED: all is there but for single frames, damaged ones or such that can't be
- * decrypted.
+ * decrypted, and for places of the file that can't be read.
  */
 VEXO_API int VEXO_StopDataRecord(int port);
 /* The same for VEXO_RECORD_AVI. The function decides what to do when the pictures change. */

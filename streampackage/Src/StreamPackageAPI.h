@@ -131,6 +131,7 @@ struct SGFrameInfo : SP_FRAME_INFO {
     std::int64_t wallClock = 0;  // seconds since 1970 on the recorder's clock, Infra::toSeconds; 0: none
     bool audioGap = false;       // frames before this one are missing
     bool isStamped = false;      // the time stamp counts although it is 0
+    bool isSteady = false;       // it has 32 bits and is when the frame was made, whatever its date says
     bool isUnheard = false;      // sound that decoders need for what follows, of the time before that
     // The part of the payload to encrypt, for ZAV alone and once the muxer has a key.
     std::uint16_t encryptOffset = 0;

@@ -36,10 +36,21 @@ constexpr char kUsage[] =
     "  --audio FILE      sound: .alaw, .mulaw, .aac or .mp2\n"
     "  --start TIME      local time of the first picture, \"2024-03-15 09:00:00\"; now when not given\n"
     "  --key-file FILE   encrypts all frames with the 16, 24 or 32 bytes in it\n"
-    "  --watermark TEXT  stands in the record with each key frame\n";
+    "  --watermark TEXT  stands in the record with each key frame\n"
+    "  --stall FROM-TO   as over a weak network: what is due between these seconds comes at the second one "
+    "and is\n"
+    "                    stamped then; 3-5-4.5: and what was due before 4.5 never comes. May be given again\n"
+    "  --seconds         time stamps are whole seconds\n";
+
+// In ms.
+struct Stall {
+    std::uint32_t from = 0, to = 0, lostUntil = 0;
+};
 
 struct Options {
     int type = SGContainer::ZAV;
+    std::vector<Stall> stalls;
+    bool hasWholeSeconds = false;
     std::string video, output, audio, keyFile, watermark;
     std::int64_t start = Quzon::Infra::toSeconds(Quzon::Infra::localNow());
 };
@@ -50,6 +61,15 @@ std::int64_t parseTime(const char* text) {
     if (!time) throw runtime_error(std::string("no time: ") + text);
     if (unpackTime(packTime(*time)).year != time->year) throw runtime_error("records are of 2000 to 2063");
     return toSeconds(*time);
+}
+
+Stall parseStall(const char* text) {
+    double from = 0, to = 0, lostUntil = 0;
+    const int numbers = std::sscanf(text, "%lf-%lf-%lf", &from, &to, &lostUntil);
+    if (numbers < 2 || from < 0 || to < from || to > 1e6 || lostUntil < 0 || lostUntil > to)
+        throw runtime_error(std::string("no stall: ") + text);
+    const auto milliseconds = [](double seconds) { return static_cast<std::uint32_t>(seconds * 1000); };
+    return {milliseconds(from), milliseconds(to), milliseconds(lostUntil)};
 }
 
 int parseNumber(const char* text) {
@@ -161,7 +181,11 @@ private:
 
 class Muxer {
 public:
-    Muxer(const Options& options, const SGHeaderInfo& header) : file_(options.output), start_(options.start) {
+    Muxer(const Options& options, const SGHeaderInfo& header)
+        : file_(options.output),
+          start_(options.start),
+          stalls_(options.stalls),
+          hasWholeSeconds_(options.hasWholeSeconds) {
         SGCallbacks callbacks;
         callbacks.user = &file_;
         callbacks.output = [](SGOutputInfo* output, void* user) {
@@ -174,6 +198,13 @@ public:
     }
 
     void put(SGFrameInfo frame) {
+        for (const Stall& stall : stalls_) {
+            if (frame.timeStamp < stall.from || frame.timeStamp >= stall.to) continue;
+            if (frame.timeStamp < stall.lostUntil) return;
+            arrived_ = stall.to;
+        }
+        frame.timeStamp = std::max(frame.timeStamp, arrived_);
+        if (hasWholeSeconds_) frame.timeStamp -= frame.timeStamp % 1000;
         frame.wallClock = start_ + frame.timeStamp / 1000;
         frame.isStamped = true;
         if (encrypt_) frame.encryptLength = static_cast<std::uint32_t>(frame.payloadLength);
@@ -203,6 +234,9 @@ private:
     PartFile file_;
     std::unique_ptr<Quzon::StreamPackage::CPackage, Destroy> handle_;
     std::int64_t start_;
+    const std::vector<Stall> stalls_;
+    const bool hasWholeSeconds_;
+    std::uint32_t arrived_ = 0;  // nothing comes before what stalled
     bool encrypt_ = false;
 };
 
@@ -337,6 +371,8 @@ Options parse(int argc, char** argv) {
                                 {"start", required_argument, nullptr, 's'},
                                 {"key-file", required_argument, nullptr, 'k'},
                                 {"watermark", required_argument, nullptr, 'w'},
+                                {"stall", required_argument, nullptr, 'n'},
+                                {"seconds", no_argument, nullptr, 'u'},
                                 {"help", no_argument, nullptr, 'h'},
                                 {}};
     Options options;
@@ -346,6 +382,8 @@ Options parse(int argc, char** argv) {
         if (choice == 's') options.start = parseTime(optarg);
         if (choice == 'k') options.keyFile = optarg;
         if (choice == 'w') options.watermark = optarg;
+        if (choice == 'n') options.stalls.push_back(parseStall(optarg));
+        if (choice == 'u') options.hasWholeSeconds = true;
         if (choice == '?') refuseUse();
         if (choice == 'h') {
             std::fputs(kUsage, stdout);

@@ -77,6 +77,9 @@ public:
     virtual Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                          const AudioDecodeOutput* sound) = 0;
 
+    // Bytes of frames that were written and aren't in the file yet.
+    virtual std::int64_t WaitingBytes() const { return 0; }
+
     // Where a recording goes on in another file, sound can still come of the time before that begins. The
     // file before gets it, as long as it may come; null: it's complete.
     virtual void SetBefore(IDataRecorder* /*before*/) {}

@@ -12,6 +12,7 @@
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/ESParse/StreamHeaders.h"
+#include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 
 namespace qzplay {
 
@@ -45,6 +46,14 @@ double TakeSamples(AudioDecodeOutput& sound, double time) {
     return taken * 1000.0 / sound.sampleRate;
 }
 
+// In ms.
+double DurationOf(const SGFrameInfo& frame, const AudioDecodeOutput* sound) {
+    const int block = sound ? sound->channels * sound->bits / 8 : 0;
+    if (block > 0 && sound->sampleRate > 0 && sound->length > 0)
+        return sound->length * 1000.0 / block / sound->sampleRate;
+    return Quzon::StreamParser::AudioFrameDurationMs(frame);
+}
+
 }  // namespace
 
 SGFrameInfo CPackageRecorder::Describe(const SP_FRAME_INFO& frame) {
@@ -58,8 +67,12 @@ SGFrameInfo CPackageRecorder::Describe(const SP_FRAME_INFO& frame) {
 bool CPackageRecorder::Begin() { return muxer_.Begin(); }
 
 bool CPackageRecorder::End() {
+    steady_.Judge();
+    awaitsRate_ = false;
+    bool isWritten = true;
+    while (const auto next = steady_.Next()) isWritten = WriteWaiting(*next) != Lost && isWritten;
     const bool hasSound = encodedSound_.Finish();
-    return muxer_.End() && hasSound;
+    return muxer_.End() && hasSound && isWritten;
 }
 
 // Other programs don't play pictures of SVAC and H.26L.
@@ -111,7 +124,8 @@ IDataRecorder::Result CPackageRecorder::WriteInTime(const SP_FRAME_INFO& frame,
                                                     const AudioDecodeOutput* sound) {
     if (frame.type == FrameType::Audio) {
         if (IsOtherTrack(frame) || (BeginsWithPicture() && !hasKey_)) return LeftOut;
-        return BeginsWithPicture() && unheard_ != 0 ? BeginSound(frame, sound) : WriteSound(frame, sound);
+        return BeginsWithPicture() && unheard_ != 0 ? BeginSound(frame, sound)
+                                                    : PutInLine(Describe(frame), sound);
     }
     if (frame.type == FrameType::Data && IsRecord()) return Put(Describe(frame));
     if (frame.type != FrameType::Video) return LeftOut;
@@ -119,7 +133,7 @@ IDataRecorder::Result CPackageRecorder::WriteInTime(const SP_FRAME_INFO& frame,
     if (!Holds(frame)) return Lost;
     if (StampDifference(frame, start_) > kMostUnheard) before_ = nullptr;
     if (picture) return Encode(frame, *picture);
-    const Result result = WritePicture(frame, Describe(frame));
+    const Result result = PutInLine(Describe(frame), nullptr);
     return isKeyFrame(frame) && !HasHeaders(frame) ? Lost : result;
 }
 
@@ -158,7 +172,7 @@ IDataRecorder::Result CPackageRecorder::Encode(const SP_FRAME_INFO& frame, const
     info.width = encoding_.width;
     info.height = encoding_.height;
     info.number = 0;  // pictures can come in another order than their frames
-    return coded.data.empty() ? Lost : WritePicture(frame, info);
+    return coded.data.empty() ? Lost : PutInLine(info, nullptr);
 }
 
 // Nothing could decode what comes before the first key frame.
@@ -175,8 +189,70 @@ bool CPackageRecorder::IsOtherTrack(const SP_FRAME_INFO& frame) {
     return track_ && *track_ != track;
 }
 
-IDataRecorder::Result CPackageRecorder::WritePicture(const SP_FRAME_INFO&, const SGFrameInfo& picture) {
-    return Put(picture);
+IDataRecorder::Result CPackageRecorder::PutInLine(const SGFrameInfo& frame, const AudioDecodeOutput* sound) {
+    constexpr std::int64_t kMostBytes = 64 << 20;
+    const bool isSound = frame.type == FrameType::Audio;
+    if (isSound && !Keeps(frame)) {
+        if (!sound) return Lost;
+        if (sound->length <= 0) return LeftOut;
+    }
+    SGFrameInfo own = frame;
+    if (IsRecord()) return isSound ? WriteSound(own, sound) : WritePicture(own);
+    steady_.Add(frame, isSound ? DurationOf(frame, sound) : 1000 / frameRateOf(frame));
+    if (!isSound) AwaitRate(frame);
+    if (waitingBytes_ > kMostBytes) {
+        steady_.Judge();
+        awaitsRate_ = false;
+    }
+    std::deque<Waiting>& line = isSound ? sounds_ : pictures_;
+    bool isDone = false;
+    Result result = Written;
+    while (const auto next = awaitsRate_ ? std::nullopt : steady_.Next()) {
+        const bool isThis = next->type == frame.type && line.empty();
+        const Result one = isThis ? WriteSteady(own, sound, next->timeStamp) : WriteWaiting(*next);
+        isDone = isDone || isThis;
+        if (one == Lost || isThis) result = result == Lost ? Lost : one;
+    }
+    if (isDone) return result;
+    Waiting& waiting = line.emplace_back(Waiting{frame, {}, {}, {}});
+    waiting.bytes = Quzon::StreamParser::OwnBytes(waiting.frame);
+    if (sound) {
+        waiting.samples.assign(sound->pcm, sound->pcm + std::max(sound->length, 0));
+        waiting.sound = *sound;
+        waiting.sound->pcm = waiting.samples.data();
+    }
+    waitingBytes_ += std::ssize(waiting.bytes) + std::ssize(waiting.samples);
+    return result;
+}
+
+// Files tell one rate for all pictures.
+void CPackageRecorder::AwaitRate(const SGFrameInfo& picture) {
+    constexpr std::size_t kMostPictures = 500;  // some never tell
+    if (!hasFirst_ && picture.isRateNew && pictures_.size() < kMostPictures) {
+        awaitsRate_ = true;
+    } else if (std::exchange(awaitsRate_, false) && !picture.isRateNew) {
+        for (Waiting& waiting : pictures_) {
+            waiting.frame.frameRate = picture.frameRate;
+            waiting.frame.rateNumerator = picture.rateNumerator;
+            waiting.frame.rateDenominator = picture.rateDenominator;
+        }
+    }
+}
+
+IDataRecorder::Result CPackageRecorder::WriteWaiting(const CSteadyStamps::Steady& next) {
+    std::deque<Waiting>& line = next.type == FrameType::Audio ? sounds_ : pictures_;
+    Waiting waiting = std::move(line.front());
+    line.pop_front();
+    waitingBytes_ -= std::ssize(waiting.bytes) + std::ssize(waiting.samples);
+    return WriteSteady(waiting.frame, waiting.sound ? &*waiting.sound : nullptr, next.timeStamp);
+}
+
+IDataRecorder::Result CPackageRecorder::WriteSteady(SGFrameInfo& frame, const AudioDecodeOutput* sound,
+                                                    std::uint32_t timeStamp) {
+    frame.timeStamp = timeStamp;
+    frame.isSteady = frame.type == FrameType::Audio || longestHoleIn(frame.streamType) == 0;
+    if (!std::exchange(hasFirst_, true)) firstStamp_ = timeStamp;
+    return frame.type == FrameType::Audio ? WriteSound(frame, sound) : WritePicture(frame);
 }
 
 // Sound that follows the first picture in a stream can be of the time before it, which this file doesn't
@@ -198,7 +274,7 @@ IDataRecorder::Result CPackageRecorder::BeginSound(SP_FRAME_INFO frame, const Au
     if (unheard_ == 0) before_ = nullptr;
     frame.timeStamp += static_cast<std::uint32_t>(std::lround(taken));
     if (frame.payloadLength == 0) return LeftOut;
-    return WriteSound(frame, sound ? &samples : nullptr);
+    return PutInLine(Describe(frame), sound ? &samples : nullptr);
 }
 
 CPackageRecorder::SoundKind CPackageRecorder::KindOf(const SP_FRAME_INFO& sound) {
@@ -216,21 +292,41 @@ bool CPackageRecorder::Keeps(const SP_FRAME_INFO& sound) const {
     return !kept_ || KindOf(sound) == *kept_ || (isMp2 && kept_->codec == AudioCodec::MP2 && !IsMp4());
 }
 
-IDataRecorder::Result CPackageRecorder::WriteSound(const SP_FRAME_INFO& frame,
-                                                   const AudioDecodeOutput* sound) {
+IDataRecorder::Result CPackageRecorder::WriteSound(const SGFrameInfo& frame, const AudioDecodeOutput* sound) {
     if (Keeps(frame)) {
         if (!kept_) kept_ = KindOf(frame);
         const bool isFinished = !encodedSound_.HasBegun() || encodedSound_.Finish();  // of a record
-        return isFinished ? Put(Describe(frame)) : Lost;
+        return isFinished ? Put(frame) : Lost;
     }
     if (!sound) return Lost;
-    // All files but records begin with a picture.
-    if (sound->length <= 0 || (!hasKey_ && !IsRecord())) return LeftOut;
+    if (sound->length <= 0 || (!hasKey_ && BeginsWithPicture())) return LeftOut;
     if (kept_ && kept_->codec == AudioCodec::AAC && !converter_.HasFormat())
         converter_.SetFormat(kept_->sampleRate, 16, kept_->channels);
     if (kept_ && kept_->codec == AudioCodec::MP2 && IsMp4()) return Lost;  // nothing here encodes that
     muxer_.AwaitEncodedSound();
-    return encodedSound_.Write(Describe(frame), IsRecord() ? *sound : InOneFormat(*sound)) ? Written : Lost;
+    return WriteEncoded(frame, IsRecord() ? *sound : InOneFormat(*sound));
+}
+
+// The encoder joins what it gets: nothing from behind a hole is heard before it.
+IDataRecorder::Result CPackageRecorder::WriteEncoded(SGFrameInfo frame, AudioDecodeOutput sound) {
+    if (frame.isSteady && sound.length > 0) {
+        SGFrameInfo samples = frame;
+        samples.encodeType = 0;
+        samples.payload = sound.pcm;
+        samples.payloadLength = sound.length;
+        samples.sampleRate = sound.sampleRate;
+        samples.bitsPerSample = sound.bits;
+        samples.channels = sound.channels;
+        const auto heard = encodedLine_.Add(samples, DueOf(frame));
+        if (const auto added = std::ssize(heard) - sound.length; added > 0) {
+            filled_.assign(heard.begin(), heard.end());
+            sound.pcm = filled_.data();
+            sound.length = static_cast<int>(filled_.size());
+            frame.timeStamp -= static_cast<std::uint32_t>(
+                std::lround(static_cast<double>(added) / bytesPerMillisecond(samples)));
+        }
+    }
+    return encodedSound_.Write(frame, sound) ? Written : Lost;
 }
 
 IDataRecorder::Result CPackageRecorder::Put(const SGFrameInfo& frame) {

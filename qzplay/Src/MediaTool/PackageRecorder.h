@@ -4,12 +4,15 @@
 #include <deque>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "qzplay/Src/MediaTool/AacTrack.h"
 #include "qzplay/Src/MediaTool/FrameMuxer.h"
 #include "qzplay/Src/MediaTool/IDataRecorder.h"
 #include "qzplay/Src/MediaTool/JoinedStamps.h"
 #include "qzplay/Src/MediaTool/SoundConverter.h"
+#include "qzplay/Src/MediaTool/SoundLine.h"
+#include "qzplay/Src/MediaTool/SteadyStamps.h"
 #include "qzplay/Src/VideoEncode/MPEG4Encoder.h"
 
 namespace qzplay {
@@ -26,35 +29,40 @@ struct PackageOrder {
 // MPEG audio. Of a stream with two sound tracks it takes the one that comes first. A record gets all that the
 // frames tell besides, and the data between them.
 //
+// All but records get frames with the time at which they were made, whatever the recorder's stamps say. For
+// that frames can wait here.
+//
 // Where the sound changes, all that follows is converted to what the file began with. Frames of a record tell
 // their own format, and keep it.
 class CPackageRecorder : public IDataRecorder {
 public:
     CPackageRecorder(const PackageOrder& order, CRecordFile& file)
-        : order_(order), muxer_(order.container, file) {}
+        : order_(order), muxer_(order.container, file), steady_(!BeginsWithPicture()) {}
 
     bool Begin() override;
     bool End() override;
     bool NeedsPicture(const SP_FRAME_INFO& frame) override;
     bool Holds(const SP_FRAME_INFO& key) const override;
+    std::int64_t WaitingBytes() const override { return waitingBytes_; }
     void SetBefore(IDataRecorder* before) override { before_ = BeginsWithPicture() ? before : nullptr; }
     bool NeedsBefore() const override { return before_ != nullptr; }
     Result Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                  const AudioDecodeOutput* sound) override;
 
 protected:
-    // `picture` is what goes into the file of it.
-    virtual Result WritePicture(const SP_FRAME_INFO& frame, const SGFrameInfo& picture);
-    virtual Result WriteSound(const SP_FRAME_INFO& frame, const AudioDecodeOutput* sound);
+    // These come in the order in which they stand in the file. `picture` is what goes into it.
+    virtual Result WritePicture(const SGFrameInfo& picture) { return Put(picture); }
+    virtual Result WriteSound(const SGFrameInfo& frame, const AudioDecodeOutput* sound);
     // Whether it goes into the file as it came.
     virtual bool Keeps(const SP_FRAME_INFO& sound) const;
     AudioDecodeOutput InOneFormat(const AudioDecodeOutput& sound) { return converter_.Convert(sound); }
     // The frame as muxers get it, without what the decoders made of it.
     static SGFrameInfo Describe(const SP_FRAME_INFO& frame);
     Result Put(const SGFrameInfo& frame);
-    bool HasKey() const { return hasKey_; }
-    // The time stamp of the first picture.
-    std::uint32_t Start() const { return start_.timeStamp; }
+    // When sound is heard, in ms after the first picture was made.
+    double DueOf(const SGFrameInfo& sound) const {
+        return static_cast<std::int32_t>(sound.timeStamp - firstStamp_);
+    }
 
 private:
     // What sound that is kept tells of the track.
@@ -74,8 +82,21 @@ private:
     // All others do; records hold what comes, and program and transport streams tell when it was.
     bool BeginsWithPicture() const { return !IsRecord() && !IsPacketStream(); }
 
+    // Sound as it came and as it was decoded, with all bytes.
+    struct Waiting {
+        SGFrameInfo frame;
+        std::vector<std::uint8_t> bytes;
+        std::optional<AudioDecodeOutput> sound;
+        std::vector<std::uint8_t> samples;
+    };
+
     Result WriteInTime(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                        const AudioDecodeOutput* sound);
+    Result PutInLine(const SGFrameInfo& frame, const AudioDecodeOutput* sound);
+    Result WriteSteady(SGFrameInfo& frame, const AudioDecodeOutput* sound, std::uint32_t timeStamp);
+    Result WriteWaiting(const CSteadyStamps::Steady& next);
+    void AwaitRate(const SGFrameInfo& picture);
+    Result WriteEncoded(SGFrameInfo frame, AudioDecodeOutput sound);
     Result PutEncodedSound(const SGFrameInfo& frame);
     Result Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture);
     FrameHead TakeHead(int number);
@@ -99,7 +120,15 @@ private:
     IDataRecorder* before_ = nullptr;
     std::optional<int> track_;
     std::optional<SoundKind> kept_;  // the first one, if it was
+    CSteadyStamps steady_;
+    std::deque<Waiting> pictures_, sounds_;  // whose time isn't known yet
+    std::int64_t waitingBytes_ = 0;
+    bool awaitsRate_ = false;  // of the pictures: the first ones came before it was known
+    bool hasFirst_ = false;
+    std::uint32_t firstStamp_ = 0;  // of the first picture in the file
     CSoundConverter converter_;
+    CSoundLine encodedLine_{CSoundLine::Clock::told};
+    std::vector<std::uint8_t> filled_;
     CAacTrack encodedSound_{[this](const SGFrameInfo& frame) { return PutEncodedSound(frame) == Written; }};
     std::deque<std::pair<int, FrameHead>> heads_;  // by number, of frames whose pictures are in the decoder
 };

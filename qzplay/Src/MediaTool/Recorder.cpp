@@ -252,9 +252,11 @@ void CRecorder::Recording::EndFile(std::unique_ptr<File>& file) {
 
 // The file to go on in, where the listener wants another one.
 std::optional<std::string> CRecorder::Recording::AskForNext(const SP_FRAME_INFO& key) {
-    const Format format{key.width, key.height, key.frameRate};
-    const Format before = std::exchange(format_, format);
+    Format format{key.width, key.height, key.isRateNew ? 0 : key.frameRate};
+    if (format.frameRate == 0) format.frameRate = format_.frameRate;
+    Format before = std::exchange(format_, format);
     if (Input() != RecordInput::Payloads || before == Format()) return std::nullopt;
+    if (before.frameRate == 0) before.frameRate = format.frameRate;
     if (before.frameRate != format.frameRate) return listener_->OnFrameRateChange();
     if (before != format || !file_->recorder->Holds(key)) return listener_->OnPictureSizeChange();
     return HasTimeJump(key) ? listener_->OnTimeJump() : std::nullopt;
@@ -279,7 +281,7 @@ bool CRecorder::Recording::FollowStream(const SP_FRAME_INFO& key) {
         EndFile(file_);
         return false;
     }
-    if (segmentSize_ == 0 || file_->out.Size() <= segmentSize_) return true;
+    if (segmentSize_ == 0 || file_->out.Size() + file_->recorder->WaitingBytes() <= segmentSize_) return true;
     if (GoOnIn(SegmentName())) return true;
     QZ_LOG(kLog, LogLevel::Error, "ReOpenByPath error\n");
     return isStored_ = false;

@@ -1,16 +1,12 @@
 #include "qzplay/Src/MediaTool/SamplesRecorder.h"
 
 namespace qzplay {
-IDataRecorder::Result CSamplesRecorder::WriteSamples(const SP_FRAME_INFO&, const SGFrameInfo& samples) {
-    return Put(samples);
-}
 
-IDataRecorder::Result CSamplesRecorder::WriteSound(const SP_FRAME_INFO& frame,
-                                                   const AudioDecodeOutput* sound) {
+IDataRecorder::Result CSamplesRecorder::WriteSound(const SGFrameInfo& frame, const AudioDecodeOutput* sound) {
     if (!sound) return Lost;
     const AudioDecodeOutput heard = InOneFormat(*sound);
     if (heard.length <= 0) return sound->length <= 0 ? LeftOut : Lost;
-    SGFrameInfo samples = Describe(frame);
+    SGFrameInfo samples = frame;
     samples.payload = heard.pcm;
     samples.payloadLength = heard.length;
     samples.sampleRate = heard.sampleRate;
@@ -22,7 +18,7 @@ IDataRecorder::Result CSamplesRecorder::WriteSound(const SP_FRAME_INFO& frame,
         for (std::uint8_t& sample : samples_) sample ^= 0x80;
         samples.payload = samples_.data();
     }
-    return WriteSamples(frame, samples);
+    return WriteSamples(samples);
 }
 
 }  // namespace qzplay

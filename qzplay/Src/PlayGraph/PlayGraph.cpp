@@ -30,7 +30,7 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock, CAudioRender::CreateRender c
       jumps_(state_, playMethod_),
       frames_({state_, jumps_, callBacks_, playMethod_, audioRender_, cache_, dropping_, pipeline_, recorder_,
                preRecord_}),
-      fileEvents_(callBacks_),
+      fileEvents_(callBacks_, recorder_),
       fileSource_(frames_, fileEvents_),
       netSource_(port, frames_),
       seeks_(state_, playMethod_, jumps_, fileSource_),
@@ -218,6 +218,9 @@ void CPlayGraph::FileEvents::OnFramePosition(const FrameNode& frame, bool isLast
 void CPlayGraph::FileEvents::OnIndexProgress(float progress) {
     callBacks_.Call(CallBack::FileIndexProgress, progress);
 }
-void CPlayGraph::FileEvents::OnPercent(int percent) { callBacks_.Call(CallBack::Percent, percent); }
+void CPlayGraph::FileEvents::OnPercent(int percent) {
+    if (percent < 0) recorder_.Miss();
+    callBacks_.Call(CallBack::Percent, percent);
+}
 
 }  // namespace qzplay

@@ -77,10 +77,12 @@ public:
     int SetDecodeMode(int mode);
 
 private:
-    // What the file source tells besides frames goes to the caller's functions.
+    // What the file source tells besides frames goes to the caller's functions, and what it lacks is missing
+    // in a recording.
     class FileEvents final : public IKWFileSourceListener {
     public:
-        explicit FileEvents(CCallBackManager& callBacks) : callBacks_(callBacks) {}
+        FileEvents(CCallBackManager& callBacks, CRecorder& recorder)
+            : callBacks_(callBacks), recorder_(recorder) {}
         void OnIndexFinished(int result) override;
         void OnFileTime(std::uint32_t start, std::uint32_t end) override;
         void OnFramePosition(const FrameNode& frame, bool isLast) override;
@@ -89,6 +91,7 @@ private:
 
     private:
         CCallBackManager& callBacks_;
+        CRecorder& recorder_;
     };
 
     bool Begin(platform::WindowHandle window);

@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::int64_t kMillisecond = 1000, kSecond = 1'000'000;
 constexpr std::int64_t kOutOfStep = kSecond / 10;
+constexpr std::int64_t kCoarse = kSecond / 100;  // more than steady time stamps round
 // So long one track must lag behind: pieces of sound come in bursts, stamps of B pictures go up and down.
 constexpr std::int64_t kForGood = kSecond;
 constexpr std::int64_t kMostAhead = 16;  // pictures; codecs allow no more
@@ -71,7 +72,11 @@ std::int64_t CMuxClock::KeepInStep(Track& track, const Track& other, const SGFra
                                    std::int64_t counted) {
     if (!frame.HasTimeStamp()) return track.moved;
     // What came before the first time stamp had time 0, or none.
-    stamped_ = stamp_ ? stamped_ + StampDifference(frame.timeStamp, *stamp_) : counted / kMillisecond;
+    const auto step = [&] {
+        return frame.isSteady ? static_cast<std::int32_t>(frame.timeStamp - *stamp_)
+                              : StampDifference(frame.timeStamp, *stamp_);
+    };
+    stamped_ = stamp_ ? stamped_ + step() : counted / kMillisecond;
     stamp_ = frame.timeStamp;
     const std::int64_t now = stamped_ * kMillisecond;
     track.offset = now - counted;
@@ -85,7 +90,7 @@ std::int64_t CMuxClock::KeepInStep(Track& track, const Track& other, const SGFra
     std::int64_t lag = (track.offset - track.moved) - (other.offset - other.moved);
     // Sound that is ahead is noticed long before pictures that are.
     if (&track == &sound_ && other.hasBegun) {
-        const std::int64_t missing = soundLag_.Next(now, lag);
+        const std::int64_t missing = frame.isSteady ? (lag > kCoarse ? lag : 0) : soundLag_.Next(now, lag);
         track.moved += missing;
         lag -= missing;
     }

@@ -28,7 +28,7 @@ double PassedInFile(const SP_FRAME_INFO& last, const SP_FRAME_INFO& picture, CBu
 
 }  // namespace
 
-CPaceFollower::Result CPaceFollower::Follow(const SP_FRAME_INFO& frame, const PictureTimes& counted,
+CPaceFollower::Result CPaceFollower::Follow(const SGFrameInfo& frame, const PictureTimes& counted,
                                             std::int64_t interval, std::int64_t ahead) {
     SP_FRAME_INFO picture = frame;
     forgetInput(picture);
@@ -36,7 +36,11 @@ CPaceFollower::Result CPaceFollower::Follow(const SP_FRAME_INFO& frame, const Pi
     // Not every recorder says so.
     if (counted.display < std::exchange(lastCounted_, counted).display)
         picture.subType = VideoSubType::Bidirectional;
-    const double passed = last_ ? PassedInFile(*last_, picture, bursts_) * 1000 : 0;
+    const auto passedInFile = [&] {
+        return frame.isSteady ? static_cast<std::int32_t>(frame.timeStamp - last_->timeStamp)
+                              : PassedInFile(*last_, picture, bursts_);
+    };
+    const double passed = last_ ? passedInFile() * 1000 : 0;
     // Or there are none. Pictures of a burst are shown together.
     const bool stands = last_ && last_->timeStamp == picture.timeStamp && passed > 0;
     last_ = picture;

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "infra/Records/BurstTime.h"
-#include "infra/Records/FrameRecord.h"
+#include "streampackage/Src/StreamPackageAPI.h"
 #include "streampackage/Src/tool/StampLag.h"
 
 namespace Quzon::StreamPackage {
@@ -28,7 +28,7 @@ public:
     };
     // Of each picture in turn. `interval`: µs to the next one, by the rate. `ahead`: so many are decoded
     // before the first one is shown.
-    Result Follow(const SP_FRAME_INFO& frame, const PictureTimes& counted, std::int64_t interval,
+    Result Follow(const SGFrameInfo& frame, const PictureTimes& counted, std::int64_t interval,
                   std::int64_t ahead);
 
 private:

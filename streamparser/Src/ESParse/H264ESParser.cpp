@@ -292,7 +292,8 @@ std::optional<DisplayPlace> CH264ESParser::GetDisplayPlace(Bytes frame) {
     H264SliceHeader slice;
     if (!NextSlice(frame, slice) || !slice.sps) return std::nullopt;
     const bool isReference = frame[0] & 0x60;
-    if (UnitType(frame) == H264Unit::IdrSlice) {
+    const bool isFirst = UnitType(frame) == H264Unit::IdrSlice;
+    if (isFirst) {
         ++place_.sequence;
         place_.count = 0;
     }
@@ -301,6 +302,7 @@ std::optional<DisplayPlace> CH264ESParser::GetDisplayPlace(Bytes frame) {
         place.count = ContinueCount(place_.count, slice.order, slice.sps->orderBits);
         if (isReference) place_ = place;
         place.count += std::min(slice.bottomOrder, 0);  // a frame is shown with the first of its fields
+        if (isFirst) place.count = 0;                   // whatever a damaged one says
     } else {
         // Such streams are shown as they come. The other way to count would allow more, but no encoder does
         // it.

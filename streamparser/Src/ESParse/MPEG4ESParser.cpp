@@ -53,8 +53,9 @@ bool ReadTiming(CBitReader& bits, Mpeg4Layer& layer) {
         format.per = bits.GetBits(TickBits(resolution));
     } else if (resolution <= 120) {
         format.rate = resolution;
-    } else if (resolution % 1000 == 0 && resolution <= 60000) {
-        // Finer clocks without a fixed step count 1000 or 1001 ticks a picture.
+    } else if (resolution % 1000 == 0 && resolution > 1000 && resolution <= 60000) {
+        // Finer clocks without a fixed step count 1000 or 1001 ticks a picture. That of phones has
+        // milliseconds, and tells nothing of the rate.
         format.rate = resolution;
         format.per = 1000;
     }
@@ -121,11 +122,12 @@ bool ReadUsualLayer(CBitReader& bits, Mpeg4Layer& layer) {
 }  // namespace
 
 std::optional<Mpeg4Layer> ReadMpeg4Layer(Bytes unit) {
-    constexpr std::uint32_t kStudio = 14;  // and 15
+    constexpr std::uint32_t kSimple = 1, kStudio = 14;  // and 15
     CBitReader bits(unit);
     Mpeg4Layer layer;
     bits.GetBits(9);  // code, random access
     const std::uint32_t type = bits.GetBits(8);
+    layer.isSimple = type == kSimple;
     const bool isStudio = type == kStudio || type == kStudio + 1;
     const bool isRead = isStudio ? ReadStudioLayer(bits, layer.format) : ReadUsualLayer(bits, layer);
     if (!isRead || !bits.Ok() || layer.format.width == 0 || layer.format.height == 0) return std::nullopt;
@@ -190,9 +192,10 @@ std::optional<DisplayPlace> CMPEG4ESParser::PlaceOf(Bytes picture) {
         start_ = time;
     }
     place.count = time - start_;
+    constexpr int kUsualRate = 25;
     const VideoFormat& format = layer_->format;
-    if (format.rate > 0)
-        place.step = static_cast<int>(std::max<std::int64_t>(1, ticks * format.per / format.rate));
+    const std::int64_t step = format.rate > 0 ? ticks * format.per / format.rate : ticks / kUsualRate;
+    place.step = static_cast<int>(std::max<std::int64_t>(1, step));
     if (isLast) place_ = place;
     return place;
 }
@@ -208,8 +211,12 @@ std::optional<DisplayPlace> CMPEG4ESParser::GetDisplayPlace(Bytes frame) {
             const std::int64_t seconds = bits.GetBits(6);
             if (bits.Ok()) second_ = lastSecond_ = (hours * 60 + minutes) * 60 + seconds;
         }
-        if (frame[0] == Mpeg4Code::Picture)
-            return layer_ && layer_->ticks > 0 ? PlaceOf(frame) : std::nullopt;
+        if (frame[0] != Mpeg4Code::Picture) continue;
+        if (!layer_ || layer_->ticks == 0) return std::nullopt;
+        hasB_ = hasB_ || (frame.size() > 1 && KindOf(frame[1]) == VideoSubType::Bidirectional);
+        // As they come, whatever their clock says: that of phones goes on as it likes.
+        const auto place = PlaceOf(frame);
+        return layer_->isSimple && !hasB_ ? DisplayPlace{.count = pictures_++} : place;
     }
     return std::nullopt;
 }

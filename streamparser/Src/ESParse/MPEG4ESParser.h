@@ -20,6 +20,7 @@ enum : int {
 struct Mpeg4Layer {
     VideoFormat format;
     std::uint32_t ticks = 0;  // a second, by which pictures tell their time; 0 in studio streams
+    bool isSimple = false;    // such objects have no B pictures, but some encoders put them there
 };
 // A video object layer header, from its code on; nothing unless it describes rectangular pictures.
 std::optional<Mpeg4Layer> ReadMpeg4Layer(Bytes unit);
@@ -44,6 +45,8 @@ private:
     std::int64_t second_ = 0, lastSecond_ = 0;
     DisplayPlace place_;      // the latest one shown
     std::int64_t start_ = 0;  // of the sequence, in ticks
+    bool hasB_ = false;
+    std::int64_t pictures_ = 0;
 };
 
 }  // namespace Quzon::StreamParser

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <utility>
 
 #include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
@@ -19,7 +20,41 @@ std::int64_t Passed(std::uint32_t from, std::uint32_t to) { return static_cast<s
 
 bool IsSound(const SP_FRAME_INFO& frame) { return frame.type == FrameType::Audio; }
 
+class FirstPictures final : public IFrameCallBack {
+public:
+    int OnFrame(SP_FRAME_INFO& frame) override {
+        if (frame.type != FrameType::Video) return ParserResult::Ok;
+        if (!first_) first_ = frame.timeStamp;
+        areEnough_ = areEnough_ || Passed(*first_, frame.timeStamp) >= kLongEnough;
+        return ParserResult::Ok;
+    }
+    bool AreEnough() const { return areEnough_; }
+
+private:
+    static constexpr std::int64_t kLongEnough = 4000;  // ms
+    std::optional<std::uint32_t> first_;
+    bool areEnough_ = false;
+};
+
 }  // namespace
+
+void CMultiplexFile::LookAhead(IFileManipulate& file, std::int64_t start, std::int64_t end,
+                               IStreamAnalzyer& analyser) const {
+    constexpr std::int64_t kPiece = 256 * 1024, kFarthest = 16 * 1024 * 1024;
+    FirstPictures pictures;
+    CLogicData input;
+    end = std::min({end, start + kFarthest, file.GetLength()});
+    for (std::int64_t at = start; at < end && !pictures.AreEnough() && !IsStopped();) {
+        const auto room = input.Prepare(static_cast<std::size_t>(kPiece));
+        const std::int64_t read =
+            room.empty() ? 0 : file.Read(room.first(static_cast<std::size_t>(std::min(kPiece, end - at))));
+        if (read <= 0) break;
+        input.Commit(static_cast<std::size_t>(read));
+        analyser.ParseData(input, pictures);
+        at += read;
+    }
+    file.Seek(start, 0);
+}
 
 int CMultiplexFile::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
     const int result = CFileParseBase::FindFrames(file, start, end);

@@ -28,6 +28,10 @@ public:
     int GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) override;
 
 protected:
+    // Lets another analyser of the kind see the beginning: packets tell some of what the first pictures need
+    // only behind them, and their rate has to be measured.
+    void LookAhead(IFileManipulate& file, std::int64_t start, std::int64_t end,
+                   IStreamAnalzyer& analyser) const;
     int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
     int AddFrame(SP_FRAME_INFO& frame) override;
 

@@ -41,6 +41,23 @@ Read readRecord(const char* name, const Bytes& key = {}) {
     return read;
 }
 
+// Flashes of 25 pictures a second; from 5.3 s on some are lost, up to 6.4 s.
+TEST(MuxTool, FramesStallAsOverAWeakNetwork) {
+    const Read read = readRecord("stalled.zav"), seconds = readRecord("stalledseconds.zav");
+    ASSERT_EQ(read.pictures.size(), 300u - 27);
+    ASSERT_EQ(seconds.pictures.size(), read.pictures.size());
+    const auto stampOf = [](const Read& from, std::size_t picture) {
+        return from.pictures[picture].timeStamp;
+    };
+    EXPECT_EQ(stampOf(read, 29), 1160u);
+    for (std::size_t picture = 30; picture < 78; ++picture) {
+        EXPECT_EQ(stampOf(read, picture), 3100u);
+        EXPECT_EQ(stampOf(seconds, picture), 3000u);
+    }
+    EXPECT_EQ(stampOf(read, 78), 3120u);
+    EXPECT_EQ(stampOf(read, 133), 7200u);
+}
+
 TEST(MuxTool, KeepsEveryByteAndTellsTheTimes) {
     struct Case {
         const char *record, *video, *sound;

@@ -248,6 +248,25 @@ TEST_F(RecorderTest, FollowsAStreamThatChanges) {
     }
 }
 
+// Streams can't tell the rate of their first pictures, and it is one for the whole file.
+TEST_F(RecorderTest, AwaitsTheRateOfTheFirstPictures) {
+    constexpr int kUnknown = 60, kPictures = 200;
+    ASSERT_EQ(Open(RecordType::AVI, Path("film.avi")), 1);
+    for (int number = 0; number < kPictures; ++number) {
+        SP_FRAME_INFO frame = Picture(number, 100, 64, number < kUnknown ? 25 : 50);
+        frame.streamType = StreamType::TS;
+        frame.timeStamp = static_cast<std::uint32_t>(number * 20);
+        frame.isRateNew = number < kUnknown;
+        EXPECT_EQ(recorder_.Write(frame), IDataRecorder::Written);
+    }
+    ASSERT_EQ(recorder_.Close(), 1);
+    EXPECT_EQ(asked_, "");
+    const Bytes film = testkit::readFile(folder_ / "film.avi");
+    constexpr std::size_t kInterval = 32, kCount = 48;  // in the header of the file
+    EXPECT_EQ(Quzon::Infra::getLe<std::uint32_t>(&film[kInterval]), 20'000u);
+    EXPECT_EQ(Quzon::Infra::getLe<std::uint32_t>(&film[kCount]), std::uint32_t{kPictures});
+}
+
 // In a record each frame begins with "QZAV", its type, and 16 bytes further on its time stamp.
 TEST_F(RecorderTest, PutsEncodedSoundBesideItsPictures) {
     constexpr int kInterval = 40, kFrames = 100;
@@ -392,6 +411,37 @@ TEST_F(RecorderTest, StreamsNameTheirSoundAtOnce) {
 }
 
 // Decoders need the frame before the first one that is heard.
+// Program and transport streams tell when their sound was made: it may begin before the pictures, and stand
+// alone.
+TEST_F(RecorderTest, StreamsKeepSoundWithoutPictures) {
+    constexpr int kPieces = 100, kPiece = 40;
+    for (const int type : {RecordType::TS, RecordType::PS}) {
+        for (const bool hasPictures : {true, false}) {
+            SCOPED_TRACE(testing::Message() << type << (hasPictures ? " with" : " without") << " pictures");
+            ASSERT_EQ(Open(type, Path("sound")), 1);
+            Bytes samples(2 * 8 * kPiece);
+            const Bytes picture = testkit::readFile(testkit::clip("plain.h264"));
+            for (int piece = 0; piece < kPieces; ++piece) {
+                SP_FRAME_INFO frame = Picture(4 * piece, 1);
+                frame.payload = picture.data();
+                frame.payloadLength = 700;
+                frame.timeStamp = static_cast<std::uint32_t>(piece * kPiece + 1);
+                if (hasPictures && piece >= kPieces / 2) {
+                    EXPECT_EQ(recorder_.Write(frame), IDataRecorder::Written);
+                }
+                frame.type = FrameType::Audio;
+                frame.encodeType = AudioCodec::G711a;
+                AudioDecodeOutput sound = decodedSound(samples);
+                EXPECT_EQ(recorder_.Write(frame, nullptr, &sound), IDataRecorder::Written);
+            }
+            EXPECT_EQ(recorder_.Close(), 1);
+            const Bytes heard = testkit::outputOf("ffmpeg -v fatal -i " + testkit::quoted(folder_ / "sound") +
+                                                  " -map 0:a -ar 8000 -f s16le -");
+            EXPECT_NEAR(static_cast<double>(heard.size()) / 16, kPieces * kPiece, 300);
+        }
+    }
+}
+
 TEST_F(RecorderTest, EncodedSoundIsNotFadedIn) {
     ASSERT_EQ(CKWStreamParser::Startup(), 1);
     answer_ = Path("second.mp4");

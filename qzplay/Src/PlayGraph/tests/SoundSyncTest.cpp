@@ -296,6 +296,7 @@ void forEveryClip(Use use) {
 
 TEST(SoundSync, HoldsInEveryContainer) { forEveryClip(expectPlayedInStep); }
 TEST(SoundSync, HoldsInRecordings) { forEveryClip(expectRecordedInStep); }
+TEST(SoundSync, HoldsInRecordingsOfStalledCameras) { expectRecordedInStep(testkit::clip("stalled.zav")); }
 
 TEST(SoundSync, HoldsAtOtherSpeeds) {
     const testkit::TempFolder folder;

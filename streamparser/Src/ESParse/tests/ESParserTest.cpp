@@ -228,7 +228,7 @@ TEST(H264ESParser, JoinsTheFieldsOfAFrame) {
 }
 
 // Where a B picture is packed into the frame before it, an empty one keeps its place.
-TEST(MPEG4ESParser, APictureWithoutContentIsNoKeyFrame) {
+TEST(MPEG4ESParser, TellsPicturesByTheirHeaders) {
     CMPEG4ESParser parser;
     SP_FRAME_INFO frame;
     const Data clip = testkit::readFile(testkit::clip("plain.m4v"));
@@ -253,6 +253,12 @@ TEST(MPEG4ESParser, APictureWithoutContentIsNoKeyFrame) {
     };
     EXPECT_EQ(parser.GetFrameType(picture(0, 1)), int{VideoSubType::Key});
     EXPECT_EQ(parser.GetFrameType(picture(0, 0)), int{VideoSubType::Predicted});
+    // Objects of the simple kind are shown as they come, whatever their clock says.
+    for (int place = 0; place < 3; ++place) {
+        const auto found = parser.GetDisplayPlace(place == 0 ? clip + picture(0, 1) : picture(1, 1));
+        ASSERT_TRUE(found);
+        EXPECT_EQ(found->count, place);
+    }
     EXPECT_FALSE(HasMpeg4BPicture(picture(1, 1) + picture(1, 0)));
     EXPECT_TRUE(HasMpeg4BPicture(picture(1, 1) + picture(2, 1)));
 }

@@ -11,6 +11,7 @@
 #include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
 #include "streamparser/Src/Tools/ParseTools.h"
+#include "streamparser/Src/Tools/UsualPace.h"
 
 namespace Quzon::StreamParser {
 
@@ -20,16 +21,6 @@ constexpr std::size_t kPiece = 1024 * 1024;
 constexpr std::size_t kLongestHeader = 16 * 1024 * 1024;
 constexpr std::size_t kLongestObject = 16 * 1024 * 1024;
 constexpr std::int64_t kDataHead = 50;
-
-// Pictures a second as one of the rates that there are, where times of whole milliseconds can't tell them.
-std::pair<std::uint16_t, std::uint16_t> UsualRate(double rate) {
-    const double whole = std::round(rate), slower = whole * 1000 / 1001;
-    if (rate < 1 || whole > 600)
-        return FitFraction(static_cast<std::uint32_t>(std::clamp(rate, 0.001, 60'000.0) * 1000), 1000);
-    const bool isSlower = std::abs(rate - slower) < std::abs(rate - whole) && std::fmod(whole, 6) == 0;
-    return {static_cast<std::uint16_t>(isSlower ? whole * 1000 : whole),
-            static_cast<std::uint16_t>(isSlower ? 1001 : 1)};
-}
 
 // Recorders put frames of another maker into these files: the StreamType to open them with, 0 for others.
 int NestedType(const AsfStream& stream, Bytes picture) {
@@ -115,28 +106,26 @@ std::int64_t CASFFile::ForParts(IFileManipulate& file, std::int64_t end, OnPart 
     return at;
 }
 
-// Over ten seconds: times have whole milliseconds.
-double CASFFile::MeasureRate(IFileManipulate& file, std::int64_t end) {
+void CASFFile::MeasureRate(IFileManipulate& file, std::int64_t end) {
     constexpr std::uint32_t kLongEnough = 10'000;
     constexpr std::int64_t kFarthest = 32 * 1024 * 1024;
-    std::uint32_t first = 0, last = 0, object = 0;
-    int pictures = 0;
+    std::vector<std::int64_t> times;
+    std::uint32_t object = 0;
     ForParts(file, std::min(end, packets_ + kFarthest), [&](const AsfPart& part, Bytes, std::int64_t) {
         const Stream* const stream = FindStream(part.stream);
-        if (!stream || stream->type != FrameType::Video || (pictures > 0 && part.object == object))
+        if (!stream || stream->type != FrameType::Video || (!times.empty() && part.object == object))
             return true;
         object = part.object;
-        if (pictures++ == 0) first = part.time;
-        last = std::max(last, part.time);
-        return last - first < kLongEnough;
+        times.push_back(part.time);
+        return part.time < times.front() + kLongEnough;
     });
-    return pictures > 1 && last > first ? (pictures - 1) * 1000.0 / (last - first) : 0;
+    rate_ = UsualRate(std::move(times));
 }
 
 int CASFFile::FindFrames(IFileManipulate& file, std::int64_t /*start*/, std::int64_t end) {
     if (const int result = ReadHeader(file)) return result;
     end = std::min(end, file.GetLength());
-    if (const double rate = MeasureRate(file, end); rate > 0) rate_ = UsualRate(rate);
+    MeasureRate(file, end);
     ForParts(file, end, [&](const AsfPart& part, Bytes data, std::int64_t packet) {
         if (Stream* const stream = FindStream(part.stream)) Add(*stream, part, data, packet);
         SetProgress(packet, end);

@@ -45,7 +45,7 @@ private:
     };
 
     int ReadHeader(IFileManipulate& file);
-    double MeasureRate(IFileManipulate& file, std::int64_t end);
+    void MeasureRate(IFileManipulate& file, std::int64_t end);
     template <typename OnPart>
     std::int64_t ForParts(IFileManipulate& file, std::int64_t end, OnPart onPart);
     Stream* FindStream(int number);

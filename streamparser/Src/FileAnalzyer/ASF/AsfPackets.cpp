@@ -2,15 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "streamparser/Src/Tools/ParseTools.h"
-#include "streamparser/Src/Tools/ParserLog.h"
 
 namespace Quzon::StreamParser {
 
 namespace {
-
-constexpr const char* kSource = ".\\Src\\FileAnalzyer\\ASFFile";
 
 using Guid = std::array<std::uint8_t, 16>;
 constexpr Guid kHeader{0x30, 0x26, 0xB2, 0x75, 0x8E, 0x66, 0xCF, 0x11,
@@ -118,7 +116,25 @@ std::uint32_t AsfPacketReader::Number(int kind) {
     }
 }
 
+// Each stands behind its length in a byte, and is whole.
+std::optional<AsfPart> AsfPacketReader::NextSmall() {
+    small_.length = small_.objectLength = reader_.u8();
+    small_.position = size_ - reader_.left();
+    if (!reader_.ok() || small_.length == 0 || small_.length >= smallLeft_) {
+        smallLeft_ = 0;
+        left_ = 0;
+        return std::nullopt;
+    }
+    smallLeft_ -= 1 + small_.length;
+    reader_.skip(small_.length);
+    const AsfPart part = small_;
+    ++small_.object;
+    small_.time += smallStep_;
+    return part;
+}
+
 std::optional<AsfPart> AsfPacketReader::Next() {
+    if (smallLeft_ > 0) return NextSmall();
     if (left_-- <= 0) return std::nullopt;
     AsfPart part;
     const std::uint8_t stream = reader_.u8();
@@ -127,22 +143,26 @@ std::optional<AsfPart> AsfPacketReader::Next() {
     part.object = Number(fields_ >> 4);
     part.offset = Number(fields_ >> 2);
     const std::size_t more = Number(fields_);
-    if (more == 1) {
-        PARSER_LOG(kSource, Infra::LogLevel::Warn, "This is Muliti payload, compressed payload data!\n");
-        left_ = 0;
-        return std::nullopt;
-    }
-    if (more >= 8) {
+    const bool areSmall = more == 1;
+    if (areSmall) {
+        part.time = std::exchange(part.offset, 0);
+        smallStep_ = reader_.u8();
+    } else if (more >= 8) {
         part.objectLength = reader_.le<std::uint32_t>();
         part.time = reader_.le<std::uint32_t>();
     }
-    reader_.skip(more >= 8 ? more - 8 : more);
+    if (!areSmall) reader_.skip(more >= 8 ? more - 8 : more);
     const std::size_t told = lengthKind_ ? Number(lengthKind_) : SIZE_MAX;
     part.position = size_ - reader_.left();
     part.length = std::min(told, end_ - std::min(part.position, end_));
     if (!reader_.ok() || part.length == 0) {
         left_ = 0;
         return std::nullopt;
+    }
+    if (areSmall) {
+        small_ = part;
+        smallLeft_ = part.length;
+        return NextSmall();
     }
     reader_.skip(part.length);
     return part;

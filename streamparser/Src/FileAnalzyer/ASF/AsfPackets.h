@@ -50,6 +50,7 @@ public:
 
 private:
     std::uint32_t Number(int kind);
+    std::optional<AsfPart> NextSmall();
 
     Infra::ByteReader reader_;
     std::size_t size_;
@@ -57,6 +58,11 @@ private:
     std::uint8_t fields_ = 0;  // how long the numbers of each part are
     int lengthKind_ = 0;       // and that of its length; 0: the part goes on to the end
     int left_ = 0;
+    // Small pictures or pieces of sound, several in a part: the next one, how much of the part is left, and
+    // how far their times are apart.
+    AsfPart small_;
+    std::size_t smallLeft_ = 0;
+    std::uint32_t smallStep_ = 0;
 };
 
 }  // namespace Quzon::StreamParser

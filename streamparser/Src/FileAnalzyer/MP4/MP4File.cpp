@@ -59,15 +59,16 @@ private:
 };
 
 // Where the picture begins in a sample with lengths, or in the start of one; its size when it isn't there.
-std::size_t FindPicture(int encodeType, Bytes start) {
-    constexpr std::size_t kLength = 4;
-    for (std::size_t at = 0; at + kLength < start.size();) {
-        const std::uint8_t header = start[at + kLength];
+std::size_t FindPicture(int encodeType, Bytes start, std::size_t lengthSize) {
+    for (std::size_t at = 0; at + lengthSize < start.size();) {
+        const std::uint8_t header = start[at + lengthSize];
         const int type = isH264(encodeType) ? header & 0x1F : H265Unit::TypeOf(header);
         if (isH264(encodeType) ? type == H264Unit::Slice || type == H264Unit::IdrSlice
                                : H265Unit::IsSlice(type))
             return at;
-        at += kLength + Infra::getBe<std::uint32_t>(&start[at]);
+        std::size_t length = 0;
+        for (const std::uint8_t byte : start.subspan(at, lengthSize)) length = length << 8 | byte;
+        at += lengthSize + length;
     }
     return start.size();
 }
@@ -138,6 +139,7 @@ int CMP4File::FindFrames(IFileManipulate& file, std::int64_t /*start*/, std::int
     std::uint64_t count = 0, done = 0, last = 0;
     for (const Mp4Track& track : movie.tracks) {
         codecData_[{track.type, track.channelIndex}] = track.codecData;
+        if (track.type == FrameType::Video) unitLengthSize_ = track.unitLengthSize;
         count += walks.emplace_back(track, file).Count();
     }
 
@@ -179,8 +181,11 @@ Bytes CMP4File::Restore(std::span<std::uint8_t> sample, const SP_FRAME_INFO& fra
     if (frame.type == FrameType::Audio) {
         if (frame.encodeType == AudioCodec::AAC && !IsAdtsHeader(sample))
             whole = WithAdtsHeader(headers, sample);
-    } else if (IsInMp4Units(frame.encodeType)) {
+    } else if (IsInMp4Units(frame.encodeType) && unitLengthSize_ == 4) {
         AvccToAnnexB(sample);
+    } else if (IsInMp4Units(frame.encodeType)) {
+        whole.assign(sample.begin(), sample.end());
+        PutStartCodes(whole, unitLengthSize_);
     }
     return whole.empty() ? Bytes(sample) : Bytes(whole);
 }
@@ -213,13 +218,14 @@ void CMP4File::LearnHeadersOf(std::int64_t key) {
     SP_FRAME_INFO frame;
     if (ReadFrame(key, start_, index, frame, kStart) != ParserResult::Ok) return;
     const bool hasUnits = IsInMp4Units(frame.encodeType);
-    const std::size_t picture = hasUnits ? FindPicture(frame.encodeType, start_) : start_.size();
+    const std::size_t picture =
+        hasUnits ? FindPicture(frame.encodeType, start_, unitLengthSize_) : start_.size();
     if (picture < start_.size())
         start_.resize(picture);
     else if (frame.frameLength > kStart && ReadFrame(key, start_, index, frame) != ParserResult::Ok)
         return;
     if (start_.empty()) return;  // the picture alone
-    if (hasUnits) AvccToAnnexB(start_);
+    if (hasUnits) PutStartCodes(start_, unitLengthSize_);
     frame.payload = start_.data();
     frame.payloadLength = static_cast<int>(start_.size());
     LearnHeaders(frame);

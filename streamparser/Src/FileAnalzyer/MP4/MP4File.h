@@ -44,8 +44,9 @@ private:
     Bytes Restore(std::span<std::uint8_t> sample, const SP_FRAME_INFO& frame,
                   std::vector<std::uint8_t>& whole) const;
 
-    // By frame type and channel. Complete before the first frame is indexed.
+    // By frame type and channel. Complete before the first frame is indexed, as is the next one.
     std::map<std::pair<int, int>, std::vector<std::uint8_t>> codecData_;
+    std::size_t unitLengthSize_ = 4;
     bool hasFragments_ = false;  // behind the "moov" box; their frames aren't indexed
 
     // Used by the reading thread alone.

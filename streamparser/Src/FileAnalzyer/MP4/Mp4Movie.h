@@ -16,6 +16,7 @@ struct Mp4Track {
     // What a decoder needs before the first frame: parameter sets behind start codes, other headers as they
     // are, or the AudioSpecificConfig of AAC.
     std::vector<std::uint8_t> codecData;
+    std::size_t unitLengthSize = 4;  // in which samples tell how long their units are
 
     std::uint32_t timeScale = 0;  // units a second
     std::uint64_t from = 0;       // with which of them the edit list begins
@@ -52,6 +53,9 @@ Mp4Movie ReadMp4Movie(Bytes movie);
 
 // Whether samples have lengths in place of start codes.
 constexpr bool IsInMp4Units(int encodeType) { return isH264(encodeType) || encodeType == VideoCodec::H265; }
+
+// What a decoder takes of a sample with units, or of its beginning: start codes in place of the lengths.
+void PutStartCodes(std::vector<std::uint8_t>& sample, std::size_t lengthSize);
 
 // Fills in codec, format and headers from an entry of "stsd"; `content` begins behind its name.
 void ReadMp4SampleEntry(std::string_view name, Bytes content, Mp4Track& track);

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <utility>
 
 #include "infra/Records/FrameRecord.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
@@ -139,12 +140,20 @@ void ReadVideoEntry(std::string_view name, Bytes content, Mp4Track& track) {
     const Bytes boxes = content.subspan(kFields);
     const StreamDescriptor stream = ReadDescriptor(FindInEntry(boxes, "esds"));
     if (const int codec = VideoCodecOf(stream.objectType)) track.encodeType = codec;
-    if (track.encodeType == VideoCodec::H264High)
-        track.codecData = ReadAvcConfig(FindInEntry(boxes, "avcC"));
-    else if (track.encodeType == VideoCodec::H265)
-        track.codecData = ReadHevcConfig(FindInEntry(boxes, "hvcC"));
-    else
+    const auto readLengthSize = [&](Bytes config, std::size_t at) {
+        if (at < config.size()) track.unitLengthSize = std::size_t{1} + (config[at] & 3);
+    };
+    if (track.encodeType == VideoCodec::H264High) {
+        const Bytes config = FindInEntry(boxes, "avcC");
+        track.codecData = ReadAvcConfig(config);
+        readLengthSize(config, 4);
+    } else if (track.encodeType == VideoCodec::H265) {
+        const Bytes config = FindInEntry(boxes, "hvcC");
+        track.codecData = ReadHevcConfig(config);
+        readLengthSize(config, 21);
+    } else {
         track.codecData.assign(stream.config.begin(), stream.config.end());
+    }
 }
 
 void ReadAudioEntry(std::string_view name, Bytes content, Mp4Track& track) {
@@ -180,6 +189,23 @@ void ReadAudioEntry(std::string_view name, Bytes content, Mp4Track& track) {
 }
 
 }  // namespace
+
+void PutStartCodes(std::vector<std::uint8_t>& sample, std::size_t lengthSize) {
+    if (lengthSize == 4) return AvccToAnnexB(sample);
+    std::vector<std::uint8_t> whole;
+    whole.reserve(sample.size() + 64);
+    for (Bytes rest = sample; rest.size() > lengthSize;) {
+        std::size_t length = 0;
+        for (const std::uint8_t byte : rest.first(lengthSize)) length = length << 8 | byte;
+        rest = rest.subspan(lengthSize);
+        if (length == 0) break;
+        const Bytes unit = rest.first(std::min(length, rest.size()));
+        whole.insert(whole.end(), {0, 0, 0, 1});
+        whole.insert(whole.end(), unit.begin(), unit.end());
+        rest = rest.subspan(unit.size());
+    }
+    sample = std::move(whole);
+}
 
 void ReadMp4SampleEntry(std::string_view name, Bytes content, Mp4Track& track) {
     if (track.type == FrameType::Video) ReadVideoEntry(name, content, track);

@@ -47,6 +47,12 @@ std::uint64_t CMp4Runs::Take(std::uint64_t samples) {
     return sum;
 }
 
+std::vector<PictureRun> CMp4Runs::All() const {
+    std::vector<PictureRun> runs(table_.Rows());
+    for (std::uint32_t row = 0; row < table_.Rows(); ++row) runs[row] = {table_.At(row, 1), table_.At(row)};
+    return runs;
+}
+
 CMp4Keys::CMp4Keys(Bytes tables) {
     for (Mp4Box box; TakeBox(tables, box);) {
         if (box.name != "stss" && box.name != "stps") continue;
@@ -139,11 +145,6 @@ std::int64_t CMp4Samples::FirstDisplay() const {
     Mp4Sample sample;
     for (int i = 0; i <= kMostBefore && samples.Next(sample); ++i) first = std::min(first, sample.display);
     return first == INT64_MAX ? 0 : first;
-}
-
-std::uint64_t CMp4Samples::Duration() const {
-    CMp4Runs left = durations_;
-    return time_ + left.Take(count_ - taken_);
 }
 
 }  // namespace Quzon::StreamParser

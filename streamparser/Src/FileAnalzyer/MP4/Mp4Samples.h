@@ -3,8 +3,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <vector>
 
 #include "streamparser/Src/ESParse/BitReader.h"
+#include "streamparser/Src/Tools/UsualPace.h"
 
 namespace Quzon::StreamParser {
 
@@ -34,6 +36,7 @@ public:
     std::uint32_t Value() const;  // of the next one
     // Goes on behind the next samples and gives the sum of their values.
     std::uint64_t Take(std::uint64_t samples);
+    std::vector<PictureRun> All() const;
 
 private:
     CMp4Table table_;
@@ -86,8 +89,8 @@ public:
     // When the first of those that are left is shown, in units of the track. Some that are shown later can
     // stand before it.
     std::int64_t FirstDisplay() const;
-    // How long all of them last, in units of the track.
-    std::uint64_t Duration() const;
+    // In units of the track.
+    PicturePaceSum Pace() const { return UsualPace(durations_.All()); }
     // Whether the time of display is told where it isn't that of decoding.
     bool TellsDisplay() const { return shifts_.Count() > 0; }
 

@@ -45,7 +45,7 @@ bool CMp4Walk::HasHiddenOrder() const {
 
 bool CMp4Walk::IsBidirectional(const Mp4Sample& sample) const {
     auto picture = Read(sample, kLargestFrame);
-    if (IsInMp4Units(track_.encodeType)) AvccToAnnexB(picture);
+    if (IsInMp4Units(track_.encodeType)) PutStartCodes(picture, track_.unitLengthSize);
     return parser_->GetFrameType(picture) == VideoSubType::Bidirectional;
 }
 
@@ -76,12 +76,13 @@ void CMp4Walk::DescribeTrack() {
     frame_.rotation = track_.rotation;
     frame_.interlace = ScanMode::Progressive;
     frame_.bitDepth = 8;
-    VideoFormat pace{.rate = samples_.Count() * track_.timeScale, .per = samples_.Duration()};
+    const PicturePaceSum usual = samples_.Pace();
+    VideoFormat pace{.rate = usual.pictures * track_.timeScale, .per = usual.duration};
     if (pace.FrameRate() == 0) pace = {.rate = 25};
     auto format = FindVideoFormat(track_.encodeType, track_.codecData);
     if (!format) {
         auto first = readFirst();
-        if (IsInMp4Units(track_.encodeType)) AvccToAnnexB(first);
+        if (IsInMp4Units(track_.encodeType)) PutStartCodes(first, track_.unitLengthSize);
         format = FindVideoFormat(track_.encodeType, first);
     }
     if (format) FillFormat(*format, frame_);

@@ -10,6 +10,7 @@ public:
     CPSFile();
 
 protected:
+    int FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) override;
     int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
                      SP_FRAME_INFO& frame) override;
 };

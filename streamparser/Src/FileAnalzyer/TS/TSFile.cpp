@@ -6,6 +6,15 @@ namespace Quzon::StreamParser {
 
 CTSFile::CTSFile() : CMultiplexFile(std::make_unique<CTSStream>(FrameBytes::Stretch)) {}
 
+int CTSFile::FindFrames(IFileManipulate& file, std::int64_t start, std::int64_t end) {
+    CTSStream ahead;
+    auto& stream = static_cast<CTSStream&>(Analyser());
+    LookAhead(file, start, end, ahead);
+    stream.SetUsualRate(ahead.LearnedRate());
+    stream.BeginAs(ahead);
+    return CMultiplexFile::FindFrames(file, start, end);
+}
+
 int CTSFile::RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame) {
     const PacketInput input(bytes, index.frameOffset);
     // Sound takes no tables along where there are pictures that do.

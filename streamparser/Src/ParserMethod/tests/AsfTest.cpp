@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <random>
 #include <string>
+#include <tuple>
 #include <vector>
 
+#include "streamparser/Src/FileAnalzyer/ASF/AsfPackets.h"
 #include "streamparser/Src/ParserMethod/tests/ProbedPackets.h"
 #include "testkit/Testkit.h"
 
@@ -75,6 +77,26 @@ TEST_F(Asf, AacIsWholeWithoutItsConfiguration) {
     EXPECT_TRUE(indexedFrames(path) == frames);
 }
 
+// Small pictures and pieces of sound share a part of the packet.
+TEST(AsfPackets, EachSmallObjectIsOne) {
+    const Data packet{0x82, 0,   0,    0x11, 0x5D, 2, 0, 0,  0, 0, 0, 0,   0,   0x81,  // one part
+                      0x81, 5,   0xE8, 3,    0,    0, 1, 40, 7, 0, 3, 'a', 'b', 'c',
+                      2,    'd', 'e',  // with two of them
+                      0,    0};
+    AsfPacketReader reader(packet);
+    for (const auto& [object, time, text] : {std::tuple(5u, 1000u, "abc"), {6u, 1040u, "de"}}) {
+        const auto part = reader.Next();
+        ASSERT_TRUE(part);
+        EXPECT_EQ(part->object, object);
+        EXPECT_EQ(part->time, time);
+        EXPECT_TRUE(part->isKey);
+        EXPECT_EQ(part->offset, 0u);
+        EXPECT_EQ(part->objectLength, part->length);
+        EXPECT_EQ(std::string(&packet[part->position], &packet[part->position] + part->length), text);
+    }
+    EXPECT_FALSE(reader.Next());
+}
+
 // "-c copy" puts together what fits into 4 KB. Decoders take one block.
 TEST_F(Asf, EachBlockOfAdpcmIsAFrame) {
     const auto sound = folder / "sound.wav";
@@ -97,11 +119,15 @@ TEST_F(Asf, EachBlockOfAdpcmIsAFrame) {
 // Whatever a length says, there is an end, and no more memory is taken than the file is long.
 TEST_F(Asf, DamagedFilesGiveWhatIsThere) {
     make(kPicture + inputClip("pcm_alaw.wav") + "-c:v libx264 -preset ultrafast -bf 2 -g 12 -c:a copy");
-    const Data file = testkit::readFile(path);
-    const std::size_t whole = indexedFrames(path).size();
+    const Data made = testkit::readFile(path);
+    const auto other = testkit::footage("small-objects.asf");
+    const Data small = exists(other) ? testkit::readFile(other) : made;
+    const std::size_t whole =
+        std::max(indexedFrames(path).size(), indexedFrames(exists(other) ? other : path).size());
     std::mt19937 random(1);
     for (int round = 0; round < 300; ++round) {
         SCOPED_TRACE(round);
+        const Data& file = round % 5 == 0 ? small : made;
         Data damaged = file;
         const std::size_t range = round % 2 ? 5000 : file.size();
         for (int i = 0; i < 1 + round % 4; ++i)

@@ -61,6 +61,7 @@ TEST_F(Avi, EveryFrameHasItsBytesAndItsTime) {
                VideoCodec::H265, AudioCodec::G711a},
           Case{"MPEG-4 and MP3", pictures + inputClip("tone22050.mp3") + "-c:v mpeg4 -bf 2 -c:a copy",
                VideoCodec::MPEG4, AudioCodec::MP3},
+          Case{"MPEG-4 by the name that MP4 has", pictures + "-c:v mpeg4 -tag:v mp4v", VideoCodec::MPEG4, 0},
           Case{"MPEG-2 and stereo", pictures + inputClip("pcm_s16le.wav") + "-c:v mpeg2video -c:a copy",
                VideoCodec::MPEG2, AudioCodec::PCM16Other},
           Case{"MJPEG and 8 bits", pictures + inputClip("pcm_u8.wav") + "-c:v mjpeg -c:a copy",

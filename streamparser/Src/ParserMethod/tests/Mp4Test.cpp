@@ -124,6 +124,36 @@ TEST_F(Mp4, FragmentsThatAreMissingAreTold) {
     }
 }
 
+// Small encoders write lengths of two bytes.
+TEST_F(Mp4, UnitsMayHaveShortLengths) {
+    using namespace Quzon::Infra;
+    testkit::makeWithFfmpeg(std::string(kPicture) + "-pix_fmt yuv420p -c:v libx264 -g 12 -f mp4", path);
+    const auto frames = indexedFrames(path);
+    auto file = testkit::readFile(path);
+    const auto behind = [&](std::string_view name) {
+        return static_cast<std::size_t>(std::ranges::search(file, name).end() - file.begin());
+    };
+    const std::size_t lengths = behind("stsz") + 12, config = behind("avcC") + 4;
+    file[config] = static_cast<std::uint8_t>((file[config] & ~3) | 1);
+    std::size_t to = getBe<std::uint32_t>(&file[behind("stco") + 8]), from = to;
+    for (std::size_t sample = 0; sample < frames.size(); ++sample) {
+        std::uint8_t* const length = &file[lengths + 4 * sample];
+        const std::size_t end = from + getBe<std::uint32_t>(length), begin = to;
+        while (from < end) {
+            const std::size_t unit = getBe<std::uint32_t>(&file[from]);
+            putBe(&file[to], static_cast<std::uint16_t>(unit));
+            std::copy_n(&file[from + 4], unit, &file[to + 2]);
+            from += 4 + unit;
+            to += 2 + unit;
+        }
+        putBe(length, static_cast<std::uint32_t>(to - begin));
+    }
+    testkit::writeFile(path, file);
+    const auto found = indexedFrames(path);
+    ASSERT_EQ(found.size(), frames.size());
+    for (std::size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(found[i].payload, frames[i].payload) << i;
+}
+
 // Edit lists tell where each track begins. What encoders are late by is nothing beside that.
 TEST_F(Mp4, SoundKeepsItsPlaceBesideThePictures) {
     const auto whole = folder / "whole.mp4";

@@ -281,6 +281,23 @@ TEST_F(ProgramStream, PacketsMayLackTheirLength) {
         EXPECT_TRUE(payloadsOf(framesOf(StreamType::PS, file, piece), FrameType::Video) == whole) << piece;
 }
 
+// Whoever cuts a piece out of a stream seldom begins with its tables.
+TEST_F(ProgramStream, AFileMayBeginBeforeItsTables) {
+    const auto path = folder / "clip.ts";
+    testkit::makeWithFfmpeg(std::string(kPicture) + "-c:v libx264 -g 12 -bf 0 -f mpegts", path);
+    const Data file = testkit::readFile(path);
+    const std::size_t whole = indexedFrames(path).size();
+    std::size_t cut = 0;
+    for (std::size_t at = 0; at < file.size() / 2; at += kTSPacket)
+        if (const int pid = (file[at + 1] & 0x1F) << 8 | file[at + 2]; pid == 0) cut = at + 2 * kTSPacket;
+    testkit::writeFile(path, std::span(file).subspan(cut));
+    const auto frames = indexedFrames(path);
+    ASSERT_FALSE(frames.empty());
+    EXPECT_EQ(frames.front().info.subType, VideoSubType::Key);
+    EXPECT_EQ(frames.front().info.framePosition, 0);
+    EXPECT_EQ(frames.size() % 12, whole % 12) << "whole groups are missing, and no other pictures";
+}
+
 TEST(TransportStream, TheMapOfTheProgrammeCanTellADate) {
     const Data section{0x02, 0xB0, 31, 0,    1, 0xC1, 0,    0, 0xE1, 0, 0xF0, 8, 0xFF, 6,
                        24,   3,    15, 9,    7, 5,  //

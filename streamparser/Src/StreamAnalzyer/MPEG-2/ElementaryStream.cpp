@@ -19,6 +19,11 @@ void TellChannel(const std::vector<StreamTrack>& tracks, const StreamTrack& trac
     TellSoundTrack(sound, track.channel, static_cast<int>(count));
 }
 
+PictureRate LearnedRateOf(const std::vector<StreamTrack>& tracks) {
+    const auto pictures = std::ranges::find(tracks, true, &StreamTrack::isVideo);
+    return pictures == tracks.end() ? PictureRate() : pictures->stream->LearnedRate();
+}
+
 void TellTables(CFrameBuffers& buffers, Bytes tables, SP_FRAME_INFO& key) {
     const Bytes kept = buffers.Push(tables);
     key.tables = kept.data();

@@ -9,6 +9,7 @@
 #include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
 #include "streamparser/Src/StreamAnalzyer/IStreamAnalzyer.h"
 #include "streamparser/Src/StreamAnalzyer/MPEG-2/PacketTrail.h"
+#include "streamparser/Src/StreamAnalzyer/PicturePace.h"
 
 namespace Quzon::StreamParser {
 
@@ -30,6 +31,9 @@ public:
     virtual void End() = 0;
     // The input goes on somewhere else.
     virtual void Reset();
+    // Of pictures.
+    virtual void SetUsualRate(const PictureRate& /*rate*/) {}
+    virtual PictureRate LearnedRate() const { return {}; }
 
 protected:
     CElementaryStream(IFrameCallBack& callback, FrameBytes bytes) : callback_(callback), trail_(bytes) {}
@@ -65,6 +69,8 @@ struct StreamTrack {
 void TellChannel(const std::vector<StreamTrack>& tracks, const StreamTrack& track, SP_FRAME_INFO& sound);
 // What the container tells of its streams.
 void TellTables(CFrameBuffers& buffers, Bytes tables, SP_FRAME_INFO& key);
+// Of the pictures among them.
+PictureRate LearnedRateOf(const std::vector<StreamTrack>& tracks);
 StreamTrack CreateTrack(int id, bool isVideo, IFrameCallBack& callback, FrameBytes bytes);
 
 }  // namespace Quzon::StreamParser

@@ -123,6 +123,7 @@ StreamTrack* CPSStream::FindTrack(int id) {
     StreamTrack track = CreateTrack(id, isVideo, *this, bytes_);
     track.channel = static_cast<int>(before);
     track.stream->BeginInput(inputSize_);
+    track.stream->SetUsualRate(usualRate_);
     SetCodec(track);
     return &tracks_.emplace_back(std::move(track));
 }

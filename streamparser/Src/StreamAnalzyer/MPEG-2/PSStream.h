@@ -28,6 +28,9 @@ public:
     // "auto_detect_video_encode_type" the payload counts, not the map.
     bool SetParam(std::string_view name, std::int64_t value) override;
     void SetMedia(const HikMedia& media) { media_ = media; }
+    // Before the first input.
+    void SetUsualRate(const PictureRate& rate) { usualRate_ = rate; }
+    PictureRate LearnedRate() const { return LearnedRateOf(tracks_); }
 
 private:
     int OnFrame(SP_FRAME_INFO& frame) override;
@@ -53,6 +56,7 @@ private:
     ProgramMap map_;
     std::vector<std::uint8_t> mapBytes_;
     HikMedia media_;
+    PictureRate usualRate_;
     int flavour_ = StreamType::PS;
     bool detectsCodec_ = false, dropsBeforeKey_ = false;
 

@@ -74,6 +74,13 @@ void CTSStream::Reset() {
     tables_.Clear();
 }
 
+void CTSStream::BeginAs(const CTSStream& ahead) {
+    tables_ = ahead.tables_;
+    tables_.Clear();
+    program_ = ahead.program_;
+    if (program_) ChooseTracks();
+}
+
 void CTSStream::Add(const TSPacket& packet) {
     if (packet.payload.empty()) return;
     const auto track = std::ranges::find(tracks_, packet.pid, &StreamTrack::id);
@@ -143,6 +150,7 @@ StreamTrack CTSStream::TakeTrack(int pid, bool isVideo) {
     }
     StreamTrack track = CreateTrack(pid, isVideo, *this, bytes_);
     track.stream->BeginInput(inputSize_);
+    track.stream->SetUsualRate(usualRate_);
     return track;
 }
 

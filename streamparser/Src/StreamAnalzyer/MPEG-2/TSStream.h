@@ -21,6 +21,11 @@ public:
     void Reset() override;
     int GetStreamType() const override { return StreamType::TS; }
 
+    // Before the first input: what another one found there. So frames play that come before the first tables.
+    void BeginAs(const CTSStream& ahead);
+    void SetUsualRate(const PictureRate& rate) { usualRate_ = rate; }
+    PictureRate LearnedRate() const { return LearnedRateOf(tracks_); }
+
 private:
     int OnFrame(SP_FRAME_INFO& frame) override;
     void Add(const TSPacket& packet);
@@ -40,6 +45,8 @@ private:
     std::optional<TSProgram> program_;  // the one that plays
     std::vector<StreamTrack> tracks_;
     std::vector<StreamTrack> left_;  // played until now: frames may still lead into them
+
+    PictureRate usualRate_;
 
     bool hasKey_ = false;
     int sounds_ = 0;

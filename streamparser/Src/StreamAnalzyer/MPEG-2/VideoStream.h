@@ -18,6 +18,8 @@ public:
     void Add(const StreamPacket& packet) override;
     void End() override;
     void Reset() override;
+    void SetUsualRate(const PictureRate& rate) override { pace_.SetUsual(rate); }
+    PictureRate LearnedRate() const override { return pace_.Usual(); }
 
 private:
     // How frames are cut.

@@ -1,0 +1,180 @@
+#include "qzplay/Src/MediaTool/SteadyStamps.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <iterator>
+#include <numeric>
+#include <utility>
+
+#include "infra/Records/FrameTime.h"
+
+namespace qzplay {
+
+namespace {
+
+constexpr double kNoticed = 20;  // ms: nobody sees or hears less
+constexpr double kJitter = 150;  // stamps of frames that come without a stall
+constexpr double kCalm = 1000;   // so long nothing makes up for a stall any more
+constexpr double kLongest = 30'000;
+constexpr std::size_t kMostWaiting = 4000;
+
+// How long each picture lasts. Recorders tell a rate, and some cameras keep another one: they need longer in
+// the dark. In bursts pictures come faster, but not most of the time.
+double PaceOf(const std::deque<double>& steps, double told) {
+    constexpr std::ptrdiff_t kEnough = 4;
+    constexpr double kLongerThanBursts = 3000, kAlike = 1.25;
+    if (std::ssize(steps) < kEnough) return told;
+    const auto meanOf = [](auto first, auto last) {
+        return std::accumulate(first, last, 0.0) / static_cast<double>(last - first);
+    };
+    std::array<double, 64> newest;
+    const auto count = std::min(std::ssize(steps), std::ssize(newest));
+    const auto end = std::copy(steps.end() - count, steps.end(), newest.begin());
+    const double mean = meanOf(newest.begin(), end), all = meanOf(steps.begin(), steps.end());
+    const auto middle = newest.begin() + count / 2;
+    std::nth_element(newest.begin(), middle, end);
+    const double usual = *middle;
+    if (usual > kAlike * told && mean * kAlike > usual) return mean < kAlike * usual ? mean : usual;
+    const bool isFaster = usual * kAlike < told && usual < kAlike * all && all < kAlike * usual;
+    return isFaster && all * static_cast<double>(steps.size()) > kLongerThanBursts ? all : told;
+}
+
+// Calls visit(how much later it comes than it is due) for each.
+template <typename Frames, typename Visit>
+void ForLate(const Frames& waiting, double due, Visit visit) {
+    for (const auto& frame : waiting) {
+        visit(frame, frame.time - due);
+        due += frame.duration;
+    }
+}
+
+}  // namespace
+
+// The stamps of both tracks are of one clock. Where that jumps, what the frames tell besides decides.
+double CSteadyStamps::TimeOf(const Track& track, const SP_FRAME_INFO& frame) const {
+    constexpr double kSideBySide = 2000, kLongestPause = 60'000;
+    if (!last_) return 0;
+    const double step = StampDifference(frame, *last_->last);
+    if (std::abs(step) <= kSideBySide) return time_ + step;
+    if (!track.last) return time_;
+    const double passed = shownAfter(*track.last, frame);
+    const bool isPause = passed > kLongestPause && longestHoleIn(frame.streamType) == 0;
+    return std::max(track.time + (isPause ? 1000 / frameRateOf(frame) : passed), time_);
+}
+
+void CSteadyStamps::Add(const SP_FRAME_INFO& frame, double duration) {
+    constexpr std::size_t kSteps = 256;
+    const bool isPicture = frame.type == FrameType::Video;
+    Track& track = isPicture ? pictures_ : sound_;
+    const double time = TimeOf(track, frame);
+    const double step = last_ ? std::min(std::abs(time - time_), kLongest) : 0;
+    grain_ = std::gcd(grain_, static_cast<int>(step));
+    flow_ += std::min(step, std::max<double>(grain_, kJitter));
+    if (!track.last) track.firstStamp = frame.timeStamp;
+    if (track.last && isPicture) track.steps.push_back(time - track.time);
+    if (track.steps.size() > kSteps) track.steps.pop_front();
+    track.time = time_ = time;
+    track.last = frame;
+    forgetInput(*track.last);
+    last_ = &track;
+    isJudged_ = false;
+
+    // Containers tell when each picture is shown.
+    if (isPicture && longestHoleIn(frame.streamType) > 0) {
+        track.made.push_back(time);
+        return;
+    }
+    track.waiting.push_back({time, std::max(duration, 0.0), flow_});
+    if (isPicture) {
+        const double pace = PaceOf(track.steps, duration);
+        for (Waiting& picture : track.waiting) picture.duration = pace;
+    }
+    Settle(pictures_);
+    Settle(sound_);
+}
+
+void CSteadyStamps::Judge() {
+    isJudged_ = true;
+    Settle(pictures_);
+    Settle(sound_);
+}
+
+void CSteadyStamps::Settle(Track& track) {
+    while (!track.waiting.empty()) {
+        double lowest = HUGE_VAL;
+        ForLate(track.waiting, track.counted,
+                [&](const Waiting&, double late) { lowest = std::min(lowest, late); });
+        // Of all that have the same stamp the last one tells, up to one frame. At the end that may be
+        // missing.
+        const double duration = track.waiting.front().duration;
+        const double coarse = grain_ <= duration ? 0 : isJudged_ ? grain_ : duration;
+        const bool isLate = !track.level || lowest > *track.level + track.jitter + kNoticed + coarse;
+        if (isLate && !FindLevel(track, lowest)) return;
+
+        const Waiting frame = track.waiting.front();
+        const double made = track.counted + *track.level + track.jitter;
+        track.made.push_back(made);
+        track.latest = std::max(track.latest, frame.time);
+        track.waiting.pop_front();
+        track.counted += frame.duration;
+        // The clock of the track is faster than it says.
+        *track.level -= static_cast<double>(track.early.Next(std::llround(track.latest * 1000),
+                                                             std::llround((made - frame.time) * 1000))) /
+                        1000;
+    }
+}
+
+// False as long as more can come that makes up for the stall.
+bool CSteadyStamps::FindLevel(Track& track, double lowest) const {
+    const bool isCoarse = grain_ > track.waiting.front().duration;
+    double since = HUGE_VAL, all = 0, sum = 0;
+    int count = 0;
+    ForLate(track.waiting, track.counted, [&](const Waiting& frame, double late) {
+        if (late <= lowest + kNoticed) since = std::min(since, frame.flow);
+        all += frame.duration;
+        if (late > lowest + kJitter) return;
+        sum += late - lowest;
+        ++count;
+    });
+    const bool isCalm = flow_ - since >= kCalm + (isCoarse ? grain_ : 0);
+    const bool isLong = all > kLongest || track.waiting.size() > kMostWaiting;
+    if (!isCalm && !isLong && !isJudged_) return false;
+    // Stamps that stand still tell nothing.
+    const Waiting& first = track.waiting.front();
+    const double late = first.time - track.counted;
+    if (isLong && first.time == track.waiting.back().time) lowest = late;
+    if (isCoarse) {
+        lowest -= first.duration / 2;
+        // The hole is behind this one.
+        if (track.level && late <= *track.level + grain_ - first.duration / 2) return true;
+    } else if (!track.level) {
+        track.jitter = sum / count;
+    }
+    track.level = lowest;
+    return true;
+}
+
+std::optional<CSteadyStamps::Steady> CSteadyStamps::Next() {
+    const auto isReady = [this](const Track& track, const Track& other) {
+        if (track.made.empty()) return false;
+        if (!other.made.empty()) return track.made.front() <= other.made.front();
+        return other.waiting.empty() || isJudged_;
+    };
+    const bool mayBegin = start_ || isJudged_ || mayBeginWithSound_;
+    const bool isPicture =
+        start_ || mayBeginWithSound_ ? isReady(pictures_, sound_) : !pictures_.made.empty();
+    if (!isPicture && (!mayBegin || !isReady(sound_, pictures_))) return std::nullopt;
+    Track& track = isPicture ? pictures_ : sound_;
+    const double time = track.made.front();
+    track.made.pop_front();
+    if (!start_) {
+        start_ = time;
+        startStamp_ = track.firstStamp;
+    }
+    const double passed = isPicture || mayBeginWithSound_ ? time - *start_ : std::max(time - *start_, 0.0);
+    return Steady{isPicture ? FrameType::Video : FrameType::Audio,
+                  startStamp_ + static_cast<std::uint32_t>(std::llround(passed))};
+}
+
+}  // namespace qzplay

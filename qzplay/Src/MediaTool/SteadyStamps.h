@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <optional>
+
+#include "infra/Records/FrameRecord.h"
+#include "streampackage/Src/tool/StampLag.h"
+
+namespace qzplay {
+
+// Recorders stamp frames when they come. Over a weak network these stall and then come all at once, and some
+// recorders count whole seconds. This tells when frames were made, which is what a file has to show: each
+// follows the one before at its pace. Where more time passes than a burst makes up for, there is a hole:
+// frames are missing, or the recording paused.
+//
+// Only what comes behind a stall tells which of the two it was. Frames wait for that, and so do those behind
+// them; at the beginning all wait for a second. Whoever asks keeps their bytes.
+class CSteadyStamps {
+public:
+    // Whether sound may come before the first picture: most files begin with that.
+    explicit CSteadyStamps(bool mayBeginWithSound) : mayBeginWithSound_(mayBeginWithSound) {}
+    CSteadyStamps(const CSteadyStamps&) = delete;
+    CSteadyStamps& operator=(const CSteadyStamps&) = delete;
+
+    // Each frame of pictures and sound in the order in which it comes. `duration`: ms, as far as the frame
+    // tells.
+    void Add(const SP_FRAME_INFO& frame, double duration);
+
+    // The next frame whose time is known. Those of a type keep their order. Time stamps begin with that of
+    // the first one and go on in 32 bits.
+    struct Steady {
+        int type = 0;  // FrameType
+        std::uint32_t timeStamp = 0;
+    };
+    std::optional<Steady> Next();
+
+    // All that were added so far wait no longer.
+    void Judge();
+
+private:
+    struct Waiting {
+        double time;  // by its stamp, in ms
+        double duration;
+        double flow;
+    };
+    struct Track {
+        std::optional<SP_FRAME_INFO> last;  // without its bytes
+        std::uint32_t firstStamp = 0;
+        double time = 0;           // of that one
+        std::deque<double> steps;  // between the last stamps
+        std::deque<Waiting> waiting;
+        double counted = 0;           // when the first of them is due by those before it
+        std::optional<double> level;  // so much later frames come that nothing keeps
+        double jitter = 0;            // on average above that
+        double latest = 0;            // time of those that don't wait any more
+        Quzon::StreamPackage::CStampLag early;
+        std::deque<double> made;  // when those were made that Next will tell
+    };
+
+    double TimeOf(const Track& track, const SP_FRAME_INFO& frame) const;
+    void Settle(Track& track);
+    bool FindLevel(Track& track, double lowest) const;
+
+    const bool mayBeginWithSound_;
+    Track pictures_, sound_;
+    const Track* last_ = nullptr;  // that of the last frame
+    double time_ = 0;              // of that one
+    double flow_ = 0;              // ms in which frames came
+    std::uint32_t startStamp_ = 0;
+    int grain_ = 0;  // ms: all stamps are multiples of it, but for the first
+    bool isJudged_ = false;
+    std::optional<double> start_;  // when the first frame was made
+};
+
+}  // namespace qzplay
