@@ -22,7 +22,7 @@ struct Asker : ISnapshotTasksRet {
 
     void Task_ReadSnapshotList_Ret(std::shared_ptr<const SnapshotList> read) override { list = read; }
     void Task_DownloadScreenshotFiles_Ret(const SnapshotProgress& progress) override {
-        for (const auto& [picture, file] : progress.saved) saved += !file.empty();
+        for (const auto& picture : progress.pictures) saved += !picture.file.empty();
     }
 };
 
@@ -55,7 +55,7 @@ int main() {
     const auto tasks = std::make_shared<CSnapshotTasks>(module, asker);
     const auto list = std::make_shared<SnapshotList>();
     disks->InitDisk();
-    require(disks->FileListSearch(0, &list->containers), "search");
+    require(disks->FileListSearch(0, &list->containers).has_value(), "search");
     tasks->Task_ReadSnapshotList(list, 0, {});
     loops.RunAll();
     require(asker->list && asker->list->pictures.size() == kCount, "list");

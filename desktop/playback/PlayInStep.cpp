@@ -58,12 +58,32 @@ void CPlayManagerUILogic::JumpInStep() {
     Continue();
 }
 
+// At a high speed the last player can end long after all have told where they were, and a short record can be
+// opened when the others have passed it. It would wait for them for ever.
+void CPlayManagerUILogic::EndPassed(bool isBackward) {
+    std::uint32_t reached = inStep_.GetTime();
+    for (const auto& [id, window] : windows_)
+        if (window.hasEnded && window.shown != 0)
+            reached = isBackward ? std::min(reached, window.shown) : std::max(reached, window.shown);
+    const int patience = GetLastTime(speed_) + static_cast<int>(4 / std::min(speed_, 1.F));
+    const auto isPassed = [&](const PlayWindow& window) {
+        return window.HasTimes() && (isBackward ? reached < window.start : reached > window.end) &&
+               quarter_ - window.moved > patience;
+    };
+    if (!std::ranges::all_of(windows_,
+                             [&](const auto& each) { return each.second.hasEnded || isPassed(each.second); }))
+        return;
+    inStep_.Pass(reached);
+    for (auto& [id, window] : windows_) window.hasEnded = true;
+}
+
 // Windows show what their cameras recorded at the common moment. A record is played to its end, or backward
 // to its beginning, unless the user goes elsewhere.
 void CPlayManagerUILogic::GoOnInStep() {
     const bool isJump = groupSeek_.wanted.has_value(), isBackward = PlayBar().IsReverseChecked();
     if (!inStep_.IsOn() || IsOpening() || IsClosingFiles() || !MayGoOn()) return;
     if (isPaused_ && !isJump) return;
+    if (!isJump) EndPassed(isBackward);
     for (const auto& [id, window] : windows_)
         if (window.hasEnded && !isJump) inStep_.LeaveEnded(window.chosen);
     const bool plays = std::ranges::any_of(windows_, [](const auto& each) { return !each.second.hasEnded; });

@@ -198,7 +198,7 @@ void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
             KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_PlayFrom, PAGE_MAIN, id,
                          chosen.startAt);
         PlayWindow window;
-        window.view.since = quarter_;
+        window.view.since = window.moved = quarter_;
         if (const auto found = windows_.find(id); found != windows_.end()) {
             Leave(id, found->second);
             window.view = Inherit(found->second.view);

@@ -176,6 +176,7 @@ private:
     void OpenWaiting();
     void GoOn();
     void GoOnInStep();
+    void EndPassed(bool isBackward);
     void EndInStep();
     void GoToGroup(int step);
     void JumpInStep();

@@ -61,6 +61,7 @@ void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOIN
     auto* const found = FindPlayer(player);
     if (!found) return;
     found->second.shown = picture.time;
+    found->second.moved = quarter_;
     PlayView& view = found->second.view;
     view.newest = picture;
     view.hasMoved = true;

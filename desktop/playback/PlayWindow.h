@@ -86,6 +86,7 @@ struct PlayWindow {
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
     std::uint32_t shown = 0;  // the time of the newest picture
+    int moved = 0;            // quarters of a second: when that came, or the record was opened
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }

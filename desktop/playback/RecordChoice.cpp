@@ -22,13 +22,8 @@ int CRecordChoice::GetRow(const ChosenRecord& chosen) const {
 }
 
 CRecordChoice::Order CRecordChoice::GetOrder() const {
-    Order order{Records().GetRecords(), {}, {}, {}};
+    Order order{Records().GetRecords(), {}, {}};
     order.originals = FindOriginals(order.rows);
-    order.stretches.resize(order.rows.size());
-    const ListedHours listed = FindListedHours(order.rows, order.originals);
-    if (!listed.hours.isGuess)
-        for (const RecordHours::Span& span : listed.hours.spans)
-            order.stretches[static_cast<std::size_t>(listed.rows[span.record])] = span.from.stretch;
     for (const auto& [id, window] : windows_) {
         const int row = GetRow(window.chosen);
         if (window.state != State::closing && row >= 0)
@@ -39,7 +34,7 @@ CRecordChoice::Order CRecordChoice::GetOrder() const {
 
 int CRecordChoice::FindOfCamera(const Order& order, const ChosenRecord& from, int step) {
     const auto keyOf = [&](int row) {
-        return std::pair(order.stretches[static_cast<std::size_t>(row)], row);
+        return std::pair(order.rows[static_cast<std::size_t>(row)].clockChanges, row);
     };
     int found = -1;
     for (int row = 0; row < std::ssize(order.rows); ++row) {

@@ -36,9 +36,8 @@ private:
     // The list as cameras recorded it.
     struct Order {
         std::span<const RecordRow> rows;
-        std::vector<int> originals;          // see FindOriginals
-        std::vector<std::size_t> stretches;  // of the recorder's clock, where its disk tells
-        std::set<int> played;                // originals that play now
+        std::vector<int> originals;  // see FindOriginals
+        std::set<int> played;        // originals that play now
     };
     Order GetOrder() const;
 

@@ -37,6 +37,8 @@ public:
     // Players tell this time, now and at this speed. Answers false for one that can't be: they tell late
     // where they are.
     bool Follow(std::uint32_t time, int second, float speed);
+    // All have come to this time, whatever they told.
+    void Pass(std::uint32_t time) { moment_.time = time; }
     // The clock was set back by now, or hadn't been before: time goes on with GoOn, whatever still plays.
     bool IsOver(bool isBackward) const { return isBackward ? plan_.IsBegun(moment_) : plan_.IsOver(moment_); }
     // Nothing tells which hour the windows show.

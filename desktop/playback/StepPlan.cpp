@@ -21,7 +21,9 @@ StepPlan::StepPlan(const std::vector<Record>& records)
         Entries& entries = windows_[window];
         const Moment reach = entries.empty() ? to : std::max(entries.back().reach, to);
         entries.push_back({span.from, to, span.record, reach});
+        ends_.push_back(to);
     }
+    std::ranges::sort(ends_);
 }
 
 StepPlan::Places StepPlan::GetRecords(const Moment& moment, const std::set<std::size_t>& leftOut,
@@ -71,17 +73,17 @@ std::optional<StepPlan::Moment> StepPlan::GetNext(const Moment& moment) const {
 }
 
 std::optional<StepPlan::Moment> StepPlan::GetPrevious(const Moment& moment) const {
-    std::optional<Moment> end;
-    for (const auto& [window, entries] : windows_) {
-        const auto next = std::ranges::lower_bound(entries, moment, {}, &Entry::from);
-        if (next == entries.begin()) continue;
-        const Moment reach = std::min(std::prev(next)->reach, moment);
-        if (!end || reach > *end) end = reach;
-    }
-    if (!end) return std::nullopt;
-    const bool isBegun = IsBegun(*end);
-    const std::size_t stretch = isBegun ? end->stretch - 1 : end->stretch;
-    return Moment{stretch, (isBegun ? hours_.stretches[stretch].end : end->time) - 1};
+    const auto justBefore = [this](const Moment& end) {
+        if (!IsBegun(end)) return Moment{end.stretch, end.time - 1};
+        return Moment{end.stretch - 1, hours_.stretches[end.stretch - 1].end - 1};
+    };
+    std::optional<Moment> previous;
+    const auto end = std::ranges::upper_bound(ends_, moment);
+    if (end != ends_.begin()) previous = justBefore(*std::prev(end));
+    // Some records had gone on while the clock was set back.
+    if (moment.stretch == 0) return previous;
+    const Moment before = justBefore({moment.stretch, hours_.stretches[moment.stretch].begin});
+    return (!previous || before > *previous) && !GetRecords(before).empty() ? before : previous;
 }
 
 bool StepPlan::IsOver(const Moment& moment) const {

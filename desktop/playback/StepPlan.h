@@ -43,7 +43,7 @@ public:
     Moment GetMomentBefore(std::uint32_t time, const Moment& again) const;
     // The first one behind this at which a record begins; none behind the last.
     std::optional<Moment> GetNext(const Moment& moment) const;
-    // The last one before this at which anything was recorded.
+    // The last one before this at which a record ends: there it begins for who goes back.
     std::optional<Moment> GetPrevious(const Moment& moment) const;
     // Whether the clock was set back by then: nothing more of this stretch is to come.
     bool IsOver(const Moment& moment) const;
@@ -65,4 +65,5 @@ private:
     RecordHours hours_;  // without its spans
     std::map<int, Entries> windows_;
     std::vector<Moment> starts_;  // of the records, by their places
+    std::vector<Moment> ends_;    // of those that have a window, in their order
 };

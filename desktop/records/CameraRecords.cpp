@@ -1,6 +1,7 @@
 #include "desktop/records/CameraRecords.h"
 
 #include <algorithm>
+#include <compare>
 #include <iterator>
 #include <map>
 #include <numeric>
@@ -16,33 +17,42 @@ std::tuple<std::wstring_view, int, StreamKind> CameraOf(const RecordRow& row) {
 
 }  // namespace
 
-// Files of one format and size are copies. Where there are two records with the same times, as in the night
-// in which clocks are set back, each may be there in both formats: the larger one is so in both.
+// Files of one format, time and size are copies. Where there are two records with the same times, as in the
+// night in which clocks are set back, each may be there in both formats: the larger one is so in both. An AVI
+// file is named by its first picture, which may be a little later than the record.
 std::vector<int> FindOriginals(std::span<const RecordRow> rows, int chosen) {
-    std::vector<int> originals(rows.size()), files;
-    std::iota(originals.begin(), originals.end(), 0);
-    const auto rowOf = [&](int file) -> const RecordRow& { return rows[static_cast<std::size_t>(file)]; };
-    for (const int file : originals)
-        if (rowOf(file).bytes != 0 && rowOf(file).isStartKnown) files.push_back(file);
-    const auto timesOf = [&](int file) {
-        const RecordRow& row = rowOf(file);
-        return std::tuple(CameraOf(row), row.start, row.GetNotedEnd());
+    struct File {
+        std::tuple<std::wstring_view, int, StreamKind> camera;
+        std::uint32_t start, end;  // 0: nobody noted it
+        VEXO_OBJECT_TYPE kind;
+        std::uint64_t bytes;
+        int row;
+        auto operator<=>(const File&) const = default;
     };
-    std::ranges::sort(files, {}, [&](int file) {
-        return std::tuple(timesOf(file), rowOf(file).fileKind, rowOf(file).bytes, file);
-    });
+    std::vector<int> originals(rows.size());
+    std::iota(originals.begin(), originals.end(), 0);
+    std::vector<File> files;
+    for (const int row : originals) {
+        const RecordRow& file = rows[static_cast<std::size_t>(row)];
+        if (file.bytes != 0 && file.isStartKnown)
+            files.push_back({CameraOf(file), file.start.ToTime(), file.GetNotedEnd().ToTime(), file.fileKind,
+                             file.bytes, row});
+    }
+    std::ranges::sort(files);
+    const auto whatOf = [](const File& file) { return std::tie(file.start, file.end, file.bytes); };
     for (auto first = files.begin(); first != files.end();) {
-        const auto last =
-            std::find_if(first, files.end(), [&](int file) { return timesOf(file) != timesOf(*first); });
-        std::vector<int> records;  // by the size of the first format
+        const auto last = std::find_if(first, files.end(), [&](const File& file) {
+            return file.camera != first->camera || !IsNear(file.start, first->start) ||
+                   !IsNear(file.end, first->end);
+        });
+        std::ranges::stable_sort(first, last, {}, &File::kind);
+        std::vector<int> records;  // of the first format
         std::size_t place = 0;
         for (auto file = first; file != last; ++file) {
-            if (file != first) {
-                const RecordRow &row = rowOf(*file), &before = rowOf(*std::prev(file));
-                place = row.fileKind != before.fileKind ? 0 : place + (row.bytes != before.bytes);
-            }
-            if (place == records.size()) records.push_back(*file);
-            originals[static_cast<std::size_t>(*file)] = records[place];
+            const bool isFirst = file == first || file->kind != std::prev(file)->kind;
+            place = isFirst ? 0 : place + (whatOf(*file) != whatOf(*std::prev(file)));
+            if (place == records.size()) records.push_back(file->row);
+            originals[static_cast<std::size_t>(file->row)] = records[place];
         }
         first = last;
     }
@@ -84,4 +94,12 @@ ListedHours FindListedHours(std::span<const RecordRow> rows, const std::vector<i
     }
     listed.hours = FindRecordHours(listed.records);
     return listed;
+}
+
+void CountClockChanges(std::vector<RecordRow>& rows) {
+    if (rows.empty() || !rows.front().IsOnRecorderDisk()) return;
+    const ListedHours listed = FindListedHours(rows, FindOriginals(rows));
+    if (listed.hours.isGuess) return;
+    for (const RecordHours::Span& span : listed.hours.spans)
+        rows[static_cast<std::size_t>(listed.rows[span.record])].clockChanges = span.from.stretch;
 }

@@ -23,3 +23,5 @@ struct ListedHours {
     RecordHours hours;
 };
 ListedHours FindListedHours(std::span<const RecordRow> rows, const std::vector<int>& originals);
+// Notes in the rows of a disk what it tells. A filtered list may lack the records that show it.
+void CountClockChanges(std::vector<RecordRow>& rows);

@@ -17,6 +17,7 @@
 #include "desktop/base/KWFileFind.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/NamingRuleParser.h"
+#include "desktop/records/CameraRecords.h"
 #include "infra/Records/DiskRecord.h"
 #include "infra/Utils/PackedTime.h"
 
@@ -220,5 +221,6 @@ std::vector<RecordRow> CDiskRecordList::BuildRows() const {
         for (; first != end; ++first) rows.emplace_back(records_[first->index]).group = group;
     }
     limitEnds(rows);
+    CountClockChanges(rows);
     return rows;
 }

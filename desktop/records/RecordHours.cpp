@@ -10,8 +10,6 @@
 
 namespace {
 
-using Spans = std::vector<RecordHours::Span>;
-
 // Each partition from its oldest record on: a full one is written again from its front.
 void Rank(std::vector<TimedEntry>& entries, std::span<const TimedRecord> records) {
     std::ranges::sort(entries, {}, [&](const TimedEntry& entry) {
@@ -70,44 +68,49 @@ private:
 
 // ---- On a disk ----
 
+// What its camera recorded next, without the events beside it. Where nobody noted an end it is what came
+// after the clock was set back, if that is near: this is why there is none.
+const TimedEntry* FindNext(std::span<const TimedEntry> entries, std::size_t place, const Times& times) {
+    constexpr std::size_t kMostEvents = 8;
+    const TimedEntry& entry = entries[place];
+    const TimedEntry* next = nullptr;
+    for (const TimedEntry& later :
+         entries.subspan(place + 1, std::min(kMostEvents, entries.size() - place - 1))) {
+        if (later.camera != entry.camera) break;
+        const bool isBeside = later.start > entry.start && later.end + kChange < entry.end;
+        if (entry.isEndKnown ? !isBeside : times.GetStretch(later) > times.GetStretch(entry)) return &later;
+        if (!entry.isEndKnown && !next) next = &later;
+    }
+    return next;
+}
+
 // Each record in the stretch in which it began. One that was still recorded when the clock was set back ended
 // in another, and its end is of the new time.
 void PlaceByOrder(std::vector<TimedEntry>& entries, const Times& times, RecordHours& hours) {
-    constexpr std::size_t kMostEvents = 8;  // are passed over to find what followed a record
-    constexpr std::uint32_t kGap = 2;       // s between records of a camera that recorded all the time
     const std::vector<RecordHours::Stretch> stretches = hours.stretches;
     std::ranges::sort(entries, {}, [](const TimedEntry& each) { return std::tuple(each.camera, each.rank); });
     for (std::size_t i = 0; i < entries.size(); ++i) {
         const TimedEntry& entry = entries[i];
-        const std::size_t stretch = times.GetStretch(entry);
-        const TimedEntry* next = nullptr;
-        for (std::size_t j = i + 1; j < entries.size() && j <= i + kMostEvents; ++j) {
-            const TimedEntry& later = entries[j];
-            if (later.camera != entry.camera) break;
-            const bool isInside = later.start > entry.start && later.end + kGap < entry.end;
-            if (entry.isEndKnown ? !isInside : times.GetStretch(later) > stretch) {
-                next = &later;
-                break;
-            }
-            if (!entry.isEndKnown && !next) next = &later;
-        }
+        const TimedEntry* const next = FindNext(entries, i, times);
+        const std::size_t first = times.GetStretch(entry);
         const std::size_t last = next ? times.GetStretch(*next) : times.GetLast(entry.end);
-        RecordHours::Span span{{stretch, entry.start}, {stretch, entry.end}, entry.record};
-        if (next && !entry.isEndKnown) span.to = {last, next->start};
-        if (last > stretch) {
-            RecordHours::Stretch& before = hours.stretches[stretch];
-            const std::uint32_t begin = stretches[stretch + 1].begin;
-            const bool isOver = next && entry.isEndKnown && next->start + kGap < entry.end;
-            const bool goesOn = next && next->start <= entry.end + kGap;
-            const bool isLonger =
-                entry.start < begin && entry.end > std::uint64_t{stretches[stretch].end} + kMostOverlap;
-            if (entry.isEndKnown && !isOver && entry.end > begin && (goesOn || isLonger))
-                span.to.stretch = last;
-            else if (next && entry.end <= std::uint64_t{entry.start} + kMostSetBack)
-                before.end = std::max(before.end, entry.end), before.isEndKnown |= isOver;
+        ClockMoment end{first, entry.end};
+        if (next && !entry.isEndKnown) {
+            end = {last, next->start};
+        } else if (last > first && entry.end > stretches[first + 1].begin) {
+            const bool goesOn = next && IsNear(next->start, entry.end);
+            const bool isOver = next && next->start < entry.end && !goesOn;
+            const bool isLonger = entry.start < stretches[first + 1].begin &&
+                                  entry.end > std::uint64_t{stretches[first].end} + kMostOverlap;
+            if (goesOn || (isLonger && !isOver)) end.stretch = last;
         }
-        span.to = std::max(span.to, span.from);
-        hours.spans.push_back(span);
+        hours.spans.push_back({{first, entry.start}, std::max(end, {first, entry.start}), entry.record});
+        // The clock was set back after the end of what ended before.
+        const bool isEnd = next && last > first && (end.stretch == first || !entry.isEndKnown);
+        if (!isEnd || entry.end > std::uint64_t{entry.start} + kMostSetBack) continue;
+        RecordHours::Stretch& stretch = hours.stretches[first];
+        stretch.end = std::max(stretch.end, entry.end);
+        stretch.isEndKnown |= next->start < entry.end && entry.isEndKnown;
     }
 }
 
@@ -156,12 +159,13 @@ RecordHours FindRecordHours(std::span<const TimedRecord> records) {
     std::vector<TimedEntry> entries;
     entries.reserve(records.size());
     for (const TimedRecord& record : records)
-        entries.push_back({.record = entries.size(),
-                           .partition = record.partition,
-                           .camera = record.camera,
-                           .start = record.start,
-                           .end = std::max(record.start, record.end),
-                           .isEndKnown = record.isEndKnown});
+        entries.push_back(
+            {.record = entries.size(),
+             .partition = record.partition,
+             .camera = record.camera,
+             .start = record.start,
+             .end = std::max(record.start, record.end),
+             .isEndKnown = record.isEndKnown && record.end <= std::uint64_t{record.start} + kMostSetBack});
     const bool hasOrder =
         std::ranges::none_of(records, [](const TimedRecord& each) { return each.partition < 0; });
     if (hasOrder) Rank(entries, records);

@@ -60,3 +60,7 @@ RecordHours FindRecordHours(std::span<const TimedRecord> records);
 // Recorders write the seconds before an event into its record, too, although the record before still holds
 // them. Files of a camera may overlap by so many seconds; the one that ends doesn't count then.
 constexpr std::uint32_t kMostOverlap = 60;
+// This much both files of a change may hold at most. Once it is known that the clock was set back, what lies
+// at the same time for longer is of another hour.
+constexpr std::uint32_t kChange = 2;
+inline bool IsNear(std::uint32_t a, std::uint32_t b) { return (a < b ? b - a : a - b) <= kChange; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -25,6 +26,9 @@ struct RecordRow {
     // Records that began together have one colour in the list, and in step the user goes from group to group.
     // From 0 in the order of the rows, so the rows of a group are neighbours.
     int group = -1;
+    // How often the recorder's clock had been set back before, where its disk tells: records of two hours
+    // have the same times then.
+    std::size_t clockChanges = 0;
     KW_SOFT_BASE::CKWDateTime start;
     KW_SOFT_BASE::CKWDateTime end;
     // False: nobody noted that time, and the one above only says where the record could begin or end at most.

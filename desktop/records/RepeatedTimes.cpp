@@ -7,18 +7,11 @@
 #include <ranges>
 #include <utility>
 
-#include "desktop/records/RecordHours.h"
-
 namespace {
 
-// Seconds that both files of a change may hold. Once it is known that the clock was set back, what lies at
-// the same time for longer is of another hour.
-constexpr std::uint32_t kChange = 2;
-// Nor does it show a time so often. The lists of damaged and of made-up disks can say so of all their
-// records.
+// No clock shows a time so often. The lists of damaged and of made-up disks can say so of all their records.
 constexpr std::size_t kMostRounds = 16;
 
-bool IsNear(std::uint32_t a, std::uint32_t b) { return (a < b ? b - a : a - b) <= kChange; }
 std::uint64_t LengthOf(const TimedEntry& entry) { return entry.end - entry.start; }
 
 // Whether both were recorded at once, or else by a clock that was set back in between. `later` didn't begin
@@ -62,13 +55,15 @@ std::vector<Beside> FindEvents(std::span<const TimedEntry> camera) {
             if (each - camera.begin() != std::ptrdiff_t(but) && each->end >= end) return true;
         return false;
     };
+    const auto hasEnd = [](const TimedEntry& entry) { return LengthOf(entry) <= kMostSetBack; };
     std::size_t longest = 0, next = 0;  // the one that goes on longest of those that began before
     for (std::size_t i = 0; i < camera.size(); ++i) {
         const TimedEntry& entry = camera[i];
         for (; camera[next].start < entry.start; ++next)
-            if (camera[next].end > camera[longest].end) longest = next;
+            if (hasEnd(camera[next]) && (camera[next].end > camera[longest].end || !hasEnd(camera[longest])))
+                longest = next;
         const TimedEntry& before = camera[longest];
-        const bool isBehind = before.start < entry.start;
+        const bool isBehind = before.start < entry.start && hasEnd(before);
         if (isBehind && before.end > entry.end + kChange)
             found[i] = {Beside::yes, longest};
         else if (isBehind && IsNear(before.end, entry.end))
@@ -266,7 +261,7 @@ std::optional<std::vector<RepeatedTime>> FindByOrder(std::span<const TimedEntry>
 
     // Where no camera has two records of one time it takes more to believe in a change.
     const std::vector<Sign> descents = FindDescents(ranked);
-    if (descents.size() * (signs.empty() ? 8 : 2) > turns) return std::nullopt;
+    if (descents.size() * (signs.empty() ? 6 : 2) > turns) return std::nullopt;
     signs.insert(signs.end(), descents.begin(), descents.end());
     std::vector<RepeatedTime> repeated = Join(FindChanges(std::move(signs), ranked), 0);
     for (RepeatedTime& each : repeated) {

@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "desktop/records/RecordHours.h"
+
 // Finds out how often a recorder's clock showed a time. For FindRecordHours alone.
 
 // Seconds. By more than this no clock is set back: the end of such a record is wrong.

@@ -26,6 +26,17 @@ struct MuxedFile {
     std::size_t room = SIZE_MAX;  // how much the receiver takes at a time
 };
 
+// Of a file that muxers write from its beginning to its end, as they do records.
+inline SGCallbacks appendTo(std::vector<std::uint8_t>& file) {
+    SGCallbacks callbacks;
+    callbacks.user = &file;
+    callbacks.output = [](SGOutputInfo* output, void* user) {
+        auto& bytes = *static_cast<std::vector<std::uint8_t>*>(user);
+        bytes.insert(bytes.end(), output->data, output->data + output->length);
+    };
+    return callbacks;
+}
+
 // A frame as a demultiplexer told it, for a muxer.
 inline SGFrameInfo frameToMux(const SP_FRAME_INFO& from, const std::vector<std::uint8_t>& payload) {
     SGFrameInfo frame;

@@ -5,6 +5,7 @@
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/playback/tests/PlaybackWorld.h"
+#include "desktop/records/CameraRecords.h"
 
 // What users see of the playback controller, case by case. What whatever order of answers does to it stands
 // in RandomAnswersTest.cpp.
@@ -229,6 +230,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
                  row.firstCluster = i;
              }
              std::ranges::stable_sort(w.page->rows, {}, &RecordRow::start);
+             CountClockChanges(w.page->rows);
              w.Play(0, {0});
              std::string playing;
              for (int i = 0; i < 8; ++i) {

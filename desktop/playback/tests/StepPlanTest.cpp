@@ -119,6 +119,22 @@ TEST(StepPlan, PlaysEveryCameraAtTheCommonMoment) {
     }
 }
 
+// Each camera's record ends where it begins for who goes back, in both hours of a clock that was set back.
+TEST(StepPlan, GoesBackOverAllThatWasRecorded) {
+    std::vector<StepPlan::Record> records{{0, at(1), at(2)},         {0, at(2), at(3)},
+                                          {1, at(2, 10), at(2, 20)}, {0, at(2), at(3)},
+                                          {1, at(2, 5), at(2, 30)},  {0, at(3, 30), at(4)}};
+    for (std::uint32_t i = 0; i < records.size(); ++i) records[i].partition = 0, records[i].cluster = i;
+    const StepPlan plan(records);
+    std::string text;
+    for (std::optional<Moment> moment{{1, at(5)}}; (moment = plan.GetPrevious(*moment));) {
+        text += (text.empty() ? "" : "|") + clock(moment->time);
+        for (const auto& [window, place] : plan.GetRecords(*moment))
+            text += ' ' + std::to_string(window) + ':' + std::to_string(place);
+    }
+    EXPECT_EQ(text, "03:59 0:5|02:59 0:3|02:29 0:3 1:4|02:59 0:1|02:19 0:1 1:2|01:59 0:0");
+}
+
 TEST(StepPlan, FindsTheHourThatIsMeant) {
     const StepPlan plan({{0, at(1), at(2)}, {0, at(2), at(3)}, {0, at(2), at(3)}, {0, at(3), at(4)}});
     const Moment second = plan.GetStart(2);
@@ -179,9 +195,18 @@ TEST(StepPlan, LeavesNothingOutAndComesToAnEnd) {
 
 // Or the user would wait for minutes, after a double click.
 TEST(StepPlan, BelievesNoClockThatWasSetBackThousandsOfTimes) {
-    const StepPlan plan(std::vector<StepPlan::Record>(20'000, {0, at(1), at(2)}));
-    std::optional<Moment> moment{Moment{}};
-    for (int steps = 0; moment; moment = plan.GetNext(*moment)) ASSERT_LT(++steps, 2000);
+    std::vector<StepPlan::Record> records(200'000, {0, at(1), at(2)});
+    for (const std::uint32_t length : {3600u, 1u, 0u}) {
+        for (StepPlan::Record& record : records) record.end = at(1) + length;
+        records.resize(200'000);
+        records.insert(records.end(), 2, {1, at(1), at(2)});  // another camera saw the hour twice
+        const StepPlan plan(records);
+        std::optional<Moment> moment{Moment{}};
+        for (int steps = 0; moment; moment = plan.GetNext(*moment)) {
+            ASSERT_LT(++steps, 100);
+            EXPECT_LE(plan.GetRecords(*moment).size(), 2u);
+        }
+    }
 }
 
 }  // namespace

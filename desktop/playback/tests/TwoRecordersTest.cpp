@@ -5,25 +5,16 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <map>
 
-#include "desktop/playback/tests/PlaybackWorld.h"
-#include "desktop/records/DiskRecordList.h"
-#include "desktop/vexomodule/PlayModule.h"
-#include "testkit/Testkit.h"
+#include "desktop/playback/tests/PlayedDisk.h"
 
 namespace {
 
 using Bytes = std::vector<std::uint8_t>;
 
-struct ListingPage : TestPage {
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO>) override {
-        CDiskRecordList found;
-        found.SetDiskRecords(videos);
-        rows = found.BuildRows();
-    }
+struct SavingPage : DiskPage {
     void SetExportPercent(int, int value) override { result = value; }
     void SetExportName(int, const std::wstring& path) override { name = Utf8(path); }
 
@@ -31,36 +22,22 @@ struct ListingPage : TestPage {
     std::string name;
 };
 
-class TwoRecorders : public testing::Test {
+class TwoRecorders : public PlayedDisk<SavingPage> {
 protected:
     TwoRecorders() {
-        ::setenv("VAULTINE_SOUND", ("virtual:" + (folder / "heard.wav").string()).c_str(), 1);
         std::filesystem::create_directory(folder / "saved");
-        page->controller = controller;
         page->folder = (folder / "saved/").wstring();
     }
 
-    template <typename Condition>
-    void RunUntil(Condition holds) {
-        EXPECT_TRUE(testkit::waitFor([&] {
-            loops.RunAll();
-            return holds();
-        }));
-    }
-
     // The disk of a recorder with this clip at nine o'clock. Gives what the disk says that the record is.
-    Bytes Attach(const char* clip) {
-        const std::string image = folder / clip, tool = testkit::quoted(QZFS_IMAGE) + ' ',
-                          disk = ' ' + testkit::quoted(image) + ' ';
-        testkit::outputOf(tool + "format" + disk + "--size 3G");
-        testkit::outputOf(tool + "add" + disk + testkit::quoted(testkit::clip(clip)) +
-                          " --channel 1 --type 0 --start 2024-03-15T09:00:00 --end 2024-03-15T10:00:00");
-        ::setenv("VAULTINE_DISKS", image.c_str(), 1);
-        page->rows.clear();
-        controller->GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_BROWSER);
-        controller->GetDisks().SearchDiskRecord(0);
-        RunUntil([&] { return page->rows.size() == 1; });
-        return testkit::outputOf(tool + "cat" + disk + "0/" + std::to_string(page->rows.at(0).firstCluster));
+    Bytes AttachClip(const char* clip) {
+        const std::string image = folder / clip;
+        Ask("format", image, "--size 3G");
+        Ask("add", image,
+            testkit::quoted(testkit::clip(clip)) +
+                " --channel 1 --type 0 --start 2024-03-15T09:00:00 --end 2024-03-15T10:00:00");
+        Attach(image, 1);
+        return Ask("cat", image, "0/" + std::to_string(page->rows.at(0).firstCluster));
     }
 
     // Gives the file that came of it, which the user was told.
@@ -87,13 +64,6 @@ protected:
         EXPECT_EQ(std::exchange(page->result, 0), VEXO_MODULE::DOWNLOAD_DONE);
         return std::exchange(page->name, "");
     }
-
-    const testkit::TempFolder folder;
-    CStandInLoops loops;
-    CAppConfig settings;
-    const std::shared_ptr<ListingPage> page = std::make_shared<ListingPage>();
-    const std::shared_ptr<CPlayManagerUILogic> controller =
-        CPlayManagerUILogic::CreateInstance(page, CreatePlayLogic(VEXO_MODULE::CreatePlayModule()), settings);
 };
 
 TEST_F(TwoRecorders, AreTakenAlongIntoOneFolder) {
@@ -101,7 +71,7 @@ TEST_F(TwoRecorders, AreTakenAlongIntoOneFolder) {
     std::map<std::string, std::vector<std::string>> films;
     for (const auto& [clip, pictures] :
          {std::pair{"plain.zav", "plain.h264"}, {"camera1.zav", "camera.h264"}}) {
-        const Bytes record = Attach(clip);
+        const Bytes record = AttachClip(clip);
         for (int time = 0; time < 2; ++time) {
             records[Save(0)] = record;
             films[Save(1)] = testkit::pictureSums(testkit::clip(pictures));

@@ -436,12 +436,7 @@ TEST_F(WatchRecords, OnlyTheChosenWindowIsHeard) {
 // A record as a fisheye camera's recorder writes it. All its pictures are the first one of the clip.
 void makeFisheye(const char* clip, const std::filesystem::path& target) {
     std::vector<std::uint8_t> file;
-    SGCallbacks callbacks;
-    callbacks.user = &file;
-    callbacks.output = [](SGOutputInfo* output, void* user) {
-        auto& bytes = *static_cast<std::vector<std::uint8_t>*>(user);
-        bytes.insert(bytes.end(), output->data, output->data + output->length);
-    };
+    SGCallbacks callbacks = appendTo(file);
     auto* const writer = SG_CreateHandle(SGContainer::ZAV, &callbacks);
     const auto frames = Quzon::StreamParser::indexedFrames(testkit::clip(clip));
     const auto first =

@@ -117,6 +117,12 @@ TEST(DiskRecordList, FindsTheRowsOfAMoment) {
     EXPECT_TRUE(GetRecordsAtTime(rows, {2024, 3, 14, 23, 59, 59}).empty());
 }
 
+// However many a made-up disk has of it: the window would stand still meanwhile.
+TEST(DiskRecordList, FindsTheRowsOfAMomentAmongThousands) {
+    const auto rows = rowsOf(std::vector<_FILE_INFO>(200'000, record(1, 0)));
+    EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 0, 0, 30}).size(), 16u);
+}
+
 // A recorder that lost its power notes no end, and damaged lists hold anything.
 TEST(DiskRecordList, KeepsRecordsWithoutTheirTimes) {
     _FILE_INFO endless = record(1, 3600), last = record(1, 7200), damaged = record(2, 0);

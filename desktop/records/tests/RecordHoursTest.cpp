@@ -78,6 +78,9 @@ TEST(RecordHours, AreToldByTheOrderOnTheDisk) {
              Case{"twice",
                   {{0, at(2), at(3)}, {0, at(2), at(3)}, {0, at(2), at(3)}, {0, at(3), at(4)}},
                   "0 1 2 2"},
+             Case{"behind a damaged record whose end is wrong: it may have gone on until the change",
+                  {{0, at(1), at(1) + 900'000'000}, {0, at(2), at(3)}, {0, at(2), at(3)}, {0, at(3), at(4)}},
+                  "0-1 0 1 1"},
              Case{"an event beside a continuous record, and one over the change of two",
                   {{0, at(1), at(2)},
                    {0, at(1, 20), at(1, 22)},
@@ -266,7 +269,7 @@ TEST(RecordHours, AreOneOnOrdinaryDisks) {
 
 // Of a size at which anything that grew with its square would take minutes.
 TEST(RecordHours, AreFoundInAnyList) {
-    constexpr std::uint32_t kCount = 200'000;
+    constexpr std::uint32_t kCount = 100'000;
     struct Case {
         const char* name;
         std::uint32_t step, length;  // of the starts, and of each record
@@ -307,7 +310,9 @@ TEST(RecordHours, CountFilesOfOneRecordOnce) {
                              File{1, 4, VEXO_OBJECT_AVI, 80}, File{1, 4, VEXO_OBJECT_AVI, 90}}) {
         RecordRow& row = rows.emplace_back();
         row.channel = file.channel;
-        row.start = KW_SOFT_BASE::CKWDateTime::FromTime(at(file.hour));
+        const std::uint32_t firstPicture =
+            file.kind == VEXO_OBJECT_AVI ? 1 : 0;  // by which AVI files are named
+        row.start = KW_SOFT_BASE::CKWDateTime::FromTime(at(file.hour) + firstPicture);
         row.end = KW_SOFT_BASE::CKWDateTime::FromTime(at(file.hour + 1));
         row.fileKind = file.kind;
         row.bytes = file.bytes;

@@ -7,6 +7,7 @@
 
 #include "infra/Records/FrameNode.h"
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/PictureDelay.h"
 
 namespace qzplay {
 
@@ -32,11 +33,14 @@ private:
         FrameNode entry;
         std::optional<Quzon::StreamParser::DisplayPlace> place;  // until it has its time
     };
+    void Begin();
+    void Count(int time);
     void GiveTime(int time);
     void PassOn(const Next& next);
 
     std::unique_ptr<Quzon::StreamParser::CESParser> parser_;
-    int ahead_ = -1;   // so many pictures are decoded before the first one is shown
+    Quzon::StreamParser::CPictureDelay order_;
+    int ahead_ = -1;  // so many pictures are decoded before the first one is shown; below 0: nobody knows yet
     int missing_ = 0;  // of these
     std::optional<int> delay_;
     int last_ = 0, interval_ = 0;

@@ -262,7 +262,9 @@ void CFramePath::NoteFrame(const SP_FRAME_INFO& frame) {
     state_.encodeType = frame.encodeType;
     seenPicture_ = true;
     knowsOrder_ = knowsOrder_ || isWhole_;
-    reorders_ = reorders_ || frame.subType == VideoSubType::Bidirectional;
+    const bool isBidirectional = frame.subType == VideoSubType::Bidirectional;
+    reorders_ = reorders_ || isBidirectional;
+    tellsDisplay_ = tellsDisplay_ || (isBidirectional && interval < 0 && interval > -kLongestGap);
     if (!jumps_.IsExpected())
         ++framesSinceJump_;  // while a jump is awaited the source reads on, and nothing is decoded
 }
@@ -276,6 +278,7 @@ void CFramePath::OnKeyFrame(const SP_FRAME_INFO& frame) {
         (choice_.IsPlaying() || isWhole_) && (reorders_ || direction_ == PlayDirection::Backward);
     threads_ = std::max(WantedThreads(frame), keepsThreads ? threads_ : 0);
     decoder_.SetLeastThreads(threads_);
+    decoder_.SetLive(state_.openMode == OpenMode::RealTimeStream);
     decoder_.CheckSwitchSW(frame);
 }
 
@@ -372,11 +375,13 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     report(state_, StatisticKind::DecodeTime, elapsed);
     QZ_LOG(kLog, LogLevel::Debug, "[VexoSDK statistic] Decode video, port: %d, frame id: %d, time: %d\n",
            state_.port, frame.number, static_cast<int>(elapsed / 1000));
-    if (result > 0) {
-        OnPicture(picture);
-    } else if (const int error = result < 0 ? result : picture.error) {
-        report(state_, StatisticKind::DecodeError, error);
-        QueueLost(direction, result < 0 ? slot : FailedSlot(picture));
+    for (int next = result; next != 0 || picture.error != 0; next = decoder_.GetFrameBeside(picture)) {
+        if (next > 0) {
+            OnPicture(picture);
+            continue;
+        }
+        report(state_, StatisticKind::DecodeError, next < 0 ? next : picture.error);
+        QueueLost(direction, next < 0 ? slot : FailedSlot(picture));
     }
     HurryFirstPicture();
     // A frame without a picture holds up the sound no longer than one with.
@@ -415,7 +420,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     ++delays_;
     // What was decoded before it and isn't out won't come: its time has passed.
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
-    if (reorders_) TakeStamp(slot);
+    if (reorders_ && !tellsDisplay_) TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
     const std::int64_t sequence = std::exchange(slot.sequence, -1);
@@ -551,7 +556,7 @@ CFramePath::Slot& CFramePath::FailedSlot(const VideoDecodeOutput& output) {
 
 void CFramePath::QueueLost(int direction, Slot& lost) {
     if (lost.sequence < 0) return;
-    if (reorders_) TakeStamp(lost);
+    if (reorders_ && !tellsDisplay_) TakeStamp(lost);
     lost.sequence = -1;
     QueueNothing(direction, lost.node, lost.mode);
 }

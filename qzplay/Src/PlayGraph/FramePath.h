@@ -190,6 +190,7 @@ private:
     std::array<Slot, CRefFramePool::kCapacity> slots_;
     std::int64_t sequence_ = 0;  // of the next frame to decode
     bool reorders_ = false;      // pictures come out in another order than they went in
+    bool tellsDisplay_ = false;  // frames tell when they are shown, not when they are decoded
     bool knowsOrder_ = false;    // a frame has come behind a key frame
     int framesSinceJump_ = 0;
     int delays_ = 0, longestDelay_ = 0;  // of pictures that came out since then, in frames

@@ -15,7 +15,7 @@ void CFramePath::Rest() { jumps_.Rest(std::exchange(queuedAgain_, false)); }
 
 void CFramePath::Restart() {
     jumps_.Forget();
-    seenPicture_ = reorders_ = knowsOrder_ = false;
+    seenPicture_ = reorders_ = tellsDisplay_ = knowsOrder_ = false;
     keyFits_ = false;
     decoder_.BeginStream();
     recorder_.NoteKeyFrame({});  // none of this stream has come

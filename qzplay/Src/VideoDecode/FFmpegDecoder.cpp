@@ -7,6 +7,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "streamparser/Src/ESParse/MPEG4ESParser.h"
+#include "streamparser/Src/ESParse/PictureDelay.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 
 extern "C" {
@@ -122,6 +123,8 @@ void FreePicture(void* picture) {
 
 }  // namespace
 
+void FFmpegDecoder::FreePacket::operator()(AVPacket* packet) const { av_packet_free(&packet); }
+
 FFmpegDecoder::~FFmpegDecoder() { Close(); }
 
 int FFmpegDecoder::SetInt32(int id, int value) {
@@ -133,6 +136,9 @@ int FFmpegDecoder::SetInt32(int id, int value) {
 int FFmpegDecoder::Open(const VideoDecodeParams& params) {
     Close();
     params_ = params;
+    if (params_.delay) params_.delay->Jump();
+    received_ = av_frame_alloc();
+    if (!received_) return DecodeError::Failed;
     if (params.encodeType == VideoCodec::Raw) return 1;  // opened once the length of a picture is known
     return OpenCodec(AV_PIX_FMT_NONE);
 }
@@ -142,10 +148,9 @@ int FFmpegDecoder::OpenCodec(int pixelFormat) {
     if (!codec) return DecodeError::Failed;
     const bool isTooLarge = std::int64_t{params_.width} * params_.height > kMostSamples;
     if (HasUnits(codec->id) && isTooLarge) return DecodeError::Failed;
+    avcodec_free_context(&context_);
     context_ = avcodec_alloc_context3(codec);
-    packet_ = av_packet_alloc();
-    received_ = av_frame_alloc();
-    if (!context_ || !packet_ || !received_) return DecodeError::Failed;
+    if (!context_) return DecodeError::Failed;
     context_->width = params_.width;
     context_->height = params_.height;
     context_->thread_count = threads_;
@@ -153,6 +158,9 @@ int FFmpegDecoder::OpenCodec(int pixelFormat) {
     if (codec->id == AV_CODEC_ID_H264) context_->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
     if (HasUnits(codec->id)) context_->max_pixels = kMostSamples;  // they can grow later
     context_->log_level_offset = AV_LOG_MAX_OFFSET;  // damage is ours to report, not for the console
+    // Where a frame holds two fields, capture cards put the lower one first. Files of QuickTime don't.
+    if (codec->id == AV_CODEC_ID_MJPEG && params_.streamType != StreamType::MP4)
+        context_->codec_tag = MKTAG('M', 'J', 'P', 'G');
     if (codec->id == AV_CODEC_ID_RAWVIDEO) {
         context_->pix_fmt = static_cast<AVPixelFormat>(pixelFormat);
         const bool lastRowFirst = pixelFormat == AV_PIX_FMT_BGR24 || pixelFormat == AV_PIX_FMT_BGRA;
@@ -160,14 +168,24 @@ int FFmpegDecoder::OpenCodec(int pixelFormat) {
     } else if (!SetExtraData(*context_, params_.codecData)) {
         return DecodeError::Failed;
     }
-    return avcodec_open2(context_, codec, nullptr) < 0 ? DecodeError::Failed : 1;
+    return IsDelayKnown() ? Begin() : 1;
+}
+
+bool FFmpegDecoder::IsDelayKnown() const { return !params_.delay || params_.delay->IsCertain(); }
+
+bool FFmpegDecoder::IsOpen() const { return context_ && avcodec_is_open(context_); }
+
+// Several threads take the delay only now.
+int FFmpegDecoder::Begin() {
+    if (params_.delay) heldBack_ = context_->has_b_frames = params_.delay->Count();
+    return avcodec_open2(context_, nullptr, nullptr) < 0 ? DecodeError::Failed : 1;
 }
 
 int FFmpegDecoder::Close() {
+    waiting_.clear();
     BeginAnew();
     for (RefFrame* frame : std::exchange(ready_, {})) *frame->state = RefState::Free;
     avcodec_free_context(&context_);
-    av_packet_free(&packet_);
     av_frame_free(&received_);
     sws_freeContext(std::exchange(converter_, nullptr));
     hasBPictures_ = false;
@@ -191,17 +209,74 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
         const AVPixelFormat format = RawFormat(params_, input.payloadLength);
         if (format == AV_PIX_FMT_NONE || OpenCodec(format) < 0) return DecodeError::Failed;
     }
-    if (!context_ || !avcodec_is_open(context_)) return DecodeError::Failed;
+    if (!context_) return DecodeError::Failed;
 
-    if (isKeyFrame(frame) && ++groups_ == 2) heldBack_ = context_->has_b_frames;
-    const int sent = Send(input);
-    const bool isWhole = Collect() && sent >= 0;
-    KeepDelay();
-    GiveUp(kLongestDelay + static_cast<std::size_t>(threads_));
-    if (sent < 0) {
-        QZ_LOG(kLog, LogLevel::Warn, "frame %d is damaged, encodeType:%d, nRet:%d\n", frame.number,
-               params_.encodeType, sent);
+    if (isKeyFrame(frame) && ++groups_ == 2) heldBack_ = std::max(heldBack_, context_->has_b_frames);
+    if (params_.delay) params_.delay->Add(frame);
+    if (!Queue(input)) {
+        output.error = DecodeError::Damaged;
+        output.poolIndex = input.reference->index;
+        return 0;
     }
+    if (!IsOpen()) {
+        output.poolIndex = kOldestFrame;
+        if (!IsDelayKnown()) return 0;
+        if (!params_.delay || Begin() < 0) return DecodeError::Failed;
+    }
+    const int result = Next(output);
+    KeepDelay(frame);
+    GiveUp(kLongestDelay + static_cast<std::size_t>(threads_));
+    return result;
+}
+
+// Where the headers of H.264 don't tell how many pictures are to be held back, libavcodec learns it, and
+// takes those behind a lost key frame for far earlier ones. It would hold back half a second of them for
+// ever. What the first group has taught holds, unless two in a row say otherwise, or B pictures come.
+void FFmpegDecoder::KeepDelay(const SP_FRAME_INFO& frame) {
+    if (context_->codec_id != AV_CODEC_ID_H264) return;
+    if (frame.subType == VideoSubType::Bidirectional) heldBack_ = std::max(heldBack_, 1);
+    if (groups_ < 2 || context_->has_b_frames <= heldBack_) return;
+    if (std::exchange(grewIn_, groups_) == groups_ - 1)
+        heldBack_ = context_->has_b_frames;
+    else
+        context_->has_b_frames = heldBack_;
+}
+
+// False for a frame that nobody shall decode.
+bool FFmpegDecoder::Queue(const VideoDecodeInput& input) {
+    const std::int64_t number = sent_++;
+    const std::span frame(input.payload, static_cast<std::size_t>(input.payloadLength));
+    if (HasUnits(context_->codec_id) && HasTooManyUnits(frame)) return false;
+    if (context_->codec_id == AV_CODEC_ID_MPEG4 && !hasBPictures_) {
+        const auto format = Quzon::StreamParser::FindMpeg4Format(frame);
+        hasBPictures_ = (format && format->reordered > 0) || Quzon::StreamParser::HasMpeg4BPicture(frame);
+    }
+    Packet packet(av_packet_alloc());
+    // A copy: libavcodec reads past the end.
+    if (!packet || av_new_packet(packet.get(), input.payloadLength) < 0) return false;
+    std::ranges::copy(frame, packet->data);
+    packet->pts = number;
+    *input.reference->state = RefState::HeldByDecoder;
+    held_.push_back({number, input.reference});
+    waiting_.push_back(std::move(packet));
+    return true;
+}
+
+// Sends what waits, until a picture comes out or a frame fails: many at once would need much memory.
+int FFmpegDecoder::Next(VideoDecodeOutput& output) {
+    int sent = 0;
+    bool isWhole = true;
+    for (; !waiting_.empty() && ready_.empty() && isWhole; waiting_.pop_front()) {
+        sent = avcodec_send_packet(context_, waiting_.front().get());
+        if (sent == AVERROR(EAGAIN)) {  // it wants to get rid of pictures first
+            Collect();
+            sent = avcodec_send_packet(context_, waiting_.front().get());
+        }
+        isWhole = Collect() && sent >= 0;
+    }
+    if (sent < 0)
+        QZ_LOG(kLog, LogLevel::Warn, "a frame is damaged, encodeType:%d, nRet:%d\n", params_.encodeType,
+               sent);
     const bool hasPicture = !ready_.empty() && Take(output) > 0;
     if (!isWhole) output.error = DecodeError::Damaged;
     if (hasPicture) return 1;
@@ -209,39 +284,6 @@ int FFmpegDecoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     // Damage costs this picture, and the decoder goes on with the next one as it can: a new decoder would
     // have to wait for the next key frame.
     return sent >= 0 || sent == AVERROR_INVALIDDATA ? 0 : DecodeError::Failed;
-}
-
-// Where the headers of H.264 don't tell how many pictures are to be held back, libavcodec learns it, and
-// takes those behind a lost key frame for far earlier ones. It would hold back half a second of them for
-// ever. What the first group has taught holds, unless two in a row say otherwise.
-void FFmpegDecoder::KeepDelay() {
-    if (context_->codec_id != AV_CODEC_ID_H264 || groups_ < 2 || context_->has_b_frames <= heldBack_) return;
-    if (std::exchange(grewIn_, groups_) == groups_ - 1)
-        heldBack_ = context_->has_b_frames;
-    else
-        context_->has_b_frames = heldBack_;
-}
-
-int FFmpegDecoder::Send(const VideoDecodeInput& input) {
-    const std::int64_t number = sent_++;
-    const std::span frame(input.payload, static_cast<std::size_t>(input.payloadLength));
-    if (HasUnits(context_->codec_id) && HasTooManyUnits(frame)) return AVERROR_INVALIDDATA;
-    const bool isMpeg4 = context_->codec_id == AV_CODEC_ID_MPEG4;
-    hasBPictures_ = hasBPictures_ || (isMpeg4 && Quzon::StreamParser::HasMpeg4BPicture(frame));
-    const int made = av_new_packet(packet_, input.payloadLength);  // a copy: libavcodec reads past the end
-    if (made < 0) return made;
-    std::ranges::copy(frame, packet_->data);
-    packet_->pts = number;
-    *input.reference->state = RefState::HeldByDecoder;
-    held_.push_back({packet_->pts, input.reference});
-
-    int result = avcodec_send_packet(context_, packet_);
-    if (result == AVERROR(EAGAIN)) {  // it wants to get rid of pictures first
-        Collect();
-        result = avcodec_send_packet(context_, packet_);
-    }
-    av_packet_unref(packet_);
-    return result;
 }
 
 // False when a coded frame has failed.
@@ -326,30 +368,37 @@ int FFmpegDecoder::Take(VideoDecodeOutput& output) {
 
 int FFmpegDecoder::GetFrame(VideoDecodeOutput& output) {
     output = {};
-    if (ready_.empty() && !held_.empty() && context_) {
-        const RefFrame* const begin =
-            !isIntact_ && held_.front().number == begin_ ? held_.front().frame : nullptr;
-        avcodec_send_packet(context_, nullptr);  // can already fail for the first frame held back
-        Collect();
-        // Those that are shown before the key frame lack what they need. Here they aren't marked as damaged.
-        if (context_->codec_id == AV_CODEC_ID_H264) DropBefore(begin);
-        avcodec_flush_buffers(context_);  // ready for a new start
-        BeginAnew();
-    }
+    if (!ready_.empty()) return Take(output);
+    if (held_.empty() || !context_) return 0;
+    if (!IsOpen() && Begin() < 0) return 0;  // the stream, or a part of it, was too short to tell its delay
+    while (!waiting_.empty())
+        if (Next(output) > 0) return 1;
+    const RefFrame* const begin =
+        !isIntact_ && held_.front().number == begin_ ? held_.front().frame : nullptr;
+    avcodec_send_packet(context_, nullptr);  // can already fail for the first frame held back
+    Collect();
+    // Those that are shown before the key frame lack what they need. Here they aren't marked as damaged.
+    if (context_->codec_id == AV_CODEC_ID_H264) DropBefore(begin);
+    ThrowHeld();
     return ready_.empty() ? 0 : Take(output);
 }
 
+int FFmpegDecoder::GetFrameBeside(VideoDecodeOutput& output) {
+    output = {};
+    return ready_.empty() && (waiting_.empty() || !IsOpen()) ? 0 : std::max(Next(output), 0);
+}
+
 // Each thread hands out its picture when it gets the next frame. A packet without one, but with something
-// else in it, is no end of the stream and serves as well. Streams whose pictures change their order would
-// lose it.
+// else in it, is no end of the stream and serves as well. Streams whose pictures can change their order would
+// lose it, and those of MPEG-4 the picture that the next ones build on.
 int FFmpegDecoder::GetFrameEarly(VideoDecodeOutput& output) {
     output = {};
-    if (ready_.empty() && !held_.empty() && context_ && context_->has_b_frames == 0 && !hasBPictures_) {
-        if (av_packet_new_side_data(packet_, AV_PKT_DATA_CPB_PROPERTIES, 1))
-            avcodec_send_packet(context_, packet_);
-        av_packet_unref(packet_);
-        Collect();
-    }
+    if (!ready_.empty()) return Take(output);
+    if (held_.empty() || !IsOpen() || context_->has_b_frames != 0 || hasBPictures_) return 0;
+    const Packet nothing(av_packet_alloc());
+    if (nothing && av_packet_new_side_data(nothing.get(), AV_PKT_DATA_CPB_PROPERTIES, 1))
+        avcodec_send_packet(context_, nothing.get());
+    Collect();
     return ready_.empty() ? 0 : Take(output);
 }
 
@@ -359,9 +408,19 @@ void FFmpegDecoder::DropBefore(const RefFrame* frame) {
 }
 
 void FFmpegDecoder::ThrowFrames() {
-    if (context_) avcodec_flush_buffers(context_);
-    BeginAnew();
+    ThrowHeld();
     for (RefFrame* frame : std::exchange(ready_, {})) *frame->state = RefState::Free;
+}
+
+// Ready for a new start.
+void FFmpegDecoder::ThrowHeld() {
+    waiting_.clear();
+    if (params_.delay) params_.delay->Jump();
+    if (!IsDelayKnown())
+        OpenCodec(AV_PIX_FMT_NONE);  // it may have to hold back more than so far
+    else if (IsOpen())
+        avcodec_flush_buffers(context_);
+    BeginAnew();
 }
 
 // The next frame is a key frame.

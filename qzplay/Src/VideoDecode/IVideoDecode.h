@@ -1,11 +1,16 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <vector>
 
 #include "infra/Records/FrameRecord.h"
 #include "infra/Records/Picture.h"
 #include "infra/Records/Property.h"
+
+namespace Quzon::StreamParser {
+class CPictureDelay;
+}
 
 // What the owner of a port's decoder (VideoDecode.h) and the decoders themselves agree on.
 
@@ -44,6 +49,10 @@ struct VideoDecodeParams {
     int frameRate = 0;
     int layout = 0;  // how the frame record says that the picture is laid out in the stream
     std::vector<std::uint8_t> codecData = {};  // SP_FRAME_INFO::codecData
+    int streamType = StreamType::Unknown;
+    // What is known of the stream, for all its decoders. The first one may wait for a few frames until the
+    // delay is certain. Null where nobody shall wait, or no decoder needs it.
+    std::shared_ptr<Quzon::StreamParser::CPictureDelay> delay = {};
 };
 
 // Companion interfaces. A decoder gives those it has through IVideoDecode::GetInterface.
@@ -58,8 +67,11 @@ public:
     // Takes one picture that the decoder still holds back; 0 when there is none left. After the first call
     // the next frame to decode must be a key frame.
     virtual int GetFrame(VideoDecodeOutput& output) = 0;
-    // The same while more frames are to come: the decoder goes on with them afterwards. 0 also where it can't
-    // do that.
+    // What else Decode has brought, told in the same way: a picture, or 0 with an error. 0 without one: that
+    // is all.
+    virtual int GetFrameBeside(VideoDecodeOutput& /*output*/) { return 0; }
+    // As GetFrame while more frames are to come: the decoder goes on with them afterwards. 0 also where it
+    // can't do that.
     virtual int GetFrameEarly(VideoDecodeOutput& /*output*/) { return 0; }
 };
 

@@ -85,8 +85,10 @@ void CMultiVideoDecode::DecodeJob(std::unique_ptr<Job> next) {
     VideoDecodeOutput picture;
     if (decoder_.DecodeBegin(job.node.frame, input) < 1) {
         job.standInState = RefState::Free;
-    } else if (decoder_.Decode(job.node.frame, input, picture) > 0) {
-        Report(picture);
+    } else {
+        for (int next = decoder_.Decode(job.node.frame, input, picture); next > 0 || picture.error != 0;
+             next = decoder_.GetFrameBeside(picture))
+            if (next > 0) Report(picture);
     }
 }
 

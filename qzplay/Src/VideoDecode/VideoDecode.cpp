@@ -6,6 +6,7 @@
 #include "infra/Infra3/PrintLog.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
+#include "streamparser/Src/ESParse/PictureDelay.h"
 
 namespace qzplay {
 namespace {
@@ -178,9 +179,14 @@ int CVideoDecode::CreateDecoder(const SP_FRAME_INFO& frame) {
     if (IsHardware(type_)) {
         if (auto* device = Companion<ISetLockCloseHW>(*made)) device->SetLockCloseHW(!lockCloseHW_);
     }
-    const VideoDecodeParams params{
-        frame.width,     frame.height,   frame.encodeType,
-        frame.frameRate, frame.bitDepth, {frame.codecData, frame.codecData + frame.codecDataLength}};
+    const VideoDecodeParams params{.width = frame.width,
+                                   .height = frame.height,
+                                   .encodeType = frame.encodeType,
+                                   .frameRate = frame.frameRate,
+                                   .layout = frame.bitDepth,
+                                   .codecData = {frame.codecData, frame.codecData + frame.codecDataLength},
+                                   .streamType = frame.streamType,
+                                   .delay = DelayOf(frame)};
     const int result = made->Open(params);
     if (result < 0) return result;
 
@@ -196,6 +202,13 @@ int CVideoDecode::CreateDecoder(const SP_FRAME_INFO& frame) {
         }
     }
     return 1;
+}
+
+std::shared_ptr<Quzon::StreamParser::CPictureDelay> CVideoDecode::DelayOf(const SP_FRAME_INFO& frame) {
+    if (isLive_ || !isH264(frame.encodeType)) return nullptr;
+    if (!order_.delay || frame.width != order_.width || frame.height != order_.height)
+        order_ = {frame.width, frame.height, std::make_shared<Quzon::StreamParser::CPictureDelay>()};
+    return order_.delay;
 }
 
 int CVideoDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& input,
@@ -226,6 +239,13 @@ int CVideoDecode::GetFrame(VideoDecodeOutput& output) {
     const auto decoder = Decoder();
     auto* held = decoder ? Companion<IDecodeGetFrame>(*decoder) : nullptr;
     return held ? held->GetFrame(output) : 0;
+}
+
+int CVideoDecode::GetFrameBeside(VideoDecodeOutput& output) {
+    const auto decoder = Decoder();
+    auto* held = decoder ? Companion<IDecodeGetFrame>(*decoder) : nullptr;
+    output = {};
+    return held ? held->GetFrameBeside(output) : 0;
 }
 
 int CVideoDecode::GetFrameEarly(VideoDecodeOutput& output) {

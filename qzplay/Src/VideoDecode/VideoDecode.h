@@ -35,7 +35,12 @@ public:
     CVideoDecode& operator=(const CVideoDecode&) = delete;
 
     // Another stream may follow: what was learned from the last one doesn't hold for it.
-    void BeginStream() { groups_ = {}; }
+    void BeginStream() {
+        groups_ = {};
+        order_ = {};
+    }
+    // Live pictures never wait for frames that are still to come.
+    void SetLive(bool isLive) { isLive_ = isLive; }
     // For key frames, before DecodeBegin: leaves hardware decoding for streams that it does not serve.
     void CheckSwitchSW(const SP_FRAME_INFO& frame);
     // 1 when the frame can be decoded; fills input.reference. -1 when not: most often a key frame has to come
@@ -49,7 +54,9 @@ public:
     // Takes the pictures that the decoder still holds back, one a call; 0 when none is left. The next frame
     // must be a key frame.
     int GetFrame(VideoDecodeOutput& output);
-    // The same, but the decoder goes on with the frame that follows. 0 also when it can't.
+    // What else Decode has brought, see IDecodeGetFrame.
+    int GetFrameBeside(VideoDecodeOutput& output);
+    // As GetFrame, but the decoder goes on with the frame that follows. 0 also when it can't.
     int GetFrameEarly(VideoDecodeOutput& output);
     // Drops them.
     void Flush();
@@ -92,6 +99,7 @@ private:
     bool StreamChanged(const SP_FRAME_INFO& frame) const;
     int OpenDecoder(const SP_FRAME_INFO& frame);
     int CreateDecoder(const SP_FRAME_INFO& frame);
+    std::shared_ptr<Quzon::StreamParser::CPictureDelay> DelayOf(const SP_FRAME_INFO& frame);
     void UseSoftware();
     void RenewForThreads(int before);
     int SetDecoderType(int value);
@@ -128,6 +136,13 @@ private:
         int passed = -1;  // since the last other one; below 0: perhaps not all
         int between = 0;  // in the last group that came whole
     } groups_;
+    // What the decoders of H.264 pictures of this size learn of their order, for those to come. Of the same
+    // thread.
+    struct Order {
+        int width = 0, height = 0;
+        std::shared_ptr<Quzon::StreamParser::CPictureDelay> delay;
+    } order_;
+    bool isLive_ = false;
     std::array<IKWVideoRenderCallback*, 64> drawCallbacks_{};
 };
 

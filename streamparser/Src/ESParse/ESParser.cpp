@@ -30,6 +30,16 @@ void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame) {
     if (const int rate = format.FrameRate()) frame.frameRate = rate;
 }
 
+void EndInLastBlocks(int width, int height, SP_FRAME_INFO& frame) {
+    if (!isH264(frame.encodeType)) return;
+    const auto end = [](int seen, int& coded) {
+        constexpr int kBlock = 16;
+        if (seen > 0 && seen < coded && (seen - 1) / kBlock == (coded - 1) / kBlock) coded = seen;
+    };
+    end(width, frame.width);
+    end(height, frame.height);
+}
+
 void CESParser::LogFault(const char* fault) {
     if (faultLogged_) return;
     faultLogged_ = true;

@@ -32,6 +32,9 @@ struct VideoFormat {
 };
 // A rate that the header does not tell leaves the record's as it is.
 void FillFormat(const VideoFormat& format, SP_FRAME_INFO& frame);
+// H.264 codes whole blocks, and some cameras tell only in the container where the picture ends in the last
+// ones. Wants the size that the container has.
+void EndInLastBlocks(int width, int height, SP_FRAME_INFO& frame);
 
 // Where a picture stands in the order of display, which isn't that of the stream once there are B pictures.
 struct DisplayPlace {

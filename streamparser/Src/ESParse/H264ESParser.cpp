@@ -141,12 +141,12 @@ const char* ReadSps(CBitReader& bits, H264Sps& sps) {
     if (frameNumBits > 12) return "Out of range.";
     sps.frameNumBits = static_cast<int>(frameNumBits) + 4;
     if (const char* fault = ReadPictureOrder(bits, sps)) return fault;
-    bits.GetUE();   // max_num_ref_frames
+    const std::uint32_t references = bits.GetUE();
     bits.GetBit();  // gaps_in_frame_num_allowed
     if (const char* fault = ReadPictureSize(bits, sps)) return fault;
     if (!bits.Ok()) return "cut short";
-    constexpr int kBaseline = 66;  // has no B pictures
-    if (sps.profile == kBaseline || sps.orderType == 2) sps.format.reordered = 0;
+    constexpr int kBaseline = 66;  // has no B pictures, which need two others
+    if (sps.profile == kBaseline || sps.orderType == 2 || references < 2) sps.format.reordered = 0;
     // A damaged end costs the timing only.
     if (bits.GetBit()) ReadVui(bits, sps.format);
     return nullptr;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <iterator>
+#include <string_view>
 
 #include "streamparser/Src/ESParse/StartCode.h"
 
@@ -147,6 +148,30 @@ bool HasMpeg4BPicture(Bytes data) {
             KindOf(data[1]) == VideoSubType::Bidirectional)
             return true;
     return false;
+}
+
+std::optional<std::size_t> FindPackedMark(Bytes headers) {
+    constexpr std::string_view kName = "DivX";
+    constexpr std::size_t kLongest = 64;
+    for (Bytes unit = headers; NextUnit(unit) && unit[0] != Mpeg4Code::Picture;) {
+        if (unit[0] != Mpeg4Code::UserData) continue;
+        // Such as DivX503b1393p.
+        const Bytes text = unit.subspan(1, std::min(FindStartCode(unit) - 1, kLongest));
+        const auto end = std::ranges::find(text, 0);
+        const auto length = static_cast<std::size_t>(end - text.begin());
+        if (length > kName.size() && std::ranges::equal(text.first(kName.size()), kName) &&
+            text[length - 1] == 'p')
+            return headers.size() - unit.size() + length;
+    }
+    return std::nullopt;
+}
+
+std::size_t FindPackedPicture(Bytes frame) {
+    int pictures = 0;
+    for (Bytes unit = frame; unit.size() >= kMpeg4StandIn && NextUnit(unit);)
+        if (unit[0] == Mpeg4Code::Picture && ++pictures == 2 && unit.size() >= kMpeg4StandIn)
+            return frame.size() - unit.size() - 3;
+    return frame.size();
 }
 
 int CMPEG4ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {

@@ -28,6 +28,15 @@ std::optional<VideoFormat> FindMpeg4Format(Bytes data);
 // Also one that is packed into the frame of the picture before it.
 bool HasMpeg4BPicture(Bytes data);
 
+// DivX and Xvid can put a B picture into the frame before its own, behind the picture there. In its own frame
+// something stands for it that has no picture, in fewer bytes than any.
+constexpr std::size_t kMpeg4StandIn = 20;
+// The letter in the headers that says so. Who takes the pictures apart takes it away, too. Nothing where it
+// is missing.
+std::optional<std::size_t> FindPackedMark(Bytes headers);
+// Where the second picture of such a frame begins; the size of the frame when there is none.
+std::size_t FindPackedPicture(Bytes frame);
+
 class CMPEG4ESParser : public CESParser {
 public:
     int ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) override;

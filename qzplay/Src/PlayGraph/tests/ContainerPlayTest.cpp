@@ -149,3 +149,35 @@ TEST(PushedContainer, ACameraThatConnectsAgainKeepsItsStamps) {
     ASSERT_GE(stamps.size(), 148U);
     for (std::size_t i = 1; i <= 70; ++i) EXPECT_EQ(stamps[stamps.size() - i], stamps[75 - i]) << i;
 }
+
+// Backward play decodes each key frame twice, once without the group before it. The B picture between the two
+// lacks that, and never comes out.
+TEST(BackwardContainer, PicturesKeepTheirTimeWhereGroupsAreOpen) {
+    static std::vector<int> stamps;
+    const testkit::TempFolder folder;
+    const std::string picture =
+        "-f lavfi -i testsrc2=size=160x120:rate=25:duration=4 -pix_fmt yuv420p -threads 1 ";
+    for (const std::string codec :
+         {"-c:v mpeg2video -bf 1 -g 12 -sc_threshold 1000000000 -f vob",
+          "-c:v libx264 -preset veryfast -bf 1 -g 26 -x264-params open-gop=1:b-adapt=0 -f mp4",
+          "-c:v libx265 -preset ultrafast -x265-params log-level=none:keyint=26:bframes=1:b-adapt=0 -f "
+          "mp4"}) {
+        SCOPED_TRACE(codec);
+        testkit::makeWithFfmpeg(picture + codec, folder / "clip");
+        GraphPlayer player;
+        player.set(CallBack::VisibleDec,
+                   [](int, const unsigned char*, int, const VEXO_FRAME_INFO* info, intptr_t user, int) {
+                       if (info->type != VEXO_DATA_I420) return;
+                       reinterpret_cast<GraphPlayer*>(user)->note([&] { stamps.push_back(info->timeStamp); });
+                   });
+        player.open(folder / "clip");
+        player.play();
+        ASSERT_TRUE(player.waitForEnd());
+        player.note([] { stamps.clear(); });
+        EXPECT_EQ(player.position.SetPlayDirection(1), 1);
+        ASSERT_TRUE(player.waitFor([] { return !stamps.empty(); }));
+        ASSERT_TRUE(player.waitForEnd());
+        ASSERT_EQ(stamps.size(), 100U);
+        for (std::size_t i = 1; i < stamps.size(); ++i) EXPECT_EQ(stamps[i - 1] - stamps[i], 40) << i;
+    }
+}

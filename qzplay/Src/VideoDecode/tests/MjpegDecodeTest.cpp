@@ -154,5 +154,22 @@ TEST(MjpegDecode, TwoPicturesInAFrameGoToFfmpeg) {
     expectPicturesOfFfmpeg(frames, 0);
 }
 
+// As capture cards write them: the lower field comes first.
+TEST(MjpegDecode, FieldsComeIntoTheirPlaces) {
+    std::vector<CodedFrame> frames = makeClip("-vf scale=350:143,lutyuv=y=40 -pix_fmt yuvj420p");
+    const std::vector<CodedFrame> upper = makeClip("-vf scale=350:143,lutyuv=y=200 -pix_fmt yuvj420p");
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+        Bytes both = frames[i].bytes;
+        both.insert(both.end(), upper[i].bytes.begin(), upper[i].bytes.end());
+        replace(frames[i], std::move(both));
+    }
+    MjpegDecode decoder;
+    for (const Picture& picture : play(decoder, frames)) {
+        ASSERT_GT(picture.samples.size(), 2U * kWidth);
+        EXPECT_GT(picture.samples[0], 150);
+        EXPECT_LT(picture.samples[kWidth], 90);
+    }
+}
+
 }  // namespace
 }  // namespace qzplay

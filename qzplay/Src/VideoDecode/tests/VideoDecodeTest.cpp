@@ -16,6 +16,7 @@
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/VideoDecode/MultiVideoDecode.h"
 #include "qzplay/Src/VideoDecode/tests/CodedClip.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "testkit/Testkit.h"
 
 extern "C" {
@@ -178,6 +179,33 @@ TEST(VideoDecode, NothingComesEarlyBesideBPicturesOfMpeg4) {
     std::vector<std::string> shown;
     for (const Shown& picture : player.shown) shown.push_back(picture.checksum);
     EXPECT_EQ(shown, testkit::pictureSums(testkit::clip(kMpeg4.name)));
+}
+
+// The headers say that there may be some. Asked too early, libavcodec would forget what the next picture
+// needs.
+TEST(VideoDecode, NothingIsLostWhereBPicturesOfMpeg4AreStillToCome) {
+    const testkit::TempFolder folder;
+    testkit::makeWithFfmpeg(
+        testkit::inputClip("plain.h264") + "-frames:v 30 -c:v mpeg4 -flags +qpel -bf 2 -threads 1 -f m4v",
+        folder / "clip.m4v");
+    auto frames = readClip(folder / "clip.m4v", VideoCodec::MPEG4, 320, 240);
+    std::erase_if(frames,
+                  [](const CodedFrame& frame) { return Quzon::StreamParser::HasMpeg4BPicture(frame.bytes); });
+    for (const int threads : {1, 4}) {
+        std::vector<std::string> shown[2];
+        for (const bool isHurried : {false, true}) {
+            Player player;
+            player.decoder.SetInt32(PropertyId::DecodeThreads, threads);
+            for (const CodedFrame& frame : frames) {
+                player.play(frame.info);
+                if (isHurried) player.hurry();
+            }
+            player.finish();
+            for (const Shown& picture : player.shown) shown[isHurried].push_back(picture.checksum);
+        }
+        EXPECT_EQ(shown[0].size(), frames.size());
+        EXPECT_EQ(shown[0], shown[1]) << threads;
+    }
 }
 
 // Decoding begins at the key frame of an open group and ends soon: pictures before it lack what they need.

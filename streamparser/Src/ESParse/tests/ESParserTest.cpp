@@ -10,10 +10,12 @@
 #include "infra/Infra3/PrintLog.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ESParse/MPEG4ESParser.h"
+#include "streamparser/Src/ESParse/PictureDelay.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/ESParse/tests/ReadAllHeaders.h"
 #include "streamparser/Src/ESParse/tests/UnitWriter.h"
 #include "testkit/Testkit.h"
+#include "testkit/UntoldDelay.h"
 
 using namespace Quzon::StreamParser;
 
@@ -168,6 +170,28 @@ TEST(ESParser, TellsTheOrderOfDisplay) {
         std::vector<std::size_t> positions;
         for (const auto& [place, position] : shown) positions.push_back(position);
         EXPECT_EQ(positions, testkit::displayOrder(c.name));
+    }
+}
+
+TEST(PictureDelay, IsToldByTheFirstPicturesWhereNoHeaderDoes) {
+    for (const auto& [name, held] :
+         {std::pair{"plain.h264", 0}, {"bframes.h264", 1}, {"opengroups.h264", 2}}) {
+        const Data untold = testkit::withoutDelay(testkit::readFile(testkit::clip(name)));
+        ASSERT_EQ(FindVideoFormat(VideoCodec::H264, untold)->reordered, -1);
+        CPictureDelay delay;
+        std::size_t needed = 0;
+        for (const testkit::ProbedFrame& frame : testkit::probe(name).frames) {
+            if (delay.IsCertain()) break;
+            ++needed;
+            SP_FRAME_INFO picture;
+            picture.type = FrameType::Video;
+            picture.encodeType = VideoCodec::H264;
+            picture.payload = &untold[frame.position];
+            picture.payloadLength = static_cast<int>(frame.size);
+            delay.Add(picture);
+        }
+        EXPECT_EQ(delay.Count(), held) << name;
+        EXPECT_LT(needed, 20U);
     }
 }
 

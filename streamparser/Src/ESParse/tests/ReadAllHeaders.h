@@ -3,6 +3,7 @@
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/FrameUnits.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
 
 // Every reader of elementary-stream headers on the same bytes, whatever they are: for fuzzing and for
 // damaged clips.
@@ -23,6 +24,8 @@ inline void readAllHeaders(Quzon::StreamParser::Bytes data) {
         parser->HasPicture(data);
         parser->IsFrameStart(data);
     }
+    FindPackedMark(data);
+    FindPackedPicture(data);
     std::vector<std::uint8_t> units;
     AppendWithLengths(data, units);
     SP_FRAME_INFO sound;

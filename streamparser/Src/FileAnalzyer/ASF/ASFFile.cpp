@@ -248,6 +248,7 @@ void CASFFile::DescribePicture(Stream& stream, bool isKey, SP_FRAME_INFO& frame)
         frame.subType = FindPictureKind(frame.encodeType, picture);
     else if (stream.parser->ParseFrameInfo(picture, frame) != 0)
         frame.subType = isKey ? VideoSubType::Key : VideoSubType::Predicted;
+    EndInLastBlocks(stream.width, stream.height, frame);
     // The header inside the pictures is exact, unless it is wrong.
     const auto [rate, per] = rate_;
     const double measured = per > 0 ? double(rate) / per : 0;

@@ -9,6 +9,7 @@
 #include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
 #include "streamparser/Src/ESParse/H265ESParser.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/ESParse/StreamHeaders.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Movie.h"
@@ -186,6 +187,8 @@ Bytes CMP4File::Restore(std::span<std::uint8_t> sample, const SP_FRAME_INFO& fra
     } else if (IsInMp4Units(frame.encodeType)) {
         whole.assign(sample.begin(), sample.end());
         PutStartCodes(whole, unitLengthSize_);
+    } else if (frame.encodeType == VideoCodec::MPEG4 && isKeyFrame(frame)) {
+        if (const auto mark = FindPackedMark(sample)) sample[*mark] = 0;  // CMp4Walk has taken them apart
     }
     return whole.empty() ? Bytes(sample) : Bytes(whole);
 }

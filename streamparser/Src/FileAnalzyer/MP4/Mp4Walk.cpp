@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/StreamAnalzyer/FrameHelper.h"
 #include "streamparser/Src/StreamAnalzyer/LogicData.h"
 #include "streamparser/Src/Tools/ParseTools.h"
@@ -17,7 +18,9 @@ CMp4Walk::CMp4Walk(const Mp4Track& track, IFileManipulate& file)
       samples_(track.tables, track.block, fileLength_) {
     if (track.type == FrameType::Video) {
         firstDisplay_ = samples_.FirstDisplay();
-        if (!samples_.TellsDisplay()) parser_ = CreateESParser(track.encodeType);
+        packsPictures_ = track.encodeType == VideoCodec::MPEG4 && SaysPacked();
+        // Samples that hold two pictures can't tell when each of them is shown.
+        if (packsPictures_ || !samples_.TellsDisplay()) parser_ = CreateESParser(track.encodeType);
         if (parser_ && !HasHiddenOrder()) parser_.reset();
     }
     GoOn();
@@ -30,10 +33,18 @@ std::vector<std::uint8_t> CMp4Walk::Read(const Mp4Sample& sample, std::int64_t m
                : std::vector<std::uint8_t>();
 }
 
+bool CMp4Walk::SaysPacked() const {
+    constexpr std::int64_t kHeaders = 4096;
+    CMp4Samples samples = samples_;
+    Mp4Sample first;
+    return FindPackedMark(track_.codecData) || (samples.Next(first) && FindPackedMark(Read(first, kHeaders)));
+}
+
 // Whether some pictures are shown earlier than those before them, although the file doesn't say so. That
 // shows soon.
 bool CMp4Walk::HasHiddenOrder() const {
     constexpr int kSoon = 32;
+    if (packsPictures_) return true;
     if (const auto format = FindVideoFormat(track_.encodeType, track_.codecData))
         if (format->reordered == 0) return false;
     CMp4Samples samples = samples_;
@@ -86,6 +97,7 @@ void CMp4Walk::DescribeTrack() {
         format = FindVideoFormat(track_.encodeType, first);
     }
     if (format) FillFormat(*format, frame_);
+    EndInLastBlocks(track_.width, track_.height, frame_);
     // The tables know better.
     frame_.frameRate = pace.FrameRate();
     std::tie(frame_.rateNumerator, frame_.rateDenominator) = FitFraction(pace.rate, pace.per);
@@ -98,6 +110,7 @@ void CMp4Walk::DescribeTrack() {
         if (auto told = FindVideoFormat(other.encodeType, other.codecData)) {
             told->rate = 0;
             FillFormat(*told, frame);
+            EndInLastBlocks(other.width, other.height, frame);
         }
     }
 }
@@ -122,7 +135,21 @@ SP_FRAME_INFO CMp4Walk::Frame() const {
 void CMp4Walk::GoOn() {
     hasFrame_ = samples_.Next(sample_);
     ++number_;
+    if (hasFrame_ && packsPictures_) TakePictureApart();
     if (hasFrame_ && track_.type == FrameType::Video) DescribePicture();
+}
+
+void CMp4Walk::TakePictureApart() {
+    const auto packed = std::exchange(packed_, {});
+    if (packed.length > 0 && sample_.length < kMpeg4StandIn) {
+        sample_.position = packed.position;
+        sample_.length = packed.length;
+        return;
+    }
+    const std::size_t first = FindPackedPicture(Read(sample_, kLargestFrame));
+    if (first == 0 || first >= sample_.length) return;
+    packed_ = {sample_.position + static_cast<std::int64_t>(first), sample_.length - first};
+    sample_.length = first;
 }
 
 void CMp4Walk::DescribePicture() {

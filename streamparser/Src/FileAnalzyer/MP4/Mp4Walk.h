@@ -12,7 +12,8 @@
 namespace Quzon::StreamParser {
 
 // Goes from frame to frame of one track. What it tells of them comes from the tables of the file; where these
-// don't say what the track holds, or in which order its pictures are shown, the frames do.
+// don't say what the track holds, or in which order its pictures are shown, the frames do. Pictures that
+// share a sample come one by one.
 class CMp4Walk {
 public:
     // The file, the track and the box that it was read from must stay as long as this does.
@@ -34,8 +35,10 @@ private:
     static void PutHeaders(const Mp4Track& track, SP_FRAME_INFO& frame);
     void DescribeTrack();
     void DescribePicture();
+    void TakePictureApart();
     std::vector<std::uint8_t> Read(const Mp4Sample& sample, std::int64_t most) const;
     bool IsThere(const Mp4Sample& sample) const;
+    bool SaysPacked() const;
     bool HasHiddenOrder() const;
     bool IsBidirectional(const Mp4Sample& sample) const;
 
@@ -51,6 +54,12 @@ private:
     std::int64_t latest_ = INT64_MIN;    // of the pictures so far, in the order of display
     std::int64_t firstDisplay_ = 0;      // when the first of all pictures is shown, in units of the track
     std::unique_ptr<CESParser> parser_;  // where only the pictures tell that order
+    bool packsPictures_ = false;
+    // The picture that came with the one before its own sample.
+    struct {
+        std::int64_t position = 0;
+        std::uint64_t length = 0;
+    } packed_;
 };
 
 }  // namespace Quzon::StreamParser

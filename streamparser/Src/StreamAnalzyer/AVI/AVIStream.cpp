@@ -6,6 +6,7 @@
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/FrameUnits.h"
+#include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/ESParse/PictureKind.h"
 #include "streamparser/Src/Tools/ParseTools.h"
 #include "streamparser/Src/Tools/ParserLog.h"
@@ -40,6 +41,14 @@ CAVIStream::Track::Track(AviTrack&& track)
     if (!parser || codecData.empty()) return;
     SP_FRAME_INFO ignored;
     parser->ParseFrameInfo(codecData, ignored);  // headers that the pictures may lack
+    if (encodeType == VideoCodec::MPEG4) TakeMark(codecData);
+}
+
+void CAVIStream::Track::TakeMark(std::span<std::uint8_t> headers) {
+    const auto mark = FindPackedMark(headers);
+    if (!mark) return;
+    headers[*mark] = 0;
+    packsPictures = true;
 }
 
 void CAVIStream::Track::Count(std::uint64_t length) {
@@ -60,6 +69,7 @@ void CAVIStream::Reset() {
     CStreamParseBase::Reset();
     skipped_ = 0;
     isOver_ = false;
+    for (Track& track : tracks_) track.packed.clear();
 }
 
 bool CAVIStream::IsStartCode(std::uint32_t window) {
@@ -170,6 +180,7 @@ void CAVIStream::DescribePicture(Track& track, SP_FRAME_INFO& frame) {
         frame.subType = FindPictureKind(frame.encodeType, picture);
     else if (track.parser->ParseFrameInfo(picture, frame) != 0)
         frame.subType = VideoSubType::Predicted;  // nothing to begin with
+    EndInLastBlocks(track.width, track.height, frame);
     const VideoFormat format{.rate = track.rate, .per = track.scale};
     frame.frameRate = format.FrameRate();
     frame.rateNumerator = track.fittedRate.first;
@@ -215,6 +226,35 @@ int CAVIStream::DeliverFrame(SP_FRAME_INFO& frame) {
         if (frame.encodeType == AudioCodec::AAC) PutHeaderBefore(frame);
         if (frame.encodeType == AudioCodec::ImaAdpcm || frame.encodeType == AudioCodec::MsAdpcm)
             return DeliverBlocks(frame);
+    }
+    if (frame.type == FrameType::Video && frame.encodeType == VideoCodec::MPEG4 &&
+        frame.status == FrameStatus::Ok)
+        return DeliverPicture(frame);
+    return CStreamParseBase::DeliverFrame(frame);
+}
+
+// A chunk can hold the picture of the next one, too.
+int CAVIStream::DeliverPicture(SP_FRAME_INFO frame) {
+    Track& track = *FindTrack(Infra::getBe<std::uint32_t>(frame.frame));
+    if (isKeyFrame(frame) && FindPackedMark(payloadOf(frame))) {
+        std::vector<std::uint8_t> own(frame.payload, frame.payload + frame.payloadLength);
+        track.TakeMark(own);
+        frame.payload = buffers_.Push(std::move(own)).data();
+    }
+    if (!track.packsPictures) return CStreamParseBase::DeliverFrame(frame);
+    const Bytes chunk = payloadOf(frame);
+    std::vector<std::uint8_t> packed = std::exchange(track.packed, {});
+    if (!packed.empty() && chunk.size() < kMpeg4StandIn) {
+        const Bytes picture = buffers_.Push(std::move(packed));
+        frame.frame = frame.payload = picture.data();
+        frame.frameLength = frame.payloadLength = static_cast<int>(picture.size());
+        frame.framePosition = frame.payloadPosition = track.packedPosition;
+        track.parser->ParseFrameInfo(picture, frame);
+    } else if (const std::size_t first = FindPackedPicture(chunk); first < chunk.size()) {
+        track.packed.assign(chunk.begin() + static_cast<std::ptrdiff_t>(first), chunk.end());
+        track.packedPosition = frame.payloadPosition + static_cast<std::int64_t>(first);
+        frame.frameLength -= static_cast<int>(chunk.size() - first);
+        frame.payloadLength = static_cast<int>(first);
     }
     return CStreamParseBase::DeliverFrame(frame);
 }

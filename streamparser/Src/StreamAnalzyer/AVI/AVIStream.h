@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -32,11 +33,17 @@ private:
     struct Track : AviTrack {
         explicit Track(AviTrack&& track);
         void Count(std::uint64_t length);
+        // Pictures are taken apart, so that the headers need say no more that they are packed.
+        void TakeMark(std::span<std::uint8_t> headers);
 
         std::pair<std::uint16_t, std::uint16_t> fittedRate;
         std::unique_ptr<CESParser> parser;
         std::uint64_t units = 0, bytes = 0;  // so far
         int number = 0;
+        bool packsPictures = false;
+        // The picture that came before its own chunk, and where it stands.
+        std::vector<std::uint8_t> packed;
+        std::int64_t packedPosition = 0;
     };
 
     bool BuildFrame(Track& track, const CLogicData& input, std::size_t start, std::uint32_t length,
@@ -50,6 +57,7 @@ private:
     void DescribeSound(const Track& track, SP_FRAME_INFO& frame);
     void PutHeaderBefore(SP_FRAME_INFO& sound);
     int DeliverBlocks(const SP_FRAME_INFO& sound);
+    int DeliverPicture(SP_FRAME_INFO frame);
 
     std::vector<Track> tracks_;
     bool hasHeader_ = false;

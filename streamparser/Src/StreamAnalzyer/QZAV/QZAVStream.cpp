@@ -193,8 +193,12 @@ void MeasurePicture(SP_FRAME_INFO& frame) {
     if (!format) return;
     const auto isSize = [](int size) { return size >= 1 && size <= 14999; };
     if (isSize(format->width) && isSize(format->height)) {
+        // Of pictures that aren't cropped the recorder may know where they end.
+        const auto seen = [](int recorded, int coded) { return coded % 16 == 0 ? recorded : 0; };
+        const int width = seen(frame.width, format->width), height = seen(frame.height, format->height);
         frame.width = format->width;
         frame.height = format->height;
+        EndInLastBlocks(width, height, frame);
     }
     if (frame.encodeType == VideoCodec::H265) frame.h265Value = format->bitDepth;
     if (isH264(frame.encodeType) && format->interlaced) {
