@@ -96,7 +96,12 @@ inline Lanes clampLanes(Lanes value, Lanes low, Lanes high) {
     value = value < low ? low : value;
     return value > high ? high : value;
 }
-inline Lanes distance(Lanes a, Lanes b) { return (a > b ? a : b) - (a < b ? a : b); }
+// Beyond 32767 only right as an unsigned number.
+inline Lanes distance(Lanes a, Lanes b) {
+    using Unsigned __attribute__((vector_size(16))) = std::uint16_t;
+    const Lanes higher = a > b ? a : b, lower = a < b ? a : b;
+    return reinterpret_cast<Lanes>(reinterpret_cast<Unsigned>(higher) - reinterpret_cast<Unsigned>(lower));
+}
 
 // The lowest bit for the first lane of a mask.
 inline unsigned bitsOf(Lanes mask) {

@@ -38,6 +38,9 @@ struct Pixels {
     int spare = 0;           // pixels behind each row that belong to nobody
     bool fullRange = false;  // luma from 0 to 255, not from 16 to 235
     bool bt709 = false;      // the matrix of high definition, not that of BT.601
+    // How wide and high all of it is to be shown, in whatever measure. 0: nobody tells. Blitters don't ask.
+    int shapeWidth = 0;
+    int shapeHeight = 0;
 };
 
 // What a window system keeps with a surface that it reads by itself.

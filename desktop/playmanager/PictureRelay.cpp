@@ -107,7 +107,12 @@ void CPictureRelay::Send(const platform::Pixels& picture, std::uint32_t time) {
         const std::lock_guard lock(mutex_);
         if (isStopped_ || listener_.expired()) return;
     }
-    RENDER_VIDEOINFO copy = CopyOf(picture, *memory_);
+    RENDER_VIDEOINFO copy;
+    try {
+        copy = CopyOf(picture, *memory_);
+    } catch (const std::bad_alloc&) {
+        return;  // the next one may find memory again
+    }
     copy.time = time;
     {
         const std::lock_guard lock(mutex_);

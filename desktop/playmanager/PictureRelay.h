@@ -22,7 +22,7 @@ public:
     // These can be called on every thread.
     void SetListener(std::weak_ptr<IPlayObjectListener> listener);
     std::shared_ptr<IPlayObjectListener> Listener() const;
-    // Takes a copy. The time is that of RENDER_VIDEOINFO.
+    // Takes a copy. The time is that of RENDER_VIDEOINFO. Without memory the picture is left out.
     void Send(const platform::Pixels& picture, std::uint32_t time);
     // Nothing more is shown, whatever is on its way.
     void Stop();

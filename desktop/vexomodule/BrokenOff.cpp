@@ -42,17 +42,18 @@ ClockSpan ToldSpan(const std::string& path) {
     return name ? ClockSpan{name->start.ToTime(), name->end.ToTime()} : ClockSpan();
 }
 
-bool IsBrokenOff(const std::string& path, qzplay::IFileImpl& reader, const ClockSpan& pictures) {
+bool IsBrokenOff(const std::string& path, qzplay::IFileImpl& reader, const ClockSpan& pictures,
+                 const std::function<bool()>& isStopped) {
     constexpr std::int64_t kLastFrame = 2;  // seconds
     VEXO_FileStat stat{};
     if (pictures.end == 0 || SecondsMissing(ToldSpan(path), pictures) <= kLastFrame ||
         !reader.OpenEx(path.c_str(), kRead, nullptr) || !reader.GetStat(&stat))
         return false;
-    const auto read = [&reader](std::int64_t at, std::span<std::uint8_t> bytes) {
-        return reader.Seek(at, 0) &&
+    const auto read = [&](std::int64_t at, std::span<std::uint8_t> bytes) {
+        return !isStopped() && reader.Seek(at, 0) &&
                reader.Read(bytes.data(), static_cast<int>(bytes.size())) == std::ssize(bytes);
     };
-    return Quzon::Infra::findRecordEnd(stat.size, read).isCutOff;
+    return Quzon::Infra::isRecordCutOff(stat.size, read);
 }
 
 }  // namespace VEXO_MODULE

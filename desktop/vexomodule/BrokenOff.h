@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "desktop/vexomodule/ClockSpan.h"
@@ -16,7 +17,10 @@ ClockSpan ToldSpan(const std::string& path);
 
 // Whether the end of a record is missing, with its first and last pictures at these times: it ends inside a
 // frame, or zeros follow, and more than that frame is missing. Recorders that lose their power leave records
-// that lack it alone, and nobody needs to hear of that. The reader is a new one.
-bool IsBrokenOff(const std::string& path, qzplay::IFileImpl& reader, const ClockSpan& pictures);
+// that lack it alone, and nobody needs to hear of that. The reader is a new one. The answer means nothing
+// once `isStopped` says so, and comes soon then.
+bool IsBrokenOff(
+    const std::string& path, qzplay::IFileImpl& reader, const ClockSpan& pictures,
+    const std::function<bool()>& isStopped = [] { return false; });
 
 }  // namespace VEXO_MODULE

@@ -11,6 +11,7 @@
 #include "desktop/vexomodule/BrokenOff.h"
 #include "desktop/vexomodule/ClockSpan.h"
 #include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/EndCheck.h"
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
 #include "desktop/vexomodule/RecordExport.h"
@@ -81,6 +82,18 @@ std::uint32_t GuessStart(const std::string& path) {
     return start != 0 ? start : KW_SOFT_BASE::GetTodayStartTime();
 }
 
+// Times are those of its first and last pictures. With `isMissing` something of it wasn't shown.
+RECORD_STATE LookAtEnd(const std::string& path, const ClockSpan& times, bool isMissing,
+                       const std::atomic<bool>& isStopped) {
+    const auto records = CreateRecordAccess();
+    CRecordBytes record(path, [&] { return records->CreateReader(path); });
+    const auto isBrokenOff = [&] {
+        return IsBrokenOff(path, *records->CreateReader(path), times, [&] { return isStopped.load(); });
+    };
+    if (record.Open() && record.HasEnd() && !isMissing && !isBrokenOff()) return RECORD_WHOLE;
+    return !isStopped && records->IsDiskGone(path) ? RECORD_GONE : RECORD_INCOMPLETE;
+}
+
 // One port of the play library.
 class CLibraryPlayer : public CVexoModule {
 public:
@@ -110,7 +123,9 @@ public:
         state_.phase = PlayerState::closed;
         state_.hasBegun = false;
         if (port == kNoPort) return 0;
-        return isStream_ ? VEXO_CloseStream(port) : VEXO_CloseFile(port);
+        const int result = isStream_ ? VEXO_CloseStream(port) : VEXO_CloseFile(port);
+        endCheck_.Stop();
+        return result;
     }
     int CloseStream() override { return Close(); }
 
@@ -120,7 +135,7 @@ public:
         return 1;
     }
     int Stop() override {
-        if (!IsStarted() || !VEXO_Stop(port_)) return 0;
+        if (!IsStarted() || !Leave([this] { return VEXO_Stop(port_); })) return 0;
         state_.phase = PlayerState::opened;
         state_.hasBegun = false;
         return 1;
@@ -137,14 +152,18 @@ public:
         return IsOpened() && VEXO_EnableLargePicAdjustment(port_, on ? kKeyFrames : kAll);
     }
     int StepForward() override { return Step(VEXO_OneByOne); }
-    int StepBackward() override { return Step(VEXO_OneByOneBack); }
+    int StepBackward() override {
+        return Leave([this] { return Step(VEXO_OneByOneBack); });
+    }
 
     int Seek(std::uint32_t time) override {
         if (!IsOpened()) return 0;
         const VEXO_TIME date = LibraryTime(time);
-        return VEXO_SetPlayedAbsTime(port_, &date);
+        return Leave([&] { return VEXO_SetPlayedAbsTime(port_, &date); });
     }
-    int SeekPart(float position) override { return IsOpened() && VEXO_SetPlayPos(port_, position); }
+    int SeekPart(float position) override {
+        return IsOpened() && Leave([&] { return VEXO_SetPlayPos(port_, position); });
+    }
 
     int SetStreamOpenMode(int mode) override { return ReservePort() && VEXO_SetStreamOpenMode(port_, mode); }
     int InputData(const void* data, int length) override { return VEXO_InputData(port_, data, length); }
@@ -259,20 +278,9 @@ public:
     }
 
     RECORD_STATE CheckRecord() override {
-        const auto records = CreateRecordAccess();
-        CRecordBytes record(path_, [&] { return records->CreateReader(path_); });
-        const bool isLost = state_.isLost.exchange(false);
-        // Where none of its pictures was shown up to the end, the bytes are there, but nobody can decode
-        // them.
-        const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
-        const bool isUnknown = state_.indexDone && !state_.indexThere;  // nothing to play was found in it
-        const auto isBrokenOff = [&] {
-            return IsBrokenOff(path_, *records->CreateReader(path_), {state_.start, state_.end});
-        };
-        if (isStream_ ||
-            (record.Open() && record.HasEnd() && !isLost && !isDark && !isUnknown && !isBrokenOff()))
-            return RECORD_WHOLE;
-        return records->IsDiskGone(path_) ? RECORD_GONE : RECORD_INCOMPLETE;
+        const int left = left_;
+        return left == kNotChecked ? LookAtEnd(path_, Times(), LacksPictures(), false)
+                                   : static_cast<RECORD_STATE>(left);
     }
 
     // The library writes files alone.
@@ -299,6 +307,7 @@ private:
     bool Prepare() {
         if (IsOpened() || !ReservePort()) return false;
         state_.isFisheye = false;
+        left_ = kNotChecked;
         state_.hasBegun = state_.hasShown = state_.isLost = state_.indexDone = state_.indexThere = false;
         state_.start = state_.end = 0;
         state_.keyFramesOnly = false;
@@ -328,13 +337,31 @@ private:
     int SetDirection(bool backward) {
         if (!IsStarted()) return 0;
         // Play may go that way already: forward from the start, or as its group has turned it.
-        return VEXO_SetPlayDirection(port_, backward) || !backward ||
+        return Leave([&] { return VEXO_SetPlayDirection(port_, backward); }) || !backward ||
                VEXO_GetLastErrorEx() == VEXO_ERROR_STATE;
     }
     int Step(int (*step)(int port)) {
         if (!IsStarted()) return 0;
         state_.phase = PlayerState::paused;
         return step(port_);
+    }
+
+    ClockSpan Times() const { return {state_.start, state_.end}; }
+    // Whether some weren't shown up to its end.
+    bool LacksPictures() const {
+        // Where none was, the bytes are there, but nobody can decode them.
+        const bool isDark = !state_.hasShown && VEXO_GetFileTotalFrames(port_) > 0;
+        const bool isUnknown = state_.indexDone && !state_.indexThere;  // nothing to play was found in it
+        return state_.isLost || isDark || isUnknown;
+    }
+
+    // Who has left the end of the record needn't hear of it. Play can be at the next one before this returns.
+    template <typename Move>
+    int Leave(Move move) {
+        const auto before = endCheck_.Current();
+        const int result = move();
+        if (result) endCheck_.Stop(before);
+        return result;
     }
 
     template <typename Find>
@@ -365,7 +392,9 @@ private:
                                  .width = shown->widths[0],
                                  .height = shown->heights[0],
                                  .fullRange = shown->fullRange != 0,
-                                 .bt709 = shown->bt709 != 0};
+                                 .bt709 = shown->bt709 != 0,
+                                 .shapeWidth = shown->shapeWidth,
+                                 .shapeHeight = shown->shapeHeight};
         for (int i = 0; i < 3; ++i) {
             picture.planes[i] = const_cast<std::uint8_t*>(shown->planes[i]);
             picture.pitches[i] = shown->strides[i];
@@ -396,7 +425,18 @@ private:
     static void OnPercent(int, int percent, std::intptr_t user) {
         if (percent < 0) Of(user).state_.isLost = true;
     }
-    static void OnFileEnd(int, std::intptr_t user) { Of(user).listener_.OnFileEnd(); }
+    static void OnFileEnd(int, std::intptr_t user) {
+        CLibraryPlayer& self = Of(user);
+        if (self.isStream_) return self.listener_.OnFileEnd();
+        self.endCheck_.Begin(
+            [path = self.path_, times = self.Times(), isMissing = self.LacksPictures()](
+                const std::atomic<bool>& isStopped) { return LookAtEnd(path, times, isMissing, isStopped); },
+            [&self](RECORD_STATE left) {
+                self.state_.isLost = false;
+                self.left_ = left;
+                self.listener_.OnFileEnd();
+            });
+    }
     static void OnDigitalSign(int, int, int, std::intptr_t user) { Of(user).listener_.OnDemuxDec(); }
     static void OnGPS(const unsigned char* data, int length, std::intptr_t user) {
         VideoGPS gps;
@@ -418,6 +458,9 @@ private:
     bool isStream_ = false;
     std::string path_;
     int fisheyeMode_ = FISHEYE_CALIBRAT_ROUND;
+    static constexpr int kNotChecked = -1;
+    std::atomic<int> left_ = kNotChecked;  // RECORD_STATE, at its end
+    CEndCheck endCheck_;
 };
 
 }  // namespace

@@ -155,8 +155,8 @@ public:
                                     int height) = 0;
     virtual int SetFisheyeEptzParam(const FISHEYE_EPTZPARAM& param) = 0;
 
-    // For when a record has been played to its end. Reads that, and where it fails looks for the disk: that
-    // takes a while.
+    // What can be had of the record. OnFileEnd comes when that is known; before, this looks, and takes a
+    // while.
     virtual RECORD_STATE CheckRecord() = 0;
 
     // The picture that was shown last.

@@ -3,8 +3,8 @@
 #include <QImage>
 #include <QMetaObject>
 #include <QPainter>
-#include <QThreadPool>
 #include <QWidget>
+#include <new>
 #include <utility>
 
 namespace {
@@ -15,16 +15,14 @@ platform::Rect rectOf(const QRect& rect) {
 
 }  // namespace
 
-CDDrawRender::CDDrawRender(QThreadPool& threads, QWidget& widget) : threads_(threads), widget_(widget) {
-    setAutoDelete(false);
-}
+CDDrawRender::CDDrawRender(DrawThreads& threads, QWidget& widget) : threads_(threads), widget_(widget) {}
 
 void CDDrawRender::SetPicture(const RENDER_VIDEOINFO& picture, const QRect& part) {
     picture_ = picture;
     view_.part = rectOf(part);
     if (!picture_) {
         // What is being scaled must not come up in front of the next video.
-        if (scaling_) threads_.waitForDone();
+        if (scaling_) threads_.WaitForDone();
         scaling_ = false;
         work_.picture = {};
         result_.reset();
@@ -47,16 +45,21 @@ void CDDrawRender::start() {
     work_.view = view_;
     ++work_.number;
     scaling_ = true;
-    threads_.start(this);
+    threads_.Start(*this);
 }
 
-void CDDrawRender::run() {
+void CDDrawRender::Run() noexcept {
     const auto& [part, pixels] = work_.view;
     auto& surface = work_.surface;
-    if (!surface || surface->width() != pixels.width() || surface->height() != pixels.height())
-        surface = platform::Surface::create(platform::PixelFormat::BGRA, pixels.width(), pixels.height());
-    work_.done = surface && work_.blitter.blit(work_.picture.picture, part, surface->pixels(),
-                                               platform::whole(surface->pixels()));
+    work_.done = false;
+    try {
+        if (!surface || surface->width() != pixels.width() || surface->height() != pixels.height())
+            surface = platform::Surface::create(platform::PixelFormat::BGRA, pixels.width(), pixels.height());
+        work_.done = surface && work_.blitter.blit(work_.picture.picture, part, surface->pixels(),
+                                                   platform::whole(surface->pixels()));
+    } catch (const std::bad_alloc&) {
+        // The next one may find memory again.
+    }
     // Paint may have taken the result by then.
     const auto finishThis = [this, number = work_.number] {
         if (scaling_ && number == work_.number) finish();
@@ -76,7 +79,7 @@ void CDDrawRender::finish() {
 
 bool CDDrawRender::Paint(QPainter& painter, QPoint at) {
     while (scaling_ && !result_) {
-        threads_.waitForDone();
+        threads_.WaitForDone();
         finish();
     }
     if (!result_) return false;

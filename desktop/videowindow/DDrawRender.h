@@ -1,25 +1,24 @@
 #pragma once
 
 #include <QRect>
-#include <QRunnable>
 #include <QSize>
 #include <memory>
 
 #include "desktop/base/RenderVideoInfo.h"
+#include "desktop/videowindow/DrawThreads.h"
 #include "platform/surface.h"
 
 class QPainter;
-class QThreadPool;
 class QWidget;
 
 // Brings the newest picture of one window onto the screen. Other threads scale the part that is shown to the
 // window's own pixels, so that the GUI thread, which makes all calls, only has to paint the result. While one
 // picture is being scaled, newer ones replace each other.
-class CDDrawRender final : private QRunnable {
+class CDDrawRender final : private DrawThreads::Work {
 public:
     // The widget is updated when there is something new to paint. The threads have to be done before any of
     // the three is destroyed.
-    CDDrawRender(QThreadPool& threads, QWidget& widget);
+    CDDrawRender(DrawThreads& threads, QWidget& widget);
 
     // Keeps the picture, of which this part is to be shown, and copies nothing. An empty one frees all
     // memory.
@@ -50,11 +49,11 @@ private:
         int number = 0;
     };
 
-    void run() override;
+    void Run() noexcept override;
     void start();
     void finish();
 
-    QThreadPool& threads_;
+    DrawThreads& threads_;
     QWidget& widget_;
     RENDER_VIDEOINFO picture_;
     View view_;

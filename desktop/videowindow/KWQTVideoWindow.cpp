@@ -41,7 +41,7 @@ CKWQTVideoWindow::CKWQTVideoWindow(VIDEOWINDOWMODE mode, IKWVideoWindowEvent* si
 }
 
 CKWQTVideoWindow::~CKWQTVideoWindow() {
-    threads_.waitForDone();  // they scale into the sub-windows
+    threads_.WaitForDone();  // they scale into the sub-windows
     focused_ = enlarged_ = dragged_ = nullptr;
     qDeleteAll(std::exchange(windows_, {}));
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QThreadPool>
 #include <QTimer>
 #include <vector>
 
@@ -9,6 +8,7 @@
 #include "desktop/videowindow/KWVideoWindow.h"
 #include "desktop/videowindow/QTVideoWindowLayout.h"
 #include "desktop/videowindow/VideoWindowSettings.h"
+#include "platform/thread.h"
 
 // Gives the sub-windows their places, knows which one is chosen, and exchanges and enlarges them. All state
 // is in the members; arrange() puts the sub-windows where they belong by it.
@@ -72,7 +72,7 @@ public:
 
     // For the sub-windows.
     const VideoWindowSettings& GetSettings() const { return settings_; }
-    QThreadPool& GetThreads() { return threads_; }
+    DrawThreads& GetThreads() { return threads_; }
     IKWVideoWindowEvent& GetEvents() const { return *events_; }
     void Choose(CKWQTVideoWindowSubWnd& chosen);
     bool IsFramed(const CKWQTVideoWindowSubWnd& window) const;
@@ -106,7 +106,7 @@ private:
     const int count_;
     VideoWindowSettings settings_;
     int animation_ = 1;
-    QThreadPool threads_;
+    DrawThreads threads_{platform::processorCount()};
     CQTVideoWindowLayout layout_{1, 1, 400, 300};
     std::vector<CKWQTVideoWindowSubWnd*> windows_;  // by index
     CKWQTVideoWindowSubWnd* focused_ = nullptr;

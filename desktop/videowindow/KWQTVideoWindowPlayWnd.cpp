@@ -15,13 +15,26 @@ QRect wholeOf(const RENDER_VIDEOINFO& picture) {
     return {0, 0, picture.picture.width, picture.picture.height};
 }
 
-// What the camera saw. Recorders digitise analogue cameras with pixels that aren't square, and often keep
-// only every other line or column: all those pictures are 4:3.
-QSize shapeOf(QSize picture) {
+// What the camera saw, where nothing but the size tells. Recorders digitise analogue cameras with pixels that
+// aren't square, and often keep only every other line or column: all those pictures are 4:3. Of the large
+// ones of widescreen cameras many keep every other column, too.
+QSize guessShape(QSize picture) {
     constexpr int kWidths[] = {176, 352, 704, 720, 960}, kHeights[] = {120, 144, 240, 288, 480, 576};
+    constexpr int kFewestLines = 720;
     const bool isAnalogue = std::ranges::find(kWidths, picture.width()) != std::end(kWidths) &&
                             std::ranges::find(kHeights, picture.height()) != std::end(kHeights);
-    return isAnalogue ? QSize(4, 3) : picture;
+    const bool isHalf = picture.height() >= kFewestLines && picture.width() * 9 == picture.height() * 8;
+    return isAnalogue ? QSize(4, 3) : isHalf ? QSize(16, 9) : picture;
+}
+
+QSize shapeOf(const platform::Pixels& picture) {
+    constexpr int kMost = 4;  // times as wide as high is a pixel, or the other way round: more is damage
+    const QSize size(picture.width, picture.height), told(picture.shapeWidth, picture.shapeHeight);
+    const double pixel =
+        told.isEmpty() ? 0 : 1.0 * told.width() * size.height() / told.height() / size.width();
+    if (pixel * kMost >= 1 && pixel <= kMost) return told;
+    const QSize guess = guessShape(size);
+    return guess != size ? guess : guessShape(size.transposed()).transposed();  // it can have been turned
 }
 
 constexpr int kSmallestSelection = 10;  // pixels; less is a click with an unsteady hand
@@ -32,7 +45,7 @@ QPointF share(QPointF at, QSize size) { return {at.x() / size.width(), at.y() / 
 }  // namespace
 
 CKWQTVideoWindowPlayWnd::CKWQTVideoWindowPlayWnd(QWidget& widget, const VideoWindowSettings& settings,
-                                                 QThreadPool& threads, IKWVideoWindowEvent& events, int id)
+                                                 DrawThreads& threads, IKWVideoWindowEvent& events, int id)
     : widget_(widget),
       settings_(settings),
       events_(events),
@@ -60,7 +73,7 @@ void CKWQTVideoWindowPlayWnd::SetOriginalProportion(bool on) {
 void CKWQTVideoWindowPlayWnd::fit() {
     const QSize picture = zoom_.Picture();
     const bool keepsOwn = originalProportion_ && video_ && !picture.isEmpty();
-    const QSize proportion = !keepsOwn ? proportion_ : fisheye_ ? picture : shapeOf(picture);
+    const QSize proportion = !keepsOwn ? proportion_ : fisheye_ ? picture : shape_;
     QRect place = room_;
     if (!proportion.isEmpty() && !room_.isEmpty()) {
         place.setSize(proportion.scaled(room_.size(), Qt::KeepAspectRatio));
@@ -93,10 +106,11 @@ void CKWQTVideoWindowPlayWnd::SetVideo(bool on) {
 }
 
 void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview) {
-    const QSize size(picture.picture.width, picture.picture.height);
+    const QSize size(picture.picture.width, picture.picture.height), shape = shapeOf(picture.picture);
     const bool hadOverview = static_cast<bool>(overview_.GetPicture());
-    if (size != zoom_.Picture()) {
+    if (picture && (size != zoom_.Picture() || shape != shape_)) {
         render_.SetPicture({}, {});  // it would be stretched into the place of this one
+        shape_ = shape;
         zoom_.SetPicture(size);
         fit();
     }

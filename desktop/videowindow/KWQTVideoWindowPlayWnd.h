@@ -19,7 +19,7 @@ class CKWQTVideoWindowPlayWnd {
 public:
     enum class Button { None, Close, Snapshot, Drag };  // from the right
 
-    CKWQTVideoWindowPlayWnd(QWidget& widget, const VideoWindowSettings& settings, QThreadPool& threads,
+    CKWQTVideoWindowPlayWnd(QWidget& widget, const VideoWindowSettings& settings, DrawThreads& threads,
                             IKWVideoWindowEvent& events, int id);
 
     // The room for it in the widget, of which it takes what its proportion allows.
@@ -98,6 +98,7 @@ private:
     CDDrawRender render_;
     CDDrawRender overview_;
     PictureZoom zoom_;
+    QSize shape_;  // of the picture, in whatever measure
 
     bool fisheye_ = false;
     FisheyeRegions regions_;

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <numeric>
 #include <span>
 #include <utility>
 
@@ -102,8 +103,21 @@ struct VideoDecodeOutput {
     int bitDepth = 8;
     bool fullRange = false;  // luma from 0 to 255, not from 16 to 235
     bool bt709 = false;      // the colour matrix of high definition, not that of BT.601
+    // How wide and high all of it is to be shown, in whatever measure, where the stream says that its pixels
+    // aren't square. 0: it doesn't.
+    int shapeWidth = 0;
+    int shapeHeight = 0;
     bool hasMosaic = false;  // what nobody shall recognise is hidden in it
     int error = 0;           // below 0: the picture, or a frame on the way to it, is damaged
+
+    // By the shape of one pixel, once the picture has its size.
+    void setPixelShape(std::int64_t width, std::int64_t height) {
+        const bool isTold = width > 0 && height > 0 && width != height;
+        const std::int64_t across = isTold ? width * widths[0] : 0, down = isTold ? height * heights[0] : 0;
+        const std::int64_t common = std::max<std::int64_t>(std::gcd(across, down), 1);
+        shapeWidth = static_cast<int>(across / common);
+        shapeHeight = static_cast<int>(down / common);
+    }
 };
 
 }  // namespace qzplay

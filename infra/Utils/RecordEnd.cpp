@@ -20,17 +20,39 @@ struct Frame {
     std::int64_t length;  // as its header tells it
 };
 
-// Behind the last byte that isn't 0. Nothing when something can't be read.
-std::optional<std::int64_t> findData(std::int64_t size, const ReadRecord& read) {
+// Behind the last byte in this part of the record that isn't 0; its beginning when there is none. Nothing
+// when something can't be read.
+std::optional<std::int64_t> findData(std::int64_t begin, std::int64_t end, const ReadRecord& read) {
+    constexpr std::int64_t kMost = 32 * kAtOnce;  // disks give large pieces sooner
     std::vector<std::uint8_t> bytes;
-    for (std::int64_t end = size; end > 0; end -= std::ssize(bytes)) {
-        bytes.resize(static_cast<std::size_t>(std::min(end, kAtOnce)));
+    for (std::int64_t atOnce = kAtOnce; end > begin; atOnce = std::min(2 * atOnce, kMost)) {
+        bytes.resize(static_cast<std::size_t>(std::min(end - begin, atOnce)));
         if (!read(end - std::ssize(bytes), bytes)) return std::nullopt;
         const auto last =
             std::find_if(bytes.rbegin(), bytes.rend(), [](std::uint8_t byte) { return byte != 0; });
         if (last != bytes.rend()) return end - (last - bytes.rbegin());
+        end -= std::ssize(bytes);
     }
-    return 0;
+    return begin;
+}
+
+// The same by halves, with few reads. Where zeros fill a part of the data, it may find the beginning of
+// those.
+std::optional<std::int64_t> guessData(std::int64_t begin, std::int64_t size, const ReadRecord& read) {
+    std::int64_t zeros = size;  // from here on
+    for (std::int64_t next = size - kAtOnce; zeros - begin > kAtOnce; next = begin + (zeros - begin) / 2) {
+        next = std::max(next, begin);
+        const std::int64_t end = std::min(next + kAtOnce, zeros);
+        const auto data = findData(next, end, read);
+        if (!data) return std::nullopt;
+        if (*data == next)
+            zeros = next;
+        else if (end == zeros)
+            return data;
+        else
+            begin = *data;
+    }
+    return findData(begin, zeros, read);
 }
 
 bool beginsLikeHeader(std::span<const std::uint8_t> bytes) {
@@ -38,6 +60,10 @@ bool beginsLikeHeader(std::span<const std::uint8_t> bytes) {
         return std::equal(bytes.begin(), bytes.begin() + std::min<std::ptrdiff_t>(std::ssize(bytes), 4),
                           magic.begin());
     });
+}
+
+bool isHeader(const std::uint8_t* header) {
+    return beginsLikeHeader({header, 4}) && Qzav::headerSum(header) == header[Qzav::At::HeaderSum];
 }
 
 // The last one that begins before this place.
@@ -50,7 +76,7 @@ std::optional<Frame> findLastFrame(std::int64_t end, std::int64_t size, const Re
         if (!read(begin, bytes)) break;
         for (std::int64_t at = std::min(next - begin, std::ssize(bytes) - kHeader + 1) - 1; at >= 0; --at) {
             const std::uint8_t* const header = &bytes[static_cast<std::size_t>(at)];
-            if (beginsLikeHeader({header, 4}) && Qzav::headerSum(header) == header[Qzav::At::HeaderSum])
+            if (isHeader(header))
                 return Frame{begin + at, getLe<std::uint32_t>(header + Qzav::At::TotalLength)};
         }
         next = begin;
@@ -58,48 +84,80 @@ std::optional<Frame> findLastFrame(std::int64_t end, std::int64_t size, const Re
     return std::nullopt;
 }
 
-RecordEnd findEndOfFrames(std::int64_t size, std::int64_t data, const ReadRecord& read) {
-    const RecordEnd whole{size}, cutOff{data, true};
-    const auto last = findLastFrame(data, size, read);
-    if (!last) return whole;
+bool isCutOffBehind(const std::optional<Frame>& last, std::int64_t size, std::int64_t data,
+                    const ReadRecord& read) {
+    if (!last) return false;
     const std::int64_t end = last->begin + last->length;
     if (end > data) {
         // A frame ends with its length, whose last bytes are often 0. One byte more has been changed, not cut
         // off.
         const int zeros = std::countl_zero(static_cast<std::uint32_t>(last->length)) / 8;
-        return end > size || end - data > zeros + 1 ? cutOff : whole;
+        return end > size || end - data > zeros + 1;
     }
     // Of one more frame there may be less than a header.
     std::vector<std::uint8_t> rest(
         static_cast<std::size_t>(std::min<std::int64_t>(data - end, Qzav::kHeaderSize)));
-    const bool isHeader =
-        !rest.empty() && rest.size() < Qzav::kHeaderSize && read(end, rest) && beginsLikeHeader(rest);
-    return isHeader ? cutOff : whole;
+    return !rest.empty() && rest.size() < Qzav::kHeaderSize && read(end, rest) && beginsLikeHeader(rest);
 }
 
-// Large ones are several files of this kind in a row. Each has its length from the moment on when it is
-// complete. Zeros at their end may be meant: they fill a sector or two.
-RecordEnd findEndOfAvi(std::int64_t size, std::int64_t data, const ReadRecord& read) {
-    constexpr std::int64_t kMostPadding = 4096;
+constexpr std::uint32_t kRiff = 0x52494646;
+
+// Large AVI files are several of this kind in a row. Each has its length from the moment on when it is
+// complete: nothing where the last one isn't.
+std::optional<std::int64_t> findEndOfAvi(std::int64_t size, const ReadRecord& read) {
+    constexpr int kMostParts = 1000;  // of a gigabyte or so
     std::int64_t end = 0;
-    std::uint32_t length = 1;
     std::array<std::uint8_t, 8> head;
-    while (length != 0 && end + std::ssize(head) <= size && read(end, head) &&
-           getBe<std::uint32_t>(head.data()) == 0x52494646) {
-        length = getLe<std::uint32_t>(&head[4]);
+    for (int parts = 0; parts < kMostParts && end + std::ssize(head) <= size && read(end, head) &&
+                        getBe<std::uint32_t>(head.data()) == kRiff;
+         ++parts) {
+        const auto length = getLe<std::uint32_t>(&head[4]);
+        if (length == 0) return std::nullopt;
         end += std::ssize(head) + length;
     }
-    return length == 0 || end > size || end - data > kMostPadding ? RecordEnd{data, true} : RecordEnd{size};
+    return end;
+}
+// Zeros at its end may be meant: they fill a sector or two.
+constexpr std::int64_t kMostPadding = 4096;
+
+bool isRiff(std::int64_t size, const ReadRecord& read) {
+    std::array<std::uint8_t, 4> head;
+    return size >= std::ssize(head) && read(0, head) && getBe<std::uint32_t>(head.data()) == kRiff;
 }
 
 }  // namespace
 
 RecordEnd findRecordEnd(std::int64_t size, const ReadRecord& read) {
-    std::array<std::uint8_t, 4> head;
-    const auto data = size >= std::ssize(head) && read(0, head) ? findData(size, read) : std::nullopt;
-    if (data.value_or(0) == 0) return {size};
-    return getBe<std::uint32_t>(head.data()) == 0x52494646 ? findEndOfAvi(size, *data, read)
-                                                           : findEndOfFrames(size, *data, read);
+    const RecordEnd whole{size};
+    const std::int64_t data = findData(0, size, read).value_or(0);
+    if (data == 0) return whole;
+    bool isCutOff = false;
+    if (isRiff(size, read)) {
+        const auto end = findEndOfAvi(size, read);
+        isCutOff = !end || *end > size || *end - data > kMostPadding;
+    } else {
+        isCutOff = isCutOffBehind(findLastFrame(data, size, read), size, data, read);
+    }
+    return isCutOff ? RecordEnd{data, true} : whole;
+}
+
+bool isRecordCutOff(std::int64_t size, const ReadRecord& read) {
+    if (isRiff(size, read)) {
+        const auto end = findEndOfAvi(size, read);
+        if (!end || *end > size) return true;
+        const std::int64_t padding = std::max<std::int64_t>(*end - kMostPadding - 1, 0);
+        return guessData(padding, size, read) == padding;
+    }
+    for (std::int64_t begin = 0;;) {
+        const auto data = guessData(begin, size, read);
+        if (data.value_or(0) == 0) return false;
+        const auto last = findLastFrame(*data, size, read);
+        const std::int64_t end = last ? last->begin + last->length : 0;
+        const std::int64_t tail = std::max(*data, end - kAtOnce);
+        const auto later = tail < end && end <= size ? findData(tail, end, read) : tail;
+        if (later.value_or(tail) == tail) return isCutOffBehind(last, size, *data, read);
+        begin = *later;  // there were only zeros within a frame
+    }
 }
 
 }  // namespace Quzon::Infra

@@ -20,5 +20,8 @@ using ReadRecord = std::function<bool(std::int64_t at, std::span<std::uint8_t> b
 // Knows records made of the recorders' own frames, and AVI files. Of others, and of what can't be read, it
 // says that they are whole. Reads backward from the end, mostly no more than one frame.
 RecordEnd findRecordEnd(std::int64_t size, const ReadRecord& read);
+// Tells only whether it is cut off, after a few reads however many zeros follow. Where larger parts of it are
+// missing farther ahead, and zeros stand there and at the end, it is taken for cut off, too.
+bool isRecordCutOff(std::int64_t size, const ReadRecord& read);
 
 }  // namespace Quzon::Infra

@@ -160,11 +160,14 @@ Record frameOf(std::size_t length) {
 }
 
 RecordEnd endOf(const Record& record) {
-    return findRecordEnd(std::ssize(record), [&](std::int64_t at, std::span<std::uint8_t> bytes) {
-        if (at + std::ssize(bytes) > std::ssize(record)) return false;
+    const ReadRecord read = [&](std::int64_t at, std::span<std::uint8_t> bytes) {
+        if (at < 0 || at + std::ssize(bytes) > std::ssize(record)) return false;
         std::copy_n(record.begin() + at, bytes.size(), bytes.begin());
         return true;
-    });
+    };
+    const RecordEnd end = findRecordEnd(std::ssize(record), read);
+    EXPECT_EQ(isRecordCutOff(std::ssize(record), read), end.isCutOff);
+    return end;
 }
 
 }  // namespace
@@ -183,8 +186,9 @@ TEST(RecordEnd, IsWhereTheLastFrameWasCutOff) {
             // The length at the end of the frame has two bytes that are 0 anyway. One more was changed.
             const std::size_t missing = last.size() - cut;
             const bool isCutOff = missing > zeros || missing > 3;
-            EXPECT_EQ(endOf(record).isCutOff, isCutOff);
-            EXPECT_EQ(endOf(record).position, isCutOff ? end : std::ssize(record));
+            const RecordEnd found = endOf(record);
+            EXPECT_EQ(found.isCutOff, isCutOff);
+            EXPECT_EQ(found.position, isCutOff ? end : std::ssize(record));
         }
     }
 }
@@ -217,6 +221,48 @@ TEST(RecordEnd, IsThatOfTheFileWhereNothingWasCutOff) {
     const RecordEnd unread = findRecordEnd(5000, [](std::int64_t, std::span<std::uint8_t>) { return false; });
     EXPECT_FALSE(unread.isCutOff);
     EXPECT_EQ(unread.position, 5000);
+}
+
+TEST(RecordEnd, IsJudgedWithFewReads) {
+    constexpr std::int64_t kSize = std::int64_t{1} << 40;
+    const auto riff = [](std::uint32_t length) {
+        Record part(12);
+        std::ranges::copy(std::string_view("RIFF"), part.begin());
+        putLe(&part[4], length);
+        return part;
+    };
+    const Record whole = frameOf(3'000'000), cut(whole.begin(), whole.end() - 1'000'000);
+    Record quiet = frameOf(3'000'000);  // zeros in its middle
+    std::fill(quiet.begin() + 1000, quiet.end() - 1000, std::uint8_t{0});
+    const struct {
+        const char* name;
+        std::vector<Record> begin;  // zeros follow
+        bool isCutOff;
+        Record everywhere{};
+    } cases[] = {{"a frame", {whole, cut}, true},
+                 {"none", {whole, whole}, false},
+                 {"a frame behind one with zeros", {quiet, quiet, quiet, cut}, true},
+                 {"none behind one with zeros", {quiet, quiet, quiet}, false},
+                 {"an AVI file", {riff(1'000'000'000), whole}, true},
+                 {"empty parts", {}, false, riff(4)}};
+    for (const auto& [name, begin, isCutOff, everywhere] : cases) {
+        SCOPED_TRACE(name);
+        Record record;
+        for (const Record& part : begin) record.insert(record.end(), part.begin(), part.end());
+        int reads = 0;
+        const auto read = [&, &everywhere = everywhere](std::int64_t at, std::span<std::uint8_t> bytes) {
+            ++reads;
+            for (std::uint8_t& byte : bytes) {
+                const auto place = static_cast<std::size_t>(at++);
+                byte = place < record.size() ? record[place]
+                       : everywhere.empty()  ? std::uint8_t{0}
+                                             : everywhere[place % everywhere.size()];
+            }
+            return true;
+        };
+        EXPECT_EQ(isRecordCutOff(kSize, read), isCutOff);
+        EXPECT_LT(reads, 1100);
+    }
 }
 
 TEST(BadPlace, IsLeftBehindWithFewTries) {

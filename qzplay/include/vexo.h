@@ -142,6 +142,10 @@ typedef struct VEXO_DECODE_INFO {
     int sampleRate;
     int bitsPerSample;
     int channels;
+    /* How wide and high all of the picture is to be shown, in whatever measure: 16 and 9, say. 0 where the
+     * stream doesn't tell, or its pixels are square. */
+    int shapeWidth;
+    int shapeHeight;
 } VEXO_DECODE_INFO;
 
 typedef struct VEXO_DECODE_FRAME {

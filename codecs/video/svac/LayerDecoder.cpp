@@ -58,7 +58,7 @@ struct LayerDecoder::State {
     struct Reference {
         std::shared_ptr<Frame> frame;
         bool isGivenOut = false;
-        bool isStale = false;  // a later one, which was to take its place, lacks some of its macroblocks
+        bool isStale = false;  // a later one, which was to take its place, is missing or lacks a part
     };
 
     platform::Processor processor;
@@ -74,8 +74,13 @@ struct LayerDecoder::State {
     std::int64_t packet = -1;           // the mark of the last one
 
     std::optional<FrameFormat> formatOf(const SequenceHeader& sequence, int layer);
+    // The picture in work, or the last one, has all its macroblocks.
+    bool isWhole() const { return !picture.frame || picture.missing == 0; }
+    Result decode(const Slice& slice);
     Result begin(const Slice& slice, const FrameFormat& format);
+    bool isBetweenReferences() const;
     void setReferences(PictureType slice);
+    void giveUp();
     void updateRegions(const Slice& slice);
     void finish();
     std::shared_ptr<Frame> giveOut(Reference& reference);
@@ -100,9 +105,6 @@ std::optional<FrameFormat> LayerDecoder::State::formatOf(const SequenceHeader& s
 
 Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format) {
     if (slice.header.firstMacroblock != 0 && !slice.sequence.hasRegions) return Result::Invalid;
-    // The last picture came without all its slices: what is predicted from it would be wrong.
-    if (picture.frame && picture.missing > 0 && type != PictureType::B) newer.isStale = older.isStale = true;
-    picture.frame = nullptr;
     std::shared_ptr<Frame> frame;
     try {
         frame = pool.take(format);
@@ -129,8 +131,23 @@ Result LayerDecoder::State::begin(const Slice& slice, const FrameFormat& format)
     picture.hasRegions = slice.sequence.hasRegions;
     picture.limitsOf = {.isOff = true};
     picture.frame = std::move(frame);
-    type = slice.header.type;
     return Result::Done;
+}
+
+// What is predicted from the picture in work would be wrong.
+void LayerDecoder::State::giveUp() {
+    if (type != PictureType::B) newer.isStale = older.isStale = true;
+    picture.frame = nullptr;
+}
+
+// Else a B picture has found others than its own references, which never came.
+bool LayerDecoder::State::isBetweenReferences() const {
+    const auto isInOrder = [](int earlier, int later) {
+        return ((later - earlier) & (kDistances - 1)) < kDistances / 2;
+    };
+    const int own = picture.frame->distance;
+    return (!older.frame || isInOrder(older.frame->distance, own)) &&
+           (!newer.frame || isInOrder(own, newer.frame->distance));
 }
 
 void LayerDecoder::State::setReferences(PictureType slice) {
@@ -179,7 +196,7 @@ void LayerDecoder::State::finish() {
     // those that are still to come, unless there can be none.
     const bool isNext = newer.frame->distance == (lastOutput + 2) % kDistances;
     output = giveOut(older);
-    if (!output && (isNext || type == PictureType::I)) output = giveOut(newer);
+    if (!output && (isNext || !older.frame)) output = giveOut(newer);
 }
 
 // Null for one that is missing or has been given out.
@@ -188,6 +205,36 @@ std::shared_ptr<Frame> LayerDecoder::State::giveOut(Reference& reference) {
     reference.isGivenOut = true;
     lastOutput = reference.frame->distance;
     return reference.frame;
+}
+
+Result LayerDecoder::State::decode(const Slice& slice) {
+    const SliceHeader& header = slice.header;
+    // The end of one can be lost, so that the next one comes with the same distance.
+    const bool isNext = isWhole() || picture.frame->distance != 2 * header.distance ||
+                        header.firstMacroblock < picture.inOrder;
+    if (isNext) {
+        if (!isWhole()) giveUp();
+        picture.frame = nullptr;
+        type = header.type;
+    }
+    const std::optional<FrameFormat> format = formatOf(slice.sequence, header.layer);
+    if (!format) return Result::Invalid;
+    if (isNext) {
+        const Result begun = begin(slice, *format);
+        if (failed(begun)) return begun;
+    }
+    type = typeOfBoth(type, header.type);
+    if (std::exchange(packet, slice.mark) != slice.mark) picture.decoded = 0;
+    if (picture.frame->format() != *format || header.firstMacroblock >= picture.columns * picture.rows ||
+        (header.type == PictureType::B && !isBetweenReferences()))
+        return Result::Invalid;
+    setReferences(header.type);
+    updateRegions(slice);
+    picture.smaller = slice.smaller ? slice.smaller->state_->find(picture.frame->distance, *format) : nullptr;
+    picture.filters.push_back({slice.parameters.isFilterOff, header.alphaOffset, header.betaOffset});
+    const Result result = decodeSlice(picture, slice.parameters, header, slice.data, messages);
+    if (result == Result::Done) finish();
+    return result;
 }
 
 const Frame* LayerDecoder::State::find(int distance, const FrameFormat& larger) const {
@@ -206,35 +253,14 @@ LayerDecoder::LayerDecoder(platform::Processor processor, Messages& messages)
 
 LayerDecoder::~LayerDecoder() = default;
 
-Result LayerDecoder::decode(const Slice& slice) try {
-    State& state = *state_;
-    PictureState& picture = state.picture;
-    const SliceHeader& header = slice.header;
-    const std::optional<FrameFormat> format = state.formatOf(slice.sequence, header.layer);
-    if (!format) return Result::Invalid;
-    // The end of one can be lost, so that the next one comes with the same distance.
-    if (isWhole() || picture.frame->distance != 2 * header.distance ||
-        header.firstMacroblock < picture.inOrder) {
-        const Result begun = state.begin(slice, *format);
-        if (failed(begun)) return begun;
+Result LayerDecoder::decode(const Slice& slice) {
+    Result result = Result::OutOfMemory;
+    try {
+        result = state_->decode(slice);
+    } catch (const std::bad_alloc&) {
     }
-    state.type = typeOfBoth(state.type, header.type);
-    if (std::exchange(state.packet, slice.mark) != slice.mark) picture.decoded = 0;
-    Result result = Result::Invalid;
-    if (picture.frame->format() == *format && header.firstMacroblock < picture.columns * picture.rows) {
-        state.setReferences(header.type);
-        state.updateRegions(slice);
-        picture.smaller =
-            slice.smaller ? slice.smaller->state_->find(picture.frame->distance, *format) : nullptr;
-        picture.filters.push_back({slice.parameters.isFilterOff, header.alphaOffset, header.betaOffset});
-        result = decodeSlice(picture, slice.parameters, header, slice.data, state.messages);
-    }
-    if (failed(result)) picture.frame = nullptr;
-    if (result == Result::Done) state.finish();
+    if (failed(result)) state_->giveUp();
     return result;
-} catch (const std::bad_alloc&) {
-    state_->picture.frame = nullptr;
-    return Result::OutOfMemory;
 }
 
 std::shared_ptr<const Frame> LayerDecoder::takeOutput() { return std::move(state_->output); }
@@ -248,8 +274,6 @@ void LayerDecoder::forget() {
     state.picture.frame = nullptr;
     state.lastOutput = -1;
 }
-
-bool LayerDecoder::isWhole() const { return !state_->picture.frame || state_->picture.missing == 0; }
 
 PictureType LayerDecoder::type() const { return state_->type; }
 

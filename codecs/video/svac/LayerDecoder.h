@@ -41,9 +41,7 @@ public:
     // References and display order begin anew; only an I picture can follow.
     void forget();
 
-    // The picture in work, or the last one, has all its macroblocks.
-    bool isWhole() const;
-    // Of the same picture: B if one of its slices is, else P if one is.
+    // Of the picture in work, or the last one: B if one of its slices is, else P if one is.
     PictureType type() const;
 
 private:

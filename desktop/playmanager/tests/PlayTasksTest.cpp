@@ -306,6 +306,23 @@ TEST_F(PlayTasks, PicturesComeOneAtATimeAndTheNewestFollows) {
     EXPECT_EQ(page->pictures, (std::vector<int>{3, 5}));
 }
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which end where memory does
+TEST_F(PlayTasks, PicturesWithoutMemoryAreLeftOut) {
+    Play({{0, 0}}, {L"a"});
+    std::array<std::uint8_t, 100> bytes{};
+    for (const int side : {1 << 30, 2}) {
+        const platform::Pixels picture{.format = platform::PixelFormat::YV12,
+                                       .width = side,
+                                       .height = side,
+                                       .planes = {bytes.data(), bytes.data(), bytes.data()},
+                                       .pitches = {2, 1, 1}};
+        Player().listener.DDrawRenderFE(picture);
+        loops.RunAll();
+        EXPECT_EQ(page->pictures.size(), side == 2 ? 1u : 0u);
+    }
+}
+#endif
+
 TEST_F(PlayTasks, WindowsLeaveTheirGroupBeforeTheyClose) {
     const std::map<int, int> windows{{0, 0}, {1, 0}, {2, 0}};
     Play(windows, {L"a", L"b"});

@@ -7,9 +7,11 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <future>
 #include <thread>
 
 #include "desktop/base/KWDateTime.h"
+#include "desktop/vexomodule/EndCheck.h"
 #include "desktop/vexomodule/PlayModule.h"
 #include "testkit/Testkit.h"
 
@@ -39,6 +41,28 @@ protected:
     Listener listener;
     std::unique_ptr<CVexoModule> player = module->CreatePlayer(listener);
 };
+
+// Two reads hang, and play goes on to the end of another record.
+TEST(EndCheck, HoldsUpNobody) {
+    std::promise<void> disk;
+    std::atomic<int> stopped = 0, told = 0;
+    const auto hang = [&, answer = disk.get_future().share()](const std::atomic<bool>& isStopped) {
+        answer.wait();
+        stopped += isStopped;
+        return RECORD_WHOLE;
+    };
+    const auto tell = [&](RECORD_STATE state) { told += state == RECORD_INCOMPLETE ? 1 : 100; };
+    CEndCheck check;
+    check.Begin(hang, tell);
+    check.Begin(hang, tell);
+    check.Stop();
+    check.Begin([](const std::atomic<bool>&) { return RECORD_INCOMPLETE; }, tell);
+    EXPECT_TRUE(waitFor([&] { return told == 1; }));
+    disk.set_value();
+    EXPECT_TRUE(waitFor([&] { return stopped == 2; }));
+    check.Stop();
+    EXPECT_EQ(told, 1);
+}
 
 TEST_F(VexoModule, FindsKeyFrames) {
     ASSERT_TRUE(player->Open(record));

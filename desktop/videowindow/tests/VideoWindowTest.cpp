@@ -1,3 +1,5 @@
+#include <pthread.h>
+
 #include <QMetaObject>
 #include <QMouseEvent>
 #include <QPointer>
@@ -6,6 +8,7 @@
 #include <QWindow>
 #include <atomic>
 #include <cmath>
+#include <system_error>
 #include <thread>
 
 #include "desktop/uiframework/KWSkin.h"
@@ -131,17 +134,34 @@ TEST_F(VideoWindow, ShowsPicturesAsTheCameraSawThem) {
         window->GetSubWinSize(0, width, height);
         return 1.0 * width / height;
     };
-    for (const auto& [width, height, wanted] : {std::tuple{1280, 720, 16 / 9.},
-                                                {704, 576, 4 / 3.},
-                                                {704, 288, 4 / 3.},
-                                                {352, 288, 4 / 3.},
-                                                {720, 480, 4 / 3.},
-                                                {960, 576, 4 / 3.},
-                                                {640, 480, 4 / 3.},
-                                                {960, 540, 16 / 9.},
-                                                {512, 512, 1.}}) {
-        SCOPED_TRACE(testing::Message() << width << " x " << height);
-        const RENDER_VIDEOINFO picture = quarters({kRed, kRed, kRed, kRed}, width, height);
+    const struct {
+        int width, height;
+        QSize told;  // by the stream
+        double wanted;
+    } cases[] = {{1280, 720, {}, 16 / 9.},
+                 {704, 576, {}, 4 / 3.},
+                 {704, 576, {16, 9}, 16 / 9.},
+                 {704, 576, {4, 3}, 4 / 3.},
+                 {704, 288, {}, 4 / 3.},
+                 {352, 288, {}, 4 / 3.},
+                 {720, 480, {}, 4 / 3.},
+                 {960, 576, {}, 4 / 3.},
+                 {640, 480, {}, 4 / 3.},
+                 {960, 540, {}, 16 / 9.},
+                 {512, 512, {}, 1.},
+                 {512, 512, {1000, 1}, 1.},  // damaged
+                 // Every other column of widescreen cameras.
+                 {960, 1080, {}, 16 / 9.},
+                 {640, 720, {}, 16 / 9.},
+                 // Turned.
+                 {576, 704, {}, 3 / 4.},
+                 {576, 704, {9, 16}, 9 / 16.},
+                 {1080, 960, {}, 9 / 16.}};
+    for (const auto& [width, height, told, wanted] : cases) {
+        SCOPED_TRACE(testing::Message() << width << " x " << height << ", told " << told.width());
+        RENDER_VIDEOINFO picture = quarters({kRed, kRed, kRed, kRed}, width, height);
+        picture.picture.shapeWidth = std::max(told.width(), 0);
+        picture.picture.shapeHeight = std::max(told.height(), 0);
         window->RenderOffScreenSurface(0, &picture, 0, 0);
         EXPECT_NEAR(shape(), wanted, 0.01);
         window->SetSubWinFishEyeMode(0, 1);  // flat views are wanted as large as the whole window
@@ -149,6 +169,24 @@ TEST_F(VideoWindow, ShowsPicturesAsTheCameraSawThem) {
         window->SetSubWinFishEyeMode(0, 0);
         EXPECT_NEAR(shape(), wanted, 0.01);
     }
+}
+
+// Programs run out of address space before they run out of memory: each thread takes much of it.
+TEST_F(VideoWindow, ShowsPicturesWhereNoThreadCanBegin) {
+    constexpr std::size_t kTooMuch = std::size_t{1} << 48;
+    pthread_attr_t usual, none;
+    ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+    pthread_attr_init(&none);
+    ASSERT_EQ(pthread_attr_setstacksize(&none, kTooMuch), 0);
+    ASSERT_EQ(pthread_setattr_default_np(&none), 0);
+    EXPECT_THROW(std::jthread([] {}), std::system_error);
+    window->SetSubWinVideoByID(0, 1);
+    for (const int level : {50, 100}) {
+        const RENDER_VIDEOINFO picture = grey(level);
+        window->RenderOffScreenSurface(0, &picture, 0, 0);
+        runUntil([&] { return pixel({400, 400}) == qRgb(level, level, level); });
+    }
+    EXPECT_EQ(pthread_setattr_default_np(&usual), 0);
 }
 
 TEST_F(VideoWindow, LetsALayoutBeDesigned) {

@@ -194,8 +194,9 @@ void CIndexAhead::BeginTime(const SP_FRAME_INFO& key) {
     const auto passed = passedSince(first, key);
     isTimeKnown_ = passed.has_value();
     time_ = passed.value_or(static_cast<double>(secondsBetween(first.time, key.time).value_or(0)) * 1000);
-    // As many as there are when none is missing. Nothing comes before number 0.
-    number_ = std::max(key.number - first.number, 1);
+    // As many as there are when none is missing. Nothing comes before number 0, and those behind count on.
+    const std::int64_t number = std::int64_t{key.number} - first.number;
+    number_ = static_cast<int>(std::clamp<std::int64_t>(number, 1, INT32_MAX / 2));
 }
 
 bool CIndexAhead::Next(FrameNode& entry, int& mode) {

@@ -56,6 +56,8 @@ void inherit(const VideoDecodeOutput& source, VideoDecodeOutput& target) {
     target.bitDepth = source.bitDepth;
     target.fullRange = source.fullRange;
     target.bt709 = source.bt709;
+    target.shapeWidth = source.shapeWidth;
+    target.shapeHeight = source.shapeHeight;
 }
 
 void copyPlane(const VideoDecodeOutput& source, VideoDecodeOutput& target, int plane, int bytes) {
@@ -148,6 +150,7 @@ int CImageProcessor::RotateAngle(const VideoDecodeOutput& source, VideoDecodeOut
     if (rotateType < 1 || rotateType > 3) return -3;
     const bool half = rotateType == 2;
     inherit(source, target);
+    if (!half) std::swap(target.shapeWidth, target.shapeHeight);
     placeI420(target.planes[0], half ? source.widths[0] : source.heights[0],
               half ? source.heights[0] : source.widths[0], target);
     for (int i = 0; i < 3; ++i) {

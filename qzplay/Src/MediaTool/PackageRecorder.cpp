@@ -9,7 +9,6 @@
 #include "infra/Utils/PackedTime.h"
 #include "streampackage/Src/tool/SoundFrames.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
-#include "streamparser/Src/ESParse/ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/ESParse/StreamHeaders.h"
 #include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
@@ -81,11 +80,6 @@ bool CPackageRecorder::NeedsPicture(const SP_FRAME_INFO& frame) {
     constexpr std::array<int, 3> kWithoutPlayers{VideoCodec::SVAC, VideoCodec::SVAC2, VideoCodec::H26L};
     const bool isNeeded = order_.encodesAll || IsEncoding() ||
                           std::ranges::count(kWithoutPlayers, frame.encodeType) > 0 || !muxer_.Takes(frame);
-    if (isNeeded && isKeyFrame(frame)) {
-        const auto format = Quzon::StreamParser::FindVideoFormat(frame.encodeType, payloadOf(frame));
-        pixelWidth_ = format ? format->pixelWidth : 1;
-        pixelHeight_ = format ? format->pixelHeight : 1;
-    }
     if (isNeeded && IsRecord()) {
         if (heads_.size() == kMostHeads) heads_.pop_front();
         heads_.emplace_back(frame.number, headOf(frame));
@@ -151,8 +145,9 @@ void CPackageRecorder::BeginEncoding(const SP_FRAME_INFO& frame, const VideoDeco
     encoding_.height = order_.size.height > 0 ? order_.size.height : picture.heights[0];
     encoding_.frameRate = std::max(static_cast<int>(std::lround(frameRateOf(frame))), 1);
     // Whatever their size, the pictures look as they did.
-    encoding_.pixelWidth = std::int64_t{pixelWidth_} * picture.widths[0] * encoding_.height;
-    encoding_.pixelHeight = std::int64_t{pixelHeight_} * picture.heights[0] * encoding_.width;
+    const bool isTold = picture.shapeWidth > 0 && picture.shapeHeight > 0;
+    encoding_.pixelWidth = std::int64_t{isTold ? picture.shapeWidth : picture.widths[0]} * encoding_.height;
+    encoding_.pixelHeight = std::int64_t{isTold ? picture.shapeHeight : picture.heights[0]} * encoding_.width;
 }
 
 IDataRecorder::Result CPackageRecorder::Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture) {

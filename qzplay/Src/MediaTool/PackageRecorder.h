@@ -112,8 +112,7 @@ private:
     CFrameMuxer muxer_;
     CJoinedStamps stamps_;
     CMPEG4Encoder encoder_;
-    CMPEG4Encoder::Params encoding_;        // of all pictures, from the first one on
-    int pixelWidth_ = 1, pixelHeight_ = 1;  // of those that come: their shape
+    CMPEG4Encoder::Params encoding_;  // of all pictures, from the first one on
     bool hasKey_ = false, hasHeaders_ = false;
     SP_FRAME_INFO start_;            // the first picture, without its bytes
     std::optional<double> unheard_;  // ms of the sound that comes next: it is of the time before that

@@ -40,6 +40,8 @@ VEXO_DECODE_INFO decodeInfo(const VideoDecodeOutput& picture) {
     }
     info.fullRange = picture.fullRange;
     info.bt709 = picture.bt709;
+    info.shapeWidth = picture.shapeWidth;
+    info.shapeHeight = picture.shapeHeight;
     return info;
 }
 

@@ -361,6 +361,7 @@ int FFmpegDecoder::Take(VideoDecodeOutput& output) {
     output.poolIndex = frame->index;
     output.fullRange = IsFullRange(*picture);
     output.bt709 = picture->colorspace == AVCOL_SPC_BT709;
+    output.setPixelShape(picture->sample_aspect_ratio.num, picture->sample_aspect_ratio.den);
     output.error = picture->decode_error_flags != 0 ? DecodeError::Damaged : 0;
     *frame->state = RefState::Free;
     return 1;

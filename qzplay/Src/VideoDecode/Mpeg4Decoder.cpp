@@ -42,6 +42,7 @@ int Mpeg4Decoder::Close() {
     decoder_.reset();
     other_.reset();
     hasBPictures_ = false;
+    pixelWidth_ = pixelHeight_ = 1;
     return 1;
 }
 
@@ -70,6 +71,10 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
     if (other_) return other_->Decode(frame, input, output);
 
     hasBPictures_ = hasBPictures_ || Quzon::StreamParser::HasMpeg4BPicture(data);
+    if (const auto format = isKeyFrame(frame) ? Quzon::StreamParser::FindMpeg4Format(data) : std::nullopt) {
+        pixelWidth_ = format->pixelWidth;
+        pixelHeight_ = format->pixelHeight;
+    }
     const codecs::Mpeg4Decoder::Result result = decoder_->decode(data);
     int hasPicture = 0;
     if (result.picture) {
@@ -77,6 +82,7 @@ int Mpeg4Decoder::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& inp
         LentPicture now(*input.reference, result.picture, result.picture->frame(), vol.width, vol.height);
         now.Output().fullRange = vol.fullRange;
         now.Output().bt709 = vol.bt709;
+        now.Output().setPixelShape(pixelWidth_, pixelHeight_);
         // Told with the picture itself: without one it would mean that none comes.
         now.Output().error = result.isWhole ? 0 : DecodeError::Damaged;
         if (result.isReference && !vol.lowDelay) std::swap(now, held_);

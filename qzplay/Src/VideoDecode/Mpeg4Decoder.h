@@ -41,7 +41,8 @@ private:
     std::unique_ptr<codecs::Mpeg4Decoder> decoder_;
     std::unique_ptr<FFmpegDecoder> other_;  // decodes where it exists
     LentPicture held_;
-    bool hasBPictures_ = false;  // so far; then pictures change their order
+    bool hasBPictures_ = false;             // so far; then pictures change their order
+    int pixelWidth_ = 1, pixelHeight_ = 1;  // the shape of a pixel
 };
 
 }  // namespace qzplay

@@ -123,12 +123,14 @@ int CQZSvacDecode::Decode(const SP_FRAME_INFO& frame, const VideoDecodeInput& in
     held_.push_back({++sent_, input.reference});
     const std::span packet(input.payload, static_cast<std::size_t>(input.payloadLength));
     if (isKeyFrame(frame)) ChooseLayer(packet);
+    const bool isWhole = layer_ == 0 || HasLargerPicture(packet);
     int result = Feed(packet);
     if (result == static_cast<int>(Result::BadSequence)) {
         CollectLast();
         OpenDecoder();
         result = Feed(packet);
     }
+    if (result >= 0 && !isWhole) result = static_cast<int>(Result::Invalid);
     if (result < 0 && !held_.empty() && held_.back().mark == sent_) {
         *held_.back().frame->state = RefState::Free;
         held_.pop_back();
@@ -156,6 +158,17 @@ void CQZSvacDecode::ChooseLayer(std::span<const std::uint8_t> keyFrame) {
     const int layer = codecs::SvacDecoder::hasLargerPicture(keyFrame) ? 1 : 0;
     if (layer > layer_) CollectLast();  // what the larger ones refer to is older than that
     layer_ = layer;
+}
+
+// False where it was lost. Streams may bring fewer of them than smaller ones.
+bool CQZSvacDecode::HasLargerPicture(std::span<const std::uint8_t> packet) {
+    constexpr int kEach = 3;
+    if (codecs::SvacDecoder::hasLargerPicture(packet)) {
+        largerInRow_ = std::min(largerInRow_ + 1, kEach);
+        return true;
+    }
+    if (largerInRow_ < kEach) largerInRow_ = 0;
+    return largerInRow_ < kEach;
 }
 
 int CQZSvacDecode::Feed(std::span<const std::uint8_t> packet) {

@@ -48,6 +48,7 @@ private:
 
     void OpenDecoder();
     void ChooseLayer(std::span<const std::uint8_t> keyFrame);
+    bool HasLargerPicture(std::span<const std::uint8_t> packet);
     int Feed(std::span<const std::uint8_t> packet);
     void File(const std::shared_ptr<const codecs::svac::Frame>& picture);
     void CollectLast();
@@ -62,7 +63,8 @@ private:
     std::unique_ptr<CSvacScene> scene_;
     std::unique_ptr<codecs::SvacDecoder> decoder_;
     codecs::PicturePool converted_;
-    int layer_ = 0;  // that is shown
+    int layer_ = 0;        // that is shown
+    int largerInRow_ = 0;  // packets with a larger picture; from 3 on, each is to have one
     std::int64_t sent_ = 0;
     int references_ = 0;             // decoded since it last began anew
     std::deque<Held> held_;          // coded frames whose pictures are still to come, oldest first

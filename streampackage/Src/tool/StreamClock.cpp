@@ -62,9 +62,10 @@ CStreamClock::Times CStreamClock::NextPicture(const SGFrameInfo& frame) {
 
     // Without stamps that go on, numbers tell what is missing.
     const int last = std::exchange(number_, frame.number);
+    const std::int64_t passed = std::int64_t{frame.number} - last;
     const bool isStamped = frame.HasTimeStamp() && pictures_.stamp != frame.timeStamp;
-    if (!isStamped && last != 0 && frame.number > last + 1 && frame.number - last <= kMostMissing)
-        pictures_.moved += (frame.number - last - 1) * interval;
+    if (!isStamped && last != 0 && passed > 1 && passed <= kMostMissing)
+        pictures_.moved += (passed - 1) * interval;
 
     const std::int64_t limit =
         isReordered_ ? std::max(kReorderedLimit, kReorderedPictures * interval) : interval / 4;

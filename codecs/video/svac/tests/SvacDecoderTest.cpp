@@ -101,6 +101,13 @@ TEST(SvacDecoder, MakesThePicturesOfTheWriter) {
         }
 }
 
+// Also where nothing but key frames stands around the B pictures.
+TEST(SvacDecoder, ShowsBPicturesBetweenKeyFramesInTheirOrder) {
+    const TestStream stream = svactest::randomStream({}, 1, {.key = 1});
+    SvacDecoder decoder;
+    expectPictures(decode(decoder, stream.units), stream);
+}
+
 std::vector<std::uint8_t> desParameters() {
     std::vector<std::uint8_t> unit;
     svactest::appendUnit(unit, svactest::securityUnit, true, {0b1'0'0001'10});

@@ -25,8 +25,7 @@ struct TestStream {
 struct Grouping {
     int pictures = 13;
     int between = 2;  // B pictures between two others
-    int key = 3;  // every so many of the others is an I picture; with B pictures at least 2, since decoders
-                  // show an I picture behind another one before those between them
+    int key = 3;      // every so many of the others is an I picture
 };
 
 TestStream randomStream(const StreamFormat& format, unsigned seed, const Grouping& grouping = {});

@@ -318,35 +318,56 @@ TEST_F(RecordExports, EncodePicturesOfAnotherSize) {
     }
 }
 
-// Cameras for television have pixels that aren't square.
+void noteShape(int, const VEXO_DECODE_INFO* picture, const VEXO_DECODE_FRAME*, intptr_t user) {
+    *reinterpret_cast<std::string*>(user) =
+        std::to_string(picture->shapeWidth) + ':' + std::to_string(picture->shapeHeight) + '\n';
+}
+
+// Cameras for television have pixels that aren't square. The shape is the same on the screen and in the file.
 TEST_F(RecordExports, EncodedPicturesKeepTheirShape) {
     const std::string source = (folder_ / "source").string(), path = (folder_ / "copy").string();
     const auto start = [&](int type) { return VEXO_StartDataRecord(kPort, path.c_str(), type); };
     const auto resize = [&](int width, int height) {
         return VEXO_StartAVIResizeConvert(kPort, path.c_str(), width, height);
     };
+    std::string shown;
     const struct {
         const char* codec;
         std::function<int()> start;
-    } cases[] = {{"libx264 -preset ultrafast -f mp4", [&] { return start(VEXO_RECORD_AVI_MPEG4); }},
-                 {"libx264 -preset ultrafast -f mp4", [&] { return start(VEXO_RECORD_MP4_MPEG4); }},
-                 {"libx264 -preset ultrafast -f mp4", [&] { return resize(352, 288); }},
-                 {"libx264 -preset ultrafast -f mp4", [&] { return resize(320, 240); }},
-                 {"libx265 -preset ultrafast -x265-params log-level=none -f mp4",
-                  [&] { return start(VEXO_RECORD_MP4_SPLIT_MPEG4); }},
-                 {"mpeg2video -f mpegts", [&] { return start(VEXO_RECORD_AVI); }},
-                 {"mpeg4 -f avi", [&] { return start(VEXO_RECORD_AVI_MPEG4); }}};
-    for (const auto& [codec, way] : cases) {
+        const char* pixel = "12/11";
+        int rightAngles = 0;
+        const char* shape = "4:3\n";
+    } cases[] = {
+        {"libx264 -preset ultrafast -f mp4", [&] { return start(VEXO_RECORD_AVI_MPEG4); }},
+        {"libx264 -preset ultrafast -f mp4", [&] { return start(VEXO_RECORD_MP4_MPEG4); }},
+        {"libx264 -preset ultrafast -f mp4", [&] { return resize(352, 288); }},
+        {"libx264 -preset ultrafast -f mp4", [&] { return resize(320, 240); }},
+        {"libx265 -preset ultrafast -x265-params log-level=none -f mp4",
+         [&] { return start(VEXO_RECORD_MP4_SPLIT_MPEG4); }},
+        {"mpeg2video -f mpegts", [&] { return start(VEXO_RECORD_AVI); }},
+        {"mpeg4 -f avi", [&] { return start(VEXO_RECORD_AVI_MPEG4); }},
+        {"mpeg4 -f avi", [&] { return start(VEXO_RECORD_AVI_MPEG4); }, "16/11", 1, "9:16\n"},
+        {"libx264 -preset ultrafast -f mp4", [&] { return resize(320, 240); }, "16/11", 3, "9:16\n"},
+        {"libx264 -preset ultrafast -f mp4", [&] { return resize(320, 240); }, "16/11", 2, "16:9\n"}};
+    for (const auto& [codec, way, pixel, rightAngles, wanted] : cases) {
         SCOPED_TRACE(codec);
-        testkit::makeWithFfmpeg(
-            "-y -f lavfi -i testsrc2=size=704x576:rate=25:duration=1,setsar=12/11 -pix_fmt yuv420p -c:v " +
-                std::string(codec),
-            source);
-        EXPECT_EQ(record(source, false, way), 1);
+
+        testkit::makeWithFfmpeg("-y -f lavfi -i testsrc2=size=704x576:rate=25:duration=1,setsar=" +
+                                    std::string(pixel) + " -pix_fmt yuv420p -c:v " + codec,
+                                source);
+        shown.clear();
+        EXPECT_EQ(record(source, false,
+                         [&, &way = way, angle = rightAngles] {
+                             VEXO_SetRotateAngle(kPort, angle);
+                             VEXO_SetDecodeCallBack(kPort, noteShape, reinterpret_cast<intptr_t>(&shown));
+                             return way();
+                         }),
+                  1);
         const Bytes shape = testkit::outputOf(
             "ffprobe -v error -select_streams v -show_entries stream=display_aspect_ratio -of csv=p=0 " +
             testkit::quoted(path));
-        EXPECT_EQ(std::string(shape.begin(), shape.end()), "4:3\n");
+        EXPECT_EQ(std::string(shape.begin(), shape.end()), wanted);
+        EXPECT_EQ(shown, wanted);
     }
 }
 

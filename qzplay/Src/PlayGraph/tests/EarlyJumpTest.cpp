@@ -75,11 +75,11 @@ struct LongRecord {
         header[Qzav::At::HeaderSum] = Qzav::headerSum(header);
     }
 
-    // What is recorded from one second on gets another date and time stamp, as if the recorder had paused,
-    // its clock had been set, or it had been started anew.
-    LongRecord& Shift(int from, int seconds, int stamp) {
+    // What is recorded from one second on gets another date, time stamp and number, as if the recorder had
+    // paused, its clock had been set, or it had been started anew.
+    LongRecord& Shift(int from, int seconds, int stamp, int number = 0) {
         for (Frame& frame : frames)
-            if (frame.second >= from) Move(frame, seconds, stamp);
+            if (frame.second >= from) Move(frame, seconds, stamp, number);
         return *this;
     }
     template <typename IsLost>
@@ -324,6 +324,9 @@ TEST(EarlyJump, LeadsToThePicturesOfTheWholeIndex) {
         {"a clock that was set back", record("plain.zav").Shift(120, -60, 0).bytes(), to(2, 30), true},
         {"a clock that was wrong for a while",
          record("plain.zav").Shift(100, 7200, 0).Shift(110, -7200, 0).bytes(), to(3, 30)},
+        {"numbers that leap as far as they can",
+         record("plain.zav").Shift(0, 0, 0, 1'000'000).Shift(120, 0, 0, INT_MAX - 1'000'000).bytes(),
+         to(3, 1)},
         {"stamps that began anew, by time", record("plain.zav").Shift(120, 0, 12'345).bytes(), byTime, true},
     };
     const testkit::TempFolder folder;

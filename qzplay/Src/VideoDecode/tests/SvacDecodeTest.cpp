@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <random>
 #include <string>
 
 #include "codecs/video/svac/tests/TestStreams.h"
@@ -61,13 +62,17 @@ public:
 
     test::TestPool pool;
     std::vector<std::pair<int, VideoDecodeOutput>> shown;  // with the numbers of their coded frames
-    std::vector<std::uint8_t> corner;                      // the first luma sample of each
+    std::vector<std::vector<std::uint8_t>> luma;           // of each
     std::vector<SvacExtData> scenes;
 
 private:
     void show(const VideoDecodeOutput& picture) {
         shown.emplace_back(numbers_[picture.poolIndex], picture);
-        corner.push_back(picture.planes[0][0]);
+        std::vector<std::uint8_t>& samples = luma.emplace_back();
+        for (int y = 0; y < picture.heights[0]; ++y) {
+            const std::uint8_t* const row = picture.planes[0] + picture.strides[0] * y;
+            samples.insert(samples.end(), row, row + picture.widths[0]);
+        }
     }
 
     CVideoDecode decoder_;
@@ -107,7 +112,7 @@ TEST(SvacDecode, ShowsEachPictureOnceAndInOrder) {
                 return shown.number == number && shown.layer == scale - 1;
             });
             const int sample = want->picture.planes[0].at(0, 0);
-            EXPECT_EQ(player.corner[i], format.depth > 8 ? std::min((sample + 2) >> 2, 255) : sample);
+            EXPECT_EQ(player.luma[i][0], format.depth > 8 ? std::min((sample + 2) >> 2, 255) : sample);
         }
         EXPECT_EQ(player.pool.held(), 0);
     }
@@ -144,6 +149,61 @@ TEST(SvacDecode, GoesOnAtEachKeyFrameAsAfterASeek) {
         }
         EXPECT_GT(keys, 1u);
     }
+}
+
+// The places of its slices, in both layers, and its end.
+std::vector<std::ptrdiff_t> slicesOf(const std::vector<std::uint8_t>& packet) {
+    std::vector<std::ptrdiff_t> found;
+    for (std::size_t at = 0; at + 3 < packet.size(); ++at)
+        if (packet[at] == 0 && packet[at + 1] == 0 && packet[at + 2] == 1 && (packet[at + 3] >> 2 & 15) <= 4)
+            found.push_back(static_cast<std::ptrdiff_t>(at));
+    found.push_back(std::ssize(packet));
+    return found;
+}
+
+// What is predicted from a picture that lacks a slice isn't shown, however sound its own slices are. Where a
+// whole picture never came, nobody can know that of the P pictures behind it.
+TEST(SvacDecode, ShowsNothingWrongAndNeverGoesBackBehindALoss) {
+    for (const bool isWhole : {false, true})
+        for (const StreamFormat& format :
+             {StreamFormat{.seekable = true}, StreamFormat{.regions = true, .seekable = true},
+              StreamFormat{.columns = 3, .rows = 3, .larger = true, .seekable = true}}) {
+            std::size_t lost = 0, shown = 0;
+            for (unsigned seed = 1; seed <= 12; ++seed) {
+                SCOPED_TRACE(testing::Message() << (isWhole ? "pictures" : "slices") << ", seed " << seed);
+                std::mt19937 random(seed);
+                const auto stream = svactest::randomStream(format, seed, {.pictures = 19});
+                SvacPlayer player(format, 0);
+                for (svactest::AccessUnit unit : stream.units) {
+                    const auto slices = slicesOf(unit.bytes);
+                    const bool isHit = random() % 5 == 0 && (isWhole || slices.size() > 2);
+                    lost += isHit;
+                    if (isHit && isWhole) continue;
+                    if (isHit) {
+                        const auto slice =
+                            slices.begin() + static_cast<std::ptrdiff_t>(random() % (slices.size() - 1));
+                        unit.bytes.erase(unit.bytes.begin() + slice[0], unit.bytes.begin() + slice[1]);
+                    }
+                    player.play(unit);
+                }
+                player.finish();
+                shown += player.shown.size();
+                for (std::size_t i = 0; i < player.shown.size(); ++i) {
+                    const int number = player.shown[i].first;
+                    EXPECT_GT(number, i > 0 ? player.shown[i - 1].first : -1);
+                    if (isWhole) continue;
+                    const auto want = std::ranges::find_if(stream.shown, [&](const svactest::Shown& one) {
+                        return one.number == number &&
+                               std::ssize(one.picture.planes[0].samples) == std::ssize(player.luma[i]);
+                    });
+                    EXPECT_TRUE(std::ranges::equal(player.luma[i], want->picture.planes[0].samples))
+                        << number;
+                }
+                EXPECT_EQ(player.pool.held(), 0);
+            }
+            EXPECT_GT(lost, 12u);
+            EXPECT_GT(shown, 50u);
+        }
 }
 
 // A recorder that keeps the smaller pictures alone still announces both.

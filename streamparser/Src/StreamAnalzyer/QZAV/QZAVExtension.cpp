@@ -196,7 +196,7 @@ constexpr TagReader kTags[] = {
         f.ext.dataB1 = r.data(2, r.bytes.size() - 2);
         f.ext.lengthB1 = static_cast<std::uint8_t>(r.bytes.size() - 2);
     }},
-    {Qzav::Tag::Reference, [](const Record& r, SP_FRAME_INFO& f) { f.ext.referenceNumber = f.number - r.u16(2); }},
+    {Qzav::Tag::Reference, [](const Record& r, SP_FRAME_INFO& f) { f.ext.referenceNumber = static_cast<int>(static_cast<std::uint32_t>(f.number) - r.u16(2)); }},
     {Qzav::Tag::KeyCheck, [](const Record& r, SP_FRAME_INFO& f) {
         f.encryption.hasKeyCheck = true;
         f.encryption.keyCheck = r.u16(2) | std::uint32_t{r.u16(6)} << 16;

@@ -553,7 +553,7 @@ void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
 void CQZAVStream::TellGap(const SP_FRAME_INFO& next, const Between& before, bool lacksPictures) {
     SP_FRAME_INFO notice;
     notice.type = lacksPictures ? FrameType::Video : FrameType::Audio;
-    notice.number = next.number - 1;
+    notice.number = static_cast<int>(static_cast<std::uint32_t>(next.number) - 1);
     notice.timeStamp = next.timeStamp;
     notice.time = next.time;
     notice.status = FrameStatus::NumberGap;
