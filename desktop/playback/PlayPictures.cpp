@@ -91,7 +91,7 @@ void CPlayManagerUILogic::OnQuarterSecond() {
         if (IsNothingToCome(window, waited))
             SetView(id, view, PlayView::empty);
         else if (view.kind == PlayView::held ||
-                 (isEmpty && window.state == PlayWindow::State::playing && !view.newest))
+                 (isEmpty && window.state != PlayWindow::State::closing && !view.newest))
             SetView(id, view, PlayView::loading);
     }
     if (isInStep_ && std::ranges::any_of(windows_, [](const auto& each) { return each.second.hasEnded; }))

@@ -13,6 +13,7 @@
 #include "qzplay/Src/NetSource/INetFrame.h"
 #include "qzplay/Src/PlayGraph/CallBackManager.h"
 #include "qzplay/Src/PlayGraph/FrameDropping.h"
+#include "qzplay/Src/PlayGraph/FrameGap.h"
 #include "qzplay/Src/PlayGraph/HookDecryptor.h"
 #include "qzplay/Src/PlayGraph/JumpAgreement.h"
 #include "qzplay/Src/PlayGraph/PictureCache.h"
@@ -101,8 +102,6 @@ private:
         int intervals = 1;           // how long its picture stays
         bool isBehindGap = false;    // pictures before it were left out
     };
-    // Frames that the decoder doesn't get, up to the next that needs none of them.
-    enum class Gap { None, Open, Closing };
     // A frame that came while a jump was awaited. If the jump leads further on, or nowhere, the frame is
     // still needed.
     struct HeldFrame {
@@ -123,17 +122,18 @@ private:
 
     void SetConverting(bool converts);
     void OpenGap();
+    void HeedHole(const FrameNode& node);
+    CFrameGap::Use UseOf(SP_FRAME_INFO& frame, bool isCopied = false);
     int Convert(int direction, FrameNode& node, int mode);
     int PlayFrame(int direction, FrameNode& node, int mode);
     void TellData(int direction, const FrameNode& node, int mode);
     void TellPositions(const std::optional<FrameNode>& oldest);
     bool Decrypt(SP_FRAME_INFO& frame);
-    int DecodeVideo(int direction, const FrameNode& node, int mode);
+    int DecodeVideo(int direction, FrameNode& node, int mode);
     void NoteFrame(const SP_FRAME_INFO& frame);
     void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
     bool GivesWayToSound(const FrameNode& node);
-    bool LacksReference(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
     void HurryFirstPicture();
@@ -216,7 +216,7 @@ private:
     bool isConverting_ = false;  // frames go into a file instead
     bool lacksFrames_ = false;   // before the next one
     bool isWhole_ = false;       // the decoder has had every frame of the group so far
-    Gap gap_ = Gap::None;
+    CFrameGap gap_;
 };
 
 }  // namespace qzplay
