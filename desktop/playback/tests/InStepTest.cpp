@@ -384,6 +384,22 @@ TEST(PlaybackPictures, TheLastOneStaysForASecondAtMost) {
     }
 }
 
+// A disk that fails takes many seconds for the first page of a record.
+TEST(PlaybackPictures, SaysThatItLoadsWhileARecordOpens) {
+    World world;
+    world.logic->fails = [](const std::wstring&) { return true; };
+    world.Choose(0, {0});
+    world.loops.RunAll();
+    std::string looks = world.page->GetLook(0);
+    for (int quarter = 0; quarter < 5; ++quarter) {
+        world.controller->OnQuarterSecond();
+        looks += " " + world.page->GetLook(0);
+    }
+    EXPECT_EQ(looks, "empty empty empty empty loading loading");
+    world.Settle();
+    EXPECT_EQ(world.page->GetLook(0), "empty") << "when it can't be opened";
+}
+
 // ---- Time passes ----
 
 // Players in step, in the place of those that really play: each second the slowest of them goes on, and the

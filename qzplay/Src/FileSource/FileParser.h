@@ -58,7 +58,8 @@ public:
     bool HasHoles() const { return hasHoles_; }
 
     // The frame of an entry of this parser's; its bytes hold until the next call. A ParserResult: NotYet to
-    // be asked again, unless something else is wanted by now; OutOfRange where the file can't be read.
+    // be asked again, unless something else is wanted by now; OutOfRange where the file can't be read. What
+    // could be read of the frame is there then, and hasHole is set.
     int ReadFrame(FrameNode& entry);
 
     // Any thread. They hold beyond Stop.

@@ -13,6 +13,7 @@
 #include "qzplay/Src/NetSource/INetFrame.h"
 #include "qzplay/Src/PlayGraph/CallBackManager.h"
 #include "qzplay/Src/PlayGraph/FrameDropping.h"
+#include "qzplay/Src/PlayGraph/FrameGap.h"
 #include "qzplay/Src/PlayGraph/HookDecryptor.h"
 #include "qzplay/Src/PlayGraph/JumpAgreement.h"
 #include "qzplay/Src/PlayGraph/PictureCache.h"
@@ -106,8 +107,6 @@ private:
         bool isBehindGap = false;    // pictures before it were left out
         bool isTried = false;        // it is decoded to see how long that takes, and not shown
     };
-    // Frames that the decoder doesn't get, up to the next that needs none of them.
-    enum class Gap { None, Open, Closing };
     // A frame that came while a jump was awaited. If the jump leads further on, or nowhere, the frame is
     // still needed.
     struct HeldFrame {
@@ -128,18 +127,19 @@ private:
 
     void SetConverting(bool converts);
     void OpenGap();
+    void HeedHole(const FrameNode& node);
+    CFrameGap::Use UseOf(SP_FRAME_INFO& frame, bool isCopied = false);
     int Convert(int direction, FrameNode& node, int mode);
     int PlayFrame(int direction, FrameNode& node, int mode);
     void TellData(int direction, const FrameNode& node, int mode);
     void TellPositions(const std::optional<FrameNode>& oldest);
     bool Decrypt(SP_FRAME_INFO& frame);
-    int DecodeVideo(int direction, const FrameNode& node, int mode);
+    int DecodeVideo(int direction, FrameNode& node, int mode);
     void NoteFrame(const SP_FRAME_INFO& frame);
     void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
     void TryAll(const SP_FRAME_INFO& frame);
     bool GivesWayToSound(const FrameNode& node);
-    bool LacksReference(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
     void HurryFirstPicture();
@@ -225,7 +225,7 @@ private:
     bool isTrying_ = false;  // all pictures of the group, where only its key frame is shown
     bool isTried_ = false;   // the frame that is being decoded is one of them, and no key frame
     bool isWhole_ = false;   // the decoder has had every frame of the group so far
-    Gap gap_ = Gap::None;
+    CFrameGap gap_;
 };
 
 }  // namespace qzplay

@@ -30,7 +30,7 @@ void CFramePath::BeginJump() {
     positions_.clear();
     for (Slot& slot : slots_) slot.sequence = -1;
     isWhole_ = false;
-    gap_ = Gap::None;
+    gap_.Close();
     leavesOut_ = false;
     soundStamp_.reset();
     soundBegan_.reset();
