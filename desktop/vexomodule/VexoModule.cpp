@@ -177,6 +177,7 @@ public:
                VEXO_SetSecurityKey(port_, password.data(), static_cast<int>(password.size()));
     }
 
+    int IsSeeking() override { return VEXO_IsSeeking(port_); }
     std::uint32_t GetCurrentPlayTime() override {
         if (!state_.hasBegun) return 0;
         VEXO_TIME_STATE shown{};
@@ -185,6 +186,7 @@ public:
     }
     std::uint32_t GetFileStartTime() override { return state_.start; }
     std::uint32_t GetFileEndTime() override { return state_.end; }
+    float GetPossibleSpeed() override { return VEXO_GetPossibleSpeed(port_); }
     std::uint32_t GetPictureLength() override {
         return state_.keyFramesOnly ? state_.keyFrameLength.load() : 0;
     }

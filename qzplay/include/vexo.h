@@ -805,6 +805,11 @@ VEXO_API int VEXO_SetCurrentFrameNum(int port, int number);
 VEXO_API int VEXO_SetPlayedAbsTime(int port, const VEXO_TIME* time);
 VEXO_API int VEXO_SetPlayPosByFileOffset(int port, int64_t offset);
 VEXO_API float VEXO_GetPlayPos(int port);
+/*
+ * Whether what was sought last is still to come. It isn't any more in the callback that gets its picture, or
+ * its sound where a file has no pictures.
+ */
+VEXO_API int VEXO_IsSeeking(int port);
 VEXO_API int VEXO_GetPlayedTime(int port);   /* seconds */
 VEXO_API int VEXO_GetPlayedTimeEx(int port); /* ms */
 VEXO_API int VEXO_GetFileTime(int port);     /* seconds */
@@ -998,6 +1003,12 @@ VEXO_API int VEXO_SetAVSyncType(int port, int type);
  * all but key frames, 3 and 4 as many pictures as it takes.
  */
 VEXO_API int VEXO_EnableLargePicAdjustment(int port, unsigned mode);
+/*
+ * How fast the port could play with all pictures, by what reading and decoding them has taken lately; 0 while
+ * nobody knows. Whoever holds it back changes nothing. While key frames alone are shown it is found out anew
+ * every few seconds.
+ */
+VEXO_API float VEXO_GetPossibleSpeed(int port);
 VEXO_API int VEXO_SetPrivacyRecover(int port, int on); /* not supported */
 /*
  * Settings by their number. For 1154 to 1156, 1159, 2177 and 8359 there are functions of their own. The

@@ -25,6 +25,7 @@
 #include "qzfs/DeviceManager.h"
 #include "qzfs/tests/TestDisk.h"
 #include "qzplay/include/vexo.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -92,14 +93,9 @@ struct Record {
         const Bytes filler = hasFiller ? FrameOf(Qzav::Kind::Data, Bytes(140 * kKibi)) : Bytes();
         constexpr std::uint32_t kSeconds = 4;
         for (std::uint32_t round = 0; round < 3; ++round) {
-            for (std::size_t at = 0; at < clip.size();) {
-                const auto length = Quzon::Infra::getLe<std::uint32_t>(&clip[at + Qzav::At::TotalLength]);
-                Add({clip.begin() + static_cast<std::ptrdiff_t>(at),
-                     clip.begin() + static_cast<std::ptrdiff_t>(at + length)},
-                    round * kSeconds);
-                if (clip[at + Qzav::At::Kind] != Qzav::Kind::Audio)
-                    bytes.insert(bytes.end(), filler.begin(), filler.end());
-                at += length;
+            for (const auto frame : testkit::framesOf(clip)) {
+                Add({frame.begin(), frame.end()}, round * kSeconds);
+                if (testkit::isPicture(frame)) bytes.insert(bytes.end(), filler.begin(), filler.end());
             }
         }
     }

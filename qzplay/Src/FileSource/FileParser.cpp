@@ -1,13 +1,16 @@
 #include "qzplay/Src/FileSource/FileParser.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
+#include <thread>
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
 #include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
+#include "qzplay/Src/FileSource/ReadingHurry.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 
@@ -160,9 +163,17 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
         if (entry.absoluteTime != 0) state_.lastDate = entry.absoluteTime;
         AddEntry(entry);
     }
+    if (state_.hasPicture) GiveWay();
     listener_.OnIndexProgress(percent);
     const bool isOrderKnown = !tellsDecoding(frame->streamType) || !state_.display.NeedsBytes();
     return state_.hasPicture && isOrderKnown ? -1 : 0;
+}
+
+// Somebody waits for a picture, and nobody for the whole index. A disk may hang, but not hold up all others.
+void CFileParser::GiveWay() {
+    constexpr int kMost = 8'000, kLookAgain = 5;  // ms
+    for (; CReadingHurry::IsAny() && !stopped_ && state_.gaveWay < kMost; state_.gaveWay += kLookAgain)
+        std::this_thread::sleep_for(std::chrono::milliseconds(kLookAgain));
 }
 
 void CFileParser::AddEntry(const FrameNode& entry) {

@@ -69,6 +69,7 @@ public:
 private:
     void ParseThread();
     int OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent);
+    void GiveWay();
     void AddEntry(const FrameNode& entry);
     void EndFirstBurst();
     void TellEntry(const FrameNode& entry);
@@ -108,6 +109,7 @@ private:
         bool hasStamps = false;
         bool hasPicture = false;
         int keysWithoutCodec = 0;
+        int gaveWay = 0;  // ms
     } state_;
 
     std::jthread thread_;

@@ -107,12 +107,15 @@ void CFrameReader::PlayPart(const Progress& part, std::int64_t target, int kind)
 
 void CFrameReader::Run(const std::stop_token& stop) {
     stop_ = stop;
+    hasBegun_ = false;
     while (!stop.stop_requested())
         if (!Step()) Pause();
+    hurry_.Set(false);
     data_.FlushDecoders();
 }
 
 void CFrameReader::Pause() {
+    hurry_.Set(false);  // only the index leads on
     std::unique_lock lock(shared_.mutex);
     const auto hasNews = [this] { return shared_.hasNews; };
     if (shared_.endReported)
@@ -143,10 +146,12 @@ bool CFrameReader::Step() {
     if (owesTarget_ && isPicture && mode == FrameMode::Play && !isBackward) mode = FrameMode::Target;
     if (isBackward && HoldsGroup(entry)) mode = FrameMode::Play;  // FindPlace tells where it ends
     if (!HoldsGroup(entry)) sought_.reset();                      // the entry itself is the picture
+    hurry_.Set(!hasBegun_);
     const bool isRead = !LiesInGap(entry) &&
                         (entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode));
     if (isBackward) sought_.reset();  // all further ones lie before it
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
+    hasBegun_ = hasBegun_ || (isRead && (isPicture || isSound) && mode != FrameMode::Decode);
     if (!isLost_ && (isPicture || isSound)) TellProgress(entry);  // sound may stand far from them
     return true;
 }
@@ -176,6 +181,8 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         seek = shared_.seek;
     }
     if (!seek) return true;
+    hasBegun_ = false;
+    hurry_.Set(true);
     const bool isReached = isWhole || index_.frames.Reaches(seek->value, seek->kind, lastDate_);
     if (!isReached && !FindAhead(*seek)) return false;
     {
@@ -206,7 +213,8 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
     if (!(isSound ? index_.sound.Seek(seek->value, seek->kind)
                   : Frames().Seek(direction_, seek->value, seek->kind)))
         QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");
-    else if (seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime)
+    else if ((seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime) &&
+             (isSound || !Frames().HasSoundAlone(seek->value, seek->kind)))
         sought_ = seek;
     data_.FlushFrame(PlayDirection::Forward, 1);
     return true;

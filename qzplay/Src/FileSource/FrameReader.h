@@ -17,6 +17,7 @@
 #include "qzplay/Src/FileSource/IndexAhead.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/FileSource/RawAudioManager.h"
+#include "qzplay/Src/FileSource/ReadingHurry.h"
 
 namespace qzplay {
 
@@ -118,6 +119,9 @@ private:
     void TellLost();
     void TellProgress(const FrameNode& entry);
     void ReportEnd(std::int64_t fileSize);
+
+    CReadingHurry hurry_;
+    bool hasBegun_ = false;  // to deliver what is shown or heard since it got here
 
     const Index index_;
     IKWDataCallback& data_;

@@ -221,13 +221,20 @@ int CFramePath::DecodeVideo(int direction, FrameNode& node, int mode) {
     HeedHole(node);
     if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
     NoteFrame(frame);
+    isTried_ = false;
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
-    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped &&
-        (IsSkipped(frame) || GivesWayToSound(node))) {
-        OpenGap();
-        leavesOut_ = true;
-        return -1;
+    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped) {
+        const bool isSkipped = IsSkipped(frame);
+        TryAll(frame);
+        if (isSkipped && isTrying_) {
+            isTried_ = leavesOut_ = true;
+        } else if (isSkipped || GivesWayToSound(node)) {
+            possibleSpeed_.Break();
+            OpenGap();
+            leavesOut_ = true;
+            return -1;
+        }
     }
     if (UseOf(frame) == CFrameGap::Use::LeaveOut) {
         if (frame.hasHole) QueueNothing(direction, node, mode);
@@ -246,6 +253,8 @@ int CFramePath::DecodeVideo(int direction, FrameNode& node, int mode) {
            frame.number, result);
     if (result < 0 && playMethod_.IsStarted())
         QZ_LOG(kLog, LogLevel::Error, "video decode failed. ret:%d, FrameID:%d\n", result, frame.number);
+    if (choice_.IsPlaying() && !jumps_.IsExpected())
+        possibleSpeed_.OnDecoded(frame, platform::microseconds(), playMethod_.GetWaited());
     return result;
 }
 
@@ -292,7 +301,7 @@ int CFramePath::WantedThreads(const SP_FRAME_INFO& frame) const {
         const int ports = ShowsNothing() ? 1 : std::max(CPlayMethod::Playing(), 1);
         const int share = std::max(all / ports, 1);
         if (framesSinceJump_ < kFramesInHurry) return share;
-        if (mode == DecodeMode::Everything && speed > 4.01) return share;
+        if ((mode == DecodeMode::Everything || isTrying_) && speed > 4.01) return share;
         if (mode == DecodeMode::Adaptive && speed > 2.01) return share;
         if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(share - 1, 1);
     }
@@ -315,6 +324,18 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
     const bool skipped = dropping_.Skips(frame, lastDecoded_, play);
     playMethod_.SetKeyFrameOnly(dropping_.KeyFramesOnly());
     return skipped;
+}
+
+// Where the computer was too slow for all pictures, groups are decoded whole now and then, as fast as all of
+// them would have to be. Enough key frames are queued meanwhile. All ports do it at the same time, for they
+// share the processors.
+void CFramePath::TryAll(const SP_FRAME_INFO& frame) {
+    constexpr std::int64_t kEvery = 8'000'000, kLong = 2'000'000;
+    if (!beginsGroup(frame.subType)) return;
+    const bool isUnknown = possibleSpeed_.Get() == 0;
+    const bool tries = (isUnknown || platform::microseconds() % kEvery < kLong) &&
+                       dropping_.KeyFramesOnly() && direction_ == PlayDirection::Forward;
+    if (std::exchange(isTrying_, tries) && (isUnknown || !tries)) possibleSpeed_.End();
 }
 
 // The sound of a file stands behind the pictures of its time, and is heard with them: where these are late
@@ -358,7 +379,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
-    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.LeftOutBefore()};
+    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.LeftOutBefore(), isTried_};
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
@@ -420,6 +441,12 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     ++delays_;
     // What was decoded before it and isn't out won't come: its time has passed.
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
+    if (slot.isTried) {
+        newest_ = idOf(slot.node);
+        cache_.Break();
+        decoder_.ReleaseBuffer(output, false);
+        return ReleaseSound(std::exchange(slot.sequence, -1));
+    }
     if (reorders_ && !tellsDisplay_) TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
