@@ -372,15 +372,21 @@ TEST(FileStreamSource, ShowsPicturesOfABurstAtTheTimeOfTheirStamps) {
     const testkit::TempFolder folder;
     const struct {
         const char* name;
-        int ticks;  // a second
-    } cases[] = {{"clip.ts", 90'000}, {"clip.flv", 1000}, {"clip.mp4", 12'800}, {"clip.asf", 1000}};
+        const char* even;  // counts in the same ticks: versions of ffmpeg differ in whose ticks they take
+        int ticks;         // a second
+    } cases[] = {{"clip.ts", "even.ts", 90'000},
+                 {"clip.flv", "even.flv", 1000},
+                 {"clip.mp4", "even.mp4", 12'800},
+                 {"clip.asf", "even.flv", 1000}};
     testkit::makeWithFfmpeg(testkit::inputClip("plain.h264") + "-c copy -video_track_timescale 12800",
                             folder / "even.mp4");
-    for (const auto& [name, ticks] : cases) {
+    for (const char* name : {"even.ts", "even.flv"})
+        testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "even.mp4") + " -c copy", folder / name);
+    for (const auto& [name, even, ticks] : cases) {
         for (const int burst : {2, 10}) {
             SCOPED_TRACE(name + std::to_string(burst));
             const std::string count = std::to_string(burst);
-            testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "even.mp4") +
+            testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / even) +
                                         " -c copy -bsf:v setts=ts='floor(N/" + count + ")*" + count + "/25*" +
                                         std::to_string(ticks) + "'",
                                     folder / name);
