@@ -783,12 +783,15 @@ VEXO_API int VEXO_GetDriveSpaceInfo(uint32_t* total, uint32_t* free);
 
 /*
  * Makes an object that is used through an interface of its own. Known are VEXO_FILE_READER_ID, a reader of
- * records, see FileReader.h, and VEXO_FISHEYE_ID, which flattens single pictures, see Fisheye.h.
+ * records, see FileReader.h, VEXO_FISHEYE_ID, which flattens single pictures, see Fisheye.h, and
+ * VEXO_RECORD_CHECK_ID, which tells what is missing in a record, see RecordCheck.h.
  */
 #define VEXO_FILE_READER_ID \
     { 0xD2, 0x2A, 0x3B, 0xB7, 0x36, 0x3E, 0xDA, 0x46, 0x8A, 0x1C, 0x7E, 0x3D, 0xFD, 0xFE, 0x35, 0xD2 }
 #define VEXO_FISHEYE_ID \
     { 0xE3, 0x9D, 0x68, 0xE7, 0x8D, 0x96, 0x91, 0x47, 0x91, 0x6C, 0xB4, 0x72, 0x25, 0x17, 0xA9, 0x55 }
+#define VEXO_RECORD_CHECK_ID \
+    { 0x9E, 0xA0, 0xCD, 0x0C, 0x33, 0x44, 0x00, 0x7A, 0x58, 0x17, 0xA1, 0x94, 0x1B, 0x5B, 0xC8, 0x94 }
 VEXO_API int VEXO_CreateInstance(const uint8_t id[16], void** object);
 /* Ends such an object; NULL is fine. */
 VEXO_API void VEXO_Release(void* object);
@@ -854,6 +857,11 @@ VEXO_API int VEXO_SetCurrentFrameNum(int port, int number);
 VEXO_API int VEXO_SetPlayedAbsTime(int port, const VEXO_TIME* time);
 VEXO_API int VEXO_SetPlayPosByFileOffset(int port, int64_t offset);
 VEXO_API float VEXO_GetPlayPos(int port);
+/*
+ * Whether what was sought last is still to come. It isn't any more in the callback that gets its picture, or
+ * its sound where a file has no pictures.
+ */
+VEXO_API int VEXO_IsSeeking(int port);
 VEXO_API int VEXO_GetPlayedTime(int port);   /* seconds */
 VEXO_API int VEXO_GetPlayedTimeEx(int port); /* ms */
 VEXO_API int VEXO_GetFileTime(int port);     /* seconds */
@@ -1055,6 +1063,12 @@ VEXO_API int VEXO_SetAVSyncType(int port, int type);
  * all but key frames, 3 and 4 as many pictures as it takes.
  */
 VEXO_API int VEXO_EnableLargePicAdjustment(int port, unsigned mode);
+/*
+ * How fast the port could play with all pictures, by what reading and decoding them has taken lately; 0 while
+ * nobody knows. Whoever holds it back changes nothing. While key frames alone are shown it is found out anew
+ * every few seconds.
+ */
+VEXO_API float VEXO_GetPossibleSpeed(int port);
 VEXO_API int VEXO_SetPrivacyRecover(int port, int on); /* not supported */
 /*
  * Settings by their number. For 1154 to 1156, 1159, 2177 and 8359 there are functions of their own. The

@@ -53,7 +53,8 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock, CAudioRender::CreateRender c
                    .audioRender = &audioRender_,
                    .intervalFactor = &state_.intervalFactor,
                    .dropStream = [this] { return streamInput_.Drop(); }}) {
-    presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { seeks_.OnShown(); }});
+    presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { seeks_.OnShowing(); },
+                           [this] { seeks_.OnShown(); }});
     frames_.SetSources(&netSource_, &fileSource_);
     videoRender_.SetDecodeRender(&frames_.Decoder());
     playMethod_.SetDisplayBufferCount(kPicturesAhead);

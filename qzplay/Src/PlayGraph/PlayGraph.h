@@ -53,7 +53,8 @@ public:
     Part& Get() {
         return std::get<Part&>(std::tie(position_, info_, fileIndex_, streamInput_, sound_, keys_, display_,
                                         effects_, fisheye_, pictures_, recording_, callBacks_, dropping_,
-                                        videoRender_, audioRender_, playMethod_, fileSource_, netSource_));
+                                        videoRender_, audioRender_, playMethod_, frames_, fileSource_,
+                                        netSource_));
     }
 
     Property& Properties() override { return properties_; }

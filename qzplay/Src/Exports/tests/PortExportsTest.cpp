@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <functional>
 #include <iterator>
@@ -70,6 +71,7 @@ const struct {
     {PORT_CALL(VEXO_SetPlayedAbsTime), 0, VEXO_ERROR_NO_FILE},
     {PORT_CALL(VEXO_SetPlayPosByFileOffset), 0, VEXO_ERROR_NO_FILE},
     {PORT_CALL(VEXO_GetPlayPos), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_IsSeeking), 0},
     {PORT_CALL(VEXO_GetPlayedTime), 1},
     {PORT_CALL(VEXO_GetPlayedTimeEx), 0},
     {PORT_CALL(VEXO_GetFileTime), 0, VEXO_ERROR_NO_FILE},
@@ -162,6 +164,7 @@ const struct {
     {PORT_CALL(VEXO_ChooseFrame), 1},
     {PORT_CALL(VEXO_SetAVSyncType), 1},
     {PORT_CALL(VEXO_EnableLargePicAdjustment), 1},
+    {PORT_CALL(VEXO_GetPossibleSpeed), 0},
     {PORT_CALL(VEXO_SetPrivacyRecover), 0, VEXO_ERROR_NOT_SUPPORTED},
     {PORT_CALL(VEXO_SetInt32), 0},
     {PORT_CALL(VEXO_GetInt32), 0},
@@ -350,12 +353,17 @@ TEST(PortExports, ProcessMayEndWhilePortsPlay) {
 }
 
 // Whoever ends the process inside a function that the library calls.
+std::atomic<bool> mayEnd = false;
 template <typename... Arguments>
 void endProcess(Arguments...) {
+    while (!mayEnd) std::this_thread::yield();
     std::exit(7);
 }
 
 TEST(PortExports, FunctionsOfTheCallerMayEndTheProcess) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "nobody can join a thread that ends the process";
+#endif
     const std::string record = testkit::clip("plain.zav").string();
     const testkit::TempFolder folder;
     const std::string copy = (folder / "copy").string();
@@ -387,11 +395,11 @@ TEST(PortExports, FunctionsOfTheCallerMayEndTheProcess) {
         SCOPED_TRACE(each.name);
         const auto end = [&] {
             ::setenv("VAULTINE_SOUND", "virtual", 1);
-            each.set();
-            // From here on the process may end at any moment, and calls fail then.
-            each.isLive ? VEXO_OpenStream(1, nullptr, 0, 0) : VEXO_OpenFile(1, record.c_str());
-            VEXO_Play(1, 0);
-            if (each.isLive) push();
+            const bool isSet = each.set() != 0;
+            const int opened =
+                each.isLive ? VEXO_OpenStream(1, nullptr, 0, 0) : VEXO_OpenFile(1, record.c_str());
+            if (!isSet || !opened || !VEXO_Play(1, 0) || (each.isLive && !push())) std::_Exit(1);
+            mayEnd = true;
             testkit::waitFor([] { return false; });
             std::_Exit(1);
         };
