@@ -8,10 +8,14 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <cerrno>
+#include <set>
 
 namespace platform {
 namespace {
+
+constexpr std::uint64_t kPage = 4096 / Drive::kSectorSize;
 
 // Size in bytes, or -1 with errno for what is neither a disk nor a file.
 std::int64_t sizeOf(int file) {
@@ -41,6 +45,33 @@ std::size_t moveAll(std::size_t bytes, Move move) {
 
 }  // namespace
 
+struct Drive::Failures {
+    std::atomic<bool> hasSome = false;  // mostly there are none
+    std::mutex mutex;
+    std::set<std::uint64_t> pages;
+    bool isKept = true;
+
+    void add(std::uint64_t sector) {
+        const std::lock_guard lock(mutex);
+        if (!isKept) return;
+        pages.insert(sector / kPage);
+        hasSome = true;
+    }
+    // What is written can be read again.
+    void remove(std::uint64_t first, std::uint64_t sectors) {
+        if (!hasSome || sectors == 0) return;
+        const std::lock_guard lock(mutex);
+        pages.erase(pages.lower_bound(first / kPage), pages.upper_bound((first + sectors - 1) / kPage));
+    }
+    // How many sectors there are to try before the next one.
+    std::uint64_t countBefore(std::uint64_t first, std::uint64_t sectors) {
+        if (!hasSome) return sectors;
+        const std::lock_guard lock(mutex);
+        const auto next = pages.lower_bound(first / kPage);
+        return next == pages.end() ? sectors : std::min(sectors, std::max(*next * kPage, first) - first);
+    }
+};
+
 std::unique_ptr<Drive> Drive::open(const std::string& path, int& error) {
     // Without O_NONBLOCK, a pipe of that name would wait for its other end.
     return take(path, ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK), error);
@@ -57,7 +88,7 @@ std::unique_ptr<Drive> Drive::take(const std::string& path, int file, int& error
 }
 
 Drive::Drive(std::string path, int file, std::uint64_t sectors)
-    : path_(std::move(path)), readFile_(file), sectors_(sectors) {}
+    : path_(std::move(path)), readFile_(file), sectors_(sectors), failures_(std::make_shared<Failures>()) {}
 
 Drive::~Drive() {
     ::close(readFile_);
@@ -66,22 +97,38 @@ Drive::~Drive() {
 
 std::size_t Drive::read(std::uint64_t first, std::span<std::uint8_t> buffer) const {
     if (first >= sectors_) return 0;
-    const std::size_t bytes =
-        std::min<std::uint64_t>(buffer.size() / kSectorSize, sectors_ - first) * kSectorSize;
+    const std::uint64_t wanted = std::min<std::uint64_t>(buffer.size() / kSectorSize, sectors_ - first);
+    const std::size_t bytes = failures_->countBefore(first, wanted) * kSectorSize;
     return moveAll(bytes, [&](std::size_t done) {
         const auto attempt = [&] {
             return pread(readFile_, buffer.data() + done, bytes - done,
                          static_cast<off_t>(first * kSectorSize + done));
         };
         // A disk that begins to fail often gives a sector at the second try.
-        const ssize_t moved = attempt();
-        return moved < 0 && errno == EIO ? attempt() : moved;
+        ssize_t moved = attempt();
+        if (moved < 0 && errno == EIO) moved = attempt();
+        if (moved < 0 && errno == EIO) failures_->add(first + done / kSectorSize);
+        return moved;
     });
 }
+
+void Drive::forgetFailures(bool keeps) const {
+    const std::lock_guard lock(failures_->mutex);
+    failures_->isKept = keeps;
+    failures_->pages.clear();
+    failures_->hasSome = false;
+}
+
+void Drive::forgetFailures(std::uint64_t first, std::uint64_t count) const {
+    failures_->remove(first, count);
+}
+
+void Drive::askAnew() { failures_ = std::make_shared<Failures>(); }
 
 std::size_t Drive::write(std::uint64_t first, std::span<const std::uint8_t> data) {
     const int file = writable();
     if (file < 0 || first >= sectors_) return 0;
+    failures_->remove(first, data.size() / kSectorSize);
     const std::size_t bytes =
         std::min<std::uint64_t>(data.size() / kSectorSize, sectors_ - first) * kSectorSize;
     return moveAll(bytes, [&](std::size_t done) {
@@ -103,6 +150,7 @@ void Drive::forget(std::uint64_t first, std::uint64_t count) const {
 bool Drive::clear(std::uint64_t first, std::uint64_t count) {
     const int file = writable();
     if (file < 0 || first > sectors_ || count > sectors_ - first) return false;
+    failures_->remove(first, count);
     if (count == 0 ||
         fallocate(file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, static_cast<off_t>(first * kSectorSize),
                   static_cast<off_t>(count * kSectorSize)) == 0)
@@ -136,7 +184,11 @@ int Drive::openAgain(int flags) const {
     return -1;
 }
 
-std::unique_ptr<Drive> Drive::reopen(int& error) const { return take(path_, openAgain(O_RDONLY), error); }
+std::unique_ptr<Drive> Drive::reopen(int& error) const {
+    auto another = take(path_, openAgain(O_RDONLY), error);
+    if (another) another->failures_ = failures_;
+    return another;
+}
 
 // -1 when the disk refuses it. A disk that the system uses itself is never written to: the exclusive open
 // fails while one of its partitions is mounted.

@@ -30,8 +30,18 @@ public:
 
     // Both return how many whole sectors were moved, in order from the first. Fewer than asked for means that
     // the next one is beyond the end or can't be read or written.
+    //
+    // Each try takes a failing disk seconds, and it loses whole pages: those that it couldn't read aren't
+    // asked for again, by this handle and those that were made of it.
     std::size_t read(std::uint64_t first, std::span<std::uint8_t> buffer) const;
     std::size_t write(std::uint64_t first, std::span<const std::uint8_t> data);
+
+    // From now on they are, or with `keeps` once more.
+    void forgetFailures(bool keeps) const;
+    // These sectors are, once more.
+    void forgetFailures(std::uint64_t first, std::uint64_t count) const;
+    // The same for this handle alone and those to be made of it. Before anybody uses it.
+    void askAnew();
 
     // What is read of these sectors next comes from the disk itself. The system answers from memory, also
     // when somebody has put another disk into a dock: it doesn't notice that.
@@ -51,6 +61,8 @@ private:
     const std::string path_;
     const int readFile_;
     const std::uint64_t sectors_;
+    struct Failures;
+    std::shared_ptr<Failures> failures_;
     std::mutex openMutex_;
     int writeFile_ = -1;
 };

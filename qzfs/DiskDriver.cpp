@@ -165,9 +165,11 @@ bool HasLostItsBeginning(const platform::Drive& drive) {
 }
 
 // Nothing when it is a recorder disk, else what OtherDrive tells of it.
-std::optional<int> Examine(platform::DriveEntry& drive) {
+// `before`: a handle that this disk had.
+std::optional<int> Examine(platform::DriveEntry& drive, const platform::Drive* before) {
     int error = 0;
-    std::shared_ptr<const platform::Drive> handle = platform::Drive::open(drive.device, error);
+    std::shared_ptr<const platform::Drive> handle = before ? before->reopen(error) : nullptr;
+    if (!handle) handle = platform::Drive::open(drive.device, error);
     if (!handle) return error;
     DiskMapEntry disk{drive, handle, 0, handle->sectors()};
     const auto found = [&](bool isRegistered) {
@@ -233,6 +235,12 @@ void ForgetMissing(const std::vector<platform::DriveEntry>& drives) {
     }
 }
 
+// A search asks once for each page that can't be read. The next one asks again, and so do all others.
+void ForgetFailures(bool keeps) {
+    std::lock_guard lock(known.mutex);
+    for (const auto& [path, disk] : known.disks) disk.handle->forgetFailures(keeps);
+}
+
 void NumberDisks(const std::vector<platform::DriveEntry>& drives) {
     std::lock_guard lock(known.mutex);
     known.info = {};
@@ -254,14 +262,21 @@ int ide_init() {
     std::lock_guard scan(scanning);
     auto drives = platform::driveList().scan();
     ForgetMissing(drives);
+    ForgetFailures(true);
     std::vector<OtherDrive> others;
     for (platform::DriveEntry& drive : drives) {
-        const auto error = IsUnchanged(drive) ? std::nullopt : Examine(drive);
+        const auto before = FindDisk(drive.name);
+        const bool isUnchanged = IsUnchanged(drive);
+        const bool isSame =
+            before && before->drive.identity == drive.identity && !before->shared->watch.IsOtherDisk();
+        const auto error =
+            isUnchanged ? std::nullopt : Examine(drive, isSame ? before->handle.get() : nullptr);
         // A card reader without a card is no drive.
         if (error && *error != ENOMEDIUM) others.push_back(Describe(drive, *error));
     }
     std::ranges::sort(drives, {}, &platform::DriveEntry::number);
     NumberDisks(drives);
+    ForgetFailures(false);
     std::lock_guard lock(known.mutex);
     known.others = std::move(others);
     return 1;

@@ -83,6 +83,8 @@ public:
     std::unique_ptr<DiskDevice> Reopen() const;
     int Close();
     bool IsOpen() const { return drive_ != nullptr; }
+    // As Drive has it.
+    void AskAnew() { drive_->askAnew(); }
     std::uint64_t Sectors() const { return sectors_; }
 
     // `done` becomes the number of sectors moved, also after a failure. `isPatient`: others may read first.

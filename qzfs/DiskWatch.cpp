@@ -56,6 +56,7 @@ bool CDiskWatch::IsSameDiskNow(const platform::Drive& drive) {
     for (const DiskMark& mark : marks) {
         Sector sector;
         drive.forget(mark.at, 1);
+        drive.forgetFailures(mark.at, 1);  // the disk may be back
         if (drive.read(mark.at, sector.Bytes()) != 1) continue;
         isThere = mark.Fits(sector);
         if (!isThere) isOther_ = true;

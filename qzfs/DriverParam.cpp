@@ -259,7 +259,7 @@ std::unique_ptr<IFileOperator> CDriverParam::OpenRecord(std::uint32_t firstClust
     // What was missing may be found the next time.
     if (map && map->isWhole) known = map;
     std::erase_if(maps_, [](const auto& entry) { return entry.second.expired(); });
-    return map ? file_->Reopen() : nullptr;
+    return map && map->device ? map->device->Reopen() : nullptr;
 }
 
 // Null when there is no such record.
@@ -276,6 +276,10 @@ std::shared_ptr<const RecordMap> CDriverParam::FindRecord(std::uint32_t firstClu
     }
     RecordMap map = MapRecord(*areas_, firstCluster, kibibytes, std::ref(entryOf));
     map.isWhole = map.isWhole && isSizeKnown;
+    if (auto device = file_->Reopen()) {
+        device->AskAnew();
+        map.device = std::move(device);
+    }
     if (!map.isWhole)
         QZ_LOG(kSource, LogLevel::Error,
                "dev:%s, part:%s, record %u may not be whole: found %llu of %u KiB\n", device_.c_str(),

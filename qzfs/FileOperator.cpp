@@ -30,6 +30,7 @@ private:
     std::size_t DoWrite(std::uint64_t first, Data data) override { return file_->write(first, data); }
     bool DoClear(std::uint64_t first, std::uint64_t count) override { return file_->clear(first, count); }
     bool DoSync() override { return file_->sync(); }
+    void DoAskAnew() override { file_->askAnew(); }
 
     std::unique_ptr<platform::Drive> file_;
 };
@@ -64,6 +65,7 @@ private:
     }
     bool DoSync() override { return disk_->Sync() == 0; }
     bool DoIsSlow() const override { return disk_->IsSlow(); }
+    void DoAskAnew() override { disk_->AskAnew(); }
     void DoForget(std::uint64_t first, std::uint64_t count) const override { disk_->Forget(first, count); }
 
     std::unique_ptr<DiskDevice> disk_;

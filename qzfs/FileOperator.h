@@ -24,6 +24,10 @@ public:
     // A handle of its own on the very same device, for reading. Null when that is gone.
     std::unique_ptr<IFileOperator> Reopen() const;
     std::uint64_t Sectors() const { return isOpen_ ? DoSize() : 0; }
+    // Tries once more what handles before it couldn't read, and tells those that are made of it what failed.
+    void AskAnew() {
+        if (isOpen_) DoAskAnew();
+    }
 
     // Whether it takes the device time to get from one place to another.
     bool IsSlow() const { return isOpen_ && DoIsSlow(); }
@@ -60,6 +64,7 @@ private:
     virtual bool DoClear(std::uint64_t first, std::uint64_t count) = 0;
     virtual bool DoSync() = 0;
     virtual bool DoIsSlow() const { return false; }
+    virtual void DoAskAnew() {}
     virtual void DoForget(std::uint64_t /*first*/, std::uint64_t /*count*/) const {}
 
     bool End(int code) { return (code_ = code) == Done; }

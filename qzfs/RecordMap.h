@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "qzfs/BadPages.h"
+#include "qzfs/FileOperator.h"
 #include "qzfs/Layout.h"
 
 namespace Quzon::QZFS {
@@ -25,6 +26,8 @@ struct RecordMap {
     bool isLengthExact = true;
     // What the disk has refused to give while somebody reads the record. The next time it may give that.
     std::shared_ptr<BadSectors> badSectors = std::make_shared<BadSectors>();
+    // All who read it get theirs from this one.
+    std::shared_ptr<const IFileOperator> device;
 };
 
 // Null for an entry that can't be read.

@@ -77,22 +77,29 @@ void makeWithFfmpeg(const std::string& arguments, const std::filesystem::path& p
     outputOf("ffmpeg -nostdin -v error -y " + arguments + " " + quoted(path));
 }
 
-std::string inputClip(const char* name) { return "-i " + quoted(clip(name)) + " "; }
+std::string inputClip(const char* name) {
+    const std::filesystem::path path = clip(name);
+    // How much of a WAV file makes a packet differs between versions otherwise.
+    return (path.extension() == ".wav" ? "-max_size 4096 -i " : "-i ") + quoted(path) + " ";
+}
 
 namespace {
 
 Probe readProbe(const char* name) {
     std::ifstream in(clip((std::string(name) + ".probe").c_str()));
     Probe result;
+    int length = 0;  // of a picture, in units of the stream
     for (std::string line; std::getline(in, line);) {
         ProbedFrame frame;
         if (std::sscanf(line.c_str(), "frame,%zu,%zu,%d,%d,%c", &frame.position, &frame.size, &frame.width,
                         &frame.height, &frame.kind) == 5)
             result.frames.push_back(frame);
-        else
-            std::sscanf(line.c_str(), "stream,%d/%d", &result.rate, &result.per);
+        else if (std::sscanf(line.c_str(), "packet,%d", &length) != 1)
+            std::sscanf(line.c_str(), "stream,%d/%d", &result.per, &result.rate);
     }
-    if (result.frames.empty() || result.rate == 0)
+    // Versions differ in the rates that they tell: some count fields.
+    result.per *= length;
+    if (result.frames.empty() || result.per == 0)
         throw std::runtime_error(std::string("nothing known of ") + name);
     return result;
 }

@@ -1,16 +1,65 @@
 #include "codecs/audio/SpeechEnhancer.h"
 
+#include <algorithm>
+#include <array>
+
+// The noise suppression of webrtc-audio-processing, for one block of 10 ms after the other. Version 1 has
+// another interface than those before.
+#if __has_include(<webrtc/modules/audio_processing/include/audio_processing.h>)
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
 #include <webrtc/modules/interface/module_common_types.h>
 
-#include <algorithm>
+class codecs::SpeechEnhancer::Noise {
+public:
+    bool start(int sampleRate, int level) {
+        block_.sample_rate_hz_ = sampleRate;
+        block_.num_channels_ = 1;
+        block_.samples_per_channel_ = static_cast<std::size_t>(sampleRate / 100);
+        if (!processing_) return false;
+        auto* noise = processing_->noise_suppression();
+        return noise->set_level(static_cast<webrtc::NoiseSuppression::Level>(level)) == 0 &&
+               noise->Enable(true) == 0;
+    }
+    std::int16_t* samples() { return block_.data_; }
+    void suppress() { processing_->ProcessStream(&block_); }
+
+private:
+    std::unique_ptr<webrtc::AudioProcessing> processing_{webrtc::AudioProcessing::Create()};
+    webrtc::AudioFrame block_;
+};
+
+#else
+#include <modules/audio_processing/include/audio_processing.h>
+
+class codecs::SpeechEnhancer::Noise {
+public:
+    bool start(int sampleRate, int level) {
+        format_ = webrtc::StreamConfig(sampleRate, 1);
+        if (!processing_) return false;
+        using Level = webrtc::AudioProcessing::Config::NoiseSuppression::Level;
+        webrtc::AudioProcessing::Config config;
+        config.noise_suppression.enabled = true;
+        config.noise_suppression.level = static_cast<Level>(level);
+        config.residual_echo_detector.enabled = false;
+        processing_->ApplyConfig(config);
+        return true;
+    }
+    std::int16_t* samples() { return block_.data(); }
+    void suppress() { processing_->ProcessStream(samples(), format_, format_, samples()); }
+
+private:
+    rtc::scoped_refptr<webrtc::AudioProcessing> processing_{webrtc::AudioProcessingBuilder().Create()};
+    webrtc::StreamConfig format_;
+    std::array<std::int16_t, 480> block_;
+};
+#endif
 
 namespace codecs {
 
 struct SpeechEnhancer::Suppressor {
-    std::unique_ptr<webrtc::AudioProcessing> processing;
-    webrtc::AudioFrame block;
-    std::size_t filled = 0;  // samples of the block
+    Noise noise;
+    int sampleRate;
+    int filled = 0;  // samples of the block
 };
 
 SpeechEnhancer::SpeechEnhancer() = default;
@@ -22,14 +71,8 @@ int SpeechEnhancer::setFormat(int sampleRate, int level) {
     if (level < 0 || level > 4) return -9;
 
     auto made = std::make_unique<Suppressor>();
-    made->processing.reset(webrtc::AudioProcessing::Create());
-    if (!made->processing) return -1;
-    auto* noise = made->processing->noise_suppression();
-    const auto strength = static_cast<webrtc::NoiseSuppression::Level>(std::min(level, 3));
-    if (noise->set_level(strength) != 0 || noise->Enable(true) != 0) return -1;
-    made->block.sample_rate_hz_ = sampleRate;
-    made->block.num_channels_ = 1;
-    made->block.samples_per_channel_ = static_cast<std::size_t>(sampleRate / 100);
+    made->sampleRate = sampleRate;
+    if (!made->noise.start(sampleRate, std::min(level, 3))) return -1;
     suppressor_ = std::move(made);
     return 0;
 }
@@ -39,18 +82,18 @@ int SpeechEnhancer::process(const AudioCodecBuffer& in, AudioCodecBuffer& out) {
     if (in.length < 1) return -4;
     if (in.bits != 16) return -6;
     if (!suppressor_) return -8;
-    auto& [processing, block, filled] = *suppressor_;
-    if (in.sampleRate != block.sample_rate_hz_) return -7;
+    auto& [noise, sampleRate, filled] = *suppressor_;
+    if (in.sampleRate != sampleRate) return -7;
     if (!in.data || !out.data) return -3;
 
     out.length = 0;
     for (int at = 0; at + 2 <= in.length; at += 2) {
-        block.data_[filled++] = static_cast<std::int16_t>(Quzon::Infra::getLe<std::uint16_t>(in.data + at));
-        if (filled < block.samples_per_channel_) continue;
+        noise.samples()[filled++] =
+            static_cast<std::int16_t>(Quzon::Infra::getLe<std::uint16_t>(in.data + at));
+        if (filled < sampleRate / 100) continue;
+        noise.suppress();  // a block that fails stays as it was
+        for (int i = 0; i < filled; ++i) out.put(noise.samples()[i]);
         filled = 0;
-        // A block that fails stays as it was.
-        processing->ProcessStream(&block);
-        for (std::size_t i = 0; i < block.samples_per_channel_; ++i) out.put(block.data_[i]);
     }
     return 0;
 }

@@ -31,6 +31,7 @@ public:
     static constexpr int kLargestBlock = 960;
 
 private:
+    class Noise;
     struct Suppressor;
     std::unique_ptr<Suppressor> suppressor_;
 };

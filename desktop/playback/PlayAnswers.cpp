@@ -94,8 +94,16 @@ void CPlayManagerUILogic::Task_SetPlaySpeed_Ret(int result, float speed) {
     if (!result && speed < 0) PlayBar().ShowNormalSpeed();
 }
 
-void CPlayManagerUILogic::Task_OneStepPlay_Ret(int result, int) {
-    if (!result) qDebug("++++  Task_OneStepPlay_Ret : Failed to play single frame...");
+// Some records can't go back before they have been read.
+void CPlayManagerUILogic::Task_OneStepPlay_Ret(int result, int forward) {
+    if (result) return;
+    qDebug("++++  Task_OneStepPlay_Ret : Failed to play single frame...");
+    const auto lacksIndex = [](const auto& each) {
+        const PlayWindow& window = each.second;
+        return !window.isIndexed && window.view.newest.time > window.start;
+    };
+    if (!forward && std::ranges::any_of(windows_, lacksIndex))
+        Refuse(GetLangText(L"Exist records have not create reference,wait please..."));
 }
 
 void CPlayManagerUILogic::Task_Seek_Ret(int result, int window) {
@@ -105,7 +113,6 @@ void CPlayManagerUILogic::Task_Seek_Ret(int result, int window) {
     if (!isWindows && !isInStep_) return;
     PlaySeek& seek = isWindows ? found->second.seek : groupSeek_;
     seek.answer.Clear();
-    seek.done = second_;
     Continue();
 }
 
@@ -198,10 +205,9 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     const bool isGroup = player == 0;
     auto* const found = isGroup ? nullptr : FindPlayer(player);
     if (time == 0 || (isGroup ? !isInStep_ : !found || found->second.state != State::playing)) return;
-    PlaySeek& seek = isInStep_ ? groupSeek_ : found->second.seek;
-    if (seek.wanted || seek.answer.IsDue(second_) || seek.IsOutdated(time, second_)) return;
+    if ((isInStep_ ? groupSeek_ : found->second.seek).IsAsked(second_)) return;
     if (isGroup && !inStep_.Follow(time, second_, isBackward_ ? -speed_ : speed_)) return;
-    seek.position = time;
+    if (found) found->second.hasPlayed = true;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
     if (!isGroup) return;
     Continue();

@@ -63,8 +63,9 @@ void CPlayManagerUILogic::JumpInStep() {
 void CPlayManagerUILogic::EndPassed(bool isBackward) {
     std::uint32_t reached = inStep_.GetTime();
     for (const auto& [id, window] : windows_)
-        if (window.hasEnded && window.shown != 0)
-            reached = isBackward ? std::min(reached, window.shown) : std::max(reached, window.shown);
+        if (window.hasEnded && window.view.newest.time != 0)
+            reached = isBackward ? std::min(reached, window.view.newest.time)
+                                 : std::max(reached, window.view.newest.time);
     const int patience = GetLastTime(speed_) + static_cast<int>(4 / std::min(speed_, 1.F));
     const auto isPassed = [&](const PlayWindow& window) {
         return window.HasTimes() && (isBackward ? reached < window.start : reached > window.end) &&

@@ -284,9 +284,6 @@ void CPlayManagerUILogic::OnSecond() {
     for (const auto& [id, window] : windows_)
         if (window.state == State::closing && !window.answer.IsDue(second_)) unanswered.push_back(id);
     for (const int id : unanswered) Forget(id);
-    // Where a paused record has nothing of the sought time, nobody tells again where it went.
-    for (auto& [id, window] : windows_)
-        if (window.seek.HasSettled(second_) && window.shown != 0) TimeLine().SetPosition(id, window.shown);
     Continue();
     if (!waitingSince_.IsDue(second_)) waiting_.clear();
     if (!unanswered.empty() || (wasOpening && !IsOpening())) ShowPlayState();
@@ -307,7 +304,7 @@ void CPlayManagerUILogic::GoOn() {
     CRecordChoice::Ended ended;
     for (const auto& [id, window] : windows_) {
         if (!window.hasEnded || window.answer.IsDue(second_) || waiting_.contains(id)) continue;
-        if (isGoingBack_ && window.isUsersChoice && window.HadNothing())
+        if (isGoingBack_ && window.isUsersChoice && !window.hasPlayed)
             if (const ChosenRecord before = recordChoice_.FindAdjacent(window.chosen, -1);
                 !before.path.empty())
                 return Open({{id, before}}, true);

@@ -189,8 +189,8 @@ private:
     void TellIncomplete(const ChosenRecord& record);
     void TellDoubtful();
     void SetView(int window, PlayView& view, PlayView::Kind kind);
-    void Hold(PlayView& view) const;
-    PlayView Inherit(PlayView view) const;
+    static PlayView Inherit(const PlayView& view);
+    PlayView::Kind GetDueView(int window, const PlayWindow& state) const;
     // The window whose player this is now, or null: events of older players come late.
     std::pair<const int, PlayWindow>* FindPlayer(PlayHandle player);
     void PostSpeed();

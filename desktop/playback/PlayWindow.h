@@ -27,29 +27,15 @@ struct PlaySeek {
     std::optional<std::uint32_t> wanted;  // the newest that wasn't asked for yet
     PendingAnswer answer;
     std::uint32_t target = 0;
-    std::uint32_t position = 0;  // as the player told it last
-    std::uint32_t before = 0;    // the position that was left for the target
-    std::optional<int> done;     // the second of the answer
 
+    // What players tell is from before it.
+    bool IsAsked(int second) const { return wanted || answer.IsDue(second); }
     // False while there is nothing to ask for, or an answer is still to come.
     bool Begin(int second) {
         if (!wanted || answer.IsDue(second)) return false;
         target = *wanted;
-        before = position;
         wanted.reset();
         answer.Ask(second);
-        return true;
-    }
-
-    // For a moment after a seek players still tell the time before it.
-    bool IsOutdated(std::uint32_t time, int second) const {
-        const auto distance = [time](std::uint32_t from) { return from < time ? time - from : from - time; };
-        return done && second - *done <= 1 && distance(before) < distance(target);
-    }
-    // True once, when that moment is over.
-    bool HasSettled(int second) {
-        if (!done || second - *done <= 1) return false;
-        done.reset();
         return true;
     }
 };
@@ -57,15 +43,13 @@ struct PlaySeek {
 // What a window shows of its player. While another picture is awaited the last one stays for a second at
 // most, be it that of the record before.
 struct PlayView {
-    enum Kind { empty, loading, held, live };
+    enum Kind { empty, loading, live };
 
     Kind kind = empty;
-    int since = 0;             // quarters of a second: when it became that
-    std::uint32_t before = 0;  // the time of the picture that is held
-    bool isOthers = false;     // that one is of the record before
+    int since = 0;             // quarters of a second: when that was right last
+    bool isOthers = false;     // the picture is of the record before
     RENDER_VIDEOINFO newest;   // of this player, seen or not
     bool isElsewhere = false;  // that isn't of the moment of all that play in step
-    bool hasMoved = false;     // there was another one since then
 };
 
 struct PlayWindow {
@@ -85,15 +69,16 @@ struct PlayWindow {
     bool hasRow = false;      // on the time line; that of the record before stays until then
     std::uint32_t start = 0;  // the record's times, both 0 until the player tells them
     std::uint32_t end = 0;
-    std::uint32_t shown = 0;  // the time of the newest picture
-    int moved = 0;            // quarters of a second: when that came, or the record was opened
+    bool hasPlayed = false;  // something of it was seen or heard
+    int moved = 0;           // quarters of a second: when its newest picture came, or it was opened
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }
     // Who is to go back may come to the end of the record before it can turn round.
-    bool IsNearerToEnd() const { return shown > start && shown <= end && shown - start > end - shown; }
-    // Neither pictures nor sound were there.
-    bool HadNothing() const { return hasEnded && shown == 0 && seek.position == 0; }
+    bool IsNearerToEnd() const {
+        const std::uint32_t shown = view.newest.time;
+        return shown > start && shown <= end && shown - start > end - shown;
+    }
 };
 
 using PlayWindows = std::map<int, PlayWindow>;  // by their ids, without the empty ones

@@ -275,7 +275,7 @@ void CTakeAlong::SnapPicture(int window) {
         return;
     // At 64 times its speed a record is far ahead of the time line.
     const auto found = windows_.find(window);
-    std::uint32_t time = found == windows_.end() ? 0 : found->second.shown;
+    std::uint32_t time = found == windows_.end() ? 0 : found->second.view.newest.time;
     const bool isSlice = Around().HasSlicePlayers();
     if (time == 0) time = TimeLine().GetPosition(isInStep_ && !isSlice ? -1 : window);
     if (time == 0) {

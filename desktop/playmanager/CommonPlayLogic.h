@@ -129,6 +129,8 @@ public:
     virtual int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) = 0;
     // The one that the window has now; 0 for none.
     virtual PlayHandle GetPlayer(PAGE_INDEX page, int window) = 0;
+    // Whether its player is still on its way to where it was sent last.
+    virtual int IsSeeking(int window) = 0;
 };
 
 // The one that plays, with the players and disks of this module.

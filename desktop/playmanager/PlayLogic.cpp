@@ -131,15 +131,15 @@ void CPlayLogic::Task_SetPlayDirection(PAGE_INDEX page, int forward) {
 void CPlayLogic::Task_OneStepPlay(PAGE_INDEX page, int forward) {
     const auto on = Find(page);
     if (!on) return;
-    CQZFilePlayLogicImpl& windows = on->windows;
-    const int result =
-        windows.IsAllRefFin() && (forward ? windows.StepAllForward() : windows.StepAllBackward());
+    const int result = forward ? on->windows.StepAllForward() : on->windows.StepAllBackward();
     answers_.Post(page, &Answers::Task_OneStepPlay_Ret, result, forward);
 }
 
 void CPlayLogic::Task_Seek(PAGE_INDEX page, int window, std::uint32_t time) {
-    if (const auto on = Find(page))
-        answers_.Post(page, &Answers::Task_Seek_Ret, on->windows.SeekByTime(window, time), window);
+    const auto on = Find(page);
+    if (!on) return;
+    answers_.Post(page, &Answers::Task_Seek_Ret, on->windows.SeekByTime(window, time), window);
+    manager_->Task_OnTimer();
 }
 
 void CPlayLogic::Task_SeekRelativePos(PAGE_INDEX page, int window, float position) {
@@ -256,6 +256,7 @@ void CPlayLogic::Task_GroupPause(PAGE_INDEX page, int pause) {
 void CPlayLogic::Task_GroupSeek(PAGE_INDEX page, std::map<int, int>, std::uint32_t time) {
     if (!Find(page)) return;
     answers_.Post(page, &Answers::Task_Seek_Ret, int{isInStep_ && manager_->GroupPlay_Seek(group_, time)}, 0);
+    manager_->Task_OnTimer();
 }
 
 void CPlayLogic::Task_GroupPlaySpeed(PAGE_INDEX page, float speed) {
@@ -314,4 +315,9 @@ int CPlayLogic::GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) {
 PlayHandle CPlayLogic::GetPlayer(PAGE_INDEX page, int window) {
     const auto on = Find(page);
     return on ? on->info.GetHandle(window) : 0;
+}
+
+int CPlayLogic::IsSeeking(int window) {
+    const auto page = Find(PAGE_MAIN);
+    return page && page->windows.IsSeeking(window);
 }

@@ -63,6 +63,7 @@ public:
     void StopDisplay(int window) override;
     int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) override;
     PlayHandle GetPlayer(PAGE_INDEX page, int window) override;
+    int IsSeeking(int window) override;
 
 private:
     struct Page {

@@ -80,21 +80,33 @@ std::vector<CPlayManager::PlayObject> CPlayManager::GetPlayers() const {
 void CPlayManager::SetPace(float speed) {
     if (std::exchange(pace_, speed) == speed) return;
     slowWindows_.clear();
-    for (const PlayObject& player : GetPlayers()) player->SetPace(speed, false);
+    for (const PlayObject& player : GetPlayers()) player->Player().ShowKeyFramesOnly(0);
 }
 
 void CPlayManager::KeepPace(PlayHandle player) {
     if (const PlayObject found = FindPlayObject(player))
-        found->SetPace(pace_, slowWindows_.contains(found->GetWindow()));
+        found->Player().ShowKeyFramesOnly(slowWindows_.contains(found->GetWindow()));
 }
 
-void CPlayManager::OnTooSlow(PlayHandle player, float speed) {
-    const PlayObject found = FindPlayObject(player);
-    if (!found || speed != pace_) return;
-    // Players in step wait for the slowest one, which lacks the processors that the others use.
-    for (const PlayObject& each : isInStep_ ? GetPlayers() : std::vector{found}) {
-        slowWindows_.insert(each->GetWindow());
-        each->SetPace(pace_, true);
+// Players in step wait for the slowest one, which lacks the processors that the others use.
+void CPlayManager::KeepUp() {
+    constexpr float kEnough = 0.8F, kEnoughAgain = 0.9F;  // of the speed
+    if (pace_ <= 1) return;
+    const std::vector<PlayObject> players = GetPlayers();
+    float slowest = 0;
+    for (const PlayObject& player : players)
+        if (const float speed = player->Player().GetPossibleSpeed(); speed != 0)
+            slowest = slowest == 0 ? speed : std::min(slowest, speed);
+    for (const PlayObject& player : players) {
+        const float speed = isInStep_ ? slowest : player->Player().GetPossibleSpeed();
+        const int window = player->GetWindow();
+        const bool wasSlow = slowWindows_.contains(window);
+        if (speed == 0 || (speed < pace_ * (wasSlow ? kEnoughAgain : kEnough)) == wasSlow) continue;
+        if (wasSlow)
+            slowWindows_.erase(window);
+        else
+            slowWindows_.insert(window);
+        player->Player().ShowKeyFramesOnly(!wasSlow);
     }
 }
 
@@ -179,6 +191,7 @@ void CPlayManager::Task_OnSecond(CPlayObject& player) {
 }
 
 void CPlayManager::Task_OnTimer() {
+    KeepUp();
     if (isInStep_) {
         TellGroupTimes();
         for (const PlayObject& player : GetPlayers()) player->MonitorMoment();

@@ -59,6 +59,7 @@ public:
     int SeekByTimeAccurate(PlayHandle player, std::uint32_t time) {
         return Ask(player, &CPlayObject::SeekByTimeAccurate, time);
     }
+    int IsSeeking(PlayHandle player) { return Ask(player, &Player::IsSeeking); }
     int SeekByPercent(PlayHandle player, float position) { return Ask(player, &Player::SeekPart, position); }
 
     int OpenStream(PlayHandle player, int size) { return Ask(player, &Player::OpenStream, size); }
@@ -130,8 +131,6 @@ public:
     void SetPace(float speed);
     // For a player that has just begun. Where key frames alone were shown before, it goes on so.
     void KeepPace(PlayHandle player);
-    // All pictures are too many for this player at this speed, and so they are for those in step with it.
-    void OnTooSlow(PlayHandle player, float speed);
 
     // ---- Indexes of records ----
 
@@ -182,6 +181,7 @@ private:
 
     PlayObject FindPlayObject(PlayHandle player) const;
     std::vector<PlayObject> GetPlayers() const;
+    void KeepUp();
     void TellGroupTimes() const;
     std::uint32_t GetTime(Group& group) const;
     std::shared_ptr<Group> FindGroup(PlayHandle group) const;

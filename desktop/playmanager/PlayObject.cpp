@@ -9,7 +9,6 @@
 #include "desktop/base/TimerManager.h"
 #include "desktop/playmanager/PlayManager.h"
 #include "desktop/vexomodule/PlayModule.h"
-#include "platform/clock.h"
 
 using namespace LumaplayBase;
 
@@ -59,29 +58,13 @@ int CPlayObject::StepBackward() {
     return result;
 }
 
-// The sought time is noted first: its picture can be shown before the call returns.
 int CPlayObject::SeekByTimeAccurate(std::uint32_t time) {
     const std::uint32_t end = player_->GetFileEndTime();
     if (end != 0) time = std::min(time, end);
-    sought_ = SoughtTime{time, player_->GetCurrentPlayTime()};
-    if (player_->Seek(time)) return 1;
-    sought_ = SoughtTime{};
-    return 0;
-}
-
-void CPlayObject::SetPace(float speed, bool keyFramesOnly) {
-    {
-        const std::lock_guard lock(speedMutex_);
-        speedCheck_.Begin(keyFramesOnly ? 0 : speed);
-    }
-    player_->ShowKeyFramesOnly(keyFramesOnly);
-}
-
-void CPlayObject::CheckSpeed(std::uint32_t second) {
-    const std::lock_guard lock(speedMutex_);
-    const float speed = speedCheck_.Speed();
-    if (speedCheck_.IsTooSlow(second, platform::microseconds()))
-        KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnTooSlow, speed);
+    if (!player_->Seek(time)) return 0;
+    isSought_ = true;
+    TellWhenSought();  // its picture can have been shown already
+    return 1;
 }
 
 std::vector<std::uint8_t> CPlayObject::GetIndexOf(const std::string& path) {
@@ -106,6 +89,7 @@ bool CPlayObject::IsAtMoment() const { return !group_ || group_->GroupPlay_IsAtM
 
 void CPlayObject::MonitorMoment() {
     const std::lock_guard lock(mutex_);
+    if (player_->IsSeeking()) return;  // nobody knows yet
     const bool isAtMoment = IsAtMoment();
     if (std::exchange(wasAtMoment_, isAtMoment) != isAtMoment)
         Tell(&IPlayObjectListener::OnMomentChanged, window_.load(), int{isAtMoment}, handle_);
@@ -113,10 +97,14 @@ void CPlayObject::MonitorMoment() {
 
 std::uint32_t CPlayObject::GetTimeIn(const VEXO_MODULE::CVexoPlayGroup& group) const {
     const std::lock_guard lock(mutex_);
-    return group_.get() == &group && IsAtMoment() ? player_->GetCurrentPlayTime() : 0;
+    return group_.get() == &group && !player_->IsSeeking() && IsAtMoment() ? player_->GetCurrentPlayTime()
+                                                                           : 0;
 }
 
+// Who is on its way tells when it is there, be that the second of before.
 void CPlayObject::MonitorPlayTimeChange() {
+    if (player_->IsSeeking()) second_ = 0;
+    if (player_->IsSeeking()) return;
     if (const std::uint32_t time = player_->GetCurrentPlayTime())
         Tell(&IPlayObjectListener::OnPlayPositionChanged, window_.load(), time, handle_);
 }
@@ -126,32 +114,25 @@ void CPlayObject::MonitorPlayTimeChange() {
 // The listener learns of another moment before it gets a picture of that.
 void CPlayObject::DDrawRenderFE(const platform::Pixels& picture) {
     MonitorMoment();
-    const std::uint32_t time = player_->GetCurrentPlayTime();
-    pictures_->Send(picture, time);
+    pictures_->Send(picture, player_->GetCurrentPlayTime());
     TellWhenSought();
-    CheckSpeed(time);
-    AskForPositions(time);
+    AskForPositions();
 }
 
-void CPlayObject::OnSound() { AskForPositions(player_->GetCurrentPlayTime()); }
+void CPlayObject::OnSound() { AskForPositions(); }
 
 // The time line tells another second as soon as the picture does. Positions of all players are asked for once
 // a second, too: some may have nothing to show just now.
-void CPlayObject::AskForPositions(std::uint32_t second) {
+void CPlayObject::AskForPositions() {
+    const std::uint32_t second = player_->IsSeeking() ? 0 : player_->GetCurrentPlayTime();
     if (second_.exchange(second) != second && !isPositionAsked_.exchange(true))
         KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnSecond);
     if (KW_SOFT_BASE::CTimerManager::GetInstance()->TryDoTimer() && !arePositionsAsked_.exchange(true))
         KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlayObject::Task_OnTimer);
 }
 
-// A picture from before the seek can still be on its way. Where nothing was recorded at that time, the
-// picture behind the gap comes.
 void CPlayObject::TellWhenSought() {
-    SoughtTime sought = sought_;
-    if (sought.wanted == 0) return;
-    const std::uint32_t now = player_->GetCurrentPlayTime();
-    const bool isBehindGap = now > sought.wanted && (sought.before < sought.wanted || now < sought.before);
-    if ((now == sought.wanted || isBehindGap) && sought_.compare_exchange_strong(sought, SoughtTime{}))
+    if (!player_->IsSeeking() && isSought_.exchange(false))
         Tell(&IPlayObjectListener::OnSeekSuccess, window_.load(), handle_);
 }
 
@@ -183,10 +164,6 @@ void CPlayObject::OnFileEnd() { KW_POST_TASK(ML_PLAY, shared_from_this(), &CPlay
 
 // ---- On ML_PLAY ----
 
-void CPlayObject::Task_OnTooSlow(float speed) {
-    if (const auto manager = manager_.lock()) manager->OnTooSlow(handle_, speed);
-}
-
 void CPlayObject::Task_OnTimer() {
     arePositionsAsked_ = false;
     if (const auto manager = manager_.lock()) manager->Task_OnTimer();
@@ -204,6 +181,7 @@ void CPlayObject::Task_OnFileRefFinished(int indexCreated) {
 
 void CPlayObject::Task_OnFileEnd() {
     if (!player_->IsOpened()) return;
+    Task_OnSecond();  // a seek may have led here, and shown nothing
     const VEXO_MODULE::RECORD_STATE left = player_->CheckRecord();
     if (left == VEXO_MODULE::RECORD_GONE) Tell(&IPlayObjectListener::OnDeviceError, window_.load(), handle_);
     if (left == VEXO_MODULE::RECORD_INCOMPLETE && !hasAskedForPassword_)

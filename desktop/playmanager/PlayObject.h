@@ -9,7 +9,6 @@
 
 #include "desktop/playmanager/PictureRelay.h"
 #include "desktop/playmanager/PlayObjectListener.h"
-#include "desktop/playmanager/SpeedCheck.h"
 #include "desktop/vexomodule/VexoModule.h"
 
 class CPlayManager;
@@ -47,16 +46,13 @@ public:
     int StepBackward();
     // OnSeekSuccess follows when the picture is shown.
     int SeekByTimeAccurate(std::uint32_t time);
-    // Tells the listener where play is.
+    // Tells the listener where play is, unless it is on its way.
     void MonitorPlayTimeChange();
 
     // The index of its record, once it is whole. For other players of the same record, on ML_PLAY.
     std::vector<std::uint8_t> GetIndexOf(const std::string& path);
     // Keeps the index for the next time. A task on ML_INDEX, for it can have 100 MB and more.
     void Task_KeepIndex(const std::wstring& path);
-
-    // It gets this speed now. With all pictures the manager hears of it when they are too many for that.
-    void SetPace(float speed, bool keyFramesOnly);
 
     // The group that it plays in, or null.
     void SetGroup(std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group);
@@ -76,7 +72,6 @@ private:
     void OnFishEyeStart() override;
     void OnGetFeRegion(std::vector<FISHEYE_SUBWIN_REGION> regions, int width, int height) override;
 
-    void Task_OnTooSlow(float speed);
     void Task_OnTimer();
     void Task_OnSecond();
     void Task_OnFileRefFinished(int indexCreated);
@@ -84,31 +79,21 @@ private:
 
     template <typename Method, typename... Arguments>
     void Tell(Method method, Arguments... arguments) const;
-    void AskForPositions(std::uint32_t second);
-    void CheckSpeed(std::uint32_t second);
+    void AskForPositions();
     bool IsAtMoment() const;
     void TellWhenSought();
-
-    // Seconds; nothing is sought while `wanted` is 0.
-    struct SoughtTime {
-        std::uint32_t wanted = 0;
-        std::uint32_t before = 0;  // where play was
-    };
 
     const PlayHandle handle_;
     const std::weak_ptr<CPlayManager> manager_;
     const std::shared_ptr<CPictureRelay> pictures_;
     std::atomic<int> window_ = -1;
     std::atomic<bool> hasAskedForPassword_ = false;
-    std::atomic<SoughtTime> sought_{};
-    std::atomic<std::uint32_t> second_ = 0;  // of the last picture or sound
+    std::atomic<bool> isSought_ = false;     // somebody wants to hear when it is there
+    std::atomic<std::uint32_t> second_ = 0;  // of the last picture or sound; 0 after a seek
     // Whether the question waits for its turn on ML_PLAY. No second one joins it there: at high speeds they
     // would hold up all that the user asks for.
     std::atomic<bool> isPositionAsked_ = false, arePositionsAsked_ = false;
     std::string path_;  // used on ML_PLAY alone
-
-    std::mutex speedMutex_;
-    CSpeedCheck speedCheck_;
 
     mutable std::mutex mutex_;  // of these two, and while they are told about
     std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group_;

@@ -29,6 +29,7 @@ public:
     int SeekByTimeAccurate(int window, std::uint32_t time) {
         return One(window, &CPlayManager::SeekByTimeAccurate, time);
     }
+    int IsSeeking(int window) { return One(window, &CPlayManager::IsSeeking); }
     int SeekByPercent(float position, int window) {
         return One(window, &CPlayManager::SeekByPercent, position);
     }

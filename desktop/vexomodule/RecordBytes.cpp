@@ -7,10 +7,14 @@
 #include <filesystem>
 #include <utility>
 
+#include "desktop/vexomodule/Creators.h"
+#include "desktop/vexomodule/LibraryTime.h"
+#include "infra/Records/FrameHole.h"
 #include "infra/Records/RecordHeader.h"
 #include "infra/Utils/BadPlace.h"
 #include "infra/Utils/Path.h"
 #include "qzplay/include/FileReader.h"
+#include "qzplay/include/RecordCheck.h"
 
 namespace VEXO_MODULE {
 namespace {
@@ -63,17 +67,41 @@ void CRecordBytes::Choose(const RecordPiece& piece) {
     position_ = gapEnd_ = std::clamp<std::int64_t>(piece.begin, 0, end_);
     isIncomplete_ = isIncomplete_ || !piece.hasLeadIn;
     reader_->Seek(position_, 0);
+    check_ = nullptr;
+}
+
+void CRecordBytes::Check(std::span<const std::uint8_t> bytes) {
+    if (!check_) check_ = CreateRecordCheck();
+    check_->Add(bytes.data(), static_cast<int>(bytes.size()));
+}
+
+bool CRecordBytes::IsIncomplete() const {
+    VEXO_RecordState state{};
+    if (check_) check_->GetState(&state);
+    return isIncomplete_ || state.hasHole != 0;
+}
+
+ClockSpan CRecordBytes::GetSpan() const {
+    VEXO_RecordState state{};
+    if (check_) check_->GetState(&state);
+    return {FromLibraryTime(state.first), FromLibraryTime(state.last)};
 }
 
 bool CRecordBytes::IsWhole(const std::stop_token& stop) {
     std::vector<std::uint8_t> buffer(static_cast<std::size_t>(std::min<std::int64_t>(Left(), 1 << 20)));
-    while (!isIncomplete_ && Left() > 0 && !stop.stop_requested()) {
+    while (!IsIncomplete() && Left() > 0 && !stop.stop_requested()) {
         const int count =
             reader_->Read(buffer.data(), static_cast<int>(std::min(std::ssize(buffer), Left())));
         isIncomplete_ = count <= 0;
         position_ += std::max(count, 0);
+        const auto read = std::span(buffer).first(static_cast<std::size_t>(std::max(count, 0)));
+        Check(read);
+        // Behind the piece something follows: zeros up to there stand in the place of frames.
+        isIncomplete_ =
+            isIncomplete_ ||
+            (Left() == 0 && hasZeroSector(read.last(std::min<std::size_t>(read.size(), kSector))));
     }
-    return !isIncomplete_;
+    return !IsIncomplete();
 }
 
 std::size_t CRecordBytes::Read(std::span<std::uint8_t> buffer, const std::stop_token& stop) {
@@ -81,6 +109,7 @@ std::size_t CRecordBytes::Read(std::span<std::uint8_t> buffer, const std::stop_t
     const std::int64_t most = std::min<std::int64_t>(buffer.size(), INT_MAX) - position_ % kSector;
     const std::int64_t count = ReadOn(buffer.first(static_cast<std::size_t>(std::min(most, Left()))), stop);
     position_ += count;
+    Check(buffer.first(static_cast<std::size_t>(count)));
     return static_cast<std::size_t>(count);
 }
 
@@ -89,7 +118,8 @@ std::int64_t CRecordBytes::ReadOn(std::span<std::uint8_t> buffer, const std::sto
     if (position_ >= gapEnd_) {
         const int count = reader_->Read(buffer.data(), static_cast<int>(buffer.size()));
         if (count > 0) {
-            hasData_ = true;
+            const auto read = buffer.first(static_cast<std::size_t>(count));
+            hasData_ = hasData_ || std::ranges::any_of(read, [](std::uint8_t byte) { return byte != 0; });
             return count;
         }
         isIncomplete_ = true;

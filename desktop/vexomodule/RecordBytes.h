@@ -8,9 +8,12 @@
 #include <string>
 #include <vector>
 
+#include "desktop/vexomodule/ClockSpan.h"
+
 namespace qzplay {
 class IFileImpl;
-}
+class IRecordCheck;
+}  // namespace qzplay
 
 namespace VEXO_MODULE {
 
@@ -53,8 +56,11 @@ public:
     bool IsDiskGone() const { return isDiskGone_; }
     // Whether anything but zeros could be had so far.
     bool HasData() const { return hasData_; }
-    // Whether something is missing in what was read, or in the record itself.
-    bool IsIncomplete() const { return isIncomplete_; }
+    // Whether something is missing in what was read, or in the record itself: the disk couldn't give it, or
+    // had zeros in its place, as images of failing disks do.
+    bool IsIncomplete() const;
+    // Of the pictures in what was read.
+    ClockSpan GetSpan() const;
 
 private:
     std::shared_ptr<qzplay::IFileImpl> OpenReader() const;
@@ -62,10 +68,12 @@ private:
     std::int64_t ReadOn(std::span<std::uint8_t> buffer, const std::stop_token& stop);
     void FindEndOfGap(const std::stop_token& stop);
     bool CanRead(std::int64_t position);
+    void Check(std::span<const std::uint8_t> bytes);
 
     const std::string path_;
     const CreateReader createReader_;
     std::shared_ptr<qzplay::IFileImpl> reader_;
+    std::shared_ptr<qzplay::IRecordCheck> check_;  // of the piece
     std::int64_t size_ = 0;
     std::int64_t position_ = 0, end_ = 0;
     std::int64_t gapEnd_ = 0;  // up to here there are zeros

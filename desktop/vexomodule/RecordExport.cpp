@@ -4,6 +4,7 @@
 #include <system_error>
 #include <utility>
 
+#include "desktop/vexomodule/BrokenOff.h"
 #include "desktop/vexomodule/ConvertedFiles.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/UnfinishedFile.h"
@@ -144,7 +145,8 @@ int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> lead
         if (!target_->Write(std::span(buffer).first(count))) return target_->WhyNotWritten();
     }
     // What a failing disk gave before it went is kept: nobody knows whether it will come back.
-    const bool isWhole = !record.IsIncomplete();
+    const bool hasAny = record.HasData() || whole == 0;
+    const bool isWhole = hasAny && !record.IsIncomplete() && !LacksEnd(record.GetSpan());
     const DOWNLOAD_RESULT nothing = record.IsDiskGone() ? DOWNLOAD_DISK_GONE
                                     : isWhole           ? DOWNLOAD_SKIPPED
                                                         : DOWNLOAD_UNREADABLE;
@@ -154,6 +156,13 @@ int CRecordExport::Copy(CRecordBytes& record, std::span<const std::uint8_t> lead
     if (result >= DOWNLOAD_DONE) TellName();
     if (result < DOWNLOAD_DONE || isWhole) return result;
     return record.IsDiskGone() ? DOWNLOAD_BROKEN_OFF : DOWNLOAD_INCOMPLETE;
+}
+
+// Whether the record breaks off before the end of what is saved.
+bool CRecordExport::LacksEnd(const ClockSpan& pictures) const {
+    constexpr std::uint32_t kLastFrame = 2;  // seconds
+    const bool reachesEnd = !order_.IsCut() || order_.end > pictures.end + kLastFrame;
+    return reachesEnd && IsBrokenOff(order_.source, *records_->CreateReader(order_.source), pictures);
 }
 
 }  // namespace VEXO_MODULE

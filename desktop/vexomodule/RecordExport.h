@@ -66,6 +66,7 @@ private:
     bool CanReplaceTarget() const;
     bool WaitForWrite();
     int Copy(CRecordBytes& record, std::span<const std::uint8_t> leadIn);
+    bool LacksEnd(const ClockSpan& pictures) const;
     void Tell(int value);
     void TellName();
 

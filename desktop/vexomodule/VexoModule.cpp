@@ -2,25 +2,19 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <optional>
-#include <span>
 #include <system_error>
 
 #include "desktop/base/KWDateTime.h"
-#include "desktop/base/KWStreamConvert.h"
-#include "desktop/base/NamingRuleParser.h"
+#include "desktop/vexomodule/BrokenOff.h"
 #include "desktop/vexomodule/ClockSpan.h"
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/EndCheck.h"
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
 #include "desktop/vexomodule/RecordExport.h"
-#include "infra/Utils/Path.h"
-#include "infra/Utils/RecordEnd.h"
 #include "platform/file.h"
 #include "qzplay/include/FileReader.h"
 #include "qzplay/include/vexo.h"
@@ -82,40 +76,10 @@ struct PlayerState {
     std::atomic<std::uint32_t> keyFrame = 0, keyFrameLength = 0;
 };
 
-std::optional<RecordName> ReadName(const std::string& path) {
-    return CNamingRuleParser().Parse(KW_SOFT_BASE::FromUtf8(path.substr(path.rfind('/') + 1)));
-}
-
-// As the path tells it on a recorder's disk, elsewhere the name, or else at the last midnight.
+// As its path tells it, or else at the last midnight.
 std::uint32_t GuessStart(const std::string& path) {
-    KW_SOFT_BASE::CKWDateTime date;
-    const int fields = std::sscanf(path.c_str(), "/mnt/%*[^/]/%*[^/]/%4d-%2d-%2d/%*d/%2d.%2d.%2d", &date.year,
-                                   &date.month, &date.day, &date.hour, &date.minute, &date.second);
-    if (const std::uint32_t start = fields == 6 ? date.ToTime() : 0) return start;
-    const auto told = ReadName(path);
-    const std::uint32_t start = told ? told->start.ToTime() : 0;
+    const std::uint32_t start = ToldSpan(path).start;
     return start != 0 ? start : KW_SOFT_BASE::GetTodayStartTime();
-}
-
-// How many seconds a record with frames from `start` to `end` lacks of what its name tells. Names may follow
-// another clock than frames: then only its length counts.
-std::int64_t SecondsMissing(const std::string& path, std::uint32_t start, std::uint32_t end) {
-    const auto told = ReadName(path);
-    const std::int64_t toldStart = told ? told->start.ToTime() : 0, toldEnd = told ? told->end.ToTime() : 0;
-    const bool isSameClock = toldStart <= start && start <= toldEnd;
-    return toldEnd - (isSameClock ? start : toldStart) - (std::int64_t{end} - start);
-}
-
-// A copy that broke off ends inside a frame. So do records whose last frame alone is missing: recorders that
-// lose their power leave them, and nobody needs to hear of that.
-bool IsBrokenOff(const std::string& path, qzplay::IFileImpl& reader, const std::atomic<bool>& isStopped) {
-    VEXO_FileStat stat{};
-    if (!reader.Open(path.c_str(), 1) || !reader.GetStat(&stat)) return false;
-    const auto read = [&](std::int64_t at, std::span<std::uint8_t> bytes) {
-        return !isStopped && reader.Seek(at, 0) &&
-               reader.Read(bytes.data(), static_cast<int>(bytes.size())) == std::ssize(bytes);
-    };
-    return Quzon::Infra::isRecordCutOff(stat.size, read);
 }
 
 // Times are those of its first and last pictures. With `isMissing` something of it wasn't shown.
@@ -124,10 +88,7 @@ RECORD_STATE LookAtEnd(const std::string& path, const ClockSpan& times, bool isM
     const auto records = CreateRecordAccess();
     CRecordBytes record(path, [&] { return records->CreateReader(path); });
     const auto isBrokenOff = [&] {
-        constexpr std::int64_t kLastFrame = 2;  // seconds
-        return !Quzon::Infra::isDiskRecord(path) && times.end != 0 &&
-               SecondsMissing(path, times.start, times.end) > kLastFrame &&
-               IsBrokenOff(path, *records->CreateReader(path), isStopped);
+        return IsBrokenOff(path, *records->CreateReader(path), times, [&] { return isStopped.load(); });
     };
     if (record.Open() && record.HasEnd() && !isMissing && !isBrokenOff()) return RECORD_WHOLE;
     return !isStopped && records->IsDiskGone(path) ? RECORD_GONE : RECORD_INCOMPLETE;
@@ -216,6 +177,7 @@ public:
                VEXO_SetSecurityKey(port_, password.data(), static_cast<int>(password.size()));
     }
 
+    int IsSeeking() override { return VEXO_IsSeeking(port_); }
     std::uint32_t GetCurrentPlayTime() override {
         if (!state_.hasBegun) return 0;
         VEXO_TIME_STATE shown{};
@@ -224,6 +186,7 @@ public:
     }
     std::uint32_t GetFileStartTime() override { return state_.start; }
     std::uint32_t GetFileEndTime() override { return state_.end; }
+    float GetPossibleSpeed() override { return VEXO_GetPossibleSpeed(port_); }
     std::uint32_t GetPictureLength() override {
         return state_.keyFramesOnly ? state_.keyFrameLength.load() : 0;
     }

@@ -119,9 +119,13 @@ public:
     virtual int SetPassword(const std::string& password) = 0;
 
     // These can be asked on every thread. Times are 0 where there is none yet.
+    // Whether what was sought last is still to come. The listener gets it when that is over.
+    virtual int IsSeeking() = 0;
     virtual std::uint32_t GetCurrentPlayTime() = 0;
     virtual std::uint32_t GetFileStartTime() = 0;
     virtual std::uint32_t GetFileEndTime() = 0;
+    // How fast it could show all pictures on this computer, whoever holds it back. 0 while nobody knows.
+    virtual float GetPossibleSpeed() = 0;
     // How many seconds the picture stands for. 0 where others follow it at once.
     virtual std::uint32_t GetPictureLength() = 0;
     virtual int GetFileLengthOfTime() = 0;  // seconds

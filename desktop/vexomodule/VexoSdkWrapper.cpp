@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <utility>
 
 #include "desktop/vexomodule/Creators.h"
@@ -50,7 +49,7 @@ public:
         return VEXO_StartDataRecord(port_, path.c_str(), recordType);
     }
     AVI_RESULT StopAVIConvert() override {
-        if (VEXO_StopAVIConvert(port_)) return heard_->isPictureMissing ? AVI_INCOMPLETE : AVI_WRITTEN;
+        if (VEXO_StopAVIConvert(port_)) return AVI_WRITTEN;
         const int error = VEXO_GetLastErrorEx();
         if (error == VEXO_ERROR_FAILED) return AVI_INCOMPLETE;
         return error == VEXO_ERROR_NO_FRAME ? AVI_NO_PICTURE : AVI_NOT_WRITTEN;
@@ -80,30 +79,23 @@ private:
     // What callbacks write.
     struct Heard {
         std::atomic<IAVIConvertListener*> listener = nullptr;
-        std::atomic<bool> hasEnded = false, isPictureMissing = false;
-        std::optional<std::uint32_t> lastPicture;  // of the stream's thread
-        VEXO_TIME before{}, lastTime{};            // of the same, the last two pictures
-        bool hasBegun = false;                     // of the same: files begin with a key frame
+        std::atomic<bool> hasEnded = false;
+        // Of the stream's thread:
+        VEXO_TIME before{}, lastTime{};  // of the last two pictures
+        bool hasBegun = false;           // files begin with a key frame
     };
     std::intptr_t User() const { return reinterpret_cast<std::intptr_t>(heard_.get()); }
 
     bool ReservePort() { return port_ != kNoPort || VEXO_GetFreePort(&port_); }
 
     void WatchPictures() {
-        heard_->lastPicture.reset();
-        heard_->hasBegun = heard_->isPictureMissing = false;
+        heard_->hasBegun = false;
         VEXO_SetDemuxCallBack(port_, OnFrame, User());
     }
-    // The numbers of pictures count on by one. Where the stream is damaged some never come; a recorder that
-    // was started anew begins with 0.
     static void OnFrame(int, const unsigned char*, int, VEXO_DEMUX_INFO* info, const VEXO_DEMUX_INFO_EX* more,
                         std::intptr_t user) {
         if (info->type != FrameType::Video) return;
         auto& heard = *reinterpret_cast<Heard*>(user);
-        const auto number = static_cast<std::uint32_t>(info->number);
-        const std::uint32_t passed = number - heard.lastPicture.value_or(number);
-        if (passed > 1 && passed <= INT32_MAX) heard.isPictureMissing = true;
-        heard.lastPicture = number;
         heard.before = std::exchange(heard.lastTime, more->time);
         if (!heard.hasBegun && isKeySubType(info->subType)) {
             heard.hasBegun = true;

@@ -235,7 +235,7 @@ int CKWQTVideoWindow::RenderOffScreenSurface(int id, const RENDER_VIDEOINFO* pic
 int CKWQTVideoWindow::RenderOffScreenSurfaceFE(int id, const RENDER_VIDEOINFO* picture, int, int,
                                                const RENDER_VIDEOINFO* overview) {
     auto* const window = find(id);
-    if (!window || !picture || !*picture) return 0;
+    if (!window || !picture) return 0;
     window->Play().Render(*picture, overview ? *overview : RENDER_VIDEOINFO());
     return 1;
 }

@@ -120,6 +120,7 @@ void CKWQTVideoWindowPlayWnd::Render(const RENDER_VIDEOINFO& picture, const REND
         fit();
     else
         UpdateView();  // nobody tells when the program's window is minimized
+    if (!picture) update();
 }
 
 QSize CKWQTVideoWindowPlayWnd::pixelsOf(const QRect& place) const {

@@ -33,6 +33,7 @@ public:
     // Pictures may come before the video is shown. Its end takes them and all that was set for it along.
     void SetVideo(bool on);
     bool HasVideo() const { return video_; }
+    // Without a picture it loads again; its zoom and regions stay.
     void Render(const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO& overview);
     // After the widget was shown, hidden or moved.
     void UpdateView();

@@ -166,7 +166,7 @@ public:
     virtual void SetActiveCheckMode(int /*on*/) {}
 
     // Pictures, which are kept and not copied; the two ints mean nothing. The sub-window shows the newest
-    // one.
+    // one. With an empty one it loads again, and keeps what was set for the video.
     virtual int RenderSubWin(int /*id*/, RENDER_DATA_TYPE, unsigned char*, int, int, unsigned char*, int, int,
                              int) {
         return 0;

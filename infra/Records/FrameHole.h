@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "infra/Records/FrameRecord.h"
@@ -10,44 +11,42 @@
 // the copy looks sound: whoever shows, saves or checks pictures asks here, and so all tell the same.
 // SP_FRAME_INFO::hasHole carries the answer on.
 
-// Whether a sector or more in a row is zero. That is a hole only where something else tells that it isn't
-// meant.
-inline bool hasZeroSector(std::span<const std::uint8_t> bytes) {
+struct ZeroRow {
+    std::size_t begin, end;
+};
+// The next row of zeros at or behind `from` that is at least a sector long. Looks at few of the other bytes.
+inline std::optional<ZeroRow> findZeroRow(std::span<const std::uint8_t> bytes, std::size_t from = 0) {
     constexpr std::size_t kSector = 512;
-    for (std::size_t at = kSector - 1; at < bytes.size(); at += kSector) {
+    // Such a row covers one of these bytes, whatever its place.
+    for (std::size_t at = from + kSector - 1; at < bytes.size(); at += kSector) {
         if (bytes[at] != 0) continue;
-        std::size_t begin = at, end = at + 1;
-        while (begin > 0 && bytes[begin - 1] == 0) --begin;
-        while (end < bytes.size() && bytes[end] == 0) ++end;
-        if (end - begin >= kSector) return true;
-        at = end;
+        ZeroRow row{at, at + 1};
+        while (row.begin > from && bytes[row.begin - 1] == 0) --row.begin;
+        while (row.end < bytes.size() && bytes[row.end] == 0) ++row.end;
+        if (row.end - row.begin >= kSector) return row;
+        at = row.end;
     }
-    return false;
+    return std::nullopt;
 }
+// Whether there is one. That is a hole only where something else tells that it isn't meant.
+inline bool hasZeroSector(std::span<const std::uint8_t> bytes) { return findZeroRow(bytes).has_value(); }
 
 // Whether a sector or more of a picture is missing: zeros stand there. Wants the payload as it stands in the
 // record, before it is decrypted. Sound and data have no holes, for nobody can tell theirs from silence. Nor
 // have pictures in codecs that write such zeros themselves, as JPEG does where a picture is black. Zeros
 // behind a unit, up to the next one or to the end, only fill up.
 //
-// It runs for each frame: it looks at one byte a sector, and allocates nothing.
+// It runs for each frame, and allocates nothing.
 inline bool hasHole(int type, int encodeType, std::span<const std::uint8_t> payload) {
-    constexpr std::size_t kSector = 512;
     const bool isUnknown = encodeType == 0;  // what tells the codec stands before the picture: zeros, too?
     const bool hasUnits = isH264(encodeType) || encodeType == VideoCodec::H265 ||
                           encodeType == VideoCodec::MPEG4 || encodeType == VideoCodec::SVAC ||
                           encodeType == VideoCodec::SVAC2;
     if (type != FrameType::Video || (!hasUnits && !isUnknown)) return false;
-
-    // A row of so many zeros covers one of these bytes, whatever its place.
-    for (std::size_t at = kSector - 1; at < payload.size(); at += kSector) {
-        if (payload[at] != 0) continue;
-        std::size_t begin = at, end = at + 1;
-        while (begin > 0 && payload[begin - 1] == 0) --begin;
-        while (end < payload.size() && payload[end] == 0) ++end;
-        const bool isPadding = end < payload.size() ? payload[end] == 1 : begin > 0;  // 1: a unit follows
-        if (end - begin >= kSector && !isPadding && (hasUnits || begin == 0)) return true;
-        at = end;
+    for (auto row = findZeroRow(payload); row; row = findZeroRow(payload, row->end)) {
+        const bool isUnitNext = row->end < payload.size() && payload[row->end] == 1;
+        const bool isPadding = isUnitNext || (row->end == payload.size() && row->begin > 0);
+        if (!isPadding && (hasUnits || row->begin == 0)) return true;
     }
     return false;
 }

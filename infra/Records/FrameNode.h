@@ -14,5 +14,6 @@ struct FrameNode {
     int number = -1;                 // counted through the whole file
     int time = -1;                   // ms after the file's first frame
     int entry = -1;                  // its number in the index of the demux library, which reads it back
+    bool isBehindHole = false;       // pictures before it couldn't be had: it may build on them
     SP_FRAME_INFO frame;
 };

@@ -249,6 +249,8 @@ struct SP_FRAME_INFO {
     // Some of it is missing: the disk couldn't read it, or FrameHole.h tells so. With status NumberGap, whole
     // frames are, which stood before the next one.
     bool hasHole = false;
+    bool isDamaged =
+        false;  // with status NumberGap: it is no pause, for something that was a frame stands there
 
     const std::uint8_t* payload = nullptr;
     int payloadLength = 0;

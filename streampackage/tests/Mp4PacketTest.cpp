@@ -185,9 +185,9 @@ TEST_F(Mp4Packet, TellsExactRatesAndHowPicturesAreTurned) {
     writer.write(indexedFrames(testkit::clip("cropped.h264")), path);
     EXPECT_EQ(
         told("ffprobe -v error -show_entries stream=r_frame_rate,avg_frame_rate:stream_side_data=rotation "
-             "-of csv=p=0 " +
+             "-of default=nw=1:nk=1 " +
              testkit::quoted(path)),
-        "30000/1001,30000/1001,-90\n\n");
+        "30000/1001\n30000/1001\n-90\n");
 }
 
 TEST_F(Mp4Packet, ReservedSpaceTakesTheTables) {

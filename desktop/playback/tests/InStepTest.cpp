@@ -329,6 +329,20 @@ TEST(PlaybackPictures, TheLastOneStaysForASecondAtMost) {
         return [isShown](World& w) { w.Tell(0, &ICommonPlayLogicRet::OnMomentChanged, isShown); };
     };
     const auto picture = [](std::uint32_t time) { return [time](World& w) { w.Picture(0, time); }; };
+    // With a picture that it had before, or has found on the way.
+    const auto jump = [](std::uint32_t time) {
+        return [time](World& w) {
+            w.logic->seeking = {0};
+            if (time != 0) w.Picture(0, time);
+        };
+    };
+    const auto arrive = [](std::uint32_t time, bool isThere = true) {
+        return [=](World& w) {
+            w.logic->seeking.clear();
+            w.Tell(0, &ICommonPlayLogicRet::OnMomentChanged, int{isThere});
+            if (time != 0) w.Picture(0, time);
+        };
+    };
     const std::vector<std::vector<Step>> cases{
         {{"chosen", [](World& w) { w.Play(0, {0}); }, "loading loading loading loading loading loading"},
          {"plays", picture(1500), "1500 1500 1500 1500 1500 1500"},
@@ -338,13 +352,20 @@ TEST(PlaybackPictures, TheLastOneStaysForASecondAtMost) {
          {"closed", [](World& w) { w.controller->CloseChannel(0); }, "empty empty empty empty empty empty"}},
         {{"in step", [](World& w) { playGroup(w); }, "loading loading loading loading loading loading"},
          {"plays", picture(1500), "1500 1500 1500 1500 1500 1500"},
-         {"jumps", moment(0), "1500 1500 1500 1500 loading loading"},
-         {"with a picture from before that", picture(1501),
-          "loading loading loading loading loading loading"},
-         {"is there", moment(1), "1501 1501 1501 1501 1501 1501"},
-         {"into a gap", moment(0), "1501 1501 1501 1501 loading loading"},
-         {"behind which there is a picture", picture(1800), "loading empty empty empty empty empty"},
-         {"until the others come there", moment(1), "1800 1800 1800 1800 1800 1800"}},
+         {"jumps", jump(0), "1500 1500 1500 1500 loading loading"},
+         {"on the way", jump(1700), "1700 1700 1700 1700 loading loading"},
+         {"is there", arrive(1900), "1900 1900 1900 1900 1900 1900"},
+         {"into a gap", jump(0), "1900 1900 1900 1900 loading loading"},
+         {"behind which there is a picture", arrive(1800, false), "loading empty empty empty empty empty"},
+         {"elsewhere in the gap", jump(0), "empty empty empty empty loading loading"},
+         {"where there is nothing either", arrive(1800, false), "loading empty empty empty empty empty"},
+         {"until the others come there", moment(1), "1800 1800 1800 1800 1800 1800"},
+         {"has nothing more", moment(0), "1800 1800 1800 1800 empty empty"}},
+        {{"paused", [](World& w) { w.Play(0, {0}); }, "loading loading loading loading loading loading"},
+         {"at a picture", picture(1500), "1500 1500 1500 1500 1500 1500"},
+         {"jumps behind the end", jump(0), "1500 1500 1500 1500 loading loading"},
+         {"and stays", [](World& w) { w.logic->seeking.clear(); },
+          "loading loading loading loading 1500 1500"}},
     };
     for (const auto& steps : cases) {
         World world;
@@ -361,6 +382,22 @@ TEST(PlaybackPictures, TheLastOneStaysForASecondAtMost) {
             EXPECT_EQ(looks, step.look);
         }
     }
+}
+
+// A disk that fails takes many seconds for the first page of a record.
+TEST(PlaybackPictures, SaysThatItLoadsWhileARecordOpens) {
+    World world;
+    world.logic->fails = [](const std::wstring&) { return true; };
+    world.Choose(0, {0});
+    world.loops.RunAll();
+    std::string looks = world.page->GetLook(0);
+    for (int quarter = 0; quarter < 5; ++quarter) {
+        world.controller->OnQuarterSecond();
+        looks += " " + world.page->GetLook(0);
+    }
+    EXPECT_EQ(looks, "empty empty empty empty loading loading");
+    world.Settle();
+    EXPECT_EQ(world.page->GetLook(0), "empty") << "when it can't be opened";
 }
 
 // ---- Time passes ----

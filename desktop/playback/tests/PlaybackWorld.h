@@ -95,7 +95,8 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
         pictures.erase(window);
     }
     void ShowPicture(int window, const RENDER_VIDEOINFO& picture, const RENDER_VIDEOINFO&) override {
-        pictures[window] = picture.time;
+        pictures.erase(window);
+        if (picture) pictures[window] = picture.time;
     }
     // "700" for the picture of that time, "loading" or "empty".
     std::string GetLook(int window) const {

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "desktop/base/KWMessageLoopManager.h"
@@ -32,6 +33,8 @@ public:
     std::deque<Answer> answers;
     // By their windows.
     std::map<int, Player> players;
+    // Windows whose players are still on their way.
+    std::set<int> seeking;
     // Records that can't be opened.
     std::function<bool(const std::wstring& path)> fails = [](const std::wstring&) { return false; };
     bool isDiskGone = false;  // that is why
@@ -90,6 +93,7 @@ public:
     void StopDisplay(int window) override;
     int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) override;
     PlayHandle GetPlayer(PAGE_INDEX page, int window) override;
+    int IsSeeking(int window) override { return seeking.contains(window); }
 
 private:
     template <typename... Values>

@@ -145,53 +145,36 @@ TEST_F(PlayTasks, KeyFramesAloneKeepToTheSpeedOnASlowComputer) {
     const PlayHandle slow = manager->CreatePlayObject(), fast = manager->CreatePlayObject();
     manager->Open(slow, 1, "slow");
     manager->Open(fast, 2, "fast");
-    const auto areKeyFrames = [&] { return std::pair(Player(0).keyFramesOnly, Player(1).keyFramesOnly); };
+    // Who shows key frames alone when the first one could be as fast as that.
+    const auto at = [&](float possible) {
+        Player(0).possibleSpeed = possible;
+        manager->Task_OnTimer();
+        return std::pair(Player(0).keyFramesOnly, Player(1).keyFramesOnly);
+    };
+    const std::pair nobody(false, false), first(true, false), both(true, true);
+    Player(1).possibleSpeed = 20;
+    EXPECT_EQ(at(0.5F), nobody) << "at normal speed";
     manager->SetPace(8);
-    manager->OnTooSlow(slow, 4);
-    EXPECT_EQ(areKeyFrames(), std::pair(false, false)) << "that was at the speed before";
-    manager->OnTooSlow(slow, 8);
-    EXPECT_EQ(areKeyFrames(), std::pair(true, false));
+    EXPECT_EQ(at(0), nobody) << "nobody knows yet";
+    EXPECT_EQ(at(7), nobody) << "nearly enough";
+    EXPECT_EQ(at(6), first);
+    EXPECT_EQ(at(7), first) << "it would soon be too slow again";
+    EXPECT_EQ(at(8), nobody) << "the shortage has passed";
+    EXPECT_EQ(at(4), first);
+    manager->SetPace(8);
+    EXPECT_TRUE(Player(0).keyFramesOnly) << "that is no other speed";
+    manager->SetPace(4);
+    EXPECT_EQ(at(4), nobody);
+    manager->SetGroupSyn(1);
+    EXPECT_EQ(at(3), both) << "who is in step waits for the slow one";
+    EXPECT_EQ(at(4), nobody);
+
+    EXPECT_EQ(at(3), both);
     manager->DestroyPlayObject(slow);
     const PlayHandle next = manager->CreatePlayObject();
     manager->Open(next, 1, "next");
     manager->KeepPace(next);
     EXPECT_TRUE(Player(1).keyFramesOnly) << "in the same window";
-    manager->SetPace(8);
-    EXPECT_TRUE(Player(1).keyFramesOnly);
-    manager->SetPace(4);
-    EXPECT_FALSE(Player(1).keyFramesOnly);
-    manager->SetGroupSyn(1);
-    manager->OnTooSlow(next, 4);
-    EXPECT_EQ(areKeyFrames(), std::pair(true, true)) << "who is in step waits for the slow one";
-}
-
-TEST(SpeedCheck, TellsThatPicturesAreTooSlow) {
-    struct Case {
-        const char* name;
-        float speed;
-        double seconds;  // of the record that pass in a second
-        int interval;    // ms between pictures
-        int pause;       // ms without pictures, once in a second
-        bool isTooSlow;
-    };
-    for (const Case& c : {Case{"in time", 64, 64, 10, 0, false}, Case{"nearly", 64, 54, 10, 0, false},
-                          Case{"too slow", 64, 48, 10, 0, true}, Case{"just a little", 2, 1.5, 10, 0, true},
-                          Case{"backward", 8, -4, 10, 0, true}, Case{"at normal speed", 1, 0.5, 40, 0, false},
-                          Case{"other windows are awaited", 2, 2, 10, 900, false}}) {
-        SCOPED_TRACE(c.name);
-        CSpeedCheck check;
-        check.Begin(c.speed);
-        int told = 0;
-        double shown = 100'000;
-        std::int64_t now = 1'000'000'000;
-        for (int i = 0; i < 1'000; ++i) {
-            now += c.interval * 1'000;
-            if (i % 100 == 50) now += c.pause * 1'000;
-            shown += c.seconds * c.interval / 1'000;
-            told += check.IsTooSlow(static_cast<std::uint32_t>(shown), now);
-        }
-        EXPECT_EQ(told, c.isTooSlow);
-    }
 }
 
 TEST_F(PlayTasks, TracksHoldForLaterRecords) {
@@ -245,14 +228,14 @@ TEST_F(PlayTasks, SnapshotsAreSavedAside) {
     EXPECT_FALSE(std::filesystem::exists(folder / "none.jpg"));
 }
 
-TEST_F(PlayTasks, StepsWaitForTheIndexOfEveryRecord) {
+TEST_F(PlayTasks, StepsWaitForNoIndex) {
     Play({{0, 0}, {1, 0}}, {L"a", L"b"});
     Player(1).indexFinished = 0;
     Ask(&CCommonPlayLogic::Task_OneStepPlay, 1);
     Player(1).indexFinished = 1;
     Ask(&CCommonPlayLogic::Task_OneStepPlay, 0);
-    EXPECT_EQ(Told(), "play 1 +0 +1\nstep 0 1\nstep 1 0\n");
-    EXPECT_EQ(Player(0).steps, -1);
+    EXPECT_EQ(Told(), "play 1 +0 +1\nstep 1 1\nstep 1 0\n");
+    EXPECT_EQ(Player(0).steps, 0);
 }
 
 TEST_F(PlayTasks, IndexIsThereTheNextTime) {
@@ -331,7 +314,8 @@ TEST_F(PlayTasks, WindowsLeaveTheirGroupBeforeTheyClose) {
     Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 60u);
     Ask(&CCommonPlayLogic::Task_GroupPause, 1);
     Ask(&CCommonPlayLogic::Task_GroupPlaySpeed, 2.0F);
-    EXPECT_EQ(Told(), "play 1 +0 +1 -2\nseek 0 0\nseek 1 0\npause 1 1\nposition 60 -1\nspeed 1 2\n");
+    EXPECT_EQ(Told(),
+              "play 1 +0 +1 -2\nseek 0 0\nseek 1 0\nposition 60 -1\npause 1 1\nposition 60 -1\nspeed 1 2\n");
     const auto& group = *module->groups.at(0);
     EXPECT_EQ(group.members.size(), 2u);
     EXPECT_EQ(group.time, 60u);
@@ -395,6 +379,41 @@ TEST_F(PlayTasks, AnotherSecondIsToldWithItsFirstPicture) {
     timer.SetInterval(1001);
 }
 
+TEST_F(PlayTasks, TellNoPositionOnTheWay) {
+    auto& timer = *KW_SOFT_BASE::CTimerManager::GetInstance();
+    timer.SetInterval(~0u);  // never
+    const std::map<int, int> windows{{0, 0}, {1, 0}};
+    Play({{0, 0}}, {L"a"});
+    Player().time = 20;
+    const auto play = [&](bool isSeeking) {
+        Player().isSeeking = isSeeking;
+        Player().listener.OnSound();
+        loops.RunAll();
+        return Told();
+    };
+    EXPECT_EQ(play(false), "play 1 +0\nposition 20 0\n");
+    Ask(&CCommonPlayLogic::Task_Seek, 0, 20u);
+    EXPECT_TRUE(logic->IsSeeking(0));
+    EXPECT_EQ(play(true), "seek 1 0\n");
+    Ask(&CCommonPlayLogic::Task_Pause, 1);
+    EXPECT_EQ(Told(), "pause 1 1\n");
+    EXPECT_EQ(play(false), "position 20 0\n") << "the second of before";
+    EXPECT_EQ(play(false), "");
+    module->permits = [](const std::string& call, const std::string&) { return call != "Seek"; };
+    Ask(&CCommonPlayLogic::Task_Seek, 0, 30u);
+    EXPECT_EQ(Told(), "seek 0 0\nposition 20 0\n") << "it stays";
+
+    Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 1);
+    module->groups.at(0)->time = 21;
+    Player().isSeeking = true;
+    Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 60u);
+    EXPECT_EQ(Told(), "seek 1 0\nposition 60 -1\n") << "whether that is its moment shows when it is there";
+    Player().isSeeking = false;
+    Ask(&CCommonPlayLogic::Task_GroupPause, 1);
+    EXPECT_EQ(Told(), "pause 1 1\nposition 60 -1\nmoment 0 0\n");
+    timer.SetInterval(1001);
+}
+
 TEST_F(PlayTasks, TellTheTimeOfThePicturesInStep) {
     const std::map<int, int> windows{{0, 0}, {1, 0}, {2, 0}};
     Play(windows, {L"a", L"b", L"c"});
@@ -425,7 +444,7 @@ TEST_F(PlayTasks, TellWhoHasNothingOfTheGroupsMoment) {
     Player(1).time = 90;
     Ask(&CCommonPlayLogic::Task_GroupSeek, windows, 50u);
     Ask(&CCommonPlayLogic::Task_GroupPause, 1);
-    EXPECT_EQ(Told(), "play 1 +0 +1\nseek 1 0\npause 1 1\nposition 50 -1\nmoment 0 1\n");
+    EXPECT_EQ(Told(), "play 1 +0 +1\nseek 1 0\nposition 50 -1\nmoment 0 1\npause 1 1\nposition 50 -1\n");
     module->groups.at(0)->time = 90;
     Ask(&CCommonPlayLogic::Task_GroupPause, 1);
     EXPECT_EQ(Told(), "pause 1 1\nposition 90 -1\nmoment 0 0\nmoment 1 1\n");

@@ -81,6 +81,7 @@ struct World {
             picture.planes[i] = bytes.data();
             picture.pitches[i] = 2;
         }
+        player.isSeeking = false;
         player.listener.DDrawRenderFE(picture);
     }
     void load() {

@@ -80,6 +80,7 @@ int CStandInPlayer::StepBackward() {
 int CStandInPlayer::Seek(std::uint32_t to) {
     if (state == closed || !module.Permits("Seek", path)) return 0;
     time = to;
+    isSeeking = state != opened;
     return 1;
 }
 

@@ -33,7 +33,9 @@ struct CStandInPlayer : CVexoModule {
     std::uint32_t start = 0;
     std::uint32_t end = 0;
     std::uint32_t time = 0;  // where play is
+    bool isSeeking = false;  // and not there yet: until the test says so
     float speed = 1;
+    float possibleSpeed = 0;
     bool keyFramesOnly = false;
     bool forward = true;
     bool heard = false;
@@ -68,9 +70,11 @@ struct CStandInPlayer : CVexoModule {
     int ResetBuffer(int) override { return 1; }
     int GetSourceBufferRemain() override { return 0; }
     int SetPassword(const std::string& text) override;
+    int IsSeeking() override { return isSeeking; }
     std::uint32_t GetCurrentPlayTime() override { return time; }
     std::uint32_t GetFileStartTime() override { return start; }
     std::uint32_t GetFileEndTime() override { return end; }
+    float GetPossibleSpeed() override { return possibleSpeed; }
     std::uint32_t GetPictureLength() override { return 0; }
     int GetFileLengthOfTime() override { return static_cast<int>(end - start); }
     int GetFilePlayedTime() override { return static_cast<int>(time - start); }

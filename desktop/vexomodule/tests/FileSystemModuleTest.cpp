@@ -19,12 +19,12 @@
 #include "desktop/vexomodule/tests/RecordWithPositions.h"
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
-#include "infra/Utils/PackedTime.h"
 #include "platform/event.h"
 #include "qzfs/tests/TestDisk.h"
 #include "qzplay/include/FileReader.h"
 #include "qzplay/include/vexo.h"
 #include "testkit/HeadersOnce.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 // Recorder disks as the program gets them, made by the test itself.
@@ -322,14 +322,10 @@ struct DatedRecord {
     std::vector<std::size_t> keys;
 
     explicit DatedRecord(const std::vector<int>& seconds) : bytes(readFile(testkit::clip("plain.zav"))) {
-        for (std::size_t at = 0; at < bytes.size();) {
-            std::uint8_t* const frame = &bytes[at];
-            if (frame[Qzav::At::Kind] == Qzav::Kind::Key) keys.push_back(at);
-            const int second = keys.empty() ? 0 : seconds.at(keys.size() - 1);
-            Quzon::Infra::putLe(frame + Qzav::At::DateTime,
-                                Quzon::Infra::packTime({2024, 3, 15, 9, 0, second, 0}));
-            frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame);
-            at += Quzon::Infra::getLe<std::uint32_t>(frame + Qzav::At::TotalLength);
+        for (const auto frame : testkit::framesOf(bytes)) {
+            if (frame[Qzav::At::Kind] == Qzav::Kind::Key)
+                keys.push_back(static_cast<std::size_t>(frame.data() - bytes.data()));
+            testkit::setDate(frame, {2024, 3, 15, 9, 0, keys.empty() ? 0 : seconds.at(keys.size() - 1), 0});
         }
         keys.push_back(bytes.size());
     }

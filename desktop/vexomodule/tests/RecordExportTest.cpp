@@ -13,13 +13,12 @@
 #include <tuple>
 
 #include "desktop/vexomodule/tests/ExportListener.h"
-#include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
-#include "infra/Utils/PackedTime.h"
 #include "platform/event.h"
 #include "qzplay/include/FileReader.h"
 #include "testkit/FailCall.h"
 #include "testkit/FileSizeLimit.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 // Exports from a disk in memory, which fails and hangs as the test wants.
@@ -508,7 +507,6 @@ TEST_F(RecordExport, BeginsAnotherAviBehindAPause) {
 
 // More than the system keeps open at once.
 TEST_F(RecordExport, MakesAnyNumberOfAviFiles) {
-    namespace Qzav = Quzon::Qzav;
     constexpr int kHours = 23, kAtOnce = 12;
     Bytes piece, record;  // more than is written at once
     while (piece.size() < 1 << 20) {
@@ -516,13 +514,8 @@ TEST_F(RecordExport, MakesAnyNumberOfAviFiles) {
         piece.insert(piece.end(), clip.begin(), clip.end());
     }
     for (int hour = 0; hour < kHours; ++hour) {
-        for (std::size_t at = 0; at < piece.size();) {
-            std::uint8_t* const frame = &piece[at];
-            Quzon::Infra::putLe(frame + Qzav::At::DateTime,
-                                Quzon::Infra::packTime({2024, 3, 15, hour, 0, 0, 0}));
-            frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame);
-            at += Quzon::Infra::getLe<std::uint32_t>(frame + Qzav::At::TotalLength);
-        }
+        for (const auto frame : testkit::framesOf(piece))
+            testkit::setDate(frame, {2024, 3, 15, hour, 0, 0, 0});
         record.insert(record.end(), piece.begin(), piece.end());
     }
     Put(record);

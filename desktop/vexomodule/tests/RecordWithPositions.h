@@ -6,9 +6,8 @@
 #include <vector>
 
 #include "desktop/vexomodule/VexoModule.h"
-#include "infra/Records/QzavFrame.h"
-#include "infra/Utils/ByteReader.h"
 #include "streampackage/Src/StreamPackageAPI.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 // One of the record clips, of a recorder that also knew where it was: a position stands before each of the
@@ -26,10 +25,8 @@ inline std::vector<std::uint8_t> RecordWithPositions(
     const SGHandle muxer = SG_CreateHandle(SGContainer::ZAV, &callbacks);
     auto position = positions.begin();
     const Bytes pictures = testkit::readFile(testkit::clip(clip));
-    for (std::size_t at = 0; at < pictures.size();) {
-        const std::uint8_t* const frame = &pictures[at];
-        const auto length = Quzon::Infra::getLe<std::uint32_t>(frame + Quzon::Qzav::At::TotalLength);
-        if (frame[Quzon::Qzav::At::Kind] != Quzon::Qzav::Kind::Audio && position != positions.end()) {
+    for (const auto frame : testkit::framesOf(pictures)) {
+        if (testkit::isPicture(frame) && position != positions.end()) {
             VEXO_MODULE::VideoGPS gps{};
             std::tie(gps.longitude, gps.latitude) = *position++;
             SGFrameInfo data;
@@ -39,8 +36,7 @@ inline std::vector<std::uint8_t> RecordWithPositions(
             data.payloadLength = sizeof gps;
             SG_InputFrame(muxer, &data);
         }
-        record.insert(record.end(), frame, frame + length);
-        at += length;
+        record.insert(record.end(), frame.begin(), frame.end());
     }
     SG_DestroyHandle(muxer);
     return record;

@@ -281,11 +281,18 @@ TEST_F(VideoWindow, ReportsGesturesOverAFisheye) {
 
     // The next video in this window is a plain one.
     window->SetSubWinVideoByID(0, 0);
-    window->RenderOffScreenSurface(0, &picture, 0, 0);
+    window->RenderOffScreenSurface(0, &overview, 0, 0);
     window->SetSubWinVideoByID(0, 1);
     press(at(0.1, 0.1));
     move(at(0.5, 0.5));
     release(at(0.5, 0.5));
+    EXPECT_EQ(window->IsZooming(), 1);
+    EXPECT_EQ(pixel(at(0.9, 0.9)), qRgb(50, 50, 50));
+
+    // It jumps far away, and is to be seen there as before.
+    const RENDER_VIDEOINFO none;
+    EXPECT_EQ(window->RenderOffScreenSurface(0, &none, 0, 0), 1);
+    EXPECT_EQ(pixel(at(0.9, 0.9)), qRgb(0, 0, 0));
     EXPECT_EQ(window->IsZooming(), 1);
 }
 

@@ -16,6 +16,7 @@
 #include "infra/Utils/PackedTime.h"
 #include "qzfs/tests/TestDisk.h"
 #include "qzplay/include/FileReader.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 // Records that are checked by the play library, from the path to the result.
@@ -119,10 +120,10 @@ struct Frame {
 };
 std::vector<Frame> framesOf(const Bytes& record) {
     std::vector<Frame> frames;
-    for (std::size_t at = 0; at < record.size(); at = frames.back().end) {
-        const std::size_t end = at + Quzon::Infra::getLe<std::uint32_t>(&record[at + Qzav::At::TotalLength]);
-        frames.push_back({at, at + Qzav::kHeaderSize + record[at + Qzav::At::ExtensionLength],
-                          end - Qzav::kTrailerSize, end});
+    for (const auto frame : testkit::framesOf(record)) {
+        const auto at = static_cast<std::size_t>(frame.data() - record.data()), end = at + frame.size();
+        frames.push_back(
+            {at, at + Qzav::kHeaderSize + frame[Qzav::At::ExtensionLength], end - Qzav::kTrailerSize, end});
     }
     return frames;
 }

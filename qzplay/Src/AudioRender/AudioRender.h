@@ -28,6 +28,8 @@ public:
     // 0 also when it was open already; -1 when nothing can play.
     int Open();
     int Close();
+    // Whether somebody may hear what comes.
+    bool IsOpen() const { return opened_; }
 
     // 0 when the piece is queued, -1 when it is refused, -2 when the channel cannot play it. Changes the
     // samples in place: sides, noise, loudness, then silence when the channel is not chosen.

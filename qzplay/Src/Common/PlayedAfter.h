@@ -21,4 +21,13 @@ inline double playedAfter(const SP_FRAME_INFO& last, const SP_FRAME_INFO& pictur
     return std::min(after, std::max(25'000 / frameRateOf(picture), 1000.0) + ofLeftOut);
 }
 
+// How long after a picture this sound is heard, in ms; less than 0 for sound from just before it. Frames of
+// two kinds can well have equal stamps.
+inline double heardAfter(const SP_FRAME_INFO& picture, const SP_FRAME_INFO& sound) {
+    constexpr int kJustBefore = 1000, kTurn = 65'536;
+    const int byStamps = StampDifference(sound, picture);
+    const double after = shownAfter(picture, sound);
+    return byStamps <= 0 && byStamps > -kJustBefore && after < kTurn / 2.0 ? byStamps : after;
+}
+
 }  // namespace qzplay

@@ -6,6 +6,7 @@
 
 #include "qzplay/Src/Exports/ExportCall.h"
 #include "qzplay/Src/FileSource/FileQZ.h"
+#include "qzplay/Src/FileSource/RecordCheck.h"
 #include "qzplay/Src/ImageProcessor/FisheyeInstance.h"
 #include "qzplay/include/FileReader.h"
 #include "qzplay/include/vexo.h"
@@ -24,6 +25,7 @@ struct Kind {
 constexpr Kind kKinds[] = {
     {VEXO_FILE_READER_ID, []() -> std::unique_ptr<IInstance> { return std::make_unique<CFileQZ>(); }},
     {VEXO_FISHEYE_ID, []() -> std::unique_ptr<IInstance> { return std::make_unique<CFisheyeInstance>(); }},
+    {VEXO_RECORD_CHECK_ID, []() -> std::unique_ptr<IInstance> { return std::make_unique<CRecordCheck>(); }},
 };
 
 }  // namespace

@@ -61,6 +61,8 @@ int VEXO_SetAVSyncType(int port, int type) {
     return Call(port).enter(".port:%d, type:%d", port, type).forward(of(&CPlayMethod::SetAVSyncType), type);
 }
 
+float VEXO_GetPossibleSpeed(int port) { return Call(port).ask(of(&CFramePath::PossibleSpeed)); }
+
 int VEXO_EnableLargePicAdjustment(int port, unsigned mode) {
     return Call(port)
         .enter(".port:%d, mode:%u", port, mode)

@@ -178,6 +178,7 @@ int VEXO_GetFileTime(int port) { return Call(port).ask(of(&CFileIndex::GetFileTi
 int VEXO_GetFrameDate(int port, int number, VEXO_TIME* time) {
     return Call(port).ask(of(&CFileIndex::GetFrameDate), number, time);
 }
+int VEXO_IsSeeking(int port) { return Call(port).ask(of(&CPlayPosition::IsSeeking)); }
 int VEXO_GetPlayedTime(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedTime)); }
 int VEXO_GetPlayedTimeEx(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedTimeEx)); }
 int VEXO_GetPlayedFrames(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedFrames)); }

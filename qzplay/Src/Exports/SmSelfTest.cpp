@@ -1,6 +1,7 @@
 // One round through all of SM2, for programs that want to know whether it works on this machine.
 
 #include <array>
+#include <cstdint>
 #include <cstdio>
 #include <cstring>
 #include <string>

@@ -1,13 +1,17 @@
 #include "qzplay/Src/FileSource/FileParser.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
+#include <thread>
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
+#include "qzplay/Src/FileSource/ReadingHurry.h"
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 
@@ -61,9 +65,10 @@ bool CFileParser::Start(const char* path, std::int64_t resume) {
 
 void CFileParser::Stop() {
     stopped_ = true;
-    if (thread_.joinable()) thread_.join();
-    // Waits for the demux library's own thread, which calls OnFrame.
+    // The demux library may be searching a beginning that can't be read, for minutes: this ends that, and
+    // waits for its own thread, which calls OnFrame.
     if (const int handle = handle_.exchange(0)) SP_Destroy(handle);
+    EndThread(thread_);
 }
 
 bool CFileParser::IsThisThread() const { return indexing == this; }
@@ -77,12 +82,13 @@ bool CFileParser::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int size) {
 }
 
 int CFileParser::ReadFrame(FrameNode& entry) {
-    if (const int result = SP_GetFrameByIndex(handle_, entry.entry, &entry.frame)) return result;
+    const int result = SP_GetFrameByIndex(handle_, entry.entry, &entry.frame);
+    if (result != ParserResult::Ok && !entry.frame.hasHole) return result;
     const std::int64_t first = firstStamp_;
     if (first != kAsTold && entry.frame.type == FrameType::Video)
         entry.frame.timeStamp = static_cast<std::uint32_t>(first + entry.time);
     ConvertFrameRecord(entry.frame);
-    return ParserResult::Ok;
+    return result;
 }
 
 void CFileParser::ParseThread() {
@@ -101,6 +107,10 @@ void CFileParser::ParseThread() {
         return;
     }
     handle_ = handle;
+    const auto giveUp = [&] {
+        if (handle_.exchange(0) == handle) SP_Destroy(handle);  // else Stop has done it
+    };
+    if (stopped_) return giveUp();
     keys_.GiveTo({handle, true});
     if (const auto before = FindHeadersBefore(
             path_.c_str(), [this] { return !stopped_; }, &keys_))
@@ -119,9 +129,8 @@ void CFileParser::ParseThread() {
         return 1;
     };
     if (SP_FileParser(handle, onFrame, onIndexed, this) == ParserResult::Ok) return;
-    handle_ = 0;
-    SP_Destroy(handle);
-    listener_.OnIndexFailed();
+    giveUp();
+    if (!stopped_) listener_.OnIndexFailed();
 }
 
 // Negative: the demux library need not read the bytes of further frames.
@@ -155,9 +164,17 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
         if (entry.absoluteTime != 0) state_.lastDate = entry.absoluteTime;
         AddEntry(entry);
     }
+    if (state_.hasPicture) GiveWay();
     listener_.OnIndexProgress(percent);
     const bool isOrderKnown = !tellsDecoding(frame->streamType) || !state_.display.NeedsBytes();
     return state_.hasPicture && isOrderKnown ? -1 : 0;
+}
+
+// Somebody waits for a picture, and nobody for the whole index. A disk may hang, but not hold up all others.
+void CFileParser::GiveWay() {
+    constexpr int kMost = 8'000, kLookAgain = 5;  // ms
+    for (; CReadingHurry::IsAny() && !stopped_ && state_.gaveWay < kMost; state_.gaveWay += kLookAgain)
+        std::this_thread::sleep_for(std::chrono::milliseconds(kLookAgain));
 }
 
 void CFileParser::AddEntry(const FrameNode& entry) {

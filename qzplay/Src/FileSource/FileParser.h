@@ -58,7 +58,8 @@ public:
     bool HasHoles() const { return hasHoles_; }
 
     // The frame of an entry of this parser's; its bytes hold until the next call. A ParserResult: NotYet to
-    // be asked again, unless something else is wanted by now; OutOfRange where the file can't be read.
+    // be asked again, unless something else is wanted by now; OutOfRange where the file can't be read. What
+    // could be read of the frame is there then, and hasHole is set.
     int ReadFrame(FrameNode& entry);
 
     // Any thread. They hold beyond Stop.
@@ -68,6 +69,7 @@ public:
 private:
     void ParseThread();
     int OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent);
+    void GiveWay();
     void AddEntry(const FrameNode& entry);
     void EndFirstBurst();
     void TellEntry(const FrameNode& entry);
@@ -107,6 +109,7 @@ private:
         bool hasStamps = false;
         bool hasPicture = false;
         int keysWithoutCodec = 0;
+        int gaveWay = 0;  // ms
     } state_;
 
     std::jthread thread_;

@@ -12,6 +12,7 @@
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Path.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
@@ -58,15 +59,17 @@ CFileStreamSource::CFileStreamSource(IKWDataCallback& data, IKWFileSourceListene
     : listener_(listener), parser_(*this), reader_({queue_, sound_, parser_, file_}, data, listener) {}
 
 int CFileStreamSource::SetSourcePath(const char* path) {
-    CFileAccessor file;
     VEXO_FileStat stat{};
-    const auto refuse = [path](const char* format) {
+    examined_.Close();
+    const auto refuse = [&](const char* format) {
+        examined_.Close();
         QZ_LOG(kLog, LogLevel::Error, "%s fail.file=%s\n", format, path ? pathForLog(path).c_str() : "");
         return 0;
     };
-    if (!file.Open(path, 1)) return refuse("Open file");
-    if (!file.GetStat(&stat)) return refuse("Get stat");
+    if (!examined_.Open(path, 1)) return refuse("Open file");
+    if (!examined_.GetStat(&stat)) return refuse("Get stat");
     if (stat.size == 0) {
+        examined_.Close();
         QZ_LOG(kLog, LogLevel::Error, "FileTotalSize equals zero!\n");
         return failWith(VEXO_ERROR_FAILED);
     }
@@ -82,7 +85,9 @@ int CFileStreamSource::Open() {
     if (path_.empty() || !CKWStreamParser::Startup()) return 0;
     if (!file_.IsOpen()) {
         file_.Close();
-        if (!file_.Open(path_.c_str(), 1, this)) {
+        const bool isOpen = file_.Open(path_.c_str(), 1, this) != 0;
+        examined_.Close();
+        if (!isOpen) {
             file_.Close();
             return -1;
         }
@@ -155,11 +160,12 @@ int CFileStreamSource::Close() {
     StopFrameDetect();
     parser_.Stop();
     SetFirstDate(0);
-    teller_ = {};
+    EndThread(teller_);
     reader_.SetIndexGrowing();
     queue_.Clear();
     sound_.Clear();
     file_.Close();
+    examined_.Close();
     path_.clear();
     header_ = {};
     imported_ = {};

@@ -162,6 +162,9 @@ private:
     int lastProgress_ = -1;                    // of the indexing thread
 
     CFileAccessor file_;
+    // By SetSourcePath. It stays open until the file is: readers of a record share what its disk couldn't
+    // read, and each try takes seconds.
+    CFileAccessor examined_;
     CFrameQueue queue_;
     CRawAudioManager sound_;
     CFileParser parser_;

@@ -121,12 +121,36 @@ void CFrameQueue::ReadGroupAgain(int number, bool isEntry) {
 bool CFrameQueue::Seek(int direction, std::int64_t target, int kind) {
     const std::lock_guard lock(mutex_);
     if (Keys().empty() || (kind == SeekKind::AbsTime && lastAbsTime_ == 0)) return false;
-    return order_.Seek(direction, Find(target, kind));
+    const Place sound = direction == PlayDirection::Forward ? FindSoundAlone(target, kind) : kNone;
+    if (sound == kNone) return order_.Seek(direction, Find(target, kind));
+    Place picture = sound;
+    while (!order_.IsPicture(picture)) --picture;
+    if (!order_.Seek(direction, picture)) return false;
+    order_.GoOnBehind(sound);
+    return true;
+}
+
+bool CFrameQueue::HasSoundAlone(std::int64_t target, int kind) const {
+    const std::lock_guard lock(mutex_);
+    return !Keys().empty() && FindSoundAlone(target, kind) != kNone;
+}
+
+// The sound of a second in which the camera took no picture, but others before.
+CFrameQueue::Place CFrameQueue::FindSoundAlone(std::int64_t second, int kind) const {
+    if (kind != SeekKind::AbsTime || SecondOf(FindSecond(second, kind), kind) == second) return kNone;
+    for (std::size_t group = 0; group < Keys().size(); ++group) {
+        const Place end = order_.GroupEnd(group);
+        if (TimeOf(group) >= second || entries_[end - 1].absoluteTime < second) continue;
+        for (Place place = Keys()[group]; place < end; ++place)
+            if (entries_[place].type == FrameType::Audio && entries_[place].absoluteTime == second)
+                return place;
+    }
+    return kNone;
 }
 
 std::optional<int> CFrameQueue::FindInGroup(std::int64_t target, int kind) const {
     const std::lock_guard lock(mutex_);
-    if (Keys().empty()) return std::nullopt;
+    if (Keys().empty() || FindSoundAlone(target, kind) != kNone) return std::nullopt;
     const Place found = Find(target, kind);
     // An entry that came with the record can hold many pictures under one number.
     if (!order_.IsInGroup(found) || entries_[found].entry < 0) return std::nullopt;

@@ -6,7 +6,9 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "infra/Records/FrameHole.h"
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 
@@ -31,7 +33,7 @@ bool CFrameReader::Start() {
 }
 
 void CFrameReader::Stop() {
-    thread_ = {};
+    EndThread(thread_);
     stream_.Close();
     {
         const std::lock_guard lock(shared_.mutex);
@@ -44,8 +46,9 @@ void CFrameReader::Stop() {
     direction_ = PlayDirection::Forward;
     startNumber_ = lastTime_ = -1;
     sought_.reset();
-    owesTarget_ = isLost_ = knowsKeys_ = false;
+    owesTarget_ = isLost_ = knowsKeys_ = hasSeenHole_ = false;
     gap_ = {};
+    before_ = {};
     lastKey_.reset();
     headers_.Clear();
     ahead_.Close();
@@ -105,12 +108,15 @@ void CFrameReader::PlayPart(const Progress& part, std::int64_t target, int kind)
 
 void CFrameReader::Run(const std::stop_token& stop) {
     stop_ = stop;
+    hasBegun_ = false;
     while (!stop.stop_requested())
         if (!Step()) Pause();
+    hurry_.Set(false);
     data_.FlushDecoders();
 }
 
 void CFrameReader::Pause() {
+    hurry_.Set(false);  // only the index leads on
     std::unique_lock lock(shared_.mutex);
     const auto hasNews = [this] { return shared_.hasNews; };
     if (shared_.endReported)
@@ -141,10 +147,12 @@ bool CFrameReader::Step() {
     if (owesTarget_ && isPicture && mode == FrameMode::Play && !isBackward) mode = FrameMode::Target;
     if (isBackward && HoldsGroup(entry)) mode = FrameMode::Play;  // FindPlace tells where it ends
     if (!HoldsGroup(entry)) sought_.reset();                      // the entry itself is the picture
+    hurry_.Set(!hasBegun_);
     const bool isRead = !LiesInGap(entry) &&
                         (entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode));
     if (isBackward) sought_.reset();  // all further ones lie before it
     if (mode == FrameMode::Target) owesTarget_ = !isRead;
+    hasBegun_ = hasBegun_ || (isRead && (isPicture || isSound) && mode != FrameMode::Decode);
     if (!isLost_ && (isPicture || isSound)) TellProgress(entry);  // sound may stand far from them
     return true;
 }
@@ -174,6 +182,8 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         seek = shared_.seek;
     }
     if (!seek) return true;
+    hasBegun_ = false;
+    hurry_.Set(true);
     const bool isReached = isWhole || index_.frames.Reaches(seek->value, seek->kind, lastDate_);
     if (!isReached && !FindAhead(*seek)) return false;
     {
@@ -200,10 +210,12 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         index_.frames.GoOnTo(*inGroup);
         return true;
     }
+    before_ = {};
     if (!(isSound ? index_.sound.Seek(seek->value, seek->kind)
                   : Frames().Seek(direction_, seek->value, seek->kind)))
         QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");
-    else if (seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime)
+    else if ((seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime) &&
+             (isSound || !Frames().HasSoundAlone(seek->value, seek->kind)))
         sought_ = seek;
     data_.FlushFrame(PlayDirection::Forward, 1);
     return true;
@@ -269,14 +281,55 @@ bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
     if (result != ParserResult::Ok) {
         if (result == ParserResult::OutOfRange) WidenGap(entry.position);
         TellLost();
+        // Whether others build on a picture may still be there.
+        if (entry.frame.hasHole && entry.frame.type == FrameType::Video) Deliver(entry, mode);
         return false;
     }
     isLost_ = false;
     gap_ = {};
     if (const std::uint32_t date = index_.parser.DateAt(entry.time)) entry.frame.time = TimeAt<SP_TIME>(date);
     data_.OnRawData(entry.frame.frame, entry.frame.frameLength);
-    data_.DealFrame(direction_, entry, mode);
+    Deliver(entry, mode);
     return true;
+}
+
+void CFrameReader::Deliver(FrameNode& node, int mode) {
+    node.isBehindHole = LacksPictures(node);
+    hasSeenHole_ = hasSeenHole_ || node.isBehindHole || node.frame.hasHole;
+    data_.DealFrame(direction_, node, mode);
+}
+
+// Whether pictures have stood before this one that can't be had, and on which it may build. Numbers alone
+// don't tell: they jump where a recording paused.
+bool CFrameReader::LacksPictures(const FrameNode& node) {
+    const SP_FRAME_INFO& frame = node.frame;
+    if (node.entry < 0 && HoldsGroup(entry_))  // the parser tells
+        return frame.type == FrameType::Video && std::exchange(before_.hasNotice, false);
+    if (node.position < before_.end) before_ = {};
+    if (node.position != before_.end && !before_.gap) before_.gap = before_.end;
+    before_.end = node.position + node.length;
+    if (frame.type != FrameType::Video) return false;
+    const auto gap = std::exchange(before_.gap, std::nullopt);
+    const auto number = std::exchange(before_.number, frame.number);
+    const bool isNumbered = frame.bytes96[0] == 0 && (frame.streamType == StreamType::QZAV ||
+                                                      frame.streamType == StreamType::QZAVVariant);
+    return gap && number && isNumbered && !beginsGroup(frame.subType) &&
+           static_cast<std::uint32_t>(frame.number) - static_cast<std::uint32_t>(*number) > 1 &&
+           HasHole(*gap, node.position);
+}
+
+// Whether the disk can't give a part of the file, or an image of it has zeros there.
+bool CFrameReader::HasHole(std::int64_t begin, std::int64_t end) {
+    constexpr std::int64_t kMost = 32 * 1024 * 1024;  // no frame is longer
+    end = std::min(end, begin + kMost);
+    std::vector<std::uint8_t> piece(kBuffer);
+    while (begin < end && !stop_.stop_requested()) {
+        const int most = static_cast<int>(std::min<std::int64_t>(end - begin, std::ssize(piece)));
+        const int count = index_.file.Seek(begin, 0) ? index_.file.Read(piece.data(), most) : 0;
+        if (count <= 0 || hasZeroSector(std::span(piece).first(static_cast<std::size_t>(count)))) return true;
+        begin += count;
+    }
+    return false;
 }
 
 // Each try takes a failing disk seconds. Of the pictures behind one that it can't read, which lack that one
@@ -345,18 +398,22 @@ bool CFrameReader::FindHeaders(const FrameNode& entry) {
 bool CFrameReader::Feed(const FrameNode& entry) {
     stamp_.reset();
     passed_ = 0;
-    const bool isThere = index_.file.Seek(entry.position, 0) != 0;
     for (int left = entry.length; left > 0;) {
-        const int count =
-            isThere ? index_.file.Read(buffer_.data(), std::min(left, static_cast<int>(kBuffer))) : 0;
-        if (count <= 0) {
-            WidenGap(entry.position);
+        const std::int64_t at = entry.position + entry.length - left;
+        const int most = std::min(left, static_cast<int>(kBuffer));
+        int count = index_.file.Seek(at, 0) ? index_.file.Read(buffer_.data(), most) : 0;
+        if (count > 0) {
+            isLost_ = false;
+            if (count == left) gap_ = {};
+        } else {
+            WidenGap(HoldsGroup(entry) ? at : entry.position);
             TellLost();
-            break;
+            if (!HoldsGroup(entry)) break;
+            // The parser gets what an image of the disk would have, and tells which frames lack it.
+            count = static_cast<int>(std::min<std::int64_t>(gap_.begin + gap_.bytes - at, most));
+            std::fill_n(buffer_.begin(), count, std::uint8_t{0});
         }
-        isLost_ = false;
         left -= count;
-        if (left == 0) gap_ = {};
         if (stream_.InputData(0, buffer_.data(), count) < 0) return true;
     }
     stream_.Flush();
@@ -395,7 +452,12 @@ void CFrameReader::LearnKeys(std::int64_t begin, std::int64_t end) {
 // -1 ends the entry.
 int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     if (isLearning_) return frame.type == FrameType::Video ? -1 : 0;
-    if (frame.status == FrameStatus::NumberGap) return 0;  // numbers jump wherever play does
+    if (frame.status == FrameStatus::NumberGap) {
+        // Numbers alone jump wherever play does.
+        before_.hasNotice = before_.hasNotice || (frame.hasHole && frame.type == FrameType::Video);
+        hasSeenHole_ = hasSeenHole_ || frame.hasHole;
+        return 0;
+    }
     if (IsSeekAsked() || stop_.stop_requested()) return -1;
     if (isKeyFrame(frame) && std::exchange(isFirstKey_, false)) {
         // Such frames need a key that the record brings.
@@ -423,7 +485,7 @@ int CFrameReader::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
     }
     if (HoldsGroup(entry_) && index_.frames.IsBehindRange(node.absoluteTime)) return -1;
     if (!FindPlace(node, mode)) return -1;
-    data_.DealFrame(direction_, node, mode);
+    Deliver(node, mode);
     delivered_ = true;
     // The rest of a group follows the picture that was sought.
     if (mode == FrameMode::Target) mode_ = FrameMode::Play;
@@ -493,7 +555,8 @@ void CFrameReader::ReportEnd(std::int64_t fileSize) {
         end.position = fileSize;
     }
     // Play has passed them without noticing.
-    if (!isLost_ && !isPart && (hasHoles_ || ahead_.HasGap())) listener_.OnPercent(-1);
+    const bool hasHole = hasSeenHole_ || (!isPart && (hasHoles_ || ahead_.HasGap()));
+    if (!isLost_ && hasHole) listener_.OnPercent(-1);
     if (!isLost_) listener_.OnPercent(100);
     data_.OnFlush(direction_, end, 0);
 }

@@ -17,6 +17,7 @@
 #include "qzplay/Src/FileSource/IndexAhead.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/FileSource/RawAudioManager.h"
+#include "qzplay/Src/FileSource/ReadingHurry.h"
 
 namespace qzplay {
 
@@ -101,6 +102,9 @@ private:
     void EndGroup();
     bool ReadThroughParser(FrameNode& entry, int mode);
     bool LiesInGap(const FrameNode& entry) const;
+    void Deliver(FrameNode& node, int mode);
+    bool LacksPictures(const FrameNode& node);
+    bool HasHole(std::int64_t begin, std::int64_t end);
     void WidenGap(std::int64_t position);
     bool ReadByPosition(const FrameNode& entry, int mode);
     bool Feed(const FrameNode& entry);
@@ -115,6 +119,9 @@ private:
     void TellLost();
     void TellProgress(const FrameNode& entry);
     void ReportEnd(std::int64_t fileSize);
+
+    CReadingHurry hurry_;
+    bool hasBegun_ = false;  // to deliver what is shown or heard since it got here
 
     const Index index_;
     IKWDataCallback& data_;
@@ -162,7 +169,14 @@ private:
     bool isLost_ = false;  // what was to be read last can't be: a bad place, or the disk is gone
     struct {
         std::int64_t begin = 0, bytes = 0;
-    } gap_;                    // what isn't tried behind a place that the disk couldn't read
+    } gap_;  // what isn't tried behind a place that the disk couldn't read
+    struct {
+        std::int64_t end = 0;             // of the last frame that was delivered
+        std::optional<int> number;        // of the last picture, in the stream
+        std::optional<std::int64_t> gap;  // something that wasn't delivered begins there, behind that
+        bool hasNotice = false;           // the parser says that pictures are missing behind it
+    } before_;
+    bool hasSeenHole_ = false;  // in what was delivered
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     CDateReader dates_;
     std::vector<std::uint8_t> buffer_;

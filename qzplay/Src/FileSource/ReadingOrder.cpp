@@ -54,8 +54,11 @@ std::optional<CReadingOrder::Place> CReadingOrder::Next(int& mode) {
     }
     const Place place = next_;
     mode = ModeOf(place);
-    if (mode == FrameMode::Target) target_ = kNone;
-    const Place jump = std::exchange(jumpTo_, kNone);
+    Place jump = std::exchange(jumpTo_, kNone);
+    if (mode == FrameMode::Target) {
+        target_ = kNone;
+        jump = std::exchange(behind_, kNone);
+    }
     next_ = jump == kNone ? place + 1 : jump;
     hasReadGroup_ = isBackward && next_ >= end_;
     return place;
@@ -74,6 +77,7 @@ bool CReadingOrder::Seek(int direction, Place place) {
     if (key > keys_.front() && IsLeading(place)) key = KeyOf(key - 1);
     direction_ = direction;
     target_ = place;
+    behind_ = kNone;
     hasReadGroup_ = false;
     if (direction == PlayDirection::Backward) {
         shown_ = mostPictures_ = kNone;
@@ -98,7 +102,7 @@ void CReadingOrder::ReadFrom(Place place) {
 void CReadingOrder::GoOnFrom(Place place) {
     direction_ = PlayDirection::Forward;
     next_ = place;
-    end_ = target_ = jumpTo_ = kNone;
+    end_ = target_ = jumpTo_ = behind_ = kNone;
     hasReadGroup_ = false;
 }
 
@@ -116,7 +120,7 @@ bool CReadingOrder::IsInGroup(Place place) const {
 }
 
 void CReadingOrder::GoOnTo(Place place) {
-    jumpTo_ = kNone;
+    jumpTo_ = behind_ = kNone;
     KeepRangeAt(place);
     target_ = place >= next_ ? place : kNone;
 }

@@ -49,6 +49,8 @@ public:
     // there. Backward: its group is read up to it, then the groups before, each with the pictures that are
     // shown before the next key frame although they follow it. False when its key frame isn't there.
     bool Seek(int direction, Place place);
+    // Behind the picture that a forward seek leads to, reads on from this place.
+    void GoOnBehind(Place place) { behind_ = place; }
     // Reads forward from this place on, frame by frame.
     void ReadFrom(Place place);
     // The same, as if play had come there by itself: a range that a seek to come will play stays as it is.
@@ -96,6 +98,7 @@ private:
     Place end_ = kNone;     // of the range; backward: of what is read of the group
     Place target_ = kNone;  // of a seek, until it is reached
     Place jumpTo_ = kNone;  // from the key frame before it
+    Place behind_ = kNone;  // from the target
     Place rangeEnd_ = kNone;
 
     // Backward play reads a group in several parts, the last one first, where memory is too small for all of

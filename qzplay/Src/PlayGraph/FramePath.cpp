@@ -62,11 +62,39 @@ bool CFramePath::ShowsNothing() const {
     return recorder_.Input() == RecordInput::Payloads || callBacks_.HasWaterMark();
 }
 
+void CFramePath::OnFrameCame(const SP_FRAME_INFO& frame) {
+    if (isKeyFrame(frame)) recorder_.NoteKeyFrame(frame);
+    if (state_.openMode == OpenMode::RealTimeStream) Record(frame);
+}
+
+void CFramePath::Record(const SP_FRAME_INFO& frame) {
+    if (preRecord_.IsActive()) preRecord_.Write(frame);
+    if (recorder_.Input() == RecordInput::Frames) recorder_.Write(frame);
+}
+
+bool CFramePath::IsRecording() const {
+    return recorder_.Input() != RecordInput::Nothing || preRecord_.IsActive();
+}
+
+void CFramePath::ForgetTorn() {
+    if (state_.openMode == OpenMode::RealTimeStream) netSource_->ForgetTorn();
+}
+
+void CFramePath::MakeWayToRecord() {
+    if (state_.openMode == OpenMode::RealTimeStream && recorder_.Input() == RecordInput::Payloads)
+        playMethod_.ClearQueue();
+}
+
 void CFramePath::AwaitTaken() const {
-    if (state_.isFile() || netSource_->WaitsForThisThread()) return;
-    // A port that pauses may not take the next frame before it plays on.
-    while (!state_.paused && !netSource_->HasPassedOn(dealt_))
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (state_.isFile() || !playMethod_.IsStarted() || netSource_->WaitsForThisThread()) return;
+    const auto hasTaken = [this] {
+        if (state_.openMode == OpenMode::RealTimeStream)
+            return recorder_.Input() == RecordInput::Payloads ? !netSource_->HasMore()
+                                                              : !netSource_->IsParsing();
+        // A port that pauses may not take the next frame before it plays on.
+        return state_.paused || netSource_->HasPassedOn(dealt_);
+    };
+    while (!hasTaken()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
@@ -75,16 +103,16 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
         ++dealt_;
         return 0;
     }
-    if (preRecord_.IsActive()) preRecord_.Write(node.frame);
-    if (!state_.isFile() && isKeyFrame(node.frame)) recorder_.NoteKeyFrame(node.frame);
-    const RecordInput input = recorder_.Input();
-    SetConverting(input == RecordInput::Payloads);
-    if (input == RecordInput::Payloads) {
+    // Live streams show what comes: whoever watches knows that some of it can be missing.
+    if (state_.openMode == OpenMode::RealTimeStream) node.frame.hasHole = node.frame.isDamaged = false;
+    if (state_.openMode != OpenMode::RealTimeStream) Record(node.frame);
+    const bool converts = recorder_.Input() == RecordInput::Payloads;
+    SetConverting(converts);
+    if (converts) {
         const int result = Convert(direction, node, mode);
         ++dealt_;
         return result;
     }
-    if (input == RecordInput::Frames) recorder_.Write(node.frame);
     ++dealt_;  // from here on this thread may wait for room
     return PlayFrame(direction, node, mode);
 }
@@ -96,18 +124,37 @@ void CFramePath::SetConverting(bool converts) {
     decoder_.Flush();
     ForgetBefore(sequence_);
     OpenGap();
+    if (converts) MakeWayToRecord();  // something may have been queued since the recording began
 }
 
 // Play leaves out frames: it goes on with one that needs none of them.
 void CFramePath::OpenGap() {
     isWhole_ = false;
-    gap_ = Gap::Open;
+    gap_.Open();
+}
+
+void CFramePath::HeedHole(const FrameNode& node) {
+    const SP_FRAME_INFO& frame = node.frame;
+    const bool isNotice = frame.status == FrameStatus::NumberGap && frame.type == FrameType::Video;
+    if (node.isBehindHole || (isNotice && frame.hasHole)) gap_.LoseFrames();
+}
+
+// From here on hasHole tells that the frame's picture isn't whole, whether it is the frame itself or one
+// before.
+CFrameGap::Use CFramePath::UseOf(SP_FRAME_INFO& frame, bool isCopied) {
+    const auto use = gap_.UseOf(frame, isCopied);
+    frame.hasHole = frame.hasHole || use == CFrameGap::Use::Decode ||
+                    (use == CFrameGap::Use::LeaveOut && gap_.IsDamage());
+    isWhole_ = isWhole_ && !gap_.IsDamage();
+    return use;
 }
 
 // Frames go into a file instead of onto the screen, as fast as they come.
 int CFramePath::Convert(int direction, FrameNode& node, int mode) {
     SP_FRAME_INFO& frame = node.frame;
     lacksFrames_ = frame.status == FrameStatus::NumberGap;
+    if (frame.hasHole || frame.isDamaged || node.isBehindHole) recorder_.Miss();
+    HeedHole(node);
     if (lacksFrames_) return 0;
     if (callBacks_.OnDemux(frame)) return 0;
     if (frame.type == FrameType::Video) {
@@ -118,7 +165,10 @@ int CFramePath::Convert(int direction, FrameNode& node, int mode) {
         recorder_.Miss();
         return -1;
     }
-    if (recorder_.NeedsPicture(frame)) {
+    const bool needsPicture = recorder_.NeedsPicture(frame);
+    const bool isDamaged = frame.type == FrameType::Video && (frame.hasHole || gap_.IsDamage());
+    if (isDamaged && UseOf(frame, !needsPicture) == CFrameGap::Use::LeaveOut) return 0;
+    if (needsPicture) {
         if (isKeyFrame(frame)) OnKeyFrame(frame);
         const int result = DecodeFrame(direction, node, mode);
         // Nobody can tell where a pushed stream ends: no picture stays in the decoder until another frame
@@ -138,6 +188,7 @@ int CFramePath::PlayFrame(int direction, FrameNode& node, int mode) {
     if (frame.type == FrameType::Video) callBacks_.OnVideoFrame(frame);
     if (!Decrypt(frame)) {
         if (frame.type == FrameType::Video) {
+            if (frame.hasHole) UseOf(frame);
             NoteFrame(frame);
             QueueNothing(direction, node, mode);
         }
@@ -191,20 +242,31 @@ bool CFramePath::Decrypt(SP_FRAME_INFO& frame) {
     return false;
 }
 
-int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
-    const SP_FRAME_INFO& frame = node.frame;
+int CFramePath::DecodeVideo(int direction, FrameNode& node, int mode) {
+    SP_FRAME_INFO& frame = node.frame;
     QZ_LOG(kLog, LogLevel::Trace, "DecodeVideo port:%d, [IN]nFrameID:%d\n", state_.port, frame.number);
+    HeedHole(node);
     if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
     NoteFrame(frame);
+    isTried_ = false;
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
-    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped &&
-        (IsSkipped(frame) || GivesWayToSound(node))) {
-        OpenGap();
-        leavesOut_ = true;
+    if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped) {
+        const bool isSkipped = IsSkipped(frame);
+        TryAll(frame);
+        if (isSkipped && isTrying_) {
+            isTried_ = leavesOut_ = true;
+        } else if (isSkipped || GivesWayToSound(node)) {
+            possibleSpeed_.Break();
+            OpenGap();
+            leavesOut_ = true;
+            return -1;
+        }
+    }
+    if (UseOf(frame) == CFrameGap::Use::LeaveOut) {
+        if (frame.hasHole) QueueNothing(direction, node, mode);
         return -1;
     }
-    if (LacksReference(frame)) return -1;
     if (HasLeftGroup(direction, mode)) return 0;
     if (CCheckFrame::CheckFrame(&frame) < 0) {
         QueueNothing(direction, node, mode);
@@ -218,6 +280,8 @@ int CFramePath::DecodeVideo(int direction, const FrameNode& node, int mode) {
            frame.number, result);
     if (result < 0 && playMethod_.IsStarted())
         QZ_LOG(kLog, LogLevel::Error, "video decode failed. ret:%d, FrameID:%d\n", result, frame.number);
+    if (choice_.IsPlaying() && !jumps_.IsExpected())
+        possibleSpeed_.OnDecoded(frame, platform::microseconds(), playMethod_.GetWaited());
     return result;
 }
 
@@ -264,7 +328,7 @@ int CFramePath::WantedThreads(const SP_FRAME_INFO& frame) const {
         const int ports = ShowsNothing() ? 1 : std::max(CPlayMethod::Playing(), 1);
         const int share = std::max(all / ports, 1);
         if (framesSinceJump_ < kFramesInHurry) return share;
-        if (mode == DecodeMode::Everything && speed > 4.01) return share;
+        if ((mode == DecodeMode::Everything || isTrying_) && speed > 4.01) return share;
         if (mode == DecodeMode::Adaptive && speed > 2.01) return share;
         if (mode == DecodeMode::AdaptiveToo && speed > 2.01) return std::max(share - 1, 1);
     }
@@ -289,6 +353,18 @@ bool CFramePath::IsSkipped(const SP_FRAME_INFO& frame) {
     return skipped;
 }
 
+// Where the computer was too slow for all pictures, groups are decoded whole now and then, as fast as all of
+// them would have to be. Enough key frames are queued meanwhile. All ports do it at the same time, for they
+// share the processors.
+void CFramePath::TryAll(const SP_FRAME_INFO& frame) {
+    constexpr std::int64_t kEvery = 8'000'000, kLong = 2'000'000;
+    if (!beginsGroup(frame.subType)) return;
+    const bool isUnknown = possibleSpeed_.Get() == 0;
+    const bool tries = (isUnknown || platform::microseconds() % kEvery < kLong) &&
+                       dropping_.KeyFramesOnly() && direction_ == PlayDirection::Forward;
+    if (std::exchange(isTrying_, tries) && (isUnknown || !tries)) possibleSpeed_.End();
+}
+
 // The sound of a file stands behind the pictures of its time, and is heard with them: where these are late
 // the rest of their group is left out. That is for the sound that comes with them, and not for one that
 // breaks off or stands further behind. Where the picture would stand still for too long, sound gathers again
@@ -297,7 +373,7 @@ bool CFramePath::GivesWayToSound(const FrameNode& node) {
     constexpr int kMostLeftOut = 3'800, kGap = 1'000;  // ms
     const SP_FRAME_INFO& frame = node.frame;
     if (soundBegan_ && StampDifference(frame.timeStamp, *soundBegan_) >= kGap) soundBegan_.reset();
-    if (gap_ != Gap::None || beginsGroup(frame.subType) || !state_.isFile() || !soundStamp_ || soundBegan_ ||
+    if (gap_.IsOpen() || beginsGroup(frame.subType) || !state_.isFile() || !soundStamp_ || soundBegan_ ||
         std::abs(StampDifference(frame.timeStamp, *soundStamp_)) > kNextToPicture)
         return false;
     if (!playMethod_.IsSoundShort()) return false;
@@ -310,18 +386,6 @@ bool CFramePath::GivesWayToSound(const FrameNode& node) {
     // What waits for pictures that are in the decoder needs them no longer.
     ReleaseSound(sequence_ - 1);
     return true;
-}
-
-// Whether the frame builds on one that was left out, as those do that lead an open group behind that: its
-// picture would be a broken one.
-bool CFramePath::LacksReference(const SP_FRAME_INFO& frame) {
-    if (gap_ == Gap::None) return false;
-    if (beginsGroup(frame.subType)) {
-        gap_ = Gap::Closing;
-        return false;
-    }
-    if (gap_ == Gap::Closing && frame.subType != VideoSubType::Bidirectional) gap_ = Gap::None;
-    return gap_ != Gap::None;
 }
 
 int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
@@ -342,7 +406,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
-    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_ == Gap::Closing};
+    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.LeftOutBefore(), isTried_};
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;
@@ -350,7 +414,7 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
     lastPicture_ = idOf(node);
     if (isKeyFrame(frame)) lastKey_ = node.number;
     isWhole_ = isWhole_ || isKeyFrame(frame);
-    choice_.OnDecoding({slot.sequence, idOf(node), frame.subType, direction, mode});
+    if (!frame.hasHole) choice_.OnDecoding({slot.sequence, idOf(node), frame.subType, direction, mode});
 
     const std::int64_t start = platform::microseconds();
     VideoDecodeOutput picture;
@@ -404,6 +468,12 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     ++delays_;
     // What was decoded before it and isn't out won't come: its time has passed.
     if (slot.node.frame.subType != VideoSubType::Bidirectional) ForgetBefore(slot.sequence);
+    if (slot.isTried) {
+        newest_ = idOf(slot.node);
+        cache_.Break();
+        decoder_.ReleaseBuffer(output, false);
+        return ReleaseSound(std::exchange(slot.sequence, -1));
+    }
     if (reorders_ && !tellsDisplay_) TakeStamp(slot);
     DecodedPicture picture{slot.node, output, nullptr, IntervalOf(slot)};
     if (slot.frame) picture.bytes = slot.frame->borrowed.share();
@@ -412,6 +482,11 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
     if (output.error < 0) report(state_, StatisticKind::DecodeError, output.error);
     if (output.error >= 0 && (slot.node.frame.encryption.method != 0 || isKeyFrame(slot.node.frame)))
         keyFits_ = true;
+    if (slot.node.frame.hasHole) {
+        decoder_.ReleaseBuffer(output, false);
+        if (!jumps_.IsExpected()) QueueNothing(slot.direction, slot.node, slot.mode);
+        return ReleaseSound(sequence);
+    }
     const bool isShown =
         choice_.IsShown({sequence, idOf(slot.node), slot.node.frame.subType, slot.direction, slot.mode});
     const bool neverShown = slot.node.frame.subType == VideoSubType::KeySmartLong;
@@ -521,6 +596,7 @@ void CFramePath::Queue(int direction, const DecodedPicture& picture) {
 void CFramePath::QueueNothing(int direction, const FrameNode& node, int mode) {
     if (isConverting_) return recorder_.Miss();
     if (mode == FrameMode::Decode || node.frame.subType == VideoSubType::KeySmartLong) return;
+    if (node.frame.hasHole && !choice_.IsPlaying()) return;  // nobody waits for what comes behind damage
     check_.SetShownFrame(node.frame.number);
     playMethod_.AddVideoFrame(direction, nullptr, node, state_.frameInterval(), 0);
 }

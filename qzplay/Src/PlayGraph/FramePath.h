@@ -13,12 +13,14 @@
 #include "qzplay/Src/NetSource/INetFrame.h"
 #include "qzplay/Src/PlayGraph/CallBackManager.h"
 #include "qzplay/Src/PlayGraph/FrameDropping.h"
+#include "qzplay/Src/PlayGraph/FrameGap.h"
 #include "qzplay/Src/PlayGraph/HookDecryptor.h"
 #include "qzplay/Src/PlayGraph/JumpAgreement.h"
 #include "qzplay/Src/PlayGraph/PictureCache.h"
 #include "qzplay/Src/PlayGraph/PictureChoice.h"
 #include "qzplay/Src/PlayGraph/PicturePipeline.h"
 #include "qzplay/Src/PlayGraph/PlayState.h"
+#include "qzplay/Src/PlayGraph/PossibleSpeed.h"
 #include "qzplay/Src/PlayGraph/WaitingSound.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 #include "qzplay/Src/VideoDecode/VideoDecode.h"
@@ -61,14 +63,27 @@ public:
     unsigned Dealt() const { return dealt_; }
     // Whether frames have been left out since play got here, for it was fast.
     bool LeavesOut() const { return leavesOut_; }
+    // How fast play could be with all pictures; 0 while nobody knows. Where key frames alone are shown others
+    // are decoded now and then, to find that out.
+    float PossibleSpeed() const { return possibleSpeed_.Get(); }
     // Whether no frame gets to the play method: all go into a file, or to a function that checks them.
-    bool ShowsNothing() const;
-    // Waits until the recorder has had all that has left the buffer of a pushed stream.
+    bool ShowsNothing() const override;
+
+    // A pushed real-time stream is recorded whatever play does: the parsing thread writes what goes into a
+    // file as it came, and a recording that needs more gets all frames as long as it lasts. Of other streams
+    // it gets what play takes.
+    bool IsRecording() const;
+    // Before such a recording, of frames that have still to come, and once it has begun: it waits for nothing
+    // that play has queued.
+    void ForgetTorn();
+    void MakeWayToRecord();
+    // Waits until the recorder has had all that was pushed. In a stream that isn't real-time that is what has
+    // left the buffer.
     void AwaitTaken() const;
 
     // The sources tell how much of a pushed stream is still to come, and what order the pictures of a file
     // have. They are set before anything runs.
-    void SetSources(const CNetStreamSource* net, const CFileStreamSource* file) {
+    void SetSources(CNetStreamSource* net, const CFileStreamSource* file) {
         netSource_ = net;
         fileSource_ = file;
     }
@@ -76,6 +91,7 @@ public:
     // On the source's thread.
     int DealFrame(int direction, FrameNode& node, int mode) override;
     void OnRawData(const std::uint8_t* data, int length) override;
+    void OnFrameCame(const SP_FRAME_INFO& frame) override;
     std::optional<FrameNode> OnGroupEnd() override;
     void OnFlush(int direction, FrameNode& end, int clear) override;
     void Reset() override;
@@ -100,9 +116,8 @@ private:
         std::int64_t sequence = -1;  // -1 once its picture has come out
         int intervals = 1;           // how long its picture stays
         bool isBehindGap = false;    // pictures before it were left out
+        bool isTried = false;        // it is decoded to see how long that takes, and not shown
     };
-    // Frames that the decoder doesn't get, up to the next that needs none of them.
-    enum class Gap { None, Open, Closing };
     // A frame that came while a jump was awaited. If the jump leads further on, or nowhere, the frame is
     // still needed.
     struct HeldFrame {
@@ -121,19 +136,22 @@ private:
     void OnLatePicture(const VideoDecodeOutput& picture) override;
     void OnDecoderInfo(int type, int value, const void* data) override;
 
+    void Record(const SP_FRAME_INFO& frame);
     void SetConverting(bool converts);
     void OpenGap();
+    void HeedHole(const FrameNode& node);
+    CFrameGap::Use UseOf(SP_FRAME_INFO& frame, bool isCopied = false);
     int Convert(int direction, FrameNode& node, int mode);
     int PlayFrame(int direction, FrameNode& node, int mode);
     void TellData(int direction, const FrameNode& node, int mode);
     void TellPositions(const std::optional<FrameNode>& oldest);
     bool Decrypt(SP_FRAME_INFO& frame);
-    int DecodeVideo(int direction, const FrameNode& node, int mode);
+    int DecodeVideo(int direction, FrameNode& node, int mode);
     void NoteFrame(const SP_FRAME_INFO& frame);
     void OnKeyFrame(const SP_FRAME_INFO& frame);
     bool IsSkipped(const SP_FRAME_INFO& frame);
+    void TryAll(const SP_FRAME_INFO& frame);
     bool GivesWayToSound(const FrameNode& node);
-    bool LacksReference(const SP_FRAME_INFO& frame);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
     int DecodeFrame(int direction, const FrameNode& node, int mode);
     void HurryFirstPicture();
@@ -174,7 +192,7 @@ private:
     CPicturePipeline& pipeline_;
     CRecorder& recorder_;
     CPreRecord& preRecord_;
-    const CNetStreamSource* netSource_ = nullptr;
+    CNetStreamSource* netSource_ = nullptr;
     const CFileStreamSource* fileSource_ = nullptr;
 
     CVideoDecode decoder_;
@@ -215,8 +233,11 @@ private:
     std::vector<HeldPosition> positions_;
     bool isConverting_ = false;  // frames go into a file instead
     bool lacksFrames_ = false;   // before the next one
-    bool isWhole_ = false;       // the decoder has had every frame of the group so far
-    Gap gap_ = Gap::None;
+    CPossibleSpeed possibleSpeed_;
+    bool isTrying_ = false;  // all pictures of the group, where only its key frame is shown
+    bool isTried_ = false;   // the frame that is being decoded is one of them, and no key frame
+    bool isWhole_ = false;   // the decoder has had every frame of the group so far
+    CFrameGap gap_;
 };
 
 }  // namespace qzplay

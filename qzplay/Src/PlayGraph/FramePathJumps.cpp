@@ -20,6 +20,7 @@ void CFramePath::Restart() {
     decoder_.BeginStream();
     recorder_.NoteKeyFrame({});  // none of this stream has come
     BeginJump();
+    possibleSpeed_.Forget();
     framesSinceJump_ = kFramesInHurry;
 }
 
@@ -29,7 +30,7 @@ void CFramePath::BeginJump() {
     positions_.clear();
     for (Slot& slot : slots_) slot.sequence = -1;
     isWhole_ = false;
-    gap_ = Gap::None;
+    gap_.Close();
     leavesOut_ = false;
     soundStamp_.reset();
     soundBegan_.reset();
@@ -39,6 +40,8 @@ void CFramePath::BeginJump() {
     sounds_.Begin(sequence_);
     check_.Reset();
     cache_.Break();
+    isTrying_ = false;
+    possibleSpeed_.Break();
     const int direction = playMethod_.GetDirection();
     if (std::exchange(direction_, direction) != direction) playMethod_.SetPoolForDirection();
     StartAfterJump();
@@ -46,6 +49,7 @@ void CFramePath::BeginJump() {
 
 void CFramePath::StartAfterJump() {
     const CJumpAgreement::Jump jump = jumps_.Begin();
+    for (Slot& slot : slots_) slot.isTried = false;
     sounds_.Clear();
     choice_.Begin(jump.from);
     queuedAgain_ = false;
@@ -81,8 +85,7 @@ void CFramePath::DecodeHeld() {
     }
 }
 
-// A picture that came out just before is still at hand, with those behind it. Their sound is gone, so that
-// they are queued again only where decoding them would take much longer.
+// A picture that came out just before is still at hand, with those behind it.
 bool CFramePath::QueueAgain(int number) {
     const int most = std::max((number - lastKey_) / 8, 12);
     std::vector<CPictureCache::Picture> pictures;
@@ -110,6 +113,8 @@ bool CFramePath::GoOn(int number) {
     if (!isWhole_ || !jumps_.CanGoOn() || decoder_.NeedsKeyFrame()) return false;
     const auto inside = std::ranges::find_if(
         slots_, [=](const Slot& slot) { return slot.sequence >= 0 && slot.node.number == number; });
+    // Sound that has come with them is gone.
+    if (number <= lastNumber_ && soundStamp_ && audioRender_.IsOpen()) return false;
     if (number <= lastNumber_ && inside == slots_.end()) return QueueAgain(number);
     StartAfterJump();
     if (inside != slots_.end()) choice_.BeginWith(inside->sequence);

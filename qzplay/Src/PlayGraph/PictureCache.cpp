@@ -45,6 +45,10 @@ void CPictureCache::Add(Picture picture) {
             added.before = idOf(entries_.back().picture->node);
             entries_.back().after = id;
         }
+        if (awaited_ && awaited_->id == id) {
+            awaited_->before = PictureOf(added.before);
+            awaited_->hasCome = true;
+        }
         bytes_ += added.picture->size();
         entries_.push_back(std::move(added));
         const std::size_t most = kMostBytes / static_cast<std::size_t>(std::max<int>(users_, 1));
@@ -79,10 +83,14 @@ const CPictureCache::Entry* CPictureCache::Get(const PictureId& id) const {
     return found == entries_.end() ? nullptr : &*found;
 }
 
+CPictureCache::Picture CPictureCache::PictureOf(const PictureId& id) const {
+    const Entry* const entry = Get(id);
+    return entry ? entry->picture : nullptr;
+}
+
 CPictureCache::Picture CPictureCache::Neighbour(const PictureId& id, PictureId Entry::*side) const {
     const Entry* const entry = Get(id);
-    const Entry* const neighbour = entry ? Get(entry->*side) : nullptr;
-    return neighbour ? neighbour->picture : nullptr;
+    return entry ? PictureOf(entry->*side) : nullptr;
 }
 
 CPictureCache::Picture CPictureCache::FindAt(int time) const {
@@ -108,20 +116,18 @@ CPictureCache::Picture CPictureCache::After(const PictureId& id) const {
     return Neighbour(id, &Entry::after);
 }
 
-CPictureCache::Picture CPictureCache::WaitForBefore(const PictureId& id,
-                                                    std::chrono::milliseconds time) const {
+CPictureCache::Picture CPictureCache::DecodeBefore(const PictureId& id, const std::function<void()>& decode,
+                                                   std::chrono::milliseconds time) const {
+    Awaited awaited{id, {}};
     std::unique_lock lock(mutex_);
-    const auto own = [&] {
-        const Entry* const entry = Get(id);
-        return entry ? entry->picture : nullptr;
-    };
-    const Picture known = own();
-    Picture found;
-    do {
-        found = Neighbour(id, &Entry::before);
-        if (own() != known) break;  // decoded anew: what should come before it can't be
-    } while (!found && added_.wait_for(lock, time) == std::cv_status::no_timeout);
-    return found;
+    awaited_ = &awaited;
+    lock.unlock();
+    decode();
+    lock.lock();
+    while (!awaited.hasCome && added_.wait_for(lock, time) == std::cv_status::no_timeout) {
+    }
+    awaited_ = nullptr;
+    return awaited.before;
 }
 
 }  // namespace qzplay

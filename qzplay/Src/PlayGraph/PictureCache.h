@@ -5,6 +5,7 @@
 #include <compare>
 #include <condition_variable>
 #include <cstddef>
+#include <functional>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -69,9 +70,10 @@ public:
     // Null when it isn't here.
     Picture Before(const PictureId& id) const;
     Picture After(const PictureId& id) const;
-    // Waits for a picture that is being decoded, until the one behind it comes once more or no other one has
-    // come for so long: a group can be long.
-    Picture WaitForBefore(const PictureId& id, std::chrono::milliseconds time) const;
+    // For a picture that isn't here: `decode` has it decoded with the one behind it. Waits until that one has
+    // come, or no other one for so long: a group can be long. One thread at a time may call.
+    Picture DecodeBefore(const PictureId& id, const std::function<void()>& decode,
+                         std::chrono::milliseconds time) const;
     template <typename IsWanted>
     Picture Find(IsWanted isWanted) const;
     // The picture that is shown at that time, in ms. Only the next one tells how long it stays: null when
@@ -84,8 +86,15 @@ private:
         PictureId before, after;  // known neighbours, here or not
     };
     using Entries = std::list<Entry>;
+    // Where there is little room, a picture can give way before anybody has looked for it.
+    struct Awaited {
+        PictureId id;
+        Picture before;
+        bool hasCome = false;
+    };
 
     const Entry* Get(const PictureId& id) const;
+    Picture PictureOf(const PictureId& id) const;
     Picture Neighbour(const PictureId& id, PictureId Entry::*side) const;
     void Drop(Entries::iterator entry, Entries& dropped);
 
@@ -93,6 +102,7 @@ private:
 
     mutable std::mutex mutex_;
     mutable std::condition_variable added_;
+    mutable Awaited* awaited_ = nullptr;
     Entries entries_;  // in the order in which they were added
     bool follows_ = false;
     std::size_t bytes_ = 0;

@@ -53,17 +53,25 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock, CAudioRender::CreateRender c
                    .audioRender = &audioRender_,
                    .intervalFactor = &state_.intervalFactor,
                    .dropStream = [this] { return streamInput_.Drop(); }}) {
-    presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { seeks_.OnShown(); }});
+    presentation_.Connect({&playMethod_, &frames_.Decoder(), &netSource_, [this] { seeks_.OnShowing(); },
+                           [this] { seeks_.OnShown(); }});
     frames_.SetSources(&netSource_, &fileSource_);
     videoRender_.SetDecodeRender(&frames_.Decoder());
     playMethod_.SetDisplayBufferCount(kPicturesAhead);
 }
 
-CPlayGraph::~CPlayGraph() {
+CPlayGraph::~CPlayGraph() { EndAll(); }
+
+void CPlayGraph::EndAll() {
     if (playMethod_.IsStarted()) Stop();
     playMethod_.WaitForCalls();  // from one of them play may have been stopped
     fileSource_.Close();
     netSource_.Close();
+}
+
+void CPlayGraph::EndWithProcess() {
+    EndAll();
+    if (!recorder_.IsCalling()) recorder_.Close();  // what was recorded up to here plays
 }
 
 void CPlayGraph::CloseRenders() {

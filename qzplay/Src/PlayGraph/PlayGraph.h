@@ -44,6 +44,7 @@ public:
     explicit CPlayGraph(int port, IPlayClock& clock = CPlayTimer::GetInstance(),
                         CAudioRender::CreateRender createSound = CreateAudioRender);
     ~CPlayGraph() override;
+    void EndWithProcess() override;
     CPlayGraph(const CPlayGraph&) = delete;
     CPlayGraph& operator=(const CPlayGraph&) = delete;
 
@@ -52,7 +53,8 @@ public:
     Part& Get() {
         return std::get<Part&>(std::tie(position_, info_, fileIndex_, streamInput_, sound_, keys_, display_,
                                         effects_, fisheye_, pictures_, recording_, callBacks_, dropping_,
-                                        videoRender_, audioRender_, playMethod_, fileSource_, netSource_));
+                                        videoRender_, audioRender_, playMethod_, frames_, fileSource_,
+                                        netSource_));
     }
 
     Property& Properties() override { return properties_; }
@@ -96,6 +98,7 @@ private:
 
     bool Begin(platform::WindowHandle window);
     bool StartSource();
+    void EndAll();
     void EndKeyFramesOnly();
 
     PlayState state_;

@@ -298,8 +298,10 @@ CPictureCache::Picture CPlayPosition::DecodeBefore(const FrameNode& shown) {
     const bool beginsGroup = isKeyFrame(shown.frame);
     if (beginsGroup && shown.number <= 0) return nullptr;
     reached_.reset();
-    seeks_.Jump({idOf(shown), false}, [&] { return fileSource_.SeekToPicture(shown, beginsGroup); });
-    return cache_.WaitForBefore(idOf(shown), kLongestStep);
+    const auto decode = [&] {
+        seeks_.Jump({idOf(shown), false}, [&] { return fileSource_.SeekToPicture(shown, beginsGroup); });
+    };
+    return cache_.DecodeBefore(idOf(shown), decode, kLongestStep);
 }
 
 // Brings the queue back to the picture behind the one that is shown, or to that one when the next isn't

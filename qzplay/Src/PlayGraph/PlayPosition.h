@@ -54,8 +54,8 @@ public:
     // Whether there is such a part: whoever asks first changes nothing for one that is refused.
     int HasPart(const FilePart& part) const;
 
-    // What was sought isn't shown yet.
-    bool IsSeeking() const { return seeks_.IsUnderWay(); }
+    // What was sought last is still to come.
+    bool IsSeeking() const { return seeks_.IsAwaited(); }
     float GetPlayPos() const;
     int GetPlayedTime() const;  // s
     int GetPlayedTimeEx() const;

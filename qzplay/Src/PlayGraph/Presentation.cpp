@@ -51,6 +51,7 @@ void CPresentation::OnPlayVideo(VideoDecodeOutput* picture, SP_FRAME_INFO* frame
                "[VexoSDK statistic] OnPlayVideo, port: %d, frame id: %d, interval: %d\n", state_.port,
                frame->number, static_cast<int>((now - last) / 1000));
     }
+    partners_.onShowing();
     callBacks_.OnBeforeShow(*frame);
     Show(*picture, *frame);
     ChangeRealStreamPlaySpeed();
@@ -94,6 +95,7 @@ void CPresentation::ChangeRealStreamPlaySpeed() {
 
 void CPresentation::OnPlayAudio(AudioDecodeOutput* sound, SP_FRAME_INFO* frame, int silent) {
     if (silent) return;
+    partners_.onShowing();
     AudioDecodeOutput heard = *sound;
     std::vector<std::uint8_t> processed;
     if (processesSound_) {
@@ -126,6 +128,7 @@ bool CPresentation::IsHeard(const AudioDecodeOutput& sound) {
 }
 
 void CPresentation::OnPlayEnd() {
+    partners_.onShowing();
     callBacks_.OnFileEnd();
     partners_.onShown();
 }

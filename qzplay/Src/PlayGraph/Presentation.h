@@ -39,7 +39,8 @@ public:
         CPlayMethod* playMethod = nullptr;
         CVideoDecode* decoder = nullptr;
         const CNetStreamSource* netSource = nullptr;
-        std::function<void()> onShown;  // after each picture that was due, and at the end
+        std::function<void()> onShowing;  // before the caller's functions get a picture, sound, or the end
+        std::function<void()> onShown;    // after each picture that was due, and at the end
     };
     void Connect(const Partners& partners) { partners_ = partners; }
 

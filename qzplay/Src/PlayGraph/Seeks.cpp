@@ -61,8 +61,14 @@ int CSeeks::AskForNewest() {
 // Called once the queue is empty: only then can OnShown tell a picture from before that is still being shown.
 void CSeeks::Begin() {
     const std::lock_guard lock(mutex_);
+    awaited_ = true;
     underWay_ = !state_.isFile() || !fileSource_.IsSoundOnly();
     began_ = platform::microseconds();
+}
+
+void CSeeks::OnShowing() {
+    const std::lock_guard lock(mutex_);
+    awaited_ = awaited_ && playMethod_.IsPresentingOld();
 }
 
 // Whoever drags sees this picture, or the end, and now wants the newest one.
@@ -70,7 +76,7 @@ void CSeeks::OnShown() {
     {
         const std::lock_guard lock(mutex_);
         if (!underWay_ || playMethod_.IsPresentingOld()) return;
-        underWay_ = next_ != nullptr;
+        underWay_ = awaited_ = next_ != nullptr;
         if (!underWay_) {
             // Who paused while the picture was being shown has asked for it once more: the next one would
             // come.
@@ -82,6 +88,11 @@ void CSeeks::OnShown() {
     }
     Go(
         {}, [this] { return AskForNewest(); }, true);
+}
+
+bool CSeeks::IsAwaited() const {
+    const std::lock_guard lock(mutex_);
+    return awaited_ || next_;
 }
 
 bool CSeeks::IsUnderWay() const {
@@ -97,7 +108,7 @@ bool CSeeks::ShowWhilePaused() {
 
 void CSeeks::Forget() {
     const std::lock_guard lock(mutex_);
-    underWay_ = false;
+    underWay_ = awaited_ = false;
     current_ = next_ = nullptr;
 }
 

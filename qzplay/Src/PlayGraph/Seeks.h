@@ -31,13 +31,18 @@ public:
     // forgotten.
     int Jump(const CJumpAgreement::Jump& jump, const Ask& ask);
 
+    // Whether what was sought last is still to come. Not any more in the call that hands over its picture, or
+    // its sound where a record has no pictures.
+    bool IsAwaited() const;
     // Whether the source has a seek whose picture isn't shown yet. Other pictures would be shown after that
     // one.
     bool IsUnderWay() const;
     // Has the picture of the seek under way shown although play pauses. False when there is none.
     bool ShowWhilePaused();
     void Forget();
-    // A picture, or the end, has been shown. On a thread of the play timer.
+    // A picture, a piece of sound, or the end is handed over now; a picture, or the end, has been shown. On a
+    // thread of the play timer.
+    void OnShowing();
     void OnShown();
 
     // For a turn of play, which leads to a picture, too. First it takes what was sought last and isn't shown
@@ -55,7 +60,7 @@ private:
     const CFileStreamSource& fileSource_;
 
     mutable std::mutex mutex_;
-    bool underWay_ = false;
+    bool underWay_ = false, awaited_ = false;
     std::int64_t began_ = 0;
     Ask current_, next_;
 };

@@ -6,6 +6,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
+#include "infra/Utils/PackedTime.h"
 #include "platform/clock.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
@@ -136,9 +137,12 @@ void CPlayMethod::Drop(bool withShown) {
 }
 
 void CPlayMethod::SetPause(int paused) {
+    const bool isHeard = !paused && SoundInOutput() >= 0;
     {
         std::lock_guard lock(mutex_);
+        if (paused_ && isHeard && HasUnheardPicture()) heard_.gathersSince = clock_.Now();
         if (paused_ && !paused) changed_ = true;
+        if (paused && !paused_) heard_.behindPicture = HeardWithoutPicture();
         paused_ = paused != 0;
         CountPlaying();
         if (paused_ && screen_.isPassed && screen_.last) progress_.frame = screen_.last->node;
@@ -333,19 +337,22 @@ bool CPlayMethod::IsAheadOfShown() const {
 FrameNode CPlayMethod::GetPlayingFrameRecord() const {
     std::lock_guard lock(mutex_);
     FrameNode playing = progress_.frame;
-    if (!heard_.leads || paused_ || progress_.atEnd) return playing;
-    // The picture stays, but its sound goes on.
-    const int passed = StampDifference(heard_.StampAt(clock_.Now(), speed_), playing.frame.timeStamp);
-    if (passed <= 0 || playing.time < 0) return playing;
-    playing.time += passed;
-    if (playing.absoluteTime != 0) playing.absoluteTime += static_cast<std::uint32_t>(passed) / 1000;
+    const int passed = HeardWithoutPicture();
+    if (passed <= 0) return playing;
+    if (playing.time >= 0) playing.time += passed;
+    // Dates are whole seconds: the picture may have come at the end of its own.
+    SP_TIME& date = playing.frame.time;
+    const auto dated = secondsBetween(date, heard_.frame.time);
+    const int seconds = passed / 1000, later = dated && *dated > seconds ? seconds + 1 : seconds;
+    if (playing.absoluteTime != 0) playing.absoluteTime += static_cast<std::uint32_t>(later);
+    if (dated) date = *Quzon::Infra::toTime(Quzon::Infra::toSeconds(date) + later);
     return playing;
 }
 
 int CPlayMethod::GetTimeInPicture() const {
     std::lock_guard lock(mutex_);
     // Where sound leads, GetPlayingFrameRecord has told it.
-    if (!queue_.taken || syncType_ == SyncType::Sound || heard_.leads) return 0;
+    if (!queue_.taken || syncType_ == SyncType::Sound || HeardWithoutPicture() > 0) return 0;
     const double passed = static_cast<double>(clock_.Now() - pace_.Begun()) * SpeedOf(*queue_.taken);
     return static_cast<int>(std::clamp(passed, 0.0, static_cast<double>(queue_.taken->interval)) / 1000);
 }

@@ -152,6 +152,8 @@ public:
 
     // Whether decoding waits until more is played, or has come to the end and play has not.
     bool IsDecodedAhead() const;
+    // How long it has waited for that so far, in µs.
+    std::int64_t GetWaited() const { return memory_.pool.Waited(); }
 
     void SetPlayedTime(std::int64_t milliseconds);
     std::int64_t GetPlayedTime() const;
@@ -264,6 +266,8 @@ private:
     static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
     bool SoundWaitsForPicture() const;
     bool HasSoundOfPicture() const;
+    bool HasUnheardPicture() const;
+    int HeardWithoutPicture() const;
     bool KeepsSpeedOfPictures() const;
     bool IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sound) const;
     bool MakeRoomForSound();

@@ -255,7 +255,7 @@ void CPlayMethod::Collect(Pass& pass) {
             pass.entries.Take(entry, queue_.main);
             queue_.taken = *entry;
             pace_.Begin();
-            heard_.ofPicture = 0;
+            heard_.ofPicture = heard_.behindPicture = 0;
             if (!heard_.isKnown && !heard_.begin) heard_.begin = entry->node.frame.timeStamp;
             pass.isNewest = queue_.main.total().videos == 0;
             pass.isLast = pass.isNewest && queue_.main.total().ends > 0;
@@ -275,6 +275,7 @@ void CPlayMethod::Collect(Pass& pass) {
 
 // What the output still has is heard before that is told. Whoever asks learns it at once.
 void CPlayMethod::CollectEnd(Pass& pass) {
+    heard_.behindPicture = HeardWithoutPicture();
     progress_.ReachEnd(queue_.main.front().node);
     if (pass.soundQueued > 0 && !pass.stepping && KeepsSpeedOfPictures()) {
         pass.wait = pass.soundQueued;

@@ -20,6 +20,7 @@
 #include <utility>
 
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/Common/PlayedAfter.h"
 #include "qzplay/Src/PlayMethod/PlayMethod.h"
 
 namespace qzplay {
@@ -134,6 +135,12 @@ bool CPlayMethod::HasSoundOfPicture() const {
            queue_.main.front().kind == Kind::Audio && heard_.ofPicture < pace_.Due() - screen_.presentedAt;
 }
 
+// Play goes on from a picture that was shown while it paused: that has its time now, with its sound.
+bool CPlayMethod::HasUnheardPicture() const {
+    return queue_.taken && heard_.ofPicture == 0 && KeepsSpeedOfPictures() && !queue_.main.empty() &&
+           queue_.main.front().kind == Kind::Audio;
+}
+
 std::int64_t CPlayMethod::SoundInOutput() const {
     AudioDecodeOutput last;
     {
@@ -219,8 +226,20 @@ void CPlayMethod::AllowForLateness(std::uint32_t stamp, int late) {
     if (isLate) memory_.pool.RaiseDisplayBufferCount(kMostPicturesAhead);
 }
 
+// How long sound has gone on behind the picture on the screen where no other one comes, in ms. As long as
+// that is nothing, pictures tell the time.
+int CPlayMethod::HeardWithoutPicture() const {
+    constexpr int kUsual = 1000;
+    if (paused_ || progress_.atEnd) return heard_.behindPicture;
+    if (!heard_.isKnown || !queue_.taken || !KeepsSpeedOfPictures()) return 0;
+    const int passed = static_cast<int>(heardAfter(progress_.frame.frame, heard_.frame)) +
+                       heard_.HeardOfLast(clock_.Now(), speed_);
+    return passed > (heard_.leads ? 0 : std::max(queue_.taken->interval / 1000, kUsual)) ? passed : 0;
+}
+
 // False when the pass ends here.
 bool CPlayMethod::CollectSound(Pass& pass, PlayFrameList::Iterator entry) {
+    if (pass.stepping && pass.picture) return false;  // it is heard when play goes on from there
     if ((pass.picture || pass.soundOnly) && IsEarly(pass, *entry)) return false;
     if (pass.isEarly && pass.soundQueued > kSoundLead) return false;
     if (IsTooLittleToBegin(pass, *entry) && !pass.begins) {
@@ -273,21 +292,21 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     if (pass.soundQueued < 0 || SoundSpeed() != speed_) return false;
     if (heard_.isKnown && static_cast<int>(stamp) == heard_.lastStamp) return false;
     const SP_FRAME_INFO& picture = pass.picture ? pass.picture->node.frame : screen_.last->node.frame;
-    const double ahead = heard_.countsWithPictures ? shownAfter(picture, sound.node.frame)
+    const double ahead = heard_.countsWithPictures ? heardAfter(picture, sound.node.frame)
                                                    : StampDifference(stamp, picture.timeStamp);
-    if (!heard_.countsWithPictures && ahead >= kStampsUnrelated) return false;
+    // Play may also have got to a time without pictures.
+    const bool isFirst = !heard_.isKnown && &sound == &queue_.main.front();
+    if ((isFirst || !heard_.countsWithPictures) && ahead >= kStampsUnrelated) return false;
     return TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - pass.soundQueued > kInStep;
 }
 
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays
 // until the sound before the next one is nearly played.
 std::int64_t CPlayMethod::MostQueued(const Pass& pass, const PlayFrameEntry& sound) const {
-    if (openMode_ == OpenMode::RealTimeStream || (!IsNormal(speed_) && !heard_.leads))
+    if (openMode_ == OpenMode::RealTimeStream || SoundSpeed() != speed_)
         return std::numeric_limits<std::int64_t>::max();
-    const bool isInGap =
-        !pass.picture && !pass.soundOnly && screen_.last &&
-        StampDifference(sound.node.frame.timeStamp, screen_.last->node.frame.timeStamp) * kMillisecond >
-            kMostQueued;
+    const bool isInGap = !pass.picture && !pass.soundOnly && screen_.last &&
+                         heardAfter(screen_.last->node.frame, sound.node.frame) * kMillisecond > kMostQueued;
     return isInGap ? kSoundLead : kMostQueued;
 }
 
@@ -306,6 +325,10 @@ void CPlayMethod::PlayAudio(PlayFrameEntry& entry, const Pass& pass) {
     {
         std::lock_guard lock(mutex_);
         silent = silent || pass.generation != queue_.generation;
+        if (!silent && pass.ledBySound && !screen_.last) {
+            progress_.Reach(entry.node);
+            progress_.time += SoundTime(entry.sound.get());
+        }
     }
     const AudioDecodeOutput& held = entry.sound.get();
     AudioDecodeOutput sound = held;
@@ -313,10 +336,7 @@ void CPlayMethod::PlayAudio(PlayFrameEntry& entry, const Pass& pass) {
     listener_->OnPlayAudio(&sound, &entry.node.frame, silent);
     std::lock_guard lock(mutex_);
     if (silent || pass.generation != queue_.generation) return;  // play is elsewhere by now
-    heard_.Add(held, static_cast<int>(entry.node.frame.timeStamp));
-    if (!pass.ledBySound || screen_.last) return;
-    progress_.Reach(entry.node);
-    progress_.time += SoundTime(held);
+    heard_.Add(held, entry.node.frame);
 }
 
 std::int64_t CPlayMethod::OnAudioTick() {

@@ -4,7 +4,9 @@
 
 namespace qzplay {
 
-void PlayedSound::Add(const AudioDecodeOutput& sound, int stamp) {
+void PlayedSound::Add(const AudioDecodeOutput& sound, const SP_FRAME_INFO& from) {
+    const int stamp = static_cast<int>(from.timeStamp);
+    frame = from;
     last = sound;
     last.pcm = nullptr;
     stampsRun_ = isKnown && stamp != lastStamp;
@@ -19,9 +21,9 @@ int PlayedSound::StampHeard(std::int64_t queued, float speed) const {
     return static_cast<std::uint16_t>(lastStamp - behind / 1000);
 }
 
-std::uint32_t PlayedSound::StampAt(std::int64_t now, float speed) const {
+int PlayedSound::HeardOfLast(std::int64_t now, float speed) const {
     const double left = static_cast<double>(std::max<std::int64_t>(endsAt - now, 0)) * speed;
-    return static_cast<std::uint16_t>(lastStamp + (SoundTime(last) - static_cast<std::int64_t>(left)) / 1000);
+    return static_cast<int>((SoundTime(last) - static_cast<std::int64_t>(left)) / 1000);
 }
 
 std::int64_t PlayedSound::TimeOf(const PlayFrameEntry& piece) {

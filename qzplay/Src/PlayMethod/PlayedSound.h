@@ -12,6 +12,7 @@ struct PlayedSound {
     bool isKnown = false;    // since play got here
     AudioDecodeOutput last;  // without samples
     int lastStamp = 0;
+    SP_FRAME_INFO frame;      // that brought it
     std::int64_t endsAt = 0;  // when the output has played all of it
 
     // Its stamps were near those of pictures once: however far they lie apart now, that is so much time.
@@ -25,7 +26,9 @@ struct PlayedSound {
     bool begins = false;  // … and is there
     bool leads = false;   // pictures were left out for it, and the next one comes with its sound
 
-    bool isAlone = false;            // sound sets the pace, and is handed out early
+    int behindPicture =
+        0;                 // ms by which it has gone on without pictures, as it was when play paused or ended
+    bool isAlone = false;  // sound sets the pace, and is handed out early
     std::int64_t ofPicture = 0;      // played since the picture on the screen was
     bool hasOutput = false;          // somebody may hear it
     std::int64_t arrivesLate = 0;    // µs behind its pictures in a live stream, at most and of late
@@ -34,18 +37,20 @@ struct PlayedSound {
     bool isLeftOut = false;          // for being too far behind its pictures
     bool isBacklogged = false;       // a stream's is further behind than it may be
 
-    void Add(const AudioDecodeOutput& sound, int stamp);
+    void Add(const AudioDecodeOutput& sound, const SP_FRAME_INFO& from);
     // Play gets elsewhere.
     void Forget() {
         isKnown = isAlone = begins = leads = false;
+        behindPicture = 0;
         begin.reset();
         gathersSince.reset();
     }
     // The stamp of what is heard now at this speed, with so many microseconds still in the output. Negative
     // when the stamps don't tell.
     int StampHeard(std::int64_t queued, float speed) const;
-    // The same at some time, without a question to the output.
-    std::uint32_t StampAt(std::int64_t now, float speed) const;
+    // How much of the last piece is heard by some time, in ms; less than 0 as long as others are heard before
+    // it. That asks the output nothing.
+    int HeardOfLast(std::int64_t now, float speed) const;
     // How long the output takes for a piece. Several channels bring one each for the same time.
     std::int64_t TimeOf(const PlayFrameEntry& piece);
 

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "infra/Records/Picture.h"
+#include "platform/clock.h"
 #include "qzplay/Src/Common/PlayModes.h"
 
 namespace qzplay {
@@ -58,6 +59,8 @@ public:
     void Wake();
     // Whether somebody waits, and nothing has changed since the last attempt.
     bool IsAwaited() const;
+    // How long that was so, in µs.
+    std::int64_t Waited() const { return waited_; }
 
 private:
     struct AlignedDelete {
@@ -80,6 +83,7 @@ private:
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::uint64_t changes_ = 0;
+    std::atomic<std::int64_t> waited_ = 0;
     std::optional<std::uint64_t> awaited_;  // the change behind those that somebody has seen who waits
     std::array<Frame, kCapacity> frames_;
     int count_ = 0;
@@ -101,7 +105,9 @@ void CRefFramePool::WaitUntil(Attempt attempt) {
         if (attempt()) return;
         lock.lock();
         awaited_ = seen;
+        const std::int64_t began = platform::microseconds();
         changed_.wait_for(lock, kLookAgain, [&] { return changes_ != seen; });
+        waited_ += platform::microseconds() - began;
         awaited_.reset();
     }
 }

@@ -389,17 +389,20 @@ int FFmpegDecoder::GetFrameBeside(VideoDecodeOutput& output) {
     return ready_.empty() && (waiting_.empty() || !IsOpen()) ? 0 : std::max(Next(output), 0);
 }
 
-// Each thread hands out its picture when it gets the next frame. A packet without one, but with something
-// else in it, is no end of the stream and serves as well. Streams whose pictures can change their order would
-// lose it, and those of MPEG-4 the picture that the next ones build on.
+// Each thread hands out its picture when it gets the next frame, with newer libraries only once all have got
+// one. A packet without one, but with something else in it, is no end of the stream and serves as well.
+// Streams whose pictures can change their order would lose it, and those of MPEG-4 the picture that the next
+// ones build on.
 int FFmpegDecoder::GetFrameEarly(VideoDecodeOutput& output) {
     output = {};
     if (!ready_.empty()) return Take(output);
     if (held_.empty() || !IsOpen() || context_->has_b_frames != 0 || hasBPictures_) return 0;
     const Packet nothing(av_packet_alloc());
-    if (nothing && av_packet_new_side_data(nothing.get(), AV_PKT_DATA_CPB_PROPERTIES, 1))
+    if (!nothing || !av_packet_new_side_data(nothing.get(), AV_PKT_DATA_CPB_PROPERTIES, 1)) return 0;
+    for (int thread = 0; thread < threads_ && ready_.empty(); ++thread) {
         avcodec_send_packet(context_, nothing.get());
-    Collect();
+        Collect();
+    }
     return ready_.empty() ? 0 : Take(output);
 }
 

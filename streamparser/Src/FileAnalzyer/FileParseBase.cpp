@@ -31,7 +31,7 @@ int CFileParseBase::ParseFile(const std::shared_ptr<IFileManipulate>& file, IInd
     statistics_.fileSize = file->IsOpen() ? static_cast<std::uint32_t>(file->GetLength()) : 0;
     const int result = Parse(file, listener, 0, INT64_MAX);
     statistics_.playTime /= 1000;
-    statistics_.hasHoles = result == ParserResult::ShortRead || hasTooMany_;
+    statistics_.hasHoles = statistics_.hasHoles || result == ParserResult::ShortRead || hasTooMany_;
     if (listener_) listener_->OnIndexFinished(statistics_);
     progress_ = 100;
     return result;
@@ -77,8 +77,7 @@ int CFileParseBase::FindFrames(IFileManipulate& file, std::int64_t start, std::i
         } else {
             // A disk that cannot be read at one place goes on behind it.
             const std::int64_t skipped = FindReadable(file, at, known, [this] { return !stop_; }) - at;
-            input_.Skip(skipped);
-            analyser_->Reset();
+            PassHole(skipped);
             lost += skipped;
             at += skipped;
             if (!file.Seek(at, 0)) break;
@@ -99,17 +98,35 @@ void CFileParseBase::SetProgress(std::int64_t done, std::int64_t whole) {
 
 // Appends the next bytes of the file to the input; 0 when there are none to be had.
 std::int64_t CFileParseBase::Feed(IFileManipulate& file, std::int64_t length) {
-    const auto wanted = static_cast<std::size_t>(length);
-    auto room = input_.Prepare(wanted);
+    const std::int64_t read = file.Read(RoomFor(static_cast<std::size_t>(length)));
+    if (read > 0) input_.Commit(static_cast<std::size_t>(read));
+    return read;
+}
+
+std::span<std::uint8_t> CFileParseBase::RoomFor(std::size_t length) {
+    auto room = input_.Prepare(length);
     if (room.empty()) {
         // The analyser waits for something that will not come.
         input_.Clear();
         analyser_->Reset();
-        room = input_.Prepare(wanted);
+        room = input_.Prepare(length);
     }
-    const std::int64_t read = file.Read(room.first(wanted));
-    if (read > 0) input_.Commit(static_cast<std::size_t>(read));
-    return read;
+    return room.first(std::min(length, room.size()));
+}
+
+// An image of the disk has zeros there. Behind more than a frame can have, no frame goes on.
+void CFileParseBase::PassHole(std::int64_t length) {
+    std::int64_t zeros = KnowsHoles() ? std::min(length, std::int64_t{kLargestFrame} + kPiece) : 0;
+    length -= zeros;
+    for (; zeros > 0 && !stop_; zeros -= std::min(zeros, kPiece)) {
+        const auto room = RoomFor(static_cast<std::size_t>(std::min(zeros, kPiece)));
+        std::ranges::fill(room, std::uint8_t{0});
+        input_.Commit(room.size());
+        analyser_->ParseData(input_, *this);
+    }
+    if (length == 0) return;
+    input_.Skip(length);
+    if (!KnowsHoles()) analyser_->Reset();
 }
 
 void CFileParseBase::GiveKeys() {
@@ -129,6 +146,7 @@ int CFileParseBase::SetDecryptKey(int type, const void* key, int length) {
 }
 
 int CFileParseBase::OnFrame(SP_FRAME_INFO& frame) {
+    statistics_.hasHoles = statistics_.hasHoles || frame.hasHole;
     headers_.Read(frame);
     return frame.isLeadIn ? int{ParserResult::Ok} : AddFrame(frame);
 }
@@ -172,18 +190,24 @@ int CFileParseBase::ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& byt
     constexpr int kMuch = 1024 * 1024;
     if (length > kMuch && index.frameOffset > reader_->GetLength() - length) return ParserResult::OutOfRange;
     bytes.resize(static_cast<std::size_t>(length));
-    if (!reader_->Seek(index.frameOffset, 0) || reader_->Read(bytes) != length)
-        return ParserResult::OutOfRange;
+    const std::int64_t read = reader_->Seek(index.frameOffset, 0) ? reader_->Read(bytes) : 0;
+    if (read <= 0) return ParserResult::OutOfRange;
+    frame.hasHole = read < length;
+    std::fill(bytes.begin() + read, bytes.end(), std::uint8_t{0});
     const int header =
         static_cast<int>(std::clamp<std::int64_t>(index.payloadOffset - index.frameOffset, 0, length));
     frame.frame = bytes.data();
     frame.payload = bytes.data() + header;
     frame.payloadLength = std::min(frame.payloadLength, length - header);
-    return ParserResult::Ok;
+    return frame.hasHole ? ParserResult::OutOfRange : ParserResult::Ok;
 }
 
 int CFileParseBase::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) {
     int result = ReadFrame(entry, frameBytes_, index, frame);
+    if (frame.hasHole) {
+        RestoreFrame(index, frameBytes_, frame);
+        frame.hasHole = true;
+    }
     if (result == ParserResult::Ok) result = RestoreFrame(index, frameBytes_, frame);
     if (result == ParserResult::Ok) headers_.Complete(frame);
     return result;

@@ -59,6 +59,8 @@ protected:
     void SetCreationTime(std::uint32_t stored) { statistics_.creationTime = stored; }
     // The one that FindFrames feeds.
     IStreamAnalzyer& Analyser() { return *analyser_; }
+    // Whether that one tells what is missing where it gets zeros. It then gets them for what can't be read.
+    virtual bool KnowsHoles() const { return false; }
 
     // Takes a frame of the file, on the indexing thread; its positions are places there. As AddFrame.
     int OnFrame(SP_FRAME_INFO& frame) final;
@@ -72,7 +74,8 @@ protected:
                              SP_FRAME_INFO& /*frame*/) {
         return ParserResult::Ok;
     }
-    // What the index knows of an entry, and its bytes in the file, or no more than `most` of them.
+    // What the index knows of an entry, and its bytes in the file, or no more than `most` of them. OutOfRange
+    // where some can't be read: the record then has those before them, and zeros.
     int ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& bytes, SP_INDEX_INFO& index,
                   SP_FRAME_INFO& frame, int most = INT32_MAX);
     // The first key frame from one entry on and before another; `end` when there is none.
@@ -89,6 +92,8 @@ private:
     int Parse(const std::shared_ptr<IFileManipulate>& file, IIndexCallBack* listener, std::int64_t start,
               std::int64_t end);
     std::int64_t Feed(IFileManipulate& file, std::int64_t length);
+    std::span<std::uint8_t> RoomFor(std::size_t length);
+    void PassHole(std::int64_t length);
     void GiveKeys();
     void Count(const SP_FRAME_INFO& frame);
 

@@ -73,6 +73,7 @@ int CFileAnalyzer::Start(SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed,
     if (closed_ || thread_.started()) return ParserResult::ThreadFailed;
     if (!analyser_) {
         const Format* format = ChooseFormat();
+        if (closed_) return ParserResult::ThreadFailed;
         if (!format || !format->file) return ParserResult::NoFileAnalyser;
         analyser_ = format->file();
         keys_.GiveTo(*analyser_);

@@ -12,12 +12,14 @@
 #include <map>
 #include <mutex>
 #include <random>
+#include <set>
 #include <string>
 #include <thread>
 #include <utility>
 #include <vector>
 
 #include "qzplay/include/vexo.h"
+#include "testkit/RecordWithSound.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -135,6 +137,24 @@ TEST_F(PlayGroup, ShowsTheSameSecondOfAllRecords) {
                           [](Seconds& shown) {
                               return shown[1] > 24 && areInStep({shown[1], shown[2]});
                           }));
+}
+
+// The cable of its camera was cut, but not that of its microphone.
+TEST_F(PlayGroup, GoesOnWithSoundAlone) {
+    const testkit::TempFolder folder;
+    std::set<int> dark;
+    for (int second = 1; second < 12; ++second) dark.insert(second);
+    testkit::writeFile(folder / "dark.zav", testkit::recordWithSound(25, 12, dark));
+    play(1, (folder / "dark.zav").c_str());
+    play(2, "camera1.zav");
+    EXPECT_EQ(VEXO_PlaySoundShare(1), 1);
+    EXPECT_EQ(VEXO_SetPlayGroupSpeed(group, 1.5F), 1);
+    EXPECT_TRUE(showAfter(
+        [this] {
+            for (const int port : {1, 2}) EXPECT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+        },
+        [](Seconds& shown) { return shown[2] >= 4; }));
+    EXPECT_EQ(VEXO_StopSoundShare(1), 1);
 }
 
 TEST_F(PlayGroup, ShowsWhatWasSoughtAlsoWhenItIsPausedAtOnce) {

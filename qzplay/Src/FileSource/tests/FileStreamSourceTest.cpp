@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <random>
+#include <semaphore>
+#include <thread>
 
 #include "infra/Infra3/FileSystem.h"
 #include "infra/Utils/ByteReader.h"
@@ -48,6 +52,26 @@ Frames playWhole(const std::string& path) {
     EXPECT_EQ(player.source.Start(), 1);
     return player.playToEnd();
 }
+
+// Opens files of which nothing can be read, each try of which takes as long as the test wants.
+struct DeadDisk : Quzon::Infra::IFileSystem {
+    struct File : Quzon::Infra::IFile {
+        explicit File(DeadDisk& on) : disk(on) {}
+        std::int64_t length() override { return std::int64_t{1} << 30; }
+        std::size_t readAt(std::int64_t, std::span<std::uint8_t>) override {
+            ++disk.tries;
+            disk.mayFail.acquire();
+            return 0;
+        }
+        std::size_t writeAt(std::int64_t, std::span<const std::uint8_t>) override { return 0; }
+        DeadDisk& disk;
+    };
+    std::unique_ptr<Quzon::Infra::IFile> open(const std::string&, int) override {
+        return std::make_unique<File>(*this);
+    }
+    std::atomic<int> tries = 0;
+    std::counting_semaphore<> mayFail{0};
+};
 
 std::vector<int> range(int from, int to) {
     std::vector<int> all;
@@ -348,15 +372,21 @@ TEST(FileStreamSource, ShowsPicturesOfABurstAtTheTimeOfTheirStamps) {
     const testkit::TempFolder folder;
     const struct {
         const char* name;
-        int ticks;  // a second
-    } cases[] = {{"clip.ts", 90'000}, {"clip.flv", 1000}, {"clip.mp4", 12'800}, {"clip.asf", 1000}};
+        const char* even;  // counts in the same ticks: versions of ffmpeg differ in whose ticks they take
+        int ticks;         // a second
+    } cases[] = {{"clip.ts", "even.ts", 90'000},
+                 {"clip.flv", "even.flv", 1000},
+                 {"clip.mp4", "even.mp4", 12'800},
+                 {"clip.asf", "even.flv", 1000}};
     testkit::makeWithFfmpeg(testkit::inputClip("plain.h264") + "-c copy -video_track_timescale 12800",
                             folder / "even.mp4");
-    for (const auto& [name, ticks] : cases) {
+    for (const char* name : {"even.ts", "even.flv"})
+        testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "even.mp4") + " -c copy", folder / name);
+    for (const auto& [name, even, ticks] : cases) {
         for (const int burst : {2, 10}) {
             SCOPED_TRACE(name + std::to_string(burst));
             const std::string count = std::to_string(burst);
-            testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "even.mp4") +
+            testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / even) +
                                         " -c copy -bsf:v setts=ts='floor(N/" + count + ")*" + count + "/25*" +
                                         std::to_string(ticks) + "'",
                                     folder / name);
@@ -577,6 +607,60 @@ TEST(FileStreamSource, UsesTheIndexInARecord) {
     ASSERT_EQ(player.source.Start(), 1);
     frames = pictures(player.playToEnd());
     EXPECT_EQ(frames.size(), 13u + 50);
+}
+
+// However the source found them.
+TEST(FileStreamSource, TellsWhichPicturesLackSomething) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    std::vector<FrameIndex> places;
+    for (const FrameIndex& entry : entriesOf(kRecord))
+        if (entry.type == FrameType::Video) places.push_back(entry);
+    const auto middle = [&](std::size_t picture) {
+        return places[picture].position + places[picture].length / 2;
+    };
+    const struct {
+        const char* name;
+        std::int64_t begin, end;
+        std::string want;  // pictures, and a mark at those that stand behind lost ones
+    } cases[] = {{"a part of one", middle(30) - 300, middle(30) + 300, "30 "},
+                 {"several", middle(30), middle(33), "<34 "}};
+    for (const auto& c : cases) {
+        Bytes record = testkit::readFile(kRecord);
+        std::fill(record.begin() + c.begin, record.begin() + c.end, std::uint8_t{0});
+        testkit::writeFile(path, record);
+        IndexedRecord indexed;
+        std::ranges::copy(record, indexed.bytes.end() - std::ssize(record));
+        const RecordDisk disk(indexed.bytes);
+        const Bytes index = indexOf(path);
+        enum How { byParser, byKeptIndex, byIndexInRecord };
+        for (const How how : {byParser, byKeptIndex, byIndexInRecord}) {
+            SCOPED_TRACE(std::string(c.name) + ", " + std::to_string(how));
+            Player player;
+            if (how == byIndexInRecord) {
+                ASSERT_TRUE(player.open(disk.path));
+            } else {
+                if (how == byKeptIndex) {
+                    ASSERT_EQ(player.source.SetIndexData(index.data(), static_cast<int>(index.size())), 1);
+                }
+                ASSERT_TRUE(player.open(path));
+            }
+            std::string found;
+            int first = -1;
+            player.onFrame = [&](const FrameNode& node) {
+                if (node.frame.type != FrameType::Video) return;
+                if (first < 0) first = node.frame.number;
+                if (node.isBehindHole) found += "<";
+                if (node.isBehindHole || node.frame.hasHole)
+                    found += std::to_string(node.frame.number - first) + " ";
+            };
+            ASSERT_TRUE(player.waitForIndex());
+            ASSERT_EQ(player.source.Start(), 1);
+            player.playToEnd();
+            EXPECT_EQ(found, c.want);
+            EXPECT_TRUE(std::ranges::count(player.percents, -1) > 0) << "told";
+        }
+    }
 }
 
 // Recorders go on in a new record, and encoders don't know of it. Another channel has other headers.
@@ -894,6 +978,30 @@ TEST(FileStreamSource, ShowsTheNextPictureForOneThatIsLost) {
     ASSERT_EQ(frames.size(), 49u);
     EXPECT_EQ(frames[10].number, 61);
     EXPECT_EQ(frames[10].mode, FrameMode::Target);
+}
+
+// A beginning that can't be read takes some 50 tries, each of them seconds.
+TEST(FileStreamSource, StopsBehindThePlaceThatIsBeingRead) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    testkit::writeFile(path, Bytes(5000, 7));
+    DeadDisk disk;
+    const auto hook = Quzon::Infra::hookFileSystem(path, disk);
+    Player player;
+    ASSERT_TRUE(player.open(path));
+    ASSERT_TRUE(testkit::waitFor([&] { return disk.tries > 0; }));
+    std::atomic<bool> isClosed = false;
+    const std::jthread closing([&] {
+        player.source.Close();
+        isClosed = true;
+    });
+    int tries = 0;
+    for (; !isClosed && tries < 1000; ++tries) {
+        disk.mayFail.release();
+        // It may not have got to closing yet.
+        for (int i = 0; i < 200 && !isClosed; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_LT(tries, 40);
 }
 
 // For the race detector above all.

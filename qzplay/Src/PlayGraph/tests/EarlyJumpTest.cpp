@@ -24,6 +24,7 @@
 #include "security/SPDecrypt.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
 #include "testkit/HeadersOnce.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -49,11 +50,9 @@ struct LongRecord {
         while (pictures < kSeconds * kRate) {
             ofClip = 0;
             const int second = pictures / kRate;
-            for (std::size_t at = 0, length = 0; at < clip.size(); at += length) {
-                length = getLe<std::uint32_t>(&clip[at + Qzav::At::TotalLength]);
-                const auto begin = clip.begin() + static_cast<std::ptrdiff_t>(at);
-                const bool isPicture = clip[at + Qzav::At::Kind] >= Qzav::Kind::Picture;
-                frames.push_back({{begin, begin + static_cast<std::ptrdiff_t>(length)}, second, -1});
+            for (const auto part : testkit::framesOf(clip)) {
+                const bool isPicture = testkit::isPicture(part);
+                frames.push_back({{part.begin(), part.end()}, second, -1});
                 Frame& frame = frames.back();
                 Move(frame, second, second * 1000, isPicture ? pictures : 0);
                 frame.second += isPicture ? ofClip / kRate : 0;
@@ -72,7 +71,7 @@ struct LongRecord {
         putLe(header + Qzav::At::DateTime, std::uint32_t{Infra::packTime(*Infra::toTime(time))});
         add(Qzav::At::TimeStamp, static_cast<std::uint16_t>(stamp));
         add(Qzav::At::Number, static_cast<std::uint32_t>(number));
-        header[Qzav::At::HeaderSum] = Qzav::headerSum(header);
+        testkit::sign(frame.bytes);
     }
 
     // What is recorded from one second on gets another date, time stamp and number, as if the recorder had

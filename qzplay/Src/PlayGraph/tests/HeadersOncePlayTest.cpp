@@ -13,6 +13,7 @@
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/FileAnalzyer/MP4/Mp4Box.h"
 #include "testkit/HeadersOnce.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -68,7 +69,7 @@ TEST_F(HeadersOncePlay, EveryPictureIsShownInBothDirections) {
         GraphPlayer player;
         player.open(file);
         ASSERT_EQ(player.position.SetCurrentFrameNum(50), 1);
-        ASSERT_EQ(player.graph.Get<CPlayRecording>().Start(part.c_str(), RecordType::Stream, {}), 1);
+        ASSERT_EQ(player.graph.Get<CPlayRecording>().Start(part.c_str(), qzplay::RecordType::Stream, {}), 1);
         player.play();
         ASSERT_TRUE(player.waitForEnd());
         EXPECT_EQ(player.graph.Get<CPlayRecording>().Stop(), 1);
@@ -244,11 +245,10 @@ TEST_F(HeadersOncePlay, PartsOfRecordsPlayAlone) {
     std::size_t second = 0;  // key frame
     Stream withGap;
     int pictures = 0;
-    for (std::size_t at = 0, length = 0; at < whole.size(); at += length) {
-        length = Quzon::Infra::getLe<std::uint32_t>(&whole[at + Qzav::At::TotalLength]);
-        const bool isPicture = whole[at + Qzav::At::Kind] != Qzav::Kind::Audio;
-        if (isPicture && pictures == 25) second = at;
-        if (!isPicture || pictures++ != 24) withGap.insert(withGap.end(), &whole[at], &whole[at] + length);
+    for (const auto frame : testkit::framesOf(whole)) {
+        const bool isPicture = testkit::isPicture(frame);
+        if (isPicture && pictures == 25) second = static_cast<std::size_t>(frame.data() - whole.data());
+        if (!isPicture || pictures++ != 24) withGap.insert(withGap.end(), frame.begin(), frame.end());
     }
     testkit::writeFile(holed, withGap);
     GraphPlayer::Sums sums = all;

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "qzplay/Src/PlayGraph/FrameDropping.h"
+#include "qzplay/Src/PlayGraph/PossibleSpeed.h"
 #include "qzplay/Src/PlayGraph/StreamPace.h"
 
 namespace {
@@ -80,6 +81,28 @@ TEST(FrameDropping, AdaptiveModeKeepsUpAndShowsSomething) {
     EXPECT_GT(decoded, 5'000) << "drops no more than it must";
     EXPECT_LE(longestGap, 40'000);
     EXPECT_GT(shown, 1'000);
+}
+
+// Reading and decoding a picture takes 10 ms, whoever holds play back, and whatever the recorder's clock
+// does.
+TEST(PossibleSpeed, IsThatOfReadingAndDecoding) {
+    for (const int waits : {0, 30'000, 200'000}) {
+        SCOPED_TRACE(waits);
+        CPossibleSpeed speed;
+        std::int64_t now = 5'000'000, waited = 100;
+        EXPECT_EQ(speed.Get(), 0);
+        for (int number = 0; number < 500; ++number) {
+            SP_FRAME_INFO frame = picture(VideoSubType::Predicted, number);
+            frame.timeStamp = static_cast<std::uint16_t>(number * 40);
+            frame.time = {2024, 3, 15, 9, number / 25 % 3, 0, 0};
+            now += 10'000 + waits;
+            waited += waits;
+            speed.OnDecoded(frame, now, waited);
+        }
+        EXPECT_NEAR(speed.Get(), 4, 0.01);
+        speed.Break();
+        EXPECT_NEAR(speed.Get(), 4, 0.01) << "until it is measured anew";
+    }
 }
 
 TEST(StreamPace, HurriesUntilHalfOfItIsGone) {

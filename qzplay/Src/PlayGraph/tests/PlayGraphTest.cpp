@@ -12,6 +12,7 @@
 #include "qzplay/Src/Common/MessageDispatcher.h"
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
 #include "streampackage/Src/StreamPackageAPI.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/Testkit.h"
 
 namespace {
@@ -53,15 +54,10 @@ TEST(PlayGraph, ShowsEveryPictureOfARecord) {
 
 // A record of pictures alone, 25 a second, from a recorder that counts their time as they come.
 std::vector<std::uint8_t> stampedAsTheyCome(std::vector<std::uint8_t> record) {
-    namespace Qzav = Quzon::Qzav;
-    using Quzon::Infra::putLe;
     int number = 0;
-    for (std::size_t at = 0; at < record.size(); ++number) {
-        std::uint8_t* const frame = &record[at];
-        putLe(frame + Qzav::At::DateTime, Quzon::Infra::packTime({2024, 3, 15, 9, 0, number / 25, 0}));
-        putLe(frame + Qzav::At::TimeStamp, static_cast<std::uint16_t>(number * 40));
-        frame[Qzav::At::HeaderSum] = Qzav::headerSum(frame);
-        at += Quzon::Infra::getLe<std::uint32_t>(frame + Qzav::At::TotalLength);
+    for (const auto frame : testkit::framesOf(record)) {
+        Quzon::Infra::putLe(&frame[Quzon::Qzav::At::TimeStamp], static_cast<std::uint16_t>(number * 40));
+        testkit::setDate(frame, {2024, 3, 15, 9, 0, number++ / 25, 0});
     }
     return record;
 }
@@ -108,8 +104,14 @@ TEST(PlayGraph, PlaysEveryPictureBackward) {
     }
 }
 
-TEST(PlayGraph, StepsShowTheNeighbours) {
+// Also where other ports leave no room for a group of pictures, or for hardly more than one picture.
+class PlayGraphSteps : public testing::TestWithParam<std::size_t> {};
+INSTANTIATE_TEST_SUITE_P(Besides, PlayGraphSteps, testing::Values(0, 300, 5'000));
+
+TEST_P(PlayGraphSteps, ShowTheNeighbours) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
+    std::vector<CPictureCache> others(GetParam());
+    for (CPictureCache& other : others) other.Add(std::make_shared<DecodedPicture>());
     GraphPlayer player;
     player.open(testkit::clip("plain.zav"));
     player.play();
@@ -250,6 +252,26 @@ TEST(PlayGraph, KeyFramesAlonePassInTime) {
         EXPECT_EQ(player.position.GetCurrentFrameNum(), next);
         endsAtOther = false;
     }
+}
+
+// Others are decoded, too, to see whether there is time for them, but not shown.
+TEST(PlayGraph, KeyFramesAloneLeaveTimeToTryTheOthers) {
+    GraphPlayer player;
+    static std::atomic<int> others;
+    others = 0;
+    player.set(CallBack::VisibleDecode,
+               [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t user) {
+                   if (reinterpret_cast<GraphPlayer*>(user)->position.GetCurrentFrameNum() % 50 != 0)
+                       ++others;
+               });
+    player.open(testkit::clip("numbers.zav"));
+    player.graph.SetDecodeMode(DecodeMode::KeyFrames);
+    player.graph.SetPlaySpeed(4);
+    player.play();
+    const CFramePath& frames = player.graph.Get<CFramePath>();
+    EXPECT_TRUE(player.waitFor([&] { return frames.PossibleSpeed() != 0; }));
+    EXPECT_TRUE(player.waitForPictures(5));
+    EXPECT_EQ(others, 0);
 }
 
 // What goes into a file isn't there for the pictures behind it.
@@ -497,6 +519,49 @@ TEST(PlayGraph, ASoughtPictureComesAlthoughPlayPauses) {
         player.release();
         EXPECT_TRUE(player.waitForLast(sums[static_cast<std::size_t>(target)]));
         EXPECT_TRUE(player.waitFor([&] { return player.position.GetCurrentFrameNum() == target; }));
+    }
+}
+
+// Whoever gets the picture needs no later call to know. Nor does who gets sound of a record that has none.
+TEST(PlayGraph, ASeekIsOverWithThePictureThatItLedTo) {
+    struct Player : GraphPlayer {
+        ~Player() { graph.Stop(); }
+        std::vector<std::pair<int, bool>> told;  // where play was, and whether it was on its way
+    };
+    const auto whole = testkit::readFile(testkit::clip("plain.zav"));
+    std::vector<std::uint8_t> sound;
+    for (const auto frame : testkit::framesOf(whole))
+        if (!testkit::isPicture(frame)) sound.insert(sound.end(), frame.begin(), frame.end());
+    const testkit::TempFolder folder;
+    testkit::writeFile(folder / "sound.zav", sound);
+    for (const auto& path : {testkit::clip("plain.zav"), folder / "sound.zav"}) {
+        SCOPED_TRACE(path);
+        Player player;
+        player.set(CallBack::VisibleDecode,
+                   [](int, const VEXO_DECODE_INFO*, const VEXO_DECODE_FRAME*, intptr_t user) {
+                       auto& self = static_cast<Player&>(*reinterpret_cast<GraphPlayer*>(user));
+                       const int time = self.graph.Get<CPlayMethod>().GetPlayingFrameRecord().time;
+                       self.note([&] { self.told.emplace_back(time / 1000, self.position.IsSeeking()); });
+                   });
+        player.open(path);
+        player.play();
+        ASSERT_TRUE(player.waitFor([&] { return !player.told.empty(); }));
+        player.hold();
+        player.pause();
+        player.note([&] { player.told.clear(); });
+        for (const int second : {1, 3}) {
+            const VEXO_TIME time{2024, 3, 15, 9, 0, second, 0};
+            const bool hasPictures = path == testkit::clip("plain.zav");  // without them there are no dates
+            EXPECT_EQ(hasPictures ? player.position.SetPlayedAbsTime(&time)
+                                  : player.position.SetPlayedTimeEx(second * 1000),
+                      1);
+            EXPECT_TRUE(player.position.IsSeeking());
+        }
+        player.position.Pause(0);
+        player.release();
+        ASSERT_TRUE(player.waitFor([&] { return !player.told.empty() && !player.told.back().second; }));
+        player.graph.Stop();
+        for (const auto& [second, isSeeking] : player.told) EXPECT_EQ(isSeeking, second != 3);
     }
 }
 

@@ -34,12 +34,13 @@ Times shownTimes(const std::filesystem::path& path, std::size_t pictures) {
     return times;
 }
 
-// In seconds.
-double lengthOf(const std::filesystem::path& path, std::size_t pictures) {
+// In seconds. Newer versions of ffprobe say when the last picture of an MP4 file is decoded.
+double lengthOf(const std::filesystem::path& path, const Times& shown, std::size_t pictures) {
     const auto told = testkit::outputOf("ffprobe -v error -show_entries format=duration -of csv=p=0 " +
                                         testkit::quoted(path));
-    return std::isdigit(told.at(0)) ? std::stod(std::string(told.begin(), told.end()))
-                                    : static_cast<double>(pictures) / 25;
+    const double length = std::isdigit(told.at(0)) ? std::stod(std::string(told.begin(), told.end()))
+                                                   : static_cast<double>(pictures) / 25;
+    return std::max(length, static_cast<double>(shown.back()) / 1000);
 }
 
 // `source` tells what to expect of the file.
@@ -61,7 +62,7 @@ void expectPicturesAtTheirTime(const std::filesystem::path& path, const std::fil
     });
     player.open(path);
     const auto untold = static_cast<double>(sums.size() - told.size());  // a second each at most
-    EXPECT_NEAR(player.index.GetFileTime(), lengthOf(source, sums.size()), 1 + untold);
+    EXPECT_NEAR(player.index.GetFileTime(), lengthOf(source, told, sums.size()), 1 + untold);
     player.play();
     ASSERT_TRUE(player.waitForEnd());
     isPlaying = false;

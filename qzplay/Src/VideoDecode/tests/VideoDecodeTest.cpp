@@ -156,8 +156,9 @@ TEST(VideoDecode, PicturesCanComeEarly) {
         player.decoder.SetInt32(PropertyId::DecodeThreads, 8);
         for (const CodedFrame& frame : read(clip)) {
             player.play(frame.info);
-            // Once in the middle of a group, once at its end, the decoder has to give all it got.
-            if (frame.info.number != 36 && frame.info.number != 49) continue;
+            // Before all threads have work, in the middle of a group and at its end, the decoder has to give
+            // all it got.
+            if (frame.info.number != 2 && frame.info.number != 36 && frame.info.number != 49) continue;
             player.hurry();
             EXPECT_EQ(player.shown.size(), static_cast<std::size_t>(frame.info.number) + 1);
         }

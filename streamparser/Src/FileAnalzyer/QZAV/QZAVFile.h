@@ -21,6 +21,7 @@ protected:
     CQZAVFile(std::unique_ptr<CQZAVStream> indexing, std::unique_ptr<CQZAVStream> reading)
         : CFileParseBase(std::move(indexing)), parser_(std::move(reading)) {}
 
+    bool KnowsHoles() const override { return true; }
     int AddFrame(SP_FRAME_INFO& frame) override;
     int RestoreFrame(const SP_INDEX_INFO& index, std::span<std::uint8_t> bytes,
                      SP_FRAME_INFO& frame) override;

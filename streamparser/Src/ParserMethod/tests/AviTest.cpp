@@ -167,8 +167,8 @@ TEST_F(Avi, DamageCostsOnlyWhatItHits) {
         return frames;
     };
     Data damaged;
-    for (const std::size_t hit :
-         {whole.size() / 2, whole.size() / 2 + 1}) {  // a picture and a piece of sound
+    // A picture and a piece of sound, and sound that now seems to go on behind the end.
+    for (const std::size_t hit : {whole.size() / 2, whole.size() / 2 + 1, whole.size() - 3}) {
         damaged = clip;
         damaged.at(static_cast<std::size_t>(whole[hit].info.framePosition) + 5) ^= 0x7F;  // its length
         auto others = whole;

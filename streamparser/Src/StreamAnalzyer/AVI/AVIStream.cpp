@@ -96,7 +96,10 @@ bool CAVIStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO&
 
 bool CAVIStream::BuildFrame(Track& track, const CLogicData& input, std::size_t start, std::uint32_t length,
                             SP_FRAME_INFO& frame) {
-    if (!TakeFrame(input, start, kChunkHead, length, frame)) return false;
+    if (!TakeFrame(input, start, kChunkHead, length, frame)) {
+        if (!input.Ended()) return false;
+        frame.status = FrameStatus::Damaged;  // it can't be as long as it says
+    }
     if (frame.status != FrameStatus::Ok) return true;
     // A name that stands there by chance is followed by anything.
     const std::size_t end = start + kChunkHead + length;

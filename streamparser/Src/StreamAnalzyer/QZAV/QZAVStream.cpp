@@ -524,7 +524,7 @@ void CQZAVStream::FindReordered(SP_FRAME_INFO& frame) {
 }
 
 void CQZAVStream::PassOver(Bytes bytes) {
-    constexpr std::size_t kSector = 512;
+    between_.endsInZeros = bytes.back() == 0;
     for (auto byte = bytes.begin(); byte != bytes.end() && !between_.hasSector; ++byte) {
         between_.zeros = *byte == 0 ? between_.zeros + 1 : 0;
         between_.hasSector = between_.zeros == kSector;
@@ -537,7 +537,7 @@ void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
     const Between before = std::exchange(between_, {});
     const bool hasCut = before.hasSector && before.hasCut && !checks_;
     if (frame.bytes96[0] != 0) {
-        if (hasCut) TellGap(frame, true, before.hasCutPicture);
+        if (hasCut) TellGap(frame, before, before.hasCutPicture);
         return;
     }
     const auto number = static_cast<std::uint32_t>(frame.number);
@@ -545,19 +545,20 @@ void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
     // A recorder that was started anew counts from the beginning: no frame is missing then.
     const bool isAnew = checks_ && passed > INT32_MAX;
     const bool isGap = passed > 1 && !isAnew;
-    if (isGap || hasCut) TellGap(frame, before.hasSector, isGap || before.hasCutPicture);
+    if (isGap || hasCut) TellGap(frame, before, isGap || before.hasCutPicture);
     hasDamage_ = false;
     lastNumber_ = number;
 }
 
-void CQZAVStream::TellGap(const SP_FRAME_INFO& next, bool hasHole, bool lacksPictures) {
+void CQZAVStream::TellGap(const SP_FRAME_INFO& next, const Between& before, bool lacksPictures) {
     SP_FRAME_INFO notice;
     notice.type = lacksPictures ? FrameType::Video : FrameType::Audio;
     notice.number = static_cast<int>(static_cast<std::uint32_t>(next.number) - 1);
     notice.timeStamp = next.timeStamp;
     notice.time = next.time;
     notice.status = FrameStatus::NumberGap;
-    notice.hasHole = hasHole;
+    notice.hasHole = before.hasSector;
+    notice.isDamaged = before.hasCut;
     DeliverFrame(notice);
 }
 
@@ -567,7 +568,10 @@ int CQZAVStream::FlushRemainder(CLogicData& input, IFrameCallBack& callback) {
     if (!checks_ && lastNumber_ && std::exchange(hasDamage_, false)) {
         SP_FRAME_INFO next;
         next.number = static_cast<int>(*lastNumber_ + 2);
-        TellGap(next, between_.hasSector);
+        // Zeros up to the end are no hole where the recording just ends before them: whoever knows how long
+        // it is can tell.
+        between_.hasSector = between_.hasSector && !between_.endsInZeros;
+        TellGap(next, between_);
     }
     return result;
 }

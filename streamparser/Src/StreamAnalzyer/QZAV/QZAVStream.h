@@ -65,7 +65,8 @@ private:
     void LearnKeys(Bytes payload);
     void Inherit(SP_FRAME_INFO& frame);
     void CheckNumber(const SP_FRAME_INFO& frame);
-    void TellGap(const SP_FRAME_INFO& next, bool hasHole, bool lacksPictures = true);
+    struct Between;
+    void TellGap(const SP_FRAME_INFO& next, const Between& before, bool lacksPictures = true);
     void FindReordered(SP_FRAME_INFO& frame);
 
     const Make* make_;
@@ -84,6 +85,7 @@ private:
     struct Between {
         std::size_t zeros = 0;  // in a row
         bool hasSector = false;
+        bool endsInZeros = false;
         bool hasCut = false, hasCutPicture = false;
     } between_;
     std::map<std::uint8_t, SP_FRAME_INFO> keyFrames_;  // the last one of each group of frames
