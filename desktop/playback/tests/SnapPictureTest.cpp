@@ -59,10 +59,10 @@ TEST_F(SnapPicture, IsNamedAfterAFileWithoutDate) {
     const auto play = [&](bool isStartKnown) {
         RecordRow row;
         row.isStartKnown = isStartKnown;
-        row.location = std::make_shared<const std::wstring>(L"/films/at the gate.avi");
+        row.location = std::make_shared<const std::wstring>(L"/films/Am Tor, 闸门.avi");
         return NameMoment(row, today, today + 5);
     };
-    EXPECT_EQ(play(false), L"at the gate");
+    EXPECT_EQ(play(false), L"Am Tor, 闸门");
     EXPECT_EQ(play(true).size(), 14u);
 }
 
