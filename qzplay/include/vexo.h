@@ -36,7 +36,7 @@
  * VEXO_GetPictureSize.
  *
  * Only the callback for the end of a file may close its port. Others get VEXO_ERROR_STATE; so do those for
- * frames that are not shown yet when they stop it.
+ * frames that are not shown yet when they stop it. All may end the process with exit().
  */
 
 #include <stdint.h>
@@ -95,7 +95,9 @@ enum {
 
 /* ---- Records ---- */
 
-/* Time stamps are those of the stream, in ms. Recorders count 16 bits: after 65,535 they begin anew with 0.
+/*
+ * Time stamps are those of the stream, in ms. Recorders count 16 bits: after 65,535 they begin anew with 0.
+ * Pictures without a container have none: theirs are all 0.
  */
 
 /*
@@ -148,21 +150,68 @@ typedef struct VEXO_DECODE_INFO {
     int shapeHeight;
 } VEXO_DECODE_INFO;
 
+/* What `encodeType` says of a picture. Three numbers stand for H.264, whoever sent it: they are all the same.
+ */
+enum {
+    VEXO_VIDEO_MPEG4 = 1,
+    VEXO_VIDEO_H264 = 2,
+    VEXO_VIDEO_H264_HIGH = 4,
+    VEXO_VIDEO_H264_OTHER = 8,
+    VEXO_VIDEO_MJPEG = 3,
+    VEXO_VIDEO_MPEG2 = 9,
+    VEXO_VIDEO_SVAC = 11,
+    VEXO_VIDEO_H265 = 12,
+    VEXO_VIDEO_SVAC2 = 13
+};
+/* And of a piece of sound, for which the same numbers mean something else. */
+enum {
+    VEXO_AUDIO_PCM8 = 7,
+    VEXO_AUDIO_PCM16 = 12,
+    VEXO_AUDIO_PCM16_OTHER = 16,
+    VEXO_AUDIO_G711U = 10,
+    VEXO_AUDIO_G711U_OTHER = 22,
+    VEXO_AUDIO_G711A = 14,
+    VEXO_AUDIO_AAC = 26,
+    VEXO_AUDIO_G726_40 = 27, /* kbit/s */
+    VEXO_AUDIO_G726_32 = 28,
+    VEXO_AUDIO_G726_24 = 29,
+    VEXO_AUDIO_G726_16 = 30,
+    VEXO_AUDIO_MP2 = 31,
+    VEXO_AUDIO_MP3 = 33,
+    VEXO_AUDIO_OPUS = 38
+};
+/* What `streamType` says of the stream. Numbers above 128 are formats of other recorders. */
+enum {
+    VEXO_FORMAT_PS = 7,
+    VEXO_FORMAT_ZAV = 8,
+    VEXO_FORMAT_ASF = 9,
+    VEXO_FORMAT_TS = 12,
+    VEXO_FORMAT_AVI = 14,
+    VEXO_FORMAT_MP4 = 15,
+    VEXO_FORMAT_WAV = 17,
+    VEXO_FORMAT_FLV = 18,
+    VEXO_FORMAT_MPEG4 = 21, /* from here on pictures without a container */
+    VEXO_FORMAT_H264 = 22,
+    VEXO_FORMAT_H265 = 23,
+    VEXO_FORMAT_MPEG2 = 25,
+    VEXO_FORMAT_SVAC = 26
+};
+
 typedef struct VEXO_DECODE_FRAME {
     int number;
     VEXO_TIME time; /* on the recorder's clock */
     int timeStamp;  /* ms */
     int frameRate;
-    int subType; /* pictures: 0, 8, 18 and 20 are key frames */
-    int encodeType;
-    int delay; /* shown pictures of a pushed stream: µs that wait behind this one */
+    int subType;    /* pictures: 0, 8, 18 and 20 are key frames */
+    int encodeType; /* VEXO_VIDEO_… or VEXO_AUDIO_… */
+    int delay;      /* shown pictures of a pushed stream: µs that wait behind this one */
 } VEXO_DECODE_FRAME;
 
 /* A frame before it is decoded. */
 typedef struct VEXO_DEMUX_INFO {
     int type; /* 1 video, 2 sound, 3 data */
     int subType;
-    int encodeType;
+    int encodeType; /* VEXO_VIDEO_… or VEXO_AUDIO_… */
     int number;
     int timeStamp; /* ms */
     int width;
@@ -176,7 +225,7 @@ typedef struct VEXO_DEMUX_INFO {
 
 typedef struct VEXO_DEMUX_INFO_EX {
     VEXO_TIME time;             /* on the recorder's clock */
-    int streamType;             /* the container or stream format */
+    int streamType;             /* VEXO_FORMAT_… */
     int encryption;             /* 0: the payload is clear */
     const unsigned char* frame; /* the payload with its headers */
     int frameLength;
@@ -424,7 +473,7 @@ typedef struct VEXO_FRAME_STATE {
     int width;
     int height;
     int frameRate;
-    int encodeType;
+    int encodeType; /* VEXO_VIDEO_… */
 } VEXO_FRAME_STATE;
 typedef struct VEXO_TIME_STATE {
     VEXO_TIME time;
@@ -772,18 +821,21 @@ VEXO_API int VEXO_DestroyFile(int port);
 /*
  * Plays into a window, which the picture always fills. 0 plays without one, as fast as possible: all pictures
  * are decoded, but only some count as shown. -1 plays without one in time. A port that plays already goes on
- * at normal speed where it is.
+ * at normal speed where it is. A pause ends with it, also one from before: pause behind it.
  */
 VEXO_API int VEXO_Play(int port, uintptr_t window);
 VEXO_API int VEXO_Stop(int port);
 VEXO_API int VEXO_Pause(int port, int pause);
-/* From 1/64 to 64 times as fast; the next two double and halve it. */
+/*
+ * From 1/64 to 64 times as fast; the next two double and halve it. A real-time stream keeps its own pace:
+ * there these, too, return 1 and change nothing.
+ */
 VEXO_API int VEXO_SetPlaySpeed(int port, float speed);
 VEXO_API int VEXO_Fast(int port);
 VEXO_API int VEXO_Slow(int port);
 /* So many pictures a second. */
 VEXO_API int VEXO_ChangeRate(int port, int rate);
-/* 0 forward, 1 backward. */
+/* 0 forward, 1 backward. Fails when play has that direction already. */
 VEXO_API int VEXO_SetPlayDirection(int port, int direction);
 /*
  * Pause, and show the next picture or the one before. They return when it is shown. VEXO_ERROR_STATE, and
@@ -876,7 +928,13 @@ VEXO_API int VEXO_DestroyStream(int port);
 VEXO_API int VEXO_SetStreamOpenMode(int port, int mode);
 VEXO_API int VEXO_GetStreamOpenMode(int port); /* -1 for a file */
 
-/* Any piece of the stream. VEXO_ERROR_BUFFER_FULL: nothing was taken, give it again later. */
+/*
+ * Any piece of the stream. VEXO_ERROR_BUFFER_FULL: nothing was taken, give it again later.
+ *
+ * 1 says that the data were taken, not that they play. A stream is one of VEXO_FORMAT_…: RTP packets don't
+ * play, nor do units of H.264 and H.265 without start codes (00 00 00 01) before them. Sound needs a
+ * container: G.711 that is pushed beside bare pictures isn't heard.
+ */
 VEXO_API int VEXO_InputData(int port, const void* data, int size);
 /* The same, also while the port doesn't play yet. */
 VEXO_API int VEXO_InputVideoData(int port, const void* data, int size);
@@ -895,7 +953,9 @@ VEXO_API int VEXO_SetSourceBufCallBack(int port, int threshold, VEXO_SourceBufCa
 
 /*
  * How far a real-time stream may be behind, in ms: play begins when `start` waits, slows down below `slow`,
- * hurries above `fast`, and takes nothing more above `failed`.
+ * hurries above `fast`, and takes nothing more above `failed`. That becomes 8 times `fast` with the first
+ * picture. While the port records, all is taken: play leaves out what would be too much, and goes on with a
+ * key frame.
  */
 VEXO_API int VEXO_SetPlayMethod(int port, int start, int slow, int fast, int failed);
 /* `delay` to begin with, `threshold` before it hurries. 0 and 0 are the usual; with 1 and 1 nothing waits. */
@@ -969,7 +1029,7 @@ VEXO_API int VEXO_SetIVSCallBack(int port, VEXO_IVSCallBack function, intptr_t u
 VEXO_API int VEXO_SetWaterMarkCallBack(int port, VEXO_WaterMarkCallBack function, intptr_t user);
 VEXO_API int VEXO_SetWaterMarkCallBackEx(int port, VEXO_WaterMarkCallBackEx function, intptr_t user);
 
-/* One function a port, for as long as the process runs. */
+/* One function a port. It goes with the port, as all others do. */
 VEXO_API int VEXO_SetStatisticCallBack(int port, VEXO_StatisticCallBack function, intptr_t user);
 
 /*
@@ -1351,11 +1411,14 @@ VEXO_API int VEXO_GetTimePicture(const char* file, VEXO_TIME_PICTURE* request, i
 /* ---- Recordings ---- */
 
 /*
- * A port records all that comes while it plays, decrypted but for the first two types; a pause doesn't hold
- * that up. Missing folders are made, and a file of the same name is overwritten. Recordings begin with a key
- * frame, those of the first two types with whatever comes; headers that the stream has told only before stand
- * in front. Start before VEXO_Play, or before the first data, to miss nothing. A port has one recording at a
- * time: another one ends it, unless that can't begin.
+ * A port records all that comes while it plays, decrypted but for the first two types. Of a real-time stream
+ * that is all that VEXO_InputData took, whatever play does: neither a pause nor a slow computer holds it up,
+ * and data are only refused while more than the buffer's size waits to be written. Of files and of streams of
+ * mode 1 the first two types get what play reads, and wait in a pause. Missing folders are made, and a file
+ * of the same name is overwritten. Recordings begin with a key frame, those of the first two types with
+ * whatever comes; headers that the stream has told only before stand in front. Start before VEXO_Play, or
+ * before the first data, to miss nothing. A port has one recording at a time: another one ends it, unless
+ * that can't begin.
  */
 enum {
     VEXO_RECORD_STREAM = 0, /* every byte as it came */
@@ -1411,7 +1474,7 @@ VEXO_API int VEXO_SetSegmentRecordData(int port, unsigned size, VEXO_SegmentReco
 /* Adds data of the caller's to a recording of the types 0 and 3. */
 VEXO_API int VEXO_WriteData(int port, const void* data, int size);
 /*
- * 1: all that had come is in the file. To record a pushed stream to its end, call it when
+ * 1: all that had come is in the file. To record a pushed stream of mode 1 to its end, call it when
  * VEXO_GetSourceBufferRemain says 0. Where pictures are encoded anew and the stream has B pictures, end it
  * before that with VEXO_SetInt32(port, 641, 0): the last ones are in the decoder still. VEXO_ERROR_WRITE: the
  * file couldn't take all; what was written before plays. VEXO_ERROR_NO_FRAME: there was nothing that can be

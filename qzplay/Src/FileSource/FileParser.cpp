@@ -8,6 +8,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/FileSource/ReadingHurry.h"
@@ -67,7 +68,7 @@ void CFileParser::Stop() {
     // The demux library may be searching a beginning that can't be read, for minutes: this ends that, and
     // waits for its own thread, which calls OnFrame.
     if (const int handle = handle_.exchange(0)) SP_Destroy(handle);
-    if (thread_.joinable()) thread_.join();
+    EndThread(thread_);
 }
 
 bool CFileParser::IsThisThread() const { return indexing == this; }

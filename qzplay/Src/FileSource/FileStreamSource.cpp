@@ -12,6 +12,7 @@
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Path.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
@@ -159,7 +160,7 @@ int CFileStreamSource::Close() {
     StopFrameDetect();
     parser_.Stop();
     SetFirstDate(0);
-    teller_ = {};
+    EndThread(teller_);
     reader_.SetIndexGrowing();
     queue_.Clear();
     sound_.Clear();

@@ -8,6 +8,7 @@
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameHole.h"
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 
@@ -32,7 +33,7 @@ bool CFrameReader::Start() {
 }
 
 void CFrameReader::Stop() {
-    thread_ = {};
+    EndThread(thread_);
     stream_.Close();
     {
         const std::lock_guard lock(shared_.mutex);

@@ -242,7 +242,9 @@ void CRecorder::Recording::EndFile(std::unique_ptr<File>& file) {
     if (!file) return;
     const bool isBefore = &file == &before_;
     const bool hasEnd = file->recorder->End();
-    if (!file->out.Close() || !hasEnd) isStored_ = false;
+    // Some formats have no end where nothing came.
+    const bool isUnused = isEmpty_ && file->out.Size() == 0;
+    if (!file->out.Close() || (!hasEnd && !isUnused)) isStored_ = false;
     listener_->OnFileDone(file->out.Path(), file->out.Size());
     file = nullptr;
     if (!isBefore || !file_) return;
@@ -339,7 +341,7 @@ int CRecorder::Open(const RecordOrder& order, std::shared_ptr<IRecordEventListen
     // What is written over has to be complete before.
     if (recording_ && recording_->IsIn(order.path)) recording_->End();
     if (!next->Begin()) return failWith(VEXO_ERROR_RECORD_OPEN);
-    next->WriteLeadIn(leadIn_);
+    next->WriteLeadIn(LeadIn());
     if (recording_) recording_->End();
     recording_ = std::move(next);
     input_ = recording_->Input();
@@ -376,9 +378,14 @@ void CRecorder::Miss() {
     if (recording_) recording_->Miss();
 }
 
+std::vector<std::uint8_t> CRecorder::LeadIn() const {
+    const std::lock_guard lock(leadInMutex_);
+    return leadIn_;
+}
+
 void CRecorder::NoteKeyFrame(const SP_FRAME_INFO& key) {
     auto leadIn = LeadInOf(key, false);
-    const Lock lock(*this);
+    const std::lock_guard lock(leadInMutex_);
     leadIn_ = std::move(leadIn);
 }
 

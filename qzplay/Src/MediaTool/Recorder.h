@@ -72,13 +72,17 @@ private:
     class Lock;
     class Recording;
 
-    std::mutex mutex_;  // guards all below but the two atomics
+    std::vector<std::uint8_t> LeadIn() const;
+
+    std::mutex mutex_;  // guards what follows but the two atomics, up to the next one
     std::atomic<std::thread::id> holder_;
     std::atomic<RecordInput> input_ = RecordInput::Nothing;
 
     std::unique_ptr<Recording> recording_;
-    std::int64_t segmentSize_ = 0;      // of those to come; 0: they aren't cut
-    int segment_ = 0;                   // goes on from recording to recording: none overwrites another
+    std::int64_t segmentSize_ = 0;  // of those to come; 0: they aren't cut
+    int segment_ = 0;               // goes on from recording to recording: none overwrites another
+
+    mutable std::mutex leadInMutex_;    // never waits for a listener
     std::vector<std::uint8_t> leadIn_;  // of the last key frame
 };
 

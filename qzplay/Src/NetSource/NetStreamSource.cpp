@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 #include "streamparser/Src/StreamAnalzyer/FrameBuffers.h"
@@ -57,8 +58,8 @@ int CNetStreamSource::Start() {
 
 int CNetStreamSource::Stop() {
     parsing_.request_stop();
-    delivering_ = {};
-    parsing_ = {};
+    EndThread(delivering_);
+    EndThread(parsing_);
     parser_.Close();
     const std::lock_guard lock(shared_.mutex);
     Drop();
@@ -84,15 +85,20 @@ int CNetStreamSource::SetCacheMode(int mode) {
     return 1;
 }
 
-int CNetStreamSource::InputData(const void* data, int length) {
+int CNetStreamSource::InputData(const void* data, int length, Use use) {
     if (!data || length <= 0) return failWith(VEXO_ERROR_ARGUMENT);
     {
         const std::lock_guard lock(shared_.mutex);
         if (shared_.limit == 0) return failWith(VEXO_ERROR_FAILED);
-        if (HeldBytes() >= shared_.limit) return failWith(VEXO_ERROR_BUFFER_FULL);
+        const std::int64_t held = use == Use::Play ? HeldBytes() : shared_.unparsed + shared_.parsing;
+        if (held >= shared_.limit) {
+            shared_.isTorn = true;
+            return failWith(VEXO_ERROR_BUFFER_FULL);
+        }
         auto& blocks = shared_.blocks;
-        if (blocks.empty() || blocks.back().ends || blocks.back().bytes.size() >= kBlock)
-            blocks.emplace_back();
+        if (blocks.empty() || blocks.back().ends || blocks.back().use != use ||
+            blocks.back().bytes.size() >= kBlock)
+            blocks.emplace_back().use = use;
         auto* from = static_cast<const std::uint8_t*>(data);
         blocks.back().bytes.insert(blocks.back().bytes.end(), from, from + length);
         shared_.unparsed += length;
@@ -100,6 +106,21 @@ int CNetStreamSource::InputData(const void* data, int length) {
     }
     shared_.hasBlock.notify_one();
     return 1;
+}
+
+int CNetStreamSource::Refuse() {
+    const std::lock_guard lock(shared_.mutex);
+    shared_.isTorn = true;
+    return failWith(VEXO_ERROR_BUFFER_FULL);
+}
+
+void CNetStreamSource::ForgetTorn() {
+    {
+        const std::lock_guard lock(shared_.mutex);
+        if (!shared_.isTorn) return;
+        Drop();
+    }
+    shared_.hasBlock.notify_one();
 }
 
 int CNetStreamSource::ClearBuffer() {
@@ -116,7 +137,7 @@ void CNetStreamSource::Drop() {
     shared_.blocks.emplace_back().startsAnew = true;
     shared_.unparsed = shared_.parsing = 0;
     shared_.frames.Clear();
-    shared_.beginDue = false;
+    shared_.beginDue = shared_.isTorn = false;
 }
 
 int CNetStreamSource::SetInt32(int id, int value) {
@@ -238,6 +259,7 @@ void CNetStreamSource::Parse(const std::stop_token& stop) {
         if (block.startsAnew) parser_.ClearBuffer();
         checks_ = data_.ChecksFrames();
         parser_.SetChecks(checks_);
+        use_ = block.use;
         if (!block.bytes.empty())
             parser_.InputData(0, block.bytes.data(), static_cast<int>(block.bytes.size()));
         if (!block.ends) continue;
@@ -268,13 +290,25 @@ bool CNetStreamSource::IsObsolete() const {
     return !shared_.blocks.empty() && shared_.blocks.front().startsAnew;
 }
 
+// Whether play doesn't get the frame that was just parsed.
+bool CNetStreamSource::IsLeftOut() const {
+    return use_ == Use::Record ||
+           (use_ == Use::PlayAndRecord && shared_.frames.WaitingBytes() >= shared_.limit);
+}
+
 int CNetStreamSource::OnFrame(std::intptr_t, SP_FRAME_INFO& frame) {
+    if (!checks_) data_.OnFrameCame(frame);
     auto bytes = Quzon::StreamParser::OwnBytes(frame);
     {
         const std::lock_guard lock(shared_.mutex);
         if (IsObsolete()) return -1;
-        shared_.frames.Add(frame, std::move(bytes), checks_);
         shared_.parsing = std::max<std::int64_t>(shared_.parsing - frame.frameLength, 0);
+        if (IsLeftOut()) {
+            shared_.frames.LeaveOut();
+            shared_.isTorn = true;
+            return 0;
+        }
+        shared_.frames.Add(frame, std::move(bytes), checks_);
     }
     shared_.hasStep.notify_one();
     return 0;
@@ -345,7 +379,7 @@ bool CNetStreamSource::WaitForStep(const std::stop_token& stop) {
 
 void CNetStreamSource::GatherTime(std::unique_lock<std::mutex>& lock, const std::stop_token& stop) {
     const CStreamFrames& frames = shared_.frames;
-    while (!shared_.ready && !shared_.outOfDate && frames.HasNext()) {
+    while (!shared_.ready && !shared_.outOfDate && frames.HasNext() && !data_.ShowsNothing()) {
         const std::int64_t before = frames.WaitingBytes();
         const auto hasNews = [&] {
             return shared_.outOfDate || frames.HasEnded() || frames.WaitingBytes() != before;
@@ -372,6 +406,7 @@ CNetStreamSource::Step CNetStreamSource::TakeStep() {
     const bool keeps = shared_.openMode != OpenMode::RealTimeStream && shared_.keepsPlayed;
     shared_.frames.KeepPlayed(keeps ? shared_.limit : 0);
     const std::int64_t held = HeldBytes();
+    if (held == 0) shared_.isTorn = false;
     if (shared_.lowDue && held < shared_.limit / 4) {
         shared_.lowDue = false;
         step.low = static_cast<int>(held);

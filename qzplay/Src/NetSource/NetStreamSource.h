@@ -50,8 +50,15 @@ public:
     // For a file stream: 0 keeps nothing that was played, anything else is the usual.
     int SetCacheMode(int mode);
 
+    // Who gets what comes. What is recorded as it comes is taken however far play is behind: that leaves out
+    // what it has no room for, or all, and goes on with a key frame.
+    enum class Use { Play, PlayAndRecord, Record };
     // All or nothing: 1, or 0 and error 40 when it is full, error 1 when it isn't open.
-    int InputData(const void* data, int length);
+    int InputData(const void* data, int length, Use use = Use::Play);
+    // Takes none of what the caller has: 0 and error 40.
+    int Refuse();
+    // Forgets what is held if something is missing in it, which was refused or left out.
+    void ForgetTorn();
     // Forgets what is held. The next picture delivered is a key frame.
     int ClearBuffer();
 
@@ -94,6 +101,7 @@ private:
     // Bytes in a row, and what happened before and after them.
     struct Block {
         std::vector<std::uint8_t> bytes;
+        Use use = Use::Play;
         bool startsAnew = false;  // what came before was dropped
         bool ends = false;
     };
@@ -117,6 +125,7 @@ private:
 
     // Callers hold the mutex.
     std::int64_t HeldBytes() const;
+    bool IsLeftOut() const;
     bool IsObsolete() const;
     void EndGroup();
     bool HasStep() const;
@@ -125,7 +134,9 @@ private:
     const int port_;
     INetFrame& data_;
     CKWStreamParser parser_;
-    bool checks_ = false;  // of the parsing thread: what data_ wants
+    // Of the parsing thread: what data_ wants, and who gets what is being parsed.
+    bool checks_ = false;
+    Use use_ = Use::Play;
 
     struct {
         mutable std::mutex mutex;
@@ -148,6 +159,7 @@ private:
         bool outOfDate = false;  // what play has queued
         bool beginDue = false;   // backward play is still to be told that there is nothing more
         bool lowDue = false;     // a quarter was held
+        bool isTorn = false;     // something is missing in what is held, or behind it
     } shared_;
 
     std::jthread parsing_, delivering_;

@@ -28,6 +28,11 @@ void CStreamFrames::Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> by
     frames_.push_back(std::move(added));
 }
 
+void CStreamFrames::LeaveOut() {
+    needsKey_ = true;
+    clock_ = {};  // no time passes for it
+}
+
 void CStreamFrames::AddEnd() {
     auto end = std::make_shared<StreamFrame>(newest_);
     end->isEnd = true;

@@ -36,6 +36,8 @@ public:
     // `bytes`: all that the record leads to. Pictures before the first key frame can't be decoded and are
     // left out, unless all frames are wanted.
     void Add(const SP_FRAME_INFO& frame, std::vector<std::uint8_t> bytes, bool all = false);
+    // A frame has come that nobody will have: the next picture is a key frame.
+    void LeaveOut();
     void AddEnd();
     // Forgets all frames. The next picture will be a key frame.
     void Clear();

@@ -16,6 +16,15 @@
 namespace qzplay {
 namespace {
 
+// Callers know codecs and formats by the same numbers.
+static_assert(VEXO_VIDEO_H264 == int{VideoCodec::H264} && VEXO_VIDEO_H264_HIGH == int{VideoCodec::H264High} &&
+              VEXO_VIDEO_H264_OTHER == int{VideoCodec::H264Other} &&
+              VEXO_VIDEO_H265 == int{VideoCodec::H265} && VEXO_VIDEO_SVAC2 == int{VideoCodec::SVAC2});
+static_assert(VEXO_AUDIO_PCM16 == int{AudioCodec::PCM16} && VEXO_AUDIO_G711A == int{AudioCodec::G711a} &&
+              VEXO_AUDIO_G711U == int{AudioCodec::G711u} && VEXO_AUDIO_AAC == int{AudioCodec::AAC});
+static_assert(VEXO_FORMAT_ZAV == int{StreamType::QZAV} && VEXO_FORMAT_TS == int{StreamType::TS} &&
+              VEXO_FORMAT_H264 == int{StreamType::H264} && VEXO_FORMAT_SVAC == int{StreamType::SVAC});
+
 VEXO_TIME publicTime(const SP_TIME& time) {
     return {time.year, time.month, time.day, time.hour, time.minute, time.second, time.millisecond};
 }

@@ -62,11 +62,39 @@ bool CFramePath::ShowsNothing() const {
     return recorder_.Input() == RecordInput::Payloads || callBacks_.HasWaterMark();
 }
 
+void CFramePath::OnFrameCame(const SP_FRAME_INFO& frame) {
+    if (isKeyFrame(frame)) recorder_.NoteKeyFrame(frame);
+    if (state_.openMode == OpenMode::RealTimeStream) Record(frame);
+}
+
+void CFramePath::Record(const SP_FRAME_INFO& frame) {
+    if (preRecord_.IsActive()) preRecord_.Write(frame);
+    if (recorder_.Input() == RecordInput::Frames) recorder_.Write(frame);
+}
+
+bool CFramePath::IsRecording() const {
+    return recorder_.Input() != RecordInput::Nothing || preRecord_.IsActive();
+}
+
+void CFramePath::ForgetTorn() {
+    if (state_.openMode == OpenMode::RealTimeStream) netSource_->ForgetTorn();
+}
+
+void CFramePath::MakeWayToRecord() {
+    if (state_.openMode == OpenMode::RealTimeStream && recorder_.Input() == RecordInput::Payloads)
+        playMethod_.ClearQueue();
+}
+
 void CFramePath::AwaitTaken() const {
-    if (state_.isFile() || netSource_->WaitsForThisThread()) return;
-    // A port that pauses may not take the next frame before it plays on.
-    while (!state_.paused && !netSource_->HasPassedOn(dealt_))
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (state_.isFile() || !playMethod_.IsStarted() || netSource_->WaitsForThisThread()) return;
+    const auto hasTaken = [this] {
+        if (state_.openMode == OpenMode::RealTimeStream)
+            return recorder_.Input() == RecordInput::Payloads ? !netSource_->HasMore()
+                                                              : !netSource_->IsParsing();
+        // A port that pauses may not take the next frame before it plays on.
+        return state_.paused || netSource_->HasPassedOn(dealt_);
+    };
+    while (!hasTaken()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
@@ -77,16 +105,14 @@ int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
     }
     // Live streams show what comes: whoever watches knows that some of it can be missing.
     if (state_.openMode == OpenMode::RealTimeStream) node.frame.hasHole = node.frame.isDamaged = false;
-    if (preRecord_.IsActive()) preRecord_.Write(node.frame);
-    if (!state_.isFile() && isKeyFrame(node.frame)) recorder_.NoteKeyFrame(node.frame);
-    const RecordInput input = recorder_.Input();
-    SetConverting(input == RecordInput::Payloads);
-    if (input == RecordInput::Payloads) {
+    if (state_.openMode != OpenMode::RealTimeStream) Record(node.frame);
+    const bool converts = recorder_.Input() == RecordInput::Payloads;
+    SetConverting(converts);
+    if (converts) {
         const int result = Convert(direction, node, mode);
         ++dealt_;
         return result;
     }
-    if (input == RecordInput::Frames) recorder_.Write(node.frame);
     ++dealt_;  // from here on this thread may wait for room
     return PlayFrame(direction, node, mode);
 }
@@ -98,6 +124,7 @@ void CFramePath::SetConverting(bool converts) {
     decoder_.Flush();
     ForgetBefore(sequence_);
     OpenGap();
+    if (converts) MakeWayToRecord();  // something may have been queued since the recording began
 }
 
 // Play leaves out frames: it goes on with one that needs none of them.

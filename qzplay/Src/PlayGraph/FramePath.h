@@ -67,13 +67,23 @@ public:
     // are decoded now and then, to find that out.
     float PossibleSpeed() const { return possibleSpeed_.Get(); }
     // Whether no frame gets to the play method: all go into a file, or to a function that checks them.
-    bool ShowsNothing() const;
-    // Waits until the recorder has had all that has left the buffer of a pushed stream.
+    bool ShowsNothing() const override;
+
+    // A pushed real-time stream is recorded whatever play does: the parsing thread writes what goes into a
+    // file as it came, and a recording that needs more gets all frames as long as it lasts. Of other streams
+    // it gets what play takes.
+    bool IsRecording() const;
+    // Before such a recording, of frames that have still to come, and once it has begun: it waits for nothing
+    // that play has queued.
+    void ForgetTorn();
+    void MakeWayToRecord();
+    // Waits until the recorder has had all that was pushed. In a stream that isn't real-time that is what has
+    // left the buffer.
     void AwaitTaken() const;
 
     // The sources tell how much of a pushed stream is still to come, and what order the pictures of a file
     // have. They are set before anything runs.
-    void SetSources(const CNetStreamSource* net, const CFileStreamSource* file) {
+    void SetSources(CNetStreamSource* net, const CFileStreamSource* file) {
         netSource_ = net;
         fileSource_ = file;
     }
@@ -81,6 +91,7 @@ public:
     // On the source's thread.
     int DealFrame(int direction, FrameNode& node, int mode) override;
     void OnRawData(const std::uint8_t* data, int length) override;
+    void OnFrameCame(const SP_FRAME_INFO& frame) override;
     std::optional<FrameNode> OnGroupEnd() override;
     void OnFlush(int direction, FrameNode& end, int clear) override;
     void Reset() override;
@@ -125,6 +136,7 @@ private:
     void OnLatePicture(const VideoDecodeOutput& picture) override;
     void OnDecoderInfo(int type, int value, const void* data) override;
 
+    void Record(const SP_FRAME_INFO& frame);
     void SetConverting(bool converts);
     void OpenGap();
     void HeedHole(const FrameNode& node);
@@ -180,7 +192,7 @@ private:
     CPicturePipeline& pipeline_;
     CRecorder& recorder_;
     CPreRecord& preRecord_;
-    const CNetStreamSource* netSource_ = nullptr;
+    CNetStreamSource* netSource_ = nullptr;
     const CFileStreamSource* fileSource_ = nullptr;
 
     CVideoDecode decoder_;

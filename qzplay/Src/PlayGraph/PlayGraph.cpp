@@ -60,11 +60,18 @@ CPlayGraph::CPlayGraph(int port, IPlayClock& clock, CAudioRender::CreateRender c
     playMethod_.SetDisplayBufferCount(kPicturesAhead);
 }
 
-CPlayGraph::~CPlayGraph() {
+CPlayGraph::~CPlayGraph() { EndAll(); }
+
+void CPlayGraph::EndAll() {
     if (playMethod_.IsStarted()) Stop();
     playMethod_.WaitForCalls();  // from one of them play may have been stopped
     fileSource_.Close();
     netSource_.Close();
+}
+
+void CPlayGraph::EndWithProcess() {
+    EndAll();
+    if (!recorder_.IsCalling()) recorder_.Close();  // what was recorded up to here plays
 }
 
 void CPlayGraph::CloseRenders() {

@@ -44,6 +44,7 @@ public:
     explicit CPlayGraph(int port, IPlayClock& clock = CPlayTimer::GetInstance(),
                         CAudioRender::CreateRender createSound = CreateAudioRender);
     ~CPlayGraph() override;
+    void EndWithProcess() override;
     CPlayGraph(const CPlayGraph&) = delete;
     CPlayGraph& operator=(const CPlayGraph&) = delete;
 
@@ -97,6 +98,7 @@ private:
 
     bool Begin(platform::WindowHandle window);
     bool StartSource();
+    void EndAll();
     void EndKeyFramesOnly();
 
     PlayState state_;

@@ -74,9 +74,13 @@ int CPlayRecording::Open(const char* file, int recordType, PictureSize size,
     if (!file || *file == '\0') return failWith(VEXO_ERROR_ARGUMENT);
     if (stages_.recorder.IsCalling()) return failWith(VEXO_ERROR_STATE);
     CreateMultiDirectory(file);
-    return stages_.recorder.Open(
+    // What waits for play is recorded, too, unless the stream goes on elsewhere behind it.
+    if (recordType != RecordType::Stream && recordType != RecordType::Frames) stages_.frames.ForgetTorn();
+    const int result = stages_.recorder.Open(
         {recordType, file, stages_.source.SourcePath(), size},
         std::make_shared<RecordEvents>(stages_.state.port, stages_.callBacks, functions));
+    if (result > 0) stages_.frames.MakeWayToRecord();
+    return result;
 }
 
 int CPlayRecording::StartResized(const char* file, int width, int height) {

@@ -26,7 +26,7 @@ public:
         CCallBackManager& callBacks;
         CRecorder& recorder;
         CPreRecord& preRecord;
-        const CFramePath& frames;
+        CFramePath& frames;
         const CFileStreamSource& source;
     };
     explicit CPlayRecording(const Stages& stages) : stages_(stages) {}

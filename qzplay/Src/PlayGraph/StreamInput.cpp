@@ -59,14 +59,19 @@ int CStreamInput::InputData(const void* data, int length) {
                state_.port, source_.GetBufferSize(), source_.GetMaxBufferSize());
         return failWith(VEXO_ERROR_BUFFER_FULL);
     }
+    if (state_.openMode != OpenMode::RealTimeStream) return source_.InputData(data, length);
     const int failed = pace_.GetTimes().failed;
-    if (state_.openMode == OpenMode::RealTimeStream && failed > 0 && failed < presentation_.GetDelay()) {
+    const bool isBehind = failed > 0 && failed < presentation_.GetDelay();
+    const bool isRecording = frames_.IsRecording();
+    if (isBehind && !isRecording) {
         QZ_LOG(kLog, LogLevel::Warn,
                "inputdata failed. port:%d, nStreamDelayTime:%d, nPlayDelayTime:%d, m_nFailedTime:%d\n",
                state_.port, source_.GetDelayTime(), playMethod_.GetQueuedVideoDuration(), failed);
-        return failWith(VEXO_ERROR_BUFFER_FULL);
+        return source_.Refuse();
     }
-    return source_.InputData(data, length);
+    using Use = CNetStreamSource::Use;
+    if (!isRecording || frames_.ShowsNothing()) return source_.InputData(data, length);
+    return source_.InputData(data, length, isBehind ? Use::Record : Use::PlayAndRecord);
 }
 
 int CStreamInput::SetPlayMethod(int start, int slow, int fast, int failed) {

@@ -100,8 +100,9 @@ struct PlayFrameRecord {
     FrameNode node;
     // How long a picture stays, in microseconds at speed 1. That is a guess until the next one is there.
     int interval = 0;
-    bool keyFrameOnly = false;  // as it was when the entry was added, like the following two
+    bool keyFrameOnly = false;  // as it was when the entry was added, like the following three
     float speed = 1;
+    bool isLive = false;  // of a real-time stream
     int direction = PlayDirection::Forward;
 };
 

@@ -75,6 +75,7 @@ bool CPlayMethod::Accept(PlayFrameEntry& entry) const {
     if (stopped_ || refuses_) return false;
     entry.keyFrameOnly = keyFrameOnly_;
     entry.speed = speed_;
+    entry.isLive = openMode_ == OpenMode::RealTimeStream;
     return true;
 }
 

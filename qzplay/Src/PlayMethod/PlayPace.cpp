@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "infra/Records/FrameTime.h"
 #include "qzplay/Src/Common/PlayedAfter.h"
 
 namespace qzplay {
@@ -22,9 +23,17 @@ int LeftOutBetween(const PlayFrameRecord& one, const PlayFrameRecord& other) {
            1;
 }
 
+// Without a container nothing tells the time of pictures. Their numbers go up and down around B pictures, and
+// only a player that leaves some out needs them.
+bool TellNoTime(const PlayFrameRecord& one, const PlayFrameRecord& other) {
+    const SP_FRAME_INFO &first = one.node.frame, &second = other.node.frame;
+    return first.timeStamp == 0 && second.timeStamp == 0 && !secondsBetween(first.time, second.time);
+}
+
 }  // namespace
 
 int stayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next) {
+    if (next.isLive && picture.interval > 0 && TellNoTime(picture, next)) return picture.interval;
     const bool isBackward = next.direction != PlayDirection::Forward;
     const SP_FRAME_INFO& earlier = (isBackward ? next : picture).node.frame;
     const SP_FRAME_INFO& later = (isBackward ? picture : next).node.frame;

@@ -17,6 +17,8 @@ public:
     // Whether Stop, or with `closes` the end of the graph, would wait for the calling thread itself: the
     // graph calls a function of the caller's on it.
     virtual bool WaitsForThisThread(bool closes) const = 0;
+    // The process ends inside such a call: ends all but that call itself, in which the graph is still needed.
+    virtual void EndWithProcess() = 0;
     // The port is being closed: nothing may be shown or heard any more.
     virtual void CloseRenders() = 0;
 };

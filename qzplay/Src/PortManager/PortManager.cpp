@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "infra/Infra3/PrintLog.h"
+#include "qzplay/Src/Common/MessageDispatcher.h"
 
 namespace qzplay {
 namespace {
@@ -47,7 +48,17 @@ void CPortMgr::shutDown() {
     }
     for (platform::Thread& call : calls)
         if (call.id() != platform::threadId()) call.join();  // a callback may end the process
-    for (Port& port : ports_) port.takeGraph();
+    for (Port& port : ports_) port.endGraph();
+}
+
+void CPortMgr::Port::endGraph() {
+    if (hasEnded) return;
+    const auto taken = takeGraph();
+    hasEnded = taken && taken->WaitsForThisThread(true);
+    if (!hasEnded) return;
+    taken->EndWithProcess();
+    const std::lock_guard lock(graphMutex);
+    graph = taken;  // for good
 }
 
 std::shared_ptr<IPlayGraph> CPortMgr::Port::takeGraph() {
@@ -75,6 +86,8 @@ int CPortMgr::SetPortState(int port, int state) {
     Port& slot = ports_[port];
     if (state == PortState::Free)
         if (const auto graph = slot.takeGraph()) graph->CloseRenders();
+    if (state == PortState::Free)
+        MessageDispatcher::GetInstance().RegisterStatisticCallback(port, nullptr, 0);
     const int before = slot.state.exchange(state);
     if (before == PortState::Playing && state != PortState::Playing) ++slot.playsEnded;
     if (before != state && state == PortState::Free) trimWhenUnused();

@@ -43,7 +43,8 @@ public:
     // Makes the graph when the port has none. Null when that fails.
     std::shared_ptr<IPlayGraph> GetPlayGraph(int port);
     int GetPortState(int port) const { return ports_[port].state; }
-    // Returns the state before. A port that becomes free lets its graph go, with everything set on it.
+    // Returns the state before. A port that becomes free lets its graph go, with everything set on it, and
+    // the function that hears its statistics: when this returns, that runs no more.
     int SetPortState(int port, int state);
     // The lowest free port that callers do not choose for themselves, now reserved; kNoPort when there is
     // none.
@@ -70,8 +71,10 @@ private:
         std::atomic<unsigned> playsEnded = 0;
         std::mutex graphMutex;  // for the pointer alone, but also while the graph is made
         std::shared_ptr<IPlayGraph> graph;
+        bool hasEnded = false;  // with the process, which still needs the graph
 
         std::shared_ptr<IPlayGraph> takeGraph();
+        void endGraph();
     };
     // Closes all ports when it is destroyed, at the end of the process or when the library is unloaded.
     struct Closer {

@@ -77,8 +77,8 @@ constexpr Format kFormats[] = {
     {StreamType::MP3, DetectMp3, nullptr, File<CMP3File>},
     {StreamType::AAC, DetectAac, nullptr, File<CAACFile>, true},
     {StreamType::SVAC, DetectSvac, Stream<CRawSvacStream>, FileOf<CRawSvacStream>, true},
-    {StreamType::H265, DetectH265, Stream<CRawH265Stream>, FileOf<CRawH265Stream>, true},
-    {StreamType::H264, DetectH264, Stream<CRawH264Stream>, FileOf<CRawH264Stream>, true},
+    {StreamType::H265, DetectH265, Stream<CRawH265Stream>, FileOf<CRawH265Stream>, true, CountH265Pictures},
+    {StreamType::H264, DetectH264, Stream<CRawH264Stream>, FileOf<CRawH264Stream>, true, CountH264Pictures},
     {StreamType::MPEG4, DetectMpeg4, Stream<CRawMPEG4Stream>, FileOf<CRawMPEG4Stream>, true},
     {StreamType::MPEG2, DetectMpeg2, Stream<CRawMPEG2Stream>, FileOf<CRawMPEG2Stream>, true},
     Recorder<CDaliStream>(StreamType::Dali),
@@ -112,6 +112,17 @@ constexpr Format kFormats[] = {
 
 // So much data of a bare stream is looked at for the marks of a container around it.
 constexpr std::size_t kPatience = 1024 * 1024;
+// Sound containers show a mark with every picture, or with so much data.
+constexpr std::size_t kLongestWithoutMark = 64 * 1024;
+constexpr int kPicturesWithoutMark = 3;
+
+// How much data shows that there is no container around a bare stream, which is certain at this byte.
+std::size_t BareFrom(const Format& format, std::size_t certain, Bytes data, bool isLive) {
+    const std::size_t most = certain + kPatience;
+    if (!isLive || !format.countPictures) return most;
+    const std::size_t pictures = format.countPictures(data, kPicturesWithoutMark);
+    return pictures == 0 ? most : std::min(std::max({certain, pictures, kLongestWithoutMark}), most);
+}
 
 }  // namespace
 
@@ -120,7 +131,7 @@ const Format* FindFormat(int type) {
     return found == std::end(kFormats) ? nullptr : found;
 }
 
-const Format* DetectFormat(Bytes data, bool ended) {
+const Format* DetectFormat(Bytes data, bool ended, bool isLive) {
     const bool beginsWithMark =
         FindStartCode(data.first(std::min<std::size_t>(data.size(), 4))) <= 1 || IsAdtsHeader(data);
     const Format* best = nullptr;
@@ -130,7 +141,7 @@ const Format* DetectFormat(Bytes data, bool ended) {
         const Bytes searched = best ? data.first(std::min(data.size(), certain)) : data;
         std::size_t at = format.detect ? format.detect(searched) : 0;
         if (at == 0) continue;
-        if (format.bare && !beginsWithMark) at += kPatience;
+        if (format.bare && !beginsWithMark) at = BareFrom(format, at, data, isLive);
         if ((at <= data.size() || ended) && (!best || at < certain)) {
             best = &format;
             certain = at;

@@ -35,11 +35,15 @@ struct Format {
     // The marks of a bare elementary stream stand inside containers, too: unless the data begins with one,
     // a container gets its chance first.
     bool bare = false;
+    // Of a bare stream: where so many of its pictures have begun, 0 when there are fewer. With it a stream
+    // that was joined within a picture is known soon.
+    std::size_t (*countPictures)(Bytes data, int count) = nullptr;
 };
 
 // Null for a type that nothing can read yet.
 const Format* FindFormat(int type);
-// The format that is certain first; null while none is. `ended`: there is no more data to wait for.
-const Format* DetectFormat(Bytes data, bool ended);
+// The format that is certain first; null while none is. `ended`: there is no more data to wait for. `isLive`:
+// somebody waits for pictures, and the beginning isn't damaged as that of a file may be.
+const Format* DetectFormat(Bytes data, bool ended, bool isLive = false);
 
 }  // namespace Quzon::StreamParser

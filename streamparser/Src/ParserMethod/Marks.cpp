@@ -5,6 +5,8 @@
 
 #include "streamparser/Src/ESParse/AudioFrame.h"
 #include "streamparser/Src/ESParse/ESParser.h"
+#include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/H265ESParser.h"
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/ESParse/SvacESParser.h"
 
@@ -31,6 +33,13 @@ std::size_t DetectBare(Bytes data, int codec) {
     if (DetectVideoCodec(rest.empty() ? data : rest, &certain) != codec) return 0;
     // What can still be slices of MPEG-2 holds if nothing more comes.
     return rest.empty() ? data.size() + 1 : data.size() - rest.size() + certain;
+}
+
+template <typename BeginsPicture>
+std::size_t CountPictures(Bytes data, int count, BeginsPicture beginsPicture) {
+    for (Bytes unit = data; NextUnit(unit);)
+        if (beginsPicture(unit) && --count == 0) return data.size() - unit.size() + 3;
+    return 0;
 }
 
 }  // namespace
@@ -91,6 +100,21 @@ std::size_t DetectAac(Bytes data) {
 
 std::size_t DetectH264(Bytes data) { return DetectBare(data, DetectedCodec::H264); }
 std::size_t DetectH265(Bytes data) { return DetectBare(data, DetectedCodec::H265); }
+
+std::size_t CountH264Pictures(Bytes data, int count) {
+    return CountPictures(data, count, [](Bytes unit) {
+        const int type = unit[0] & 0x1F;
+        return CH264ESParser::IsUnitHeader(unit[0]) && unit.size() > 1 && (unit[1] & 0x80) != 0 &&
+               (type == H264Unit::Slice || type == H264Unit::IdrSlice);
+    });
+}
+
+std::size_t CountH265Pictures(Bytes data, int count) {
+    return CountPictures(data, count, [](Bytes unit) {
+        return CH265ESParser::IsUnitHeader(unit) && unit.size() > 2 && (unit[2] & 0x80) != 0 &&
+               H265Unit::IsSlice(H265Unit::TypeOf(unit[0]));
+    });
+}
 std::size_t DetectMpeg4(Bytes data) { return DetectBare(data, DetectedCodec::MPEG4); }
 std::size_t DetectMpeg2(Bytes data) { return DetectBare(data, DetectedCodec::MPEG2); }
 

@@ -20,6 +20,9 @@ std::size_t DetectAac(Bytes data);
 // Video without a container, by the first start code that only one codec has.
 std::size_t DetectH264(Bytes data);
 std::size_t DetectH265(Bytes data);
+// How many bytes it takes until so many of its pictures have begun; 0 when there are fewer.
+std::size_t CountH264Pictures(Bytes data, int count);
+std::size_t CountH265Pictures(Bytes data, int count);
 std::size_t DetectMpeg4(Bytes data);
 std::size_t DetectMpeg2(Bytes data);
 // A sequence header that decoders take, with a parameter set right behind it.

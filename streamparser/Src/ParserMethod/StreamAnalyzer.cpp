@@ -62,7 +62,7 @@ int CStreamAnalyzer::ChooseAnalyser() {
         const std::size_t size = input_.Size();
         if (size < nextTry_ && !input_.Ended()) return ParserResult::Undetected;
         nextTry_ = size + size / 8;
-        const Format* format = DetectFormat(input_.All(), input_.Ended());
+        const Format* format = DetectFormat(input_.All(), input_.Ended(), true);
         if (!format) {
             if (size > kDetectionWindow) input_.Consume(size / 2);
             return ParserResult::Undetected;

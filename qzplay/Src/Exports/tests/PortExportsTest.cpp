@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <functional>
 #include <iterator>
@@ -349,6 +350,82 @@ TEST(PortExports, ProcessMayEndWhilePortsPlay) {
         std::exit(0);
     };
     EXPECT_EXIT(end(), testing::ExitedWithCode(0), "");
+}
+
+// Whoever ends the process inside a function that the library calls.
+std::atomic<bool> mayEnd = false;
+template <typename... Arguments>
+void endProcess(Arguments...) {
+    while (!mayEnd) std::this_thread::yield();
+    std::exit(7);
+}
+
+TEST(PortExports, FunctionsOfTheCallerMayEndTheProcess) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "nobody can join a thread that ends the process";
+#endif
+    const std::string record = testkit::clip("plain.zav").string();
+    const testkit::TempFolder folder;
+    const std::string copy = (folder / "copy").string();
+    const auto push = [&] {
+        const auto bytes = testkit::readFile(record);
+        return VEXO_InputData(1, bytes.data(), static_cast<int>(bytes.size()));
+    };
+    const struct {
+        const char* name;
+        bool isLive;
+        std::function<int()> set;
+    } cases[] = {
+        {"decoded", false, [] { return VEXO_SetDecodeCallBack(1, endProcess, 0); }},
+        {"frames", false, [] { return VEXO_SetDemuxCallBack(1, endProcess, 0); }},
+        {"frames of a live stream", true, [] { return VEXO_SetDemuxCallBack(1, endProcess, 0); }},
+        {"times of the file", false, [] { return VEXO_SetFileTimeDoneCallBack(1, endProcess, 0); }},
+        {"index", false, [] { return VEXO_SetFileRefCallBackEx(1, endProcess, 0); }},
+        {"percent", false, [] { return VEXO_SetPercentCallBack(1, 0, 0, endProcess, 0); }},
+        {"recorded", false,
+         [&] { return VEXO_StartDataRecordEx(1, copy.c_str(), VEXO_RECORD_ZAV, endProcess, 0); }},
+        {"recorded live", true,
+         [&] { return VEXO_StartDataRecordEx(1, copy.c_str(), VEXO_RECORD_ZAV, endProcess, 0); }},
+        {"recorded live as it came", true,
+         [&] { return VEXO_StartDataRecordEx(1, copy.c_str(), VEXO_RECORD_FRAMES, endProcess, 0); }},
+        {"shown", false, [] { return VEXO_SetVisibleDecodeCallBack(1, endProcess, 0); }},
+        {"end", false, [] { return VEXO_SetFileEndCallBack(1, endProcess, 0); }},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.name);
+        const auto end = [&] {
+            ::setenv("VAULTINE_SOUND", "virtual", 1);
+            const bool isSet = each.set() != 0;
+            const int opened =
+                each.isLive ? VEXO_OpenStream(1, nullptr, 0, 0) : VEXO_OpenFile(1, record.c_str());
+            if (!isSet || !opened || !VEXO_Play(1, 0) || (each.isLive && !push())) std::_Exit(1);
+            mayEnd = true;
+            testkit::waitFor([] { return false; });
+            std::_Exit(1);
+        };
+        EXPECT_EXIT(end(), testing::ExitedWithCode(7), "");
+    }
+}
+
+TEST(PortExports, StatisticsGoWithTheirPort) {
+    std::atomic<int> heard = 0, heardBeside = 0;
+    const auto count = [](int, int, int, intptr_t user) { ++*reinterpret_cast<std::atomic<int>*>(user); };
+    const auto push = [](int port) {
+        for (int i = 0; i < 2; ++i) VEXO_InputData(port, "data", 4);
+    };
+    for (const int port : {5, 6}) ASSERT_TRUE(VEXO_OpenStream(port, nullptr, 0, 0) && VEXO_Play(port, 0));
+    VEXO_SetStatisticCallBack(5, count, reinterpret_cast<intptr_t>(&heard));
+    VEXO_SetStatisticCallBack(6, count, reinterpret_cast<intptr_t>(&heardBeside));
+    push(5);
+    ASSERT_TRUE(testkit::waitFor([&] { return heard > 0; }));
+    ASSERT_EQ(VEXO_CloseStream(5), 1);
+    const int before = heard;
+    ASSERT_TRUE(VEXO_OpenStream(5, nullptr, 0, 0) && VEXO_Play(5, 0));
+    push(5);
+    push(6);  // is told behind that
+    ASSERT_TRUE(testkit::waitFor([&] { return heardBeside > 0; }));
+    EXPECT_EQ(heard, before);
+    for (const int port : {5, 6}) VEXO_CloseStream(port);
 }
 
 }  // namespace

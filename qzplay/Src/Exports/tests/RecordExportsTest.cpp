@@ -526,6 +526,17 @@ TEST_F(RecordExports, PlayAloneWhereverTheyBegin) {
 }
 
 // Nobody can decode pictures whose headers stood in a part that is gone.
+TEST_F(RecordExports, TellWhenNothingCame) {
+    for (int type = VEXO_RECORD_STREAM; type <= VEXO_RECORD_ZAV; ++type) {
+        SCOPED_TRACE(type);
+        ASSERT_EQ(VEXO_OpenStream(kPort, nullptr, 0, 0), 1);
+        ASSERT_EQ(VEXO_StartDataRecord(kPort, (folder_ / "empty").c_str(), type), 1);
+        EXPECT_EQ(VEXO_StopDataRecord(kPort), 0);
+        EXPECT_EQ(VEXO_GetLastErrorEx(), VEXO_ERROR_NO_FRAME);
+        ASSERT_EQ(VEXO_CloseStream(kPort), 1);
+    }
+}
+
 TEST_F(RecordExports, TellWhenHeadersAreMissing) {
     const Bytes stream = testkit::withHeadersOnce(testkit::readFile(clip("plain.zav")));
     const std::string source = (folder_ / "source.zav").string(), copy = (folder_ / "copy").string();

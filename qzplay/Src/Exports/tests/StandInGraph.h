@@ -21,6 +21,7 @@ public:
     Property& Properties() override { return router_; }
     int Stop() override { return note("Stop"); }
     bool WaitsForThisThread(bool closes) const override { return callsBack && closes; }
+    void EndWithProcess() override { note("EndWithProcess"); }
     void CloseRenders() override { note("CloseRenders"); }
 
     int Open(const char* path) { return note("Open") && std::string(path) != "missing"; }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <condition_variable>
@@ -50,6 +51,9 @@ public:
     void OnRawData(const std::uint8_t*, int length) override {
         change([&] { rawBytes += length; });
     }
+    void OnFrameCame(const SP_FRAME_INFO& frame) override {
+        if (frame.type == FrameType::Video) change([&] { ++picturesCame; });
+    }
     void OnFlush(int direction, FrameNode&, int) override {
         change([&] { ends.push_back(direction); });
     }
@@ -91,6 +95,7 @@ public:
     std::condition_variable changed;
     std::vector<Frame> frames;
     std::int64_t rawBytes = 0;
+    int picturesCame = 0;
     std::vector<int> ends, lows;
     std::atomic<int> resets = 0;
     bool held = false;
@@ -180,6 +185,41 @@ TEST(NetStreamSource, RefusesWhatItCantHoldAndLosesNothing) {
     player.source.SetInt32(PropertyId::Flush, 0);
     ASSERT_TRUE(player.waitFor([&] { return !player.ends.empty(); }));
     EXPECT_EQ(numbers(player.taken()), range(0, 99));
+}
+
+// Play stands still meanwhile. What it leaves out takes no memory, and behind that it begins with a key
+// frame.
+TEST(NetStreamSource, TakesAllThatIsRecorded) {
+    using Use = CNetStreamSource::Use;
+    constexpr int kLimit = 40'000, kLargestFrame = 40'000;
+    for (const Use use : {Use::PlayAndRecord, Use::Record}) {
+        Player player;
+        ASSERT_EQ(player.source.Open(kLimit), 1);
+        ASSERT_EQ(player.source.Start(), 1);
+        player.hold(true);
+        const auto push = [&](std::span<const std::uint8_t> bytes, Use whose) {
+            return player.source.InputData(bytes.data(), static_cast<int>(bytes.size()), whose);
+        };
+        ASSERT_EQ(push(std::span(record()).first(5'000), Use::PlayAndRecord), 1);
+        for (int round = 1; round <= 5; ++round) {
+            ASSERT_EQ(push(record(), use), 1);
+            ASSERT_TRUE(player.waitFor([&] { return player.picturesCame >= 100 * round; }));
+            EXPECT_TRUE(testkit::waitFor([&] { return !player.source.IsParsing(); }));
+            EXPECT_LT(player.source.GetBufferSize(), kLimit + kLargestFrame);
+        }
+        player.hold(false);
+        ASSERT_TRUE(testkit::waitFor([&] { return !player.source.HasMore(); }));
+        const std::size_t before = player.taken().size();
+        EXPECT_LT(before, 200u);
+        ASSERT_EQ(push(record(), Use::Play), 1);
+        ASSERT_TRUE(player.waitFor([&] { return player.frames.size() > before + 50; }));
+        const auto frames = player.taken();
+        const auto next = std::find_if(
+            frames.begin() + static_cast<std::ptrdiff_t>(before), frames.end(),
+            [](const auto& frame) { return frame.type == FrameType::Video && !frame.payload.empty(); });
+        ASSERT_NE(next, frames.end());
+        EXPECT_GT(next->payload.size(), 2'000u) << "a key frame";
+    }
 }
 
 TEST(NetStreamSource, GathersTimeBeforeARealTimeStreamPlays) {

@@ -78,6 +78,21 @@ TEST(PlayPace, APictureStaysUntilTheNextOneIsDue) {
     }
 }
 
+// The last picture of a group and the next key frame, with three B pictures shown before them.
+TEST(PlayPace, LivePicturesWithoutTimesFollowEachOtherAtTheirRate) {
+    PlayFrameRecord last, key;
+    for (PlayFrameRecord* record : {&last, &key}) {
+        record->node.frame.type = FrameType::Video;
+        record->node.frame.streamType = StreamType::H264;
+        record->node.frame.frameRate = 25;
+        record->interval = 40 * kMs;
+        record->isLive = true;
+    }
+    last.node.frame.number = last.node.number = 97;
+    key.node.frame.number = key.node.number = 101;
+    EXPECT_EQ(stayUntil(last, key), 40 * kMs);
+}
+
 // A record without its key: nothing brings its pictures into their order.
 TEST(PlayQueue, PicturesInTheOrderOfTheFileTakeNoLonger) {
     const auto pictureAt = [](std::uint32_t stamp, int subType) {

@@ -53,8 +53,8 @@ Stream smallNumbers(const Stream& number, std::size_t count) {
     for (; count > 0; --count) all.insert(all.end(), number.begin(), number.end());
     return all;
 }
-int typeOf(Bytes data, bool ended = false) {
-    const Format* format = DetectFormat(data, ended);
+int typeOf(Bytes data, bool ended = false, bool isLive = false) {
+    const Format* format = DetectFormat(data, ended, isLive);
     return format ? format->type : 0;
 }
 
@@ -139,6 +139,57 @@ TEST(Formats, WaitBeforeTheyTakeAStreamForABareOne) {
     EXPECT_EQ(typeOf(cut), 0);
     EXPECT_EQ(typeOf(cut, true), int{StreamType::H264});
     EXPECT_EQ(typeOf(join(cut, Stream(1 << 20))), int{StreamType::H264});
+}
+
+// Large pictures have the marks of their container far apart.
+TEST(Formats, StreamsAreKnownWhereverTheyAreJoined) {
+    const testkit::TempFolder folder;
+    testkit::makeWithFfmpeg(
+        "-f lavfi -i testsrc2=size=640x480:duration=0.4,noise=alls=60:allf=t -threads 1 -c:v libx264 -preset "
+        "ultrafast -qp 16 -bf 0 -g 5 -f h264",
+        folder / "clip");
+    testkit::makeWithFfmpeg("-i " + testkit::quoted((folder / "clip").string()) + " -c copy -f mpegts",
+                            folder / "clip.ts");
+    const Stream clip = testkit::readFile(folder / "clip");
+    const auto pictures = parseInPieces(*FindFormat(StreamType::H264)->stream(), clip, 0);
+    ASSERT_EQ(pictures.size(), 10u);
+    ASSERT_GT(clip.size(), pictures.size() * 64 * 1024);
+    Stream qzav, program;
+    for (const SeenFrame& picture : pictures) {
+        qzav = join(qzav, QzavBuilder{.payload = picture.payload}.bytes());
+        program = join(program, {0, 0, 1, 0xBA, 0x44, 0, 4, 0, 4, 1, 0, 0, 3, 0xF8});
+        constexpr std::size_t kPacket = 65'000;
+        for (std::size_t at = 0; at < picture.payload.size(); at += kPacket) {
+            const Bytes part = Bytes(picture.payload).subspan(at);
+            const std::size_t length = std::min(part.size(), kPacket);
+            program = join(program, {0, 0, 1, 0xE0, static_cast<std::uint8_t>((length + 3) >> 8),
+                                     static_cast<std::uint8_t>(length + 3), 0x80, 0, 0});
+            program.insert(program.end(), part.begin(), part.begin() + static_cast<std::ptrdiff_t>(length));
+        }
+    }
+    for (const auto& [stream, type] : {std::pair{qzav, int{StreamType::QZAV}},
+                                       {program, int{StreamType::PS}},
+                                       {testkit::readFile(folder / "clip.ts"), int{StreamType::TS}},
+                                       {clip, int{StreamType::H264}}}) {
+        constexpr std::size_t kPlaces = 20;
+        for (std::size_t place = 0; place < kPlaces; ++place)
+            EXPECT_EQ(typeOf(Bytes(stream).subspan(stream.size() / 2 * place / kPlaces), false, true), type)
+                << "place " << place;
+    }
+}
+
+// Whoever joins a camera of 0.3 Mbit/s waits for two seconds and not for half a minute.
+TEST(Formats, BareStreamsAreKnownSoonWhereTheyAreJoined) {
+    for (const auto& [clip, type] :
+         {std::pair{"plain.h264", int{StreamType::H264}}, {"plain.h265", int{StreamType::H265}}}) {
+        SCOPED_TRACE(clip);
+        Stream stream = testkit::readFile(testkit::clip(clip));
+        while (stream.size() < 150'000) stream = join(stream, stream);
+        const Bytes joined = Bytes(stream).subspan(100);
+        EXPECT_EQ(typeOf(joined.first(60'000), false, true), 0);
+        EXPECT_EQ(typeOf(joined.first(70'000), false, true), type);
+        EXPECT_EQ(typeOf(joined, false), 0) << "a file can have a damaged beginning";
+    }
 }
 
 // Each picture has its length before it, too.

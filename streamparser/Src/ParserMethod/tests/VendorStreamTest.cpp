@@ -23,8 +23,8 @@ using VendorStreams::Stream;
 
 namespace {
 
-int typeOf(Bytes data, bool ended = false) {
-    const Format* format = DetectFormat(data, ended);
+int typeOf(Bytes data, bool ended = false, bool isLive = false) {
+    const Format* format = DetectFormat(data, ended, isLive);
     return format ? format->type : 0;
 }
 
@@ -108,6 +108,11 @@ TEST(VendorStreams, AreKnownFromTheMiddleAndTakeNothingElse) {
         const Stream stream = format.build(VendorStreams::piecesFor(format));
         if (format.isKnownInside) {
             EXPECT_EQ(typeOf(Bytes(stream).subspan(1000)), format.type);
+            constexpr std::size_t kPlaces = 10;
+            for (std::size_t place = 0; place < kPlaces; ++place) {
+                const Bytes joined = Bytes(stream).subspan(stream.size() / 2 * place / kPlaces);
+                EXPECT_EQ(typeOf(joined, false, true), typeOf(joined, true)) << "joined at place " << place;
+            }
         }
         // However little came first, the answer was the same or none.
         for (std::size_t size = 1; size < stream.size(); size += 1 + size / 4) {
