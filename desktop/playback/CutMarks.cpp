@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/CameraRecords.h"
 
 namespace {
 
@@ -54,8 +55,9 @@ const PlayWindow* CCutMarks::FindPlaying() const {
 }
 
 // Records of a camera may overlap by seconds, and those of an hour that its clock showed twice lie at the
-// same time: one that follows counts only where it has something of its own.
-CCutMarks::Records CCutMarks::FindRecords() const {
+// same time: one that follows counts only where it has something of its own. Of two hours the one counts that
+// the user sees while he drags a mark.
+CCutMarks::Records CCutMarks::FindRecords(bool isDragging) const {
     Records records = marked_;
     std::erase_if(records, [this](const auto& each) { return !FindBetween(marks_, each.second.times); });
     for (const auto& [id, window] : windows_) {
@@ -63,8 +65,11 @@ CCutMarks::Records CCutMarks::FindRecords() const {
         const CutSpan times{window.start, window.end};
         const auto marked = records.find(id), none = records.end();
         const auto between = FindBetween(marks_, times);
-        const bool addsNothing = marked != none && marked->second.chosen.path != window.chosen.path &&
-                                 (!between || Holds(marked->second.times, *between));
+        const bool isOtherHour =
+            marked != none && marked->second.chosen.record.clockChanges != window.chosen.record.clockChanges;
+        const bool addsNothing =
+            marked != none && marked->second.chosen.path != window.chosen.path &&
+            (!between || (isOtherHour ? !isDragging : Holds(marked->second.times, *between)));
         if (!addsNothing) records.insert_or_assign(id, Record{window.chosen, times});
     }
     return records;
@@ -73,7 +78,7 @@ CCutMarks::Records CCutMarks::FindRecords() const {
 // A press that moves nothing doesn't count.
 void CCutMarks::Drag(std::uint32_t time, int which) {
     if (std::exchange(which ? marks_.end : marks_.start, time) == time) return;
-    marked_ = FindRecords();
+    marked_ = FindRecords(true);
     markedIn_ = Windows().GetFocusWindow();
 }
 
@@ -128,8 +133,10 @@ std::vector<ChosenRecord> FindUncut(std::span<const RecordRow> rows, std::span<c
     };
     std::vector<CCutMarks::Cut> known;
     std::ranges::copy_if(cuts, std::back_inserter(known), canTell);
-    for (const RecordRow& row : rows) {
-        if (!row.isStartKnown) continue;
+    const std::vector<int> originals = FindOriginals(rows);  // a copy has nothing more
+    for (int i = 0; i < std::ssize(rows); ++i) {
+        const RecordRow& row = rows[static_cast<std::size_t>(i)];
+        if (!row.isStartKnown || originals[static_cast<std::size_t>(i)] != i) continue;
         CutSpan times = timesOf(row);
         if (!row.isEndKnown) times.end = times.start;
         bool isWanted = false, isCut = false;
@@ -139,8 +146,7 @@ std::vector<ChosenRecord> FindUncut(std::span<const RecordRow> rows, std::span<c
             isWanted = true;
             isCut = isCut || Holds(cut.piece, *between, kOverlap);
         }
-        if (isWanted && !isCut && !isNamed(row))
-            uncut.push_back(ChooseRecord(rows, static_cast<int>(&row - rows.data())));
+        if (isWanted && !isCut && !isNamed(row)) uncut.push_back(ChooseRecord(rows, i));
     }
     return uncut;
 }

@@ -56,7 +56,7 @@ private:
     using Records = std::map<int, Record>;  // by their windows
 
     const PlayWindow* FindPlaying() const;
-    Records FindRecords() const;
+    Records FindRecords(bool isDragging = false) const;
     bool MayStay() const;
 
     const PlayWindows& windows_;

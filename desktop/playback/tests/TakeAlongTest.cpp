@@ -276,6 +276,40 @@ TEST_F(TakeAlong, MarksStayWhilePlayGoesOn) {
     }
 }
 
+// Where the recorder's clock was set back, two records have the marked minutes: the cut is out of the one
+// that the user saw when he marked them.
+TEST_F(TakeAlong, CutsTheHourThatWasMarked) {
+    const std::uint32_t nine = at(3, 15, 9), ten = at(3, 15, 10);
+    for (const bool isMarkedAgain : {false, true}) {
+        SCOPED_TRACE(isMarkedAgain);
+        World world;
+        world.page->folder = Folder();
+        for (std::size_t i = 4; i < world.page->rows.size(); ++i) world.page->rows[i].clockChanges = 1;
+        world.Play(0, {0});
+        world.Times(0, nine, ten);
+        world.Settle();
+        CTakeAlong& cuts = world.controller->GetTakeAlong();
+        cuts.SelectCutTimeRange();
+        cuts.SetCutMark(ten - 120, 0);
+        cuts.SetCutMark(isMarkedAgain ? ten - 60 : ten + 60, 1);
+        world.End(0);
+        world.Settle();
+        world.Times(0, ten - 1800, ten + 1800);
+        world.Settle();
+        EXPECT_EQ(world.Playing(), "0:4");
+        if (isMarkedAgain)
+            for (const int which : {0, 1}) cuts.SetCutMark(which ? ten - 30 : ten - 90, which);
+        cuts.CutRecord(0);
+        const std::string exports = Exports(world);
+        const auto piece = [](int record, std::uint32_t from, std::uint32_t to) {
+            return " disk/" + std::to_string(record) + " " + std::to_string(from) + " " + std::to_string(to) +
+                   " ";
+        };
+        const std::string wanted = isMarkedAgain ? piece(4, ten - 90, ten - 30) : piece(0, ten - 120, ten);
+        EXPECT_NE(exports.find(wanted), exports.npos) << exports;
+    }
+}
+
 // From the windows of cameras that record now and then, too. The user lets the marks go where he chooses
 // other records.
 TEST_F(TakeAlong, MarksStayInAllWindows) {
@@ -490,6 +524,23 @@ TEST_F(TakeAlong, NamesWhatItLeavesOut) {
         world.Settle();
         EXPECT_EQ(world.page->exports, c.told);
     }
+}
+
+// Out of the ZAV file it can be cut, though its AVI file stands before it in the list.
+TEST_F(TakeAlong, NamesTheZavFileOfWhatItLeavesOut) {
+    World world;
+    std::vector<RecordRow> rows(world.page->rows.begin(), world.page->rows.begin() + 3);
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        rows[i].channel = 1;
+        rows[i].start = CKWDateTime::FromTime(i == 0 ? 1000 : 2000);
+        rows[i].end = CKWDateTime::FromTime(i == 0 ? 2000 : 3000);
+        rows[i].bytes = 500 + i;
+    }
+    rows[1].fileKind = VEXO_OBJECT_AVI;
+    const CCutMarks::Cut cut{0, ChooseRecord(rows, 0), {1500, 2500}, {1500, 2000}};
+    const std::vector<ChosenRecord> uncut = FindUncut(rows, {&cut, 1});
+    ASSERT_EQ(uncut.size(), 1U);
+    EXPECT_EQ(uncut.front().row, 2);
 }
 
 TEST_F(TakeAlong, BeginsNothingWhenTheProgramHasClosedMeanwhile) {

@@ -119,7 +119,8 @@ int VEXO_FormatDisk(int disk, int confirm) {
     return ExportCall().enter().run([=] {
         const auto result = confirm == 1 ? FormatDiskByIndex(disk) : EraseResult::Refused;
         if (result == EraseResult::Done) return 1;
-        CKWLastErrorInfo::SetErrorCode(result == EraseResult::BrokenOff ? VEXO_ERROR_WRITE : VEXO_ERROR_FAILED);
+        CKWLastErrorInfo::SetErrorCode(result == EraseResult::BrokenOff ? VEXO_ERROR_WRITE
+                                                                        : VEXO_ERROR_FAILED);
         return 0;
     });
 }
