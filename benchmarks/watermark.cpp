@@ -26,7 +26,7 @@ struct Listener : IWatermarkListener {
 void check(const std::filesystem::path& record) {
     const auto listener = std::make_shared<Listener>();
     const auto check = CWaterMarkUILogic::CreateInstance(listener, VEXO_MODULE::CreatePlayModule());
-    check->AddTask(record.wstring(), 0);
+    check->AddTask(testkit::wide(record), 0);
     check->Start();
     if (QCoreApplication::exec() == WATERMARK_DONE && listener->findings == 0) return;
     std::fputs("failed: the record is genuine\n", stderr);

@@ -32,6 +32,13 @@ std::filesystem::path footage(const char* name);
 std::vector<std::uint8_t> readFile(const std::filesystem::path& path);
 void writeFile(const std::filesystem::path& path, std::span<const std::uint8_t> bytes);
 
+// A path as the program has it. The standard library's own way refuses all letters but ASCII, and the project
+// may lie in any folder.
+inline std::wstring wide(const std::filesystem::path& path) {
+    const std::u32string text = path.u32string();
+    return {text.begin(), text.end()};
+}
+
 // A path as one word of a shell command, whatever the folders are called.
 std::string quoted(const std::filesystem::path& path);
 

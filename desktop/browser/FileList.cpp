@@ -321,7 +321,7 @@ void CFileListEventImp::PlayMoment() {
     if (!moment) return;
     const auto rows = GetRecords();
     std::vector<ChosenRecord> records = ChooseRecords(rows, GetRecordsAtTime(rows, *moment));
-    for (ChosenRecord& record : records) record.startAt = moment->ToTime();
+    for (ChosenRecord& record : records) record.startAt = record.moment = moment->ToTime();
     controller_.PlaySelectedRecords(0, records, 1, 0);
 }
 

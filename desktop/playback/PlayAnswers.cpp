@@ -207,6 +207,7 @@ void CPlayManagerUILogic::OnPlayPositionChanged(int id, std::uint32_t time, Play
     if (time == 0 || (isGroup ? !isInStep_ : !found || found->second.state != State::playing)) return;
     if ((isInStep_ ? groupSeek_ : found->second.seek).IsAsked(second_)) return;
     if (isGroup && !inStep_.Follow(time, second_, isBackward_ ? -speed_ : speed_)) return;
+    if (found && !HasMoment(found->first, found->second, time)) return;
     if (found) found->second.hasPlayed = true;
     TimeLine().SetPosition(isGroup ? -1 : id, time);
     if (!isGroup) return;

@@ -190,6 +190,7 @@ private:
     void TellDoubtful();
     void SetView(int window, PlayView& view, PlayView::Kind kind);
     static PlayView Inherit(const PlayView& view);
+    bool HasMoment(int window, PlayWindow& state, std::uint32_t shown);
     PlayView::Kind GetDueView(int window, const PlayWindow& state) const;
     // The window whose player this is now, or null: events of older players come late.
     std::pair<const int, PlayWindow>* FindPlayer(PlayHandle player);

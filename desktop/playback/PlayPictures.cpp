@@ -37,10 +37,22 @@ PlayView::Kind CPlayManagerUILogic::GetDueView(int id, const PlayWindow& window)
     return window.view.newest ? PlayView::live : PlayView::loading;
 }
 
+// Of records that were chosen for one moment, those that have nothing of it leave their windows empty. In
+// step they do so by the same measure.
+bool CPlayManagerUILogic::HasMoment(int id, PlayWindow& window, std::uint32_t shown) {
+    constexpr std::uint32_t kNear = 3;
+    const std::uint32_t moment = window.chosen.moment;
+    if (moment == 0 || isInStep_ || playLogic_->IsSeeking(id)) return true;
+    window.chosen.moment = 0;
+    if (std::max(shown, moment) - std::min(shown, moment) <= kNear) return true;
+    CloseChannel(id);
+    return false;
+}
+
 void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,
                                                std::shared_ptr<void> /*token*/, RENDER_VIDEOINFO overview) {
     auto* const found = FindPlayer(player);
-    if (!found) return;
+    if (!found || !HasMoment(found->first, found->second, picture.time)) return;
     found->second.hasPlayed = true;
     found->second.moved = quarter_;
     PlayView& view = found->second.view;

@@ -14,6 +14,7 @@ struct ChosenRecord {
     RecordRow record{};
     std::wstring path;          // empty: no record
     std::uint32_t startAt = 0;  // where to play from; 0: from its beginning
+    std::uint32_t moment = 0;   // of interest alone: without a picture of then, nothing is to be shown
 };
 
 // The records in these rows. A row that isn't there gives no record.

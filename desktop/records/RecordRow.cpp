@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cwchar>
-#include <filesystem>
 #include <map>
 #include <set>
 
@@ -29,8 +28,9 @@ bool IsUndated(const RecordRow& record, std::uint32_t start) {
 }
 
 std::wstring NameMoment(const RecordRow& record, std::uint32_t start, std::uint32_t time) {
-    if (IsUndated(record, start)) return std::filesystem::path(record.GetPath()).stem().wstring();
-    return CKWDateTime::FromTime(time).ToDigits();
+    if (!IsUndated(record, start)) return CKWDateTime::FromTime(time).ToDigits();
+    const std::wstring path = record.GetPath(), name = path.substr(path.rfind(L'/') + 1);
+    return name.substr(0, name.rfind(L'.'));
 }
 
 std::wstring DescribeChannel(int channel) { return channel > 0 ? std::to_wstring(channel) : std::wstring(); }

@@ -22,7 +22,7 @@ using Bytes = std::vector<std::uint8_t>;
 
 TEST(FolderPath, FoldersAreMadeLevelByLevel) {
     const testkit::TempFolder folder;
-    const std::wstring root = folder.path().wstring() + L"/";
+    const std::wstring root = testkit::wide(folder.path()) + L"/";
     std::ofstream(folder / "file") << "x";
     EXPECT_EQ(MakePathDirectories(root + L"录像/a.b/c/"), 0);
     EXPECT_TRUE(fs::is_directory(folder / "录像/a.b/c"));
@@ -35,7 +35,7 @@ TEST(FolderPath, FoldersAreMadeLevelByLevel) {
 }
 
 TEST(FolderPath, IsMadeAbsolute) {
-    const std::wstring here = fs::current_path().wstring() + L"/";
+    const std::wstring here = testkit::wide(fs::current_path()) + L"/";
     EXPECT_EQ(NormalizeFolderPath(L"/records"), L"/records/");
     EXPECT_EQ(NormalizeFolderPath(L"//records//./2024/../x./"), L"/records/x./");
     EXPECT_EQ(NormalizeFolderPath(L"录像"), here + L"录像/");
@@ -54,7 +54,7 @@ TEST(IndexFile, NamesStayApartHoweverLongTheyAre) {
 // One test for all that touches the folder: it lies beside the program, and tests run side by side.
 TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     const testkit::TempFolder folder;
-    const std::wstring record = (folder / "12.zav").wstring();
+    const std::wstring record = testkit::wide(folder / "12.zav");
     const fs::path index = BuildIndexFilePath(record);
     const Bytes saved = StandInIndex(3), newer = StandInIndex(4);
     Bytes data;

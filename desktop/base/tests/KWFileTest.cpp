@@ -102,7 +102,7 @@ TEST(KWFileFind, ListsAFolderByName) {
         std::uint64_t length;
         unsigned int attributes;
     };
-    const std::wstring root = folder.path().wstring();
+    const std::wstring root = testkit::wide(folder.path());
     CKWFileFind find;
     int found = find.FindFile((root + L"/*.*").c_str());
     for (const Case& c : {Case{L".", L"", L".", 0, FileAttribute::Hidden | FileAttribute::Folder},
@@ -131,7 +131,7 @@ TEST(KWFileFind, ListsAFolderByName) {
 
 TEST(KWFileFind, PatternsThatFindNothing) {
     const testkit::TempFolder folder;
-    const std::wstring root = folder.path().wstring();
+    const std::wstring root = testkit::wide(folder.path());
     std::ofstream(folder / "a.zav") << "";
     CKWFileFind find;
     EXPECT_EQ(find.FindFile((root + L"\\*.zav").c_str()), 1);

@@ -83,7 +83,7 @@ TEST_F(DownloadDialog, StopsTheFilesWhenItIsClosed) {
         SCOPED_TRACE(byButton);
         CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
         page->exports = &exports;
-        page->folder = (std::filesystem::temp_directory_path() / "").wstring();
+        page->folder = testkit::wide(std::filesystem::temp_directory_path() / "");
         AddRecords(1, 2);
         ChooseDisk(0);
         QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
@@ -111,7 +111,7 @@ TEST_F(DownloadDialog, SavesIntoTheFolderOfTheSettings) {
     QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
     config.UseVideoPath = true;
     for (const wchar_t* const end : {L"", L"/"}) {
-        config.VideoPath = folder.path().wstring() + end;
+        config.VideoPath = testkit::wide(folder.path()) + end;
         Requests();
         WhenAsked([&](QDialog&) {
             EXPECT_NE(Requests().find(folder.path().string() + "/ExternDisk_ch"), std::string::npos);
@@ -155,7 +155,7 @@ TEST_F(DownloadDialog, SavesRecordsOfADiskThatStayListed) {
 
     const testkit::TempFolder folder;
     std::ofstream(folder / "a.zav") << "a";
-    page->browser->OnFileDrop(folder.path().wstring());
+    page->browser->OnFileDrop(testkit::wide(folder.path()));
     page->browser->ClearRecordList();
     QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
     Click("Download");

@@ -205,7 +205,7 @@ TEST_F(RecordBrowser, ListsAFolder) {
     for (const char* name : {"shop_ch2_20240501120000_20240501130000.zav",
                              "shop_ch1_20240501120001_20240501130000.AVI", "notes.txt", "holiday.avi"})
         std::ofstream(folder / name) << name;
-    page->browser->OnFileDrop(folder.path().wstring() + L"/");
+    page->browser->OnFileDrop(testkit::wide(folder.path()) + L"/");
     ASSERT_EQ(List().model()->rowCount(), 3);
     EXPECT_EQ(Cell(0, 1).data().toString(), "1");
     EXPECT_EQ(Cell(2, 2).data().toString(), "holiday.avi");  // all that is known of it
@@ -218,7 +218,7 @@ TEST_F(RecordBrowser, ListsAFolder) {
              {QString::fromStdString(folder / "days"), "No record outside of sub-folders...|"},
              {QString::fromStdString(folder / "days/monday"), "No record...|"},
              {QString(261, 'x'), "The path is too long. Please select again!|"}}) {
-        page->browser->OnFileDrop(folder.path().wstring());
+        page->browser->OnFileDrop(testkit::wide(folder.path()));
         EXPECT_EQ(List().model()->rowCount(), 3);
         Shown<QLineEdit>().front()->setText(path);
         Click("Search");
@@ -230,7 +230,7 @@ TEST_F(RecordBrowser, ListsAFolder) {
 TEST_F(RecordBrowser, ShowsNoOtherFoldersRecordsWhenTheUserGivesUp) {
     const testkit::TempFolder folder;
     std::ofstream(folder / "a.zav") << "a";
-    page->browser->OnFileDrop(folder.path().wstring());
+    page->browser->OnFileDrop(testkit::wide(folder.path()));
     ASSERT_EQ(List().model()->rowCount(), 1);
     page->givesUp = true;
     Shown<QLineEdit>().front()->setText("/slow");
@@ -291,10 +291,10 @@ TEST_F(RecordBrowser, ForgetsDisksThatAnswerTooLate) {
         ChooseDisk(0);
         isSearch ? Click("Search") : ChooseSource(1);
         loops.RunAll();
-        page->browser->OnFileDrop(folder.path().wstring());
+        page->browser->OnFileDrop(testkit::wide(folder.path()));
         EXPECT_EQ(std::exchange(page->notices, ""), "Searching record now, wait please...|");
         for (int second = 0; second < 31; ++second) controller->OnSecond();
-        page->browser->OnFileDrop(folder.path().wstring());
+        page->browser->OnFileDrop(testkit::wide(folder.path()));
         Settle();
         EXPECT_EQ(List().model()->rowCount(), 1);
         EXPECT_TRUE(Button("Search")->isEnabled());

@@ -13,7 +13,7 @@ class GoneMeanwhile : public BrowserWorld {
 protected:
     GoneMeanwhile() {
         std::ofstream(folder / "other.zav") << "other";
-        page->folder = folder.path().wstring() + L"/";
+        page->folder = testkit::wide(folder.path()) + L"/";
         AddRecords(1, 2);
         ChooseDisk(1);
         Requests();
@@ -25,7 +25,7 @@ protected:
         Settle();
         page->browser->ClearRecordList();
         if (controller->CheckBusy() == CPlayManagerUILogic::BUSY_NONE) {
-            page->browser->OnFileDrop(folder.path().wstring());
+            page->browser->OnFileDrop(testkit::wide(folder.path()));
             EXPECT_EQ(List().model()->rowCount(), 1);
         }
         Requests();

@@ -113,7 +113,7 @@ protected:
         ADD_FAILURE() << "no " << text;
     }
     void Drop(const char* name) {
-        static_cast<IKWDialogEvent&>(*frame_).OnDlgFileDrop((folder / name).wstring().c_str());
+        static_cast<IKWDialogEvent&>(*frame_).OnDlgFileDrop(testkit::wide(folder / name).c_str());
     }
     bool IsMarked() { return Cell(0, 1).data(Qt::BackgroundRole).value<QColor>() == QColor(113, 170, 227); }
     // The first row is marked, and the first window shows a picture: those of the records are black and
@@ -246,7 +246,7 @@ TEST_F(FindRecords, AndTakeThemAlong) {
     const auto before = disk.contents();
     ::setenv("VAULTINE_DISKS", (other.path() + ":" + disk.path()).c_str(), 1);
     CAppConfig::GetInstance()->UseVideoPath = true;
-    CAppConfig::GetInstance()->VideoPath = (folder / "Video/").wstring();  // nobody has made it yet
+    CAppConfig::GetInstance()->VideoPath = testkit::wide(folder / "Video/");  // nobody has made it yet
 
     Search(1);
     List().findChild<QCheckBox*>()->click();

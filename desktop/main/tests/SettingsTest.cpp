@@ -112,7 +112,7 @@ TEST_F(Settings, AreKeptAndShownAgain) {
         dialog.at<QComboBox>(0)->setCurrentIndex(1);
         EXPECT_EQ(config.VideoFormat, 1);
         dialog.type(dialog.at<QLineEdit>(0), QString::fromStdString(folder / "pictures"));
-        EXPECT_EQ(config.SnapPath, (folder / "pictures/").wstring());
+        EXPECT_EQ(config.SnapPath, testkit::wide(folder / "pictures/"));
 
         dialog.click("Map");
         dialog.click("GoogleOffLineMap");
@@ -135,7 +135,7 @@ TEST_F(Settings, AreKeptAndShownAgain) {
     EXPECT_FALSE(dialog.isOn("Rule Line"));
     EXPECT_FALSE(dialog.isOn("Clean Index Files"));
     EXPECT_EQ(dialog.at<QComboBox>(0)->currentIndex(), 1);
-    EXPECT_EQ(dialog.at<QLineEdit>(0)->text().toStdWString(), (folder / "pictures/").wstring());
+    EXPECT_EQ(dialog.at<QLineEdit>(0)->text().toStdWString(), testkit::wide(folder / "pictures/"));
     dialog.click("Map");
     EXPECT_TRUE(dialog.isOn("GoogleOffLineMap"));
     EXPECT_FALSE(dialog.isOn("BaiduMap"));
@@ -164,7 +164,7 @@ TEST_F(Settings, TypedFolders) {
           Case{root + "file", before, L"The path is invalid"}, Case{"~/Pics", before, L"The path is invalid"},
           Case{"/proc/below", before, L"The path is invalid"}}) {
         SCOPED_TRACE(c.typed);
-        config.VideoPath = fs::path(before).wstring();
+        config.VideoPath = testkit::wide(fs::path(before));
         auto* const field = dialog.at<QLineEdit>(1);
         EXPECT_EQ(dialog.told([&] { dialog.type(field, QString::fromStdString(c.typed)); }),
                   GetLangText(c.told));

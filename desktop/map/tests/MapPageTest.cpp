@@ -45,7 +45,7 @@ TEST_F(MapPage, ShowsTheWayOnItsPictures) {
     QImage sea(256, 256, QImage::Format_RGB32);
     sea.fill(kSea);
     ASSERT_TRUE(sea.save(QString::fromStdString(pictures / "14/8192/8191.png")));
-    CAppConfig::GetInstance()->MapPath = pictures.wstring() + L"/";
+    CAppConfig::GetInstance()->MapPath = testkit::wide(pictures) + L"/";
 
     IWebView* page = nullptr;
     QMapHtmlView view(nullptr, 0, [&page](QWidget* parent, std::function<void()> whenLoaded) {

@@ -478,6 +478,26 @@ TEST(PlaybackController, SteersWhatPlays) {
              return seen;
          },
          "100 100 900 964 102 102 "},
+        {"of records chosen for one moment, those that paused then leave their windows empty",
+         [](World& w) {
+             std::vector<ChosenRecord> records = ChooseRecords(w.page->rows, {0, 1, 2});
+             for (ChosenRecord& record : records) record.startAt = record.moment = 500;
+             w.controller->PlaySelectedRecords(0, records, 1, 0);
+             w.Settle();
+             w.logic->seeking = {0, 1, 2};
+             for (const int window : {0, 1, 2}) w.Picture(window, 100);  // on the way
+             w.Settle();
+             const std::string before = w.Playing();
+             w.logic->seeking.clear();
+             w.Picture(0, 500);
+             w.Picture(1, 900);
+             w.Tell(2, &Answers::OnPlayPositionChanged, 900u);
+             w.Settle();
+             w.Picture(0, 900);  // it plays on
+             w.Settle();
+             return before + "; " + w.Playing();
+         },
+         "0:0 1:1 2:2; 0:0"},
         {"the time line goes where a seek into a gap has led",
          [](World& w) {
              w.Play(0, {0});

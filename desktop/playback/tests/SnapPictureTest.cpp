@@ -16,7 +16,7 @@ protected:
     SnapPicture() {
         world.Play(0, {0, 1});
         world.Requests();
-        world.settings.SnapPath = (folder / "new/pictures").wstring();
+        world.settings.SnapPath = testkit::wide(folder / "new/pictures");
     }
 
     // What the play logic was asked, without the folder.
@@ -59,10 +59,10 @@ TEST_F(SnapPicture, IsNamedAfterAFileWithoutDate) {
     const auto play = [&](bool isStartKnown) {
         RecordRow row;
         row.isStartKnown = isStartKnown;
-        row.location = std::make_shared<const std::wstring>(L"/films/at the gate.avi");
+        row.location = std::make_shared<const std::wstring>(L"/films/Am Tor, 闸门.avi");
         return NameMoment(row, today, today + 5);
     };
-    EXPECT_EQ(play(false), L"at the gate");
+    EXPECT_EQ(play(false), L"Am Tor, 闸门");
     EXPECT_EQ(play(true).size(), 14u);
 }
 
@@ -93,7 +93,7 @@ TEST_F(SnapPicture, SaysWhenThereIsNone) {
 
     testkit::writeFile(folder / "file", {});
     for (const std::wstring& path :
-         {(folder / "file").wstring(), std::wstring(), std::wstring(L"pictures")}) {
+         {testkit::wide(folder / "file"), std::wstring(), std::wstring(L"pictures")}) {
         world.settings.SnapPath = path;
         EXPECT_EQ(snap(0), "");
         EXPECT_EQ(std::exchange(world.page->notices, {}),

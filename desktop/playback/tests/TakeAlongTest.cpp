@@ -19,7 +19,7 @@ std::uint32_t at(int month, int day, int hour, int minute = 0) {
 
 class TakeAlong : public testing::Test {
 protected:
-    std::wstring Folder() const { return folder_.path().wstring() + L"/"; }
+    std::wstring Folder() const { return testkit::wide(folder_.path()) + L"/"; }
 
     void Download(World& world, std::ptrdiff_t count) const {
         const auto first = world.page->rows.begin();

@@ -26,7 +26,7 @@ class TwoRecorders : public PlayedDisk<SavingPage> {
 protected:
     TwoRecorders() {
         std::filesystem::create_directory(folder / "saved");
-        page->folder = (folder / "saved/").wstring();
+        page->folder = testkit::wide(folder / "saved/");
     }
 
     // The disk of a recorder with this clip at nine o'clock. Gives what the disk says that the record is.

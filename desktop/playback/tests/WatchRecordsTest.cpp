@@ -76,7 +76,7 @@ protected:
     void list(std::initializer_list<const char*> records) {
         for (const char* const record : records)
             page->rows.emplace_back().location =
-                std::make_shared<std::wstring>(testkit::clip(record).wstring());
+                std::make_shared<std::wstring>(testkit::wide(testkit::clip(record)));
     }
     void play(const std::vector<int>& rows) {
         EXPECT_EQ(page->GetController().PlaySelectedRecords(0, ChooseRecords(page->rows, rows), 0, 0), 1);
@@ -261,13 +261,13 @@ TEST_F(WatchRecords, CutOutBetweenTwoMarks) {
         page->GetTimeLine().GetPlayProgressPanel().GetChannel(0)->segments.front().start);
     page->GetController().GetTakeAlong().SetCutMark(start + kFrom, 0);
     page->GetController().GetTakeAlong().SetCutMark(start + kTo, 1);
-    page->target = (folder / "cuts/").wstring();
+    page->target = testkit::wide(folder / "cuts/");
     page->GetController().GetTakeAlong().CutRecord(0);
     runUntil([this] { return !page->GetController().GetTakeAlong().IsCutting(); });
     ASSERT_EQ(page->percent, 100);
 
     const std::filesystem::path cut = std::filesystem::directory_iterator(folder / "cuts")->path();
-    page->rows.emplace_back().location = std::make_shared<std::wstring>(cut.wstring());
+    page->rows.emplace_back().location = std::make_shared<std::wstring>(testkit::wide(cut));
     play({1});
     // The last picture of the whole record stays until the cut shows its first one.
     runUntil([this] {
@@ -285,7 +285,7 @@ TEST_F(WatchRecords, TheCameraSavesThePictureOnTheScreen) {
     const QWidget* const window = host.childAt(kFirst);
     const QPoint camera = window->mapTo(&host, pictureIn(*window).topRight() + QPoint(-30, 10));
     const std::filesystem::path pictures = folder / "pictures";
-    settings.SnapPath = pictures.wstring();
+    settings.SnapPath = testkit::wide(pictures);
     for (const QByteArray format : {"bmp", "jpeg"}) {
         settings.SnapFormat = format == "jpeg";
         mouse(kFirst, "");
@@ -329,7 +329,7 @@ TEST_F(WatchRecords, TellsTheRecordersClockInEveryNight) {
         runUntil([&] { return std::filesystem::exists(files) && !std::filesystem::is_empty(files); });
         return std::filesystem::directory_iterator(files)->path().filename().string();
     };
-    settings.SnapPath = (folder / "pictures").wstring();
+    settings.SnapPath = testkit::wide(folder / "pictures");
     page->GetController().GetTakeAlong().SnapPicture(0);
     EXPECT_EQ(nameIn("pictures").substr(0, 15), "20240331020140_");
 
@@ -337,7 +337,7 @@ TEST_F(WatchRecords, TellsTheRecordersClockInEveryNight) {
     runUntil([this] { return page->GetController().GetTakeAlong().GetCutState() == CTakeAlong::CUT_MARKS; });
     page->GetController().GetTakeAlong().SetCutMark(start + kFrom, 0);
     page->GetController().GetTakeAlong().SetCutMark(start + kTo, 1);
-    page->target = (folder / "cuts/").wstring();
+    page->target = testkit::wide(folder / "cuts/");
     page->GetController().GetTakeAlong().CutRecord(0);
     runUntil([this] { return !page->GetController().GetTakeAlong().IsCutting(); });
     ASSERT_EQ(page->percent, 100);
@@ -453,7 +453,7 @@ void makeFisheye(const char* clip, const std::filesystem::path& target) {
 
 TEST_F(WatchRecords, FlatViewsOfAFisheyeFollowTheMouse) {
     makeFisheye("plain.zav", folder / "fisheye.zav");
-    const auto path = std::make_shared<std::wstring>((folder / "fisheye.zav").wstring());
+    const auto path = std::make_shared<std::wstring>(testkit::wide(folder / "fisheye.zav"));
     page->rows.emplace_back().location = path;
     list({"numbers.zav"});
     play({0, 1});

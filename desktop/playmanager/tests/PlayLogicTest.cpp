@@ -36,7 +36,7 @@ namespace {
 using namespace LumaplayBase;
 using namespace std::chrono_literals;
 
-std::wstring clip(const char* name) { return testkit::clip(name).wstring(); }
+std::wstring clip(const char* name) { return testkit::wide(testkit::clip(name)); }
 
 constexpr float kSlow = 1.0F / 50;
 
@@ -316,7 +316,7 @@ TEST_F(PlayLogic, TellsWhenNothingOfARecordCanBeShown) {
     }
     const testkit::TempFolder folder;
     testkit::writeFile(folder / "a.zav", record);
-    Play({(folder / "a.zav").wstring()});
+    Play({testkit::wide(folder / "a.zav")});
     Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 4.0F);
     ASSERT_TRUE(
         page->WaitFor([](const Told& told) { return !told.events.empty() && told.events.back() == "end"; }));
@@ -351,7 +351,7 @@ TEST_F(PlayLogic, TellsWhenACopyBrokeOff) {
         const std::filesystem::path file = folder.path() / name;
         testkit::writeFile(file, copy);
         const std::size_t before = page->Get().events.size();
-        Play({file.wstring()});
+        Play({testkit::wide(file)});
         Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 4.0F);
         ASSERT_TRUE(page->WaitFor([before](const Told& told) {
             return told.events.size() > before && told.events.back() == "end";
@@ -372,7 +372,7 @@ TEST_F(PlayLogic, TellsThatTheDiskIsGoneBeforeTheEnd) {
     ASSERT_EQ(
         VEXO_QueryFileList(-1, 0, UINT32_MAX, &count, reinterpret_cast<VEXO_FILE_INFO*>(&record), 0, 0, 0),
         0);
-    Play({std::filesystem::path(qzplay::pathOf(record)).wstring()});
+    Play({testkit::wide(std::filesystem::path(qzplay::pathOf(record)))});
     ASSERT_TRUE(page->WaitFor([](const Told& told) {
         return told.windows.count(0) && told.windows.at(0).indexed && told.windows.at(0).pictures;
     }));
@@ -615,7 +615,7 @@ TEST_F(PlayLogic, AnswersEveryRequestOnce) {
                 break;
             }
             case 14:
-                Ask(&CCommonPlayLogic::Task_SnapPicure, window, (folder / "picture.jpg").wstring(),
+                Ask(&CCommonPlayLogic::Task_SnapPicure, window, testkit::wide(folder / "picture.jpg"),
                     VEXO_MODULE::PM_IMAGE_JPEG);
                 ++asked["snap"];
                 break;

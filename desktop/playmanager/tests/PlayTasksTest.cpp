@@ -210,7 +210,7 @@ TEST_F(PlayTasks, SnapshotsAreSavedAside) {
     Player().time = KW_SOFT_BASE::CKWDateTime{2024, 3, 15, 9, 0, 2}.ToTime();
     const auto snap = [&](int window, const char* name) {
         KW_POST_TASK(ML_PLAY, logic, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window,
-                     (folder / name).wstring(), VEXO_MODULE::PM_IMAGE_JPEG);
+                     testkit::wide(folder / name), VEXO_MODULE::PM_IMAGE_JPEG);
     };
     for (const char* name : {"20240315090000_17.jpg", "20240315090001_17.jpg", "door.jpg"}) snap(0, name);
     snap(1, "none.jpg");
@@ -240,7 +240,7 @@ TEST_F(PlayTasks, StepsWaitForNoIndex) {
 
 TEST_F(PlayTasks, IndexIsThereTheNextTime) {
     const testkit::TempFolder folder;
-    const std::wstring record = (folder / "a.zav").wstring();
+    const std::wstring record = testkit::wide(folder / "a.zav");
     testkit::writeFile(folder / "a.zav", std::array<std::uint8_t, 5>{});
     Play({{0, 0}}, {record});
     const std::vector<std::uint8_t> index = StandInIndex(7);

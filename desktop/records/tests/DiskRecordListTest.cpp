@@ -175,7 +175,7 @@ TEST(DiskRecordList, TellsRecordersApart) {
           "B_ch1_20230101120000_20230101130000.zav", "B_ch1_20230101130000_20230101140000.zav"})
         std::ofstream(folder / name) << "x";
     CDiskRecordList list;
-    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring()).error, 0);
+    ASSERT_EQ(list.ScanLocalFolder(testkit::wide(folder.path())).error, 0);
     const auto rows = list.BuildRows();
     ASSERT_EQ(rows.size(), 4u);
     for (const RecordRow& row : rows) {
@@ -196,7 +196,7 @@ TEST(DiskRecordList, KnowsBothHoursOfTheNightInWhichClocksAreSetBack) {
           "b_ch1_20241027022000_20241027021000.zav"})
         std::ofstream(folder / name) << "x";
     CDiskRecordList list;
-    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring()).error, 0);
+    ASSERT_EQ(list.ScanLocalFolder(testkit::wide(folder.path())).error, 0);
     const auto rows = list.BuildRows();
     ASSERT_EQ(rows.size(), 5u);
     EXPECT_EQ(rows[1].end, (CKWDateTime{2024, 10, 27, 3, 0, 0}));
@@ -222,7 +222,7 @@ TEST(DiskRecordList, ListsFoldersWithLongPaths) {
         std::filesystem::create_directories(path);
         std::ofstream(path + "/cam_ch2_20230101120000_20230101130000.zav") << "x";
         CDiskRecordList list;
-        EXPECT_EQ(list.ScanLocalFolder(std::filesystem::path(path).wstring()).error, 0);
+        EXPECT_EQ(list.ScanLocalFolder(testkit::wide(std::filesystem::path(path))).error, 0);
         EXPECT_EQ(list.GetRecordCount(), 1u);
     }
 }
@@ -236,7 +236,7 @@ TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
     std::filesystem::create_directory(folder / "folder.zav");
 
     CDiskRecordList list;
-    ASSERT_EQ(list.ScanLocalFolder(folder.path().wstring() + L"/").error, 0);
+    ASSERT_EQ(list.ScanLocalFolder(testkit::wide(folder.path()) + L"/").error, 0);
     const auto rows = list.BuildRows();
     ASSERT_EQ(rows.size(), 3u);
 
@@ -244,7 +244,7 @@ TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
     EXPECT_EQ(rows[0].streamKind, StreamKind::Extra);
     EXPECT_EQ(rows[0].fileKind, VEXO_OBJECT_ZAV);
     EXPECT_EQ(rows[0].kibibytes, 4u);
-    EXPECT_EQ(rows[0].GetPath(), (folder / "cam_ch2_extra1_20230101120000_20230101130000.zav").wstring());
+    EXPECT_EQ(rows[0].GetPath(), testkit::wide(folder / "cam_ch2_extra1_20230101120000_20230101130000.zav"));
 
     EXPECT_EQ(rows[1].channel, 3);
     EXPECT_EQ(rows[1].streamKind, StreamKind::Main);
@@ -255,15 +255,15 @@ TEST(DiskRecordList, ListsTheRecordsOfAFolder) {
     EXPECT_EQ(rows[2].fileKind, VEXO_OBJECT_AVI);
     EXPECT_GT(rows[2].start, (CKWDateTime{2023, 1, 1, 12, 0, 1}));
     EXPECT_EQ(rows[2].end, (CKWDateTime{2037, 12, 31, 23, 59, 59}));
-    EXPECT_EQ(rows[2].GetPath(), (folder / "holiday.avi").wstring());
+    EXPECT_EQ(rows[2].GetPath(), testkit::wide(folder / "holiday.avi"));
 
     // What is no folder leaves the list alone; an empty folder empties it.
     for (const auto& [other, error] : {std::pair(std::wstring(), 0),  // nobody has named one
-                                       {(folder / "none").wstring(), ENOENT},
-                                       {(folder / "holiday.avi").wstring(), ENOTDIR}})
+                                       {testkit::wide(folder / "none"), ENOENT},
+                                       {testkit::wide(folder / "holiday.avi"), ENOTDIR}})
         EXPECT_EQ(list.ScanLocalFolder(other).error, error);
     EXPECT_EQ(list.GetRecordCount(), 3u);
-    EXPECT_EQ(list.ScanLocalFolder((folder / "folder.zav").wstring()).error, 0);
+    EXPECT_EQ(list.ScanLocalFolder(testkit::wide(folder / "folder.zav")).error, 0);
     EXPECT_EQ(list.GetRecordCount(), 0u);
 }
 

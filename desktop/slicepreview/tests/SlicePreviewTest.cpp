@@ -163,7 +163,7 @@ TEST(SlicePreview, SavesWhatAWindowShows) {
     const testkit::TempFolder folder;
     const int window = world.page->GetWindows().back();
     EXPECT_EQ(world.preview->GetPosition(window), world.preview->GetSliceStart(window)->time);
-    world.preview->SnapPicture(window, (folder / "1.jpg").wstring(), VEXO_MODULE::PM_IMAGE_JPEG);
+    world.preview->SnapPicture(window, testkit::wide(folder / "1.jpg"), VEXO_MODULE::PM_IMAGE_JPEG);
     world.loops.RunAll();
     EXPECT_TRUE(std::filesystem::exists(folder / "1.jpg"));
     EXPECT_EQ(world.page->notice, L"");

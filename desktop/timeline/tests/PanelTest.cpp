@@ -75,7 +75,7 @@ protected:
             image.fill(colour);
             EXPECT_TRUE(image.save(QString::fromStdString(folder_ / name)));
         }
-        SetKWSkinPath((folder_.path().wstring() + L"/").c_str());
+        SetKWSkinPath((testkit::wide(folder_.path()) + L"/").c_str());
         const tagRECT place{0, 0, 1000, 139};
         panel->Create(0, L"", 0, &place, nullptr, 201);
         UpdateTimeLinePanelSkin(panel, 1000, 139);

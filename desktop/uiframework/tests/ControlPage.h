@@ -86,7 +86,7 @@ private:
 class Page : public testkit::QtTest {
 protected:
     Page() {
-        SetKWSkinPath((folder.path().wstring() + L"/").c_str());
+        SetKWSkinPath((testkit::wide(folder.path()) + L"/").c_str());
         dialog->MoveWindow(0, 0, 400, 300);
         dialog->ShowWindow(1);
         EXPECT_TRUE(QTest::qWaitForWindowActive(window(), 60'000));

@@ -77,7 +77,7 @@ TEST_F(Displays, ThumbnailsStandInTheMiddleOrScroll) {
     auto* const bar = widget->findChild<QScrollBar*>();
     const auto add = [&](const char* name, QRgb colour) {
         picture(name, colour);
-        const std::wstring path = (folder / name).wstring();
+        const std::wstring path = testkit::wide(folder / name);
         return panel->AddItem(path.c_str(), QString(name).toStdWString().c_str(), L"", L"", L"");
     };
     EXPECT_EQ(add("1.png", 0xFF110000), 1);
@@ -92,7 +92,7 @@ TEST_F(Displays, ThumbnailsStandInTheMiddleOrScroll) {
     EXPECT_EQ(panel->GetHotImagePath(), nullptr);
     QTest::mouseDClick(widget, Qt::LeftButton, {}, {kFirst + 83, 10});
     EXPECT_EQ(sink.said(), "play " + (folder / "2.png").string());
-    EXPECT_EQ(panel->GetHotImagePath(), (folder / "2.png").wstring());
+    EXPECT_EQ(panel->GetHotImagePath(), testkit::wide(folder / "2.png"));
     QTest::mouseDClick(widget, Qt::LeftButton, {}, {5, 10});
     EXPECT_EQ(panel->GetHotImagePath(), nullptr);
     EXPECT_EQ(sink.said(), "");

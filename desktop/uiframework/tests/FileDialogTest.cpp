@@ -26,7 +26,7 @@ using FileDialog = testkit::QtTest;
 
 void askForFoldersAndFiles() {
     const testkit::TempFolder temp;
-    const std::wstring folder = temp.path().wstring();
+    const std::wstring folder = testkit::wide(temp.path());
     const auto answer = [](bool accept) {
         QTimer::singleShot(0, [accept] {
             auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());

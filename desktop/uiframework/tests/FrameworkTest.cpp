@@ -50,8 +50,8 @@ TEST_F(Framework, BindsTheApplication) {
 
     const testkit::TempFolder temp;
     testkit::writeFile(temp / "Style.css", std::vector<std::uint8_t>{'Q', 'M', 'e', 'n', 'u', '{', '}'});
-    LoadKWStyleSheet((temp / "Style.css").wstring());
-    LoadKWStyleSheet((temp / "missing.css").wstring());
+    LoadKWStyleSheet(testkit::wide(temp / "Style.css"));
+    LoadKWStyleSheet(testkit::wide(temp / "missing.css"));
     EXPECT_EQ(qApp->styleSheet(), "QMenu{}");
 }
 
@@ -124,7 +124,7 @@ void keepTheLook() {
     };
     InitKWFramework();
     BindKWApplication(qApp);
-    LoadKWStyleSheet((folder / "Style.css").wstring());
+    LoadKWStyleSheet(testkit::wide(folder / "Style.css"));
     EXPECT_TRUE(isOurs());
     // The user chooses others meanwhile.
     QApplication::setFont(QFont("DejaVu Sans", 40));

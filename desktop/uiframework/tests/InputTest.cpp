@@ -335,7 +335,7 @@ TEST_F(Inputs, SpinnersCountInACircle) {
 
 // Wherever the program is installed.
 TEST_F(Inputs, StyleSheetsFindTheirPictures) {
-    const std::wstring place = folder.path().wstring() + L"/My \"own\" (programs)/Skin/";
+    const std::wstring place = testkit::wide(folder.path()) + L"/My \"own\" (programs)/Skin/";
     std::filesystem::create_directories(place);
     picture("My \"own\" (programs)/Skin/box.png", 0xFF12AB34);
     SetKWSkinPath(place.c_str());

@@ -63,7 +63,7 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
         QApplication application(count, arguments);
         EXPECT_EQ(QApplication::platformName(), "xcb");
         QImage(148, 140, QImage::Format_RGB32).save(QString::fromStdString(folder / "Frame.png"));
-        SetKWSkinPath((folder.path().wstring() + L"/").c_str());
+        SetKWSkinPath((testkit::wide(folder.path()) + L"/").c_str());
         DialogStyle style;
         style.frameImage = L"Frame.png";
         style.caption = L"0,0,0,30";

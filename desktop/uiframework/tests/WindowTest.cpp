@@ -63,7 +63,7 @@ protected:
         for (int y = 0; y < picture.height(); ++y)
             for (int x = 0; x < picture.width(); ++x) picture.setPixel(x, y, coded(x, y));
         EXPECT_TRUE(picture.save(QString::fromStdString(folder / "Frame.png")));
-        SetKWSkinPath((folder.path().wstring() + L"/").c_str());
+        SetKWSkinPath((testkit::wide(folder.path()) + L"/").c_str());
     }
 
     static DialogStyle style() {

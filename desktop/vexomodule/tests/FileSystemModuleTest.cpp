@@ -255,7 +255,7 @@ TEST_F(FileSystemModule, NeverTakesOneDiskForAnother) {
     std::vector<_FILE_INFO> records;
     const auto found = disks->FileListSearch(0, &records);
     ASSERT_TRUE(found);
-    EXPECT_EQ(found->device, fs::path(otherPort).wstring());
+    EXPECT_EQ(found->device, testkit::wide(fs::path(otherPort)));
     ASSERT_EQ(records.size(), 1u);
     EXPECT_EQ(Export(3, pathOf(records[0])), DOWNLOAD_DONE);
     EXPECT_TRUE(readFile(target) == red);

@@ -108,7 +108,7 @@ struct WatermarkCheck : testing::Test {
     }
     Seen CheckBytes(const Bytes& record) {
         testkit::writeFile(folder / "record.zav", record);
-        return Check({(folder / "record.zav").wstring()})[0];
+        return Check({testkit::wide(folder / "record.zav")})[0];
     }
 
     const testkit::TempFolder folder;
@@ -212,11 +212,13 @@ TEST_F(WatermarkCheck, FindsNothingInAFrameThatZerosCutOff) {
 }
 
 TEST_F(WatermarkCheck, GoesOnBehindWhatCannotBeChecked) {
-    const std::wstring picture = (folder / "picture.zav").wstring(), empty = (folder / "empty.zav").wstring();
+    const std::wstring picture = testkit::wide(folder / "picture.zav"),
+                       empty = testkit::wide(folder / "empty.zav");
     std::filesystem::copy_file(testkit::clip("picture.jpg"), picture);
     testkit::writeFile(empty, {});
-    auto rows = Check({(folder / "missing.zav").wstring(), empty, picture,
-                       testkit::clip("plain.h264").wstring(), testkit::clip("plain.zav").wstring()});
+    auto rows =
+        Check({testkit::wide(folder / "missing.zav"), empty, picture,
+               testkit::wide(testkit::clip("plain.h264")), testkit::wide(testkit::clip("plain.zav"))});
     EXPECT_EQ(rows[0].code, WATERMARK_NOT_OPENED);
     EXPECT_EQ(rows[1].code, WATERMARK_NOT_OPENED);
     EXPECT_EQ(rows[2].code, WATERMARK_NO_VALUES);
@@ -351,7 +353,7 @@ TEST_F(WatermarkCheck, ReadsRecordsOnADisk) {
 }
 
 TEST_F(WatermarkCheck, TellsNothingOnceItIsStopped) {
-    const std::wstring record = testkit::clip("numbers.zav").wstring();
+    const std::wstring record = testkit::wide(testkit::clip("numbers.zav"));
     for (const int steps : {0, 1, 2, 3, 4}) {
         const auto listener = std::make_shared<Listener>();
         const auto check = CWaterMarkUILogic::CreateInstance(listener, CreatePlayModule());

@@ -33,7 +33,8 @@ struct WatermarkDialog : testkit::QtTest {
     void Open(const std::vector<const char*>& records, std::function<void()> act) {
         std::vector<ChosenRecord> chosen;
         for (const char* const record : records) {
-            chosen.push_back({.path = record == kAvi ? L"/far/away.avi" : testkit::clip(record).wstring()});
+            chosen.push_back(
+                {.path = record == kAvi ? L"/far/away.avi" : testkit::wide(testkit::clip(record))});
             if (record == kAvi) chosen.back().record.fileKind = VEXO_OBJECT_AVI;
         }
         dialog->SetRecordList(chosen);

@@ -340,8 +340,9 @@ bool CFrameReader::LiesInGap(const FrameNode& entry) const {
 }
 
 void CFrameReader::WidenGap(std::int64_t position) {
-    constexpr std::int64_t kPage = 4096;  // disks lose whole ones
-    gap_ = {position - position % kPage, std::max(kPage, 2 * gap_.bytes)};
+    constexpr std::int64_t kPage = 4096;       // disks lose whole ones
+    constexpr std::int64_t kMost = 1LL << 40;  // more than any record has
+    gap_ = {position - position % kPage, std::clamp(2 * gap_.bytes, kPage, kMost)};
 }
 
 bool CFrameReader::ReadByPosition(const FrameNode& entry, int mode) {

@@ -108,7 +108,16 @@ int CPlayGroup::SetBaseChannel(int port) {
 
 int CPlayGroup::SetPlayDirection(int direction) {
     const std::lock_guard lock(mutex_);
+    const int before = direction_;
     direction_ = direction == PlayDirection::Forward ? PlayDirection::Forward : PlayDirection::Backward;
+    // Who waits for the others behind a pause of its recorder has the next picture on the other side of that.
+    // The group goes on from where it stood.
+    const std::uint32_t base = lastBaseTime_;
+    ForEachMember([&](Member& member, CPlayGraph& graph) {
+        const std::uint32_t time = LookAt(member, graph).time;
+        if (direction_ != before && base != 0 && time != 0 && !member.waits)
+            member.isBehindPause = Lead(time, base) <= -kFar - Allowed(kLate);
+    });
     if (!isPaused_) Sync();
     return 0;
 }
@@ -258,7 +267,7 @@ CPlayGroup::Look CPlayGroup::LookAt(const Member& member, CPlayGraph& graph) con
     if (!look.isFile) {  // a stream has what is pushed
         look.first = 1;
         look.last = UINT32_MAX;
-    } else if (isSeeking && lastBaseTime_ != 0) {  // the group sent it there, and waits for it
+    } else if (isSeeking && lastBaseTime_ != 0 && !member.isBehindPause) {  // the group sent it there
         look.time = std::clamp(lastBaseTime_.load(), look.first, look.last);
         look.isAtEnd = false;
     }
@@ -278,7 +287,7 @@ std::int64_t CPlayGroup::Allowed(double seconds) const { return static_cast<std:
 bool CPlayGroup::TakesPart(const Member& member) const {
     const Look& look = member.look;
     const std::uint32_t base = lastBaseTime_;
-    return look.isPlaying && !look.isAtEnd && look.first != 0 && look.time != 0 &&
+    return look.isPlaying && !look.isAtEnd && look.first != 0 && look.time != 0 && !member.isBehindPause &&
            (!member.isPlaced || Lead(std::clamp(base, look.first, look.last), base) >= 0);
 }
 
@@ -314,6 +323,12 @@ void CPlayGroup::Follow(Member& member, CPlayGraph& graph) {
 
     const std::uint32_t nearest = std::clamp(base, look.first, look.last);
     const std::int64_t lead = Lead(look.time, nearest);
+    if (member.isBehindPause && lead < 0) return Run(member, graph);
+    // It has come by itself: a jump would lead behind the pause again.
+    if (std::exchange(member.isBehindPause, false)) {
+        member.isPlaced = true;
+        member.isLoose = false;
+    }
     const std::int64_t far = kFar + Allowed(kLate);
     const bool isToCome = Lead(nearest, base) > 0;
     const bool isElsewhere = nearest != base || std::abs(lead) >= far;

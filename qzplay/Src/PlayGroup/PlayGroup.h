@@ -69,9 +69,10 @@ private:
         std::weak_ptr<IPlayGraph> graph;  // what the port played: it can soon play something else
         float speed = 0;                  // that the group gave it last: its own, times this factor
         double factor = 1;
-        bool isPlaced = false;  // was brought to the group's time once
-        bool isLoose = false;   // kept to it only as well as one does at a higher speed
-        bool waits = false;     // has nothing at the group's time, and stands at the nearer end
+        bool isPlaced = false;       // was brought to the group's time once
+        bool isLoose = false;        // kept to it only as well as one does at a higher speed
+        bool waits = false;          // has nothing at the group's time, and stands at the nearer end
+        bool isBehindPause = false;  // plays alone until it is where the group is, or beyond it
         Look look;
     };
 

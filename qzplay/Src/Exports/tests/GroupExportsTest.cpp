@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "qzplay/include/vexo.h"
+#include "testkit/RecordFrames.h"
 #include "testkit/RecordWithSound.h"
 #include "testkit/Testkit.h"
 
@@ -295,6 +296,35 @@ TEST_F(PlayGroup, BringsRecordsOfAllKindsTogether) {
                               return shown[1] > 90 && areInStep({shown[1], shown[2], shown[3]});
                           }))
         << "out of the gap";
+}
+
+// The recorder of one camera paused for twelve seconds, inside its record.
+TEST_F(PlayGroup, TurnsRoundWhereItStandsWhileARecordPauses) {
+    const testkit::TempFolder folder;
+    const auto whole = testkit::readFile(testkit::clip("camera1.zav"));
+    std::vector<std::uint8_t> paused;
+    for (const auto frame : testkit::framesOf(whole)) {
+        const auto date = Quzon::Infra::getLe<std::uint32_t>(&frame[Quzon::Qzav::At::DateTime]);
+        const int second = Quzon::Infra::unpackTime(date).second;
+        if (second < 8 || second >= 20) paused.insert(paused.end(), frame.begin(), frame.end());
+    }
+    testkit::writeFile(folder / "paused.zav", paused);
+    play(1, "camera2.zav");
+    play(2, (folder / "paused.zav").c_str());
+    for (const int port : {1, 2}) ASSERT_EQ(VEXO_AddToPlayGroup(group, port), 1);
+    ASSERT_EQ(VEXO_SetPlayGroupSpeed(group, 1.0F / 64), 1);
+    EXPECT_TRUE(showAfter([this] { EXPECT_EQ(seek(13), 1); },
+                          [](Seconds& shown) { return shown[1] == 13 && shown[2] == 20; }));
+    int latest = 0;
+    const auto turn = [this] {
+        EXPECT_EQ(VEXO_SetPlayGroupDirection(group, 1), 1);
+        EXPECT_EQ(VEXO_SetPlayGroupSpeed(group, 2), 1);
+    };
+    EXPECT_TRUE(showAfter(turn, [&](Seconds& shown) {
+        latest = std::max({latest, shown[1], groupSecond()});
+        return shown[1] > 0 && shown[1] <= 6 && areInStep({shown[1], shown[2]});
+    }));
+    EXPECT_LE(latest, 14);
 }
 
 TEST_F(PlayGroup, GoesNowhereWithoutDates) {
