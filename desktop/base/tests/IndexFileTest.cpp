@@ -48,21 +48,21 @@ TEST(IndexFile, NamesStayApartHoweverLongTheyAre) {
     EXPECT_EQ(BuildIndexFilePath(L"/mnt/PhysicalDrive0/12.zav"),
               GetIndexFolder() + L"_mnt_PhysicalDrive0_12.zav.qzi");
     EXPECT_NE(BuildIndexFilePath(L"/" + one + L"/a.zav"), BuildIndexFilePath(L"/" + one + L"/b.zav"));
-    EXPECT_LT(fs::path(BuildIndexFilePath(one)).filename().string().size(), 200u);
+    EXPECT_LT(fs::path(KW_SOFT_BASE::ToUtf8(BuildIndexFilePath(one))).filename().string().size(), 200u);
 }
 
 // One test for all that touches the folder: it lies beside the program, and tests run side by side.
 TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     const testkit::TempFolder folder;
     const std::wstring record = testkit::wide(folder / "12.zav");
-    const fs::path index = BuildIndexFilePath(record);
+    const fs::path index = KW_SOFT_BASE::ToUtf8(BuildIndexFilePath(record));
     const Bytes saved = StandInIndex(3), newer = StandInIndex(4);
     Bytes data;
 
     SaveIndexFile(saved.data(), saved.size(), record);
     EXPECT_FALSE(fs::exists(index)) << "of a record that isn't there";
     std::ofstream(folder / "12.zav") << "record";
-    fs::remove_all(GetIndexFolder());
+    fs::remove_all(KW_SOFT_BASE::ToUtf8(GetIndexFolder()));
     SaveIndexFile(saved.data(), saved.size(), record);
     EXPECT_TRUE(LoadIndexFile(record));
     ASSERT_TRUE(LoadIndexFile(record, &data));
@@ -131,7 +131,7 @@ TEST(IndexFile, LastsAsLongAsItsRecordStaysTheSame) {
     PurgeOldIndexFiles();
     EXPECT_FALSE(fs::exists(index));
     EXPECT_TRUE(LoadIndexFile(onDisk));
-    fs::remove_all(GetIndexFolder());
+    fs::remove_all(KW_SOFT_BASE::ToUtf8(GetIndexFolder()));
 }
 
 }  // namespace

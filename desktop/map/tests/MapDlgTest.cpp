@@ -1,3 +1,4 @@
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/map/MapDlg.h"
 
 #include <QAbstractButton>
@@ -114,7 +115,8 @@ TEST_F(MapDlg, ShowsAStartPositionInPlaceOfTheTrack) {
 
 TEST_F(MapDlg, LoadsThePageOfEachTypeOfMap) {
     struct File {
-        explicit File(const char* name, const char* text) : path(std::filesystem::path(GetAppPath()) / name) {
+        explicit File(const char* name, const char* text)
+            : path(std::filesystem::path(KW_SOFT_BASE::ToUtf8(GetAppPath())) / name) {
             std::ofstream(path) << text;
         }
         ~File() { std::filesystem::remove(path); }

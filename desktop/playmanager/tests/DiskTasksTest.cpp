@@ -106,7 +106,7 @@ TEST_F(DiskTasks, GiveAnIndexToCutsAlone) {
         EXPECT_EQ(module.fileSystems.at(0)->refValue, c.hasIndex ? index : std::vector<std::uint8_t>());
         tasks.Task_StopDownload(PAGE_MAIN);
     }
-    std::filesystem::remove(BuildIndexFilePath(record));
+    std::filesystem::remove(KW_SOFT_BASE::ToUtf8(BuildIndexFilePath(record)));
 
     // A disk from which an index with holes was read isn't read again, either.
     const auto players = std::make_shared<CPlayManager>(

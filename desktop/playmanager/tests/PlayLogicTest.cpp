@@ -22,6 +22,7 @@
 #include "desktop/base/IndexFile.h"
 #include "desktop/base/KWDateTime.h"
 #include "desktop/base/KWMessageLoopManager.h"
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/KWThreadEx.h"
 #include "desktop/playmanager/CommonPlayLogic.h"
 #include "desktop/playmanager/PlayManager.h"
@@ -536,7 +537,7 @@ TEST_F(PlayLogic, KeepsNoIndexOfAnotherRecord) {
     for (int i = 0; i < kRounds; ++i) {
         std::vector<std::uint8_t> index;
         if (LoadIndexFile(pathOf(i), &index)) sizes[i % 2].insert(index.size());
-        std::filesystem::remove(BuildIndexFilePath(pathOf(i)));
+        std::filesystem::remove(KW_SOFT_BASE::ToUtf8(BuildIndexFilePath(pathOf(i))));
     }
     EXPECT_LE(sizes[0].size(), 1u);
     EXPECT_LE(sizes[1].size(), 1u);

@@ -10,6 +10,7 @@
 
 #include "desktop/base/IndexFile.h"
 #include "desktop/base/KWDateTime.h"
+#include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/TimerManager.h"
 #include "desktop/base/standin/StandInIndex.h"
 #include "desktop/base/standin/StandInLoops.h"
@@ -255,7 +256,7 @@ TEST_F(PlayTasks, IndexIsThereTheNextTime) {
     };
     Ask(&CCommonPlayLogic::Task_Stop, 0);
     Play({{0, 0}}, {record});
-    std::filesystem::remove(BuildIndexFilePath(record));
+    std::filesystem::remove(KW_SOFT_BASE::ToUtf8(BuildIndexFilePath(record)));
 }
 
 TEST_F(PlayTasks, PicturesComeOneAtATimeAndTheNewestFollows) {
