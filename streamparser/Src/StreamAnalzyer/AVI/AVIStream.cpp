@@ -90,7 +90,7 @@ bool CAVIStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO&
     if (name == RiffName("RIFF") || name == RiffName("LIST")) return ReadList(input, start, frame);
     if (name == RiffName("idx1") && !hasIndexes_) isOver_ = true;
     if (Track* track = FindTrack(name)) return BuildFrame(*track, input, start, length, frame);
-    PassOver(input, start, isOver_ ? UINT64_MAX : kChunkHead + std::uint64_t{length}, frame);
+    SkipChunk(input, start, isOver_ ? UINT64_MAX : kChunkHead + std::uint64_t{length}, frame);
     return true;
 }
 
@@ -128,7 +128,7 @@ bool CAVIStream::ReadList(const CLogicData& input, std::size_t start, SP_FRAME_I
     const bool isHeader = !hasHeader_ && Infra::getBe<std::uint32_t>(&head[0]) == RiffName("LIST") &&
                           Infra::getBe<std::uint32_t>(&head[8]) == RiffName("hdrl");
     if (!isHeader) {
-        PassOver(input, start, kListHead, frame);  // its chunks follow
+        SkipChunk(input, start, kListHead, frame);  // its chunks follow
         return true;
     }
     if (!TakeFrame(input, start, kChunkHead, Infra::getLe<std::uint32_t>(&head[4]), frame)) return false;
@@ -141,8 +141,8 @@ bool CAVIStream::ReadList(const CLogicData& input, std::size_t start, SP_FRAME_I
     return true;
 }
 
-void CAVIStream::PassOver(const CLogicData& input, std::size_t start, std::uint64_t length,
-                          SP_FRAME_INFO& frame) {
+void CAVIStream::SkipChunk(const CLogicData& input, std::size_t start, std::uint64_t length,
+                           SP_FRAME_INFO& frame) {
     const std::uint64_t there = std::min<std::uint64_t>(length, input.Size() - start);
     skipped_ = isOver_ ? 0 : length - there;
     frame.frameLength = static_cast<int>(there);

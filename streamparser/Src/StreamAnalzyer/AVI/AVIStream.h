@@ -49,7 +49,7 @@ private:
     bool BuildFrame(Track& track, const CLogicData& input, std::size_t start, std::uint32_t length,
                     SP_FRAME_INFO& frame);
     bool ReadList(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame);
-    void PassOver(const CLogicData& input, std::size_t start, std::uint64_t length, SP_FRAME_INFO& frame);
+    void SkipChunk(const CLogicData& input, std::size_t start, std::uint64_t length, SP_FRAME_INFO& frame);
     // Null for a chunk that isn't played.
     Track* FindTrack(std::uint32_t name);
     bool LeadsOn(const CLogicData& input, std::size_t end);
