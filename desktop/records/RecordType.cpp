@@ -45,16 +45,3 @@ const Type& find(int code) {
 ENUM_RECORDTYPES_EX CheckRecordType(int code) { return static_cast<ENUM_RECORDTYPES_EX>(find(code).code); }
 
 const wchar_t* GetRecordTypeName(ENUM_RECORDTYPES_EX type) { return find(type).name; }
-
-int GetRecordTypeFlag(ENUM_RECORDTYPES_EX type) {
-    switch (type) {
-        case RECORDTYPE_NORMAL:
-            return 2;
-        case RECORDTYPE_ALARM:
-            return 4;
-        case RECORDTYPE_MOTION:
-            return 8;
-        default:
-            return 16;
-    }
-}

@@ -14,6 +14,3 @@ ENUM_RECORDTYPES_EX CheckRecordType(int code);
 
 // The key of the type's name among the language texts.
 const wchar_t* GetRecordTypeName(ENUM_RECORDTYPES_EX type);
-
-// The type's bit among the kinds of records that a time line shows.
-int GetRecordTypeFlag(ENUM_RECORDTYPES_EX type);

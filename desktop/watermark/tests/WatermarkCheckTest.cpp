@@ -268,6 +268,7 @@ TEST_F(WatermarkCheck, ReadsOnBehindWhatTheDiskCannotRead) {
         std::vector<WATERMARK_RESULT> results;
     };
     for (const Case& c : {Case{"a page", middle, middle + 4096, {}, {WATERMARK_UNREADABLE}},
+                          Case{"behind a few bytes", 100, 8192, {}, {WATERMARK_UNREADABLE}},
                           Case{"the beginning", 0, 8192, {}, {WATERMARK_UNREADABLE}},
                           Case{"the end", size - 10'000, size, {}, {WATERMARK_UNREADABLE}},
                           Case{"all", 0, size, {}, {WATERMARK_UNREADABLE}},
