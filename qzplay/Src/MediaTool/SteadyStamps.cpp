@@ -113,6 +113,8 @@ void CSteadyStamps::Settle(Track& track) {
         if (isLate && !FindLevel(track, lowest)) return;
 
         const Waiting frame = track.waiting.front();
+        // No picture is made later than it comes: the rate has risen.
+        if (&track == &pictures_) track.level = std::min(*track.level, frame.time + coarse - track.counted);
         const double made = track.counted + *track.level + track.jitter;
         track.made.push_back(made);
         track.latest = std::max(track.latest, frame.time);
