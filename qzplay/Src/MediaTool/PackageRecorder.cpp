@@ -107,7 +107,7 @@ FrameHead CPackageRecorder::TakeHead(int number) {
 IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                               const AudioDecodeOutput* sound) {
     if (!picture && (!frame.payload || frame.payloadLength <= 0)) return LeftOut;
-    if (!IsPacketStream() || frame.type == FrameType::Data) return WriteInTime(frame, picture, sound);
+    if (IsRecord() || frame.type == FrameType::Data) return WriteInTime(frame, picture, sound);
     SP_FRAME_INFO joined = frame;
     joined.timeStamp = stamps_.Next(frame);
     return WriteInTime(joined, picture, sound);

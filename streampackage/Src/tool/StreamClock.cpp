@@ -18,8 +18,10 @@ constexpr std::int64_t kReorderedPictures = 8;
 constexpr int kMostMissing = 1000;
 
 // In µs.
-std::int64_t StampStep(std::uint32_t stamp, std::uint32_t from) {
-    return StampDifference(stamp, from) * std::int64_t{1000};
+std::int64_t StampStep(const SGFrameInfo& frame, std::uint32_t from) {
+    const int step = frame.isSteady ? static_cast<std::int32_t>(frame.timeStamp - from)
+                                    : StampDifference(frame.timeStamp, from);
+    return step * std::int64_t{1000};
 }
 
 }  // namespace
@@ -28,10 +30,10 @@ void CStreamClock::Follow(Track& track, const SGFrameInfo& frame, std::int64_t c
     const bool hasBegun = std::exchange(track.hasBegun, true);
     if (!frame.HasTimeStamp()) return;
     // What came before the first time stamp had time 0, or none.
-    stamped_ = stamp_ ? stamped_ + StampStep(frame.timeStamp, *stamp_) : counted;
+    stamped_ = stamp_ ? stamped_ + StampStep(frame, *stamp_) : counted;
     stamp_ = frame.timeStamp;
     const std::int64_t longestBack = std::max(limit, kReorderedLimit);
-    const bool isSetBack = track.stamp && StampStep(frame.timeStamp, *track.stamp) < -longestBack;
+    const bool isSetBack = track.stamp && StampStep(frame, *track.stamp) < -longestBack;
     const bool stands = std::exchange(track.stamp, frame.timeStamp) == frame.timeStamp;
     std::int64_t late = stamped_ - counted - track.moved;
     // The recorder's clock was set, or a pause was too long for 16 bits. The stream's own goes on.
@@ -71,7 +73,7 @@ CStreamClock::Times CStreamClock::NextPicture(const SGFrameInfo& frame) {
         isReordered_ ? std::max(kReorderedLimit, kReorderedPictures * interval) : interval / 4;
     // Most recorders stamp B pictures as they come, others as they are shown.
     if (!std::exchange(hasAhead_, true)) ahead_ = counted.display - counted.decoding;
-    const std::int64_t back = pictures_.stamp ? StampStep(frame.timeStamp, *pictures_.stamp) : 0;
+    const std::int64_t back = pictures_.stamp ? StampStep(frame, *pictures_.stamp) : 0;
     areShown_ = areShown_ || isFromContainer || (isReordered_ && back < 0 && back > -limit);
     Follow(pictures_, frame, areShown_ ? counted.display : counted.decoding + ahead_, limit);
     const std::int64_t display = counted.display + pictures_.moved;
