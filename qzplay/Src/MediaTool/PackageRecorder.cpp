@@ -305,6 +305,7 @@ IDataRecorder::Result CPackageRecorder::WriteSound(const SGFrameInfo& frame, con
 // The encoder joins what it gets: nothing from behind a hole is heard before it.
 IDataRecorder::Result CPackageRecorder::WriteEncoded(SGFrameInfo frame, AudioDecodeOutput sound) {
     if (frame.isSteady && sound.length > 0) {
+        if (kept_ && !encodedSound_.HasBegun()) encodedLine_.Begin(DueOf(frame));
         SGFrameInfo samples = frame;
         samples.encodeType = 0;
         samples.payload = sound.pcm;
