@@ -245,7 +245,6 @@ IDataRecorder::Result CPackageRecorder::WriteWaiting(const CSteadyStamps::Steady
 IDataRecorder::Result CPackageRecorder::WriteSteady(SGFrameInfo& frame, const AudioDecodeOutput* sound,
                                                     std::uint32_t timeStamp) {
     frame.timeStamp = timeStamp;
-    frame.isSteady = frame.type == FrameType::Audio || longestHoleIn(frame.streamType) == 0;
     if (!std::exchange(hasFirst_, true)) firstStamp_ = timeStamp;
     return frame.type == FrameType::Audio ? WriteSound(frame, sound) : WritePicture(frame);
 }
@@ -304,7 +303,7 @@ IDataRecorder::Result CPackageRecorder::WriteSound(const SGFrameInfo& frame, con
 
 // The encoder joins what it gets: nothing from behind a hole is heard before it.
 IDataRecorder::Result CPackageRecorder::WriteEncoded(SGFrameInfo frame, AudioDecodeOutput sound) {
-    if (frame.isSteady && sound.length > 0) {
+    if (!IsRecord() && sound.length > 0) {
         if (kept_ && !encodedSound_.HasBegun()) encodedLine_.Begin(DueOf(frame));
         SGFrameInfo samples = frame;
         samples.encodeType = 0;
