@@ -141,6 +141,7 @@ TEST(MuxClock, FollowsTheTimeStamps) {
 
 // Films and recorders tell a rate and keep another one. Only films tell when pictures are shown.
 TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
+    constexpr int kNextKey = 50;  // behind the pictures that are missing
     const auto falls = [](int n) { return n < 50 ? n * 40 : 2000 + (n - 50) * 1000; };
     const auto rises = [](int n) { return n < 50 ? n * 200 : 10'000 + (n - 50) * 40; };
     const auto slow = [](int n) { return n * 1500; };
@@ -152,6 +153,7 @@ TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
         std::function<int(int)> time;  // ms
         bool isByFile = false;         // stamps tell when pictures come
         int streamType = StreamType::MP4;
+        int lostFrom = 0, lostTo = 0;
     };
     for (const Case& c :
          {Case{"the rate falls", "plain.h264", falls}, Case{"it rises", "plain.h264", rises},
@@ -160,6 +162,7 @@ TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
           Case{"it rises, with B pictures", "bframes.h264", rises}, Case{"a hole", "bframes.h264", hole},
           Case{"of a recorder", "bframes.h264", even, true, StreamType::QZAV},
           Case{"a recorder's hole", "bframes.h264", hole, true, StreamType::QZAV},
+          Case{"a recorder's pictures are missing", "bframes.h264", even, true, StreamType::QZAV, 28, 47},
           Case{"a film that is stamped as it comes", "bframes.h264", even, true}}) {
         SCOPED_TRACE(c.name);
         const Bytes clip = testkit::readFile(testkit::clip(c.clip));
@@ -174,13 +177,15 @@ TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
             frame.streamType = c.streamType;
             frame.isStamped = true;
             frame.timeStamp = static_cast<std::uint32_t>(c.time(c.isByFile ? number : place));
-            ++number;
+            if (number++ < c.lostTo && number > c.lostFrom) continue;
             const PictureTimes times = clock.NextPicture(frame);
             EXPECT_GT(times.decoding, decoded);
             EXPECT_GE(times.display, times.decoding);
             decoded = times.decoding;
             if (c.isByFile && c.streamType == StreamType::MP4 && number <= 3) continue;  // they tell it
-            EXPECT_NEAR(static_cast<double>(times.display) / 1000, c.time(place), 10) << place;
+            const bool isUnsure = c.lostTo > 0 && number > c.lostTo && place < kNextKey;
+            EXPECT_NEAR(static_cast<double>(times.display) / 1000, c.time(place), isUnsure ? 100 : 10)
+                << place;
         }
     }
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <tuple>
 #include <utility>
 
@@ -49,29 +48,33 @@ PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
     const std::int64_t came = order_.Count() - 1;
     const bool isByDisplay = IsStampedAsShown(frame, place);
     const std::int64_t late = Follow(pictures_, frame, PictureTime(isByDisplay ? place : came));
-    // Headers count the order in a few bits: what comes behind a hole can seem to be from before it, up to
-    // the next key frame. Where they told too few pictures ahead, the first ones are decoded in a hurry:
-    // nothing is shown later for it than its sound is heard.
     hasHole_ = hasHole_ || (!isByDisplay && late > 2 * (PictureTime(came + 1) - PictureTime(came)));
-    const std::int64_t early = std::max<std::int64_t>(came - place - ahead_, 0);
-    if (hasHole_ || early_ > 0 || place < 0)
-        place += early_ = early == 0 ? 0 : std::max(early_, early);
-    else
-        ahead_ = std::min(ahead_ + early, kMostAhead);
+    place += SkippedBefore(place, came);
 
     const std::int64_t display = PictureTime(place) + pictures_.moved;
     std::int64_t decoding = PictureTime(came - ahead_) + pictures_.moved;
-    if (isByDisplay) {
-        waiting_.push_back(display);
-        std::ranges::push_heap(waiting_, std::greater());
-        decoding = std::min(decoding, waiting_.front());
-        if (std::ssize(waiting_) > ahead_) {
-            std::ranges::pop_heap(waiting_, std::greater());
-            waiting_.pop_back();
-        }
-    }
+    if (isByDisplay) decoding = std::min(decoding, NextShown(display));
     lastDecoding_ = std::max(decoding, lastDecoding_ + 1);
     return {lastDecoding_, std::max(lastDecoding_, display)};
+}
+
+// Headers count the order in a few bits: up to the next key frame, what comes behind a hole can seem to be
+// from before it. How many pictures later it is shown.
+std::int64_t CMuxClock::SkippedBefore(std::int64_t place, std::int64_t came) {
+    const std::int64_t early = came - place - ahead_;
+    if (hasHole_ || skipped_ > 0 || place < 0) return skipped_ = early > 0 ? std::max(skipped_, early) : 0;
+    // Where the headers told too few, the first pictures are decoded in a hurry: nothing is shown later for
+    // it than its sound is heard.
+    if (early > 0) ahead_ = std::min(ahead_ + early, kMostAhead);
+    return 0;
+}
+
+// Of a film's pictures that wait to be shown. Each is decoded when one of those before it is.
+std::int64_t CMuxClock::NextShown(std::int64_t display) {
+    waiting_.push(display);
+    const std::int64_t next = waiting_.top();
+    if (static_cast<std::int64_t>(waiting_.size()) > ahead_) waiting_.pop();
+    return next;
 }
 
 // Some films tell only when pictures come: those that are shown before the last one then have a later stamp.

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <queue>
 #include <utility>
 #include <vector>
 
@@ -47,6 +49,8 @@ private:
     std::int64_t PictureTime(std::int64_t number) const;
     void CountMissing(const SGFrameInfo& frame);
     bool IsStampedAsShown(const SGFrameInfo& picture, std::int64_t place);
+    std::int64_t SkippedBefore(std::int64_t place, std::int64_t came);
+    std::int64_t NextShown(std::int64_t display);
     std::int64_t Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted);
 
     std::uint64_t rate_ = 25, per_ = 1;  // pictures a second
@@ -54,11 +58,12 @@ private:
     std::int64_t rateStart_ = 0;
 
     StreamParser::CDisplayOrder order_;
-    std::int64_t ahead_ = 0;             // so many pictures are decoded before the first one is shown
-    bool hasHole_ = false;               // in a recording …
-    std::int64_t early_ = 0;             // … behind which the order counts so many too few
-    std::vector<std::int64_t> waiting_;  // when a film's are shown that are decoded, the earliest on top
+    std::int64_t ahead_ = 0;    // so many pictures are decoded before the first one is shown
+    bool hasHole_ = false;      // in a recording …
+    std::int64_t skipped_ = 0;  // … which the order counts as so many too few
+    std::priority_queue<std::int64_t, std::vector<std::int64_t>, std::greater<>> waiting_;  // display times
     std::int64_t lastDecoding_ = INT64_MIN;
+
     std::int64_t latest_ = 0;  // place of the picture that is shown last, and its stamp
     std::uint32_t latestStamp_ = 0;
     bool comesAsStamped_ = false;
