@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "infra/Records/FrameRecord.h"
-#include "streampackage/Src/tool/StampLag.h"
+#include "qzplay/Src/MediaTool/StampLag.h"
 
 namespace qzplay {
 
@@ -54,7 +54,7 @@ private:
         std::optional<double> level;  // so much later frames come that nothing keeps
         double jitter = 0;            // on average above that
         double latest = 0;            // time of those that don't wait any more
-        Quzon::StreamPackage::CStampLag early;
+        CStampLag early;
         std::deque<double> made;  // when those were made that Next will tell
     };
 
