@@ -49,9 +49,8 @@ private:
     }
 
     void Join(Track& track, const Track& other, const SP_FRAME_INFO& frame) {
-        constexpr int kSideBySide = 2000;
-        constexpr double kLongestHole = 60'000;
-        const int apart = other.last ? StampDifference(frame, *other.last) : 0;
+        constexpr int kSideBySide = 2000, kLongestHole = 60'000;
+        const std::int64_t apart = other.last ? StampDifference(frame, *other.last) : 0;
         const std::int64_t beside = other.time + apart;
         const bool wasAway = other.last && std::abs(apart) <= kSideBySide && beside >= track.time;
         if (!track.last || other.clock > track.clock || wasAway) {
