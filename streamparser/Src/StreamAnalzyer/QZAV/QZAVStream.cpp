@@ -377,7 +377,7 @@ void CQZAVStream::TellUnknownBeginning(const CLogicData& input, std::size_t firs
     const std::int64_t length = input.Offset(first) - input.First();
     if (hasSteppedOver_ || length < std::int64_t{Qzav::kTrailerSize}) return;
     SP_FRAME_INFO notice;
-    notice.status = FrameStatus::StrayTrailer;
+    notice.status = FrameStatus::Incomplete;
     notice.time = frame.time;
     notice.hasHole = true;
     DeliverFrame(notice);
