@@ -12,6 +12,7 @@
 #include "desktop/vexomodule/PlayModule.h"
 #include "desktop/watermark/WatermarkUILogic.h"
 #include "infra/Records/QzavFrame.h"
+#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/PackedTime.h"
 #include "qzfs/tests/TestDisk.h"
@@ -166,6 +167,13 @@ TEST_F(WatermarkCheck, TellsWhatHappenedToARecord) {
     });
     Bytes cut(genuine.begin() + 5000, genuine.end() - 100);
     EXPECT_TRUE(CheckBytes(cut).isOriginal()) << "a part of a running stream";
+    using Quzon::Infra::RecordHeader;
+    constexpr std::uint32_t kFrames = 100'000;
+    const RecordHeader header(kFrames, {RecordHeader::Index, RecordHeader::kSize, 84});
+    Bytes onDisk(header.Bytes().begin(), header.Bytes().end());
+    onDisk.resize(kFrames);
+    onDisk.insert(onDisk.end(), cut.begin(), cut.end());
+    EXPECT_TRUE(CheckBytes(onDisk).isOriginal()) << "the same with a header";
 
     Bytes shorter = genuine;
     shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(picture->begin),
