@@ -46,7 +46,7 @@ PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
     CountMissing(frame);
     std::int64_t place = order_.NumberOf(frame.encodeType, payloadOf(frame));
     const std::int64_t came = order_.Count() - 1;
-    const bool isByDisplay = IsStampedAsShown(frame, place);
+    const bool isByDisplay = TellsDisplay(frame, place);
     const std::int64_t late = Follow(pictures_, frame, PictureTime(isByDisplay ? place : came));
     hasHole_ = hasHole_ || (!isByDisplay && late > 2 * (PictureTime(came + 1) - PictureTime(came)));
     place += SkippedBefore(place, came);
@@ -59,10 +59,11 @@ PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
 }
 
 // Headers count the order in a few bits: up to the next key frame, what comes behind a hole can seem to be
-// from before it. How many pictures later it is shown.
+// from before it, or from before all. How many pictures later it is shown.
 std::int64_t CMuxClock::SkippedBefore(std::int64_t place, std::int64_t came) {
     const std::int64_t early = came - place - ahead_;
-    if (hasHole_ || skipped_ > 0 || place < 0) return skipped_ = early > 0 ? std::max(skipped_, early) : 0;
+    const bool isBeforeAll = place < 0 && latest_ > 0;
+    if (hasHole_ || skipped_ > 0 || isBeforeAll) return skipped_ = early > 0 ? std::max(skipped_, early) : 0;
     // Where the headers told too few, the first pictures are decoded in a hurry: nothing is shown later for
     // it than its sound is heard.
     if (early > 0) ahead_ = std::min(ahead_ + early, kMostAhead);
@@ -77,13 +78,13 @@ std::int64_t CMuxClock::NextShown(std::int64_t display) {
     return next;
 }
 
-// Some films tell only when pictures come: those that are shown before the last one then have a later stamp.
-bool CMuxClock::IsStampedAsShown(const SGFrameInfo& picture, std::int64_t place) {
-    if (place < latest_)
-        comesAsStamped_ = comesAsStamped_ || picture.timeStamp > latestStamp_;
-    else
+// Some films tell only when pictures come: one that is shown before others then has a later stamp than they.
+bool CMuxClock::TellsDisplay(const SGFrameInfo& picture, std::int64_t place) {
+    if (place >= latest_)
         std::tie(latest_, latestStamp_) = std::pair(place, picture.timeStamp);
-    return picture.IsStampedAsShown() && !comesAsStamped_;
+    else if (picture.timeStamp > latestStamp_)
+        isStampedByFile_ = true;
+    return picture.IsStampedAsShown() && !isStampedByFile_;
 }
 
 // Without stamps that go on, numbers tell it.

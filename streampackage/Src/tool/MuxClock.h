@@ -48,7 +48,7 @@ private:
     void LearnRate(const SGFrameInfo& frame);
     std::int64_t PictureTime(std::int64_t number) const;
     void CountMissing(const SGFrameInfo& frame);
-    bool IsStampedAsShown(const SGFrameInfo& picture, std::int64_t place);
+    bool TellsDisplay(const SGFrameInfo& picture, std::int64_t place);
     std::int64_t SkippedBefore(std::int64_t place, std::int64_t came);
     std::int64_t NextShown(std::int64_t display);
     std::int64_t Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted);
@@ -66,8 +66,8 @@ private:
 
     std::int64_t latest_ = 0;  // place of the picture that is shown last, and its stamp
     std::uint32_t latestStamp_ = 0;
-    bool comesAsStamped_ = false;
-    int number_ = 0;  // of the last picture, as the frame told it
+    bool isStampedByFile_ = false;  // each picture as it comes
+    int number_ = 0;                // of the last picture, as the frame told it
 
     double heard_ = 0;  // ms
     Track pictures_, sound_;
