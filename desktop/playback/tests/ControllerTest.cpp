@@ -5,7 +5,7 @@
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/playback/tests/PlaybackWorld.h"
-#include "desktop/records/CameraRecords.h"
+#include "desktop/records/ClockChanges.h"
 
 // What users see of the playback controller, case by case. What whatever order of answers does to it stands
 // in RandomAnswersTest.cpp.

@@ -8,6 +8,7 @@
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/playback/tests/PlaybackWorld.h"
+#include "desktop/records/ClockChanges.h"
 
 namespace {
 
@@ -293,7 +294,7 @@ TEST(InStep, DoesWhatTheUserWants) {
              tell(w, 1001);
              return playing + "; " + w.page->notices;
          },
-         "0:0 2:2 3:3; 0:1 2:2 3:3; Windows may show different hours.|Windows may show different hours."},
+         "0:0 2:2 3:3; 0:1 2:2 3:3; Several records of this time.|Several records of this time."},
         {"nothing follows in another list",
          [](World& w) {
              playGroup(w);
@@ -412,6 +413,7 @@ public:
         int channel;
         std::uint32_t start, end;
         std::uint32_t realEnd = 0;  // 0: as the list says
+        int type = 0;               // on a disk
     };
     // On a disk they lie in this order.
     void List(const std::vector<Record>& records, bool isOnDisk = false) {
@@ -425,13 +427,14 @@ public:
             row.start = CKWDateTime::FromTime(record.start);
             row.end = CKWDateTime::FromTime(record.end);
             row.firstCluster = static_cast<std::uint32_t>(world_.page->rows.size() - 1);
-            row.diskType = isOnDisk ? 0 : -1;
+            row.diskType = isOnDisk ? record.type : -1;
             row.location = isOnDisk
                                ? disk
                                : std::make_shared<std::wstring>(L"disk/" + std::to_wstring(row.firstCluster));
         }
         std::ranges::stable_sort(world_.page->rows, {}, &RecordRow::start);
         for (int group = 0; RecordRow & row : world_.page->rows) row.group = group++;
+        CountClockChanges(world_.page->rows);
     }
     int FindRow(std::size_t record) const {
         const auto found = std::ranges::find(world_.page->rows, record, &RecordRow::firstCluster);
@@ -567,10 +570,10 @@ TEST(InStep, EveryCameraPlaysWhenItRecorded) {
                   {{1, 1000, 1100}, {2, 1020, 1090}, {2, 9000, 9100}, {1, 9050, 9100}},
                   0,
                   "0:0|0:0 1:1|0:0|1:2|0:3 1:2|"},
-             Case{"an hour that was recorded twice, beside one who recorded through it",
+             Case{"two records of one hour, beside one who recorded through it",
                   {{1, 3600, 7200}, {2, 3000, 14400}, {1, 7200, 10800}, {1, 7200, 10800}, {1, 10800, 12000}},
                   0,
-                  "0:0 1:1|0:2 1:1|0:3 1:1|0:4 1:1|1:1|"},
+                  "0:0 1:1|0:2 1:1|0:4 1:1|1:1|"},
              Case{"all cameras change files at once",
                   {{1, 1000, 1100}, {2, 1000, 1100}, {1, 1100, 1200}, {2, 1100, 1200}, {3, 1100, 1200}},
                   0,
