@@ -197,10 +197,10 @@ StepPlan::Ids CRecordsInStep::GetLeftOut() const {
     return leftOut;
 }
 
-PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
+PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment, const StepPlan::Ids& leftOut) const {
     const auto rows = Records().GetRecords();
     PlayChoice choice;
-    for (const auto& [window, place] : plan_.GetRecords(moment, GetLeftOut(), first_)) {
+    for (const auto& [window, place] : plan_.GetRecords(moment, leftOut, first_)) {
         ChosenRecord chosen = records_[place];
         chosen.path = chosen.record.GetPath();
         if (FindRow(rows, chosen) < 0) continue;  // there is another list now
@@ -211,9 +211,10 @@ PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
 
 // Where a camera changes files the next one may begin in a second, while an event beside both goes on.
 PlayChoice CRecordsInStep::GetRecords(int ahead) const {
+    const StepPlan::Ids leftOut = GetLeftOut();
     PlayChoice choice;
     for (const int seconds : {std::clamp(ahead, -1, 1), 0, ahead})
-        choice.merge(Find({moment_.changes, moment_.time + static_cast<std::uint32_t>(seconds)}));
+        choice.merge(Find({moment_.changes, moment_.time + static_cast<std::uint32_t>(seconds)}, leftOut));
     for (auto& [window, chosen] : choice)
         if (chosen.record.start.ToTime() + (ahead > 0 ? kWhole : 0) < moment_.time)
             chosen.startAt = moment_.time;

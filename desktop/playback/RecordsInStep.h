@@ -62,7 +62,7 @@ private:
     void Choose(const StepPlan::Moment& moment);
     std::optional<std::size_t> GetPlace(const ChosenRecord& record) const;
     StepPlan::Ids GetLeftOut() const;
-    PlayChoice Find(const StepPlan::Moment& moment) const;
+    PlayChoice Find(const StepPlan::Moment& moment, const StepPlan::Ids& leftOut) const;
 
     const CAppConfig& settings_;
     int windowCount_ = 0;

@@ -34,7 +34,7 @@ CameraPlan::CameraPlan(std::vector<TimedRecord> records) {
                    entry.hasEnd ? std::max(record.end, record.start.time + 1) - record.start.time : kDay);
         const auto found = next.try_emplace(record.type, record.start).first;
         const ClockMoment following = std::exchange(found->second, record.start);
-        if (following.changes > record.start.changes) {
+        if (following.changes > record.start.changes && following.time <= record.start.time + kDay) {
             // The clock was set back before the next one. This one went on meanwhile if that began at its
             // end, and it may have if nobody noted one.
             entry.hasEnd = entry.hasEnd && record.isEndKnown;

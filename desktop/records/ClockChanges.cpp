@@ -163,7 +163,8 @@ std::vector<Change> FindChanges(const Entries& onDisk, const std::vector<Twins>&
             std::next(each) != possible.end() && std::next(each)->begin - each->begin < kDay;
         if (!isNearLast && !isNearNext) changes.push_back(*each);
     }
-    return changes;
+    constexpr std::size_t kMostChanges = 100;  // two a year: no disk is that old
+    return changes.size() <= kMostChanges ? changes : std::vector<Change>();
 }
 
 }  // namespace
