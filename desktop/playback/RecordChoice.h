@@ -45,6 +45,7 @@ private:
     int GetRow(const ChosenRecord& chosen) const;
     // In this direction, without those that play; -1 behind the last one.
     static int FindOfCamera(const Order& order, const ChosenRecord& from, int step);
+    // By itself, when this one has ended.
     static int FindFollowing(const Order& order, const ChosenRecord& ended);
     static int FindInList(const Order& order, const ChosenRecord& from, int step);
 

@@ -66,9 +66,8 @@ private:
 
     const CAppConfig& settings_;
     int windowCount_ = 0;
-    std::vector<ChosenRecord>
-        records_;  // those of the plan, which knows them by their places, without their paths
-    std::optional<std::size_t> first_;  // the one that the user chose: it is shown wherever it can be
+    std::vector<ChosenRecord> records_;  // without their paths; the plan knows them by their places here
+    std::optional<std::size_t> first_;   // the one that the user chose: it is shown wherever it can be
     StepPlan plan_;
     StepPlan::Moment moment_;
     std::optional<int> chosen_;  // the second in which players told any time first since then

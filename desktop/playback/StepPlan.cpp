@@ -48,7 +48,9 @@ std::optional<StepPlan::Moment> StepPlan::GetPrevious(const Moment& moment, cons
 
 StepPlan::Ids StepPlan::GetPassed(int window, std::size_t record, const Moment& moment, std::uint32_t slack,
                                   bool isBackward) const {
-    const CameraPlan& camera = cameras_.at(window);
+    const auto found = cameras_.find(window);
+    if (found == cameras_.end()) return {};
+    const CameraPlan& camera = found->second;
     const auto [from, to] = camera.GetSpan(record);
     if (isBackward) {
         const Moment begun = std::max(from, {moment.changes, moment.time - std::min(moment.time, slack)});
