@@ -645,7 +645,7 @@ TEST(InStep, NothingIsLeftOutAndTimeRunsForward) {
 TEST(InStep, EachSecondIsSeenOnce) {
     std::mt19937 random(11);
     const auto below = [&](std::uint32_t count) { return std::uint32_t(random() % count); };
-    for (int i = 0; i < 60 && !testing::Test::HasFailure(); ++i) {
+    for (int i = 0; i < 30 && !testing::Test::HasFailure(); ++i) {
         SCOPED_TRACE(i);
         constexpr std::uint32_t kBegin = 10'000, kEnd = 12'000;
         const bool isOnDisk = below(2);

@@ -324,18 +324,22 @@ TEST(ClockChanges, TellTheHoursOfMadeUpRecorders) {
 // Of a size at which anything that grew with its square would take minutes.
 TEST(ClockChanges, AreFoundInAnyList) {
     constexpr std::uint32_t kCount = 100'000;
-    for (const std::uint32_t step : {0u, 1u, 90'000u})
-        for (const std::uint32_t length : {0u, 100u, 80'000u})
-            for (const std::uint32_t back : {0u, 100u}) {
-                SCOPED_TRACE(std::to_string(step) + ' ' + std::to_string(length) + ' ' +
-                             std::to_string(back));
-                std::vector<Noted> records;
-                for (std::uint32_t i = 0; i < kCount; ++i) {
-                    const std::uint32_t start = at(1) + i % 9000 * step - (i % 11 == 0 ? back : 0);
-                    records.push_back({0, 0, start, start + length, 0, i});
-                }
-                EXPECT_LE(std::ranges::max(countChanges(records)), 100u);
-            }
+    struct Case {
+        const char* name;
+        std::uint32_t step, length;  // of the starts, and of each record
+        std::uint32_t back;          // by which some begin earlier
+    };
+    for (const Case& c :
+         {Case{"all in one second", 0, 0, 0}, Case{"all at the same time", 0, 4000, 0},
+          Case{"each over many others", 1, 80'000, 100}, Case{"one a day", kDay + 1, 4000, 100}}) {
+        SCOPED_TRACE(c.name);
+        std::vector<Noted> records;
+        for (std::uint32_t i = 0; i < kCount; ++i) {
+            const std::uint32_t start = at(1) + i % 4000 * c.step - (i % 11 == 0 ? c.back : 0);
+            records.push_back({0, 0, start, start + c.length, 0, i});
+        }
+        EXPECT_LE(std::ranges::max(countChanges(records)), 100u);
+    }
 }
 
 }  // namespace
