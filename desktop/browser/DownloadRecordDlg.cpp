@@ -46,6 +46,7 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
         KWRow<&Self::button_>(kButton, {275, 365, 375, 390}, shown, L"Cancel", button,
                               {.textColour = 0xFFFFFF})};
     CreateKWControls(*this, GetUIWnd(), controls);
+    list_->KeepTextEnds();
     list_->InsertColumn(kName, GetLangText(L"File Name"), 0, -1, -1);
     list_->InsertColumn(kPercent, GetLangText(L"Percent"), 0, -1, -1);
     list_->SetColumnWidth(kName, kNameWidth);

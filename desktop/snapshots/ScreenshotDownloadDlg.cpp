@@ -121,6 +121,7 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
         std::vector<PagedListColumn>{{L"", 30}, {L"File Name", 550, name}, {L"Percent", 150, status}},
         kPageRows, nullptr);
     pictures_->HideGrid();
+    pictures_->KeepTextEnds();
     pictures_->SetItems(shown_->pictures.size());
     CreateKWControls(*this, GetUIWnd(), controls);
     path_->SetWindowTextW(folder_.c_str());

@@ -66,6 +66,20 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
     }
 }
 
+TEST_F(DownloadDialog, TellsFilesOfOneFolderApart) {
+    CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
+    const std::wstring folder = L"/home/somebody/Documents/Case 2024-117/" + std::wstring(100, L'x') + L'/';
+    exports.SetFileNames({L"", folder + L"1.zav", folder + L"2.zav"});
+    WhenAsked([&](QDialog& dialog) {
+        const QAbstractItemView& list = *dialog.findChild<QTableView*>();
+        const auto look = [&](int row) {
+            return list.viewport()->grab(list.visualRect(list.model()->index(row, 0))).toImage();
+        };
+        EXPECT_NE(look(1), look(2));
+    });
+    exports.Show(L"Download");
+}
+
 TEST_F(DownloadDialog, ShowsTheFirstThatIsNotWhole) {
     CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
     exports.SetFileNames(std::vector<std::wstring>(500, L"record"));
