@@ -20,6 +20,14 @@ std::string rowsOf(const QDialog& dialog) {
     return text;
 }
 
+// All texts but those of the list.
+std::string tellingsOf(const QDialog& dialog) {
+    std::string text;
+    for (const QLabel* const label : dialog.findChildren<QLabel*>())
+        if (label->isVisible()) text += label->text().toStdString() + "|";
+    return text;
+}
+
 TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
     struct Case {
         const char* name;
@@ -60,7 +68,7 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
             }
             EXPECT_EQ(rowsOf(dialog), c.rows);
             EXPECT_EQ(dialog.findChild<QPushButton*>()->text(), c.button);
-            EXPECT_TRUE(dialog.findChildren<QLabel*>().last()->text().endsWith(c.whole));
+            EXPECT_NE(tellingsOf(dialog).find(std::string(c.whole) + "|"), std::string::npos);
         });
         exports.Show(L"Download");
     }
@@ -78,6 +86,28 @@ TEST_F(DownloadDialog, TellsFilesOfOneFolderApart) {
         EXPECT_NE(look(1), look(2));
     });
     exports.Show(L"Download");
+}
+
+// The box above the list ticks a page.
+TEST_F(DownloadDialog, TellsHowManyRecordsAreNotTicked) {
+    const testkit::TempFolder folder;
+    CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
+    page->exports = &exports;
+    page->folder = testkit::wide(folder.path()) + L"/";
+    AddRecords(10, 4);
+    ChooseDisk(0);
+    const auto save = [&] {
+        QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
+        std::string tellings;
+        WhenAsked([&](QDialog& dialog) { tellings = tellingsOf(dialog); });
+        Click("Download");
+        Settle();
+        return tellings;
+    };
+    EXPECT_EQ(save(), "Download|Saved whole: 0 / 32\nNot ticked in the list: 8|");
+    Turn(1);
+    EXPECT_EQ(save(), "Download|Saved whole: 0 / 40|");
+    page->exports = nullptr;
 }
 
 TEST_F(DownloadDialog, ShowsTheFirstThatIsNotWhole) {
