@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/ExportResult.h"
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
@@ -41,9 +43,12 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
                                              L"btn_commondown.png"};
     constexpr KWControlLook lines{.textColour = 0xFFFFFF, .textAlign = 0x14};
     using Self = CDownloadRecordEventImp;
-    static constexpr KWControlRow controls[] = {
+    const unsigned long ifZav = CAppConfig::GetInstance()->VideoFormat == EXPORT_ZAV ? shown : 0;
+    const KWControlRow controls[] = {
         KWRow<&Self::list_>(kList, {1, 36, 649, 359}, shown, L"", ListCtrlStyle{}),
         KWRow<&Self::count_>(-1, {12, 360, 262, 396}, shown, L"", {}, lines),
+        KWRow<CKWStatic>(-1, {388, 360, 638, 396}, ifZav, L"Most other programs can't play ZAV files.", {},
+                         lines),
         KWRow<&Self::button_>(kButton, {275, 365, 375, 390}, shown, L"Cancel", button,
                               {.textColour = 0xFFFFFF})};
     CreateKWControls(*this, GetUIWnd(), controls);

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "desktop/base/ExportFormats.h"
 #include "desktop/browser/tests/BrowserWorld.h"
 #include "testkit/Testkit.h"
 
@@ -104,9 +105,13 @@ TEST_F(DownloadDialog, TellsHowManyRecordsAreNotTicked) {
         Settle();
         return tellings;
     };
-    EXPECT_EQ(save(), "Download|Saved whole: 0 / 32\nNot ticked in the list: 8|");
+    EXPECT_EQ(save(),
+              "Download|Saved whole: 0 / 32\nNot ticked in the list: 8|"
+              "Most other programs can't play ZAV files.|");
     Turn(1);
+    CAppConfig::GetInstance()->VideoFormat = VEXO_MODULE::EXPORT_AVI;
     EXPECT_EQ(save(), "Download|Saved whole: 0 / 40|");
+    CAppConfig::GetInstance()->VideoFormat = VEXO_MODULE::EXPORT_ZAV;
     page->exports = nullptr;
 }
 
