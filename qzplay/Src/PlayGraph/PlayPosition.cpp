@@ -115,9 +115,15 @@ int CPlayPosition::SetPlayedAbsTime(const VEXO_TIME* time) {
     std::uint32_t first = 0, last = 0;
     if (fileSource_.GetFileTime(&first, &last) && first == 0) return failWith(VEXO_ERROR_POSITION);
     return Seek([=, this] {
+        if (state_.seeksShown) return fileSource_.SeekShownAt(wanted.ToTime());
         fileSource_.SeekByAbsTime(wanted);
         return 1;
     });
+}
+
+int CPlayPosition::SeekToShown(int on) {
+    state_.seeksShown = on != 0;
+    return 1;
 }
 
 int CPlayPosition::SetPlayPosByFileOffset(std::int64_t offset) {

@@ -48,6 +48,8 @@ public:
     int SetPlayedTimeEx(int milliseconds);
     int SetCurrentFrameNum(int number);
     int SetPlayedAbsTime(const VEXO_TIME* time);
+    // Whether that leads to the picture that the camera had then, and not to the next one.
+    int SeekToShown(int on);
     int SetPlayPosByFileOffset(std::int64_t offset);
     // Plays a part of the file and tells the progress of that.
     int PlayPart(const FilePart& part);
