@@ -207,14 +207,16 @@ void CPlayPosition::KeepToShown() {
     const auto shown = isAhead ? playMethod_.GetLastFrame() : nullptr;
     // A recording or a check of the frames goes on from where it is.
     if (!shown || HoldsGroup(shown->node) || frames_.ShowsNothing()) return;
-    SeekTo(shown->node);
+    GoBackTo(shown->node, false);
 }
 
-void CPlayPosition::SeekTo(const FrameNode& shown) {
+void CPlayPosition::GoBackTo(const FrameNode& shown, bool showWhilePaused) {
+    reached_.reset();
+    const CJumpAgreement::Jump jump{idOf(shown), showWhilePaused};
     if (state_.isFile())
-        Seek([=, this] { return fileSource_.SeekToPicture(shown); });
-    else if (const int number = shown.number; netSource_.HoldsFrame(number))
-        Seek([=, this] { return netSource_.SeekByFrame(number); });
+        seeks_.Jump(jump, [&] { return fileSource_.SeekToPicture(shown); });
+    else if (netSource_.HoldsFrame(shown.number))
+        seeks_.Jump(jump, [&] { return netSource_.SeekByFrame(shown.number); });
 }
 
 void CPlayPosition::ShowAgain() {
@@ -228,7 +230,7 @@ void CPlayPosition::ShowAgain() {
     const auto isShown = [&](const DecodedPicture& picture) {
         return idOf(picture.node) == idOf(shown->node);
     };
-    if (!ShowFromCache([&] { return cache_.Find(isShown); })) SeekTo(shown->node);
+    if (!ShowFromCache([&] { return cache_.Find(isShown); })) GoBackTo(shown->node, true);
 }
 
 // Whether the picture that a step waits for can come. Where a step is refused, play goes on as it was.

@@ -43,6 +43,9 @@ public:
     // those behind it. Streams that play live can't go back.
     void ShowAgain();
 
+    // The queue is ahead of the picture on the screen, and goes on from that again. Nobody has sought it.
+    void GoBackTo(const FrameNode& shown, bool showWhilePaused);
+
     // Seeks return at once, as CSeeks has them.
     int SetPlayPos(float position);
     int SetPlayedTimeEx(int milliseconds);
@@ -76,7 +79,6 @@ private:
     bool ShowFromCache(Find find);
     std::shared_ptr<const ShownPicture> ShowPicture(const CPictureCache::Picture& picture);
     void KeepToShown();
-    void SeekTo(const FrameNode& shown);
     void GoOnFromShown();
     int Seek(CSeeks::Ask ask);
     bool Turn(int direction, bool showWhilePaused);
