@@ -351,7 +351,7 @@ bool CPlayPosition::Turn(int direction, bool showWhilePaused) {
     playMethod_.SetDirection(direction);
     // While paused the turn shows a picture, after which a seek can show another one. And a pause may come
     // before that picture.
-    if (state_.isFile() && showWhilePaused) seeks_.Begin();
+    if (state_.isFile() && showWhilePaused) seeks_.Begin(sought != nullptr);
     const int result = jumps_.AskFor([&] {
         if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);
         const int number = fileSource_.Counted(node).number;

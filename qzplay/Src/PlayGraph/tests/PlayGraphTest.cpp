@@ -613,6 +613,7 @@ TEST(PlayGraph, APictureSoughtAfterATurnStays) {
     ASSERT_TRUE(player.waitForPictures(35));
     player.hold();
     ASSERT_EQ(player.position.SetPlayDirection(0), 1);
+    EXPECT_FALSE(player.position.IsSeeking());
     player.position.Pause(1);
     player.take();
     player.position.SetCurrentFrameNum(10);
