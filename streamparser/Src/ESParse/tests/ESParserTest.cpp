@@ -286,3 +286,31 @@ TEST(MPEG4ESParser, TellsPicturesByTheirHeaders) {
     EXPECT_FALSE(HasMpeg4BPicture(picture(1, 1) + picture(1, 0)));
     EXPECT_TRUE(HasMpeg4BPicture(picture(1, 1) + picture(2, 1)));
 }
+
+TEST(MPEG4ESParser, TellsWhichPackedPicturesWait) {
+    const auto picture = [](std::uint8_t kind, std::size_t length) {
+        Data bytes(length, 0x55);
+        std::ranges::copy(Data{0, 0, 1, Mpeg4Code::Picture, static_cast<std::uint8_t>(kind << 6)},
+                          bytes.begin());
+        return bytes;
+    };
+    const Data p = picture(1, 50), b = picture(2, 30), smallB = picture(2, 12), standIn = picture(1, 7);
+    struct Case {
+        const char* name;
+        Data frame;
+        bool waits;
+        std::size_t own;
+    };
+    for (const Case& c :
+         {Case{"alone", p, false, 50}, Case{"packed", p + b, false, 50},
+          Case{"packed, of a still film", p + smallB, false, 50},
+          Case{"nothing behind it", p + standIn, false, 57}, Case{"not packed", b, false, 30},
+          Case{"second of a row", b, true, 0}, Case{"the same of a still film", smallB, true, 0},
+          Case{"end of the row", standIn, true, 0}, Case{"left empty", {}, true, 0},
+          Case{"end missing", p, true, 50}, Case{"end missing before the next row", p + b, true, 50}}) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(FindPackedPicture(c.frame, c.waits), c.own);
+    }
+    EXPECT_TRUE(IsMpeg4StandIn(standIn));
+    EXPECT_FALSE(IsMpeg4StandIn(smallB));
+}

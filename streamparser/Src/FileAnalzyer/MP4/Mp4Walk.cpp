@@ -140,16 +140,14 @@ void CMp4Walk::GoOn() {
 }
 
 void CMp4Walk::TakePictureApart() {
-    const auto packed = std::exchange(packed_, {});
-    if (packed.length > 0 && sample_.length < kMpeg4StandIn) {
-        sample_.position = packed.position;
-        sample_.length = packed.length;
-        return;
-    }
-    const std::size_t first = FindPackedPicture(Read(sample_, kLargestFrame));
-    if (first == 0 || first >= sample_.length) return;
-    packed_ = {sample_.position + static_cast<std::int64_t>(first), sample_.length - first};
-    sample_.length = first;
+    const auto waiting = std::exchange(packed_, {});
+    const auto frame = Read(sample_, kLargestFrame);
+    if (frame.size() < sample_.length) return;
+    const std::size_t own = FindPackedPicture(frame, waiting.length > 0);
+    if (const Bytes next = Bytes(frame).subspan(own); !IsMpeg4StandIn(next))
+        packed_ = {sample_.position + static_cast<std::int64_t>(own), next.size()};
+    if (own == 0) sample_.position = waiting.position;
+    sample_.length = own > 0 ? own : waiting.length;
 }
 
 void CMp4Walk::DescribePicture() {
