@@ -9,6 +9,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/H265ESParser.h"
 #include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/ESParse/PictureDelay.h"
 #include "streamparser/Src/ESParse/StartCode.h"
@@ -249,6 +250,39 @@ TEST(H264ESParser, JoinsTheFieldsOfAFrame) {
     EXPECT_EQ(frame.subType, VideoSubType::Predicted);
     EXPECT_TRUE(parser.IsFrameStart(second));
     EXPECT_FALSE(parser.IsFrameStart(startCode(slice(1, 60, 5, 0, PictureStructure::BottomField))));
+}
+
+// Graphics processors write all between two key frames in B slices.
+TEST(H265ESParser, TellsBPicturesByTheOrderOfDisplay) {
+    enum : std::uint32_t { B, P };
+    struct Picture {
+        std::uint32_t order, slices;
+        int subType;
+    };
+    const Data clip = testkit::readFile(testkit::clip("plain.h265"));
+    CH265ESParser parser;
+    SP_FRAME_INFO frame;
+    ASSERT_EQ(parser.ParseFrameInfo(clip, frame), 0);
+    EXPECT_EQ(frame.subType, VideoSubType::Key);
+    for (const Picture& picture :
+         {Picture{1, B, VideoSubType::Predicted}, Picture{5, B, VideoSubType::Predicted},
+          Picture{3, B, VideoSubType::Bidirectional}, Picture{4, P, VideoSubType::Predicted},
+          Picture{6, P, VideoSubType::Predicted}, Picture{120, B, VideoSubType::Predicted},
+          Picture{240, B, VideoSubType::Predicted}, Picture{2, B, VideoSubType::Predicted}}) {
+        UnitWriter slice;
+        slice.bits(16, 0x0201)
+            .bits(1, 1)
+            .ue(0)
+            .ue(picture.slices)
+            .bits(8, picture.order)
+            .bits(32, 0x12345678);
+        const Data unit = startCode(slice.unit());
+        EXPECT_EQ(parser.GetFrameType(unit), picture.subType) << picture.order;
+        ASSERT_EQ(parser.ParseFrameInfo(unit, frame), 0);
+        EXPECT_EQ(frame.subType, picture.subType) << picture.order;
+    }
+    ASSERT_EQ(parser.ParseFrameInfo(clip, frame), 0);
+    EXPECT_EQ(frame.subType, VideoSubType::Key);
 }
 
 // Where a B picture is packed into the frame before it, an empty one keeps its place.

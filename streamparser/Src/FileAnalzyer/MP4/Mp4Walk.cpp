@@ -21,6 +21,9 @@ CMp4Walk::CMp4Walk(const Mp4Track& track, IFileManipulate& file)
         packsPictures_ = track.encodeType == VideoCodec::MPEG4 && SaysPacked();
         // Samples that hold two pictures can't tell when each of them is shown.
         if (packsPictures_ || !samples_.TellsDisplay()) parser_ = CreateESParser(track.encodeType);
+        SP_FRAME_INFO ignored;
+        if (parser_)
+            parser_->ParseFrameInfo(track_.codecData, ignored);  // headers that the pictures may lack
         if (parser_ && !HasHiddenOrder()) parser_.reset();
     }
     GoOn();
@@ -57,7 +60,8 @@ bool CMp4Walk::HasHiddenOrder() const {
 bool CMp4Walk::IsBidirectional(const Mp4Sample& sample) const {
     auto picture = Read(sample, kLargestFrame);
     if (IsInMp4Units(track_.encodeType)) PutStartCodes(picture, track_.unitLengthSize);
-    return parser_->GetFrameType(picture) == VideoSubType::Bidirectional;
+    SP_FRAME_INFO told;
+    return parser_->ParseFrameInfo(picture, told) == 0 && told.subType == VideoSubType::Bidirectional;
 }
 
 void CMp4Walk::PutHeaders(const Mp4Track& track, SP_FRAME_INFO& frame) {
