@@ -122,6 +122,21 @@ INSTANTIATE_TEST_SUITE_P(Ffmpeg, ContainerPlay, ::testing::ValuesIn(files()),
 
 }  // namespace
 
+// FFmpeg leaves the first zero of each picture to the packet before.
+TEST(CopiedContainer, PicturesKeepTheirTimes) {
+    const testkit::TempFolder folder;
+    testkit::makeWithFfmpeg(
+        "-f lavfi -i testsrc2=size=160x120:rate=25:duration=4 -pix_fmt yuv420p -threads 1 -c:v libx265 "
+        "-preset ultrafast -x265-params log-level=none:keyint=25:bframes=3",
+        folder / "clip.ts");
+    testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "clip.ts") + " -c copy", folder / "copy.ts");
+    for (const char* name : {"clip.ts", "copy.ts"}) {
+        SCOPED_TRACE(name);
+        expectEvenPace(folder / name);
+        expectSeeksFindTheirPicture(folder / name, testkit::pictureSums(folder / name));
+    }
+}
+
 // Its stamps begin anew. Pictures that are still in the decoder keep theirs, and so do all behind them.
 TEST(PushedContainer, ACameraThatConnectsAgainKeepsItsStamps) {
     const testkit::TempFolder folder;

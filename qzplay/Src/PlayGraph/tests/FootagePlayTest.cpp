@@ -24,7 +24,7 @@ using Sums = GraphPlayer::Sums;
 
 TEST(FootagePlay, ShowsThePicturesOfFfmpeg) {
     for (const char* name : {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts", "opens-grey.avi",
-                             "packed.avi", "packed-two-b.avi", "all-b.ts", "all-b.h265"}) {
+                             "packed.avi", "packed-two-b.avi", "all-b.ts", "all-b.h265", "hevc-copied.ts"}) {
         const Path path = testkit::footage(name);
         if (!std::filesystem::exists(path)) GTEST_SKIP() << path;
         SCOPED_TRACE(name);
@@ -35,7 +35,7 @@ TEST(FootagePlay, ShowsThePicturesOfFfmpeg) {
 // Also where all pictures between two key frames are written like B pictures.
 TEST(FootagePlay, TimesGoOnEvenly) {
     for (const auto& [name, rate] :
-         {std::pair{"all-b.ts", 30}, {"all-b.h265", 30}, {"packed-two-b.avi", 25}}) {
+         {std::pair{"all-b.ts", 30}, {"all-b.h265", 30}, {"hevc-copied.ts", 25}, {"packed-two-b.avi", 25}}) {
         const Path path = testkit::footage(name);
         if (!std::filesystem::exists(path)) GTEST_SKIP() << path;
         SCOPED_TRACE(name);

@@ -136,6 +136,9 @@ bool ReadPayload(const TSPacket& packet, PesHeader& header, StreamPacket& payloa
         payload.payload = packet.payload.subspan(header.length);
         const std::size_t length = kPesStart + Infra::getBe<std::uint16_t>(&packet.payload[4]);
         payload.pesLength = length > header.length ? length - header.length : 0;
+        constexpr std::size_t kCode = 3;
+        payload.takesZeroBefore = header.times && payload.payload.size() >= kCode &&
+                                  FindStartCode(payload.payload.first(kCode)) == 0;
     }
     payload.payloadPosition =
         packet.position + static_cast<std::int64_t>(packet.bytes.size() - payload.payload.size());
