@@ -23,8 +23,9 @@ using Path = std::filesystem::path;
 using Sums = GraphPlayer::Sums;
 
 TEST(FootagePlay, ShowsThePicturesOfFfmpeg) {
-    for (const char* name : {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts", "opens-grey.avi",
-                             "packed.avi", "packed-two-b.avi", "all-b.ts", "all-b.h265", "hevc-copied.ts"}) {
+    for (const char* name :
+         {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts", "opens-grey.avi", "packed.avi",
+          "packed-two-b.avi", "all-b.ts", "all-b.h265", "hevc-copied.ts", "no-keys.3gp"}) {
         const Path path = testkit::footage(name);
         if (!std::filesystem::exists(path)) GTEST_SKIP() << path;
         SCOPED_TRACE(name);
