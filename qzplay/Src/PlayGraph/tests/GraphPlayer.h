@@ -125,6 +125,7 @@ public:
                 self.note([&] {
                     self.shown_.push_back(Quzon::Infra::md5Hex({data, static_cast<std::size_t>(size)}));
                     self.times_.push_back(self.clock.Now());
+                    self.stamps_.push_back(info->timeStamp);
                 });
             });
         // Instead of the end callback, which goes by the port manager.
@@ -146,6 +147,20 @@ public:
         ASSERT_TRUE(waitFor([this] { return indexed_ == 1; }));
     }
     void play() { ASSERT_EQ(graph.Play(CPlayGraph::kNoWindowInTime), 1); }
+    // The clock goes on when the decoder is ahead, however long that takes, up to the last of so many
+    // pictures. To be called before anything plays.
+    void awaitDecoder(std::size_t pictures) {
+        clock.callAt(clock.Now(), [this, pictures] {
+            constexpr std::size_t kAhead = 2;
+            for (int i = 0; i < 600'000; ++i) {  // a minute at most
+                const auto waiting = static_cast<std::size_t>(stream.GetBufferValue(3));
+                if (times().size() + waiting >= pictures) return kNoTick;
+                if (waiting >= kAhead) return clock.Now() + 20'000;
+                std::this_thread::sleep_for(std::chrono::microseconds(50));
+            }
+            return kNoTick;
+        });
+    }
     // A pause alone doesn't wait for what is just being shown or heard.
     void pause() {
         position.Pause(1);
@@ -186,12 +201,18 @@ public:
     Sums take() {
         std::lock_guard lock(mutex_);
         times_.clear();
+        stamps_.clear();
         return std::exchange(shown_, {});
     }
     // When they were shown.
     std::vector<std::int64_t> times() {
         std::lock_guard lock(mutex_);
         return times_;
+    }
+    // Those of the file, in ms.
+    std::vector<int> stamps() {
+        std::lock_guard lock(mutex_);
+        return stamps_;
     }
     std::string last() {
         std::lock_guard lock(mutex_);
@@ -226,6 +247,7 @@ private:
     std::condition_variable changed_;
     Sums shown_;
     std::vector<std::int64_t> times_;
+    std::vector<int> stamps_;
     int indexed_ = -1;
     bool isHeld_ = false;
 };
