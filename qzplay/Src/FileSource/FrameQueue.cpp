@@ -13,6 +13,7 @@ using namespace Quzon::Infra;
 
 namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FrameQueue"};
+constexpr std::int64_t kAtOnce = 2;  // s between pictures that follow each other, as their dates tell it
 }  // namespace
 
 void CFrameQueue::PushBack(FrameIndex entry) {
@@ -284,9 +285,9 @@ std::optional<std::uint32_t> CFrameQueue::GetShownAt(std::uint32_t absoluteTime)
     if (HoldsGroup(entries_[before])) return std::nullopt;
     const std::uint32_t shown = entries_[before].absoluteTime;
     const Place behind = NextPicture(before, 1);
-    const std::uint32_t next = behind < entries_.size() ? entries_[behind].absoluteTime : absoluteTime;
-    return shown < absoluteTime && IsPause(before, behind, std::int64_t{next} - shown) ? std::nullopt
-                                                                                       : std::optional(shown);
+    const std::int64_t next = behind < entries_.size() ? entries_[behind].absoluteTime : absoluteTime;
+    if (shown == absoluteTime || next - shown <= kAtOnce) return absoluteTime;
+    return IsPause(before, behind, next - shown) ? std::nullopt : std::optional(shown);
 }
 
 // One behind the last, or before the first, is no place.
@@ -299,7 +300,6 @@ CFrameQueue::Place CFrameQueue::NextPicture(Place place, int step) const {
 // Whether so much time between two neighbours is far more than between those around them. Cameras may take a
 // picture every few seconds.
 bool CFrameQueue::IsPause(Place before, Place behind, std::int64_t seconds) const {
-    constexpr std::int64_t kLeast = 2;
     constexpr int kAround = 3;  // pictures on each side
     std::optional<std::int64_t> usual;
     for (const auto& [begin, step] : {std::pair(before, -1), std::pair(behind, 1)}) {
@@ -312,8 +312,8 @@ bool CFrameQueue::IsPause(Place before, Place behind, std::int64_t seconds) cons
             from = to;
         }
     }
-    if (!usual) return behind >= entries_.size() && seconds > kLeast;
-    return seconds > std::max(kLeast, 3 * *usual);
+    if (!usual) return behind >= entries_.size() && seconds > kAtOnce;
+    return seconds > std::max(kAtOnce, 3 * *usual);
 }
 
 bool CFrameQueue::IsBehindPause(Place picture) const {
