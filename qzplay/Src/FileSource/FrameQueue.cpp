@@ -151,6 +151,7 @@ CFrameQueue::Place CFrameQueue::FindSoundAlone(std::int64_t target, int kind) co
     return found != kNone && entries_[found].time - entries_[picture].time >= kGap ? found : kNone;
 }
 
+// The same for a second of the recorder's clock.
 CFrameQueue::Place CFrameQueue::FindSoundAlone(std::int64_t second) const {
     if (SecondOf(FindSecond(second, SeekKind::AbsTime), SeekKind::AbsTime) == second) return kNone;
     for (std::size_t group = 0; group < Keys().size(); ++group) {

@@ -9,9 +9,10 @@
 // the next one waits until its sound is heard (TimeUntilHeard). The end, too, waits for all sound
 // (CollectEnd).
 //
-// Without pictures sound keeps time itself, and is handed out early. In a live stream nobody waits: sound is
-// shortened or left out until it has caught up with its pictures (KeepToPictures). With SyncType::Sound it
-// has a queue and a tick of its own (PlayStreamSound), and the sync clock tells pictures what is heard.
+// Without pictures sound keeps time itself, and is handed out early. Where a camera took none for a while,
+// the next one waits until its sound is heard, too. In a live stream nobody waits: sound is shortened or left
+// out until it has caught up with its pictures (KeepToPictures). With SyncType::Sound it has a queue and a
+// tick of its own (PlayStreamSound), and the sync clock tells pictures what is heard.
 
 #include <algorithm>
 #include <cmath>
