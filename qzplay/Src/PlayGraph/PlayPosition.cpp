@@ -93,7 +93,7 @@ int CPlayPosition::SetPlayedTimeEx(int milliseconds) {
         const auto found = cache_.FindAt(milliseconds);
         return found && fileSource_.Counted(found->node).time == found->node.time ? found : nullptr;
     };
-    // Play goes on from there with the picture's own sound.
+    // From a picture at hand play would go on with the sound of its own time.
     if (!fileSource_.HasSoundAlone(milliseconds) && ShowFromCache(find)) return 1;
     return Seek([=, this] { return fileSource_.SeekByTime(milliseconds); });
 }

@@ -70,9 +70,10 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         const bool gathers = heard_.gathersSince.has_value();
         if (GathersSound(now)) return now + kTick;
         if (gathers && queue_.taken && !paused_) {
-            // The picture on the screen has its time now, with its sound.
+            // The picture on the screen has its time now, with its sound. That must not run out before the
+            // next one brings more.
             pace_.WaitUntil(now);
-            pace_.GoOn(DisplayTime(*queue_.taken));
+            pace_.GoOn(std::max<std::int64_t>(DisplayTime(*queue_.taken) - 2 * kTick, 0));
             heard_.begins = true;
         }
         soundOnly = now < pace_.Due() && HasSomethingToPlay();
