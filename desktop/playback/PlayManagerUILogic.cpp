@@ -145,7 +145,7 @@ void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
     const int focus = Windows().GetFocusWindow();
     if (!IsWindowPlaying(focus)) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
     const ChosenRecord& playing = windows_.at(focus).chosen;
-    if (!recordChoice_.IsListed(playing)) return;
+    if (!recordChoice_.IsListed(playing)) return Refuse(GetLangText(L"Records mismatch..."));
     const ChosenRecord record = recordChoice_.FindAdjacent(playing, step);
     if (!record.path.empty())
         isGoingBack_ = PlaySelectedRecords(focus, {record}, 1, 0) == 1 && !next;

@@ -36,9 +36,11 @@ public:
     // Other disks than before, or those that the user asked for: what was listed of them doesn't count. While
     // one is searched it is still the same, though the system may call it otherwise.
     virtual void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
-    // The search has ended.
-    virtual void SetDiskRecords(std::span<const _FILE_INFO> /*videos*/,
-                                std::span<const _FILE_INFO> /*snapshots*/) {}
+    // The search has ended. False when the user has turned to another place meanwhile.
+    virtual bool SetDiskRecords(std::span<const _FILE_INFO> /*videos*/,
+                                std::span<const _FILE_INFO> /*snapshots*/) {
+        return true;
+    }
 };
 
 // The video windows.
