@@ -148,7 +148,8 @@ public:
     virtual void StopSlicePreview() {}  // if there is one
     // As NameMoment in desktop/records has it, of its record.
     virtual std::wstring NameSliceMoment(std::uint32_t time) const { return NameMoment({}, 0, time); }
-    // What this window shows of it becomes a file. Its position is that of the time line.
+    // What this window shows of it becomes a file, of which the controller's OnPictureSaved is told. Its
+    // position is that of the time line.
     virtual void SnapSlice(int /*window*/, const std::wstring& /*path*/,
                            VEXO_MODULE::PM_IMAGE_TYPE /*type*/) {}
     // The user chooses this record for it.
