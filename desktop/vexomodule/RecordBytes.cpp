@@ -1,7 +1,6 @@
 #include "desktop/vexomodule/RecordBytes.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <climits>
 #include <filesystem>
@@ -10,9 +9,9 @@
 #include "desktop/vexomodule/Creators.h"
 #include "desktop/vexomodule/LibraryTime.h"
 #include "infra/Records/FrameHole.h"
-#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/BadPlace.h"
 #include "infra/Utils/Path.h"
+#include "infra/Utils/RecordEnd.h"
 #include "qzplay/include/FileReader.h"
 #include "qzplay/include/RecordCheck.h"
 
@@ -55,11 +54,10 @@ bool CRecordBytes::HasEnd() { return !isIncomplete_ && CanRead(size_ - 1); }
 
 // The reader begins there by itself, but doesn't say where that is.
 std::int64_t CRecordBytes::FindFrames() {
-    std::array<std::uint8_t, Quzon::Infra::RecordHeader::kSize> start{};
-    if (reader_->Seek(0, 0)) reader_->Read(start.data(), static_cast<int>(start.size()));
-    const auto header = Quzon::Infra::RecordHeader::Parse(start);
-    const std::int64_t frames = header ? header->DataOffset() : 0;
-    return frames > 0 && frames < size_ ? frames : 0;
+    return Quzon::Infra::findRecordBegin(size_, [this](std::int64_t at, std::span<std::uint8_t> bytes) {
+        return reader_->Seek(at, 0) &&
+               reader_->Read(bytes.data(), static_cast<int>(bytes.size())) == std::ssize(bytes);
+    });
 }
 
 void CRecordBytes::Choose(const RecordPiece& piece) {

@@ -15,6 +15,7 @@
 #include "desktop/vexomodule/FisheyeViews.h"
 #include "desktop/vexomodule/LibraryTime.h"
 #include "desktop/vexomodule/RecordExport.h"
+#include "desktop/vexomodule/ToldSpan.h"
 #include "platform/file.h"
 #include "qzplay/include/FileReader.h"
 #include "qzplay/include/vexo.h"

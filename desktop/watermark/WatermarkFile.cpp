@@ -52,7 +52,7 @@ private:
 
 }  // namespace
 
-std::uint64_t FindWatermarkEnd(IWatermarkFile& file, const std::atomic<bool>& isStopped) {
+WatermarkPart FindWatermarkPart(IWatermarkFile& file, const std::atomic<bool>& isStopped) {
     const auto read = [&](std::int64_t at, std::span<std::uint8_t> bytes) {
         if (isStopped || !file.Seek(static_cast<std::uint64_t>(at))) return false;
         while (!bytes.empty()) {
@@ -63,8 +63,10 @@ std::uint64_t FindWatermarkEnd(IWatermarkFile& file, const std::atomic<bool>& is
         return true;
     };
     const auto size = static_cast<std::int64_t>(file.GetSize());
-    const auto end = Quzon::Infra::findRecordEnd(size, read).position;
-    return file.Seek(0) ? static_cast<std::uint64_t>(end) : 0;
+    const auto begin = static_cast<std::uint64_t>(Quzon::Infra::findRecordBegin(size, read));
+    const auto end = Quzon::Infra::findRecordEnd(size, read);
+    if (!file.Seek(begin)) return {};
+    return {begin, static_cast<std::uint64_t>(end.position), end.isZeroed};
 }
 
 std::unique_ptr<IWatermarkFile> OpenWatermarkFile(const std::wstring& path,

@@ -23,6 +23,11 @@ public:
 // Of a record on a recorder disk or in a file. Null when it can't be opened.
 std::unique_ptr<IWatermarkFile> OpenWatermarkFile(const std::wstring& path, VEXO_MODULE::CPlayModule& module);
 
-// How much of it there is to check, from the beginning on, where it stands then. Zeros that begin inside the
-// last frame are none of the record: there a copy broke off, or the power went, and nobody changed anything.
-std::uint64_t FindWatermarkEnd(IWatermarkFile& file, const std::atomic<bool>& isStopped);
+// What of a record there is to check. Zeros that begin inside the last frame are none of it: there a copy
+// broke off, or the power went, and nobody changed anything.
+struct WatermarkPart {
+    std::uint64_t begin = 0, end = 0;
+    bool hasZerosBehind = false;  // in the place of that frame's end, and maybe of others
+};
+// The file stands at its beginning then. Empty when it can't be read.
+WatermarkPart FindWatermarkPart(IWatermarkFile& file, const std::atomic<bool>& isStopped);

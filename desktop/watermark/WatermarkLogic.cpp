@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <thread>
 
 #include "desktop/base/KWMessageLoopManager.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/vexomodule/PlayModule.h"
+#include "desktop/vexomodule/ToldSpan.h"
 #include "desktop/watermark/WatermarkFile.h"
 #include "desktop/watermark/WatermarkUILogic.h"
 #include "infra/Utils/BadPlace.h"
@@ -29,10 +31,9 @@ bool isFinding(WATERMARK_RESULT result) {
            result != WATERMARK_BESIDE;
 }
 
+std::int64_t secondOf(_QZTIME time) { return Quzon::Infra::toSeconds(Quzon::Infra::unpackTime(time)); }
+
 bool followsAtOnce(_QZTIME later, _QZTIME earlier) {
-    const auto secondOf = [](_QZTIME time) {
-        return Quzon::Infra::toSeconds(Quzon::Infra::unpackTime(time));
-    };
     return later == earlier || secondOf(later) - secondOf(earlier) == 1;
 }
 
@@ -54,8 +55,11 @@ void CWatermarkLogic::Task_InitWatermark(WatermarkTaskPtr task) {
 bool CWatermarkLogic::Open(const CWatermarkTaskInfo& task) {
     Close();
     file_ = OpenWatermarkFile(task.path, *module_);
-    size_ = file_ ? FindWatermarkEnd(*file_, task.isStopped) : 0;
-    if (size_ == 0) return false;
+    const auto part = file_ ? FindWatermarkPart(*file_, task.isStopped) : WatermarkPart();
+    read_ = part.begin;
+    size_ = part.end;
+    hasZerosBehind_ = part.hasZerosBehind;
+    if (read_ >= size_) return false;
     buffer_.resize(kChunk);
     return OpenPlayer();
 }
@@ -74,10 +78,11 @@ void CWatermarkLogic::Close() {
     buffer_ = {};
     size_ = read_ = 0;
     found_.findings.clear();
+    found_.early.clear();
     found_.texts.clear();
     found_.lastText.clear();
-    found_.hasValues = found_.owesUnreadable = false;
-    found_.time.reset();
+    found_.hasValues = false;
+    found_.first = found_.latest = 0;
     found_.withoutValue = {};
 }
 
@@ -101,7 +106,8 @@ int CWatermarkLogic::CheckNext(const CWatermarkTaskInfo& task) {
         return code;
     if (read_ < size_) return static_cast<int>(read_ * 100 / size_);
     if (!CheckRest(task)) return WATERMARK_NOT_READ;
-    if (found_.owesUnreadable) NoteUnreadable(0);
+    if (LacksEnd(task)) NoteUnreadable();
+    std::ranges::move(found_.early, std::back_inserter(found_.findings));
     return found_.hasValues ? 100 : WATERMARK_NO_VALUES;
 }
 
@@ -119,7 +125,7 @@ int CWatermarkLogic::Push(const CWatermarkTaskInfo& task, int length) {
 // What stands on its two sides doesn't belong together: no frame goes on there, and no number.
 int CWatermarkLogic::PassBadPlace(const CWatermarkTaskInfo& task) {
     if (!CheckRest(task)) return WATERMARK_NOT_READ;
-    NoteUnreadable(found_.time);
+    NoteUnreadable();
     const auto canRead = [&](std::int64_t at) {
         std::uint8_t byte = 0;
         return task.isStopped || (file_->Seek(static_cast<std::uint64_t>(at)) && file_->Read(&byte, 1) == 1);
@@ -134,10 +140,22 @@ bool CWatermarkLogic::CheckRest(const CWatermarkTaskInfo& task) {
     return player_->EndStream() && WaitUntil(task, [this] { return player_->HasEnded(); });
 }
 
-void CWatermarkLogic::NoteUnreadable(std::optional<_QZTIME> time) {
+// Behind the last frame.
+void CWatermarkLogic::NoteUnreadable() {
     const std::lock_guard lock(found_.mutex);
-    found_.owesUnreadable = !time;
-    if (time) AddFinding(found_.findings, {WATERMARK_UNREADABLE, *time});
+    Note(WATERMARK_UNREADABLE, found_.latest);
+}
+
+void CWatermarkLogic::Note(WATERMARK_RESULT result, _QZTIME time) {
+    AddFinding(time != 0 ? found_.findings : found_.early, {result, time});
+}
+
+// Whether zeros took more than the last frame. They may also be room that a recorder kept free.
+bool CWatermarkLogic::LacksEnd(const CWatermarkTaskInfo& task) const {
+    const auto toClock = [](_QZTIME time) { return static_cast<std::uint32_t>(secondOf(time)); };
+    return hasZerosBehind_ && found_.first != 0 &&
+           IsShorterThanTold(KW_SOFT_BASE::ToUtf8(task.path),
+                             {toClock(found_.first), toClock(found_.latest)});
 }
 
 // False after a stop, and when the player doesn't go on.
@@ -159,17 +177,20 @@ void CWatermarkLogic::OnWatermarkCheckInfo(const std::uint8_t* data, int length,
                                            WATERMARK_RESULT result) {
     constexpr int kText = 0, kFrame = -1;
     const std::lock_guard lock(found_.mutex);
-    found_.time = time;
-    if (std::exchange(found_.owesUnreadable, false))
-        AddFinding(found_.findings, {WATERMARK_UNREADABLE, time});
+    if (time == 0) time = found_.latest;  // no frame has told it since the beginning, or since a bad place
+    found_.latest = time;
+    if (found_.first == 0) found_.first = time;
+    if (time != 0)
+        for (const WatermarkFinding& finding : std::exchange(found_.early, {}))
+            AddFinding(found_.findings, {finding.result, time, finding.count});
     if (kind == kFrame && (result == WATERMARK_SOUND || result == WATERMARK_ENCRYPTED))
         found_.hasValues = true;
     if (result == WATERMARK_NO_VALUE) {
         auto& [begin, end] = found_.withoutValue;
         if (!followsAtOnce(time, std::exchange(end, time))) begin = time;
-        AddFinding(found_.findings, {result, begin});
+        Note(result, begin);
     } else if (isFinding(result)) {
-        AddFinding(found_.findings, {result, time});
+        Note(result, time);
     }
     if (kind != kText || !data) return;
     // Recorders repeat it all the time.

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -60,7 +59,9 @@ private:
     // WATERMARK_DONE, or why the check ends here.
     int Push(const CWatermarkTaskInfo& task, int length);
     int PassBadPlace(const CWatermarkTaskInfo& task);
-    void NoteUnreadable(std::optional<_QZTIME> time);
+    void NoteUnreadable();
+    void Note(VEXO_MODULE::WATERMARK_RESULT result, _QZTIME time);  // the mutex is held
+    bool LacksEnd(const CWatermarkTaskInfo& task) const;
     bool CheckRest(const CWatermarkTaskInfo& task);
     template <typename Condition>
     bool WaitUntil(const CWatermarkTaskInfo& task, Condition isSo);
@@ -71,17 +72,18 @@ private:
 
     std::unique_ptr<IWatermarkFile> file_;
     std::vector<std::uint8_t> buffer_;
-    std::uint64_t size_ = 0;
+    std::uint64_t size_ = 0;  // of what is checked
     std::uint64_t read_ = 0;
+    bool hasZerosBehind_ = false;
 
     struct {
         std::mutex mutex;
         std::vector<WatermarkFinding> findings;
+        std::vector<WatermarkFinding> early;  // found before a frame told the time, which is theirs, too
         std::vector<std::string> texts;
         std::string lastText;
-        bool hasValues = false;       // some picture or sound had one
-        std::optional<_QZTIME> time;  // of the last frame
-        bool owesUnreadable = false;  // until a frame tells the time
+        bool hasValues = false;         // some picture or sound had one
+        _QZTIME first = 0, latest = 0;  // of the frames; 0 until one tells it
         struct {
             _QZTIME begin = 0, end = 0;
         } withoutValue;  // where the last frames without one stand

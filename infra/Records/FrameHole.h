@@ -31,22 +31,29 @@ inline std::optional<ZeroRow> findZeroRow(std::span<const std::uint8_t> bytes, s
 // Whether there is one. That is a hole only where something else tells that it isn't meant.
 inline bool hasZeroSector(std::span<const std::uint8_t> bytes) { return findZeroRow(bytes).has_value(); }
 
-// Whether a sector or more of a picture is missing: zeros stand there. Wants the payload as it stands in the
-// record, before it is decrypted. Sound and data have no holes, for nobody can tell theirs from silence. Nor
-// have pictures in codecs that write such zeros themselves, as JPEG does where a picture is black. Zeros
-// behind a unit, up to the next one or to the end, only fill up.
+// What a sector or more of zeros in a picture is.
+enum class Zeros {
+    None,      // there is none
+    MayBeOwn,  // it looks as if the recorder wrote it; a check value knows for certain
+    Hole,
+};
+// Wants the payload as it stands in the record, before it is decrypted. Sound and data have no holes, for
+// nobody can tell theirs from silence. Some codecs write such zeros themselves, as JPEG does where a picture
+// is black. In others zeros behind a unit, up to the next one or to the end, only fill up.
 //
 // It runs for each frame, and allocates nothing.
-inline bool hasHole(int type, int encodeType, std::span<const std::uint8_t> payload) {
+inline Zeros findZeros(int type, int encodeType, std::span<const std::uint8_t> payload) {
+    if (type != FrameType::Video) return Zeros::None;
     const bool isUnknown = encodeType == 0;  // what tells the codec stands before the picture: zeros, too?
     const bool hasUnits = isH264(encodeType) || encodeType == VideoCodec::H265 ||
                           encodeType == VideoCodec::MPEG4 || encodeType == VideoCodec::SVAC ||
                           encodeType == VideoCodec::SVAC2;
-    if (type != FrameType::Video || (!hasUnits && !isUnknown)) return false;
+    auto found = Zeros::None;
     for (auto row = findZeroRow(payload); row; row = findZeroRow(payload, row->end)) {
         const bool isUnitNext = row->end < payload.size() && payload[row->end] == 1;
         const bool isPadding = isUnitNext || (row->end == payload.size() && row->begin > 0);
-        if (!isPadding && (hasUnits || row->begin == 0)) return true;
+        if (!isPadding && (hasUnits || (isUnknown && row->begin == 0))) return Zeros::Hole;
+        found = Zeros::MayBeOwn;
     }
-    return false;
+    return found;
 }

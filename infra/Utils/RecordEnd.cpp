@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "infra/Records/QzavFrame.h"
+#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/ByteReader.h"
 
 namespace Quzon::Infra {
@@ -84,20 +85,23 @@ std::optional<Frame> findLastFrame(std::int64_t end, std::int64_t size, const Re
     return std::nullopt;
 }
 
-bool isCutOffBehind(const std::optional<Frame>& last, std::int64_t size, std::int64_t data,
-                    const ReadRecord& read) {
-    if (!last) return false;
+// Where the frame that was cut off behind the data ended, or at least its header; nothing when none was.
+std::optional<std::int64_t> findLostEnd(const std::optional<Frame>& last, std::int64_t size,
+                                        std::int64_t data, const ReadRecord& read) {
+    if (!last) return std::nullopt;
     const std::int64_t end = last->begin + last->length;
     if (end > data) {
         // A frame ends with its length, whose last bytes are often 0. One byte more has been changed, not cut
         // off.
         const int zeros = std::countl_zero(static_cast<std::uint32_t>(last->length)) / 8;
-        return end > size || end - data > zeros + 1;
+        return end > size || end - data > zeros + 1 ? std::optional(end) : std::nullopt;
     }
     // Of one more frame there may be less than a header.
     std::vector<std::uint8_t> rest(
         static_cast<std::size_t>(std::min<std::int64_t>(data - end, Qzav::kHeaderSize)));
-    return !rest.empty() && rest.size() < Qzav::kHeaderSize && read(end, rest) && beginsLikeHeader(rest);
+    const bool isHeader =
+        !rest.empty() && rest.size() < Qzav::kHeaderSize && read(end, rest) && beginsLikeHeader(rest);
+    return isHeader ? std::optional(end + std::int64_t{Qzav::kHeaderSize}) : std::nullopt;
 }
 
 constexpr std::uint32_t kRiff = 0x52494646;
@@ -127,18 +131,25 @@ bool isRiff(std::int64_t size, const ReadRecord& read) {
 
 }  // namespace
 
+std::int64_t findRecordBegin(std::int64_t size, const ReadRecord& read) {
+    std::array<std::uint8_t, RecordHeader::kSize> start{};
+    const auto header =
+        size > std::ssize(start) && read(0, start) ? RecordHeader::Parse(start) : std::nullopt;
+    const std::int64_t frames = header ? header->DataOffset() : 0;
+    return frames > 0 && frames < size ? frames : 0;
+}
+
 RecordEnd findRecordEnd(std::int64_t size, const ReadRecord& read) {
     const RecordEnd whole{size};
     const std::int64_t data = findData(0, size, read).value_or(0);
     if (data == 0) return whole;
-    bool isCutOff = false;
     if (isRiff(size, read)) {
         const auto end = findEndOfAvi(size, read);
-        isCutOff = !end || *end > size || *end - data > kMostPadding;
-    } else {
-        isCutOff = isCutOffBehind(findLastFrame(data, size, read), size, data, read);
+        const bool isCutOff = !end || *end > size || *end - data > kMostPadding;
+        return isCutOff ? RecordEnd{data, true} : whole;
     }
-    return isCutOff ? RecordEnd{data, true} : whole;
+    const auto lost = findLostEnd(findLastFrame(data, size, read), size, data, read);
+    return lost ? RecordEnd{data, true, *lost <= size} : whole;
 }
 
 bool isRecordCutOff(std::int64_t size, const ReadRecord& read) {
@@ -155,7 +166,7 @@ bool isRecordCutOff(std::int64_t size, const ReadRecord& read) {
         const std::int64_t end = last ? last->begin + last->length : 0;
         const std::int64_t tail = std::max(*data, end - kAtOnce);
         const auto later = tail < end && end <= size ? findData(tail, end, read) : tail;
-        if (later.value_or(tail) == tail) return isCutOffBehind(last, size, *data, read);
+        if (later.value_or(tail) == tail) return findLostEnd(last, size, *data, read).has_value();
         begin = *later;  // there were only zeros within a frame
     }
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "infra/Records/QzavFrame.h"
+#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/BadPlace.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Checksum.h"
@@ -189,8 +190,31 @@ TEST(RecordEnd, IsWhereTheLastFrameWasCutOff) {
             const RecordEnd found = endOf(record);
             EXPECT_EQ(found.isCutOff, isCutOff);
             EXPECT_EQ(found.position, isCutOff ? end : std::ssize(record));
+            // The file goes on behind the frame, or behind as much of its header as one can read.
+            const std::size_t needed =
+                cut < Quzon::Qzav::kHeaderSize ? Quzon::Qzav::kHeaderSize - cut : missing;
+            EXPECT_EQ(found.isZeroed, isCutOff && zeros >= needed);
         }
     }
+}
+
+TEST(RecordEnd, LiesBehindABeginningThatMayHaveAHeader) {
+    const auto beginOf = [](std::uint32_t told, std::int64_t size, std::size_t readable) {
+        Record record(static_cast<std::size_t>(size), 7);
+        const RecordHeader header(told, {RecordHeader::Index, RecordHeader::kSize, 84});
+        std::copy_n(header.Bytes().begin(), std::min<std::size_t>(record.size(), RecordHeader::kSize),
+                    record.begin());
+        return findRecordBegin(size, [&](std::int64_t at, std::span<std::uint8_t> bytes) {
+            if (at + bytes.size() > readable) return false;
+            std::copy_n(record.begin() + at, bytes.size(), bytes.begin());
+            return true;
+        });
+    };
+    EXPECT_EQ(beginOf(160, 5000, 5000), 160);
+    EXPECT_EQ(beginOf(5000, 5000, 5000), 0) << "there is nothing";
+    EXPECT_EQ(beginOf(0xFFFFFFFF, 5000, 5000), 0);
+    EXPECT_EQ(beginOf(160, 5000, 0), 0) << "unreadable";
+    EXPECT_EQ(beginOf(1, 20, 20), 0);
 }
 
 TEST(RecordEnd, IsThatOfTheFileWhereNothingWasCutOff) {

@@ -8,6 +8,9 @@
  *   C++:  qzplay::IFileImpl* reader;   reader->OpenEx(path, 1, nullptr);
  *   C:    VEXO_FileReader* reader;     reader->calls->OpenEx(reader, path, 1, NULL);
  *
+ * This object only reads. Open and Write always answer 0, and Seek counts from the start of the file alone:
+ * with another `whence` than 0 it fails.
+ *
  * A record's path is "/mnt/" and eight pieces: disk, partition, date, channel, time span, type, size in KiB,
  * and number with an extension, such as
  * "/mnt/PhysicalDrive0/PhysicalDrive0-0/2024-03-15/001/09.00.00-09.10.00/video/20480/17.zav".

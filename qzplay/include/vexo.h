@@ -568,8 +568,12 @@ typedef void (*VEXO_DataCallBack)(int port, const unsigned char* data, int lengt
 typedef void (*VEXO_GPSCallBack)(const unsigned char* data, int length, intptr_t user);
 /*
  * Tell whether a record is as its recorder wrote it. While one of these is set, frames go to it and nowhere
- * else, each with a `type` that says what was found. Those of a pushed stream are held against their check
- * values, and damaged ones come, too. The length comes twice.
+ * else, each with a `type` that says what was found. The length comes twice, and the time is 0 until a frame
+ * tells it.
+ *
+ * Only pushed streams are held against their check values, and damaged frames of theirs come, too. So push
+ * the bytes of a file to check it, from its first frame on. Of one that VEXO_OpenFile has opened nobody
+ * checks anything: its pictures and sound come with VEXO_WATERMARK_NO_VALUE.
  */
 enum {
     VEXO_WATERMARK_UNKNOWN = 0, /* cut off where the record begins or ends; or its format can't be checked */
@@ -588,10 +592,12 @@ enum {
     VEXO_WATERMARK_TEXT = 0,    /* was put beside the record to mark it */
     VEXO_WATERMARK_PICTURE = 1, /* so was this */
     VEXO_WATERMARK_FRAME = -1,
-    VEXO_WATERMARK_NO_VALUE = -2, /* picture or sound without a check value, or with one of an unknown kind */
+    VEXO_WATERMARK_NO_VALUE = -2, /* picture or sound without a check value, with one of an unknown kind, or
+                                     of a file that is played */
     VEXO_WATERMARK_BESIDE = -3,   /* has none, either, and needs none */
     VEXO_WATERMARK_HOLE = -4 /* zeros stand in its place, or before it, as rescue tools leave them where a
-                                disk couldn't be read: whatever the type, nobody needs to have changed it */
+                                disk couldn't be read, or the record begins with what is no frame: whatever
+                                the type, nobody needs to have changed it */
 };
 typedef void (*VEXO_WaterMarkCallBack)(const unsigned char* data, int result, int length, int lengthToo,
                                        int type, intptr_t user);

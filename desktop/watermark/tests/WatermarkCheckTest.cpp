@@ -12,6 +12,7 @@
 #include "desktop/vexomodule/PlayModule.h"
 #include "desktop/watermark/WatermarkUILogic.h"
 #include "infra/Records/QzavFrame.h"
+#include "infra/Records/RecordHeader.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/PackedTime.h"
 #include "qzfs/tests/TestDisk.h"
@@ -106,9 +107,9 @@ struct WatermarkCheck : testing::Test {
         loops.RunAll();
         return listener->rows;
     }
-    Seen CheckBytes(const Bytes& record) {
-        testkit::writeFile(folder / "record.zav", record);
-        return Check({testkit::wide(folder / "record.zav")})[0];
+    Seen CheckBytes(const Bytes& record, const char* name = "record.zav") {
+        testkit::writeFile(folder / name, record);
+        return Check({testkit::wide(folder / name)})[0];
     }
 
     const testkit::TempFolder folder;
@@ -142,8 +143,7 @@ TEST_F(WatermarkCheck, FindsEveryChangedByteAndItsTime) {
         return from + random() % (to - from);
     };
     for (int i = 0; i < 60; ++i) {
-        // What stands before the first frame may be the end of another one.
-        const Frame& frame = frames[between(1, frames.size())];
+        const Frame& frame = frames[i < 3 ? 0 : between(1, frames.size())];
         const std::size_t places[] = {between(frame.payload, frame.trailer),
                                       between(frame.begin, frame.begin + Qzav::kHeaderSize),
                                       between(frame.trailer, frame.end)};
@@ -167,6 +167,13 @@ TEST_F(WatermarkCheck, TellsWhatHappenedToARecord) {
     });
     Bytes cut(genuine.begin() + 5000, genuine.end() - 100);
     EXPECT_TRUE(CheckBytes(cut).isOriginal()) << "a part of a running stream";
+    using Quzon::Infra::RecordHeader;
+    constexpr std::uint32_t kFrames = 100'000;
+    const RecordHeader header(kFrames, {RecordHeader::Index, RecordHeader::kSize, 84});
+    Bytes onDisk(header.Bytes().begin(), header.Bytes().end());
+    onDisk.resize(kFrames);
+    onDisk.insert(onDisk.end(), cut.begin(), cut.end());
+    EXPECT_TRUE(CheckBytes(onDisk).isOriginal()) << "the same with a header";
 
     Bytes shorter = genuine;
     shorter.erase(shorter.begin() + static_cast<std::ptrdiff_t>(picture->begin),
@@ -209,6 +216,63 @@ TEST_F(WatermarkCheck, FindsNothingInAFrameThatZerosCutOff) {
     Bytes amid = genuine;  // other frames stand behind them
     std::fill_n(amid.begin() + static_cast<std::ptrdiff_t>(framesOf(genuine)[5].payload), 20, 0);
     EXPECT_TRUE(CheckBytes(amid).isFalsified());
+}
+
+// Its name tells how long the record was.
+TEST_F(WatermarkCheck, MissesWhatZerosTookFromTheEnd) {
+    constexpr const char* kLonger = "NVR_ch1_20240315090000_20240315090010.zav";
+    constexpr const char* kAsLong = "NVR_ch1_20240315090000_20240315090003.zav";
+    const Bytes genuine = testkit::readFile(testkit::clip("plain.zav"));
+    const std::vector<Frame> frames = framesOf(genuine);
+    const Frame& middle = frames[frames.size() / 2];
+    const auto upTo = [&](std::size_t end, std::size_t size) {
+        Bytes record(genuine.begin(), genuine.begin() + static_cast<std::ptrdiff_t>(end));
+        record.resize(std::max(end, size));
+        return record;
+    };
+    const std::size_t inside = middle.payload + 20, size = genuine.size();
+    const struct {
+        const char* name;
+        const char* file;
+        Bytes record;
+        bool isWhole;
+    } cases[] = {
+        {"zeros from within a frame on", kLonger, upTo(inside, size), false},
+        {"from within a header on", kLonger, upTo(middle.begin + 9, size), false},
+        {"from within a frame on, but not much", kAsLong, upTo(frames.back().payload + 9, size), true},
+        {"nobody knows how long it was", "record.zav", upTo(inside, size), true},
+        {"room behind a whole frame", kLonger, upTo(middle.end, size), true},
+        {"a file that ends too early", kLonger, upTo(inside, 0), true},
+    };
+    for (const auto& c : cases) {
+        const Seen seen = CheckBytes(c.record, c.file);
+        EXPECT_EQ(seen.code, WATERMARK_DONE) << c.name;
+        EXPECT_EQ(seen.percent, 100) << c.name;
+        EXPECT_EQ(seen.findings.empty(), c.isWhole) << c.name;
+        for (const WatermarkFinding& finding : seen.findings)
+            EXPECT_EQ(finding.result, WATERMARK_UNREADABLE) << c.name;
+    }
+}
+
+TEST_F(WatermarkCheck, MissesABeginningThatWasOverwritten) {
+    const Bytes genuine = testkit::readFile(testkit::clip("plain.zav"));
+    const std::vector<Frame> frames = framesOf(genuine);
+    const std::size_t next = frames.size() / 2 + 1;  // the first frame that is left
+    const auto time = Quzon::Infra::getLe<std::uint32_t>(&genuine[frames[next].begin + Qzav::At::DateTime]);
+    for (const std::uint8_t filling : {0, 0xFF, 0x4B}) {
+        for (const std::size_t end :
+             {frames[next - 1].payload + 9, frames[next].begin - 3, frames[next].begin}) {
+            SCOPED_TRACE(std::to_string(filling) + " up to " + std::to_string(end));
+            Bytes changed = genuine;
+            std::fill_n(changed.begin(), end, filling);
+            const Seen seen = CheckBytes(changed);
+            ASSERT_EQ(seen.findings.size(), 1u);
+            // Where no frame ends in what is left, nothing tells what stood there.
+            const bool isKnown = filling != 0 && end < frames[next].begin - 8;
+            EXPECT_EQ(seen.findings[0].result, isKnown ? WATERMARK_HEAD_LOST : WATERMARK_UNREADABLE);
+            EXPECT_EQ(seen.findings[0].time, time);
+        }
+    }
 }
 
 TEST_F(WatermarkCheck, GoesOnBehindWhatCannotBeChecked) {

@@ -241,9 +241,10 @@ bool CCallBackManager::OnWaterMark(const SP_FRAME_INFO& frame) {
     const int result = verifyResult(frame);
     const int length = frame.payloadLength;
     const int type = waterMarkType(frame);
+    // Before the first frame that could be read nobody knows it.
+    const auto time = frame.time.year == 0 ? 0 : Quzon::Infra::packTime(frame.time);
     if (const auto set = callBacks_.get(CallBack::WaterMarkEx)) {
-        set.call(port_, frame.payload, Quzon::Infra::packTime(frame.time), result, length, length, type,
-                 set.user);
+        set.call(port_, frame.payload, time, result, length, length, type, set.user);
         return true;
     }
     if (const auto set = callBacks_.get(CallBack::WaterMark)) {

@@ -98,6 +98,7 @@ void CFramePath::AwaitTaken() const {
 }
 
 int CFramePath::DealFrame(int direction, FrameNode& node, int mode) {
+    if (state_.isFile()) node.frame.lacksCheck = true;  // only pushed streams are held against theirs
     if (callBacks_.OnWaterMark(node.frame)) {
         OpenGap();
         ++dealt_;

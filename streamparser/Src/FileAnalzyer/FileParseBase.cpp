@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "streamparser/Src/Tools/ParserLog.h"
 
@@ -183,6 +184,7 @@ void CFileParseBase::Count(const SP_FRAME_INFO& frame) {
 int CFileParseBase::ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& bytes, SP_INDEX_INFO& index,
                               SP_FRAME_INFO& frame, int most) {
     if (const int result = index_.GetFrameByIndex(entry, index, frame)) return result;
+    const bool hadHole = std::exchange(frame.hasHole, false);
     if (frame.frameLength <= 0) return ParserResult::BadArgument;
     if (!reader_->IsOpen()) return ParserResult::NoReader;
     const int length = std::min(frame.frameLength, most);
@@ -192,23 +194,24 @@ int CFileParseBase::ReadFrame(std::int64_t entry, std::vector<std::uint8_t>& byt
     bytes.resize(static_cast<std::size_t>(length));
     const std::int64_t read = reader_->Seek(index.frameOffset, 0) ? reader_->Read(bytes) : 0;
     if (read <= 0) return ParserResult::OutOfRange;
-    frame.hasHole = read < length;
+    frame.hasHole = hadHole || read < length;
     std::fill(bytes.begin() + read, bytes.end(), std::uint8_t{0});
     const int header =
         static_cast<int>(std::clamp<std::int64_t>(index.payloadOffset - index.frameOffset, 0, length));
     frame.frame = bytes.data();
     frame.payload = bytes.data() + header;
     frame.payloadLength = std::min(frame.payloadLength, length - header);
-    return frame.hasHole ? ParserResult::OutOfRange : ParserResult::Ok;
+    return read < length ? ParserResult::OutOfRange : ParserResult::Ok;
 }
 
 int CFileParseBase::GetFrameByIndex(std::int64_t entry, SP_INDEX_INFO& index, SP_FRAME_INFO& frame) {
     int result = ReadFrame(entry, frameBytes_, index, frame);
-    if (frame.hasHole) {
+    const bool hasHole = frame.hasHole;
+    if (result == ParserResult::Ok)
+        result = RestoreFrame(index, frameBytes_, frame);
+    else if (hasHole)
         RestoreFrame(index, frameBytes_, frame);
-        frame.hasHole = true;
-    }
-    if (result == ParserResult::Ok) result = RestoreFrame(index, frameBytes_, frame);
+    frame.hasHole = hasHole;
     if (result == ParserResult::Ok) headers_.Complete(frame);
     return result;
 }

@@ -28,6 +28,8 @@ SP_TIME Unpack(std::uint64_t packed) {
     return time;
 }
 
+constexpr std::uint8_t kHasHole = 0x80;  // beside the status
+
 bool IsPlayable(int status) {
     return status == FrameStatus::Ok || status == FrameStatus::PayloadChecksum ||
            status == FrameStatus::AttachmentDamaged || status == FrameStatus::DecryptionFailed;
@@ -48,7 +50,7 @@ int CIndexList::AddFrame(SP_INDEX_INFO& index, const SP_FRAME_INFO& frame) {
     const std::lock_guard lock(mutex_);
     index.entry = static_cast<std::int64_t>(frames_.Count());
     frames_.Add({.type = static_cast<std::uint8_t>(frame.type),
-                 .status = static_cast<std::uint8_t>(frame.status),
+                 .status = static_cast<std::uint8_t>(frame.status | (frame.hasHole ? kHasHole : 0)),
                  .subType = static_cast<std::int16_t>(frame.subType),
                  .format = formats_.Add(frame),
                  .position = index.frameOffset,
@@ -71,7 +73,8 @@ IndexedFrame CIndexList::Describe(std::size_t entry, const CPackedFrames::Frame&
     formats_.Restore(packed.format, frame);
     frame.type = packed.type;
     frame.subType = packed.subType;
-    frame.status = packed.status;
+    frame.status = packed.status & ~kHasHole;
+    frame.hasHole = (packed.status & kHasHole) != 0;
     frame.frameLength = packed.length;
     frame.payloadLength = packed.payloadLength;
     frame.number = packed.number;

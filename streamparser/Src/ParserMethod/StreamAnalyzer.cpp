@@ -38,7 +38,7 @@ int CStreamAnalyzer::Flush() {
     int result = ChooseAnalyser();
     if (result == ParserResult::Ok) result = analyser_->FlushRemainder(input_, *this);
     input_.SetEnded(false);
-    input_.Clear();
+    input_.BeginAnew();
     return result;
 }
 
@@ -47,7 +47,7 @@ void CStreamAnalyzer::Clear() {
     queue_.clear();
     kept_ = 0;
     handedOut_.clear();
-    input_.Clear();
+    input_.BeginAnew();
     nextTry_ = 0;
     if (analyser_)
         analyser_->Reset();

@@ -37,6 +37,13 @@ public:
 
     void Consume(std::size_t position);
     void Clear() { Consume(Size()); }
+    // What comes next has nothing to do with what came so far: another recording, or another place of it.
+    void BeginAnew() {
+        Clear();
+        first_ = consumed_;
+    }
+    // The offset of the first byte since then.
+    std::int64_t First() const { return first_; }
     // Leaves out input that could not be had, and what waits for it. Offsets go on behind the hole.
     void Skip(std::int64_t length) {
         Clear();
@@ -63,6 +70,7 @@ private:
     std::size_t begin_ = 0;
     std::size_t end_ = 0;
     std::int64_t consumed_ = 0;
+    std::int64_t first_ = 0;
     bool ended_ = false;
 };
 

@@ -45,7 +45,7 @@ int CStreamParseBase::ParseData(CLogicData& input, IFrameCallBack& callback) {
     // What is held was cut already.
     std::size_t at = heldFrom_ ? static_cast<std::size_t>(cutTo_ - input.Offset(0)) : 0;
     const auto moveTo = [&](std::size_t next) {
-        if (next > at) PassOver(input.GetData(at, next - at));
+        if (next > at) PassOver(input.GetData(at, next - at), input.Offset(at));
         at = next;
     };
     bool waits = false;

@@ -47,9 +47,9 @@ protected:
     // put frames together from the packets that it cuts; each of those goes to the base's with its own
     // positions.
     virtual int DeliverFrame(SP_FRAME_INFO& frame) { return callback_->OnFrame(frame); }
-    // What stands between two frames, in the order of the stream and in pieces. Most formats leave nothing
-    // there.
-    virtual void PassOver(Bytes /*bytes*/) {}
+    // What stands between two frames, in the order of the stream and in pieces, with the offset of each. Most
+    // formats leave nothing there.
+    virtual void PassOver(Bytes /*bytes*/, std::int64_t /*offset*/) {}
     // Around each ParseData. The base frees the buffers of the frames handed out before.
     virtual void BeginParse() { buffers_.Clear(); }
     // All packets were delivered, and what is held is still there. Once the input has ended, this is the time

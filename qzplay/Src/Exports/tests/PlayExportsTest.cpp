@@ -9,6 +9,7 @@
 #include <cstring>
 #include <ctime>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <random>
 #include <string>
@@ -410,6 +411,29 @@ TEST_F(PlayExports, TellWhetherARecordIsAsItWasWritten) {
     const auto [encrypted, noText, locked] = check(testkit::readFile(testkit::clip("encrypted.zav")));
     EXPECT_EQ(encrypted + static_cast<int>(locked.size()), 200);
     for (const auto& [type, second] : locked) EXPECT_EQ(type, VEXO_WATERMARK_ENCRYPTED) << second;
+}
+
+// Only what is pushed is held against its check values.
+TEST_F(PlayExports, SayOfAPlayedFileThatNobodyHasCheckedIt) {
+    struct Seen {
+        std::atomic<bool> hasEnded = false;
+        std::map<std::pair<int, int>, int> counts;  // by type and result
+    } seen;
+    const auto user = reinterpret_cast<intptr_t>(&seen);
+    const auto onFrame = [](int, const unsigned char*, VEXO_PACKED_TIME, int result, int, int, int type,
+                            intptr_t to) {
+        ++reinterpret_cast<Seen*>(to)->counts[{type, result}];
+    };
+    ASSERT_EQ(VEXO_OpenFile(1, testkit::clip("marked.zav").c_str()), 1);
+    VEXO_SetFileEndCallBack(
+        1, [](int, intptr_t to) { reinterpret_cast<Seen*>(to)->hasEnded = true; }, user);
+    VEXO_SetWaterMarkCallBackEx(1, onFrame, user);
+    ASSERT_EQ(VEXO_Play(1, 0), 1);
+    EXPECT_TRUE(waitFor([&] { return seen.hasEnded.load(); }));
+    VEXO_CloseFile(1);
+    const std::map<std::pair<int, int>, int> want{{{VEXO_WATERMARK_SOUND, VEXO_WATERMARK_NO_VALUE}, 200},
+                                                  {{VEXO_WATERMARK_SOUND, VEXO_WATERMARK_TEXT}, 4}};
+    EXPECT_EQ(seen.counts, want);
 }
 
 // Port 100 takes the bare G.726 of a two-way talk.

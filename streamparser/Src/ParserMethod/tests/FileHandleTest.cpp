@@ -21,8 +21,10 @@ namespace {
 Stream record(std::uint32_t frames, std::size_t payload) {
     Stream all;
     for (std::uint32_t i = 0; i < frames; ++i) {
-        const Stream one =
-            QzavBuilder{.number = i, .payload = Stream(payload, static_cast<std::uint8_t>(i))}.bytes();
+        const Stream one = QzavBuilder{.number = i,
+                                       .extension = {0x81, 0, 2, 25},  // H.264
+                                       .payload = Stream(payload, static_cast<std::uint8_t>(i))}
+                               .bytes();
         all.insert(all.end(), one.begin(), one.end());
     }
     return all;
@@ -99,6 +101,22 @@ TEST(FileHandle, ReadsFramesWhileTheIndexGrows) {
     EXPECT_EQ(file.frames, 3000u);
     for (const int index : {2999, 0, 1500}) expectFrame(file.handle, index);
     EXPECT_EQ(SP_GetFrameByIndex(file.handle, 3000, &frame), Result::OutOfRange);
+}
+
+// Only who reads the whole record can tell.
+TEST(FileHandle, KnowsHolesOfFramesThatItReadsBack) {
+    Stream bytes = record(8, 3000);
+    const std::size_t hole = bytes.size() / 8 * 5 + 1000;
+    std::fill_n(bytes.begin() + static_cast<std::ptrdiff_t>(hole), 600, std::uint8_t{0});
+    FileHandle file(bytes);
+    ASSERT_EQ(file.start(), Result::Ok);
+    file.waitForEnd();
+    for (int i = 1; i < 8; ++i) {
+        SP_FRAME_INFO frame;
+        ASSERT_EQ(SP_GetFrameByIndex(file.handle, i, &frame), Result::Ok) << i;
+        EXPECT_EQ(frame.hasHole, i == 5) << i;
+        EXPECT_EQ(frame.status, FrameStatus::Ok) << i;
+    }
 }
 
 TEST(FileHandle, NoCallbackRunsOnceItIsDestroyed) {

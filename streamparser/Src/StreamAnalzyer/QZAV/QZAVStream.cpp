@@ -177,6 +177,15 @@ PayloadCheck CheckPayload(Bytes bytes, bool isStrict) {
     }
 }
 
+// Whether zeros alone can have made these bytes of a frame's trailer.
+bool MayBeZeroed(Bytes bytes, std::uint32_t magic, std::uint32_t length) {
+    std::array<std::uint8_t, Qzav::kTrailerSize> whole;
+    Infra::putBe(whole.data(), magic);
+    Infra::putLe(&whole[4], length);
+    return std::ranges::equal(bytes, whole,
+                              [](std::uint8_t is, std::uint8_t was) { return is == was || is == 0; });
+}
+
 // Nothing can read encrypted units of this codec. Each one tells by itself whether it is.
 void RefuseSecuredUnits(SP_FRAME_INFO& frame) {
     constexpr std::uint8_t kIsEncrypted = 2;
@@ -261,6 +270,8 @@ void CQZAVStream::Reset() {
     orders_.clear();
     lastKey_ = nullptr;
     lastTime_.reset();
+    fitsChecks_.reset();
+    hasSteppedOver_ = false;
 }
 
 bool CQZAVStream::SetParam(std::string_view name, std::int64_t value) {
@@ -277,8 +288,8 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
         // Where the input just ends in the middle of a frame, none is damaged.
         hasDamage_ = hasDamage_ || (status == FrameStatus::Damaged && !input.Ended());
         between_.zeros = 0;
-        between_.hasSector = between_.hasSector || frame.hasHole;
-        between_.hasCut = true;
+        if (frame.hasHole && !between_.sector) between_.sector = input.Offset(start);
+        between_.hasCut = hasSteppedOver_ = true;
         frame.status = status;
         frame.frame = input.All().data() + start;
         frame.frameLength = 4;
@@ -287,23 +298,32 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     const std::size_t left = input.Size() - start;
     if (checks_ && lastTime_) frame.time = *lastTime_;
     if (getBe<std::uint32_t>(input.GetData(start, 4).data()) == make_->trailer) {
-        // Who cuts a recording out of a running stream begins in the middle of a frame.
-        frame.hasHole = checks_ && between_.hasSector;
-        return stepOver(checks_ && !lastTime_ ? FrameStatus::Incomplete : FrameStatus::StrayTrailer);
+        if (left < Qzav::kTrailerSize && !input.Ended()) return false;
+        // Who cuts a recording out of a running stream begins in the middle of a frame, and zeros there are
+        // its own. Any other frame that only ends here has lost its header: to zeros, if they reach there.
+        const auto header = FindHeaderBefore(input, start);
+        const bool isCutOff = !lastTime_ && (!header || *header < input.First());
+        frame.hasHole = checks_ && !isCutOff && between_.sector &&
+                        (!header || *between_.sector < *header + std::int64_t{Qzav::kHeaderSize});
+        stepOver(checks_ && isCutOff ? FrameStatus::Incomplete : FrameStatus::StrayTrailer);
+        if (isCutOff) between_ = {};
+        return true;
     }
     // Nothing is shorter than an empty frame, and only the last one has nothing behind it.
     if (left < (input.Ended() ? kEnvelope : 48)) return CheckEnd(input, start, left, frame);
 
     const std::uint8_t* header = input.GetData(start, Qzav::kHeaderSize).data();
     const bool isSound = HasSoundHeader(header);
-    if (isSound || !lastTime_)
+    // A damaged one tells no time that anybody who checks it could rely on.
+    if (isSound || !checks_)
         frame.time = Infra::unpackTime(getLe<std::uint32_t>(header + Qzav::At::DateTime));
-    if (isSound && checks_) lastTime_ = frame.time;
+    if (isSound && checks_ && !lastTime_) TellUnknownBeginning(input, start, frame);
+    if (isSound) lastTime_ = frame.time;
     frame.timeStamp = getLe<std::uint16_t>(header + Qzav::At::TimeStamp);
     const std::uint32_t length = getLe<std::uint32_t>(header + Qzav::At::TotalLength);
     if (!isSound || length < kEnvelope + header[Qzav::At::ExtensionLength] ||
         length > Qzav::kMaxFrameLength) {
-        if (checks_ && !FindHole(input, start, Qzav::kHeaderSize, frame)) return false;
+        if (checks_ && !FindZerosAt(input, start, Qzav::kHeaderSize, frame)) return false;
         return stepOver(FrameStatus::Damaged);
     }
 
@@ -315,7 +335,8 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
         SP_FRAME_INFO cut;
         SetKind(header[Qzav::At::Kind], header[Qzav::At::SubKind], cut);
         between_.hasCutPicture = between_.hasCutPicture || cut.type == FrameType::Video;
-        if (checks_ && !FindHole(input, start, length, frame)) return false;
+        if (checks_ && !FindZerosAt(input, start, length, frame)) return false;
+        frame.hasHole = frame.hasHole && MayBeZeroed(bytes.last(Qzav::kTrailerSize), make_->trailer, length);
         return stepOver(FrameStatus::Damaged);
     }
 
@@ -323,6 +344,8 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     const PayloadCheck check =
         checks_ || make_->keepsFaulty ? CheckPayload(bytes, !checks_) : PayloadCheck::Unknown;
     Describe(bytes, frame);
+    if (!FindHole(input, start, frame)) return false;
+    Unlock(frame);
     MeasurePicture(frame);
     Inherit(frame);
     FindReordered(frame);
@@ -340,9 +363,72 @@ bool CQZAVStream::BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO
     return true;
 }
 
+// Where the header of the frame stood that ends with this trailer; nothing when that isn't all there.
+std::optional<std::int64_t> CQZAVStream::FindHeaderBefore(const CLogicData& input, std::size_t trailer) {
+    const Bytes bytes = input.GetData(trailer, Qzav::kTrailerSize);
+    if (bytes.empty()) return std::nullopt;
+    return input.Offset(trailer + bytes.size()) - std::int64_t{getLe<std::uint32_t>(&bytes[4])};
+}
+
+// Before the first header there may be the rest of a frame, which ends with a trailer, or less than a
+// trailer. Nobody knows what anything else is.
+void CQZAVStream::TellUnknownBeginning(const CLogicData& input, std::size_t first,
+                                       const SP_FRAME_INFO& frame) {
+    const std::int64_t length = input.Offset(first) - input.First();
+    if (hasSteppedOver_ || length < std::int64_t{Qzav::kTrailerSize}) return;
+    SP_FRAME_INFO notice;
+    notice.status = FrameStatus::Incomplete;
+    notice.time = frame.time;
+    notice.hasHole = true;
+    DeliverFrame(notice);
+}
+
+// Zeros in a picture that look as if the recorder wrote them may still stand in the place of something else:
+// then its check value is wrong, too. That is reckoned only for such pictures, and only in recordings whose
+// pictures fit theirs. False while it takes more input to know that.
+bool CQZAVStream::FindHole(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) {
+    const Zeros zeros = findZeros(frame.type, CodecOf(frame), payloadOf(frame));
+    frame.hasHole = zeros == Zeros::Hole;
+    if (checks_ || frame.type != FrameType::Video) return true;
+    if (!fitsChecks_ && !TryChecks(input, start)) return false;
+    if (zeros != Zeros::MayBeOwn || !fitsChecks_.value_or(false)) return true;
+    const Bytes bytes(frame.frame, static_cast<std::size_t>(frame.frameLength));
+    frame.hasHole = CheckPayload(bytes, false) == PayloadCheck::Changed;
+    return true;
+}
+
+// Finds out whether the pictures of this recording fit their check values: mostly the first one does. The
+// next ones are asked only where it doesn't. False while they aren't in the input.
+bool CQZAVStream::TryChecks(const CLogicData& input, std::size_t first) {
+    constexpr int kPictures = 4;
+    for (int changed = 0; changed < kPictures;) {
+        const bool isLast = input.Ended() || input.Size() > kLargestFrame / 2;  // nobody waits for ever
+        const Bytes header = input.GetData(first, Qzav::kHeaderSize);
+        if (header.empty()) return isLast;
+        const std::uint32_t length = getLe<std::uint32_t>(&header[Qzav::At::TotalLength]);
+        if (!HasSoundHeader(header.data()) || length < kEnvelope + header[Qzav::At::ExtensionLength])
+            return true;
+        const Bytes bytes = input.GetData(first, length);
+        if (bytes.empty()) return isLast;
+        first += length;
+        SP_FRAME_INFO frame;
+        SetKind(header[Qzav::At::Kind], header[Qzav::At::SubKind], frame);
+        if (frame.type != FrameType::Video) continue;
+        const PayloadCheck check = CheckPayload(bytes, false);
+        if (check == PayloadCheck::Unknown) return true;
+        if (check == PayloadCheck::Sound) {
+            fitsChecks_ = true;
+            return true;
+        }
+        ++changed;
+    }
+    fitsChecks_ = false;
+    return true;
+}
+
 // Zeros that damaged these bytes may go on behind them. False while that isn't in the input.
-bool CQZAVStream::FindHole(const CLogicData& input, std::size_t start, std::size_t length,
-                           SP_FRAME_INFO& frame) {
+bool CQZAVStream::FindZerosAt(const CLogicData& input, std::size_t start, std::size_t length,
+                              SP_FRAME_INFO& frame) {
     const std::size_t left = input.Size() - start, needed = length + kSector;
     frame.hasHole = hasZeroSector(input.GetData(start, std::min(left, needed)));
     return left >= needed || input.Ended();
@@ -371,6 +457,7 @@ int CQZAVStream::ParseRecord(std::span<std::uint8_t> bytes, SP_FRAME_INFO& frame
     frame.encryption = {};
     frame.status = FrameStatus::Ok;  // there may be a key now
     Describe(bytes, frame);
+    Unlock(frame);
     if (frame.type == FrameType::Video) {
         TakePicture(known, frame);
         if (known.subType == VideoSubType::Bidirectional) frame.subType = known.subType;
@@ -386,7 +473,7 @@ int CQZAVStream::CodecOf(const SP_FRAME_INFO& frame) const {
     return frame.encodeType != 0 || key == keyFrames_.end() ? frame.encodeType : key->second.encodeType;
 }
 
-// Everything that the frame's own bytes tell.
+// What the frame's own bytes tell before they are decrypted.
 void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
     const std::uint8_t subKind = bytes[Qzav::At::SubKind];
     const std::size_t extension = bytes[Qzav::At::ExtensionLength];
@@ -403,12 +490,15 @@ void CQZAVStream::Describe(Bytes bytes, SP_FRAME_INFO& frame) {
     frame.payloadLength = static_cast<int>(
         std::min(length > kEnvelope + extension ? length - kEnvelope - extension : 0, payload.size()));
     ReadQZAVExtension(bytes.subspan(Qzav::kHeaderSize, extension), frame);
-    frame.hasHole = hasHole(frame.type, CodecOf(frame), payloadOf(frame));
+}
+
+// Decrypts a frame that is described, and takes what stands before or within its data.
+void CQZAVStream::Unlock(SP_FRAME_INFO& frame) {
     Decrypt(frame);
     if (frame.type != FrameType::Data) return;
     TakePrefix(frame);
     if (frame.subType == kKeyDistribution) LearnKeys(payloadOf(frame));
-    if (subKind == Qzav::kAttachmentSubKind && IsClear(frame)) TakeAttachment(frame);
+    if (frame.frame[Qzav::At::SubKind] == Qzav::kAttachmentSubKind && IsClear(frame)) TakeAttachment(frame);
 }
 
 void CQZAVStream::Decrypt(SP_FRAME_INFO& frame) {
@@ -523,11 +613,12 @@ void CQZAVStream::FindReordered(SP_FRAME_INFO& frame) {
         frame.subType = VideoSubType::Bidirectional;
 }
 
-void CQZAVStream::PassOver(Bytes bytes) {
+void CQZAVStream::PassOver(Bytes bytes, std::int64_t offset) {
     between_.endsInZeros = bytes.back() == 0;
-    for (auto byte = bytes.begin(); byte != bytes.end() && !between_.hasSector; ++byte) {
+    for (auto byte = bytes.begin(); byte != bytes.end() && !between_.sector; ++byte) {
         between_.zeros = *byte == 0 ? between_.zeros + 1 : 0;
-        between_.hasSector = between_.zeros == kSector;
+        if (between_.zeros == kSector)
+            between_.sector = offset + (byte - bytes.begin()) + 1 - std::int64_t{kSector};
     }
 }
 
@@ -535,7 +626,7 @@ void CQZAVStream::PassOver(Bytes bytes) {
 void CQZAVStream::CheckNumber(const SP_FRAME_INFO& frame) {
     if (frame.type != FrameType::Video) return;
     const Between before = std::exchange(between_, {});
-    const bool hasCut = before.hasSector && before.hasCut && !checks_;
+    const bool hasCut = before.sector && before.hasCut && !checks_;
     if (frame.bytes96[0] != 0) {
         if (hasCut) TellGap(frame, before, before.hasCutPicture);
         return;
@@ -557,7 +648,7 @@ void CQZAVStream::TellGap(const SP_FRAME_INFO& next, const Between& before, bool
     notice.timeStamp = next.timeStamp;
     notice.time = next.time;
     notice.status = FrameStatus::NumberGap;
-    notice.hasHole = before.hasSector;
+    notice.hasHole = before.sector.has_value();
     notice.isDamaged = before.hasCut;
     DeliverFrame(notice);
 }
@@ -570,7 +661,7 @@ int CQZAVStream::FlushRemainder(CLogicData& input, IFrameCallBack& callback) {
         next.number = static_cast<int>(*lastNumber_ + 2);
         // Zeros up to the end are no hole where the recording just ends before them: whoever knows how long
         // it is can tell.
-        between_.hasSector = between_.hasSector && !between_.endsInZeros;
+        if (between_.endsInZeros) between_.sector.reset();
         TellGap(next, between_);
     }
     return result;

@@ -51,15 +51,20 @@ protected:
     bool BuildFrame(CLogicData& input, std::size_t start, SP_FRAME_INFO& frame) override;
     // A damaged frame is four bytes long: what it hides is found behind them.
     bool FindFrameEnd(const CLogicData&, std::size_t, SP_FRAME_INFO&) override { return true; }
-    void PassOver(Bytes bytes) override;
+    void PassOver(Bytes bytes, std::int64_t offset) override;
 
 private:
     bool HasSoundHeader(const std::uint8_t* header) const;
     int CodecOf(const SP_FRAME_INFO& frame) const;
-    static bool FindHole(const CLogicData& input, std::size_t start, std::size_t length,
-                         SP_FRAME_INFO& frame);
+    static std::optional<std::int64_t> FindHeaderBefore(const CLogicData& input, std::size_t trailer);
+    void TellUnknownBeginning(const CLogicData& input, std::size_t first, const SP_FRAME_INFO& frame);
+    bool FindHole(const CLogicData& input, std::size_t start, SP_FRAME_INFO& frame);
+    bool TryChecks(const CLogicData& input, std::size_t first);
+    static bool FindZerosAt(const CLogicData& input, std::size_t start, std::size_t length,
+                            SP_FRAME_INFO& frame);
     bool CheckEnd(const CLogicData& input, std::size_t start, std::size_t body, SP_FRAME_INFO& frame);
     void Describe(Bytes bytes, SP_FRAME_INFO& frame);
+    void Unlock(SP_FRAME_INFO& frame);
     void Decrypt(SP_FRAME_INFO& frame);
     bool DecryptRegion(SP_FRAME_INFO& frame);
     void LearnKeys(Bytes payload);
@@ -76,15 +81,17 @@ private:
     bool keysInStream_ = false;
 
     bool checks_ = false;              // kChecksFrames
-    std::optional<SP_TIME> lastTime_;  // of the last sound header that was checked, for damage behind it
+    std::optional<bool> fitsChecks_;   // whether pictures fit their check values, once that is known
+    std::optional<SP_TIME> lastTime_;  // of the last sound header, for damage behind it
+    bool hasSteppedOver_ = false;      // a trailer, or what was damaged
 
     std::optional<std::uint32_t> lastNumber_;  // of a video frame
     bool hasDamage_ = false;                   // behind that
     // Between frames, since the last picture. Zeros there may fill up: they are a hole where they cut a frame
     // off, or where pictures are missing.
     struct Between {
-        std::size_t zeros = 0;  // in a row
-        bool hasSector = false;
+        std::size_t zeros = 0;               // in a row
+        std::optional<std::int64_t> sector;  // the offset of the first whole one
         bool endsInZeros = false;
         bool hasCut = false, hasCutPicture = false;
     } between_;

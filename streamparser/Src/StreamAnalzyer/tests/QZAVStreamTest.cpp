@@ -476,6 +476,11 @@ TEST(QZAVStream, TellsDamageFromWhereARecordingWasCut) {
         stream[at] ^= 4;
         return stream;
     };
+    const auto overwritten = [&](std::size_t to) {
+        Stream stream = whole;
+        std::fill_n(stream.begin(), to, std::uint8_t{0xFF});
+        return stream;
+    };
     // Statuses, each with the second that it is said of.
     using Found = std::vector<std::pair<int, int>>;
     constexpr int kCut = FrameStatus::Incomplete;
@@ -487,6 +492,10 @@ TEST(QZAVStream, TellsDamageFromWhereARecordingWasCut) {
     const Case cases[] = {
         {"whole", whole, {{0, 1}, {0, 2}, {0, 3}, {0, 4}}},
         {"begins in a frame", without(0, 30), {{kCut, 0}, {0, 2}, {0, 3}, {0, 4}}},
+        {"begins in a trailer", without(0, length - 7), {{0, 2}, {0, 3}, {0, 4}}},
+        {"first byte changed", changed(0), {{FrameStatus::StrayTrailer, 0}, {0, 2}, {0, 3}, {0, 4}}},
+        {"beginning overwritten", overwritten(length + 30), {{FrameStatus::StrayTrailer, 0}, {0, 3}, {0, 4}}},
+        {"up to a trailer", overwritten(length - 3), {{kCut, 2}, {0, 2}, {0, 3}, {0, 4}}},
         {"ends in a header", without(3 * length + 20, 4 * length), {{0, 1}, {0, 2}, {0, 3}, {kCut, 3}}},
         {"ends in a payload", without(3 * length + 60, 4 * length), {{0, 1}, {0, 2}, {0, 3}, {kCut, 4}}},
         {"ends in a trailer", without(4 * length - 2, 4 * length), {{0, 1}, {0, 2}, {0, 3}, {kCut, 4}}},
@@ -578,4 +587,65 @@ TEST(QZAVStream, TellsWhatZerosHaveTaken) {
             EXPECT_EQ(otherNotices, c.otherNotices) << c.name << ", in pieces of " << piece;
         }
     }
+}
+
+// Some cameras fill up their pictures with zeros. What a rescue tool left may look the same.
+TEST(QZAVStream, AsksTheCheckValueWhoseZerosThoseAre) {
+    const auto picture = [](std::uint32_t number, std::size_t zeros, std::uint32_t wrong = 0) {
+        Stream payload(3000, static_cast<std::uint8_t>(number));
+        payload[1700] = 1;  // behind such zeros it looks as if a unit began there
+        payload.resize(payload.size() + zeros);
+        Stream extension = {0x81, 0, 2, 25, 0x88, 0, 0, 0, 0, 0, 0, 0};
+        putLe(&extension[5], Quzon::Infra::sumWords32(payload) + wrong);
+        return QzavBuilder{.number = number, .extension = extension, .payload = payload}.bytes();
+    };
+    const auto record = [&](std::size_t zeros, std::uint32_t wrong = 0) {
+        Stream stream;
+        for (std::uint32_t number = 1; number <= 9; ++number) stream = stream + picture(number, zeros, wrong);
+        return stream;
+    };
+    const auto withHole = [](Stream stream, std::size_t number) {
+        const std::size_t length = stream.size() / 9;
+        const auto payload = stream.begin() + static_cast<std::ptrdiff_t>((number - 1) * length + 24 + 12);
+        std::fill(payload + 1100, payload + 1700, std::uint8_t{0});
+        return stream;
+    };
+    constexpr std::size_t kBegin = 1000;
+    const Stream filled = record(900), cut(filled.begin() + kBegin, filled.end());
+    Stream noHeader = filled;
+    noHeader[0] ^= 1;
+    using Numbers = std::vector<int>;
+    const struct {
+        const char* name;
+        Stream stream;
+        Numbers holes;
+    } cases[] = {
+        {"none", record(0), {}},
+        {"in the first picture", withHole(record(0), 1), {1}},
+        {"in another", withHole(record(0), 5), {5}},
+        {"in the last", withHole(record(0), 9), {9}},
+        {"filled up", filled, {}},
+        {"filled up, with a hole", withHole(filled, 5), {5}},
+        {"values that never fit", withHole(record(900, 1), 5), {}},
+        {"begins in a picture that is filled up", cut, {}},
+    };
+    for (const auto& c : cases) {
+        for (const std::size_t piece : {0, 1, 2900}) {
+            Numbers holes;
+            for (const SeenFrame& frame : parse(c.stream, piece))
+                if (frame.info.hasHole) holes.push_back(frame.info.number);
+            EXPECT_EQ(holes, c.holes) << c.name << ", in pieces of " << piece;
+        }
+    }
+    const auto isAccused = [](const Stream& stream) {
+        return std::ranges::any_of(check(stream), [](const SeenFrame& frame) {
+            return frame.info.status != FrameStatus::Ok && frame.info.status != FrameStatus::Incomplete &&
+                   !frame.info.hasHole;
+        });
+    };
+    EXPECT_FALSE(isAccused(cut));
+    EXPECT_TRUE(isAccused(noHeader)) << "no zeros reach to its header";
+    Stream trailer = filled;
+    trailer[filled.size() / 9 - 1] ^= 1;
+    EXPECT_TRUE(isAccused(trailer)) << "zeros alone don't make that";
 }
