@@ -124,11 +124,11 @@ protected:
         static_cast<IKWDialogEvent&>(*frame_).OnDlgFileDrop(testkit::wide(folder / name).c_str());
     }
     bool IsMarked() { return Cell(0, 1).data(Qt::BackgroundRole).value<QColor>() == QColor(113, 170, 227); }
-    // The first row is marked, and the first window shows a picture: those of the records are black and
-    // white, the ground is grey.
+    // In the first window. The pictures of the records are black and white there in turn, the ground is grey.
+    int GetBrightness() { return screen.read(Window().winId()).at(390, 90)[1]; }
+    // The first row is marked, and the first window shows a picture.
     bool Plays() {
-        const auto screenshot = screen.read(Window().winId());
-        const int brightness = screenshot.at(390, 90)[1];
+        const int brightness = GetBrightness();
         return IsMarked() && (brightness < 60 || brightness > 200);
     }
 
@@ -251,12 +251,12 @@ TEST_F(FindRecords, AndKeepTheLastPictures) {
     std::filesystem::copy(testkit::clip("numbers.zav"), folder / "records");
     Drop("records/numbers.zav");
     emit List().doubleClicked(Cell(0, 1));
-    runUntil([this] { return Plays(); });
+    runUntil([this] { return GetBrightness() > 200; });  // black is also what waits for its first picture
 
     platform::Event isWritten;
     const auto drive = std::make_shared<CKWConcreteTask<int>>([&] { isWritten.wait(); });
     CKWMessageLoopManager::GetInstance()->PostTask(ML_EXPORT, drive);
-    const QPoint button(635, 77);
+    const QPoint button(620, 77);
     QWidget& video = *Window().childAt(button);
     for (int i = 0; i < 3; ++i)
         QTest::mouseClick(&video, Qt::LeftButton, {}, video.mapFrom(&Window(), button));
