@@ -146,6 +146,20 @@ public:
         ASSERT_TRUE(waitFor([this] { return indexed_ == 1; }));
     }
     void play() { ASSERT_EQ(graph.Play(CPlayGraph::kNoWindowInTime), 1); }
+    // The clock goes on when the decoder is ahead, however long that takes, up to the last of so many
+    // pictures. To be called before anything plays.
+    void awaitDecoder(std::size_t pictures) {
+        clock.callAt(clock.Now(), [this, pictures] {
+            constexpr std::size_t kAhead = 2;
+            for (int i = 0; i < 600'000; ++i) {  // a minute at most
+                const auto waiting = static_cast<std::size_t>(stream.GetBufferValue(3));
+                if (times().size() + waiting >= pictures) return kNoTick;
+                if (waiting >= kAhead) return clock.Now() + 20'000;
+                std::this_thread::sleep_for(std::chrono::microseconds(50));
+            }
+            return kNoTick;
+        });
+    }
     // A pause alone doesn't wait for what is just being shown or heard.
     void pause() {
         position.Pause(1);

@@ -155,6 +155,7 @@ TEST(HolesPlay, TakesTheTimeOfWhatIsMissing) {
         testkit::writeFile(folder / "record.zav",
                            withHoles(testkit::readFile(testkit::clip("plain.zav")), {c.hole}));
         GraphPlayer player;
+        player.awaitDecoder(c.before + 1 + 100 - c.next);
         player.open(folder / "record.zav");
         player.play();
         ASSERT_TRUE(player.waitForEnd());

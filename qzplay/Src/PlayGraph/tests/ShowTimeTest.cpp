@@ -47,25 +47,13 @@ double lengthOf(const std::filesystem::path& path, const Times& shown, std::size
 void expectPicturesAtTheirTime(const std::filesystem::path& path, const std::filesystem::path& source) {
     const GraphPlayer::Sums sums = testkit::pictureSums(source);
     const Times told = shownTimes(source, sums.size());
-    std::atomic<bool> isPlaying = true;
     GraphPlayer player;
-    // The clock goes on when the decoder is ahead, however long that takes.
-    player.clock.callAt(player.clock.Now(), [&] {
-        constexpr int kAhead = 2;
-        const auto isAhead = [&] {
-            const int waiting = player.stream.GetBufferValue(3);
-            return !isPlaying || waiting >= kAhead ||
-                   player.times().size() + static_cast<std::size_t>(waiting) >= sums.size();
-        };
-        while (!isAhead()) std::this_thread::sleep_for(std::chrono::microseconds(50));
-        return player.clock.Now() + 20'000;
-    });
+    player.awaitDecoder(sums.size());
     player.open(path);
     const auto untold = static_cast<double>(sums.size() - told.size());  // a second each at most
     EXPECT_NEAR(player.index.GetFileTime(), lengthOf(source, told, sums.size()), 1 + untold);
     player.play();
     ASSERT_TRUE(player.waitForEnd());
-    isPlaying = false;
     const Times times = player.times();
     ASSERT_EQ(player.take(), sums);
     for (std::size_t i = 0; i < told.size(); ++i)
