@@ -243,10 +243,10 @@ void CPlayManagerUILogic::TellIncomplete(const ChosenRecord& record) {
     Refuse(text.c_str());
 }
 
-// Once is enough: a folder with records of two recorders can be like that all day.
+// Once is enough: a folder can be like that all day.
 void CPlayManagerUILogic::TellDoubtful() {
     if (isInStep_ && inStep_.IsDoubtful() && !std::exchange(isDoubtTold_, true))
-        Refuse(GetLangText(L"Windows may show different hours."));
+        Refuse(GetLangText(L"Several records of this time."));
 }
 
 void CPlayManagerUILogic::OnGPSInfo(int window, VEXO_MODULE::VideoGPS gps) {

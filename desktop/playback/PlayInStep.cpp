@@ -69,15 +69,12 @@ void CPlayManagerUILogic::EndPassed(bool isBackward) {
             reached = isBackward ? std::min(reached, window.view.newest.time)
                                  : std::max(reached, window.view.newest.time);
     const int patience = GetLastTime(speed_) + static_cast<int>(4 / std::min(speed_, 1.F));
-    const auto isPassed = [&](const PlayWindow& window) {
-        return window.HasTimes() && (isBackward ? reached < window.start : reached > window.end) &&
-               quarter_ - window.moved > patience;
-    };
-    if (!std::ranges::all_of(windows_,
-                             [&](const auto& each) { return each.second.hasEnded || isPassed(each.second); }))
-        return;
-    inStep_.Pass(reached);
-    for (auto& [id, window] : windows_) window.hasEnded = true;
+    for (auto& [id, window] : windows_)
+        window.hasEnded |= window.HasTimes() &&
+                           (isBackward ? reached < window.start : reached > window.end) &&
+                           quarter_ - window.moved > patience;
+    if (std::ranges::all_of(windows_, [](const auto& each) { return each.second.hasEnded; }))
+        inStep_.Pass(reached);
 }
 
 // Windows show what their cameras recorded at the common moment. A record is played to its end, or backward
@@ -88,13 +85,13 @@ void CPlayManagerUILogic::GoOnInStep() {
     if (isPaused_ && !isJump) return;
     if (!isJump) EndPassed(isBackward);
     for (const auto& [id, window] : windows_)
-        if (window.hasEnded && !isJump) inStep_.LeaveEnded(window.chosen);
+        if (window.hasEnded && !isJump) inStep_.LeaveEnded(id, window.chosen, isBackward ? -speed_ : speed_);
     const bool plays = std::ranges::any_of(windows_, [](const auto& each) { return !each.second.hasEnded; });
 
     // Opened a little before its time, a record waits for that at its first picture.
     const int soon = static_cast<int>(std::max(speed_, 1.F));
     PlayChoice next = inStep_.GetRecords(isJump ? 0 : isBackward ? -soon : soon);
-    const bool isOver = !isJump && ((!plays && next.empty()) || inStep_.IsOver(isBackward));
+    const bool isOver = !isJump && !plays && next.empty();
     if (isOver) {
         if (inStep_.GoOn(isBackward)) next = inStep_.GetRecords();
         if (next.empty()) return EndInStep();

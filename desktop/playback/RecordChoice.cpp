@@ -4,6 +4,7 @@
 #include <span>
 
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/CameraPlan.h"
 #include "desktop/records/CameraRecords.h"
 
 using State = PlayWindow::State;
@@ -49,6 +50,21 @@ int CRecordChoice::FindOfCamera(const Order& order, const ChosenRecord& from, in
     return found;
 }
 
+int CRecordChoice::FindFollowing(const Order& order, const ChosenRecord& ended) {
+    std::vector<TimedRecord> records;
+    CameraPlan::Ids played;
+    for (std::size_t row = 0; row < order.rows.size(); ++row) {
+        const bool isEnded = std::cmp_equal(row, ended.row);
+        if (!order.rows[row].IsOfCamera(ended.record) ||
+            (!isEnded && !std::cmp_equal(order.originals[row], row)))
+            continue;
+        records.push_back(GetTimes(order.rows[row], row));
+        if (!isEnded && order.played.contains(static_cast<int>(row))) played.insert(row);
+    }
+    const auto next = CameraPlan(std::move(records)).GetNext(static_cast<std::size_t>(ended.row), played);
+    return next ? static_cast<int>(*next) : -1;
+}
+
 int CRecordChoice::FindInList(const Order& order, const ChosenRecord& from, int step) {
     for (int row = from.row + step; row >= 0 && row < std::ssize(order.rows); row += step) {
         const auto place = static_cast<std::size_t>(row);
@@ -74,7 +90,7 @@ PlayChoice CRecordChoice::FindNext(Ended ended) const {
     PlayChoice choice;
     Order order = GetOrder();
     for (const auto& [id, chosen] : ended) {
-        int row = FindOfCamera(order, chosen, 1);
+        int row = FindFollowing(order, chosen);
         if (row < 0 && !isSideBySide_) row = FindInList(order, chosen, 1);
         if (row < 0) continue;
         order.played.insert(row);

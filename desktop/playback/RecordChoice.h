@@ -11,8 +11,9 @@
 using PlayChoice = std::map<int, ChosenRecord>;  // by their windows
 
 // Which records are meant, and which come next in windows that play by themselves. Each stays with its camera
-// as long as the list has more of it. Where a recorder's clock was set back and showed an hour twice, all of
-// the first one comes before the second. What plays in step is chosen by CRecordsInStep.
+// as long as the list has more of it, and its CameraPlan tells what follows: the user can go to each of its
+// records, but none plays by itself that was over with the one before. What plays in step is chosen by
+// CRecordsInStep.
 class CRecordChoice final : private CPlaybackPart {
 public:
     // What plays is the controller's. The play logic isn't asked for anything.
@@ -44,6 +45,8 @@ private:
     int GetRow(const ChosenRecord& chosen) const;
     // In this direction, without those that play; -1 behind the last one.
     static int FindOfCamera(const Order& order, const ChosenRecord& from, int step);
+    // By itself, when this one has ended.
+    static int FindFollowing(const Order& order, const ChosenRecord& ended);
     static int FindInList(const Order& order, const ChosenRecord& from, int step);
 
     const PlayWindows& windows_;

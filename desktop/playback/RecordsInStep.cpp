@@ -9,6 +9,7 @@
 #include "desktop/base/AppConfig.h"
 #include "desktop/base/LangText.h"
 #include "desktop/playback/PlaybackSurroundings.h"
+#include "desktop/records/CameraPlan.h"
 #include "desktop/records/CameraRecords.h"
 
 namespace {
@@ -19,6 +20,9 @@ constexpr std::int64_t kLate = 60;
 
 // Seconds after which players have come to another moment.
 constexpr int kPatience = 5;
+
+// Seconds at normal speed by which players may be ahead of the moment that they told.
+constexpr float kAhead = 3;
 
 // Where time goes on by itself, what began up to so many seconds ago is played whole: its camera has just
 // changed files.
@@ -48,8 +52,7 @@ std::map<int, int> CRecordsInStep::LoadSynLayout() {
 }
 
 // Where several recorders have a camera of this channel, it is that of the recorder that was chosen; where a
-// camera has two streams, the one that was chosen; and where a record lies in several files, that file. What
-// else lies on the disk helps to tell when the clock was set back.
+// camera has two streams, the one that was chosen; and where a record lies in several files, that file.
 bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
     const std::map<int, int> windows = LoadSynLayout();
     const auto rows = Records().GetRecords();
@@ -69,35 +72,28 @@ bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
     }
     const int chosen = FindRow(rows, first);
     const std::vector<int> originals = FindOriginals(rows, chosen);
-    const std::vector<TimedRecord> times = GetTimedRecords(rows);
-    std::vector<StepPlan::Record> plan, others;
+    std::map<int, std::vector<TimedRecord>> plan;
     std::vector<ChosenRecord> records;
-    first_ = StepPlan::kNone;
+    std::optional<std::size_t> firstPlace;
     for (int i = 0; i < std::ssize(rows); ++i) {
         const RecordRow& row = rows[static_cast<std::size_t>(i)];
-        StepPlan::Record record = times[static_cast<std::size_t>(i)];
-        if (originals[static_cast<std::size_t>(i)] != i) continue;
-        if (isMeant(row) && row.IsOfCamera(*cameras.at(row.channel))) {
-            if (i == chosen) first_ = plan.size();
-            record.camera = windows.at(row.channel);
-            plan.push_back(record);
-            records.push_back({.row = i, .record = row, .path = {}});
-        } else if (row.IsOnRecorderDisk() && row.isStartKnown) {
-            record.camera = -1 - record.camera;
-            others.push_back(record);
-        }
+        if (originals[static_cast<std::size_t>(i)] != i || !isMeant(row) ||
+            !row.IsOfCamera(*cameras.at(row.channel)))
+            continue;
+        if (i == chosen) firstPlace = records.size();
+        plan[windows.at(row.channel)].push_back(GetTimes(row, records.size()));
+        records.push_back({.row = i, .record = row, .path = {}});
     }
     if (plan.empty()) {
         Refuse(GetLangText(L"Layout config mismatched..."));
         return false;
     }
-    plan.insert(plan.end(), others.begin(), others.end());
-    plan_ = StepPlan(plan);
+    plan_ = StepPlan(std::move(plan));
     records_ = std::move(records);
-    const StepPlan::Moment start =
-        first_ != StepPlan::kNone ? plan_.GetStart(first_) : plan_.GetMoment(first.record.start.ToTime(), {});
-    Choose(first.startAt != 0 ? plan_.GetMoment(first.startAt, start) : start);
-    if (GetRecords().empty()) GoOn(false);
+    first_ = firstPlace;
+    const StepPlan::Moment start = GetTimes(first.record, 0).start;
+    Choose(start);
+    if (first.startAt != 0 || !first_) GoTo(first.startAt != 0 ? first.startAt : start.time);
     return true;
 }
 
@@ -131,28 +127,27 @@ bool CRecordsInStep::Follow(std::uint32_t time, int second, float speed) {
     if (lead < 0 && lead >= -kLate) {
         // At high speed the moment runs ahead by a key frame or two. At another one it comes back to what is
         // shown, but to no record that has ended.
-        const StepPlan::Moment shown{moment_.stretch, time};
+        const StepPlan::Moment shown{moment_.changes, time};
         if (second - speedSince_ > kUnsteady || plan_.GetRecords(shown) != plan_.GetRecords(moment_))
             return false;
         moment_ = shown;
         return true;
     }
-    moment_ = lead >= 0    ? StepPlan::Moment{moment_.stretch, time}
-              : isBackward ? plan_.GetMomentBefore(time, moment_)
-                           : plan_.GetMomentAgain(time, moment_);
+    StepPlan::Moment other{isBackward ? moment_.changes - 1 : moment_.changes + 1, time};
+    const bool isOther = lead < 0 && (!isBackward || moment_.changes > 0) && !plan_.GetRecords(other).empty();
+    moment_ = isOther ? other : StepPlan::Moment{moment_.changes, time};
     return true;
 }
 
 bool CRecordsInStep::GoTo(std::uint32_t time) {
-    const StepPlan::Moment moment = plan_.GetMoment(time, moment_);
-    if (!plan_.GetRecords(moment).empty()) return Choose(moment), true;
-    const auto next = plan_.GetNext(moment);
-    if (next) Choose(*next);
-    return next.has_value();
+    const auto moment = plan_.Find(time, moment_);
+    if (moment) Choose(*moment);
+    return moment.has_value();
 }
 
 bool CRecordsInStep::GoOn(bool isBackward) {
-    const auto next = isBackward ? plan_.GetPrevious(moment_) : plan_.GetNext(moment_);
+    const auto next =
+        isBackward ? plan_.GetPrevious(moment_, GetLeftOut()) : plan_.GetNext(moment_, GetLeftOut());
     if (next) Choose(*next);
     return next.has_value();
 }
@@ -161,9 +156,9 @@ bool CRecordsInStep::GoToGroup(int step) {
     std::map<std::pair<int, std::size_t>, StepPlan::Moment>
         groups;  // where the clock was set back, of each hour
     for (std::size_t i = 0; i < records_.size(); ++i) {
-        const StepPlan::Moment start = plan_.GetStart(i);
+        const StepPlan::Moment start = GetTimes(records_[i].record, i).start;
         StepPlan::Moment& first =
-            groups.try_emplace({records_[i].record.group, start.stretch}, start).first->second;
+            groups.try_emplace({records_[i].record.group, start.changes}, start).first->second;
         first = std::min(first, start);
     }
     std::set<StepPlan::Moment> starts;
@@ -178,17 +173,33 @@ bool CRecordsInStep::GoToGroup(int step) {
     return true;
 }
 
-void CRecordsInStep::Leave(const ChosenRecord& record, std::set<std::size_t>& places) {
+std::optional<std::size_t> CRecordsInStep::GetPlace(const ChosenRecord& record) const {
     const auto found = std::ranges::lower_bound(records_, record.row, {}, &ChosenRecord::row);
-    if (found != records_.end() && found->row == record.row)
-        places.insert(static_cast<std::size_t>(found - records_.begin()));
+    if (found == records_.end() || found->row != record.row) return {};
+    return static_cast<std::size_t>(found - records_.begin());
 }
 
-PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
+void CRecordsInStep::LeaveOut(const ChosenRecord& record) {
+    if (const auto place = GetPlace(record)) leftOut_.insert(*place);
+}
+
+void CRecordsInStep::LeaveEnded(int window, const ChosenRecord& record, float speed) {
+    const auto place = GetPlace(record);
+    if (!place || !ended_.insert(*place).second) return;
+    // Players are ahead of what they tell.
+    const auto ahead = static_cast<std::uint32_t>(kAhead * std::max(std::abs(speed), 1.F));
+    ended_.merge(plan_.GetPassed(window, *place, moment_, ahead, speed < 0));
+}
+
+StepPlan::Ids CRecordsInStep::GetLeftOut() const {
+    StepPlan::Ids leftOut = leftOut_;
+    leftOut.insert(ended_.begin(), ended_.end());
+    return leftOut;
+}
+
+PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment, const StepPlan::Ids& leftOut) const {
     const auto rows = Records().GetRecords();
     PlayChoice choice;
-    std::set<std::size_t> leftOut = leftOut_;
-    leftOut.insert(ended_.begin(), ended_.end());
     for (const auto& [window, place] : plan_.GetRecords(moment, leftOut, first_)) {
         ChosenRecord chosen = records_[place];
         chosen.path = chosen.record.GetPath();
@@ -198,9 +209,12 @@ PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment) const {
     return choice;
 }
 
+// Where a camera changes files the next one may begin in a second, while an event beside both goes on.
 PlayChoice CRecordsInStep::GetRecords(int ahead) const {
-    PlayChoice choice = Find(moment_);
-    if (ahead != 0) choice.merge(Find({moment_.stretch, moment_.time + static_cast<std::uint32_t>(ahead)}));
+    const StepPlan::Ids leftOut = GetLeftOut();
+    PlayChoice choice;
+    for (const int seconds : {std::clamp(ahead, -1, 1), 0, ahead})
+        choice.merge(Find({moment_.changes, moment_.time + static_cast<std::uint32_t>(seconds)}, leftOut));
     for (auto& [window, chosen] : choice)
         if (chosen.record.start.ToTime() + (ahead > 0 ? kWhole : 0) < moment_.time)
             chosen.startAt = moment_.time;

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -39,9 +38,8 @@ public:
     bool Follow(std::uint32_t time, int second, float speed);
     // All have come to this time, whatever they told.
     void Pass(std::uint32_t time) { moment_.time = time; }
-    // The clock was set back by now, or hadn't been before: time goes on with GoOn, whatever still plays.
-    bool IsOver(bool isBackward) const { return isBackward ? plan_.IsBegun(moment_) : plan_.IsOver(moment_); }
-    // Nothing tells which hour the windows show.
+    // A camera has several records of this time, and the user may want to see another one than that which
+    // plays.
     bool IsDoubtful() const { return IsOn() && plan_.IsDoubtful(moment_); }
 
     // These choose another moment. They answer false, and stay, where nothing more was recorded.
@@ -53,26 +51,28 @@ public:
     // less than 0.
     PlayChoice GetRecords(int ahead = 0) const;
     // It was closed, or can't be played: until another moment is chosen.
-    void LeaveOut(const ChosenRecord& record) { Leave(record, leftOut_); }
-    // The same until play turns round.
-    void LeaveEnded(const ChosenRecord& record) { Leave(record, ended_); }
+    void LeaveOut(const ChosenRecord& record);
+    // It was played to its end at this speed, or backward to its beginning. It is left out until play turns
+    // round, and with it what is over by then.
+    void LeaveEnded(int window, const ChosenRecord& record, float speed);
     void Turn() { ended_.clear(); }
 
 private:
     std::map<int, int> LoadSynLayout();
     void Choose(const StepPlan::Moment& moment);
-    void Leave(const ChosenRecord& record, std::set<std::size_t>& places);
-    PlayChoice Find(const StepPlan::Moment& moment) const;
+    std::optional<std::size_t> GetPlace(const ChosenRecord& record) const;
+    StepPlan::Ids GetLeftOut() const;
+    PlayChoice Find(const StepPlan::Moment& moment, const StepPlan::Ids& leftOut) const;
 
     const CAppConfig& settings_;
     int windowCount_ = 0;
-    std::vector<ChosenRecord> records_;    // those of the plan that have a window, without their paths
-    std::size_t first_ = StepPlan::kNone;  // the one that the user chose: it is shown wherever it can be
+    std::vector<ChosenRecord> records_;  // without their paths; the plan knows them by their places here
+    std::optional<std::size_t> first_;   // the one that the user chose: it is shown wherever it can be
     StepPlan plan_;
     StepPlan::Moment moment_;
     std::optional<int> chosen_;  // the second in which players told any time first since then
     bool isReached_ = false;     // they told one near it
     float speed_ = 1;            // of play, and since which second
     int speedSince_ = 0;
-    std::set<std::size_t> leftOut_, ended_;  // by their places in the plan
+    StepPlan::Ids leftOut_, ended_;
 };

@@ -4,66 +4,44 @@
 #include <cstdint>
 #include <map>
 #include <optional>
-#include <set>
 #include <vector>
 
-#include "desktop/records/RecordHours.h"
+#include "desktop/records/CameraPlan.h"
 
-// Cameras that play in step follow one clock, that of their recorder. This tells which record each window
-// shows at a moment, and where time goes on. Cameras change files when they like, and some record only now
-// and then.
+// Cameras that play in step follow one clock, that of their recorder. This tells what all of them have at a
+// moment, each by its CameraPlan, and where time goes on.
 //
-// Time runs forward. Only where the recorder's clock was set back does it show an hour twice, and both are
-// played: a moment is a time in one of the stretches between two such changes, as FindRecordHours tells them.
+// Time runs forward. Only where the recorder's clock was set back it shows an hour twice, and both are
+// played.
 //
 // It plays nothing and asks nobody.
 class StepPlan {
 public:
-    using Record = TimedRecord;  // its camera is its window; those below 0 have none, but tell of the clock
     using Moment = ClockMoment;
-    using Places = std::map<int, std::size_t>;  // of records, by their windows
+    using Ids = CameraPlan::Ids;
 
     StepPlan() = default;
-    // In any order; they are known by their places from then on.
-    explicit StepPlan(const std::vector<Record>& records);
+    // Records by their windows. Their ids tell them apart in all of these.
+    explicit StepPlan(std::map<int, std::vector<TimedRecord>> records);
 
-    bool IsEmpty() const { return windows_.empty(); }
+    bool IsEmpty() const { return cameras_.empty(); }
 
-    // What each window shows, without those that show nothing. Where a camera changes files it is the new
-    // one, unless the `chosen` one holds the moment, too. Some records may have to be left out: they ended
-    // before their time.
-    static constexpr std::size_t kNone = SIZE_MAX;
-    Places GetRecords(const Moment& moment, const std::set<std::size_t>& leftOut = {},
-                      std::size_t chosen = kNone) const;
-    const Moment& GetStart(std::size_t record) const { return starts_.at(record); }
-    // With this time, in the stretch of `near` where that has it.
-    Moment GetMoment(std::uint32_t time, const Moment& near) const;
-    // With this time after the clock was set back, or before that, which may have happened inside of records.
-    Moment GetMomentAgain(std::uint32_t time, const Moment& before) const;
-    Moment GetMomentBefore(std::uint32_t time, const Moment& again) const;
-    // The first one behind this at which a record begins; none behind the last.
-    std::optional<Moment> GetNext(const Moment& moment) const;
+    // What each window shows, without those that show nothing.
+    std::map<int, std::size_t> GetRecords(const Moment& moment, const Ids& leftOut = {},
+                                          std::optional<std::size_t> chosen = {}) const;
+    // Where the clock showed this time and something was recorded, the hour of `near` if that has it. Else
+    // where the next record begins; none behind the last.
+    std::optional<Moment> Find(std::uint32_t time, const Moment& near) const;
+    // The first moment behind this one at which a record begins; none behind the last.
+    std::optional<Moment> GetNext(const Moment& moment, const Ids& leftOut = {}) const;
     // The last one before this at which a record ends: there it begins for who goes back.
-    std::optional<Moment> GetPrevious(const Moment& moment) const;
-    // Whether the clock was set back by then: nothing more of this stretch is to come.
-    bool IsOver(const Moment& moment) const;
-    // The same for who goes back.
-    bool IsBegun(const Moment& moment) const {
-        return moment.stretch > 0 && moment.time <= hours_.stretches.at(moment.stretch).begin;
-    }
-    // Whether windows may show different hours then: nothing told them apart.
+    std::optional<Moment> GetPrevious(const Moment& moment, const Ids& leftOut = {}) const;
+    // What is over with the record that a window has played up to this moment, or back to it.
+    Ids GetPassed(int window, std::size_t record, const Moment& moment, std::uint32_t slack,
+                  bool isBackward) const;
     bool IsDoubtful(const Moment& moment) const;
 
 private:
-    struct Entry {
-        Moment from, to;
-        std::size_t place = 0;
-        Moment reach;  // the latest end up to here
-    };
-    using Entries = std::vector<Entry>;  // of one window, in the order of their beginnings
-
-    RecordHours hours_;  // without its spans
-    std::map<int, Entries> windows_;
-    std::vector<Moment> starts_;  // of the records, by their places
-    std::vector<Moment> ends_;    // of those that have a window, in their order
+    std::map<int, CameraPlan> cameras_;  // by their windows
+    std::size_t changes_ = 0;            // of the clock, in all
 };

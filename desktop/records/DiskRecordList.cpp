@@ -17,7 +17,7 @@
 #include "desktop/base/KWFileFind.h"
 #include "desktop/base/KWStreamConvert.h"
 #include "desktop/base/NamingRuleParser.h"
-#include "desktop/records/CameraRecords.h"
+#include "desktop/records/ClockChanges.h"
 #include "infra/Records/DiskRecord.h"
 #include "infra/Utils/PackedTime.h"
 
@@ -137,17 +137,16 @@ std::int64_t clockSeconds(const CKWDateTime& time) {
 }
 
 // Nobody noted an end where the power went or the clock was set back: the record went on until the next one
-// of its camera at most. When clocks are set back, that one may begin in the same second.
+// of its camera and type at most. When clocks are set back, that one may begin in the same second.
 void limitEnds(std::vector<RecordRow>& rows) {
     struct Next {
         CKWDateTime start;
         std::optional<CKWDateTime> later;  // the first start behind that one
     };
-    std::map<std::tuple<std::wstring_view, int, StreamKind>, Next> next;
+    std::map<std::pair<decltype(rows.front().GetCamera()), int>, Next> next;
     for (RecordRow& row : rows | std::views::reverse) {
         if (!row.isStartKnown) continue;
-        Next& behind =
-            next.try_emplace({row.recorder, row.channel, row.streamKind}, Next{row.start, {}}).first->second;
+        Next& behind = next.try_emplace({row.GetCamera(), row.diskType}, Next{row.start, {}}).first->second;
         if (row.start != behind.start) behind = {row.start, behind.start};
         if (!row.isEndKnown && behind.later) row.end = *behind.later;
     }

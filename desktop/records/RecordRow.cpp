@@ -4,7 +4,9 @@
 #include <cwchar>
 #include <map>
 #include <set>
+#include <utility>
 
+#include "desktop/records/CameraPlan.h"
 #include "desktop/records/CameraRecords.h"
 
 using KW_SOFT_BASE::CKWDateTime;
@@ -46,27 +48,20 @@ std::wstring DescribeTime(const CKWDateTime& time) {
 // Of each hour that had this time, where the clock was set back.
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const CKWDateTime& time) {
     constexpr std::size_t kMostWindows = 16;
-    const ListedHours listed = FindListedHours(rows, FindOriginals(rows));
-    const auto& stretches = listed.hours.stretches;
+    const std::vector<int> originals = FindOriginals(rows);
+    std::map<std::tuple<std::wstring_view, int, StreamKind>, std::vector<TimedRecord>> cameras;
+    std::size_t changes = 0;
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        const RecordRow& row = rows[i];
+        if (!row.isStartKnown || originals[i] != static_cast<int>(i)) continue;
+        cameras[row.GetCamera()].push_back(GetTimes(row, i));
+        changes = std::max(changes, row.clockChanges);
+    }
     std::set<int> found;
-    for (std::size_t i = 0; i < stretches.size(); ++i) {
-        const ClockMoment moment{i, time.ToTime()};
-        if (!stretches[i].Has(moment.time)) continue;
-        std::vector<const RecordHours::Span*> spans;
-        std::map<int, ClockMoment> newest;  // beginnings, by cameras
-        for (const RecordHours::Span& span : listed.hours.spans) {
-            if (moment < span.from || moment > span.to) continue;
-            spans.push_back(&span);
-            ClockMoment& from =
-                newest.try_emplace(listed.records[span.record].camera, span.from).first->second;
-            from = std::max(from, span.from);
-        }
-        for (const RecordHours::Span* const span : spans) {
-            const ClockMoment& next = newest.at(listed.records[span->record].camera);
-            const bool isEnding =
-                span->from < next && span->to <= ClockMoment{next.stretch, next.time + kMostOverlap};
-            if (!isEnding) found.insert(listed.rows[span->record]);
-        }
+    for (auto& [camera, records] : cameras) {
+        const CameraPlan plan(std::move(records));
+        for (std::size_t i = 0; i <= changes; ++i)
+            for (const std::size_t row : plan.GetAll({i, time.ToTime()})) found.insert(static_cast<int>(row));
     }
     std::vector<int> places(found.begin(), found.end());
     places.resize(std::min(places.size(), kMostWindows));

@@ -5,6 +5,8 @@
 #include <memory>
 #include <span>
 #include <string>
+#include <string_view>
+#include <tuple>
 #include <vector>
 
 #include "desktop/base/KWDateTime.h"
@@ -26,8 +28,7 @@ struct RecordRow {
     // Records that began together have one colour in the list, and in step the user goes from group to group.
     // From 0 in the order of the rows, so the rows of a group are neighbours.
     int group = -1;
-    // How often the recorder's clock had been set back before, where its disk tells: records of two hours
-    // have the same times then.
+    // How often the recorder's clock had been set back before, where its disk tells: see CountClockChanges.
     std::size_t clockChanges = 0;
     KW_SOFT_BASE::CKWDateTime start;
     KW_SOFT_BASE::CKWDateTime end;
@@ -39,9 +40,10 @@ struct RecordRow {
 
     bool IsOnRecorderDisk() const { return diskType >= 0; }
     // Recorders number their cameras alike. The streams of one count as two: each has records of its own.
-    bool IsOfCamera(const RecordRow& other) const {
-        return channel == other.channel && recorder == other.recorder && streamKind == other.streamKind;
+    std::tuple<std::wstring_view, int, StreamKind> GetCamera() const {
+        return {recorder, channel, streamKind};
     }
+    bool IsOfCamera(const RecordRow& other) const { return GetCamera() == other.GetCamera(); }
 
     // All 0 where there is none.
     KW_SOFT_BASE::CKWDateTime GetNotedStart() const {

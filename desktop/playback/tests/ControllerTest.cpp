@@ -5,7 +5,7 @@
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/playback/tests/PlaybackWorld.h"
-#include "desktop/records/CameraRecords.h"
+#include "desktop/records/ClockChanges.h"
 
 // What users see of the playback controller, case by case. What whatever order of answers does to it stands
 // in RandomAnswersTest.cpp.
@@ -269,6 +269,21 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
              return playing + w.Playing();
          },
          "01234567"},
+        {"not with an event that was over by then, which the user can go to",
+         [](World& w) {
+             w.page->rows[1].channel = 1;
+             w.page->rows[1].end = KW_SOFT_BASE::CKWDateTime::FromTime(1500);
+             w.Play(0, {0});
+             w.controller->PlayAdjacentRecords(0, 1);
+             w.Settle();
+             const std::string event = w.Playing();
+             w.controller->PlayAdjacentRecords(0, 0);
+             w.Settle();
+             w.End(0);
+             w.Settle();
+             return event + "; " + w.Playing();
+         },
+         "0:1; 0:4"},
         {"not with another file of the same record",
          [](World& w) {
              for (std::size_t i = 0; i < 8; ++i) {

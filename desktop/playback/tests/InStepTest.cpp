@@ -8,6 +8,7 @@
 
 #include "desktop/base/KWDateTime.h"
 #include "desktop/playback/tests/PlaybackWorld.h"
+#include "desktop/records/ClockChanges.h"
 
 namespace {
 
@@ -293,7 +294,7 @@ TEST(InStep, DoesWhatTheUserWants) {
              tell(w, 1001);
              return playing + "; " + w.page->notices;
          },
-         "0:0 2:2 3:3; 0:1 2:2 3:3; Windows may show different hours.|Windows may show different hours."},
+         "0:0 2:2 3:3; 0:1 2:2 3:3; Several records of this time.|Several records of this time."},
         {"nothing follows in another list",
          [](World& w) {
              playGroup(w);
@@ -412,6 +413,7 @@ public:
         int channel;
         std::uint32_t start, end;
         std::uint32_t realEnd = 0;  // 0: as the list says
+        int type = 0;               // on a disk
     };
     // On a disk they lie in this order.
     void List(const std::vector<Record>& records, bool isOnDisk = false) {
@@ -425,13 +427,14 @@ public:
             row.start = CKWDateTime::FromTime(record.start);
             row.end = CKWDateTime::FromTime(record.end);
             row.firstCluster = static_cast<std::uint32_t>(world_.page->rows.size() - 1);
-            row.diskType = isOnDisk ? 0 : -1;
+            row.diskType = isOnDisk ? record.type : -1;
             row.location = isOnDisk
                                ? disk
                                : std::make_shared<std::wstring>(L"disk/" + std::to_wstring(row.firstCluster));
         }
         std::ranges::stable_sort(world_.page->rows, {}, &RecordRow::start);
         for (int group = 0; RecordRow & row : world_.page->rows) row.group = group++;
+        CountClockChanges(world_.page->rows);
     }
     int FindRow(std::size_t record) const {
         const auto found = std::ranges::find(world_.page->rows, record, &RecordRow::firstCluster);
@@ -480,6 +483,13 @@ public:
             times = {std::min(times.first, player.time), std::max(times.second, player.time)};
         }
         return times;
+    }
+    // The times of those that play, by their windows.
+    std::map<int, std::uint32_t> GetShown() const {
+        std::map<int, std::uint32_t> shown;
+        for (const auto& [window, player] : playing_)
+            if (!player.hasEnded) shown.emplace(window, player.time);
+        return shown;
     }
     // Of those that play.
     std::set<std::size_t> GetRecords() const {
@@ -548,6 +558,7 @@ TEST(InStep, EveryCameraPlaysWhenItRecorded) {
         std::vector<Players::Record> records;
         std::size_t chosen;
         std::string want;
+        std::string notice = "";
     };
     for (const Case& c : {
              Case{"each hour, each half hour, now and then",
@@ -567,10 +578,16 @@ TEST(InStep, EveryCameraPlaysWhenItRecorded) {
                   {{1, 1000, 1100}, {2, 1020, 1090}, {2, 9000, 9100}, {1, 9050, 9100}},
                   0,
                   "0:0|0:0 1:1|0:0|1:2|0:3 1:2|"},
-             Case{"an hour that was recorded twice, beside one who recorded through it",
+             Case{"two records of one hour, beside one who recorded through it",
                   {{1, 3600, 7200}, {2, 3000, 14400}, {1, 7200, 10800}, {1, 7200, 10800}, {1, 10800, 12000}},
                   0,
-                  "0:0 1:1|0:2 1:1|0:3 1:1|0:4 1:1|1:1|"},
+                  "0:0 1:1|0:2 1:1|0:4 1:1|1:1|",
+                  "Several records of this time."},
+             Case{"a folder with a shorter and a longer cut of each: the one that was chosen, and then what "
+                  "is left",
+                  {{1, 1000, 1300}, {2, 1000, 1300}, {1, 1000, 1480}, {2, 1000, 1480}},
+                  0,
+                  "0:0 1:3|0:2 1:3|"},
              Case{"all cameras change files at once",
                   {{1, 1000, 1100}, {2, 1000, 1100}, {1, 1100, 1200}, {2, 1100, 1200}, {3, 1100, 1200}},
                   0,
@@ -583,6 +600,7 @@ TEST(InStep, EveryCameraPlaysWhenItRecorded) {
         world.controller->SetSynPlay(1);
         world.Play(0, {players.FindRow(c.chosen)});
         EXPECT_EQ(watch(world, players), c.want);
+        EXPECT_EQ(world.page->notices, c.notice);
     }
 }
 
@@ -619,6 +637,72 @@ TEST(InStep, NothingIsLeftOutAndTimeRunsForward) {
         }
         EXPECT_TRUE(world.controller->IsAtRest());
         EXPECT_EQ(players.Played().size(), records.size());
+    }
+}
+
+// Events beside continuous files, and footage that was fetched later: forward and backward each second of a
+// camera is seen once, and no window is empty that long.
+TEST(InStep, EachSecondIsSeenOnce) {
+    std::mt19937 random(11);
+    const auto below = [&](std::uint32_t count) { return std::uint32_t(random() % count); };
+    for (int i = 0; i < 30 && !testing::Test::HasFailure(); ++i) {
+        SCOPED_TRACE(i);
+        constexpr std::uint32_t kBegin = 10'000, kEnd = 12'000;
+        const bool isOnDisk = below(2);
+        const std::uint32_t file = 200 + below(500), isByClock = below(2);
+        std::vector<Players::Record> records;
+        for (int channel = 1; channel <= 3; ++channel) {
+            const std::uint32_t first = isByClock ? 0 : below(file);
+            for (std::uint32_t time = kBegin; time < kEnd;) {
+                const std::uint32_t end = std::min(kEnd, time + file - (time == kBegin ? first : 0));
+                if (below(6) != 0) records.push_back({channel, time, end});
+                time = end;
+            }
+            for (std::uint32_t time = kBegin + below(400); time < kEnd; time += 100 + below(400)) {
+                const std::uint32_t end = std::min(kEnd, time + 20 + below(below(3) ? 200 : 900));
+                records.push_back({channel, time, end, 0, 2});
+                time = end;
+            }
+        }
+        for (const bool isBackward : {false, true}) {
+            SCOPED_TRACE(isBackward);
+            World world;
+            Players players(world);
+            players.List(records, isOnDisk);
+            world.controller->SetSynPlay(1);
+            const auto begin = std::ranges::min_element(records, {}, &Players::Record::start),
+                       end = std::ranges::max_element(records, {}, &Players::Record::end);
+            const auto chosen = static_cast<std::size_t>((isBackward ? end : begin) - records.begin());
+            world.Play(0, {players.FindRow(chosen)});
+            if (isBackward) {
+                players.Second();
+                world.controller->Seek(0, end->end - 20);
+                for (int seconds = 0; seconds < 3; ++seconds) players.Second();
+                EXPECT_EQ(world.controller->SetPlayDirection(0), 0);
+                world.page->isReverse = true;
+            }
+            std::map<int, std::set<std::uint32_t>> seen;  // by windows
+            constexpr std::uint32_t kNear = 4;            // seconds: what has just begun is played whole
+            for (int seconds = 0; players.Second(); ++seconds) {
+                ASSERT_LT(seconds, 5000);
+                for (const auto& [window, time] : players.GetShown()) {
+                    auto& before = seen[window];
+                    const bool isAgain = !before.empty() && (isBackward ? time > *before.begin() + kNear
+                                                                        : time + kNear < *before.rbegin());
+                    EXPECT_FALSE(isAgain) << window << ' ' << time << ' ' << players.Describe();
+                    before.insert(time);
+                }
+            }
+            EXPECT_TRUE(world.controller->IsAtRest());
+            for (const Players::Record& record : records)
+                for (std::uint32_t time = record.start; time + kNear < std::min(record.end, end->end - 60);
+                     ++time) {
+                    const auto& shown = seen[record.channel - 1];
+                    const auto next = shown.lower_bound(time - kNear);
+                    EXPECT_TRUE(next != shown.end() && *next <= time + kNear)
+                        << record.channel << ' ' << time;
+                }
+        }
     }
 }
 

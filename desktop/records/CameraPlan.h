@@ -1,0 +1,84 @@
+#pragma once
+
+#include <compare>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "desktop/records/RecordRow.h"
+
+// Times are seconds since 1970.
+
+// Recorders write the seconds before an event into its record, too, although the record before still holds
+// them. Records of a camera may overlap by so many seconds.
+constexpr std::uint32_t kMostOverlap = 60;
+// This much both records may hold at most where a camera changes files.
+constexpr std::uint32_t kChange = 2;
+inline bool IsNear(std::uint32_t a, std::uint32_t b) { return (a < b ? b - a : a - b) <= kChange; }
+// No record is longer: its end is wrong. Nor is a clock set back by more.
+constexpr std::uint32_t kDay = 86'400;
+
+// What the recorder's clock showed, and how often it had been set back before. Where an hour came twice, all
+// of the first one passes before the second.
+struct ClockMoment {
+    std::size_t changes = 0;
+    std::uint32_t time = 0;
+    auto operator<=>(const ClockMoment&) const = default;
+};
+
+struct TimedRecord {
+    std::size_t id = 0;  // whatever its owner knows it by, in the order of the list
+    ClockMoment start;
+    std::uint32_t end = 0;
+    bool isEndKnown = true;
+    int type = -1;  // as the recorder wrote it; in a folder nobody knows
+};
+TimedRecord GetTimes(const RecordRow& row, std::size_t id);
+
+// Which record of a camera plays at a moment, and which one follows.
+//
+// Events have records of their own beside the continuous ones, late footage may overlap others, and a folder
+// can hold anything. Where there are several of a moment one plays: the one that the user chose, or else the
+// one that goes on longest. So each minute is seen once.
+class CameraPlan {
+public:
+    using Ids = std::set<std::size_t>;
+
+    explicit CameraPlan(std::vector<TimedRecord> records);
+
+    std::optional<std::size_t> GetRecord(const ClockMoment& moment, const Ids& leftOut = {},
+                                         std::optional<std::size_t> chosen = {}) const;
+    // What follows a record that was played to its end: one that isn't over by then. Of several with the same
+    // times each has its turn.
+    std::optional<std::size_t> GetNext(std::size_t record, const Ids& leftOut) const;
+
+    // What was there in between, and is over for who comes to the last of these moments, or back to the
+    // first: nobody wants to see its last second.
+    Ids GetPassed(const ClockMoment& first, const ClockMoment& last, bool isBackward = false) const;
+    // Where the next one begins, and where the last one ended.
+    std::optional<ClockMoment> GetNextStart(const ClockMoment& moment, const Ids& leftOut = {}) const;
+    std::optional<ClockMoment> GetLastEnd(const ClockMoment& moment, const Ids& leftOut = {}) const;
+    // When this record begins and ends. One that went on while the clock was set back ends after that.
+    std::pair<ClockMoment, ClockMoment> GetSpan(std::size_t record) const;
+
+    // All that hold the moment, but for those that have just given way to another.
+    Ids GetAll(const ClockMoment& moment) const;
+    // Several hold it, and nothing tells why: each has something of its own, or they have the same times.
+    bool IsDoubtful(const ClockMoment& moment) const;
+
+private:
+    struct Entry {
+        ClockMoment from = {}, to = {};
+        ClockMoment reach = {};  // the latest end up to here
+        std::size_t id = 0;
+        int type = -1;
+        bool hasEnd = true;  // or it may have ended long before
+    };
+    // Calls with those that hold the moment or end with it, the newest first, until it is told to stop.
+    template <typename Use>
+    void ForEachAt(const ClockMoment& moment, Use use) const;
+
+    std::vector<Entry> entries_;  // by their beginnings
+};
