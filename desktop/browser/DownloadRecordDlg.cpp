@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "desktop/base/AppConfig.h"
+#include "desktop/base/ExportFormats.h"
 #include "desktop/base/ExportResult.h"
 #include "desktop/base/LangText.h"
 #include "desktop/common/DialogFrame.h"
@@ -39,13 +41,18 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
     constexpr int kNameWidth = 510, kPercentWidth = 125;
     static constexpr ImageButtonStyle button{L"btn_commonnor.png", L"btn_common_over.png",
                                              L"btn_commondown.png"};
+    constexpr KWControlLook lines{.textColour = 0xFFFFFF, .textAlign = 0x14};
     using Self = CDownloadRecordEventImp;
-    static constexpr KWControlRow controls[] = {
+    const unsigned long ifZav = CAppConfig::GetInstance()->VideoFormat == EXPORT_ZAV ? shown : 0;
+    const KWControlRow controls[] = {
         KWRow<&Self::list_>(kList, {1, 36, 649, 359}, shown, L"", ListCtrlStyle{}),
-        KWRow<&Self::count_>(-1, {12, 365, 262, 390}, shown, L"", {}, {.textColour = 0xFFFFFF}),
+        KWRow<&Self::count_>(-1, {12, 360, 262, 396}, shown, L"", {}, lines),
+        KWRow<CKWStatic>(-1, {388, 360, 638, 396}, ifZav, L"Most other programs can't play ZAV files.", {},
+                         lines),
         KWRow<&Self::button_>(kButton, {275, 365, 375, 390}, shown, L"Cancel", button,
                               {.textColour = 0xFFFFFF})};
     CreateKWControls(*this, GetUIWnd(), controls);
+    list_->KeepTextEnds();
     list_->InsertColumn(kName, GetLangText(L"File Name"), 0, -1, -1);
     list_->InsertColumn(kPercent, GetLangText(L"Percent"), 0, -1, -1);
     list_->SetColumnWidth(kName, kNameWidth);
@@ -79,7 +86,7 @@ void CDownloadRecordEventImp::SetFileName(int row, const std::wstring& path) {
 }
 
 void CDownloadRecordEventImp::ShowWhole() {
-    count_->SetStaticText(TellSaved(static_cast<std::size_t>(whole_), names_.size()).c_str());
+    count_->SetStaticText(TellSaved(static_cast<std::size_t>(whole_), names_.size(), unticked_).c_str());
 }
 
 // After a disk that is gone, or a target that can't be written, nothing comes of the records behind it.

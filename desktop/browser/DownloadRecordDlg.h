@@ -17,7 +17,11 @@ public:
     // Both must outlive it.
     CDownloadRecordEventImp(void* parent, CTakeAlong& takeAlong) : parent_(parent), takeAlong_(takeAlong) {}
 
-    void SetFileNames(std::vector<std::wstring> names) { names_ = std::move(names); }
+    // So many others of the list that they come from aren't ticked.
+    void SetFileNames(std::vector<std::wstring> names, std::size_t unticked = 0) {
+        names_ = std::move(names);
+        unticked_ = unticked;
+    }
     // Returns when the user has closed it.
     void Show(const wchar_t* title);
     // A percentage or a DOWNLOAD_RESULT. Nothing happens while it isn't shown.
@@ -35,6 +39,7 @@ private:
     void* const parent_;
     CTakeAlong& takeAlong_;
     std::vector<std::wstring> names_;
+    std::size_t unticked_ = 0;
     int whole_ = 0;                // files so far
     int firstLost_ = 0;            // the first row without one; the number of rows where none is lost
     int last_ = 0;                 // row that becomes a file; behind it stand those that are left out

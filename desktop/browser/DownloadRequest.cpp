@@ -15,8 +15,9 @@ void CFileListEventImp::DownloadChecked() {
     if (chosen.empty()) return Tell(GetLangText(L"No record selected..."));
     if (!chosen.front().IsOnRecorderDisk())
         return Tell(GetLangText(L"Local disk record doesn't need to download..."));
+    const std::size_t unticked = GetRecords().size() - chosen.size();
     const CAppConfig& settings = *CAppConfig::GetInstance();
     const bool isKnown = settings.UseVideoPath && !settings.VideoPath.empty();
     const std::wstring folder = isKnown ? NormalizeFolderPath(settings.VideoPath) : page_.AskForFolder();
-    controller_.GetTakeAlong().DownloadRecord(folder, chosen);
+    controller_.GetTakeAlong().DownloadRecord(folder, chosen, unticked);
 }

@@ -36,11 +36,12 @@ bool CPlayback::MustFinish() const {
     return GetController().GetDisks().IsErasing() || GetController().GetTakeAlong().HasUnsavedPictures();
 }
 
-void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) {
+void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring>& records,
+                            std::size_t unticked) {
     if (!exports_)
         exports_ =
             std::make_unique<CDownloadRecordEventImp>(frame_.GetUIWnd(), GetController().GetTakeAlong());
-    exports_->SetFileNames(records);
+    exports_->SetFileNames(records, unticked);
     exports_->Show(title);
 }
 

@@ -25,7 +25,8 @@ public:
 private:
     IPlaybackRecords& GetPlaybackRecords() override { return *browser_; }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
-    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override;
+    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records,
+                     std::size_t unticked) override;
     void SetExportPercent(int record, int value) override;
     void SetExportName(int record, const std::wstring& path) override;
     void ExpectStartPosition(bool on) override;

@@ -135,8 +135,10 @@ public:
     virtual void ShowMessage(const wchar_t* /*text*/) {}
     // Waits for work with folders that may be slow, as in desktop/common/RunBeside.h.
     virtual bool RunBeside(const std::function<void()>& work) { return work(), true; }
-    // A list of the records until the user closes it, which must call StopDownload.
-    virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/) {}
+    // A list of the records until the user closes it, which must call StopDownload. It also tells how many
+    // others he could have ticked.
+    virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/,
+                             std::size_t /*unticked*/) {}
     // How far one of them is: a percentage or a DOWNLOAD_RESULT.
     virtual void SetExportPercent(int /*record*/, int /*value*/) {}
     // The file that one of them has become.

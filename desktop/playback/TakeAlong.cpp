@@ -96,7 +96,8 @@ void CTakeAlong::OnTimesChanged() {
 
 // ---- Whole records ----
 
-void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows) {
+void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows,
+                                std::size_t unticked) {
     if (!CanWriteTo(folder)) return;
     leftOut_.clear();
     std::vector<CExportBatch::File> files;
@@ -107,7 +108,7 @@ void CTakeAlong::DownloadRecord(const std::wstring& folder, const std::vector<Re
                                             NameTimes(row.GetNotedStart(), row.GetNotedEnd()) +
                                             GetSuffix(settings_)});
     }
-    StartExports(std::move(files), names, GetLangText(L"Download"));
+    StartExports(std::move(files), names, GetLangText(L"Download"), unticked);
 }
 
 // ---- Cuts ----
@@ -222,12 +223,12 @@ bool CTakeAlong::HasRoom(const std::wstring& folder, std::uint64_t bytes, const 
 
 // The program may have been closed while the user chose a target.
 void CTakeAlong::StartExports(std::vector<CExportBatch::File> files, const std::vector<std::wstring>& records,
-                              const wchar_t* title) {
+                              const wchar_t* title, std::size_t unticked) {
     if (isAppClosing_) return SetCutState(CUT_IDLE);
     unsaved_ = files.size();
     exports_.Start(std::move(files), settings_.VideoFormat);
     goOn_();
-    Around().ShowExports(title, records);
+    Around().ShowExports(title, records, unticked);
 }
 
 void CTakeAlong::StopDownload() { exports_.Stop(); }

@@ -98,6 +98,7 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
     if (!created) return 1;
     constexpr unsigned long shown = KW_STYLE_VISIBLE;
     constexpr KWControlLook black{.textColour = 0x1E1E1E}, white{.textColour = 0xFFFFFF};
+    constexpr KWControlLook lines{.textColour = 0x1E1E1E, .textAlign = 0x14};
     static constexpr ImageButtonStyle button{L"btn_commonnor.png", L"btn_commonnor.png",
                                              L"btn_commondown.png"};
     using Self = CScreenShotDownloadDlg;
@@ -111,7 +112,7 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
         KWRow<CKWStatic>(-1, below(30, 480, 380, 505), shown, L"Path:", {}, black),
         KWRow<&Self::path_>(kPath, below(30, 510, 380, 540), shown, L"", L"bg_edit.png"),
         KWRow<CKWButton>(kBrowse, below(400, 510, 530, 540), shown, L"Browse", button, white),
-        KWRow<&Self::count_>(-1, below(30, 580, 380, 610), shown, L"", {}, black),
+        KWRow<&Self::count_>(-1, below(30, 575, 480, 615), shown, L"", {}, lines),
         KWRow<CKWButton>(kDownload, below(490, 580, 620, 610), shown, L"Download", button, white),
         KWRow<CKWButton>(kStop, below(640, 580, 770, 610), shown, L"Stop", button, white)};
     const auto name = [this](std::size_t picture) { return GetName(picture); };
@@ -121,6 +122,7 @@ int CScreenShotDownloadDlg::Dlg_OnInitDialog(bool created) {
         std::vector<PagedListColumn>{{L"", 30}, {L"File Name", 550, name}, {L"Percent", 150, status}},
         kPageRows, nullptr);
     pictures_->HideGrid();
+    pictures_->KeepTextEnds();
     pictures_->SetItems(shown_->pictures.size());
     CreateKWControls(*this, GetUIWnd(), controls);
     path_->SetWindowTextW(folder_.c_str());
@@ -197,12 +199,15 @@ void CScreenShotDownloadDlg::OnBtnDownload() {
     }
     if (downloads_++ == 0) asked_ = whole_ = 0;
     asked_ += files.size();
+    unticked_ = shown_->pictures.size() - files.size();
     ShowWhole();
     KW_POST_TASK(ML_HELPER, tasks_, &CSnapshotTasks::Task_DownloadScreenshotFiles, shown_, std::move(files),
                  copies_.get_token());
 }
 
-void CScreenShotDownloadDlg::ShowWhole() { count_->SetStaticText(TellSaved(whole_, asked_).c_str()); }
+void CScreenShotDownloadDlg::ShowWhole() {
+    count_->SetStaticText(TellSaved(whole_, asked_, unticked_).c_str());
+}
 
 // Downloads that begin later are not meant.
 void CScreenShotDownloadDlg::OnBtnStop() {

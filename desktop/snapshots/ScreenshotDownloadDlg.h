@@ -80,4 +80,5 @@ private:
     CKWStatic* count_ = nullptr;
     // Since nothing was being copied: one that is lost may stand on any page.
     std::size_t asked_ = 0, whole_ = 0;
+    std::size_t unticked_ = 0;  // when the last of them were asked for
 };

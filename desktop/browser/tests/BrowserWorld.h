@@ -55,8 +55,9 @@ struct BrowserPage : IPlaybackSurroundings, IPlaybackWindows {
     bool RunBeside(const std::function<void()>& work) override { return !givesUp && (work(), true); }
     void SelectSliceRecord(const ChosenRecord& record) override { pointedAt += ToUtf8(record.path) + "|"; }
     void PreviewStart(const ChosenRecord& record) override { pointedAt += ToUtf8(record.path) + "|"; }
-    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override {
-        exports->SetFileNames(records);
+    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records,
+                     std::size_t unticked) override {
+        exports->SetFileNames(records, unticked);
         exports->Show(title);
     }
     int GetFocusWindow() const override { return 2; }

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "desktop/base/ExportFormats.h"
 #include "desktop/browser/tests/BrowserWorld.h"
 #include "testkit/Testkit.h"
 
@@ -17,6 +18,14 @@ std::string rowsOf(const QDialog& dialog) {
     for (int row = 0; row < list.rowCount(); ++row)
         text += (list.index(row, 0).data().toString() + " " + list.index(row, 1).data().toString() + "|")
                     .toStdString();
+    return text;
+}
+
+// All texts but those of the list.
+std::string tellingsOf(const QDialog& dialog) {
+    std::string text;
+    for (const QLabel* const label : dialog.findChildren<QLabel*>())
+        if (label->isVisible()) text += label->text().toStdString() + "|";
     return text;
 }
 
@@ -60,10 +69,50 @@ TEST_F(DownloadDialog, TellsWhatBecomesOfEachRecord) {
             }
             EXPECT_EQ(rowsOf(dialog), c.rows);
             EXPECT_EQ(dialog.findChild<QPushButton*>()->text(), c.button);
-            EXPECT_TRUE(dialog.findChildren<QLabel*>().last()->text().endsWith(c.whole));
+            EXPECT_NE(tellingsOf(dialog).find(std::string(c.whole) + "|"), std::string::npos);
         });
         exports.Show(L"Download");
     }
+}
+
+TEST_F(DownloadDialog, TellsFilesOfOneFolderApart) {
+    CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
+    const std::wstring folder = L"/home/somebody/Documents/Case 2024-117/" + std::wstring(100, L'x') + L'/';
+    exports.SetFileNames({L"", folder + L"1.zav", folder + L"2.zav"});
+    WhenAsked([&](QDialog& dialog) {
+        const QAbstractItemView& list = *dialog.findChild<QTableView*>();
+        const auto look = [&](int row) {
+            return list.viewport()->grab(list.visualRect(list.model()->index(row, 0))).toImage();
+        };
+        EXPECT_NE(look(1), look(2));
+    });
+    exports.Show(L"Download");
+}
+
+// The box above the list ticks a page.
+TEST_F(DownloadDialog, TellsHowManyRecordsAreNotTicked) {
+    const testkit::TempFolder folder;
+    CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
+    page->exports = &exports;
+    page->folder = testkit::wide(folder.path()) + L"/";
+    AddRecords(10, 4);
+    ChooseDisk(0);
+    const auto save = [&] {
+        QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
+        std::string tellings;
+        WhenAsked([&](QDialog& dialog) { tellings = tellingsOf(dialog); });
+        Click("Download");
+        Settle();
+        return tellings;
+    };
+    EXPECT_EQ(save(),
+              "Download|Saved whole: 0 / 32\nNot ticked in the list: 8|"
+              "Most other programs can't play ZAV files.|");
+    Turn(1);
+    CAppConfig::GetInstance()->VideoFormat = VEXO_MODULE::EXPORT_AVI;
+    EXPECT_EQ(save(), "Download|Saved whole: 0 / 40|");
+    CAppConfig::GetInstance()->VideoFormat = VEXO_MODULE::EXPORT_ZAV;
+    page->exports = nullptr;
 }
 
 TEST_F(DownloadDialog, ShowsTheFirstThatIsNotWhole) {

@@ -74,7 +74,7 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
         return file.empty() ? file : file + proposedName;
     }
     void ShowMessage(const wchar_t* text) override { Note(text, ""); }
-    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records) override {
+    void ShowExports(const wchar_t* title, const std::vector<std::wstring>& records, std::size_t) override {
         exports = Utf8(title) + " " + std::to_string(records.size());
         firstExport = records.empty() ? "" : Utf8(records.front());
     }

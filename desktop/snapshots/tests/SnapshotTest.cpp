@@ -212,7 +212,7 @@ TEST_F(Snapshots, LoseToDamageOnlyWhatItHit) {
             const auto rows = static_cast<std::size_t>(List().model()->rowCount());
             const auto whole = rows - static_cast<std::size_t>(std::ranges::count(lost, ' '));
             EXPECT_TRUE(std::ranges::any_of(window->findChildren<QLabel*>(), [&](const QLabel* label) {
-                return label->text().toStdWString() == TellSaved(whole, rows);
+                return label->text().toStdWString() == TellSaved(whole, rows, list.pictures.size() - rows);
             }));
         });
         EXPECT_EQ(lost, c.lost);

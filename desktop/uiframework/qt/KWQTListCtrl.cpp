@@ -59,6 +59,7 @@ CKWQTListCtrl::CKWQTListCtrl(IKWListCtrlEvent* sink) : KWQTControl(sink) {
     setEditTriggers(NoEditTriggers);
     setFocusPolicy(Qt::TabFocus);
     setTabKeyNavigation(false);
+    setWordWrap(false);  // rows have room for one line, and paths are broken at each '/'
     verticalHeader()->setVisible(false);
     verticalHeader()->setMinimumSectionSize(1);
     verticalHeader()->setDefaultSectionSize(kHeight);

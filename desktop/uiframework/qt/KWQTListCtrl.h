@@ -26,10 +26,7 @@ public:
     int InsertColumn(int column, const wchar_t* text, int, int, int) override;
     int InsertColumnCheck(int column, ImageRadioBox& style) override;
     int SetColumnWidth(int column, int width) override;
-    void KeepTextEnds() override {
-        setTextElideMode(Qt::ElideLeft);
-        setWordWrap(false);  // of several lines the first is the one that is seen
-    }
+    void KeepTextEnds() override { setTextElideMode(Qt::ElideLeft); }
     void SetColumnTextAlign(int column, unsigned flags) override {
         model_->setAlignment(column, HorizontalAlignment(flags) | Qt::AlignVCenter);
     }
