@@ -283,7 +283,8 @@ bool readPair(SoundBits& bits, const Rate& rate, RawBlock& block) {
 
 bool readSound(SoundBits& bits, const Rate& rate, int channels, RawBlock& block) {
     const int tag = static_cast<int>(bits.take(4));
-    if (tag != 0 || block.channelCount + channels > kMostChannels) return false;
+    if (block.channelCount == 0) block.tag = tag;
+    if (tag != block.tag || block.channelCount + channels > kMostChannels) return false;
     Channel& channel = block.channels[static_cast<std::size_t>(block.channelCount)];
     block.channelCount += channels;
     return channels == 2 ? readPair(bits, rate, block) : readChannel(bits, rate, false, channel);

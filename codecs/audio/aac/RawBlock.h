@@ -57,6 +57,7 @@ struct Channel {
 struct RawBlock {
     std::array<Channel, kMostChannels> channels;
     int channelCount = 0;
+    int tag = 0;          // the number of its channels, which encoders choose as they like
     bool isPair = false;  // with common windows: its channels can be coded together
     int midSideMode = 0;  // 0: none, 1: by band, 2: all bands
     std::array<bool, Channel::kMostBands> midSide{};

@@ -219,6 +219,13 @@ std::vector<Field> pulses(const std::vector<Field>& prediction = {{0, 1}},
     return fields;
 }
 
+// Encoders may give their channels any number.
+std::vector<Field> numbered(unsigned number) {
+    auto sound = pulses();
+    sound[1].value = number;
+    return sound;
+}
+
 // What no encoder at hand writes.
 TEST(AacDecoder, RareElements) {
     const Bytes plain = frameOf({}, pulses());
@@ -233,6 +240,7 @@ TEST(AacDecoder, RareElements) {
         {"program", frameOf(program, pulses())},
         {"fill", frameOf({{6, 3}, {15, 4}, {1, 8}, {~0u, 32}, {~0u, 32}, {~0u, 32}, {~0u, 24}}, pulses())},
         {"prediction", frameOf({}, pulses({{1, 1}, {1, 1}, {31, 5}, {0x3FF, 10}}))},
+        {"another number", frameOf({}, numbered(3))},
         {"gain control", frameOf({}, pulses({{0, 1}}, {{1, 1}, {1, 2}, {2, 3}, {0x3FFFF, 18}}))},
     };
     for (const auto& [name, frame] : cases) {
@@ -288,7 +296,7 @@ TEST(AacDecoder, TellsWhatBecameOfTheLastFrame) {
         {"a rate that doesn't exist", with(2, 0xC3, 12 << 2), 6, 0},
         {"scalable sampling rate", with(2, 0x3F, 0x80), 6, 0},
         {"a coupling channel", frameOf({{2, 3}}, pulses()), 6, 0},
-        {"another instance", frameOf({}, {{0, 3}, {1, 4}}), 2, 0},
+        {"channels of two numbers", frameOf(numbered(3), pulses()), 6, 0},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.name);

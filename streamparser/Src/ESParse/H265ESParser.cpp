@@ -254,12 +254,29 @@ std::optional<H265SliceHeader> CH265ESParser::ReadSliceHeader(Bytes unit) const 
     if (!bits.Ok() || kind > 2) return std::nullopt;
     constexpr int kSubTypes[] = {VideoSubType::Bidirectional, VideoSubType::Predicted, VideoSubType::Key};
     const auto& sps = sps_[pps_[id].sps];
-    H265SliceHeader slice{.subType = kSubTypes[kind], .sps = sps ? &*sps : nullptr};
-    if (sps && !H265Unit::IsIdr(type)) {
-        bits.GetBits(pps_[id].hasOutputFlag + 2 * sps->separateColourPlanes);
-        slice.order = bits.GetBits(sps->orderBits);
+    H265SliceHeader slice{.subType = kSubTypes[kind], .sps = sps ? &*sps : nullptr, .place = place_};
+    if (!sps) return slice;
+    if (H265Unit::IsIdr(type) || H265Unit::IsSplice(type)) {
+        ++slice.place.sequence;
+        slice.place.count = 0;
     }
+    std::uint32_t order = 0;  // the low bits of the picture order count
+    if (!H265Unit::IsIdr(type)) {
+        bits.GetBits(pps_[id].hasOutputFlag + 2 * sps->separateColourPlanes);
+        order = bits.GetBits(sps->orderBits);
+    }
+    slice.place.count = ContinueCount(slice.place.count, order, sps->orderBits);
+    if (slice.subType == VideoSubType::Bidirectional && !slice.place.IsBefore(latest_))
+        slice.subType = VideoSubType::Predicted;
     return slice;
+}
+
+void CH265ESParser::GoOnBehind(Bytes unit, const H265SliceHeader& slice) {
+    if (!slice.sps) return;
+    const int type = UnitType(unit);
+    const bool isLowestLayer = (unit[1] & 7) == 1;
+    if (isLowestLayer && !H265Unit::IsDispensable(type)) place_ = slice.place;
+    if (H265Unit::IsKey(type) || latest_.IsBefore(slice.place)) latest_ = slice.place;
 }
 
 int CH265ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
@@ -267,6 +284,7 @@ int CH265ESParser::ParseFrameInfo(Bytes data, SP_FRAME_INFO& frame) {
         AddParameterSet(data);
         const auto slice = ReadSliceHeader(data);
         if (!slice) continue;
+        GoOnBehind(data, *slice);
         frame.subType = slice->subType;
         frame.fieldFlags = 0;
         if (slice->sps) FillFormat(slice->sps->format, frame);
@@ -287,16 +305,8 @@ std::optional<DisplayPlace> CH265ESParser::GetDisplayPlace(Bytes frame) {
         const auto slice = ReadSliceHeader(frame);
         if (!slice) continue;
         if (!slice->sps) return std::nullopt;
-        const int type = UnitType(frame);
-        if (H265Unit::IsIdr(type) || H265Unit::IsSplice(type)) {
-            ++place_.sequence;
-            place_.count = 0;
-        }
-        DisplayPlace place = place_;
-        place.count = ContinueCount(place_.count, slice->order, slice->sps->orderBits);
-        const bool isLowestLayer = (frame[1] & 7) == 1;
-        if (isLowestLayer && !H265Unit::IsDispensable(type)) place_ = place;
-        return place;
+        GoOnBehind(frame, *slice);
+        return slice->place;
     }
     return std::nullopt;
 }

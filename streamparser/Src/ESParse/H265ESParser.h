@@ -9,7 +9,9 @@ namespace Quzon::StreamParser {
 namespace H265Unit {
 enum : int { Vps = 32, Sps = 33, Pps = 34, AccessUnit = 35, PrefixSei = 39 };
 constexpr int TypeOf(std::uint8_t header) { return header >> 1 & 0x3F; }
-constexpr bool IsSlice(int type) { return type <= 9 || (type >= 16 && type <= 21); }
+// All that came before such a picture is shown before it.
+constexpr bool IsKey(int type) { return type >= 16 && type <= 21; }
+constexpr bool IsSlice(int type) { return type <= 9 || IsKey(type); }
 constexpr bool IsIdr(int type) { return type == 19 || type == 20; }
 constexpr bool IsSplice(int type) { return type >= 16 && type <= 18; }  // a key picture behind a cut
 // Pictures that can be cut out without harm to others: every second type below 16, and those that lead a key
@@ -42,8 +44,8 @@ std::optional<VideoFormat> FindH265Format(Bytes data);
 // The first slice of a picture.
 struct H265SliceHeader {
     int subType = VideoSubType::Predicted;
-    std::uint32_t order = 0;       // the low bits of the picture order count
-    const H265Sps* sps = nullptr;  // null while unknown
+    const H265Sps* sps = nullptr;  // null while unknown; then there is no place, either
+    DisplayPlace place;
 };
 
 class CH265ESParser : public CESParser {
@@ -64,7 +66,12 @@ public:
     // that could be read, with the rate of its video parameter set when it has none of its own.
     const H265Sps* AddParameterSet(Bytes unit);
     // Nothing for a unit that begins no picture.
+    //
+    // A B picture is shown before one that came earlier. Graphics processors write others in B slices, too,
+    // which then look back alone: these count as predicted.
     std::optional<H265SliceHeader> ReadSliceHeader(Bytes unit) const;
+    // The picture is passed: what follows is read as what comes behind it.
+    void GoOnBehind(Bytes unit, const H265SliceHeader& slice);
 
 private:
     struct Rate {
@@ -79,7 +86,8 @@ private:
     std::array<Rate, 16> vps_;
     std::array<std::optional<H265Sps>, 16> sps_;
     std::array<Pps, 64> pps_{};
-    DisplayPlace place_;  // of the last picture that others are predicted from
+    DisplayPlace place_;   // of the last picture that others are predicted from
+    DisplayPlace latest_;  // of those so far
 };
 
 }  // namespace Quzon::StreamParser

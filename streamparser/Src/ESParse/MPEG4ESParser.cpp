@@ -4,6 +4,7 @@
 #include <bit>
 #include <iterator>
 #include <string_view>
+#include <utility>
 
 #include "streamparser/Src/ESParse/StartCode.h"
 
@@ -22,6 +23,10 @@ int KindOf(std::uint8_t picture) {
         default:
             return VideoSubType::Predicted;
     }
+}
+
+bool IsBPicture(Bytes unit) {
+    return unit[0] == Mpeg4Code::Picture && unit.size() > 1 && KindOf(unit[1]) == VideoSubType::Bidirectional;
 }
 
 // How long the fields are that count ticks within a second.
@@ -144,10 +149,13 @@ std::optional<VideoFormat> FindMpeg4Format(Bytes data) {
 
 bool HasMpeg4BPicture(Bytes data) {
     while (NextUnit(data))
-        if (data[0] == Mpeg4Code::Picture && data.size() > 1 &&
-            KindOf(data[1]) == VideoSubType::Bidirectional)
-            return true;
+        if (IsBPicture(data)) return true;
     return false;
+}
+
+bool IsMpeg4StandIn(Bytes frame) {
+    constexpr std::size_t kPicture = 20;  // no other has less, but for B pictures in which nothing moves
+    return frame.size() < kPicture && !HasMpeg4BPicture(frame);
 }
 
 std::optional<std::size_t> FindPackedMark(Bytes headers) {
@@ -166,11 +174,16 @@ std::optional<std::size_t> FindPackedMark(Bytes headers) {
     return std::nullopt;
 }
 
-std::size_t FindPackedPicture(Bytes frame) {
-    int pictures = 0;
-    for (Bytes unit = frame; unit.size() >= kMpeg4StandIn && NextUnit(unit);)
-        if (unit[0] == Mpeg4Code::Picture && ++pictures == 2 && unit.size() >= kMpeg4StandIn)
-            return frame.size() - unit.size() - 3;
+std::size_t FindPackedPicture(Bytes frame, bool waits) {
+    if (waits && IsMpeg4StandIn(frame)) return 0;
+    bool isSecond = false;
+    for (Bytes unit = frame; NextUnit(unit);) {
+        if (unit[0] != Mpeg4Code::Picture) continue;
+        if (!isSecond && waits && IsBPicture(unit)) return 0;
+        const Bytes picture = frame.last(unit.size() + 3);
+        if (std::exchange(isSecond, true))
+            return frame.size() - (IsMpeg4StandIn(picture) ? 0 : picture.size());
+    }
     return frame.size();
 }
 
@@ -238,7 +251,7 @@ std::optional<DisplayPlace> CMPEG4ESParser::GetDisplayPlace(Bytes frame) {
         }
         if (frame[0] != Mpeg4Code::Picture) continue;
         if (!layer_ || layer_->ticks == 0) return std::nullopt;
-        hasB_ = hasB_ || (frame.size() > 1 && KindOf(frame[1]) == VideoSubType::Bidirectional);
+        hasB_ = hasB_ || IsBPicture(frame);
         // As they come, whatever their clock says: that of phones goes on as it likes.
         const auto place = PlaceOf(frame);
         return layer_->isSimple && !hasB_ ? DisplayPlace{.count = pictures_++} : place;

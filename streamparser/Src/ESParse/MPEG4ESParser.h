@@ -28,14 +28,15 @@ std::optional<VideoFormat> FindMpeg4Format(Bytes data);
 // Also one that is packed into the frame of the picture before it.
 bool HasMpeg4BPicture(Bytes data);
 
-// DivX and Xvid can put a B picture into the frame before its own, behind the picture there. In its own frame
-// something stands for it that has no picture, in fewer bytes than any.
-constexpr std::size_t kMpeg4StandIn = 20;
+// DivX and Xvid can put a B picture into the frame before its own, behind the picture there. Each further one
+// of a row then comes a frame early as well, and in the last frame something stands in that has no picture.
+bool IsMpeg4StandIn(Bytes frame);
 // The letter in the headers that says so. Who takes the pictures apart takes it away, too. Nothing where it
 // is missing.
 std::optional<std::size_t> FindPackedMark(Bytes headers);
-// Where the second picture of such a frame begins; the size of the frame when there is none.
-std::size_t FindPackedPicture(Bytes frame);
+// How much of a frame is shown in its place; the rest waits for the next one. `waits`: whether a picture does
+// that already. 0: this is its place.
+std::size_t FindPackedPicture(Bytes frame, bool waits);
 
 class CMPEG4ESParser : public CESParser {
 public:

@@ -26,6 +26,17 @@ inline void expectPicturesInBothDirections(const std::filesystem::path& path, Gr
     EXPECT_EQ(player.take(), sums);
 }
 
+// The time of each picture, forward, in a file of so many a second.
+inline void expectEvenPace(const std::filesystem::path& path, double rate = 25) {
+    GraphPlayer player;
+    player.open(path);
+    player.play();
+    ASSERT_TRUE(player.waitForEnd());
+    const auto stamps = player.stamps();
+    for (std::size_t i = 1; i < stamps.size(); ++i)
+        EXPECT_NEAR(stamps[i] - stamps[i - 1], 1000 / rate, 2) << i;
+}
+
 // By time, while paused, in a file of 25 pictures a second.
 inline void expectSeeksFindTheirPicture(const std::filesystem::path& path, const GraphPlayer::Sums& sums,
                                         std::initializer_list<std::size_t> targets = {70, 3, 99, 40}) {

@@ -122,6 +122,21 @@ INSTANTIATE_TEST_SUITE_P(Ffmpeg, ContainerPlay, ::testing::ValuesIn(files()),
 
 }  // namespace
 
+// FFmpeg leaves the first zero of each picture to the packet before.
+TEST(CopiedContainer, PicturesKeepTheirTimes) {
+    const testkit::TempFolder folder;
+    testkit::makeWithFfmpeg(
+        "-f lavfi -i testsrc2=size=160x120:rate=25:duration=4 -pix_fmt yuv420p -threads 1 -c:v libx265 "
+        "-preset ultrafast -x265-params log-level=none:keyint=25:bframes=3",
+        folder / "clip.ts");
+    testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "clip.ts") + " -c copy", folder / "copy.ts");
+    for (const char* name : {"clip.ts", "copy.ts"}) {
+        SCOPED_TRACE(name);
+        expectEvenPace(folder / name);
+        expectSeeksFindTheirPicture(folder / name, testkit::pictureSums(folder / name));
+    }
+}
+
 // Its stamps begin anew. Pictures that are still in the decoder keep theirs, and so do all behind them.
 TEST(PushedContainer, ACameraThatConnectsAgainKeepsItsStamps) {
     const testkit::TempFolder folder;
@@ -129,14 +144,7 @@ TEST(PushedContainer, ACameraThatConnectsAgainKeepsItsStamps) {
         "-f lavfi -i testsrc2=size=160x120:rate=25:duration=3 -threads 1 -c:v libx264 -bf 2 -g 25",
         folder / "clip.ts");
     const auto stream = testkit::readFile(folder / "clip.ts");
-    static std::vector<int> stamps;
-    stamps.clear();
     GraphPlayer player;
-    player.set(CallBack::VisibleDec,
-               [](int, const unsigned char*, int, const VEXO_FRAME_INFO* info, intptr_t user, int) {
-                   if (info->type == VEXO_DATA_I420)
-                       reinterpret_cast<GraphPlayer*>(user)->note([&] { stamps.push_back(info->timeStamp); });
-               });
     ASSERT_EQ(player.stream.SetOpenMode(OpenMode::FileStream), 1);
     ASSERT_EQ(player.graph.OpenStream(4'000'000), 1);
     player.play();
@@ -144,7 +152,7 @@ TEST(PushedContainer, ACameraThatConnectsAgainKeepsItsStamps) {
         ASSERT_EQ(player.stream.InputData(stream.data(), static_cast<int>(stream.size())), 1);
     player.graph.Properties().SetInt32(PropertyId::Flush, 0);
     ASSERT_TRUE(player.waitForEnd());
-    player.graph.Stop();
+    const auto stamps = player.stamps();
     // But for the one that the joint may cost.
     ASSERT_GE(stamps.size(), 148U);
     for (std::size_t i = 1; i <= 70; ++i) EXPECT_EQ(stamps[stamps.size() - i], stamps[75 - i]) << i;
@@ -153,7 +161,6 @@ TEST(PushedContainer, ACameraThatConnectsAgainKeepsItsStamps) {
 // Backward play decodes each key frame twice, once without the group before it. The B picture between the two
 // lacks that, and never comes out.
 TEST(BackwardContainer, PicturesKeepTheirTimeWhereGroupsAreOpen) {
-    static std::vector<int> stamps;
     const testkit::TempFolder folder;
     const std::string picture =
         "-f lavfi -i testsrc2=size=160x120:rate=25:duration=4 -pix_fmt yuv420p -threads 1 ";
@@ -165,18 +172,14 @@ TEST(BackwardContainer, PicturesKeepTheirTimeWhereGroupsAreOpen) {
         SCOPED_TRACE(codec);
         testkit::makeWithFfmpeg(picture + codec, folder / "clip");
         GraphPlayer player;
-        player.set(CallBack::VisibleDec,
-                   [](int, const unsigned char*, int, const VEXO_FRAME_INFO* info, intptr_t user, int) {
-                       if (info->type != VEXO_DATA_I420) return;
-                       reinterpret_cast<GraphPlayer*>(user)->note([&] { stamps.push_back(info->timeStamp); });
-                   });
         player.open(folder / "clip");
         player.play();
         ASSERT_TRUE(player.waitForEnd());
-        player.note([] { stamps.clear(); });
+        player.take();
         EXPECT_EQ(player.position.SetPlayDirection(1), 1);
-        ASSERT_TRUE(player.waitFor([] { return !stamps.empty(); }));
+        ASSERT_TRUE(player.waitForPictures(1));
         ASSERT_TRUE(player.waitForEnd());
+        const auto stamps = player.stamps();
         ASSERT_EQ(stamps.size(), 100U);
         for (std::size_t i = 1; i < stamps.size(); ++i) EXPECT_EQ(stamps[i - 1] - stamps[i], 40) << i;
     }

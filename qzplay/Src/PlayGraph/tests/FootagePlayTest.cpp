@@ -24,11 +24,23 @@ using Sums = GraphPlayer::Sums;
 
 TEST(FootagePlay, ShowsThePicturesOfFfmpeg) {
     for (const char* name :
-         {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts", "opens-grey.avi", "packed.avi"}) {
+         {"b-pictures.264", "b-pyramid.mp4", "camera.mov", "segment.ts", "opens-grey.avi", "packed.avi",
+          "packed-two-b.avi", "all-b.ts", "all-b.h265", "hevc-copied.ts", "no-keys.3gp"}) {
         const Path path = testkit::footage(name);
         if (!std::filesystem::exists(path)) GTEST_SKIP() << path;
         SCOPED_TRACE(name);
         expectPicturesInBothDirections(path, testkit::pictureSums(path));
+    }
+}
+
+// Also where all pictures between two key frames are written like B pictures.
+TEST(FootagePlay, TimesGoOnEvenly) {
+    for (const auto& [name, rate] :
+         {std::pair{"all-b.ts", 30}, {"all-b.h265", 30}, {"hevc-copied.ts", 25}, {"packed-two-b.avi", 25}}) {
+        const Path path = testkit::footage(name);
+        if (!std::filesystem::exists(path)) GTEST_SKIP() << path;
+        SCOPED_TRACE(name);
+        expectEvenPace(path, rate);
     }
 }
 
@@ -70,11 +82,11 @@ TEST(FootagePlay, ShowsAllBehindADamagedPicture) {
     EXPECT_EQ(next, sums.end()) << next - sums.begin();
 }
 
-// An AVI file of MPEG-4 with a B picture behind each other one, as DivX and Xvid pack them: into the frame
-// before their own, where a few bytes stand for them.
-std::vector<std::uint8_t> pack(std::span<const std::uint8_t> file) {
+// An AVI file of MPEG-4 as DivX and Xvid pack it: the first B picture of a row stands in the frame before its
+// own, each further one in the place of the one before, and a few bytes in that of the last, or none.
+std::vector<std::uint8_t> pack(std::span<const std::uint8_t> file, std::vector<std::uint8_t> standIn) {
     using Quzon::Infra::getLe, Quzon::Infra::putLe;
-    constexpr std::uint8_t kPicture[]{0, 0, 1, 0xB6}, kStandIn[]{0, 0, 1, 0xB6, 0x51, 0x4F};
+    constexpr std::uint8_t kPicture[]{0, 0, 1, 0xB6};
     constexpr std::string_view kMark(
         "\0\0\1\xB2"
         "DivX503b1393p",
@@ -89,7 +101,14 @@ std::vector<std::uint8_t> pack(std::span<const std::uint8_t> file) {
         frame.resize(frame.size() + frame.size() % 2);
         packed.insert(packed.end(), frame.begin(), frame.end());
     };
-    std::vector<std::uint8_t> waiting;  // for the B picture behind it
+    std::vector<std::uint8_t> waiting;  // for the first B picture behind it
+    bool isRow = false;
+    const auto endRow = [&] {
+        if (std::exchange(isRow, false))
+            put(standIn);
+        else if (!waiting.empty())
+            put(std::exchange(waiting, {}));
+    };
     for (auto rest = file.subspan(static_cast<std::size_t>(begin - file.begin())); rest[0] == '0';) {
         const std::size_t length = getLe<std::uint32_t>(&rest[4]);
         std::vector<std::uint8_t> frame(&rest[8], &rest[8 + length]);
@@ -97,31 +116,37 @@ std::vector<std::uint8_t> pack(std::span<const std::uint8_t> file) {
         const auto picture = std::ranges::search(frame, kPicture);
         const int kind = picture.end()[0] >> 6;
         if (kind == 2) {
-            waiting.insert(waiting.end(), frame.begin(), frame.end());
-            put(std::exchange(waiting, {}));
-            put({std::begin(kStandIn), std::end(kStandIn)});
+            frame.insert(frame.begin(), waiting.begin(), waiting.end());
+            waiting.clear();
+            put(frame);
+            isRow = true;
             continue;
         }
-        if (!waiting.empty()) put(waiting);
+        endRow();
         if (kind == 0) frame.insert(picture.begin(), kMark.begin(), kMark.end());
         waiting = std::move(frame);
     }
-    if (!waiting.empty()) put(waiting);
+    endRow();
     return packed;
 }
 
 TEST(PackedPictures, ComeOneByOne) {
     const testkit::TempFolder folder;
-    testkit::makeWithFfmpeg(testkit::inputClip("plain.h264") + "-c:v mpeg4 -bf 1 -g 24 -q:v 4 -threads 1",
-                            folder / "clip.avi");
-    const Sums sums = testkit::pictureSums(folder / "clip.avi");
-    testkit::writeFile(folder / "packed.avi", pack(testkit::readFile(folder / "clip.avi")));
-    testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "packed.avi") + " -c copy",
-                            folder / "packed.mp4");
-    for (const char* name : {"packed.avi", "packed.mp4"}) {
-        SCOPED_TRACE(name);
-        expectPicturesInBothDirections(folder / name, sums);
-        expectSeeksFindTheirPicture(folder / name, sums);
+    for (const char* row : {"1", "2", "4"}) {
+        testkit::makeWithFfmpeg(
+            testkit::inputClip("plain.h264") + "-c:v mpeg4 -g 24 -q:v 4 -threads 1 -bf " + row,
+            folder / "clip.avi");
+        const auto clip = testkit::readFile(folder / "clip.avi");
+        testkit::writeFile(folder / "packed.avi", pack(clip, {0, 0, 1, 0xB6, 0x51, 0x4F}));
+        testkit::writeFile(folder / "emptied.avi", pack(clip, {}));
+        testkit::makeWithFfmpeg("-i " + testkit::quoted(folder / "packed.avi") + " -c copy",
+                                folder / "packed.mp4");
+        const Sums sums = testkit::pictureSums(folder / "clip.avi");
+        for (const char* name : {"packed.avi", "emptied.avi", "packed.mp4"}) {
+            SCOPED_TRACE(std::string(name) + " with rows of " + row);
+            expectPicturesInBothDirections(folder / name, sums);
+            expectSeeksFindTheirPicture(folder / name, sums);
+        }
     }
 }
 

@@ -125,6 +125,7 @@ public:
                 self.note([&] {
                     self.shown_.push_back(Quzon::Infra::md5Hex({data, static_cast<std::size_t>(size)}));
                     self.times_.push_back(self.clock.Now());
+                    self.stamps_.push_back(info->timeStamp);
                 });
             });
         // Instead of the end callback, which goes by the port manager.
@@ -200,12 +201,18 @@ public:
     Sums take() {
         std::lock_guard lock(mutex_);
         times_.clear();
+        stamps_.clear();
         return std::exchange(shown_, {});
     }
     // When they were shown.
     std::vector<std::int64_t> times() {
         std::lock_guard lock(mutex_);
         return times_;
+    }
+    // Those of the file, in ms.
+    std::vector<int> stamps() {
+        std::lock_guard lock(mutex_);
+        return stamps_;
     }
     std::string last() {
         std::lock_guard lock(mutex_);
@@ -240,6 +247,7 @@ private:
     std::condition_variable changed_;
     Sums shown_;
     std::vector<std::int64_t> times_;
+    std::vector<int> stamps_;
     int indexed_ = -1;
     bool isHeld_ = false;
 };

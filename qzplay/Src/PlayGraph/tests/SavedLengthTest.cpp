@@ -64,8 +64,9 @@ TEST(SavedLength, IsThatOfFilmsOfOthers) {
     for (const Case& c :
          {Case{"phone-a.3gp", 74, 4.93}, Case{"phone-b.3gp", 1050, 70}, Case{"b-pyramid.mp4", 25, 1},
           Case{"camera.mov", 30, 1.02}, Case{"with-sound.mp4", 456, 15.18}, Case{"segment.ts", 299, 9.98},
-          Case{"small-objects.asf", 108, 14.2}, Case{"opens-grey.avi", 130, 5.2},
-          Case{"packed.avi", 50, 2}}) {
+          Case{"small-objects.asf", 108, 14.2}, Case{"opens-grey.avi", 130, 5.2}, Case{"packed.avi", 50, 2},
+          Case{"packed-two-b.avi", 164, 6.56}, Case{"all-b.ts", 360, 12}, Case{"hevc-copied.ts", 150, 6},
+          Case{"no-keys.3gp", 263, 35.66}, Case{"camcorder.mts", 36, 1.44}}) {
         const auto film = testkit::footage(c.name);
         if (!exists(film)) continue;
         SCOPED_TRACE(c.name);

@@ -9,6 +9,7 @@
 
 #include "infra/Infra3/PrintLog.h"
 #include "streamparser/Src/ESParse/H264ESParser.h"
+#include "streamparser/Src/ESParse/H265ESParser.h"
 #include "streamparser/Src/ESParse/MPEG4ESParser.h"
 #include "streamparser/Src/ESParse/PictureDelay.h"
 #include "streamparser/Src/ESParse/StartCode.h"
@@ -251,6 +252,39 @@ TEST(H264ESParser, JoinsTheFieldsOfAFrame) {
     EXPECT_FALSE(parser.IsFrameStart(startCode(slice(1, 60, 5, 0, PictureStructure::BottomField))));
 }
 
+// Graphics processors write all between two key frames in B slices.
+TEST(H265ESParser, TellsBPicturesByTheOrderOfDisplay) {
+    enum : std::uint32_t { B, P };
+    struct Picture {
+        std::uint32_t order, slices;
+        int subType;
+    };
+    const Data clip = testkit::readFile(testkit::clip("plain.h265"));
+    CH265ESParser parser;
+    SP_FRAME_INFO frame;
+    ASSERT_EQ(parser.ParseFrameInfo(clip, frame), 0);
+    EXPECT_EQ(frame.subType, VideoSubType::Key);
+    for (const Picture& picture :
+         {Picture{1, B, VideoSubType::Predicted}, Picture{5, B, VideoSubType::Predicted},
+          Picture{3, B, VideoSubType::Bidirectional}, Picture{4, P, VideoSubType::Predicted},
+          Picture{6, P, VideoSubType::Predicted}, Picture{120, B, VideoSubType::Predicted},
+          Picture{240, B, VideoSubType::Predicted}, Picture{2, B, VideoSubType::Predicted}}) {
+        UnitWriter slice;
+        slice.bits(16, 0x0201)
+            .bits(1, 1)
+            .ue(0)
+            .ue(picture.slices)
+            .bits(8, picture.order)
+            .bits(32, 0x12345678);
+        const Data unit = startCode(slice.unit());
+        EXPECT_EQ(parser.GetFrameType(unit), picture.subType) << picture.order;
+        ASSERT_EQ(parser.ParseFrameInfo(unit, frame), 0);
+        EXPECT_EQ(frame.subType, picture.subType) << picture.order;
+    }
+    ASSERT_EQ(parser.ParseFrameInfo(clip, frame), 0);
+    EXPECT_EQ(frame.subType, VideoSubType::Key);
+}
+
 // Where a B picture is packed into the frame before it, an empty one keeps its place.
 TEST(MPEG4ESParser, TellsPicturesByTheirHeaders) {
     CMPEG4ESParser parser;
@@ -285,4 +319,32 @@ TEST(MPEG4ESParser, TellsPicturesByTheirHeaders) {
     }
     EXPECT_FALSE(HasMpeg4BPicture(picture(1, 1) + picture(1, 0)));
     EXPECT_TRUE(HasMpeg4BPicture(picture(1, 1) + picture(2, 1)));
+}
+
+TEST(MPEG4ESParser, TellsWhichPackedPicturesWait) {
+    const auto picture = [](std::uint8_t kind, std::size_t length) {
+        Data bytes(length, 0x55);
+        std::ranges::copy(Data{0, 0, 1, Mpeg4Code::Picture, static_cast<std::uint8_t>(kind << 6)},
+                          bytes.begin());
+        return bytes;
+    };
+    const Data p = picture(1, 50), b = picture(2, 30), smallB = picture(2, 12), standIn = picture(1, 7);
+    struct Case {
+        const char* name;
+        Data frame;
+        bool waits;
+        std::size_t own;
+    };
+    for (const Case& c :
+         {Case{"alone", p, false, 50}, Case{"packed", p + b, false, 50},
+          Case{"packed, of a still film", p + smallB, false, 50},
+          Case{"nothing behind it", p + standIn, false, 57}, Case{"not packed", b, false, 30},
+          Case{"second of a row", b, true, 0}, Case{"the same of a still film", smallB, true, 0},
+          Case{"end of the row", standIn, true, 0}, Case{"left empty", {}, true, 0},
+          Case{"end missing", p, true, 50}, Case{"end missing before the next row", p + b, true, 50}}) {
+        SCOPED_TRACE(c.name);
+        EXPECT_EQ(FindPackedPicture(c.frame, c.waits), c.own);
+    }
+    EXPECT_TRUE(IsMpeg4StandIn(standIn));
+    EXPECT_FALSE(IsMpeg4StandIn(smallB));
 }

@@ -25,7 +25,7 @@ inline void readAllHeaders(Quzon::StreamParser::Bytes data) {
         parser->IsFrameStart(data);
     }
     FindPackedMark(data);
-    FindPackedPicture(data);
+    for (const bool waits : {false, true}) FindPackedPicture(data, waits);
     std::vector<std::uint8_t> units;
     AppendWithLengths(data, units);
     SP_FRAME_INFO sound;

@@ -62,7 +62,8 @@ CMp4Keys::CMp4Keys(Bytes tables) {
 }
 
 bool CMp4Keys::Has(std::uint64_t number) {
-    bool has = hasAll_;
+    const auto isEmpty = [](const List& list) { return list.numbers.Rows() == 0; };
+    bool has = hasAll_ || (number == 1 && std::ranges::all_of(lists_, isEmpty));
     for (List& list : lists_) {
         while (list.row < list.numbers.Rows() && list.numbers.At(list.row) < number) ++list.row;
         has = has || (list.row < list.numbers.Rows() && list.numbers.At(list.row) == number);

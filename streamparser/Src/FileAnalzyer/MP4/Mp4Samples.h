@@ -43,7 +43,7 @@ private:
     std::uint32_t row_ = 0, taken_ = 0;
 };
 
-// Which samples decode without others; all do in a track that lists none.
+// Which samples decode without others; all do in a track without a list, and the first where that is empty.
 class CMp4Keys {
 public:
     CMp4Keys() = default;

@@ -21,6 +21,9 @@ CMp4Walk::CMp4Walk(const Mp4Track& track, IFileManipulate& file)
         packsPictures_ = track.encodeType == VideoCodec::MPEG4 && SaysPacked();
         // Samples that hold two pictures can't tell when each of them is shown.
         if (packsPictures_ || !samples_.TellsDisplay()) parser_ = CreateESParser(track.encodeType);
+        SP_FRAME_INFO ignored;
+        if (parser_)
+            parser_->ParseFrameInfo(track_.codecData, ignored);  // headers that the pictures may lack
         if (parser_ && !HasHiddenOrder()) parser_.reset();
     }
     GoOn();
@@ -57,7 +60,8 @@ bool CMp4Walk::HasHiddenOrder() const {
 bool CMp4Walk::IsBidirectional(const Mp4Sample& sample) const {
     auto picture = Read(sample, kLargestFrame);
     if (IsInMp4Units(track_.encodeType)) PutStartCodes(picture, track_.unitLengthSize);
-    return parser_->GetFrameType(picture) == VideoSubType::Bidirectional;
+    SP_FRAME_INFO told;
+    return parser_->ParseFrameInfo(picture, told) == 0 && told.subType == VideoSubType::Bidirectional;
 }
 
 void CMp4Walk::PutHeaders(const Mp4Track& track, SP_FRAME_INFO& frame) {
@@ -140,16 +144,14 @@ void CMp4Walk::GoOn() {
 }
 
 void CMp4Walk::TakePictureApart() {
-    const auto packed = std::exchange(packed_, {});
-    if (packed.length > 0 && sample_.length < kMpeg4StandIn) {
-        sample_.position = packed.position;
-        sample_.length = packed.length;
-        return;
-    }
-    const std::size_t first = FindPackedPicture(Read(sample_, kLargestFrame));
-    if (first == 0 || first >= sample_.length) return;
-    packed_ = {sample_.position + static_cast<std::int64_t>(first), sample_.length - first};
-    sample_.length = first;
+    const auto waiting = std::exchange(packed_, {});
+    const auto frame = Read(sample_, kLargestFrame);
+    if (frame.size() < sample_.length) return;
+    const std::size_t own = FindPackedPicture(frame, waiting.length > 0);
+    if (const Bytes next = Bytes(frame).subspan(own); !IsMpeg4StandIn(next))
+        packed_ = {sample_.position + static_cast<std::int64_t>(own), next.size()};
+    if (own == 0) sample_.position = waiting.position;
+    sample_.length = own > 0 ? own : waiting.length;
 }
 
 void CMp4Walk::DescribePicture() {

@@ -198,6 +198,19 @@ TEST_F(Mp4, PicturesThatAreShownEarlierAreMarked) {
 }
 
 // QuickTime keeps each sample of such sound by itself.
+// Nothing else could be shown of such a file.
+TEST_F(Mp4, TheFirstPictureIsAKeyWhereNoneIsListed) {
+    testkit::makeWithFfmpeg(std::string(kPicture) + "-c:v mpeg4 -g 12", path);
+    Data file = testkit::readFile(path);
+    const auto list = std::ranges::search(file, std::string_view("stss")).end();
+    ASSERT_NE(list, file.end());
+    std::fill_n(list + 4, 4, std::uint8_t{0});  // so many are listed
+    testkit::writeFile(path, file);
+    const auto frames = indexedFrames(path);
+    EXPECT_EQ(frames.size(), 60u);
+    for (const SeenFrame& frame : frames) EXPECT_EQ(isKeyFrame(frame.info), frame.info.number == 1);
+}
+
 TEST_F(Mp4, SingleSamplesOfSoundComeTogether) {
     for (const auto& [codec, encodeType] : {std::pair{"pcm_alaw -ac 2", int{AudioCodec::G711a}},
                                             {"adpcm_ima_wav -ac 1", int{AudioCodec::ImaAdpcm}}}) {

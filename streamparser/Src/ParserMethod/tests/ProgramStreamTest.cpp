@@ -316,6 +316,23 @@ TEST(TransportStream, TheMapOfTheProgrammeCanTellADate) {
         }
 }
 
+// Camcorders have them where recorders have sound.
+TEST(TransportStream, SubtitlesAreNoSound) {
+    for (const auto& [format, types] :
+         {std::pair{"HDMV", Data{0x1B, 0x81}}, {"GA94", Data{0x1B, 0x90, 0x91, 0x92, 0x81}}}) {
+        Data section{0x02, 0xB0, 52, 0, 1, 0xC1, 0, 0, 0xE1, 0, 0xF0, 10, 0x88, 2, 4, 0xFF, 5, 4};
+        section.insert(section.end(), format, format + 4);
+        for (const std::uint8_t type : {0x1B, 0x90, 0x91, 0x92, 0x81})
+            section.insert(section.end(), {type, 0xE1, type, 0xF0, 0});
+        section.insert(section.end(), 4, 0);
+        const auto program = ReadTSProgram(section);
+        ASSERT_TRUE(program);
+        Data found;
+        for (const auto& stream : program->streams) found.push_back(static_cast<std::uint8_t>(stream.type));
+        EXPECT_EQ(found, types) << format;
+    }
+}
+
 TEST_F(ProgramStream, TheFirstProgrammeWithPicturesPlays) {
     const auto path = folder / "clip";
     testkit::makeWithFfmpeg(inputClip("tone.aac") + inputClip("tone44100.mp3") +

@@ -44,8 +44,8 @@ constexpr std::string_view kAviStart{
     "LIST\x2C\0\0\0strlstrh\4\0\0\0audsstrf\x14\0\0\0\xFF\0\1\0\x80\xBB\0\0\0\0\0\0\0\3\x10\0\2\0\x11\x88",
     128};
 
-// Packets of a program or transport stream, and tags of FLV: a byte chooses what each one is, the data also
-// tells lengths.
+// Packets of a program or transport stream, tags of FLV, and chunks of AVI with several pictures of MPEG-4: a
+// byte chooses what each one is, the data also tells lengths.
 class Packets {
 public:
     explicit Packets(Bytes data) : reader_(data) {}
@@ -90,6 +90,26 @@ public:
             take(length);
             const std::size_t end = there + 11;
             put({0, 0, static_cast<std::uint8_t>(end >> 8), static_cast<std::uint8_t>(end)});
+        }
+        return std::move(stream_);
+    }
+
+    Stream chunks() {
+        stream_.assign(kAviStart.begin(), kAviStart.end());
+        constexpr std::string_view kBefore("H264"), kCodec("XVID");
+        std::ranges::copy(kCodec,
+                          std::search(stream_.begin(), stream_.end(), kBefore.begin(), kBefore.end()));
+        while (reader_.left() > 0) {
+            const std::uint8_t kind = reader_.u8();
+            const std::size_t begin = stream_.size() + 8;
+            put({'0', '0', 'd', 'c', 0, 0, 0, 0});
+            if (kind & 1) put({0, 0, 1, 0xB2, 'D', 'i', 'v', 'X', '5', 'p', 0});
+            for (int pictures = kind >> 1 & 3; pictures > 0; --pictures) {
+                put({0, 0, 1, 0xB6, reader_.u8()});
+                take(reader_.u8() % 32);
+            }
+            stream_[begin - 4] = static_cast<std::uint8_t>(stream_.size() - begin);
+            if (stream_.size() % 2 != begin % 2) put({0});
         }
         return std::move(stream_);
     }
@@ -147,11 +167,12 @@ Stream streamOf(std::uint8_t choice, Bytes data) {
     constexpr std::string_view starts[] = {
         "",       "\0\0\0\1\x67"sv, "\0\0\0\1\x40\1"sv, "\0\0\1\xB0"sv, "\0\0\1\xB3"sv, "RIFF\0\0\0\0WAVE"sv,
         kAviStart};
-    const std::size_t kind = choice % 11;
+    const std::size_t kind = choice % 12;
     if (kind == 7) return wrapped(data);
     if (kind == 8) return Packets(data).program();
     if (kind == 9) return Packets(data).transport();
     if (kind == 10) return Packets(data).tags();
+    if (kind == 11) return Packets(data).chunks();
     Stream stream(starts[kind].begin(), starts[kind].end());
     stream.insert(stream.end(), data.begin(), data.end());
     return stream;

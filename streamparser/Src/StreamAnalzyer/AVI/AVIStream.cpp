@@ -112,7 +112,7 @@ bool CAVIStream::BuildFrame(Track& track, const CLogicData& input, std::size_t s
     frame.timeStamp = track.TimeOf(track.unitBytes > 0 ? track.UnitsIn(track.bytes) : track.units);
     frame.number = track.number;
     track.Count(length);
-    if (length == 0) return true;
+    if (length == 0 && track.packed.empty()) return true;
     frame.type = track.type;
     frame.encodeType = track.encodeType;
     if (track.type == FrameType::Video)
@@ -246,18 +246,22 @@ int CAVIStream::DeliverPicture(SP_FRAME_INFO frame) {
     }
     if (!track.packsPictures) return CStreamParseBase::DeliverFrame(frame);
     const Bytes chunk = payloadOf(frame);
-    std::vector<std::uint8_t> packed = std::exchange(track.packed, {});
-    if (!packed.empty() && chunk.size() < kMpeg4StandIn) {
-        const Bytes picture = buffers_.Push(std::move(packed));
+    std::vector<std::uint8_t> waiting = std::exchange(track.packed, {});
+    const std::int64_t waitingPosition = track.packedPosition;
+    const std::size_t own = FindPackedPicture(chunk, !waiting.empty());
+    if (const Bytes next = chunk.subspan(own); !IsMpeg4StandIn(next)) {
+        track.packed.assign(next.begin(), next.end());
+        track.packedPosition = frame.payloadPosition + static_cast<std::int64_t>(own);
+    }
+    if (own > 0) {
+        frame.frameLength -= static_cast<int>(chunk.size() - own);
+        frame.payloadLength = static_cast<int>(own);
+    } else {
+        const Bytes picture = buffers_.Push(std::move(waiting));
         frame.frame = frame.payload = picture.data();
         frame.frameLength = frame.payloadLength = static_cast<int>(picture.size());
-        frame.framePosition = frame.payloadPosition = track.packedPosition;
+        frame.framePosition = frame.payloadPosition = waitingPosition;
         track.parser->ParseFrameInfo(picture, frame);
-    } else if (const std::size_t first = FindPackedPicture(chunk); first < chunk.size()) {
-        track.packed.assign(chunk.begin() + static_cast<std::ptrdiff_t>(first), chunk.end());
-        track.packedPosition = frame.payloadPosition + static_cast<std::int64_t>(first);
-        frame.frameLength -= static_cast<int>(chunk.size() - first);
-        frame.payloadLength = static_cast<int>(first);
     }
     return CStreamParseBase::DeliverFrame(frame);
 }

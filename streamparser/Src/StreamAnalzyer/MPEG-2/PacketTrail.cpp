@@ -17,7 +17,7 @@ void CPacketTrail::Reserve(std::size_t length) {
 void CPacketTrail::Add(const StreamPacket& packet, std::int64_t begin) {
     packets_.push_back({begin, packet.position, packet.payloadPosition, stored_.Offset(stored_.Size()),
                         packet.begins ? packet.begins->times : std::nullopt, packet.begins != nullptr,
-                        false});
+                        packet.takesZeroBefore, false});
     end_ = begin + static_cast<std::int64_t>(packet.payload.size());
     if (bytes_ == FrameBytes::Stretch) return;
     if (!packet.headers.empty()) stored_.InputData(packet.headers.data(), packet.headers.size());
@@ -54,6 +54,9 @@ std::optional<PesTimes> CPacketTrail::Place(std::int64_t begin, std::int64_t end
     if (first_ == packets_.size()) return std::nullopt;
     Packet& first = packets_[first_];
     NoteTime(first);
+    if (first_ + 1 < packets_.size())
+        if (Packet& next = packets_[first_ + 1]; next.takesZeroBefore && next.begin == begin + 1)
+            NoteTime(next);
     const auto behind =
         std::lower_bound(packets_.begin() + static_cast<std::ptrdiff_t>(first_), packets_.end(), end,
                          [](const Packet& packet, std::int64_t offset) { return packet.begin < offset; });

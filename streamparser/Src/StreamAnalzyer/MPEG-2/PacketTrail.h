@@ -30,6 +30,9 @@ struct StreamPacket {
     const PesHeader* begins = nullptr;  // the PES packet that begins here, if one does
     std::size_t pesLength = 0;          // of all its payload; 0: not told
     bool followsMap = false;            // of the program, which recorders write before key frames
+    // The first zero of the start code here may be left at the end of the packet before, as some writers do.
+    // The frame has the time of this one all the same.
+    bool takesZeroBefore = false;
 };
 
 // What the frames of a container are described by.
@@ -66,6 +69,7 @@ private:
         std::int64_t stored;  // where its bytes begin in stored_
         std::optional<PesTimes> times;
         bool opensPes;
+        bool takesZeroBefore;
         bool isTaken;  // by the frame that begins in it first
     };
     std::int64_t PayloadEnd(std::size_t packet) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 #include "infra/Utils/ByteReader.h"
 #include "streamparser/Src/ESParse/StartCode.h"
@@ -71,6 +72,24 @@ bool IsWholeList(Bytes section) {
     return section.size() > kLastSection && section[kLastSection] == 0;
 }
 
+// Whether the descriptors of a program say that it keeps to the format of video discs. Camcorders write it.
+bool IsDiscProgram(Bytes descriptors) {
+    constexpr std::string_view kFormat = "HDMV";
+    constexpr std::uint8_t kRegistration = 5;
+    Infra::ByteReader reader(descriptors);
+    while (reader.left() > 0) {
+        const std::uint8_t tag = reader.u8();
+        const Bytes content = reader.take(reader.u8());
+        if (tag == kRegistration && content.size() >= kFormat.size() &&
+            std::ranges::equal(content.first(kFormat.size()), kFormat))
+            return true;
+    }
+    return false;
+}
+
+// Subtitles and menus there. Recorders have sound by these numbers.
+constexpr bool IsDiscText(int streamType) { return streamType >= 0x90 && streamType <= 0x92; }
+
 }  // namespace
 
 bool NextTSPacket(const PacketInput& input, std::size_t& at, TSPacket& packet) {
@@ -117,6 +136,9 @@ bool ReadPayload(const TSPacket& packet, PesHeader& header, StreamPacket& payloa
         payload.payload = packet.payload.subspan(header.length);
         const std::size_t length = kPesStart + Infra::getBe<std::uint16_t>(&packet.payload[4]);
         payload.pesLength = length > header.length ? length - header.length : 0;
+        constexpr std::size_t kCode = 3;
+        payload.takesZeroBefore = header.times && payload.payload.size() >= kCode &&
+                                  FindStartCode(payload.payload.first(kCode)) == 0;
     }
     payload.payloadPosition =
         packet.position + static_cast<std::int64_t>(packet.bytes.size() - payload.payload.size());
@@ -157,9 +179,11 @@ std::optional<TSProgram> ReadTSProgram(Bytes section) {
     program.number = Infra::getBe<std::uint16_t>(&section[3]);
     if (info >= kTime && rest[0] == 0xFF && rest[1] == 6)
         program.time = SP_TIME{2000 + rest[2], rest[3], rest[4], rest[5], rest[6], rest[7], 0};
+    const bool isDisc = IsDiscProgram(rest.first(info));
     rest = rest.subspan(info);
     while (rest.size() >= kEntry) {
-        program.streams.push_back({Infra::getBe<std::uint16_t>(&rest[1]) & 0x1FFF, rest[0]});
+        if (!isDisc || !IsDiscText(rest[0]))
+            program.streams.push_back({Infra::getBe<std::uint16_t>(&rest[1]) & 0x1FFF, rest[0]});
         const std::size_t entry = kEntry + (Infra::getBe<std::uint16_t>(&rest[3]) & 0xFFF);
         rest = rest.subspan(std::min(entry, rest.size()));
     }

@@ -13,6 +13,7 @@ void CRawH265Stream::BeginUnit(std::size_t start, Bytes unit) {
     if (!opensPicture) return;
     picture_ = true;
     slice_ = parser_.ReadSliceHeader(unit).value_or(H265SliceHeader{});
+    parser_.GoOnBehind(unit, slice_);
 }
 
 void CRawH265Stream::TakeDescription(SP_FRAME_INFO& frame) {
