@@ -145,7 +145,7 @@ public:
     void OnPlayTimeInfoChanged(int window, std::uint32_t start, std::uint32_t end,
                                PlayHandle player) override;
     void OnPlayPositionChanged(int window, std::uint32_t time, PlayHandle player) override;
-    void OnMomentChanged(int window, int isShown, PlayHandle player) override;
+    void OnMomentChanged(int window, int moment, PlayHandle player) override;
     void OnShowPasswordBox(PlayHandle player) override;
     void OnDeviceError(int window, PlayHandle player) override;
     void OnRecordIncomplete(int window, PlayHandle player) override;

@@ -43,10 +43,14 @@ bool CPlayManagerUILogic::HasMoment(int id, PlayWindow& window, std::uint32_t sh
     constexpr std::uint32_t kNear = 3;
     const std::uint32_t moment = window.chosen.moment;
     if (moment == 0 || isInStep_ || playLogic_->IsSeeking(id)) return true;
+    const bool isNear = std::max(shown, moment) - std::min(shown, moment) <= kNear;
+    const bool isBehindPause = shown > moment && !window.hasPlayed;
+    // A slow camera's picture can be a minute old. Whether it still counts may be known a little later.
+    const int hasMoment = isNear ? 1 : isBehindPause ? 0 : playLogic_->HasPictureAt(id, moment);
+    if (hasMoment < 0) return true;
     window.chosen.moment = 0;
-    if (std::max(shown, moment) - std::min(shown, moment) <= kNear) return true;
-    CloseChannel(id);
-    return false;
+    if (!hasMoment) CloseChannel(id);
+    return hasMoment != 0;
 }
 
 void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOINFO picture,
@@ -57,18 +61,19 @@ void CPlayManagerUILogic::OnDDRenderSubWinExFE(PlayHandle player, RENDER_VIDEOIN
     found->second.moved = quarter_;
     PlayView& view = found->second.view;
     view.newest = picture;
-    if (view.isElsewhere) return;
+    if (view.isElsewhere || view.isEarly) return;
     SetView(found->first, view, PlayView::live);
     view.since = quarter_;
     Windows().ShowPicture(found->first, picture, overview);
 }
 
-void CPlayManagerUILogic::OnMomentChanged(int, int isShown, PlayHandle player) {
+void CPlayManagerUILogic::OnMomentChanged(int, int moment, PlayHandle player) {
     auto* const found = FindPlayer(player);
     if (!found) return;
     PlayView& view = found->second.view;
-    view.isElsewhere = !isShown;
-    if (!isShown || !view.newest) return;
+    view.isElsewhere = moment == MOMENT_ABSENT;
+    view.isEarly = moment == MOMENT_STAYS;
+    if (moment != MOMENT_SHOWN || !view.newest) return;
     SetView(found->first, view, PlayView::live);
     Windows().ShowPicture(found->first, view.newest, {});
 }

@@ -50,6 +50,7 @@ struct PlayView {
     bool isOthers = false;     // the picture is of the record before
     RENDER_VIDEOINFO newest;   // of this player, seen or not
     bool isElsewhere = false;  // that isn't of the moment of all that play in step
+    bool isEarly = false;      // nor is that one yet: the one before it stays
 };
 
 struct PlayWindow {

@@ -131,6 +131,8 @@ public:
     virtual PlayHandle GetPlayer(PAGE_INDEX page, int window) = 0;
     // Whether its player is still on its way to where it was sent last.
     virtual int IsSeeking(int window) = 0;
+    // Whether its record has a picture of that time. -1: nobody knows yet.
+    virtual int HasPictureAt(int window, std::uint32_t time) = 0;
 };
 
 // The one that plays, with the players and disks of this module.

@@ -321,3 +321,8 @@ int CPlayLogic::IsSeeking(int window) {
     const auto page = Find(PAGE_MAIN);
     return page && page->windows.IsSeeking(window);
 }
+
+int CPlayLogic::HasPictureAt(int window, std::uint32_t time) {
+    const auto page = Find(PAGE_MAIN);
+    return page ? page->windows.HasPictureAt(window, time) : 0;
+}

@@ -64,6 +64,7 @@ public:
     int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) override;
     PlayHandle GetPlayer(PAGE_INDEX page, int window) override;
     int IsSeeking(int window) override;
+    int HasPictureAt(int window, std::uint32_t time) override;
 
 private:
     struct Page {

@@ -60,6 +60,9 @@ public:
         return Ask(player, &CPlayObject::SeekByTimeAccurate, time);
     }
     int IsSeeking(PlayHandle player) { return Ask(player, &Player::IsSeeking); }
+    int HasPictureAt(PlayHandle player, std::uint32_t time) {
+        return Ask(player, &Player::HasPictureAt, time);
+    }
     int SeekByPercent(PlayHandle player, float position) { return Ask(player, &Player::SeekPart, position); }
 
     int OpenStream(PlayHandle player, int size) { return Ask(player, &Player::OpenStream, size); }

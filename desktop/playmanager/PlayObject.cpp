@@ -87,12 +87,21 @@ void CPlayObject::SetGroup(std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group) {
 
 bool CPlayObject::IsAtMoment() const { return !group_ || group_->GroupPlay_IsAtMoment(*player_); }
 
+// Cameras may take a picture every few seconds or minutes.
+IPlayObjectListener::Moment CPlayObject::GetMoment() const {
+    if (IsAtMoment()) return IPlayObjectListener::MOMENT_SHOWN;
+    const std::uint32_t moment = group_->GroupPlay_QueryGroupPlayingTime();
+    if (player_->HasPictureAt(moment) <= 0) return IPlayObjectListener::MOMENT_ABSENT;
+    return player_->GetCurrentPlayTime() <= moment ? IPlayObjectListener::MOMENT_SHOWN
+                                                   : IPlayObjectListener::MOMENT_STAYS;
+}
+
 void CPlayObject::MonitorMoment() {
     const std::lock_guard lock(mutex_);
     if (player_->IsSeeking()) return;  // nobody knows yet
-    const bool isAtMoment = IsAtMoment();
-    if (std::exchange(wasAtMoment_, isAtMoment) != isAtMoment)
-        Tell(&IPlayObjectListener::OnMomentChanged, window_.load(), int{isAtMoment}, handle_);
+    const IPlayObjectListener::Moment moment = GetMoment();
+    if (std::exchange(moment_, moment) != moment)
+        Tell(&IPlayObjectListener::OnMomentChanged, window_.load(), int{moment}, handle_);
 }
 
 std::uint32_t CPlayObject::GetTimeIn(const VEXO_MODULE::CVexoPlayGroup& group) const {

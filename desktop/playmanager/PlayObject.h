@@ -81,6 +81,7 @@ private:
     void Tell(Method method, Arguments... arguments) const;
     void AskForPositions();
     bool IsAtMoment() const;
+    IPlayObjectListener::Moment GetMoment() const;
     void TellWhenSought();
 
     const PlayHandle handle_;
@@ -97,7 +98,7 @@ private:
 
     mutable std::mutex mutex_;  // of these two, and while they are told about
     std::shared_ptr<VEXO_MODULE::CVexoPlayGroup> group_;
-    bool wasAtMoment_ = true;
+    IPlayObjectListener::Moment moment_ = IPlayObjectListener::MOMENT_SHOWN;  // as it was told
 
     std::unique_ptr<VEXO_MODULE::CVexoModule> player_;  // last: it uses the others until it has ended
 };

@@ -33,9 +33,11 @@ public:
                                        PlayHandle /*player*/) {}
     // About once a second. Window -1 and player 0 stand for all that play in step.
     virtual void OnPlayPositionChanged(int /*window*/, std::uint32_t /*time*/, PlayHandle /*player*/) {}
-    // A player that plays in step now shows the common moment, or nothing of it: where its record has no
-    // picture of that, the player goes on telling of another one.
-    virtual void OnMomentChanged(int /*window*/, int /*isShown*/, PlayHandle /*player*/) {}
+    // A player that plays in step now shows the common moment, or nothing of it: where the recording paused,
+    // the player goes on telling of another picture. Or it has come to the next one before its time, and the
+    // one before still counts.
+    enum Moment : int { MOMENT_ABSENT, MOMENT_SHOWN, MOMENT_STAYS };
+    virtual void OnMomentChanged(int /*window*/, int /*moment*/, PlayHandle /*player*/) {}
     // Comes once for a record that can't be decrypted.
     virtual void OnShowPasswordBox(PlayHandle /*player*/) {}
     // The picture of an accurate seek is shown.

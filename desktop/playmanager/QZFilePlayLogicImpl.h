@@ -30,6 +30,9 @@ public:
         return One(window, &CPlayManager::SeekByTimeAccurate, time);
     }
     int IsSeeking(int window) { return One(window, &CPlayManager::IsSeeking); }
+    int HasPictureAt(int window, std::uint32_t time) {
+        return One(window, &CPlayManager::HasPictureAt, time);
+    }
     int SeekByPercent(float position, int window) {
         return One(window, &CPlayManager::SeekByPercent, position);
     }

@@ -187,6 +187,11 @@ public:
     }
     std::uint32_t GetFileStartTime() override { return state_.start; }
     std::uint32_t GetFileEndTime() override { return state_.end; }
+    int HasPictureAt(std::uint32_t time) override {
+        const VEXO_TIME date = LibraryTime(time);
+        if (VEXO_HasPictureAt(port_, &date)) return 1;
+        return VEXO_GetLastErrorEx() == VEXO_ERROR_NO_INDEX ? -1 : 0;
+    }
     float GetPossibleSpeed() override { return VEXO_GetPossibleSpeed(port_); }
     std::uint32_t GetPictureLength() override {
         return state_.keyFramesOnly ? state_.keyFrameLength.load() : 0;
@@ -314,6 +319,7 @@ private:
         state_.hasBegun = state_.hasShown = state_.isLost = state_.indexDone = state_.indexThere = false;
         state_.start = state_.end = 0;
         state_.keyFramesOnly = false;
+        VEXO_SeekToShown(port_, 1);
         VEXO_SetVisibleDecodeCallBack(port_, OnShown, User());
         VEXO_SetFileTimeDoneCallBack(port_, OnFileTimeDone, User());
         VEXO_SetFileRefCallBackEx(port_, OnFileRef, User());

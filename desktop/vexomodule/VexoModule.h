@@ -104,6 +104,7 @@ public:
     // Pause, and return when the neighbouring picture has been shown.
     virtual int StepForward() = 0;
     virtual int StepBackward() = 0;
+    // To the picture that the camera had then; behind a pause of the recording where it had none.
     virtual int Seek(std::uint32_t time) = 0;
     virtual int SeekPart(float position) = 0;  // from 0 to 1
 
@@ -124,6 +125,8 @@ public:
     virtual std::uint32_t GetCurrentPlayTime() = 0;
     virtual std::uint32_t GetFileStartTime() = 0;
     virtual std::uint32_t GetFileEndTime() = 0;
+    // Whether the camera had a picture at that time: one counts until the next is due. -1: nobody knows yet.
+    virtual int HasPictureAt(std::uint32_t time) = 0;
     // How fast it could show all pictures on this computer, whoever holds it back. 0 while nobody knows.
     virtual float GetPossibleSpeed() = 0;
     // How many seconds the picture stands for. 0 where others follow it at once.

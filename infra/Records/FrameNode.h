@@ -15,5 +15,6 @@ struct FrameNode {
     int time = -1;                   // ms after the file's first frame
     int entry = -1;                  // its number in the index of the demux library, which reads it back
     bool isBehindHole = false;       // pictures before it couldn't be had: it may build on them
+    int soughtAfter = 0;             // ms: so much later is the moment for which it was sought
     SP_FRAME_INFO frame;
 };

@@ -864,6 +864,17 @@ VEXO_API int VEXO_SetPlayedAbsTime(int port, const VEXO_TIME* time);
 VEXO_API int VEXO_SetPlayPosByFileOffset(int port, int64_t offset);
 VEXO_API float VEXO_GetPlayPos(int port);
 /*
+ * Cameras may take a picture every few seconds or minutes, which counts until the next one is due. 1: seeks
+ * by the recorder's clock lead to the picture that the camera had at that time, in play groups, too. 0, as at
+ * first: to the next one, as they do where the recording paused.
+ */
+VEXO_API int VEXO_SeekToShown(int port, int on);
+/*
+ * Whether the camera had a picture at that time, so that the recording didn't pause. VEXO_ERROR_NO_INDEX: the
+ * index doesn't tell yet.
+ */
+VEXO_API int VEXO_HasPictureAt(int port, const VEXO_TIME* time);
+/*
  * Whether what was sought last is still to come. It isn't any more in the callback that gets its picture, or
  * its sound where a file has no pictures.
  */

@@ -540,6 +540,25 @@ TEST(PlaybackController, SteersWhatPlays) {
              return before + "; " + w.Playing();
          },
          "0:0 1:1 2:2; 0:0"},
+        {"a slow camera's last picture counts until the next one is due",
+         [](World& w) {
+             std::vector<ChosenRecord> records = ChooseRecords(w.page->rows, {0, 1, 2});
+             for (ChosenRecord& record : records) record.startAt = record.moment = 500;
+             w.controller->PlaySelectedRecords(0, records, 1, 0);
+             w.Settle();
+             w.logic->hasPicture = {{0, 1}, {1, 0}, {2, -1}};
+             for (const int window : {0, 1, 2}) w.Picture(window, 450);
+             w.Settle();
+             const std::string before = w.Playing();
+             w.Picture(2, 510);  // the next one
+             w.Settle();
+             const std::string unknown = w.Playing();
+             w.logic->hasPicture[2] = 0;  // the record had ended
+             w.Tell(2, &Answers::OnPlayPositionChanged, 510u);
+             w.Settle();
+             return before + "; " + unknown + "; " + w.Playing();
+         },
+         "0:0 2:2; 0:0 2:2; 0:0"},
         {"the time line goes where a seek into a gap has led",
          [](World& w) {
              w.Play(0, {0});

@@ -362,6 +362,16 @@ TEST(PlaybackPictures, TheLastOneStaysForASecondAtMost) {
          {"where there is nothing either", arrive(1800, false), "loading empty empty empty empty empty"},
          {"until the others come there", moment(1), "1800 1800 1800 1800 1800 1800"},
          {"has nothing more", moment(0), "1800 1800 1800 1800 empty empty"}},
+        {{"a slow camera in step", [](World& w) { playGroup(w); },
+          "loading loading loading loading loading loading"},
+         {"plays", picture(1500), "1500 1500 1500 1500 1500 1500"},
+         {"comes to its next picture too early",
+          [=](World& w) {
+              moment(2)(w);
+              picture(1560)(w);
+          },
+          "1500 1500 1500 1500 1500 1500"},
+         {"which is due", moment(1), "1560 1560 1560 1560 1560 1560"}},
         {{"paused", [](World& w) { w.Play(0, {0}); }, "loading loading loading loading loading loading"},
          {"at a picture", picture(1500), "1500 1500 1500 1500 1500 1500"},
          {"jumps behind the end", jump(0), "1500 1500 1500 1500 loading loading"},

@@ -35,6 +35,7 @@ public:
     std::map<int, Player> players;
     // Windows whose players are still on their way.
     std::set<int> seeking;
+    std::map<int, int> hasPicture;  // by their windows, at any time
     // Records that can't be opened.
     std::function<bool(const std::wstring& path)> fails = [](const std::wstring&) { return false; };
     bool isDiskGone = false;  // that is why
@@ -94,6 +95,10 @@ public:
     int GetWinIDByHandle(PAGE_INDEX page, PlayHandle player) override;
     PlayHandle GetPlayer(PAGE_INDEX page, int window) override;
     int IsSeeking(int window) override { return seeking.contains(window); }
+    int HasPictureAt(int window, std::uint32_t) override {
+        const auto found = hasPicture.find(window);
+        return found != hasPicture.end() ? found->second : 0;
+    }
 
 private:
     template <typename... Values>

@@ -449,8 +449,14 @@ TEST_F(PlayTasks, TellWhoHasNothingOfTheGroupsMoment) {
     module->groups.at(0)->time = 90;
     Ask(&CCommonPlayLogic::Task_GroupPause, 1);
     EXPECT_EQ(Told(), "pause 1 1\nposition 90 -1\nmoment 0 0\nmoment 1 1\n");
+    // Both cameras took their last pictures at 50 and 30, and the next ones will come at 110.
+    for (int i = 0; i < 2; ++i) Player(i).hasPictureAt = [](std::uint32_t time) { return time < 110; };
+    module->groups.at(0)->time = 100;
+    Player(1).time = 110;
+    Ask(&CCommonPlayLogic::Task_GroupPause, 1);
+    EXPECT_EQ(Told(), "pause 1 1\nposition 100 -1\nmoment 1 0\nmoment 2 1\n");
     Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 0);
-    EXPECT_EQ(Told(), "moment 1 0\n");
+    EXPECT_EQ(Told(), "moment 1 1\n");
 }
 
 }  // namespace

@@ -34,6 +34,7 @@ struct CStandInPlayer : CVexoModule {
     std::uint32_t end = 0;
     std::uint32_t time = 0;  // where play is
     bool isSeeking = false;  // and not there yet: until the test says so
+    std::function<int(std::uint32_t)> hasPictureAt;
     float speed = 1;
     float possibleSpeed = 0;
     bool keyFramesOnly = false;
@@ -74,6 +75,7 @@ struct CStandInPlayer : CVexoModule {
     std::uint32_t GetCurrentPlayTime() override { return time; }
     std::uint32_t GetFileStartTime() override { return start; }
     std::uint32_t GetFileEndTime() override { return end; }
+    int HasPictureAt(std::uint32_t at) override { return hasPictureAt ? hasPictureAt(at) : 0; }
     float GetPossibleSpeed() override { return possibleSpeed; }
     std::uint32_t GetPictureLength() override { return 0; }
     int GetFileLengthOfTime() override { return static_cast<int>(end - start); }

@@ -124,6 +124,10 @@ int VEXO_SetPlayedAbsTime(int port, const VEXO_TIME* time) {
     return Call(port).forward(of(&CPlayPosition::SetPlayedAbsTime), time);
 }
 
+int VEXO_SeekToShown(int port, int on) {
+    return Call(port).enter().forward(of(&CPlayPosition::SeekToShown), on);
+}
+
 int VEXO_SetPlayPosByFileOffset(int port, int64_t offset) {
     return Call(port).forward(of(&CPlayPosition::SetPlayPosByFileOffset), offset);
 }
@@ -177,6 +181,12 @@ float VEXO_GetPlayPos(int port) { return Call(port).ask(of(&CPlayPosition::GetPl
 int VEXO_GetFileTime(int port) { return Call(port).ask(of(&CFileIndex::GetFileTime)); }
 int VEXO_GetFrameDate(int port, int number, VEXO_TIME* time) {
     return Call(port).ask(of(&CFileIndex::GetFrameDate), number, time);
+}
+int VEXO_HasPictureAt(int port, const VEXO_TIME* time) {
+    return Call(port).ask([time](CPlayGraph& graph) {
+        return time ? graph.Get<CFileStreamSource>().HasPictureAt(SecondsOf(*time))
+                    : failWith(VEXO_ERROR_ARGUMENT);
+    });
 }
 int VEXO_IsSeeking(int port) { return Call(port).ask(of(&CPlayPosition::IsSeeking)); }
 int VEXO_GetPlayedTime(int port) { return Call(port).ask(of(&CPlayPosition::GetPlayedTime)); }

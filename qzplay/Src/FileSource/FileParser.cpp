@@ -67,8 +67,9 @@ void CFileParser::Stop() {
     stopped_ = true;
     // The demux library may be searching a beginning that can't be read, for minutes: this ends that, and
     // waits for its own thread, which calls OnFrame.
-    if (const int handle = handle_.exchange(0)) SP_Destroy(handle);
+    SP_StopFile(handle_);
     EndThread(thread_);
+    SP_Destroy(handle_.exchange(0));
 }
 
 bool CFileParser::IsThisThread() const { return indexing == this; }
@@ -106,11 +107,8 @@ void CFileParser::ParseThread() {
         listener_.OnIndexFailed();
         return;
     }
-    handle_ = handle;
-    const auto giveUp = [&] {
-        if (handle_.exchange(0) == handle) SP_Destroy(handle);  // else Stop has done it
-    };
-    if (stopped_) return giveUp();
+    handle_ = handle;  // Stop destroys it
+    if (stopped_) return;
     keys_.GiveTo({handle, true});
     if (const auto before = FindHeadersBefore(
             path_.c_str(), [this] { return !stopped_; }, &keys_))
@@ -128,9 +126,8 @@ void CFileParser::ParseThread() {
             self.TellTime(0, statistics->playTime);
         return 1;
     };
-    if (SP_FileParser(handle, onFrame, onIndexed, this) == ParserResult::Ok) return;
-    giveUp();
-    if (!stopped_) listener_.OnIndexFailed();
+    const int result = SP_FileParser(handle, onFrame, onIndexed, this);
+    if (result != ParserResult::Ok && !stopped_) listener_.OnIndexFailed();
 }
 
 // Negative: the demux library need not read the bytes of further frames.

@@ -318,6 +318,11 @@ int CFileStreamSource::SeekByAbsTime(const LocalDateTime& time) {
     return 0;
 }
 
+int CFileStreamSource::SeekShownAt(std::uint32_t absoluteTime) {
+    reader_.SeekShownAt(absoluteTime);
+    return 1;
+}
+
 int CFileStreamSource::SeekByFilePosition(std::int64_t position) {
     reader_.Seek(position, SeekKind::Position);
     return 1;
@@ -353,6 +358,12 @@ int CFileStreamSource::SetPlayRange(const FilePart& part) {
 int CFileStreamSource::SeekToPart(const FilePart& part) {
     reader_.Seek(TargetOf(part), part.kind);
     return 1;
+}
+
+int CFileStreamSource::HasPictureAt(std::uint32_t absoluteTime) const {
+    const bool isKnown = indexReady_ || queue_.Reaches(absoluteTime, SeekKind::AbsTime);
+    if (!isKnown) return failWith(VEXO_ERROR_NO_INDEX);
+    return queue_.GetShownAt(absoluteTime) ? 1 : failWith(VEXO_ERROR_NO_FRAME);
 }
 
 FilePart CFileStreamSource::PartOf(std::uint32_t from, std::uint32_t to) const {

@@ -79,6 +79,7 @@ public:
     int SeekToPicture(const FrameNode& picture, bool before = false);
     int SeekByTime(int milliseconds);
     int SeekByAbsTime(const LocalDateTime& time);  // 0, the others 1
+    int SeekShownAt(std::uint32_t absoluteTime);   // as CFrameReader has it
     int SeekByFilePosition(std::int64_t position);
     int SetPlayPos(float fraction);                     // -1 when nothing is open
     int SetPlayPosByFileOffset(std::int64_t position);  // 0 behind the end of the file
@@ -100,6 +101,9 @@ public:
     FilePart PartOf(std::uint32_t from, std::uint32_t to) const;
     // Whether the file has pictures from that AbsTime, or from before and behind it.
     bool Covers(std::uint32_t absoluteTime) const { return queue_.Covers(absoluteTime); }
+    // Whether the camera had a picture at that AbsTime that still counted then. 0 and a last error as long as
+    // the index doesn't tell.
+    int HasPictureAt(std::uint32_t absoluteTime) const;
 
     // The number of the picture that is shown at this time; -1 when there is none.
     int GetFrameAt(int milliseconds) const;

@@ -13,6 +13,7 @@ using namespace Quzon::Infra;
 
 namespace {
 constexpr LogSource kLog{"VEXOSDK", "Src\\FileSource\\FrameQueue"};
+constexpr std::int64_t kAtOnce = 2;  // s between pictures that follow each other, as their dates tell it
 }  // namespace
 
 void CFrameQueue::PushBack(FrameIndex entry) {
@@ -273,33 +274,53 @@ bool CFrameQueue::Covers(std::uint32_t absoluteTime) const {
     return found != kNone && (entries_[found].absoluteTime <= absoluteTime || !IsBehindPause(found));
 }
 
-// Whether the recording paused before this picture: the time since the last one is far longer than between
-// those around them. Cameras may take one every few seconds.
-bool CFrameQueue::IsBehindPause(Place picture) const {
-    constexpr std::int64_t kLeast = 2;  // s
-    constexpr int kAround = 3;          // pictures on each side
-    if (HoldsGroup(entries_[picture])) return false;
-    const auto next = [this](Place place, int step) {
-        do place += static_cast<Place>(step);
-        while (place < entries_.size() && !order_.IsPicture(place));
-        return place;  // one behind the last, or before the first, is no place
-    };
-    const auto passed = [this](Place from, Place to) {
-        return std::abs(std::int64_t{entries_[to].absoluteTime} - entries_[from].absoluteTime);
-    };
-    const Place before = next(picture, -1);
-    if (before >= entries_.size()) return false;
+std::optional<std::uint32_t> CFrameQueue::GetShownAt(std::uint32_t absoluteTime) const {
+    const std::lock_guard lock(mutex_);
+    if (Keys().empty() || !isRising_ || TimeOf(0) == 0 || TimeOf(0) > absoluteTime) return std::nullopt;
+    const auto later = std::ranges::upper_bound(Keys(), absoluteTime, {},
+                                                [this](Place key) { return entries_[key].absoluteTime; });
+    Place before = later == Keys().end() ? entries_.size() : *later;
+    do before = NextPicture(before, -1);
+    while (entries_[before].absoluteTime > absoluteTime);
+    if (HoldsGroup(entries_[before])) return std::nullopt;
+    const std::uint32_t shown = entries_[before].absoluteTime;
+    const Place behind = NextPicture(before, 1);
+    const std::int64_t next = behind < entries_.size() ? entries_[behind].absoluteTime : absoluteTime;
+    if (shown == absoluteTime || next - shown <= kAtOnce) return absoluteTime;
+    return IsPause(before, behind, next - shown) ? std::nullopt : std::optional(shown);
+}
+
+// One behind the last, or before the first, is no place.
+CFrameQueue::Place CFrameQueue::NextPicture(Place place, int step) const {
+    do place += static_cast<Place>(step);
+    while (place < entries_.size() && !order_.IsPicture(place));
+    return place;
+}
+
+// Whether so much time between two neighbours is far more than between those around them. Cameras may take a
+// picture every few seconds.
+bool CFrameQueue::IsPause(Place before, Place behind, std::int64_t seconds) const {
+    constexpr int kAround = 3;  // pictures on each side
     std::optional<std::int64_t> usual;
-    for (const auto& [begin, step] : {std::pair(before, -1), std::pair(picture, 1)}) {
+    for (const auto& [begin, step] : {std::pair(before, -1), std::pair(behind, 1)}) {
         Place from = begin;
-        for (int i = 0; i < kAround; ++i) {
-            const Place to = next(from, step);
+        for (int i = 0; i < kAround && from < entries_.size(); ++i) {
+            const Place to = NextPicture(from, step);
             if (to >= entries_.size()) break;
-            usual = std::max(usual.value_or(0), passed(from, to));
+            const std::int64_t passed = std::int64_t{entries_[to].absoluteTime} - entries_[from].absoluteTime;
+            usual = std::max(usual.value_or(0), std::abs(passed));
             from = to;
         }
     }
-    return usual && passed(before, picture) > std::max(kLeast, 3 * *usual);
+    if (!usual) return behind >= entries_.size() && seconds > kAtOnce;
+    return seconds > std::max(kAtOnce, 3 * *usual);
+}
+
+bool CFrameQueue::IsBehindPause(Place picture) const {
+    const Place before = NextPicture(picture, -1);
+    if (HoldsGroup(entries_[picture]) || before >= entries_.size()) return false;
+    const std::int64_t passed = std::int64_t{entries_[picture].absoluteTime} - entries_[before].absoluteTime;
+    return IsPause(before, picture, std::abs(passed));
 }
 
 std::optional<CFrameQueue::Range> CFrameQueue::SetRange(const FilePart& part) {

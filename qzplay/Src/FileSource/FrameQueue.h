@@ -88,6 +88,11 @@ public:
     bool HasPictures(const FilePart& part) const;
     // Whether that AbsTime lies between the first picture and the last one, and in no pause of the recording.
     bool Covers(std::uint32_t absoluteTime) const;
+    // The AbsTime of the picture that a slow camera had at that one: a picture counts until the next one is
+    // due. The same AbsTime where pictures follow each other at once. Nothing where the recording paused, and
+    // where entries don't tell: those of groups, and behind a clock that was set back. Behind the last one
+    // nothing follows.
+    std::optional<std::uint32_t> GetShownAt(std::uint32_t absoluteTime) const;
 
     // The number of the picture that is shown at this time, in ms; -1 when there is none.
     int FrameAt(int time) const;
@@ -112,6 +117,8 @@ private:
     Place FindSecond(std::int64_t second, int kind) const;
     Place FindSoundAlone(std::int64_t second, int kind) const;
     Place FindPart(const FilePart& part) const;
+    Place NextPicture(Place place, int step) const;
+    bool IsPause(Place before, Place behind, std::int64_t seconds) const;
     bool IsBehindPause(Place picture) const;
     bool CopyKey(std::size_t group, bool next, FrameNode& entry) const;
 

@@ -73,6 +73,11 @@ void CFrameReader::Seek(std::int64_t target, int kind) {
     Ask({target, kind}, -1);
 }
 
+void CFrameReader::SeekShownAt(std::uint32_t absoluteTime) {
+    const std::lock_guard lock(shared_.mutex);
+    Ask({.value = absoluteTime, .kind = SeekKind::AbsTime, .isShown = true}, -1);
+}
+
 void CFrameReader::Ask(const Target& target, int startNumber) {
     shared_.seek = target;
     shared_.startNumber = startNumber;
@@ -198,11 +203,12 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         ahead_.Clear();
     else
         found_ = seek;
+    seek = FindShown(*seek);
     owesTarget_ = isLost_ = false;
     gap_ = {};
     sought_.reset();
     lastTime_ = -1;
-    const bool canGoOn = std::exchange(canGoOn_, isReached) && isReached;
+    const bool canGoOn = std::exchange(canGoOn_, isReached) && isReached && soughtAfter_ == 0;
     const auto inGroup = canGoOn && direction_ == PlayDirection::Forward && !isSound
                              ? index_.frames.FindInGroup(seek->value, seek->kind)
                              : std::nullopt;
@@ -219,6 +225,18 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         sought_ = seek;
     data_.FlushFrame(PlayDirection::Forward, 1);
     return true;
+}
+
+// Where sound leads to the moment itself, it stands behind the last picture anyway.
+CFrameReader::Target CFrameReader::FindShown(const Target& seek) {
+    soughtAfter_ = 0;
+    if (!seek.isShown || Frames().HasSoundAlone(seek.value, seek.kind)) return seek;
+    const auto shown = Frames().GetShownAt(static_cast<std::uint32_t>(seek.value));
+    if (!shown) return seek;
+    constexpr std::int64_t kSecond = 1000;
+    if (direction_ == PlayDirection::Forward)
+        soughtAfter_ = static_cast<int>(std::min<std::int64_t>((seek.value - *shown) * kSecond, INT32_MAX));
+    return {*shown, seek.kind};
 }
 
 // The frames around a moment that the index doesn't reach yet. False: it has to come so far.
@@ -248,7 +266,7 @@ void CFrameReader::GiveUpAhead() {
     ahead_.Clear();
     const std::lock_guard lock(shared_.mutex);
     if (shared_.seek || !found_) return;
-    Ask({found_->value, found_->kind, true}, -1);
+    Ask({found_->value, found_->kind, true, found_->isShown}, -1);
 }
 
 // Goes over to the index as soon as that has come so far, with a group of pictures.
@@ -294,6 +312,7 @@ bool CFrameReader::ReadThroughParser(FrameNode& entry, int mode) {
 }
 
 void CFrameReader::Deliver(FrameNode& node, int mode) {
+    if (mode == FrameMode::Target) node.soughtAfter = std::exchange(soughtAfter_, 0);
     node.isBehindHole = LacksPictures(node);
     hasSeenHole_ = hasSeenHole_ || node.isBehindHole || node.frame.hasHole;
     data_.DealFrame(direction_, node, mode);

@@ -63,6 +63,8 @@ public:
     bool HasHoles() const { return hasHoles_; }
 
     void Seek(std::int64_t target, int kind);
+    // To the picture that the camera had at this AbsTime, as CFrameQueue::GetShownAt has it.
+    void SeekShownAt(std::uint32_t absoluteTime);
     // As CFileStreamSource::SetDirection; false when that is the direction already.
     bool SetDirection(int direction, int frame, int streamNumber);
     // The part of the file whose progress is told; nothing for none. `isWhole`: it ends with the file.
@@ -82,7 +84,8 @@ private:
     struct Target {
         std::int64_t value;
         int kind;
-        bool waits = false;  // only the index leads there
+        bool waits = false;    // only the index leads there
+        bool isShown = false;  // then: may come earlier
         bool operator==(const Target&) const = default;
     };
     // Callers hold the mutex.
@@ -96,6 +99,7 @@ private:
     void SeekLastPicture();
     bool CarryOutSeek(bool isWhole, bool isSound);
     bool FindAhead(const Target& seek);
+    Target FindShown(const Target& seek);
     void GiveUpAhead();
     bool Next(FrameNode& entry, int& mode);
     CFrameQueue& Frames() { return ahead_.IsInUse() ? ahead_.Frames() : index_.frames; }
@@ -178,6 +182,7 @@ private:
     } before_;
     bool hasSeenHole_ = false;  // in what was delivered
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
+    int soughtAfter_ = 0;      // see FrameNode
     CDateReader dates_;
     std::vector<std::uint8_t> buffer_;
 

@@ -198,11 +198,7 @@ void CPlayGraph::EndKeyFramesOnly() {
     const auto shown = playMethod_.GetLastFrame();
     if (!shown || !frames_.LeavesOut() || state_.paused || frames_.ShowsNothing() || seeks_.IsUnderWay())
         return;
-    const FrameNode& node = shown->node;
-    if (state_.isFile())
-        seeks_.Jump({idOf(node), false}, [&] { return fileSource_.SeekToPicture(node); });
-    else if (netSource_.HoldsFrame(node.number))
-        seeks_.Jump({idOf(node), false}, [&] { return netSource_.SeekByFrame(node.number); });
+    position_.GoBackTo(shown->node, false);
 }
 
 int CPlayGraph::ChangeRate(int frameRate) {

@@ -115,9 +115,15 @@ int CPlayPosition::SetPlayedAbsTime(const VEXO_TIME* time) {
     std::uint32_t first = 0, last = 0;
     if (fileSource_.GetFileTime(&first, &last) && first == 0) return failWith(VEXO_ERROR_POSITION);
     return Seek([=, this] {
+        if (state_.seeksShown) return fileSource_.SeekShownAt(wanted.ToTime());
         fileSource_.SeekByAbsTime(wanted);
         return 1;
     });
+}
+
+int CPlayPosition::SeekToShown(int on) {
+    state_.seeksShown = on != 0;
+    return 1;
 }
 
 int CPlayPosition::SetPlayPosByFileOffset(std::int64_t offset) {
@@ -201,14 +207,16 @@ void CPlayPosition::KeepToShown() {
     const auto shown = isAhead ? playMethod_.GetLastFrame() : nullptr;
     // A recording or a check of the frames goes on from where it is.
     if (!shown || HoldsGroup(shown->node) || frames_.ShowsNothing()) return;
-    SeekTo(shown->node);
+    GoBackTo(shown->node, false);
 }
 
-void CPlayPosition::SeekTo(const FrameNode& shown) {
+void CPlayPosition::GoBackTo(const FrameNode& shown, bool showWhilePaused) {
+    reached_.reset();
+    const CJumpAgreement::Jump jump{idOf(shown), showWhilePaused};
     if (state_.isFile())
-        Seek([=, this] { return fileSource_.SeekToPicture(shown); });
-    else if (const int number = shown.number; netSource_.HoldsFrame(number))
-        Seek([=, this] { return netSource_.SeekByFrame(number); });
+        seeks_.Jump(jump, [&] { return fileSource_.SeekToPicture(shown); });
+    else if (netSource_.HoldsFrame(shown.number))
+        seeks_.Jump(jump, [&] { return netSource_.SeekByFrame(shown.number); });
 }
 
 void CPlayPosition::ShowAgain() {
@@ -222,7 +230,7 @@ void CPlayPosition::ShowAgain() {
     const auto isShown = [&](const DecodedPicture& picture) {
         return idOf(picture.node) == idOf(shown->node);
     };
-    if (!ShowFromCache([&] { return cache_.Find(isShown); })) SeekTo(shown->node);
+    if (!ShowFromCache([&] { return cache_.Find(isShown); })) GoBackTo(shown->node, true);
 }
 
 // Whether the picture that a step waits for can come. Where a step is refused, play goes on as it was.
@@ -343,7 +351,7 @@ bool CPlayPosition::Turn(int direction, bool showWhilePaused) {
     playMethod_.SetDirection(direction);
     // While paused the turn shows a picture, after which a seek can show another one. And a pause may come
     // before that picture.
-    if (state_.isFile() && showWhilePaused) seeks_.Begin();
+    if (state_.isFile() && showWhilePaused) seeks_.Begin(sought != nullptr);
     const int result = jumps_.AskFor([&] {
         if (!state_.isFile()) return netSource_.SetDirection(direction, node.number);
         const int number = fileSource_.Counted(node).number;

@@ -43,11 +43,16 @@ public:
     // those behind it. Streams that play live can't go back.
     void ShowAgain();
 
+    // The queue is ahead of the picture on the screen, and goes on from that again. Nobody has sought it.
+    void GoBackTo(const FrameNode& shown, bool showWhilePaused);
+
     // Seeks return at once, as CSeeks has them.
     int SetPlayPos(float position);
     int SetPlayedTimeEx(int milliseconds);
     int SetCurrentFrameNum(int number);
     int SetPlayedAbsTime(const VEXO_TIME* time);
+    // Whether that leads to the picture that the camera had then, and not to the next one.
+    int SeekToShown(int on);
     int SetPlayPosByFileOffset(std::int64_t offset);
     // Plays a part of the file and tells the progress of that.
     int PlayPart(const FilePart& part);
@@ -74,7 +79,6 @@ private:
     bool ShowFromCache(Find find);
     std::shared_ptr<const ShownPicture> ShowPicture(const CPictureCache::Picture& picture);
     void KeepToShown();
-    void SeekTo(const FrameNode& shown);
     void GoOnFromShown();
     int Seek(CSeeks::Ask ask);
     bool Turn(int direction, bool showWhilePaused);

@@ -18,6 +18,8 @@ struct PlayState {
     std::atomic<bool> paused = false;
     std::atomic<float> speed = 1;
     std::atomic<int> intervalFactor = 1;  // a picture also has the time of those missing before it
+    // Seeks by the recorder's clock lead to the picture that the camera had then, not to the next one.
+    std::atomic<bool> seeksShown = false;
 
     // Of the last frame that came.
     std::atomic<int> frameRate = 25;

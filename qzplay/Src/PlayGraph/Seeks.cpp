@@ -42,7 +42,7 @@ int CSeeks::Jump(const CJumpAgreement::Jump& jump, const Ask& ask) {
 int CSeeks::Go(const CJumpAgreement::Jump& jump, const Ask& ask, bool isSought) {
     jumps_.Expect(jump);
     playMethod_.ClearQueue();
-    if (isSought) Begin();
+    if (isSought) Begin(true);
     if (jumps_.AskFor(ask) > 0) return 1;
     Forget();
     return 0;
@@ -59,9 +59,9 @@ int CSeeks::AskForNewest() {
 }
 
 // Called once the queue is empty: only then can OnShown tell a picture from before that is still being shown.
-void CSeeks::Begin() {
+void CSeeks::Begin(bool isAwaited) {
     const std::lock_guard lock(mutex_);
-    awaited_ = true;
+    awaited_ = isAwaited;
     underWay_ = !state_.isFile() || !fileSource_.IsSoundOnly();
     began_ = platform::microseconds();
 }

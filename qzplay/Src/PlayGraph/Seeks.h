@@ -46,9 +46,9 @@ public:
     void OnShown();
 
     // For a turn of play, which leads to a picture, too. First it takes what was sought last and isn't shown
-    // yet; then it is under way itself.
+    // yet; then it is under way itself, and awaited if there was something.
     Ask TakeNewest();
-    void Begin();
+    void Begin(bool isAwaited);
 
 private:
     int Go(const CJumpAgreement::Jump& jump, const Ask& ask, bool isSought);

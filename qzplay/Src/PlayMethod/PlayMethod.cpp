@@ -354,7 +354,8 @@ int CPlayMethod::GetTimeInPicture() const {
     // Where sound leads, GetPlayingFrameRecord has told it.
     if (!queue_.taken || syncType_ == SyncType::Sound || HeardWithoutPicture() > 0) return 0;
     const double passed = static_cast<double>(clock_.Now() - pace_.Begun()) * SpeedOf(*queue_.taken);
-    return static_cast<int>(std::clamp(passed, 0.0, static_cast<double>(queue_.taken->interval)) / 1000);
+    const double most = queue_.taken->interval + queue_.taken->node.soughtAfter * 1000.0;
+    return static_cast<int>(std::clamp(passed, 0.0, most) / 1000);
 }
 
 int CPlayMethod::GetLastAudio(AudioDecodeOutput* sound, int* timeStamp) const {

@@ -254,7 +254,8 @@ void CPlayMethod::Collect(Pass& pass) {
             screen_.isComing = true;
             pass.entries.Take(entry, queue_.main);
             queue_.taken = *entry;
-            pace_.Begin();
+            pace_.Begin(static_cast<std::int64_t>(entry->node.soughtAfter * double{kMillisecond} /
+                                                  double{SpeedOf(*entry)}));
             heard_.ofPicture = heard_.behindPicture = 0;
             if (!heard_.isKnown && !heard_.begin) heard_.begin = entry->node.frame.timeStamp;
             pass.isNewest = queue_.main.total().videos == 0;

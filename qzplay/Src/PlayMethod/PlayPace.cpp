@@ -47,18 +47,19 @@ void PlayPace::Look(std::int64_t now, std::int64_t lead) {
 }
 
 void PlayPace::GoOn(std::int64_t time, bool isGuess) {
-    begun_ = due_;
-    due_ += time;
+    begun_ = due_ - passed_;
+    due_ += TimeLeft(time);
     isGuess_ = isGuess;
 }
 
 void PlayPace::GoOnInstead(std::int64_t time, std::int64_t now) {
-    due_ = std::max(begun_ + time, now);
+    due_ = std::max(begun_ + passed_ + TimeLeft(time), now);
     isGuess_ = false;
 }
 
 void PlayPace::WaitUntil(std::int64_t time) {
     begun_ = due_ = time;
+    passed_ = 0;
     isGuess_ = false;
 }
 

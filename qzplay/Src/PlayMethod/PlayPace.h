@@ -25,8 +25,12 @@ public:
     void Look(std::int64_t now, std::int64_t lead);
     std::int64_t Due() const { return due_; }
 
-    // The picture that is due leaves the queue to be played.
-    void Begin() { begun_ = due_; }
+    // The picture that is due leaves the queue to be played. Where somebody sought a moment so long after it,
+    // that time has passed already, unless it would have none left.
+    void Begin(std::int64_t passed = 0) {
+        passed_ = passed;
+        begun_ = due_ - passed;
+    }
     std::int64_t Begun() const { return begun_; }
     // What was due is played, and the next frame is due so much later. That is a guess as long as there is no
     // next picture.
@@ -41,7 +45,10 @@ public:
     void Stretch(std::int64_t now, double factor);
 
 private:
-    std::int64_t begun_ = 0;  // when the last picture was due
+    std::int64_t TimeLeft(std::int64_t time) const { return time > passed_ ? time - passed_ : time; }
+
+    std::int64_t begun_ = 0;   // when the last picture was due
+    std::int64_t passed_ = 0;  // … which was so long before it came
     std::int64_t due_ = 0;
     bool restarts_ = false;
     bool rests_ = false;

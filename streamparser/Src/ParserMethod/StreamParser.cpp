@@ -145,6 +145,13 @@ int SP_FileParser(int handle, SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onInd
                                [=](CFileAnalyzer& file) { return file.Start(onFrame, onIndexed, user); });
 }
 
+int SP_StopFile(int handle) {
+    return With<CFileAnalyzer>(handle, [](CFileAnalyzer& file) {
+        file.Close();
+        return int{ParserResult::Ok};
+    });
+}
+
 int SP_GetFrameByIndex(int handle, int index, SP_FRAME_INFO* frame) {
     return With<CFileAnalyzer>(handle, [=](CFileAnalyzer& file) {
         return frame ? file.GetFrame(index, *frame) : int{ParserResult::BadArgument};

@@ -58,6 +58,9 @@ int SP_FileEncryptKey(int handle, int type, const void* key, int length);
 using SP_FRAME_CALLBACK = int (*)(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int percent, void* user);
 using SP_INDEX_CALLBACK = int (*)(const SP_FILE_STATISTICS* statistics, void* user);
 int SP_FileParser(int handle, SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user);
+// Ends the indexing as SP_Destroy does, now or before it has begun, but keeps the handle. For one that
+// another thread still uses: destroyed, its number would soon name another file.
+int SP_StopFile(int handle);
 // The frame's bytes hold until the next call with this handle.
 int SP_GetFrameByIndex(int handle, int index, SP_FRAME_INFO* frame);
 

@@ -71,6 +71,8 @@ const struct {
     {PORT_CALL(VEXO_SetPlayedAbsTime), 0, VEXO_ERROR_NO_FILE},
     {PORT_CALL(VEXO_SetPlayPosByFileOffset), 0, VEXO_ERROR_NO_FILE},
     {PORT_CALL(VEXO_GetPlayPos), 0, VEXO_ERROR_NO_FILE},
+    {PORT_CALL(VEXO_SeekToShown), 1},
+    {PORT_CALL(VEXO_HasPictureAt), 0, VEXO_ERROR_ARGUMENT},
     {PORT_CALL(VEXO_IsSeeking), 0},
     {PORT_CALL(VEXO_GetPlayedTime), 1},
     {PORT_CALL(VEXO_GetPlayedTimeEx), 0},

@@ -18,6 +18,7 @@
 #include "qzplay/Src/FileSource/tests/Player.h"
 #include "qzplay/Src/FileSource/tests/RecordDisk.h"
 #include "qzplay/include/vexo.h"
+#include "streamparser/Src/ParserMethod/StreamParser.h"
 #include "streamparser/Src/StreamAnalzyer/tests/QzavBuilder.h"
 #include "testkit/HeadersOnce.h"
 #include "testkit/Testkit.h"
@@ -694,6 +695,41 @@ TEST(FileStreamSource, FindsHeadersInTheRecordsBefore) {
             for (std::size_t i = 0; i < found.size(); ++i)
                 EXPECT_EQ(found[i].checksum, all[first + i].checksum) << first + i;
         }
+    }
+}
+
+// Who goes on to other records closes some while others open. One that is closed may still look for its
+// headers in the records before it, and the next one gets the number of its handle.
+TEST(FileStreamSource, LeavesAloneWhatOpensWhileItCloses) {
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    const Bytes whole = testkit::withHeadersOnce(testkit::readFile(kRecord));
+    testkit::writeFile(path, whole);
+    std::vector<std::ptrdiff_t> places;
+    for (const FrameIndex& entry : entriesOf(path))
+        if (entry.type == FrameType::Video) places.push_back(entry.position);
+    testkit::writeFile(path, Bytes(whole.begin(), whole.begin() + places[1]));
+    Bytes withoutKey;
+    while (withoutKey.size() < 4'000'000)
+        withoutKey.insert(withoutKey.end(), whole.begin() + places[1], whole.begin() + places[25]);
+    const RecordDisk disk({withoutKey, Bytes(whole.begin() + places[25], whole.end())});
+    const auto open = [&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            const int handle = SP_CreateFileHandle(0, path.c_str());
+            std::this_thread::sleep_for(std::chrono::microseconds(20));
+            const auto take = [](SP_FRAME_INFO*, const SP_INDEX_INFO*, int, void*) { return -1; };
+            EXPECT_EQ(SP_FileParser(handle, take, nullptr, nullptr), ParserResult::Ok);
+            SP_Destroy(handle);
+        }
+    };
+    const std::jthread others[] = {std::jthread(open), std::jthread(open), std::jthread(open)};
+    Player player;
+    for (int i = 0; i < 100; ++i) {
+        player.times.clear();
+        ASSERT_TRUE(player.open(disk.paths[1]));
+        ASSERT_TRUE(player.waitFor([&] { return !player.times.empty(); }));
+        std::this_thread::sleep_for(std::chrono::microseconds(5 * i));
+        player.source.Close();
     }
 }
 

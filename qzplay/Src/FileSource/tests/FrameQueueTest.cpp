@@ -274,3 +274,23 @@ TEST(FrameQueue, KnowsPausesOfTheRecording) {
     fill(slow, "K.K.K.K.K");  // a picture a minute
     EXPECT_TRUE(slow.Covers(1090));
 }
+
+TEST(FrameQueue, KnowsWhichPictureTheCameraHad) {
+    const struct {
+        const char* name;
+        const char* frames;
+        std::uint32_t second;
+        std::optional<std::uint32_t> want;
+    } cases[] = {
+        {"that second's", "KPPPPPPP", 1002, 1002},     {"before the first one", "KPPPPPPP", 999, {}},
+        {"in a pause", "KPPPPPPP.KPPPPPPP", 1030, {}}, {"behind it", "KPPPPPPP.KPPPPPPP", 1065, 1065},
+        {"behind the end", "KPPPPPPP", 1010, {}},      {"a picture a minute", "K.K.K.K.K", 1100, 1060},
+        {"just behind it", "KPPPPPPP", 1004, 1004},    {"its last one", "K.K.K.K.K", 1290, 1242},
+        {"not for ever", "K.K.K.K.K", 2000, {}},       {"a clock that was set back", "K.K<K.K", 1010, {}},
+    };
+    for (const auto& c : cases) {
+        CFrameQueue queue;
+        fill(queue, c.frames);
+        EXPECT_EQ(queue.GetShownAt(c.second), c.want) << c.name;
+    }
+}

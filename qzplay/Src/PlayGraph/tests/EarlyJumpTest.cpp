@@ -347,6 +347,46 @@ TEST(EarlyJump, LeadsToThePicturesOfTheWholeIndex) {
     }
 }
 
+// With a picture every ten seconds: the last one counts until the next is due, but not while the recording
+// paused.
+TEST(EarlyJump, LeadsToThePictureThatASlowCameraHadThen) {
+    constexpr int kPause = 120, kPaused = 600;  // s
+    const auto isBetween = [](const LongRecord::Frame& frame) {
+        return frame.picture % 25 != 0 || frame.second % 10 != 0;
+    };
+    const testkit::TempFolder folder;
+    const std::string path = folder / "record.zav";
+    testkit::writeFile(path, LongRecord(testkit::readFile(testkit::clip("plain.zav")))
+                                 .Lose(isBetween)
+                                 .Fill(0)
+                                 .Shift(kPause, kPaused, kPaused * 1000)
+                                 .bytes());
+    struct Case {
+        int to, next, shown;  // seconds of the recording
+        bool hasPicture = true;
+    };
+    for (const Case& c : {Case{800, 800, 800}, {805, 810, 800}, {809, 810, 800}, {400, 720, 720, false}}) {
+        for (const bool isIndexed : {false, true}) {
+            for (const int on : {0, 1}) {
+                SCOPED_TRACE(std::to_string(c.to) + (isIndexed ? " by the index" : " before it") +
+                             (on ? ", as it was then" : ""));
+                Gate gate(path, isIndexed ? INT64_MAX : 1 << 20);
+                Player player(path);
+                if (isIndexed) player.waitForIndex();
+                EXPECT_EQ(player.position.SeekToShown(on), 1);
+                const VEXO_TIME time{2024, 3, 15, 9, c.to / 60, c.to % 60, 0};
+                EXPECT_EQ(player.position.SetPlayedAbsTime(&time), 1);
+                player.play();
+                const int second = player.next(1).front() / 25;
+                EXPECT_EQ(second < kPause ? second : second + kPaused, on ? c.shown : c.next);
+                gate.Open();
+                player.waitForIndex();
+                EXPECT_EQ(player.graph.Get<CFileStreamSource>().HasPictureAt(SecondsOf(time)), c.hasPicture);
+            }
+        }
+    }
+}
+
 // Back from key frames alone, play goes on behind the one that is shown, and doesn't wait for the index.
 TEST(EarlyJump, IsWherePlayGoesOnBehindKeyFramesAlone) {
     const testkit::TempFolder folder;

@@ -143,7 +143,8 @@ TEST(PlayGraph, ShowsTheFirstPictureThoughPausedBeforeIt) {
     EXPECT_TRUE(player.waitForPictures(1));
 }
 
-// Fast play leaves out pictures, also some behind the last one that it shows.
+// Fast play leaves out pictures, also some behind the last one that it shows. However long it takes to get
+// back to that, nobody has sought it.
 TEST(PlayGraph, PausesAtThePictureThatIsShown) {
     const Sums sums = testkit::pictureSums(testkit::clip("plain.h264"));
     static std::atomic<int> picturesLeft;
@@ -151,6 +152,7 @@ TEST(PlayGraph, PausesAtThePictureThatIsShown) {
     GraphPlayer player;
     player.clock.callAt(player.clock.Now(), [&] {
         if (picturesLeft == 0 && !isPaused) {
+            player.hold();
             player.position.Pause(1);
             isPaused = true;
         }
@@ -167,6 +169,8 @@ TEST(PlayGraph, PausesAtThePictureThatIsShown) {
         player.play();
         player.graph.SetPlaySpeed(64);
         ASSERT_TRUE(player.waitFor([] { return isPaused.load(); }));
+        EXPECT_FALSE(player.position.IsSeeking());
+        player.release();
         const auto at = std::ranges::find(sums, player.last()) - sums.begin();
         ASSERT_LT(at, 90);
         EXPECT_EQ(player.position.GetCurrentFrameNum(), at);
@@ -609,6 +613,7 @@ TEST(PlayGraph, APictureSoughtAfterATurnStays) {
     ASSERT_TRUE(player.waitForPictures(35));
     player.hold();
     ASSERT_EQ(player.position.SetPlayDirection(0), 1);
+    EXPECT_FALSE(player.position.IsSeeking());
     player.position.Pause(1);
     player.take();
     player.position.SetCurrentFrameNum(10);

@@ -47,6 +47,20 @@ TEST(PlayPace, TellsWhenTheNextPictureIsDue) {
     }
 }
 
+TEST(PlayPace, APictureThatWasSoughtLaterHasLessTime) {
+    for (const bool isGuess : {false, true}) {
+        for (const auto& [passed, left] : {std::pair(0, 10), {4, 6}, {30, 10}}) {
+            PlayPace pace;
+            pace.WaitUntil(1'000 * kMs);
+            pace.Begin(passed * kMs);
+            pace.GoOn((isGuess ? 1 : 10) * kMs, isGuess);
+            if (isGuess) pace.GoOnInstead(10 * kMs, 1'001 * kMs);
+            EXPECT_EQ(pace.Due(), (1'000 + left) * kMs) << passed;
+            EXPECT_EQ(pace.Begun(), (1'000 - passed) * kMs) << passed;
+        }
+    }
+}
+
 TEST(PlayPace, APictureStaysUntilTheNextOneIsDue) {
     struct Case {
         const char* name;

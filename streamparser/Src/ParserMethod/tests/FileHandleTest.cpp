@@ -119,15 +119,18 @@ TEST(FileHandle, KnowsHolesOfFramesThatItReadsBack) {
     }
 }
 
-TEST(FileHandle, NoCallbackRunsOnceItIsDestroyed) {
-    FileHandle file(record(5000, 100));
-    ASSERT_EQ(file.start(), Result::Ok);
-    while (file.indexed == 0) std::this_thread::yield();
-    EXPECT_EQ(SP_Destroy(file.handle), Result::Ok);
-    const int indexed = file.indexed;
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    EXPECT_EQ(file.indexed, indexed);
-    EXPECT_EQ(SP_FileParser(file.handle, nullptr, nullptr, nullptr), Result::NoHandle);
+TEST(FileHandle, NoCallbackRunsOnceItIsStoppedOrDestroyed) {
+    for (const auto end : {SP_StopFile, SP_Destroy}) {
+        FileHandle file(record(5000, 100));
+        ASSERT_EQ(file.start(), Result::Ok);
+        while (file.indexed == 0) std::this_thread::yield();
+        EXPECT_EQ(end(file.handle), Result::Ok);
+        const int indexed = file.indexed;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        EXPECT_EQ(file.indexed, indexed);
+        EXPECT_EQ(SP_FileParser(file.handle, nullptr, nullptr, nullptr),
+                  end == SP_StopFile ? Result::ThreadFailed : Result::NoHandle);
+    }
 }
 
 TEST(FileHandle, CanBeDestroyedInItsOwnCallback) {
