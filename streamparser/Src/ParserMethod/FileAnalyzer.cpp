@@ -59,13 +59,23 @@ const Format* CFileAnalyzer::ChooseFormat() {
         }
         const Bytes piece = Bytes(head).first(static_cast<std::size_t>(read));
         const bool isSound = at == 0 && (piece.size() == head.size() || read == end);
-        if (isSound) return DetectFormat(piece, true);
+        if (isSound) {
+            const Format* format = DetectFormat(piece, true);
+            return format ? format : FindFormatLater(end);
+        }
         if (const Format* format = DetectFormat(piece, false)) return format;
         if (!bare) bare = DetectFormat(piece, true);
         at += read;
         looked += read;
     }
     return bare;
+}
+
+// The beginning of a recording may have been overwritten, up to half of it and more.
+const Format* CFileAnalyzer::FindFormatLater(std::int64_t end) {
+    for (std::int64_t at = kHead; at < end && !closed_; at *= 2)
+        if (const Format* format = DetectFormat(ReadAt(*file_, at, kHead), false)) return format;
+    return nullptr;
 }
 
 int CFileAnalyzer::Start(SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user) {

@@ -39,6 +39,7 @@ private:
     int OnIndexFrame(const SP_INDEX_INFO& index, SP_FRAME_INFO& frame) override;
     void OnIndexFinished(const SP_FILE_STATISTICS& statistics) override;
     const Format* ChooseFormat();
+    const Format* FindFormatLater(std::int64_t end);
     IFileAnalzyer* Analyser();
     void Run();
 

@@ -119,6 +119,21 @@ TEST(FileHandle, KnowsHolesOfFramesThatItReadsBack) {
     }
 }
 
+// Half of a record may be gone. What is left can be played, and checked for changes.
+TEST(FileHandle, ReadsWhatIsBehindAnOverwrittenBeginning) {
+    const Stream left = record(400, 10'000);
+    std::mt19937 random(17);
+    for (const int with : {-1, 0, 0xFF}) {
+        Stream bytes(left.size());
+        for (std::uint8_t& byte : bytes) byte = static_cast<std::uint8_t>(with < 0 ? random() : with);
+        bytes.insert(bytes.end(), left.begin(), left.end());
+        FileHandle file(bytes);
+        ASSERT_EQ(file.start(), Result::Ok) << with;
+        file.waitForEnd();
+        EXPECT_EQ(file.frames, 400u) << with;
+    }
+}
+
 TEST(FileHandle, NoCallbackRunsOnceItIsStoppedOrDestroyed) {
     for (const auto end : {SP_StopFile, SP_Destroy}) {
         FileHandle file(record(5000, 100));
