@@ -47,6 +47,23 @@ CameraPlan::CameraPlan(std::vector<TimedRecord> records) {
     std::ranges::reverse(entries_);
     ClockMoment reach;
     for (Entry& entry : entries_) entry.reach = reach = std::max(reach, entry.to);
+    FindRows();
+}
+
+void CameraPlan::FindRows() {
+    std::map<std::pair<int, ClockMoment>, std::size_t> ending;  // rows, by types and by ends of their records
+    for (Entry& entry : entries_) {
+        entry.row = rows_.size();
+        const ClockMoment near{entry.from.changes, entry.from.time - std::min(entry.from.time, kChange)};
+        for (auto end = ending.lower_bound({entry.type, near});
+             end != ending.end() && end->first <= std::pair(entry.type, Behind(entry.from, kChange)); ++end)
+            entry.row = std::min(entry.row, end->second);
+        if (entry.row == rows_.size()) rows_.emplace_back(entry.from, entry.to);
+        ClockMoment& to = rows_[entry.row].second;
+        to = std::max(to, entry.to);
+        std::size_t& first = ending.try_emplace({entry.type, entry.to}, entry.row).first->second;
+        first = std::min(first, entry.row);
+    }
 }
 
 template <typename Use>
@@ -136,15 +153,17 @@ CameraPlan::Ids CameraPlan::GetAll(const ClockMoment& moment) const {
 }
 
 bool CameraPlan::IsDoubtful(const ClockMoment& moment) const {
-    const auto isInside = [](const Entry& inner, const Entry& outer) {
-        return outer.from <= Behind(inner.from, kChange) && inner.to <= Behind(outer.to, kChange);
+    const auto isInside = [](const Span& inner, const Span& outer) {
+        return outer.first <= Behind(inner.first, kChange) && inner.second <= Behind(outer.second, kChange);
     };
+    const auto areBeside = [&](const Span& a, const Span& b) { return !isInside(a, b) && !isInside(b, a); };
     std::map<int, const Entry*> longest;  // of each type
     bool isDoubtful = false;
     ForEachAt(moment, [&](const Entry& entry) {
         const Entry*& other = longest.try_emplace(entry.type, &entry).first->second;
-        const bool isSame = isInside(entry, *other) && isInside(*other, entry);
-        const bool isBeside = !isInside(entry, *other) && !isInside(*other, entry) &&
+        const Span times(entry.from, entry.to), others(other->from, other->to);
+        const bool isSame = isInside(times, others) && isInside(others, times);
+        const bool isBeside = areBeside(times, others) && areBeside(rows_[entry.row], rows_[other->row]) &&
                               Behind(other->from, kMostOverlap) < entry.to;
         isDoubtful = &entry != other && (isSame || isBeside);
         if (entry.to > other->to) other = &entry;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "desktop/records/RecordRow.h"
@@ -65,20 +66,25 @@ public:
 
     // All that hold the moment, but for those that have just given way to another.
     Ids GetAll(const ClockMoment& moment) const;
-    // Several hold it, and nothing tells why: each has something of its own, or they have the same times.
+    // Several hold it, and nothing tells why: each has something of its own, or they have the same times. An
+    // event has nothing of its own beside files that follow each other.
     bool IsDoubtful(const ClockMoment& moment) const;
 
 private:
+    using Span = std::pair<ClockMoment, ClockMoment>;
     struct Entry {
         ClockMoment from = {}, to = {};
         ClockMoment reach = {};  // the latest end up to here
         std::size_t id = 0;
         int type = -1;
         bool hasEnd = true;  // or it may have ended long before
+        std::size_t row = 0;
     };
+    void FindRows();
     // Calls with those that hold the moment or end with it, the newest first, until it is told to stop.
     template <typename Use>
     void ForEachAt(const ClockMoment& moment, Use use) const;
 
     std::vector<Entry> entries_;  // by their beginnings
+    std::vector<Span> rows_;      // of records of a type that follow each other
 };

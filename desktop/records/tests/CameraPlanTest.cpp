@@ -110,6 +110,12 @@ TEST(CameraPlan, DoubtsWhatNothingExplains) {
              Case{"a shorter cut", {{at(9), at(10)}, {at(9), at(9, 40)}}, false},
              Case{"the same times", {{at(9), at(10)}, {at(9), at(10)}}, true},
              Case{"each with something of its own", {{at(9), at(10)}, {at(9, 10), at(10, 10)}}, true},
+             Case{"an event while the files change",
+                  {{at(9), at(9, 30)}, {at(9, 25), at(9, 35)}, {at(9, 30), at(10)}},
+                  false},
+             Case{"two rows of files",
+                  {{at(9), at(9, 20)}, {at(9, 5), at(9, 25)}, {at(9, 20), at(9, 40)}, {at(9, 25), at(9, 45)}},
+                  true},
              Case{"the seconds before an event", {{at(9), at(9, 30, 20)}, {at(9, 29, 50), at(10)}}, false},
              Case{"two hours", {{at(9), at(10)}, {at(9), at(10), 0, 1}}, false},
          }) {
