@@ -141,8 +141,14 @@ void CPlayMethod::SetPause(int paused) {
     {
         std::lock_guard lock(mutex_);
         if (paused_ && isHeard && HasUnheardPicture()) heard_.gathersSince = clock_.Now();
-        if (paused_ && !paused) changed_ = true;
-        if (paused && !paused_) heard_.behindPicture = HeardWithoutPicture();
+        if (paused_ && !paused) {
+            changed_ = true;
+            pace_.Resume(clock_.Now());
+        }
+        if (paused && !paused_) {
+            heard_.behindPicture = HeardWithoutPicture();
+            pace_.Pause(clock_.Now());
+        }
         paused_ = paused != 0;
         CountPlaying();
         if (paused_ && screen_.isPassed && screen_.last) progress_.frame = screen_.last->node;

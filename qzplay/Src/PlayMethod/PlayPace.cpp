@@ -49,11 +49,14 @@ void PlayPace::Look(std::int64_t now, std::int64_t lead) {
 void PlayPace::GoOn(std::int64_t time, bool isGuess) {
     begun_ = due_ - passed_;
     due_ += TimeLeft(time);
+    if (pause_) pause_->due = due_;
     isGuess_ = isGuess;
 }
 
 void PlayPace::GoOnInstead(std::int64_t time, std::int64_t now) {
-    due_ = std::max(begun_ + passed_ + TimeLeft(time), now);
+    due_ = begun_ + passed_ + TimeLeft(time);
+    if (pause_) pause_->due = due_;
+    due_ = std::max(due_, now);
     isGuess_ = false;
 }
 
@@ -68,12 +71,21 @@ void PlayPace::Excuse(std::int64_t time) {
     due_ += time;
 }
 
+void PlayPace::Resume(std::int64_t now) {
+    if (!pause_) return;
+    begun_ += now - pause_->now;
+    due_ = std::max(due_, pause_->due + now - pause_->now);
+    pause_.reset();
+}
+
 void PlayPace::Stretch(std::int64_t now, double factor) {
+    if (pause_) now = pause_->now;
     const auto stretched = [&](std::int64_t time) {
         return now + static_cast<std::int64_t>(static_cast<double>(time - now) * factor);
     };
     begun_ = stretched(begun_);
-    if (due_ > now) due_ = stretched(due_);
+    std::int64_t& due = pause_ ? pause_->due : due_;
+    if (due > now) due = stretched(due);
 }
 
 }  // namespace qzplay

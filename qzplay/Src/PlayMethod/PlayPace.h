@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "qzplay/Src/PlayMethod/PlayFrameList.h"
 
@@ -14,7 +15,10 @@ int stayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next);
 class PlayPace {
 public:
     // Whatever comes next is due at once: after a seek, a turn or a step.
-    void Restart() { restarts_ = true; }
+    void Restart() {
+        restarts_ = true;
+        pause_.reset();
+    }
     bool IsRestarting() const { return restarts_; }
     // There is nothing to play: what comes later isn't late for that.
     void Rest() { rests_ = true; }
@@ -41,15 +45,23 @@ public:
     void WaitUntil(std::int64_t time);
     // Something took long that makes nothing late.
     void Excuse(std::int64_t time);
+    // Between these two no time passes: the picture on the screen stays for the rest of its time.
+    void Pause(std::int64_t now) { pause_ = {now, due_}; }
+    void Resume(std::int64_t now);
     // What is left of the time is now longer or shorter by this factor.
     void Stretch(std::int64_t now, double factor);
 
 private:
+    struct Moment {
+        std::int64_t now = 0, due = 0;
+    };
+
     std::int64_t TimeLeft(std::int64_t time) const { return time > passed_ ? time - passed_ : time; }
 
     std::int64_t begun_ = 0;   // when the last picture was due
     std::int64_t passed_ = 0;  // … which was so long before it came
     std::int64_t due_ = 0;
+    std::optional<Moment> pause_;  // when play paused, as long as the picture of then is on the screen
     bool restarts_ = false;
     bool rests_ = false;
     bool isGuess_ = false;

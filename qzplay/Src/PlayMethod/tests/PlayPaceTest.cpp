@@ -35,6 +35,35 @@ TEST(PlayPace, TellsWhenTheNextPictureIsDue) {
          1'030, 1'030},
         {"at half the speed from the middle on", [](PlayPace& pace) { pace.Stretch(1'020 * kMs, 2); }, 1'020,
          1'060},
+        {"play paused in the middle",
+         [](PlayPace& pace) {
+             pace.Pause(1'020 * kMs);
+             pace.Rest();
+             pace.Look(1'900 * kMs, 0);
+             pace.Resume(5'000 * kMs);
+         },
+         5'000, 5'020},
+        {"… and told only then how long the picture stays",
+         [](PlayPace& pace) {
+             pace.Pause(1'020 * kMs);
+             pace.GoOnInstead(10'000 * kMs, 1'030 * kMs);
+             pace.Resume(5'000 * kMs);
+         },
+         5'000, 14'980},
+        {"… and chose half the speed",
+         [](PlayPace& pace) {
+             pace.Pause(1'020 * kMs);
+             pace.Stretch(3'000 * kMs, 2);
+             pace.Resume(5'000 * kMs);
+         },
+         5'000, 5'040},
+        {"… and another picture",
+         [](PlayPace& pace) {
+             pace.Pause(1'020 * kMs);
+             pace.Restart();
+             pace.Resume(5'000 * kMs);
+         },
+         5'000, 5'000},
         {"drawing took long for once", [](PlayPace& pace) { pace.Excuse(70 * kMs); }, 1'100, 1'110},
     };
     for (const auto& c : cases) {
