@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 
 #include "infra/Records/FrameRecord.h"
@@ -21,6 +22,7 @@ public:
 private:
     int handle_ = 0;  // of the demux library
     bool hasHole_ = false;
+    std::int64_t unknown_ = 0;  // bytes from the first zeros on, before any frame was found
     std::optional<SP_TIME> first_;
     SP_TIME last_;
 };
