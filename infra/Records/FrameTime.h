@@ -38,6 +38,20 @@ constexpr int longestHoleIn(int streamType) {
     }
 }
 
+// Whether the time stamps of pictures tell when they are shown, as those of films do. In a recorder's they tell
+// when each came: where B pictures are among them, that is another order.
+constexpr bool isStampedAsShown(int streamType) {
+    switch (streamType) {
+        case StreamType::H264:
+        case StreamType::H265:
+        case StreamType::MPEG2:
+        case StreamType::MPEG4:
+            return true;
+        default:
+            return longestHoleIn(streamType) > 0;
+    }
+}
+
 // How much later the stamp of one frame is than that of another, in ms.
 constexpr int StampDifference(const SP_FRAME_INFO& frame, const SP_FRAME_INFO& from) {
     const bool isWide =

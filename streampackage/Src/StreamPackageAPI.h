@@ -140,7 +140,7 @@ struct SGFrameInfo : SP_FRAME_INFO {
     std::uint32_t encryptLength = 0;
 
     bool HasTimeStamp() const { return timeStamp != 0 || isStamped; }
-    bool IsStampedAsShown() const { return longestHoleIn(streamType) > 0; }
+    bool IsStampedAsShown() const { return isStampedAsShown(streamType); }
 };
 
 // Null for a container type without a muxer.
