@@ -60,7 +60,7 @@ PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
 }
 
 // Headers count the order in a few bits: up to the next key frame, what comes behind a hole can seem to be
-// from before it, or from before all. How many pictures later it is shown.
+// from before it, or from before all. How many pictures later it is shown, where no stamp tells that.
 std::int64_t CMuxClock::SkippedBefore(std::int64_t place, std::int64_t came) {
     const std::int64_t early = came - place - ahead_;
     const bool isBeforeAll = place < 0 && latest_ > 0;
