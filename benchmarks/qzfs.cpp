@@ -25,20 +25,18 @@ void require(bool isDone, const char* what) {
     std::exit(1);
 }
 
-// An empty recorder disk, attached as the only one.
-void makeDisk(const std::string& path, std::uint64_t bytes) {
+// An empty recorder disk, attached as the only one and open for writing.
+std::unique_ptr<PartitionWriter> makeDisk(const std::string& path, std::uint64_t bytes) {
     std::ofstream(path).close();
     std::filesystem::resize_file(path, bytes);
     platform::driveList().setSources({{path}, {}, {}});
     ide_init();
+    const std::string name = platform::driveList().scan().at(0).name;
     CQZFSDeviceManager& manager = CQZFSDeviceManager::Instance();
-    require(manager.AddDisk("PhysicalDrive0") == 0 &&
-                manager.FormatDisk("PhysicalDrive0", DivideDisk(bytes / kSectorSize, {100})) == 0,
-            "format");
-}
-
-std::unique_ptr<PartitionWriter> openForWriting() {
-    return PartitionWriter::Open(*CQZFSDeviceManager::Instance().UsePartition("PhysicalDrive0-0").partition);
+    require(
+        manager.AddDisk(name) == 0 && manager.FormatDisk(name, DivideDisk(bytes / kSectorSize, {100})) == 0,
+        "format");
+    return PartitionWriter::Open(*manager.UsePartition(name + "-0").partition);
 }
 
 std::vector<_FILE_INFO> list(std::uint32_t room) {
@@ -67,9 +65,8 @@ void dropFromMemory(const std::string& path) {
 }
 
 void benchReading(const std::string& path) {
-    makeDisk(path, 4ull << 30);
     {
-        const auto partition = openForWriting();
+        const auto partition = makeDisk(path, 4ull << 30);
         PartitionWriter::Record record(*partition, {.end = 1});
         std::vector<std::uint8_t> data(1 << 20);
         for (int i = 0; i < 1024; ++i) {
@@ -101,9 +98,8 @@ void benchReading(const std::string& path) {
 
 void benchListing(const std::string& path) {
     constexpr std::uint32_t kRecords = 500'000;
-    makeDisk(path, 32ull << 30);
     {
-        const auto partition = openForWriting();
+        const auto partition = makeDisk(path, 32ull << 30);
         for (std::uint32_t i = 0; i < kRecords; ++i) {
             PartitionWriter::Record record(*partition, {.start = i * 7919 % kRecords, .end = kRecords});
             require(record.Finish(), "write");

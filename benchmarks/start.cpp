@@ -56,7 +56,6 @@ int main() {
     const testkit::VirtualScreen screen;
     const testkit::TempFolder home;
     ::setenv("HOME", home.path().c_str(), 1);
-    ::setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
     Desktop desktop;
     std::vector<double> ours, peer;
     for (int i = 0; i < 8; ++i) {

@@ -61,9 +61,8 @@ private:
                           {"--startup", QString::fromStdString("touch " + testkit::quoted(ready))});
             while (!QFile::exists(QString::fromStdString(ready)))
                 if (process.waitForFinished(20)) throw std::runtime_error("openbox ended");
-            // Tests need neither, and the libraries behind them never give some memory back.
+            // Tests don't need it, and the libraries behind it never give some memory back.
             qputenv("QT_XCB_GL_INTEGRATION", "none");
-            qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
             qputenv("QT_QPA_PLATFORM", "xcb");
             qunsetenv("QT_SCALE_FACTOR");
         }

@@ -31,8 +31,8 @@ inline std::int16_t sampleAt(std::int64_t sample) {
     return static_cast<std::int16_t>((code & 0x80 ? 1 : -1) * (size << std::max(exponent - 1, 0)));
 }
 
-// So many seconds with this number of pictures each, but none from the first key frame of some seconds to
-// their end. Behind each picture stands the sound with its stamp, in pieces of so many ms.
+// So many seconds with this number of pictures each, but none in some of them. Behind each picture stands the
+// sound with its stamp, in pieces of so many ms.
 inline std::vector<std::uint8_t> recordWithSound(int rate, int seconds, const std::set<int>& dark = {},
                                                  int piece = 40) {
     using namespace Quzon;
@@ -40,6 +40,8 @@ inline std::vector<std::uint8_t> recordWithSound(int rate, int seconds, const st
     const Bytes clip = readFile(testkit::clip("numbers.zav"));
     Bytes record;
     int stamp = 0, picture = 0;  // ms
+    std::uint32_t number = 0;
+    bool needsKey = true;
     const auto timeOf = [](int ms) { return SP_TIME{2024, 3, 15, 9, ms / 60'000, ms / 1000 % 60, 0}; };
     const auto soundTo = [&](int end) {
         for (; stamp < end; stamp += piece) {
@@ -55,10 +57,9 @@ inline std::vector<std::uint8_t> recordWithSound(int rate, int seconds, const st
         }
     };
     for (const auto frame : framesOf(clip)) {
-        if (!isPicture(frame)) continue;
-        while (picture % rate == 0 && dark.contains(picture / rate) &&
-               frame[Qzav::At::Kind] == Qzav::Kind::Key)
-            picture += rate;
+        for (; picture % rate == 0 && dark.contains(picture / rate); picture += rate) needsKey = true;
+        if (!isPicture(frame) || (needsKey && frame[Qzav::At::Kind] != Qzav::Kind::Key)) continue;
+        needsKey = false;
         const int time = picture++ * 1000 / rate;
         if (time >= seconds * 1000) break;
         soundTo(time);
@@ -70,6 +71,7 @@ inline std::vector<std::uint8_t> recordWithSound(int rate, int seconds, const st
                     bytes[static_cast<std::size_t>(told.data() - bytes.data()) + 3] =
                         static_cast<std::uint8_t>(rate);
             });
+        Infra::putLe(&bytes[Qzav::At::Number], ++number);
         Infra::putLe(&bytes[Qzav::At::TimeStamp], static_cast<std::uint16_t>(time));
         setDate(bytes, timeOf(time));
         record.insert(record.end(), bytes.begin(), bytes.end());

@@ -50,6 +50,9 @@ VirtualScreen::VirtualScreen(int width, int height, const char* without) {
     const std::string number = start(size, without, server_);
     if (const char* before = getenv("DISPLAY")) displayBefore_ = before;
     setenv("DISPLAY", (":" + number).c_str(), 1);
+    // Without an address, libraries for desktops start a bus for the screen. It ends with that, and has them
+    // end this process.
+    setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
     connection_ = xcb_connect(nullptr, nullptr);
     if (number.empty() || xcb_connection_has_error(connection_))
         throw std::runtime_error("Xvfb does not start");

@@ -7,8 +7,7 @@
 #include "desktop/playback/PlayManagerUILogic.h"
 #include "desktop/playback/PlaybackSurroundings.h"
 
-// The rows are taken before the question: they may change while the user thinks. They also tell where they
-// are: those of a disk stay listed when the user turns to a folder, until that is searched.
+// The rows are taken before the question: they may change while the user thinks.
 void CFileListEventImp::DownloadChecked() {
     if (IsBusy()) return;
     std::vector<RecordRow> chosen;

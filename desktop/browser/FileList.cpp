@@ -107,23 +107,37 @@ void CFileListEventImp::CloseAll() {
     controller_.CloseAllChannel();
 }
 
+// What is listed and plays, for what a search finds.
+void CFileListEventImp::Leave() {
+    CloseAll();
+    SetRows({});
+}
+
 // ---- Where the records are ----
 
-// Also when the source is chosen that is on already: that is how one comes to the dialog for folders.
+// Also when the source is chosen that is on already: that is how one comes to the dialog for folders. The box
+// keeps the old one until there is something to list of the new one: who cancels the dialog stays there.
 void CFileListEventImp::SelectActivated(int id, int index) {
     if (id != kSource) return;
-    source_->SetCurSel(isDisk_ ? kExternDisk : kLocalDisk);  // as long as the controller is busy
+    source_->SetCurSel(isDisk_ ? kExternDisk : kLocalDisk);
     if (IsBusy()) return;
-    ShowSource(index == kExternDisk);
-    if (isDisk_)
-        CountDisks();
-    else
-        BrowseLocalFolder();
+    if (index == kLocalDisk) return BrowseLocalFolder();
+    ShowSource(true);
+    CountDisks();
+}
+
+// What was listed of one disk or folder doesn't stay below the name of another. What plays goes on to its
+// end.
+void CFileListEventImp::SelectChanged(int id, int) {
+    if (id == kDisk) SetRows({});
+}
+void CFileListEventImp::EDIT_OnTextChange(unsigned, wchar_t*) {
+    if (!all_.empty()) SetRows({});
 }
 
 void CFileListEventImp::CountDisks() {
-    CloseAll();
-    search_->EnableWindow(0);
+    Leave();
+    EnableSearch(false);
     controller_.GetDisks().GetExternDiskNum(CRecorderDisks::COUNT_FOR_BROWSER);
 }
 
@@ -131,11 +145,17 @@ void CFileListEventImp::CountDisks() {
 void CFileListEventImp::ShowSource(bool isDisk) {
     isDisk_ = isDisk;
     isSearching_ = searchesNext_ = false;
-    search_->EnableWindow(1);
+    EnableSearch(true);
     disk_->Clear();
     source_->SetCurSel(isDisk ? kExternDisk : kLocalDisk);
     disk_->ShowWindow(isDisk);
     folder_->ShowWindow(!isDisk);
+}
+
+// A disk that is being searched stays the chosen one.
+void CFileListEventImp::EnableSearch(bool on) {
+    search_->EnableWindow(on);
+    disk_->EnableWindow(on);
 }
 
 void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) {
@@ -144,15 +164,19 @@ void CFileListEventImp::SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DIS
     ListDisks(*disk_, disks);
     disk_->SetCurSel(searched);
     SetRows({});
-    search_->EnableWindow(1);
+    EnableSearch(!isSearching_);
     if (std::exchange(searchesNext_, false) && disks.size() == 1) SearchDisk(0);
 }
 
-// False when the user has chosen none.
-bool CFileListEventImp::BrowseLocalFolder() {
+void CFileListEventImp::BrowseLocalFolder() {
     const std::wstring chosen = ChooseFolder(*folder_, GetLangText(L"Prompt"), GetUIWnd());
-    if (!chosen.empty()) folder_->SetWindowTextW(chosen.c_str());
-    return !chosen.empty();
+    if (!chosen.empty()) ShowFolder(chosen);
+}
+
+void CFileListEventImp::ShowFolder(const std::wstring& folder) {
+    ShowSource(false);
+    folder_->SetWindowTextW(folder.c_str());
+    SearchFolder(folder);
 }
 
 std::wstring CFileListEventImp::GetFolder() const {
@@ -166,8 +190,8 @@ std::wstring CFileListEventImp::GetFolder() const {
 void CFileListEventImp::OnBtnSearch() {
     if (IsBusy()) return;
     if (!isDisk_) {
-        if (!GetFolder().empty() || BrowseLocalFolder()) SearchFolder(GetFolder());
-        return;
+        const std::wstring folder = GetFolder();
+        return folder.empty() ? BrowseLocalFolder() : SearchFolder(folder);
     }
     if (disk_->GetCurSel() >= 0) return SearchDisk(disk_->GetCurSel());
     searchesNext_ = true;
@@ -186,25 +210,19 @@ void CFileListEventImp::OnFileDrop(const std::wstring& path) {
         else if (!folder->ends_with(L'/'))
             *folder += L'/';
     });
-    if (!isKnown) return;
-    ShowSource(false);
-    folder_->SetWindowTextW(folder->c_str());
-    SearchFolder(*folder);
+    if (isKnown) ShowFolder(*folder);
 }
 
 void CFileListEventImp::SearchFolder(const std::wstring& folder) {
-    CloseAll();
-    if (folder.size() > kLongestFolder) {
-        SetRows({});
+    Leave();
+    if (folder.size() > kLongestFolder)
         return Tell(GetLangText(L"The path is too long. Please select again!"));
-    }
     struct Found {
         CDiskRecordList records;
         FolderFinding rest;
     };
     const auto found = std::make_shared<Found>();
-    if (!page_.RunBeside([=] { found->rest = found->records.ScanLocalFolder(folder); }))
-        return SetRows({});  // who gives up has another folder's name above the list already
+    if (!page_.RunBeside([=] { found->rest = found->records.ScanLocalFolder(folder); })) return;
     SetRows(found->records.BuildRows());
     if (found->rest.error) {
         const wchar_t* const told =
@@ -218,25 +236,25 @@ void CFileListEventImp::SearchFolder(const std::wstring& folder) {
 
 // The answer comes when the windows are closed and the disk is read.
 void CFileListEventImp::SearchDisk(int disk) {
-    CloseAll();
-    SetRows({});
-    search_->EnableWindow(0);
+    Leave();
+    EnableSearch(false);
     isSearching_ = true;
     controller_.GetDisks().SearchDiskRecord(disk);
 }
 
-void CFileListEventImp::SetDiskRecords(std::span<const _FILE_INFO> videos,
+bool CFileListEventImp::SetDiskRecords(std::span<const _FILE_INFO> videos,
                                        std::span<const _FILE_INFO> snapshots) {
-    if (!std::exchange(isSearching_, false)) return;
-    search_->EnableWindow(1);
+    if (!std::exchange(isSearching_, false)) return false;
+    EnableSearch(true);
     CDiskRecordList found;
     found.SetDiskRecords(videos);
     SetRows(found.BuildRows());
     snapshots_->SetScreenshotList(snapshots);
+    return true;
 }
 
 void CFileListEventImp::ClearRecordList() {
-    if (!isDisk_ && (all_.empty() || !all_.front().IsOnRecorderDisk())) return;
+    if (!isDisk_) return;
     disk_->Clear();
     SetRows({});
 }

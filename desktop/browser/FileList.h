@@ -24,7 +24,8 @@ class CRecordPages;
 class CScreenShotDownloadDlg;
 
 // The record browser. The user chooses a recorder disk or a folder, searches it, and sees its records page by
-// page; the filter below narrows them, and a double click plays one.
+// page; the filter below narrows them, and a double click plays one. The list never shows records of another
+// place than the one that is named above it.
 //
 // Rows are numbers of this list alone. What the user points at leaves it as a ChosenRecord, which stays what
 // it is when the rows are replaced. GUI thread only.
@@ -50,7 +51,7 @@ public:
     void SetRecordHighlight(const ChosenRecord& record, bool on) override;
     void ClearRecordList() override;
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override;
+    bool SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override;
 
     // A folder or a file was dropped onto the window.
     void OnFileDrop(const std::wstring& path);
@@ -78,15 +79,20 @@ private:
     const KW_MSGMAP* GetKWMessageMap() const override;
     int OnCreate() override;
     void OnSize(unsigned type, int width, int height) override;
+    void SelectChanged(int id, int index) override;
     void SelectActivated(int id, int index) override;
+    void EDIT_OnTextChange(unsigned id, wchar_t* text) override;
     void EDIT_OnEnterPressed(unsigned, wchar_t*) override { OnBtnSearch(); }
     void Task_FileListFilter_Ret(std::vector<RecordRow>& rows) override;
 
     bool IsBusy() const;
     void CloseAll();
+    void Leave();
     void ShowSource(bool isDisk);
+    void EnableSearch(bool on);
     void CountDisks();
-    bool BrowseLocalFolder();
+    void BrowseLocalFolder();
+    void ShowFolder(const std::wstring& folder);
     std::wstring GetFolder() const;
     void OnBtnSearch();
     void SearchFolder(const std::wstring& folder);

@@ -8,6 +8,7 @@ public:
     // It may go on for a while. When it has come to rest it tells the main window (ContinueClose).
     virtual void Stop() = 0;
     virtual bool IsRunning() const = 0;
-    // Whether it would leave something broken behind: the program waits longer then.
+    // Whether it would leave something broken behind, or lose what people made: the program waits longer
+    // then.
     virtual bool MustFinish() const { return false; }
 };

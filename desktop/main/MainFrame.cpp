@@ -27,7 +27,7 @@ constexpr unsigned kPatience = 1;  // a timer
 // All together, in ms. A folder or a disk may hang: nobody waits longer for the end of a program whose window
 // is gone.
 constexpr std::int64_t kLongestStop = 3'500;
-constexpr std::int64_t kLongestFinish = 10'000;  // while a disk is being erased
+constexpr std::int64_t kLongestFinish = 10'000;  // for what must finish
 
 constexpr DialogStyle kFrame = [] {
     DialogStyle style;

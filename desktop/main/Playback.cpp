@@ -27,9 +27,14 @@ void CPlayback::Stop() {
     GetController().CloseAllChannel();
 }
 
-bool CPlayback::IsRunning() const { return HasSlicePlayers() || !GetController().IsAtRest(); }
+bool CPlayback::IsRunning() const {
+    return HasSlicePlayers() || !GetController().IsAtRest() ||
+           GetController().GetTakeAlong().HasUnsavedPictures();
+}
 
-bool CPlayback::MustFinish() const { return GetController().GetDisks().IsErasing(); }
+bool CPlayback::MustFinish() const {
+    return GetController().GetDisks().IsErasing() || GetController().GetTakeAlong().HasUnsavedPictures();
+}
 
 void CPlayback::ShowExports(const wchar_t* title, const std::vector<std::wstring>& records,
                             std::size_t unticked) {

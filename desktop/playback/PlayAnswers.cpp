@@ -135,9 +135,7 @@ void CPlayManagerUILogic::Task_SetFisheyeParameter_Ret(int result) {
     if (!result) Refuse(GetLangText(L"Lack of memory,please decrease playing video!"));
 }
 
-void CPlayManagerUILogic::Task_SnapPicure_Ret(int result, int) {
-    if (!result) Refuse(GetLangText(L"The snapshot could not be saved."));
-}
+void CPlayManagerUILogic::Task_SnapPicure_Ret(int result, int) { takeAlong_.OnPictureSaved(result); }
 
 void CPlayManagerUILogic::DownloadFile_RefDone_Ret() { takeAlong_.OnReady(); }
 void CPlayManagerUILogic::Task_DownloadPercent_Ret(int index, int value) {

@@ -40,6 +40,8 @@ std::map<int, int> CPlayManagerUILogic::GetPlayingWindows() const {
 
 void CPlayManagerUILogic::GoToGroup(int step) {
     if (!inStep_.IsOn()) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
+    if (std::ranges::any_of(windows_, [this](const auto& each) { return IsLeft(each.second); }))
+        return Refuse(GetLangText(L"Records mismatch..."));
     if (!inStep_.GoToGroup(step))
         return Refuse(step > 0 ? GetLangText(L"Already the last one...")
                                : GetLangText(L"Already the first one..."));
@@ -107,7 +109,8 @@ void CPlayManagerUILogic::GoOnInStep() {
     for (auto& [id, window] : windows_) {
         const auto found = next.find(id);
         const bool isSame = found != next.end() && found->second.path == window.chosen.path;
-        const bool stays = isSame || !(isJump || isOver || window.hasEnded);
+        const bool isInside = isJump && IsLeft(window) && window.Covers(inStep_.GetTime());
+        const bool stays = isSame || isInside || !(isJump || isOver || window.hasEnded);
         if (isOver && isSame) groupSeek_.wanted = inStep_.GetTime();
         if (stays && found != next.end()) next.erase(found);
         // All may go on together in a moment.

@@ -144,8 +144,8 @@ void CPlayManagerUILogic::PlayAdjacentRecords(int group, int next) {
     if (group && isInStep_) return GoToGroup(step);
     const int focus = Windows().GetFocusWindow();
     if (!IsWindowPlaying(focus)) return Refuse(GetLangText(L"No record is playing in this subWindow..."));
+    if (IsLeft(windows_.at(focus))) return Refuse(GetLangText(L"Records mismatch..."));
     const ChosenRecord& playing = windows_.at(focus).chosen;
-    if (!recordChoice_.IsListed(playing)) return;
     const ChosenRecord record = recordChoice_.FindAdjacent(playing, step);
     if (!record.path.empty())
         isGoingBack_ = PlaySelectedRecords(focus, {record}, 1, 0) == 1 && !next;

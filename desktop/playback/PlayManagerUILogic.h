@@ -195,6 +195,8 @@ private:
     PlayView::Kind GetDueView(int window, const PlayWindow& state) const;
     // The window whose player this is now, or null: events of older players come late.
     std::pair<const int, PlayWindow>* FindPlayer(PlayHandle player);
+    // The browser lists another place now: the record plays to its end, and nothing follows it.
+    bool IsLeft(const PlayWindow& window) const { return !recordChoice_.IsListed(window.chosen); }
     void PostSpeed();
     void PostDirection(int forward);
 

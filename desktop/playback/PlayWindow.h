@@ -76,6 +76,7 @@ struct PlayWindow {
     PlaySeek seek;
 
     bool HasTimes() const { return state == State::playing && end != 0; }
+    bool Covers(std::uint32_t time) const { return HasTimes() && time >= start && time <= end; }
     // Who is to go back may come to the end of the record before it can turn round.
     bool IsNearerToEnd() const {
         const std::uint32_t shown = view.newest.time;

@@ -116,6 +116,8 @@ void CPlaybackPage::SetRecordHighlight(const ChosenRecord& record, bool on) {
 
 void CPlaybackPage::SetPlayPauseState(bool playing) { windows_->GetPlayBar().SetPlayPauseState(playing); }
 
+void CPlaybackPage::OnPictureSaved(int result) { controller_->GetTakeAlong().OnPictureSaved(result); }
+
 void CPlaybackPage::OnSlicePreviewClosed() {
     controller_->StartPendingPlay();
     ContinueClose();

@@ -76,6 +76,7 @@ private:
     void HideSliceRange() override;
     void SetRecordHighlight(const ChosenRecord& record, bool on) override;
     void SetPlayPauseState(bool playing) override;
+    void OnPictureSaved(int result) override;
     void OnSlicePreviewClosed() override;
 
     std::shared_ptr<CPlayManagerUILogic> controller_;

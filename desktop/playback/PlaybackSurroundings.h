@@ -36,9 +36,11 @@ public:
     // Other disks than before, or those that the user asked for: what was listed of them doesn't count. While
     // one is searched it is still the same, though the system may call it otherwise.
     virtual void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& /*disks*/) {}
-    // The search has ended.
-    virtual void SetDiskRecords(std::span<const _FILE_INFO> /*videos*/,
-                                std::span<const _FILE_INFO> /*snapshots*/) {}
+    // The search has ended. False when the user has turned to another place meanwhile.
+    virtual bool SetDiskRecords(std::span<const _FILE_INFO> /*videos*/,
+                                std::span<const _FILE_INFO> /*snapshots*/) {
+        return true;
+    }
 };
 
 // The video windows.
@@ -148,7 +150,8 @@ public:
     virtual void StopSlicePreview() {}  // if there is one
     // As NameMoment in desktop/records has it, of its record.
     virtual std::wstring NameSliceMoment(std::uint32_t time) const { return NameMoment({}, 0, time); }
-    // What this window shows of it becomes a file. Its position is that of the time line.
+    // What this window shows of it becomes a file, of which the controller's OnPictureSaved is told. Its
+    // position is that of the time line.
     virtual void SnapSlice(int /*window*/, const std::wstring& /*path*/,
                            VEXO_MODULE::PM_IMAGE_TYPE /*type*/) {}
     // The user chooses this record for it.

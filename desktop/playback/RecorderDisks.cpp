@@ -81,7 +81,7 @@ void CRecorderDisks::OnFound(int disk, VEXO_MODULE::EXTERN_DISK now) {
 
 void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& videos,
                                 const std::vector<_FILE_INFO>& snapshots) {
-    Records().SetDiskRecords(videos, snapshots);
+    if (!Records().SetDiskRecords(videos, snapshots)) return;
     answer_.Clear();
     if (!isRead) return TellDiskGone();
     const auto disk = static_cast<std::size_t>(searchedDisk_);

@@ -301,6 +301,12 @@ void CTakeAlong::SnapPicture(int window) {
     });
     if (!isFound) return;
     snapshots_.insert(*path);
+    ++unsavedPictures_;
     if (isSlice) return Around().SnapSlice(window, *path, type);
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_SnapPicure, PAGE_MAIN, window, *path, type);
+}
+
+void CTakeAlong::OnPictureSaved(int result) {
+    if (unsavedPictures_ > 0 && --unsavedPictures_ == 0) Around().ContinueClose();
+    if (!result) Refuse(GetLangText(L"The snapshot could not be saved."));
 }

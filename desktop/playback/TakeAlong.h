@@ -56,6 +56,8 @@ public:
 
     // Into the folder of the settings, named after the moment on the time line.
     void SnapPicture(int window);
+    // Some aren't on their drive yet.
+    bool HasUnsavedPictures() const { return unsavedPictures_ > 0; }
 
     // ---- For the controller: what plays, and what the play logic answers ----
 
@@ -72,6 +74,7 @@ public:
     void OnPercent(int index, int value);
     void OnNamed(int index, const std::wstring& path);
     void OnStopped();
+    void OnPictureSaved(int result);
 
 private:
     CExportBatch::File GetFile(const CCutMarks::Cut& cut) const;
@@ -99,4 +102,5 @@ private:
     std::size_t unsaved_ = 0;           // files of the batch that aren't there yet
     std::map<int, int> leftOut_;        // rows of its list that are none, and why
     std::set<std::wstring> snapshots_;  // all that were asked for: the file may come later
+    int unsavedPictures_ = 0;
 };

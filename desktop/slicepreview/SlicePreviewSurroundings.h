@@ -27,6 +27,8 @@ public:
     // The chosen record is marked, or no longer.
     virtual void SetRecordHighlight(const ChosenRecord& /*record*/, bool /*on*/) {}
     virtual void SetPlayPauseState(bool /*playing*/) {}
+    // The answer to SnapPicture: 0 when there is no file.
+    virtual void OnPictureSaved(int /*result*/) {}
     // The last player is closed, after a stop: other records may play in the windows.
     virtual void OnSlicePreviewClosed() {}
 

@@ -205,9 +205,7 @@ void CSlicePreviewUILogic::SnapPicture(int window, const std::wstring& path,
                  type);
 }
 
-void CSlicePreviewUILogic::Task_SnapPictureRet(int result) {
-    if (!result) Around().ShowNotificationModal(GetLangText(L"The snapshot could not be saved."), 0);
-}
+void CSlicePreviewUILogic::Task_SnapPictureRet(int result) { Around().OnPictureSaved(result); }
 
 // ---- Its end ----
 

@@ -57,7 +57,7 @@ public:
     std::optional<SliceStart> GetSliceStart(int window) const;
     // Where play is in the slice of a window; 0 for a window without one.
     std::uint32_t GetPosition(int window) const;
-    // What its window shows becomes a file.
+    // What its window shows becomes a file. OnPictureSaved follows.
     void SnapPicture(int window, const std::wstring& path, VEXO_MODULE::PM_IMAGE_TYPE type);
     // At any moment. OnSlicePreviewClosed follows once, if there was a record.
     void StopPreview();

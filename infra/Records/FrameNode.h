@@ -16,5 +16,7 @@ struct FrameNode {
     int entry = -1;                  // its number in the index of the demux library, which reads it back
     bool isBehindHole = false;       // pictures before it couldn't be had: it may build on them
     int soughtAfter = 0;             // ms: so much later is the moment for which it was sought
+    bool hasPassed = false;          // play was sent to a moment behind it that has sound alone
+    bool isOnScreen = false;         // play goes on from it: it has its time and its sound again
     SP_FRAME_INFO frame;
 };

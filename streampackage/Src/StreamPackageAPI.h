@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "infra/Records/DiskRecord.h"
-#include "infra/Records/FrameRecord.h"
+#include "infra/Records/FrameTime.h"
 
 // The mux library: turns described frames into the bytes of one container. Order of calls: SG_CreateHandle,
 // SG_CreateHeader, any number of SG_InputFrame, SG_CreateTailer, SG_DestroyHandle. A handle is used by one
@@ -126,18 +126,21 @@ struct SGHeaderInfo {
 
 // One frame to pack: its record, and what only muxers ask for. They count where time stamps or numbers are 0.
 // What a QZAV frame tells in its extension goes along into a ZAV record as it stands.
+//
+// Time stamps are of one clock in 32 bits, and muxers believe them. Those of a film's pictures tell when each
+// is shown, those of a recorder's when each came: where B pictures are among them, that is another order.
 struct SGFrameInfo : SP_FRAME_INFO {
     std::uint32_t size = 256;
     std::int64_t wallClock = 0;  // seconds since 1970 on the recorder's clock, Infra::toSeconds; 0: none
     bool audioGap = false;       // frames before this one are missing
     bool isStamped = false;      // the time stamp counts although it is 0
-    bool isSteady = false;       // it has 32 bits and is when the frame was made, whatever its date says
     bool isUnheard = false;      // sound that decoders need for what follows, of the time before that
     // The part of the payload to encrypt, for ZAV alone and once the muxer has a key.
     std::uint16_t encryptOffset = 0;
     std::uint32_t encryptLength = 0;
 
     bool HasTimeStamp() const { return timeStamp != 0 || isStamped; }
+    bool IsStampedAsShown() const { return longestHoleIn(streamType) > 0; }
 };
 
 // Null for a container type without a muxer.

@@ -1,4 +1,4 @@
-#include "streampackage/Src/tool/StreamClock.h"
+#include "streampackage/Src/tool/MuxClock.h"
 
 #include <gtest/gtest.h>
 
@@ -99,87 +99,93 @@ TEST(MuxClock, KeepsSoundAndPictureInStep) {
     }
 }
 
-// Recorders tell a rate and keep another one: cameras need longer for each picture in the dark.
+// Pictures that claim to be 25 a second, each of which stands alone.
+TEST(MuxClock, FollowsTheTimeStamps) {
+    struct Step {
+        std::uint32_t stamp;
+        int number;
+        std::int64_t display;  // ms
+    };
+    struct Case {
+        const char* name;
+        std::vector<Step> steps;
+    };
+    const std::uint8_t picture[16] = {};
+    for (const Case& c : {Case{"as told", {{1, 1, 0}, {41, 2, 40}, {82, 3, 80}, {119, 4, 120}}},
+                          Case{"half the rate", {{1, 1, 0}, {81, 2, 80}, {161, 3, 160}, {241, 4, 240}}},
+                          Case{"twice the rate", {{1, 1, 0}, {21, 2, 20}, {41, 3, 40}, {61, 4, 60}}},
+                          Case{"a hole", {{1, 1, 0}, {41, 2, 40}, {50'041, 3, 50'040}, {50'081, 4, 50'080}}},
+                          Case{"set back", {{9'001, 1, 0}, {9'041, 2, 40}, {1, 3, 80}, {41, 4, 120}}},
+                          Case{"stamps of 16 bits", {{65'500, 1, 0}, {4, 2, 40}, {44, 3, 80}}},
+                          Case{"stamps that stand still", {{5, 1, 0}, {5, 2, 40}, {5, 2, 80}, {5, 1, 120}}},
+                          Case{"they do, and one is missing", {{5, 10, 0}, {5, 12, 80}, {5, 13, 120}}},
+                          Case{"without stamps, one missing", {{0, 10, 0}, {0, 12, 80}, {0, 13, 120}}}}) {
+        SCOPED_TRACE(c.name);
+        CMuxClock clock;
+        for (const Step& step : c.steps) {
+            SGFrameInfo frame;
+            frame.payload = picture;
+            frame.payloadLength = sizeof(picture);
+            frame.type = FrameType::Video;
+            frame.encodeType = VideoCodec::MJPEG;
+            frame.subType = VideoSubType::KeyJpeg;
+            frame.frameRate = 25;
+            frame.timeStamp = step.stamp;
+            frame.number = step.number;
+            const PictureTimes times = clock.NextPicture(frame);
+            EXPECT_EQ(times.display, times.decoding);
+            EXPECT_NEAR(static_cast<double>(times.display) / 1000, static_cast<double>(step.display), 3);
+        }
+    }
+}
+
+// Films and recorders tell a rate and keep another one. Only films tell when pictures are shown.
 TEST(MuxClock, ShowsPicturesAtTheirOwnTimes) {
+    constexpr int kNextKey = 50;  // behind the pictures that are missing
     const auto falls = [](int n) { return n < 50 ? n * 40 : 2000 + (n - 50) * 1000; };
     const auto rises = [](int n) { return n < 50 ? n * 200 : 10'000 + (n - 50) * 40; };
     const auto slow = [](int n) { return n * 1500; };
+    const auto hole = [](int n) { return n < 50 ? n * 40 : 48'000 + n * 40; };
+    const auto even = [](int n) { return n * 40; };
     struct Case {
         const char* name;
         const char* clip;
         std::function<int(int)> time;  // ms
-        bool isStampedAsItComes = false;
+        bool isByFile = false;         // stamps tell when pictures come
+        int streamType = StreamType::MP4;
+        int lostFrom = 0, lostTo = 0;
     };
     for (const Case& c :
          {Case{"the rate falls", "plain.h264", falls}, Case{"it rises", "plain.h264", rises},
-          Case{"it is low", "plain.h264", slow}, Case{"it falls, with B pictures", "bframes.h264", falls},
-          Case{"it rises, with B pictures", "bframes.h264", rises},
-          Case{"it falls, stamped by file", "bframes.h264", falls, true}}) {
+          Case{"it is low", "plain.h264", slow}, Case{"it is low, with B pictures", "bframes.h264", slow},
+          Case{"it falls, with B pictures", "bframes.h264", falls},
+          Case{"it rises, with B pictures", "bframes.h264", rises}, Case{"a hole", "bframes.h264", hole},
+          Case{"of a recorder", "bframes.h264", even, true, StreamType::QZAV},
+          Case{"a recorder's hole", "bframes.h264", hole, true, StreamType::QZAV},
+          Case{"a recorder's pictures are missing", "bframes.h264", even, true, StreamType::QZAV, 28, 47},
+          Case{"a film that is stamped as it comes", "bframes.h264", even, true}}) {
         SCOPED_TRACE(c.name);
         const Bytes clip = testkit::readFile(testkit::clip(c.clip));
         const auto order = testkit::displayOrder(c.clip);
         CMuxClock clock;
-        CStreamClock stream;  // of program and transport streams
-        stream.Start(90'000);
-        std::int64_t decoded = INT64_MIN, last = 0, begin = 0;
+        std::int64_t decoded = INT64_MIN;
         int number = 0;
         for (const testkit::ProbedFrame& probed : testkit::probe(c.clip).frames) {
             const auto place = static_cast<int>(std::ranges::find(order, probed.position) - order.begin());
             SGFrameInfo frame = pictureOf(clip, probed, VideoCodec::H264);
             frame.frameRate = 25;
-            frame.streamType = c.isStampedAsItComes ? StreamType::QZAV : StreamType::MP4;
-            frame.timeStamp = static_cast<std::uint32_t>(c.time(c.isStampedAsItComes ? number : place));
-            ++number;
+            frame.streamType = c.streamType;
+            frame.isStamped = true;
+            frame.timeStamp = static_cast<std::uint32_t>(c.time(c.isByFile ? number : place));
+            if (number++ < c.lostTo && number > c.lostFrom) continue;
             const PictureTimes times = clock.NextPicture(frame);
-            const std::int64_t ticks = stream.NextPicture(frame).display;
-            if (number == 1) begin = ticks;
             EXPECT_GT(times.decoding, decoded);
             EXPECT_GE(times.display, times.decoding);
             decoded = times.decoding;
-            last = std::max(last, times.display);
-            if (!c.isStampedAsItComes && number > 2) {  // the first B picture tells what stamps stand for
-                EXPECT_NEAR(static_cast<double>(times.display) / 1000, c.time(place), 10) << place;
-                EXPECT_NEAR(static_cast<double>(ticks - begin) / 90, c.time(place), 10) << place;
-            }
-        }
-        EXPECT_NEAR(static_cast<double>(last) / 1000, c.time(number - 1), 600);
-    }
-}
-
-// 25 a second are told, and slightly more or fewer come: also where their stamps are of another order, no
-// sound is ahead of them.
-TEST(MuxClock, ShowsBPicturesInStepWithTheirStamps) {
-    constexpr int kRounds = 30;
-    const Bytes clip = testkit::readFile(testkit::clip("bframes.h264"));
-    const auto order = testkit::displayOrder("bframes.h264");
-    const auto pictures = testkit::probe("bframes.h264").frames;
-    const int count = static_cast<int>(pictures.size());
-    for (const double interval : {39.8, 40.2}) {
-        for (const bool isStampedAsItComes : {true, false}) {
-            SCOPED_TRACE(testing::Message() << interval << " ms, by file: " << isStampedAsItComes);
-            CMuxClock clock;
-            CStreamClock stream;
-            stream.Start(90'000);
-            std::int64_t begin = 0;
-            for (int i = 0; i < kRounds * count; ++i) {
-                const testkit::ProbedFrame& probed = pictures[static_cast<std::size_t>(i % count)];
-                const auto place =
-                    static_cast<int>(std::ranges::find(order, probed.position) - order.begin());
-                const int shown = i / count * count + place;
-                SGFrameInfo frame = pictureOf(clip, probed, VideoCodec::H264);
-                if (probed.kind == 'B') frame.subType = VideoSubType::Bidirectional;
-                frame.frameRate = 25;
-                frame.streamType = StreamType::QZAV;
-                frame.isStamped = true;
-                frame.number = i + 1;
-                frame.timeStamp =
-                    static_cast<std::uint16_t>(std::lround((isStampedAsItComes ? i : shown) * interval));
-                const double time = static_cast<double>(clock.NextPicture(frame).display) / 1000;
-                const std::int64_t ticks = stream.NextPicture(frame).display;
-                if (i == 0) begin = ticks;
-                EXPECT_NEAR(time, shown * interval, 40);
-                EXPECT_NEAR(static_cast<double>(ticks - begin) / 90, shown * interval, 40);
-            }
+            if (c.isByFile && c.streamType == StreamType::MP4 && number <= 3) continue;  // they tell it
+            const bool isUnsure = c.lostTo > 0 && number > c.lostTo && place < kNextKey;
+            EXPECT_NEAR(static_cast<double>(times.display) / 1000, c.time(place), isUnsure ? 100 : 10)
+                << place;
         }
     }
 }

@@ -256,7 +256,7 @@ Rate rateOf(const SP_FRAME_INFO& key) {
     return {format->rate / common, format->per / common};
 }
 
-// `place`: how many pictures are shown before this one.
+// `place`: how many pictures are before this one.
 SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64_t place) {
     SGFrameInfo frame{picture};
     frame.number = 0;  // from 1 on, whatever the input counts
@@ -322,13 +322,18 @@ bool isProgramOrTransportStream(int type) {
     return std::ranges::count(kTypes, type) > 0;
 }
 
+bool isRecord(const Options& options) {
+    return options.type == SGContainer::ZAV || options.type == SGContainer::ZAVToo;
+}
+
 // What a muxer would leave out without a word.
 void refuseWhatGetsLost(const Options& options) {
-    const bool isRecord = options.type == SGContainer::ZAV || options.type == SGContainer::ZAVToo;
-    if (!options.keyFile.empty() && !isRecord) throw runtime_error("only ZAV records can be encrypted");
-    if (!options.watermark.empty() && !isRecord) throw runtime_error("only ZAV records can be marked");
+    if (!options.keyFile.empty() && !isRecord(options))
+        throw runtime_error("only ZAV records can be encrypted");
+    if (!options.watermark.empty() && !isRecord(options))
+        throw runtime_error("only ZAV records can be marked");
     const bool takesSoundAlone =
-        isRecord || options.type == SGContainer::WAV || isProgramOrTransportStream(options.type);
+        isRecord(options) || options.type == SGContainer::WAV || isProgramOrTransportStream(options.type);
     if (!takesSoundAlone && isSound(options.video)) throw runtime_error("such a file begins with a picture");
 }
 
@@ -346,10 +351,14 @@ void run(const Options& options) {
     for (SP_FRAME_INFO picture; video.next(picture);) {
         if (!muxer && !isKeyFrame(picture)) continue;  // nothing could decode it
         if (!muxer) rate = rateOf(picture);
-        const std::int64_t place = order.NumberOf(picture.encodeType, payloadOf(picture));
-        const SGFrameInfo frame = describe(picture, rate, static_cast<std::uint64_t>(place));
+        // Who reads a record sees each picture at its stamp. Other muxers find out themselves when it is
+        // shown.
+        const std::int64_t shown = order.NumberOf(picture.encodeType, payloadOf(picture));
+        const std::uint32_t due = rate.due(pictures);
+        const SGFrameInfo frame =
+            describe(picture, rate, isRecord(options) ? static_cast<std::uint64_t>(shown) : pictures);
+        ++pictures;
         if (!muxer) muxer.emplace(options, headerFor(frame, sound));
-        const std::uint32_t due = rate.due(pictures++);
         for (; heard != sound.frames.end() && heard->timeStamp < due; ++heard) muxer->put(*heard);
         muxer->put(frame);
         if (isKeyFrame(picture) && !options.watermark.empty())

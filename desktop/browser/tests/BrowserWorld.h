@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QDateTimeEdit>
 #include <QDialog>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -28,6 +29,7 @@
 #include "desktop/vexomodule/standin/StandInPlayModule.h"
 #include "infra/Utils/PackedTime.h"
 #include "testkit/QtTest.h"
+#include "testkit/Testkit.h"
 
 using KW_SOFT_BASE::ToUtf8;
 
@@ -162,12 +164,18 @@ protected:
         source->setCurrentIndex(index);
         emit source->activated(index);
     }
+    // Out of those that are listed.
+    void ChooseListed(int disk) { Shown<QComboBox>().at(1)->setCurrentIndex(disk); }
     void ChooseDisk(int disk) {
         ChooseSource(1);
         Settle();
-        Shown<QComboBox>().at(1)->setCurrentIndex(disk);
+        ChooseListed(disk);
         Click("Search");
         Settle();
+    }
+    static void Choose(const testkit::TempFolder& folder, QDialog& dialog) {
+        dynamic_cast<QFileDialog&>(dialog).setDirectory(QString::fromStdString(folder.path().string()));
+        QTest::keyClick(&dialog, Qt::Key_Return);
     }
 
     QTableView& List() { return *host.findChild<QTableView*>(); }

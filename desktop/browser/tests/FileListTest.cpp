@@ -265,20 +265,90 @@ TEST_F(RecordBrowser, SearchesTheFolderThatIsTypedOrChosen) {
     field.setText(QString::fromStdString(folder.path().string()));
     QTest::keyClick(&field, Qt::Key_Return);
     EXPECT_EQ(List().model()->rowCount(), 1);
+    QTest::keyClick(&field, 'x');
+    EXPECT_EQ(List().model()->rowCount(), 0);
 
     field.clear();
     WhenAsked([](QDialog&) {});  // nobody chooses one
     Click("Search");
     EXPECT_EQ(Notices(), "");
-    EXPECT_EQ(List().model()->rowCount(), 1);
+    EXPECT_EQ(field.text(), "");
 
-    std::ofstream(folder / "b.zav") << "b";
-    WhenAsked([&](QDialog& dialog) {
-        dynamic_cast<QFileDialog&>(dialog).setDirectory(QString::fromStdString(folder.path().string()));
-        QTest::keyClick(&dialog, Qt::Key_Return);
-    });
+    WhenAsked([&](QDialog& dialog) { Choose(folder, dialog); });
     Click("Search");
-    EXPECT_EQ(List().model()->rowCount(), 2);
+    EXPECT_EQ(List().model()->rowCount(), 1);
+}
+
+// Else a double click plays, and "Save" saves, what isn't on the disk or in the folder above the list.
+TEST_F(RecordBrowser, ListsNoRecordsOfAnotherPlaceThanTheOneNamed) {
+    AddRecords(2, 1);
+    const testkit::TempFolder folder;
+    std::ofstream(folder / "copy.zav") << "a";
+    const QString path = QString::fromStdString(folder.path().string()) + "/";
+    const auto named = [this] {
+        const QString place = Shown<QComboBox>().at(1)->currentText();
+        return place.startsWith("Disk") ? place : Shown<QLineEdit>().front()->text();
+    };
+    struct Case {
+        const char* name;
+        std::function<void()> choose;
+        QString named;
+        int rows;
+        const char* playing;  // and goes on
+    };
+    for (const Case& c : {Case{"the same disk", [this] { ChooseListed(1); }, "Disk 1", 2, "2:0 "},
+                          {"another disk", [this] { ChooseListed(0); }, "Disk 0", 0, "2:0 "},
+                          {"no folder",
+                           [this] {
+                               WhenAsked([](QDialog&) {});
+                               ChooseSource(0);
+                           },
+                           "Disk 1", 2, "2:0 "},
+                          {"a folder",
+                           [&] {
+                               WhenAsked([&](QDialog& dialog) { Choose(folder, dialog); });
+                               ChooseSource(0);
+                           },
+                           path, 1, ""}}) {
+        SCOPED_TRACE(c.name);
+        ChooseDisk(1);
+        DoubleClick(0);
+        ASSERT_EQ(Playing(), "2:0 ");
+        c.choose();
+        EXPECT_EQ(Playing(), c.playing);
+        EXPECT_EQ(named(), c.named);
+        EXPECT_EQ(List().model()->rowCount(), c.rows);
+        controller->CloseAllChannel();
+        Settle();
+    }
+}
+
+TEST_F(RecordBrowser, PlaysToTheEndWhatIsNoLongerListed) {
+    AddRecords(3, 1);
+    ChooseDisk(1);
+    DoubleClick(0);
+    Settle();
+    ChooseListed(0);
+    controller->PlayAdjacentRecords(0, 1);
+    EXPECT_EQ(Notices(), "Records mismatch...|");
+    EXPECT_EQ(Playing(), "2:0 ");
+    logic->Post(&ICommonPlayLogicRet::OnFileEnd, 2, logic->players.at(2).handle);
+    EXPECT_EQ(Playing(), "");
+}
+
+TEST_F(RecordBrowser, KeepsTheDiskThatIsSearched) {
+    ChooseDisk(1);
+    Click("Search");
+    QComboBox& disk = *Shown<QComboBox>().at(1);
+    disk.setFocus();
+    QTest::keyClick(&disk, Qt::Key_Up);
+    EXPECT_EQ(disk.currentIndex(), 1);
+    logic->disks.disks[1].device = L"/dev/sdc";  // its cable was loose for a moment
+    Settle();
+    EXPECT_EQ(disk.currentText(), "Disk 1, /dev/sdc");
+    disk.setFocus();
+    QTest::keyClick(&disk, Qt::Key_Up);
+    EXPECT_EQ(disk.currentIndex(), 0);
 }
 
 // Whoever turns to a folder when a disk has been silent for long keeps the folder's records.
@@ -289,13 +359,15 @@ TEST_F(RecordBrowser, ForgetsDisksThatAnswerTooLate) {
     for (const bool isSearch : {true, false}) {
         SCOPED_TRACE(isSearch);
         ChooseDisk(0);
+        logic->videos.clear();  // which would be told
+        Notices();
         isSearch ? Click("Search") : ChooseSource(1);
         loops.RunAll();
         page->browser->OnFileDrop(testkit::wide(folder.path()));
         EXPECT_EQ(std::exchange(page->notices, ""), "Searching record now, wait please...|");
         for (int second = 0; second < 31; ++second) controller->OnSecond();
         page->browser->OnFileDrop(testkit::wide(folder.path()));
-        Settle();
+        EXPECT_EQ(Notices(), "");
         EXPECT_EQ(List().model()->rowCount(), 1);
         EXPECT_TRUE(Button("Search")->isEnabled());
     }

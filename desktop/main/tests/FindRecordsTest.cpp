@@ -1,11 +1,14 @@
 // From a disk to the picture of a record, in the program's own window.
 
+#include <unistd.h>
+
 #include <QAbstractButton>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
 #include <QMenu>
 #include <QTableView>
+#include <QtTest/QTest>
 #include <deque>
 
 #include "desktop/base/AppConfig.h"
@@ -17,6 +20,7 @@
 #include "desktop/uiframework/KWFramework.h"
 #include "desktop/vexomodule/tests/RecordWithPositions.h"
 #include "infra/Utils/PackedTime.h"
+#include "platform/event.h"
 #include "platform/thread.h"
 #include "qzfs/tests/TestDisk.h"
 #include "testkit/DesktopTest.h"
@@ -40,7 +44,7 @@ protected:
         CAppConfig::GetInstance()->softwareuse = L"0";            // with the button that erases disks
         gui_->SetThreadId(platform::threadId());
         CKWMessageLoopManager::GetInstance()->RegisterLoop(gui_, ML_MAIN);
-        for (const int id : {ML_PLAY, ML_HELPER}) {
+        for (const int id : {ML_PLAY, ML_HELPER, ML_EXPORT}) {
             const auto worker = CKWThreadEx_Qt::Create({LoopKind::Worker, 0});
             EXPECT_EQ(worker->Start(), 0);
             CKWMessageLoopManager::GetInstance()->RegisterLoop(worker->GetLoop(), id);
@@ -49,12 +53,16 @@ protected:
         runUntil([this] { return Window().isActiveWindow(); });
     }
     ~FindRecords() override {
-        frame_->GetDialog()->SendDlgMessage(16, 0, 0);
-        QApplication::exec();  // until all is at rest
+        if (Window().isVisible()) Close();
         CKWMessageLoopManager::GetInstance()->StopAllLoops();
         std::filesystem::current_path("/");
     }
 
+    // As the program ends: when all is at rest.
+    void Close() {
+        frame_->Close();
+        QApplication::exec();
+    }
     QWidget& Window() { return *static_cast<QWidget*>(frame_->GetUIWnd()); }
     QTableView& List() { return *Window().findChild<QTableView*>(); }
     QModelIndex Cell(int row, int column) { return List().model()->index(row, column); }
@@ -116,11 +124,11 @@ protected:
         static_cast<IKWDialogEvent&>(*frame_).OnDlgFileDrop(testkit::wide(folder / name).c_str());
     }
     bool IsMarked() { return Cell(0, 1).data(Qt::BackgroundRole).value<QColor>() == QColor(113, 170, 227); }
-    // The first row is marked, and the first window shows a picture: those of the records are black and
-    // white, the ground is grey.
+    // In the first window. The pictures of the records are black and white there in turn, the ground is grey.
+    int GetBrightness() { return screen.read(Window().winId()).at(390, 90)[1]; }
+    // The first row is marked, and the first window shows a picture.
     bool Plays() {
-        const auto screenshot = screen.read(Window().winId());
-        const int brightness = screenshot.at(390, 90)[1];
+        const int brightness = GetBrightness();
         return IsMarked() && (brightness < 60 || brightness > 200);
     }
 
@@ -232,6 +240,33 @@ TEST_F(FindRecords, InTheFolderOfADroppedFile) {
     EXPECT_EQ(List().model()->rowCount(), 2);
     Drop("");
     EXPECT_EQ(List().model()->rowCount(), 1);
+}
+
+// Those of the camera button, as when the program is closed while a slow drive still has to take them.
+TEST_F(FindRecords, AndKeepTheLastPictures) {
+    // In memory, which takes them at once on every machine.
+    const std::filesystem::path pictures = "/dev/shm/vaultine-test-" + std::to_string(::getpid());
+    CAppConfig::GetInstance()->SnapPath = testkit::wide(pictures);
+    std::filesystem::create_directory(folder / "records");
+    std::filesystem::copy(testkit::clip("numbers.zav"), folder / "records");
+    Drop("records/numbers.zav");
+    emit List().doubleClicked(Cell(0, 1));
+    runUntil([this] { return GetBrightness() > 200; });  // black is also what waits for its first picture
+
+    platform::Event isWritten;
+    const auto drive = std::make_shared<CKWConcreteTask<int>>([&] { isWritten.wait(); });
+    CKWMessageLoopManager::GetInstance()->PostTask(ML_EXPORT, drive);
+    const QPoint button(620, 77);
+    QWidget& video = *Window().childAt(button);
+    for (int i = 0; i < 3; ++i)
+        QTest::mouseClick(&video, Qt::LeftButton, {}, video.mapFrom(&Window(), button));
+    QTimer::singleShot(200, [&] { isWritten.set(); });
+    Close();
+    std::error_code error;  // when there is none
+    const auto count = std::distance(std::filesystem::directory_iterator(pictures, error), {});
+    isWritten.set();
+    std::filesystem::remove_all(pictures);
+    EXPECT_EQ(count, 3);
 }
 
 TEST_F(FindRecords, AndTakeThemAlong) {

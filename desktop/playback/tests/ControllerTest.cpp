@@ -142,6 +142,33 @@ TEST(PlaybackController, PlaysAndCloses) {
              return w.Playing() + ";" + w.page->notices;
          },
          "0:0 1:1 2:2;No record is playing in this subWindow...|Already the first one..."},
+        {"what is no longer listed plays to its end, and the user can still go about in it",
+         [](World& w) {
+             std::string playing;
+             for (const bool isInStep : {false, true}) {
+                 w.page->rows = World::MakeRows(6, L"disk/");
+                 w.controller->SetSynPlay(isInStep);
+                 w.Play(0, {0});
+                 const auto players = w.logic->players;
+                 for (const auto& [window, player] : players) w.Times(window, 1000, 2000);
+                 w.Settle();
+                 w.page->rows.clear();
+                 w.controller->PlayAdjacentRecords(isInStep, 1);
+                 w.Requests();
+                 w.controller->Seek(0, 1500);
+                 playing += w.Requests() + " ";
+                 w.Settle();
+                 playing += w.Playing() + ";";
+                 for (const auto& [window, player] : players) w.End(window);
+                 w.Settle();
+                 w.Seconds(2);
+                 w.Settle();
+                 playing += w.Playing() + ";";
+             }
+             return playing + w.page->notices;
+         },
+         "Task_Seek 0 1500 0:0;;Task_GroupSeek 1500 0:0 1:1 2:2 3:3;;Records mismatch...|Records "
+         "mismatch..."},
         {"from a time, and only in its window",
          [](World& w) {
              w.Play(1, {1});

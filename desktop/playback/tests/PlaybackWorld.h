@@ -58,8 +58,9 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& found) override {
         disks += "browser " + std::to_string(found.size()) + "|";
     }
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override {
+    bool SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override {
         disks += "records " + std::to_string(videos.size()) + " " + std::to_string(snapshots.size()) + "|";
+        return true;
     }
     void ShowFormatDialog(const std::vector<VEXO_MODULE::EXTERN_DISK>& found) override {
         disks += "dialog " + std::to_string(found.size()) + "|";

@@ -12,10 +12,11 @@
 #include "testkit/Testkit.h"
 
 struct DiskPage : TestPage {
-    void SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO>) override {
+    bool SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO>) override {
         CDiskRecordList found;
         found.SetDiskRecords(videos);
         rows = found.BuildRows();
+        return true;
     }
 };
 

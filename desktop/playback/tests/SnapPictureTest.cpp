@@ -83,6 +83,18 @@ TEST_F(SnapPicture, NeverTakesANameTwice) {
     EXPECT_EQ(snap(0), "Task_SnapPicure 0 20010909014640_10001.jpg 1");  // the first isn't written yet
 }
 
+TEST_F(SnapPicture, IsUnsavedUntilItsDriveHasIt) {
+    const CTakeAlong& pictures = world.controller->GetTakeAlong();
+    for (const int window : {0, 7}) {  // the second has none
+        snap(window);
+        EXPECT_TRUE(pictures.HasUnsavedPictures());
+        world.page->rests = 0;
+        world.Settle();
+        EXPECT_FALSE(pictures.HasUnsavedPictures());
+        EXPECT_EQ(world.page->rests, 1);
+    }
+}
+
 TEST_F(SnapPicture, SaysWhenThereIsNone) {
     snap(7);  // nothing plays there
     world.Settle();

@@ -422,11 +422,17 @@ TEST_F(PlayLogic, GroupShowsTheSameSecondInAllWindows) {
         const auto common = told.windows.find(-1);
         return common != told.windows.end() && common->second.position < kStart + 28;
     }));
-    // Alone again, each turns round and plays to its end.
+    // Alone again, each turns round and plays to its end. At that speed a slow computer shows key frames
+    // alone.
     Ask(&CCommonPlayLogic::Task_GroupSyn, windows, 0);
     Ask(&CCommonPlayLogic::Task_SetPlaySpeed, 16.0F);
     Ask(&CCommonPlayLogic::Task_SetPlayDirection, 1);
-    EXPECT_TRUE(allShow(60));
+    EXPECT_TRUE(page->WaitFor([&](const Told& told) {
+        return std::ranges::all_of(windows, [&](const auto& each) {
+            const Page::Window& window = told.windows.at(each.first);
+            return window.ended && (window.picture == pictures.at(749) || window.picture == pictures.at(725));
+        });
+    }));
 }
 
 // The slice preview has players of its own, and pauses each when it shows what was sought.

@@ -28,6 +28,7 @@ struct Page : ISlicePreviewSurroundings {
     bool plays = false;
     int closed = 0;
     std::wstring notice;
+    std::string pictures;
 
     std::vector<int> GetWindows() const override {
         std::vector<int> windows(static_cast<std::size_t>(windowCount));
@@ -39,6 +40,7 @@ struct Page : ISlicePreviewSurroundings {
     void HideSliceRange() override { range.clear(); }
     void SetRecordHighlight(const ChosenRecord& record, bool on) override { set(highlights, record.row, on); }
     void SetPlayPauseState(bool playing) override { plays = playing; }
+    void OnPictureSaved(int result) override { pictures += result ? "saved " : "none "; }
     void OnSlicePreviewClosed() override { ++closed; }
     void ShowNotificationModal(const wchar_t* text, int) override { notice = text; }
 
@@ -166,9 +168,8 @@ TEST(SlicePreview, SavesWhatAWindowShows) {
     world.preview->SnapPicture(window, testkit::wide(folder / "1.jpg"), VEXO_MODULE::PM_IMAGE_JPEG);
     world.loops.RunAll();
     EXPECT_TRUE(std::filesystem::exists(folder / "1.jpg"));
-    EXPECT_EQ(world.page->notice, L"");
     world.preview->SnapPicture(99, L"/2.jpg", VEXO_MODULE::PM_IMAGE_JPEG);  // shows nothing
-    EXPECT_EQ(world.page->notice, L"The snapshot could not be saved.");
+    EXPECT_EQ(world.page->pictures, "saved none ");
 }
 
 TEST(SlicePreview, ButtonWaitsForTheRecord) {

@@ -101,9 +101,8 @@ protected:
 private:
     testkit::TempFolder folder_;
     testkit::VirtualScreen screen_;
-    const bool plain_ = qputenv("QT_XCB_GL_INTEGRATION", "none") &&
-                        qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:") &&
-                        qputenv("QT_QPA_PLATFORM", "xcb") && qunsetenv("QT_SCALE_FACTOR");
+    const bool plain_ = qputenv("QT_XCB_GL_INTEGRATION", "none") && qputenv("QT_QPA_PLATFORM", "xcb") &&
+                        qunsetenv("QT_SCALE_FACTOR");
     int count_ = 1;
     char name_[5] = "test";
     char* arguments_[2] = {name_, nullptr};

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "desktop/uiframework/qt/KWDisksInSideBar.h"
+#include "desktop/uiframework/qt/KWLook.h"
 
 namespace {
 
@@ -58,6 +59,7 @@ QString CKWQTFileDialog::ask(KW_FILE_DIALOG_MODE mode, const QString& startFolde
     // Desktops bring dialogs of their own, without the field that accept() needs. Said later, theirs would be
     // made first.
     QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
+    KWLook::takeVisibleIcons();
     CKWQTFileDialog dialog(owner, QString(), start);
     if (mode == KW_SAVE_FILE) {
         dialog.setAcceptMode(AcceptSave);

@@ -3,16 +3,20 @@
 
 #include <QDir>
 #include <QFileDialog>
+#include <QIcon>
+#include <QImage>
 #include <QLineEdit>
 #include <QListView>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QSettings>
 #include <QTimer>
+#include <QToolButton>
 #include <QTreeView>
 #include <QtTest/QTest>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 
 #include "desktop/uiframework/KWFramework.h"
 #include "testkit/OwnProcess.h"
@@ -94,6 +98,40 @@ TEST(FileDialogOnGnome, AsksForFoldersAndFiles) {
         ::setenv("QT_QPA_PLATFORMTHEME", "gtk3", 1);
         Themed().TestBody();
     });
+}
+
+// The program is light on every desktop.
+TEST_F(FileDialog, HasIconsThatCanBeSeen) {
+    struct Case {
+        const char* theme;
+        QColor colour;  // of its icons
+        bool isShown;
+    };
+    const testkit::TempFolder themes;
+    const QStringList usualPaths = QIcon::themeSearchPaths();
+    QIcon::setThemeSearchPaths({QString::fromStdString(themes.path().string())});
+    for (const Case& c : {Case{"dark", {0xEF, 0xF0, 0xF1}, false}, Case{"light", {0x9B, 0x9B, 0x9B}, true}}) {
+        SCOPED_TRACE(c.theme);
+        std::filesystem::create_directories(themes / c.theme / "16");
+        std::ofstream(themes / c.theme / "index.theme")
+            << "[Icon Theme]\nName=A\nDirectories=16\n[16]\nSize=16\nType=Scalable\nMinSize=8\nMaxSize=99\n";
+        QImage icon(16, 16, QImage::Format_ARGB32);
+        icon.fill(c.colour);
+        ASSERT_TRUE(icon.save(QString::fromStdString(themes / c.theme / "16/go-up.png")));
+        QIcon::setThemeName(c.theme);
+        QTimer::singleShot(0, [&] {
+            auto* const dialog = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            const QIcon shown = dialog->findChild<QToolButton*>("toParentButton")->icon();
+            ASSERT_FALSE(shown.isNull());
+            EXPECT_EQ(shown.pixmap(16).toImage().pixelColor(8, 8) == c.colour, c.isShown);
+            dialog->reject();
+        });
+        KWFileDialogResult result;
+        EXPECT_EQ(ShowKWFileDialog(&result, KW_CHOOSE_FOLDER, L"/usr", nullptr, nullptr), 0);
+    }
+    QIcon::setThemeSearchPaths(usualPaths);
+    QIcon::setThemeName({});
+    QIcon::setFallbackThemeName({});
 }
 
 TEST_F(FileDialog, HasSticksInItsSideBar) {

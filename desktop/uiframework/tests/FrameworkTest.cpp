@@ -78,8 +78,7 @@ public:
     }
 
 private:
-    const bool plain_ = qputenv("QT_XCB_GL_INTEGRATION", "none") &&
-                        qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:") && qunsetenv("QT_QPA_PLATFORM");
+    const bool plain_ = qputenv("QT_XCB_GL_INTEGRATION", "none") && qunsetenv("QT_QPA_PLATFORM");
     int count_ = 1;
     char name_[5] = "test";
     char* arguments_[2] = {name_, nullptr};

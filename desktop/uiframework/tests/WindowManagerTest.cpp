@@ -50,9 +50,8 @@ TEST(WindowManager, LetsWindowsBeMovedActivatedAndRunModally) {
                   {"--startup", QString::fromStdString("touch " + testkit::quoted(folder / "ready"))});
     while (!QFile::exists(ready)) ASSERT_FALSE(openbox.waitForFinished(20)) << "openbox ended";
 
-    // The test needs neither, and the libraries behind them never give some memory back.
+    // The test doesn't need it, and the libraries behind it never give some memory back.
     qputenv("QT_XCB_GL_INTEGRATION", "none");
-    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");
     qunsetenv("QT_QPA_PLATFORM");
     qunsetenv("QT_SCALE_FACTOR");
     ChooseKWPlatform();

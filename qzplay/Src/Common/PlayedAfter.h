@@ -30,4 +30,11 @@ inline double heardAfter(const SP_FRAME_INFO& picture, const SP_FRAME_INFO& soun
     return byStamps <= 0 && byStamps > -kJustBefore && after < kTurn / 2.0 ? byStamps : after;
 }
 
+// When this sound is heard, for the index of a file: in ms, as `time`, at which the picture before it is
+// shown. Where neither dates nor the stamps of a container tell more, that is the same.
+inline double timeOfSound(const SP_FRAME_INFO& sound, const SP_FRAME_INFO& picture, double time) {
+    const bool isTold = longestHoleIn(sound.streamType) > 0 || secondsBetween(picture.time, sound.time);
+    return time + (isTold ? std::max(heardAfter(picture, sound), 0.0) : 0);
+}
+
 }  // namespace qzplay

@@ -9,6 +9,7 @@
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameTime.h"
 #include "qzplay/Src/Common/EndThread.h"
+#include "qzplay/Src/Common/PlayedAfter.h"
 #include "qzplay/Src/FileSource/HeaderSearch.h"
 #include "qzplay/Src/FileSource/KWStreamParser.h"
 #include "qzplay/Src/FileSource/ReadingHurry.h"
@@ -154,7 +155,9 @@ int CFileParser::OnFrame(SP_FRAME_INFO* frame, const SP_INDEX_INFO* index, int p
         entry.headerLength = static_cast<int>(index->payloadOffset - index->frameOffset);
         entry.length = frame->frameLength;
         entry.absoluteTime = state_.dates.Read(frame->time);
-        entry.time = static_cast<int>(std::clamp<double>(state_.time, 0, INT32_MAX));
+        const bool isBehindPicture = frame->type == FrameType::Audio && state_.picture;
+        const double time = isBehindPicture ? timeOfSound(*frame, *state_.picture, state_.time) : state_.time;
+        entry.time = static_cast<int>(std::clamp<double>(time, 0, INT32_MAX));
         entry.entry = static_cast<int>(index->entry);
         entry.frame = *frame;
         ConvertFrameRecord(entry.frame);

@@ -371,6 +371,10 @@ FilePart CFileStreamSource::PartOf(std::uint32_t from, std::uint32_t to) const {
     return {FromCallersSeconds(from), FromCallersSeconds(to), SeekKind::AbsTime};
 }
 
+bool CFileStreamSource::HasSoundAlone(int milliseconds) const {
+    return queue_.HasSoundAlone(milliseconds, SeekKind::Time);
+}
+
 int CFileStreamSource::GetFrameAt(int milliseconds) const { return queue_.FrameAt(milliseconds); }
 
 FrameNode CFileStreamSource::Counted(FrameNode picture) const {

@@ -107,6 +107,8 @@ public:
 
     // The number of the picture that is shown at this time; -1 when there is none.
     int GetFrameAt(int milliseconds) const;
+    // Whether there are no pictures then, but sound.
+    bool HasSoundAlone(int milliseconds) const;
     // The same picture with the number and the time that it has in the index. They can differ from those with
     // which it was delivered before the index had come so far.
     FrameNode Counted(FrameNode picture) const;

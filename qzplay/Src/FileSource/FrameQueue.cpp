@@ -136,9 +136,25 @@ bool CFrameQueue::HasSoundAlone(std::int64_t target, int kind) const {
     return !Keys().empty() && FindSoundAlone(target, kind) != kNone;
 }
 
-// The sound of a second in which the camera took no picture, but others before.
-CFrameQueue::Place CFrameQueue::FindSoundAlone(std::int64_t second, int kind) const {
-    if (kind != SeekKind::AbsTime || SecondOf(FindSecond(second, kind), kind) == second) return kNone;
+// The sound of a moment at which the camera took no picture, but others before.
+CFrameQueue::Place CFrameQueue::FindSoundAlone(std::int64_t target, int kind) const {
+    if (kind == SeekKind::AbsTime) return FindSoundAlone(target);
+    if (kind == SeekKind::Frame) return kNone;
+    constexpr int kGap = 1000;  // ms without pictures
+    const Place picture = Find(target, kind);
+    Place found = kNone;
+    for (Place place = picture + 1; place < entries_.size(); ++place) {
+        const FrameIndex& entry = entries_[place];
+        const bool isReached = ValueOf(entry, kind) <= target;
+        if (order_.IsPicture(place) && !isReached) break;
+        if (entry.type == FrameType::Audio && isReached) found = place;
+    }
+    return found != kNone && entries_[found].time - entries_[picture].time >= kGap ? found : kNone;
+}
+
+// The same for a second of the recorder's clock.
+CFrameQueue::Place CFrameQueue::FindSoundAlone(std::int64_t second) const {
+    if (SecondOf(FindSecond(second, SeekKind::AbsTime), SeekKind::AbsTime) == second) return kNone;
     for (std::size_t group = 0; group < Keys().size(); ++group) {
         const Place end = order_.GroupEnd(group);
         if (TimeOf(group) >= second || entries_[end - 1].absoluteTime < second) continue;

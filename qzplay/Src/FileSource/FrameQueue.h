@@ -50,8 +50,8 @@ public:
     // that are shown before the next key frame although they follow it. Targets outside the file mean its
     // first or last picture. False without pictures, or without dates for an AbsTime.
     bool Seek(int direction, std::int64_t target, int kind);
-    // Whether a forward seek to an AbsTime leads to a second with sound, but without pictures. Play then goes
-    // on there behind the last picture before it.
+    // Whether a forward seek leads to a moment with sound, but without pictures. Play then goes on there
+    // behind the last picture before it.
     bool HasSoundAlone(std::int64_t target, int kind) const;
     // The number of the picture that a forward seek would find, when it belongs to the group that is being
     // read forward. GoOnTo then reads on from here, as Seek would from the key frame.
@@ -115,7 +115,8 @@ private:
     std::size_t FindGroup(std::int64_t target, int kind) const;
     Place Find(std::int64_t target, int kind) const;
     Place FindSecond(std::int64_t second, int kind) const;
-    Place FindSoundAlone(std::int64_t second, int kind) const;
+    Place FindSoundAlone(std::int64_t target, int kind) const;
+    Place FindSoundAlone(std::int64_t second) const;
     Place FindPart(const FilePart& part) const;
     Place NextPicture(Place place, int step) const;
     bool IsPause(Place before, Place behind, std::int64_t seconds) const;

@@ -152,6 +152,7 @@ bool CFrameReader::Step() {
     if (owesTarget_ && isPicture && mode == FrameMode::Play && !isBackward) mode = FrameMode::Target;
     if (isBackward && HoldsGroup(entry)) mode = FrameMode::Play;  // FindPlace tells where it ends
     if (!HoldsGroup(entry)) sought_.reset();                      // the entry itself is the picture
+    entry.hasPassed = mode == FrameMode::Target && std::exchange(passesTarget_, false);
     hurry_.Set(!hasBegun_);
     const bool isRead = !LiesInGap(entry) &&
                         (entry.entry >= 0 ? ReadThroughParser(entry, mode) : ReadByPosition(entry, mode));
@@ -204,7 +205,7 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
     else
         found_ = seek;
     seek = FindShown(*seek);
-    owesTarget_ = isLost_ = false;
+    owesTarget_ = isLost_ = passesTarget_ = false;
     gap_ = {};
     sought_.reset();
     lastTime_ = -1;
@@ -217,11 +218,12 @@ bool CFrameReader::CarryOutSeek(bool isWhole, bool isSound) {
         return true;
     }
     before_ = {};
+    passesTarget_ =
+        !isSound && direction_ == PlayDirection::Forward && Frames().HasSoundAlone(seek->value, seek->kind);
     if (!(isSound ? index_.sound.Seek(seek->value, seek->kind)
                   : Frames().Seek(direction_, seek->value, seek->kind)))
         QZ_LOG(kLog, LogLevel::Error, "Seek failed.\n");
-    else if ((seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime) &&
-             (isSound || !Frames().HasSoundAlone(seek->value, seek->kind)))
+    else if ((seek->kind == SeekKind::Time || seek->kind == SeekKind::AbsTime) && !passesTarget_)
         sought_ = seek;
     data_.FlushFrame(PlayDirection::Forward, 1);
     return true;

@@ -180,7 +180,8 @@ private:
         std::optional<std::int64_t> gap;  // something that wasn't delivered begins there, behind that
         bool hasNotice = false;           // the parser says that pictures are missing behind it
     } before_;
-    bool hasSeenHole_ = false;  // in what was delivered
+    bool hasSeenHole_ = false;   // in what was delivered
+    bool passesTarget_ = false;  // play goes on behind the picture that was sought, with sound alone
     bool owesTarget_ = false;  // the picture that was sought could not be read: the next one stands in for it
     int soughtAfter_ = 0;      // see FrameNode
     CDateReader dates_;

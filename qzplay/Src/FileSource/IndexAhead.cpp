@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "infra/Records/FrameTime.h"
+#include "qzplay/Src/Common/PlayedAfter.h"
 #include "qzplay/Src/FileSource/MomentSearch.h"
 
 namespace qzplay {
@@ -161,7 +162,8 @@ std::optional<FrameIndex> CIndexAhead::Read() {
             picture_ = frame;
             forgetInput(*picture_);
         }
-        entry.time = static_cast<int>(std::clamp<double>(time_, 0, INT32_MAX));
+        const double time = frame.type == FrameType::Audio ? timeOfSound(frame, *picture_, time_) : time_;
+        entry.time = static_cast<int>(std::clamp<double>(time, 0, INT32_MAX));
         return entry;
     }
     return std::nullopt;

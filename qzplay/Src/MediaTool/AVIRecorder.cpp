@@ -36,7 +36,8 @@ int CAVIRecorder::MissingBefore(const SGFrameInfo& picture) {
     // Until then one that is shown later can seem to come later.
     constexpr int kReordered = 2, kInARow = 3;
     late_ = missing > 0 ? late_ + 1 : 0;
-    if (decoded_ < kFirst && !picture.isSteady && missing <= kReordered && late_ < kInARow) missing = 0;
+    if (decoded_ < kFirst && picture.IsStampedAsShown() && missing <= kReordered && late_ < kInARow)
+        missing = 0;
     if (missing == 0 && !hasSound_ && decoded_ > kFirst)
         begin_ += std::clamp(late, -kDrift * interval_, kDrift * interval_);
     // Players show pictures as much later than they stand there as they are decoded earlier.

@@ -88,8 +88,7 @@ bool CFrameMuxer::Put(const SGFrameInfo& frame) {
 }
 
 bool CFrameMuxer::PutEncodedSound(const SGFrameInfo& frame) {
-    const bool hasBefore = PackHeld(
-        [&](const SGFrameInfo& held) { return StampDifference(held.timeStamp, frame.timeStamp) <= 0; });
+    const bool hasBefore = PackHeld([&](const SGFrameInfo& held) { return Passed(frame, held) <= 0; });
     return Pack(frame) && hasBefore;
 }
 
@@ -99,6 +98,12 @@ bool CFrameMuxer::PackHeld(IsDue isDue) {
     for (; !held_.empty() && isDue(held_.front().frame); held_.pop_front())
         isWritten = Pack(held_.front().frame) && isWritten;
     return isWritten;
+}
+
+// In ms. Records keep the stamps of their recorder, which have 16 bits.
+int CFrameMuxer::Passed(const SGFrameInfo& from, const SGFrameInfo& to) const {
+    return container_ == SGContainer::ZAV ? StampDifference(to.timeStamp, from.timeStamp)
+                                          : static_cast<std::int32_t>(to.timeStamp - from.timeStamp);
 }
 
 CFrameMuxer::Held CFrameMuxer::Keep(const SGFrameInfo& frame) {
@@ -125,16 +130,14 @@ bool CFrameMuxer::Pack(const SGFrameInfo& frame) {
 // Most formats begin with a picture: their muxers leave out what comes before it.
 bool CFrameMuxer::CanOpen() const {
     if (!NamesSound()) return hasPicture_;
-    const std::uint32_t first = early_.front().frame.timeStamp, last = early_.back().frame.timeStamp;
-    return (hasPicture_ && hasSound_) || StampDifference(last, first) > kLongestWait ||
-           earlyBytes_ > kMostWaiting;
+    return (hasPicture_ && hasSound_) || earlyBytes_ > kMostWaiting ||
+           Passed(early_.front().frame, early_.back().frame) > kLongestWait;
 }
 
 // There are players that look for the packets of a program stream's sound in its first seconds alone.
 bool CFrameMuxer::PutSilence(const SGFrameInfo& picture, const SGFrameInfo& sound) {
     constexpr int kSoon = 1000;
-    if (container_ != SGContainer::PS || StampDifference(sound.timeStamp, picture.timeStamp) <= kSoon)
-        return true;
+    if (container_ != SGContainer::PS || Passed(picture, sound) <= kSoon) return true;
     const std::vector<std::uint8_t> frame = SilenceLike(sound);
     SGFrameInfo silence = sound;
     silence.timeStamp = picture.timeStamp;
@@ -170,9 +173,9 @@ bool CFrameMuxer::Open() {
     for (bool isFirst = true; !early_.empty(); isFirst = false) {
         const auto sound = std::ranges::find_if(early_, isSound);
         const auto picture = std::ranges::find_if_not(early_, isSound);
-        const bool isPictureNext = picture != early_.end() &&
-                                   (sound == early_.end() || (isFirst && !NamesSound()) ||
-                                    StampDifference(picture->frame.timeStamp, sound->frame.timeStamp) <= 0);
+        const bool isPictureNext =
+            picture != early_.end() && (sound == early_.end() || (isFirst && !NamesSound()) ||
+                                        Passed(sound->frame, picture->frame) <= 0);
         const auto next = isPictureNext ? picture : sound;
         isWritten = Input(next->frame) && isWritten;
         early_.erase(next);

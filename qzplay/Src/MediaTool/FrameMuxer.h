@@ -44,6 +44,7 @@ private:
     };
 
     static Held Keep(const SGFrameInfo& frame);
+    int Passed(const SGFrameInfo& from, const SGFrameInfo& to) const;
     template <typename IsDue>
     bool PackHeld(IsDue isDue);
     bool Pack(const SGFrameInfo& frame);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 #include <optional>
 
@@ -7,52 +9,63 @@
 
 namespace qzplay {
 
-// Time stamps for streams that have one clock from their beginning to their end: where those of a recording
-// go back, as behind a new start of its recorder, they go on without a hole. Sound can still come of the time
-// before, or be ahead: it goes by what the pictures made of that clock, and the other way around.
+// One clock from the beginning of a stream to its end, in 32 bits. Where that of a recorder was set, or it
+// paused for long, the stamps go on without a hole; shorter ones last as long as dates and stamps say. Sound
+// can still come of the time before, or be ahead: it goes by what the pictures made of the new clock, and the
+// other way around.
 class CJoinedStamps {
 public:
     // Of each frame of pictures and sound in turn.
     std::uint32_t Next(const SP_FRAME_INFO& frame) {
-        Track& track = frame.type == FrameType::Audio ? sound_ : pictures_;
-        if (track.last && IsJoin(*track.last, frame)) {
-            if (++track.clock > clock_) {
-                clock_ = track.clock;
-                added_ = track.last->timeStamp + track.added + StepOf(frame) - frame.timeStamp;
-            }
-            track.added = added_;
-        }
+        const bool isSound = frame.type == FrameType::Audio;
+        Track &track = isSound ? sound_ : pictures_, &other = isSound ? pictures_ : sound_;
+        if (track.last && GoesOn(*track.last, frame))
+            track.time += StampDifference(frame, *track.last);
+        else if (track.last || other.last)
+            Join(track, other, frame);
+        else
+            track.time = frame.timeStamp;
+        latest_ = std::max(latest_, track.time);
         track.last = frame;
         forgetInput(*track.last);
-        const std::uint32_t stamp = frame.timeStamp + track.added;
-        const bool isWide = longestHoleIn(frame.streamType) > 0 || frame.timeStamp > UINT16_MAX;
-        return isWide ? stamp : stamp & UINT16_MAX;
+        return static_cast<std::uint32_t>(track.time);
     }
 
 private:
     struct Track {
         std::optional<SP_FRAME_INFO> last;  // without its bytes
+        std::int64_t time = 0;              // of that one
         int clock = 0;                      // the one that it goes by, counted
-        std::uint32_t added = 0;            // to its stamps
     };
 
-    static std::uint32_t StepOf(const SP_FRAME_INFO& frame) {
-        return static_cast<std::uint32_t>(1000 / frameRateOf(frame));
-    }
-    // B pictures can go back by some others. What dates say counts, too: a jump ahead can be one back that
-    // was too long for 16 bits.
-    static bool IsJoin(const SP_FRAME_INFO& last, const SP_FRAME_INFO& frame) {
-        constexpr double kSecond = 1000;
+    // B pictures can go back by some others. Only recorders set their clock, and date what they record.
+    static bool GoesOn(const SP_FRAME_INFO& last, const SP_FRAME_INFO& frame) {
         const double step = StampDifference(frame, last);
-        const double farthestBack = std::max(kSecond / 2, 8 * kSecond / frameRateOf(frame));
-        const bool isDated = secondsBetween(last.time, frame.time).has_value();
-        return step < -farthestBack ||
-               (isDated && step > kSecond && step - shownAfter(last, frame) > kSecond);
+        const double farthestBack = std::max(500.0, 8 * 1000 / frameRateOf(frame));
+        if (step <= 0 && step >= -farthestBack) return true;
+        const bool isRecorded =
+            longestHoleIn(frame.streamType) == 0 && secondsBetween(last.time, frame.time).has_value();
+        return (step > 0 || !isRecorded) && shownAfter(last, frame) == step;
+    }
+
+    void Join(Track& track, const Track& other, const SP_FRAME_INFO& frame) {
+        constexpr int kSideBySide = 2000, kLongestHole = 60'000;
+        const std::int64_t apart = other.last ? StampDifference(frame, *other.last) : 0;
+        const std::int64_t beside = other.time + apart;
+        const bool wasAway = other.last && std::abs(apart) <= kSideBySide && beside >= track.time;
+        if (!track.last || other.clock > track.clock || wasAway) {
+            track.time = beside;
+            track.clock = other.clock;
+            return;
+        }
+        double passed = shownAfter(*track.last, frame);
+        if (passed > kLongestHole && longestHoleIn(frame.streamType) == 0) passed = 1000 / frameRateOf(frame);
+        track.time = std::max(track.time + static_cast<std::int64_t>(passed), latest_);
+        ++track.clock;
     }
 
     Track pictures_, sound_;
-    int clock_ = 0;  // the newest one
-    std::uint32_t added_ = 0;
+    std::int64_t latest_ = 0;  // time of all frames so far
 };
 
 }  // namespace qzplay

@@ -45,7 +45,10 @@ double TakeSamples(AudioDecodeOutput& sound, double time) {
     return taken * 1000.0 / sound.sampleRate;
 }
 
-// In ms.
+// By the one clock of all files but records, which don't ask. In ms.
+int Passed(const SP_FRAME_INFO& from, const SP_FRAME_INFO& to) {
+    return static_cast<std::int32_t>(to.timeStamp - from.timeStamp);
+}
 double DurationOf(const SGFrameInfo& frame, const AudioDecodeOutput* sound) {
     const int block = sound ? sound->channels * sound->bits / 8 : 0;
     if (block > 0 && sound->sampleRate > 0 && sound->length > 0)
@@ -107,9 +110,10 @@ FrameHead CPackageRecorder::TakeHead(int number) {
 IDataRecorder::Result CPackageRecorder::Write(const SP_FRAME_INFO& frame, const VideoDecodeOutput* picture,
                                               const AudioDecodeOutput* sound) {
     if (!picture && (!frame.payload || frame.payloadLength <= 0)) return LeftOut;
-    if (!IsPacketStream() || frame.type == FrameType::Data) return WriteInTime(frame, picture, sound);
+    if (IsRecord() || frame.type == FrameType::Data) return WriteInTime(frame, picture, sound);
     SP_FRAME_INFO joined = frame;
     joined.timeStamp = stamps_.Next(frame);
+    ownStamp_ = frame.timeStamp;
     return WriteInTime(joined, picture, sound);
 }
 
@@ -125,7 +129,7 @@ IDataRecorder::Result CPackageRecorder::WriteInTime(const SP_FRAME_INFO& frame,
     if (frame.type != FrameType::Video) return LeftOut;
     if (!CanBegin(frame)) return LeftOut;
     if (!Holds(frame)) return Lost;
-    if (StampDifference(frame, start_) > kMostUnheard) before_ = nullptr;
+    if (Passed(start_, frame) > kMostUnheard) before_ = nullptr;
     if (picture) return Encode(frame, *picture);
     const Result result = PutInLine(Describe(frame), nullptr);
     return isKeyFrame(frame) && !HasHeaders(frame) ? Lost : result;
@@ -245,7 +249,6 @@ IDataRecorder::Result CPackageRecorder::WriteWaiting(const CSteadyStamps::Steady
 IDataRecorder::Result CPackageRecorder::WriteSteady(SGFrameInfo& frame, const AudioDecodeOutput* sound,
                                                     std::uint32_t timeStamp) {
     frame.timeStamp = timeStamp;
-    frame.isSteady = frame.type == FrameType::Audio || longestHoleIn(frame.streamType) == 0;
     if (!std::exchange(hasFirst_, true)) firstStamp_ = timeStamp;
     return frame.type == FrameType::Audio ? WriteSound(frame, sound) : WritePicture(frame);
 }
@@ -254,7 +257,7 @@ IDataRecorder::Result CPackageRecorder::WriteSteady(SGFrameInfo& frame, const Au
 // have: all that comes behind would be late.
 IDataRecorder::Result CPackageRecorder::BeginSound(SP_FRAME_INFO frame, const AudioDecodeOutput* sound) {
     if (!unheard_) {
-        const int early = StampDifference(start_, frame);
+        const int early = Passed(frame, start_);
         unheard_ = early <= kMostUnheard ? std::max(early, 0) : 0;
     }
     SP_FRAME_INFO early = frame;
@@ -264,6 +267,7 @@ IDataRecorder::Result CPackageRecorder::BeginSound(SP_FRAME_INFO frame, const Au
     if (before_ && taken > 0) {
         if (Keeps(frame)) early.payloadLength -= frame.payloadLength;
         earlySamples.length -= samples.length;
+        early.timeStamp = ownStamp_;  // that file has a clock of its own
         before_->Write(early, nullptr, sound ? &earlySamples : nullptr);
     }
     if (unheard_ == 0) before_ = nullptr;
@@ -304,7 +308,8 @@ IDataRecorder::Result CPackageRecorder::WriteSound(const SGFrameInfo& frame, con
 
 // The encoder joins what it gets: nothing from behind a hole is heard before it.
 IDataRecorder::Result CPackageRecorder::WriteEncoded(SGFrameInfo frame, AudioDecodeOutput sound) {
-    if (frame.isSteady && sound.length > 0) {
+    if (!IsRecord() && sound.length > 0) {
+        if (kept_ && !encodedSound_.HasBegun()) encodedLine_.Begin(DueOf(frame));
         SGFrameInfo samples = frame;
         samples.encodeType = 0;
         samples.payload = sound.pcm;

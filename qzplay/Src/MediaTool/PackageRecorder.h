@@ -111,6 +111,7 @@ private:
     const PackageOrder order_;
     CFrameMuxer muxer_;
     CJoinedStamps stamps_;
+    std::uint32_t ownStamp_ = 0;  // of the frame that is being written, as it came
     CMPEG4Encoder encoder_;
     CMPEG4Encoder::Params encoding_;  // of all pictures, from the first one on
     bool hasKey_ = false, hasHeaders_ = false;

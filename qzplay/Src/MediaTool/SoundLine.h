@@ -24,6 +24,9 @@ public:
     enum class Clock { told, followed };
     explicit CSoundLine(Clock clock) : isFollowed_(clock == Clock::followed) {}
 
+    // What comes before is elsewhere. In ms.
+    void Begin(double due) { length_ = end_ = due; }
+
     // The piece with the silence before it. `due`: when it is to be heard, in ms from the beginning of the
     // line; `moved`: how much of that is the pictures' fault. The bytes hold until the next piece, and as
     // long as those of this one.

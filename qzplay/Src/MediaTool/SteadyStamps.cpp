@@ -51,33 +51,19 @@ void ForLate(const Frames& waiting, double due, Visit visit) {
 
 }  // namespace
 
-// The stamps of both tracks are of one clock. Where that jumps, what the frames tell besides decides.
-double CSteadyStamps::TimeOf(const Track& track, const SP_FRAME_INFO& frame) const {
-    constexpr double kSideBySide = 2000, kLongestPause = 60'000;
-    if (!last_) return 0;
-    const double step = StampDifference(frame, *last_->last);
-    if (std::abs(step) <= kSideBySide) return time_ + step;
-    if (!track.last) return time_;
-    const double passed = shownAfter(*track.last, frame);
-    const bool isPause = passed > kLongestPause && longestHoleIn(frame.streamType) == 0;
-    return std::max(track.time + (isPause ? 1000 / frameRateOf(frame) : passed), time_);
-}
-
 void CSteadyStamps::Add(const SP_FRAME_INFO& frame, double duration) {
     constexpr std::size_t kSteps = 256;
     const bool isPicture = frame.type == FrameType::Video;
     Track& track = isPicture ? pictures_ : sound_;
-    const double time = TimeOf(track, frame);
-    const double step = last_ ? std::min(std::abs(time - time_), kLongest) : 0;
+    if (!firstStamp_) firstStamp_ = frame.timeStamp;
+    const double time = static_cast<std::int32_t>(frame.timeStamp - *firstStamp_);
+    if (!track.time) track.firstStamp = frame.timeStamp;
+    if (track.time && isPicture) track.steps.push_back(time - *track.time);
+    if (track.steps.size() > kSteps) track.steps.pop_front();
+    const double step = std::min(std::abs(time - time_), kLongest);
     grain_ = std::gcd(grain_, static_cast<int>(step));
     flow_ += std::min(step, std::max<double>(grain_, kJitter));
-    if (!track.last) track.firstStamp = frame.timeStamp;
-    if (track.last && isPicture) track.steps.push_back(time - track.time);
-    if (track.steps.size() > kSteps) track.steps.pop_front();
     track.time = time_ = time;
-    track.last = frame;
-    forgetInput(*track.last);
-    last_ = &track;
     isJudged_ = false;
 
     // Containers tell when each picture is shown.
@@ -113,6 +99,8 @@ void CSteadyStamps::Settle(Track& track) {
         if (isLate && !FindLevel(track, lowest)) return;
 
         const Waiting frame = track.waiting.front();
+        // No picture is made later than it comes: the rate has risen.
+        if (&track == &pictures_) track.level = std::min(*track.level, frame.time + coarse - track.counted);
         const double made = track.counted + *track.level + track.jitter;
         track.made.push_back(made);
         track.latest = std::max(track.latest, frame.time);

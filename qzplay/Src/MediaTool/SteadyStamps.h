@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "infra/Records/FrameRecord.h"
-#include "streampackage/Src/tool/StampLag.h"
+#include "qzplay/Src/MediaTool/StampLag.h"
 
 namespace qzplay {
 
@@ -24,8 +24,8 @@ public:
     CSteadyStamps(const CSteadyStamps&) = delete;
     CSteadyStamps& operator=(const CSteadyStamps&) = delete;
 
-    // Each frame of pictures and sound in the order in which it comes. `duration`: ms, as far as the frame
-    // tells.
+    // Each frame of pictures and sound in the order in which it comes, stamped by one clock: see
+    // CJoinedStamps. `duration`: ms, as far as the frame tells.
     void Add(const SP_FRAME_INFO& frame, double duration);
 
     // The next frame whose time is known. Those of a type keep their order. Time stamps begin with that of
@@ -46,28 +46,26 @@ private:
         double flow;
     };
     struct Track {
-        std::optional<SP_FRAME_INFO> last;  // without its bytes
         std::uint32_t firstStamp = 0;
-        double time = 0;           // of that one
-        std::deque<double> steps;  // between the last stamps
+        std::optional<double> time;  // of the last frame
+        std::deque<double> steps;    // between the last stamps
         std::deque<Waiting> waiting;
         double counted = 0;           // when the first of them is due by those before it
         std::optional<double> level;  // so much later frames come that nothing keeps
         double jitter = 0;            // on average above that
         double latest = 0;            // time of those that don't wait any more
-        Quzon::StreamPackage::CStampLag early;
+        CStampLag early;
         std::deque<double> made;  // when those were made that Next will tell
     };
 
-    double TimeOf(const Track& track, const SP_FRAME_INFO& frame) const;
     void Settle(Track& track);
     bool FindLevel(Track& track, double lowest) const;
 
     const bool mayBeginWithSound_;
     Track pictures_, sound_;
-    const Track* last_ = nullptr;  // that of the last frame
-    double time_ = 0;              // of that one
-    double flow_ = 0;              // ms in which frames came
+    std::optional<std::uint32_t> firstStamp_;  // from which all times count
+    double time_ = 0;                          // of the last frame
+    double flow_ = 0;                          // ms in which frames came
     std::uint32_t startStamp_ = 0;
     int grain_ = 0;  // ms: all stamps are multiples of it, but for the first
     bool isJudged_ = false;

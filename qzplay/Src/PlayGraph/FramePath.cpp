@@ -517,6 +517,7 @@ void CFramePath::OnPicture(const VideoDecodeOutput& output) {
         decoder_.ReleaseBuffer(picture.picture, false);
         return;
     }
+    picture.node.isOnScreen = isShown && std::exchange(onScreen_, std::nullopt) == idOf(picture.node);
     if (isShown && !neverShown && !jumps_.IsExpected())
         Queue(slot.direction, picture);
     else
@@ -588,7 +589,8 @@ std::optional<FrameNode> CFramePath::OnGroupEnd() {
 }
 
 void CFramePath::Queue(int direction, const DecodedPicture& picture) {
-    if (playMethod_.AddVideoFrame(direction, &picture.picture, picture.node, picture.interval, 0) < 0)
+    const int interval = picture.node.hasPassed ? 0 : picture.interval;
+    if (playMethod_.AddVideoFrame(direction, &picture.picture, picture.node, interval, 0) < 0)
         decoder_.ReleaseBuffer(picture.picture, false);
 }
 

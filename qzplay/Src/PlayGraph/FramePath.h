@@ -215,6 +215,7 @@ private:
     int threads_ = 0;                    // of the decoder
     int direction_ = PlayDirection::Forward;
     CPictureChoice choice_;
+    std::optional<PictureId> onScreen_;  // the picture with which play goes on, where that is shown already
     CWaitingSound sounds_;
     bool queuedAgain_ = false;
     bool seenPicture_ = false;

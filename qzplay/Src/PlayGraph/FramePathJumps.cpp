@@ -52,6 +52,7 @@ void CFramePath::StartAfterJump() {
     for (Slot& slot : slots_) slot.isTried = false;
     sounds_.Clear();
     choice_.Begin(jump.from);
+    onScreen_ = jump.isOnScreen ? jump.from : std::nullopt;
     queuedAgain_ = false;
     playMethod_.ClearQueue();
     playMethod_.ForgetSteps();

@@ -21,6 +21,7 @@ public:
     struct Jump {
         std::optional<PictureId> from;
         bool showWhilePaused = true;
+        bool isOnScreen = false;  // that picture, and nobody needs to be told of it again
     };
     using Ask = std::function<int()>;
 

@@ -93,7 +93,8 @@ int CPlayPosition::SetPlayedTimeEx(int milliseconds) {
         const auto found = cache_.FindAt(milliseconds);
         return found && fileSource_.Counted(found->node).time == found->node.time ? found : nullptr;
     };
-    if (ShowFromCache(find)) return 1;
+    // From a picture at hand play would go on with the sound of its own time.
+    if (!fileSource_.HasSoundAlone(milliseconds) && ShowFromCache(find)) return 1;
     return Seek([=, this] { return fileSource_.SeekByTime(milliseconds); });
 }
 
@@ -268,6 +269,14 @@ int CPlayPosition::ShowNextOfQueue() {
     return isShown || failWith(VEXO_ERROR_NO_FRAME);
 }
 
+// Behind the last picture sound can go on for long. It isn't left out for a picture that never comes.
+bool CPlayPosition::EndsWithSound() const {
+    if (!state_.isFile() || !fileSource_.IsIndexReady() || !fileSource_.HasSoundAlone(INT32_MAX))
+        return false;
+    const auto shown = playMethod_.GetLastFrame();
+    return shown && fileSource_.Counted(shown->node).number == fileSource_.GetFrameAt(INT32_MAX);
+}
+
 int CPlayPosition::OneByOne() {
     if (!CanStep() || !PauseToStep()) return 0;
     if (playMethod_.GetDirection() != PlayDirection::Forward) {
@@ -282,6 +291,7 @@ int CPlayPosition::OneByOne() {
         }
         GoOnFromShown();
     }
+    if (EndsWithSound()) return failWith(VEXO_ERROR_NO_FRAME);
     audioRender_.ClearBuffer();  // it holds what the pictures leave behind now
     return ShowNextOfQueue();
 }
@@ -298,10 +308,12 @@ int CPlayPosition::OneByOneBack() {
         return StepTo(before);
     }
     const auto before = DecodeBefore(shown->node);
-    return before ? StepTo(before) : failWith(VEXO_ERROR_NO_FRAME);
+    if (!before) return failWith(VEXO_ERROR_NO_FRAME);
+    reached_ = id;
+    return StepTo(before);
 }
 
-// Decodes the picture before the one that is shown. Play then goes on with the latter.
+// Decodes the picture before the one that is shown. The queue then begins with the latter.
 CPictureCache::Picture CPlayPosition::DecodeBefore(const FrameNode& shown) {
     const bool beginsGroup = isKeyFrame(shown.frame);
     if (beginsGroup && shown.number <= 0) return nullptr;
@@ -312,15 +324,12 @@ CPictureCache::Picture CPlayPosition::DecodeBefore(const FrameNode& shown) {
     return cache_.DecodeBefore(idOf(shown), decode, kLongestStep);
 }
 
-// Brings the queue back to the picture behind the one that is shown, or to that one when the next isn't
-// known.
+// Brings the queue back to the picture that is shown: its sound comes with it.
 void CPlayPosition::GoOnFromShown() {
     if (!std::exchange(reached_, std::nullopt)) return;
     const auto shown = playMethod_.GetLastFrame();
     if (!shown) return;
-    const auto next = cache_.After(idOf(shown->node));
-    const FrameNode& from = next ? next->node : shown->node;
-    seeks_.Jump({idOf(from), false}, [&] { return fileSource_.SeekToPicture(from); });
+    seeks_.Jump({idOf(shown->node), false, true}, [&] { return fileSource_.SeekToPicture(shown->node); });
 }
 
 int CPlayPosition::SetPlayDirection(int direction) {

@@ -71,6 +71,7 @@ private:
     bool CanStep() const;
     bool PauseToStep();
     int ShowNextOfQueue();
+    bool EndsWithSound() const;
     template <typename Ready>
     bool WaitForFrames(Ready isReady) const;
     CPictureCache::Picture DecodeBefore(const FrameNode& shown);

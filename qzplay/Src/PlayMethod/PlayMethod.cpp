@@ -340,12 +340,11 @@ FrameNode CPlayMethod::GetPlayingFrameRecord() const {
     const int passed = HeardWithoutPicture();
     if (passed <= 0) return playing;
     if (playing.time >= 0) playing.time += passed;
-    // Dates are whole seconds: the picture may have come at the end of its own.
-    SP_TIME& date = playing.frame.time;
-    const auto dated = secondsBetween(date, heard_.frame.time);
-    const int seconds = passed / 1000, later = dated && *dated > seconds ? seconds + 1 : seconds;
+    const int later = (heard_.pictureAt + passed) / 1000;
     if (playing.absoluteTime != 0) playing.absoluteTime += static_cast<std::uint32_t>(later);
-    if (dated) date = *Quzon::Infra::toTime(Quzon::Infra::toSeconds(date) + later);
+    SP_TIME& date = playing.frame.time;
+    if (secondsBetween(date, heard_.frame.time))
+        date = *Quzon::Infra::toTime(Quzon::Infra::toSeconds(date) + later);
     return playing;
 }
 

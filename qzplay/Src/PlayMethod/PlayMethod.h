@@ -74,10 +74,11 @@ public:
     // The same, but the picture on the screen stays until the next one comes.
     void ClearQueue() { Drop(false); }
 
-    // Queues a picture; without one the entry only keeps its time. `interval` is in microseconds at speed 1;
-    // a marker stands for the end of the data. -1 leaves the picture with the caller; 1 takes it, and the
-    // caller doesn't touch it any more. Files and file streams wait here while many entries without one are
-    // queued: nothing else would hold them up.
+    // Queues a picture; without one the entry only keeps its time. `interval` is in microseconds at speed 1,
+    // 0 for a picture that has had its time: play goes on with what is behind it. A marker stands for the end
+    // of the data. -1 leaves the picture with the caller; 1 takes it, and the caller doesn't touch it any
+    // more. Files and file streams wait here while many entries without one are queued: nothing else would
+    // hold them up.
     //
     // Backwards it may wait until a picture was shown: call it under no lock that the listener needs. A
     // picture that is being decoded while Clear runs still comes after it.
@@ -241,6 +242,7 @@ private:
     template <typename Ready>
     bool WaitForTimer(std::unique_lock<std::mutex>& lock, Ready isReady);
     void ShowTaken();
+    void StepOverSound();
     std::int64_t PaceByIntervals();
     std::int64_t PaceBySound();
     std::int64_t Idle(std::int64_t now);
@@ -263,7 +265,8 @@ private:
     void NoteLateness(const PlayFrameEntry& next);
 
     // PlayMethodSound.cpp
-    static constexpr std::int64_t kSoundLead = 200'000;  // queued in the output, so that it never runs dry
+    static constexpr std::int64_t kSoundLead = 200'000;     // queued in the output, so that it never runs dry
+    static constexpr std::int64_t kSoundAhead = 2'000'000;  // for so much without a picture sources wait
     bool SoundWaitsForPicture() const;
     bool HasSoundOfPicture() const;
     bool HasUnheardPicture() const;
@@ -272,6 +275,7 @@ private:
     bool IsTooLittleToBegin(const Pass& pass, const PlayFrameEntry& sound) const;
     bool MakeRoomForSound();
     bool GathersSound(std::int64_t now);
+    bool HasSoundBefore(const PlayFrameEntry& picture) const;
     std::int64_t TimeUntilHeard(const Pass& pass, const PlayFrameEntry& picture) const;
     std::int64_t KeepToSound(const Pass& pass, const SP_FRAME_INFO& picture, std::int64_t stays) const;
     std::int64_t SoundInOutput() const;

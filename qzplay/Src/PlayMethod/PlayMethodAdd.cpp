@@ -14,7 +14,6 @@ constexpr LogSource kLog{"VEXOSDK", "Src\\PlayMethod\\PlayMethod"};
 
 using Kind = PlayFrameEntry::Kind;
 
-constexpr std::int64_t kSoundAhead = 2'000'000;
 constexpr int kMissingAhead = 25;
 
 // The entry gets a list of its own: once its memory is there, nothing can fail any more that takes a picture

@@ -70,17 +70,20 @@ std::int64_t CPlayMethod::PaceByIntervals() {
         const bool gathers = heard_.gathersSince.has_value();
         if (GathersSound(now)) return now + kTick;
         if (gathers && queue_.taken && !paused_) {
-            // The picture on the screen has its time now, with its sound.
-            pace_.WaitUntil(now + DisplayTime(*queue_.taken));
+            // The picture on the screen has its time now, with its sound. That must not run out before the
+            // next one brings more.
+            pace_.WaitUntil(now);
+            pace_.GoOn(std::max<std::int64_t>(DisplayTime(*queue_.taken) - 2 * kTick, 0));
             heard_.begins = true;
         }
         soundOnly = now < pace_.Due() && HasSomethingToPlay();
         if (soundOnly && !heard_.begins && !heard_.leads && !HasSoundOfPicture()) return pace_.Due();
     }
     if (soundOnly) {
-        PlayFrames(0, false, true);
+        const Played played = PlayFrames(0, false, true);
         std::lock_guard lock(mutex_);
-        return pace_.IsRestarting() ? now : pace_.Due();
+        if (pace_.IsRestarting()) return now;
+        return played.wait > 0 ? std::min(pace_.Due(), now + played.wait) : pace_.Due();
     }
     for (int thrown = 0;; thrown = 1) {
         const Played played = PlayStep(thrown);
@@ -256,7 +259,7 @@ void CPlayMethod::Collect(Pass& pass) {
             queue_.taken = *entry;
             pace_.Begin(static_cast<std::int64_t>(entry->node.soughtAfter * double{kMillisecond} /
                                                   double{SpeedOf(*entry)}));
-            heard_.ofPicture = heard_.behindPicture = 0;
+            heard_.ofPicture = heard_.behindPicture = heard_.pictureAt = 0;
             if (!heard_.isKnown && !heard_.begin) heard_.begin = entry->node.frame.timeStamp;
             pass.isNewest = queue_.main.total().videos == 0;
             pass.isLast = pass.isNewest && queue_.main.total().ends > 0;
@@ -337,7 +340,8 @@ bool CPlayMethod::PlayVideo(PlayFrameEntry& entry, Pass& pass) {
         const bool catchesUp = openMode_ == OpenMode::RealTimeStream && std::abs(frame.catchUp) > 1e-6F;
         if (syncType_ != SyncType::Sound) pass.wait = catchesUp ? 0 : KeepToSound(pass, frame, stays);
         pass.speed = SpeedOf(entry);
-        if (stays < kLeastShown && now - screen_.shownAt < kLeastShown) thrown = 1;
+        const bool isShort = stays < kLeastShown && !entry.node.hasPassed;
+        if (isShort && now - screen_.shownAt < kLeastShown) thrown = 1;
         screen_.presentedAt = now;
         progress_.atEnd = false;
         if (hasPicture) {
@@ -385,10 +389,12 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
     // The picture is kept for the whole call, whatever Clear does meanwhile.
     auto shown = std::make_shared<const ShownPicture>(ShownPicture{std::move(entry.picture), entry.node});
     auto last = shown;
+    bool isNew = true;
     {
         std::lock_guard lock(mutex_);
         if (pass.generation != queue_.generation) return false;
-        screen_.Put(last);
+        isNew = !entry.node.isOnScreen || !screen_.last;
+        if (isNew) screen_.Put(last);
         screen_.isComing = false;
         shown_.notify_all();
         screen_.taken.reset();
@@ -404,6 +410,7 @@ bool CPlayMethod::Show(PlayFrameEntry& entry, const Pass& pass) {
         // that.
         if (screen_.shownAt - before > kTick) pace_.Excuse(screen_.shownAt - before);
     }
+    if (!isNew) return true;
     VideoDecodeOutput picture = shown->picture();
     listener_->OnPlayVideo(&picture, &entry.node.frame, 0);
     return true;
@@ -430,6 +437,7 @@ std::int64_t CPlayMethod::DisplayTime(const PlayFrameRecord& entry) const {
 }
 
 int CPlayMethod::PlayOneFrame() {
+    StepOverSound();
     std::unique_lock lock(mutex_);
     if (stopped_ || !HasStep()) return 0;
     steps_ = 1;
@@ -437,6 +445,22 @@ int CPlayMethod::PlayOneFrame() {
     clock_.WakeVideo(timerId_);
     WaitForTimer(lock, [this] { return steps_ == 0 || !HasStep(); });
     return std::exchange(steps_, 0) == 0;
+}
+
+// The sound before the next picture is left out, however long pictures are missing. A source that waits for
+// it to be played goes on.
+void CPlayMethod::StepOverSound() {
+    PlayFrameList sound;
+    {
+        std::lock_guard lock(mutex_);
+        const PlayFrameList::Total& waiting = queue_.main.total();
+        if (stopped_ || (waiting.videos == 0 && waiting.soundTime <= kSoundAhead)) return;
+        while (!queue_.main.empty() && queue_.main.front().kind == Kind::Audio)
+            sound.Take(queue_.main.begin(), queue_.main);
+    }
+    if (sound.empty()) return;
+    ThrowAll(sound);
+    memory_.pool.Wake();
 }
 
 std::shared_ptr<const ShownPicture> CPlayMethod::ShowPicture(const VideoDecodeOutput& picture,
@@ -451,6 +475,7 @@ std::shared_ptr<const ShownPicture> CPlayMethod::ShowPicture(const VideoDecodeOu
         screen_.Put(shown);
         screen_.taken = queue_.generation;
         progress_.Reach(node);
+        heard_.behindPicture = 0;
     }
     clock_.WakeVideo(timerId_);
     return shown;

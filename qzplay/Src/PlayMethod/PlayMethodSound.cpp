@@ -9,9 +9,10 @@
 // the next one waits until its sound is heard (TimeUntilHeard). The end, too, waits for all sound
 // (CollectEnd).
 //
-// Without pictures sound keeps time itself, and is handed out early. In a live stream nobody waits: sound is
-// shortened or left out until it has caught up with its pictures (KeepToPictures). With SyncType::Sound it
-// has a queue and a tick of its own (PlayStreamSound), and the sync clock tells pictures what is heard.
+// Without pictures sound keeps time itself, and is handed out early. Where a camera took none for a while,
+// the next one waits until its sound is heard, too. In a live stream nobody waits: sound is shortened or left
+// out until it has caught up with its pictures (KeepToPictures). With SyncType::Sound it has a queue and a
+// tick of its own (PlayStreamSound), and the sync clock tells pictures what is heard.
 
 #include <algorithm>
 #include <cmath>
@@ -120,9 +121,21 @@ bool CPlayMethod::LeadBySound() {
     return true;
 }
 
+// Whether sound has gone on where the recorder left out pictures before this one. Without it nobody waits for
+// them.
+bool CPlayMethod::HasSoundBefore(const PlayFrameEntry& picture) const {
+    if (!heard_.isKnown || !queue_.taken) return false;
+    const SP_FRAME_INFO& last = queue_.taken->node.frame;
+    const std::int64_t stays = queue_.taken->interval / kMillisecond;
+    return shownAfter(last, picture.node.frame) > static_cast<double>(stays + kInStep / kMillisecond) &&
+           heardAfter(last, heard_.frame) > static_cast<double>(stays);
+}
+
 // How long until the sound is heard that belongs to the first picture behind some that were left out.
 std::int64_t CPlayMethod::TimeUntilHeard(const Pass& pass, const PlayFrameEntry& picture) const {
-    if (!heard_.leads || pass.heardStamp < 0 || pass.stepping || !KeepsSpeedOfPictures()) return 0;
+    if (!(heard_.leads || HasSoundBefore(picture)) || pass.heardStamp < 0 || pass.stepping ||
+        !KeepsSpeedOfPictures())
+        return 0;
     const int apart =
         StampDifference(picture.node.frame.timeStamp, static_cast<std::uint32_t>(pass.heardStamp));
     const std::int64_t ahead = TimeAt(speed_, (apart - heard_.comesLate) * kMillisecond);
@@ -234,7 +247,7 @@ int CPlayMethod::HeardWithoutPicture() const {
     if (!heard_.isKnown || !queue_.taken || !KeepsSpeedOfPictures()) return 0;
     const int passed = static_cast<int>(heardAfter(progress_.frame.frame, heard_.frame)) +
                        heard_.HeardOfLast(clock_.Now(), speed_);
-    return passed > (heard_.leads ? 0 : std::max(queue_.taken->interval / 1000, kUsual)) ? passed : 0;
+    return passed > (heard_.leads ? 0 : kUsual) ? passed : 0;
 }
 
 // False when the pass ends here.
@@ -297,7 +310,9 @@ bool CPlayMethod::IsEarly(const Pass& pass, const PlayFrameEntry& sound) const {
     // Play may also have got to a time without pictures.
     const bool isFirst = !heard_.isKnown && &sound == &queue_.main.front();
     if ((isFirst || !heard_.countsWithPictures) && ahead >= kStampsUnrelated) return false;
-    return TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - pass.soundQueued > kInStep;
+    const std::int64_t passed = pass.picture ? 0 : std::max<std::int64_t>(clock_.Now() - pace_.Begun(), 0);
+    return TimeAt(speed_, static_cast<std::int64_t>(ahead) * kMillisecond) - passed - pass.soundQueued >
+           kInStep;
 }
 
 // How much sound may wait in the output before this piece. Where pictures are missing the last one stays
@@ -337,6 +352,12 @@ void CPlayMethod::PlayAudio(PlayFrameEntry& entry, const Pass& pass) {
     std::lock_guard lock(mutex_);
     if (silent || pass.generation != queue_.generation) return;  // play is elsewhere by now
     heard_.Add(held, entry.node.frame);
+    // Dates are whole seconds.
+    const SP_FRAME_INFO& picture = progress_.frame.frame;
+    if (const auto seconds = secondsBetween(picture.time, heard_.frame.time)) {
+        const double at = static_cast<double>(*seconds) * 1000 - heardAfter(picture, heard_.frame);
+        heard_.pictureAt = static_cast<int>(std::clamp<double>(at, heard_.pictureAt, 999));
+    }
 }
 
 std::int64_t CPlayMethod::OnAudioTick() {

@@ -27,6 +27,7 @@ void PlayQueue::Add(PlayFrameList& added) {
 }
 
 int PlayQueue::StayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next) {
+    if (picture.interval == 0) return 0;
     // Backward no stamp that is still to come tells how long a burst took.
     if (next.direction != PlayDirection::Forward) return stayUntil(picture, next);
     constexpr double kReordered = 2000;  // ms

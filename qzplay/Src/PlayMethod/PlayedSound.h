@@ -26,6 +26,7 @@ struct PlayedSound {
     bool begins = false;  // … and is there
     bool leads = false;   // pictures were left out for it, and the next one comes with its sound
 
+    int pictureAt = 0;  // when the picture on the screen was taken, in ms of its second: sound tells it
     int behindPicture =
         0;                 // ms by which it has gone on without pictures, as it was when play paused or ended
     bool isAlone = false;  // sound sets the pace, and is handed out early

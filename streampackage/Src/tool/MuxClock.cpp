@@ -2,19 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
-
-#include "infra/Records/FrameTime.h"
+#include <tuple>
+#include <utility>
 
 namespace Quzon::StreamPackage {
 
 namespace {
 
 constexpr std::int64_t kMillisecond = 1000, kSecond = 1'000'000;
-constexpr std::int64_t kOutOfStep = kSecond / 10;
-constexpr std::int64_t kCoarse = kSecond / 100;  // more than steady time stamps round
-// So long one track must lag behind: pieces of sound come in bursts, stamps of B pictures go up and down.
-constexpr std::int64_t kForGood = kSecond;
-constexpr std::int64_t kMostAhead = 16;  // pictures; codecs allow no more
+constexpr std::int64_t kCoarse = kSecond / 100;  // more than time stamps are rounded by
+constexpr std::int64_t kMostAhead = 16;          // pictures; codecs allow no more
 
 }  // namespace
 
@@ -44,72 +41,86 @@ std::int64_t CMuxClock::PictureTime(std::int64_t number) const {
     return rateStart_ + std::llround(exact);
 }
 
-PictureTimes CMuxClock::CountPicture(const SGFrameInfo& frame) {
+PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
     if (isKeySubType(frame.subType)) LearnRate(frame);
-    const std::int64_t place = order_.NumberOf(frame.encodeType, payloadOf(frame));
-    // Where the headers told too few, the first pictures are decoded in a hurry: nothing is shown later for
-    // it than its sound is heard.
-    ahead_ = std::max(ahead_, std::min(order_.Count() - 1 - place, kMostAhead));
-    return {PictureTime(order_.Count() - 1 - ahead_), PictureTime(place)};
+    CountMissing(frame);
+    std::int64_t place = order_.NumberOf(frame.encodeType, payloadOf(frame));
+    const std::int64_t came = order_.Count() - 1;
+    const bool isByDisplay = TellsDisplay(frame, place);
+    const std::int64_t late = Follow(pictures_, frame, PictureTime(isByDisplay ? place : came));
+    hasHole_ = hasHole_ || (!isByDisplay && late > 2 * (PictureTime(came + 1) - PictureTime(came)));
+    place += SkippedBefore(place, came);
+
+    const std::int64_t display = PictureTime(place) + pictures_.moved;
+    std::int64_t decoding = PictureTime(came - ahead_) + pictures_.moved;
+    if (isByDisplay) decoding = std::min(decoding, NextShown(display));
+    lastDecoding_ = std::max(decoding, lastDecoding_ + 1);
+    return {lastDecoding_, std::max(lastDecoding_, display)};
 }
 
-PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
-    const PictureTimes counted = CountPicture(frame);
-    const auto interval = static_cast<std::int64_t>(kSecond * per_ / rate_);
-    const auto [times, stamped] = pace_.Follow(frame, counted, interval, ahead_);
-    const std::int64_t moved = KeepInStep(pictures_, sound_, frame, stamped);
-    return {times.decoding + moved, times.display + moved};
+// Headers count the order in a few bits: up to the next key frame, what comes behind a hole can seem to be
+// from before it, or from before all. How many pictures later it is shown.
+std::int64_t CMuxClock::SkippedBefore(std::int64_t place, std::int64_t came) {
+    const std::int64_t early = came - place - ahead_;
+    const bool isBeforeAll = place < 0 && latest_ > 0;
+    if (hasHole_ || skipped_ > 0 || isBeforeAll) return skipped_ = early > 0 ? std::max(skipped_, early) : 0;
+    // Where the headers told too few, the first pictures are decoded in a hurry: nothing is shown later for
+    // it than its sound is heard.
+    if (early > 0) ahead_ = std::min(ahead_ + early, kMostAhead);
+    return 0;
+}
+
+// Of a film's pictures that wait to be shown. Each is decoded when one of those before it is.
+std::int64_t CMuxClock::NextShown(std::int64_t display) {
+    waiting_.push(display);
+    const std::int64_t next = waiting_.top();
+    if (static_cast<std::int64_t>(waiting_.size()) > ahead_) waiting_.pop();
+    return next;
+}
+
+// Some films tell only when pictures come: one that is shown before others then has a later stamp than they.
+bool CMuxClock::TellsDisplay(const SGFrameInfo& picture, std::int64_t place) {
+    if (place >= latest_)
+        std::tie(latest_, latestStamp_) = std::pair(place, picture.timeStamp);
+    else if (picture.timeStamp > latestStamp_)
+        isStampedByFile_ = true;
+    return picture.IsStampedAsShown() && !isStampedByFile_;
+}
+
+// Without stamps that go on, numbers tell it.
+void CMuxClock::CountMissing(const SGFrameInfo& frame) {
+    constexpr std::int64_t kMostMissing = 1000;
+    const std::int64_t last = std::exchange(number_, frame.number), passed = frame.number - last;
+    if (frame.HasTimeStamp() && pictures_.stamp != frame.timeStamp) return;
+    if (last != 0 && passed > 1 && passed <= kMostMissing)
+        pictures_.moved += PictureTime(rateFrom_ + passed - 1) - rateStart_;
 }
 
 std::int64_t CMuxClock::NextSound(const SGFrameInfo& frame, double duration) {
     const std::int64_t counted = std::llround(heard_ * 1000);
     heard_ += duration;
-    return counted + KeepInStep(sound_, pictures_, frame, counted);
+    Follow(sound_, frame, counted);
+    return counted + sound_.moved;
 }
 
-// How much is added to what was counted.
-std::int64_t CMuxClock::KeepInStep(Track& track, const Track& other, const SGFrameInfo& frame,
-                                   std::int64_t counted) {
-    if (!frame.HasTimeStamp()) return track.moved;
-    // What came before the first time stamp had time 0, or none.
-    const auto step = [&] {
-        return frame.isSteady ? static_cast<std::int32_t>(frame.timeStamp - *stamp_)
-                              : StampDifference(frame.timeStamp, *stamp_);
-    };
-    stamped_ = stamp_ ? stamped_ + step() : counted / kMillisecond;
+// How much later the frame comes than it was counted.
+std::int64_t CMuxClock::Follow(Track& track, const SGFrameInfo& frame, std::int64_t counted) {
+    if (!frame.HasTimeStamp()) return 0;
+    std::int64_t step =
+        stamp_ ? static_cast<std::int32_t>(frame.timeStamp - *stamp_) * kMillisecond : counted;
+    const bool stands = std::exchange(track.stamp, frame.timeStamp) == frame.timeStamp;
     stamp_ = frame.timeStamp;
-    const std::int64_t now = stamped_ * kMillisecond;
-    track.offset = now - counted;
-    if (!track.hasBegun) {
-        track.hasBegun = true;
-        // What begins later than the other track is heard or seen later.
-        if (other.hasBegun)
-            track.moved = std::max<std::int64_t>(track.offset - other.offset + other.moved, 0);
+    if (!frame.IsStampedAsShown()) {
+        constexpr std::int64_t kTurn = 65'536 * kMillisecond;  // of callers who count in 16 bits
+        if (std::abs(std::abs(step) - kTurn) < kSecond) step -= step < 0 ? -kTurn : kTurn;
+        // The clock was set back. This one goes on.
+        if (step < -kSecond) step = counted + track.moved - stamped_;
     }
-    track.last = now;
-    std::int64_t lag = (track.offset - track.moved) - (other.offset - other.moved);
-    // Sound that is ahead is noticed long before pictures that are.
-    if (&track == &sound_ && other.hasBegun) {
-        const std::int64_t missing = frame.isSteady ? (lag > kCoarse ? lag : 0) : soundLag_.Next(now, lag);
-        track.moved += missing;
-        lag -= missing;
-    }
-    if (!other.hasBegun || lag <= kOutOfStep) {
-        track.lagsSince = -1;
-        return track.moved;
-    }
-    if (track.lagsSince < 0) {
-        track.lagsSince = now;
-        track.lag = lag;
-    }
-    track.lag = std::min(track.lag, lag);
-    // Bursts are shorter than that. Frames that stand side by side tell at once.
-    const bool isHole = lag >= kForGood && std::abs(now - other.last) < kForGood;
-    if (isHole || now - track.lagsSince >= kForGood) {
-        track.moved += track.lag;
-        track.lagsSince = -1;
-    }
-    return track.moved;
+    stamped_ += step;
+    const std::int64_t late = stamped_ - counted - track.moved;
+    if (stands || std::abs(late) <= kCoarse) return 0;
+    track.moved += late;
+    return late;
 }
 
 }  // namespace Quzon::StreamPackage

@@ -1,5 +1,9 @@
 #include "streampackage/Src/tool/PesPackage.h"
 
+#include <algorithm>
+
+#include "streampackage/Src/tool/AudioTool.h"
+
 namespace Quzon::StreamPackage {
 
 namespace {
@@ -17,7 +21,6 @@ int CPesPackage::InputData(const SGFrameInfo& frame) {
     hasKey_ = hasKey_ || (isPicture && isKeySubType(frame.subType));
     // Nothing could decode what comes before the first key frame.
     if (isPicture && (!hasKey_ || !IsPicture(frame.subType))) return SGResult::Unsupported;
-    if (!clock_.HasStarted()) clock_.Start(StartTime(frame));
     const Times times = NextTimes(frame);
     out_.Clear();
     if (!(isPicture ? PutPicture(frame, times) : PutSound(frame, times))) return SGResult::Unsupported;
@@ -33,9 +36,20 @@ int CPesPackage::InputData(const SGFrameInfo& frame) {
 }
 
 CPesPackage::Times CPesPackage::NextTimes(const SGFrameInfo& frame) {
-    if (frame.type == FrameType::Video) return clock_.NextPicture(frame);
-    const std::int64_t time = clock_.NextSound(frame);
-    return {time, time};
+    const bool isPicture = frame.type == FrameType::Video;
+    const std::int64_t heard = isPicture ? 0 : clock_.NextSound(frame, GetAudioFrameDuration(frame));
+    const PictureTimes times = isPicture ? clock_.NextPicture(frame) : PictureTimes{heard, heard};
+    if (!start_) {
+        start_ = StartTime(frame);
+        offset_ = times.decoding;
+    }
+    const auto ticksOf = [this](std::int64_t microseconds) {
+        return std::max<std::int64_t>(*start_ + (microseconds - offset_) * 9 / 100, 0);
+    };
+    const std::int64_t display = ticksOf(times.display);
+    if (!isPicture) return {display, display};
+    lastDecoding_ = std::max(ticksOf(times.decoding), lastDecoding_ + 1);
+    return {std::max(display, lastDecoding_), lastDecoding_};
 }
 
 }  // namespace Quzon::StreamPackage

@@ -1,10 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "streampackage/Src/Package.h"
+#include "streampackage/Src/tool/MuxClock.h"
 #include "streampackage/Src/tool/PesWriter.h"
-#include "streampackage/Src/tool/StreamClock.h"
 
 namespace Quzon::StreamPackage {
 
@@ -16,7 +17,11 @@ public:
     int InputData(const SGFrameInfo& frame) final;
 
 protected:
-    using Times = CStreamClock::Times;
+    // In their 90 kHz.
+    struct Times {
+        std::int64_t display = 0;
+        std::int64_t decoding = 0;  // never later, and each picture's after the one before
+    };
 
     // When the stream begins that this frame is the first of.
     virtual std::int64_t StartTime(const SGFrameInfo& frame) const = 0;
@@ -28,7 +33,10 @@ protected:
     BeWriter out_;
 
 private:
-    CStreamClock clock_;
+    CMuxClock clock_;
+    std::optional<std::int64_t> start_;  // of the stream, and how much earlier the clock of the muxer begins
+    std::int64_t offset_ = 0;            // µs
+    std::int64_t lastDecoding_ = -1;
     std::int64_t length_ = 0;  // of the stream so far
     bool hasKey_ = false;
 };

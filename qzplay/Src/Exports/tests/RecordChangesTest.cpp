@@ -231,6 +231,7 @@ TEST_F(RecordChanges, AreSavedWholeOrTold) {
             }
             EXPECT_EQ(found.pictures, 2 * kPictures);
             EXPECT_GE(found.sound, sound - 0.1);
+            EXPECT_LE(found.sound, 4.2 + std::max(parts.back().clockSet, 0));
         }
     }
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <sstream>
@@ -181,6 +182,63 @@ TEST(Recorder, KeepsSoundOfASlowClockWithItsPictures) {
         EXPECT_LE(earliest, 40);
         EXPECT_GE(latest, -40);
     }
+}
+
+// 25 a second are told, and slightly more or fewer come. Most recorders stamp them as they come, some as they
+// are shown.
+TEST(Recorder, ShowsBPicturesInTheirOrderAndInTime) {
+    constexpr int kRounds = 15;
+    const auto clip = testkit::readFile(testkit::clip("bframes.h264"));
+    const auto order = testkit::displayOrder("bframes.h264");
+    const auto probed = testkit::probe("bframes.h264").frames;
+    const int count = static_cast<int>(probed.size());
+    const auto shownAs = [&](int picture) {
+        const auto place =
+            std::ranges::find(order, probed[static_cast<std::size_t>(picture % count)].position);
+        return picture / count * count + static_cast<int>(place - order.begin());
+    };
+    for (const int type : {RecordType::MP4, RecordType::TS})
+        for (const double interval : {39.8, 40.2})
+            for (const bool isStampedAsItComes : {true, false}) {
+                SCOPED_TRACE(testing::Message()
+                             << type << ", " << interval << " ms, as they come: " << isStampedAsItComes);
+                const testkit::TempFolder folder;
+                const std::string path = (folder / "record").string();
+                CRecorder recorder;
+                ASSERT_EQ(recorder.Open({type, path, {}, {}}, std::make_shared<NoEvents>()), 1);
+                for (int i = 0; i < kRounds * count; ++i) {
+                    const testkit::ProbedFrame& picture = probed[static_cast<std::size_t>(i % count)];
+                    SP_FRAME_INFO frame;
+                    frame.type = FrameType::Video;
+                    frame.streamType = StreamType::QZAV;
+                    frame.encodeType = VideoCodec::H264;
+                    frame.subType = picture.kind == 'I'   ? VideoSubType::Key
+                                    : picture.kind == 'B' ? VideoSubType::Bidirectional
+                                                          : VideoSubType::Predicted;
+                    frame.frameRate = 25;
+                    frame.width = frame.height = 64;
+                    frame.number = i + 1;
+                    frame.payload = &clip[picture.position];
+                    frame.payloadLength = picture.size;
+                    frame.timeStamp = static_cast<std::uint16_t>(
+                        std::lround((isStampedAsItComes ? i : shownAs(i)) * interval));
+                    ASSERT_EQ(recorder.Write(frame), IDataRecorder::Written);
+                }
+                ASSERT_EQ(recorder.Close(), 1);
+                const auto told = testkit::outputOf(
+                    "ffprobe -v fatal -select_streams v -show_entries packet=pts_time "
+                    "-of default=nw=1:nk=1 " +
+                    testkit::quoted(path));
+                std::istringstream times(std::string(told.begin(), told.end()));
+                double first = 0;
+                int pictures = 0;
+                for (double time; times >> time; ++pictures) {
+                    if (pictures == 0) first = time;
+                    ASSERT_NEAR((time - first) * 1000, shownAs(pictures) * interval,
+                                isStampedAsItComes ? 40 : 80);
+                }
+                EXPECT_EQ(pictures, kRounds * count);
+            }
 }
 
 // Where pictures are encoded anew and the stream has B pictures, the decoder gives the first one late.

@@ -36,14 +36,18 @@ std::vector<Stall> losing(std::vector<Stall> stalls, double part) {
 // A picture or a piece of sound.
 struct Made {
     bool isPicture;
-    int time, arrival;
+    int time, duration, arrival;
 };
-// `apart`: of what comes at once after a stall.
-std::vector<Made> recordWith(const std::vector<Stall>& stalls, int interval, int piece, int apart) {
+// `apart`: of what comes at once after a stall. `changes`: when it becomes dark, light, dark and so on.
+std::vector<Made> recordWith(const std::vector<Stall>& stalls, int interval, int piece, int apart,
+                             const std::vector<int>& changes) {
     std::vector<Made> all;
-    const auto addTrack = [&](bool isPicture, int duration) {
+    const auto addTrack = [&](bool isPicture, int usual) {
+        int duration = usual;
         for (int time = 0, last = 0; time + duration <= kLength; time += duration) {
-            Made made{isPicture, time, std::max(time, last + apart)};
+            const bool isDark = std::ranges::count_if(changes, [=](int at) { return at <= time; }) % 2 != 0;
+            duration = isPicture && isDark ? 2 * usual : usual;
+            Made made{isPicture, time, duration, std::max(time, last + apart)};
             bool isLost = false;
             for (const Stall& stall : stalls) {
                 if (time < stall.from || time >= stall.to) continue;
@@ -61,7 +65,7 @@ std::vector<Made> recordWith(const std::vector<Stall>& stalls, int interval, int
     return all;
 }
 
-// A picture that begins in the first part of a second is a flash, and sound beeps there.
+// The first picture of a second is a flash, and sound beeps there.
 void save(const std::vector<Made>& record, int type, int interval, int piece, int grain,
           const std::string& path) {
     constexpr int kBegin = 5'320;  // of the recorder's clock
@@ -78,7 +82,7 @@ void save(const std::vector<Made>& record, int type, int interval, int piece, in
         frame.timeStamp = static_cast<std::uint16_t>(now / grain * grain);
         frame.time = Quzon::Infra::toTime(start + now / kSecond).value();
         frame.payload = picture.data();
-        frame.payloadLength = made.time % kSecond < interval ? 900 : 700;
+        frame.payloadLength = made.time % kSecond < made.duration ? 900 : 700;
         if (made.isPicture) {
             frame.type = FrameType::Video;
             frame.encodeType = VideoCodec::H264;
@@ -148,6 +152,7 @@ TEST(StalledRecord, LastsAsLongAsItsRecordWithAllInTime) {
         int grain = 1;
         int interval = 40, piece = 40;
         int apart = 1;
+        std::vector<int> changes = {};
     };
     for (const Case& c :
          {Case{"none", {}}, Case{"none, in seconds", {}, kSecond}, Case{"all came", kStalls},
@@ -157,11 +162,13 @@ TEST(StalledRecord, LastsAsLongAsItsRecordWithAllInTime) {
           Case{"all were lost", losing(kStalls, 1)},
           Case{"all were lost, in seconds", losing(kStalls, 1), kSecond},
           Case{"a slow camera", kStalls, 1, 100, 125},
-          Case{"a slow camera, in seconds", kStalls, kSecond, 100, 100}}) {
-        const auto record = recordWith(c.stalls, c.interval, c.piece, c.apart);
+          Case{"a slow camera, in seconds", kStalls, kSecond, 100, 100},
+          Case{"half the rate in the dark", {}, 1, 40, 40, 1, {3000, 10'000, 13'000, 20'000}}}) {
+        const auto record = recordWith(c.stalls, c.interval, c.piece, c.apart, c.changes);
         std::vector<int> flashes, beeps;
         for (const Made& made : record)
-            if (made.time % kSecond == 0) (made.isPicture ? flashes : beeps).push_back(made.time);
+            if (made.time % kSecond < (made.isPicture ? made.duration : 1))
+                (made.isPicture ? flashes : beeps).push_back(made.time);
         for (const int type : {RecordType::AVI, RecordType::MP4, RecordType::ASF}) {
             SCOPED_TRACE(testing::Message() << c.name << ", type " << type);
             const testkit::TempFolder folder;

@@ -460,6 +460,26 @@ TEST(PlaySound, StepsAreSilent) {
     EXPECT_TRUE(player.screen.heard.empty());
 }
 
+// A source that waits for sound to be played goes on to the next picture.
+TEST(PlaySound, AStepPassesOverAMinuteOfIt) {
+    Player player;
+    player.decoder.add(0, 0);
+    player.clock.run(10 * kMs);
+    player.method.SetPause(1);
+    std::atomic<bool> hasPassed = false;
+    std::thread source([&] {
+        for (int i = 1; i <= 1500; ++i) addSound(player, i, i * 40);
+        hasPassed = true;
+    });
+    while (!hasPassed) EXPECT_EQ(player.method.PlayOneFrame(), 0);
+    source.join();
+    player.decoder.add(0, 1501);
+    player.method.SetStepCount(1);
+    player.clock.run(1000 * kMs);
+    EXPECT_EQ(player.screen.numbers(), (std::vector{0, 1501}));
+    EXPECT_TRUE(player.screen.heard.empty());
+}
+
 TEST(PlaySound, AloneItStaysWherePlayPausesNearTheEnd) {
     Player player;
     player.method.SetPause(1);

@@ -1,11 +1,11 @@
-#include "streampackage/Src/tool/StampLag.h"
+#include "qzplay/Src/MediaTool/StampLag.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 #include <functional>
 
-using Quzon::StreamPackage::CStampLag;
+using qzplay::CStampLag;
 
 // Pieces of 40 ms for ten minutes. The stamps tell when each is due; what is added before it makes it later.
 TEST(StampLag, AddsWhatIsMissingAndNoMore) {

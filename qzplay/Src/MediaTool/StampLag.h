@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <deque>
 
-namespace Quzon::StreamPackage {
+namespace qzplay {
 
 // Tells when a track has come ahead of its time stamps: some of it is missing, or its clock is slower than it
 // says. Recorders stamp coarsely and in bursts, so that a single frame says little. What all frames of a
@@ -21,15 +21,4 @@ private:
     std::deque<Seen> seen_;  // a second, and the last one before that
 };
 
-// The same for a track that may also come to lie behind them: then the result is less than 0.
-class CStampDrift {
-public:
-    std::int64_t Next(std::int64_t now, std::int64_t late) {
-        return ahead_.Next(now, late) - behind_.Next(now, -late);
-    }
-
-private:
-    CStampLag ahead_, behind_;
-};
-
-}  // namespace Quzon::StreamPackage
+}  // namespace qzplay

@@ -1,9 +1,9 @@
-#include "streampackage/Src/tool/StampLag.h"
+#include "qzplay/Src/MediaTool/StampLag.h"
 
 #include <algorithm>
 #include <utility>
 
-namespace Quzon::StreamPackage {
+namespace qzplay {
 
 std::int64_t CStampLag::Next(std::int64_t now, std::int64_t late) {
     constexpr std::int64_t kSecond = 1'000'000;
@@ -32,4 +32,4 @@ std::int64_t CStampLag::Next(std::int64_t now, std::int64_t late) {
     return missing;
 }
 
-}  // namespace Quzon::StreamPackage
+}  // namespace qzplay
