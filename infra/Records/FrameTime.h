@@ -38,18 +38,16 @@ constexpr int longestHoleIn(int streamType) {
     }
 }
 
-// Whether the time stamps of pictures tell when they are shown, as those of films do. In a recorder's they tell
-// when each came: where B pictures are among them, that is another order.
+// Pictures as they leave an encoder, without a container. Time stamps come from who reads them.
+constexpr bool isBareVideo(int streamType) {
+    return streamType == StreamType::H264 || streamType == StreamType::H265 ||
+           streamType == StreamType::MPEG2 || streamType == StreamType::MPEG4;
+}
+
+// Whether the time stamps of pictures tell when they are shown, as those of films do. In a recorder's streams
+// they tell when each came: where B pictures are among them, that is another order.
 constexpr bool isStampedAsShown(int streamType) {
-    switch (streamType) {
-        case StreamType::H264:
-        case StreamType::H265:
-        case StreamType::MPEG2:
-        case StreamType::MPEG4:
-            return true;
-        default:
-            return longestHoleIn(streamType) > 0;
-    }
+    return isBareVideo(streamType) || longestHoleIn(streamType) > 0;
 }
 
 // How much later the stamp of one frame is than that of another, in ms.

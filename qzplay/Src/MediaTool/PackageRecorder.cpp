@@ -229,11 +229,10 @@ void CPackageRecorder::AwaitFormat(const SGFrameInfo& picture) {
     constexpr std::size_t kMostPictures = 500;  // some never tell
     if (!delay_.IsCertain()) delay_.Add(picture);
     const bool isKnown = delay_.IsCertain() && (hasFirst_ || !picture.isRateNew);
-    awaitsFormat_ = !isKnown && pictures_.size() < kMostPictures;
-    if (awaitsFormat_ || picture.isRateNew) return;
+    const bool hasWaited = std::exchange(awaitsFormat_, !isKnown && pictures_.size() < kMostPictures);
+    if (!hasWaited || awaitsFormat_ || picture.isRateNew) return;
     for (Waiting& waiting : pictures_) {
         if (!waiting.frame.isRateNew) continue;
-        waiting.frame.isRateNew = false;
         waiting.frame.frameRate = picture.frameRate;
         waiting.frame.rateNumerator = picture.rateNumerator;
         waiting.frame.rateDenominator = picture.rateDenominator;

@@ -17,10 +17,12 @@ CMp4Walk::CMp4Walk(const Mp4Track& track, IFileManipulate& file)
       fileLength_(file.GetLength()),
       samples_(track.tables, track.block, fileLength_) {
     if (track.type == FrameType::Video) {
-        firstDisplay_ = samples_.FirstDisplay();
         packsPictures_ = track.encodeType == VideoCodec::MPEG4 && SaysPacked();
         // Samples that hold two pictures can't tell when each of them is shown.
-        if (packsPictures_ || HasHiddenOrder()) parser_ = CreateParser();
+        if (packsPictures_ || HasHiddenOrder())
+            parser_ = CreateParser();
+        else
+            firstDisplay_ = samples_.FirstDisplay();
     }
     GoOn();
     DescribeTrack();
@@ -165,7 +167,7 @@ bool CMp4Walk::NextInOrder() {
         if (i > current_ && around_[i].place.IsBefore(own)) ++place;
     }
     sample_ = around_[current_].sample;
-    sample_.display = around_[place].sample.display;
+    sample_.display = static_cast<std::int64_t>(around_[place].sample.time);
     if (++current_ > kMost) {
         around_.pop_front();
         --current_;
