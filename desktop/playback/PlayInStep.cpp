@@ -65,7 +65,7 @@ void CPlayManagerUILogic::JumpInStep() {
 void CPlayManagerUILogic::EndPassed(bool isBackward) {
     std::uint32_t reached = inStep_.GetTime();
     for (const auto& [id, window] : windows_)
-        if (window.hasEnded && window.view.newest.time != 0)
+        if (window.hasEnded && !window.lasts && window.view.newest.time != 0)
             reached = isBackward ? std::min(reached, window.view.newest.time)
                                  : std::max(reached, window.view.newest.time);
     const int patience = GetLastTime(speed_) + static_cast<int>(4 / std::min(speed_, 1.F));
@@ -75,6 +75,16 @@ void CPlayManagerUILogic::EndPassed(bool isBackward) {
                            quarter_ - window.moved > patience;
     if (std::ranges::all_of(windows_, [](const auto& each) { return each.second.hasEnded; }))
         inStep_.Pass(reached);
+}
+
+// Players don't wait for what slow cameras left out, and come to the end long before the others. Until these
+// are there the last picture counts. That of any other camera is over a few seconds later, however long its
+// record should have been.
+bool CPlayManagerUILogic::HasLast(int id, const PlayWindow& window, bool isBackward) const {
+    constexpr std::uint32_t kFew = 3;
+    const std::uint32_t moment = inStep_.GetTime();
+    return moment < window.chosen.record.end.ToTime() &&
+           playLogic_->HasPictureAt(id, isBackward ? moment : moment + kFew) > 0;
 }
 
 // Windows show what their cameras recorded at the common moment. A record is played to its end, or backward
@@ -105,7 +115,9 @@ void CPlayManagerUILogic::GoOnInStep() {
         if (stays && found != next.end()) next.erase(found);
         // All may go on together in a moment.
         const bool isShown = !isJump && !isOver && quarter_ - window.ended < GetLastTime(speed_);
-        if (!stays && !isShown && found == next.end()) Close(id, window);
+        if (stays || isShown || found != next.end()) continue;
+        window.lasts = !isJump && !isOver && HasLast(id, window, isBackward);
+        if (!window.lasts) Close(id, window);
     }
     if (!next.empty()) Open(std::move(next), false);
 }

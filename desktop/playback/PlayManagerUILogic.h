@@ -177,6 +177,7 @@ private:
     void GoOn();
     void GoOnInStep();
     void EndPassed(bool isBackward);
+    bool HasLast(int id, const PlayWindow& window, bool isBackward) const;
     void EndInStep();
     void GoToGroup(int step);
     void JumpInStep();

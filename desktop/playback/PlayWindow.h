@@ -65,6 +65,7 @@ struct PlayWindow {
     bool isUsersChoice = true;  // or it went on by itself
     bool hasEnded = false;      // and waits for the end of a cut or a pause, or for the next record
     int ended = 0;              // quarters of a second: when it did
+    bool lasts = false;         // in step its last picture counts for longer: others are still to come there
     PlayView view;
     bool isIndexed = false;
     bool hasRow = false;      // on the time line; that of the record before stays until then

@@ -151,6 +151,8 @@ std::vector<Change> FindChanges(const Entries& onDisk, const std::vector<Twins>&
             start < first->end)
             shown.insert(first->record);
     }
+    constexpr std::size_t kMostShown = 1000;  // by a recorder that doesn't write two files at once
+    if (shown.size() > kMostShown) return {};
     std::erase_if(possible, [&](const Change& change) {
         return !shown.contains(change.record) || !PassesAgain(change, onDisk);
     });

@@ -38,6 +38,18 @@ constexpr int longestHoleIn(int streamType) {
     }
 }
 
+// Pictures as they leave an encoder, without a container. Time stamps come from who reads them.
+constexpr bool isBareVideo(int streamType) {
+    return streamType == StreamType::H264 || streamType == StreamType::H265 ||
+           streamType == StreamType::MPEG2 || streamType == StreamType::MPEG4;
+}
+
+// Whether the time stamps of pictures tell when they are shown, as those of films do. In a recorder's streams
+// they tell when each came: where B pictures are among them, that is another order.
+constexpr bool isStampedAsShown(int streamType) {
+    return isBareVideo(streamType) || longestHoleIn(streamType) > 0;
+}
+
 // How much later the stamp of one frame is than that of another, in ms.
 constexpr int StampDifference(const SP_FRAME_INFO& frame, const SP_FRAME_INFO& from) {
     const bool isWide =

@@ -134,13 +134,14 @@ struct SGFrameInfo : SP_FRAME_INFO {
     std::int64_t wallClock = 0;  // seconds since 1970 on the recorder's clock, Infra::toSeconds; 0: none
     bool audioGap = false;       // frames before this one are missing
     bool isStamped = false;      // the time stamp counts although it is 0
+    int heldBack = 0;            // so many pictures a decoder holds back, where the headers may not tell
     bool isUnheard = false;      // sound that decoders need for what follows, of the time before that
     // The part of the payload to encrypt, for ZAV alone and once the muxer has a key.
     std::uint16_t encryptOffset = 0;
     std::uint32_t encryptLength = 0;
 
     bool HasTimeStamp() const { return timeStamp != 0 || isStamped; }
-    bool IsStampedAsShown() const { return longestHoleIn(streamType) > 0; }
+    bool IsStampedAsShown() const { return isStampedAsShown(streamType); }
 };
 
 // Null for a container type without a muxer.

@@ -259,7 +259,8 @@ Rate rateOf(const SP_FRAME_INFO& key) {
 // `place`: how many pictures are before this one.
 SGFrameInfo describe(const SP_FRAME_INFO& picture, const Rate& rate, std::uint64_t place) {
     SGFrameInfo frame{picture};
-    frame.number = 0;  // from 1 on, whatever the input counts
+    frame.number = 0;                        // from 1 on, whatever the input counts
+    frame.streamType = StreamType::Unknown;  // a film's are stamped as they are shown
     frame.timeStamp = rate.due(place);
     frame.frameRate = static_cast<int>((rate.rate + rate.per / 2) / rate.per);
     const bool isExact = rate.per != 1 && std::max(rate.rate, rate.per) <= UINT16_MAX;

@@ -203,6 +203,24 @@ TEST(InStep, DoesWhatTheUserWants) {
              return before + "; " + w.Playing();
          },
          "0:0 1:1 3:3; 0:0 1:1 2:6 3:3"},
+        {"the last picture of a slow camera stays until its record is over or the next one follows",
+         [](World& w) {
+             w.page->rows.resize(7);
+             playGroup(w);
+             w.Times(0, 1000, 1700);  // it stands still for a while, and isn't over
+             w.Picture(2, 1990);
+             w.logic->hasPicture = {{2, 1}, {3, 1}};
+             for (const int window : {1, 2, 3}) w.End(window);
+             std::string playing;
+             for (const std::uint32_t time : {1500, 1999, 2000}) {
+                 tell(w, time);
+                 w.Seconds(5);
+                 w.Settle();
+                 playing += w.Playing() + "; ";
+             }
+             return playing;
+         },
+         "0:0 2:2 3:3; 0:4 1:5 2:6 3:3; 0:4 1:5 2:6; "},
         {"backward a window goes on with the record before, and others stay as they are",
          [](World& w) {
              w.controller->SetSynPlay(1);

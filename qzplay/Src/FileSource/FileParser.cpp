@@ -34,17 +34,7 @@ bool tellsDuration(int streamType) { return streamType == StreamType::MP4 || str
 
 // What these tell of time is when a picture is decoded, or only a rate.
 bool tellsDecoding(int streamType) {
-    switch (streamType) {
-        case StreamType::AVI:
-        case StreamType::ASF:
-        case StreamType::H264:
-        case StreamType::H265:
-        case StreamType::MPEG2:
-        case StreamType::MPEG4:
-            return true;
-        default:
-            return false;
-    }
+    return streamType == StreamType::AVI || streamType == StreamType::ASF || isBareVideo(streamType);
 }
 
 }  // namespace

@@ -18,7 +18,6 @@ IDataRecorder::Result CAVIRecorder::WritePicture(const SGFrameInfo& picture) {
 int CAVIRecorder::MissingBefore(const SGFrameInfo& picture) {
     constexpr double kLongest = 60'000;  // before a picture: stamps can be damaged
     constexpr double kDrift = 0.02;      // of a recorder's clock, and of rates that it rounds
-    constexpr int kFirst = 16;           // pictures, by which B pictures have come
     const double due = static_cast<double>(clock_.NextPicture(picture).decoding) / 1000;
     if (pictures_ == 0) {
         const auto [rate, per] = clock_.Rate();
@@ -26,20 +25,13 @@ int CAVIRecorder::MissingBefore(const SGFrameInfo& picture) {
         begin_ = due;
     }
     const double place = pictures_ * interval_;
-    double late = due - begin_ - place;
-    // Only by now it shows how much earlier than the first one pictures are decoded.
-    if (++decoded_ == kFirst && late < 0) begin_ += std::exchange(late, 0);
+    const double late = due - begin_ - place;
     // A little more than half of one: that can come from a clock that isn't true. Without sound nobody
     // notices more.
     const double least = hasSound_ ? 0.15 : 0.45;
-    auto missing = static_cast<int>(std::lround(std::max(std::min(late, kLongest) / interval_ - least, 0.0)));
-    // Until then one that is shown later can seem to come later.
-    constexpr int kReordered = 2, kInARow = 3;
-    late_ = missing > 0 ? late_ + 1 : 0;
-    if (decoded_ < kFirst && picture.IsStampedAsShown() && missing <= kReordered && late_ < kInARow)
-        missing = 0;
-    if (missing == 0 && !hasSound_ && decoded_ > kFirst)
-        begin_ += std::clamp(late, -kDrift * interval_, kDrift * interval_);
+    const auto missing =
+        static_cast<int>(std::lround(std::max(std::min(late, kLongest) / interval_ - least, 0.0)));
+    if (missing == 0 && !hasSound_) begin_ += std::clamp(late, -kDrift * interval_, kDrift * interval_);
     // Players show pictures as much later than they stand there as they are decoded earlier.
     behind_ = place + missing * interval_ - due;
     return missing;

@@ -24,8 +24,6 @@ private:
     Quzon::StreamPackage::CMuxClock clock_;
     double interval_ = 0;  // of the pictures; all times in ms
     int pictures_ = 0;     // in the file, with the empty ones
-    int decoded_ = 0;      // without them
-    int late_ = 0;         // so many of these came too late, one after the other
     double begin_ = 0;     // when the first one is decoded
     double behind_ = 0;    // so much later the last one stands there than it is due
     bool hasSound_ = false;

@@ -70,7 +70,7 @@ bool CPackageRecorder::Begin() { return muxer_.Begin(); }
 
 bool CPackageRecorder::End() {
     steady_.Judge();
-    awaitsRate_ = false;
+    awaitsFormat_ = false;
     bool isWritten = true;
     while (const auto next = steady_.Next()) isWritten = WriteWaiting(*next) != Lost && isWritten;
     const bool hasSound = encodedSound_.Finish();
@@ -198,15 +198,15 @@ IDataRecorder::Result CPackageRecorder::PutInLine(const SGFrameInfo& frame, cons
     SGFrameInfo own = frame;
     if (IsRecord()) return isSound ? WriteSound(own, sound) : WritePicture(own);
     steady_.Add(frame, isSound ? DurationOf(frame, sound) : 1000 / frameRateOf(frame));
-    if (!isSound) AwaitRate(frame);
+    if (!isSound) AwaitFormat(frame);
     if (waitingBytes_ > kMostBytes) {
         steady_.Judge();
-        awaitsRate_ = false;
+        awaitsFormat_ = false;
     }
     std::deque<Waiting>& line = isSound ? sounds_ : pictures_;
     bool isDone = false;
     Result result = Written;
-    while (const auto next = awaitsRate_ ? std::nullopt : steady_.Next()) {
+    while (const auto next = awaitsFormat_ ? std::nullopt : steady_.Next()) {
         const bool isThis = next->type == frame.type && line.empty();
         const Result one = isThis ? WriteSteady(own, sound, next->timeStamp) : WriteWaiting(*next);
         isDone = isDone || isThis;
@@ -224,17 +224,18 @@ IDataRecorder::Result CPackageRecorder::PutInLine(const SGFrameInfo& frame, cons
     return result;
 }
 
-// Files tell one rate for all pictures.
-void CPackageRecorder::AwaitRate(const SGFrameInfo& picture) {
+// Files tell one rate for all pictures, and decode the first ones as much earlier as decoders hold them back.
+void CPackageRecorder::AwaitFormat(const SGFrameInfo& picture) {
     constexpr std::size_t kMostPictures = 500;  // some never tell
-    if (!hasFirst_ && picture.isRateNew && pictures_.size() < kMostPictures) {
-        awaitsRate_ = true;
-    } else if (std::exchange(awaitsRate_, false) && !picture.isRateNew) {
-        for (Waiting& waiting : pictures_) {
-            waiting.frame.frameRate = picture.frameRate;
-            waiting.frame.rateNumerator = picture.rateNumerator;
-            waiting.frame.rateDenominator = picture.rateDenominator;
-        }
+    if (!delay_.IsCertain()) delay_.Add(picture);
+    const bool isKnown = delay_.IsCertain() && (hasFirst_ || !picture.isRateNew);
+    const bool hasWaited = std::exchange(awaitsFormat_, !isKnown && pictures_.size() < kMostPictures);
+    if (!hasWaited || awaitsFormat_ || picture.isRateNew) return;
+    for (Waiting& waiting : pictures_) {
+        if (!waiting.frame.isRateNew) continue;
+        waiting.frame.frameRate = picture.frameRate;
+        waiting.frame.rateNumerator = picture.rateNumerator;
+        waiting.frame.rateDenominator = picture.rateDenominator;
     }
 }
 
@@ -249,6 +250,7 @@ IDataRecorder::Result CPackageRecorder::WriteWaiting(const CSteadyStamps::Steady
 IDataRecorder::Result CPackageRecorder::WriteSteady(SGFrameInfo& frame, const AudioDecodeOutput* sound,
                                                     std::uint32_t timeStamp) {
     frame.timeStamp = timeStamp;
+    frame.heldBack = delay_.Count();
     if (!std::exchange(hasFirst_, true)) firstStamp_ = timeStamp;
     return frame.type == FrameType::Audio ? WriteSound(frame, sound) : WritePicture(frame);
 }

@@ -14,6 +14,7 @@
 #include "qzplay/Src/MediaTool/SoundLine.h"
 #include "qzplay/Src/MediaTool/SteadyStamps.h"
 #include "qzplay/Src/VideoEncode/MPEG4Encoder.h"
+#include "streamparser/Src/ESParse/PictureDelay.h"
 
 namespace qzplay {
 
@@ -95,7 +96,7 @@ private:
     Result PutInLine(const SGFrameInfo& frame, const AudioDecodeOutput* sound);
     Result WriteSteady(SGFrameInfo& frame, const AudioDecodeOutput* sound, std::uint32_t timeStamp);
     Result WriteWaiting(const CSteadyStamps::Steady& next);
-    void AwaitRate(const SGFrameInfo& picture);
+    void AwaitFormat(const SGFrameInfo& picture);
     Result WriteEncoded(SGFrameInfo frame, AudioDecodeOutput sound);
     Result PutEncodedSound(const SGFrameInfo& frame);
     Result Encode(const SP_FRAME_INFO& frame, const VideoDecodeOutput& picture);
@@ -123,7 +124,8 @@ private:
     CSteadyStamps steady_;
     std::deque<Waiting> pictures_, sounds_;  // whose time isn't known yet
     std::int64_t waitingBytes_ = 0;
-    bool awaitsRate_ = false;  // of the pictures: the first ones came before it was known
+    bool awaitsFormat_ = false;  // the first pictures came before all was known of it
+    Quzon::StreamParser::CPictureDelay delay_;
     bool hasFirst_ = false;
     std::uint32_t firstStamp_ = 0;  // of the first picture in the file
     CSoundConverter converter_;

@@ -66,8 +66,7 @@ void CSteadyStamps::Add(const SP_FRAME_INFO& frame, double duration) {
     track.time = time_ = time;
     isJudged_ = false;
 
-    // Containers tell when each picture is shown.
-    if (isPicture && longestHoleIn(frame.streamType) > 0) {
+    if (isPicture && isStampedAsShown(frame.streamType)) {
         track.made.push_back(time);
         return;
     }

@@ -26,7 +26,7 @@ std::pair<std::uint64_t, std::uint64_t> RateOf(const SGFrameInfo& key,
 
 void CMuxClock::LearnRate(const SGFrameInfo& frame) {
     const auto format = StreamParser::FindVideoFormat(frame.encodeType, payloadOf(frame));
-    if (format && order_.Count() == 0) ahead_ = std::max(format->reordered, 0);
+    if (order_.Count() == 0) ahead_ = std::max(format ? format->reordered : 0, frame.heldBack);
     const auto [rate, per] = RateOf(frame, format);
     if (rate == 0 || rate * per_ == rate_ * per) return;
     rateStart_ = PictureTime(order_.Count());
@@ -49,7 +49,8 @@ PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
     const bool isByDisplay = TellsDisplay(frame, place);
     const std::int64_t late = Follow(pictures_, frame, PictureTime(isByDisplay ? place : came));
     hasHole_ = hasHole_ || (!isByDisplay && late > 2 * (PictureTime(came + 1) - PictureTime(came)));
-    place += SkippedBefore(place, came);
+    const std::int64_t skipped = SkippedBefore(place, came);
+    if (!isByDisplay) place += skipped;
 
     const std::int64_t display = PictureTime(place) + pictures_.moved;
     std::int64_t decoding = PictureTime(came - ahead_) + pictures_.moved;
@@ -59,7 +60,7 @@ PictureTimes CMuxClock::NextPicture(const SGFrameInfo& frame) {
 }
 
 // Headers count the order in a few bits: up to the next key frame, what comes behind a hole can seem to be
-// from before it, or from before all. How many pictures later it is shown.
+// from before it, or from before all. How many pictures later it is shown, where no stamp tells that.
 std::int64_t CMuxClock::SkippedBefore(std::int64_t place, std::int64_t came) {
     const std::int64_t early = came - place - ahead_;
     const bool isBeforeAll = place < 0 && latest_ > 0;

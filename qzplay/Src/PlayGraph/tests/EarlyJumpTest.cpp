@@ -215,6 +215,7 @@ public:
             });
         EXPECT_EQ(graph.OpenFile(path.c_str()), 1);
     }
+    ~Player() { graph.Stop(); }  // nothing is noted any more
     void waitForIndex() {
         EXPECT_TRUE(waitFor([this] { return index.GetFileTotalFrames() > 0; }));
     }

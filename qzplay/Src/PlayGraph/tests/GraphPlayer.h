@@ -115,6 +115,17 @@ class GraphPlayer {
 public:
     using Sums = std::vector<std::string>;
 
+private:
+    // Before the graph, whose threads use them until it is gone.
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    Sums shown_;
+    std::vector<std::int64_t> times_;
+    std::vector<int> stamps_;
+    int indexed_ = -1;
+    bool isHeld_ = false;
+
+public:
     explicit GraphPlayer(CAudioRender::CreateRender createSound = CreateAudioRender)
         : graph(5, clock, std::move(createSound)) {
         Quzon::Infra::setLogLevel(Quzon::Infra::LogLevel::Fatal);
@@ -241,15 +252,6 @@ public:
     CPlayInfo& info = graph.Get<CPlayInfo>();
     CFileIndex& index = graph.Get<CFileIndex>();
     CStreamInput& stream = graph.Get<CStreamInput>();
-
-private:
-    std::mutex mutex_;
-    std::condition_variable changed_;
-    Sums shown_;
-    std::vector<std::int64_t> times_;
-    std::vector<int> stamps_;
-    int indexed_ = -1;
-    bool isHeld_ = false;
 };
 
 }  // namespace qzplay

@@ -4,12 +4,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <sstream>
 #include <string>
+#include <vector>
 
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/Src/PlayGraph/tests/GraphPlayer.h"
 #include "testkit/Testkit.h"
+#include "testkit/UntoldDelay.h"
 
 namespace {
 
@@ -79,6 +82,33 @@ TEST(SavedLength, IsThatOfFilmsOfOthers) {
             const Saved found = readSaved(saved, 0.04);
             EXPECT_EQ(found.pictures, c.pictures) << source;
             EXPECT_NEAR(found.length, c.length, 0.2) << source;
+        }
+    }
+}
+
+// Bare streams with B pictures. Many headers don't tell how much earlier the first ones have to be decoded.
+TEST(SavedLength, PicturesComeEvenlyFromTheFirstToTheLast) {
+    const testkit::TempFolder folder;
+    const auto untold = folder / "untold.h264", last = folder / "last.h265", saved = folder / "saved";
+    const std::string pictures = "-f lavfi -i testsrc2=size=160x120:rate=25:duration=3 -threads 1 ";
+    testkit::makeWithFfmpeg(pictures + "-pix_fmt yuv420p -c:v libx264 -bf 3 -g 50 -x264-params b-pyramid=2",
+                            untold);
+    testkit::writeFile(untold, testkit::withoutDelay(testkit::readFile(untold)));
+    testkit::makeWithFfmpeg(
+        pictures + "-c:v libx265 -x265-params log-level=none:keyint=50:bframes=3:b-adapt=0", last);
+    for (const auto& film : {untold, last}) {
+        for (const int type : {RecordType::MP4, RecordType::TS}) {
+            SCOPED_TRACE(film.string() + " as " + std::to_string(type));
+            EXPECT_TRUE(save(film, type, saved));
+            const auto told = testkit::outputOf(
+                "ffprobe -v fatal -select_streams v -show_entries packet=pts_time -of default=nw=1:nk=1 " +
+                testkit::quoted(saved));
+            std::istringstream lines(std::string(told.begin(), told.end()));
+            std::vector<double> times{std::istream_iterator<double>(lines), {}};
+            std::ranges::sort(times);
+            ASSERT_EQ(times.size(), 75U);
+            for (std::size_t i = 1; i < times.size(); ++i)
+                EXPECT_NEAR(times[i] - times[i - 1], 0.04, 0.001) << i;
         }
     }
 }

@@ -17,14 +17,12 @@ CMp4Walk::CMp4Walk(const Mp4Track& track, IFileManipulate& file)
       fileLength_(file.GetLength()),
       samples_(track.tables, track.block, fileLength_) {
     if (track.type == FrameType::Video) {
-        firstDisplay_ = samples_.FirstDisplay();
         packsPictures_ = track.encodeType == VideoCodec::MPEG4 && SaysPacked();
         // Samples that hold two pictures can't tell when each of them is shown.
-        if (packsPictures_ || !samples_.TellsDisplay()) parser_ = CreateESParser(track.encodeType);
-        SP_FRAME_INFO ignored;
-        if (parser_)
-            parser_->ParseFrameInfo(track_.codecData, ignored);  // headers that the pictures may lack
-        if (parser_ && !HasHiddenOrder()) parser_.reset();
+        if (packsPictures_ || HasHiddenOrder())
+            parser_ = CreateParser();
+        else
+            firstDisplay_ = samples_.FirstDisplay();
     }
     GoOn();
     DescribeTrack();
@@ -47,21 +45,31 @@ bool CMp4Walk::SaysPacked() const {
 // shows soon.
 bool CMp4Walk::HasHiddenOrder() const {
     constexpr int kSoon = 32;
-    if (packsPictures_) return true;
+    const auto parser = samples_.TellsDisplay() ? nullptr : CreateParser();
+    if (!parser) return false;
     if (const auto format = FindVideoFormat(track_.encodeType, track_.codecData))
         if (format->reordered == 0) return false;
     CMp4Samples samples = samples_;
     Mp4Sample sample;
-    for (int i = 0; i < kSoon && samples.Next(sample); ++i)
-        if (IsBidirectional(sample)) return true;
+    DisplayPlace latest;
+    for (int i = 0; i < kSoon && samples.Next(sample); ++i) {
+        const DisplayPlace place = FindPlace(*parser, sample).value_or(latest);
+        if (i > 0 && place.IsBefore(latest)) return true;
+        latest = place;
+    }
     return false;
 }
 
-bool CMp4Walk::IsBidirectional(const Mp4Sample& sample) const {
+std::unique_ptr<CESParser> CMp4Walk::CreateParser() const {
+    auto parser = CreateESParser(track_.encodeType);
+    if (parser) parser->GetDisplayPlace(track_.codecData);  // headers that the pictures may lack
+    return parser;
+}
+
+std::optional<DisplayPlace> CMp4Walk::FindPlace(CESParser& parser, const Mp4Sample& sample) const {
     auto picture = Read(sample, kLargestFrame);
     if (IsInMp4Units(track_.encodeType)) PutStartCodes(picture, track_.unitLengthSize);
-    SP_FRAME_INFO told;
-    return parser_->ParseFrameInfo(picture, told) == 0 && told.subType == VideoSubType::Bidirectional;
+    return parser.GetDisplayPlace(picture);
 }
 
 void CMp4Walk::PutHeaders(const Mp4Track& track, SP_FRAME_INFO& frame) {
@@ -137,25 +145,49 @@ SP_FRAME_INFO CMp4Walk::Frame() const {
 }
 
 void CMp4Walk::GoOn() {
-    hasFrame_ = samples_.Next(sample_);
+    hasFrame_ = parser_ ? NextInOrder() : samples_.Next(sample_);
     ++number_;
-    if (hasFrame_ && packsPictures_) TakePictureApart();
     if (hasFrame_ && track_.type == FrameType::Video) DescribePicture();
 }
 
-void CMp4Walk::TakePictureApart() {
+// The picture that is shown first gets the time of the first sample, and so on.
+bool CMp4Walk::NextInOrder() {
+    constexpr std::size_t kMost = 16;  // codecs let no more stand between
+    Mp4Sample next;
+    while (around_.size() <= current_ + kMost && samples_.Next(next)) {
+        if (packsPictures_) TakePictureApart(next);
+        const DisplayPlace before = around_.empty() ? DisplayPlace() : around_.back().place;
+        around_.push_back({next, FindPlace(*parser_, next).value_or(before)});
+    }
+    if (current_ == around_.size()) return false;
+    const DisplayPlace& own = around_[current_].place;
+    std::size_t place = current_;
+    for (std::size_t i = 0; i < around_.size(); ++i) {
+        if (i < current_ && own.IsBefore(around_[i].place)) --place;
+        if (i > current_ && around_[i].place.IsBefore(own)) ++place;
+    }
+    sample_ = around_[current_].sample;
+    sample_.display = static_cast<std::int64_t>(around_[place].sample.time);
+    if (++current_ > kMost) {
+        around_.pop_front();
+        --current_;
+    }
+    return true;
+}
+
+void CMp4Walk::TakePictureApart(Mp4Sample& sample) {
     const auto waiting = std::exchange(packed_, {});
-    const auto frame = Read(sample_, kLargestFrame);
-    if (frame.size() < sample_.length) return;
+    const auto frame = Read(sample, kLargestFrame);
+    if (frame.size() < sample.length) return;
     const std::size_t own = FindPackedPicture(frame, waiting.length > 0);
     if (const Bytes next = Bytes(frame).subspan(own); !IsMpeg4StandIn(next))
-        packed_ = {sample_.position + static_cast<std::int64_t>(own), next.size()};
-    if (own == 0) sample_.position = waiting.position;
-    sample_.length = own > 0 ? own : waiting.length;
+        packed_ = {sample.position + static_cast<std::int64_t>(own), next.size()};
+    if (own == 0) sample.position = waiting.position;
+    sample.length = own > 0 ? own : waiting.length;
 }
 
 void CMp4Walk::DescribePicture() {
-    const bool isEarlier = parser_ ? IsBidirectional(sample_) : sample_.display < latest_;
+    const bool isEarlier = sample_.display < latest_;
     latest_ = std::max(latest_, sample_.display);
     if (track_.encodeType == VideoCodec::MJPEG)
         frame_.subType = VideoSubType::KeyJpeg;

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "infra/Records/FrameRecord.h"
@@ -35,12 +37,14 @@ private:
     static void PutHeaders(const Mp4Track& track, SP_FRAME_INFO& frame);
     void DescribeTrack();
     void DescribePicture();
-    void TakePictureApart();
+    bool NextInOrder();
+    void TakePictureApart(Mp4Sample& sample);
     std::vector<std::uint8_t> Read(const Mp4Sample& sample, std::int64_t most) const;
     bool IsThere(const Mp4Sample& sample) const;
     bool SaysPacked() const;
     bool HasHiddenOrder() const;
-    bool IsBidirectional(const Mp4Sample& sample) const;
+    std::unique_ptr<CESParser> CreateParser() const;
+    std::optional<DisplayPlace> FindPlace(CESParser& parser, const Mp4Sample& sample) const;
 
     IFileManipulate& file_;
     const Mp4Track& track_;
@@ -50,10 +54,17 @@ private:
     CMp4Samples samples_;
     Mp4Sample sample_;
     bool hasFrame_ = false;
-    int number_ = 0;                     // from 1 on
-    std::int64_t latest_ = INT64_MIN;    // of the pictures so far, in the order of display
-    std::int64_t firstDisplay_ = 0;      // when the first of all pictures is shown, in units of the track
-    std::unique_ptr<CESParser> parser_;  // where only the pictures tell that order
+    int number_ = 0;                   // from 1 on
+    std::int64_t latest_ = INT64_MIN;  // of the pictures so far, in the order of display
+    std::int64_t firstDisplay_ = 0;    // when the first of all pictures is shown, in units of the track
+    // Where only the pictures tell that order: those before and behind the current one.
+    struct Picture {
+        Mp4Sample sample;
+        DisplayPlace place;
+    };
+    std::unique_ptr<CESParser> parser_;
+    std::deque<Picture> around_;
+    std::size_t current_ = 0;
     bool packsPictures_ = false;
     // The picture that came with the one before its own sample.
     struct {

@@ -197,7 +197,27 @@ TEST_F(Mp4, PicturesThatAreShownEarlierAreMarked) {
     }
 }
 
-// QuickTime keeps each sample of such sound by itself.
+// Older programs left that list out.
+TEST_F(Mp4, PicturesTellTheirOrderWhereNoListDoes) {
+    for (const char* codec :
+         {"libx264 -bf 3", "libx265 -x265-params log-level=none:bframes=3", "mpeg4 -bf 2"}) {
+        SCOPED_TRACE(codec);
+        testkit::makeWithFfmpeg(std::string(kPicture) + "-g 12 -c:v " + codec, path);
+        const auto told = indexedFrames(path);
+        Data file = testkit::readFile(path);
+        const auto list = std::ranges::search(file, std::string_view("ctts")).begin();
+        ASSERT_NE(list, file.end());
+        std::ranges::copy(std::string_view("free"), list);
+        testkit::writeFile(path, file);
+        const auto found = indexedFrames(path);
+        ASSERT_EQ(found.size(), told.size());
+        for (std::size_t i = 0; i < told.size(); ++i) {
+            EXPECT_EQ(found[i].info.subType, told[i].info.subType) << i;
+            EXPECT_NEAR(found[i].info.timeStamp, told[i].info.timeStamp, 1) << i;
+        }
+    }
+}
+
 // Nothing else could be shown of such a file.
 TEST_F(Mp4, TheFirstPictureIsAKeyWhereNoneIsListed) {
     testkit::makeWithFfmpeg(std::string(kPicture) + "-c:v mpeg4 -g 12", path);
@@ -211,6 +231,7 @@ TEST_F(Mp4, TheFirstPictureIsAKeyWhereNoneIsListed) {
     for (const SeenFrame& frame : frames) EXPECT_EQ(isKeyFrame(frame.info), frame.info.number == 1);
 }
 
+// QuickTime keeps each sample of such sound by itself.
 TEST_F(Mp4, SingleSamplesOfSoundComeTogether) {
     for (const auto& [codec, encodeType] : {std::pair{"pcm_alaw -ac 2", int{AudioCodec::G711a}},
                                             {"adpcm_ima_wav -ac 1", int{AudioCodec::ImaAdpcm}}}) {
