@@ -73,9 +73,11 @@ const Format* CFileAnalyzer::ChooseFormat() {
 
 // The beginning of a recording may have been overwritten, up to half of it and more.
 const Format* CFileAnalyzer::FindFormatLater(std::int64_t end) {
-    for (std::int64_t at = kHead; at < end && !closed_; at *= 2)
-        if (const Format* format = DetectFormat(ReadAt(*file_, at, kHead), false)) return format;
-    return nullptr;
+    const Format* format = nullptr;
+    for (std::int64_t at = kHead; !format && at < end && !closed_; at *= 2)
+        format = DetectFormat(ReadAt(*file_, at, kHead), false);
+    lacksBeginning_ = format != nullptr;
+    return format;
 }
 
 int CFileAnalyzer::Start(SP_FRAME_CALLBACK onFrame, SP_INDEX_CALLBACK onIndexed, void* user) {
@@ -108,7 +110,9 @@ int CFileAnalyzer::OnIndexFrame(const SP_INDEX_INFO& index, SP_FRAME_INFO& frame
 }
 
 void CFileAnalyzer::OnIndexFinished(const SP_FILE_STATISTICS& statistics) {
-    if (onIndexed_ && !closed_) onIndexed_(&statistics, user_);
+    SP_FILE_STATISTICS told = statistics;
+    told.hasHoles = told.hasHoles || lacksBeginning_;
+    if (onIndexed_ && !closed_) onIndexed_(&told, user_);
 }
 
 int CFileAnalyzer::GetFrame(int index, SP_FRAME_INFO& frame) {

@@ -50,6 +50,7 @@ private:
     SP_FRAME_CALLBACK onFrame_ = nullptr;
     SP_INDEX_CALLBACK onIndexed_ = nullptr;
     void* user_ = nullptr;
+    bool lacksBeginning_ = false;
 
     std::atomic<bool> closed_ = false;
     std::mutex reading_;  // one caller at a time reads frames back

@@ -58,6 +58,7 @@ struct FileHandle {
     }
     static int OnIndexed(const SP_FILE_STATISTICS* statistics, void* user) {
         static_cast<FileHandle*>(user)->frames = statistics->frames;
+        static_cast<FileHandle*>(user)->hasHoles = statistics->hasHoles;
         return 0;
     }
 
@@ -66,6 +67,7 @@ struct FileHandle {
     std::function<int(const SP_INDEX_INFO&)> during;
     std::atomic<int> indexed = 0;
     std::atomic<std::uint32_t> frames = 0;
+    std::atomic<bool> hasHoles = false;
     std::atomic<bool> ended = false;
 };
 
@@ -131,6 +133,7 @@ TEST(FileHandle, ReadsWhatIsBehindAnOverwrittenBeginning) {
         ASSERT_EQ(file.start(), Result::Ok) << with;
         file.waitForEnd();
         EXPECT_EQ(file.frames, 400u) << with;
+        EXPECT_TRUE(file.hasHoles) << with;
     }
 }
 
