@@ -4,6 +4,10 @@
 
 namespace qzplay {
 
+// Which of its owner's threads this is: set where they begin. Their get_id() may not be asked while another
+// thread starts or ends them, as when the process ends meanwhile.
+inline thread_local const std::jthread* thisThread = nullptr;
+
 // Ends a thread and waits for it. Called on that thread itself, it doesn't wait: a function of the caller's
 // ends the process there, and it will never go on.
 inline void EndThread(std::jthread& thread) {

@@ -12,7 +12,6 @@
 #include "infra/Records/QzavFrame.h"
 #include "infra/Utils/ByteReader.h"
 #include "infra/Utils/Path.h"
-#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LastError.h"
 #include "qzplay/include/vexo.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
@@ -124,6 +123,7 @@ int CFileStreamSource::UseImportedIndex() {
     reader_.SetIndexWhole(header_.size, index.complete == FileHeader::kWithHoles);
     try {
         teller_ = std::jthread([this, start = index.startTime, end = index.endTime] {
+            thisThread = &teller_;
             if (end != 0) listener_.OnFileTime(start, end);
             listener_.OnIndexProgress(1);
             listener_.OnIndexFinished(1);
@@ -420,7 +420,10 @@ int CFileStreamSource::SetKeyRecord(int type, const SP_KEY_BLOCK* record, int si
 
 int CFileStreamSource::StartFrameDetect() {
     if (IsDetecting()) return failWith(VEXO_ERROR_STATE);
-    detector_ = std::jthread([this](const std::stop_token& stop) { DetectFrames(stop); });
+    detector_ = std::jthread([this](const std::stop_token& stop) {
+        thisThread = &detector_;
+        DetectFrames(stop);
+    });
     return 1;
 }
 

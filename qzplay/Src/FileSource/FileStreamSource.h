@@ -6,6 +6,7 @@
 #include <thread>
 #include <vector>
 
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 #include "qzplay/Src/FileSource/FileAccessor.h"
 #include "qzplay/Src/FileSource/FileParser.h"
@@ -140,8 +141,8 @@ private:
     // While a record is opened.
     void OnIndexDataInfo(const std::uint8_t* data, std::uint32_t length, std::uint64_t fileSize) override;
     bool CanBeginAt(std::int64_t position);
-    bool IsDetecting() const { return detector_.get_id() == std::this_thread::get_id(); }
-    bool IsTelling() const { return teller_.get_id() == std::this_thread::get_id(); }
+    bool IsDetecting() const { return thisThread == &detector_; }
+    bool IsTelling() const { return thisThread == &teller_; }
 
     void Fill(const std::vector<FrameIndex>& entries);
     bool CanUseImportedIndex();

@@ -8,7 +8,6 @@
 #include "infra/Infra3/PrintLog.h"
 #include "infra/Records/FrameHole.h"
 #include "infra/Records/FrameTime.h"
-#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/Common/LocalDateTime.h"
 #include "streamparser/Src/ParserMethod/StreamParser.h"
 
@@ -25,7 +24,10 @@ constexpr std::chrono::milliseconds kPause{10};
 
 bool CFrameReader::Start() {
     try {
-        thread_ = std::jthread([this](const std::stop_token& stop) { Run(stop); });
+        thread_ = std::jthread([this](const std::stop_token& stop) {
+            thisThread = &thread_;
+            Run(stop);
+        });
     } catch (const std::system_error&) {
         return false;
     }

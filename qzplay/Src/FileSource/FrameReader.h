@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "qzplay/Src/Common/EndThread.h"
 #include "qzplay/Src/FileSource/FileAccessor.h"
 #include "qzplay/Src/FileSource/FileParser.h"
 #include "qzplay/Src/FileSource/FrameQueue.h"
@@ -45,7 +46,7 @@ public:
     // The next Start begins at the beginning of the file, if no seek comes before.
     void Stop();
     bool IsStarted() const { return thread_.joinable(); }
-    bool IsThisThread() const { return thread_.get_id() == std::this_thread::get_id(); }
+    bool IsThisThread() const { return thisThread == &thread_; }
 
     // No more entries come: the end of the index is the end of the file. It lacks what stood at places that
     // couldn't be read when there are holes.

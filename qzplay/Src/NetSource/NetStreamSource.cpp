@@ -46,8 +46,14 @@ int CNetStreamSource::Start() {
     if (delivering_.joinable()) return 1;
     if (parser_.Open(0, this) != 0) return failWith(VEXO_ERROR_FAILED);
     try {
-        parsing_ = std::jthread([this](const std::stop_token& stop) { Parse(stop); });
-        delivering_ = std::jthread([this](const std::stop_token& stop) { Deliver(stop); });
+        parsing_ = std::jthread([this](const std::stop_token& stop) {
+            thisThread = &parsing_;
+            Parse(stop);
+        });
+        delivering_ = std::jthread([this](const std::stop_token& stop) {
+            thisThread = &delivering_;
+            Deliver(stop);
+        });
     } catch (const std::system_error& error) {
         QZ_LOG(kLog, LogLevel::Error, "create thread failed. port:%d, %s\n", port_, error.what());
         Stop();
@@ -70,8 +76,7 @@ int CNetStreamSource::Stop() {
 }
 
 bool CNetStreamSource::WaitsForThisThread() const {
-    const std::thread::id here = std::this_thread::get_id();
-    return parsing_.get_id() == here || delivering_.get_id() == here;
+    return thisThread == &parsing_ || thisThread == &delivering_;
 }
 
 void CNetStreamSource::SetOpenMode(int mode) {
