@@ -990,8 +990,8 @@ TEST(PlayGraph, TimePassesThoughNothingIsDecoded) {
         if (c.hasKey)
             player.graph.Get<CPlayKeys>().SetSecurityKey(wrongKey.data(), static_cast<int>(wrongKey.size()));
         player.open(c.record);
-        player.play();
         const std::int64_t start = player.clock.Now();
+        player.play();
         ASSERT_TRUE(player.waitForEnd());
         EXPECT_GE(player.clock.Now() - start, 3'900'000);
         EXPECT_EQ(player.position.GetPlayPos(), 1.0F);
