@@ -115,9 +115,9 @@ void CPlayManagerUILogic::GoOnInStep() {
         if (stays && found != next.end()) next.erase(found);
         // All may go on together in a moment.
         const bool isShown = !isJump && !isOver && quarter_ - window.ended < GetLastTime(speed_);
-        if (stays || isShown || found != next.end()) continue;
-        window.lasts = !isJump && !isOver && HasLast(id, window, isBackward);
-        if (!window.lasts) Close(id, window);
+        const bool isDone = !stays && !isShown && found == next.end();
+        window.lasts = isDone && !isJump && !isOver && HasLast(id, window, isBackward);
+        if (isDone && !window.lasts) Close(id, window);
     }
     if (!next.empty()) Open(std::move(next), false);
 }
