@@ -66,7 +66,7 @@ CCutMarks::Records CCutMarks::FindRecords(bool isDragging) const {
         const auto marked = records.find(id), none = records.end();
         const auto between = FindBetween(marks_, times);
         const bool isOtherHour =
-            marked != none && marked->second.chosen.record.clockChanges != window.chosen.record.clockChanges;
+            marked != none && marked->second.chosen.record.setBack != window.chosen.record.setBack;
         const bool addsNothing =
             marked != none && marked->second.chosen.path != window.chosen.path &&
             (!between || (isOtherHour ? !isDragging : Holds(marked->second.times, *between)));

@@ -35,7 +35,7 @@ CRecordChoice::Order CRecordChoice::GetOrder() const {
 
 int CRecordChoice::FindOfCamera(const Order& order, const ChosenRecord& from, int step) {
     const auto keyOf = [&](int row) {
-        return std::pair(order.rows[static_cast<std::size_t>(row)].clockChanges, row);
+        return std::pair(order.rows[static_cast<std::size_t>(row)].GetRealStart(), row);
     };
     int found = -1;
     for (int row = 0; row < std::ssize(order.rows); ++row) {

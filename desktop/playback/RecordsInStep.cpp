@@ -89,22 +89,22 @@ bool CRecordsInStep::Begin(const ChosenRecord& first, int streamFilter) {
         return false;
     }
     plan_ = StepPlan(std::move(plan));
+    clock_ = RecorderClock(rows);
     records_ = std::move(records);
     first_ = firstPlace;
-    const StepPlan::Moment start = GetTimes(first.record, 0).start;
-    Choose(start);
-    if (first.startAt != 0 || !first_) GoTo(first.startAt != 0 ? first.startAt : start.time);
+    Choose(first.record.GetRealStart());
+    if (first.startAt != 0 || !first_) GoTo(first.startAt != 0 ? first.startAt : GetTime());
     return true;
 }
 
 void CRecordsInStep::End() {
     records_.clear();
     plan_ = {};
-    Choose({});
+    Choose(0);
 }
 
-void CRecordsInStep::Choose(const StepPlan::Moment& moment) {
-    moment_ = moment;
+void CRecordsInStep::Choose(std::uint32_t moment) {
+    Move(moment, clock_.GetShown(moment));
     chosen_.reset();
     isReached_ = false;
     leftOut_.clear();
@@ -120,27 +120,30 @@ bool CRecordsInStep::Follow(std::uint32_t time, int second, float speed) {
     const bool isBackward = speed < 0;
     const auto passed = static_cast<std::int64_t>(std::max(std::abs(speed), 1.F) *
                                                   static_cast<float>(second - *chosen_ + kUnsteady));
-    const std::int64_t distance = std::int64_t{time} - moment_.time, lead = isBackward ? -distance : distance;
+    const std::int64_t distance = std::int64_t{time} - time_, lead = isBackward ? -distance : distance;
     isReached_ |= (lead >= -kLate && lead <= passed) || second - *chosen_ >= kPatience;
     if (std::exchange(speed_, speed) != speed) speedSince_ = second;
     if (!isReached_) return false;
-    if (lead < 0 && lead >= -kLate) {
+    std::uint32_t moment = moment_ + time - time_;
+    if (lead < -kLate) {  // the other hour, if this one came twice
+        for (const std::uint32_t other : clock_.Find(time))
+            if (isBackward ? other < moment_ : other > moment_) moment = other;
+    } else if (lead < 0 &&
+               (second - speedSince_ > kUnsteady || plan_.GetRecords(moment) != plan_.GetRecords(moment_))) {
         // At high speed the moment runs ahead by a key frame or two. At another one it comes back to what is
         // shown, but to no record that has ended.
-        const StepPlan::Moment shown{moment_.changes, time};
-        if (second - speedSince_ > kUnsteady || plan_.GetRecords(shown) != plan_.GetRecords(moment_))
-            return false;
-        moment_ = shown;
-        return true;
+        return false;
     }
-    StepPlan::Moment other{isBackward ? moment_.changes - 1 : moment_.changes + 1, time};
-    const bool isOther = lead < 0 && (!isBackward || moment_.changes > 0) && !plan_.GetRecords(other).empty();
-    moment_ = isOther ? other : StepPlan::Moment{moment_.changes, time};
+    Move(moment, time);
     return true;
 }
 
+// Where there was nothing to what was recorded next.
 bool CRecordsInStep::GoTo(std::uint32_t time) {
-    const auto moment = plan_.Find(time, moment_);
+    const std::vector<std::uint32_t> shown = clock_.Find(time, moment_);
+    const auto found =
+        std::ranges::find_if(shown, [&](std::uint32_t each) { return !plan_.GetRecords(each).empty(); });
+    const auto moment = found == shown.end() ? plan_.GetNext(shown.front()) : std::optional(*found);
     if (moment) Choose(*moment);
     return moment.has_value();
 }
@@ -153,15 +156,15 @@ bool CRecordsInStep::GoOn(bool isBackward) {
 }
 
 bool CRecordsInStep::GoToGroup(int step) {
-    std::map<std::pair<int, std::size_t>, StepPlan::Moment>
-        groups;  // where the clock was set back, of each hour
-    for (std::size_t i = 0; i < records_.size(); ++i) {
-        const StepPlan::Moment start = GetTimes(records_[i].record, i).start;
-        StepPlan::Moment& first =
-            groups.try_emplace({records_[i].record.group, start.changes}, start).first->second;
+    // Where the clock was set back a group has records of both hours.
+    std::map<std::pair<int, std::uint32_t>, std::uint32_t> groups;
+    for (const ChosenRecord& each : records_) {
+        const std::uint32_t start = each.record.GetRealStart();
+        std::uint32_t& first =
+            groups.try_emplace({each.record.group, each.record.setBack}, start).first->second;
         first = std::min(first, start);
     }
-    std::set<StepPlan::Moment> starts;
+    std::set<std::uint32_t> starts;
     for (const auto& [group, start] : groups) starts.insert(start);
     auto found = starts.upper_bound(moment_);  // behind the group that plays now
     if (step < 0) {
@@ -197,7 +200,7 @@ StepPlan::Ids CRecordsInStep::GetLeftOut() const {
     return leftOut;
 }
 
-PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment, const StepPlan::Ids& leftOut) const {
+PlayChoice CRecordsInStep::Find(std::uint32_t moment, const StepPlan::Ids& leftOut) const {
     const auto rows = Records().GetRecords();
     PlayChoice choice;
     for (const auto& [window, place] : plan_.GetRecords(moment, leftOut, first_)) {
@@ -210,13 +213,18 @@ PlayChoice CRecordsInStep::Find(const StepPlan::Moment& moment, const StepPlan::
 }
 
 // Where a camera changes files the next one may begin in a second, while an event beside both goes on.
+// Players go by the clock: where it was set back none begins the second hour before the first one is over.
 PlayChoice CRecordsInStep::GetRecords(int ahead) const {
     const StepPlan::Ids leftOut = GetLeftOut();
     PlayChoice choice;
-    for (const int seconds : {std::clamp(ahead, -1, 1), 0, ahead})
-        choice.merge(Find({moment_.changes, moment_.time + static_cast<std::uint32_t>(seconds)}, leftOut));
+    for (const int seconds : {std::clamp(ahead, -1, 1), 0, ahead}) {
+        PlayChoice found = Find(moment_ + static_cast<std::uint32_t>(seconds), leftOut);
+        std::erase_if(found, [&](const auto& each) {
+            return seconds != 0 && each.second.record.setBack != moment_ - time_;
+        });
+        choice.merge(found);
+    }
     for (auto& [window, chosen] : choice)
-        if (chosen.record.start.ToTime() + (ahead > 0 ? kWhole : 0) < moment_.time)
-            chosen.startAt = moment_.time;
+        if (chosen.record.GetRealStart() + (ahead > 0 ? kWhole : 0) < moment_) chosen.startAt = time_;
     return choice;
 }

@@ -8,6 +8,7 @@
 #include "desktop/playback/PlaybackPart.h"
 #include "desktop/playback/RecordChoice.h"
 #include "desktop/playback/StepPlan.h"
+#include "desktop/records/ClockChanges.h"
 
 class CAppConfig;
 
@@ -32,12 +33,13 @@ public:
     // All records of the cameras that have a window, without their paths.
     const std::vector<ChosenRecord>& GetAll() const { return records_; }
 
-    std::uint32_t GetTime() const { return moment_.time; }
+    // What the clock showed, as all times that players and users tell.
+    std::uint32_t GetTime() const { return time_; }
     // Players tell this time, now and at this speed. Answers false for one that can't be: they tell late
     // where they are.
     bool Follow(std::uint32_t time, int second, float speed);
     // All have come to this time, whatever they told.
-    void Pass(std::uint32_t time) { moment_.time = time; }
+    void Pass(std::uint32_t time) { Move(moment_ + time - time_, time); }
     // A camera has several records of this time, and the user may want to see another one than that which
     // plays.
     bool IsDoubtful() const { return IsOn() && plan_.IsDoubtful(moment_); }
@@ -59,20 +61,22 @@ public:
 
 private:
     std::map<int, int> LoadSynLayout();
-    void Choose(const StepPlan::Moment& moment);
+    void Choose(std::uint32_t moment);
+    void Move(std::uint32_t moment, std::uint32_t time) { moment_ = moment, time_ = time; }
     std::optional<std::size_t> GetPlace(const ChosenRecord& record) const;
     StepPlan::Ids GetLeftOut() const;
-    PlayChoice Find(const StepPlan::Moment& moment, const StepPlan::Ids& leftOut) const;
+    PlayChoice Find(std::uint32_t moment, const StepPlan::Ids& leftOut) const;
 
     const CAppConfig& settings_;
     int windowCount_ = 0;
     std::vector<ChosenRecord> records_;  // without their paths; the plan knows them by their places here
     std::optional<std::size_t> first_;   // the one that the user chose: it is shown wherever it can be
     StepPlan plan_;
-    StepPlan::Moment moment_;
-    std::optional<int> chosen_;  // the second in which players told any time first since then
-    bool isReached_ = false;     // they told one near it
-    float speed_ = 1;            // of play, and since which second
+    RecorderClock clock_;
+    std::uint32_t moment_ = 0, time_ = 0;  // in real time, and what the clock showed then
+    std::optional<int> chosen_;            // the second in which players told any time first since then
+    bool isReached_ = false;               // they told one near it
+    float speed_ = 1;                      // of play, and since which second
     int speedSince_ = 0;
     StepPlan::Ids leftOut_, ended_;
 };

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -10,7 +9,8 @@
 
 #include "desktop/records/RecordRow.h"
 
-// Times are seconds since 1970.
+// Times are seconds since 1970, and real: they go on where the recorder's clock was set back. See
+// RecorderClock.
 
 // Recorders write the seconds before an event into its record, too, although the record before still holds
 // them. Records of a camera may overlap by so many seconds.
@@ -21,18 +21,9 @@ inline bool IsNear(std::uint32_t a, std::uint32_t b) { return (a < b ? b - a : a
 // No record is longer: its end is wrong. Nor is a clock set back by more.
 constexpr std::uint32_t kDay = 86'400;
 
-// What the recorder's clock showed, and how often it had been set back before. Where an hour came twice, all
-// of the first one passes before the second.
-struct ClockMoment {
-    std::size_t changes = 0;
-    std::uint32_t time = 0;
-    auto operator<=>(const ClockMoment&) const = default;
-};
-
 struct TimedRecord {
     std::size_t id = 0;  // whatever its owner knows it by, in the order of the list
-    ClockMoment start;
-    std::uint32_t end = 0;
+    std::uint32_t start = 0, end = 0;
     bool isEndKnown = true;
     int type = -1;  // as the recorder wrote it; in a folder nobody knows
 };
@@ -49,7 +40,7 @@ public:
 
     explicit CameraPlan(std::vector<TimedRecord> records);
 
-    std::optional<std::size_t> GetRecord(const ClockMoment& moment, const Ids& leftOut = {},
+    std::optional<std::size_t> GetRecord(std::uint32_t time, const Ids& leftOut = {},
                                          std::optional<std::size_t> chosen = {}) const;
     // What follows a record that was played to its end: one that isn't over by then. Of several with the same
     // times each has its turn.
@@ -57,24 +48,24 @@ public:
 
     // What was there in between, and is over for who comes to the last of these moments, or back to the
     // first: nobody wants to see its last second.
-    Ids GetPassed(const ClockMoment& first, const ClockMoment& last, bool isBackward = false) const;
+    Ids GetPassed(std::uint32_t first, std::uint32_t last, bool isBackward = false) const;
     // Where the next one begins, and where the last one ended.
-    std::optional<ClockMoment> GetNextStart(const ClockMoment& moment, const Ids& leftOut = {}) const;
-    std::optional<ClockMoment> GetLastEnd(const ClockMoment& moment, const Ids& leftOut = {}) const;
-    // When this record begins and ends. One that went on while the clock was set back ends after that.
-    std::pair<ClockMoment, ClockMoment> GetSpan(std::size_t record) const;
+    std::optional<std::uint32_t> GetNextStart(std::uint32_t time, const Ids& leftOut = {}) const;
+    std::optional<std::uint32_t> GetLastEnd(std::uint32_t time, const Ids& leftOut = {}) const;
+    // When this record begins and ends.
+    std::pair<std::uint32_t, std::uint32_t> GetSpan(std::size_t record) const;
 
     // All that hold the moment, but for those that have just given way to another.
-    Ids GetAll(const ClockMoment& moment) const;
+    Ids GetAll(std::uint32_t time) const;
     // Several hold it, and nothing tells why: each has something of its own, or they have the same times. An
     // event has nothing of its own beside files that follow each other.
-    bool IsDoubtful(const ClockMoment& moment) const;
+    bool IsDoubtful(std::uint32_t time) const;
 
 private:
-    using Span = std::pair<ClockMoment, ClockMoment>;
+    using Span = std::pair<std::uint32_t, std::uint32_t>;
     struct Entry {
-        ClockMoment from = {}, to = {};
-        ClockMoment reach = {};  // the latest end up to here
+        std::uint32_t from = 0, to = 0;
+        std::uint32_t reach = 0;  // the latest end up to here
         std::size_t id = 0;
         int type = -1;
         bool hasEnd = true;  // or it may have ended long before
@@ -83,7 +74,7 @@ private:
     void FindRows();
     // Calls with those that hold the moment or end with it, the newest first, until it is told to stop.
     template <typename Use>
-    void ForEachAt(const ClockMoment& moment, Use use) const;
+    void ForEachAt(std::uint32_t time, Use use) const;
 
     std::vector<Entry> entries_;  // by their beginnings
     std::vector<Span> rows_;      // of records of a type that follow each other

@@ -15,6 +15,15 @@
 
 namespace {
 
+constexpr std::uint32_t kHour = 3600;
+
+// How far the clock had come at its end. Where it was set back before, nobody noted that: on autumn nights to
+// the full hour.
+std::uint32_t GetLastShown(const RecordRow& row) {
+    const std::uint32_t end = row.end.ToTime();
+    return row.isEndKnown ? end : std::min(end, (row.start.ToTime() / kHour + 1) * kHour);
+}
+
 struct Entry {
     std::int64_t start, end;
     bool isEndKnown;
@@ -30,7 +39,7 @@ Entries GetEntries(std::span<const RecordRow> rows) {
     entries.reserve(rows.size());
     for (const RecordRow& row : rows)
         if (row.isStartKnown)
-            entries.push_back({row.start.ToTime(), row.end.ToTime(), row.isEndKnown,
+            entries.push_back({row.start.ToTime(), GetLastShown(row), row.isEndKnown,
                                (std::int64_t{row.channel} << 32) + row.diskType,
                                static_cast<std::size_t>(&row - rows.data())});
     return entries;
@@ -48,7 +57,9 @@ std::vector<Twins> FindTwins(const Entries& byTime) {
     for (const Entry& entry : byTime) {
         if (!entry.HasEnd()) continue;
         const Entry*& before = latest.try_emplace(entry.kind, &entry).first->second;
-        if (before != &entry && std::min(before->end, entry.end) > entry.start + kMostOverlap)
+        // Some write a file a minute.
+        const std::int64_t most = std::min<std::int64_t>(kMostOverlap, (entry.end - entry.start) * 3 / 4);
+        if (before != &entry && std::min(before->end, entry.end) > entry.start + most)
             twins.push_back({before->row, entry.row, entry.start});
         if (entry.end >= before->end) before = &entry;
     }
@@ -110,7 +121,7 @@ std::vector<Change> FindPossible(const Entries& onDisk) {
             begun = {entry.kind};
         }
         latest = isElsewhere || isBack ? entry.start : std::max(latest, entry.start);
-        if (entry.isEndKnown && entry.HasEnd()) end = std::max(end, entry.end);
+        if (entry.HasEnd()) end = std::max(end, entry.end);
     }
     return changes;
 }
@@ -144,15 +155,18 @@ std::vector<Change> FindChanges(const Entries& onDisk, const std::vector<Twins>&
     std::vector<std::size_t> places(rows);
     for (std::size_t place = 0; place < onDisk.size(); ++place) places[onDisk[place].row] = place;
     std::set<std::size_t> shown;  // by twins
+    std::size_t unexplained = 0;
     for (const auto& [one, other, start] : twins) {
         const auto [before, behind] = std::minmax(places[one], places[other]);
         const auto first = std::ranges::upper_bound(possible, before, {}, &Change::record);
         if (first != possible.end() && first->record <= behind && first->begin <= start + kMostOverlap &&
             start < first->end)
             shown.insert(first->record);
+        else
+            ++unexplained;
     }
-    constexpr std::size_t kMostShown = 1000;  // by a recorder that doesn't write two files at once
-    if (shown.size() > kMostShown) return {};
+    // A recorder that writes two streams of a camera has twins all the time.
+    if (unexplained * 2 > twins.size()) return {};
     std::erase_if(possible, [&](const Change& change) {
         return !shown.contains(change.record) || !PassesAgain(change, onDisk);
     });
@@ -165,22 +179,67 @@ std::vector<Change> FindChanges(const Entries& onDisk, const std::vector<Twins>&
             std::next(each) != possible.end() && std::next(each)->begin - each->begin < kDay;
         if (!isNearLast && !isNearNext) changes.push_back(*each);
     }
-    constexpr std::size_t kMostChanges = 100;  // two a year: no disk is that old
-    return changes.size() <= kMostChanges ? changes : std::vector<Change>();
+    return changes;
 }
 
 }  // namespace
 
-void CountClockChanges(std::vector<RecordRow>& rows) {
+void FindClockChanges(std::vector<RecordRow>& rows) {
     if (rows.empty() || !rows.front().IsOnRecorderDisk()) return;
     Entries entries = GetEntries(rows);
     const std::vector<Twins> twins = FindTwins(entries);
     if (twins.empty()) return;
     SortByPlace(entries, rows);
-    for (const Change& change : FindChanges(entries, twins, rows.size()))
+    const std::vector<Change> changes = FindChanges(entries, twins, rows.size());
+    if (changes.empty()) return;
+    for (const Change& change : changes) {
+        // More than it was does no harm: nothing was recorded in between.
+        const auto by = static_cast<std::uint32_t>(std::max<std::int64_t>(change.end - change.begin, kHour));
         for (const Entry& entry : entries) {
             const bool isBehind = &entry - entries.data() >= std::ptrdiff_t(change.record);
-            rows[entry.row].clockChanges +=
-                entry.start >= change.end || (isBehind && entry.start + kMostOverlap >= change.begin);
+            if (entry.start >= change.end || (isBehind && entry.start + kMostOverlap >= change.begin))
+                rows[entry.row].setBack += by;
         }
+    }
+    // A record that ends by the new time where the next one begins went on meanwhile.
+    std::ranges::sort(entries, {}, [&](const Entry& each) { return rows[each.row].GetRealStart(); });
+    std::unordered_map<std::int64_t, RecordRow*> latest;
+    for (const Entry& entry : entries) {
+        RecordRow& row = rows[entry.row];
+        RecordRow& before = *std::exchange(latest.try_emplace(entry.kind, &row).first->second, &row);
+        if (row.setBack > before.setBack && IsNear(row.start.ToTime(), before.end.ToTime()))
+            before.setBackMeanwhile = row.setBack - before.setBack;
+    }
+}
+
+RecorderClock::RecorderClock(std::span<const RecordRow> rows) {
+    std::map<std::uint32_t, std::pair<std::uint32_t, std::uint32_t>> recorded;  // from when to when
+    for (const RecordRow& row : rows) {
+        if (!row.isStartKnown) continue;
+        const std::uint32_t start = row.GetRealStart();
+        auto& [first, last] = recorded.try_emplace(row.setBack, start, start).first->second;
+        first = std::min(first, start);
+        if (row.setBackMeanwhile == 0) last = std::max(last, GetLastShown(row) + row.setBack);
+    }
+    std::uint32_t end = 0;
+    for (const auto& [setBack, times] : recorded) {
+        changes_.push_back({std::min(end, times.first), setBack});
+        end = times.second;
+    }
+    if (changes_.empty()) changes_.push_back({});
+}
+
+std::uint32_t RecorderClock::GetShown(std::uint32_t real) const {
+    return real - std::prev(std::ranges::upper_bound(changes_, real, {}, &Change::time))->setBack;
+}
+
+std::vector<std::uint32_t> RecorderClock::Find(std::uint32_t shown, std::uint32_t near) const {
+    std::vector<std::uint32_t> found;
+    for (auto change = changes_.begin(); change != changes_.end(); ++change) {
+        const std::uint32_t real = shown + change->setBack;
+        const auto next = std::next(change);
+        if (real >= change->time && (next == changes_.end() || real < next->time))
+            found.insert(near >= change->time ? found.begin() : found.end(), real);
+    }
+    return found;
 }

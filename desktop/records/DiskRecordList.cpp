@@ -220,6 +220,6 @@ std::vector<RecordRow> CDiskRecordList::BuildRows() const {
         for (; first != end; ++first) rows.emplace_back(records_[first->index]).group = group;
     }
     limitEnds(rows);
-    CountClockChanges(rows);
+    FindClockChanges(rows);
     return rows;
 }

@@ -8,13 +8,14 @@
 
 #include "desktop/records/CameraPlan.h"
 #include "desktop/records/CameraRecords.h"
+#include "desktop/records/ClockChanges.h"
 
 using KW_SOFT_BASE::CKWDateTime;
 
 std::wstring RecordRow::GetPath() const {
     if (!location) return {};
     if (!IsOnRecorderDisk()) return *location;
-    const CKWDateTime begun = GetNotedStart(), ended = GetNotedEnd();
+    const CKWDateTime begun = GetNotedStart(), ended = isEndKnown ? end : begun;
     wchar_t name[160];
     std::swprintf(name, std::size(name), L"/%4d-%02d-%02d/%03d/%02d.%02d.%02d-%02d.%02d.%02d/%d/%u/%u.zav",
                   begun.year, begun.month, begun.day, channel, begun.hour, begun.minute, begun.second,
@@ -45,23 +46,20 @@ std::wstring DescribeTime(const CKWDateTime& time) {
     return text;
 }
 
-// Of each hour that had this time, where the clock was set back.
+// Of both hours that had this time, where the clock was set back.
 std::vector<int> GetRecordsAtTime(std::span<const RecordRow> rows, const CKWDateTime& time) {
     constexpr std::size_t kMostWindows = 16;
     const std::vector<int> originals = FindOriginals(rows);
     std::map<std::tuple<std::wstring_view, int, StreamKind>, std::vector<TimedRecord>> cameras;
-    std::size_t changes = 0;
-    for (std::size_t i = 0; i < rows.size(); ++i) {
-        const RecordRow& row = rows[i];
-        if (!row.isStartKnown || originals[i] != static_cast<int>(i)) continue;
-        cameras[row.GetCamera()].push_back(GetTimes(row, i));
-        changes = std::max(changes, row.clockChanges);
-    }
+    for (std::size_t i = 0; i < rows.size(); ++i)
+        if (rows[i].isStartKnown && originals[i] == static_cast<int>(i))
+            cameras[rows[i].GetCamera()].push_back(GetTimes(rows[i], i));
+    const std::vector<std::uint32_t> moments = RecorderClock(rows).Find(time.ToTime());
     std::set<int> found;
     for (auto& [camera, records] : cameras) {
         const CameraPlan plan(std::move(records));
-        for (std::size_t i = 0; i <= changes; ++i)
-            for (const std::size_t row : plan.GetAll({i, time.ToTime()})) found.insert(static_cast<int>(row));
+        for (const std::uint32_t real : moments)
+            for (const std::size_t row : plan.GetAll(real)) found.insert(static_cast<int>(row));
     }
     std::vector<int> places(found.begin(), found.end());
     places.resize(std::min(places.size(), kMostWindows));

@@ -28,8 +28,9 @@ struct RecordRow {
     // Records that began together have one colour in the list, and in step the user goes from group to group.
     // From 0 in the order of the rows, so the rows of a group are neighbours.
     int group = -1;
-    // How often the recorder's clock had been set back before, where its disk tells: see CountClockChanges.
-    std::size_t clockChanges = 0;
+    // Seconds by which the recorder's clock had been set back before this record began, and then until its
+    // noted end, where its disk tells: see FindClockChanges.
+    std::uint32_t setBack = 0, setBackMeanwhile = 0;
     KW_SOFT_BASE::CKWDateTime start;
     KW_SOFT_BASE::CKWDateTime end;
     // False: nobody noted that time, and the one above only says where the record could begin or end at most.
@@ -44,6 +45,10 @@ struct RecordRow {
         return {recorder, channel, streamKind};
     }
     bool IsOfCamera(const RecordRow& other) const { return GetCamera() == other.GetCamera(); }
+
+    // Seconds that go on where the clock was set back: see RecorderClock.
+    std::uint32_t GetRealStart() const { return start.ToTime() + setBack; }
+    std::uint32_t GetRealEnd() const { return end.ToTime() + setBack + setBackMeanwhile; }
 
     // All 0 where there is none.
     KW_SOFT_BASE::CKWDateTime GetNotedStart() const {

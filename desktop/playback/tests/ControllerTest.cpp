@@ -257,7 +257,7 @@ TEST(PlaybackController, GoesOnWithTheNextRecord) {
                  row.firstCluster = i;
              }
              std::ranges::stable_sort(w.page->rows, {}, &RecordRow::start);
-             CountClockChanges(w.page->rows);
+             FindClockChanges(w.page->rows);
              w.Play(0, {0});
              std::string playing;
              for (int i = 0; i < 8; ++i) {

@@ -462,7 +462,7 @@ public:
         }
         std::ranges::stable_sort(world_.page->rows, {}, &RecordRow::start);
         for (int group = 0; RecordRow & row : world_.page->rows) row.group = group++;
-        CountClockChanges(world_.page->rows);
+        FindClockChanges(world_.page->rows);
     }
     int FindRow(std::size_t record) const {
         const auto found = std::ranges::find(world_.page->rows, record, &RecordRow::firstCluster);

@@ -9,8 +9,6 @@
 
 namespace {
 
-using Moment = StepPlan::Moment;
-
 constexpr std::uint32_t at(std::uint32_t hour, std::uint32_t minute = 0, std::uint32_t second = 0) {
     return 1'700'000'000 / 86'400 * 86'400 + (hour * 60 + minute) * 60 + second;
 }
@@ -24,24 +22,22 @@ std::string clock(std::uint32_t time) {
 struct Record {
     int window;
     std::uint32_t start, end;
-    std::size_t changes = 0;  // of the clock before
 };
 
 // Records are known by their places.
 StepPlan planOf(const std::vector<Record>& records) {
     std::map<int, std::vector<TimedRecord>> windows;
     for (std::size_t i = 0; i < records.size(); ++i)
-        windows[records[i].window].push_back(
-            {.id = i, .start = {records[i].changes, records[i].start}, .end = records[i].end});
+        windows[records[i].window].push_back({.id = i, .start = records[i].start, .end = records[i].end});
     return StepPlan(std::move(windows));
 }
 
 // "10:00 0:1 2:4|…": each moment at which a record begins, or ends for who goes back, with windows and
 // records.
-std::string play(const StepPlan& plan, std::optional<Moment> moment, bool isBackward = false) {
+std::string play(const StepPlan& plan, std::optional<std::uint32_t> moment, bool isBackward = false) {
     std::string text;
     for (; moment; moment = isBackward ? plan.GetPrevious(*moment) : plan.GetNext(*moment)) {
-        text += (text.empty() ? "" : "|") + clock(moment->time);
+        text += (text.empty() ? "" : "|") + clock(*moment);
         for (const auto& [window, place] : plan.GetRecords(*moment))
             text += ' ' + std::to_string(window) + ':' + std::to_string(place);
     }
@@ -72,50 +68,22 @@ TEST(StepPlan, PlaysEveryCameraAtTheCommonMoment) {
              Case{"over a time without any",
                   {{0, at(9), at(9, 10)}, {1, at(12), at(13)}},
                   "09:00 0:0|12:00 1:1"},
-             Case{"an hour that came twice, beside a camera that recorded through it all",
-                  {{0, at(2), at(3)},
-                   {0, at(2), at(3), 1},
-                   {0, at(3), at(4), 1},
-                   {1, at(1), at(5)},
-                   {1, at(5), at(6), 1}},
-                  "01:00 1:3|02:00 0:0 1:3|02:00 0:1 1:3|03:00 0:2 1:3|05:00 1:4"},
          }) {
         SCOPED_TRACE(c.name);
-        EXPECT_EQ(play(planOf(c.records), planOf(c.records).GetNext({})), c.want);
+        EXPECT_EQ(play(planOf(c.records), planOf(c.records).GetNext(0)), c.want);
     }
 }
 
-// Each camera's record ends where it begins for who goes back, in both hours of a clock that was set back.
+// Each camera's record ends where it begins for who goes back.
 TEST(StepPlan, GoesBackOverAllThatWasRecorded) {
     const StepPlan plan = planOf({{0, at(1), at(2)},
                                   {0, at(2), at(3)},
                                   {1, at(2, 10), at(2, 20)},
-                                  {0, at(2), at(3), 1},
-                                  {1, at(2, 5), at(2, 30), 1},
-                                  {0, at(3, 30), at(4), 1}});
-    EXPECT_EQ(play(plan, plan.GetPrevious({1, at(5)}), true),
-              "03:59 0:5|02:59 0:3|02:29 0:3 1:4|02:59 0:1|02:19 0:1 1:2|01:59 0:0");
-}
-
-// A click goes to a record of that time if there is one, in the hour that plays if that has it.
-TEST(StepPlan, FindsTheMomentThatIsMeant) {
-    const StepPlan plan = planOf({{0, at(1), at(2)},
-                                  {0, at(2), at(2, 50)},
-                                  {0, at(2), at(2, 50), 1},
-                                  {0, at(3), at(4), 1},
-                                  {0, at(6), at(7), 1}});
-    const auto find = [&](std::uint32_t time, std::size_t changes) -> std::string {
-        const auto moment = plan.Find(time, {changes, at(2)});
-        return moment ? clock(moment->time) + ' ' + std::to_string(plan.GetRecords(*moment).at(0)) : "none";
-    };
-    EXPECT_EQ(find(at(2, 30), 0), "02:30 1");
-    EXPECT_EQ(find(at(2, 30), 1), "02:30 2");
-    EXPECT_EQ(find(at(1, 30), 1), "01:30 0");
-    EXPECT_EQ(find(at(3, 30), 0), "03:30 3");
-    EXPECT_EQ(find(at(2, 55), 0), "03:00 3");
-    EXPECT_EQ(find(at(5), 0), "06:00 4");
-    EXPECT_EQ(find(at(0, 30), 1), "01:00 0");
-    EXPECT_EQ(find(at(8), 0), "none");
+                                  {0, at(3), at(4)},
+                                  {1, at(3, 5), at(3, 30)},
+                                  {0, at(4, 30), at(5)}});
+    EXPECT_EQ(play(plan, plan.GetPrevious(at(6)), true),
+              "04:59 0:5|03:59 0:3|03:29 0:3 1:4|02:59 0:1|02:19 0:1 1:2|01:59 0:0");
 }
 
 // Whatever was recorded: wherever a camera has something it has a record, and time goes on to an end.
@@ -130,12 +98,12 @@ TEST(StepPlan, LeavesNothingOutAndComesToAnEnd) {
             records.push_back({int(below(3)), start, start + (1 + below(5)) * 900});
         }
         const StepPlan plan = planOf(records);
-        std::optional<Moment> moment{Moment{}};
+        std::optional<std::uint32_t> moment = 0;
         for (int steps = 0; moment; moment = plan.GetNext(*moment)) {
             ASSERT_LT(++steps, 1000);
             std::map<int, std::uint32_t> ends;  // of those that go on longest
             for (const Record& record : records)
-                if (record.start <= moment->time && moment->time < record.end)
+                if (record.start <= *moment && *moment < record.end)
                     ends[record.window] = std::max(ends[record.window], record.end);
             const auto shown = plan.GetRecords(*moment);
             ASSERT_EQ(shown.size(), ends.size());
@@ -154,7 +122,7 @@ TEST(StepPlan, IsReadyForAnyList) {
         std::vector<Record> records(200'000, {0, at(1), at(1) + length});
         records.push_back({1, at(1), at(2)});
         const StepPlan plan = planOf(records);
-        std::optional<Moment> moment{Moment{}};
+        std::optional<std::uint32_t> moment = 0;
         for (int steps = 0; moment; moment = plan.GetNext(*moment)) {
             ASSERT_LT(++steps, 100);
             EXPECT_LE(plan.GetRecords(*moment).size(), 2u);

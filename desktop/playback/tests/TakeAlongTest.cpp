@@ -284,7 +284,7 @@ TEST_F(TakeAlong, CutsTheHourThatWasMarked) {
         SCOPED_TRACE(isMarkedAgain);
         World world;
         world.page->folder = Folder();
-        for (std::size_t i = 4; i < world.page->rows.size(); ++i) world.page->rows[i].clockChanges = 1;
+        for (std::size_t i = 4; i < world.page->rows.size(); ++i) world.page->rows[i].setBack = 3600;
         world.Play(0, {0});
         world.Times(0, nine, ten);
         world.Settle();

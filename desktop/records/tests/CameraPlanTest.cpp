@@ -13,14 +13,13 @@ constexpr std::uint32_t at(std::uint32_t hour, std::uint32_t minute = 0, std::ui
 struct Listed {
     std::uint32_t start, end;
     int type = 0;
-    std::size_t changes = 0;
+    bool isEndKnown = true;
 };
 
 CameraPlan plan(const std::vector<Listed>& records) {
     std::vector<TimedRecord> timed;
     for (const Listed& each : records)
-        timed.push_back(
-            {.id = timed.size(), .start = {each.changes, each.start}, .end = each.end, .type = each.type});
+        timed.push_back({timed.size(), each.start, each.end, each.isEndKnown, each.type});
     return CameraPlan(timed);
 }
 
@@ -63,23 +62,19 @@ TEST(CameraPlan, PlaysOneRecordOfEachMoment) {
                   {{at(9), at(9) + 900'000'000}, {at(9, 15), at(9, 30), 2}, {at(9, 45), at(10)}},
                   "0102",
                   "02"},
+             Case{"a power cut during an event",
+                  {{at(9), 0, 0, false}, {at(9, 10), 0, 2, false}, {at(9, 30), at(10)}, {at(11), at(12), 2}},
+                  "0122",
+                  "023"},
              Case{"the same times",
                   {{at(9), at(9, 30)}, {at(9), at(9, 30)}, {at(9, 30), at(10)}},
                   "0022",
                   "012"},
-             Case{"an hour that came twice",
-                  {{at(9), at(9, 30)},
-                   {at(9, 30), at(10)},
-                   {at(9), at(9, 30), 0, 1},
-                   {at(9, 30), at(10), 0, 1}},
-                  "0011",
-                  "0123"},
          }) {
         SCOPED_TRACE(c.name);
         const CameraPlan camera = plan(c.records);
         std::string quarters, alone;
-        for (const std::uint32_t minute : {7, 22, 37, 52})
-            quarters += name(camera.GetRecord({0, at(9, minute)}));
+        for (const std::uint32_t minute : {7, 22, 37, 52}) quarters += name(camera.GetRecord(at(9, minute)));
         EXPECT_EQ(quarters, c.quarters);
         for (std::optional<std::size_t> record = 0; record && alone.size() < 9;
              record = camera.GetNext(*record, {}))
@@ -90,9 +85,9 @@ TEST(CameraPlan, PlaysOneRecordOfEachMoment) {
 
 TEST(CameraPlan, PlaysTheChosenRecordAndWhatIsLeft) {
     const CameraPlan camera = plan({{at(9), at(10)}, {at(9, 10), at(9, 20), 2}, {at(10), at(11)}});
-    EXPECT_EQ(camera.GetRecord({0, at(9, 15)}, {}, 1), 1u);
-    EXPECT_EQ(camera.GetRecord({0, at(9, 30)}, {}, 1), 0u);
-    EXPECT_EQ(camera.GetRecord({0, at(9, 15)}, {0}), 1u);
+    EXPECT_EQ(camera.GetRecord(at(9, 15), {}, 1), 1u);
+    EXPECT_EQ(camera.GetRecord(at(9, 30), {}, 1), 0u);
+    EXPECT_EQ(camera.GetRecord(at(9, 15), {0}), 1u);
     EXPECT_EQ(camera.GetNext(1, {}), 0u);
     EXPECT_EQ(camera.GetNext(0, {2}), std::nullopt);
 }
@@ -117,10 +112,9 @@ TEST(CameraPlan, DoubtsWhatNothingExplains) {
                   {{at(9), at(9, 20)}, {at(9, 5), at(9, 25)}, {at(9, 20), at(9, 40)}, {at(9, 25), at(9, 45)}},
                   true},
              Case{"the seconds before an event", {{at(9), at(9, 30, 20)}, {at(9, 29, 50), at(10)}}, false},
-             Case{"two hours", {{at(9), at(10)}, {at(9), at(10), 0, 1}}, false},
          }) {
         SCOPED_TRACE(c.name);
-        EXPECT_EQ(plan(c.records).IsDoubtful({0, at(9, 30)}), c.isDoubtful);
+        EXPECT_EQ(plan(c.records).IsDoubtful(at(9, 30)), c.isDoubtful);
     }
 }
 

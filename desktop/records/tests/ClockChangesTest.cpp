@@ -31,8 +31,8 @@ struct Noted {
     std::uint32_t partition = 0, cluster = 0;
 };
 
-// How often the clock had been set back before each record, by its place in this list.
-std::vector<std::size_t> countChanges(const std::vector<Noted>& records) {
+// The rows of these records, by their places in this list.
+std::vector<RecordRow> makeRows(const std::vector<Noted>& records) {
     ::setenv("QT_LOGGING_RULES", "*.info=false", 1);  // thousands of lines
     std::vector<_FILE_INFO> files;
     for (const Noted& record : records) {
@@ -47,8 +47,15 @@ std::vector<std::size_t> countChanges(const std::vector<Noted>& records) {
     }
     CDiskRecordList list;
     list.SetDiskRecords(files);
-    std::vector<std::size_t> changes(records.size());
-    for (const RecordRow& row : list.BuildRows()) changes[row.kibibytes] = row.clockChanges;
+    std::vector<RecordRow> rows = list.BuildRows();
+    std::ranges::sort(rows, {}, &RecordRow::kibibytes);
+    return rows;
+}
+
+// By how many seconds the clock had been set back before each of them.
+std::vector<std::uint32_t> findChanges(const std::vector<Noted>& records) {
+    std::vector<std::uint32_t> changes;
+    for (const RecordRow& row : makeRows(records)) changes.push_back(row.setBack);
     return changes;
 }
 
@@ -102,8 +109,37 @@ TEST(ClockChanges, AreToldByTwoRecordsOfOneTypeAtTheSameTime) {
         std::vector<Noted> records = c.records;
         for (std::uint32_t i = 0; i < records.size(); ++i) records[i].cluster = i;
         std::string changes;
-        for (const std::size_t count : countChanges(records)) changes += std::to_string(count);
+        for (const std::uint32_t seconds : findChanges(records)) changes += std::to_string(seconds / kHour);
         EXPECT_EQ(changes, c.want);
+    }
+}
+
+// A user asks for what the clock showed: only where it showed that twice the hour counts that plays.
+TEST(ClockChanges, AreFollowedByRealTime) {
+    struct Case {
+        const char* name;
+        std::vector<Noted> records;
+    };
+    for (const Case& c :
+         {Case{"files that end with the change",
+               {{0, 0, at(1), at(2)}, {0, 0, at(2), at(3)}, {0, 0, at(2), at(3)}, {0, 0, at(3), at(4)}}},
+          Case{"without a noted end", {{0, 0, at(2), at(2)}, {0, 0, at(2), at(3)}, {0, 0, at(3), at(4)}}},
+          Case{"files that go on",
+               {{0, 0, at(1, 50), at(2, 40)},
+                {0, 0, at(2, 40), at(2, 40)},
+                {0, 0, at(2, 40), at(3, 30)},
+                {0, 0, at(3, 30), at(4)}}}}) {
+        SCOPED_TRACE(c.name);
+        std::vector<Noted> records = c.records;
+        for (std::uint32_t i = 0; i < records.size(); ++i) records[i].cluster = i;
+        const RecorderClock clock(makeRows(records));
+        using Moments = std::vector<std::uint32_t>;
+        EXPECT_EQ(clock.Find(at(1, 55)), Moments{at(1, 55)});
+        EXPECT_EQ(clock.Find(at(2, 50), at(2, 45)), (Moments{at(2, 50), at(3, 50)}));
+        EXPECT_EQ(clock.Find(at(2, 50), at(3, 45)), (Moments{at(3, 50), at(2, 50)}));
+        EXPECT_EQ(clock.Find(at(3, 10)), Moments{at(4, 10)});
+        EXPECT_EQ(clock.GetShown(at(2, 50)), at(2, 50));
+        EXPECT_EQ(clock.GetShown(at(3, 50)), at(2, 50));
     }
 }
 
@@ -277,7 +313,7 @@ TEST(ClockChanges, AreBelievedOnNoDiskWithoutAny) {
                 kind.record(recorder);
                 std::vector<Noted> records = recorder.GetNoted();
                 order.change(recorder, records);
-                EXPECT_EQ(std::ranges::max(countChanges(records)), 0u)
+                EXPECT_EQ(std::ranges::max(findChanges(records)), 0u)
                     << kind.name << ' ' << order.name << ' ' << seed;
             }
 }
@@ -297,7 +333,7 @@ TEST(ClockChanges, TellTheHoursOfMadeUpRecorders) {
             if (kind == 0 || kind == 2) recorder.RecordEvents(camera, 2, 300);
         }
         const std::vector<Noted> noted = recorder.GetNoted();
-        const std::vector<std::size_t> changes = countChanges(noted);
+        const std::vector<std::uint32_t> changes = findChanges(noted);
         const auto& truth = recorder.records;
         const auto isOfOneHour = [&](std::size_t i) {
             return truth[i].from >= recorder.setBack || truth[i].to <= recorder.setBack;
@@ -338,7 +374,7 @@ TEST(ClockChanges, AreFoundInAnyList) {
             const std::uint32_t start = at(1) + i % 4000 * c.step - (i % 11 == 0 ? c.back : 0);
             records.push_back({0, 0, start, start + c.length, 0, i});
         }
-        EXPECT_LE(std::ranges::max(countChanges(records)), 100u);
+        EXPECT_LE(std::ranges::max(findChanges(records)), 100 * kDay);
     }
 }
 

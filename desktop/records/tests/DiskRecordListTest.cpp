@@ -135,7 +135,7 @@ TEST(DiskRecordList, KeepsRecordsWithoutTheirTimes) {
     const CKWDateTime none, next{2024, 3, 15, 2, 0, 0};
     EXPECT_EQ(rows[1].GetNotedEnd(), none);
     EXPECT_EQ(rows[1].end, next);  // at most
-    EXPECT_TRUE(rows[1].GetPath().ends_with(L"/001/01.00.00-00.00.00/0/20480/17.zav"));
+    EXPECT_TRUE(rows[1].GetPath().ends_with(L"/001/01.00.00-01.00.00/0/20480/17.zav"));
     EXPECT_EQ(GetRecordsAtTime(rows, {2024, 3, 15, 1, 30, 0}), std::vector{1});
     EXPECT_EQ(rows[0].GetNotedStart(), none);
 
