@@ -304,7 +304,7 @@ bool CPlayMethod::IsDueBySound(Pass& pass, const PlayFrameEntry& entry) {
 void CPlayMethod::HeedNextPicture(std::int64_t now) {
     const auto next = queue_.NextPicture();
     if (!pace_.IsGuess() || !queue_.taken || next == queue_.main.end()) return;
-    const int stays = queue_.StayUntil(*queue_.taken, *next);
+    const int stays = queue_.CountStay(*queue_.taken, *next);
     progress_.Correct(*queue_.taken, stays);
     queue_.taken->interval = stays;
     pace_.GoOnInstead(DisplayTime(*queue_.taken), now);

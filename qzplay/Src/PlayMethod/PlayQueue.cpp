@@ -21,12 +21,12 @@ void PlayQueue::Add(PlayFrameList& added) {
     main.Append(added);
     for (; next != main.end(); ++next) {
         if (!IsVideo(*next)) continue;
-        if (last != main.end()) main.SetInterval(last, StayUntil(*last, *next));
+        if (last != main.end()) main.SetInterval(last, CountStay(*last, *next));
         last = next;
     }
 }
 
-int PlayQueue::StayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next) {
+int PlayQueue::CountStay(const PlayFrameRecord& picture, const PlayFrameRecord& next) {
     if (picture.interval == 0) return 0;
     // Backward no stamp that is still to come tells how long a burst took.
     if (next.direction != PlayDirection::Forward) return stayUntil(picture, next);

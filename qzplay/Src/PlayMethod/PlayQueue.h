@@ -22,8 +22,9 @@ struct PlayQueue {
 
     // Puts entries behind all others in the order of play.
     void Add(PlayFrameList& added);
-    // How long a picture stays at speed 1. To be asked once of each two neighbours.
-    int StayUntil(const PlayFrameRecord& picture, const PlayFrameRecord& next);
+    // How long a picture stays at speed 1, counting what it took of the time of others: to be asked once of
+    // each two neighbours. `stayUntil` only looks.
+    int CountStay(const PlayFrameRecord& picture, const PlayFrameRecord& next);
     // The first picture; main.end() when there is none.
     PlayFrameList::Iterator NextPicture();
     // The last picture that was added, also where it has left the queue; null when there is none.

@@ -156,7 +156,7 @@ TEST(PlayQueue, PicturesInTheOrderOfTheFileTakeNoLonger) {
                                              {40U, int{VideoSubType::Bidirectional}},
                                              {80U, int{VideoSubType::Bidirectional}}}) {
             const PlayFrameRecord next = pictureAt(120 * group + stamp, subType);
-            time += queue.StayUntil(last, next);
+            time += queue.CountStay(last, next);
             last = next;
         }
     EXPECT_NEAR(static_cast<double>(time), 1'200'000, 80'000);
