@@ -137,7 +137,8 @@ int CVideoDecode::DecodeBegin(const SP_FRAME_INFO& frame, VideoDecodeInput& inpu
 
 void CVideoDecode::CountGroups(const SP_FRAME_INFO& frame) {
     // Numbers jump where play does, and where frames are missing.
-    if (frame.number != groups_.lastNumber + 1) groups_.passed = -1;
+    const auto next = static_cast<unsigned>(groups_.lastNumber) + 1;  // a damaged one can be the largest
+    if (static_cast<unsigned>(frame.number) != next) groups_.passed = -1;
     groups_.lastNumber = frame.number;
     if (frame.subType != VideoSubType::Bidirectional) {
         if (groups_.passed > 0) groups_.between = groups_.passed;
