@@ -71,7 +71,7 @@ TEST(SavedLength, IsThatOfFilmsOfOthers) {
           Case{"packed-two-b.avi", 164, 6.56}, Case{"all-b.ts", 360, 12}, Case{"hevc-copied.ts", 150, 6},
           Case{"no-keys.3gp", 263, 35.66}, Case{"camcorder.mts", 36, 1.44}}) {
         const auto film = testkit::footage(c.name);
-        if (!exists(film)) continue;
+        if (!exists(film)) GTEST_SKIP() << film << " is missing";
         SCOPED_TRACE(c.name);
         const auto record = folder / "record", saved = folder / "saved.avi";
         save(film, RecordType::ZAV, record);
