@@ -314,8 +314,10 @@ struct SP_FRAME_INFO {
 
     bool isLeadIn = false;  // has the picture of the next frame, with headers: see QzavFrame.h
     std::array<int, 9> fisheye{};
-    int watermarkKind = 0;    // the status as the parser told it
-    bool lacksCheck = false;  // nothing that it could be held against; told only to who checks a record
+    int watermarkKind = 0;  // the status as the parser told it
+    // There is nothing that the frame could be held against, which only who checks a record asks. In play
+    // that goes for all frames of a file: only those of pushed streams are compared with what they tell.
+    bool lacksCheck = false;
 
     // Play heeds these, but no parser fills them: no format is known to tell them.
     bool nested = false;  // the payload is a stream of its own behind nestedHeader bytes

@@ -46,6 +46,10 @@ constexpr bool isBareVideo(int streamType) {
 
 // Whether the time stamps of pictures tell when they are shown, as those of films do. In a recorder's streams
 // they tell when each came: where B pictures are among them, that is another order.
+//
+// AVI, ASF and bare streams tell by themselves when a picture is decoded. Who reads such a file counts the
+// times anew, as pictures are shown, before anyone asks this. The stamps of a pushed AVI film stay as they
+// were.
 constexpr bool isStampedAsShown(int streamType) {
     return isBareVideo(streamType) || longestHoleIn(streamType) > 0;
 }

@@ -855,7 +855,11 @@ VEXO_API int VEXO_Back(int port);    /* not supported */
 
 /*
  * Where play is in a file, and how it gets elsewhere: from 0 to 1, in milliseconds, by the number of the
- * picture (from 0), by the recorder's clock, by bytes. Seeks find exactly that picture and return at once.
+ * picture, by the recorder's clock, by bytes. Seeks find exactly that picture and return at once.
+ *
+ * VEXO_SetCurrentFrameNum and VEXO_GetCurrentFrameNum count from 0, as pictures lie in the file. Where B
+ * pictures are among them they are shown in another order: 42, 43, 44 can be the pictures 44, 42, 43 on the
+ * screen.
  */
 VEXO_API int VEXO_SetPlayPos(int port, float position);
 VEXO_API int VEXO_SetPlayedTimeEx(int port, int time);

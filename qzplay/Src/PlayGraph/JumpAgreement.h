@@ -30,7 +30,9 @@ public:
 
     // Any thread may call these.
     void Expect(const Jump& jump);
-    // Gives the result of `ask`: above 0 unless the source refused.
+    // Gives the result of `ask`: above 0 unless the source refused. That runs under the mutex of this class,
+    // and takes those of the source and of CSeeks behind it: nobody may call this class while he holds one of
+    // them.
     int AskFor(const Ask& ask);
     // More pictures are wanted now: play goes on, or ends.
     void Wake();
