@@ -11,11 +11,11 @@
 void CFileListEventImp::DownloadChecked() {
     if (IsBusy()) return;
     std::vector<RecordRow> chosen;
-    for (const int row : GetCheckedRows()) chosen.push_back(GetRecords()[static_cast<std::size_t>(row)]);
+    for (const int row : GetCheckedRows()) chosen.push_back(GetListed()[static_cast<std::size_t>(row)]);
     if (chosen.empty()) return Tell(GetLangText(L"No record selected..."));
     if (!chosen.front().IsOnRecorderDisk())
         return Tell(GetLangText(L"Local disk record doesn't need to download..."));
-    const std::size_t unticked = GetRecords().size() - chosen.size();
+    const std::size_t unticked = GetListed().size() - chosen.size();
     const CAppConfig& settings = *CAppConfig::GetInstance();
     const bool isKnown = settings.UseVideoPath && !settings.VideoPath.empty();
     const std::wstring folder = isKnown ? NormalizeFolderPath(settings.VideoPath) : page_.AskForFolder();

@@ -46,7 +46,11 @@ public:
 
     CKWView* GetView() const { return view_; }
 
+    // Also those that are hidden: what plays goes on with them.
     std::span<const RecordRow> GetRecords() const override { return filtered_ ? *filtered_ : all_; }
+    std::span<const RecordRow> GetListed() const {
+        return isHidden_ ? std::span<const RecordRow>() : GetRecords();
+    }
     bool IsFiltering() const override { return isFiltering_; }
     void SetRecordHighlight(const ChosenRecord& record, bool on) override;
     void ClearRecordList() override;
@@ -86,8 +90,10 @@ private:
     void Task_FileListFilter_Ret(std::vector<RecordRow>& rows) override;
 
     bool IsBusy() const;
+    bool HasRows() const;
     void CloseAll();
     void Leave();
+    void HideRows();
     void ShowSource(bool isDisk);
     void EnableSearch(bool on);
     void CountDisks();
@@ -105,6 +111,7 @@ private:
 
     std::vector<RecordRow> all_;                      // as the search found them
     std::optional<std::vector<RecordRow>> filtered_;  // those of them that are shown, if not all
+    bool isHidden_ = false;                           // another place is named above the list by now
     bool isFiltering_ = false;
     bool isDisk_ = false;        // the source is a recorder disk
     bool isSearching_ = false;   // one of them
