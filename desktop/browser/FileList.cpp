@@ -275,6 +275,7 @@ void CFileListEventImp::ClearRecordList() {
 void CFileListEventImp::SetRows(std::vector<RecordRow> rows) {
     all_ = std::move(rows);
     isHidden_ = false;
+    saved_.clear();
     snapshots_->ClearScreenshotList();
     ShowAll();
 }

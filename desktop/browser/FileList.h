@@ -2,8 +2,10 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "desktop/playback/PlaybackSurroundings.h"
@@ -53,6 +55,7 @@ public:
     }
     bool IsFiltering() const override { return isFiltering_; }
     void SetRecordHighlight(const ChosenRecord& record, bool on) override;
+    void SetRecordSaved(int record) override;
     void ClearRecordList() override;
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     bool SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override;
@@ -104,6 +107,7 @@ private:
     void SearchFolder(const std::wstring& folder);
     void SearchDisk(int disk);
     void SetRows(std::vector<RecordRow> rows);
+    std::size_t CountLeft() const;
     void ShowAll();
 
     CPlayManagerUILogic& controller_;
@@ -116,6 +120,11 @@ private:
     bool isDisk_ = false;        // the source is a recorder disk
     bool isSearching_ = false;   // one of them
     bool searchesNext_ = false;  // the only one that is found
+
+    std::vector<ChosenRecord> saving_;  // that become files, or did so last
+    std::wstring target_;               // their folder
+    // What has become a file since the search: folders, and paths of records.
+    std::set<std::pair<std::wstring, std::wstring>> saved_;
 
     CKWComboBox* source_ = nullptr;
     CKWComboBox* disk_ = nullptr;

@@ -84,6 +84,8 @@ std::vector<int> CRecordPages::GetCheckedRows() const {
     return {rows_->GetTicked().begin(), rows_->GetTicked().end()};
 }
 
+void CRecordPages::Untick(int row) { rows_->Untick(static_cast<std::size_t>(row)); }
+
 // ---- Colours: neighbouring groups have different ones ----
 
 namespace {
