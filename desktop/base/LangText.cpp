@@ -56,10 +56,10 @@ const wchar_t* GetLangText(const wchar_t* key) {
     return text->second.c_str();
 }
 
-std::wstring TellSaved(std::size_t whole, std::size_t all, std::size_t unticked) {
+std::wstring TellSaved(std::size_t whole, std::size_t all, std::size_t left) {
     std::wstring text =
         GetLangText(L"Saved whole:") + (L' ' + std::to_wstring(whole)) + L" / " + std::to_wstring(all);
-    if (unticked > 0)
-        text += L'\n' + (GetLangText(L"Not ticked in the list:") + (L' ' + std::to_wstring(unticked)));
+    if (left > 0)
+        text += L'\n' + (GetLangText(L"Neither ticked nor saved here:") + (L' ' + std::to_wstring(left)));
     return text;
 }

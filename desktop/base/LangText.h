@@ -15,9 +15,9 @@
 const wchar_t* GetLangText(const wchar_t* key);
 
 // "Saved whole: 142 / 512", for windows that save many files: nobody finds the one that was lost among
-// hundreds. Where some of the list aren't ticked, which may stand on other pages, a second line tells how
-// many.
-std::wstring TellSaved(std::size_t whole, std::size_t all, std::size_t unticked);
+// hundreds. Where some of the list are neither ticked nor saved in that folder since the search, which may
+// stand on other pages, a second line tells how many.
+std::wstring TellSaved(std::size_t whole, std::size_t all, std::size_t left);
 
 // Marks a key that stands in a table or is handed on, and is looked up later.
 constexpr const wchar_t* LangKey(const wchar_t* key) { return key; }

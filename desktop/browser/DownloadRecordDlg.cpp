@@ -43,12 +43,13 @@ int CDownloadRecordEventImp::Dlg_OnInitDialog(bool created) {
                                              L"btn_commondown.png"};
     constexpr KWControlLook lines{.textColour = 0xFFFFFF, .textAlign = 0x14};
     using Self = CDownloadRecordEventImp;
-    const unsigned long ifZav = CAppConfig::GetInstance()->VideoFormat == EXPORT_ZAV ? shown : 0;
+    const wchar_t* const hint = CAppConfig::GetInstance()->VideoFormat == EXPORT_ZAV
+                                    ? LangKey(L"Most other programs can't play ZAV files.")
+                                    : LangKey(L"AVI files can't be checked for changes.");
     const KWControlRow controls[] = {
         KWRow<&Self::list_>(kList, {1, 36, 649, 359}, shown, L"", ListCtrlStyle{}),
         KWRow<&Self::count_>(-1, {12, 360, 262, 396}, shown, L"", {}, lines),
-        KWRow<CKWStatic>(-1, {388, 360, 638, 396}, ifZav, L"Most other programs can't play ZAV files.", {},
-                         lines),
+        KWRow<CKWStatic>(-1, {388, 360, 638, 396}, shown, hint, {}, lines),
         KWRow<&Self::button_>(kButton, {275, 365, 375, 390}, shown, L"Cancel", button,
                               {.textColour = 0xFFFFFF})};
     CreateKWControls(*this, GetUIWnd(), controls);

@@ -17,7 +17,7 @@ public:
     // Both must outlive it.
     CDownloadRecordEventImp(void* parent, CTakeAlong& takeAlong) : parent_(parent), takeAlong_(takeAlong) {}
 
-    // So many others of the list that they come from aren't ticked.
+    // So many others of the list that they come from are neither ticked nor saved there.
     void SetFileNames(std::vector<std::wstring> names, std::size_t unticked = 0) {
         names_ = std::move(names);
         unticked_ = unticked;

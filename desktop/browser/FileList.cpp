@@ -102,6 +102,12 @@ bool CFileListEventImp::IsPlaying(int row) const {
 }
 void CFileListEventImp::Tell(const wchar_t* text) const { page_.ShowNotificationModal(text, 0); }
 
+// Before a search there is nothing to be found, and what plays of another place goes on.
+bool CFileListEventImp::HasRows() const {
+    if (GetListed().empty()) Tell(GetLangText(L"Nothing is listed. Search first..."));
+    return !GetListed().empty();
+}
+
 void CFileListEventImp::CloseAll() {
     page_.StopSlicePreview();
     controller_.CloseAllChannel();
@@ -126,13 +132,20 @@ void CFileListEventImp::SelectActivated(int id, int index) {
     CountDisks();
 }
 
-// What was listed of one disk or folder doesn't stay below the name of another. What plays goes on to its
-// end.
 void CFileListEventImp::SelectChanged(int id, int) {
-    if (id == kDisk) SetRows({});
+    if (id == kDisk) HideRows();
 }
-void CFileListEventImp::EDIT_OnTextChange(unsigned, wchar_t*) {
-    if (!all_.empty()) SetRows({});
+void CFileListEventImp::EDIT_OnTextChange(unsigned, wchar_t*) { HideRows(); }
+
+// What was listed of one disk or folder doesn't stay below the name of another. What plays goes on with it:
+// whatever fills the list again closes all windows first.
+void CFileListEventImp::HideRows() {
+    snapshots_->ClearScreenshotList();
+    if (GetListed().empty()) return;
+    isHidden_ = true;
+    isFiltering_ = false;
+    filter_->SetChoices(GetFilterChoices({}));
+    pages_->ShowRows();
 }
 
 void CFileListEventImp::CountDisks() {
@@ -261,6 +274,8 @@ void CFileListEventImp::ClearRecordList() {
 
 void CFileListEventImp::SetRows(std::vector<RecordRow> rows) {
     all_ = std::move(rows);
+    isHidden_ = false;
+    saved_.clear();
     snapshots_->ClearScreenshotList();
     ShowAll();
 }
@@ -290,7 +305,7 @@ void CFileListEventImp::ShowAll() {
 }
 
 void CFileListEventImp::FilterRecords() {
-    if (IsBusy()) return;
+    if (IsBusy() || !HasRows()) return;
     const std::optional<RecordFilter> filter = filter_->ReadFilter();
     if (!filter) return;
     CloseAll();
@@ -312,7 +327,7 @@ void CFileListEventImp::Task_FileListFilter_Ret(std::vector<RecordRow>& rows) {
 }
 
 void CFileListEventImp::ResetFilter() {
-    if (IsBusy()) return;
+    if (IsBusy() || !HasRows()) return;
     CloseAll();
     ShowAll();
 }
@@ -320,7 +335,7 @@ void CFileListEventImp::ResetFilter() {
 // ---- Play ----
 
 void CFileListEventImp::PlayRow(int row) {
-    const auto rows = GetRecords();
+    const auto rows = GetListed();
     if (row < 0 || row >= std::ssize(rows)) return;
     const ChosenRecord chosen = ChooseRecord(rows, row);
     const int plays =
@@ -330,20 +345,20 @@ void CFileListEventImp::PlayRow(int row) {
     if (plays == 1) page_.BeginTrack();
 }
 
-void CFileListEventImp::SliceRow(int row) { page_.SelectSliceRecord(ChooseRecord(GetRecords(), row)); }
-void CFileListEventImp::ShowStart(int row) { page_.PreviewStart(ChooseRecord(GetRecords(), row)); }
+void CFileListEventImp::SliceRow(int row) { page_.SelectSliceRecord(ChooseRecord(GetListed(), row)); }
+void CFileListEventImp::ShowStart(int row) { page_.PreviewStart(ChooseRecord(GetListed(), row)); }
 
 void CFileListEventImp::PlayMoment() {
-    if (IsBusy()) return;
+    if (IsBusy() || !HasRows()) return;
     const auto moment = filter_->ReadMoment();
     if (!moment) return;
-    const auto rows = GetRecords();
+    const auto rows = GetListed();
     std::vector<ChosenRecord> records = ChooseRecords(rows, GetRecordsAtTime(rows, *moment));
     for (ChosenRecord& record : records) record.startAt = record.moment = moment->ToTime();
     controller_.PlaySelectedRecords(0, records, 1, 0);
 }
 
 void CFileListEventImp::SetRecordHighlight(const ChosenRecord& record, bool on) {
-    if (const int row = FindRow(GetRecords(), record); row >= 0) pages_->SetHighlight(row, on);
+    if (const int row = FindRow(GetListed(), record); row >= 0) pages_->SetHighlight(row, on);
 }
 std::vector<int> CFileListEventImp::GetCheckedRows() const { return pages_->GetCheckedRows(); }

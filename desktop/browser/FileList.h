@@ -2,8 +2,10 @@
 
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "desktop/playback/PlaybackSurroundings.h"
@@ -46,9 +48,14 @@ public:
 
     CKWView* GetView() const { return view_; }
 
+    // Also those that are hidden: what plays goes on with them.
     std::span<const RecordRow> GetRecords() const override { return filtered_ ? *filtered_ : all_; }
+    std::span<const RecordRow> GetListed() const {
+        return isHidden_ ? std::span<const RecordRow>() : GetRecords();
+    }
     bool IsFiltering() const override { return isFiltering_; }
     void SetRecordHighlight(const ChosenRecord& record, bool on) override;
+    void SetRecordSaved(int record) override;
     void ClearRecordList() override;
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& disks) override;
     bool SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override;
@@ -86,8 +93,10 @@ private:
     void Task_FileListFilter_Ret(std::vector<RecordRow>& rows) override;
 
     bool IsBusy() const;
+    bool HasRows() const;
     void CloseAll();
     void Leave();
+    void HideRows();
     void ShowSource(bool isDisk);
     void EnableSearch(bool on);
     void CountDisks();
@@ -98,6 +107,7 @@ private:
     void SearchFolder(const std::wstring& folder);
     void SearchDisk(int disk);
     void SetRows(std::vector<RecordRow> rows);
+    std::size_t CountLeft() const;
     void ShowAll();
 
     CPlayManagerUILogic& controller_;
@@ -105,10 +115,16 @@ private:
 
     std::vector<RecordRow> all_;                      // as the search found them
     std::optional<std::vector<RecordRow>> filtered_;  // those of them that are shown, if not all
+    bool isHidden_ = false;                           // another place is named above the list by now
     bool isFiltering_ = false;
     bool isDisk_ = false;        // the source is a recorder disk
     bool isSearching_ = false;   // one of them
     bool searchesNext_ = false;  // the only one that is found
+
+    std::vector<ChosenRecord> saving_;  // that become files, or did so last
+    std::wstring target_;               // their folder
+    // What has become a file since the search: folders, and paths of records.
+    std::set<std::pair<std::wstring, std::wstring>> saved_;
 
     CKWComboBox* source_ = nullptr;
     CKWComboBox* disk_ = nullptr;

@@ -138,8 +138,10 @@ void CFilterPanel::SetChoices(const FilterChoices& choices) {
     type_->Clear();
     for (const ENUM_RECORDTYPES_EX type : types_) type_->AddString(GetLangText(GetRecordTypeName(type)));
 
-    Show(*beginDate_, *beginTime_, choices.begin);
-    Show(*endDate_, *endTime_, choices.end);
+    // Whole days: whoever changes a date alone gets all of that day.
+    const CKWDateTime &begin = choices.begin, &end = choices.end;
+    Show(*beginDate_, *beginTime_, {begin.year, begin.month, begin.day, 0, 0, 0});
+    Show(*endDate_, *endTime_, {end.year, end.month, end.day, 23, 59, 59});
     Show(*momentDate_, *momentTime_, choices.begin);
 }
 
@@ -163,6 +165,10 @@ std::optional<RecordFilter> CFilterPanel::ReadFilter() {
     if (!begin) return {};
     const auto end = Read(*endDate_, *endTime_, GetLangText(L"End date is wrong!"));
     if (!end) return {};
+    if (*end < *begin) {
+        browser_.Tell(GetLangText(L"The start lies behind the end."));
+        return {};
+    }
     RecordFilter filter{.begin = *begin, .end = *end};
     filter.allChannels = channels_.GetSelectedChannels(filter.channels);
     filter.type = types_.at(static_cast<std::size_t>(std::max(type_->GetCurSel(), 0)));

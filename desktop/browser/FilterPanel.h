@@ -32,7 +32,7 @@ public:
 
     // What there is to choose from; all of it is chosen.
     void SetChoices(const FilterChoices& choices);
-    // What the user has set. Nothing when a date is wrong, which the user is told.
+    // What the user has set. Nothing when a date is wrong or the start lies behind the end, which he is told.
     std::optional<RecordFilter> ReadFilter();
     std::optional<KW_SOFT_BASE::CKWDateTime> ReadMoment();
 

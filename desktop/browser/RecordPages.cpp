@@ -55,9 +55,8 @@ const KW_MSGMAP* CRecordPages::GetKWMessageMap() const {
 int CRecordPages::OnCreate() {
     std::vector<PagedListColumn> columns{{L"", kBox}};
     for (const auto& [title, width, text] : kColumns)
-        columns.push_back({title, width, [this, text = text](std::size_t row) {
-                               return text(browser_.GetRecords()[row]);
-                           }});
+        columns.push_back(
+            {title, width, [this, text = text](std::size_t row) { return text(browser_.GetListed()[row]); }});
     rows_ = std::make_unique<CPagedList>(GetUIWnd(), tagRECT{}, std::move(columns), kPageRows, this);
     rows_->KeepTextEnds();
     rows_->AddMenuAction(GetLangText(L"SlicePreview"), kSlicePreview);
@@ -79,11 +78,13 @@ void CRecordPages::OnSize(unsigned, int width, int height) {
     download_->MoveWindow(0, height - 26, 80, 25);
 }
 
-void CRecordPages::ShowRows() { rows_->SetItems(browser_.GetRecords().size()); }
+void CRecordPages::ShowRows() { rows_->SetItems(browser_.GetListed().size()); }
 
 std::vector<int> CRecordPages::GetCheckedRows() const {
     return {rows_->GetTicked().begin(), rows_->GetTicked().end()};
 }
+
+void CRecordPages::Untick(int row) { rows_->Untick(static_cast<std::size_t>(row)); }
 
 // ---- Colours: neighbouring groups have different ones ----
 
@@ -97,12 +98,12 @@ PagedListColour GetColour(const RecordRow& record, bool plays) {
 }  // namespace
 
 std::optional<PagedListColour> CRecordPages::GetItemColour(std::size_t row) const {
-    return GetColour(browser_.GetRecords()[row], browser_.IsPlaying(static_cast<int>(row)));
+    return GetColour(browser_.GetListed()[row], browser_.IsPlaying(static_cast<int>(row)));
 }
 
 void CRecordPages::SetHighlight(int row, bool on) {
     const auto place = static_cast<std::size_t>(row);
-    rows_->PaintItem(place, GetColour(browser_.GetRecords()[place], on));
+    rows_->PaintItem(place, GetColour(browser_.GetListed()[place], on));
 }
 
 // ---- What the user does ----

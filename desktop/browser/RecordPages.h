@@ -19,6 +19,7 @@ public:
     // The row plays, or no longer.
     void SetHighlight(int row, bool on);
     std::vector<int> GetCheckedRows() const;
+    void Untick(int row);
 
 private:
     const KW_MSGMAP* GetKWMessageMap() const override;

@@ -173,6 +173,14 @@ void CPagedList::Tick(int line, bool on) {
         ticked_.erase(item);
 }
 
+void CPagedList::Untick(std::size_t item) {
+    ticked_.erase(item);
+    const auto line = FindLine(item);
+    if (!line) return;
+    list_->SetCheck(*line, 0);
+    list_->SetAllCheck();
+}
+
 void CPagedList::OnCheck(tagNMHDR* header, long*) { Tick(Notice(header).subItem, Notice(header).item != 0); }
 
 void CPagedList::OnCheckAll(tagNMHDR* header, long*) {

@@ -53,6 +53,7 @@ public:
     // The items are others now: shows the first of them.
     void SetItems(std::size_t count, std::set<std::size_t> ticked = {});
     const std::set<std::size_t>& GetTicked() const { return ticked_; }
+    void Untick(std::size_t item);
 
     // What the columns tell of it has changed.
     void RefreshItem(std::size_t item);

@@ -30,6 +30,8 @@ public:
     virtual bool IsFiltering() const { return false; }
     // This record plays, or no longer. It may be gone from the rows.
     virtual void SetRecordHighlight(const ChosenRecord& /*record*/, bool /*on*/) {}
+    // One of those that CTakeAlong::DownloadRecord was given last has become a file.
+    virtual void SetRecordSaved(int /*record*/) {}
     // Their disk is gone or erased.
     virtual void ClearRecordList() {}
 
@@ -136,7 +138,7 @@ public:
     // Waits for work with folders that may be slow, as in desktop/common/RunBeside.h.
     virtual bool RunBeside(const std::function<void()>& work) { return work(), true; }
     // A list of the records until the user closes it, which must call StopDownload. It also tells how many
-    // others he could have ticked.
+    // others of their list are neither ticked nor saved there.
     virtual void ShowExports(const wchar_t* /*title*/, const std::vector<std::wstring>& /*records*/,
                              std::size_t /*unticked*/) {}
     // How far one of them is: a percentage or a DOWNLOAD_RESULT.

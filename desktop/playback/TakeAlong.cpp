@@ -244,6 +244,8 @@ void CTakeAlong::OnReady() {
 }
 
 void CTakeAlong::OnPercent(int index, int value) {
+    // Also one that was there before it could be stopped.
+    if (value >= DOWNLOAD_DONE && IsExporting() && !IsCutting()) Records().SetRecordSaved(index);
     if (!exports_.IsExporting(index)) return;
     TellLeftOut();
     exports_.OnPercent(value);

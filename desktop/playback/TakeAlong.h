@@ -43,8 +43,8 @@ public:
 
     // ---- Whole records ----
 
-    // The folder ends with '/'; so many other rows aren't ticked. Like a cut it returns when the user has
-    // closed the list of the files, and it is busy until the last of them has ended.
+    // The folder ends with '/'; so many other rows are neither ticked nor saved there. Like a cut it returns
+    // when the user has closed the list of the files, and it is busy until the last of them has ended.
     void DownloadRecord(const std::wstring& folder, const std::vector<RecordRow>& rows,
                         std::size_t unticked = 0);
     // Ends cuts as well. Nothing is left of a file that isn't finished.

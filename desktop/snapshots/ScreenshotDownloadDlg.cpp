@@ -1,6 +1,8 @@
 #include "desktop/snapshots/ScreenshotDownloadDlg.h"
 
+#include <algorithm>
 #include <climits>
+#include <functional>
 #include <utility>
 
 #include "desktop/base/FolderPath.h"
@@ -50,6 +52,7 @@ CScreenShotDownloadDlg::~CScreenShotDownloadDlg() {
 void CScreenShotDownloadDlg::SetScreenshotList(std::span<const _FILE_INFO> containers) {
     ClearScreenshotList();
     isSearching_ = true;
+    files_.clear();
     auto list = std::make_shared<SnapshotList>();
     list->containers.assign(containers.begin(), containers.end());
     KW_POST_TASK(ML_HELPER, tasks_, &CSnapshotTasks::Task_ReadSnapshotList, std::move(list), std::size_t{0},
@@ -192,36 +195,65 @@ void CScreenShotDownloadDlg::OnBtnDownload() {
                       GetLangText(L"The disk space is less than 100MB, please clean the disk!"), tell))
         return;
     std::vector<SnapshotFile> files;
+    Download download{folder_, {}};
     for (const std::size_t picture : pictures_->GetTicked()) {
+        if (IsWaiting(picture)) continue;
+        download.waiting.insert(picture);
         files.push_back({picture, KW_SOFT_BASE::ToUtf8(folder_ + shown_->GetFileName(picture))});
         saved_.erase(picture);
         pictures_->RefreshItem(picture);
     }
-    if (downloads_++ == 0) asked_ = whole_ = 0;
+    if (files.empty()) return;
+    if (downloads_.empty()) asked_ = whole_ = 0;
+    downloads_.push_back(std::move(download));
     asked_ += files.size();
-    unticked_ = shown_->pictures.size() - files.size();
+    left_ = CountLeft();
     ShowWhole();
     KW_POST_TASK(ML_HELPER, tasks_, &CSnapshotTasks::Task_DownloadScreenshotFiles, shown_, std::move(files),
                  copies_.get_token());
 }
 
-void CScreenShotDownloadDlg::ShowWhole() {
-    count_->SetStaticText(TellSaved(whole_, asked_, unticked_).c_str());
+// It is on its way into this folder already.
+bool CScreenShotDownloadDlg::IsWaiting(std::size_t picture) const {
+    return std::ranges::any_of(downloads_, [&](const Download& each) {
+        return each.folder == folder_ && each.waiting.contains(picture);
+    });
 }
+
+std::size_t CScreenShotDownloadDlg::CountLeft() const {
+    const std::set<std::size_t>& ticked = pictures_->GetTicked();
+    const std::size_t others = shown_->pictures.size() - ticked.size();
+    const auto saved = files_.find(folder_);
+    if (saved == files_.end()) return others;
+    const auto isTicked = [&](std::size_t picture) { return ticked.contains(picture); };
+    return others - static_cast<std::size_t>(std::ranges::count_if(saved->second, std::not_fn(isTicked)));
+}
+
+void CScreenShotDownloadDlg::ShowWhole() { count_->SetStaticText(TellSaved(whole_, asked_, left_).c_str()); }
 
 // Downloads that begin later are not meant.
 void CScreenShotDownloadDlg::OnBtnStop() {
     copies_.request_stop();
     copies_ = {};
+    for (Download& each : downloads_) each.waiting.clear();
 }
 
 void CScreenShotDownloadDlg::Task_DownloadScreenshotFiles_Ret(const SnapshotProgress& progress) {
-    if (progress.isLast) --downloads_;
-    if (!dialog_ || progress.list != shown_) return;
+    const bool isOfSearch = progress.list == (dialog_ ? shown_ : list_);
+    Download& download = downloads_.front();
+    for (const SnapshotProgress::Picture& picture : progress.pictures) {
+        download.waiting.erase(picture.place);
+        if (isOfSearch && picture.result == VEXO_MODULE::DOWNLOAD_DONE)
+            files_[download.folder].insert(picture.place);
+    }
+    if (progress.isLast) downloads_.pop_front();
+    if (!dialog_ || !isOfSearch) return;
     for (const SnapshotProgress::Picture& picture : progress.pictures) {
         saved_.insert_or_assign(picture.place, picture);
-        if (picture.result == VEXO_MODULE::DOWNLOAD_DONE) ++whole_;
         pictures_->RefreshItem(picture.place);
+        if (picture.result != VEXO_MODULE::DOWNLOAD_DONE) continue;
+        ++whole_;
+        pictures_->Untick(picture.place);
     }
     ShowWhole();
 }

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <deque>
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 #include <stop_token>
 #include <string>
@@ -38,7 +40,7 @@ public:
     // Returns when the user has closed it. The owner is the window below, or null.
     void ShowDialog(void* owner);
     // Also for a moment after a stop.
-    bool IsDownloading() const { return downloads_ > 0; }
+    bool IsDownloading() const { return !downloads_.empty(); }
 
 private:
     CScreenShotDownloadDlg();
@@ -52,6 +54,8 @@ private:
     void OnBtnBrowse();
     void OnBtnDownload();
     void OnBtnStop();
+    bool IsWaiting(std::size_t picture) const;
+    std::size_t CountLeft() const;
     void ShowWhole();
 
     std::wstring GetName(std::size_t picture) const;
@@ -67,8 +71,14 @@ private:
 
     std::wstring folder_;   // ends with '/'; empty until the user has chosen one
     std::wstring refused_;  // what the field held when that was told last: once is enough
-    int downloads_ = 0;     // that haven't ended yet
+    struct Download {
+        std::wstring folder;
+        std::set<std::size_t> waiting;  // pictures without an answer
+    };
+    std::deque<Download> downloads_;  // that haven't ended yet; the first one answers
     std::stop_source copies_;
+    // Pictures that have become files since the search, by their folders.
+    std::map<std::wstring, std::set<std::size_t>> files_;
 
     // What the window shows. It keeps that when the disk goes meanwhile.
     std::shared_ptr<const SnapshotList> shown_;
@@ -80,5 +90,5 @@ private:
     CKWStatic* count_ = nullptr;
     // Since nothing was being copied: one that is lost may stand on any page.
     std::size_t asked_ = 0, whole_ = 0;
-    std::size_t unticked_ = 0;  // when the last of them were asked for
+    std::size_t left_ = 0;  // neither ticked nor saved in the folder when the last of them were asked for
 };

@@ -159,6 +159,12 @@ protected:
         std::erase_if(arrows, [](const QPushButton* each) { return !each->text().isEmpty(); });
         QTest::mouseClick(arrows.at(pages > 0), Qt::LeftButton);
     }
+    // The fields of the tab that is shown: those of the filter are the first and the last day.
+    std::vector<QLineEdit*> Dates() {
+        std::vector<QLineEdit*> dates = Shown<QLineEdit>();
+        std::erase_if(dates, [](const QLineEdit* each) { return !each->text().contains('-'); });
+        return dates;
+    }
     void ChooseSource(int index) {
         QComboBox* const source = Shown<QComboBox>().front();
         source->setCurrentIndex(index);

@@ -89,29 +89,69 @@ TEST_F(DownloadDialog, TellsFilesOfOneFolderApart) {
     exports.Show(L"Download");
 }
 
-// The box above the list ticks a page.
-TEST_F(DownloadDialog, TellsHowManyRecordsAreNotTicked) {
-    const testkit::TempFolder folder;
+// What the other format would be better for.
+TEST_F(DownloadDialog, TellsWhatAFormatLacks) {
+    CAppConfig& config = *CAppConfig::GetInstance();
+    for (const auto& [format, hint] :
+         {std::pair{VEXO_MODULE::EXPORT_ZAV, "Most other programs can't play ZAV files.|"},
+          {VEXO_MODULE::EXPORT_AVI, "AVI files can't be checked for changes.|"}}) {
+        config.VideoFormat = format;
+        CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
+        WhenAsked([&](QDialog& dialog) { EXPECT_TRUE(tellingsOf(dialog).ends_with(hint)); });
+        exports.Show(L"Download");
+    }
+    config.VideoFormat = VEXO_MODULE::EXPORT_ZAV;
+}
+
+// Whoever saves page by page, or onto one stick after the other, gets each record once. The box above the
+// list ticks a page of it: first 32 of 40 records, then the other 8.
+TEST_F(DownloadDialog, LeavesTickedWhatIsNoFileYet) {
+    const testkit::TempFolder first, second;
     CDownloadRecordEventImp exports(&host, controller->GetTakeAlong());
     page->exports = &exports;
-    page->folder = testkit::wide(folder.path()) + L"/";
     AddRecords(10, 4);
     ChooseDisk(0);
-    const auto save = [&] {
-        QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton);
+    // Each record's answer. The user stops behind the last one: too late for the next one if `isLate`.
+    const auto save = [&](const testkit::TempFolder& folder, const std::vector<int>& answers,
+                          bool isLate = false) {
+        page->folder = testkit::wide(folder.path()) + L"/";
         std::string tellings;
-        WhenAsked([&](QDialog& dialog) { tellings = tellingsOf(dialog); });
+        WhenAsked([&](QDialog& dialog) {
+            tellings = tellingsOf(dialog).substr(9);
+            for (int i = 0; i < std::ssize(answers); ++i) {
+                Settle();
+                logic->Post(&ICommonPlayLogicRet::Task_DownloadPercent_Ret, i,
+                            answers[static_cast<std::size_t>(i)]);
+            }
+            Settle();
+        });
         Click("Download");
+        if (isLate)
+            logic->Post(&ICommonPlayLogicRet::Task_DownloadPercent_Ret, static_cast<int>(answers.size()),
+                        int{VEXO_MODULE::DOWNLOAD_DONE});
         Settle();
-        return tellings;
+        return tellings.substr(0, tellings.find('|'));
     };
-    EXPECT_EQ(save(),
-              "Download|Saved whole: 0 / 32\nNot ticked in the list: 8|"
-              "Most other programs can't play ZAV files.|");
+    const auto tickPage = [this] { QTest::mouseClick(List().findChild<QCheckBox*>(), Qt::LeftButton); };
+
+    tickPage();
+    std::vector<int> answers(29, VEXO_MODULE::DOWNLOAD_DONE);
+    answers[3] = VEXO_MODULE::DOWNLOAD_NO_ROOM;
+    answers[4] = VEXO_MODULE::DOWNLOAD_INCOMPLETE;
+    EXPECT_EQ(save(first, answers, true), "Saved whole: 0 / 32\nNeither ticked nor saved here: 8");
+    EXPECT_EQ(page->browser->GetCheckedRows(), (std::vector{3, 30, 31}));
+    EXPECT_EQ(Cell(2, 0).data(Qt::CheckStateRole), Qt::Unchecked);
+    EXPECT_FALSE(List().findChild<QCheckBox*>()->isChecked());
     Turn(1);
-    CAppConfig::GetInstance()->VideoFormat = VEXO_MODULE::EXPORT_AVI;
-    EXPECT_EQ(save(), "Download|Saved whole: 0 / 40|");
-    CAppConfig::GetInstance()->VideoFormat = VEXO_MODULE::EXPORT_ZAV;
+    EXPECT_EQ(save(first, {}), "Saved whole: 0 / 3\nNeither ticked nor saved here: 8");
+    EXPECT_EQ(save(second, {}), "Saved whole: 0 / 3\nNeither ticked nor saved here: 37");
+    tickPage();
+    EXPECT_EQ(save(first, std::vector<int>(11, VEXO_MODULE::DOWNLOAD_DONE)), "Saved whole: 0 / 11");
+    EXPECT_EQ(page->browser->GetCheckedRows(), std::vector<int>());
+
+    ChooseDisk(0);  // it may be another one
+    tickPage();
+    EXPECT_EQ(save(first, {}), "Saved whole: 0 / 32\nNeither ticked nor saved here: 8");
     page->exports = nullptr;
 }
 

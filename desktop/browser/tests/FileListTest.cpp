@@ -155,23 +155,64 @@ TEST_F(RecordBrowser, FiltersBesideTheWindow) {
     DoubleClick(3);
     EXPECT_EQ(Playing(), "2:12 ");  // the first channel of the fifth group
 
-    const auto fields = Shown<QLineEdit>();
-    const auto date = std::ranges::find(fields, "2024-05-01", &QLineEdit::text);
-    ASSERT_NE(date, fields.end());
+    const auto dates = Dates();
     struct Case {
         const char* begin;
+        const char* end;
         const char* notices;
         int rows;
         const char* playing;
     };
-    for (const Case& c : {Case{"2024-13-01", "Begin date is wrong!|", 12, "2:12 "},
-                          Case{"2024-05-02", "No record is eligible...|", 32, ""}}) {
-        SCOPED_TRACE(c.begin);
-        (*date)->setText(c.begin);
+    for (const Case& c : {Case{"2024-13-01", "2024-05-02", "Begin date is wrong!|", 12, "2:12 "},
+                          {"2024-05-02", "2024-05-01", "The start lies behind the end.|", 12, "2:12 "},
+                          {"2024-05-02", "2024-05-02", "No record is eligible...|", 32, ""}}) {
+        SCOPED_TRACE(c.notices);
+        dates.at(0)->setText(c.begin);
+        dates.at(1)->setText(c.end);
         Click("Begin Search");
         EXPECT_EQ(Notices(), c.notices);
         EXPECT_EQ(List().model()->rowCount(), c.rows);
         EXPECT_EQ(Playing(), c.playing);
+    }
+}
+
+// The disk begins and ends at noon.
+TEST_F(RecordBrowser, ShowsAllOfADay) {
+    AddRecords(288, 1);
+    const auto dates = Dates();
+    const auto times = Shown<QDateTimeEdit>();
+    const auto setDates = [&] {
+        for (QLineEdit* const each : dates) each->setText("2024-05-02");
+    };
+    struct Case {
+        const char* name;
+        std::function<void()> set;
+        std::size_t rows;
+    };
+    for (const Case& c : {Case{"all days", [] {}, 288},
+                          {"another day", setDates, 144},
+                          {"a time, and then the day",
+                           [&] {
+                               times.at(0)->setTime({18, 0, 0});
+                               setDates();
+                           },
+                           36},
+                          {"a time after the day",
+                           [&] {
+                               setDates();
+                               times.at(1)->setTime({5, 59, 59});
+                           },
+                           36}}) {
+        SCOPED_TRACE(c.name);
+        ChooseDisk(1);
+        c.set();
+        Click("Begin Search");
+        Settle();
+        EXPECT_EQ(page->browser->GetListed().size(), c.rows);
+        Click("Reset>>");
+        Click("Begin Search");
+        Settle();
+        EXPECT_EQ(page->browser->GetListed().size(), 288u);
     }
 }
 
@@ -323,17 +364,40 @@ TEST_F(RecordBrowser, ListsNoRecordsOfAnotherPlaceThanTheOneNamed) {
     }
 }
 
-TEST_F(RecordBrowser, PlaysToTheEndWhatIsNoLongerListed) {
+// Nothing is found in it any more, but what plays goes on with it.
+TEST_F(RecordBrowser, GoesOnWithWhatIsNoLongerListed) {
     AddRecords(3, 1);
-    ChooseDisk(1);
-    DoubleClick(0);
-    Settle();
-    ChooseListed(0);
-    controller->PlayAdjacentRecords(0, 1);
-    EXPECT_EQ(Notices(), "Records mismatch...|");
-    EXPECT_EQ(Playing(), "2:0 ");
-    logic->Post(&ICommonPlayLogicRet::OnFileEnd, 2, logic->players.at(2).handle);
-    EXPECT_EQ(Playing(), "");
+    const testkit::TempFolder folder;
+    for (const char* name :
+         {"shop_ch1_20240501120000_20240501130000.zav", "shop_ch1_20240501130000_20240501140000.zav"})
+        std::ofstream(folder / name) << name;
+    for (const bool isFolder : {false, true}) {
+        SCOPED_TRACE(isFolder);
+        isFolder ? page->browser->OnFileDrop(testkit::wide(folder.path())) : ChooseDisk(1);
+        DoubleClick(0);
+        const std::string first = Playing();
+        isFolder ? QTest::keyClick(Shown<QLineEdit>().front(), 'x') : ChooseListed(0);
+        EXPECT_EQ(List().model()->rowCount(), 0);
+        for (const char* const tab : {"Filter Search", "Position Search"}) {
+            Click(tab);
+            Click("Begin Search");
+            EXPECT_EQ(Notices(), "Nothing is listed. Search first...|");
+        }
+        Click("Filter Search");
+        Click("Reset>>");
+        EXPECT_EQ(Notices(), "Nothing is listed. Search first...|");
+        Click("Download");
+        EXPECT_EQ(Notices(), "No record selected...|");
+        EXPECT_EQ(List().model()->rowCount(), 0);
+        EXPECT_EQ(Playing(), first);
+
+        logic->Post(&ICommonPlayLogicRet::OnFileEnd, 2, logic->players.at(2).handle);
+        const std::string next = Playing();
+        EXPECT_TRUE(next != first && !next.empty()) << next;
+        EXPECT_EQ(Notices(), "");
+        controller->CloseAllChannel();
+        Settle();
+    }
 }
 
 TEST_F(RecordBrowser, KeepsTheDiskThatIsSearched) {

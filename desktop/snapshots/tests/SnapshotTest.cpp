@@ -278,6 +278,59 @@ TEST_F(Snapshots, AreWholeOrAsTheyWereAfterAStop) {
     }
 }
 
+// Whoever saves page by page gets each picture once, also while those of the page before are still being
+// copied.
+TEST_F(Snapshots, AreNoLongerTickedOnceTheyAreFiles) {
+    disk->containers[1] = MakeContainer(250);
+    const SnapshotList& list = Search({Describe(1)});
+    const std::filesystem::path first = folder / "first", second = folder / "second";
+    const auto count = [](const std::filesystem::path& target) {
+        return std::distance(std::filesystem::directory_iterator(target), {});
+    };
+    const auto tells = [this](std::size_t whole, std::size_t all, std::size_t left) {
+        return std::ranges::any_of(window->findChildren<QLabel*>(), [&](const QLabel* label) {
+            return label->text().toStdWString() == TellSaved(whole, all, left);
+        });
+    };
+    const auto isTicked = [this](int row) {
+        return List().model()->index(row, 0).data(Qt::CheckStateRole) == Qt::Checked;
+    };
+    Show([&] {
+        TickAll();
+        DownloadTo(first);
+        GoTo(2);
+        TickAll();
+        DownloadTo(first);
+        DownloadTo(first);  // a click too many
+        loops.RunAll();
+        EXPECT_EQ(count(first), 200);
+        EXPECT_TRUE(tells(200, 200, 50));
+        EXPECT_FALSE(isTicked(0));
+
+        disk->containers.clear();  // which can't be read for now
+        TickAll();
+        DownloadTo(first);
+        loops.RunAll();
+        EXPECT_TRUE(isTicked(0));
+        disk->containers[1] = MakeContainer(250);
+        GoTo(3);
+        TickAll();
+        DownloadTo(first);
+        loops.RunAll();
+        EXPECT_TRUE(tells(150, 150, 0));
+        TickAll();
+        DownloadTo(second);
+        loops.RunAll();
+        EXPECT_EQ(count(second), 50);
+        EXPECT_TRUE(tells(50, 50, list.pictures.size() - 50));
+    });
+    Show([&] {
+        TickAll();
+        DownloadTo(first);
+        EXPECT_TRUE(tells(0, 100, 0));
+    });
+}
+
 TEST_F(Snapshots, CanBeLookedThroughWhileTheDiskIsLateOrGone) {
     disk->containers[1] = MakeContainer(250);
     Search({Describe(1)});
