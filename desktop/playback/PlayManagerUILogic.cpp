@@ -203,6 +203,10 @@ void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
         if (const auto found = windows_.find(id); found != windows_.end()) {
             Leave(id, found->second);
             window.view = Inherit(found->second.view);
+            if (!isUsersChoice && !isInStep_) {
+                window.before = std::move(found->second.before);
+                window.before.insert(found->second.chosen.row);
+            }
         }
         window.chosen = std::move(chosen);
         window.request = lastRequest_;
