@@ -122,7 +122,8 @@ int CPlayManagerUILogic::PlaySelectedRecords(int firstWindow, const std::vector<
     } else {
         for (const ChosenRecord& chosen : records) choice.emplace(firstWindow++, chosen);
     }
-    Play(std::move(choice), isInStep_ && closeAllInGroup);
+    // Beside records of one moment, other windows would show another one.
+    Play(std::move(choice), isInStep_ ? closeAllInGroup != 0 : records.front().moment != 0);
     return 1;
 }
 
@@ -202,6 +203,10 @@ void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
         if (const auto found = windows_.find(id); found != windows_.end()) {
             Leave(id, found->second);
             window.view = Inherit(found->second.view);
+            if (!isUsersChoice && !isInStep_) {
+                window.before = std::move(found->second.before);
+                window.before.insert(found->second.chosen.row);
+            }
         }
         window.chosen = std::move(chosen);
         window.request = lastRequest_;
@@ -210,7 +215,8 @@ void CPlayManagerUILogic::Open(PlayChoice choice, bool isUsersChoice) {
         window.answer.Ask(second_);
         windows_.insert_or_assign(id, std::move(window));
     }
-    if (isUsersChoice) recordChoice_.SetSideBySide(windows_.size() > 1);
+    const auto isOpen = [](const auto& each) { return each.second.state != State::closing; };
+    if (isUsersChoice) recordChoice_.SetSideBySide(std::ranges::count_if(windows_, isOpen) > 1);
     qDebug("+++++   KW_POST_TASK -> Task_Play");
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_Play, PAGE_MAIN, requests, kinds, paths);
 }

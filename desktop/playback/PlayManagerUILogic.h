@@ -77,10 +77,10 @@ public:
 
     // ---- Play and close ----
 
-    // Plays records in windows from this one on. In step all cameras that have a window play from the
-    // beginning of the first record on, `closeAllInGroup` closes windows without one, and a stream filter
-    // other than 0 takes only records of that StreamKind. 1 when they will play, -1 when busy or there is
-    // nothing to play, -2 when none has a window.
+    // Plays records in windows from this one on; all others close when these were chosen for one moment. In
+    // step all cameras that have a window play from the beginning of the first record on, `closeAllInGroup`
+    // closes windows without one, and a stream filter other than 0 takes only records of that StreamKind. 1
+    // when they will play, -1 when busy or there is nothing to play, -2 when none has a window.
     int PlaySelectedRecords(int firstWindow, const std::vector<ChosenRecord>& records, int closeAllInGroup,
                             int streamFilter);
     // From this time on; 0 is the record's beginning.

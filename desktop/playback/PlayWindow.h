@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "desktop/base/RenderVideoInfo.h"
 #include "desktop/playmanager/PlayObjectListener.h"
@@ -63,6 +64,7 @@ struct PlayWindow {
     State state = State::opening;
     PendingAnswer answer;       // to the play or the stop
     bool isUsersChoice = true;  // or it went on by itself
+    std::set<int> before;       // rows that it came from then: none comes again
     bool hasEnded = false;      // and waits for the end of a cut or a pause, or for the next record
     int ended = 0;              // quarters of a second: when it did
     bool lasts = false;         // in step its last picture counts for longer: others are still to come there

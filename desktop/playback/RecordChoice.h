@@ -7,6 +7,7 @@
 
 #include "desktop/playback/PlayWindow.h"
 #include "desktop/playback/PlaybackPart.h"
+#include "desktop/records/CameraPlan.h"
 
 using PlayChoice = std::map<int, ChosenRecord>;  // by their windows
 
@@ -43,11 +44,17 @@ private:
     Order GetOrder() const;
 
     int GetRow(const ChosenRecord& chosen) const;
-    // In this direction, without those that play; -1 behind the last one.
-    static int FindOfCamera(const Order& order, const ChosenRecord& from, int step);
-    // By itself, when this one has ended.
-    static int FindFollowing(const Order& order, const ChosenRecord& ended);
-    static int FindInList(const Order& order, const ChosenRecord& from, int step);
+    // In this direction, the nearest first and without those that play.
+    static std::vector<int> GetRows(const Order& order, const ChosenRecord& from, int step);
+
+    static std::vector<TimedRecord> GetCamera(const Order& order, int row);
+    static CameraPlan GetPlan(const Order& order, const PlayWindow& ended);
+    // Whether the next record was on before the end of this one and goes on behind it.
+    static bool IsBeside(const CameraPlan& camera, const RecordRow& next, std::size_t nextRow,
+                         const ChosenRecord& ended);
+    // By themselves, when a record has ended: of its camera, and else of another one.
+    static ChosenRecord FindFollowing(const Order& order, const PlayWindow& window);
+    static ChosenRecord FindOther(const Order& order, const PlayWindow& window);
 
     const PlayWindows& windows_;
     bool isSideBySide_ = false;

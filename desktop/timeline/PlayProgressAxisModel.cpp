@@ -68,7 +68,10 @@ const PlayProgressAxisModel::Row* PlayProgressAxisModel::shownRow(int slot) cons
     return slot < 0 || rank >= rows_.size() ? nullptr : &std::next(rows_.begin(), firstRow_ + slot)->second;
 }
 
-void PlayProgressAxisModel::scrollRows(int by) { showRows(firstRow_ + by); }
+void PlayProgressAxisModel::scrollRows(int by) {
+    showRows(firstRow_ + by);
+    kept_ = isShown(highlighted_) ? highlighted_ : -1;
+}
 
 void PlayProgressAxisModel::showRows(int first) {
     firstRow_ = std::clamp(first, 0, std::max(static_cast<int>(rows_.size()) - kShownRows, 0));
@@ -79,17 +82,31 @@ void PlayProgressAxisModel::showRows(int first) {
 void PlayProgressAxisModel::placeRows() {
     const auto first = static_cast<int>(std::distance(rows_.begin(), rows_.lower_bound(firstChannel_)));
     firstRow_ = std::clamp(first, 0, std::max(static_cast<int>(rows_.size()) - kShownRows, 0));
+    keepChosen();
+}
+
+// Rows come one after another, and each could push it out of sight.
+void PlayProgressAxisModel::keepChosen() {
+    const auto found = rows_.find(kept_);
+    if (found != rows_.end() && !isShown(kept_))
+        showRows(static_cast<int>(std::distance(rows_.begin(), found)));
+}
+
+bool PlayProgressAxisModel::isShown(int channel) const {
+    for (int slot = 0; slot < kShownRows; ++slot)
+        if (const Row* const shown = shownRow(slot); shown && shown->channel.channel == channel) return true;
+    return false;
 }
 
 void PlayProgressAxisModel::highlight(int channel) {
+    kept_ = channel;
     const auto found = rows_.find(channel);
     if (found == rows_.end()) {
         highlighted_ = -1;
         return;
     }
     highlighted_ = channel;
-    const int rank = static_cast<int>(std::distance(rows_.begin(), found));
-    if (rank < firstRow_ || rank >= firstRow_ + kShownRows) showRows(rank);
+    keepChosen();
     const Row& row = found->second;
     const int time = handleTime(row);
     if (recordRow() || !time || heldMark) return;

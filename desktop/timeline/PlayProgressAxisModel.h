@@ -122,12 +122,15 @@ private:
     bool isInView(const Row& row, int time) const;
     void showRows(int first);
     void placeRows();
+    void keepChosen();
+    bool isShown(int channel) const;
 
     std::map<int, Row> rows_;
     std::set<int> watched_;  // channels whose handle was in view when their row went: another may follow
     int firstRow_ = 0;       // its rank
     int firstChannel_ = 0;   // that shall be there: its row may be gone for a moment
     int highlighted_ = -1;
+    int kept_ = -1;  // the chosen channel stays in sight, unless the user scrolls away from it
     int commonTime_ = 0;
 
     bool recordMode_ = false;

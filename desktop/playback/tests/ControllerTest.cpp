@@ -540,6 +540,21 @@ TEST(PlaybackController, SteersWhatPlays) {
              return before + "; " + w.Playing();
          },
          "0:0 1:1 2:2; 0:0"},
+        {"beside them no window shows another moment, and one alone goes on through the list",
+         [](World& w) {
+             w.Play(0, {0, 1, 2, 3});
+             std::vector<ChosenRecord> records = ChooseRecords(w.page->rows, {20});
+             for (ChosenRecord& record : records) record.startAt = record.moment = 6500;
+             w.controller->PlaySelectedRecords(0, {}, 1, 0);
+             const std::string before = w.Playing();
+             w.controller->PlaySelectedRecords(0, records, 1, 0);
+             w.Settle();
+             const std::string alone = w.Playing();
+             w.End(0);
+             w.Settle();
+             return before + "; " + alone + "; " + w.Playing();
+         },
+         "0:0 1:1 2:2 3:3; 0:20; 0:21"},
         {"a slow camera's last picture counts until the next one is due",
          [](World& w) {
              std::vector<ChosenRecord> records = ChooseRecords(w.page->rows, {0, 1, 2});

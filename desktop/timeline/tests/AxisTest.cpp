@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <random>
 
 #include "desktop/base/KWDateTime.h"
@@ -285,6 +287,31 @@ TEST_F(TimeLine, RowsStayWhereTheyAreWhenRecordsFollowEachOther) {
         for (int channel = 6; channel >= 0; --channel) add(channel, {});
         EXPECT_EQ(shown(), before);
         model.scrollRows(1);
+    }
+}
+
+TEST_F(TimeLine, TheChosenRowStaysInSightWhileOthersCome) {
+    const auto isShown = [&](int channel) {
+        for (int slot = 0; slot < PlayProgressAxisModel::kShownRows; ++slot)
+            if (model.shownRow(slot)->channel.channel == channel) return true;
+        return false;
+    };
+    std::vector<int> channels(16);
+    std::iota(channels.begin(), channels.end(), 0);
+    std::mt19937 random;
+    for (int i = 0; i < 100; ++i) {
+        model = {};
+        std::ranges::shuffle(channels, random);
+        const int chosen = i % 16;
+        for (const int channel : channels) {
+            add(channel, {});
+            if (channel == chosen) model.highlight(channel);
+        }
+        EXPECT_TRUE(isShown(chosen)) << i;
+        for (const int by : {1, 1, 1, 1, -8}) model.scrollRows(by);  // to look at others
+        const int first = model.shownRow(0)->channel.channel;
+        add(chosen, {});
+        EXPECT_EQ(model.shownRow(0)->channel.channel, first);
     }
 }
 
