@@ -539,6 +539,21 @@ TEST(FailingDisk, IsNotBlamedForOddRecords) {
     }
 }
 
+// An image may lie on a disk that fails, too.
+TEST(FailingDisk, PlaysWhatIsLeftBehindManyZeros) {
+    const Record record(true);
+    RecordOnDisk disk(record);
+    const std::vector<Stretch> lost = disk.Lose({{0, 34 * kMebi}});
+    disk.Rescue(true);
+    disk.Lose({{0, 1}});
+    Shown shown;
+    playAll(disk.Path(), shown);
+    const auto left = std::ranges::find_if(
+        record.pictures, [&](const Picture& each) { return each.isKey && !isLost(each.place, lost); });
+    EXPECT_EQ(std::ssize(shown.sums), record.pictures.end() - left);
+    EXPECT_TRUE(shown.isIncomplete);
+}
+
 // Each time can take 14 seconds: the system tries a page twice.
 TEST(FailingDisk, IsAskedAsLittleAsCanBe) {
     const Record record(false);

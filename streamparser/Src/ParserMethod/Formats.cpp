@@ -132,6 +132,8 @@ const Format* FindFormat(int type) {
 }
 
 const Format* DetectFormat(Bytes data, bool ended, bool isLive) {
+    // Where a disk couldn't be read there can be many, and each format takes its time to see nothing in them.
+    if (std::ranges::all_of(data, [](std::uint8_t byte) { return byte == 0; })) return nullptr;
     const bool beginsWithMark =
         FindStartCode(data.first(std::min<std::size_t>(data.size(), 4))) <= 1 || IsAdtsHeader(data);
     const Format* best = nullptr;
