@@ -30,6 +30,12 @@ std::int64_t sizeOf(int file) {
     return ioctl(file, BLKGETSIZE64, &bytes) == 0 ? static_cast<std::int64_t>(bytes) : -1;
 }
 
+// What is neither that nor a file was refused when it was opened.
+bool isDisk(int file) {
+    struct stat status {};
+    return fstat(file, &status) == 0 && S_ISBLK(status.st_mode);
+}
+
 // pread and pwrite may move less than asked for; `move(done)` carries on from there.
 template <typename Move>
 std::size_t moveAll(std::size_t bytes, Move move) {
@@ -99,15 +105,18 @@ std::size_t Drive::read(std::uint64_t first, std::span<std::uint8_t> buffer) con
     if (first >= sectors_) return 0;
     const std::uint64_t wanted = std::min<std::uint64_t>(buffer.size() / kSectorSize, sectors_ - first);
     const std::size_t bytes = failures_->countBefore(first, wanted) * kSectorSize;
-    return moveAll(bytes, [&](std::size_t done) {
-        const auto attempt = [&] {
-            return pread(readFile_, buffer.data() + done, bytes - done,
-                         static_cast<off_t>(first * kSectorSize + done));
-        };
-        // A disk that begins to fail often gives a sector at the second try.
-        ssize_t moved = attempt();
-        if (moved < 0 && errno == EIO) moved = attempt();
-        if (moved < 0 && errno == EIO) failures_->add(first + done / kSectorSize);
+    bool hasFailed = false;
+    return moveAll(bytes, [&](std::size_t done) -> ssize_t {
+        constexpr std::size_t kMost = 1 << 30;  // the system moves little more at once
+        if (hasFailed) return 0;
+        const std::size_t asked = std::min(bytes - done, kMost);
+        const ssize_t moved =
+            pread(readFile_, buffer.data() + done, asked, static_cast<off_t>(first * kSectorSize + done));
+        // A disk that begins to fail often gives a sector at the second try. The system makes both itself,
+        // and ends before what fails: asking again only takes time. Images can come in pieces, too.
+        const std::size_t given = moved > 0 ? static_cast<std::size_t>(moved) : 0;
+        hasFailed = moved < 0 ? errno == EIO : given > 0 && given < asked && isDisk(readFile_);
+        if (hasFailed) failures_->add(first + (done + given) / kSectorSize);
         return moved;
     });
 }
@@ -139,8 +148,7 @@ std::size_t Drive::write(std::uint64_t first, std::span<const std::uint8_t> data
 void Drive::forget(std::uint64_t first, std::uint64_t count) const {
     // A piece of the system's memory goes only as a whole, and none is larger.
     constexpr std::uint64_t kPiece = (2 << 20) / kSectorSize;
-    struct stat status {};
-    if (first >= sectors_ || fstat(readFile_, &status) != 0 || !S_ISBLK(status.st_mode)) return;
+    if (first >= sectors_ || !isDisk(readFile_)) return;
     const std::uint64_t begin = first / kPiece * kPiece,
                         end = first + std::min(count, sectors_ - first) + kPiece;
     posix_fadvise(readFile_, static_cast<off_t>(begin * kSectorSize),
@@ -195,8 +203,7 @@ std::unique_ptr<Drive> Drive::reopen(int& error) const {
 int Drive::writable() {
     std::lock_guard lock(openMutex_);
     if (writeFile_ >= 0) return writeFile_;
-    struct stat status {};
-    if (fstat(readFile_, &status) == 0 && S_ISBLK(status.st_mode)) {
+    if (isDisk(readFile_)) {
         const int probe = openAgain(O_RDONLY | O_EXCL);
         if (probe < 0) return -1;
         ::close(probe);

@@ -2,6 +2,8 @@
 // whatever is done with it, all that can be had is there, and what is missing is told.
 
 #include <gtest/gtest.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -10,6 +12,7 @@
 #include <array>
 #include <atomic>
 #include <cerrno>
+#include <cstdarg>
 #include <mutex>
 #include <set>
 #include <span>
@@ -39,23 +42,33 @@ struct Stretch {
     std::int64_t begin, end;
 };
 
+using FileId = std::pair<dev_t, ino_t>;
+
 // What nobody can read of the image, in whole pages, as disks lose them.
 struct {
-    ino_t image = 0;
-    std::vector<Stretch> stretches;  // while nobody reads, these may change
-    std::atomic<int> failed = 0;     // reads that began there
+    FileId image;
+    bool isDisk = true;                 // as the program sees it
+    std::size_t mostAtOnce = SIZE_MAX;  // of a read
+    std::vector<Stretch> stretches;     // while nobody reads, these may change
+    std::atomic<int> failed = 0;        // reads that came upon them, each of which costs time
 } bad;
+
+bool isImage(int file, struct stat& status) {
+    return ::syscall(SYS_fstat, file, &status) == 0 && FileId(status.st_dev, status.st_ino) == bad.image;
+}
 
 ssize_t readImage(int file, void* to, std::size_t bytes, off_t from) {
     struct stat status {};
-    if (!bad.stretches.empty() && ::fstat(file, &status) == 0 && status.st_ino == bad.image) {
+    if (isImage(file, status)) {
+        bytes = std::min(bytes, bad.mostAtOnce);
         for (const Stretch& stretch : bad.stretches) {
-            if (from >= stretch.begin && from < stretch.end) {
-                ++bad.failed;
+            if (from >= stretch.end || from + static_cast<off_t>(bytes) <= stretch.begin) continue;
+            ++bad.failed;
+            if (from >= stretch.begin) {
                 errno = EIO;
                 return -1;
             }
-            if (from < stretch.begin) bytes = std::min(bytes, static_cast<std::size_t>(stretch.begin - from));
+            bytes = static_cast<std::size_t>(stretch.begin - from);
         }
     }
     return ::syscall(SYS_pread64, file, to, bytes, from);
@@ -70,6 +83,22 @@ extern "C" {
 }
 [[gnu::visibility("default")]] ssize_t pread64(int file, void* to, std::size_t bytes, off64_t from) {
     return readImage(file, to, bytes, from);
+}
+[[gnu::visibility("default")]] int fstat(int file, struct stat* status) noexcept {
+    const bool isFound = ::syscall(SYS_fstat, file, status) == 0;
+    if (isFound && bad.isDisk && isImage(file, *status)) status->st_mode = S_IFBLK | 0600;
+    return isFound ? 0 : -1;
+}
+[[gnu::visibility("default")]] int ioctl(int file, unsigned long request, ...) noexcept {
+    std::va_list rest;
+    va_start(rest, request);
+    void* const to = va_arg(rest, void*);
+    va_end(rest);
+    struct stat status {};
+    if (request != BLKGETSIZE64 || !isImage(file, status))
+        return static_cast<int>(::syscall(SYS_ioctl, file, request, to));
+    *static_cast<std::uint64_t*>(to) = static_cast<std::uint64_t>(status.st_size);
+    return 0;
 }
 }
 
@@ -208,7 +237,7 @@ public:
         onDisk_ = static_cast<std::int64_t>(use.partition->GetAreas()->SectorOf(found.firstCluster)) * 512;
         struct stat status {};
         EXPECT_EQ(::stat(disk_.path().c_str(), &status), 0);
-        bad.image = status.st_ino;
+        bad.image = {status.st_dev, status.st_ino};
     }
     ~RecordOnDisk() { bad.stretches.clear(); }
 
@@ -510,9 +539,23 @@ TEST(FailingDisk, IsNotBlamedForOddRecords) {
     }
 }
 
-// Each try can take seven seconds.
+// An image may lie on a disk that fails, too.
+TEST(FailingDisk, PlaysWhatIsLeftBehindManyZeros) {
+    const Record record(true);
+    RecordOnDisk disk(record);
+    const std::vector<Stretch> lost = disk.Lose({{0, 34 * kMebi}});
+    disk.Rescue(true);
+    disk.Lose({{0, 1}});
+    Shown shown;
+    playAll(disk.Path(), shown);
+    const auto left = std::ranges::find_if(
+        record.pictures, [&](const Picture& each) { return each.isKey && !isLost(each.place, lost); });
+    EXPECT_EQ(std::ssize(shown.sums), record.pictures.end() - left);
+    EXPECT_TRUE(shown.isIncomplete);
+}
+
+// Each time can take 14 seconds: the system tries a page twice.
 TEST(FailingDisk, IsAskedAsLittleAsCanBe) {
-    constexpr int kTwice = 2;  // a disk that begins to fail often gives a sector at the second try
     const Record record(false);
     RecordOnDisk disk(record);
     disk.Lose({{record.pictures[60].place.begin, record.pictures[60].place.begin + 1}});
@@ -520,16 +563,35 @@ TEST(FailingDisk, IsAskedAsLittleAsCanBe) {
     int result = 0;
     disk.Save(VEXO_MODULE::EXPORT_ZAV, result);
     EXPECT_EQ(result, VEXO_MODULE::DOWNLOAD_INCOMPLETE);
-    EXPECT_EQ(bad.failed.exchange(0), kTwice) << "saved";
+    EXPECT_EQ(bad.failed.exchange(0), 1) << "saved";
     disk.Lose({{0, 1}});
     Shown shown;
     playAll(disk.Path(), shown);
-    EXPECT_EQ(bad.failed.exchange(0), kTwice) << "played from its first page on";
+    EXPECT_EQ(bad.failed.exchange(0), 1) << "played from its first page on";
     for (const std::int64_t pages : {1, 2, 3, 4, 5}) {
         bad.stretches = {{0, pages * kPage}};
         disk.Search();
-        EXPECT_LE(bad.failed.exchange(0), kTwice * pages) << "searched, " << pages << " pages lost";
+        EXPECT_LE(bad.failed.exchange(0), pages) << "searched, " << pages << " pages lost";
     }
+}
+
+// A server may give less than it is asked for.
+TEST(FailingDisk, IsNoImageThatComesInPieces) {
+    const Quzon::QZFS::TestDisk disk;
+    struct stat status {};
+    ASSERT_EQ(::stat(disk.path().c_str(), &status), 0);
+    bad.image = {status.st_dev, status.st_ino};
+    bad.isDisk = false;
+    int error = 0;
+    const auto drive = platform::Drive::open(disk.path(), error);
+    ASSERT_TRUE(drive);
+    Bytes whole(8 * kPage), pieces(whole.size());
+    EXPECT_EQ(drive->read(0, whole), whole.size() / platform::Drive::kSectorSize);
+    bad.mostAtOnce = 1000;
+    EXPECT_EQ(drive->read(0, pieces), pieces.size() / platform::Drive::kSectorSize);
+    bad.mostAtOnce = SIZE_MAX;
+    bad.isDisk = true;
+    EXPECT_TRUE(pieces == whole);
 }
 
 // Without a disk in it, a dock fails at each read.
@@ -544,7 +606,7 @@ TEST(FailingDisk, IsKnownAgainOnceItIsBack) {
     watch.SetMarks({{0, first}});
     struct stat status {};
     ASSERT_EQ(::stat(disk.path().c_str(), &status), 0);
-    bad.image = status.st_ino;
+    bad.image = {status.st_dev, status.st_ino};
     bad.stretches = {{0, kPage}};
     EXPECT_FALSE(watch.IsSameDiskNow(*drive));
     bad.stretches.clear();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "streamparser/Src/ESParse/StartCode.h"
 #include "streamparser/Src/ESParse/Vui.h"
@@ -288,21 +289,35 @@ int CH264ESParser::GetFrameType(Bytes data) const {
     return -1;
 }
 
+// Key frames have the number 0, but some cameras count on through them. Where those do that come behind one,
+// its number holds; where they begin anew, it was damaged.
+void CH264ESParser::CheckFirstOrder(std::uint32_t next, int bits) {
+    const std::int64_t on = ContinueCount(0, next - firstOrder_, bits), anew = ContinueCount(0, next, bits);
+    if (anew > 0 && (on <= 0 || (anew < on && !countsOn_)))
+        firstOrder_ = 0;
+    else
+        countsOn_ = countsOn_ || firstOrder_ != 0;
+}
+
 std::optional<DisplayPlace> CH264ESParser::GetDisplayPlace(Bytes frame) {
     H264SliceHeader slice;
     if (!NextSlice(frame, slice) || !slice.sps) return std::nullopt;
     const bool isReference = frame[0] & 0x60;
     const bool isFirst = UnitType(frame) == H264Unit::IdrSlice;
+    const bool isBehindFirst = std::exchange(wasFirst_, isFirst) && !isFirst;
     if (isFirst) {
         ++place_.sequence;
         place_.count = 0;
     }
     DisplayPlace place = place_;
     if (slice.sps->orderType == 0) {
-        place.count = ContinueCount(place_.count, slice.order, slice.sps->orderBits);
+        const int bits = slice.sps->orderBits;
+        const std::int32_t firstField = std::min(slice.bottomOrder, 0);  // a frame is shown with it
+        if (isFirst) firstOrder_ = slice.order + static_cast<std::uint32_t>(firstField);
+        if (isBehindFirst) CheckFirstOrder(slice.order, bits);
+        place.count = ContinueCount(place_.count, slice.order - firstOrder_, bits);
         if (isReference) place_ = place;
-        place.count += std::min(slice.bottomOrder, 0);  // a frame is shown with the first of its fields
-        if (isFirst) place.count = 0;                   // whatever a damaged one says
+        place.count = isFirst ? 0 : place.count + firstField;  // whatever a damaged one says
     } else {
         // Such streams are shown as they come. The other way to count would allow more, but no encoder does
         // it.

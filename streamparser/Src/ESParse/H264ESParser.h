@@ -74,6 +74,7 @@ private:
     const H264Sps* SpsOf(std::uint32_t pps) const;
     // Takes in the parameter sets on the way to the next slice; false when none follows.
     bool NextSlice(Bytes& rest, H264SliceHeader& slice);
+    void CheckFirstOrder(std::uint32_t next, int bits);
 
     std::array<std::optional<H264Sps>, 32> sps_;
     struct Pps {
@@ -83,6 +84,9 @@ private:
     std::array<Pps, 256> pps_{};
     int lastSps_ = -1;
     DisplayPlace place_{.step = 2};  // of the last reference picture; fields count
+    std::uint32_t firstOrder_ = 0;   // of the last key frame: counts begin there
+    bool wasFirst_ = false;          // the picture before is that
+    bool countsOn_ = false;          // through key frames
 };
 
 }  // namespace Quzon::StreamParser

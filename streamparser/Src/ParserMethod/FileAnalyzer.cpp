@@ -10,7 +10,7 @@ namespace Quzon::StreamParser {
 
 namespace {
 // So much of a file shows its format, and so much of a damaged one behind what can't be read.
-constexpr std::size_t kHead = 1024 * 1024;
+constexpr std::int64_t kHead = 1024 * 1024;
 constexpr std::int64_t kDamagedHead = 16 * kHead;
 }  // namespace
 
@@ -68,14 +68,16 @@ const Format* CFileAnalyzer::ChooseFormat() {
         at += read;
         looked += read;
     }
-    return bare;
+    return bare ? bare : FindFormatLater(end);
 }
 
-// The beginning of a recording may have been overwritten, up to half of it and more.
+// The beginning of a recording may have been overwritten, up to nearly all of it.
 const Format* CFileAnalyzer::FindFormatLater(std::int64_t end) {
     const Format* format = nullptr;
     for (std::int64_t at = kHead; !format && at < end && !closed_; at *= 2)
         format = DetectFormat(ReadAt(*file_, at, kHead), false);
+    for (std::int64_t rest = end / 4; !format && rest > kHead / 2 && !closed_; rest /= 2)
+        format = DetectFormat(ReadAt(*file_, end - rest, kHead), false);
     lacksBeginning_ = format != nullptr;
     return format;
 }

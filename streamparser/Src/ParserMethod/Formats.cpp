@@ -132,6 +132,8 @@ const Format* FindFormat(int type) {
 }
 
 const Format* DetectFormat(Bytes data, bool ended, bool isLive) {
+    // Zeros show nothing, and each format would take its time to see that. A disk that fails leaves many.
+    if (std::ranges::all_of(data, [](std::uint8_t byte) { return byte == 0; })) return nullptr;
     const bool beginsWithMark =
         FindStartCode(data.first(std::min<std::size_t>(data.size(), 4))) <= 1 || IsAdtsHeader(data);
     const Format* best = nullptr;

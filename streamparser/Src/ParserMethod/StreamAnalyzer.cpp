@@ -64,7 +64,10 @@ int CStreamAnalyzer::ChooseAnalyser() {
         nextTry_ = size + size / 8;
         const Format* format = DetectFormat(input_.All(), input_.Ended(), true);
         if (!format) {
-            if (size > kDetectionWindow) input_.Consume(size / 2);
+            if (size > kDetectionWindow) {
+                input_.Consume(size / 2);
+                nextTry_ = kDetectionWindow;
+            }
             return ParserResult::Undetected;
         }
         type_ = format->type;

@@ -252,6 +252,43 @@ TEST(H264ESParser, JoinsTheFieldsOfAFrame) {
     EXPECT_FALSE(parser.IsFrameStart(startCode(slice(1, 60, 5, 0, PictureStructure::BottomField))));
 }
 
+// What a key frame says of its place, and those behind it.
+TEST(H264ESParser, CountsFromEachKeyFrame) {
+    using Orders = std::vector<std::uint32_t>;  // of a key frame, and up to the next one
+    using Places = std::vector<std::int64_t>;
+    const Places inOrder{0, 2, 4, 6}, withB{0, 6, 2, 4};
+    struct Case {
+        const char* name;
+        std::vector<Orders> groups;
+        Places places;  // in each of them
+    };
+    for (const Case& c :
+         {Case{"begins anew", {{0, 2, 4, 6}, {0, 2, 4, 6}}, inOrder},
+          Case{"counts on", {{0, 2, 4, 6}, {8, 10, 12, 14}, {16, 18, 20, 22}}, inOrder},
+          Case{"counts on, with B pictures", {{0, 6, 2, 4}, {8, 14, 10, 12}}, withB},
+          Case{"counts on beyond its bits", {{248, 254, 250, 252}, {254, 4, 0, 2}, {6, 12, 8, 10}}, withB},
+          Case{"number damaged", {{0, 6, 2, 4}, {64, 6, 2, 4}, {128, 6, 2, 4}, {254, 6, 2, 4}}, withB}}) {
+        SCOPED_TRACE(c.name);
+        CH264ESParser parser;
+        std::int64_t sequence = 0;
+        Data data = startCode(write({.frames = true}));
+        for (const Orders& group : c.groups) {
+            ++sequence;
+            for (std::size_t i = 0; i < group.size(); ++i) {
+                UnitWriter slice;
+                slice.bits(8, i == 0 ? 0x65 : 0x61).ue(0).ue(i == 0 ? 7 : 5).ue(0).bits(4, 0);
+                if (i == 0) slice.ue(0);
+                data = data + startCode(slice.bits(8, group[i]).bits(32, 0x12345678).unit());
+                const auto place = parser.GetDisplayPlace(data);
+                ASSERT_TRUE(place);
+                EXPECT_EQ(place->sequence, sequence);
+                EXPECT_EQ(place->count, c.places[i]) << group[0] << ", picture " << i;
+                data.clear();
+            }
+        }
+    }
+}
+
 // Graphics processors write all between two key frames in B slices.
 TEST(H265ESParser, TellsBPicturesByTheOrderOfDisplay) {
     enum : std::uint32_t { B, P };

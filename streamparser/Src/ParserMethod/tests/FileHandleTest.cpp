@@ -121,12 +121,13 @@ TEST(FileHandle, KnowsHolesOfFramesThatItReadsBack) {
     }
 }
 
-// Half of a record may be gone. What is left can be played, and checked for changes.
+// Most of a record may be gone. What is left can be played, and checked for changes.
 TEST(FileHandle, ReadsWhatIsBehindAnOverwrittenBeginning) {
     const Stream left = record(400, 10'000);
     std::mt19937 random(17);
-    for (const int with : {-1, 0, 0xFF}) {
-        Stream bytes(left.size());
+    for (const auto& [with, lost] :
+         {std::pair{-1, left.size()}, {0, left.size()}, {0xFF, left.size()}, {0, std::size_t{18} << 20}}) {
+        Stream bytes(lost);
         for (std::uint8_t& byte : bytes) byte = static_cast<std::uint8_t>(with < 0 ? random() : with);
         bytes.insert(bytes.end(), left.begin(), left.end());
         FileHandle file(bytes);

@@ -94,20 +94,23 @@ TEST(StreamParser, HandsOutEveryFrameWhateverTheCallerDoes) {
     }
 }
 
+// Also behind zeros that stand for what a disk couldn't give, however many there are.
 TEST(StreamParser, FindsTheFormatBehindJunk) {
-    const StreamHandle stream;
-    unsigned type = 0;
-    const Stream junk(5 << 20, 'j');
-    for (int i = 0; i < 10; ++i) EXPECT_EQ(stream.input(junk), Result::Undetected);
-    EXPECT_EQ(SP_GetStreamType(stream.handle, &type), Result::Ok);
-    EXPECT_EQ(type, 0u);
-    const Stream cut = frame(1);
-    stream.input({cut.begin() + 50, cut.end()});
-    stream.input(frames(300));
-    SP_FlushBuffer(stream.handle);
-    EXPECT_EQ(stream.numbers().size(), 300u);
-    SP_GetStreamType(stream.handle, &type);
-    EXPECT_EQ(type, unsigned{StreamType::QZAV});
+    for (const auto& [junk, pieces, told] : {std::tuple{'j', 10, 300u}, {'\0', 40, 301u}}) {
+        const StreamHandle stream;
+        unsigned type = 0;
+        const Stream piece(5 << 20, static_cast<std::uint8_t>(junk));
+        for (int i = 0; i < pieces; ++i) ASSERT_EQ(stream.input(piece), Result::Undetected) << i;
+        EXPECT_EQ(SP_GetStreamType(stream.handle, &type), Result::Ok);
+        EXPECT_EQ(type, 0u);
+        const Stream cut = frame(1);
+        stream.input({cut.begin() + 50, cut.end()});
+        stream.input(frames(300));
+        SP_FlushBuffer(stream.handle);
+        EXPECT_EQ(stream.numbers().size(), told);  // zeros have a notice of their own
+        SP_GetStreamType(stream.handle, &type);
+        EXPECT_EQ(type, unsigned{StreamType::QZAV});
+    }
 }
 
 TEST(StreamParser, RefusesInputThatNobodyTakes) {
