@@ -17,30 +17,26 @@ TimedRecord GetTimes(const RecordRow& row, std::size_t id) {
 
 CameraPlan::CameraPlan(std::vector<TimedRecord> records) {
     std::ranges::sort(records, {}, [](const TimedRecord& each) { return std::tuple(each.start, each.id); });
-    std::multimap<int, std::size_t> open;  // entries that have no end, by their types
-    for (const auto& [id, start, end, isEndKnown, type] : records) {
-        // A recorder writes one record of a type at a time. Where one begins and the last has no end, the
-        // recorder had begun anew: all of them had ended. A continuous one holds what events do.
-        constexpr int kContinuous = 0;
-        const auto last = open.lower_bound(type);
-        const bool isAnew = last != open.end() && last->first == type && entries_[last->second].from < start;
-        if (isAnew || type == kContinuous)
-            std::erase_if(open, [&, start = start](const auto& each) {
-                Entry& entry = entries_[each.second];
-                if (entry.from >= start) return false;
-                entry.to = std::min(entry.to, start);
-                return true;
-            });
-        const bool hasEnd = isEndKnown && end <= start + kDay;
-        if (!hasEnd) open.emplace(type, entries_.size());
-        entries_.push_back({.from = start,
-                            .to = hasEnd ? std::max(end, start + 1) : start + kDay,
-                            .id = id,
-                            .type = type,
-                            .hasEnd = hasEnd});
-    }
+    std::map<int, std::vector<std::uint32_t>> starts;  // by types
+    for (const TimedRecord& record : records) starts[record.type].push_back(record.start);
+    const auto getNextStart = [&](int type, std::uint32_t time) {
+        const std::vector<std::uint32_t>& all = starts[type];
+        const auto next = std::ranges::upper_bound(all, time);
+        return next == all.end() ? time + kDay : std::min(*next, time + kDay);
+    };
     std::uint32_t reach = 0;
-    for (Entry& entry : entries_) entry.reach = reach = std::max(reach, entry.to);
+    for (const auto& [id, start, end, isEndKnown, type] : records) {
+        // Nobody noted an end where the power went or the clock was set back. A recorder writes one record of
+        // a type at a time, and a continuous one as soon as it is on again.
+        constexpr int kContinuous = 0;
+        const bool hasEnd = isEndKnown && end <= start + kDay;
+        const std::uint32_t to = hasEnd
+                                     ? std::max(end, start + 1)
+                                     : std::min(getNextStart(type, start), getNextStart(kContinuous, start));
+        reach = std::max(reach, to);
+        entries_.push_back(
+            {.from = start, .to = to, .reach = reach, .id = id, .type = type, .hasEnd = hasEnd});
+    }
     FindRows();
 }
 

@@ -17,11 +17,10 @@ namespace {
 
 constexpr std::uint32_t kHour = 3600;
 
-// How far the clock had come at its end. Where it was set back before, nobody noted that: on autumn nights to
-// the full hour.
+// How far the clock had come in a record. Where it was set back before the end nobody noted that: on autumn
+// nights it was the full hour.
 std::uint32_t GetLastShown(const RecordRow& row) {
-    const std::uint32_t end = row.end.ToTime();
-    return row.isEndKnown ? end : std::min(end, (row.start.ToTime() / kHour + 1) * kHour);
+    return row.isEndKnown ? row.end.ToTime() : (row.start.ToTime() / kHour + 1) * kHour;
 }
 
 struct Entry {
@@ -39,8 +38,8 @@ Entries GetEntries(std::span<const RecordRow> rows) {
     entries.reserve(rows.size());
     for (const RecordRow& row : rows)
         if (row.isStartKnown)
-            entries.push_back({row.start.ToTime(), GetLastShown(row), row.isEndKnown,
-                               (std::int64_t{row.channel} << 32) + row.diskType,
+            entries.push_back({row.start.ToTime(), std::min(row.end.ToTime(), GetLastShown(row)),
+                               row.isEndKnown, (std::int64_t{row.channel} << 32) + row.diskType,
                                static_cast<std::size_t>(&row - rows.data())});
     return entries;
 }
@@ -49,6 +48,7 @@ Entries GetEntries(std::span<const RecordRow> rows) {
 struct Twins {
     std::size_t one = 0, other = 0;  // their rows
     std::int64_t start = 0;          // of the time that both have
+    bool isLong = false;             // events don't overlap for so long
 };
 
 std::vector<Twins> FindTwins(const Entries& byTime) {
@@ -57,10 +57,11 @@ std::vector<Twins> FindTwins(const Entries& byTime) {
     for (const Entry& entry : byTime) {
         if (!entry.HasEnd()) continue;
         const Entry*& before = latest.try_emplace(entry.kind, &entry).first->second;
-        // Some write a file a minute.
-        const std::int64_t most = std::min<std::int64_t>(kMostOverlap, (entry.end - entry.start) * 3 / 4);
-        if (before != &entry && std::min(before->end, entry.end) > entry.start + most)
-            twins.push_back({before->row, entry.row, entry.start});
+        // Some write a file a minute: most of it counts as well.
+        const std::int64_t both = std::min(before->end, entry.end) - entry.start;
+        const bool isLong = both > kMostOverlap;
+        if (before != &entry && (isLong || both * 4 > (entry.end - entry.start) * 3))
+            twins.push_back({before->row, entry.row, entry.start, isLong});
         if (entry.end >= before->end) before = &entry;
     }
     return twins;
@@ -92,10 +93,11 @@ void SortByPlace(Entries& entries, std::span<const RecordRow> rows) {
     entries = std::move(sorted);
 }
 
-// The clock may have been set back before this record, from `end` to `begin`.
+// The clock may have been set back before this record, from `end` to `begin`: by a day at most.
 struct Change {
     std::size_t record = 0;  // the place among all on the disk
     std::int64_t begin = 0, end = 0;
+    std::uint32_t setBack = 0;  // in all, from here on
 };
 
 // Where a record began before one in front of it, or in the same minute as another one of its kind that goes
@@ -116,8 +118,8 @@ std::vector<Change> FindPossible(const Entries& onDisk) {
         }
         const bool isAgain = entry.end > entry.start + kMostOverlap && !begun.insert(entry.kind).second;
         if (!isElsewhere && (isBack || (isAgain && end <= entry.end + kMostOverlap))) {
-            changes.push_back(
-                {static_cast<std::size_t>(&entry - onDisk.data()), entry.start, std::max(end, latest + 1)});
+            changes.push_back({static_cast<std::size_t>(&entry - onDisk.data()), entry.start,
+                               std::min(std::max(end, latest + 1), entry.start + kDay)});
             begun = {entry.kind};
         }
         latest = isElsewhere || isBack ? entry.start : std::max(latest, entry.start);
@@ -156,16 +158,16 @@ std::vector<Change> FindChanges(const Entries& onDisk, const std::vector<Twins>&
     for (std::size_t place = 0; place < onDisk.size(); ++place) places[onDisk[place].row] = place;
     std::set<std::size_t> shown;  // by twins
     std::size_t unexplained = 0;
-    for (const auto& [one, other, start] : twins) {
+    for (const auto& [one, other, start, isLong] : twins) {
         const auto [before, behind] = std::minmax(places[one], places[other]);
         const auto first = std::ranges::upper_bound(possible, before, {}, &Change::record);
         if (first != possible.end() && first->record <= behind && first->begin <= start + kMostOverlap &&
             start < first->end)
             shown.insert(first->record);
         else
-            ++unexplained;
+            unexplained += isLong;
     }
-    // A recorder that writes two streams of a camera has twins all the time.
+    // A recorder that writes two streams of a camera has long ones all the time.
     if (unexplained * 2 > twins.size()) return {};
     std::erase_if(possible, [&](const Change& change) {
         return !shown.contains(change.record) || !PassesAgain(change, onDisk);
@@ -177,7 +179,11 @@ std::vector<Change> FindChanges(const Entries& onDisk, const std::vector<Twins>&
         const bool isNearLast = each != possible.begin() && each->begin - std::prev(each)->begin < kDay;
         const bool isNearNext =
             std::next(each) != possible.end() && std::next(each)->begin - each->begin < kDay;
-        if (!isNearLast && !isNearNext) changes.push_back(*each);
+        if (isNearLast || isNearNext) continue;
+        // Seldom by less than an hour, and more than it was does no harm: nothing was recorded in between.
+        const auto by = static_cast<std::uint32_t>(std::max<std::int64_t>(each->end - each->begin, kHour));
+        each->setBack = by + (changes.empty() ? 0 : changes.back().setBack);
+        changes.push_back(*each);
     }
     return changes;
 }
@@ -192,21 +198,17 @@ void FindClockChanges(std::vector<RecordRow>& rows) {
     SortByPlace(entries, rows);
     const std::vector<Change> changes = FindChanges(entries, twins, rows.size());
     if (changes.empty()) return;
-    for (const Change& change : changes) {
-        // More than it was does no harm: nothing was recorded in between.
-        const auto by = static_cast<std::uint32_t>(std::max<std::int64_t>(change.end - change.begin, kHour));
-        for (const Entry& entry : entries) {
-            const bool isBehind = &entry - entries.data() >= std::ptrdiff_t(change.record);
-            if (entry.start >= change.end || (isBehind && entry.start + kMostOverlap >= change.begin))
-                rows[entry.row].setBack += by;
-        }
-    }
-    // A record that ends by the new time where the next one begins went on meanwhile.
-    std::ranges::sort(entries, {}, [&](const Entry& each) { return rows[each.row].GetRealStart(); });
-    std::unordered_map<std::int64_t, RecordRow*> latest;
-    for (const Entry& entry : entries) {
+    std::unordered_map<std::int64_t, RecordRow*> latest;  // of each kind
+    for (std::size_t place = 0; place < entries.size(); ++place) {
+        const Entry& entry = entries[place];
         RecordRow& row = rows[entry.row];
+        auto next = std::ranges::upper_bound(changes, entry.start + kMostOverlap, {}, &Change::begin);
+        // That time passed twice, and this record is of the first.
+        if (next != changes.begin() && entry.start < std::prev(next)->end && place < std::prev(next)->record)
+            --next;
+        if (next != changes.begin()) row.setBack = std::prev(next)->setBack;
         RecordRow& before = *std::exchange(latest.try_emplace(entry.kind, &row).first->second, &row);
+        // That one ended by the new time, at which this one begins.
         if (row.setBack > before.setBack && IsNear(row.start.ToTime(), before.end.ToTime()))
             before.setBackMeanwhile = row.setBack - before.setBack;
     }

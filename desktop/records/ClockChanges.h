@@ -26,8 +26,8 @@ public:
     explicit RecorderClock(std::span<const RecordRow> rows = {});
 
     std::uint32_t GetShown(std::uint32_t real) const;
-    // When it showed this time. Within an hour that came twice these are two moments: first the one of the
-    // hour of `near`.
+    // When it showed this time: one moment, or two within an hour that came twice. Then the one in the hour
+    // of `near` comes first.
     std::vector<std::uint32_t> Find(std::uint32_t shown, std::uint32_t near = 0) const;
 
 private:

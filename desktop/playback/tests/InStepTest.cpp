@@ -453,7 +453,8 @@ public:
             row.channel = record.channel;
             row.kibibytes = 1000;
             row.start = CKWDateTime::FromTime(record.start);
-            row.end = CKWDateTime::FromTime(record.end);
+            row.isEndKnown = record.end > record.start;
+            row.end = row.isEndKnown ? CKWDateTime::FromTime(record.end) : CKWDateTime{2037, 12, 31};
             row.firstCluster = static_cast<std::uint32_t>(world_.page->rows.size() - 1);
             row.diskType = isOnDisk ? record.type : -1;
             row.location = isOnDisk
@@ -537,6 +538,7 @@ private:
     };
 
     const Record& Get(int window) const { return records_[playing_.at(window).record]; }
+    static std::uint32_t LastOf(const Record& record) { return std::max(record.end, record.realEnd); }
 
     void Look() {
         for (const std::string& request : std::exchange(world_.logic->requests, {})) {
@@ -544,7 +546,7 @@ private:
             if (!request.starts_with("Task_GroupSeek ")) continue;
             const auto time = static_cast<std::uint32_t>(std::stoul(request.substr(request.find(' '))));
             for (auto& [window, player] : playing_) {
-                player.time = std::clamp(time, Get(window).start, Get(window).end);
+                player.time = std::clamp(time, Get(window).start, LastOf(Get(window)));
                 player.hasEnded = false;
             }
         }
@@ -558,7 +560,7 @@ private:
             const std::size_t record = std::stoul(Utf8(player.path.substr(player.path.rfind(L'/') + 1)));
             now[window] = {player.handle, record, std::max(records_[record].start, player.startAt), false};
             played_.insert(record);
-            world_.Times(window, records_[record].start, records_[record].end);
+            world_.Times(window, records_[record].start, LastOf(records_[record]));
             world_.Tell(window, &Answers::OnFileRefFinished, 1);
         }
         playing_ = std::move(now);
@@ -737,11 +739,13 @@ TEST(InStep, EachSecondIsSeenOnce) {
 // The clock was set back at 03:00, by an hour or by ten minutes. One camera records all the time, one now and
 // then, and one began late.
 TEST(InStep, NoTwoWindowsShowDifferentHours) {
-    for (const std::uint32_t by : {3600u, 600u}) {
+    for (const auto& [by, endsByNewTime] :
+         {std::pair(3600u, false), std::pair(3600u, true), std::pair(600u, false)}) {
         SCOPED_TRACE(by);
+        SCOPED_TRACE(endsByNewTime);
         constexpr std::uint32_t kChange = 3 * 3600;
         const std::uint32_t again = kChange - by;
-        const std::vector<Players::Record> records{
+        std::vector<Players::Record> records{
             {1, kChange - 4000, kChange - 2000},
             {2, kChange - 3900, kChange - 3500},
             {1, kChange - 2000, kChange},
@@ -756,6 +760,8 @@ TEST(InStep, NoTwoWindowsShowDifferentHours) {
             {2, again + 3700, again + 3750},
         };
         constexpr std::size_t kFirstAgain = 6;
+        for (Players::Record& each : std::span(records).first(kFirstAgain))
+            if (endsByNewTime && each.end == kChange) each.end = again, each.realEnd = kChange;
         World world;
         world.controller->SetSynPlay(1);
         std::mt19937 random(by);

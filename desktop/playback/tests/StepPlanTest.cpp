@@ -28,7 +28,10 @@ struct Record {
 StepPlan planOf(const std::vector<Record>& records) {
     std::map<int, std::vector<TimedRecord>> windows;
     for (std::size_t i = 0; i < records.size(); ++i)
-        windows[records[i].window].push_back({.id = i, .start = records[i].start, .end = records[i].end});
+        windows[records[i].window].push_back({.id = i,
+                                              .start = records[i].start,
+                                              .end = records[i].end,
+                                              .isEndKnown = records[i].end > records[i].start});
     return StepPlan(std::move(windows));
 }
 

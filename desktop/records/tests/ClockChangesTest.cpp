@@ -91,6 +91,14 @@ TEST(ClockChanges, AreToldByTwoRecordsOfOneTypeAtTheSameTime) {
              Case{"the same, with ends by the new time",
                   {{0, 0, at(1), at(2)}, {0, 0, at(2), at(2)}, {0, 0, at(2), at(3)}, {0, 0, at(3), at(4)}},
                   "0011"},
+             Case{"in files of a minute",
+                  {{0, 0, at(2, 0), at(2, 1)},
+                   {0, 0, at(2, 1), at(2, 2)},
+                   {0, 0, at(2, 2), at(2, 3)},
+                   {0, 0, at(2, 0), at(2, 1)},
+                   {0, 0, at(2, 1), at(2, 2)},
+                   {0, 0, at(2, 2), at(2, 3)}},
+                  "000111"},
              Case{"motion beside continuous records",
                   {{0, 0, at(1), at(2)},
                    {0, 2, at(1, 20), at(2)},
@@ -114,25 +122,36 @@ TEST(ClockChanges, AreToldByTwoRecordsOfOneTypeAtTheSameTime) {
     }
 }
 
-// A user asks for what the clock showed: only where it showed that twice the hour counts that plays.
+// Real time goes on from three o'clock, at which the clock was set back by an hour. A user asks for what it
+// showed: only of the hour that came twice there are two moments.
 TEST(ClockChanges, AreFollowedByRealTime) {
     struct Case {
         const char* name;
         std::vector<Noted> records;
+        std::vector<int> atHalfPastTwo;
     };
+    const Noted later{0, 0, at(9 * 24), at(9 * 24 + 1)};
     for (const Case& c :
-         {Case{"files that end with the change",
-               {{0, 0, at(1), at(2)}, {0, 0, at(2), at(3)}, {0, 0, at(2), at(3)}, {0, 0, at(3), at(4)}}},
-          Case{"without a noted end", {{0, 0, at(2), at(2)}, {0, 0, at(2), at(3)}, {0, 0, at(3), at(4)}}},
-          Case{"files that go on",
+         {Case{
+              "files that end with the change",
+              {{0, 0, at(1), at(2)}, {0, 0, at(2), at(3)}, {0, 0, at(2), at(3)}, {0, 0, at(3), at(4)}, later},
+              {1, 2}},
+          Case{
+              "that note their end by the new time",
+              {{0, 0, at(1), at(2)}, {0, 0, at(2), at(2)}, {0, 0, at(2), at(3)}, {0, 0, at(3), at(4)}, later},
+              {1, 2}},
+          Case{"that go on",
                {{0, 0, at(1, 50), at(2, 40)},
                 {0, 0, at(2, 40), at(2, 40)},
                 {0, 0, at(2, 40), at(3, 30)},
-                {0, 0, at(3, 30), at(4)}}}}) {
+                {0, 0, at(3, 30), at(4)},
+                later},
+               {0, 1}}}) {
         SCOPED_TRACE(c.name);
         std::vector<Noted> records = c.records;
         for (std::uint32_t i = 0; i < records.size(); ++i) records[i].cluster = i;
-        const RecorderClock clock(makeRows(records));
+        const std::vector<RecordRow> rows = makeRows(records);
+        const RecorderClock clock(rows);
         using Moments = std::vector<std::uint32_t>;
         EXPECT_EQ(clock.Find(at(1, 55)), Moments{at(1, 55)});
         EXPECT_EQ(clock.Find(at(2, 50), at(2, 45)), (Moments{at(2, 50), at(3, 50)}));
@@ -140,6 +159,12 @@ TEST(ClockChanges, AreFollowedByRealTime) {
         EXPECT_EQ(clock.Find(at(3, 10)), Moments{at(4, 10)});
         EXPECT_EQ(clock.GetShown(at(2, 50)), at(2, 50));
         EXPECT_EQ(clock.GetShown(at(3, 50)), at(2, 50));
+
+        const auto find = [&](std::uint32_t time) {
+            return GetRecordsAtTime(rows, KW_SOFT_BASE::CKWDateTime::FromTime(time));
+        };
+        EXPECT_EQ(find(at(2, 30)), c.atHalfPastTwo);
+        EXPECT_EQ(find(at(9 * 24, 30)), std::vector{static_cast<int>(rows.size()) - 1});
     }
 }
 
@@ -176,6 +201,13 @@ public:
             if (endsFiles && time < setBack) end = std::min(end, setBack);
             records.push_back({channel, type, time, end, time});
         }
+    }
+    // For half an hour, each with the seconds before it, which the last one holds, too.
+    void RecordShortEvents(int channel) {
+        for (std::uint32_t time = Below(setBack == UINT32_MAX ? length / 2 : setBack - 1900),
+                           last = time + 1800;
+             time < last; time += 5 + Below(5))
+            records.push_back({channel, 2, time, time + 30, time});
     }
     // A camera was out of reach. What it kept meanwhile was fetched later, with some seconds around.
     void Fetch(int channel, std::uint32_t from, std::uint32_t to, std::uint32_t when) {
@@ -248,6 +280,11 @@ TEST(ClockChanges, AreBelievedOnNoDiskWithoutAny) {
         {"continuous files", recordAll},
         {"events alone", [](Recorder& r) { recordEvents(r, 2, 600); }},
         {"short events", [](Recorder& r) { recordAll(r), recordEvents(r, 2, 110); }},
+        {"events that overlap",
+         [](Recorder& r) {
+             recordAll(r);
+             for (int camera = 0; camera < kCameras; ++camera) r.RecordShortEvents(camera);
+         }},
         {"events, split at full hours", [](Recorder& r) { recordAll(r), recordEvents(r, 2, 600, true); }},
         {"events longer than files", [](Recorder& r) { recordAll(r), recordEvents(r, 2, 3 * kHour); }},
         {"alarms and motion",
@@ -331,6 +368,7 @@ TEST(ClockChanges, TellTheHoursOfMadeUpRecorders) {
             const std::uint32_t kind = recorder.Below(4);
             if (kind != 0) recorder.Record(camera, kind == 1 ? recorder.Below(recorder.length) : 0);
             if (kind == 0 || kind == 2) recorder.RecordEvents(camera, 2, 300);
+            if (kind == 3 && seed % 10 == 0) recorder.RecordShortEvents(camera);
         }
         const std::vector<Noted> noted = recorder.GetNoted();
         const std::vector<std::uint32_t> changes = findChanges(noted);
