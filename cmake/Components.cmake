@@ -34,6 +34,9 @@ if(VAULTINE_SANITIZE)
   add_link_options(-fsanitize=${VAULTINE_SANITIZE})
   # GCC 12 finds "maybe uninitialized" in its own headers once they are instrumented.
   add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-maybe-uninitialized>)
+else()
+  # Programs are taken along to other computers with what tells the places of a crash.
+  add_link_options(-Wl,--compress-debug-sections=zlib)
 endif()
 
 function(component name)

@@ -7,8 +7,11 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 #include <string_view>
+
+#include "platform/mounts.h"
 
 namespace platform {
 namespace {
@@ -61,23 +64,55 @@ DriveEntry imageEntry(const std::string& path) {
     return {-1, {}, path, name.empty() ? path : name, isThere ? identity.str() : path, true};
 }
 
+// Whether a disk or partition is too small for records: a card reader without a card, the boot area of a
+// flash chip, or what Windows reserves when it "initialises" a disk, which is 128 MiB at most.
+bool isSmall(const fs::path& folder) {
+    std::uint64_t sectors = 0;
+    std::istringstream(firstLine(folder / "size")) >> sectors;
+    return sectors <= (128 << 20) / 512;
+}
+
+// `folder` is that of a disk below /sys/block, where each of its partitions has one, too.
+DriveUse useOf(const fs::path& folder, const std::string& device, const std::set<std::string>& mounted) {
+    const auto isOwn = [&](const fs::path& part) {
+        std::error_code error;
+        const fs::directory_iterator holders(part / "holders", error);
+        return holders != fs::directory_iterator() ||
+               mounted.contains(fs::path(device).replace_filename(part.filename()));
+    };
+    if (isOwn(folder)) return DriveUse::Own;
+    DriveUse use = DriveUse::None;
+    std::error_code error;
+    for (const auto& part : fs::directory_iterator(folder, error)) {
+        if (!fs::exists(part.path() / "partition", error)) continue;
+        if (isOwn(part.path())) return DriveUse::Own;
+        if (!isSmall(part.path())) use = DriveUse::Partitions;
+    }
+    return use;
+}
+
 constexpr const char* kOpticalType = "5";  // as SCSI numbers its devices
 
 std::vector<DriveEntry> disksOf(const DriveSources& sources) {
     std::vector<DriveEntry> disks;
+    const std::set<std::string> mounted = mountedDevices(sources.mountTable.c_str());
     std::error_code error;
     for (const auto& folder : fs::directory_iterator(sources.blockFolder, error)) {
         const std::string name = folder.path().filename();
         const fs::path device = folder.path() / "device";
         // Without a device behind it, it is a loop device, a RAM disk or an array of other disks.
         if (!fs::exists(device, error) || firstLine(device / "type") == kOpticalType) continue;
+        if (firstLine(folder.path() / "hidden") == "1") continue;  // one of several ways to another one
         const std::string model = firstLine(device / "model");
-        disks.push_back(
-            {-1,
-             {},
-             sources.deviceFolder + "/" + name,
-             model.empty() ? name : model,
-             name + ":" + firstLine(folder.path() / "diskseq") + ":" + firstLine(folder.path() / "size")});
+        const std::string path = sources.deviceFolder + "/" + name;
+        disks.push_back({.number = -1,
+                         .name = {},
+                         .device = path,
+                         .model = model.empty() ? name : model,
+                         .identity = name + ":" + firstLine(folder.path() / "diskseq") + ":" +
+                                     firstLine(folder.path() / "size"),
+                         .use = useOf(folder.path(), path, mounted),
+                         .isSmall = isSmall(folder.path())});
     }
     // sdb stands before sdaa.
     std::ranges::sort(disks, [](const DriveEntry& a, const DriveEntry& b) {

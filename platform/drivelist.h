@@ -7,6 +7,13 @@
 
 namespace platform {
 
+// What this computer has on a disk, as the system tells it without reading the disk.
+enum class DriveUse {
+    None,
+    Partitions,  // a PC's, but not those that a system keeps reserved
+    Own,         // it is mounted or part of a volume, as a whole or in parts
+};
+
 // A disk of this computer or a disk image.
 struct DriveEntry {
     int number;            // of this drive alone: no other one gets it while the program runs
@@ -15,6 +22,8 @@ struct DriveEntry {
     std::string model;     // never empty
     std::string identity;  // another one when another disk or file stands behind the same path
     bool isNamed = false;  // it stands among the images
+    DriveUse use = DriveUse::None;
+    bool isSmall = false;  // too small for records, such as a card reader without a card
 };
 
 // Where drives are looked for.
@@ -22,6 +31,7 @@ struct DriveSources {
     std::vector<std::string> images;
     std::string blockFolder = "/sys/block";  // empty: image files only
     std::string deviceFolder = "/dev";
+    std::string mountTable = "/proc/self/mounts";
 };
 
 // Numbers the computer's drives and keeps the numbers over all scans. What was found on a drive is named by

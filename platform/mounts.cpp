@@ -19,20 +19,33 @@ bool isForMedia(std::string_view folder) {
                                });
 }
 
-}  // namespace
-
-std::vector<std::string> mountedDisks(const char* table) {
-    std::vector<std::string> folders;
+// Calls `visit` with each device and the folder where it is mounted.
+template <typename Visit>
+void readMounts(const char* table, Visit visit) {
     const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(::setmntent(table, "re"), ::endmntent);
     mntent entry;
     char line[8192];
     while (file && ::getmntent_r(file.get(), &entry, line, sizeof line)) {
-        const std::string_view device = entry.mnt_fsname, folder = entry.mnt_dir;
-        if (device.starts_with("/dev/") && isForMedia(folder) &&
-            std::ranges::find(folders, folder) == folders.end())
-            folders.emplace_back(folder);
+        const std::string_view device = entry.mnt_fsname;
+        if (device.starts_with("/dev/")) visit(device, std::string_view(entry.mnt_dir));
     }
+}
+
+}  // namespace
+
+std::vector<std::string> mountedDisks(const char* table) {
+    std::vector<std::string> folders;
+    readMounts(table, [&](std::string_view, std::string_view folder) {
+        if (isForMedia(folder) && std::ranges::find(folders, folder) == folders.end())
+            folders.emplace_back(folder);
+    });
     return folders;
+}
+
+std::set<std::string> mountedDevices(const char* table) {
+    std::set<std::string> devices;
+    readMounts(table, [&](std::string_view device, std::string_view) { devices.emplace(device); });
+    return devices;
 }
 
 }  // namespace platform

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -9,5 +10,7 @@ namespace platform {
 // the kind that the system keeps. The folders themselves are asked nothing, and network folders are left out:
 // one whose computer is gone would never answer.
 std::vector<std::string> mountedDisks(const char* table = "/proc/self/mounts");
+// What is mounted anywhere, as the system calls it: "/dev/sda1".
+std::set<std::string> mountedDevices(const char* table = "/proc/self/mounts");
 
 }  // namespace platform

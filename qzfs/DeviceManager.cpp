@@ -95,7 +95,9 @@ int CQZFSDeviceManager::AddDisk(const std::string& device) {
     const int signature = reader.CheckDiskSignature();
     if (signature == CPartitionTableWriter::NotOpened) return NotOpened;
     std::vector<PartitionDescriptor> partitions;
-    disk.state = StateOf(signature, reader.ReadPartitionTable(partitions));
+    const int table = reader.ReadPartitionTable(partitions);
+    disk.state = StateOf(signature, table);
+    disk.hasSoundTable = table == CPartitionTableWriter::Sound;
     for (std::size_t i = 0; i < partitions.size(); ++i)
         disk.partitions[device + "-" + std::to_string(i)] = partitions[i];
     disk.fingerprint = FingerprintOf(*file, disk.partitions);
@@ -103,6 +105,12 @@ int CQZFSDeviceManager::AddDisk(const std::string& device) {
     std::lock_guard lock(mutex_);
     disks_.emplace(device, std::move(disk));
     return Done;
+}
+
+std::vector<Sector> CQZFSDeviceManager::GetFingerprint(const std::string& device) const {
+    std::lock_guard lock(mutex_);
+    const auto disk = disks_.find(device);
+    return disk == disks_.end() ? std::vector<Sector>{} : disk->second.fingerprint;
 }
 
 DiskMarks CQZFSDeviceManager::GetMarks(const std::string& device) const {
@@ -176,6 +184,12 @@ std::optional<CQZFSDeviceManager::DiskState> CQZFSDeviceManager::GetDiskState(
     return disk == disks_.end() ? std::nullopt : std::optional(disk->second.state);
 }
 
+bool CQZFSDeviceManager::HasSoundTable(const std::string& device) const {
+    std::lock_guard lock(mutex_);
+    const auto disk = disks_.find(device);
+    return disk != disks_.end() && disk->second.hasSoundTable;
+}
+
 int CQZFSDeviceManager::MountPartition(const std::string& name) {
     const std::string device = name.substr(0, name.rfind('-'));
     std::map<std::string, PartitionDescriptor> partitions;
@@ -210,6 +224,7 @@ int CQZFSDeviceManager::MountPartition(const std::string& name) {
 }
 
 int CQZFSDeviceManager::EraseForWindows(const std::string& device) {
+    const std::vector<Sector> before = GetFingerprint(device);
     {
         std::lock_guard lock(mutex_);
         const int result = Release(device);
@@ -217,7 +232,7 @@ int CQZFSDeviceManager::EraseForWindows(const std::string& device) {
     }
     if (CPartitionTableWriter(device).WriteWindowsCleanMarker()) return Done;
     // A disk that refuses to be written is as it was.
-    return ReadAgain(device) == Done && GetDiskState(device) == DiskState::Sound ? WriteFailed : BrokenOff;
+    return ReadAgain(device) == Done && GetFingerprint(device) == before ? WriteFailed : BrokenOff;
 }
 
 int CQZFSDeviceManager::ReadAgain(const std::string& device) {

@@ -61,6 +61,9 @@ public:
     int MountPartition(const std::string& name);
     // Nothing for an unknown disk.
     std::optional<DiskState> GetDiskState(const std::string& device) const;
+    // Whether its table tells all partitions, with or without the signature: a PC that was asked to
+    // "initialise" the disk has overwritten that.
+    bool HasSoundTable(const std::string& device) const;
 
     // Both destroy everything on the disk.
     // With all results of the second but Done and BrokenOff nothing was lost.
@@ -77,12 +80,14 @@ public:
 private:
     struct Disk {
         DiskState state = DiskState::Other;
+        bool hasSoundTable = false;
         std::uint64_t sectors = 0;
         std::map<std::string, PartitionDescriptor> partitions;
         std::vector<Sector> fingerprint;
         std::shared_ptr<const void> readers = std::make_shared<char>();
     };
 
+    std::vector<Sector> GetFingerprint(const std::string& device) const;
     int Release(const std::string& device);
     int ReadAgain(const std::string& device);
 

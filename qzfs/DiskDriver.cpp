@@ -1,7 +1,9 @@
 #include "qzfs/DiskDriver.h"
 
+#include <fcntl.h>
 #include <grp.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -68,18 +70,18 @@ std::string ReadersOf(const std::string& device) {
     return found->gr_name;
 }
 
+bool IsForbidden(int error) { return error == EACCES || error == EPERM; }
+
 OtherDrive Describe(const platform::DriveEntry& drive, int error) {
-    const bool isForbidden = error == EACCES || error == EPERM;
-    const OtherDrive other{drive, error, isForbidden ? ReadersOf(drive.device) : ""};
+    const OtherDrive other{drive, error, IsForbidden(error) ? ReadersOf(drive.device) : ""};
     // Programs scan again and again.
     if (error == 0 || !known.logged.insert(drive.identity).second) return other;
     if (error == kPartitionedByPc)
         QZ_LOG(kSource, LogLevel::Warn, "%s was a recorder's, and a PC has made partitions over it\n",
                drive.device.c_str());
     else
-        QZ_LOG(kSource, LogLevel::Error, "%s can't be read: %s%s%s\n", drive.device.c_str(),
-               std::strerror(error), other.group.empty() ? "" : "; it is for the group ",
-               other.group.c_str());
+        QZ_LOG(kSource, LogLevel::Error, "%s can't be read: %s\n", drive.device.c_str(),
+               std::strerror(error));
     return other;
 }
 
@@ -271,8 +273,9 @@ int ide_init() {
             before && before->drive.identity == drive.identity && !before->shared->watch.IsOtherDisk();
         const auto error =
             isUnchanged ? std::nullopt : Examine(drive, isSame ? before->handle.get() : nullptr);
-        // A card reader without a card is no drive.
-        if (error && *error != ENOMEDIUM) others.push_back(Describe(drive, *error));
+        // A card reader without a card is no drive, and says so only to those who may read it.
+        const bool isNone = error == ENOMEDIUM || (error && IsForbidden(*error) && drive.isSmall);
+        if (error && !isNone) others.push_back(Describe(drive, *error));
     }
     std::ranges::sort(drives, {}, &platform::DriveEntry::number);
     NumberDisks(drives);
@@ -330,6 +333,8 @@ EraseResult FormatDiskByIndex(std::int64_t index) {
     if (!GetDevicePathByIndex(index, path, sizeof path)) return EraseResult::Refused;
     const auto disk = FindDisk(path);
     if (!disk || !disk->shared->watch.IsSameDiskNow(*disk->handle)) return EraseResult::Refused;
+    if (faccessat(AT_FDCWD, disk->drive.device.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES)
+        return EraseResult::Forbidden;
     const int result = CQZFSDeviceManager::Instance().EraseForWindows(path);
     if (result == CQZFSDeviceManager::BrokenOff) return EraseResult::BrokenOff;
     return result == CQZFSDeviceManager::Done ? EraseResult::Done : EraseResult::Refused;

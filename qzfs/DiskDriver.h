@@ -59,8 +59,8 @@ std::vector<OtherDrive> GetOtherDrives();
 // False when there is no such disk or the buffer has less than 32 bytes.
 bool GetDevicePathByIndex(std::int64_t index, char* buffer, std::size_t size);
 // Gives the disk back to the PC: it counts as empty then, though its records stay until something is written
-// over them. BrokenOff: some of its lists may be lost.
-enum class EraseResult { Done, Refused, BrokenOff };
+// over them. Forbidden: this user may not write to it. BrokenOff: some of its lists may be lost.
+enum class EraseResult { Done, Refused, Forbidden, BrokenOff };
 EraseResult FormatDiskByIndex(std::int64_t index);
 
 // Sectors of one recorder disk, counted from where the recorder's own area begins: on a disk with a PC

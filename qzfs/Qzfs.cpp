@@ -74,8 +74,7 @@ ListedRecords QzfsGetListedRecords(const std::string& device) {
         hasEnd = hasEnd && damage.empty();
     }
     if (listed == 0) return ListedRecords::None;
-    const bool isTableSound = manager.GetDiskState(device) == CQZFSDeviceManager::DiskState::Sound;
-    if (sound != names.size() || !isTableSound) return ListedRecords::Some;
+    if (sound != names.size() || !manager.HasSoundTable(device)) return ListedRecords::Some;
     return hasEnd ? ListedRecords::All : ListedRecords::AllWithoutEnd;
 }
 

@@ -2,6 +2,7 @@
 
 #include <QtDebug>
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "desktop/base/IndexFile.h"
@@ -15,13 +16,28 @@ using namespace LumaplayBase;
 
 namespace {
 
+// The command that gives everybody this right, "r" or "rw", on a line of its own. Users copy it into a shell:
+// it stands there only for devices, and for names that mean nothing else to a shell.
+std::wstring CommandFor(const wchar_t* right, const std::wstring& device) {
+    constexpr std::wstring_view kFolder = L"/dev/",
+                                kPlain = L"/-_0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    const bool isPlain = device.starts_with(kFolder) && device.find_first_not_of(kPlain) == device.npos;
+    return isPlain ? std::wstring(L"\nsudo chmod o+") + right + L' ' + device : L"";
+}
+
 // On Linux nothing goes wrong more often than a drive that this user may not read.
-std::wstring DescribeFailure(const std::vector<VEXO_MODULE::UNREADABLE_DRIVE>& drives) {
-    std::wstring text = GetLangText(L"Get extern disk info failed...");
-    for (const auto& [name, reason] : drives) {
-        const KW_SOFT_BASE::CKWStreamConvert wide(name.c_str(), KW_SOFT_BASE::CodePage::Utf8);
-        text += L"\n" + wide.ToWString() + L": " + reason;
+std::wstring DescribeDrives(std::wstring text, const std::vector<VEXO_MODULE::UNREADABLE_DRIVE>& drives) {
+    bool hasCommand = false;
+    for (const VEXO_MODULE::UNREADABLE_DRIVE& drive : drives) {
+        const std::wstring device = KW_SOFT_BASE::FromUtf8(drive.deviceName);
+        const std::wstring command = drive.isForbidden ? CommandFor(L"r", device) : L"";
+        // Images are called after their files.
+        const std::wstring model = device.ends_with(drive.model) ? L"" : L", " + drive.model;
+        text += L'\n' + device + model + L": " + drive.reason + command;
+        hasCommand = hasCommand || !command.empty();
     }
+    if (hasCommand)
+        text += std::wstring(L"\n\n") + GetLangText(L"The command is for the recorder's disk alone");
     return text;
 }
 
@@ -60,7 +76,23 @@ void CRecorderDisks::OnCounted(VEXO_MODULE::EXTERN_DISKS found, int request) {
     if (areOthers || countTarget_ != COUNT_FOR_FORMAT) Records().SetExternDisks(disks_);
     if (countTarget_ == COUNT_FOR_FORMAT && !disks_.empty()) Around().ShowFormatDialog(disks_);
     if (countTarget_ != COUNT_AFTER_FORMAT && disks_.empty())
-        Refuse(DescribeFailure(found.unreadable).c_str());
+        return Refuse(
+            DescribeDrives(GetLangText(L"Get extern disk info failed..."), found.unreadable).c_str());
+    if (countTarget_ != COUNT_FOR_BROWSER) return;
+    std::erase_if(found.unreadable, std::mem_fn(&VEXO_MODULE::UNREADABLE_DRIVE::isOfPc));
+    unreadable_ = std::move(found.unreadable);
+    // The browser may have begun to search: that ends with a notice, too.
+    if (!IsBusy()) TellWithOthers({});
+}
+
+// What seems not to be recorded may lie on a disk that can't be read.
+void CRecorderDisks::TellWithOthers(std::wstring text) {
+    if (!unreadable_.empty()) {
+        if (!text.empty()) text += L"\n\n";
+        text = DescribeDrives(text + GetLangText(L"Other drives can't be read:"),
+                              std::exchange(unreadable_, {}));
+    }
+    if (!text.empty()) Refuse(text.c_str());
 }
 
 void CRecorderDisks::SearchDiskRecord(int disk) {
@@ -89,12 +121,12 @@ void CRecorderDisks::OnSearched(bool isRead, const std::vector<_FILE_INFO>& vide
     const bool hasEnd = disk < disks_.size() && disks_[disk].hasEnd;
     const bool isEmpty = videos.empty() && snapshots.empty();
     if (isEmpty)
-        Refuse(isWhole ? GetLangText(L"The extern disk has no record...")
-                       : GetLangText(L"The records of the extern disk can't be read..."));
+        TellWithOthers(isWhole ? GetLangText(L"The extern disk has no record...")
+                               : GetLangText(L"The records of the extern disk can't be read..."));
     else if (!isWhole)
-        Refuse(GetLangText(L"Some records of the extern disk may be missing..."));
-    else if (!hasEnd)
-        Refuse(GetLangText(L"The end of the extern disk can't be reached..."));
+        TellWithOthers(GetLangText(L"Some records of the extern disk may be missing..."));
+    else
+        TellWithOthers(hasEnd ? L"" : GetLangText(L"The end of the extern disk can't be reached..."));
 }
 
 void CRecorderDisks::TellDiskGone() {
@@ -115,6 +147,7 @@ void CRecorderDisks::FormatDisk(const VEXO_MODULE::EXTERN_DISK& disk) {
     if (found == disks_.end()) return Refuse(GetLangText(L"FormatFai"));
     answer_.Ask(second_);
     isErasing_ = true;
+    erasedDevice_ = disk.device;
     KW_POST_TASK(ML_PLAY, playLogic_, &CCommonPlayLogic::Task_FormatDisk, PAGE_MAIN,
                  static_cast<int>(found - disks_.begin()));
 }
@@ -123,6 +156,12 @@ void CRecorderDisks::OnFormatted(int result) {
     isErasing_ = false;
     Records().ClearRecordList();
     GetExternDiskNum(COUNT_AFTER_FORMAT);
+    if (result == VEXO_MODULE::DISK_FORBIDDEN) {
+        std::wstring text = GetLangText(L"FormatForbidden");
+        if (const std::wstring command = CommandFor(L"rw", erasedDevice_); !command.empty())
+            text += std::wstring(L"\n\n") + GetLangText(L"This command allows it:") + command;
+        return Refuse(text.c_str());
+    }
     Refuse(result == VEXO_MODULE::DISK_ERASED        ? GetLangText(L"FormatSuc")
            : result == VEXO_MODULE::DISK_HALF_ERASED ? GetLangText(L"FormatBrokenOff")
                                                      : GetLangText(L"FormatFai"));

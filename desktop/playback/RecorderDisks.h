@@ -40,14 +40,20 @@ public:
 
 private:
     bool CanFormat();
+    // Once after each count it adds the drives that can't be read. Without a text, and without these,
+    // nothing.
+    void TellWithOthers(std::wstring text);
 
     const PlayWindows& windows_;
     const std::function<bool()> isFree_;
     int second_ = 0;
     std::vector<VEXO_MODULE::EXTERN_DISK> disks_;  // of the last count
+    // May be recorder disks, too; until the user has been told.
+    std::vector<VEXO_MODULE::UNREADABLE_DRIVE> unreadable_;
     CountTarget countTarget_ = COUNT_FOR_BROWSER;
     int countRequest_ = 0;  // its answer brings this number
     int searchedDisk_ = 0;
     bool isErasing_ = false;
+    std::wstring erasedDevice_;  // the last one
     PendingAnswer answer_;
 };

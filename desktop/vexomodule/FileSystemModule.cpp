@@ -48,8 +48,9 @@ EXTERN_DISK Describe(const VEXO_DISK_INFO& disk) {
 std::wstring ReasonOf(const VEXO_DRIVE_INFO& drive) {
     if (drive.error == VEXO_DRIVE_PARTITIONED)
         return GetLangText(L"A recorder's disk on which a PC has made partitions");
-    if (drive.group[0] == 0) return FromUtf8(std::strerror(drive.error));
-    return GetLangText(L"Only members of this group may read it:") + (L' ' + FromUtf8(drive.group));
+    if (drive.error != EACCES) return FromUtf8(std::strerror(drive.error));
+    return drive.use == VEXO_USE_OWN ? GetLangText(L"This computer uses the drive itself")
+                                     : GetLangText(L"No right to read the drive");
 }
 
 std::vector<UNREADABLE_DRIVE> ListUnreadableDrives() {
@@ -57,7 +58,10 @@ std::vector<UNREADABLE_DRIVE> ListUnreadableDrives() {
     VEXO_QueryOtherDrives(drives.data(), static_cast<std::uint32_t>(drives.size()));
     std::vector<UNREADABLE_DRIVE> unreadable;
     for (const VEXO_DRIVE_INFO& drive : drives)
-        if (drive.error != 0) unreadable.push_back({drive.device, ReasonOf(drive)});
+        if (drive.error != 0)
+            unreadable.push_back({drive.device, ReasonOf(drive), FromUtf8(drive.model),
+                                  drive.error == EACCES && drive.use != VEXO_USE_OWN,
+                                  drive.error != VEXO_DRIVE_PARTITIONED && drive.use != VEXO_USE_NONE});
     return unreadable;
 }
 
@@ -165,7 +169,14 @@ public:
         });
         if (found == now.end()) return DISK_NOT_ERASED;
         if (VEXO_FormatDisk(static_cast<int>(found - now.begin()), 1)) return DISK_ERASED;
-        return VEXO_GetLastErrorEx() == VEXO_ERROR_WRITE ? DISK_HALF_ERASED : DISK_NOT_ERASED;
+        switch (VEXO_GetLastErrorEx()) {
+            case VEXO_ERROR_WRITE:
+                return DISK_HALF_ERASED;
+            case VEXO_ERROR_OPEN:
+                return DISK_FORBIDDEN;
+            default:
+                return DISK_NOT_ERASED;
+        }
     }
 
     int RecordDownloadStartEx(int index, const std::string& source, const std::string& destination,

@@ -28,6 +28,9 @@ struct EXTERN_DISK {
 struct UNREADABLE_DRIVE {
     std::string deviceName;  // as the system calls it, or the path of an image
     std::wstring reason;     // why this user can't read it, in his language
+    std::wstring model = {};
+    bool isForbidden = false;  // it is the right that he lacks, and may get
+    bool isOfPc = false;       // a PC's partitions are on it, or it is mounted: seldom a recorder's disk
 };
 struct EXTERN_DISKS {
     std::vector<EXTERN_DISK> disks;
@@ -38,6 +41,7 @@ enum DISK_ERASURE : int {
     DISK_ERASED = 1,
     DISK_NOT_ERASED = 0,    // it is as it was
     DISK_HALF_ERASED = -1,  // it broke off, and records may be lost
+    DISK_FORBIDDEN = -2,    // it is as it was: this user may not write to it
 };
 
 // The calls come on the module's threads.

@@ -23,10 +23,12 @@ typedef struct Records {
     uint32_t count;
 } Records;
 
+enum { SNAPSHOTS = 5 }; /* a record's type: pictures that the recorder took, and nothing to play */
+
 /* Those of all disks, by start time. */
 static Records findRecords(void) {
     Records records = {NULL, 0};
-    uint32_t room = 1024;
+    uint32_t room = 1024, found, i;
     do {
         room *= 2;
         records.count = room;
@@ -34,6 +36,10 @@ static Records findRecords(void) {
         if (!records.list) abort();
         VEXO_QueryFileList(-1, 0, UINT32_MAX, &records.count, records.list, 0, 0, 0);
     } while (records.count == room); /* there may be more */
+    found = records.count;
+    records.count = 0;
+    for (i = 0; i < found; ++i)
+        if (records.list[i].type != SNAPSHOTS) records.list[records.count++] = records.list[i];
     return records;
 }
 
@@ -77,28 +83,45 @@ static void explainDisks(int disks, const Records* records) {
         else if (disk.records == VEXO_RECORDS_ALL_WITHOUT_END)
             printf("%s: its end can't be reached, nor what is recorded there\n", disk.device);
         else if (!holdsRecords(&disk, records))
-            printf("%s: a recorder's disk without any record\n", disk.device);
+            printf("%s: a recorder's disk without any video\n", disk.device);
     }
 }
 
 /* The computer's own drives matter only when nothing else was found. */
+static int matters(const VEXO_DRIVE_INFO* drive, const Records* records) {
+    if (drive->named) return 1;
+    if (drive->error == 0) return 0;
+    return records->count == 0 || drive->use == VEXO_USE_NONE || drive->error == VEXO_DRIVE_PARTITIONED;
+}
+
+/* The command is copied into a shell: a name that means something else there gets none. */
+static void explainRight(const VEXO_DRIVE_INFO* drive) {
+    static const char plain[] = "/-_0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    const char* device = drive->device;
+    printf("%s, %s: you may not read it\n", device, drive->model);
+    if (strncmp(device, "/dev/", 5) == 0 && device[strspn(device, plain)] == '\0')
+        printf("    If it is the recorder's disk, this allows it: sudo chmod o+r %s\n", device);
+}
+
 static void explainOtherDrives(const Records* records) {
     VEXO_DRIVE_INFO drives[32];
     const int count = VEXO_QueryOtherDrives(drives, 32);
     int i;
     for (i = 0; i < count; ++i) {
         const VEXO_DRIVE_INFO* drive = &drives[i];
-        if (!drive->named && (records->count > 0 || drive->error == 0)) continue;
+        if (!matters(drive, records)) continue;
         if (drive->error == 0)
             printf("%s: not a recorder's disk\n", drive->device);
         else if (drive->error == VEXO_DRIVE_PARTITIONED)
             printf("%s: was a recorder's disk, and a PC has written on it\n", drive->device);
         else if (drive->error == ENOTBLK)
             printf("%s: neither a disk nor the image of one\n", drive->device);
-        else if (drive->group[0])
-            printf("%s: only members of the group \"%s\" may read it\n", drive->device, drive->group);
-        else
+        else if (drive->error != EACCES)
             printf("%s: %s\n", drive->device, strerror(drive->error));
+        else if (drive->use == VEXO_USE_OWN)
+            printf("%s, %s: this computer uses it\n", drive->device, drive->model);
+        else
+            explainRight(drive);
     }
 }
 

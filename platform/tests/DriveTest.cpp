@@ -154,6 +154,51 @@ TEST(DriveList, TakesADiskWithSeveralNamesForOne) {
     }
 }
 
+TEST(DriveList, TellsWhatAPcHasOnADiskWithoutReadingIt) {
+    using platform::DriveUse;
+    const testkit::TempFolder folder;
+    const fs::path blocks = folder / "block", mounts = folder / "mounts";
+    struct Case {
+        const char* name;
+        std::vector<const char*> sizes;  // of partitions, in sectors
+        const char* holder;              // below the disk's folder
+        const char* mounted;
+        DriveUse use;
+    };
+    for (const Case& c : {Case{"nothing", {}, nullptr, "/dev/sda", DriveUse::None},
+                          Case{"what Windows reserves", {"32768"}, nullptr, "/dev/sdb2", DriveUse::None},
+                          Case{"partitions", {"32768", "8000000"}, nullptr, "", DriveUse::Partitions},
+                          Case{"a mounted one", {"32768", "8000000"}, nullptr, "/dev/sdb1", DriveUse::Own},
+                          Case{"mounted as a whole", {}, nullptr, "/dev/sdb", DriveUse::Own},
+                          Case{"a volume", {}, "holders/md0", "", DriveUse::Own},
+                          Case{"an encrypted partition", {"9"}, "sdb1/holders/dm-0", "", DriveUse::Own}}) {
+        SCOPED_TRACE(c.name);
+        fs::remove_all(blocks);
+        writeText(blocks / "sdb" / "device" / "type", "0\n");
+        writeText(blocks / "sdb" / "size", "9000000\n");
+        int number = 0;
+        for (const char* size : c.sizes) {
+            const fs::path part = blocks / "sdb" / ("sdb" + std::to_string(++number));
+            writeText(part / "partition", std::to_string(number) + "\n");
+            writeText(part / "size", std::string(size) + "\n");
+        }
+        if (c.holder) fs::create_directories(blocks / "sdb" / c.holder);
+        writeText(mounts, std::string(c.mounted) + " /somewhere ext4 rw 0 0\n");
+        platform::DriveList list;
+        list.setSources({{}, blocks, "/dev", mounts});
+        const auto drives = list.scan();
+        ASSERT_EQ(drives.size(), 1u);
+        EXPECT_EQ(drives[0].use, c.use);
+        EXPECT_FALSE(drives[0].isSmall);
+    }
+    writeText(blocks / "sdb" / "size", "0\n");
+    platform::DriveList list;
+    list.setSources({{}, blocks, "/dev", mounts});
+    EXPECT_TRUE(list.scan().at(0).isSmall);
+    writeText(blocks / "sdb" / "hidden", "1\n");
+    EXPECT_TRUE(list.scan().empty());
+}
+
 TEST(PcPartitions, ReadsBothKindsOfTables) {
     const testkit::TempFolder folder;
     const auto save = [&](const Bytes& disk) {

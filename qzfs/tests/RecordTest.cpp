@@ -308,15 +308,19 @@ TEST(DeviceManager, ErasesNoDiskThatIsRead) {
 TEST(DeviceManager, TellsWhetherADiskThatWasNotErasedHasLostSomething) {
     struct Case {
         const char* name;
+        bool hasSignature;
         rlim_t written;
         EraseResult result;
         std::size_t records;
     };
-    for (const Case& c : {Case{"write protected", 0, EraseResult::Refused, 1},
-                          Case{"breaks off", 64 * 1024, EraseResult::BrokenOff, 0}}) {
+    for (const Case& c : {Case{"write protected", true, 0, EraseResult::Refused, 1},
+                          Case{"write protected, initialised by a PC", false, 0, EraseResult::Refused, 1},
+                          Case{"breaks off", true, 64 * 1024, EraseResult::BrokenOff, 0}}) {
         SCOPED_TRACE(c.name);
         const TestDisk disk;
         addRecord(*disk.write(), {.end = 1}, someBytes(1000, 1));
+        int error = 0;
+        EXPECT_TRUE(c.hasSignature || platform::Drive::open(disk.path(), error)->clear(0, 1));
         ide_init();
         std::signal(SIGXFSZ, SIG_IGN);
         rlimit before{};

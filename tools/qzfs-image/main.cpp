@@ -49,8 +49,9 @@ constexpr const char* kUsage =
     "qzfs-image clean IMAGE           gives the disk back to a PC: all records are lost\n"
     "\n"
     "SIZE is in bytes or ends in K, M, G or T; a partition needs 2.1G. Images take only the room they use.\n"
-    "TIME is 2024-03-15T09:07:05, local. Channels count from 1. Snapshots become one record, of type 5. The\n"
-    "first was taken at the start, and each other one a second later unless --every says otherwise.\n";
+    "TIME is 2024-03-15T09:07:05, local. Channels count from 1, partitions from 0.\n"
+    "Snapshots become one record, of type 5. The first was taken at the start, and each other one a second\n"
+    "later unless --every says otherwise.\n";
 
 struct Failure : std::runtime_error {
     using std::runtime_error::runtime_error;
@@ -285,6 +286,11 @@ private:
     std::unique_ptr<PartitionWriter> open(const std::string& image) const {
         lockImage(image);
         openImage(image);
+        std::set<std::string> names;
+        QzfsGetPartitionInfo(kDevice, names);
+        if (!names.contains(kDevice + "-" + partition_))
+            throw Failure("there is no partition " + partition_ + ": the disk has " +
+                          std::to_string(names.size()) + ", counted from 0");
         auto writer = openForWriting(kDevice + "-" + partition_);
         if (!writer)
             throw Failure("partition " + partition_ + ": damaged, made by a recorder, or can't be written");

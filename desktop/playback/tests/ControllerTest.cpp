@@ -745,6 +745,10 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
         w.Settle();
     };
     const auto told = [](World& w) { return std::exchange(w.page->disks, "") + w.page->notices; };
+    const std::vector<VEXO_MODULE::UNREADABLE_DRIVE> unreadable = {
+        {"/dev/sda", L"in use", L"SSD", false, true},
+        {"/dev/sdb", L"closed", L"WDC", true},
+        {"/dev/sdc", L"broken"}};
     RunCases({
         {"for the browser",
          [&](World& w) {
@@ -755,11 +759,52 @@ TEST(PlaybackController, AsksOneThingOfTheDisksAtATime) {
          "browser 2|"},
         {"says why there is none",
          [&](World& w) {
-             w.logic->disks.unreadable = {{"/dev/sdb", L"closed"}, {"/dev/sdc", L"broken"}};
+             w.logic->disks.unreadable = unreadable;
              count(w, CRecorderDisks::COUNT_FOR_BROWSER);
              return told(w);
          },
-         "browser 0|Get extern disk info failed...\n/dev/sdb: closed\n/dev/sdc: broken"},
+         "browser 0|Get extern disk info failed...\n/dev/sda, SSD: in use\n/dev/sdb, WDC: closed\n"
+         "sudo chmod o+r /dev/sdb\n/dev/sdc: broken\n\nThe command is for the recorder's disk alone"},
+        {"offers no command for what a shell would take for something else",
+         [&](World& w) {
+             for (const char* name : {"/dev/sdb;reboot", "/dev/$(reboot)", "/dev/sd b", "/dev/../a", "/a"})
+                 w.logic->disks.unreadable.push_back({name, L"closed", L"WDC", true});
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
+             return YesOrNo(told(w).find("sudo") != std::string::npos);
+         },
+         "no"},
+        {"names other drives that may hold records, once",
+         [&](World& w) {
+             w.logic->disks = {{{"a", L"", 1, false}}, unreadable};
+             w.logic->videos.resize(1);
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
+             std::string all = std::exchange(w.page->notices, "");
+             w.controller->GetDisks().SearchDiskRecord(0);
+             w.Settle();
+             return all + '|' + w.page->notices;
+         },
+         "Other drives can't be read:\n/dev/sdb, WDC: closed\nsudo chmod o+r /dev/sdb\n/dev/sdc: broken\n\n"
+         "The command is for the recorder's disk alone|Some records of the extern disk may be missing..."},
+        {"names them behind a search that begins at once, whose own notice would hide them",
+         [&](World& w) {
+             w.logic->disks = {{{"a", L"", 1, false}}, {{"/dev/sdc", L"broken"}}};
+             w.logic->videos.resize(1);
+             w.page->searchesNext = true;
+             count(w, CRecorderDisks::COUNT_FOR_BROWSER);
+             return told(w);
+         },
+         "browser 1|records 1 0|Some records of the extern disk may be missing...\n\n"
+         "Other drives can't be read:\n/dev/sdc: broken"},
+        {"says which right to erase is missing",
+         [&](World& w) {
+             w.logic->disks.disks = {{"a", L"", 1, true, L"/dev/sdb"}};
+             count(w, CRecorderDisks::COUNT_FOR_FORMAT);
+             w.controller->GetDisks().FormatDisk(w.logic->disks.disks.front());
+             w.logic->Post(&Answers::Task_FormatDisk_Ret, int{VEXO_MODULE::DISK_FORBIDDEN});
+             w.loops.RunAll();
+             return w.page->notices;
+         },
+         "FormatForbidden\n\nThis command allows it:\nsudo chmod o+rw /dev/sdb"},
         {"the format dialog leaves the browser alone, unless the disks are others",
          [&](World& w) {
              w.logic->disks.disks = {{"a", L"", 1, true}};

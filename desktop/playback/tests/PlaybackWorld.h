@@ -34,8 +34,9 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
     std::map<int, std::uint32_t> places;    // of the handles on the time line
     bool isPlayShown = false, areMarksShown = false, isCutMenuShown = false;
     std::string notices;
-    std::string disks;    // what was told of them
-    std::string regions;  // the windows whose fisheye views were taken away
+    std::string disks;          // what was told of them
+    bool searchesNext = false;  // as soon as they are told
+    std::string regions;        // the windows whose fisheye views were taken away
     int rests = 0;
     std::wstring folder, file;  // what the user chooses; "" cancels
     std::string slicePicture;   // that was asked for last
@@ -57,6 +58,7 @@ struct TestPage : IPlaybackSurroundings, IPlaybackRecords, IPlaybackWindows, IPl
     void ClearRecordList() override { rows.clear(), highlights.clear(); }
     void SetExternDisks(const std::vector<VEXO_MODULE::EXTERN_DISK>& found) override {
         disks += "browser " + std::to_string(found.size()) + "|";
+        if (searchesNext) controller.lock()->GetDisks().SearchDiskRecord(0);
     }
     bool SetDiskRecords(std::span<const _FILE_INFO> videos, std::span<const _FILE_INFO> snapshots) override {
         disks += "records " + std::to_string(videos.size()) + " " + std::to_string(snapshots.size()) + "|";

@@ -121,6 +121,32 @@ TEST_F(FileSystemModule, TellsWhatCannotBeRead) {
     EXPECT_FALSE(drive->reason.empty());
 }
 
+TEST_F(FileSystemModule, TellsWhichRightIsMissing) {
+    const TestDisk disk;
+    addOne(disk, someBytes(1000, 1));
+    const auto before = disk.contents();
+    fs::permissions(fs::path(disk.path()).parent_path(), fs::perms::all);
+    // The administrator may do everything.
+    const bool isRoot = ::geteuid() == 0;
+    const auto asSomebody = [&](auto work) {
+        EXPECT_EQ(isRoot ? ::seteuid(65534) : 0, 0);
+        const auto result = work();
+        EXPECT_EQ(isRoot ? ::seteuid(0) : 0, 0);
+        return result;
+    };
+    fs::permissions(disk.path(), fs::perms(0444));
+    EXPECT_EQ(asSomebody([&] { return Attach(disk.path()); }).disks.size(), 1u);
+    EXPECT_EQ(asSomebody([&] { return disks->FormatDisk(0); }), DISK_FORBIDDEN);
+    EXPECT_TRUE(disk.contents() == before);
+
+    fs::permissions(disk.path(), fs::perms::none);
+    const EXTERN_DISKS none = asSomebody([&] { return Attach(disk.path()); });
+    EXPECT_TRUE(none.disks.empty());
+    const auto drive = std::ranges::find(none.unreadable, disk.path(), &UNREADABLE_DRIVE::deviceName);
+    ASSERT_NE(drive, none.unreadable.end());
+    EXPECT_TRUE(drive->isForbidden && !drive->isOfPc);
+}
+
 TEST_F(FileSystemModule, TellsWhatOthersHaveDoneToADisk) {
     const TestDisk disk;
     addOne(disk, someBytes(1000, 1));

@@ -1,4 +1,4 @@
-"""play_test.py PLAY-RECORD QZFS-IMAGE RECORD: plays a disk with two records on a screen of its own."""
+"""play_test.py PLAY-RECORD QZFS-IMAGE RECORD: plays a disk with two records and pictures on a screen of its own."""
 
 import os
 import subprocess
@@ -19,8 +19,9 @@ def start_screen():
 
 def make_disk(image):
     subprocess.run([image_tool, "format", image, "--size", "3G"], check=True)
-    for channel, hour in ("1", "09"), ("2", "10"):
-        subprocess.run([image_tool, "add", image, record, "--channel", channel, "--type", "0",
+    pictures = "5"  # nothing to play
+    for channel, hour, kind in ("1", "08", pictures), ("1", "09", "0"), ("2", "10", "0"):
+        subprocess.run([image_tool, "add", image, record, "--channel", channel, "--type", kind,
                         "--start", f"2024-03-15T{hour}:00:00", "--end", f"2024-03-15T{hour}:00:04"],
                        check=True, stdout=subprocess.DEVNULL)
     os.environ["VAULTINE_DISKS"] = image
@@ -36,7 +37,7 @@ def explains_what_has_no_records(folder, image):
     said = subprocess.run([program, "9"], env={**os.environ, "VAULTINE_DISKS": disks}, stdout=subprocess.PIPE,
                           text=True).stdout
     for line in (f"{film}: not a recorder's disk", f"{folder}: neither a disk nor the image of one",
-                 f"{empty}: a recorder's disk without any record", "There is no record 9."):
+                 f"{empty}: a recorder's disk without any video", "There is no record 9."):
         if line not in said.splitlines():
             sys.exit(f"{line!r} is not in:\n{said}")
 

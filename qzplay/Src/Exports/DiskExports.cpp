@@ -110,6 +110,7 @@ int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity) {
             putText(drives[i].group, others[i].group);
             drives[i].error = others[i].error;
             drives[i].named = others[i].entry.isNamed;
+            drives[i].use = static_cast<int>(others[i].entry.use);
         }
         return static_cast<int>(others.size());
     });
@@ -119,8 +120,9 @@ int VEXO_FormatDisk(int disk, int confirm) {
     return ExportCall().enter().run([=] {
         const auto result = confirm == 1 ? FormatDiskByIndex(disk) : EraseResult::Refused;
         if (result == EraseResult::Done) return 1;
-        CKWLastErrorInfo::SetErrorCode(result == EraseResult::BrokenOff ? VEXO_ERROR_WRITE
-                                                                        : VEXO_ERROR_FAILED);
+        CKWLastErrorInfo::SetErrorCode(result == EraseResult::BrokenOff   ? VEXO_ERROR_WRITE
+                                       : result == EraseResult::Forbidden ? VEXO_ERROR_OPEN
+                                                                          : VEXO_ERROR_FAILED);
         return 0;
     });
 }

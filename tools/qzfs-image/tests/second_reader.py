@@ -136,6 +136,9 @@ def main(tool):
         time = "2024-03-15T09:07:05"
         for wrong in ["noon", time], [time, "2024-02-30T00:00:00"], [time, "2024-03-15T09:07:04"]:
             run("add", "disk", "source", "--channel", "1", "--type", "0", "--start", wrong[0], "--end", wrong[1], want=2)
+        done = subprocess.run([tool, "add", "disk", "source", "--channel", "1", "--type", "0", "--start", time, "--end", time,
+                               "--partition", "3"], capture_output=True, text=True)
+        assert done.returncode == 1 and "the disk has 3, counted from 0" in done.stderr, done
         # What is refused leaves everything as it was.
         run("format", "disk", "--size", "1G", want=1)
         run("format", "disk", "--size", "8G", "--partitions", "50,51", want=1)

@@ -159,8 +159,9 @@ TEST(DiskExports, TellHowMuchOfADiskIsListed) {
     }
     const std::uint64_t lists = block.get(superblock::kAreaTable);
     for (const Case& c :
-         {Case{"sound", {}, VEXO_RECORDS_ALL},
-          Case{"the table's copy alone is left", {table::kSector, table::kCopy}, VEXO_RECORDS_SOME},
+         {Case{"sound", {}, VEXO_RECORDS_ALL}, Case{"a PC has initialised it", {0}, VEXO_RECORDS_ALL},
+          Case{"... and left the table's copy alone", {0, table::kSector}, VEXO_RECORDS_ALL},
+          Case{"both tables are lost", {table::kSector, table::kCopy}, VEXO_RECORDS_SOME},
           Case{"lists of another make", {lists, lists + areas::kCopyDistance}, VEXO_RECORDS_NONE}}) {
         SCOPED_TRACE(c.name);
         const TestDisk disk;
