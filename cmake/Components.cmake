@@ -37,6 +37,10 @@ if(VAULTINE_SANITIZE)
 else()
   # Programs are taken along to other computers with what tells the places of a crash.
   add_link_options(-Wl,--compress-debug-sections=zlib)
+  # They read damaged disks and foreign files, and have the guards of Debian's own programs. Sanitizers look for the
+  # same, and don't see into guarded calls.
+  add_compile_options(-fstack-protector-strong $<$<NOT:$<CONFIG:Debug>>:-D_FORTIFY_SOURCE=2>)
+  add_link_options(-Wl,-z,now)
 endif()
 
 function(component name)
