@@ -45,23 +45,25 @@ EXTERN_DISK Describe(const VEXO_DISK_INFO& disk) {
 
 // ---- Drives that hold no disk for this user ----
 
-std::wstring ReasonOf(const VEXO_DRIVE_INFO& drive) {
+std::wstring ReasonOf(const VEXO_DRIVE_INFO& drive, int use) {
     if (drive.error == VEXO_DRIVE_PARTITIONED)
         return GetLangText(L"A recorder's disk on which a PC has made partitions");
     if (drive.error != EACCES) return FromUtf8(std::strerror(drive.error));
-    return drive.use == VEXO_USE_OWN ? GetLangText(L"This computer uses the drive itself")
-                                     : GetLangText(L"No right to read the drive");
+    return use == VEXO_USE_OWN ? GetLangText(L"This computer uses the drive itself")
+                               : GetLangText(L"No right to read the drive");
 }
 
 std::vector<UNREADABLE_DRIVE> ListUnreadableDrives() {
     std::vector<VEXO_DRIVE_INFO> drives(static_cast<std::size_t>(VEXO_QueryOtherDrives(nullptr, 0)));
     VEXO_QueryOtherDrives(drives.data(), static_cast<std::uint32_t>(drives.size()));
     std::vector<UNREADABLE_DRIVE> unreadable;
-    for (const VEXO_DRIVE_INFO& drive : drives)
-        if (drive.error != 0)
-            unreadable.push_back({drive.device, ReasonOf(drive), FromUtf8(drive.model),
-                                  drive.error == EACCES && drive.use != VEXO_USE_OWN,
-                                  drive.error != VEXO_DRIVE_PARTITIONED && drive.use != VEXO_USE_NONE});
+    for (const VEXO_DRIVE_INFO& drive : drives) {
+        if (drive.error == 0) continue;
+        const int use = VEXO_GetDriveUse(drive.device);
+        unreadable.push_back({drive.device, ReasonOf(drive, use), FromUtf8(drive.model),
+                              drive.error == EACCES && use != VEXO_USE_OWN,
+                              drive.error != VEXO_DRIVE_PARTITIONED && use != VEXO_USE_NONE});
+    }
     return unreadable;
 }
 

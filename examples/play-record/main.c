@@ -91,7 +91,8 @@ static void explainDisks(int disks, const Records* records) {
 static int matters(const VEXO_DRIVE_INFO* drive, const Records* records) {
     if (drive->named) return 1;
     if (drive->error == 0) return 0;
-    return records->count == 0 || drive->use == VEXO_USE_NONE || drive->error == VEXO_DRIVE_PARTITIONED;
+    return records->count == 0 || drive->error == VEXO_DRIVE_PARTITIONED ||
+           VEXO_GetDriveUse(drive->device) == VEXO_USE_NONE;
 }
 
 /* The command is copied into a shell: a name that means something else there gets none. */
@@ -118,7 +119,7 @@ static void explainOtherDrives(const Records* records) {
             printf("%s: neither a disk nor the image of one\n", drive->device);
         else if (drive->error != EACCES)
             printf("%s: %s\n", drive->device, strerror(drive->error));
-        else if (drive->use == VEXO_USE_OWN)
+        else if (VEXO_GetDriveUse(drive->device) == VEXO_USE_OWN)
             printf("%s, %s: this computer uses it\n", drive->device, drive->model);
         else
             explainRight(drive);

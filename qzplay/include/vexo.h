@@ -742,18 +742,19 @@ typedef struct VEXO_DRIVE_INFO {
     int error; /* why it can't be read, an errno: EACCES when this user may not. 0: it is something else */
     char group[64]; /* with EACCES: whose members may read it; empty when nobody else may */
     int named;      /* 1 when VAULTINE_DISKS names it, 0 for the computer's own */
-    int use;        /* VEXO_USE_...: what this computer has on it, also where it can't be read */
 } VEXO_DRIVE_INFO;
-enum {
-    VEXO_USE_NONE = 0,       /* nothing that is known */
-    VEXO_USE_PARTITIONS = 1, /* partitions that a PC has made: seldom a recorder's disk */
-    VEXO_USE_OWN = 2         /* it is mounted or part of a volume, as a whole or in parts */
-};
 /* As `error`: it was a recorder's disk, and a PC has made partitions over it. The records may still be there.
  */
 #define VEXO_DRIVE_PARTITIONED (-1)
 /* Writes at most `capacity` of them, and returns how many there are: up to 32. */
 VEXO_API int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity);
+/* What this computer has on one of them, which it also tells where the drive can't be read. */
+enum {
+    VEXO_USE_NONE = 0,       /* nothing that is known */
+    VEXO_USE_PARTITIONS = 1, /* partitions that a PC has made: seldom a recorder's disk */
+    VEXO_USE_OWN = 2         /* it is mounted or part of a volume, as a whole or in parts */
+};
+VEXO_API int VEXO_GetDriveUse(const char* device);
 
 /*
  * Gives a disk back to the computer: it counts as empty then, and no search finds it. Its recordings stay on

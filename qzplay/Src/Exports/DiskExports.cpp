@@ -110,9 +110,16 @@ int VEXO_QueryOtherDrives(VEXO_DRIVE_INFO* drives, uint32_t capacity) {
             putText(drives[i].group, others[i].group);
             drives[i].error = others[i].error;
             drives[i].named = others[i].entry.isNamed;
-            drives[i].use = static_cast<int>(others[i].entry.use);
         }
         return static_cast<int>(others.size());
+    });
+}
+
+int VEXO_GetDriveUse(const char* device) {
+    return ExportCall().enter().run([=] {
+        for (const OtherDrive& other : GetOtherDrives())
+            if (device && other.entry.device == device) return static_cast<int>(other.entry.use);
+        return int{VEXO_USE_NONE};
     });
 }
 
