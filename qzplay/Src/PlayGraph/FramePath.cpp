@@ -249,14 +249,14 @@ int CFramePath::DecodeVideo(int direction, FrameNode& node, int mode) {
     HeedHole(node);
     if (frame.status == FrameStatus::NumberGap) return -1;  // the next picture takes that time, too
     NoteFrame(frame);
-    isTried_ = false;
+    bool isTried = false;
     // While paused every picture that can be decoded counts.
     const bool isStepped = state_.paused && isWhole_;
     if (mode == FrameMode::Play && choice_.IsPlaying() && !isStepped) {
         const bool isSkipped = IsSkipped(frame);
         TryAll(frame);
         if (isSkipped && isTrying_) {
-            isTried_ = leavesOut_ = true;
+            isTried = leavesOut_ = true;
         } else if (isSkipped || GivesWayToSound(node)) {
             possibleSpeed_.Break();
             OpenGap();
@@ -276,7 +276,7 @@ int CFramePath::DecodeVideo(int direction, FrameNode& node, int mode) {
     if (choice_.IsPlaying() && direction == PlayDirection::Forward) Rest();
     if (!jumps_.IsExpected()) DecodeHeld();
     if (isKeyFrame(frame)) OnKeyFrame(frame);
-    const int result = DecodeFrame(direction, node, mode);
+    const int result = DecodeFrame(direction, node, mode, isTried);
     QZ_LOG(kLog, LogLevel::Debug, "DecodeFrame port:%d, [OUT]FrameID:%d, nRet:%d\n", state_.port,
            frame.number, result);
     if (result < 0 && playMethod_.IsStarted())
@@ -389,7 +389,7 @@ bool CFramePath::GivesWayToSound(const FrameNode& node) {
     return true;
 }
 
-int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
+int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode, bool isTried) {
     const SP_FRAME_INFO& frame = node.frame;
     VideoDecodeInput input;
     input.payload = frame.payload;
@@ -401,13 +401,13 @@ int CFramePath::DecodeFrame(int direction, const FrameNode& node, int mode) {
         return -1;
     }
     if (jumps_.IsExpected()) {  // this thread waited for room that only the jump has made
-        Hold(node, mode);
+        Hold(node, mode, isTried);
         return 0;
     }
 
     Slot& slot = slots_[static_cast<std::size_t>(input.reference->index)];
     const int intervals = std::min(check_.GetFrameGap(frame.number), 25);
-    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.LeftOutBefore(), isTried_};
+    slot = {node, input.reference, direction, mode, sequence_++, intervals, gap_.LeftOutBefore(), isTried};
     forgetInput(slot.node.frame);
     check_.SetDecodedFrame(frame.number);
     lastDecoded_ = frame.number;

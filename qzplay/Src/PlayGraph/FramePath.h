@@ -123,6 +123,7 @@ private:
     struct HeldFrame {
         FrameNode node;
         int mode;
+        bool isTried;
         std::vector<std::uint8_t> payload, codecData;
     };
     // Backward play reads a group of pictures forward, and tells its positions from the last one on.
@@ -153,7 +154,7 @@ private:
     void TryAll(const SP_FRAME_INFO& frame);
     bool GivesWayToSound(const FrameNode& node);
     int WantedThreads(const SP_FRAME_INFO& frame) const;
-    int DecodeFrame(int direction, const FrameNode& node, int mode);
+    int DecodeFrame(int direction, const FrameNode& node, int mode, bool isTried = false);
     void HurryFirstPicture();
     bool TakeEarly();
     Slot& SlotOf(const VideoDecodeOutput& output);
@@ -178,7 +179,7 @@ private:
     void BeginJump();
     void StartAfterJump();
     void Rest();
-    void Hold(const FrameNode& node, int mode);
+    void Hold(const FrameNode& node, int mode, bool isTried);
     void DecodeHeld();
     bool QueueAgain(int number);
 
@@ -236,7 +237,6 @@ private:
     bool lacksFrames_ = false;   // before the next one
     CPossibleSpeed possibleSpeed_;
     bool isTrying_ = false;  // all pictures of the group, where only its key frame is shown
-    bool isTried_ = false;   // the frame that is being decoded is one of them, and no key frame
     bool isWhole_ = false;   // the decoder has had every frame of the group so far
     CFrameGap gap_;
 };

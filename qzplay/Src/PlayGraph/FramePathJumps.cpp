@@ -50,6 +50,7 @@ void CFramePath::BeginJump() {
 void CFramePath::StartAfterJump() {
     const CJumpAgreement::Jump jump = jumps_.Begin();
     for (Slot& slot : slots_) slot.isTried = false;
+    for (HeldFrame& held : held_) held.isTried = false;
     sounds_.Clear();
     choice_.Begin(jump.from);
     onScreen_ = jump.isOnScreen ? jump.from : std::nullopt;
@@ -60,7 +61,7 @@ void CFramePath::StartAfterJump() {
     if (state_.paused && jump.showWhilePaused) playMethod_.SetStepCount(1);
 }
 
-void CFramePath::Hold(const FrameNode& node, int mode) {
+void CFramePath::Hold(const FrameNode& node, int mode, bool isTried) {
     constexpr std::size_t kMostHeld = 8;
     jumps_.WaitUntilAsked();
     if (held_.size() == kMostHeld) isWhole_ = false;
@@ -69,7 +70,7 @@ void CFramePath::Hold(const FrameNode& node, int mode) {
         isWhole_ = true;
     }
     if (!isWhole_) return;
-    HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, {}, {}});
+    HeldFrame& held = held_.emplace_back(HeldFrame{node, mode, isTried, {}, {}});
     const SP_FRAME_INFO& frame = node.frame;
     held.payload.assign(frame.payload, frame.payload + frame.payloadLength);
     held.codecData.assign(frame.codecData, frame.codecData + frame.codecDataLength);
@@ -82,7 +83,7 @@ void CFramePath::DecodeHeld() {
         held.node.frame.payloadLength = static_cast<int>(held.payload.size());
         held.node.frame.codecData = held.codecData.data();
         held.node.frame.codecDataLength = static_cast<int>(held.codecData.size());
-        DecodeFrame(direction_, held.node, held.mode);
+        DecodeFrame(direction_, held.node, held.mode, held.isTried);
     }
 }
 
